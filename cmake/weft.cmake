@@ -1,0 +1,82 @@
+# What every module of the project shares: language, warnings, and how libraries and tests are made.
+#
+#   weft_library(NAME LINKS ...)          a library inside other modules; takes every source below the folder
+#   weft_shared(NAME LINKS ...)           lib<NAME>.so with hidden visibility, exporting what WEFT_EXPORT marks
+#   weft_program(NAME LINKS ...)          an executable
+#   weft_test(NAME LINKS ...)             one GoogleTest program from every source in this folder
+
+include(CheckIPOSupported)
+find_package(ICU 72 REQUIRED COMPONENTS uc i18n data)
+find_package(Threads REQUIRED)
+find_package(GTest REQUIRED)
+include(GoogleTest)
+
+set(CMAKE_CXX_STANDARD 20)
+set(CMAKE_CXX_STANDARD_REQUIRED ON)
+set(CMAKE_CXX_EXTENSIONS OFF)
+set(CMAKE_POSITION_INDEPENDENT_CODE ON)
+set(CMAKE_CXX_VISIBILITY_PRESET hidden)
+set(CMAKE_C_VISIBILITY_PRESET hidden)
+set(CMAKE_VISIBILITY_INLINES_HIDDEN ON)
+set(CMAKE_EXPORT_COMPILE_COMMANDS ON)
+set(CMAKE_LIBRARY_OUTPUT_DIRECTORY ${CMAKE_BINARY_DIR}/bin)
+set(CMAKE_RUNTIME_OUTPUT_DIRECTORY ${CMAKE_BINARY_DIR}/bin)
+set(CMAKE_BUILD_RPATH_USE_ORIGIN ON)
+
+if(NOT CMAKE_BUILD_TYPE)
+    set(CMAKE_BUILD_TYPE Release)
+endif()
+
+find_program(WEFT_CCACHE ccache)
+if(WEFT_CCACHE)
+    set(CMAKE_CXX_COMPILER_LAUNCHER ${WEFT_CCACHE})
+    set(CMAKE_C_COMPILER_LAUNCHER ${WEFT_CCACHE})
+endif()
+
+set(WEFT_SANITIZE "" CACHE STRING "Sanitizers to build with, for example address,undefined")
+add_library(weft_options INTERFACE)
+target_compile_options(weft_options INTERFACE -Wall -Wextra -Werror -Wno-missing-field-initializers)
+target_include_directories(weft_options INTERFACE ${CMAKE_SOURCE_DIR})
+if(WEFT_SANITIZE)
+    add_compile_options(-fsanitize=${WEFT_SANITIZE} -fno-sanitize-recover=all -fno-omit-frame-pointer -g1)
+    add_link_options(-fsanitize=${WEFT_SANITIZE})
+endif()
+
+function(weft_modules)
+    foreach(module IN LISTS ARGN)
+        if(EXISTS ${CMAKE_CURRENT_SOURCE_DIR}/${module}/CMakeLists.txt)
+            add_subdirectory(${module})
+        endif()
+    endforeach()
+endfunction()
+
+macro(_weft_sources)
+    cmake_parse_arguments(PARSE_ARGV 1 ARG "" "" "LINKS")
+    file(GLOB_RECURSE sources CONFIGURE_DEPENDS ${CMAKE_CURRENT_SOURCE_DIR}/*.cpp)
+endmacro()
+
+function(weft_library name)
+    _weft_sources()
+    add_library(${name} STATIC ${sources})
+    target_link_libraries(${name} PUBLIC weft_options ${ARG_LINKS})
+endfunction()
+
+function(weft_shared name)
+    _weft_sources()
+    add_library(${name} SHARED ${sources})
+    target_link_libraries(${name} PRIVATE weft_options ${ARG_LINKS})
+    target_link_options(${name} PRIVATE -Wl,--exclude-libs,ALL -Wl,--no-undefined)
+endfunction()
+
+function(weft_program name)
+    _weft_sources()
+    add_executable(${name} ${sources})
+    target_link_libraries(${name} PRIVATE weft_options ${ARG_LINKS})
+endfunction()
+
+function(weft_test name)
+    _weft_sources()
+    add_executable(${name} ${sources})
+    target_link_libraries(${name} PRIVATE weft_options ${ARG_LINKS} GTest::gtest GTest::gtest_main)
+    gtest_discover_tests(${name} TEST_PREFIX ${name}. DISCOVERY_TIMEOUT 60 PROPERTIES TIMEOUT 300)
+endfunction()

@@ -1,0 +1,151 @@
+// Numbers in files and messages: read and written byte by byte, never by casting a pointer.
+//
+// LoadLe16(p), StoreLe32(p, v) ... trust the pointer. ReadLe16(bytes, at) ... check the place first. ByteReader walks
+// through outside data and remembers whether it ever left it.
+#pragma once
+
+#include <concepts>
+#include <cstddef>
+#include <cstdint>
+#include <optional>
+#include <span>
+
+namespace weft {
+
+using ByteView = std::span<const uint8_t>;
+
+template <typename T>
+concept ByteLike = sizeof(T) == 1;
+
+template <std::unsigned_integral Number, ByteLike Byte>
+constexpr Number LoadLe(const Byte* from) {
+    Number value = 0;
+    for (size_t i = 0; i < sizeof(Number); ++i) value |= Number(Number(uint8_t(from[i])) << (8 * i));
+    return value;
+}
+
+template <std::unsigned_integral Number, ByteLike Byte>
+constexpr Number LoadBe(const Byte* from) {
+    Number value = 0;
+    for (size_t i = 0; i < sizeof(Number); ++i)
+        value |= Number(Number(uint8_t(from[i])) << (8 * (sizeof(Number) - 1 - i)));
+    return value;
+}
+
+template <std::unsigned_integral Number, ByteLike Byte>
+constexpr void StoreLe(Byte* to, Number value) {
+    for (size_t i = 0; i < sizeof(Number); ++i) to[i] = Byte(uint8_t(value >> (8 * i)));
+}
+
+template <std::unsigned_integral Number, ByteLike Byte>
+constexpr void StoreBe(Byte* to, Number value) {
+    for (size_t i = 0; i < sizeof(Number); ++i) to[i] = Byte(uint8_t(value >> (8 * (sizeof(Number) - 1 - i))));
+}
+
+/// Null when the number does not lie inside the data.
+template <std::unsigned_integral Number>
+constexpr std::optional<Number> ReadLe(ByteView data, size_t at) {
+    if (at > data.size() || data.size() - at < sizeof(Number)) return std::nullopt;
+    return LoadLe<Number>(data.data() + at);
+}
+
+template <std::unsigned_integral Number>
+constexpr std::optional<Number> ReadBe(ByteView data, size_t at) {
+    if (at > data.size() || data.size() - at < sizeof(Number)) return std::nullopt;
+    return LoadBe<Number>(data.data() + at);
+}
+
+// clang-format off
+template <ByteLike B> constexpr uint16_t LoadLe16(const B* from) { return LoadLe<uint16_t>(from); }
+template <ByteLike B> constexpr uint32_t LoadLe32(const B* from) { return LoadLe<uint32_t>(from); }
+template <ByteLike B> constexpr uint64_t LoadLe64(const B* from) { return LoadLe<uint64_t>(from); }
+template <ByteLike B> constexpr uint16_t LoadBe16(const B* from) { return LoadBe<uint16_t>(from); }
+template <ByteLike B> constexpr uint32_t LoadBe32(const B* from) { return LoadBe<uint32_t>(from); }
+template <ByteLike B> constexpr uint64_t LoadBe64(const B* from) { return LoadBe<uint64_t>(from); }
+template <ByteLike B> constexpr void StoreLe16(B* to, uint16_t value) { StoreLe(to, value); }
+template <ByteLike B> constexpr void StoreLe32(B* to, uint32_t value) { StoreLe(to, value); }
+template <ByteLike B> constexpr void StoreLe64(B* to, uint64_t value) { StoreLe(to, value); }
+template <ByteLike B> constexpr void StoreBe16(B* to, uint16_t value) { StoreBe(to, value); }
+template <ByteLike B> constexpr void StoreBe32(B* to, uint32_t value) { StoreBe(to, value); }
+template <ByteLike B> constexpr void StoreBe64(B* to, uint64_t value) { StoreBe(to, value); }
+constexpr std::optional<uint16_t> ReadLe16(ByteView data, size_t at) { return ReadLe<uint16_t>(data, at); }
+constexpr std::optional<uint32_t> ReadLe32(ByteView data, size_t at) { return ReadLe<uint32_t>(data, at); }
+constexpr std::optional<uint64_t> ReadLe64(ByteView data, size_t at) { return ReadLe<uint64_t>(data, at); }
+constexpr std::optional<uint16_t> ReadBe16(ByteView data, size_t at) { return ReadBe<uint16_t>(data, at); }
+constexpr std::optional<uint32_t> ReadBe32(ByteView data, size_t at) { return ReadBe<uint32_t>(data, at); }
+constexpr std::optional<uint64_t> ReadBe64(ByteView data, size_t at) { return ReadBe<uint64_t>(data, at); }
+// clang-format on
+
+/// Appends a number to a vector of bytes or a std::string.
+template <std::unsigned_integral Number, typename Container>
+constexpr void AppendLe(Container& out, Number value) {
+    for (size_t i = 0; i < sizeof(Number); ++i)
+        out.push_back(typename Container::value_type(uint8_t(value >> (8 * i))));
+}
+
+template <std::unsigned_integral Number, typename Container>
+constexpr void AppendBe(Container& out, Number value) {
+    for (size_t i = sizeof(Number); i-- > 0;) out.push_back(typename Container::value_type(uint8_t(value >> (8 * i))));
+}
+
+/// Null unless `size` bytes lie at `at`.
+constexpr std::optional<ByteView> ReadBytes(ByteView data, size_t at, size_t size) {
+    if (at > data.size() || data.size() - at < size) return std::nullopt;
+    return data.subspan(at, size);
+}
+
+/// Reads on from number to number. What lies outside the data reads as 0 or empty and makes Ok() false for good, so
+/// that one question at the end of a record is enough.
+class ByteReader {
+  public:
+    constexpr explicit ByteReader(ByteView data) : data_(data) {}
+
+    constexpr bool Ok() const { return ok_; }
+    constexpr size_t Position() const { return position_; }
+    constexpr size_t Remaining() const { return data_.size() - position_; }
+
+    constexpr uint8_t U8() { return Le<uint8_t>(); }
+    constexpr uint16_t Le16() { return Le<uint16_t>(); }
+    constexpr uint32_t Le32() { return Le<uint32_t>(); }
+    constexpr uint64_t Le64() { return Le<uint64_t>(); }
+    constexpr uint16_t Be16() { return Be<uint16_t>(); }
+    constexpr uint32_t Be32() { return Be<uint32_t>(); }
+    constexpr uint64_t Be64() { return Be<uint64_t>(); }
+
+    constexpr ByteView Take(size_t size) {
+        if (!Has(size)) return {};
+        position_ += size;
+        return data_.subspan(position_ - size, size);
+    }
+    constexpr bool Skip(size_t size) {
+        Take(size);
+        return ok_;
+    }
+    constexpr bool Seek(size_t position) {
+        if (position > data_.size()) ok_ = false;
+        if (ok_) position_ = position;
+        return ok_;
+    }
+
+  private:
+    constexpr bool Has(size_t size) {
+        if (size > Remaining()) ok_ = false;
+        return ok_;
+    }
+    template <typename Number>
+    constexpr Number Le() {
+        ByteView bytes = Take(sizeof(Number));
+        return ok_ ? LoadLe<Number>(bytes.data()) : Number(0);
+    }
+    template <typename Number>
+    constexpr Number Be() {
+        ByteView bytes = Take(sizeof(Number));
+        return ok_ ? LoadBe<Number>(bytes.data()) : Number(0);
+    }
+
+    ByteView data_;
+    size_t position_ = 0;
+    bool ok_ = true;
+};
+
+}  // namespace weft

@@ -1,0 +1,148 @@
+// Files and folders. Every path goes through ResolvePath first, so one name means one file for every operation.
+//
+// Operations answer a std::error_code: false when all went well, else the system's number in value().
+#pragma once
+
+#include <cstdint>
+#include <optional>
+#include <span>
+#include <string>
+#include <string_view>
+#include <system_error>
+#include <vector>
+
+#include "host/bytes.h"
+#include "host/paths.h"
+
+namespace weft {
+
+enum class FileMode {
+    Read,       ///< an existing file
+    ReadWrite,  ///< an existing file as it is, or a new one
+    Create,     ///< a new file, or an existing one emptied (only after its lock was granted)
+    CreateNew,  ///< fails when the file exists
+    Append,     ///< an existing or a new file; every write goes to its end
+};
+
+/// Held against other openers that ask for a lock, in this process or another, until the file is closed. A lock that
+/// is refused fails the open at once.
+enum class FileLock { None, Shared, Exclusive };
+
+/// An open file, closed with the object. Positions and sizes have 64 bits. Not for several threads at once, except
+/// ReadAt and WriteAt.
+class File {
+  public:
+    File() = default;
+    /// Look at IsOpen(); when it says no, Error() tells why.
+    explicit File(const PathArg& path, FileMode mode, FileLock lock = FileLock::None);
+    File(File&& other) noexcept;
+    File& operator=(File&& other) noexcept;
+    ~File();
+
+    /// Creates a file of a new name in the folder, for its owner only, and keeps it open. Path() tells the name.
+    static File CreateUnique(const PathArg& folder, std::string_view prefix, std::string_view suffix = {});
+    /// For interfaces that pass files as numbers: takes over a number that Detach gave.
+    static File Adopt(int handle);
+    [[nodiscard]] int Detach();
+
+    bool IsOpen() const { return handle_ >= 0; }
+    explicit operator bool() const { return IsOpen(); }
+    int Handle() const { return handle_; }
+    const std::string& Path() const { return path_; }
+    /// Why the last operation that failed did so.
+    std::error_code Error() const { return error_; }
+
+    /// Bytes read; fewer than asked for only at the end or after an error.
+    size_t Read(void* target, size_t size);
+    size_t ReadAt(uint64_t position, void* target, size_t size);
+    /// True when everything was written.
+    bool Write(const void* data, size_t size);
+    bool Write(std::string_view text) { return Write(text.data(), text.size()); }
+    bool Write(ByteView bytes) { return Write(bytes.data(), bytes.size()); }
+    bool WriteAt(uint64_t position, const void* data, size_t size);
+
+    bool Seek(uint64_t position);
+    bool SeekToEnd();
+    std::optional<uint64_t> Position();
+    std::optional<uint64_t> Size();
+    /// Cuts (or extends with zeros) to this size; the position stays.
+    bool Truncate(uint64_t size);
+    /// Returns when the data is on the disk.
+    bool Flush();
+    /// False when the system reports that something written was lost.
+    bool Close();
+
+  private:
+    bool Fail(int error);
+
+    int handle_ = -1;
+    std::string path_;
+    std::error_code error_;
+};
+
+/// A new content for a file, written beside it. Commit puts it in place in one step; without Commit, or when it
+/// fails, the old file stays as it was.
+class FileReplacement {
+  public:
+    explicit FileReplacement(const PathArg& path);
+    FileReplacement(const FileReplacement&) = delete;
+    ~FileReplacement();
+
+    File& Content() { return file_; }
+    std::error_code Commit();
+
+  private:
+    std::string target_;
+    File file_;
+    std::error_code error_;
+};
+
+// --- Whole files ----------------------------------------------------------------------------------------------------
+
+/// Null when the file cannot be read; `error` then tells why.
+std::optional<std::string> ReadTextFile(const PathArg& path, std::error_code* error = nullptr);
+std::optional<std::vector<uint8_t>> ReadBinaryFile(const PathArg& path, std::error_code* error = nullptr);
+/// Writes beside the file, then puts it in place: it holds the old or the new content, never a part.
+std::error_code WriteFileSafely(const PathArg& path, std::string_view content);
+std::error_code WriteFileSafely(const PathArg& path, ByteView content);
+
+// --- Files by name --------------------------------------------------------------------------------------------------
+
+struct FileInfo {
+    uint64_t size = 0;
+    int64_t modified = 0;  ///< nanoseconds since 1970, as are the next two
+    int64_t accessed = 0;
+    int64_t changed = 0;
+    bool isFolder = false;
+    bool isReadOnly = false;          ///< no write permission at all, or none for this process
+    uint64_t device = 0, number = 0;  ///< together the identity of the file, whatever its name
+};
+
+std::optional<FileInfo> GetFileInfo(const PathArg& path);
+bool FileExists(const PathArg& path);  ///< a file, not a folder
+bool FolderExists(const PathArg& path);
+/// True when both names lead to one existing file.
+bool IsSameFile(const PathArg& a, const PathArg& b);
+
+/// A read-only file is not removed and not replaced.
+std::error_code RemoveFile(const PathArg& path);
+/// Replaces an existing target.
+std::error_code RenameFile(const PathArg& from, const PathArg& to);
+/// Fails with std::errc::file_exists when the target exists.
+std::error_code RenameFileIfNew(const PathArg& from, const PathArg& to);
+/// Replaces an existing target, which stays as it was when the copy fails.
+std::error_code CopyFile(const PathArg& from, const PathArg& to);
+
+// --- Folders --------------------------------------------------------------------------------------------------------
+
+/// Also makes the folders above; an existing folder is fine.
+std::error_code CreateFolder(const PathArg& path);
+std::error_code RemoveEmptyFolder(const PathArg& path);
+/// True when files in the folder can be reached.
+bool CanEnterFolder(const PathArg& path);
+/// Names of files and folders in it, sorted; null when it cannot be read.
+std::optional<std::vector<std::string>> ListFolder(const PathArg& path);
+/// The folder for temporary files.
+std::string TemporaryFolder();
+
+}  // namespace weft

@@ -1,0 +1,30 @@
+// What the system wants to tell or ask a person, and how long work stays interruptible.
+//
+// Each hook belongs to the process. An empty function brings back what holds without one.
+#pragma once
+
+#include <functional>
+#include <string_view>
+
+namespace weft {
+
+/// Without a hook a notice is a line on standard error. Never waits for anyone.
+using NoticeHook = std::function<void(std::string_view caption, std::string_view text)>;
+void SetNoticeHook(NoticeHook hook);
+void Notify(std::string_view caption, std::string_view text);
+
+/// Without a hook the question goes to the terminal; where there is none, the answer is `otherwise`.
+using QuestionHook = std::function<bool(std::string_view caption, std::string_view text, bool otherwise)>;
+void SetQuestionHook(QuestionHook hook);
+bool Ask(std::string_view caption, std::string_view text, bool otherwise);
+
+/// Drops notices and answers every question with its `otherwise`.
+void SilenceNotices();
+
+/// Long work calls Pump between its steps, so that a user interface stays alive, and stops when it gives false.
+/// Without a hook it goes on until the program was interrupted (see WatchInterrupts).
+using PumpHook = std::function<bool()>;
+void SetPumpHook(PumpHook hook);
+bool Pump();
+
+}  // namespace weft

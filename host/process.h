@@ -1,0 +1,55 @@
+// The running process, its surroundings, and other programs.
+#pragma once
+
+#include <cstdint>
+#include <optional>
+#include <string>
+#include <string_view>
+#include <system_error>
+#include <vector>
+
+namespace weft {
+
+uint32_t ProcessId();
+bool ProcessExists(uint32_t id);
+
+/// The running program's file.
+std::string ProgramPath();
+std::string ProgramFolder();
+/// Folder of the library (or program) that a function or object lies in: LibraryFolder(&SomeFunctionOfMine).
+std::string LibraryFolder(const void* inside);
+
+/// Where the system is installed: the variable VRX_HOME, else the folder above the one that holds these libraries.
+std::string HomeFolder();
+/// Libraries with functions for rules, one for all who check or run them.
+std::string FunctionLibraryFolder();
+
+std::string CurrentFolder();
+std::string HostName();
+std::string UserName();
+
+/// Null when the variable does not exist; an empty one gives an empty text.
+std::optional<std::string> GetVariable(const std::string& name);
+/// Null removes it. Outside libraries read the environment without our lock: change it before they run.
+void SetVariable(const std::string& name, const std::optional<std::string>& value);
+
+enum class StandardStream { Input, Output, Error };
+bool IsTerminal(StandardStream stream);
+
+struct CommandOptions {
+    std::string folder;             ///< where it runs; empty: here
+    bool wait = true;               ///< false: start it and go on
+    std::string* output = nullptr;  ///< what it writes, standard output and error together
+};
+
+/// Runs a program without window or input: its name, searched in PATH unless it holds "/", then its arguments as they
+/// are; no shell reads them. Gives its exit status (128 + n when signal n ended it; 0 when not waited for), or null
+/// with `error` when it cannot be started.
+std::optional<int> RunCommand(const std::vector<std::string>& command, const CommandOptions& options = {},
+                              std::error_code* error = nullptr);
+
+/// From now on an interrupt from the keyboard, or a request to end, does not end the program but is remembered.
+void WatchInterrupts();
+bool Interrupted();
+
+}  // namespace weft

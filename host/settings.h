@@ -1,0 +1,55 @@
+// Settings: files with [sections] and name=value lines, and the user's own store of such settings.
+//
+// The store is one text file, settings.ini in the folder "weftmaker" of the user's configuration; the variable
+// VRX_SETTINGS names another file. Its sections are keys that may lie below each other: "Adapters/File/Options".
+// Sections and names ignore the case of A to Z; "\" and "/" in a key are the same.
+#pragma once
+
+#include <cstdint>
+#include <optional>
+#include <string>
+#include <string_view>
+#include <system_error>
+#include <utility>
+#include <vector>
+
+#include "host/paths.h"
+
+namespace weft {
+
+/// A settings file that is only read. Of two equal names the first one counts. Blanks around names and values, and one
+/// pair of quotes around a value, do not belong to them; lines that begin with ";" or "#" are comments.
+class IniFile {
+  public:
+    IniFile() = default;
+    explicit IniFile(std::string_view text);
+    /// Null when the file cannot be read.
+    static std::optional<IniFile> Load(const PathArg& path);
+
+    std::optional<std::string> Get(std::string_view section, std::string_view name) const;
+    std::string Get(std::string_view section, std::string_view name, std::string_view otherwise) const;
+    /// The number that the value begins with, else `otherwise`.
+    int64_t GetNumber(std::string_view section, std::string_view name, int64_t otherwise) const;
+
+    struct Section {
+        std::string name;
+        std::vector<std::pair<std::string, std::string>> values;
+    };
+    const std::vector<Section>& Sections() const { return sections_; }
+
+  private:
+    std::vector<Section> sections_;
+};
+
+/// Any bytes may be stored. Changes by other processes are seen at the next call.
+std::optional<std::string> GetSetting(std::string_view key, std::string_view name);
+std::error_code SetSetting(std::string_view key, std::string_view name, std::string_view value);
+std::error_code RemoveSetting(std::string_view key, std::string_view name);
+/// True when the key, or one below it, holds a value.
+bool HasSettingKey(std::string_view key);
+/// Names of the values of a key, and of the keys right below it.
+std::vector<std::string> SettingNames(std::string_view key);
+std::vector<std::string> SettingKeysBelow(std::string_view key);
+std::string SettingsPath();
+
+}  // namespace weft

@@ -1,0 +1,123 @@
+/* What the engine offers to exits that run inside a map.
+ *
+ * Every run instance has one ServiceTable, from its first run until it is freed. Exits get it in lpInternal of their
+ * EXITPARAM and hand it back as the first argument of every callback. Types are numbers of the compiled map's type
+ * records. A callback that fails leaves the reason in wError.
+ */
+#pragma once
+
+#include <stdint.h>
+
+#include "formats/exit_param.h"
+
+struct InstanceContext;
+typedef struct ServiceTable ServiceTable;
+
+/* Values of wError. */
+enum {
+    SERVICE_ERROR_BUFFER_TOO_SMALL = 1,
+    SERVICE_ERROR_ITEM_REFUSED = 19,
+    SERVICE_ERROR_NO_NAME = 32,
+    SERVICE_ERROR_NO_TEXT = 33
+};
+
+#define XML_EXIT_BUFFER_SIZE 10240
+
+/* One element, attribute or piece of text of a document that passes between the engine and a data handler. */
+typedef struct ItemInformationRecord {
+    int32_t isComplex;
+    int32_t isAttribute;
+    int32_t dataType;
+    int32_t iteration;
+    int32_t level;
+    int32_t codePage;     /* character set of texts */
+    const char* typeName; /* local name */
+    const char* typeUri;  /* namespace, may be null */
+    char typePrefix[128];
+} ItemInformationRecord;
+
+/* Who receives the objects of an output card, in document order. */
+typedef struct OutputTraversal {
+    struct InstanceContext* instance;
+    EXITPARAM* parameters;
+    void* handler; /* the receiver's own */
+    void* reserved;
+    int32_t (*startDocument)(struct OutputTraversal*, ItemInformationRecord*);
+    void (*endDocument)(struct OutputTraversal*, ItemInformationRecord*);
+    int32_t (*startProlog)(struct OutputTraversal*, ItemInformationRecord*);
+    void (*endProlog)(struct OutputTraversal*, ItemInformationRecord*);
+    int32_t (*startElement)(struct OutputTraversal*, ItemInformationRecord*);
+    int32_t (*endElement)(struct OutputTraversal*, ItemInformationRecord*);
+    int32_t (*docCharacters)(struct OutputTraversal*, ItemInformationRecord*, const void* bytes, int32_t length,
+                             int32_t flag);
+} OutputTraversal;
+
+/* A call that validates the data of an XML input card. Set by the engine before the call. */
+typedef struct XmlValidationCall {
+    char* lpszSchemaLocation;   /* the card's schema, or the command of the exit; 256 bytes to spare for aliases */
+    uint32_t dwDataPos;         /* where the card's data begins in its source */
+    uint16_t wCard;             /* the card's index, from 0 */
+    uint16_t wCharset;          /* character set in force */
+    uint16_t wSchemaProcessing; /* 1: the schema is looked at */
+} XmlValidationCall;
+
+/* A call that asks for the texts around an XML object or for an error's text. Cleared and set before each call. */
+typedef struct XmlExitCallBlock {
+    uint16_t wType;              /* type of the object; for an error's text the card number */
+    uint8_t bInput;              /* the syntax is asked for while input is read */
+    char* lpStart;               /* XML_EXIT_BUFFER_SIZE bytes for the text before the value, or null */
+    char* lpEnd;                 /* likewise for the text after it */
+    const void* lpItem;          /* the value, in the card's character set */
+    char* lpEscaped;             /* where an escaped copy of the value goes, or null */
+    uint32_t* lpdwStartLength;   /* out: bytes at lpStart */
+    uint32_t* lpdwEndLength;     /* out: bytes at lpEnd */
+    uint32_t* lpdwItemLength;    /* bytes at lpItem */
+    uint32_t* lpdwEscapedLength; /* raised by the bytes at lpEscaped */
+    const uint8_t** lplpCard;    /* where the card is being read */
+} XmlExitCallBlock;
+
+struct ServiceTable {
+    void* lpExitData; /* free for the exit */
+    struct InstanceContext* instance;
+    uint16_t wError;      /* SERVICE_ERROR_... of the last failed callback */
+    uint16_t wExitEntry;  /* XML_EXIT_...; lpv of the EXITPARAM points here */
+    uint32_t dwStreamPos; /* position of read, seek and tell in the current input card */
+
+    /* Handing over parsed objects. */
+    int32_t (*addItem)(ServiceTable*, uint16_t type, const void* data, uint32_t position, uint32_t length);
+    int32_t (*beginObject)(ServiceTable*, uint16_t type, uint32_t position, int32_t flag); /* the type */
+    void* (*itemData)(ServiceTable*, const void* data, uint32_t offset, uint32_t length, int32_t checkNow,
+                      uint32_t extraLength); /* null when refused */
+    int32_t (*endObject)(ServiceTable*, uint16_t type, uint32_t length, int32_t last);
+    int64_t (*walkOutput)(ServiceTable*, OutputTraversal*); /* hands the current output card to its receiver */
+    int32_t (*canAdd)(ServiceTable*, uint16_t type);
+
+    /* Texts: the length, or -1. `object` is an object's reference in the work space. */
+    int32_t (*typeName)(ServiceTable*, uint16_t type, char* buffer, int32_t size); /* its XML name */
+    int32_t (*typeText)(ServiceTable*, uint16_t type, char* buffer, int32_t size); /* its XML text */
+    int32_t (*cardNamespace)(ServiceTable*, const void* card, char* buffer, int32_t size);
+    int32_t (*typeShortName)(ServiceTable*, uint16_t type, char* buffer, int32_t size); /* its name in the tree */
+
+    /* Facts about types. */
+    int32_t (*restrictionFlag1)(ServiceTable*, uint16_t type);
+    int32_t (*restrictionFlag2)(ServiceTable*, uint16_t type);
+    int32_t (*xmlKind)(ServiceTable*, uint16_t type);
+    int32_t (*xmlValue)(ServiceTable*, uint16_t type);
+    int32_t (*hasComponents)(ServiceTable*, uint16_t type);
+    int32_t (*firstComponent)(ServiceTable*, uint16_t type); /* low half the type, 0 at the end */
+    int32_t (*nextComponent)(ServiceTable*, uint16_t type);
+    int32_t (*componentMinimum)(ServiceTable*, uint16_t type); /* of the component last returned; -1 without */
+    int32_t (*componentMaximum)(ServiceTable*, uint16_t type);
+    int32_t (*isPartitioned)(ServiceTable*, uint16_t type);
+    int32_t (*firstPartition)(ServiceTable*, uint16_t type);
+    int32_t (*nextPartition)(ServiceTable*, uint16_t type);
+    int32_t (*hasDefault)(ServiceTable*, uint16_t type);
+
+    /* The current input card as a stream. */
+    int32_t (*read)(ServiceTable*, void* buffer, int32_t size);     /* bytes read, 0 at the end, -1 on failure */
+    int64_t (*seek)(ServiceTable*, int64_t offset, int32_t origin); /* 0 start, 1 current, 2 end; -1 on failure */
+    int64_t (*tell)(ServiceTable*);
+
+    XmlValidationCall validation;
+    XmlExitCallBlock xml;
+};

@@ -17,8 +17,8 @@
 #include "formats/card_info.h"
 #include "formats/debug_session.h"
 #include "formats/exec_options.h"
-#include "formats/export.h"
 #include "formats/map_environment.h"
+#include "host/export.h"
 
 #ifdef __cplusplus
 extern "C" {

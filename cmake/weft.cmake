@@ -4,12 +4,14 @@
 #   weft_shared(NAME LINKS ...)           lib<NAME>.so with hidden visibility, exporting what WEFT_EXPORT marks
 #   weft_program(NAME LINKS ...)          an executable
 #   weft_test(NAME LINKS ...)             one GoogleTest program from every source in this folder
+#   weft_bundle(PACKAGE ...)              texts by key, see bundle.cmake
 
 include(CheckIPOSupported)
 find_package(ICU 72 REQUIRED COMPONENTS uc i18n data)
 find_package(Threads REQUIRED)
 find_package(GTest REQUIRED)
 include(GoogleTest)
+include(${CMAKE_CURRENT_LIST_DIR}/bundle.cmake)
 
 set(CMAKE_CXX_STANDARD 20)
 set(CMAKE_CXX_STANDARD_REQUIRED ON)

@@ -131,10 +131,10 @@ std::optional<std::vector<ObjectStep>> ReadObjectSteps(ByteView data);
 enum class ComponentQuestion : uint8_t { Count = 0, Index = 1 };
 std::optional<ComponentQuestion> ReadComponentQuestion(ByteView data);
 
-/// A text of a compiled rule, in coded segments that end with a zero.
+/// A text of a compiled rule, in coded segments.
 struct StringLiteral {
     CharsetCode charset = 0;
-    ByteView segments;  ///< the zero included
+    ByteView segments;  ///< without the ending zero
 };
 std::optional<StringLiteral> ReadStringLiteral(ByteView data);
 
@@ -151,7 +151,7 @@ std::optional<std::vector<SeriesMember>> ReadLiteralSeries(ByteView data);
 /// Writes records one behind the other. What does not fit 16 bits makes Ok() false for good and Take() empty.
 class RuleWriter {
   public:
-    static constexpr size_t kMaxSize = 0xFFFF;  ///< of a whole rule: the pools that keep rules take no more
+    static constexpr size_t kMaxSize = 0xFFFF;  ///< of a whole rule
 
     void Add(Opcode opcode, ByteView data = {});
     void AddWords(Opcode opcode, std::span<const uint16_t> words);
@@ -161,7 +161,7 @@ class RuleWriter {
 
     void AddObject(std::span<const ObjectStep> steps);
     void AddComponentQuestion(ComponentQuestion question);
-    void AddString(CharsetCode charset, ByteView segments);  ///< adds the ending zero when it is missing
+    void AddString(const StringLiteral& literal);
     void AddSeries(std::span<const SeriesMember> members);
 
     /// Records that stand already in their final form.

@@ -14,9 +14,7 @@
 
 #include <cstdint>
 
-#ifndef WEFT_EXPORT
-#define WEFT_EXPORT __attribute__((visibility("default")))
-#endif
+#include "host/export.h"
 
 using TypeTreeHandle = uint32_t;
 
@@ -26,17 +24,17 @@ enum TreeAccess : uint8_t { kTreeRead = 1, kTreeWrite = 2, kTreeReadWrite = 3, k
 enum TreeError : uint16_t {
     kTreeErrorNone = 0,
     kTreeErrorMemory = 1,
-    kTreeErrorCopy = 3,             ///< the properties of a new type could not be copied
-    kTreeErrorDuplicate = 4,        ///< a sibling has this name
-    kTreeErrorNotATree = 6,         ///< the file could not be read as a type tree
+    kTreeErrorCopy = 3,       ///< the properties of a new type could not be copied
+    kTreeErrorDuplicate = 4,  ///< a sibling has this name
+    kTreeErrorNotATree = 6,   ///< the file could not be read as a type tree
     kTreeErrorWrite = 7,
-    kTreeErrorOpen = 8,             ///< the file could not be opened or created
-    kTreeErrorInUse = 9,            ///< the tree is open in a conflicting mode
+    kTreeErrorOpen = 8,   ///< the file could not be opened or created
+    kTreeErrorInUse = 9,  ///< the tree is open in a conflicting mode
     kTreeErrorDelimiterLength = 10,
     kTreeErrorMergeMemory = 11,
     kTreeErrorTableFull = 12,
     kTreeErrorComponentsFull = 13,
-    kTreeErrorComponentName = 16,   ///< the name is that of a component of the parent
+    kTreeErrorComponentName = 16,  ///< the name is that of a component of the parent
     kTreeErrorOther = 0x8000,
     kTreeErrorBadHandle = 0x8001,
     kTreeErrorArgument = 0x8002,
@@ -496,5 +494,8 @@ WEFT_EXPORT char* GetStringCharSet(uint8_t code, char* buffer);
 
 /// 1 when no error was found. The report lies beside the tree, with the extension ".dbe".
 WEFT_EXPORT int ValidateTypeDB(TypeTreeHandle, AnalyzeCallback, uint32_t flags, void* callbackData);
+/// Writes the type and all below it, type 1 the whole tree, as a script. The file is the number of an open file
+/// (weft::File::Handle), which stays open.
+WEFT_EXPORT int MakeMTS(int file, TypeTreeHandle, uint16_t type);
 
 }  // extern "C"

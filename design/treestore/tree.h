@@ -20,8 +20,8 @@
 #include <type_traits>
 
 #include "design/treestore/records.h"
-#include "design/treestore/text_pool.h"
 #include "design/treestore/treestore.h"
+#include "formats/record_pool.h"
 
 namespace weft::treestore {
 
@@ -38,6 +38,29 @@ enum class Failure : uint8_t {
 struct TreeFailure {
     Failure why;
 };
+
+/// A call that cannot be carried out, for example because a text is longer than a pool takes. The tree stays usable.
+struct TreeRefusal {};
+
+/// The texts of a tree by what they are; the numbers are those of the pools in the file. Each distinct text is kept
+/// once and counts its uses. A text is any bytes: UTF-8, or one of the small records that records.h describes.
+enum class Pool : uint8_t {
+    TypeNames = 1,  ///< the pool's chain word is the type that was named last, 1-based
+    Restrictions = 2,
+    RestrictionDescriptions = 3,
+    Syntax = 4,
+    Texts = 5,  ///< descriptions, locations, comments, names of components
+    Rules = 6,
+    Xml1 = 10,
+    Xml2 = 11,
+    Xml3 = 12,
+    Xml4 = 13,
+};
+inline constexpr Pool kPools[] = {Pool::TypeNames, Pool::Restrictions, Pool::RestrictionDescriptions,
+                                  Pool::Syntax,    Pool::Texts,        Pool::Rules,
+                                  Pool::Xml1,      Pool::Xml2,         Pool::Xml3,
+                                  Pool::Xml4};
+PoolTraits TraitsOf(Pool pool);
 
 /// The records of one kind. Free ones form a chain in ascending order.
 template <class Record>
@@ -91,6 +114,8 @@ class XmlTable {
 
 class Tree {
   public:
+    Tree();
+
     Table<TypeRecord> types;
     Table<GroupRecord> groups;
     Table<SyntaxRecord> syntaxes;
@@ -117,10 +142,11 @@ class Tree {
     Failure failure = Failure::None;
     uint16_t lastError = 0;  ///< TreeError
 
-    TextPool& Texts(Pool pool) { return pools_[static_cast<size_t>(pool)]; }
-    const TextPool& Texts(Pool pool) const { return pools_[static_cast<size_t>(pool)]; }
+    RecordPool& Texts(Pool pool) { return pools_[static_cast<size_t>(pool)]; }
+    const RecordPool& Texts(Pool pool) const { return pools_[static_cast<size_t>(pool)]; }
+    /// Empty for id 0 and for one that the file gave in error. Valid until the text's last use goes.
     std::string_view Text(Pool pool, uint16_t id) const { return Texts(pool).Text(id); }
-    /// Adds a reference. Blanks at the end count in some pools only.
+    /// The id of the text with one use more; 0 for an empty text. Throws when the pool cannot take it.
     uint16_t AddText(Pool pool, std::string_view text);
     /// Puts the text in place of the one that `id` refers to; an empty text leaves 0.
     void SetText(Pool pool, uint16_t& id, std::string_view text);
@@ -146,10 +172,13 @@ class Tree {
         changed = true;
         analyzed = false;
     }
+    /// Types whose component list or restriction list the file did not hold.
+    std::vector<uint16_t> lostLists;
+
     bool IsFromSchema() const { return types[0].documentType >= 256; }
 
   private:
-    std::array<TextPool, 14> pools_;
+    std::array<RecordPool, 14> pools_;
 };
 
 enum class Access : uint8_t {
@@ -174,6 +203,7 @@ auto WithTree(TypeTreeHandle handle, Access access, Work&& work) -> std::invoke_
         tree->failure = failure.why;
     } catch (const std::bad_alloc&) {
         tree->failure = Failure::Memory;
+    } catch (const TreeRefusal&) {
     }
     return {};
 }

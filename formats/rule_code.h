@@ -91,8 +91,9 @@ class RuleReader {
 // ------------------------------------------------------------------------------------------------------ whole rules
 
 struct RuleBody {
-    bool ofComponent =
-        false;  ///< the code was under a StartOfRule record, as component rules are kept; map rules are not
+    /// The code was under a StartOfRule record, as the parser and trees have every rule. In a compiled map only
+    /// component rules have one.
+    bool framed = false;
     ByteView code;
 };
 

@@ -31,9 +31,9 @@ typedef struct TextBundle TextBundle;
 enum {
     TEXTCODEC_OK = 0,
     TEXTCODEC_NO_LIBRARY = 2,
-    TEXTCODEC_NO_ENTRY = 3,         /* the bundle's library lacks the data entry */
+    TEXTCODEC_NO_ENTRY = 3, /* the bundle's library lacks the data entry */
     TEXTCODEC_BAD_DATA = 4,
-    TEXTCODEC_NO_BUNDLE = 5,        /* no texts for the locale, not even English ones */
+    TEXTCODEC_NO_BUNDLE = 5, /* no texts for the locale, not even English ones */
     TEXTCODEC_NO_KEY = 6,
     TEXTCODEC_BUFFER_TOO_SMALL = 7, /* the needed capacity is written back */
     TEXTCODEC_NO_TABLE = 8

@@ -1,0 +1,59 @@
+// What the system knows of its adapters: their ids, names and abilities.
+//
+// A card names its adapter by id. 0 is the file adapter, 5 the database adapter; ids from 100 up are plug-ins.
+
+#pragma once
+
+#include <cstdint>
+#include <string>
+#include <string_view>
+
+namespace weft {
+
+inline constexpr uint16_t kAdapterFile = 0;
+inline constexpr uint16_t kAdapterDatabase = 5;
+inline constexpr uint16_t kAdapterUnknown = 0xFFFF;
+
+enum class AdapterText {
+    LongName = 0,
+    ShortName = 2,  ///< as commands and exports name it, for example FILE
+    Library = 5,
+    GetEntry = 8,
+    PutEntry = 9,
+};
+
+/// Sets of values that a card of the adapter may choose from.
+enum class AdapterChoice {
+    SourceOnSuccess = 1,  ///< 1 keep, 2 delete, 4 keep when it had content
+    SourceScope = 2,      ///< 1 map, 2 burst, 4 card
+    TargetScope = 3,
+    TargetOnSuccess = 4,  ///< 1 create, 2 do not create, 4 create with content, 8 append
+    SourceOnFailure = 5,  ///< 1 roll back, 2 commit
+    TargetOnFailure = 6,
+};
+
+enum class AdapterAbility {
+    SourceWarnings = 1,   ///< a source may ignore warnings
+    Retry = 2,            ///< a failed call may be tried again
+    NeedsCommand = 3,     ///< a card without file name or command cannot run
+    FetchUnit = 4,        ///< a source is read in parts
+    TrackedTarget = 5,    ///< runs that write the same resource wait for each other
+    ResourceManager = 6,  ///< its calls go through the resource manager
+    KeepsData = 7,        ///< a card's data stays in memory from burst to burst
+    TargetWarnings = 10,
+    TrackedSource = 11,
+};
+
+/// The adapter that a text names at its start, up to a blank; A to Z are folded. An empty text is the file adapter.
+uint16_t GetAdptFromString(std::string_view text);
+/// Empty when the adapter is not known or has no such text.
+std::string_view GetAdptString(uint16_t adapter, AdapterText text);
+/// The bits of the values that may be chosen; 0 when the adapter does not offer the choice.
+uint16_t AdptGetFlags(uint16_t adapter, AdapterChoice choice);
+bool AdptTestCondition(uint16_t adapter, AdapterAbility ability);
+
+/// The command with "***" in place of every password: values of password options, passwords within a URL, and
+/// "PWD=" and "Password=" of connection texts. For everything that people or logs get to see.
+std::string GetAdptMaskedCmd(std::string_view command);
+
+}  // namespace weft

@@ -1,0 +1,66 @@
+#include "host/files.h"
+#include "outside/msgtable/msgtable.h"
+
+namespace weft {
+namespace {
+
+std::string_view Trim(std::string_view text) {
+    constexpr std::string_view kBlanks = " \t\r";
+    const size_t begin = text.find_first_not_of(kBlanks);
+    return begin == std::string_view::npos ? std::string_view()
+                                           : text.substr(begin, text.find_last_not_of(kBlanks) - begin + 1);
+}
+
+}  // namespace
+
+std::unique_ptr<ResourceNames> ResourceNames::Load(const PathArg& path) {
+    auto names = std::make_unique<ResourceNames>();
+    return names->Refresh(path) ? std::move(names) : nullptr;
+}
+
+bool ResourceNames::Refresh(const PathArg& path) {
+    const std::optional<std::string> content = ReadTextFile(path);
+    if (!content) return false;
+
+    auto table = std::make_shared<Table>();
+    for (std::string_view rest = *content; !rest.empty();) {
+        const std::string_view line = Trim(rest.substr(0, rest.find('\n')));
+        rest.remove_prefix(std::min(rest.find('\n'), rest.size() - 1) + 1);
+        const size_t equals = line.find('=');
+        if (equals == std::string_view::npos || line.front() == '#') continue;
+        const std::string_view name = Trim(line.substr(0, equals));
+        if (!name.empty()) table->insert_or_assign(std::string(name), std::string(Trim(line.substr(equals + 1))));
+    }
+    const std::lock_guard lock(mutex_);
+    table_ = std::move(table);
+    return true;
+}
+
+std::shared_ptr<const ResourceNames::Table> ResourceNames::Current() const {
+    const std::lock_guard lock(mutex_);
+    return table_;
+}
+
+std::optional<std::string> ResourceNames::Resolve(std::string_view text) const {
+    const std::shared_ptr<const Table> table = Current();
+    std::string resolved;
+    bool found = false;
+    size_t done = 0;
+    for (size_t open = text.find('%'); table && open != std::string_view::npos;) {
+        const size_t close = text.find('%', open + 1);
+        if (close == std::string_view::npos) break;
+        const auto entry = table->find(text.substr(open + 1, close - open - 1));
+        if (entry == table->end()) {
+            open = close;  // it may begin the next name
+            continue;
+        }
+        resolved.append(text.substr(done, open - done)).append(entry->second);
+        done = close + 1;
+        open = text.find('%', done);
+        found = true;
+    }
+    if (!found) return std::nullopt;
+    return resolved.append(text.substr(done));
+}
+
+}  // namespace weft

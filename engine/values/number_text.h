@@ -1,0 +1,105 @@
+// Numbers as text: read and written as an item's presentation or a rule's pattern says.
+//
+// A presentation is decoded once into a NumberStyle. One scanner reads text for validation and for values, so the two
+// never disagree. Texts here are plain (plain_text.h), those inside a NumberStyle too.
+//
+//   NumberScan scan = ScanNumber(style, "1,234.50");    // scan.value is 1234.5, scan.fractionDigits 2
+//   AppendNumber(style, limits, scan.value, out);
+
+#pragma once
+
+#include <cstddef>
+#include <cstdint>
+#include <string>
+#include <string_view>
+
+#include "engine/values/charset.h"
+#include "engine/values/decimal.h"
+#include "formats/presentations.h"
+
+namespace weft {
+
+struct NumberStyle {
+    struct Sign {
+        std::string text;       ///< empty: values of this kind have no sign
+        bool required = false;  ///< else read when it is there; only a minus is written all the same
+    };
+    /// Indexed by SignKind.
+    using Signs = std::array<Sign, 3>;
+    struct Separator {
+        std::string text;
+        bool given = false;
+        bool required = false;
+        bool atCursor = false;  ///< what the item `type` accepts at this place, not its last value
+        uint16_t type = 0;      ///< the item that gives the separator; `text` serves while it has no value
+    };
+
+    std::string noneText, zeroText;  ///< whole values that stand for no value and for zero; empty when there is none
+    Signs leading, trailing;
+    Separator thousands, decimal;
+    uint8_t impliedPlaces = 0;
+    bool ok = true;  ///< false when the presentation was damaged; it then ends where the damage is
+};
+
+enum SignKind : uint8_t { kMinusSign, kPlusSign, kZeroSign };
+
+/// "-" and "." where no presentation says otherwise, as for numbers that rules make.
+const NumberStyle& DefaultNumberStyle();
+/// The same without a fraction: items that have no presentation hold whole numbers.
+const NumberStyle& WholeNumberStyle();
+
+/// `presentation` may lack its end byte. An empty one gives the WholeNumberStyle.
+NumberStyle DecodeNumberStyle(const TextState& state, const Charset& set, ByteView presentation,
+                              ByteOrder order = ByteOrder::Little);
+
+/// Separators that items of the data give. The run answers.
+class SeparatorItems {
+  public:
+    /// The item's last value as plain text; empty when there is none.
+    virtual std::string_view Value(uint16_t type) = 0;
+    /// How many bytes of `text` the item accepts at its beginning; 0 for none.
+    virtual size_t Accept(uint16_t type, std::string_view text) = 0;
+
+  protected:
+    ~SeparatorItems() = default;
+};
+
+struct NumberScan {
+    Decimal value;  ///< of an invalid text: what was read before the fault
+    bool valid = false;
+    bool isNone = false;    ///< the text stands for no value
+    int integerDigits = 0;  ///< as written, leading zeros included
+    int fractionDigits = 0;
+    size_t used = 0;  ///< up to the first byte that is wrong, or all
+};
+
+struct ScanOptions {
+    std::string_view pad;  ///< stepped over before and behind the digits
+    bool zoned = false;    ///< the last digit carries the sign: "{", "A" to "I", "}", "J" to "R"
+    SeparatorItems* items = nullptr;
+};
+
+NumberScan ScanNumber(const NumberStyle& style, std::string_view text, const ScanOptions& options = {});
+
+/// Counts of digits; 0 is no limit.
+struct DigitLimits {
+    uint8_t minAll = 0, maxAll = 0;
+    uint8_t minInteger = 0, maxInteger = 0;
+    uint8_t minFraction = 0, maxFraction = 0;
+
+    bool Allow(const NumberScan& scan) const;
+};
+
+/// Where the fill of a padded number goes.
+struct NumberPadding {
+    std::string text;   ///< empty: no padding
+    size_t length = 0;  ///< characters
+    bool left = false;
+    bool afterSign = false;  ///< of a left one: between a leading sign and the digits
+};
+
+/// Rounds to what the limits allow. False when the number does not fit; nothing is written then.
+bool AppendNumber(const NumberStyle& style, const DigitLimits& limits, const Decimal& value, std::string& out,
+                  const NumberPadding& padding = {}, SeparatorItems* items = nullptr);
+
+}  // namespace weft

@@ -101,7 +101,8 @@ class RecordPool {
     void SetChain(uint16_t id, uint16_t value);
 
     size_t Size() const { return order_.size(); }
-    bool IsFull() const;
+    /// A text was refused because there was no room for another one.
+    bool IsFull() const { return full_; }
     /// Since it was read: entries came or went.
     bool Changed() const { return changed_; }
     /// In the pool's order: shorter texts first, then by bytes.
@@ -128,23 +129,24 @@ class RecordPool {
     };
 
     static std::string_view TextOf(ByteView data) { return {reinterpret_cast<const char*>(data.data()), data.size()}; }
-    size_t HeadSize() const { return traits_.chained ? 6 : 4; }
-    size_t EntrySize(std::string_view text) const { return HeadSize() + text.size() + 1; }
+    /// Chain word, uses and length before the text, a zero behind it.
+    size_t EntrySize(std::string_view text) const { return (traits_.chained ? 6 : 4) + text.size() + 1; }
     std::string_view Trimmed(std::string_view text) const;
     Entry* Get(uint16_t id) const;
     uint16_t Add(std::string_view text);
     uint16_t TakeId(size_t entrySize);
+    uint16_t TakePlace(size_t entrySize);
     void Remove(uint16_t id);
-    void Write(const Entry& entry, std::vector<uint8_t>& area, size_t at) const;
-    PoolImage Compacted() const;
+    void Write(const Entry& entry, uint8_t* to) const;
+    std::optional<PoolImage> Compacted(uint8_t recordShift) const;
 
     PoolTraits traits_;
     std::vector<std::unique_ptr<Entry>> entries_;               // by id
     std::map<std::string_view, uint16_t, ShorterFirst> order_;  // the texts are those of the entries
     std::optional<PoolImage> asRead_;
-    uint32_t nextPlace_ = 0;  // with fixedPlaces: the first free record
-    size_t nextId_ = 1;       // else: where the search for a free id begins
+    size_t nextId_ = 1;  // where the search for a free id begins; with fixedPlaces the next free place
     bool changed_ = false;
+    bool full_ = false;
 };
 
 // -------------------------------------------------------------------------------------------------------------- lists
@@ -172,11 +174,11 @@ std::optional<std::vector<uint16_t>> ReadCountedList(ByteView area, uint8_t reco
 std::optional<std::vector<uint16_t>> ReadBareList(ByteView area, uint8_t recordShift, uint16_t id, size_t words);
 
 /// Counted lists under ids that stay. A save collects the lists that its tables name, in the order of the tables, and
-/// has LayOutLists give them their new ids.
+/// LayOutLists gives them the ids of the file.
 class ListPool {
   public:
-    ListPool() = default;
-    ListPool(std::vector<uint8_t> area, uint8_t recordShift) : area_(std::move(area)), recordShift_(recordShift) {}
+    /// Null when the area is not made of such records.
+    static std::optional<ListPool> Read(std::vector<uint8_t> area, uint8_t recordShift);
 
     /// 0 when there are no ids left.
     uint16_t Add(std::vector<uint16_t> words);
@@ -189,10 +191,9 @@ class ListPool {
     uint8_t RecordShift() const { return recordShift_; }
 
   private:
-    std::vector<uint8_t> area_;  // as read; its lists move to lists_ when they are first asked for
+    std::vector<uint8_t> area_;  // as read; a list moves to lists_ when it is first asked for
     uint8_t recordShift_ = 2;
-    std::map<uint16_t, std::vector<uint16_t>> lists_;
-    std::vector<uint16_t> freeIds_;
+    std::map<uint16_t, std::optional<std::vector<uint16_t>>> lists_;  // null: removed
 };
 
 }  // namespace weft

@@ -4,11 +4,14 @@
 // through outside data and remembers whether it ever left it.
 #pragma once
 
+#include <bit>
 #include <concepts>
 #include <cstddef>
 #include <cstdint>
+#include <cstring>
 #include <optional>
 #include <span>
+#include <type_traits>
 
 namespace weft {
 
@@ -17,30 +20,43 @@ using ByteView = std::span<const uint8_t>;
 template <typename T>
 concept ByteLike = sizeof(T) == 1;
 
-template <std::unsigned_integral Number, ByteLike Byte>
-constexpr Number LoadLe(const Byte* from) {
-    Number value = 0;
-    for (size_t i = 0; i < sizeof(Number); ++i) value |= Number(Number(uint8_t(from[i])) << (8 * i));
+template <std::unsigned_integral Number>
+constexpr Number SwapBytes(Number value) {
+    if constexpr (sizeof(Number) == 8) return __builtin_bswap64(value);
+    if constexpr (sizeof(Number) == 4) return __builtin_bswap32(value);
+    if constexpr (sizeof(Number) == 2) return __builtin_bswap16(value);
     return value;
 }
 
-template <std::unsigned_integral Number, ByteLike Byte>
-constexpr Number LoadBe(const Byte* from) {
+/// A number by its bytes in file order; at run time one load or store, which compilers do not make of single bytes.
+template <std::endian order, std::unsigned_integral Number, ByteLike Byte>
+constexpr Number LoadNumber(const Byte* from) {
     Number value = 0;
-    for (size_t i = 0; i < sizeof(Number); ++i)
-        value |= Number(Number(uint8_t(from[i])) << (8 * (sizeof(Number) - 1 - i)));
-    return value;
+    if (std::is_constant_evaluated()) {
+        for (size_t i = 0; i < sizeof(Number); ++i) value |= Number(Number(uint8_t(from[i])) << (8 * i));
+        return order == std::endian::little ? value : SwapBytes(value);
+    }
+    std::memcpy(&value, from, sizeof value);
+    return order == std::endian::native ? value : SwapBytes(value);
 }
 
-template <std::unsigned_integral Number, ByteLike Byte>
-constexpr void StoreLe(Byte* to, Number value) {
-    for (size_t i = 0; i < sizeof(Number); ++i) to[i] = Byte(uint8_t(value >> (8 * i)));
+template <std::endian order, std::unsigned_integral Number, ByteLike Byte>
+constexpr void StoreNumber(Byte* to, Number value) {
+    if (std::is_constant_evaluated()) {
+        if (order == std::endian::big) value = SwapBytes(value);
+        for (size_t i = 0; i < sizeof(Number); ++i) to[i] = Byte(uint8_t(value >> (8 * i)));
+        return;
+    }
+    if (order != std::endian::native) value = SwapBytes(value);
+    std::memcpy(to, &value, sizeof value);
 }
 
-template <std::unsigned_integral Number, ByteLike Byte>
-constexpr void StoreBe(Byte* to, Number value) {
-    for (size_t i = 0; i < sizeof(Number); ++i) to[i] = Byte(uint8_t(value >> (8 * (sizeof(Number) - 1 - i))));
-}
+// clang-format off
+template <std::unsigned_integral N, ByteLike B> constexpr N LoadLe(const B* from) { return LoadNumber<std::endian::little, N>(from); }
+template <std::unsigned_integral N, ByteLike B> constexpr N LoadBe(const B* from) { return LoadNumber<std::endian::big, N>(from); }
+template <std::unsigned_integral N, ByteLike B> constexpr void StoreLe(B* to, N value) { StoreNumber<std::endian::little>(to, value); }
+template <std::unsigned_integral N, ByteLike B> constexpr void StoreBe(B* to, N value) { StoreNumber<std::endian::big>(to, value); }
+// clang-format on
 
 /// Null when the number does not lie inside the data.
 template <std::unsigned_integral Number>

@@ -20,7 +20,7 @@ enum class FileMode {
     Read,       ///< an existing file
     ReadWrite,  ///< an existing file as it is, or a new one
     Create,     ///< a new file, or an existing one emptied (only after its lock was granted)
-    CreateNew,  ///< fails when the file exists
+    CreateNew,  ///< fails when a file of exactly this name exists
     Append,     ///< an existing or a new file; every write goes to its end
 };
 
@@ -51,6 +51,8 @@ class File {
     const std::string& Path() const { return path_; }
     /// Why the last operation that failed did so.
     std::error_code Error() const { return error_; }
+
+    // ReadAt and WriteAt leave the position and Error() alone.
 
     /// Bytes read; fewer than asked for only at the end or after an error.
     size_t Read(void* target, size_t size);
@@ -95,6 +97,7 @@ class FileReplacement {
     std::string target_;
     File file_;
     std::error_code error_;
+    bool isCommitted_ = false;
 };
 
 // --- Whole files ----------------------------------------------------------------------------------------------------

@@ -39,7 +39,7 @@ bool IsTerminal(StandardStream stream);
 struct CommandOptions {
     std::string folder;             ///< where it runs; empty: here
     bool wait = true;               ///< false: start it and go on
-    std::string* output = nullptr;  ///< what it writes, standard output and error together
+    std::string* output = nullptr;  ///< what it writes, standard output and error together; null drops it
 };
 
 /// Runs a program without window or input: its name, searched in PATH unless it holds "/", then its arguments as they

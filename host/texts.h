@@ -43,11 +43,11 @@ size_t CopyText(char* target, size_t capacity, std::string_view text);
 std::u16string_view CutText(std::u16string_view text, size_t limit);
 std::string_view CutText(std::string_view text, size_t limit);
 
-template <typename Char>
+template <std::integral Char>
 constexpr Char UpperAscii(Char c) {
     return c >= 'a' && c <= 'z' ? Char(c - 'a' + 'A') : c;
 }
-template <typename Char>
+template <std::integral Char>
 constexpr Char LowerAscii(Char c) {
     return c >= 'A' && c <= 'Z' ? Char(c - 'A' + 'a') : c;
 }
@@ -86,24 +86,30 @@ class TemplateValue {
     TemplateValue(const char16_t* text) : TemplateValue(text ? std::u16string_view(text) : std::u16string_view()) {}
     template <std::integral Number>
     TemplateValue(Number number)
-        : kind_(Kind::Number), bits_(uint64_t(int64_t(number))), wideNumber_(sizeof(Number) > sizeof(int32_t)) {}
+        : kind_(Kind::Number),
+          bits_(uint64_t(number)),
+          isWide_(sizeof(Number) > sizeof(int32_t)),
+          isSigned_(std::is_signed_v<Number>) {}
     template <typename Enum>
     requires std::is_enum_v<Enum> TemplateValue(Enum value) : TemplateValue(std::underlying_type_t<Enum>(value)) {}
     TemplateValue(const void* address) : TemplateValue(reinterpret_cast<uintptr_t>(address)) {}
 
     enum class Kind { Narrow, Wide, Number };
-    Kind kind() const { return kind_; }
-    std::string_view narrow() const { return narrow_; }
-    std::u16string_view wide() const { return wide_; }
-    int64_t Signed() const { return wideNumber_ ? int64_t(bits_) : int32_t(bits_); }
-    uint64_t Unsigned() const { return wideNumber_ ? bits_ : uint32_t(bits_); }
+    Kind GetKind() const { return kind_; }
+    std::string_view Narrow() const { return narrow_; }
+    std::u16string_view Wide() const { return wide_; }
+    bool IsSigned() const { return isSigned_; }
+    /// The number's bits read with or without a sign, in its own width of 32 or 64 bits.
+    int64_t Signed() const { return isWide_ ? int64_t(bits_) : int32_t(bits_); }
+    uint64_t Unsigned() const { return isWide_ ? bits_ : uint32_t(bits_); }
 
   private:
     Kind kind_;
     std::string_view narrow_;
     std::u16string_view wide_;
     uint64_t bits_ = 0;
-    bool wideNumber_ = false;
+    bool isWide_ = false;
+    bool isSigned_ = false;
 };
 
 /// Fills a template of the system's own. Places in order: %s (also %S), %d %i %u %x %X %c, %p (16 upper-case digits),

@@ -1,0 +1,403 @@
+#include "host/files.h"
+
+#include <fcntl.h>
+#include <sys/file.h>
+#include <sys/stat.h>
+#include <unistd.h>
+
+#include <algorithm>
+#include <atomic>
+#include <cerrno>
+#include <cstdio>
+#include <cstdlib>
+#include <filesystem>
+#include <utility>
+
+#include "host/process.h"
+
+namespace weft {
+namespace {
+
+constexpr mode_t kOwnerOnly = 0600;
+constexpr mode_t kEveryone = 0666;  // less the process's mask
+constexpr mode_t kAnyWrite = 0222;
+constexpr mode_t kPermissions = 0777;
+
+std::error_code ErrorOf(int number) {
+    return {number, std::system_category()};
+}
+std::error_code LastError() {
+    return ErrorOf(errno);
+}
+std::error_code ErrorUnless(bool done) {
+    return done ? std::error_code() : LastError();
+}
+
+/// Repeats a call that a signal interrupted.
+template <typename Call>
+auto Retry(Call call) {
+    decltype(call()) result;
+    do {
+        result = call();
+    } while (result < 0 && errno == EINTR);
+    return result;
+}
+
+int OpenFlags(FileMode mode) {
+    switch (mode) {
+        case FileMode::Read:
+            return O_RDONLY;
+        case FileMode::CreateNew:
+            return O_RDWR | O_CREAT | O_EXCL;
+        case FileMode::Append:
+            return O_RDWR | O_CREAT | O_APPEND;
+        case FileMode::ReadWrite:
+        case FileMode::Create:
+            break;
+    }
+    return O_RDWR | O_CREAT;
+}
+
+/// Moves all bytes, however few a single call takes. Returns how many were moved.
+template <typename Byte, typename Call>
+size_t MoveAll(Byte* data, size_t size, Call call) {
+    size_t done = 0;
+    while (done < size) {
+        ssize_t moved = Retry([&] { return call(data + done, size - done, done); });
+        if (moved < 0) break;
+        if (moved == 0) {
+            errno = 0;
+            break;
+        }
+        done += size_t(moved);
+    }
+    return done;
+}
+
+int64_t Nanoseconds(const timespec& time) {
+    return int64_t(time.tv_sec) * 1'000'000'000 + time.tv_nsec;
+}
+
+std::optional<struct stat> Status(const std::string& nativePath) {
+    struct stat status;
+    if (stat(nativePath.c_str(), &status) != 0) return std::nullopt;
+    return status;
+}
+
+bool IsReadOnly(const std::string& nativePath, const struct stat& status) {
+    return !(status.st_mode & kAnyWrite) || access(nativePath.c_str(), W_OK) != 0;
+}
+
+/// The exact name below the folder as it is found: nothing is searched for a file that must be new.
+std::string PathOfNew(const PathArg& path) {
+    std::string native = NativePath(path);
+    if (native.find('\0') != native.npos) return {};
+    PathParts<std::string_view> parts = SplitPath(std::string_view(native));
+    return JoinPath(ResolvePath(parts.folder), parts.Name());
+}
+
+/// Where a file of this name ends up when `source` gets it; another spelling of its own name is a new name.
+std::string TargetOf(const PathArg& path, const std::string& source) {
+    std::string target = ResolvePath(path);
+    return target == source ? PathOfNew(path) : target;
+}
+
+/// Errors when a file stands there that must not be removed or replaced.
+std::error_code CheckReplaceable(const std::string& nativePath) {
+    std::optional<struct stat> status = Status(nativePath);
+    if (!status) return {};
+    if (S_ISDIR(status->st_mode)) return ErrorOf(EISDIR);
+    return IsReadOnly(nativePath, *status) ? ErrorOf(EACCES) : std::error_code();
+}
+
+/// What must hold before an opened file is used. Returns an error number or 0.
+int Prepare(int handle, FileMode mode, FileLock lock) {
+    struct stat status;
+    if (fstat(handle, &status) != 0) return errno;
+    if (S_ISDIR(status.st_mode)) return EISDIR;
+    // The system lets the superuser write to read-only files; here they are safe from everyone.
+    bool existed = mode != FileMode::Read && mode != FileMode::CreateNew;
+    if (existed && !(status.st_mode & kAnyWrite)) return EACCES;
+    int lockKind = lock == FileLock::Shared ? LOCK_SH : LOCK_EX;
+    if (lock != FileLock::None && flock(handle, lockKind | LOCK_NB) != 0) return errno;
+    if (mode == FileMode::Create && S_ISREG(status.st_mode) && ftruncate(handle, 0) != 0) return errno;
+    return 0;
+}
+
+template <typename Content>
+std::optional<Content> ReadAll(const PathArg& path, std::error_code* error) {
+    File file(path, FileMode::Read);
+    Content content;
+    constexpr size_t kStep = 64 * 1024;
+    // Some files, such as those of /proc, do not tell their size: read until nothing comes.
+    for (size_t step = file ? file.Size().value_or(0) + 1 : 0; step; step = std::max(content.size(), kStep)) {
+        size_t before = content.size();
+        content.resize(before + step);
+        size_t got = file.Read(content.data() + before, step);
+        content.resize(before + got);
+        if (got < step) break;
+    }
+    if (error) *error = file.Error();
+    if (file.Error()) return std::nullopt;
+    return content;
+}
+
+}  // namespace
+
+File::File(const PathArg& path, FileMode mode, FileLock lock)
+    : path_(mode == FileMode::CreateNew ? PathOfNew(path) : ResolvePath(path)) {
+    handle_ = Retry([&] { return open(path_.c_str(), OpenFlags(mode) | O_CLOEXEC, kEveryone); });
+    int failure = handle_ < 0 ? errno : Prepare(handle_, mode, lock);
+    if (!failure) return;
+    Close();
+    Fail(failure);
+}
+
+File::File(File&& other) noexcept
+    : handle_(std::exchange(other.handle_, -1)), path_(std::move(other.path_)), error_(other.error_) {}
+
+File& File::operator=(File&& other) noexcept {
+    std::swap(handle_, other.handle_);
+    std::swap(path_, other.path_);
+    std::swap(error_, other.error_);
+    return *this;
+}
+
+File::~File() {
+    Close();
+}
+
+File File::CreateUnique(const PathArg& folder, std::string_view prefix, std::string_view suffix) {
+    File file;
+    std::string name = JoinPath(ResolvePath(folder), prefix);
+    name.append("XXXXXX").append(suffix);
+    if (name.find('\0') != name.npos) {
+        file.Fail(EINVAL);
+        return file;
+    }
+    file.handle_ = mkostemps(name.data(), int(suffix.size()), O_CLOEXEC);
+    if (file.handle_ < 0) file.Fail(errno);
+    file.path_ = std::move(name);
+    return file;
+}
+
+File File::Adopt(int handle) {
+    File file;
+    file.handle_ = handle;
+    return file;
+}
+
+int File::Detach() {
+    return std::exchange(handle_, -1);
+}
+
+bool File::Fail(int error) {
+    error_ = ErrorOf(error ? error : EIO);
+    return false;
+}
+
+size_t File::Read(void* target, size_t size) {
+    size_t got = MoveAll(static_cast<char*>(target), size,
+                         [&](char* to, size_t count, size_t) { return read(handle_, to, count); });
+    if (got < size && errno) Fail(errno);
+    return got;
+}
+
+size_t File::ReadAt(uint64_t position, void* target, size_t size) {
+    return MoveAll(static_cast<char*>(target), size, [&](char* to, size_t count, size_t done) {
+        return pread(handle_, to, count, off_t(position + done));
+    });
+}
+
+bool File::Write(const void* data, size_t size) {
+    size_t put = MoveAll(static_cast<const char*>(data), size,
+                         [&](const char* from, size_t count, size_t) { return write(handle_, from, count); });
+    return put == size || Fail(errno);
+}
+
+bool File::WriteAt(uint64_t position, const void* data, size_t size) {
+    return size == MoveAll(static_cast<const char*>(data), size, [&](const char* from, size_t count, size_t done) {
+               return pwrite(handle_, from, count, off_t(position + done));
+           });
+}
+
+bool File::Seek(uint64_t position) {
+    return (int64_t(position) >= 0 && lseek(handle_, off_t(position), SEEK_SET) >= 0) || Fail(errno);
+}
+
+bool File::SeekToEnd() {
+    return lseek(handle_, 0, SEEK_END) >= 0 || Fail(errno);
+}
+
+std::optional<uint64_t> File::Position() {
+    off_t position = lseek(handle_, 0, SEEK_CUR);
+    if (position < 0) Fail(errno);
+    return position < 0 ? std::nullopt : std::optional(uint64_t(position));
+}
+
+std::optional<uint64_t> File::Size() {
+    struct stat status;
+    if (fstat(handle_, &status) != 0) {
+        Fail(errno);
+        return std::nullopt;
+    }
+    return uint64_t(status.st_size);
+}
+
+bool File::Truncate(uint64_t size) {
+    return Retry([&] { return ftruncate(handle_, off_t(size)); }) == 0 || Fail(errno);
+}
+
+bool File::Flush() {
+    return Retry([&] { return fsync(handle_); }) == 0 || Fail(errno);
+}
+
+bool File::Close() {
+    if (!IsOpen()) return true;
+    // Never repeated: the number is free again even when close reports an interruption.
+    return close(Detach()) == 0 || errno == EINTR || Fail(errno);
+}
+
+FileReplacement::FileReplacement(const PathArg& path) : target_(ResolvePath(path)) {
+    // What a link leads to is replaced, not the link.
+    std::error_code noLink;
+    std::filesystem::path linked = std::filesystem::canonical(target_, noLink);
+    if (!noLink) target_ = linked.string();
+
+    error_ = CheckReplaceable(target_);
+    if (error_) return;
+    static std::atomic<uint32_t> counter = 0;
+    std::string folder(SplitPath(std::string_view(target_)).folder);
+    do {
+        std::string name = FormatTemplate(".weft-%d-%d.new", ProcessId(), ++counter);
+        file_ = File(folder + name, FileMode::CreateNew);
+    } while (file_.Error() == std::errc::file_exists);
+    error_ = file_.Error();
+    std::optional<struct stat> old = Status(target_);
+    if (!error_ && old && fchmod(file_.Handle(), old->st_mode & kPermissions) != 0) error_ = LastError();
+}
+
+FileReplacement::~FileReplacement() {
+    if (!isCommitted_ && !file_.Path().empty()) unlink(file_.Path().c_str());
+}
+
+std::error_code FileReplacement::Commit() {
+    if (!error_) error_ = file_.Error();
+    if (!error_ && !(file_.Flush() && file_.Close())) error_ = file_.Error();
+    if (!error_) error_ = ErrorUnless(rename(file_.Path().c_str(), target_.c_str()) == 0);
+    isCommitted_ = !error_;
+    return error_;
+}
+
+std::optional<std::string> ReadTextFile(const PathArg& path, std::error_code* error) {
+    return ReadAll<std::string>(path, error);
+}
+
+std::optional<std::vector<uint8_t>> ReadBinaryFile(const PathArg& path, std::error_code* error) {
+    return ReadAll<std::vector<uint8_t>>(path, error);
+}
+
+std::error_code WriteFileSafely(const PathArg& path, ByteView content) {
+    FileReplacement replacement(path);
+    replacement.Content().Write(content);
+    return replacement.Commit();
+}
+
+std::error_code WriteFileSafely(const PathArg& path, std::string_view content) {
+    return WriteFileSafely(path, ByteView(reinterpret_cast<const uint8_t*>(content.data()), content.size()));
+}
+
+std::optional<FileInfo> GetFileInfo(const PathArg& path) {
+    std::string native = ResolvePath(path);
+    std::optional<struct stat> status = Status(native);
+    if (!status) return std::nullopt;
+    return FileInfo{.size = uint64_t(status->st_size),
+                    .modified = Nanoseconds(status->st_mtim),
+                    .accessed = Nanoseconds(status->st_atim),
+                    .changed = Nanoseconds(status->st_ctim),
+                    .isFolder = S_ISDIR(status->st_mode),
+                    .isReadOnly = IsReadOnly(native, *status),
+                    .device = status->st_dev,
+                    .number = status->st_ino};
+}
+
+bool FileExists(const PathArg& path) {
+    std::optional<FileInfo> info = GetFileInfo(path);
+    return info && !info->isFolder;
+}
+
+bool FolderExists(const PathArg& path) {
+    std::optional<FileInfo> info = GetFileInfo(path);
+    return info && info->isFolder;
+}
+
+bool IsSameFile(const PathArg& a, const PathArg& b) {
+    std::optional<FileInfo> first = GetFileInfo(a), second = GetFileInfo(b);
+    return first && second && first->device == second->device && first->number == second->number;
+}
+
+std::error_code RemoveFile(const PathArg& path) {
+    std::string native = ResolvePath(path);
+    if (std::error_code error = CheckReplaceable(native)) return error;
+    return ErrorUnless(unlink(native.c_str()) == 0);
+}
+
+std::error_code RenameFile(const PathArg& from, const PathArg& to) {
+    std::string source = ResolvePath(from), target = TargetOf(to, source);
+    if (std::error_code error = CheckReplaceable(target)) return error;
+    if (rename(source.c_str(), target.c_str()) == 0) return {};
+    if (errno != EXDEV) return LastError();
+    std::error_code error = CopyFile(source, target);
+    return error ? error : RemoveFile(source);
+}
+
+std::error_code RenameFileIfNew(const PathArg& from, const PathArg& to) {
+    std::string source = ResolvePath(from), target = TargetOf(to, source);
+    if (renameat2(AT_FDCWD, source.c_str(), AT_FDCWD, target.c_str(), RENAME_NOREPLACE) == 0) return {};
+    if (errno != EINVAL) return LastError();
+    // A file system without that operation: a hard link fails just so when the target exists.
+    if (link(source.c_str(), target.c_str()) != 0) return LastError();
+    return ErrorUnless(unlink(source.c_str()) == 0);
+}
+
+std::error_code CopyFile(const PathArg& from, const PathArg& to) {
+    File source(from, FileMode::Read);
+    if (!source) return source.Error();
+    if (IsSameFile(from, to)) return ErrorOf(EEXIST);
+    FileReplacement replacement(to);
+    std::vector<char> buffer(1024 * 1024);
+    while (size_t got = source.Read(buffer.data(), buffer.size()))
+        if (!replacement.Content().Write(buffer.data(), got)) break;
+    return source.Error() ? source.Error() : replacement.Commit();
+}
+
+std::error_code CreateFolder(const PathArg& path) {
+    std::error_code error;
+    std::filesystem::create_directories(ResolvePath(path), error);
+    return error;
+}
+
+std::error_code RemoveEmptyFolder(const PathArg& path) {
+    return ErrorUnless(rmdir(ResolvePath(path).c_str()) == 0);
+}
+
+bool CanEnterFolder(const PathArg& path) {
+    return FolderExists(path) && access(ResolvePath(path).c_str(), X_OK) == 0;
+}
+
+std::optional<std::vector<std::string>> ListFolder(const PathArg& path) {
+    std::vector<std::string> names;
+    std::error_code error;
+    std::filesystem::directory_iterator entry(ResolvePath(path), error), end;
+    for (; !error && entry != end; entry.increment(error)) names.push_back(entry->path().filename().string());
+    if (error) return std::nullopt;
+    std::sort(names.begin(), names.end());
+    return names;
+}
+
+std::string TemporaryFolder() {
+    std::string folder = GetVariable("TMPDIR").value_or("");
+    return FolderExists(folder) ? folder : "/tmp";
+}
+
+}  // namespace weft

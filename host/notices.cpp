@@ -1,0 +1,89 @@
+#include "host/notices.h"
+
+#include <cstdio>
+#include <memory>
+#include <mutex>
+#include <string>
+
+#include "host/immortal.h"
+#include "host/process.h"
+
+namespace weft {
+namespace {
+
+/// A function that any thread may replace while others call it.
+template <typename Function>
+class Hook {
+  public:
+    void Set(Function function) {
+        auto next = std::make_shared<Function>(std::move(function));
+        std::lock_guard guard(lock_);
+        function_.swap(next);
+    }
+    /// Null when there is none. Called without the lock, so that a hook may set hooks.
+    std::shared_ptr<Function> Get() {
+        std::lock_guard guard(lock_);
+        return function_ && *function_ ? function_ : nullptr;
+    }
+
+  private:
+    std::mutex lock_;
+    std::shared_ptr<Function> function_;
+};
+
+struct Hooks {
+    Hook<NoticeHook> notice;
+    Hook<QuestionHook> question;
+    Hook<PumpHook> pump;
+};
+
+Hooks& All() {
+    static Immortal<Hooks> hooks;
+    return *hooks;
+}
+
+void WriteError(std::string_view caption, std::string_view text, std::string_view end) {
+    std::string line(caption);
+    if (!caption.empty()) line += ": ";
+    line.append(text).append(end);
+    std::fwrite(line.data(), 1, line.size(), stderr);
+}
+
+}  // namespace
+
+void SetNoticeHook(NoticeHook hook) {
+    All().notice.Set(std::move(hook));
+}
+void SetQuestionHook(QuestionHook hook) {
+    All().question.Set(std::move(hook));
+}
+void SetPumpHook(PumpHook hook) {
+    All().pump.Set(std::move(hook));
+}
+
+void Notify(std::string_view caption, std::string_view text) {
+    if (auto hook = All().notice.Get()) return (*hook)(caption, text);
+    WriteError(caption, text, "\n");
+}
+
+bool Ask(std::string_view caption, std::string_view text, bool otherwise) {
+    if (auto hook = All().question.Get()) return (*hook)(caption, text, otherwise);
+    if (!IsTerminal(StandardStream::Input) || !IsTerminal(StandardStream::Error)) return otherwise;
+    WriteError(caption, text, otherwise ? " [Y/n] " : " [y/N] ");
+    int answer = std::getchar();
+    for (int rest = answer; rest != '\n' && rest != EOF;) rest = std::getchar();
+    if (answer == 'y' || answer == 'Y') return true;
+    return answer == 'n' || answer == 'N' ? false : otherwise;
+}
+
+void SilenceNotices() {
+    SetNoticeHook([](std::string_view, std::string_view) {});
+    SetQuestionHook([](std::string_view, std::string_view, bool otherwise) { return otherwise; });
+}
+
+bool Pump() {
+    if (auto hook = All().pump.Get()) return (*hook)();
+    return !Interrupted();
+}
+
+}  // namespace weft

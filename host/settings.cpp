@@ -1,0 +1,257 @@
+#include "host/settings.h"
+
+#include <algorithm>
+#include <charconv>
+#include <mutex>
+#include <set>
+
+#include "host/files.h"
+#include "host/immortal.h"
+#include "host/process.h"
+#include "host/texts.h"
+#include "host/threads.h"
+
+namespace weft {
+namespace {
+
+constexpr std::string_view kBlanks = " \t\r";
+
+std::string_view Trim(std::string_view text) {
+    size_t start = text.find_first_not_of(kBlanks);
+    if (start == text.npos) return {};
+    return text.substr(start, text.find_last_not_of(kBlanks) - start + 1);
+}
+
+std::string_view Unquote(std::string_view text) {
+    bool quoted = text.size() > 1 && text.front() == text.back() && (text[0] == '"' || text[0] == '\'');
+    return quoted ? text.substr(1, text.size() - 2) : text;
+}
+
+/// One line of a settings file: a [section], a name=value, or neither.
+struct Line {
+    explicit Line(std::string_view line) {
+        line = Trim(line);
+        if (line.empty() || line[0] == ';' || line[0] == '#') return;
+        if (line[0] == '[') {
+            isSection = true;
+            name = Trim(line.substr(1, line.find(']') - 1));
+        } else if (size_t equals = line.find('='); equals != line.npos) {
+            isValue = true;
+            name = Trim(line.substr(0, equals));
+            value = Unquote(Trim(line.substr(equals + 1)));
+        }
+    }
+    bool isSection = false;
+    bool isValue = false;
+    std::string_view name, value;
+};
+
+std::vector<std::string_view> Lines(std::string_view text) {
+    std::vector<std::string_view> lines;
+    while (!text.empty()) {
+        size_t end = std::min(text.find('\n'), text.size());
+        lines.push_back(text.substr(0, end));
+        text.remove_prefix(std::min(end + 1, text.size()));
+    }
+    return lines;
+}
+
+// --- The store ------------------------------------------------------------------------------------------------------
+
+/// What a line cannot hold as it is becomes %HH: control characters and "%" everywhere, blanks and quotes at the ends,
+/// and in names what has a meaning of its own.
+std::string Encode(std::string_view text, bool isName) {
+    std::string result;
+    for (size_t i = 0; i < text.size(); ++i) {
+        auto c = uint8_t(text[i]);
+        bool atEnd = i == 0 || i + 1 == text.size();
+        bool plain = c > ' ' || (c == ' ' && !atEnd);
+        if (c == '%' || (atEnd && (c == '"' || c == '\''))) plain = false;
+        if (isName && std::string_view("=[];#").find(char(c)) != std::string_view::npos) plain = false;
+        result += plain ? std::string(1, char(c)) : FormatTemplate("%%%02X", c);
+    }
+    return result;
+}
+
+std::string Decode(std::string_view text) {
+    std::string result;
+    for (size_t i = 0; i < text.size(); ++i) {
+        uint8_t byte = 0;
+        const char* digits = text.data() + i + 1;
+        if (text[i] == '%' && i + 2 < text.size() && std::from_chars(digits, digits + 2, byte, 16).ptr == digits + 2) {
+            result += char(byte);
+            i += 2;
+        } else {
+            result += text[i];
+        }
+    }
+    return result;
+}
+
+/// Its section name in the file: steps with one "/" between them.
+std::string SectionOf(std::string_view key) {
+    std::string section;
+    for (char c : key) {
+        if (c == '\\') c = '/';
+        if (c != '/' || (!section.empty() && section.back() != '/')) section += c;
+    }
+    if (section.ends_with('/')) section.pop_back();
+    return Encode(section, true);
+}
+
+/// What follows "key/" in the section's name; null when the section does not lie below the key.
+std::optional<std::string_view> BelowKey(std::string_view section, std::string_view key) {
+    if (key.empty()) return section;
+    if (section.size() <= key.size() || section[key.size()] != '/') return std::nullopt;
+    if (!EqualFolded(section.substr(0, key.size()), key)) return std::nullopt;
+    return section.substr(key.size() + 1);
+}
+
+IniFile Store() {
+    return IniFile::Load(SettingsPath()).value_or(IniFile());
+}
+
+/// The text with one value set or, for null, taken out; everything else stays as people wrote it.
+std::string WithValue(std::string_view text, const std::string& section, const std::string& name,
+                      const std::optional<std::string>& value) {
+    std::vector<std::string> result;
+    std::optional<size_t> sectionEnd;
+    bool inside = false;
+    bool isDone = !value;
+    for (std::string_view line : Lines(text)) {
+        Line parsed(line);
+        if (parsed.isSection) inside = EqualFolded(parsed.name, section);
+        if (inside && parsed.isValue && EqualFolded(parsed.name, name)) {
+            if (!isDone) result.push_back(name + "=" + *value);
+            isDone = true;
+            continue;
+        }
+        result.emplace_back(line);
+        if (inside && !Trim(line).empty() && !sectionEnd.has_value()) sectionEnd = 0;
+        if (inside && !Trim(line).empty()) sectionEnd = result.size();
+    }
+    if (!isDone && !sectionEnd) {
+        result.push_back("[" + section + "]");
+        sectionEnd = result.size();
+    }
+    if (!isDone) result.insert(result.begin() + ptrdiff_t(*sectionEnd), name + "=" + *value);
+    std::string joined;
+    for (const std::string& line : result) joined += line + "\n";
+    return joined;
+}
+
+/// Held while the store is changed, against other threads and processes.
+File LockStore(const std::string& path) {
+    constexpr int kTries = 500;
+    constexpr auto kPause = std::chrono::milliseconds(10);
+    CreateFolder(SplitPath(std::string_view(path)).folder);
+    File lock;
+    for (int i = 0; i < kTries; ++i) {
+        lock = File(path + ".lock", FileMode::ReadWrite, FileLock::Exclusive);
+        if (lock || lock.Error() != std::errc::resource_unavailable_try_again) break;
+        Sleep(kPause);
+    }
+    return lock;
+}
+
+std::error_code Change(std::string_view key, std::string_view name, const std::optional<std::string>& value) {
+    std::string path = SettingsPath();
+    File lock = LockStore(path);
+    if (!lock) return lock.Error();
+    std::error_code error;
+    std::optional<std::string> text = ReadTextFile(path, &error);
+    if (!text && error != std::errc::no_such_file_or_directory) return error;
+    return WriteFileSafely(path, WithValue(text.value_or(""), SectionOf(key), Encode(name, true), value));
+}
+
+}  // namespace
+
+IniFile::IniFile(std::string_view text) {
+    constexpr std::string_view kByteOrderMark = "\xEF\xBB\xBF";
+    if (text.starts_with(kByteOrderMark)) text.remove_prefix(kByteOrderMark.size());
+    for (std::string_view line : Lines(text)) {
+        Line parsed(line);
+        if (parsed.isSection) sections_.push_back({std::string(parsed.name), {}});
+        if (parsed.isValue && !sections_.empty()) sections_.back().values.emplace_back(parsed.name, parsed.value);
+    }
+}
+
+std::optional<IniFile> IniFile::Load(const PathArg& path) {
+    std::optional<std::string> text = ReadTextFile(path);
+    return text ? std::optional<IniFile>(*text) : std::nullopt;
+}
+
+std::optional<std::string> IniFile::Get(std::string_view section, std::string_view name) const {
+    for (const Section& candidate : sections_) {
+        if (!EqualFolded(candidate.name, section)) continue;
+        for (const auto& [valueName, value] : candidate.values)
+            if (EqualFolded(valueName, name)) return value;
+    }
+    return std::nullopt;
+}
+
+std::string IniFile::Get(std::string_view section, std::string_view name, std::string_view otherwise) const {
+    return Get(section, name).value_or(std::string(otherwise));
+}
+
+int64_t IniFile::GetNumber(std::string_view section, std::string_view name, int64_t otherwise) const {
+    std::string value = Get(section, name).value_or("");
+    int64_t number = otherwise;
+    std::from_chars(value.data(), value.data() + value.size(), number);
+    return number;
+}
+
+std::string SettingsPath() {
+    std::string path = GetVariable("VRX_SETTINGS").value_or("");
+    if (!path.empty()) return path;
+    std::string folder = GetVariable("XDG_CONFIG_HOME").value_or("");
+    if (folder.empty()) folder = JoinPath(GetVariable("HOME").value_or("/"), ".config");
+    return JoinPath(folder, "weftmaker/settings.ini");
+}
+
+std::optional<std::string> GetSetting(std::string_view key, std::string_view name) {
+    std::optional<std::string> value = Store().Get(SectionOf(key), Encode(name, true));
+    return value ? std::optional(Decode(*value)) : std::nullopt;
+}
+
+std::error_code SetSetting(std::string_view key, std::string_view name, std::string_view value) {
+    return Change(key, name, Encode(value, false));
+}
+
+std::error_code RemoveSetting(std::string_view key, std::string_view name) {
+    return Change(key, name, std::nullopt);
+}
+
+bool HasSettingKey(std::string_view key) {
+    std::string section = SectionOf(key);
+    IniFile store = Store();
+    return std::ranges::any_of(store.Sections(), [&](const IniFile::Section& candidate) {
+        bool matches = EqualFolded(candidate.name, section) || BelowKey(candidate.name, section);
+        return matches && !candidate.values.empty();
+    });
+}
+
+std::vector<std::string> SettingNames(std::string_view key) {
+    std::string section = SectionOf(key);
+    std::set<std::string, FoldedLess> names;
+    IniFile store = Store();
+    for (const IniFile::Section& candidate : store.Sections()) {
+        if (!EqualFolded(candidate.name, section)) continue;
+        for (const auto& value : candidate.values) names.insert(Decode(value.first));
+    }
+    return {names.begin(), names.end()};
+}
+
+std::vector<std::string> SettingKeysBelow(std::string_view key) {
+    std::string section = SectionOf(key);
+    std::set<std::string, FoldedLess> keys;
+    IniFile store = Store();
+    for (const IniFile::Section& candidate : store.Sections()) {
+        std::optional<std::string_view> below = BelowKey(candidate.name, section);
+        if (below && !below->empty() && !candidate.values.empty())
+            keys.insert(Decode(below->substr(0, below->find('/'))));
+    }
+    return {keys.begin(), keys.end()};
+}
+
+}  // namespace weft

@@ -22,6 +22,7 @@
 #include "formats/item_program.h"
 #include "formats/map_settings.h"
 #include "formats/restrictions.h"
+#include "formats/rule_code.h"
 #include "formats/run_codes.h"
 #include "host/bytes.h"
 
@@ -37,10 +38,9 @@ class MapLoadError : public std::runtime_error {
     RunCode code_;
 };
 
-/// The card, then types from its own one down, each perhaps followed by index words as in rules.
+/// An audited object: its path as in map rules, the card first, and its name for the log.
 struct AuditPath {
-    uint16_t card = 0;
-    std::vector<uint16_t> types;
+    std::vector<ObjectStep> steps;
     std::string_view name;
 };
 
@@ -51,7 +51,8 @@ class CompiledMap {
     CompiledMap(CompiledMap&&) = default;
     CompiledMap& operator=(CompiledMap&&) = default;
 
-    /// How many bytes the file has, by its first kMapHeadSize bytes. For callers that read it piece by piece.
+    /// How many bytes the file must have, by its first kMapHeadSize bytes. For callers that read it in two pieces; a
+    /// damaged head can ask for any number.
     static uint64_t FileSize(ByteView head);
 
     const CompiledMapHeader& Header() const { return header_; }
@@ -97,10 +98,9 @@ class CompiledMap {
     /// Where the type's own program begins, or kNoTypeProgram or kTrivialTypeProgram.
     uint32_t TypeProgram(size_t type) const { return typePrograms_[type]; }
 
-    /// An entry of the database section: the key's first four digits name it.
-    uint32_t DatabaseRecordCount() const;
-
   private:
+    friend class CompiledMapCheck;
+
     struct Area {
         ByteView bytes;
         uint8_t exponent = 0;

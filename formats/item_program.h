@@ -13,6 +13,7 @@
 #include <cstddef>
 #include <cstdint>
 #include <optional>
+#include <span>
 #include <string>
 #include <string_view>
 #include <vector>
@@ -196,7 +197,7 @@ void AppendItemInstruction(std::vector<uint8_t>& program, const ItemInstruction&
 void AppendRepeat(std::vector<uint8_t>& program, ItemCode code, size_t body);
 
 /// Turns every operand from little-endian to big-endian. False, and nothing changed, when the bytes are no programs.
-bool ReverseItemPrograms(std::vector<uint8_t>& programs);
+bool ReverseItemPrograms(std::span<uint8_t> programs);
 
 /// One line an instruction: offset, name, operands. Up to and including the first End from `from` on; damaged programs
 /// end with a line that says so.

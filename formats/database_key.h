@@ -1,0 +1,25 @@
+// How a database card names its information: "00A3" in the compiled map, "00A301000000" for who runs the map.
+
+#pragma once
+
+#include <cstdint>
+#include <optional>
+#include <string>
+#include <string_view>
+
+namespace weft {
+
+struct DatabaseKey {
+    uint16_t entry = 0;  ///< id in Pool::Database; four digits, the highest first
+    uint32_t map =
+        0;  ///< the engine's number for the loaded map; eight digits, the lowest byte first; 0 leaves them out
+
+    bool operator==(const DatabaseKey&) const = default;
+};
+
+std::string WriteDatabaseKey(const DatabaseKey& key);
+
+/// Null unless the text has exactly 4 or 12 hexadecimal digits, letters in upper case.
+std::optional<DatabaseKey> ReadDatabaseKey(std::string_view text);
+
+}  // namespace weft

@@ -4,7 +4,8 @@
 //
 // A path name goes from the root down, "Root:Group:Item". All other names go from the inside out, "Item Group": the
 // names of a type and of the types around it, separated by one blank. A relative name stops below what the two types
-// have in common. Everything is UTF-8; types are record numbers.
+// have in common, but keeps the name of the type that it is relative to: a subtype C of A is "C A" there, a sibling S
+// is "S". Everything is UTF-8; types are record numbers.
 
 #include <optional>
 #include <string>
@@ -24,10 +25,14 @@ std::string EnclosingNames(const Tree& tree, uint16_t type, size_t levels);
 /// Names in the relative name; 0 for the root, whose relative name is empty.
 size_t RelativeLevels(const Tree& tree, uint16_t from, uint16_t type);
 std::string RelativeName(const Tree& tree, uint16_t from, uint16_t type);
+/// The type below which a relative name stops.
+uint16_t CommonAncestor(const Tree& tree, uint16_t from, uint16_t type);
 
-/// Ids of Pool::TypeNames, innermost first. ANY, behind the first word only, is 0; null when a word is no type's name.
+/// Ids of Pool::TypeNames, innermost first; 0 for the word ANY, which stands for any levels behind the first word.
 using NameIds = std::vector<uint16_t>;
+/// Null when a word is no type's name.
 std::optional<NameIds> ParseName(const Tree& tree, std::string_view name);
+bool HasAny(const NameIds& names);
 
 struct NameMatch {
     uint16_t type;
@@ -36,13 +41,27 @@ struct NameMatch {
 /// Every type that bears the names, the one named last first.
 std::vector<NameMatch> FindMatches(const Tree& tree, const NameIds& names);
 
+/// What lies around a type, to tell which of many types of one name is meant there.
+class Surroundings {
+  public:
+    Surroundings(const Tree& tree, uint16_t type);
+    /// What the type here and `type` share, when that is right above `outermost`, a type around `type`.
+    std::optional<uint16_t> SharedRightAbove(uint16_t outermost, uint16_t type) const;
+
+  private:
+    const Tree& tree_;
+    uint16_t type_;
+    std::vector<uint16_t> names_;
+};
+
 std::optional<uint16_t> FindByPath(const Tree& tree, std::string_view pathName);
-/// Types that bear the name in full: every word in order, as far as the name goes.
+/// Every type that bears the name as far as it goes; none for a name with ANY.
 std::vector<uint16_t> FindByFullName(const Tree& tree, std::string_view name);
 
 /// What a type is named for.
 enum class Use : uint8_t { Comment, Delimiter, Initiator, Terminator, Release, Thousands, Decimal };
-/// The type that the name denotes for this use, seen from `type`; it has to agree with what the types around use.
-std::optional<uint16_t> FindByRelativeName(Tree& tree, uint16_t type, std::string_view name, Use use);
+/// The type that the name denotes for this use, seen from `type`. What the types around use it for goes before: a name
+/// from further out has to be the value, or lie inside the value, that they have.
+std::optional<uint16_t> FindByRelativeName(const Tree& tree, uint16_t type, std::string_view name, Use use);
 
 }  // namespace weft::treestore

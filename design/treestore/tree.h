@@ -112,17 +112,50 @@ class XmlTable {
     void PutBack(uint16_t index);
 };
 
-class Tree {
-  public:
-    Tree();
-
-    Table<TypeRecord> types;
+/// All records of a tree. Record numbers and texts that the file gave in error stay as they are: whatever follows a
+/// reference asks whether it leads anywhere.
+struct Tables {
+    Table<TypeRecord> types;  ///< record 0 is always in use
     Table<GroupRecord> groups;
     Table<SyntaxRecord> syntaxes;
     Table<NumberRecord> numbers;
     Table<ItemRecord> items;
     Table<ComponentRecord> components;
     XmlTable xml;
+
+    /// Null unless the type is in use.
+    TypeRecord* Type(size_t index) { return types.At(index); }
+    const TypeRecord* Type(size_t index) const { return types.At(index); }
+
+    // The property records of a type in use; null when it has none of its own. The root's are always there.
+    GroupRecord* GroupOf(uint16_t type);
+    SyntaxRecord* SyntaxOf(uint16_t type);
+    ItemRecord* ItemOf(uint16_t type);      ///< null for a number item
+    NumberRecord* NumberOf(uint16_t type);  ///< null for any other item
+    XmlRecord* XmlOf(uint16_t type);
+    std::vector<Restriction>* RestrictionsOf(uint16_t type);  ///< null without item properties
+    const GroupRecord* GroupOf(uint16_t type) const { return const_cast<Tables*>(this)->GroupOf(type); }
+    const SyntaxRecord* SyntaxOf(uint16_t type) const { return const_cast<Tables*>(this)->SyntaxOf(type); }
+    const ItemRecord* ItemOf(uint16_t type) const { return const_cast<Tables*>(this)->ItemOf(type); }
+    const NumberRecord* NumberOf(uint16_t type) const { return const_cast<Tables*>(this)->NumberOf(type); }
+    const XmlRecord* XmlOf(uint16_t type) const { return const_cast<Tables*>(this)->XmlOf(type); }
+    const std::vector<Restriction>* RestrictionsOf(uint16_t type) const {
+        return const_cast<Tables*>(this)->RestrictionsOf(type);
+    }
+
+    /// Record numbers of a group's components in their order; empty for a type without components.
+    std::vector<uint16_t> ComponentsOf(uint16_t type) const;
+    /// The subtypes in their order.
+    std::vector<uint16_t> ChildrenOf(uint16_t type) const;
+    /// The type and the types around it, without the root.
+    std::vector<uint16_t> ChainOf(uint16_t type) const;
+    uint16_t ParentOf(uint16_t type) const;                 ///< the root for whatever leads nowhere
+    bool IsInside(uint16_t type, uint16_t ancestor) const;  ///< also when both are the same
+};
+
+class Tree : public Tables {
+  public:
+    Tree();  ///< without any record
 
     // What the header of the file holds for the whole tree.
     uint8_t language = 0, charSet = 0;
@@ -132,7 +165,7 @@ class Tree {
     uint32_t schemaStamp = 0;
     bool analyzed = false;      ///< passed the analysis since the last change
     bool keepsOldFile = false;  ///< the next backup is named ".OQT"
-    uint8_t otherFlags = 0;
+    bool otherFlag = false;     ///< kept for the tree
 
     std::string fileName;  ///< UTF-8; of a new tree the name of its root type
     bool hasFile = false;
@@ -141,6 +174,8 @@ class Tree {
     uint8_t access = 0;  ///< TreeAccess of all handles together
     Failure failure = Failure::None;
     uint16_t lastError = 0;  ///< TreeError
+    /// Types whose component list or restriction list the file did not hold.
+    std::vector<uint16_t> lostLists;
 
     RecordPool& Texts(Pool pool) { return pools_[static_cast<size_t>(pool)]; }
     const RecordPool& Texts(Pool pool) const { return pools_[static_cast<size_t>(pool)]; }
@@ -150,21 +185,11 @@ class Tree {
     uint16_t AddText(Pool pool, std::string_view text);
     /// Puts the text in place of the one that `id` refers to; an empty text leaves 0.
     void SetText(Pool pool, uint16_t& id, std::string_view text);
-    void ClearText(Pool pool, uint16_t& id);
+    void ClearText(Pool pool, uint16_t& id) { SetText(pool, id, {}); }
 
-    TypeRecord* Type(size_t index) { return types.At(index); }
-    const TypeRecord* Type(size_t index) const { return types.At(index); }
-    std::string_view Name(uint16_t type) const { return Text(Pool::TypeNames, types[type].name); }
-
-    // The property records of a type; null when it has none of its own. The root's are always there.
-    GroupRecord* GroupOf(uint16_t type);
-    SyntaxRecord* SyntaxOf(uint16_t type);
-    ItemRecord* ItemOf(uint16_t type);      ///< null for a number item
-    NumberRecord* NumberOf(uint16_t type);  ///< null for any other item
-    XmlRecord* XmlOf(uint16_t type);
-    std::vector<Restriction>* RestrictionsOf(uint16_t type);
-    /// The components of a group in their order; empty when it has none.
-    std::vector<uint16_t> ComponentsOf(uint16_t type);
+    std::string_view Name(uint16_t type) const;
+    /// Types that bear the name (an id of Pool::TypeNames), the one named last first.
+    std::vector<uint16_t> TypesNamed(uint16_t name) const;
 
     void MarkChanged() { changed = true; }
     /// The tree changed, and what the analysis found no longer holds.
@@ -172,10 +197,8 @@ class Tree {
         changed = true;
         analyzed = false;
     }
-    /// Types whose component list or restriction list the file did not hold.
-    std::vector<uint16_t> lostLists;
-
-    bool IsFromSchema() const { return types[0].documentType >= 256; }
+    bool IsFromSchema() const { return types[0].documentType >= kFirstSchemaDocument; }
+    static constexpr uint16_t kFirstSchemaDocument = 256;
 
   private:
     std::array<RecordPool, 14> pools_;

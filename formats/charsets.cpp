@@ -1,0 +1,102 @@
+#include "formats/charsets.h"
+
+#include <unicode/ucnv.h>
+
+#include <array>
+
+#include "host/texts.h"
+
+namespace weft {
+namespace {
+
+constexpr CharsetInfo kCharsets[] = {
+#define CHARSET(code, name, listName, converter, minBytes, maxBytes) \
+    {code, name, listName, converter, minBytes, maxBytes},
+#include "formats/charsets.def"
+#undef CHARSET
+};
+
+constexpr bool StandInOrder() {
+    for (size_t i = 0; i < std::size(kCharsets); ++i) {
+        if (kCharsets[i].code != i) return false;
+    }
+    return std::size(kCharsets) == kLastCharset + 1;
+}
+static_assert(StandInOrder());
+
+// The names of the table with the conversion library's own prefix in place of "*".
+struct FullNames {
+    std::array<std::string, std::size(kCharsets)> names;
+    std::array<std::string, std::size(kCharsets)> converters;
+
+    FullNames() {
+        std::string prefix;
+        for (const CharsetInfo& info : kCharsets) {
+            converters[info.code] = AvailableName(info.converter);
+            if (prefix.empty() && info.converter.starts_with('*') && !converters[info.code].empty())
+                prefix = converters[info.code].substr(0, converters[info.code].size() - info.converter.size() + 1);
+        }
+        for (const CharsetInfo& info : kCharsets) {
+            const bool cut = info.name.starts_with('*');
+            names[info.code] = (cut ? prefix : "") + std::string(info.name.substr(cut ? 1 : 0));
+        }
+    }
+
+    static std::string AvailableName(std::string_view name) {
+        if (!name.starts_with('*')) return std::string(name);
+        for (int32_t i = 0; i < ucnv_countAvailable(); ++i) {
+            const std::string_view available = ucnv_getAvailableName(i);
+            if (available.ends_with(name.substr(1))) return std::string(available);
+        }
+        return {};
+    }
+};
+
+const FullNames& Full() {
+    static const FullNames full;
+    return full;
+}
+
+bool HasName(const std::string& converter, const char* name) {
+    if (ucnv_compareNames(converter.c_str(), name) == 0) return true;
+    UErrorCode error = U_ZERO_ERROR;
+    for (uint16_t i = ucnv_countAliases(converter.c_str(), &error); i-- > 0 && U_SUCCESS(error);) {
+        const char* alias = ucnv_getAlias(converter.c_str(), i, &error);
+        if (alias && ucnv_compareNames(alias, name) == 0) return true;
+    }
+    return false;
+}
+
+}  // namespace
+
+const CharsetInfo& GetCharsetInfo(CharsetCode code) {
+    return kCharsets[code <= kLastCharset ? code : 0];
+}
+
+const std::string& CharsetName(CharsetCode code) {
+    return Full().names[GetCharsetInfo(code).code];
+}
+
+const std::string& ConverterName(CharsetCode code) {
+    return Full().converters[GetCharsetInfo(code).code];
+}
+
+CharsetCode FindCharset(std::string_view name) {
+    const auto trimmed = [](std::string_view text) { return text.substr(0, text.find_last_not_of(' ') + 1); };
+    for (const CharsetInfo& info : kCharsets) {
+        if (EqualFolded(trimmed(Full().names[info.code]), trimmed(name))) return info.code;
+    }
+    return kCharsetNative;
+}
+
+CharsetCode FindConverter(std::string_view name) {
+    const std::string wanted(name);
+    if (wanted.empty()) return kCharsetNative;
+    for (unsigned code = kFirstConverterCharset; code <= kLastCharset; ++code) {
+        const std::string& converter = Full().converters[code];
+        if (!converter.empty() && HasName(converter, wanted.c_str())) return static_cast<CharsetCode>(code);
+    }
+    return kCharsetNative;
+}
+
+}  // namespace weft

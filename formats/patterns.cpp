@@ -1,0 +1,561 @@
+#include "formats/patterns.h"
+
+#include <algorithm>
+#include <array>
+#include <utility>
+
+#include "formats/presentations.h"
+#include "host/texts.h"
+
+namespace weft {
+namespace {
+
+bool IsDigit(char c) {
+    return c >= '0' && c <= '9';
+}
+bool IsLetter(char c) {
+    return UpperAscii(c) >= 'A' && UpperAscii(c) <= 'Z';
+}
+
+/// A text that is read from its beginning.
+class Scanner {
+  public:
+    explicit Scanner(std::string_view text) : rest(text) {}
+
+    bool AtEnd() const { return rest.empty(); }
+    char Peek() const { return rest.empty() ? '\0' : rest.front(); }
+    bool Sees(std::string_view word) const { return EqualFolded(rest.substr(0, word.size()), word); }
+    bool Take(std::string_view word) {
+        const bool sees = Sees(word);
+        if (sees) rest.remove_prefix(word.size());
+        return sees;
+    }
+    char TakeChar() {
+        const char c = Peek();
+        rest.remove_prefix(1);
+        return c;
+    }
+    /// The digits ahead as a number, `most` at the most; null for a larger number and without digits.
+    std::optional<uint8_t> TakeNumber(unsigned most) {
+        if (!IsDigit(Peek())) return std::nullopt;
+        unsigned number = 0;
+        while (IsDigit(Peek())) number = std::min(most + 1, 10 * number + unsigned(TakeChar() - '0'));
+        return number > most ? std::nullopt : std::optional(static_cast<uint8_t>(number));
+    }
+
+    std::string_view rest;
+};
+
+// -------------------------------------------------------------------------------------------------------------- dates
+
+enum class Part : uint8_t { Date, Month, Minute, Hour, Second, AmPm };
+
+struct DateWord {
+    std::string_view word;
+    DateCode code;
+    Part part = Part::Date;
+};
+
+// The first word that fits counts, so longer ones stand before their beginnings.
+constexpr DateWord kDateWords[] = {
+    {"CCYY", DateCode::Year4},
+    {"YY", DateCode::Year2},
+    {"MONTH", DateCode::MonthName},
+    {"MON", DateCode::MonthShortName},
+    {"MM", DateCode::Month2, Part::Month},
+    {"MM", DateCode::Minute2, Part::Minute},
+    {"M", DateCode::Month, Part::Month},
+    {"M", DateCode::Minute, Part::Minute},
+    {"DAY", DateCode::DayName},
+    {"DY", DateCode::DayShortName},
+    {"DDD", DateCode::DayOfYear3},
+    {"DD", DateCode::Day2},
+    {"D", DateCode::Day},
+    {"EEYY", DateCode::EraNameYear},
+    {"EY", DateCode::EraInitialYear},
+    {"HH24", DateCode::Hour24Of2, Part::Hour},
+    {"H24", DateCode::Hour24, Part::Hour},
+    {"HH12", DateCode::Hour12Of2, Part::Hour},
+    {"H12", DateCode::Hour12, Part::Hour},
+    {"SS", DateCode::Second2, Part::Second},
+    {"S", DateCode::Second, Part::Second},
+    {"AM/PM", DateCode::AmPm, Part::AmPm},
+    {"Q", DateCode::Quarter},
+    {"WW", DateCode::Week2},
+    {"W", DateCode::Week},
+    {"ZZZ", DateCode::ZoneName},
+    {"+/-ZZZZ", DateCode::ZoneOffset},
+    {"+/-ZZ:ZZ", DateCode::ZoneOffsetColon},
+    {"+/-ZZ[:ZZ]", DateCode::ZoneShortColon},
+    {"+/-ZZ[ZZ]", DateCode::ZoneShort},
+};
+
+struct NamedText {
+    std::string_view name;
+    std::string_view text;
+};
+
+constexpr NamedText kNamedTexts[] = {
+    {"NULL", {"\0", 1}}, {"SOH", "\x01"},  {"STX", "\x02"}, {"ETX", "\x03"}, {"EOT", "\x04"},  {"ENQ", "\x05"},
+    {"ACK", "\x06"},     {"BELL", "\x07"}, {"BS", "\x08"},  {"HT", "\x09"},  {"LF", "\x0A"},   {"VT", "\x0B"},
+    {"FF", "\x0C"},      {"CR", "\x0D"},   {"SO", "\x0E"},  {"SI", "\x0F"},  {"DLE", "\x10"},  {"DC1", "\x11"},
+    {"DC2", "\x12"},     {"DC3", "\x13"},  {"DC4", "\x14"}, {"NAK", "\x15"}, {"SYNI", "\x16"}, {"ETB", "\x17"},
+    {"CAN", "\x18"},     {"EM", "\x19"},   {"SUB", "\x1A"}, {"ESC", "\x1B"}, {"FS", "\x1C"},   {"GS", "\x1D"},
+    {"RS", "\x1E"},      {"US", "\x1F"},   {"SP", " "},     {"NL", "\r\n"},  {"WSP", " "},     {"KSP", " "},
+};
+
+int HexDigit(char c) {
+    const char upper = UpperAscii(c);
+    return IsDigit(c) ? c - '0' : upper >= 'A' && upper <= 'F' ? upper - 'A' + 10 : -1;
+}
+
+/// What begins with "<": the text of <NL> and its like, the byte of <<41>>, or "<" itself.
+std::string TakeEscape(Scanner& in) {
+    in.TakeChar();
+    constexpr size_t kByteSize = 5;  // <41>>
+    const std::string_view byte = in.rest.substr(0, kByteSize);
+    if (byte.size() == kByteSize && byte[0] == '<' && byte.ends_with(">>")) {
+        const int high = HexDigit(byte[1]), low = HexDigit(byte[2]);
+        if (high >= 0 && low >= 0) {
+            in.rest.remove_prefix(kByteSize);
+            return std::string(1, static_cast<char>(high * 16 + low));
+        }
+    }
+    for (const NamedText& named : kNamedTexts) {
+        if (in.Take(std::string(named.name) + ">")) return std::string(named.text);
+    }
+    return "<";
+}
+
+class DateParser {
+  public:
+    explicit DateParser(std::string_view text) : in_(text) {}
+
+    std::optional<std::vector<uint8_t>> Parse() {
+        while (!in_.AtEnd()) {
+            if (!ParseNext()) return std::nullopt;
+        }
+        if (inBraces_) return std::nullopt;
+        return std::move(out_);
+    }
+
+  private:
+    enum Progress : uint8_t { kNothing, kAmPm, kHour, kMinute, kSecond };
+
+    static constexpr size_t kMaxLiteral = 119;
+
+    bool ParseNext() {
+        if (in_.Take("[")) {
+            OpenBracket();
+            return true;
+        }
+        if (in_.Take("]")) return depth_-- > 0;
+        if (in_.Take("{")) return !std::exchange(inBraces_, true);
+        if (in_.Take("}")) return EndPart();
+        if (IsDigit(in_.Peek())) return ParseFraction();
+        if (IsLetter(in_.Peek()) || in_.Peek() == '+') return ParseField();
+        return ParseLiteral();
+    }
+
+    void OpenBracket() {
+        ++depth_;
+        optional_ = true;
+    }
+
+    void AddField(DateElement element) {
+        element.optional = std::exchange(optional_, false);
+        AppendDateElement(out_, element);
+        afterField_ = hasField_ = true;
+    }
+
+    bool ParseField() {
+        for (const DateWord& word : kDateWords) {
+            if (!in_.Sees(word.word)) continue;
+            // MM and M stand twice in the table: minutes behind an hour, else months.
+            if (word.part == Part::Month && progress_ == kHour) continue;
+            if (!MayFollow(word.part)) return false;
+            in_.Take(word.word);
+            if (word.part == Part::Month) monthAt_ = out_.size();
+            AddField({word.code});
+            return true;
+        }
+        return false;
+    }
+
+    /// Notes how far the time has come; false for a field that is out of order.
+    bool MayFollow(Part part) {
+        const unsigned before = progress_;
+        switch (part) {
+            case Part::Date:
+                return true;
+            case Part::Month:
+                return before == kNothing;
+            case Part::AmPm:
+                ++progress_;
+                return true;
+            case Part::Hour:
+                progress_ = kHour;
+                return before < kHour;
+            case Part::Minute:
+                progress_ = kMinute;
+                return before == kHour;
+            case Part::Second:
+                if (before == kNothing) MonthBecomesMinute();
+                progress_ = kSecond;
+                return before == kNothing || before == kMinute;
+        }
+        return false;
+    }
+
+    /// "MM:SS" are minutes, which shows only at the seconds.
+    void MonthBecomesMinute() {
+        if (!monthAt_) return;
+        uint8_t& code = out_[*monthAt_];
+        constexpr int kApart = static_cast<int>(DateCode::Minute2) - static_cast<int>(DateCode::Month2);
+        code = static_cast<uint8_t>(code + kApart);
+        monthAt_.reset();
+    }
+
+    bool ParseFraction() {
+        constexpr unsigned kMostDigits = 9;
+        const auto least = in_.TakeNumber(kMostDigits);
+        const bool isRange = in_.Take("-");
+        const auto most = in_.TakeNumber(kMostDigits);
+        if (progress_ != kSecond || !least || !isRange || !most) return false;
+        DateElement element{DateCode::Fraction};
+        element.minDigits = *least;
+        element.maxDigits = *most;
+        AddField(element);
+        return true;
+    }
+
+    bool ParseLiteral() {
+        std::string text;
+        while (!in_.AtEnd()) {
+            const char c = in_.Peek();
+            if (IsLetter(c) || IsDigit(c) || std::string_view("{}[]").find(c) != std::string_view::npos) break;
+            if (in_.Sees("+/-")) break;
+            text += c == '<' ? TakeEscape(in_) : std::string(1, in_.TakeChar());
+        }
+        if (!afterField_) return false;
+        return AddLiteral(text);
+    }
+
+    bool AddLiteral(std::string_view text) {
+        if (text.size() > kMaxLiteral) return false;
+        while (!text.empty()) {
+            const size_t size = std::max<size_t>(1, CutText(text, kDateLiteralSize).size());
+            DateElement element{DateCode::Literal};
+            element.optional = optional_;
+            element.text = {reinterpret_cast<const uint8_t*>(text.data()), size};
+            AppendDateElement(out_, element);
+            text.remove_prefix(size);
+        }
+        afterField_ = false;
+        return true;
+    }
+
+    /// Behind the first "}" stands what parts date and time.
+    bool EndPart() {
+        if (!inBraces_ || !hasField_) return false;
+        inBraces_ = hasField_ = false;
+        progress_ = kNothing;
+        monthAt_.reset();
+        while (depth_ > 0 && in_.Take("]")) --depth_;
+        if (std::exchange(parted_, true) || in_.AtEnd()) return true;
+
+        if (in_.Take("[")) OpenBracket();
+        DateElement element{DateCode::Separator};
+        element.optional = optional_;
+        AppendDateElement(out_, element);
+        std::string text;
+        while (!in_.AtEnd() && in_.Peek() != '{')
+            text += in_.Peek() == '<' ? TakeEscape(in_) : std::string(1, in_.TakeChar());
+        return AddLiteral(text);
+    }
+
+    Scanner in_;
+    std::vector<uint8_t> out_;
+    unsigned progress_ = kNothing;
+    int depth_ = 0;
+    bool optional_ = false;  // of the next field and the text before it
+    bool afterField_ = false;
+    bool hasField_ = false;  // in these braces
+    bool inBraces_ = false;
+    bool parted_ = false;
+    std::optional<size_t> monthAt_;  // of a month that may turn out to be minutes
+};
+
+std::string EscapedDateText(ByteView text, bool betweenBraces) {
+    constexpr char kDigits[] = "0123456789ABCDEF";
+    std::string result;
+    for (uint8_t byte : text) {
+        const char c = static_cast<char>(byte);
+        const bool special = std::string_view("{}[]<").find(c) != std::string_view::npos || byte < ' ' || byte == 0x7F;
+        if (special || (!betweenBraces && (IsLetter(c) || IsDigit(c) || c == '+'))) {
+            result += {'<', '<', kDigits[byte >> 4], kDigits[byte & 15], '>', '>'};
+        } else {
+            result += c;
+        }
+    }
+    return result;
+}
+
+std::string DateWordOf(const DateElement& element) {
+    if (element.code == DateCode::Fraction)
+        return std::to_string(element.minDigits) + "-" + std::to_string(element.maxDigits);
+    const auto* word = std::find_if(std::begin(kDateWords), std::end(kDateWords),
+                                    [&](const DateWord& word) { return word.code == element.code; });
+    return word == std::end(kDateWords) ? std::string() : std::string(word->word);
+}
+
+}  // namespace
+
+std::optional<std::vector<uint8_t>> ParseDatePattern(std::string_view text) {
+    return DateParser(text).Parse();
+}
+
+std::string DatePatternText(ByteView presentation) {
+    std::string out = "{";
+    bool between = false;        // behind "}" and before the next "{"
+    bool bracketOpen = false;    // closed behind the field that it makes optional
+    bool optionalPart = false;   // a bracket around the separator and the time, closed at the end
+    bool impliedByPart = false;  // that bracket also makes the time's first field optional
+    DatePresentationReader reader(presentation);
+    while (const auto element = reader.Next()) {
+        if (element->code == DateCode::None || element->code == DateCode::Zero) continue;
+        if (element->code == DateCode::Separator) {
+            out += element->optional ? "}[" : "}";
+            between = true;
+            optionalPart = impliedByPart = element->optional;
+            continue;
+        }
+        if (element->code == DateCode::Literal && between) {
+            out += EscapedDateText(element->text, true);
+            continue;
+        }
+        if (std::exchange(between, false)) out += '{';
+        if (element->optional && !bracketOpen && !impliedByPart) {
+            out += '[';
+            bracketOpen = true;
+        }
+        if (element->code == DateCode::Literal) {
+            out += EscapedDateText(element->text, false);
+            continue;
+        }
+        out += DateWordOf(*element);
+        if (std::exchange(bracketOpen, false)) out += ']';
+        impliedByPart = false;
+    }
+    if (bracketOpen) out += ']';
+    if (!between) out += '}';
+    if (optionalPart) out += ']';
+    return out == "{}" ? std::string() : out;
+}
+
+// ------------------------------------------------------------------------------------------------------------ numbers
+
+namespace {
+
+class NumberParser {
+  public:
+    explicit NumberParser(std::string_view text) : in_(text) {}
+
+    std::optional<NumberPattern> Parse() {
+        while (!in_.AtEnd()) {
+            if (!ParseNext()) return std::nullopt;
+        }
+        if (inBraces_ || depth_ != 0) return std::nullopt;
+        return pattern_;
+    }
+
+  private:
+    enum class Place : uint8_t { None, Leading, Trailing };
+
+    static constexpr unsigned kMostDigits = 255;
+
+    bool ParseNext() {
+        if (IsDigit(in_.Peek())) return TakeCount(pattern_.minIntDigits);
+        switch (UpperAscii(in_.TakeChar())) {
+            case '{':
+                return !std::exchange(inBraces_, true);
+            case '}':
+                return hasDigits_ && std::exchange(inBraces_, false);
+            case '[':
+                return ++depth_, true;
+            case ']':
+                return depth_-- > 0;
+            case 'L':
+                return place_ = Place::Leading, true;
+            case 'T':
+                return place_ = Place::Trailing, true;
+            case '+':
+                return ParseSign(pattern_.plus, "+");
+            case '-':
+                return ParseSign(pattern_.minus, "-");
+            case 'Z':
+                return in_.Peek() == '\'' && ParseSign(pattern_.zero, {});
+            case '#':
+                return hasDigits_ = ParseDigits();
+            default:
+                return false;
+        }
+    }
+
+    /// 0 when there are no digits; false when the number is too large.
+    bool TakeCount(uint8_t& count) {
+        if (!IsDigit(in_.Peek())) return true;
+        const auto number = in_.TakeNumber(kMostDigits);
+        count = number.value_or(0);
+        return number.has_value();
+    }
+
+    /// True also when there is no text in apostrophes.
+    bool TakeQuoted(std::string& text) {
+        if (!in_.Take("'")) return true;
+        text.clear();
+        while (!in_.AtEnd()) {
+            if (in_.Take("'")) return true;
+            if (in_.Take("/'")) {
+                text += '\'';
+            } else if (in_.Take("//")) {
+                text += '/';
+            } else {
+                text += in_.TakeChar();
+            }
+        }
+        return false;
+    }
+
+    bool ParseSign(NumberSign& sign, std::string_view usual) {
+        std::string text(usual);
+        if (!TakeQuoted(text) || text.empty()) return false;
+        const bool isZero = &sign == &pattern_.zero;
+        if (place_ == Place::None && depth_ == 0 && !isZero) return false;
+        if (place_ != Place::None && depth_ == 0) sign.required = true;
+        (place_ == Place::Trailing ? sign.trailing : sign.leading) = std::move(text);
+        return true;
+    }
+
+    /// Behind the first "#".
+    bool ParseDigits() {
+        if (hasDigits_) return false;
+        const bool groupsMayLack = in_.Take("[");
+        if (!TakeQuoted(pattern_.thousands.text)) return false;
+        if (groupsMayLack && (pattern_.thousands.text.empty() || !in_.Take("]"))) return false;
+        pattern_.thousands.required = !groupsMayLack;
+        if (!in_.Take("###") || !TakeCount(pattern_.maxIntDigits)) return false;
+        if (in_.AtEnd() || in_.Sees("T") || in_.Sees("}")) return true;
+        if (in_.Take("V")) return IsDigit(in_.Peek()) && TakeCount(pattern_.impliedPlaces);
+
+        const bool fractionMayLack = in_.Take("[");
+        if (!TakeQuoted(pattern_.decimal.text) || !TakeCount(pattern_.minFracDigits)) return false;
+        pattern_.decimal.required = !fractionMayLack;
+        return in_.Take("##") && TakeCount(pattern_.maxFracDigits) && (!fractionMayLack || in_.Take("]"));
+    }
+
+    Scanner in_;
+    NumberPattern pattern_;
+    Place place_ = Place::None;
+    int depth_ = 0;
+    bool inBraces_ = false;
+    bool hasDigits_ = false;
+};
+
+std::string QuotedNumberText(std::string_view text) {
+    std::string result = "'";
+    for (char c : text) {
+        if (c == '\'' || c == '/') result += '/';
+        result += c;
+    }
+    return result + "'";
+}
+
+std::string CountText(uint8_t count) {
+    return count == 0 ? std::string() : std::to_string(count);
+}
+
+/// The signs in the order in which presentations have them.
+struct SignKind {
+    NumberSign NumberPattern::*sign;
+    char letter;
+    NumberCode leading, trailing, trailingToo;
+};
+constexpr std::array<SignKind, 3> kSigns = {{
+    {&NumberPattern::minus, '-', NumberCode::LeadingMinus, NumberCode::TrailingMinus, NumberCode::TrailingMinusToo},
+    {&NumberPattern::plus, '+', NumberCode::LeadingPlus, NumberCode::TrailingPlus, NumberCode::TrailingPlusToo},
+    {&NumberPattern::zero, 'Z', NumberCode::LeadingZero, NumberCode::TrailingZero, NumberCode::TrailingZero},
+}};
+
+std::string SignsText(const NumberPattern& pattern, std::string NumberSign::*place, char mode) {
+    std::string text;
+    for (const SignKind& kind : kSigns) {
+        const NumberSign& sign = pattern.*kind.sign;
+        const std::string& written = sign.*place;
+        if (written.empty()) continue;
+        std::string one(1, kind.letter);
+        if (written != one || kind.letter == 'Z') one += QuotedNumberText(written);
+        text += sign.required ? one : "[" + one + "]";
+    }
+    return text.empty() ? text : mode + text;
+}
+
+ByteView BytesOf(const std::string& text) {
+    return {reinterpret_cast<const uint8_t*>(text.data()), text.size()};
+}
+
+}  // namespace
+
+std::optional<NumberPattern> ParseNumberPattern(std::string_view text) {
+    return NumberParser(text).Parse();
+}
+
+std::string NumberPatternText(const NumberPattern& pattern) {
+    std::string text = "{" + SignsText(pattern, &NumberSign::leading, 'L') + CountText(pattern.minIntDigits) + "#";
+    if (!pattern.thousands.text.empty()) {
+        const std::string separator = QuotedNumberText(pattern.thousands.text);
+        text += pattern.thousands.required ? separator : "[" + separator + "]";
+    }
+    text += "###" + CountText(pattern.maxIntDigits);
+    if (pattern.impliedPlaces != 0) {
+        text += "V" + CountText(pattern.impliedPlaces);
+    } else if (!pattern.decimal.text.empty()) {
+        const std::string fraction = QuotedNumberText(pattern.decimal.text) + CountText(pattern.minFracDigits) + "##" +
+                                     CountText(pattern.maxFracDigits);
+        text += pattern.decimal.required ? fraction : "[" + fraction + "]";
+    }
+    return text + SignsText(pattern, &NumberSign::trailing, 'T') + "}";
+}
+
+std::vector<uint8_t> NumberPresentation(const NumberPattern& pattern) {
+    std::vector<uint8_t> out;
+    const auto add = [&out](NumberCode code, const std::string& text, bool required) {
+        NumberElement element{code, BytesOf(text)};
+        element.required = required;
+        AppendNumberElement(out, element);
+    };
+    const auto addSign = [&](NumberCode mark, NumberCode code, const std::string& text, bool required) {
+        if (text.empty()) return;
+        if (required) add(mark, {}, false);
+        add(code, text, false);
+    };
+    for (const SignKind& kind : kSigns) {
+        const NumberSign& sign = pattern.*kind.sign;
+        addSign(NumberCode::LeadingSign, kind.leading, sign.leading, sign.required);
+    }
+    if (!pattern.thousands.text.empty()) add(NumberCode::Thousands, pattern.thousands.text, pattern.thousands.required);
+    if (!pattern.decimal.text.empty()) add(NumberCode::Decimal, pattern.decimal.text, pattern.decimal.required);
+    if (pattern.impliedPlaces != 0) {
+        NumberElement element{NumberCode::ImpliedPlaces};
+        element.places = pattern.impliedPlaces;
+        AppendNumberElement(out, element);
+    }
+    for (const SignKind& kind : kSigns) {
+        const NumberSign& sign = pattern.*kind.sign;
+        addSign(NumberCode::TrailingSign, sign.leading.empty() ? kind.trailing : kind.trailingToo, sign.trailing,
+                sign.required);
+    }
+    return out;
+}
+
+}  // namespace weft

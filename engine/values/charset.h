@@ -15,8 +15,11 @@
 #include <cstdint>
 #include <string>
 #include <string_view>
+#include <utility>
+#include <vector>
 
 #include "engine/values/byte_set.h"
+#include "formats/charsets.h"
 
 namespace weft {
 
@@ -48,7 +51,7 @@ enum CharClass : uint8_t {
 struct Charset {
     static constexpr char16_t kNoCharacter = 0xFFFF;
 
-    uint8_t code = 0;
+    CharsetCode code = kCharsetNative;
     CharForm form = CharForm::Unknown;
     bool builtIn = false;     // codes 0 to 11
     bool ebcdic = false;      // letters, digits and blanks stand where EBCDIC has them
@@ -62,6 +65,9 @@ struct Charset {
     std::array<uint8_t, 256> lengths{};   // length of the character that begins with this byte
     std::array<uint8_t, 256> folded{};    // the byte in lower case, for comparisons that ignore case
     std::array<char16_t, 256> unicode{};  // characters of one byte; kNoCharacter for all other bytes
+    bool longerBeforeDigits = false;      // a digit as second byte tells that four bytes belong together
+    std::vector<std::pair<uint16_t, uint8_t>>
+        narrow;  // full-width characters and the plain ones that equal them, sorted
 
     bool Usable() const { return form != CharForm::Unknown; }
     /// An ASCII character in this set; only for sets whose ASCII characters take one byte.
@@ -70,20 +76,20 @@ struct Charset {
 
 /// The set of a code, made at the first call; valid as long as the process. Codes without a converter give a set that
 /// is not Usable. Code 0 is ASCII here: a run's own meaning of 0 is TextState::Set.
-const Charset& GetCharset(uint8_t code);
+const Charset& GetCharset(CharsetCode code);
 
 /// What all texts of one run share, and what matching remembers from one literal to the next. A run owns one, and only
 /// the run's thread uses it.
 struct TextState {
-    uint8_t native = 1;                 // 1, 2, 5 or 6: what code 0 means in this map
-    bool substituteCharacters = false;  // characters that a set lacks become its substitute; else they are dropped
+    CharsetCode native = kCharsetAscii;  // 1, 2, 5 or 6: what code 0 means in this map
+    bool substituteCharacters = false;   // characters that a set lacks become its substitute; else they are dropped
 
     char32_t openQuote = 0;   // the quote that the last opening quote matched, 0 for none
     bool doubleByte = false;  // in a set with shift codes: inside a run of two-byte characters
 
     /// 0, "mixed" and everything behind it mean the map's own set.
-    uint8_t Resolve(uint8_t code) const;
-    const Charset& Set(uint8_t code) const { return GetCharset(Resolve(code)); }
+    CharsetCode Resolve(CharsetCode code) const;
+    const Charset& Set(CharsetCode code) const { return GetCharset(Resolve(code)); }
 };
 
 /// Length of the first character of `text`, with the shift codes around it; 0 for an empty text, never more than the

@@ -80,6 +80,7 @@ class SyntaxLiteral {
 
   private:
     std::optional<size_t> MatchCoded(TextState& state, std::string_view text) const;
+    void FindPlainText();
 
     const Charset* set_ = nullptr;
     std::string coded_;

@@ -21,13 +21,14 @@ enum class Conversion : uint8_t {
 
 /// Codes are resolved by the state first. Characters that the new set lacks are dropped, or replaced when the map says
 /// so.
-Conversion ConvertText(const TextState& state, uint8_t from, uint8_t to, std::string_view text, std::string& out);
+Conversion ConvertText(const TextState& state, CharsetCode from, CharsetCode to, std::string_view text,
+                       std::string& out);
 
 /// The text in the new set, or as it is when that is not needed or fails.
-std::string ConvertedText(const TextState& state, uint8_t from, uint8_t to, std::string_view text);
+std::string ConvertedText(const TextState& state, CharsetCode from, CharsetCode to, std::string_view text);
 
 /// A coded literal with its texts in the new set; its other elements stay. Ends without the closing zero.
-std::string ConvertLiteral(const TextState& state, uint8_t from, uint8_t to, std::string_view coded);
+std::string ConvertLiteral(const TextState& state, CharsetCode from, CharsetCode to, std::string_view coded);
 
 /// To and from Unicode. Null when the set cannot be opened; characters that cannot be read are dropped or replaced.
 bool DecodeText(const TextState& state, const Charset& set, std::string_view text, std::u16string& out);
@@ -37,6 +38,6 @@ std::string EncodeAscii(const Charset& set, std::string_view ascii);
 
 /// The set that a name means: the first of the engine's own names that begins with it, else a converter's name or
 /// alias. Case does not count. "native", an empty name and an unknown one give the map's own set; never 0.
-uint8_t FindCharset(const TextState& state, std::string_view name);
+CharsetCode CharsetOfName(const TextState& state, std::string_view name);
 
 }  // namespace weft

@@ -1,0 +1,491 @@
+#include "engine/values/charset.h"
+
+#include <unicode/uchar.h>
+
+#include <algorithm>
+#include <atomic>
+#include <bit>
+#include <cstring>
+#include <memory>
+
+#include "engine/values/charset_ebcdic.h"
+#include "engine/values/charset_reader.h"
+#include "engine/values/converter.h"
+
+namespace weft {
+namespace {
+
+using Classes = std::array<uint8_t, 256>;
+
+struct ClassRange {
+    uint8_t first, last, classes;
+};
+
+template <size_t count>
+constexpr Classes MakeClasses(const ClassRange (&ranges)[count], Classes classes = {}) {
+    for (const ClassRange& range : ranges)
+        for (unsigned byte = range.first; byte <= range.last; ++byte) classes[byte] = range.classes;
+    return classes;
+}
+
+constexpr uint8_t kUpperLetter = kLetter | kUpper | kGraphic | kWord;
+constexpr uint8_t kLowerLetter = kLetter | kLower | kGraphic | kWord;
+constexpr uint8_t kDigitCharacter = kDigit | kGraphic | kWord;
+constexpr uint8_t kWordSign = kGraphic | kWord;
+
+constexpr Classes kAsciiClasses = MakeClasses({{0x09, 0x0D, kWhite},
+                                               {0x20, 0x20, kWhite | kGraphic},
+                                               {0x21, 0x7E, kGraphic},
+                                               {'-', '.', kWordSign},
+                                               {'_', '_', kWordSign},
+                                               {'0', '9', kDigitCharacter},
+                                               {'A', 'Z', kUpperLetter},
+                                               {'a', 'z', kLowerLetter}});
+
+constexpr Classes kLatin1Classes = MakeClasses({{0xC0, 0xDE, kLetter | kUpper | kGraphic},
+                                                {0xD7, 0xD7, kGraphic},
+                                                {0xDF, 0xDF, kLetter | kGraphic},
+                                                {0xE0, 0xFE, kLetter | kLower | kGraphic},
+                                                {0xF7, 0xF7, kGraphic},
+                                                {0xFF, 0xFF, kLetter | kGraphic}},
+                                               kAsciiClasses);
+
+constexpr Classes kEbcdicClasses = MakeClasses({{0x05, 0x05, kWhite},
+                                                {0x0B, 0x0D, kWhite},
+                                                {0x15, 0x15, kWhite},
+                                                {0x25, 0x25, kWhite},
+                                                {0x40, 0x40, kWhite | kGraphic},
+                                                {0x4A, 0x50, kGraphic},
+                                                {0x4B, 0x4B, kWordSign},
+                                                {0x5A, 0x5F, kGraphic},
+                                                {0x60, 0x60, kWordSign},
+                                                {0x61, 0x61, kGraphic},
+                                                {0x6A, 0x6F, kGraphic},
+                                                {0x6D, 0x6D, kWordSign},
+                                                {0x79, 0x7F, kGraphic},
+                                                {0x81, 0x89, kLowerLetter},
+                                                {0x91, 0x99, kLowerLetter},
+                                                {0xA1, 0xA1, kGraphic},
+                                                {0xA2, 0xA9, kLowerLetter},
+                                                {0xC0, 0xC0, kGraphic},
+                                                {0xC1, 0xC9, kUpperLetter},
+                                                {0xD0, 0xD0, kGraphic},
+                                                {0xD1, 0xD9, kUpperLetter},
+                                                {0xE0, 0xE0, kGraphic},
+                                                {0xE2, 0xE9, kUpperLetter},
+                                                {0xF0, 0xF9, kDigitCharacter}});
+
+/// Upper and lower case lie one bit apart: 0x20 in ASCII and Latin-1, 0x40 in EBCDIC.
+void FoldByClass(Charset& set) {
+    const int toLower = set.ebcdic ? -0x40 : 0x20;
+    for (unsigned byte = 0; byte < 256; ++byte)
+        set.folded[byte] = static_cast<uint8_t>(set.classes[byte] & kUpper ? byte + toLower : byte);
+}
+
+/// A character of one byte as ICU reads it.
+char16_t OneByte(const ConverterLoan& loan, unsigned byte) {
+    const char text = static_cast<char>(byte);
+    const std::u16string unit = loan.Decode({&text, 1});
+    return unit.size() == 1 ? unit[0] : Charset::kNoCharacter;
+}
+
+/// Bytes that belong to the character that begins with `first`, when `second` comes next.
+uint8_t LengthAfter(UConverter* converter, unsigned first, unsigned second) {
+    constexpr uint8_t kLongest = 4;
+    constexpr char kCommonTrail = static_cast<char>(0xA1);
+    const char bytes[kLongest] = {static_cast<char>(first), static_cast<char>(second), kCommonTrail, kCommonTrail};
+    for (uint8_t length = 1; length <= kLongest; ++length) {
+        UErrorCode error = U_ZERO_ERROR;
+        char16_t units[kLongest];
+        char16_t* target = units;
+        const char* source = bytes;
+        ucnv_resetToUnicode(converter);
+        ucnv_toUnicode(converter, &target, units + kLongest, &source, bytes + length, nullptr, false, &error);
+        if (ucnv_toUCountPending(converter, &error) == 0) return length;
+    }
+    return 1;
+}
+
+void ReadLengths(Charset& set, const ConverterLoan& loan) {
+    constexpr unsigned kCommonTrail = 0xA1;
+    for (unsigned byte = 0; byte < 256; ++byte) {
+        set.lengths[byte] = LengthAfter(loan.Get(), byte, kCommonTrail);
+        if (set.lengths[byte] == 2 && LengthAfter(loan.Get(), byte, '0') == 4) set.longerBeforeDigits = true;
+    }
+}
+
+void ReadOneByteCharacters(Charset& set, const ConverterLoan& loan) {
+    for (unsigned byte = 0; byte < 256; ++byte)
+        set.unicode[byte] = set.lengths[byte] == 1 ? OneByte(loan, byte) : Charset::kNoCharacter;
+    set.plainAscii = set.form == CharForm::Byte || set.form == CharForm::MultiByte;
+    for (unsigned byte = 0; byte < 0x80; ++byte) set.plainAscii &= set.unicode[byte] == byte;
+}
+
+/// Full-width forms and the plain characters that equal them.
+struct FullWidth {
+    char16_t wide;
+    char ascii;
+};
+constexpr FullWidth kFullWidthSigns[] = {{u'\u3000', ' '}, {u'\uFF61', '.'}, {u'\uFF64', ','}, {u'\u2212', '-'}};
+constexpr char16_t kFirstFullWidth = u'\uFF01', kLastFullWidth = u'\uFF5E', kFullWidthDistance = 0xFF01 - '!';
+
+void ReadFullWidth(Charset& set) {
+    // The rows without escape sequences are those of the set with them.
+    const ConverterLoan loan(set.code == kCharsetCiiKanji ? kCharsetJis : set.code);
+    if (!loan) return;
+    const auto add = [&](char16_t wide, char ascii) {
+        std::string bytes = loan.Encode({&wide, 1});
+        if (set.form == CharForm::Shifted || set.code == kCharsetCiiKanji) {
+            const Charset& shifted = set.form == CharForm::Shifted ? set : GetCharset(kCharsetJis);
+            bytes.erase(0, ShiftCodesAt(shifted, bytes, 0, false).length);
+            if (bytes.size() > 2) bytes.resize(2);
+        }
+        if (bytes.size() != 2) return;
+        const auto code = static_cast<uint16_t>(static_cast<uint8_t>(bytes[0]) << 8 | static_cast<uint8_t>(bytes[1]));
+        set.narrow.emplace_back(code, set.Byte(ascii));
+    };
+    for (char16_t wide = kFirstFullWidth; wide <= kLastFullWidth; ++wide)
+        add(wide, static_cast<char>(wide - kFullWidthDistance));
+    for (const FullWidth& sign : kFullWidthSigns) add(sign.wide, sign.ascii);
+    std::ranges::sort(set.narrow);
+    const auto same = std::ranges::unique(set.narrow, {}, &std::pair<uint16_t, uint8_t>::first);
+    set.narrow.erase(same.begin(), same.end());
+}
+
+struct BuiltIn {
+    CharForm form;
+    bool ebcdic;
+    const Classes& classes;
+};
+const BuiltIn kBuiltIn[] = {
+    {CharForm::Byte, false, kAsciiClasses},       // native, where nobody says what that is
+    {CharForm::Byte, false, kAsciiClasses},       // ascii
+    {CharForm::Byte, true, kEbcdicClasses},       // ebcdic
+    {CharForm::Utf16Be, false, kAsciiClasses},    // unicode_be
+    {CharForm::MultiByte, false, kAsciiClasses},  // euc
+    {CharForm::MultiByte, false, kAsciiClasses},  // sjis
+    {CharForm::Shifted, true, kEbcdicClasses},    // korvanekanji
+    {CharForm::MultiByte, false, kAsciiClasses},  // ciikanji
+    {CharForm::Shifted, false, kAsciiClasses},    // jis
+    {CharForm::Utf16Le, false, kAsciiClasses},    // unicode_le
+    {CharForm::Utf8, false, kAsciiClasses},       // utf-8
+    {CharForm::Byte, false, kLatin1Classes},      // latin1
+};
+
+void MakeBuiltIn(Charset& set) {
+    const BuiltIn& known = kBuiltIn[set.code];
+    set.builtIn = true;
+    set.form = known.form;
+    set.ebcdic = known.ebcdic;
+    set.classes = known.classes;
+    FoldByClass(set);
+    if (set.ebcdic) set.zero = 0xF0, set.space = 0x40, set.quote = 0x7F, set.apostrophe = 0x7D;
+
+    set.lengths.fill(1);
+    set.plainAscii = set.form == CharForm::Utf8 || (set.form == CharForm::Byte && !set.ebcdic);
+    for (unsigned byte = 0; byte < 256; ++byte) set.unicode[byte] = static_cast<char16_t>(byte);
+    if (set.code == kCharsetCiiKanji) {
+        // Everything printable takes two bytes; control characters and blanks stay alone.
+        std::fill(set.lengths.begin() + 0x21, set.lengths.begin() + 0x7F, 2);
+        std::fill(set.unicode.begin() + 0x21, set.unicode.begin() + 0x7F, Charset::kNoCharacter);
+    } else if (set.ebcdic || set.form == CharForm::MultiByte) {
+        if (const ConverterLoan loan(set.code); loan) {
+            if (set.form == CharForm::MultiByte) ReadLengths(set, loan);
+            ReadOneByteCharacters(set, loan);
+        }
+    }
+    if (set.form == CharForm::MultiByte || set.form == CharForm::Shifted) ReadFullWidth(set);
+}
+
+CharForm FormOf(const UConverter* converter) {
+    switch (ucnv_getType(converter)) {
+        case UCNV_SBCS:
+        case UCNV_LATIN_1:
+        case UCNV_US_ASCII:
+            return CharForm::Byte;
+        case UCNV_DBCS:
+        case UCNV_MBCS:
+            return CharForm::MultiByte;
+        case UCNV_UTF8:
+            return CharForm::Utf8;
+        case UCNV_UTF16_BigEndian:
+            return CharForm::Utf16Be;
+        case UCNV_UTF16_LittleEndian:
+            return CharForm::Utf16Le;
+        case UCNV_UTF32_BigEndian:
+            return CharForm::Utf32Be;
+        case UCNV_UTF32_LittleEndian:
+            return CharForm::Utf32Le;
+        case UCNV_EBCDIC_STATEFUL:
+            return CharForm::Shifted;
+        default:
+            return CharForm::Converter;
+    }
+}
+
+/// The byte of a character that numbers and syntax need, where the set has it as one byte.
+uint8_t ByteOf(const Charset& set, char character) {
+    const auto found = std::ranges::find(set.unicode, static_cast<char16_t>(character));
+    return static_cast<uint8_t>(found == set.unicode.end() ? character : found - set.unicode.begin());
+}
+
+void MakeFromConverter(Charset& set) {
+    const ConverterLoan loan(set.code);
+    if (!loan) return;
+    set.form = FormOf(loan.Get());
+    set.lengths.fill(1);
+    switch (set.form) {
+        case CharForm::MultiByte:
+            ReadLengths(set, loan);
+            [[fallthrough]];
+        case CharForm::Byte:
+        case CharForm::Shifted:
+            ReadOneByteCharacters(set, loan);
+            break;
+        default:
+            for (unsigned byte = 0; byte < 256; ++byte)
+                set.unicode[byte] = byte < 0x80 ? static_cast<char16_t>(byte) : Charset::kNoCharacter;
+            set.plainAscii = set.form == CharForm::Utf8;
+    }
+    set.ebcdic = set.unicode[0xC1] == u'A';
+    set.zero = ByteOf(set, '0'), set.space = ByteOf(set, ' ');
+    set.quote = ByteOf(set, '"'), set.apostrophe = ByteOf(set, '\'');
+    for (unsigned byte = 0; byte < 256; ++byte) {
+        set.folded[byte] = static_cast<uint8_t>(byte);
+        if (set.unicode[byte] == Charset::kNoCharacter) continue;
+        set.classes[byte] = UnicodeClasses(set.unicode[byte]);
+        const auto lower = static_cast<char16_t>(u_foldCase(set.unicode[byte], U_FOLD_CASE_DEFAULT));
+        const auto found = std::ranges::find(set.unicode, lower);
+        if (found != set.unicode.end()) set.folded[byte] = static_cast<uint8_t>(found - set.unicode.begin());
+    }
+}
+
+uint8_t WidthOf(CharForm form) {
+    switch (form) {
+        case CharForm::Byte:
+            return 1;
+        case CharForm::Utf16Be:
+        case CharForm::Utf16Le:
+            return 2;
+        case CharForm::Utf32Be:
+        case CharForm::Utf32Le:
+            return 4;
+        default:
+            return 0;
+    }
+}
+
+std::unique_ptr<const Charset> MakeCharset(CharsetCode code) {
+    auto set = std::make_unique<Charset>();
+    set->code = code;
+    if (code < kFirstConverterCharset)
+        MakeBuiltIn(*set);
+    else if (IsConverterCharset(code))
+        MakeFromConverter(*set);
+    set->width = WidthOf(set->form);
+    return set;
+}
+
+constexpr bool IsContinuation(char byte) {
+    return (static_cast<uint8_t>(byte) & 0xC0) == 0x80;
+}
+
+/// As the first byte says, but no more than really continues it.
+size_t Utf8Length(std::string_view text, size_t at) {
+    const auto first = static_cast<uint8_t>(text[at]);
+    const size_t wanted = first < 0xC0 ? 1 : first < 0xE0 ? 2 : first < 0xF0 ? 3 : first < 0xF8 ? 4 : 1;
+    size_t length = 1;
+    while (length < wanted && at + length < text.size() && IsContinuation(text[at + length])) ++length;
+    return length;
+}
+
+size_t MultiByteLength(const Charset& set, std::string_view text, size_t at) {
+    size_t length = set.lengths[static_cast<uint8_t>(text[at])];
+    if (length == 2 && set.longerBeforeDigits && at + 1 < text.size() && text[at + 1] >= '0' && text[at + 1] <= '9')
+        length = 4;
+    return std::min(length, text.size() - at);
+}
+
+/// Leading bytes below 0x80, eight at a time.
+size_t AsciiBlocks(std::string_view text, size_t at) {
+    const size_t begin = at;
+    for (uint64_t block; at + sizeof(block) <= text.size(); at += sizeof(block)) {
+        std::memcpy(&block, text.data() + at, sizeof(block));
+        if (block & 0x8080808080808080u) break;
+    }
+    return at - begin;
+}
+
+/// Characters from `at` on, at most `limit`; moves `at` behind them.
+size_t StepOver(const Charset& set, std::string_view text, size_t& at, size_t limit) {
+    size_t count = 0;
+    if (set.form == CharForm::Utf8) {
+        while (at < text.size() && count < limit) {
+            const size_t ascii = std::min(AsciiBlocks(text, at), limit - count);
+            at += ascii, count += ascii;
+            if (at == text.size() || count == limit) break;
+            at += Utf8Length(text, at);
+            ++count;
+        }
+        return count;
+    }
+    CharacterReader reader(set, text.substr(at));
+    for (; !reader.AtEnd() && count < limit; ++count) reader.Next();
+    at += reader.Position();
+    return count;
+}
+
+}  // namespace
+
+uint8_t Charset::Byte(char ascii) const {
+    const auto byte = static_cast<uint8_t>(ascii);
+    return ebcdic && byte < 0x80 ? kAsciiToEbcdic[byte] : byte;
+}
+
+const Charset& GetCharset(CharsetCode code) {
+    static std::array<std::atomic<const Charset*>, 256> sets{};
+    const Charset* set = sets[code].load(std::memory_order_acquire);
+    if (set) return *set;
+    std::unique_ptr<const Charset> made = MakeCharset(code);
+    // Two threads may make the same set; the first one stays, for good.
+    if (sets[code].compare_exchange_strong(set, made.get(), std::memory_order_acq_rel)) return *made.release();
+    return *set;
+}
+
+CharsetCode TextState::Resolve(CharsetCode code) const {
+    return code == kCharsetNative || code >= kCharsetMixed ? native : code;
+}
+
+size_t FirstCharacter(const Charset& set, std::string_view text, bool& doubleByte) {
+    if (text.empty()) return 0;
+    if (set.form == CharForm::Byte) return 1;
+    if (set.form == CharForm::Utf8) return Utf8Length(text, 0);
+    if (set.form == CharForm::MultiByte) return MultiByteLength(set, text, 0);
+    CharacterReader reader(set, text, doubleByte);
+    reader.Next();
+    doubleByte = reader.DoubleByte();
+    return reader.Position();
+}
+
+size_t CountCharacters(const Charset& set, std::string_view text) {
+    if (set.width != 0) return text.size() / set.width;
+    size_t at = 0;
+    return StepOver(set, text, at, text.size());
+}
+
+size_t BytesOfFirst(const Charset& set, std::string_view text, size_t& count) {
+    if (set.width != 0) {
+        count = std::min(count, text.size() / set.width);
+        return count * set.width;
+    }
+    size_t at = 0;
+    count = StepOver(set, text, at, count);
+    return at;
+}
+
+size_t BytesOfLast(const Charset& set, std::string_view text, size_t& count) {
+    if (set.width != 0) {
+        count = std::min(count, text.size() / set.width);
+        return count * set.width;
+    }
+    const size_t all = CountCharacters(set, text);
+    count = std::min(count, all);
+    size_t others = all - count;
+    return text.size() - BytesOfFirst(set, text, others);
+}
+
+void CharacterLengths(const Charset& set, std::string_view text, std::string& lengths) {
+    constexpr size_t kLongest = 255;
+    lengths.clear();
+    if (set.width != 0) {
+        lengths.assign(text.size() / set.width, static_cast<char>(set.width));
+        return;
+    }
+    CharacterReader reader(set, text);
+    for (size_t begin = 0; !reader.AtEnd(); begin = reader.Position()) {
+        reader.Next();
+        lengths.push_back(static_cast<char>(std::min(reader.Position() - begin, kLongest)));
+    }
+}
+
+uint8_t KeyOf(const Charset& set, std::string_view text, size_t at) {
+    const size_t low = set.form == CharForm::Utf16Be ? 1 : set.form == CharForm::Utf32Be ? 3 : 0;
+    return at + low < text.size() ? static_cast<uint8_t>(text[at + low]) : 0;
+}
+
+size_t FindCharacter(const Charset& set, std::string_view text, size_t from, const ByteSet& keys, bool& doubleByte) {
+    size_t at = from;
+    switch (set.form) {
+        case CharForm::Unknown:
+        case CharForm::Byte:
+        case CharForm::Utf8:
+            return keys.Find(text, from);
+        case CharForm::MultiByte:
+            while (at < text.size() && !keys.Has(text[at])) at += MultiByteLength(set, text, at);
+            return at;
+        case CharForm::Utf16Be:
+        case CharForm::Utf16Le:
+        case CharForm::Utf32Be:
+        case CharForm::Utf32Le:
+            while (at + set.width <= text.size() && !keys.Has(KeyOf(set, text, at))) at += set.width;
+            return at + set.width <= text.size() ? at : text.size();
+        case CharForm::Shifted:
+        case CharForm::Converter:
+            break;
+    }
+    CharacterReader reader(set, text.substr(from), doubleByte);
+    while (!reader.AtEnd()) {
+        at = from + reader.Position();
+        const bool before = reader.DoubleByte();
+        reader.Next();
+        doubleByte = before;
+        if (!reader.Bytes().empty() && keys.Has(reader.Bytes()[0])) return at;
+    }
+    doubleByte = reader.DoubleByte();
+    return text.size();
+}
+
+int FirstDigit(const Charset& set, std::string_view text, size_t& length, bool& doubleByte) {
+    length = 0;
+    if (text.empty()) return -1;
+    if (set.form == CharForm::Byte || (set.plainAscii && static_cast<uint8_t>(text[0]) < 0x80)) {
+        const auto byte = static_cast<uint8_t>(text[0]);
+        if (!(set.classes[byte] & kDigit)) return -1;
+        length = 1;
+        return set.builtIn ? byte - set.zero : u_charDigitValue(set.unicode[byte]);
+    }
+    if (set.code == kCharsetUtf8) return -1;
+    CharacterReader reader(set, text, doubleByte);
+    reader.Next();
+    const int digit = u_charDigitValue(static_cast<UChar32>(reader.CodePoint()));
+    if (digit < 0) return -1;
+    doubleByte = reader.DoubleByte();
+    length = reader.Position();
+    return digit;
+}
+
+std::string SliceText(const Charset& set, std::string_view text, size_t begin, size_t end) {
+    if (set.form != CharForm::Shifted) return std::string(text.substr(begin, end - begin));
+    CharacterReader reader(set, text.substr(0, end));
+    bool doubleByte = false;
+    while (reader.Position() < begin) {
+        reader.Next();
+        doubleByte = reader.DoubleByte();
+    }
+    std::string slice;
+    if (doubleByte) slice = ShiftOut(set);
+    slice += text.substr(begin, end - begin);
+    while (!reader.AtEnd()) reader.Next();
+    if (reader.DoubleByte()) slice += ShiftIn(set);
+    return slice;
+}
+
+void AppendText(const Charset& set, std::string& text, std::string_view more) {
+    if (set.form == CharForm::Shifted && text.ends_with(ShiftIn(set)) && more.starts_with(ShiftOut(set))) {
+        text.resize(text.size() - ShiftIn(set).size());
+        more.remove_prefix(ShiftOut(set).size());
+    }
+    text += more;
+}
+
+}  // namespace weft

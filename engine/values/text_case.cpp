@@ -1,0 +1,193 @@
+#include "engine/values/text_case.h"
+
+#include <unicode/uchar.h>
+#include <unicode/uregex.h>
+#include <unicode/ustring.h>
+#include <unicode/utf16.h>
+
+#include <algorithm>
+#include <memory>
+#include <unordered_map>
+
+#include "engine/values/charset_reader.h"
+#include "engine/values/collation.h"
+#include "engine/values/text_convert.h"
+
+namespace weft {
+namespace {
+
+bool IsAscii(std::string_view text) {
+    return std::ranges::all_of(text, [](char byte) { return static_cast<uint8_t>(byte) < 0x80; });
+}
+
+/// Case by the set's own classes; the text keeps its length.
+std::string ChangeBytes(const Charset& set, std::string_view text, CaseChange change) {
+    const int toLower = set.ebcdic ? -0x40 : 0x20;
+    std::string out(text);
+    bool capital = true;
+    for (char& c : out) {
+        const auto byte = static_cast<uint8_t>(c);
+        const uint8_t classes = set.classes[byte];
+        const bool upper = change == CaseChange::Upper || (change == CaseChange::Proper && capital);
+        if (upper && classes & kLower) c = static_cast<char>(byte - toLower);
+        if (!upper && classes & kUpper) c = static_cast<char>(byte + toLower);
+        if (classes & kLetter) capital = false;
+        if (byte == set.space) capital = true;
+    }
+    return out;
+}
+
+void MakeProper(std::u16string& text) {
+    bool capital = true;
+    for (char16_t& unit : text) {
+        if (u_isUWhiteSpace(unit)) capital = true;
+        if (!u_isalpha(unit)) continue;
+        unit = static_cast<char16_t>(capital ? u_toupper(unit) : u_tolower(unit));
+        capital = false;
+    }
+}
+
+void ChangeUnits(std::u16string& text, CaseChange change, int locale) {
+    const auto map = change == CaseChange::Upper ? u_strToUpper : u_strToLower;
+    std::u16string out(text.size() + text.size() / 8 + 2, u'\0');
+    for (;;) {
+        UErrorCode error = U_ZERO_ERROR;
+        const int32_t length = map(out.data(), static_cast<int32_t>(out.size()), text.data(),
+                                   static_cast<int32_t>(text.size()), LocaleName(locale), &error);
+        const bool fits = error != U_BUFFER_OVERFLOW_ERROR;
+        if (fits && U_FAILURE(error)) return;
+        out.resize(static_cast<size_t>(length));
+        if (fits) break;
+    }
+    text = std::move(out);
+}
+
+/// A set where a character can be taken out without looking at its neighbours.
+bool StandsAlone(const Charset& set) {
+    return set.form != CharForm::Shifted && set.form != CharForm::Converter;
+}
+
+/// Marks above and below a letter stay with it.
+bool IsMark(char32_t code) {
+    return u_getCombiningClass(static_cast<UChar32>(code)) != 0;
+}
+
+}  // namespace
+
+std::string ChangeCase(const TextState& state, const Charset& set, std::string_view text, CaseChange change,
+                       int locale) {
+    if (set.builtIn && set.form == CharForm::Byte) return ChangeBytes(set, text, change);
+    if (set.plainAscii && IsAscii(text)) return ChangeBytes(GetCharset(kCharsetAscii), text, change);
+    std::u16string units;
+    std::string out;
+    if (!DecodeText(state, set, text, units)) return std::string(text);
+    if (change == CaseChange::Proper)
+        MakeProper(units);
+    else
+        ChangeUnits(units, change, locale);
+    return EncodeText(state, set, units, out) ? out : std::string(text);
+}
+
+std::string KeepCharacters(const TextState& state, const Charset& set, std::string_view text, uint8_t classes) {
+    if (!StandsAlone(set)) {
+        std::u16string units;
+        std::string out;
+        if (!DecodeText(state, set, text, units)) return std::string(text);
+        const Charset& wide = GetCharset(kConverterUtf16Le);
+        EncodeText(state, wide, units, out);
+        out = KeepCharacters(state, wide, out, classes);
+        DecodeText(state, wide, out, units);
+        EncodeText(state, set, units, out);
+        return out;
+    }
+    std::string kept;
+    bool last = false;
+    for (CharacterReader reader(set, text); !reader.AtEnd();) {
+        reader.Next();
+        const bool mark = !set.builtIn && !reader.IsOneByte() && IsMark(reader.CodePoint());
+        last = mark ? last : (reader.Classes() & classes) != 0;
+        if (last) kept += reader.Bytes();
+    }
+    return kept;
+}
+
+bool AllCharacters(const TextState&, const Charset& set, std::string_view text, CharClass wanted) {
+    const bool units = set.builtIn && set.width == 2;
+    bool all = false;
+    for (CharacterReader reader(set, text); !reader.AtEnd(); all = true) {
+        reader.Next();
+        if (units && reader.CodePoint() > 0xFF) break;  // the engine's own wide sets judge Latin-1 only
+        const uint8_t classes = reader.Classes();
+        const bool lower = set.builtIn ? (classes & kLetter) && !(classes & kUpper) : (classes & kLower) != 0;
+        if (wanted == kLower ? !lower : !(classes & wanted)) return false;
+    }
+    return all;
+}
+
+namespace {
+
+/// In the engine's own sets only the space is trimmed, elsewhere every kind of blank.
+bool IsBlank(const Charset& set, const CharacterReader& reader) {
+    if (set.builtIn) return reader.CodePoint() == U' ';
+    return u_isspace(static_cast<UChar32>(reader.CodePoint()));
+}
+
+}  // namespace
+
+size_t LeadingSpaces(const Charset& set, std::string_view text) {
+    size_t blanks = 0;
+    for (CharacterReader reader(set, text); !reader.AtEnd(); blanks = reader.Position()) {
+        reader.Next();
+        if (!IsBlank(set, reader)) break;
+    }
+    return blanks;
+}
+
+size_t TrailingSpaces(const Charset& set, std::string_view text) {
+    if (set.builtIn && set.width != 2) {
+        const size_t last = text.find_last_not_of(static_cast<char>(set.space));
+        return text.size() - (last == text.npos ? 0 : last + 1);
+    }
+    size_t end = text.size();
+    if (set.form == CharForm::Byte || set.form == CharForm::Utf8) {
+        // One-byte characters from the end; only a longer one makes a look from the beginning necessary.
+        while (end > 0 && set.unicode[static_cast<uint8_t>(text[end - 1])] != Charset::kNoCharacter) {
+            if (!u_isspace(set.unicode[static_cast<uint8_t>(text[end - 1])])) return text.size() - end;
+            --end;
+        }
+        if (set.form == CharForm::Byte || end == 0) return text.size() - end;
+    }
+    size_t used = 0;
+    for (CharacterReader reader(set, text); !reader.AtEnd();) {
+        reader.Next();
+        if (!IsBlank(set, reader)) used = reader.Position();
+    }
+    return text.size() - used;
+}
+
+bool MatchesExpression(const TextState& state, const Charset& set, std::string_view text,
+                       std::u16string_view expression) {
+    struct Close {
+        void operator()(URegularExpression* regex) const { uregex_close(regex); }
+    };
+    using OwnedRegex = std::unique_ptr<URegularExpression, Close>;
+    constexpr size_t kMostKept = 64;
+    thread_local std::unordered_map<std::u16string, OwnedRegex> known;
+
+    std::u16string units;
+    if (!DecodeText(state, set, text, units)) return false;
+    UErrorCode error = U_ZERO_ERROR;
+    auto found = known.find(std::u16string(expression));
+    if (found == known.end()) {
+        OwnedRegex regex(uregex_open(expression.data(), static_cast<int32_t>(expression.size()), 0, nullptr, &error));
+        if (U_FAILURE(error)) return false;
+        if (known.size() >= kMostKept) known.clear();
+        found = known.emplace(expression, std::move(regex)).first;
+    }
+    URegularExpression* regex = found->second.get();
+    uregex_setText(regex, units.data(), static_cast<int32_t>(units.size()), &error);
+    const bool matches = uregex_matches(regex, 0, &error);
+    return U_SUCCESS(error) && matches;
+}
+
+}  // namespace weft

@@ -1,0 +1,332 @@
+#include "engine/values/text_convert.h"
+
+#include <unicode/ustring.h>
+
+#include <algorithm>
+#include <array>
+#include <cctype>
+#include <cstring>
+
+#include "engine/values/charset_ebcdic.h"
+#include "engine/values/charset_reader.h"
+#include "engine/values/converter.h"
+#include "engine/values/literal_text.h"
+#include "host/texts.h"
+
+namespace weft {
+namespace {
+
+bool IsAscii(std::string_view text) {
+    constexpr uint64_t kHighBits = 0x8080808080808080u;
+    uint64_t seen = 0, block;
+    size_t at = 0;
+    for (; at + sizeof(block) <= text.size(); at += sizeof(block)) {
+        std::memcpy(&block, text.data() + at, sizeof(block));
+        seen |= block;
+    }
+    for (; at < text.size(); ++at) seen |= static_cast<uint8_t>(text[at]);
+    return (seen & kHighBits) == 0 && (seen & 0x80) == 0;
+}
+
+// --- Between the engine's own sets ----------------------------------------------------------------------------------
+
+/// What one set's bytes need to become another's.
+enum class Way : uint8_t {
+    Same,        // nothing
+    ToEbcdic,    // each byte of ASCII
+    FromEbcdic,  // each byte to ASCII
+    Widen,       // each byte to a UTF-16 unit
+    Narrow,      // and back; other units are dropped
+    WidenEbcdic,
+    NarrowEbcdic,
+    Latin1ToUtf8,
+    Utf8ToLatin1,
+    Unicode,  // through UTF-16
+};
+
+constexpr auto S = Way::Same, E = Way::ToEbcdic, A = Way::FromEbcdic, W = Way::Widen, N = Way::Narrow,
+               X = Way::WidenEbcdic, Y = Way::NarrowEbcdic, L = Way::Latin1ToUtf8, U = Way::Utf8ToLatin1,
+               C = Way::Unicode;
+
+/// Rows are the sets that a text comes from, columns those that it goes to, codes 1 to 11 each. The Japanese sets share
+/// ASCII with the one-byte sets; between ASCII and EBCDIC nothing is shared.
+constexpr Way kWays[11][11] = {
+    //   1  2  3  4  5  6  7  8  9 10 11
+    {S, E, W, S, S, C, C, S, W, L, S},  // ascii
+    {A, S, X, C, C, S, C, C, X, A, A},  // ebcdic
+    {N, Y, S, C, C, C, C, C, C, C, N},  // unicode_be
+    {S, C, C, S, C, C, C, C, C, C, S},  // euc
+    {S, E, C, C, S, C, C, C, C, C, S},  // sjis
+    {C, S, C, C, C, S, C, C, C, C, C},  // korvanekanji
+    {C, C, C, C, C, C, S, C, C, C, C},  // ciikanji
+    {S, C, C, C, C, C, C, S, C, C, S},  // jis
+    {N, Y, C, C, C, C, C, C, S, C, N},  // unicode_le
+    {U, E, C, C, C, C, C, C, C, S, U},  // utf-8
+    {S, E, W, S, S, C, C, S, W, L, S},  // latin1
+};
+
+template <class Table>
+void Translate(std::string_view text, const Table& table, std::string& out) {
+    out.resize(text.size());
+    std::ranges::transform(text, out.begin(), [&](char c) {
+        const auto byte = static_cast<uint8_t>(c);
+        return static_cast<char>(byte < table.size() ? table[byte] : byte);
+    });
+}
+
+constexpr size_t LowByte(CharsetCode utf16) {
+    return utf16 == kCharsetUtf16Be ? 1 : 0;
+}
+
+template <class Map>
+void ToUnits(std::string_view text, CharsetCode to, std::string& out, Map map) {
+    out.assign(text.size() * 2, '\0');
+    for (size_t i = 0; i < text.size(); ++i)
+        out[2 * i + LowByte(to)] = static_cast<char>(map(static_cast<uint8_t>(text[i])));
+}
+
+template <class Map>
+void FromUnits(std::string_view text, CharsetCode from, std::string& out, Map map) {
+    const size_t low = LowByte(from);
+    out.clear();
+    for (size_t i = 0; i + 2 <= text.size(); i += 2)
+        if (text[i + 1 - low] == 0) out.push_back(static_cast<char>(map(static_cast<uint8_t>(text[i + low]))));
+}
+
+void ToUtf8FromLatin1(std::string_view text, std::string& out) {
+    out.clear();
+    out.reserve(text.size() + text.size() / 4);
+    for (const char c : text) {
+        const auto byte = static_cast<uint8_t>(c);
+        if (byte >= 0x80) out.push_back(static_cast<char>(0xC0 | byte >> 6));
+        out.push_back(static_cast<char>(byte < 0x80 ? byte : 0x80 | (byte & 0x3F)));
+    }
+}
+
+/// Characters above U+00FF are dropped. False for bytes that cannot begin a character.
+bool ToLatin1FromUtf8(std::string_view text, std::string& out) {
+    out.clear();
+    for (size_t at = 0; at < text.size();) {
+        const auto lead = static_cast<uint8_t>(text[at]);
+        if (lead < 0x80) {
+            out.push_back(static_cast<char>(lead));
+            ++at;
+            continue;
+        }
+        if (lead < 0xC0 || lead >= 0xFE) return false;
+        const size_t length = lead < 0xE0 ? 2 : lead < 0xF0 ? 3 : lead < 0xF8 ? 4 : lead < 0xFC ? 5 : 6;
+        if (text.size() - at < length) break;  // cut off at the end
+        const auto next = static_cast<uint8_t>(text[at + 1]);
+        if (lead < 0xC4 && (next & 0xC0) == 0x80) {
+            if (lead < 0xC2) return false;
+            out.push_back(static_cast<char>(lead << 6 | (next & 0x3F)));
+        }
+        at += length;
+    }
+    return true;
+}
+
+Conversion ThroughUnicode(const TextState& state, CharsetCode from, CharsetCode to, std::string_view text,
+                          std::string& out) {
+    std::u16string units;
+    const bool done = DecodeText(state, GetCharset(from), text, units) && EncodeText(state, GetCharset(to), units, out);
+    return done ? Conversion::Done : Conversion::Failed;
+}
+
+Conversion ConvertBuiltIn(const TextState& state, CharsetCode from, CharsetCode to, std::string_view text,
+                          std::string& out) {
+    const auto same = [](uint8_t byte) { return byte; };
+    switch (kWays[from - 1][to - 1]) {
+        case Way::Same:
+            return Conversion::NotNeeded;
+        case Way::ToEbcdic:
+            Translate(text, kAsciiToEbcdic, out);
+            break;
+        case Way::FromEbcdic:
+            Translate(text, kEbcdicToAscii, out);
+            break;
+        case Way::Widen:
+            ToUnits(text, to, out, same);
+            break;
+        case Way::Narrow:
+            FromUnits(text, from, out, same);
+            break;
+        case Way::WidenEbcdic:
+            ToUnits(text, to, out, [](uint8_t byte) { return kEbcdicToLatin1[byte]; });
+            break;
+        case Way::NarrowEbcdic:
+            FromUnits(text, from, out, [](uint8_t byte) { return kLatin1ToEbcdic[byte]; });
+            break;
+        case Way::Latin1ToUtf8:
+            ToUtf8FromLatin1(text, out);
+            break;
+        case Way::Utf8ToLatin1:
+            return ToLatin1FromUtf8(text, out) ? Conversion::Done : Conversion::Failed;
+        case Way::Unicode:
+            return ThroughUnicode(state, from, to, text, out);
+    }
+    return Conversion::Done;
+}
+
+// --- The rows of JIS without escape sequences -----------------------------------------------------------------------
+
+std::u16string DecodeRows(const ConverterLoan& jis, std::string_view text) {
+    const Charset& rows = GetCharset(kCharsetCiiKanji);
+    const Charset& escaped = GetCharset(kCharsetJis);
+    std::string whole;
+    bool wide = false;
+    for (CharacterReader reader(rows, text); !reader.AtEnd();) {
+        reader.Next();
+        if (reader.IsOneByte() == wide) whole += wide ? ShiftIn(escaped) : ShiftOut(escaped);
+        wide = !reader.IsOneByte();
+        whole += reader.Bytes();
+    }
+    return jis.Decode(whole);
+}
+
+/// Plain letters, digits and signs have no place of their own there and become full-width ones.
+std::string EncodeRows(const ConverterLoan& jis, std::u16string_view text) {
+    constexpr char16_t kFullWidthDistance = 0xFEE0;
+    std::u16string wide(text);
+    for (char16_t& unit : wide) {
+        if (unit == u'-') unit = u'\u2212';
+        if (unit > ' ' && unit < 0x7F) unit = static_cast<char16_t>(unit + kFullWidthDistance);
+    }
+    const Charset& escaped = GetCharset(kCharsetJis);
+    std::string rows;
+    const std::string whole = jis.Encode(wide);
+    for (CharacterReader reader(escaped, whole); !reader.AtEnd();) {
+        reader.Next();
+        rows += reader.Bytes();
+    }
+    return rows;
+}
+
+bool FitsOneByte(const Charset& set, std::u16string_view text) {
+    if (set.form != CharForm::Byte && set.form != CharForm::MultiByte) return false;
+    return std::ranges::all_of(text, [&](char16_t unit) { return unit < 0x100 && set.unicode[unit] == unit; });
+}
+
+}  // namespace
+
+bool DecodeText(const TextState& state, const Charset& set, std::string_view text, std::u16string& out) {
+    out.clear();
+    switch (set.form) {
+        case CharForm::Unknown:
+            return false;
+        case CharForm::Byte:
+            for (const char byte : text) {
+                const char16_t unit = set.unicode[static_cast<uint8_t>(byte)];
+                if (unit != Charset::kNoCharacter)
+                    out.push_back(unit);
+                else if (state.substituteCharacters)
+                    out.push_back(u'\uFFFD');
+            }
+            return true;
+        case CharForm::Utf16Be:
+        case CharForm::Utf16Le:
+            out.reserve(text.size() / 2);
+            for (size_t at = 0; at + 2 <= text.size(); at += 2) {
+                const char* unit = text.data() + at;
+                out.push_back(set.form == CharForm::Utf16Be ? LoadBe16(unit) : LoadLe16(unit));
+            }
+            return true;
+        case CharForm::Utf8: {
+            out.resize(text.size());
+            int32_t length = 0;
+            UErrorCode error = U_ZERO_ERROR;
+            u_strFromUTF8(out.data(), static_cast<int32_t>(out.size()), &length, text.data(),
+                          static_cast<int32_t>(text.size()), &error);
+            out.resize(U_SUCCESS(error) ? static_cast<size_t>(length) : 0);
+            if (U_SUCCESS(error)) return true;
+            break;  // damaged text
+        }
+        default:
+            break;
+    }
+    const ConverterLoan loan(set.code == kCharsetCiiKanji ? kCharsetJis : set.code, state.substituteCharacters);
+    if (!loan) return false;
+    out = set.code == kCharsetCiiKanji ? DecodeRows(loan, text) : loan.Decode(text);
+    return true;
+}
+
+bool EncodeText(const TextState& state, const Charset& set, std::u16string_view text, std::string& out) {
+    out.clear();
+    switch (set.form) {
+        case CharForm::Unknown:
+            return false;
+        case CharForm::Utf16Be:
+        case CharForm::Utf16Le:
+            out.resize(text.size() * 2);
+            for (size_t i = 0; i < text.size(); ++i) {
+                char* unit = out.data() + 2 * i;
+                set.form == CharForm::Utf16Be ? StoreBe16(unit, text[i]) : StoreLe16(unit, text[i]);
+            }
+            return true;
+        case CharForm::Utf8: {
+            out.resize(text.size() * 3);
+            int32_t length = 0;
+            UErrorCode error = U_ZERO_ERROR;
+            u_strToUTF8(out.data(), static_cast<int32_t>(out.size()), &length, text.data(),
+                        static_cast<int32_t>(text.size()), &error);
+            out.resize(U_SUCCESS(error) ? static_cast<size_t>(length) : 0);
+            if (U_SUCCESS(error)) return true;
+            break;  // half a surrogate pair
+        }
+        default:
+            break;
+    }
+    if (FitsOneByte(set, text)) {
+        out.assign(text.begin(), text.end());
+        return true;
+    }
+    const ConverterLoan loan(set.code == kCharsetCiiKanji ? kCharsetJis : set.code, state.substituteCharacters);
+    if (!loan) return false;
+    out = set.code == kCharsetCiiKanji ? EncodeRows(loan, text) : loan.Encode(text);
+    return true;
+}
+
+Conversion ConvertText(const TextState& state, CharsetCode from, CharsetCode to, std::string_view text,
+                       std::string& out) {
+    from = state.Resolve(from);
+    to = state.Resolve(to);
+    if (from == to || text.empty()) return Conversion::NotNeeded;
+    const Charset& source = GetCharset(from);
+    const Charset& target = GetCharset(to);
+    if (source.plainAscii && target.plainAscii && IsAscii(text)) return Conversion::NotNeeded;
+    if (source.builtIn && target.builtIn) return ConvertBuiltIn(state, from, to, text, out);
+    const bool sameUnits = source.form == target.form && (source.form == CharForm::Utf8 || source.width == 2);
+    return sameUnits ? Conversion::NotNeeded : ThroughUnicode(state, from, to, text, out);
+}
+
+std::string ConvertedText(const TextState& state, CharsetCode from, CharsetCode to, std::string_view text) {
+    std::string out;
+    return ConvertText(state, from, to, text, out) == Conversion::Done ? out : std::string(text);
+}
+
+std::string EncodeAscii(const Charset& set, std::string_view ascii) {
+    if (set.plainAscii) return std::string(ascii);
+    std::string out;
+    if (set.builtIn && set.form == CharForm::Byte)
+        Translate(ascii, kAsciiToEbcdic, out);
+    else
+        EncodeText({}, set, std::u16string(ascii.begin(), ascii.end()), out);
+    return out;
+}
+
+CharsetCode CharsetOfName(const TextState& state, std::string_view name) {
+    constexpr size_t kLongestName = 30;
+    constexpr CharsetCode kNames = kCharsetLatin1 + 1;
+    name = name.substr(0, kLongestName);
+    if (name.empty()) return state.native;
+    const auto begins = [&](std::string_view known) {
+        return known.size() >= name.size() && EqualFolded(known.substr(0, name.size()), name);
+    };
+    for (CharsetCode code = 0; code < kNames; ++code)
+        if (begins(GetCharsetInfo(code).listName)) return code == kCharsetNative ? state.native : code;
+    if (begins("mixed")) return kCharsetMixed;
+    const CharsetCode converter = FindConverter(name);
+    return converter == 0 ? state.native : converter;
+}
+
+}  // namespace weft

@@ -1,0 +1,91 @@
+#include <gtest/gtest.h>
+
+#include "formats/compiled_map_reader.h"
+#include "formats/literals.h"
+#include "formats/presentations.h"
+#include "tests/fuzz/driver.h"
+#include "tests/support/rich_map.h"
+
+namespace weft {
+namespace {
+
+size_t Touch(ByteView bytes) {
+    size_t sum = bytes.size();
+    for (uint8_t byte : bytes) sum += byte;
+    return sum;
+}
+
+bool EndsCountedRepeat(ItemCode code) {
+    return code == ItemCode::Repeat || code == ItemCode::RepeatShared || code == ItemCode::RepeatFar ||
+           code == ItemCode::RepeatSharedFar;
+}
+
+/// Goes wherever the engine goes without looking.
+size_t UseMap(const CompiledMap& map) {
+    size_t sum = map.Options().wPageCount;
+    for (size_t i = 0; i < map.Types().size(); ++i) {
+        const TypeRecord& type = map.Types()[i];
+        sum += map.TypeName(i).size() + Touch(map.Entry(Pool::Literals, type.emptyValue));
+        for (size_t up = i; up != 0; up = map.Types()[up].parent) ++sum;
+        for (size_t part = type.firstSubtype; part != 0; part = map.Types()[part].nextSibling) ++sum;
+        for (size_t next = type.nextOfName; next != 0; next = map.Types()[next - 1].nextOfName) ++sum;
+        for (const ComponentRecord& component : map.ComponentsOf(type)) sum += map.Types()[component.type].name;
+        for (uint16_t id : map.RestrictionsOf(type)) sum += Touch(map.Entry(Pool::Restrictions, id));
+        if (const CharacterClass* characters = map.CharacterClassOf(type)) sum += Touch(characters->table);
+    }
+    for (size_t i = 0; i < map.Maps().size(); ++i) sum += map.MapName(i).size();
+    for (const AuditRecord& audit : map.Audits()) sum += map.PathOf(audit).steps.size();
+    for (size_t i = 0; i < map.Cards().size(); ++i) {
+        sum += map.CardName(i).size();
+        if (map.Cards()[i].IsInput()) continue;
+        const uint8_t* at = map.ItemPrograms().data() + map.Cards()[i].program;
+        for (size_t open = 0;;) {
+            const ItemInstruction item = LoadItemInstruction(at);
+            if (item.code == ItemCode::End) break;
+            if (item.code == ItemCode::Rule) sum += Touch(map.Entry(Pool::Rules, item.second));
+            if (item.code == ItemCode::RepeatStart) ++open;
+            if (EndsCountedRepeat(item.code)) {
+                EXPECT_NE(open--, 0u);
+            }
+            at += item.code == ItemCode::AlternativeEnd ? item.first : item.Length();
+        }
+    }
+    return sum;
+}
+
+TEST(Fuzz, CompiledMap) {
+    size_t loaded = 0;
+    const auto load = [&loaded](ByteView data) {
+        try {
+            const CompiledMap map({data.begin(), data.end()});
+            if (UseMap(map) != 0) ++loaded;
+        } catch (const MapLoadError& error) {
+            EXPECT_TRUE(error.Code() == kMapReadMapFailed || error.Code() == kMapWrongCompiler);
+        }
+    };
+    const size_t tried = fuzz::Run({test::SmallMap().Build(), test::RichMap().Build()}, load);
+    EXPECT_GT(loaded, 1u);
+    EXPECT_LT(loaded, tried);
+}
+
+TEST(Fuzz, EntriesOfCompiledMaps) {
+    const std::vector<fuzz::Bytes> seeds = {
+        {1, 2, 'a', 'b', 3, 6, 0, 3, 1, 1, 'x', 1, 4, 1, 1, 'y', 0},
+        {1, 1, 0, '-', 3, 5, 1, '-', 12, 7, 0, 1, ',', 13, 15, 1, '.', 20, 2, 0},
+        {1, 0, 30, 1, '0', 2, 0x81, '-', 0x46, 19, '0', '3', 0},
+        {2, 0, 3, 0, 1, 1, 'a', 0, 3, 0, 1, 1, 'z'},
+        test::RichMap().itemPrograms,
+    };
+    fuzz::Run(seeds, [](ByteView data) {
+        size_t sum = LiteralLength(data) + LiteralWidth(data) + Touch(ReadNoneText(data)) + Touch(ReadPadText(data));
+        for (NumberPresentationReader reader(data); auto element = reader.Next();) sum += Touch(element->text);
+        for (DatePresentationReader reader(data); auto element = reader.Next();) sum += Touch(element->text);
+        if (const auto range = ReadRestrictionRange(data)) sum += Touch(range->low) + Touch(range->high);
+        ByteView records = data;
+        while (const auto characters = TakeCharacterClass(records)) sum += Touch(characters->secondPairs);
+        EXPECT_GT(sum + DumpItemProgram(data).size(), 0u);
+    });
+}
+
+}  // namespace
+}  // namespace weft

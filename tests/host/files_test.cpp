@@ -1,0 +1,181 @@
+#include "host/files.h"
+
+#include <gtest/gtest.h>
+#include <sys/stat.h>
+
+#include "host/clock.h"
+#include "scratch_folder.h"
+
+namespace weft {
+namespace {
+
+class Files : public testing::Test {
+  protected:
+    ScratchFolder folder;
+    const std::string path = folder / "data.txt";
+};
+
+TEST_F(Files, ModesOpenWhatTheySay) {
+    struct Case {
+        FileMode mode;
+        bool opensMissing, opensExisting;
+        std::string after;  // the existing "old" after "+" was written
+    };
+    const Case kCases[] = {{FileMode::Read, false, true, "old"},
+                           {FileMode::ReadWrite, true, true, "+ld"},
+                           {FileMode::Create, true, true, "+"},
+                           {FileMode::CreateNew, true, false, "old"},
+                           {FileMode::Append, true, true, "old+"}};
+    for (const Case& c : kCases) {
+        RemoveFile(path);
+        EXPECT_EQ(File(path, c.mode).IsOpen(), c.opensMissing);
+        ASSERT_FALSE(WriteFileSafely(path, "old"));
+        File file(path, c.mode);
+        EXPECT_EQ(file.IsOpen(), c.opensExisting);
+        file.Write("+");
+        file.Close();
+        EXPECT_EQ(ReadTextFile(path), c.after);
+    }
+    EXPECT_EQ(File(path, FileMode::CreateNew).Error(), std::errc::file_exists);
+    EXPECT_EQ(File(folder.Path(), FileMode::Read).Error(), std::errc::is_a_directory);
+    EXPECT_FALSE(File(std::string("/dev/null\0x", 11), FileMode::Read));
+}
+
+TEST_F(Files, ReadWriteSeekAndCut) {
+    File file(path, FileMode::Create);
+    constexpr uint64_t kFar = uint64_t(5) << 30;
+    ASSERT_TRUE(file.Seek(kFar));
+    ASSERT_TRUE(file.Write("abcdef"));
+    EXPECT_EQ(file.Position(), kFar + 6);
+    EXPECT_EQ(file.Size(), kFar + 6);
+    char text[10] = {};
+    EXPECT_EQ(file.ReadAt(kFar + 4, text, sizeof text), 2u);
+    EXPECT_STREQ(text, "ef");
+    ASSERT_TRUE(file.Truncate(3));
+    ASSERT_TRUE(file.WriteAt(1, "x", 1));
+    ASSERT_TRUE(file.Seek(0));
+    EXPECT_EQ(file.Read(text, sizeof text), 3u);
+    EXPECT_EQ(std::string_view(text, 3), std::string_view("\0x\0", 3));
+    EXPECT_FALSE(file.Error());
+    EXPECT_TRUE(file.Close());
+    EXPECT_FALSE(file.Write("late"));
+    EXPECT_EQ(file.Error(), std::errc::bad_file_descriptor);
+}
+
+TEST_F(Files, ARefusedLockIsAFailedOpenThatHarmsNothing) {
+    WriteFileSafely(path, "kept");
+    {
+        File reader(path, FileMode::Read, FileLock::Shared);
+        EXPECT_TRUE(File(path, FileMode::Read, FileLock::Shared));
+        EXPECT_FALSE(File(path, FileMode::Create, FileLock::Exclusive));
+        EXPECT_EQ(ReadTextFile(path), "kept");
+    }
+    EXPECT_TRUE(File(path, FileMode::Create, FileLock::Exclusive));
+}
+
+TEST_F(Files, AFullDiskIsReported) {
+    File full("/dev/full", FileMode::ReadWrite);
+    ASSERT_TRUE(full);
+    EXPECT_FALSE(full.Write("x"));
+    EXPECT_EQ(full.Error(), std::errc::no_space_on_device);
+}
+
+TEST_F(Files, ReplacementsKeepTheOldFileUntilTheEnd) {
+    WriteFileSafely(path, "old");
+    chmod(path.c_str(), 0640);
+    std::filesystem::create_symlink(path, folder / "link");
+    {
+        FileReplacement dropped(path);
+        dropped.Content().Write("half");
+    }
+    FileReplacement replacement(folder / "link");
+    replacement.Content().Write("new");
+    EXPECT_EQ(ReadTextFile(path), "old");
+    EXPECT_FALSE(replacement.Commit());
+    EXPECT_EQ(ReadTextFile(path), "new");
+    EXPECT_TRUE(std::filesystem::is_symlink(folder / "link"));
+    EXPECT_EQ(std::filesystem::status(path).permissions(), std::filesystem::perms(0640));
+    EXPECT_EQ(ListFolder(folder.Path()), (std::vector<std::string>{"data.txt", "link"})) << "nothing is left beside";
+    EXPECT_TRUE(WriteFileSafely(folder / "missing/file", "x"));
+}
+
+TEST_F(Files, NamesAreFoundIgnoringCaseWhenNoneFitsExactly) {
+    CreateFolder(folder / "Data/In");
+    WriteFileSafely(folder / "Data/In/Orders.txt", "1");
+    EXPECT_EQ(ReadTextFile(folder / "DATA\\in\\ORDERS.TXT"), "1");
+    EXPECT_EQ(ReadTextFile("C:" + folder.Path() + "\\data\\IN\\orders.txt"), "1");
+    EXPECT_EQ(ResolvePath(folder / "data/IN/New.txt"), folder / "Data/In/New.txt");
+    WriteFileSafely(folder / "data/in/orders.TXT", "2");
+    EXPECT_EQ(ListFolder(folder / "Data/In")->size(), 1u);
+    File(folder / "data/in/orders.TXT", FileMode::CreateNew).Write("3");
+    EXPECT_EQ(ReadTextFile(folder / "Data/In/orders.TXT"), "3");
+    EXPECT_EQ(ReadTextFile(folder / "Data/In/Orders.txt"), "2");
+}
+
+TEST_F(Files, RenameCopyAndRemove) {
+    const std::string other = folder / "other.txt";
+    WriteFileSafely(path, "1");
+    WriteFileSafely(other, "2");
+    EXPECT_EQ(RenameFileIfNew(path, other), std::errc::file_exists);
+    EXPECT_EQ(ReadTextFile(other), "2");
+    EXPECT_FALSE(CopyFile(path, other));
+    EXPECT_EQ(ReadTextFile(other), "1");
+    EXPECT_TRUE(CopyFile(path, path));
+    EXPECT_FALSE(RenameFile(path, folder / "DATA.txt")) << "only the case changes";
+    EXPECT_FALSE(RenameFile(folder / "DATA.txt", other));
+    EXPECT_EQ(ListFolder(folder.Path()), std::vector<std::string>{"other.txt"});
+    EXPECT_FALSE(RenameFileIfNew(other, path));
+    EXPECT_FALSE(RemoveFile(path));
+    EXPECT_EQ(RemoveFile(path), std::errc::no_such_file_or_directory);
+    EXPECT_TRUE(RenameFile(path, other));
+}
+
+TEST_F(Files, ReadOnlyFilesAreSafe) {
+    WriteFileSafely(path, "kept");
+    WriteFileSafely(folder / "other", "x");
+    chmod(path.c_str(), 0444);
+    EXPECT_TRUE(GetFileInfo(path)->isReadOnly);
+    EXPECT_FALSE(File(path, FileMode::Create));
+    EXPECT_TRUE(RemoveFile(path));
+    EXPECT_TRUE(RenameFile(folder / "other", path));
+    EXPECT_TRUE(WriteFileSafely(path, "x"));
+    EXPECT_EQ(ReadTextFile(path), "kept");
+}
+
+TEST_F(Files, InfoTellsSizeTimeAndIdentity) {
+    int64_t before = NanosecondsSince1970() - 2 * kNanosecondsPerSecond;
+    WriteFileSafely(path, "12345");
+    std::filesystem::create_hard_link(path, folder / "same");
+    std::optional<FileInfo> info = GetFileInfo(path);
+    ASSERT_TRUE(info);
+    EXPECT_EQ(info->size, 5u);
+    EXPECT_GT(info->modified, before);
+    EXPECT_FALSE(info->isFolder || info->isReadOnly);
+    EXPECT_TRUE(IsSameFile(path, folder / "same"));
+    EXPECT_FALSE(IsSameFile(path, folder.Path()));
+    EXPECT_FALSE(FileExists(folder.Path()));
+    EXPECT_TRUE(CanEnterFolder(folder.Path()));
+    EXPECT_FALSE(CanEnterFolder(path));
+    EXPECT_FALSE(GetFileInfo(folder / "missing"));
+}
+
+TEST_F(Files, UniqueFilesBelongToTheirMaker) {
+    File first = File::CreateUnique(folder.Path(), "qpi", ".tmp"), second = File::CreateUnique(folder.Path(), "qpi");
+    ASSERT_TRUE(first && second);
+    EXPECT_NE(first.Path(), second.Path());
+    EXPECT_TRUE(first.Path().ends_with(".tmp"));
+    EXPECT_EQ(std::filesystem::status(first.Path()).permissions(), std::filesystem::perms(0600));
+    File adopted = File::Adopt(first.Detach());
+    EXPECT_TRUE(adopted.Write("x"));
+    EXPECT_FALSE(File::CreateUnique(folder / "missing", "qpi"));
+}
+
+TEST_F(Files, FilesWithoutSizeAreReadToTheirEnd) {
+    EXPECT_NE(ReadTextFile("/proc/self/status")->find("Pid:"), std::string::npos);
+    std::error_code error;
+    EXPECT_FALSE(ReadBinaryFile(folder / "missing", &error));
+    EXPECT_EQ(error, std::errc::no_such_file_or_directory);
+}
+
+}  // namespace
+}  // namespace weft

@@ -1,0 +1,182 @@
+#include "host/process.h"
+
+#include <gtest/gtest.h>
+
+#include <csignal>
+#include <thread>
+
+#include "host/blocks.h"
+#include "host/clock.h"
+#include "host/files.h"
+#include "host/libraries.h"
+#include "host/notices.h"
+#include "host/settings.h"
+#include "scratch_folder.h"
+
+namespace weft {
+namespace {
+
+/// Sets a variable for one test.
+class Variable {
+  public:
+    Variable(const std::string& name, const std::optional<std::string>& value) : name_(name), old_(GetVariable(name)) {
+        SetVariable(name, value);
+    }
+    ~Variable() { SetVariable(name_, old_); }
+
+  private:
+    std::string name_;
+    std::optional<std::string> old_;
+};
+
+void SomethingOfThisProgram() {}
+
+TEST(Process, KnowsItsPlaces) {
+    EXPECT_TRUE(ProcessExists(ProcessId()));
+    EXPECT_FALSE(ProcessExists(0));
+    EXPECT_TRUE(FileExists(ProgramPath()));
+    EXPECT_EQ(LibraryFolder(reinterpret_cast<const void*>(&SomethingOfThisProgram)), ProgramFolder());
+    EXPECT_TRUE(FileExists(JoinPath(LibraryFolder(reinterpret_cast<const void*>(&BlockAlloc)), "libhost.so")));
+    {
+        Variable none("VRX_HOME", std::nullopt);
+        EXPECT_EQ(JoinPath(HomeFolder(), "bin"), LibraryFolder(reinterpret_cast<const void*>(&BlockAlloc)));
+    }
+    Variable home("VRX_HOME", "/opt/weft");
+    EXPECT_EQ(FunctionLibraryFolder(), "/opt/weft/function_libs");
+    EXPECT_EQ(GetVariable("WEFT_NO_SUCH_VARIABLE"), std::nullopt);
+}
+
+TEST(Process, RunsCommandsWithoutAShell) {
+    ScratchFolder folder;
+    std::string output;
+    EXPECT_EQ(RunCommand({"printf", "%s|", "$HOME; exit 3", "a b"}, {.output = &output}), 0);
+    EXPECT_EQ(output, "$HOME; exit 3|a b|");
+    EXPECT_EQ(RunCommand({"sh", "-c", "pwd; cat; exit 7"}, {.folder = folder.Path(), .output = &output}), 7);
+    EXPECT_EQ(output, folder.Path() + "\n");
+    EXPECT_EQ(RunCommand({"sh", "-c", "kill -9 $$"}), 128 + 9);
+    std::error_code error;
+    EXPECT_EQ(RunCommand({"/no/such/program"}, {}, &error), std::nullopt);
+    EXPECT_EQ(error, std::errc::no_such_file_or_directory);
+    EXPECT_EQ(RunCommand({}), std::nullopt);
+    EXPECT_EQ(RunCommand({std::string("a\0b", 3)}), std::nullopt);
+}
+
+TEST(Libraries, AreFoundUnderEachFormOfTheirName) {
+    for (const char* name : {"host", "host.dll", "host.so", "libhost.so", "HOST.DLL", "../bin/host", "..\\bin\\host"}) {
+        Library library((PathArg(name)));
+        ASSERT_TRUE(library) << name << ": " << library.Error();
+        EXPECT_EQ(library.Find<void*(size_t)>("BlockAlloc"), &BlockAlloc);
+        EXPECT_EQ(library.Find("NoSuchEntry"), nullptr);
+        EXPECT_TRUE(library.Release());
+    }
+    EXPECT_TRUE(Library("libc.so.6", Binding::Lazy));
+
+    ScratchFolder folder;
+    std::filesystem::create_symlink(JoinPath(LibraryFolder(reinterpret_cast<const void*>(&BlockAlloc)), "libhost.so"),
+                                    folder / "MyFunctions.so");
+    EXPECT_TRUE(Library(folder / "myfunctions.dll"));
+    for (const char* name : {"", "no_such_library", "/", ".."}) {
+        Library missing((PathArg(name)));
+        EXPECT_FALSE(missing);
+        EXPECT_NE(missing.Error(), "");
+    }
+}
+
+TEST(IniFiles, AreReadAsPeopleWriteThem) {
+    IniFile file(
+        "\xEF\xBB\xBF; comment\r\nlost=1\r\n[ Execution ]\r\n Path = C:\\maps \r\nquoted=\" x \"\r\nn=12ms\r\n"
+        "[other]\nn=-5\n[EXECUTION]\nN=99\nlate=a=b");
+    EXPECT_EQ(file.Get("execution", "PATH"), "C:\\maps");
+    EXPECT_EQ(file.Get("execution", "quoted"), " x ");
+    EXPECT_EQ(file.Get("execution", "late"), "a=b");
+    EXPECT_EQ(file.Get("", "lost"), std::nullopt);
+    EXPECT_EQ(file.Get("other", "x", "otherwise"), "otherwise");
+    EXPECT_EQ(file.GetNumber("Execution", "n", 0), 12);
+    EXPECT_EQ(file.GetNumber("other", "n", 0), -5);
+    EXPECT_EQ(file.GetNumber("Execution", "path", 7), 7);
+}
+
+TEST(Settings, KeepAnyBytesAndWhatPeopleWroteBeside) {
+    ScratchFolder folder;
+    const std::string path = folder / "own/settings.ini";
+    Variable place("VRX_SETTINGS", path);
+    EXPECT_EQ(GetSetting("System", "x"), std::nullopt);
+
+    const std::string kValues[] = {"", "plain", "C:\\a;b=c", " \"x\" ", "100% %41", std::string("\0\r\n\xFF", 4), "é"};
+    for (const std::string& value : kValues) {
+        ASSERT_FALSE(SetSetting("Adapters\\File", "a=[b] ", value));
+        EXPECT_EQ(GetSetting("/adapters/file/", "A=[B] "), value);
+    }
+    WriteFileSafely(path, "; mine\n[Adapters/File]\nx = 1\n\n[Adapters/File/Deep/er]\ny=2\n");
+    ASSERT_FALSE(SetSetting("adapters/file", "z", "3"));
+    ASSERT_FALSE(SetSetting("adapters/file", "X", "4"));
+    ASSERT_FALSE(RemoveSetting("Adapters/File/Deep/er", "y"));
+    ASSERT_FALSE(SetSetting("Adapters/File/Other", "q", "5"));
+    EXPECT_EQ(ReadTextFile(path),
+              "; mine\n[Adapters/File]\nX=4\nz=3\n\n[Adapters/File/Deep/er]\n[Adapters/File/Other]\nq=5\n");
+    EXPECT_EQ(SettingNames("Adapters/File"), (std::vector<std::string>{"X", "z"}));
+    EXPECT_EQ(SettingKeysBelow(""), std::vector<std::string>{"Adapters"});
+    EXPECT_EQ(SettingKeysBelow("Adapters/File"), std::vector<std::string>{"Other"});
+    EXPECT_TRUE(HasSettingKey("adapters"));
+    EXPECT_FALSE(HasSettingKey("Adapters/File/Deep"));
+}
+
+TEST(Settings, NoChangeIsLostWhenThreadsWrite) {
+    ScratchFolder folder;
+    Variable place("VRX_SETTINGS", folder / "settings.ini");
+    std::vector<std::jthread> threads;
+    for (int i = 0; i < 8; ++i)
+        threads.emplace_back([i] { EXPECT_FALSE(SetSetting("Key", std::to_string(i), "value")); });
+    threads.clear();
+    EXPECT_EQ(SettingNames("Key").size(), 8u);
+}
+
+TEST(Clock, CalendarBothWays) {
+    constexpr int64_t kSummer = 1'720'000'000'123 * kNanosecondsPerMillisecond;  // 2024-07-03 09:46:40.123 UTC
+    Variable zone("TZ", "CET-1CEST,M3.5.0,M10.5.0/3");
+    CalendarTime time = LocalTime(kSummer);
+    EXPECT_EQ(FormatTemplate("%d-%02d-%02d %02d:%02d:%02d.%03d %d %d %s", time.year, time.month, time.day, time.hour,
+                             time.minute, time.second, time.millisecond, time.weekday, time.minutesWest, time.zone),
+              "2024-07-03 11:46:40.123 3 -120 CEST");
+    EXPECT_TRUE(time.daylight);
+    EXPECT_EQ(time.yearday, 185);
+    EXPECT_EQ(FromLocalTime(time), kSummer);
+    EXPECT_EQ(UtcTime(kSummer).hour, 9);
+    EXPECT_EQ(UtcTime(-1).millisecond, 999);
+    EXPECT_EQ(UtcTime(-1).year, 1969);
+    EXPECT_EQ(ToStepsSince1601(0), 116444736000000000u);
+    int64_t start = SteadyNanoseconds();
+    EXPECT_LE(start, SteadyNanoseconds());
+}
+
+TEST(Notices, GoToTheHookAndNeverBlock) {
+    std::string heard;
+    SetNoticeHook([&](std::string_view caption, std::string_view text) { heard.append(caption).append(text); });
+    Notify("a", "b");
+    EXPECT_EQ(heard, "ab");
+    SilenceNotices();
+    Notify("c", "d");
+    EXPECT_EQ(heard, "ab");
+    EXPECT_TRUE(Ask("", "go on?", true));
+    EXPECT_FALSE(Ask("", "go on?", false));
+    SetNoticeHook({});
+    testing::internal::CaptureStderr();
+    Notify("Maker", "100%s");
+    EXPECT_EQ(testing::internal::GetCapturedStderr(), "Maker: 100%s\n");
+}
+
+TEST(Notices, LongWorkStopsAtTheHooksWordOrAnInterrupt) {
+    SetPumpHook([] { return false; });
+    EXPECT_FALSE(Pump());
+    SetPumpHook({});
+    EXPECT_TRUE(Pump());
+    WatchInterrupts();
+    std::raise(SIGINT);
+    EXPECT_TRUE(Interrupted());
+    EXPECT_FALSE(Pump());
+    std::signal(SIGINT, SIG_DFL);
+    std::signal(SIGTERM, SIG_DFL);
+}
+
+}  // namespace
+}  // namespace weft

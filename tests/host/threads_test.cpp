@@ -1,0 +1,168 @@
+#include "host/threads.h"
+
+#include <gtest/gtest.h>
+
+#include <thread>
+
+namespace weft {
+namespace {
+
+using namespace std::chrono_literals;
+
+template <typename Condition>
+bool Eventually(Condition condition) {
+    for (int i = 0; i < 5000; ++i) {
+        if (condition()) return true;
+        Sleep(1ms);
+    }
+    return false;
+}
+
+TEST(Threads, EndWithTheirExitCode) {
+    uint32_t id = 0;
+    Thread thread = Thread::Start([&] { return id = ThreadId(); }, {.stackSize = 100'000});
+    EXPECT_EQ(thread.Join(), thread.Id());
+    EXPECT_EQ(thread.Join(), id) << "a second time";
+    EXPECT_NE(id, ThreadId());
+    EXPECT_EQ(thread.Suspend(), std::nullopt);
+
+    bool unwound = false;
+    Thread leaving = Thread::Start([&]() -> uint32_t {
+        std::shared_ptr<bool> atEnd(&unwound, [](bool* flag) { *flag = true; });
+        ExitThread(42);
+    });
+    EXPECT_EQ(leaving.Join(), 42u);
+    EXPECT_TRUE(unwound);
+
+    std::error_code error;
+    EXPECT_FALSE(Thread::Start([] { return 0; }, {.stackSize = size_t(1) << 50}, &error));
+    EXPECT_TRUE(error);
+    EXPECT_EQ(Thread().Join(), std::nullopt);
+}
+
+TEST(Threads, StandStillWhileSuspended) {
+    std::atomic<uint64_t> steps = 0;
+    std::atomic<bool> stop = false;
+    Thread thread = Thread::Start(
+        [&] {
+            while (!stop) ++steps;
+            return 0;
+        },
+        {.suspended = true});
+    Sleep(20ms);
+    EXPECT_EQ(steps, 0u);
+    EXPECT_EQ(thread.Resume(), 1u);
+    EXPECT_TRUE(Eventually([&] { return steps > 0; }));
+    for (int i = 0; i < 100; ++i) {
+        EXPECT_EQ(thread.Suspend(), 0u);
+        EXPECT_EQ(thread.Suspend(), 1u);
+        EXPECT_EQ(thread.Resume(), 2u);
+        uint64_t before = steps;
+        std::this_thread::yield();
+        EXPECT_EQ(steps, before);
+        EXPECT_EQ(thread.Resume(), 1u);
+    }
+    EXPECT_EQ(thread.Resume(), 0u);
+    stop = true;
+    EXPECT_TRUE(thread.Join());
+}
+
+TEST(Threads, CanSuspendThemselves) {
+    Thread self;
+    Event known;
+    std::atomic<bool> done = false;
+    self = Thread::Start([&] {
+        known.Wait();
+        self.Suspend();
+        done = true;
+        return 0;
+    });
+    known.Set();
+    Sleep(20ms);
+    EXPECT_FALSE(done);
+    EXPECT_TRUE(Eventually([&] { return self.Resume() != 0u; }));
+    EXPECT_TRUE(self.Join());
+    EXPECT_TRUE(done);
+}
+
+TEST(Events, LetEveryoneThroughUntilReset) {
+    Event event;
+    EXPECT_FALSE(event.WaitFor(10ms));
+    std::jthread first([&] { event.Wait(); }), second([&] { event.Wait(); });
+    event.Set();
+    EXPECT_TRUE(event.WaitFor(0ms));
+    first.join();
+    second.join();
+    event.Reset();
+    EXPECT_FALSE(event.IsSet());
+}
+
+TEST(Semaphores, CountUpToTheirMaximum) {
+    Semaphore semaphore(2, 1);
+    semaphore.Acquire();
+    EXPECT_FALSE(semaphore.AcquireFor(20ms));
+    EXPECT_FALSE(semaphore.Release(3));
+    EXPECT_TRUE(semaphore.Release(2));
+    EXPECT_FALSE(semaphore.Release());
+    EXPECT_TRUE(semaphore.AcquireFor(0ms));
+    EXPECT_TRUE(semaphore.AcquireFor(0ms));
+    EXPECT_FALSE(semaphore.AcquireFor(0ms));
+}
+
+TEST(Semaphores, TheirEndFreesEveryWaiter) {
+    auto semaphore = std::make_unique<Semaphore>(1, 0);
+    std::atomic<int> passed = 0;
+    std::vector<std::jthread> waiters;
+    for (int i = 0; i < 3; ++i) waiters.emplace_back([&, held = semaphore.get()] { passed += held->AcquireFor(60s); });
+    EXPECT_TRUE(Eventually([&] { return semaphore->Waiting() == 3; }));
+    semaphore.reset();
+    waiters.clear();
+    EXPECT_EQ(passed, 3);
+}
+
+std::atomic<int> ended = 0;
+
+TEST(TlsSlots, GiveTheirValueToTheEndProcedureOnce) {
+    ended = 0;
+    TlsSlot slot([](void* value) { ended += *static_cast<int*>(value); });
+    int five = 5;
+    slot.Set(&five);
+    auto setValue = [&] {
+        EXPECT_EQ(slot.Get(), nullptr);
+        slot.Set(&five);
+        EXPECT_EQ(slot.Get(), &five);
+        return 0;
+    };
+    Thread::Start(setValue).Join();
+    EXPECT_EQ(ended, 5);
+    std::thread(setValue).join();
+    EXPECT_EQ(ended, 10) << "also in threads that were started elsewhere";
+    std::thread([&] { slot.Set(nullptr); }).join();
+    EXPECT_EQ(ended, 10);
+}
+
+TEST(TlsSlots, ANewSlotDoesNotSeeTheValueOfAnOldOne) {
+    int value = 0;
+    auto old = std::make_unique<TlsSlot>();
+    old->Set(&value);
+    old.reset();
+    EXPECT_EQ(TlsSlot().Get(), nullptr);
+}
+
+TEST(OnceOnly, OthersWaitForTheFirst) {
+    Once once;
+    std::atomic<int> runs = 0;
+    std::vector<std::jthread> threads;
+    for (int i = 0; i < 4; ++i) {
+        threads.emplace_back([&] {
+            once.Run([&] {
+                Sleep(10ms);
+                ++runs;
+            });
+            EXPECT_EQ(runs, 1);
+        });
+    }
+}
+
+}  // namespace
+}  // namespace weft

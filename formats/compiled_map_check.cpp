@@ -220,8 +220,10 @@ void CompiledMapCheck::CheckRule(uint32_t id) {
     if (checkedRules_[id]) return;
     checkedRules_[id] = true;
 
-    const std::optional<RuleBody> rule = OpenRule(map_.Entry(Pool::Rules, id));
-    Require(rule && !rule->code.empty(), "no rule");
+    const ByteView entry = map_.Entry(Pool::Rules, id);
+    Require(!entry.empty(), "no rule");
+    const std::optional<RuleBody> rule = OpenRule(entry);
+    Require(rule.has_value(), "a damaged rule");
     RuleReader expressions(rule->code);
     while (!expressions.AtEnd()) Require(expressions.SkipExpression(), "a damaged rule");
     RuleReader records(rule->code);

@@ -1,0 +1,293 @@
+// What the entries of compiled maps hold: literals, presentations, restrictions, item programs, database keys.
+
+#include <gtest/gtest.h>
+
+#include "formats/database_key.h"
+#include "formats/item_program.h"
+#include "formats/literals.h"
+#include "formats/presentations.h"
+#include "formats/restrictions.h"
+#include "tests/support/hex.h"
+
+namespace weft {
+namespace {
+
+using test::Bytes;
+using test::Hex;
+
+ByteView View(std::string_view text) {
+    return {reinterpret_cast<const uint8_t*>(text.data()), text.size()};
+}
+std::string Text(ByteView bytes) {
+    return {bytes.begin(), bytes.end()};
+}
+
+// ------------------------------------------------------------------------------------------------------- literals
+
+TEST(Literals, ElementsAndTheirLengths) {
+    Bytes literal;
+    AppendLiteralText(literal, View("AB"));
+    AppendLiteralSymbol(literal, LiteralCode::WhiteSpace);
+    AppendLiteralSymbol(literal, LiteralCode::OptionalWhiteSpace);
+    AppendLiteralSymbol(literal, LiteralCode::OpeningQuote);
+    EXPECT_TRUE(AppendIgnoredText(literal, {}, Hex("01 03 616263"), Hex("02")));
+    literal.push_back('#');
+    EXPECT_EQ(literal, Hex("01 02 4142  02  03  04  06 00 05 01 03 616263 01 02  23"));
+
+    std::string seen;
+    for (LiteralReader reader(literal); auto element = reader.Next();) {
+        seen += std::to_string(static_cast<int>(element->code)) + Text(element->text) + ' ';
+    }
+    EXPECT_EQ(seen, "1AB 2 3 4 6 35# ");
+    EXPECT_EQ(LiteralLength(literal), 2u + 1 + 0 + 1 + 5);
+    EXPECT_EQ(LiteralWidth(literal), 2u + 512 + 512 + 1 + 5 + 1);
+}
+
+TEST(Literals, LongTextTakesSeveralElements) {
+    Bytes literal;
+    AppendLiteralText(literal, Bytes(300, 'x'));
+    EXPECT_EQ(literal.size(), 304u);
+    EXPECT_EQ(LiteralLength(literal), 300u);
+    EXPECT_FALSE(AppendIgnoredText(literal, Bytes(256), {}, {}));
+}
+
+TEST(Literals, DamagedOnesEndWithoutTheBadElement) {
+    for (const char* hex : {"01 01 41 01 05 42", "01 01 41 06 01 41 09", "01 01 41 01"}) {
+        const Bytes literal = Hex(hex);
+        LiteralReader reader(literal);
+        EXPECT_TRUE(reader.Next());
+        EXPECT_FALSE(reader.Next()) << hex;
+        EXPECT_FALSE(reader.Ok()) << hex;
+    }
+}
+
+// -------------------------------------------------------------------------------------------------- presentations
+
+TEST(Presentations, NumberElements) {
+    const struct {
+        NumberElement element;
+        const char* little;
+        const char* big;
+    } cases[] = {
+        {{NumberCode::None, View("n/a")}, "01 0300 6E2F61", "01 0300 6E2F61"},
+        {{NumberCode::Zero, View("-")}, "02 01 2D", "02 01 2D"},
+        {{NumberCode::LeadingSign}, "03", "03"},
+        {{NumberCode::LeadingMinus, View("-")}, "05 01 2D", "05 01 2D"},
+        {{NumberCode::Thousands, View(",")}, "07 01 2C", "07 01 2C"},
+        {{NumberCode::Thousands, View(","), true}, "08 01 2C", "08 01 2C"},
+        {{NumberCode::ItemThousands, View(","), false, false, 0x0102}, "09 0201 01 2C", "09 0102 01 2C"},
+        {{NumberCode::ItemThousands, {}, false, true, 3}, "0A 0300 00", "0A 0003 00"},
+        {{NumberCode::ItemThousands, {}, true, true, 3}, "0C 0300 00", "0C 0003 00"},
+        {{NumberCode::Decimal, View("."), true}, "0F 01 2E", "0F 01 2E"},
+        {{NumberCode::ItemDecimal, View("."), true, false, 3}, "12 0300 01 2E", "12 0003 01 2E"},
+        {{NumberCode::ImpliedPlaces, {}, false, false, 0, 4}, "14 04", "14 04"},
+        {{NumberCode::TrailingPlusToo, View("+")}, "1B 01 2B", "1B 01 2B"},
+    };
+    Bytes all = {kBeforeDecimal};
+    for (const auto& c : cases) {
+        Bytes big;
+        AppendNumberElement(big, c.element, ByteOrder::Big);
+        EXPECT_EQ(big, Hex(c.big));
+        const size_t start = all.size();
+        AppendNumberElement(all, c.element);
+        EXPECT_EQ(Bytes(all.begin() + static_cast<ptrdiff_t>(start), all.end()), Hex(c.little));
+        all.push_back(kAfterDecimal);
+    }
+    all.push_back(0);
+
+    NumberPresentationReader reader(all);
+    for (const auto& c : cases) {
+        const auto element = reader.Next();
+        ASSERT_TRUE(element);
+        EXPECT_EQ(element->code, c.element.code);
+        EXPECT_EQ(Text(element->text), Text(c.element.text));
+        EXPECT_EQ(element->required, c.element.required);
+        EXPECT_EQ(element->atCursor, c.element.atCursor);
+        EXPECT_EQ(element->type, c.element.type);
+        EXPECT_EQ(element->places, c.element.places);
+    }
+    EXPECT_FALSE(reader.Next());
+    EXPECT_TRUE(reader.Ok());
+}
+
+TEST(Presentations, DateElements) {
+    const struct {
+        DateElement element;
+        const char* bytes;
+    } cases[] = {
+        {{DateCode::None, false, View("?")}, "01 01 3F"},
+        {{DateCode::Zero, false, View("00")}, "1E 02 3030"},
+        {{DateCode::Year4}, "02"},
+        {{DateCode::Literal, false, View("-")}, "81 2D"},
+        {{DateCode::Month2, true}, "46"},
+        {{DateCode::Literal, true, View(", ")}, "C2 2C20"},
+        {{DateCode::Fraction, false, {}, 1, 3}, "13 0103"},
+        {{DateCode::ZoneOffsetColon}, "20"},
+    };
+    Bytes all;
+    for (const auto& c : cases) {
+        const size_t start = all.size();
+        AppendDateElement(all, c.element);
+        EXPECT_EQ(Bytes(all.begin() + static_cast<ptrdiff_t>(start), all.end()), Hex(c.bytes));
+    }
+    DatePresentationReader reader(all);
+    for (const auto& c : cases) {
+        const auto element = reader.Next();
+        ASSERT_TRUE(element);
+        EXPECT_EQ(element->code, c.element.code);
+        EXPECT_EQ(element->optional, c.element.optional);
+        EXPECT_EQ(Text(element->text), Text(c.element.text));
+        EXPECT_EQ(element->maxDigits, c.element.maxDigits);
+    }
+    EXPECT_FALSE(reader.Next());
+    EXPECT_TRUE(reader.Ok());
+
+    const Bytes digitsAsCharacters = Hex("13 3039");
+    EXPECT_EQ(DatePresentationReader(digitsAsCharacters).Next()->maxDigits, 9);
+}
+
+TEST(Presentations, DamagedOnes) {
+    for (const char* hex : {"05 02 2D", "01 0200 41", "1C 00", "09 01", "14"}) {
+        const Bytes bytes = Hex(hex);
+        NumberPresentationReader reader(bytes);
+        EXPECT_FALSE(reader.Next()) << hex;
+        EXPECT_FALSE(reader.Ok()) << hex;
+    }
+    for (const char* hex : {"82 2D", "13 01", "01 05 41", "23", "40"}) {
+        const Bytes bytes = Hex(hex);
+        DatePresentationReader reader(bytes);
+        EXPECT_FALSE(reader.Next()) << hex;
+        EXPECT_FALSE(reader.Ok()) << hex;
+    }
+}
+
+TEST(Presentations, NoneAndPadTexts) {
+    EXPECT_EQ(WriteNoneText(View("N/A")), Hex("01 0300 4E2F41"));
+    EXPECT_EQ(WritePadText(View("*"), ByteOrder::Big), Hex("0001 2A"));
+    EXPECT_EQ(Text(ReadNoneText(Hex("01 0100 2D"))), "-");
+    EXPECT_TRUE(ReadNoneText(Hex("01 0200 2D")).empty());
+    EXPECT_TRUE(ReadPadText(Hex("0200 2A")).empty());
+}
+
+// ---------------------------------------------------------------------------------------------------- restrictions
+
+TEST(Restrictions, Ranges) {
+    const Bytes low = Hex("01 01 41");
+    const Bytes high = Hex("01 02 5A5A");
+    const RestrictionRange range{true, false, low, high};
+    EXPECT_EQ(WriteRestrictionRange(range), Hex("02 00 0300 010141 00 0400 01025A5A"));
+    const Bytes big = WriteRestrictionRange(range, ByteOrder::Big);
+    EXPECT_EQ(big, Hex("02 00 0003 010141 00 0004 01025A5A"));
+
+    const auto read = ReadRestrictionRange(big, ByteOrder::Big);
+    ASSERT_TRUE(read);
+    EXPECT_TRUE(read->excludesLow);
+    EXPECT_FALSE(read->excludesHigh);
+    EXPECT_EQ(Text(read->low), Text(low));
+    EXPECT_EQ(Text(read->high), Text(high));
+    EXPECT_FALSE(ReadRestrictionRange(Hex("02 00 0300 010141 00 0500 01025A5A")));
+}
+
+TEST(Restrictions, CharacterClasses) {
+    Bytes marks(CharacterClass::kInclusionSize);
+    marks['A'] = 1;
+    Bytes words(CharacterClass::kExclusionSize);
+    StoreLe16(words.data() + 2 * 'B', 0x2001);
+    const Bytes pairs = Hex("42 0003 01");
+    Bytes records;
+    AppendCharacterClass(records, {marks, {}, {}});
+    AppendCharacterClass(records, {words, pairs, ByteView(pairs).first(1)});
+    EXPECT_EQ(Bytes(records.begin(), records.begin() + 8), Hex("08010000 0000 0000"));
+    EXPECT_EQ(Bytes(records.begin() + 264, records.begin() + 272), Hex("10020000 0400 0100"));
+    EXPECT_EQ(records.size(), 264u + 528);
+
+    Bytes big;
+    AppendCharacterClass(big, {words, pairs, {}}, ByteOrder::Big);
+    EXPECT_EQ(Bytes(big.begin(), big.begin() + 8), Hex("0000020C 0004 0000"));
+    EXPECT_EQ(big[8 + 2 * 'B'], 0x20);
+
+    ByteView rest = records;
+    const auto included = TakeCharacterClass(rest);
+    const auto excluded = TakeCharacterClass(rest);
+    ASSERT_TRUE(included && excluded);
+    EXPECT_FALSE(included->IsExclusion());
+    EXPECT_EQ(included->table['A'], 1);
+    EXPECT_EQ(excluded->Word('B'), 0x2001);
+    EXPECT_EQ(Text(excluded->firstPairs), Text(pairs));
+    EXPECT_TRUE(rest.empty());
+
+    for (size_t field : {0, 4}) {
+        Bytes damaged = records;
+        damaged[field] = 0xFF;
+        rest = damaged;
+        EXPECT_FALSE(TakeCharacterClass(rest));
+    }
+}
+
+// --------------------------------------------------------------------------------------------------- item programs
+
+TEST(ItemPrograms, Instructions) {
+    const struct {
+        ItemInstruction item;
+        const char* little;
+        const char* big;
+    } cases[] = {
+        {{ItemCode::Required}, "01", "01"},
+        {{ItemCode::RequiredInitiator, 0x0103}, "0B 0201", "0B 0102"},
+        {{VariableSyntax(ItemCode::RequiredInitiator), 0x0102}, "13 0201", "13 0102"},
+        {{ItemCode::RepeatStart, 0x01020304}, "2B 04030201", "2B 01020304"},
+        {{ItemCode::Rule, 0x0102, 0x0304}, "23 0201 0303", "23 0102 0303"},
+        {{ItemCode::SyntaxDefault, 5, 6}, "27 0500 0500", "27 0005 0005"},
+        {{ItemCode::NestedDelimiters, 5, 6}, "21 0400 06", "21 0004 06"},
+        {{ItemCode::NestedVariableDelimitersMany, 5, 0x0607}, "28 0500 0706", "28 0005 0607"},
+        {{ItemCode::End}, "00", "00"},
+    };
+    for (const auto& c : cases) {
+        Bytes bytes;
+        AppendItemInstruction(bytes, c.item);
+        EXPECT_EQ(bytes, Hex(c.little));
+        EXPECT_TRUE(ReverseItemPrograms(bytes));
+        EXPECT_EQ(bytes, Hex(c.big));
+        const auto read = ReadItemInstruction(bytes, 0, ByteOrder::Big);
+        ASSERT_TRUE(read);
+        EXPECT_EQ(read->code, c.item.code);
+        EXPECT_EQ(read->first, c.item.first);
+        EXPECT_EQ(read->second, c.item.second);
+        bytes.pop_back();
+        EXPECT_FALSE(ReadItemInstruction(bytes, 0));
+    }
+    Bytes unknown = Hex("01 2D 0000 0000");
+    EXPECT_FALSE(ReverseItemPrograms(unknown));
+}
+
+TEST(ItemPrograms, RepeatsTakeTheLongFormWhenTheyMust) {
+    Bytes program(UINT16_MAX);
+    AppendRepeat(program, ItemCode::RepeatShared, 0);
+    EXPECT_EQ(Bytes(program.begin() + UINT16_MAX, program.end()), Hex("20 FFFF"));
+    AppendRepeat(program, ItemCode::RepeatWhilePresent, 2);
+    EXPECT_EQ(Bytes(program.begin() + UINT16_MAX + 3, program.end()), Hex("24 00000100"));
+}
+
+TEST(ItemPrograms, Dump) {
+    const Bytes program = Hex("2B 02000000  1D 0400  20 0300  23 0100 0000  00 01");
+    EXPECT_EQ(DumpItemProgram(program),
+              "0 RepeatStart count 2\n"
+              "5 CallType type 4\n"
+              "8 RepeatShared from 5\n"
+              "11 Rule type 1 rule 1\n"
+              "16 End\n");
+    EXPECT_EQ(DumpItemProgram(program, 17), "17 Required\n18 damaged\n");
+}
+
+// --------------------------------------------------------------------------------------------------- database keys
+
+TEST(DatabaseKeys, BothForms) {
+    EXPECT_EQ(WriteDatabaseKey({0x01A3}), "01A3");
+    EXPECT_EQ(WriteDatabaseKey({0x01A3, 0x12345678}), "01A378563412");
+    EXPECT_EQ(ReadDatabaseKey("01A3"), (DatabaseKey{0x01A3}));
+    EXPECT_EQ(ReadDatabaseKey("01A378563412"), (DatabaseKey{0x01A3, 0x12345678}));
+    for (const char* wrong : {"", "01a3", "01A", "01A3785634", "01A37856341G"}) EXPECT_FALSE(ReadDatabaseKey(wrong));
+}
+
+}  // namespace
+}  // namespace weft

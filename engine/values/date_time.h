@@ -37,8 +37,7 @@ struct DateTime {
     int16_t zone = 0;          ///< offset from GMT as +-hhmm: 530 is five and a half hours east
     uint32_t nanoseconds = 0;  ///< nine digits of the second's fraction
 
-    /// Given without a month and day that they could be worked out from; else 0.
-    uint16_t dayOfYear = 0;
+    /// As the text had them; 0 where they are still to be worked out.
     uint8_t quarter = 0;
     uint8_t week = 0;
     uint8_t weekday = 0;  ///< 1 is Sunday
@@ -47,6 +46,7 @@ struct DateTime {
     bool HasFullDate() const { return (parts.bits & kDate) == kDate; }
     bool HasAnyDate() const { return parts.bits & kDate; }
     bool HasAnyTime() const { return parts.bits & kTime; }
+    bool IsEmpty() const { return parts.bits == 0 && quarter == 0 && week == 0 && weekday == 0; }
     /// Nothing but zeros: what a presentation's text for zero stands for.
     bool IsZero() const {
         return parts.bits != 0 && year % 100 == 0 && month == 0 && day == 0 && hour == 0 && minute == 0 && second == 0;
@@ -65,8 +65,7 @@ bool IsLeapYear(int year);
 /// 0 for a month that there is not.
 int DaysInMonth(int year, int month);
 
-/// These four take a value's own figure when it has one, work it out from month and day otherwise, and give 0 when they
-/// cannot.
+/// 0 when month and day are missing. The last three prefer the value's own figure.
 int DayOfYear(const DateTime& date);
 int WeekOfYear(const DateTime& date);  ///< days 1 to 7 are week 1; the last is 52
 int QuarterOfYear(const DateTime& date);

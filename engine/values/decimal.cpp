@@ -5,6 +5,8 @@
 #include <cmath>
 #include <cstring>
 
+#include "engine/values/float_digits.h"
+
 namespace weft {
 namespace {
 
@@ -156,21 +158,8 @@ Decimal Decimal::FromDigits(std::span<const uint8_t> digits, int scale, bool neg
 Decimal Decimal::FromDouble(double value) {
     if (value == 0) return {};
     if (!std::isfinite(value)) return Overflow();
-    constexpr int kSignificant = 17;
-    char text[32];
-    const char* end =
-        std::to_chars(text, text + sizeof text, std::fabs(value), std::chars_format::scientific, kSignificant - 1).ptr;
-    uint64_t significant = text[0] - '0';
-    for (int at = 2; at <= kSignificant; ++at) significant = significant * 10 + (text[at] - '0');
-    int exponent = 0;
-    const char* sign = text + kSignificant + 2;
-    std::from_chars(sign + 1, end, exponent);
-    /// Digits before the point; a negative number counts zeros behind it.
-    const int point = 1 + (*sign == '-' ? -exponent : exponent);
+    auto [significant, count, point] = DigitsOf(value);
     if (point > kMaxDigits || point < -kMaxDigits) return Overflow();
-
-    int count = kSignificant;
-    for (; significant % 10 == 0; --count) significant /= 10;
     if (point <= 0) {
         for (; count - point > kMaxDigits; --count) significant /= 10;
         Decimal result = FromWide(significant, count - point, value < 0);
@@ -210,6 +199,15 @@ void Decimal::Trim() {
         coefficient_ /= 10;
         --scale_;
     }
+}
+
+Decimal Decimal::ShiftPoint(int places) const {
+    if (places == 0 || IsZero()) return *this;
+    if (std::max(DigitCount(), scale_ + places) > kMaxDigits) return WithMarks(kOverflow);
+    Decimal result = *this;
+    result.scale_ += places;
+    result.Trim();
+    return result;
 }
 
 void Decimal::Round(int places) {

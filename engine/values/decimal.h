@@ -82,6 +82,8 @@ class Decimal {
     /// At least `places` fraction digits, as far as there is room.
     void PadFraction(int places);
     void Trim();
+    /// The same digits with the point `places` further left.
+    Decimal ShiftPoint(int places) const;
 
     /// All DigitCount() digits as characters, without sign or point; returns how many.
     int WriteDigits(char* out) const;

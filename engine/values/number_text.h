@@ -98,8 +98,17 @@ struct NumberPadding {
     bool afterSign = false;  ///< of a left one: between a leading sign and the digits
 };
 
-/// Rounds to what the limits allow. False when the number does not fit; nothing is written then.
-bool AppendNumber(const NumberStyle& style, const DigitLimits& limits, const Decimal& value, std::string& out,
-                  const NumberPadding& padding = {}, SeparatorItems* items = nullptr);
+/// Fills up what `out` holds from `start` on; `sign` is the length of the sign it begins with.
+void PadText(const NumberPadding& padding, size_t start, std::string& out, size_t sign = 0);
+
+enum class NumberFit : uint8_t {
+    Fits,
+    SignLost,  ///< the style has no minus sign: a negative number was written without one
+    TooLong,   ///< nothing was written
+};
+
+/// Rounds to what style and limits allow.
+NumberFit AppendNumber(const NumberStyle& style, const DigitLimits& limits, const Decimal& value, std::string& out,
+                       const NumberPadding* padding = nullptr, SeparatorItems* items = nullptr);
 
 }  // namespace weft

@@ -17,6 +17,12 @@ namespace weft {
 std::optional<Decimal> ReadPacked(std::string_view bytes);
 /// Two digits a byte, no sign; half bytes D and F fill up.
 std::optional<Decimal> ReadBinaryCoded(std::string_view bytes);
+/// The last character of a zoned number: a digit, "{", A to I, or for negative numbers "}", J to R.
+struct ZonedDigit {
+    uint8_t digit = 0;
+    bool negative = false;
+};
+std::optional<ZonedDigit> ReadZonedDigit(char character, bool anyCase);
 /// Plain text whose last character also carries the sign; small letters only where `anyCase`.
 std::optional<Decimal> ReadZoned(std::string_view text, bool anyCase);
 

@@ -1,0 +1,191 @@
+#include "engine/values/item_number.h"
+
+#include <algorithm>
+#include <cmath>
+
+#include "engine/values/plain_text.h"
+#include "engine/values/text_convert.h"
+#include "formats/presentations.h"
+
+namespace weft {
+namespace {
+
+using Form = NumberFormat::Form;
+
+NumberFormat::Form FormOf(const TypeRecord& type) {
+    const ItemFields& item = type.item;
+    if (type.classes.Has(TypeClass::Binary)) {
+        static constexpr Form forms[] = {Form::Integer, Form::Float, Form::Packed, Form::BinaryCoded};
+        return forms[static_cast<size_t>(item.Kind())];
+    }
+    return item.flags.Has(ItemFlag::Zoned) ? Form::Zoned : Form::Text;
+}
+
+/// Bytes that a digit takes.
+size_t DigitWidth(const Charset& set) {
+    return std::max<size_t>(EncodeAscii(set, "0").size(), 1);
+}
+
+NumberPadding PaddingOf(const TextState& state, const Charset& set, const ItemFields& item, ByteView pad,
+                        bool padsInFixedGroups, ByteOrder order) {
+    NumberPadding padding;
+    const bool inForce =
+        item.padFlags.Has(PadFlag::Padded) && (padsInFixedGroups || !item.padFlags.Has(PadFlag::InFixedGroup));
+    if (!inForce) return padding;
+    const ByteView text = ReadPadText(pad, order);
+    padding.text = PlainText(state, set, {reinterpret_cast<const char*>(text.data()), text.size()}).View();
+    padding.length = (item.padFlags.Has(PadFlag::InCharacters) ? item.minSize : item.paddedSize) / DigitWidth(set);
+    padding.left = item.padFlags.Has(PadFlag::OnTheLeft);
+    // Zeros in front of a sign would be no number.
+    padding.afterSign = !item.padFlags.Has(PadFlag::Fill) || padding.text == "0";
+    return padding;
+}
+
+/// Zoned digits have neither signs of their own nor separators.
+NumberStyle DigitsOnly(NumberStyle style) {
+    style.leading = style.trailing = {};
+    style.thousands = style.decimal = {};
+    return style;
+}
+
+/// Fields of digits alone say by their limits where the point belongs.
+Decimal FitPlaces(const DigitLimits& limits, Decimal value) {
+    if (value.Scale() > limits.maxFraction) value.Round(limits.maxFraction);
+    value.PadFraction(limits.minFraction);
+    return value;
+}
+
+void AppendOverflow(const TextState& state, const NumberFormat& format, std::string& out) {
+    AppendPlain(state, state.Set(format.charset), std::string(format.overflowWidth, '#'), out);
+}
+
+bool AppendZonedItem(const TextState& state, const NumberFormat& format, const Decimal& value, std::string& out) {
+    const Decimal number = FitPlaces(format.digits, value);
+    const int maxDigits = format.digits.maxAll;
+    const bool tooLong = (maxDigits != 0 && number.DigitCount() > maxDigits) ||
+                         (format.maxLength != 0 && size_t(number.DigitCount()) > format.maxLength);
+    if (number.IsOverflow() || tooLong) {
+        AppendOverflow(state, format, out);
+        return false;
+    }
+    std::string text;
+    AppendZoned(number, format.isSigned, format.isSigned, text);
+    PadText(format.padding, 0, text);
+    AppendPlain(state, state.Set(format.charset), text, out);
+    return true;
+}
+
+bool AppendTextItem(const TextState& state, const NumberFormat& format, const Decimal& value, std::string& out,
+                    SeparatorItems* items) {
+    const Charset& set = state.Set(format.charset);
+    const size_t start = out.size();
+    // Plain text is nearly always what the item's character set has, so it is built in place.
+    const NumberFit fit = AppendNumber(format.style, format.digits, value, out, &format.padding, items);
+    const bool tooLong = format.maxLength != 0 && out.size() - start > format.maxLength;
+    if (fit == NumberFit::TooLong || tooLong) {
+        out.resize(start);
+        AppendOverflow(state, format, out);
+        return false;
+    }
+    if (!set.plainAscii) {
+        const std::string text = out.substr(start);
+        out.resize(start);
+        AppendPlain(state, set, text, out);
+    }
+    return fit == NumberFit::Fits;
+}
+
+}  // namespace
+
+int CompareNumbers(const Number& a, const Number& b) {
+    constexpr double kWholeTolerance = 0.5, kFloatTolerance = 0.5e-18;
+    const auto isFloat = [](const Number& number) { return number.form == Number::Form::Float; };
+    const auto isDecimal = [](const Number& number) { return number.form == Number::Form::Decimal; };
+    if (isDecimal(a) || isDecimal(b)) return Compare(a.ToDecimal(), b.ToDecimal());
+    if (!isFloat(a) && !isFloat(b)) return Compare(a.decimal, b.decimal);
+    const double left = a.ToDouble(), right = b.ToDouble();
+    if ((left < 0) != (right < 0)) return left < 0 ? -1 : 1;
+    const double difference = left - right;
+    if (std::fabs(difference) <= (isFloat(a) && isFloat(b) ? kFloatTolerance : kWholeTolerance)) return 0;
+    return difference < 0 ? -1 : 1;
+}
+
+NumberFormat DecodeNumberFormat(const TextState& state, const TypeRecord& type, ByteView presentation, ByteView pad,
+                                bool padsInFixedGroups, ByteOrder order) {
+    const ItemFields& item = type.item;
+    NumberFormat format;
+    format.form = FormOf(type);
+    format.isSigned = item.flags.Has(ItemFlag::Signed);
+    format.order = item.flags.Has(ItemFlag::BigEndian) ? ByteOrder::Big : ByteOrder::Little;
+    format.signs = {item.format.Has(ItemFormat::PlusC), item.format.Has(ItemFormat::MinusD)};
+    format.width = item.maxSize;
+    format.digits = {item.minDigits,    item.maxDigits,     item.minIntDigits,
+                     item.maxIntDigits, item.minFracDigits, item.maxFracDigits};
+    if (format.form != Form::Text && format.form != Form::Zoned) return format;
+
+    format.charset = state.Resolve(item.charset);
+    const Charset& set = state.Set(format.charset);
+    format.padding = PaddingOf(state, set, item, pad, padsInFixedGroups, order);
+    format.style = DecodeNumberStyle(state, set, presentation, order);
+    if (format.form == Form::Zoned) format.style = DigitsOnly(std::move(format.style));
+    format.maxLength = item.paddedSize / DigitWidth(set);
+    constexpr size_t kWithoutLimits = 10;
+    for (const size_t width :
+         {format.maxLength, size_t{item.maxDigits}, size_t{item.minDigits}, size_t{item.maxIntDigits},
+          size_t{item.minIntDigits}, size_t{item.minFracDigits}, kWithoutLimits}) {
+        if (format.overflowWidth == 0) format.overflowWidth = width;
+    }
+    return format;
+}
+
+std::optional<Number> ReadItemNumber(const TextState& state, const NumberFormat& format, std::string_view bytes,
+                                     SeparatorItems* items) {
+    const auto scaled = [&](std::optional<Decimal> whole) -> std::optional<Number> {
+        if (!whole) return std::nullopt;
+        return Number(whole->ShiftPoint(format.digits.minFraction));
+    };
+    switch (format.form) {
+        case Form::Integer:
+            return Number(ReadBinaryInteger(bytes, format.order, format.isSigned), Number::Form::Integer);
+        case Form::Float: {
+            const std::optional<double> value = ReadFloat(bytes);
+            return value ? std::optional(Number(*value)) : std::nullopt;
+        }
+        case Form::Packed:
+            return scaled(ReadPacked(bytes));
+        case Form::BinaryCoded:
+            return scaled(ReadBinaryCoded(bytes));
+        default:
+            break;
+    }
+    const PlainText text(state, state.Set(format.charset), bytes);
+    const ScanOptions options{format.padding.text, format.form == Form::Zoned, items};
+    NumberScan scan = ScanNumber(format.style, text.View(), options);
+    if (scan.isNone) return std::nullopt;
+    return Number(std::move(scan.value));
+}
+
+bool AppendItemNumber(const TextState& state, const NumberFormat& format, const Number& value, std::string& out,
+                      SeparatorItems* items) {
+    switch (format.form) {
+        case Form::Integer: {
+            Decimal number = value.ToDecimal();
+            if (value.form == Number::Form::Float) number.Truncate(0);
+            return AppendBinaryInteger(number, format.width, format.order, format.isSigned, out);
+        }
+        case Form::Float:
+            AppendFloat(value.ToDouble(), format.width, out);
+            return true;
+        case Form::Packed:
+            return AppendPacked(FitPlaces(format.digits, value.ToDecimal()), format.width, format.signs, out);
+        case Form::BinaryCoded:
+            return AppendBinaryCoded(FitPlaces(format.digits, value.ToDecimal()), format.width, out);
+        case Form::Zoned:
+            return AppendZonedItem(state, format, value.ToDecimal(), out);
+        default:
+            if (value.form != Number::Form::Float) return AppendTextItem(state, format, value.decimal, out, items);
+            return AppendTextItem(state, format, value.ToDecimal(), out, items);
+    }
+}
+
+}  // namespace weft

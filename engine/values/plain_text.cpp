@@ -1,0 +1,61 @@
+#include "engine/values/plain_text.h"
+
+#include <unicode/uchar.h>
+
+#include <algorithm>
+#include <string>
+
+#include "engine/values/text_convert.h"
+#include "host/texts.h"
+
+namespace weft {
+namespace {
+
+bool IsAscii(std::string_view text) {
+    return std::all_of(text.begin(), text.end(), [](char c) { return static_cast<signed char>(c) >= 0; });
+}
+
+std::u16string WithAsciiDigits(std::u16string text) {
+    for (char16_t& unit : text) {
+        const int32_t digit = unit < 0x80 ? -1 : u_charDigitValue(unit);
+        if (digit >= 0) unit = static_cast<char16_t>(u'0' + digit);
+    }
+    return text;
+}
+
+size_t Utf8Length(char lead) {
+    const auto byte = static_cast<uint8_t>(lead);
+    return byte < 0xC0 ? 1 : byte < 0xE0 ? 2 : byte < 0xF0 ? 3 : 4;
+}
+
+}  // namespace
+
+PlainText::PlainText(const TextState& state, const Charset& set, std::string_view bytes) : set_(set), bytes_(bytes) {
+    if (set.plainAscii && IsAscii(bytes)) return;
+    if (set.builtIn && set.form == CharForm::Utf8) return;
+    std::u16string wide;
+    if (!DecodeText(state, set, bytes, wide)) return;
+    text_ = ToUtf8(WithAsciiDigits(std::move(wide)));
+    converted_ = true;
+}
+
+size_t PlainText::OriginalBytes(size_t count) const {
+    if (!converted_) return count;
+    size_t original = 0;
+    bool doubleByte = false;
+    for (size_t at = 0; at < count && original < bytes_.size(); at += Utf8Length(text_[at])) {
+        original += FirstCharacter(set_, bytes_.substr(original), doubleByte);
+    }
+    return original;
+}
+
+void AppendPlain(const TextState& state, const Charset& set, std::string_view plain, std::string& out) {
+    if (set.form == CharForm::Utf8 || (set.plainAscii && IsAscii(plain))) {
+        out += plain;
+        return;
+    }
+    std::string encoded;
+    if (EncodeText(state, set, ToUtf16(plain), encoded)) out += encoded;
+}
+
+}  // namespace weft

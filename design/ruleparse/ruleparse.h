@@ -18,9 +18,7 @@
 #include <cstdint>
 #include <span>
 
-#ifndef WEFT_EXPORT
-#define WEFT_EXPORT __attribute__((visibility("default")))
-#endif
+#include "host/export.h"
 
 /// Rule code as the parser writes it (formats/rule_code.h reads it): first START_OF_RULE, whose length covers the rest.
 /// An empty rule is that record alone. Names, numbers and literals are UTF-16 texts with their terminator.

@@ -108,6 +108,10 @@ uint8_t LengthAfter(UConverter* converter, unsigned first, unsigned second) {
 
 void ReadLengths(Charset& set, const ConverterLoan& loan) {
     constexpr unsigned kCommonTrail = 0xA1;
+    if (const int8_t least = ucnv_getMinCharSize(loan.Get()); least > 1) {
+        set.lengths.fill(static_cast<uint8_t>(least));
+        return;
+    }
     for (unsigned byte = 0; byte < 256; ++byte) {
         set.lengths[byte] = LengthAfter(loan.Get(), byte, kCommonTrail);
         if (set.lengths[byte] == 2 && LengthAfter(loan.Get(), byte, '0') == 4) set.longerBeforeDigits = true;
@@ -126,7 +130,7 @@ struct FullWidth {
     char16_t wide;
     char ascii;
 };
-constexpr FullWidth kFullWidthSigns[] = {{u'\u3000', ' '}, {u'\uFF61', '.'}, {u'\uFF64', ','}, {u'\u2212', '-'}};
+constexpr FullWidth kFullWidthSigns[] = {{u'\u3000', ' '}, {u'\uFF61', '.'}, {u'\uFF64', ','}};
 constexpr char16_t kFirstFullWidth = u'\uFF01', kLastFullWidth = u'\uFF5E', kFullWidthDistance = 0xFF01 - '!';
 
 void ReadFullWidth(Charset& set) {

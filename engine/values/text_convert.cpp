@@ -189,8 +189,12 @@ std::string EncodeRows(const ConverterLoan& jis, std::u16string_view text) {
     constexpr char16_t kFullWidthDistance = 0xFEE0;
     std::u16string wide(text);
     for (char16_t& unit : wide) {
-        if (unit == u'-') unit = u'\u2212';
-        if (unit > ' ' && unit < 0x7F) unit = static_cast<char16_t>(unit + kFullWidthDistance);
+        if (unit == u'"')
+            unit = u'\u201D';
+        else if (unit == u'\'')
+            unit = u'\u2019';
+        else if (unit > u' ' && unit < 0x7F)
+            unit = static_cast<char16_t>(unit + kFullWidthDistance);
     }
     const Charset& escaped = GetCharset(kCharsetJis);
     std::string rows;

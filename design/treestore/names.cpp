@@ -188,6 +188,7 @@ Surroundings::Surroundings(const Tree& tree, uint16_t type) : tree_(tree), type_
 }
 
 std::optional<uint16_t> Surroundings::SharedRightAbove(uint16_t outermost, uint16_t type) const {
+    if (outermost == 0) return std::nullopt;
     const uint16_t parent = tree_.ParentOf(outermost);
     // Most types of a common name lie elsewhere: their surroundings need no closer look.
     if (std::find(names_.begin(), names_.end(), tree_.types[parent].name) == names_.end()) return std::nullopt;

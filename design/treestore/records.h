@@ -364,6 +364,8 @@ enum class ComponentFlag : uint8_t {
     InUse = 0x80,
 };
 
+enum class Distinguished : uint8_t { ByInitiator = 0x01, ByContent = 0x02 };
+
 struct ComponentRecord {
     static constexpr size_t kSize = 20;
     static constexpr size_t kLinkOffset = 0;
@@ -374,7 +376,7 @@ struct ComponentRecord {
     Flags<ComponentFlag> flags;
     uint8_t level = 0;  ///< names in the component's name, seen from the group
     int32_t minimum = 0, maximum = 0;
-    uint8_t distinguished = 0;  ///< bit 0 by initiator, bit 1 by content
+    Flags<Distinguished> distinguished;  ///< from the components around it, as the analysis found
     uint16_t nextFree = 0;
 
     bool InUse() const { return flags.Has(ComponentFlag::InUse); }

@@ -132,13 +132,13 @@ std::vector<uint16_t> Tables::ChildrenOf(uint16_t type) const {
 }
 
 uint16_t Tables::ParentOf(uint16_t type) const {
-    const uint16_t parent = types[type].parent;
-    return Type(parent) ? parent : 0;
+    const TypeRecord* record = Type(type);
+    return record && Type(record->parent) ? record->parent : 0;
 }
 
 std::vector<uint16_t> Tables::ChainOf(uint16_t type) const {
     std::vector<uint16_t> chain;
-    while (type != 0 && chain.size() < types.Size()) {
+    while (type != 0 && Type(type) && chain.size() < types.Size()) {
         chain.push_back(type);
         type = ParentOf(type);
     }

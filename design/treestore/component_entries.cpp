@@ -1,0 +1,243 @@
+// The exported entries for components of groups.
+
+#include <algorithm>
+
+#include "design/treestore/component_paths.h"
+#include "design/treestore/component_rules.h"
+#include "design/treestore/components.h"
+#include "design/treestore/properties.h"
+#include "host/texts.h"
+
+using namespace weft;
+using namespace weft::treestore;
+
+namespace {
+
+/// `size` gives the buffer in bytes; of a text that is cut it becomes the bytes needed, negated.
+void GiveText(char16_t* buffer, int32_t& size, std::string_view text) {
+    if (!buffer || size <= 0) return;
+    const std::u16string wide = ToUtf16(text);
+    const size_t capacity = static_cast<size_t>(size) / sizeof(char16_t);
+    CopyText(buffer, capacity, wide);
+    if (wide.size() >= capacity) size = -static_cast<int32_t>((wide.size() + 1) * sizeof(char16_t));
+}
+
+/// The settings, but for what a new component is.
+ComponentSettings SettingsOf(const Tree& tree, const StructComponentEx& record) {
+    ComponentSettings settings;
+    settings.minimum = record.lMin;
+    settings.maximum = record.lMax;
+    if (record.hType != 0 && tree.Type(record.hType - 1u)) settings.type = record.hType - 1;
+    settings.name = ToUtf8(TextView(record.lpszComponent));
+    settings.pathName = ToUtf8(TextView(record.lpszPathName));
+    settings.rule = ToUtf8(TextView(record.lpszRule));
+    settings.isIdentifier = record.bIDFlag;
+    settings.recovers = record.bRecover;
+    settings.isSized = record.bSized;
+    settings.includesSelf = record.bIncludeSelf;
+    return settings;
+}
+
+/// Runs `work` on a component that is there.
+template <class Work>
+int WithComponent(TypeTreeHandle handle, Access access, uint16_t group, uint16_t position, Work&& work) {
+    return WithType(handle, access, group, [&](Tree& tree, uint16_t index) {
+        const std::vector<uint16_t> components = tree.ComponentsOf(index);
+        return position < components.size() ? work(tree, index, components[position]) : 0;
+    });
+}
+
+/// A group may stand inside itself only when its end can be seen in the data.
+bool MayHoldItself(const Tree& tree, uint16_t group) {
+    const SyntaxRecord* syntax = tree.SyntaxOf(group);
+    return syntax && syntax->terminator.value != 0 && syntax->release.value != 0;
+}
+
+/// `common` is what the group and the candidate share.
+bool IsLegal(const Tree& tree, uint16_t group, uint16_t candidate, uint16_t common, const NameIds& names) {
+    const uint16_t parent = tree.ParentOf(group);
+    if (common == parent || FindStandingFor(tree, parent, candidate, names) != 0) return true;
+    if (tree.types[parent].HasComponents()) return false;
+    for (uint16_t around : tree.ChainOf(parent)) {
+        if (around == common) return true;
+        if (tree.types[around].HasComponents()) return FindStandingFor(tree, around, candidate, names) != 0;
+    }
+    return common == 0;
+}
+
+}  // namespace
+
+extern "C" {
+
+uint16_t GetComponentCount(TypeTreeHandle handle, uint16_t group) {
+    return WithType(handle, Access::Read, group,
+                    [](Tree& tree, uint16_t index) { return static_cast<uint16_t>(tree.ComponentsOf(index).size()); });
+}
+
+int GetComponentEx(TypeTreeHandle handle, uint16_t group, uint16_t position, StructComponentEx* record) {
+    if (!record) return 0;
+    return WithComponent(handle, Access::Read, group, position, [&](Tree& tree, uint16_t index, uint16_t number) {
+        const ComponentRecord& component = tree.components[number];
+        const std::string name = ComponentName(tree, index, component);
+        GiveText(record->lpszComponent, record->nMaxComponent, name);
+        const bool isAmbiguous = record->lpszPathName && record->nMaxPathName > 0 && !component.IsText() &&
+                                 ClassifyPath(tree, index, name).fit == PathFit::Several;
+        GiveText(record->lpszPathName, record->nMaxPathName,
+                 isAmbiguous ? ReversePathName(tree, component.type) : std::string());
+        GiveText(record->lpszRule, record->nMaxRule, RuleText(tree, component.rule));
+        record->lMin = component.minimum;
+        record->lMax = component.maximum;
+        record->hType = component.IsText() ? 0 : component.type + 1;
+        record->bIDFlag = component.flags.Has(ComponentFlag::Identifier);
+        record->bRecover = component.flags.Has(ComponentFlag::Recover);
+        record->bSized = component.flags.Has(ComponentFlag::Sized);
+        record->bIncludeSelf = component.flags.Has(ComponentFlag::IncludeSelf);
+        record->bInitDistinguish = component.distinguished.Has(Distinguished::ByInitiator);
+        record->bContDistinguish = component.distinguished.Has(Distinguished::ByContent);
+        return 1;
+    });
+}
+
+int SetComponentEx(TypeTreeHandle handle, uint16_t group, uint16_t position, const StructComponentEx* record) {
+    if (!record) return 0;
+    return WithComponent(handle, Access::Write, group, position, [&](Tree& tree, uint16_t index, uint16_t number) {
+        const ComponentSettings settings = SettingsOf(tree, *record);
+        ComponentRecord& component = tree.components[number];
+        if (settings.type == index) return 0;
+        if (settings.type) SetComponentType(tree, index, component, *settings.type);
+        component.minimum = settings.minimum;
+        component.maximum = settings.maximum;
+        component.distinguished = {};
+        SetComponentFlags(tree, index, component, settings);
+        SetComponentRule(tree, index, position, settings.rule);
+        tree.MarkEdited();
+        return 1;
+    });
+}
+
+int AddComponentEx(TypeTreeHandle handle, uint16_t group, const StructComponentEx* record, int resolve) {
+    if (!record) return 0;
+    return WithType(handle, Access::Write, group, [&](Tree& tree, uint16_t index) -> int {
+        return AddComponent(tree, index, SettingsOf(tree, *record), resolve != 0);
+    });
+}
+
+int InsertComponentEx(TypeTreeHandle handle, uint16_t group, uint16_t position, const StructComponentEx* record) {
+    if (!record) return 0;
+    return WithType(handle, Access::Write, group, [&](Tree& tree, uint16_t index) {
+        const size_t count = tree.ComponentsOf(index).size();
+        const bool wasList = tree.types[index].marks.Has(TypeMark::ComponentList);
+        if (position > count) return 0;
+        if (!AddComponent(tree, index, SettingsOf(tree, *record), true)) return 0;
+        std::vector<uint16_t>& components = tree.GroupOf(index)->components;
+        if (wasList && position < count) std::swap(components[position], components.back());
+        return 1;
+    });
+}
+
+int DeleteComponent(TypeTreeHandle handle, uint16_t group, uint16_t position) {
+    return WithComponent(handle, Access::Write, group, position, [&](Tree& tree, uint16_t index, uint16_t number) {
+        Flags<TypeMark>& marks = tree.types[index].marks;
+        if (tree.components[number].flags.Has(ComponentFlag::Identifier)) marks.Clear(TypeMark::HasIdentifier);
+        FreeComponentRecord(tree, number);
+        std::erase(tree.GroupOf(index)->components, number);
+        if (!marks.Has(TypeMark::ComponentList)) marks.Clear(TypeMark::HasComponents);
+        tree.MarkEdited();
+        return 1;
+    });
+}
+
+int DeleteComponentList(TypeTreeHandle handle, uint16_t group) {
+    return WithType(handle, Access::Write, group, [](Tree& tree, uint16_t index) {
+        if (!tree.GroupOf(index)) return 0;
+        ClearComponents(tree, index);
+        tree.MarkEdited();
+        return 1;
+    });
+}
+
+int IsComponentLegal(TypeTreeHandle handle, uint16_t group, uint16_t candidate) {
+    return WithType(handle, Access::Write, group, [&](Tree& tree, uint16_t index) -> int {
+        if (candidate == 0 || !tree.Type(candidate - 1u)) return 0;
+        if (candidate == group) return MayHoldItself(tree, index);
+        const std::optional<NameIds> names = ParseName(tree, RelativeName(tree, index, candidate - 1));
+        if (!names) return 0;
+        for (const NameMatch& match : FindMatches(tree, *names)) {
+            const uint16_t common = CommonAncestor(tree, index, match.type);
+            const bool isRelative = match.type != 0 && common == tree.ParentOf(match.outermost);
+            if (isRelative && match.type != index && IsLegal(tree, index, match.type, common, *names)) return 1;
+        }
+        return 0;
+    });
+}
+
+int32_t GetComponentNameEx(TypeTreeHandle handle, uint16_t group, uint16_t type, char16_t* buffer, uint16_t capacity) {
+    return WithType(handle, Access::Read, group, [&](Tree& tree, uint16_t index) -> int32_t {
+        if (!buffer || type == 0 || !tree.Type(type - 1u)) return 0;
+        const std::u16string name = ToUtf16(RelativeName(tree, index, type - 1));
+        const int32_t size = static_cast<int32_t>((name.size() + 1) * sizeof(char16_t));
+        CopyText(buffer, capacity + size_t{1}, name);
+        return size > capacity ? -size : size;
+    });
+}
+
+int32_t GetComponentName(TypeTreeHandle handle, uint16_t group, uint16_t type, char* buffer, uint16_t capacity) {
+    if (!buffer) return 0;
+    std::u16string name(capacity + size_t{1}, u'\0');
+    const int32_t result = GetComponentNameEx(handle, group, type, name.data(), capacity);
+    if (result != 0) CopyText(buffer, capacity + size_t{1}, ToUtf8(TextView(name.c_str())));
+    return result;
+}
+
+uint16_t GetTypeHandleFromComponent(TypeTreeHandle handle, uint16_t group, const char* name, int check) {
+    return WithType(handle, Access::Read, group, [&](Tree& tree, uint16_t index) -> uint16_t {
+        const ComponentPath path = ClassifyPath(tree, index, TextView(name));
+        if (path.fit != PathFit::One || path.hasAny) return 0;
+        const std::vector<uint16_t> components = tree.ComponentsOf(index);
+        const bool isComponent = std::any_of(components.begin(), components.end(), [&](uint16_t number) {
+            const ComponentRecord& component = tree.components[number];
+            return !component.IsText() && component.type == path.type;
+        });
+        return check && !isComponent ? 0 : path.type + 1;
+    });
+}
+
+uint16_t GetTypeHandleFromComponentEx(TypeTreeHandle handle, uint16_t group, const char16_t* name, int check) {
+    return GetTypeHandleFromComponent(handle, group, ToUtf8(TextView(name)).c_str(), check);
+}
+
+uint16_t GetTypeHandleFromString(TypeTreeHandle handle, const char* fullName, uint16_t* types, uint16_t capacity) {
+    return WithTree(handle, Access::Read, [&](Tree& tree) {
+        const std::vector<uint16_t> found = FindByFullName(tree, TextView(fullName));
+        for (size_t i = 0; types && i < found.size() && i < capacity; ++i) types[i] = found[i] + 1;
+        return static_cast<uint16_t>(found.size());
+    });
+}
+
+uint16_t GetTypeHandleFromStringEx(TypeTreeHandle handle, const char16_t* fullName, uint16_t* types,
+                                   uint16_t capacity) {
+    return GetTypeHandleFromString(handle, ToUtf8(TextView(fullName)).c_str(), types, capacity);
+}
+
+int GetRelativeTypeNameEx(TypeTreeHandle handle, uint16_t reference, uint16_t type, char16_t* buffer,
+                          uint16_t* length) {
+    return WithType(handle, Access::Read, reference, [&](Tree& tree, uint16_t index) {
+        constexpr size_t kBufferSize = 8192;
+        if (!buffer || type == 0 || !tree.Type(type - 1u)) return 0;
+        const size_t copied = CopyText(buffer, kBufferSize, ToUtf16(RelativeName(tree, index, type - 1)));
+        if (length) *length = static_cast<uint16_t>(copied);
+        return 1;
+    });
+}
+
+int GetRelativeTypeName(TypeTreeHandle handle, uint16_t reference, uint16_t type, char* buffer, uint16_t* length) {
+    return WithType(handle, Access::Read, reference, [&](Tree& tree, uint16_t index) {
+        constexpr size_t kBufferSize = 2050;
+        if (!buffer || type == 0 || !tree.Type(type - 1u)) return 0;
+        const size_t copied = CopyText(buffer, kBufferSize, RelativeName(tree, index, type - 1));
+        if (length) *length = static_cast<uint16_t>(copied);
+        return 1;
+    });
+}
+
+}  // extern "C"

@@ -169,6 +169,7 @@ class DateParser {
     }
 
     bool ParseField() {
+        if (parted_ && !inBraces_) return false;
         for (const DateWord& word : kDateWords) {
             if (!in_.Sees(word.word)) continue;
             // MM and M stand twice in the table: minutes behind an hour, else months.
@@ -269,7 +270,7 @@ class DateParser {
         element.optional = optional_;
         AppendDateElement(out_, element);
         std::string text;
-        while (!in_.AtEnd() && in_.Peek() != '{')
+        while (!in_.AtEnd() && in_.Peek() != '{' && !(depth_ > 0 && in_.Peek() == ']'))
             text += in_.Peek() == '<' ? TakeEscape(in_) : std::string(1, in_.TakeChar());
         return AddLiteral(text);
     }

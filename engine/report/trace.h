@@ -13,7 +13,7 @@
 
 namespace weft::engine {
 
-class Card;
+struct Card;
 class Run;
 
 /// Numbers that tools know; the names say when the event is written.

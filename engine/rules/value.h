@@ -14,7 +14,7 @@
 
 namespace weft::engine {
 
-class Card;
+struct Card;
 
 struct Value {
     enum class Kind : uint8_t {

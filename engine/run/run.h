@@ -23,7 +23,7 @@
 
 namespace weft::engine {
 
-class Card;
+struct Card;
 class Environment;
 class Rules;
 class Trace;

@@ -1,4 +1,4 @@
-// One card of a run: its data, the objects found in them or built for it, and the values that differ from the data.
+// One card of a run: its data and the objects found in them or built for it.
 
 #pragma once
 
@@ -11,22 +11,24 @@
 
 namespace weft::engine {
 
-class Card {
-  public:
-    uint16_t index = 0;  ///< in the card table of the compiled map, from 0
-    const CardRecord* record = nullptr;
+struct Card {
+    Card(uint16_t cardIndex, const CardRecord& cardRecord, PagePool& pool, size_t typeCount,
+         CardObjects::OpenWorkFile openWorkFile)
+        : index(cardIndex), record(cardRecord), objects(pool, typeCount, std::move(openWorkFile)) {}
+
+    const uint16_t index;  ///< in the card table of the compiled map, from 0
+    const CardRecord& record;
     CardData data;
     CardObjects objects;
 
-    /// The card's own object; none while it has no data.
-    ObjectRef root;
-    /// Empty items count as present (they are not NONE).
-    bool emptyIsPresent = false;
+    ObjectRef root;               ///< the card's own object; none while it has no data
+    bool emptyIsPresent = false;  ///< empty items are values, not NONE
 
-    /// The bytes of an object, from the data or from the value store.
-    std::string_view BytesOf(const Object& object, Arena& arena);
-    /// Keeps a value that is not what the data hold; the object gets ObjectFlag::OwnValue, its start and length.
-    void StoreValue(Object& object, std::string_view value);
+    /// The value of an object: its bytes in the data, or those that were kept for it.
+    std::string_view ValueOf(ObjectRef ref, const Object& object, Arena& arena) {
+        if (object.flags.Has(ObjectFlag::OwnValue)) return arena.Keep(objects.StoredValue(ref));
+        return data.Get(object.start, object.length, arena);
+    }
 };
 
 }  // namespace weft::engine

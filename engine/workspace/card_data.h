@@ -1,32 +1,105 @@
 // The bytes of one card. Input is read in large blocks as it is asked for, output is written in large blocks as it
-// grows; what was passed long ago is read back when a rule wants it. Cards may be larger than memory.
+// grows; what was passed long ago is read back when a rule wants it. Cards may be larger than memory, up to 4 GiB.
+//
+// A source that comes in bursts begins anew with each: offsets count from what the burst before left over.
 
 #pragma once
 
 #include <cstddef>
 #include <cstdint>
+#include <memory>
 #include <string_view>
+#include <vector>
 
 #include "engine/run/arena.h"
+#include "engine/run/environment.h"
 
 namespace weft::engine {
 
 class CardData {
   public:
+    /// Blocks that are read back at the same time.
+    static constexpr size_t kDefaultBlocks = 8;
+
+    CardData() = default;
+    explicit CardData(EnvironmentFile file, size_t blocks = kDefaultBlocks) : file_(file), blockLimit_(blocks) {}
+
+    EnvironmentFile& File() { return file_; }
+
     // Reading ahead, for the validator. The view begins at `offset` and has at least `wanted` bytes unless the data end
-    // before; it often has more. It stays valid until the next call of this card's data.
-    std::string_view Ahead(uint32_t offset, size_t wanted);
-    /// Whether the data end at `offset`.
-    bool EndsAt(uint32_t offset);
+    // before; it often has more. It stays valid until the next call for this card.
+    std::string_view Ahead(uint32_t offset, size_t wanted) {
+        if (offset >= windowStart_ && uint64_t{offset} + wanted <= windowEnd_)
+            return {window_.get() + (offset - windowStart_), static_cast<size_t>(windowEnd_ - offset)};
+        return MoveWindow(offset, wanted);
+    }
+    /// Whether no data follow `offset`.
+    bool EndsAt(uint32_t offset) { return Ahead(offset, 1).empty(); }
     /// The whole size; looks for the end when it is not known yet.
     uint32_t Size();
 
-    // Reading back, for rules: a copy in the arena, or a view when the bytes are certain to stay.
-    std::string_view Get(uint32_t offset, uint32_t length, Arena& arena);
+    // Reading back, for rules: what lies in memory for good as it is, other bytes as a copy.
+    std::string_view Get(uint32_t offset, uint32_t length, Arena& arena) {
+        if (whole_ && uint64_t{offset} + length <= windowEnd_) return {window_.get() + offset, length};
+        return ReadBack(offset, length, arena);
+    }
 
     // Writing, for output cards.
-    uint32_t Written() const;
-    void Append(std::string_view bytes);
+    uint32_t Written() const { return static_cast<uint32_t>(flushed_ + used_); }
+    void Append(std::string_view bytes) {
+        char* place = Reserve(bytes.size());
+        std::memcpy(place, bytes.data(), bytes.size());
+    }
+    /// Room for `size` bytes at the end, which the caller fills at once.
+    char* Reserve(size_t size) {
+        if (size > capacity_ - used_) MakeRoom(size);
+        char* place = out_.get() + used_;
+        used_ += size;
+        return place;
+    }
+    void Flush();
+
+    // Changing bytes in place, which GETANDSET does to input.
+    void Overwrite(uint32_t offset, std::string_view bytes);
+
+    /// The next burst: what was consumed is gone, offsets count from there on.
+    void BeginBurst(uint32_t consumed);
+
+  private:
+    static constexpr size_t kBlockSize = 256 * 1024;
+
+    struct Block {
+        std::unique_ptr<char[]> bytes;
+        uint64_t number = 0;
+        uint32_t size = 0;
+        uint64_t used = 0;
+    };
+
+    std::string_view MoveWindow(uint32_t offset, size_t wanted);
+    std::string_view ReadBack(uint32_t offset, uint32_t length, Arena& arena);
+    const Block& BlockOf(uint64_t number);
+    void MakeRoom(size_t size);
+
+    EnvironmentFile file_;
+    uint64_t base_ = 0;  // place of offset 0 in the file
+
+    std::unique_ptr<char[]> window_;
+    size_t windowCapacity_ = 0;
+    uint64_t windowStart_ = 0;
+    uint64_t windowEnd_ = 0;
+    bool endKnown_ = false;  // windowEnd_ or size_ is the end of the data
+    uint64_t size_ = 0;
+    bool whole_ = false;  // the window holds all data and will not move
+
+    size_t blockLimit_ = kDefaultBlocks;
+    std::vector<Block> blocks_;
+    size_t lastBlock_ = 0;
+    uint64_t useCount_ = 0;
+
+    std::unique_ptr<char[]> out_;
+    size_t capacity_ = 0;
+    size_t used_ = 0;
+    uint64_t flushed_ = 0;
 };
 
 }  // namespace weft::engine

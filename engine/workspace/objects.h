@@ -7,12 +7,20 @@
 // card's work file and come back when they are asked for. A page is written only when it has to leave, so small cards
 // never touch the disk. A reference stays valid for the whole run; objects are handed out by value, so nothing is
 // pinned.
+//
+// Finding the parts of an object costs as much as it has parts of that type, not as much as the card has objects.
 
 #pragma once
 
 #include <compare>
 #include <cstdint>
+#include <functional>
+#include <string>
+#include <string_view>
+#include <vector>
 
+#include "engine/run/environment.h"
+#include "engine/workspace/page_pool.h"
 #include "formats/flags.h"
 
 namespace weft::engine {
@@ -20,17 +28,18 @@ namespace weft::engine {
 enum class ObjectFlag : uint8_t {
     Warning = 0x10,  ///< valid, but something about it was let pass
     Invalid = 0x20,
-    OwnValue = 0x40,  ///< start and length name bytes in the card's value store, not in its data
+    OwnValue = 0x40,  ///< the value is not what the data hold at its place: see CardObjects::StoreValue
 };
 
 struct Object {
-    uint16_t type = 0;  ///< number of the type record
+    uint16_t type = 0;  ///< number of the type record; never 0
     uint8_t level = 0;  ///< the card's own object is on level 1
     Flags<ObjectFlag> flags;
-    uint32_t start = 0;
+    uint32_t start = 0;  ///< in the card's data
     uint32_t length = 0;
 
     bool IsInvalid() const { return flags.Has(ObjectFlag::Invalid); }
+    uint64_t End() const { return uint64_t{start} + length; }
 };
 
 /// Page number and index in the page, so later objects have greater references. 0 is none.
@@ -39,35 +48,114 @@ struct ObjectRef {
 
     explicit operator bool() const { return value != 0; }
     auto operator<=>(const ObjectRef&) const = default;
-};
 
-class Run;
+    uint32_t Page() const { return value >> 16; }
+    uint16_t Index() const { return static_cast<uint16_t>(value); }
+    static ObjectRef At(uint32_t page, uint16_t index) { return {page << 16 | index}; }
+};
 
 class CardObjects {
   public:
+    /// Opens the card's work file when the first page has to leave memory; empty: all stay.
+    using OpenWorkFile = std::function<EnvironmentFile()>;
+
+    CardObjects(PagePool& pool, size_t typeCount, OpenWorkFile openWorkFile);
+    ~CardObjects();
+    CardObjects(const CardObjects&) = delete;
+    CardObjects& operator=(const CardObjects&) = delete;
+
     // Recording.
     ObjectRef Add(const Object& object);
-    /// For a flag or an extent that changes later; the type stays.
+    /// For flags or an extent that change later; the type stays.
     void Change(ObjectRef ref, const Object& object);
-    /// Forgets everything that was recorded after `last`, as if it had never been there.
+    /// Forgets everything that was recorded after `last`, stored values too, as if it had never been there.
     void DropAfter(ObjectRef last);
+    void Clear() { DropAfter({}); }
 
-    Object Get(ObjectRef ref);
+    /// The bytes of an object whose value is not what its data hold: without release characters, for example.
+    void StoreValue(ObjectRef ref, std::string_view value);
+    std::string_view StoredValue(ObjectRef ref) const;
 
-    // In order of recording, whatever the type.
-    ObjectRef Latest() const;
-    ObjectRef Before(ObjectRef ref);
+    Object Get(ObjectRef ref) {
+        const PageEntry& entry = EntryOf(ref);
+        return {entry.type, entry.level, {entry.flags}, entry.start, entry.length};
+    }
+
+    // In the order of recording, whatever the type.
+    ObjectRef Latest() const { return next_ > 1 ? ObjectRef::At(current_, next_ - 1) : LastOfPage(current_); }
+    ObjectRef Before(ObjectRef ref) const {
+        return ref.Index() > 1 ? ObjectRef{ref.value - 1} : LastOfPage(ref.Page());
+    }
 
     // All objects of one type, invalid ones included.
-    ObjectRef First(uint16_t type) const;
-    ObjectRef Last(uint16_t type) const;
+    ObjectRef First(uint16_t type);
+    ObjectRef Last(uint16_t type);
     ObjectRef Next(ObjectRef ref);
     ObjectRef Previous(ObjectRef ref);
+    /// The first one recorded after `mark`; none: the first of all.
+    ObjectRef FirstAfter(ObjectRef mark, uint16_t type);
 
     // The objects of a type that lie inside another one, at any depth.
     ObjectRef FirstInside(ObjectRef whole, uint16_t type);
     ObjectRef LastInside(ObjectRef whole, uint16_t type);
-    ObjectRef NextInside(ObjectRef whole, ObjectRef part);
+    ObjectRef NextInside(ObjectRef whole, ObjectRef part) {
+        const ObjectRef next = Next(part);
+        return next < whole ? next : ObjectRef{};
+    }
+
+    // The work file of a finished card can serve a later run over the same data.
+    /// Writes what is not there yet, and what Reuse needs.
+    void Keep();
+    /// False when the file was not kept by a run with the same types and page size.
+    bool Reuse(EnvironmentFile file);
+
+  private:
+    friend class PagePool;
+
+    struct StoredText {
+        ObjectRef object;
+        size_t end;  // in stored_; the text begins where the one before it ends
+    };
+
+    bool CanSpill() const { return static_cast<bool>(openWorkFile_); }
+    void Spill(Page& page);
+    void WritePage(Page& page);
+
+    Page& PageOf(uint32_t number) {
+        Page* page = pages_[number];
+        if (!page) return Load(number);
+        page->looked = true;
+        return *page;
+    }
+    Page& Load(uint32_t number);
+    PageEntry& EntryOf(ObjectRef ref) { return PageOf(ref.Page()).Entries(layout_)[ref.Index()]; }
+
+    EnvironmentFile& WorkFile();
+    void CheckPage(Page& page) const;
+
+    void BeginPage();
+    void Unlink(Page& page, uint16_t index);
+    ObjectRef LastOfPage(uint32_t page) const {
+        return page == 0 ? ObjectRef{} : ObjectRef::At(page - 1, static_cast<uint16_t>(layout_.slots - 1));
+    }
+    /// The last object of the type before `ref`.
+    ObjectRef LastBefore(ObjectRef ref, uint16_t type);
+    ObjectRef LastInPagesBefore(uint32_t page, uint16_t type);
+    bool LiesInside(ObjectRef part, ObjectRef whole, const Object& wholeObject);
+
+    PagePool& pool_;
+    PageLayout layout_;
+    OpenWorkFile openWorkFile_;
+    EnvironmentFile workFile_;
+    bool fromEarlierRun_ = false;  // the work file was written by another run: its pages are checked when they come
+
+    std::vector<Page*> pages_;                      // null: in the work file
+    std::vector<std::vector<uint16_t>> typePages_;  // for each type, the pages that hold it
+    uint32_t current_ = 0;
+    uint16_t next_ = 1;  // next free entry of the current page
+
+    std::string stored_;
+    std::vector<StoredText> storedTexts_;
 };
 
 }  // namespace weft::engine

@@ -1,0 +1,147 @@
+#include "engine/workspace/card_data.h"
+
+#include <algorithm>
+
+#include "engine/run/abort.h"
+
+namespace weft::engine {
+
+// ----------------------------------------------------------------------------------------------------------- reading
+
+std::string_view CardData::MoveWindow(uint32_t offset, size_t wanted) {
+    if (!endKnown_ || offset < windowStart_ || uint64_t{offset} + wanted > windowEnd_) {
+        const bool overlaps = offset >= windowStart_ && offset <= windowEnd_;
+        const size_t kept = overlaps ? static_cast<size_t>(windowEnd_ - offset) : 0;
+        const bool atEnd = endKnown_ && windowEnd_ == size_ && overlaps;
+        if (!atEnd) {
+            const size_t capacity = std::max(kBlockSize, wanted + kBlockSize / 2);
+            if (windowCapacity_ < capacity) {
+                auto grown = std::make_unique_for_overwrite<char[]>(capacity);
+                if (kept) std::memcpy(grown.get(), window_.get() + (offset - windowStart_), kept);
+                window_ = std::move(grown);
+                windowCapacity_ = capacity;
+            } else if (kept) {
+                std::memmove(window_.get(), window_.get() + (offset - windowStart_), kept);
+            }
+            windowStart_ = offset;
+            const auto room = static_cast<uint32_t>(std::min<size_t>(windowCapacity_ - kept, UINT32_MAX));
+            const int64_t got = file_.IsOpen() ? file_.ReadAt(base_ + offset + kept, window_.get() + kept, room) : 0;
+            if (got < 0) Abort(kMapOpenInputFailed);
+            windowEnd_ = offset + kept + static_cast<uint64_t>(got);
+            if (windowEnd_ > UINT32_MAX) Abort(kMapOpenInputFailed);
+            if (got < room) {
+                endKnown_ = true;
+                size_ = windowEnd_;
+                whole_ = windowStart_ == 0;
+            }
+        }
+    }
+    if (offset >= windowEnd_) return {};
+    return {window_.get() + (offset - windowStart_), static_cast<size_t>(windowEnd_ - offset)};
+}
+
+uint32_t CardData::Size() {
+    if (!endKnown_) {
+        const uint64_t size = file_.Size();
+        size_ = size > base_ ? size - base_ : 0;
+        if (size_ > UINT32_MAX) Abort(kMapOpenInputFailed);
+        return static_cast<uint32_t>(size_);
+    }
+    return static_cast<uint32_t>(size_);
+}
+
+const CardData::Block& CardData::BlockOf(uint64_t number) {
+    if (lastBlock_ < blocks_.size() && blocks_[lastBlock_].number == number) return blocks_[lastBlock_];
+    const auto found = std::find_if(blocks_.begin(), blocks_.end(), [&](const Block& b) { return b.number == number; });
+    lastBlock_ = static_cast<size_t>(found - blocks_.begin());
+    if (found == blocks_.end()) {
+        if (blocks_.size() < blockLimit_) {
+            blocks_.push_back({std::make_unique_for_overwrite<char[]>(kBlockSize)});
+        } else {
+            const auto oldest = std::min_element(blocks_.begin(), blocks_.end(),
+                                                 [](const Block& a, const Block& b) { return a.used < b.used; });
+            lastBlock_ = static_cast<size_t>(oldest - blocks_.begin());
+        }
+        Block& block = blocks_[lastBlock_];
+        const int64_t got = file_.ReadAt(base_ + number * kBlockSize, block.bytes.get(), kBlockSize);
+        block.number = number;
+        block.size = got < 0 ? 0 : static_cast<uint32_t>(got);
+        if (got < 0) Abort(kMapDiskReadError);
+    }
+    blocks_[lastBlock_].used = ++useCount_;
+    return blocks_[lastBlock_];
+}
+
+std::string_view CardData::ReadBack(uint32_t offset, uint32_t length, Arena& arena) {
+    char* const copy = arena.Take(length);
+    char* to = copy;
+    uint64_t at = offset;
+    uint64_t left = length;
+    while (left > 0) {
+        size_t size = 0;
+        if (at >= flushed_ && at < flushed_ + used_) {
+            size = static_cast<size_t>(std::min(left, flushed_ + used_ - at));
+            std::memcpy(to, out_.get() + (at - flushed_), size);
+        } else if (at >= windowStart_ && at < windowEnd_) {
+            size = static_cast<size_t>(std::min(left, windowEnd_ - at));
+            std::memcpy(to, window_.get() + (at - windowStart_), size);
+        } else {
+            const Block& block = BlockOf(at / kBlockSize);
+            const size_t within = at % kBlockSize;
+            if (within >= block.size) Abort(kMapDiskReadError);
+            size = static_cast<size_t>(std::min<uint64_t>(left, block.size - within));
+            std::memcpy(to, block.bytes.get() + within, size);
+        }
+        to += size;
+        at += size;
+        left -= size;
+    }
+    return {copy, length};
+}
+
+void CardData::BeginBurst(uint32_t consumed) {
+    base_ += consumed;
+    if (consumed >= windowStart_ && consumed <= windowEnd_) {
+        const auto left = static_cast<size_t>(windowEnd_ - consumed);
+        if (left) std::memmove(window_.get(), window_.get() + (consumed - windowStart_), left);
+        windowEnd_ = left;
+    } else {
+        windowEnd_ = 0;
+        endKnown_ = false;
+    }
+    windowStart_ = 0;
+    if (endKnown_) size_ = windowEnd_;
+    whole_ = endKnown_;
+    blocks_.clear();
+}
+
+void CardData::Overwrite(uint32_t offset, std::string_view bytes) {
+    if (!file_.WriteAt(base_ + offset, bytes)) Abort(kMapDiskWriteError);
+    if (offset + bytes.size() > windowStart_ && offset < windowEnd_) {
+        const uint64_t from = std::max<uint64_t>(offset, windowStart_);
+        const uint64_t to = std::min<uint64_t>(offset + bytes.size(), windowEnd_);
+        std::memcpy(window_.get() + (from - windowStart_), bytes.data() + (from - offset), to - from);
+    }
+    blocks_.clear();
+}
+
+// ----------------------------------------------------------------------------------------------------------- writing
+
+void CardData::Flush() {
+    if (used_ == 0) return;
+    if (!file_.WriteAt(base_ + flushed_, {out_.get(), used_})) Abort(kMapDiskWriteError);
+    // The block that the end lay in may have been read back half full.
+    blocks_.clear();
+    flushed_ += used_;
+    used_ = 0;
+}
+
+void CardData::MakeRoom(size_t size) {
+    Flush();
+    if (flushed_ + size > UINT32_MAX) Abort(kMapOpenInputFailed);
+    if (size <= capacity_) return;
+    capacity_ = std::max(kBlockSize, size);
+    out_ = std::make_unique_for_overwrite<char[]>(capacity_);
+}
+
+}  // namespace weft::engine

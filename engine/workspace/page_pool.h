@@ -1,0 +1,92 @@
+// The pages of objects that are in memory, for all cards of a run together. When all are in use, the one that nobody
+// has looked at for longest goes to its card's work file.
+
+#pragma once
+
+#include <cstddef>
+#include <cstdint>
+#include <memory>
+#include <vector>
+
+namespace weft::engine {
+
+class CardObjects;
+
+/// Objects of one type within a page; 0 is none.
+struct PageList {
+    uint16_t count = 0;
+    uint16_t first = 0;
+    uint16_t last = 0;
+    uint16_t found = 0;  ///< where the last search for an object of the type ended
+};
+
+struct PageEntry {
+    uint16_t next = 0;  ///< of the same type in this page
+    uint16_t previous = 0;
+    uint8_t flags = 0;
+    uint8_t level = 0;
+    uint16_t type = 0;
+    uint32_t start = 0;
+    uint32_t length = 0;
+};
+static_assert(sizeof(PageList) == 8 && sizeof(PageEntry) == 16, "pages go to work files as they are");
+
+/// How a page of P bytes is laid out for a map of T types: a list for each type, then the entries. The list of type 0
+/// is the page's head, entry 0 is never used.
+struct PageLayout {
+    PageLayout(uint32_t pageSize, size_t typeCount)
+        : size(pageSize), lists(static_cast<uint32_t>(typeCount + 1) & ~1u), slots(pageSize / 16 - lists / 2) {}
+
+    uint32_t size;
+    uint32_t lists;
+    uint32_t slots;
+
+    bool IsPossible() const { return size >= 16 * lists && slots >= 2; }
+
+    static constexpr uint32_t kSmallest = 2048;
+    static constexpr uint32_t kLargest = 1u << 20;
+    /// The wanted size when it is a possible one, else what suits the number of types.
+    static uint32_t ChoosePageSize(uint32_t wanted, size_t typeCount);
+};
+
+struct Page {
+    std::unique_ptr<char[]> bytes;
+    CardObjects* owner = nullptr;
+    uint32_t number = 0;
+    bool dirty = false;
+    bool looked = false;  // since the search for a page last came by
+    bool pinned = false;  // the page that its card is filling
+
+    PageList* Lists() { return reinterpret_cast<PageList*>(bytes.get()); }
+    PageEntry* Entries(const PageLayout& layout) {
+        return reinterpret_cast<PageEntry*>(bytes.get() + size_t{8} * layout.lists);
+    }
+};
+
+class PagePool {
+  public:
+    static constexpr size_t kNoLimit = SIZE_MAX;
+
+    PagePool(PageLayout layout, size_t limit) : layout_(layout), limit_(limit < 1 ? 1 : limit) {}
+
+    const PageLayout& Layout() const { return layout_; }
+
+    /// A page for this owner; its bytes are whatever they were.
+    Page* Take(CardObjects& owner, uint32_t number);
+    void Release(Page* page) {
+        page->owner = nullptr;
+        free_.push_back(page);
+    }
+
+  private:
+    /// Null when no page can go: then there are more than the limit for a while.
+    Page* SpillOne();
+
+    PageLayout layout_;
+    size_t limit_;
+    size_t hand_ = 0;
+    std::vector<std::unique_ptr<Page>> pages_;
+    std::vector<Page*> free_;
+};
+
+}  // namespace weft::engine

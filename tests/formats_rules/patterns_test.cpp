@@ -48,6 +48,7 @@ TEST(DatePatterns, TextAndPresentation) {
           32 + kOptional}},
         {"{DDMONCCYY}[ {H12:MM AM/PM}]",
          {9, 5, 2, 29 + kOptional, kText + kOptional + 1, ' ', 12 + kOptional, kText + 1, ':', 15, kText + 1, ' ', 20}},
+        {"{YY}[T]{SS}", {3, 29 + kOptional, kText + kOptional + 1, 'T', 17 + kOptional}, "{YY}[T{SS}]"},
         {"{DAY, DY DDD D MONTH EEYY EY Q WW W YY}",
          {23,        kText + 2, ',', ' ',       24,        kText + 1, ' ',       8,         kText + 1, ' ',       10,
           kText + 1, ' ',       4,   kText + 1, ' ',       27,        kText + 1, ' ',       28,        kText + 1, ' ',

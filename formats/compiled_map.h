@@ -230,12 +230,12 @@ enum class ItemFlag : uint8_t {
 enum class PadFlag : uint8_t {
     Padded = 0x01,
     OnTheLeft = 0x02,
-    Fill = 0x04,
+    Fill = 0x04,          ///< kept as the type tree has it; so the choices
     InFixedGroup = 0x08,  ///< only there, and only when the run pads
-    Choice2 = 0x10,       ///< kept as the type tree has it
+    Choice2 = 0x10,
     InCharacters = 0x20,  ///< the padded length counts characters; it is item.minSize
-    Choice1 = 0x40,       ///< kept as the type tree has it
-    Choice3 = 0x80,       ///< kept as the type tree has it
+    Choice1 = 0x40,
+    Choice3 = 0x80,
 };
 
 enum class PadUsing : uint8_t {

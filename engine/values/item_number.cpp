@@ -4,8 +4,6 @@
 #include <cmath>
 
 #include "engine/values/plain_text.h"
-#include "engine/values/text_convert.h"
-#include "formats/presentations.h"
 
 namespace weft {
 namespace {
@@ -19,26 +17,6 @@ NumberFormat::Form FormOf(const TypeRecord& type) {
         return forms[static_cast<size_t>(item.Kind())];
     }
     return item.flags.Has(ItemFlag::Zoned) ? Form::Zoned : Form::Text;
-}
-
-/// Bytes that a digit takes.
-size_t DigitWidth(const Charset& set) {
-    return std::max<size_t>(EncodeAscii(set, "0").size(), 1);
-}
-
-NumberPadding PaddingOf(const TextState& state, const Charset& set, const ItemFields& item, ByteView pad,
-                        bool padsInFixedGroups, ByteOrder order) {
-    NumberPadding padding;
-    const bool inForce =
-        item.padFlags.Has(PadFlag::Padded) && (padsInFixedGroups || !item.padFlags.Has(PadFlag::InFixedGroup));
-    if (!inForce) return padding;
-    const ByteView text = ReadPadText(pad, order);
-    padding.text = PlainText(state, set, {reinterpret_cast<const char*>(text.data()), text.size()}).View();
-    padding.length = (item.padFlags.Has(PadFlag::InCharacters) ? item.minSize : item.paddedSize) / DigitWidth(set);
-    padding.left = item.padFlags.Has(PadFlag::OnTheLeft);
-    // Zeros in front of a sign would be no number.
-    padding.afterSign = !item.padFlags.Has(PadFlag::Fill) || padding.text == "0";
-    return padding;
 }
 
 /// Zoned digits have neither signs of their own nor separators.
@@ -70,7 +48,7 @@ bool AppendZonedItem(const TextState& state, const NumberFormat& format, const D
     }
     std::string text;
     AppendZoned(number, format.isSigned, format.isSigned, text);
-    PadText(format.padding, 0, text);
+    PadField(format.padding, 0, text);
     AppendPlain(state, state.Set(format.charset), text, out);
     return true;
 }
@@ -125,7 +103,7 @@ NumberFormat DecodeNumberFormat(const TextState& state, const TypeRecord& type, 
 
     format.charset = state.Resolve(item.charset);
     const Charset& set = state.Set(format.charset);
-    format.padding = PaddingOf(state, set, item, pad, padsInFixedGroups, order);
+    format.padding = DecodePadding(state, set, item, pad, padsInFixedGroups, order);
     format.style = DecodeNumberStyle(state, set, presentation, order);
     if (format.form == Form::Zoned) format.style = DigitsOnly(std::move(format.style));
     format.maxLength = item.paddedSize / DigitWidth(set);

@@ -48,7 +48,7 @@ struct NumberFormat {
     PackedSigns signs;
     uint16_t width = 0;  ///< of the binary forms, in bytes
     DigitLimits digits;
-    NumberPadding padding;
+    FieldPadding padding;
     size_t maxLength = 0;      ///< characters of a padded number; 0 is no limit
     size_t overflowWidth = 0;  ///< "#" characters in place of a number that does not fit
     NumberStyle style;

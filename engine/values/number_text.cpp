@@ -180,10 +180,6 @@ class NumberScanner {
     DigitCollector digits_;
 };
 
-size_t CountCharacters(std::string_view utf8) {
-    return std::count_if(utf8.begin(), utf8.end(), [](char c) { return (c & 0xC0) != 0x80; });
-}
-
 std::string_view SeparatorText(const NumberStyle::Separator& separator, SeparatorItems* items) {
     if (separator.type != 0 && items) {
         if (const std::string_view value = items->Value(separator.type); !value.empty()) return value;
@@ -303,17 +299,6 @@ NumberScan ScanNumber(const NumberStyle& style, std::string_view text, const Sca
     return scan;
 }
 
-void PadText(const NumberPadding& padding, size_t start, std::string& out, size_t sign) {
-    if (padding.text.empty()) return;
-    const size_t length = CountCharacters(std::string_view(out).substr(start));
-    if (length >= padding.length) return;
-    std::string fill;
-    for (size_t pads = (padding.length - length) / CountCharacters(padding.text); pads > 0; --pads) {
-        fill += padding.text;
-    }
-    out.insert(!padding.left ? out.size() : start + (padding.afterSign ? sign : 0), fill);
-}
-
 bool DigitLimits::Allow(const NumberScan& scan) const {
     const auto within = [](int count, int least, int most) { return count >= least && (most == 0 || count <= most); };
     return within(scan.integerDigits + scan.fractionDigits, minAll, maxAll) &&
@@ -321,12 +306,12 @@ bool DigitLimits::Allow(const NumberScan& scan) const {
 }
 
 NumberFit AppendNumber(const NumberStyle& style, const DigitLimits& limits, const Decimal& value, std::string& out,
-                       const NumberPadding* padding, SeparatorItems* items) {
+                       const FieldPadding* padding, SeparatorItems* items) {
     if (value.IsOverflow()) return NumberFit::TooLong;
     const size_t start = out.size();
     if (value.IsZero() && !style.zeroText.empty()) {
         out += style.zeroText;
-        if (padding) PadText(*padding, start, out);
+        if (padding) PadField(*padding, start, out);
         return NumberFit::Fits;
     }
     Decimal number = value;
@@ -359,7 +344,7 @@ NumberFit AppendNumber(const NumberStyle& style, const DigitLimits& limits, cons
     if (number.Scale() != 0) out.append(digits + integers, number.Scale());
     out.append(places - number.Scale(), '0');
     addSign(style.trailing[kind]);
-    if (padding) PadText(*padding, start, out, signLength);
+    if (padding) PadField(*padding, start, out, signLength);
     const bool signShown = !style.leading[kMinusSign].text.empty() || !style.trailing[kMinusSign].text.empty();
     return kind == kMinusSign && !signShown ? NumberFit::SignLost : NumberFit::Fits;
 }

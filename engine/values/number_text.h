@@ -15,6 +15,7 @@
 
 #include "engine/values/charset.h"
 #include "engine/values/decimal.h"
+#include "engine/values/field_padding.h"
 #include "formats/presentations.h"
 
 namespace weft {
@@ -90,17 +91,6 @@ struct DigitLimits {
     bool Allow(const NumberScan& scan) const;
 };
 
-/// Where the fill of a padded number goes.
-struct NumberPadding {
-    std::string text;   ///< empty: no padding
-    size_t length = 0;  ///< characters
-    bool left = false;
-    bool afterSign = false;  ///< of a left one: between a leading sign and the digits
-};
-
-/// Fills up what `out` holds from `start` on; `sign` is the length of the sign it begins with.
-void PadText(const NumberPadding& padding, size_t start, std::string& out, size_t sign = 0);
-
 enum class NumberFit : uint8_t {
     Fits,
     SignLost,  ///< the style has no minus sign: a negative number was written without one
@@ -109,6 +99,6 @@ enum class NumberFit : uint8_t {
 
 /// Rounds to what style and limits allow.
 NumberFit AppendNumber(const NumberStyle& style, const DigitLimits& limits, const Decimal& value, std::string& out,
-                       const NumberPadding* padding = nullptr, SeparatorItems* items = nullptr);
+                       const FieldPadding* padding = nullptr, SeparatorItems* items = nullptr);
 
 }  // namespace weft

@@ -1,9 +1,10 @@
 #include <gtest/gtest.h>
 
+#include <array>
 #include <string>
 
 #include "engine/values/date_text.h"
-#include "engine/values/plain_text.h"
+#include "engine/values/item_date.h"
 #include "formats/charsets.h"
 #include "formats/patterns.h"
 
@@ -201,6 +202,38 @@ TEST(DateArithmetic, Calendar) {
     EXPECT_FALSE(NumberToDate(0));
     EXPECT_EQ(CompareDateTimes(Read("HH24MM", "1300"), Read("HH12MM AM/PM", "0100 PM"), true, true), 0);
     EXPECT_EQ(CompareDateTimes(Read("HH24MM", "1300"), Read("HH24MM", "1201"), false, true), 1);
+}
+
+TEST(ItemDate, Fields) {
+    const TextState state;
+    TypeRecord type;
+    type.classes.Set(TypeClass::Item);
+    type.item.format.Set(ItemFormat::DateTime);
+    type.item.maxSize = 8;
+    const auto presentation = *ParseDatePattern("CCYYMMDD");
+    const DateTime value = Read("CCYYMMDD", "20240131");
+    const auto write = [&](ByteView pad = {}) {
+        const DateItem item = DecodeDateItem(state, type, presentation, pad, false);
+        std::string bytes;
+        EXPECT_TRUE(AppendItemDate(state, item, kRules, value, bytes));
+        const DateReading back = ReadItemDate(state, item, kRules, bytes);
+        EXPECT_EQ(CompareDateTimes(back.value, value, true, true), 0);
+        return bytes;
+    };
+    type.item.padFlags.Set(PadFlag::Padded);
+    type.item.paddedSize = 10;
+    const std::array<uint8_t, 1> blank = {' '};
+    EXPECT_EQ(write(WritePadText(blank)), "20240131  ");
+    type.item.charset = kCharsetEbcdic;
+    EXPECT_EQ(write(), "\xF2\xF0\xF2\xF4\xF0\xF1\xF3\xF1");
+    type.item.charset = kCharsetUtf16Be;
+    EXPECT_EQ(write().size(), 16u);
+
+    type.classes.Set(TypeClass::Binary);
+    type.item.flags.bits = static_cast<uint8_t>(BinaryKind::Packed);
+    EXPECT_EQ(write(), "\x02\x02\x40\x13\x1F");
+    type.item.flags.bits = static_cast<uint8_t>(BinaryKind::BinaryCoded);
+    EXPECT_EQ(write(), "\x20\x24\x01\x31");
 }
 
 }  // namespace

@@ -1,0 +1,33 @@
+// What fills up number and date fields that are written shorter than their type wants them. Texts here are plain
+// (plain_text.h).
+
+#pragma once
+
+#include <cstddef>
+#include <string>
+
+#include "engine/values/charset.h"
+#include "formats/compiled_map.h"
+#include "host/bytes.h"
+
+namespace weft {
+
+struct FieldPadding {
+    std::string text;   ///< empty: no padding
+    size_t length = 0;  ///< characters
+    bool left = false;
+    bool afterSign = false;  ///< of a left one: between a leading sign and the digits
+};
+
+/// `pad` is the type's entry in Pool::Literals. `padsInFixedGroups` is the run's option for items that are padded only
+/// there.
+FieldPadding DecodePadding(const TextState& state, const Charset& set, const ItemFields& item, ByteView pad,
+                           bool padsInFixedGroups, ByteOrder order = ByteOrder::Little);
+
+/// Fills up what `out` holds from `start` on, with whole pads; `sign` is the length of the sign it begins with.
+void PadField(const FieldPadding& padding, size_t start, std::string& out, size_t sign = 0);
+
+/// Bytes that a digit takes in the set.
+size_t DigitWidth(const Charset& set);
+
+}  // namespace weft

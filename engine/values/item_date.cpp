@@ -1,0 +1,49 @@
+#include "engine/values/item_date.h"
+
+#include "engine/values/plain_text.h"
+
+namespace weft {
+
+DateItem DecodeDateItem(const TextState& state, const TypeRecord& type, ByteView presentation, ByteView pad,
+                        bool padsInFixedGroups, ByteOrder order) {
+    DateItem item;
+    item.charset = state.Resolve(type.item.charset);
+    const Charset& set = state.Set(item.charset);
+    item.format = DecodeDateFormat(state, set, type.item.language, presentation);
+    item.binary = type.classes.Has(TypeClass::Binary);
+    item.kind = type.item.Kind() == BinaryKind::BinaryCoded ? BinaryKind::BinaryCoded : BinaryKind::Packed;
+    item.digits = type.item.maxSize;
+    if (!item.binary) item.padding = DecodePadding(state, set, type.item, pad, padsInFixedGroups, order);
+    return item;
+}
+
+DateReading ReadItemDate(const TextState& state, const DateItem& item, const DateRules& rules, std::string_view bytes) {
+    if (item.binary) {
+        const std::optional<std::string> digits = UnpackDateDigits(bytes, item.kind, item.digits);
+        if (!digits) return {};
+        DateReading reading = ReadDate(item.format, rules, *digits);
+        reading.used = reading.Complete(digits->size()) ? bytes.size() : 0;
+        return reading;
+    }
+    const PlainText text(state, state.Set(item.charset), bytes);
+    DateReading reading = ReadDate(item.format, rules, text.View());
+    reading.used = text.OriginalBytes(reading.used);
+    return reading;
+}
+
+bool AppendItemDate(const TextState& state, const DateItem& item, const DateRules& rules, const DateTime& value,
+                    std::string& out) {
+    const Charset& set = state.Set(item.charset);
+    const size_t start = out.size();
+    // Plain text is nearly always what the item's character set has, so it is built in place.
+    bool complete = AppendDate(item.format, rules, &value, out);
+    if (!item.binary) PadField(item.padding, start, out);
+    if (!item.binary && set.form == CharForm::Utf8) return complete;
+    const std::string text = out.substr(start);
+    out.resize(start);
+    if (item.binary) return PackDateDigits(text, item.kind, out) && complete;
+    AppendPlain(state, set, text, out);
+    return complete;
+}
+
+}  // namespace weft

@@ -39,24 +39,6 @@ auto Copier(Tree& tree, const Tree& source) {
     return [&](Pool pool, uint16_t& id) { id = tree.AddText(pool, source.Text(pool, id)); };
 }
 
-/// What the type holds as an item goes, while its marks still tell how to read it.
-void EmptyItem(Tree& tree, uint16_t type) {
-    TypeRecord& record = tree.types[type];
-    if (ItemRecord* item = tree.ItemOf(type)) {
-        VisitTexts(record, *item, Releaser(tree));
-        *item = {};
-        item->owner = type;
-        MarkUsed(*item);
-    }
-    if (NumberRecord* number = tree.NumberOf(type)) {
-        VisitTexts(*number, Releaser(tree));
-        *number = {};
-        number->owner = type;
-        MarkUsed(*number);
-    }
-    record.marks.Clear(TypeMark::RestrictionList);
-}
-
 /// Leaves the type with the item byte of a new item of this kind.
 void BecomeItem(Tree& tree, uint16_t type, ItemMark kind) {
     TypeRecord& record = tree.types[type];
@@ -146,6 +128,24 @@ XmlRecord& TakeXml(Tree& tree, uint16_t type) {
 }
 
 // ---- Giving back
+
+/// The marks of the type tell how to read the record, so they must still be those of the old kind.
+void EmptyItem(Tree& tree, uint16_t type) {
+    TypeRecord& record = tree.types[type];
+    if (ItemRecord* item = tree.ItemOf(type)) {
+        VisitTexts(record, *item, Releaser(tree));
+        *item = {};
+        item->owner = type;
+        MarkUsed(*item);
+    }
+    if (NumberRecord* number = tree.NumberOf(type)) {
+        VisitTexts(*number, Releaser(tree));
+        *number = {};
+        number->owner = type;
+        MarkUsed(*number);
+    }
+    record.marks.Clear(TypeMark::RestrictionList);
+}
 
 bool FreeItemRecord(Tree& tree, uint16_t type) {
     TypeRecord& record = tree.types[type];

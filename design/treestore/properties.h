@@ -29,6 +29,8 @@ bool FreeGroupRecord(Tree& tree, uint16_t type);
 bool FreeSyntaxRecord(Tree& tree, uint16_t type);
 bool FreeXmlRecord(Tree& tree, uint16_t type);
 
+/// What the type holds as an item goes; its record stays, empty.
+void EmptyItem(Tree& tree, uint16_t type);
 void ClearRestrictions(Tree& tree, uint16_t type);
 void ClearComponents(Tree& tree, uint16_t type);
 void FreeComponentRecord(Tree& tree, uint16_t component);

@@ -1,0 +1,115 @@
+#include "design/treestore/open_trees.h"
+
+#include <map>
+
+#include "design/treestore/messages.h"
+#include "host/files.h"
+#include "host/immortal.h"
+#include "host/texts.h"
+
+namespace weft::treestore {
+
+uint16_t libraryError = kTreeErrorNone;
+
+namespace {
+
+constexpr TypeTreeHandle kFirstHandle = 0x10000, kLastHandle = 0x7FFFFFFF;
+constexpr TypeTreeHandle kFirstOrdinaryHandle = 598;  ///< those below belong to trees that a schema backs
+constexpr uint8_t kAccessBits = 0x07, kEvenFailedBits = 0xC0;
+
+struct OpenHandle {
+    std::shared_ptr<Tree> tree;
+    uint8_t access;
+};
+
+std::map<TypeTreeHandle, OpenHandle>& Handles() {
+    static Immortal<std::map<TypeTreeHandle, OpenHandle>> handles;
+    return *handles;
+}
+
+/// Numbers come back only after all others were used, so that an old handle is known as such.
+TypeTreeHandle NextHandle() {
+    static TypeTreeHandle last = kFirstHandle - 1;
+    do {
+        last = last == kLastHandle ? kFirstHandle : last + 1;
+    } while (Handles().contains(last));
+    return last;
+}
+
+}  // namespace
+
+TypeTreeHandle AddHandle(std::shared_ptr<Tree> tree, uint8_t access) {
+    const TypeTreeHandle handle = NextHandle();
+    tree->access |= access & kAccessBits;
+    Handles()[handle] = {std::move(tree), static_cast<uint8_t>(access & kAccessBits)};
+    return handle;
+}
+
+void CloseHandle(TypeTreeHandle handle) {
+    const auto found = Handles().find(handle);
+    if (found == Handles().end()) return;
+    const std::shared_ptr<Tree> tree = std::move(found->second.tree);
+    Handles().erase(found);
+    tree->access = 0;
+    for (const auto& [other, open] : Handles()) {
+        if (open.tree == tree) tree->access |= open.access;
+    }
+}
+
+std::shared_ptr<Tree> FindOpenTree(std::string_view fileName) {
+    for (const auto& [handle, open] : Handles()) {
+        const Tree& tree = *open.tree;
+        if (tree.fileName == fileName || (tree.hasFile && IsSameFile(tree.fileName, fileName))) return open.tree;
+    }
+    return nullptr;
+}
+
+Tree* FindTypeDBState(TypeTreeHandle handle, Access access) {
+    const auto found = Handles().find(handle);
+    if (found == Handles().end()) return nullptr;
+    const uint8_t wanted = static_cast<uint8_t>(access);
+    Tree* tree = found->second.tree.get();
+    if ((found->second.access & wanted & kAccessBits) == 0) return nullptr;
+    return tree->failure == Failure::None || (wanted & kEvenFailedBits) != 0 ? tree : nullptr;
+}
+
+}  // namespace weft::treestore
+
+using namespace weft;
+using namespace weft::treestore;
+
+extern "C" {
+
+int IsXmlTypeTree(TypeTreeHandle handle) {
+    return handle != 0 && handle < kFirstOrdinaryHandle;
+}
+
+uint16_t TDBGetLastError(TypeTreeHandle handle) {
+    if (handle == 0) return libraryError;
+    const Tree* tree = FindTypeDBState(handle, Access::EvenFailed);
+    if (!tree) return kTreeErrorBadHandle;
+    switch (tree->failure) {
+        case Failure::None:
+            return tree->lastError;
+        case Failure::Memory:
+            return kTreeErrorMemory;
+        case Failure::MergeMemory:
+            return kTreeErrorMergeMemory;
+        case Failure::ComponentsFull:
+            return kTreeErrorComponentsFull;
+        case Failure::TableFull:
+            return kTreeErrorTableFull;
+        default:
+            return kTreeErrorOther;
+    }
+}
+
+void TDBGetErrorMessageEx(uint32_t code, char16_t* buffer, uint32_t bytes) {
+    if (buffer && bytes > sizeof(char16_t)) CopyText(buffer, bytes / sizeof(char16_t), WideMessageText(code));
+}
+
+void TDBGetErrorMessage(uint32_t code, char* buffer, uint32_t bytes) {
+    if (buffer && bytes > 0) CopyText(buffer, bytes, MessageText(code));
+}
+
+}  // extern "C"

@@ -76,6 +76,12 @@ TextBundle* textcodec_openResource(const char* package, const char* entry, const
         return nullptr;
     }
     UResourceBundle* bundle = ures_open(package, textcodec::BundleLocale(textcodec::UserLocale()).c_str(), &error);
+    if (error == U_USING_DEFAULT_WARNING) {
+        // Nothing for the user's language: English, not the language of the process.
+        ures_close(bundle);
+        error = U_ZERO_ERROR;
+        bundle = ures_open(package, "root", &error);
+    }
     if (U_FAILURE(error)) {
         ures_close(bundle);
         report.Set(TEXTCODEC_NO_BUNDLE);

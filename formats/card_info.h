@@ -74,8 +74,10 @@ typedef struct CARDINFO {
     int32_t bRollBackOnFailure;
     int32_t bRetrySwitch; /* wRetryAttempts and wRetryInterval hold */
     int32_t bIgnoreAdapterWarnings;
-    uint16_t wMapSuccessAction; /* 1, 2, 4 or 8: what becomes of the resource after success */
-    uint16_t wScope;            /* of the adapter's transaction: 1 map, 2 burst, 4 card */
+    /* After success a source is 1 kept, 2 deleted, 4 kept when it had content; a target is 1 created, 2 not created,
+     * 4 created when it has content, 8 appended to. */
+    uint16_t wMapSuccessAction;
+    uint16_t wScope; /* of the adapter's transaction: 1 map, 2 burst, 4 card */
     uint16_t wRetryAttempts;
     uint16_t wRetryInterval; /* seconds */
     uint32_t dwFetchUnit;    /* records of a burst, 0 all */

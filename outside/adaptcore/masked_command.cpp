@@ -13,7 +13,7 @@ constexpr std::string_view kBlanks = " \t\r\n";
 /// Options whose next word is a password. Some adapters shorten theirs to -p.
 constexpr std::string_view kPasswordOptions[] = {"-p",     "-pw",    "-pwd",        "-pass",       "-password",
                                                  "-cpass", "-kpass", "-passphrase", "-passphrase2"};
-/// What a password follows within connection texts, up to a ";".
+/// What a password follows within connection texts, up to a ";" or within quotes or braces.
 constexpr std::string_view kPasswordKeys[] = {"pwd=", "password="};
 
 /// The end of the word that begins at `start`, with its quotes.
@@ -38,12 +38,19 @@ std::string MaskUrl(std::string_view word) {
     return masked.append(kMask).append(word.substr(begin + 2 + at));
 }
 
+size_t ValueEnd(std::string_view text, size_t start) {
+    constexpr std::string_view kOpening = "'\"{", kClosing = "'\"}";
+    const size_t quote = start < text.size() ? kOpening.find(text[start]) : std::string_view::npos;
+    if (quote == std::string_view::npos) return std::min(text.find_first_of(";'\"", start), text.size());
+    const size_t end = text.find(kClosing[quote], start + 1);
+    return end == std::string_view::npos ? text.size() : end + 1;
+}
+
 std::string MaskKeys(std::string text) {
     for (std::string_view key : kPasswordKeys) {
         for (size_t at = 0; (at = FindFolded(std::string_view(text), key, at)) != std::string::npos;) {
             at += key.size();
-            const size_t end = std::min(text.find_first_of(";'\"", at), text.size());
-            text.replace(at, end - at, kMask);
+            text.replace(at, ValueEnd(text, at) - at, kMask);
             at += kMask.size();
         }
     }

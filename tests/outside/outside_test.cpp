@@ -27,6 +27,8 @@ TEST(Adapters, CommandsShowNoPassword) {
         {"-URL ftp://me:se@cret@host", "-URL ftp://me:***@host"},
         {"-URL http://host:80/x", "-URL http://host:80/x"},
         {"-C \"DSN=x;PWD=secret;A=1\"", "-C \"DSN=x;PWD=***;A=1\""},
+        {"DSN=x;Password={a;b};A=1", "DSN=x;Password=***;A=1"},
+        {"PWD='", "PWD=***"},
         {"in.txt", "in.txt"},
         {"-pw", "-pw"},
         {"", ""},

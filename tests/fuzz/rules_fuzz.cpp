@@ -17,7 +17,7 @@ void CheckCode(const ParsedRule* rule) {
     const auto body = OpenRule(RuleBytes(rule));
     ASSERT_TRUE(body && body->framed);
     RuleReader reader(body->code);
-    if (!reader.AtEnd()) ASSERT_TRUE(reader.SkipExpression());
+    ASSERT_TRUE(reader.AtEnd() || reader.SkipExpression());
     ASSERT_TRUE(reader.AtEnd());
 }
 

@@ -156,11 +156,11 @@ GrammarRun::Outcome GrammarRun::Apply(const Production& production, std::span<En
             error_.Record(ErrorCode::Internal, u"Mixed literals in series.");
             return Outcome::SyntaxError;
         case Action::CheckCall: {
-            const std::u16string& call = tree_.TextOf(operand(0));
-            const Node parameters = operand(1);
+            const Node name = operand(0), parameters = operand(1);
+            const std::u16string& call = tree_.TextOf(name);
             if (call.find(u"->") == call.npos || !AcceptsCall(call, tree_.CountParameters(parameters)))
                 isMapRule_ = false;
-            result.node = tree_.Branch(Opcode::MapNode, {operand(0), parameters});
+            result.node = tree_.Branch(Opcode::MapNode, {name, parameters});
             break;
         }
         case Action::MapOnly:

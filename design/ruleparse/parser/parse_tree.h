@@ -1,6 +1,7 @@
 #pragma once
 
 #include <cstdint>
+#include <deque>
 #include <initializer_list>
 #include <optional>
 #include <string>
@@ -50,7 +51,7 @@ class ParseTree {
     std::vector<Step> StepsOf(Node path) const;
     void WritePath(RuleWriter& writer, Node path, PathForm form) const;
 
-    std::vector<Item> items_;
+    std::deque<Item> items_;  ///< so that texts stay where they are
 };
 
 }  // namespace weft::ruleparse

@@ -67,7 +67,7 @@ void SetChildren(Tree& tree, uint16_t parent, const std::vector<uint16_t>& child
     }
 }
 
-/// The order of names for people, in the language of the process. Cases tell names apart only when nothing else does.
+/// The order of names for people, the same on every machine. Cases tell names apart only when nothing else does.
 class Collation {
   public:
     Collation() : anyCase_(Make(icu::Collator::SECONDARY)), exact_(Make(icu::Collator::TERTIARY)) {}
@@ -80,7 +80,7 @@ class Collation {
 
     static Collator Make(icu::Collator::ECollationStrength strength) {
         UErrorCode status = U_ZERO_ERROR;
-        Collator collator(icu::Collator::createInstance(status));
+        Collator collator(icu::Collator::createInstance(icu::Locale::getRoot(), status));
         if (U_FAILURE(status)) return nullptr;
         collator->setStrength(strength);
         return collator;

@@ -1,13 +1,20 @@
 // A compiled map ready to run: the file's content, and what each stage of a run has worked out from it once, so that no
 // run has to decode a record, a rule or a program again. Nothing in here changes while instances run, and any number of
 // threads may run the same map.
+//
+//     LoadedMap map(CompiledMap(std::move(bytes)));
+//     map.MakePlans();
 
 #pragma once
 
 #include <memory>
 #include <string>
+#include <vector>
 
+#include "engine/run/settings.h"
+#include "engine/workspace/card_source.h"
 #include "formats/compiled_map_reader.h"
+#include "formats/debug_session.h"
 #include "formats/map_environment.h"
 
 namespace weft::engine {
@@ -18,17 +25,36 @@ class OutputPlan;  // engine/output: item programs and presentations as the buil
 
 class LoadedMap {
   public:
-    explicit LoadedMap(CompiledMap file);
-    ~LoadedMap();
+    explicit LoadedMap(CompiledMap compiled);
 
-    const CompiledMap file;
-    const std::unique_ptr<const InputPlan> input;
-    const std::unique_ptr<const RulePlan> rules;
-    const std::unique_ptr<const OutputPlan> output;
+    CompiledMap file;
+
+    std::shared_ptr<const RulePlan> rules;
+    std::shared_ptr<const InputPlan> input;
+    std::shared_ptr<const OutputPlan> output;
+
+    /// Asks every stage for its plan, in the order above. A stage's own test may set only the plans that it needs.
+    void MakePlans();
 
     std::string path;
     MessageCallback callback = nullptr;
     ExitHook hook = nullptr;
+    uint32_t number = 0;              ///< names the map in DatabaseKey; 0 for a map that nobody looks up
+    RunSettings settings;             ///< for runs that bring none
+    std::vector<CardSource> sources;  ///< of the compiled map's own cards, inputs first
+    std::vector<BreakpointRecord> breakpoints;
+
+    uint16_t InputCount() const { return file.Maps().empty() ? 0 : file.Maps()[0].inputCount; }
+    uint16_t OutputCount() const { return file.Maps().empty() ? 0 : file.Maps()[0].outputCount; }
+    /// What character set 0 means in the map.
+    CharsetCode NativeCharset() const {
+        return file.Header().flags.Has(MapFlag::DoubleByte) ? kCharsetShiftJis : kCharsetAscii;
+    }
 };
+
+// Defined by the stages. Each gets the map with the plans of those before it; it may keep pointers into map.file.
+std::shared_ptr<const RulePlan> PlanRules(const LoadedMap& map);
+std::shared_ptr<const InputPlan> PlanInput(const LoadedMap& map);
+std::shared_ptr<const OutputPlan> PlanOutput(const LoadedMap& map);
 
 }  // namespace weft::engine

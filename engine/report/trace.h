@@ -8,8 +8,10 @@
 #pragma once
 
 #include <cstdint>
-#include <string>
 #include <string_view>
+#include <utility>
+
+#include "engine/run/environment.h"
 
 namespace weft::engine {
 
@@ -84,14 +86,19 @@ enum class TraceEvent : uint8_t {
     ContainsNull = 81,
 };
 
-/// What an event speaks of; each uses what its text needs.
+/// What an event speaks of; each uses what its text needs. The first group stands in a line above the text: where in
+/// its tree the object is that is being read or built.
 struct TraceFacts {
     Card* card = nullptr;
-    uint16_t type = 0;
+    uint8_t level = 0;
     uint32_t offset = 0;  ///< of the object's data in the card
     uint32_t length = 0;
-    uint16_t component = 0;    ///< from 1
-    uint32_t occurrence = 0;   ///< from 1; or how often a component occurred
+    uint16_t component = 0;       ///< from 1
+    uint16_t componentCount = 0;  ///< of the group
+    uint32_t occurrence = 0;      ///< from 1; for TooFewOccurrences how often the component occurred
+    uint16_t map = 0;             ///< whose rules build the object
+
+    uint16_t type = 0;
     int64_t number = 0;        ///< a minimum or maximum count, or the card's size or left-over bytes
     std::string_view literal;  ///< coded (formats/literals.h)
     std::string_view found;    ///< the value that a variable literal has
@@ -99,14 +106,48 @@ struct TraceFacts {
 
 class Trace {
   public:
-    bool Input() const { return input_; }
+    explicit Trace(Run& run) : run_(run) {}
+    ~Trace();
+    Trace(const Trace&) = delete;
+    Trace& operator=(const Trace&) = delete;
+
+    /// Whether details of input are wanted: false for cards and objects out of the wanted range, and while output is
+    /// built. Output() is the same for output cards.
+    bool Input() const { return input_ && (!ranged_ || InRange()); }
     bool Output() const { return output_; }
 
     void Write(TraceEvent event, const TraceFacts& facts = {});
 
+    /// A search for valid data tries much that nobody wants to read about: nothing is written until it is over.
+    class Silence {
+      public:
+        explicit Silence(Trace& trace) : trace_(trace), input_(std::exchange(trace.input_, false)) {}
+        ~Silence() { trace_.input_ = input_; }
+        Silence(const Silence&) = delete;
+        Silence& operator=(const Silence&) = delete;
+
+      private:
+        Trace& trace_;
+        bool input_;
+    };
+
+    // For the run driver.
+    void BeginCard(const Card& card);
+    void EndCard();
+    /// Writes the last event and closes the file. `code` is the run's.
+    void Close(uint16_t code);
+
   private:
+    bool Wants(TraceEvent event) const;
+    bool InRange() const;
+
+    Run& run_;
     bool input_ = false;
+    bool ranged_ = false;  // only some of the objects
     bool output_ = false;
+    bool building_ = false;
+    bool failed_ = false;
+    EnvironmentFile file_;
 };
 
 }  // namespace weft::engine

@@ -5,62 +5,117 @@
 //     BuildOutput(run, card)       engine/output    item programs place values in the card
 //     run.trace                    engine/report    what happened, as text
 //
-// The run driver (run_driver.h) calls them card by card and burst by burst.
+// The run driver (run_driver.h) calls them card by card and burst by burst. A test of one stage does without it:
+//
+//     test::MemoryEnvironment files;
+//     files["in.txt"] = "A1,miller\n";
+//     LoadedMap map(CompiledMap(builder.Build()));
+//     map.input = PlanInput(map);
+//     map.sources[0].resource = "in.txt";
+//     Run run(map, files.Slots());
+//     Card& card = run.Open(0);
+//     EXPECT_EQ(ValidateInput(run, card), kMapCompleted);
 
 #pragma once
 
 #include <cstdint>
 #include <memory>
-#include <string_view>
+#include <optional>
+#include <string>
+#include <utility>
 #include <vector>
 
 #include "engine/map/loaded_map.h"
+#include "engine/report/profiler.h"
+#include "engine/report/trace.h"
 #include "engine/run/abort.h"
 #include "engine/run/arena.h"
+#include "engine/run/environment.h"
+#include "engine/run/services.h"
+#include "engine/run/settings.h"
 #include "engine/values/charset.h"
+#include "engine/workspace/card.h"
 #include "formats/map_status.h"
 #include "formats/run_codes.h"
 
 namespace weft::engine {
 
-struct Card;
-class Environment;
-class Rules;
-class Trace;
+// What a stage keeps from one call to the next. Each defines its own class in its own folder and makes it when it is
+// first needed: if (!run.input) run.input = std::make_shared<InputState>(run);
+class InputState;
+class RuleState;
+class FunctionState;
+class OutputState;
 
-/// From the settings of the load or of the run.
-struct RunSettings {
-    bool restrictionErrorsWarn = false;
-    bool sizeErrorsWarn = false;
-    bool presentationErrorsWarn = false;
-    bool skipRestrictions = false;
-    uint16_t century = 0;  ///< year from which two-digit years count, 0 the current century
-    bool padsFixedGroups = true;
-    bool auditLogOpen = false;
+/// What outlives the run; both missing in tests of a stage.
+struct RunOwner {
+    InstanceContext* instance = nullptr;
+    std::shared_ptr<Services> services;
 };
 
 class Run {
   public:
+    Run(const LoadedMap& loadedMap, MapEnvironment& slots, RunSettings runSettings = {}, RunOwner owner = {});
+    ~Run();
+    Run(const Run&) = delete;
+    Run& operator=(const Run&) = delete;
+
     const LoadedMap& map;
-    RunSettings settings;
+    const RunSettings settings;
+    InstanceContext* const instance;  ///< what hooks of the caller get to see
+
+    Environment environment;
     MAPSTATUS status{};
     TextState texts;
     Arena arena;
+    Trace trace{*this};
+    Profiler* profiler = nullptr;              ///< null unless the run is profiled; see ProfiledCall
+    const std::shared_ptr<Services> services;  ///< what exits inside the map may call
 
-    Environment& environment;
-    Trace& trace;
-    Rules& rules;
-
-    /// By card index. Cards of called maps have none: their objects lie in the cards of map 0.
+    PagePool pages;
+    /// By card index, the compiled map's own cards only: those of called maps have none, their objects lie in these.
     std::vector<std::unique_ptr<Card>> cards;
 
-    /// The first warning or error that does not end the run at once; the driver merges it into the result.
-    void Note(RunCode code);
-    /// Called for every object found or built: asks the caller now and then whether to go on, and aborts if not.
-    void CountObject(std::string_view text = {});
+    std::shared_ptr<InputState> input;
+    std::shared_ptr<RuleState> rules;
+    std::shared_ptr<FunctionState> functions;
+    std::shared_ptr<OutputState> output;
 
-    /// Raises an abort that a callback from outside had to hold back. Call it when foreign code has returned.
-    void Rethrow();
+    /// Opens a card's source or target and makes room for its objects. Aborts with kMapOpenInputFailed or
+    /// kMapOpenOutputFailed when the caller cannot open it.
+    Card& Open(uint16_t cardIndex);
+
+    /// A warning or error that does not end the run at once. The gravest one becomes the run's result.
+    void Note(RunCode code) { noted_ = static_cast<RunCode>(Graver(noted_, code)); }
+    RunCode Noted() const { return noted_; }
+
+    /// For every object found or built: counts it, and asks the caller now and then whether to go on. Aborts if not.
+    /// `text` tells people what takes so long.
+    void CountObject(const char* text = nullptr) {
+        ++(status.bInput ? status.dwObjectsFound : status.dwObjectsBuilt);
+        if (--untilStatusCall_ == 0) CallStatus(text);
+    }
+    /// Asks at once.
+    void CallStatus(const char* text = nullptr);
+
+    /// Ends the run with kMapFailFunction and a text for its caller.
+    [[noreturn]] void Fail(std::string text);
+    const std::string& FailText() const { return failText_; }
+
+    /// Foreign code stands between a callback and the run driver, so no exception may pass: a callback keeps the abort
+    /// and fails, and whoever called the foreign code raises it again when that has returned.
+    void Hold(const RunAbort& abort) {
+        if (!held_) held_ = abort;
+    }
+    void Rethrow() {
+        if (held_) throw *std::exchange(held_, std::nullopt);
+    }
+
+  private:
+    RunCode noted_ = kMapCompleted;
+    uint32_t untilStatusCall_ = MAPSTATUS_INPUT_INTERVAL;
+    std::string failText_;
+    std::optional<RunAbort> held_;
 };
 
 }  // namespace weft::engine

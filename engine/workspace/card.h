@@ -4,8 +4,10 @@
 
 #include <cstdint>
 #include <string_view>
+#include <utility>
 
 #include "engine/workspace/card_data.h"
+#include "engine/workspace/card_source.h"
 #include "engine/workspace/objects.h"
 #include "formats/compiled_map.h"
 
@@ -18,11 +20,21 @@ struct Card {
 
     const uint16_t index;  ///< in the card table of the compiled map, from 0
     const CardRecord& record;
+    uint16_t number = 0;  ///< from 1, inputs and outputs each for themselves: what traces and the audit log call it
+    CardSource source;
     CardData data;
     CardObjects objects;
 
     ObjectRef root;               ///< the card's own object; none while it has no data
     bool emptyIsPresent = false;  ///< empty items are values, not NONE
+
+    /// For the validator. A card that is read in bursts ends after so many occurrences of the root's only component;
+    /// 0 without a limit.
+    uint32_t recordLimit = 0;
+    /// Set by the validator: where the root's data end, its terminator included. The next burst goes on from there.
+    uint32_t consumed = 0;
+
+    bool IsInput() const { return record.IsInput(); }
 
     /// The value of an object: its bytes in the data, or those that were kept for it.
     std::string_view ValueOf(ObjectRef ref, const Object& object, Arena& arena) {

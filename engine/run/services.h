@@ -1,0 +1,87 @@
+// What the engine offers to exits while they run inside a map: the callbacks of a ServiceTable
+// (formats/service_table.h). Questions about types and the stream of the current card are answered here. Two kinds of
+// calls belong to other stages; these say who answers before they call an exit:
+//
+//     class SchemaObjects : public ObjectReceiver { ... };        // engine/input
+//     SchemaObjects objects(run, card);
+//     {
+//         Services::Session session(run, card, &objects);
+//         run.map.hook(user, EXIT_CALL_XML, nullptr, nullptr, &parameters);   // lpInternal = run.services->Table()
+//     }
+//     run.Rethrow();
+
+#pragma once
+
+#include <cstdint>
+#include <memory>
+#include <string_view>
+
+#include "formats/service_table.h"
+
+namespace weft::engine {
+
+struct Card;
+class Run;
+
+/// Takes the objects that an outside parser recognises in an input card. Implemented by engine/input.
+class ObjectReceiver {
+  public:
+    virtual ~ObjectReceiver() = default;
+    /// Whether an object of the type may stand at the current place.
+    virtual bool Accepts(uint16_t type) = 0;
+    virtual bool Begin(uint16_t type, uint32_t position) = 0;
+    /// The value of the item that has begun, and how many bytes more than that it takes in the card. False when it is
+    /// refused; with `checkNow` its restrictions are tested at once.
+    virtual bool TakeValue(std::string_view value, uint32_t offset, uint32_t extraLength, bool checkNow) = 0;
+    /// `last` closes the item's component too.
+    virtual bool End(uint16_t type, uint32_t length, bool last) = 0;
+};
+
+/// Walks over the objects of an output card for an exit that writes them itself. Implemented by engine/output.
+class ObjectWalker {
+  public:
+    virtual ~ObjectWalker() = default;
+    virtual bool Walk(OutputTraversal& receiver) = 0;
+};
+
+/// One for each run instance: exits may keep their data in its table from run to run.
+class Services {
+    struct Call;
+
+  public:
+    Services();
+    ~Services();
+    Services(const Services&) = delete;
+    Services& operator=(const Services&) = delete;
+
+    /// For EXITPARAM::lpInternal and MapEnvironment::serviceTable.
+    ServiceTable* Table();
+
+    /// Says for the length of one call to an exit which card it is about and who answers.
+    class Session {
+      public:
+        Session(Run& run, Card& card, ObjectReceiver* receiver, ObjectWalker* walker = nullptr);
+        ~Session();
+        Session(const Session&) = delete;
+        Session& operator=(const Session&) = delete;
+
+      private:
+        Services& services_;
+        Call* outer_;
+        std::unique_ptr<Call> call_;
+    };
+
+    /// For every call of type EXIT_CALL_XML or EXIT_CALL_XML_SCHEMA...: such exits are told when the instance goes.
+    void NoteXmlExit(uint16_t callType);
+
+  private:
+    struct Callbacks;
+    struct Tables;
+
+    std::unique_ptr<Tables> tables_;
+    Call* call_ = nullptr;
+    bool calledXml_ = false;
+    bool calledSchema_ = false;
+};
+
+}  // namespace weft::engine

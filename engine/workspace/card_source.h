@@ -1,0 +1,21 @@
+// Where a card's data come from or go to: as the compiled map says, unless the caller of the run wants it otherwise.
+
+#pragma once
+
+#include <cstdint>
+#include <string>
+
+namespace weft::engine {
+
+struct CardSource {
+    std::string resource;  ///< file name or adapter command
+    uint16_t adapter = 0;  ///< CARD_ADAPTER_...
+    bool inBursts = false;
+    uint32_t fetchUnit = 0;  ///< records of a burst, 0 all
+    bool appendsToTarget = false;
+    bool reusesWorkFile = false;
+    uint8_t verification = 0;      ///< CARDINFO::byDocVer
+    std::string metadataLocation;  ///< the schema of an XML card
+};
+
+}  // namespace weft::engine

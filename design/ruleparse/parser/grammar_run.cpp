@@ -39,7 +39,7 @@ GrammarRun::Outcome GrammarRun::Step() {
     if (action == 0) return Outcome::SyntaxError;
     if (action < 0) return Reduce(-action);
 
-    trace_.Print("shift %d (%d)\n", action, action);
+    trace_.Step("shift %d (%d)\n", action, action);
     if (tokensToTrust_ > 0) --tokensToTrust_;
     const Value value = ValueOf(*held_);
     held_.reset();
@@ -53,7 +53,7 @@ GrammarRun::Outcome GrammarRun::Recover() {
     if (errorPosition_ == 0) errorPosition_ = token.position;
     if (tokensToTrust_ == kTokensAfterError) {
         if (token.number == 0) return Outcome::Fail;
-        trace_.Print("Error recovery discards %s (%d),", GetPrintabletoken(token.number), token.number);
+        trace_.Step("Error recovery discards %s (%d),", GetPrintabletoken(token.number), token.number);
         held_.reset();
         return Outcome::Continue;
     }
@@ -65,7 +65,7 @@ GrammarRun::Outcome GrammarRun::Recover() {
         stack_.pop_back();
         if (stack_.empty()) return Outcome::Fail;
         const int uncovered = stack_.back().state;
-        trace_.Print("Error recovery pops state %d (%d), uncovers %d (%d)\n", state, state, uncovered, uncovered);
+        trace_.Step("Error recovery pops state %d (%d), uncovers %d (%d)\n", state, state, uncovered, uncovered);
     }
     return Push(tables::ActionFor(stack_.back().state, tables::kErrorSymbol), {0, 0, token.position});
 }
@@ -87,13 +87,13 @@ GrammarRun::Outcome GrammarRun::FinishOperand() {
 
 GrammarRun::Outcome GrammarRun::Push(int state, const Value& value) {
     if (stack_.size() == kMaxDepth) {
-        error_.Record(ErrorCode::Internal, u"Parser stack overflow");
+        RecordFault("Parser stack overflow");
         if (errorPosition_ == 0) errorPosition_ = Held().position;
         return Outcome::Fail;
     }
-    if (trace_.IsOn()) {
+    if (trace_.HasSteps()) {
         const int token = held_ ? held_->number : -1;
-        trace_.Print("state %d (%d), TCHAR %s (%d)\n", state, state, GetPrintabletoken(token), token);
+        trace_.Step("state %d (%d), TCHAR %s (%d)\n", state, state, GetPrintabletoken(token), token);
     }
     stack_.push_back({state, value});
     return Outcome::Continue;
@@ -109,10 +109,10 @@ GrammarRun::Outcome GrammarRun::Reduce(int rule) {
 
     stack_.resize(stack_.size() - length);
     const int uncovered = stack_.back().state;
-    trace_.Print("reduce %d (%d), pops %d (%d)\n", rule, rule, uncovered, uncovered);
+    trace_.Step("reduce %d (%d), pops %d (%d)\n", rule, rule, uncovered, uncovered);
     if (outcome != Outcome::Continue) return outcome;
     const int next = tables::StateAfter(uncovered, rule);
-    trace_.Print("goto %d (%d)\n", next, next);
+    trace_.Step("goto %d (%d)\n", next, next);
     return Push(next, result);
 }
 
@@ -153,7 +153,7 @@ GrammarRun::Outcome GrammarRun::Apply(const Production& production, std::span<En
             break;
         case Action::JoinSeries:
             if (JoinSeries(operand(0), operand(1))) break;
-            error_.Record(ErrorCode::Internal, u"Mixed literals in series.");
+            RecordFault("Mixed literals in series.");
             return Outcome::SyntaxError;
         case Action::CheckCall: {
             const Node name = operand(0), parameters = operand(1);
@@ -179,20 +179,21 @@ GrammarRun::Outcome GrammarRun::Apply(const Production& production, std::span<En
         case Action::NoRule:
         case Action::BadRule:
             return FinishRule(production, symbols);
-        case Action::MapError:
-            if (isMapRule_) error_.Record(static_cast<ErrorCode>(production.argument));
+        default:
+            RecordError(production, symbols);
             return Outcome::SyntaxError;
-        case Action::Error:
-            error_.Record(static_cast<ErrorCode>(production.argument));
-            return Outcome::SyntaxError;
-        case Action::MissingParameter:
-        case Action::MissingOptional: {
-            const int function = production.argument != 0 ? production.argument : symbols[0].value.token;
-            error_.RecordParameter(function, production.operands[0], production.action == Action::MissingOptional);
-            return Outcome::SyntaxError;
-        }
     }
     return Outcome::Continue;
+}
+
+void GrammarRun::RecordError(const Production& production, std::span<Entry> symbols) {
+    if (production.action == Action::MapError && !isMapRule_) return;
+    if (production.action == Action::Error || production.action == Action::MapError) {
+        error_.Record(static_cast<ErrorCode>(production.argument));
+        return;
+    }
+    const int function = production.argument != 0 ? production.argument : symbols[0].value.token;
+    error_.RecordParameter(function, production.operands[0], production.action == Action::MissingOptional);
 }
 
 GrammarRun::Outcome GrammarRun::FinishRule(const Production& production, std::span<Entry> symbols) {
@@ -201,7 +202,7 @@ GrammarRun::Outcome GrammarRun::FinishRule(const Production& production, std::sp
     if (!fits || errorPosition_ != 0) return RefuseRule();
     code_ = tree_.Write(symbols.empty() ? 0 : symbols[0].value.node, form_);
     if (code_) return Outcome::Continue;
-    error_.Record(ErrorCode::Internal, u"Memory Error");
+    RecordFault("Memory Error");
     errorPosition_ = 1;
     isTooLarge_ = true;
     return Outcome::Fail;
@@ -267,10 +268,15 @@ bool GrammarRun::JoinSeries(Node series, Node item) {
     return true;
 }
 
+void GrammarRun::RecordFault(std::string_view text) {
+    trace_.Print("%s:\n", text);
+    error_.Record(ErrorCode::Internal, ToUtf16(text));
+}
+
 const Token& GrammarRun::Held() {
     if (!held_) {
         held_ = lexer_.Next();
-        trace_.Print("read %s (%d)\n", GetPrintabletoken(held_->number), held_->number);
+        if (trace_.HasSteps()) trace_.Step("read %s (%d)\n", GetPrintabletoken(held_->number), held_->number);
     }
     return *held_;
 }

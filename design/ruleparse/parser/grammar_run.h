@@ -55,6 +55,7 @@ class GrammarRun {
     Outcome Reduce(int rule);
 
     Outcome Apply(const Production& production, std::span<Entry> symbols, Value& result);
+    void RecordError(const Production& production, std::span<Entry> symbols);
     Outcome FinishRule(const Production& production, std::span<Entry> symbols);
     Outcome RefuseRule();
     Node Operand(const Production& production, std::span<Entry> symbols, int index);
@@ -63,6 +64,7 @@ class GrammarRun {
     Node SeriesItem(Node item);
     bool JoinSeries(Node series, Node item);
 
+    void RecordFault(std::string_view text);
     const Token& Held();
     Value ValueOf(const Token& token);
 

@@ -117,6 +117,7 @@ int32_t OldParseMapRule(const char16_t* text, ParsedRule** output) {
 
 int32_t ParseRuleDebug(int32_t on) {
     Parser().Trace().Switch(on != 0);
+    Parser().Trace().SwitchSteps(on != 0);
     return on;
 }
 

@@ -7,6 +7,14 @@
 #include "host/blocks.h"
 #include "host/bytes.h"
 
+// Sanitizers end the program when memory is short, unless told to behave like the system.
+extern "C" WEFT_EXPORT const char* __asan_default_options() {
+    return "allocator_may_return_null=1";
+}
+extern "C" WEFT_EXPORT const char* __tsan_default_options() {
+    return "allocator_may_return_null=1";
+}
+
 namespace weft {
 namespace {
 

@@ -41,6 +41,9 @@ TEST(Threads, EndWithTheirExitCode) {
 }
 
 TEST(Threads, StandStillWhileSuspended) {
+#ifdef __SANITIZE_THREAD__
+    GTEST_SKIP() << "the thread sanitizer holds back the signals that stop a thread";
+#endif
     std::atomic<uint64_t> steps = 0;
     std::atomic<bool> stop = false;
     Thread thread = Thread::Start(

@@ -23,6 +23,19 @@ struct DateNames {
 /// Items of the engine's own character sets have English or Japanese names, all others those of their locale.
 const DateNames& GetDateNames(const Charset& set, uint8_t language);
 
+/// Words that dates of any language may have.
+struct CommonDateWords {
+    std::array<std::string, 2> englishHalves = {"AM", "PM"};
+    std::array<std::string, 2> japaneseHalves;
+    std::array<std::string, 4> eras;
+    std::array<std::string, 7> weekdays;  ///< one character each, Sunday first
+    std::string weekday;                  ///< may stand behind it
+    std::string open, close;              ///< full-width parentheses
+
+    CommonDateWords();
+};
+const CommonDateWords& DateWords();
+
 /// Zone n is n hours west of GMT, or 24 - n hours east from 12 on; those from kFirstDaylightZone on are daylight saving
 /// times.
 inline constexpr std::array<std::string_view, 28> kZoneNames = {

@@ -33,9 +33,10 @@ struct DateTime {
     uint8_t hour = 0;  ///< 24 is midnight at the day's end
     uint8_t minute = 0;
     uint8_t second = 0;
-    bool daylight = false;     ///< daylight saving time is in force
-    int16_t zone = 0;          ///< offset from GMT as +-hhmm: 530 is five and a half hours east
-    uint32_t nanoseconds = 0;  ///< nine digits of the second's fraction
+    bool daylight = false;        ///< daylight saving time is in force
+    bool zoneIsStandard = false;  ///< ... and `zone` leaves it out, as zones that text names do
+    int16_t zone = 0;             ///< offset from GMT as +-hhmm: 530 is five and a half hours east
+    uint32_t nanoseconds = 0;     ///< nine digits of the second's fraction
 
     /// As the text had them; 0 where they are still to be worked out.
     uint8_t quarter = 0;

@@ -314,6 +314,14 @@ double Decimal::ToDouble() const {
     return value;
 }
 
+std::optional<int64_t> Decimal::ToInteger() const {
+    Decimal whole = *this;
+    whole.Trim();
+    const auto [magnitude, exact] = whole.RoundedMagnitude();
+    if (IsOverflow() || whole.scale_ != 0 || !exact || magnitude > INT64_MAX) return std::nullopt;
+    return IsNegative() ? -static_cast<int64_t>(magnitude) : static_cast<int64_t>(magnitude);
+}
+
 Decimal::Whole Decimal::RoundedMagnitude() const {
     if (IsShort() && scale_ == 0) return {coefficient_, true};
     Decimal rounded = *this;

@@ -92,6 +92,8 @@ class Decimal {
     void AppendText(std::string& out) const;
 
     double ToDouble() const;
+    /// Null for fractions and for what 64 bits cannot hold.
+    std::optional<int64_t> ToInteger() const;
     /// The magnitude rounded to a whole number. When 64 bits cannot hold it, the low ones and `exact` false.
     struct Whole {
         uint64_t magnitude = 0;

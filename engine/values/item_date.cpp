@@ -33,16 +33,15 @@ DateReading ReadItemDate(const TextState& state, const DateItem& item, const Dat
 
 bool AppendItemDate(const TextState& state, const DateItem& item, const DateRules& rules, const DateTime& value,
                     std::string& out) {
-    const Charset& set = state.Set(item.charset);
     const size_t start = out.size();
-    // Plain text is nearly always what the item's character set has, so it is built in place.
-    bool complete = AppendDate(item.format, rules, &value, out);
-    if (!item.binary) PadField(item.padding, start, out);
-    if (!item.binary && set.form == CharForm::Utf8) return complete;
-    const std::string text = out.substr(start);
-    out.resize(start);
-    if (item.binary) return PackDateDigits(text, item.kind, out) && complete;
-    AppendPlain(state, set, text, out);
+    const bool complete = AppendDate(item.format, rules, &value, out);
+    if (item.binary) {
+        const std::string digits = out.substr(start);
+        out.resize(start);
+        return PackDateDigits(digits, item.kind, out) && complete;
+    }
+    PadField(item.padding, start, out);
+    EncodePlain(state, state.Set(item.charset), start, out);
     return complete;
 }
 

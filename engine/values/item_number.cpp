@@ -4,6 +4,7 @@
 #include <cmath>
 
 #include "engine/values/plain_text.h"
+#include "formats/charsets.h"
 
 namespace weft {
 namespace {
@@ -33,43 +34,34 @@ Decimal FitPlaces(const DigitLimits& limits, Decimal value) {
     return value;
 }
 
-void AppendOverflow(const TextState& state, const NumberFormat& format, std::string& out) {
-    AppendPlain(state, state.Set(format.charset), std::string(format.overflowWidth, '#'), out);
-}
-
-bool AppendZonedItem(const TextState& state, const NumberFormat& format, const Decimal& value, std::string& out) {
+/// Zoned digits, or false when they do not fit.
+bool AppendZonedText(const NumberFormat& format, const Decimal& value, std::string& out) {
     const Decimal number = FitPlaces(format.digits, value);
-    const int maxDigits = format.digits.maxAll;
-    const bool tooLong = (maxDigits != 0 && number.DigitCount() > maxDigits) ||
-                         (format.maxLength != 0 && size_t(number.DigitCount()) > format.maxLength);
-    if (number.IsOverflow() || tooLong) {
-        AppendOverflow(state, format, out);
-        return false;
-    }
-    std::string text;
-    AppendZoned(number, format.isSigned, format.isSigned, text);
-    PadField(format.padding, 0, text);
-    AppendPlain(state, state.Set(format.charset), text, out);
+    const auto within = [&](size_t most) { return most == 0 || size_t(number.DigitCount()) <= most; };
+    if (number.IsOverflow() || !within(format.digits.maxAll) || !within(format.maxLength)) return false;
+    const size_t start = out.size();
+    AppendZoned(number, format.isSigned, format.isSigned, out);
+    PadField(format.padding, start, out);
     return true;
 }
 
 bool AppendTextItem(const TextState& state, const NumberFormat& format, const Decimal& value, std::string& out,
                     SeparatorItems* items) {
-    const Charset& set = state.Set(format.charset);
     const size_t start = out.size();
-    // Plain text is nearly always what the item's character set has, so it is built in place.
-    const NumberFit fit = AppendNumber(format.style, format.digits, value, out, &format.padding, items);
-    const bool tooLong = format.maxLength != 0 && out.size() - start > format.maxLength;
-    if (fit == NumberFit::TooLong || tooLong) {
-        out.resize(start);
-        AppendOverflow(state, format, out);
-        return false;
+    NumberFit fit = NumberFit::TooLong;
+    if (format.form == Form::Text) {
+        fit = AppendNumber(format.style, format.digits, value, out, &format.padding, items);
+        const auto length = [&] {
+            return CountCharacters(GetCharset(kCharsetUtf8), std::string_view(out).substr(start));
+        };
+        if (format.maxLength != 0 && out.size() - start > format.maxLength && length() > format.maxLength) {
+            fit = NumberFit::TooLong;
+        }
+    } else if (AppendZonedText(format, value, out)) {
+        fit = NumberFit::Fits;
     }
-    if (!set.plainAscii) {
-        const std::string text = out.substr(start);
-        out.resize(start);
-        AppendPlain(state, set, text, out);
-    }
+    if (fit == NumberFit::TooLong) out.replace(start, std::string::npos, format.overflowWidth, '#');
+    EncodePlain(state, state.Set(format.charset), start, out);
     return fit == NumberFit::Fits;
 }
 
@@ -158,8 +150,6 @@ bool AppendItemNumber(const TextState& state, const NumberFormat& format, const 
             return AppendPacked(FitPlaces(format.digits, value.ToDecimal()), format.width, format.signs, out);
         case Form::BinaryCoded:
             return AppendBinaryCoded(FitPlaces(format.digits, value.ToDecimal()), format.width, out);
-        case Form::Zoned:
-            return AppendZonedItem(state, format, value.ToDecimal(), out);
         default:
             if (value.form != Number::Form::Float) return AppendTextItem(state, format, value.decimal, out, items);
             return AppendTextItem(state, format, value.ToDecimal(), out, items);

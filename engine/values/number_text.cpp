@@ -180,6 +180,22 @@ class NumberScanner {
     DigitCollector digits_;
 };
 
+struct SignElement {
+    NumberCode code;
+    NumberStyle::Signs NumberStyle::*side;
+    SignKind kind;
+};
+constexpr std::array<SignElement, 8> kSigns = {{
+    {NumberCode::LeadingMinus, &NumberStyle::leading, kMinusSign},
+    {NumberCode::LeadingPlus, &NumberStyle::leading, kPlusSign},
+    {NumberCode::LeadingZero, &NumberStyle::leading, kZeroSign},
+    {NumberCode::TrailingMinus, &NumberStyle::trailing, kMinusSign},
+    {NumberCode::TrailingMinusToo, &NumberStyle::trailing, kMinusSign},
+    {NumberCode::TrailingPlus, &NumberStyle::trailing, kPlusSign},
+    {NumberCode::TrailingPlusToo, &NumberStyle::trailing, kPlusSign},
+    {NumberCode::TrailingZero, &NumberStyle::trailing, kZeroSign},
+}};
+
 std::string_view SeparatorText(const NumberStyle::Separator& separator, SeparatorItems* items) {
     if (separator.type != 0 && items) {
         if (const std::string_view value = items->Value(separator.type); !value.empty()) return value;
@@ -238,32 +254,15 @@ NumberStyle DecodeNumberStyle(const TextState& state, const Charset& set, ByteVi
     for (; element; element = reader.Next()) {
         const auto* bytes = reinterpret_cast<const char*>(element->text.data());
         std::string text(PlainText(state, set, {bytes, element->text.size()}).View());
+        const auto sign =
+            std::find_if(kSigns.begin(), kSigns.end(), [&](auto& row) { return row.code == element->code; });
+        if (sign != kSigns.end()) (style.*sign->side)[sign->kind] = {text, required};
         switch (element->code) {
             case NumberCode::None:
                 style.noneText = std::move(text);
                 break;
             case NumberCode::Zero:
                 style.zeroText = std::move(text);
-                break;
-            case NumberCode::LeadingMinus:
-                style.leading[kMinusSign] = {std::move(text), required};
-                break;
-            case NumberCode::LeadingPlus:
-                style.leading[kPlusSign] = {std::move(text), required};
-                break;
-            case NumberCode::LeadingZero:
-                style.leading[kZeroSign] = {std::move(text), required};
-                break;
-            case NumberCode::TrailingMinus:
-            case NumberCode::TrailingMinusToo:
-                style.trailing[kMinusSign] = {std::move(text), required};
-                break;
-            case NumberCode::TrailingPlus:
-            case NumberCode::TrailingPlusToo:
-                style.trailing[kPlusSign] = {std::move(text), required};
-                break;
-            case NumberCode::TrailingZero:
-                style.trailing[kZeroSign] = {std::move(text), required};
                 break;
             case NumberCode::Thousands:
             case NumberCode::ItemThousands:

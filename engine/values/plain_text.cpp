@@ -49,13 +49,13 @@ size_t PlainText::OriginalBytes(size_t count) const {
     return original;
 }
 
-void AppendPlain(const TextState& state, const Charset& set, std::string_view plain, std::string& out) {
-    if (set.form == CharForm::Utf8 || (set.plainAscii && IsAscii(plain))) {
-        out += plain;
-        return;
-    }
+void EncodePlain(const TextState& state, const Charset& set, size_t start, std::string& out) {
+    const std::string_view plain = std::string_view(out).substr(start);
+    if (set.form == CharForm::Utf8 || (set.plainAscii && IsAscii(plain))) return;
     std::string encoded;
-    if (EncodeText(state, set, ToUtf16(plain), encoded)) out += encoded;
+    const bool known = EncodeText(state, set, ToUtf16(plain), encoded);
+    out.resize(start);
+    if (known) out += encoded;
 }
 
 }  // namespace weft

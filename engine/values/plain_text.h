@@ -29,7 +29,7 @@ class PlainText {
     bool converted_ = false;
 };
 
-/// Adds `plain` in the given set.
-void AppendPlain(const TextState& state, const Charset& set, std::string_view plain, std::string& out);
+/// Turns the plain text that `out` holds from `start` on into the given set.
+void EncodePlain(const TextState& state, const Charset& set, size_t start, std::string& out);
 
 }  // namespace weft

@@ -129,6 +129,16 @@ TEST(DateText, TellsWhereTextIsWrong) {
     EXPECT_EQ(ReadDate(Format("CCYY-MM-DD"), kRules, "2O24-01-31").used, 0u);
 }
 
+TEST(DateText, ZoneOfAClock) {
+    CalendarTime summer;
+    summer.minutesWest = 4 * 60;
+    summer.daylight = true;
+    const DateTime value = FromCalendar(summer);
+    std::string text;
+    AppendDate(Format("CCYYMMDD ZZZ +/-ZZZZ"), kRules, &value, text);
+    EXPECT_EQ(text, "19700101 EDT -0400");
+}
+
 TEST(DateText, PackedDigits) {
     std::string packed;
     EXPECT_TRUE(PackDateDigits("240131", BinaryKind::Packed, packed));

@@ -143,6 +143,9 @@ TEST(Decimal, Doubles) {
     EXPECT_EQ(Of("0.1").ToDouble(), 0.1);
     EXPECT_EQ(Of("123456789012345678901234.5").ToDouble(), 123456789012345678901234.5);
     EXPECT_EQ(Of("4294967297.5").RoundedMagnitude().magnitude, 4294967298u);
+    EXPECT_EQ(Of("-12.00").ToInteger(), -12);
+    EXPECT_EQ(Of("1.5").ToInteger(), std::nullopt);
+    EXPECT_EQ(Of("9223372036854775808").ToInteger(), std::nullopt);
     EXPECT_FALSE(Of("18446744073709551617").RoundedMagnitude().exact);
     EXPECT_EQ(Of("18446744073709551617").RoundedMagnitude().magnitude, 1u);
 }

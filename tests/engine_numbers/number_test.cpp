@@ -286,6 +286,14 @@ TEST(ItemNumber, TextsWithPadding) {
 
 TEST(ItemNumber, OtherCharacterSets) {
     const TextState state;
+    TypeRecord latin = NumberType();
+    latin.item.charset = kCharsetLatin1;
+    const ItemResult blanks = WriteItem(latin, Value("1234567"), NumberPresentation(*ParseNumberPattern("#'\xA0'###")));
+    EXPECT_EQ(blanks.bytes,
+              "1\xA0"
+              "234\xA0"
+              "567");
+    EXPECT_EQ(blanks.readBack, "1234567");
     for (const CharsetCode charset : {kCharsetEbcdic, kCharsetUtf16Be, kCharsetUtf16Le, kCharsetShiftJis,
                                       kCharsetKorvaneKanji, kCharsetCiiKanji, kCharsetJis, kConverterUtf16Le}) {
         TypeRecord type = NumberType();

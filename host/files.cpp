@@ -107,6 +107,7 @@ std::error_code CheckReplaceable(const std::string& nativePath) {
     std::optional<struct stat> status = Status(nativePath);
     if (!status) return {};
     if (S_ISDIR(status->st_mode)) return ErrorOf(EISDIR);
+    if (S_ISCHR(status->st_mode) || S_ISBLK(status->st_mode)) return ErrorOf(EPERM);
     return IsReadOnly(nativePath, *status) ? ErrorOf(EACCES) : std::error_code();
 }
 
@@ -264,6 +265,12 @@ FileReplacement::FileReplacement(const PathArg& path) : target_(ResolvePath(path
     std::filesystem::path linked = std::filesystem::canonical(target_, noLink);
     if (!noLink) target_ = linked.string();
 
+    std::optional<struct stat> old = Status(target_);
+    if (old && !S_ISREG(old->st_mode)) {
+        file_ = File(target_, FileMode::ReadWrite);
+        error_ = file_.Error();
+        return;
+    }
     error_ = CheckReplaceable(target_);
     if (error_) return;
     static std::atomic<uint32_t> counter = 0;
@@ -273,19 +280,21 @@ FileReplacement::FileReplacement(const PathArg& path) : target_(ResolvePath(path
         file_ = File(folder + name, FileMode::CreateNew);
     } while (file_.Error() == std::errc::file_exists);
     error_ = file_.Error();
-    std::optional<struct stat> old = Status(target_);
+    if (!error_) temporary_ = file_.Path();
     if (!error_ && old && fchmod(file_.Handle(), old->st_mode & kPermissions) != 0) error_ = LastError();
 }
 
 FileReplacement::~FileReplacement() {
-    if (!isCommitted_ && !file_.Path().empty()) unlink(file_.Path().c_str());
+    if (!temporary_.empty()) unlink(temporary_.c_str());
 }
 
 std::error_code FileReplacement::Commit() {
     if (!error_) error_ = file_.Error();
-    if (!error_ && !(file_.Flush() && file_.Close())) error_ = file_.Error();
-    if (!error_) error_ = ErrorUnless(rename(file_.Path().c_str(), target_.c_str()) == 0);
-    isCommitted_ = !error_;
+    if (!error_ && !temporary_.empty() && !file_.Flush()) error_ = file_.Error();
+    if (!file_.Close() && !error_) error_ = file_.Error();
+    if (error_ || temporary_.empty()) return error_;
+    error_ = ErrorUnless(rename(temporary_.c_str(), target_.c_str()) == 0);
+    if (!error_) temporary_.clear();
     return error_;
 }
 
@@ -358,6 +367,17 @@ std::error_code RenameFileIfNew(const PathArg& from, const PathArg& to) {
     // A file system without that operation: a hard link fails just so when the target exists.
     if (link(source.c_str(), target.c_str()) != 0) return LastError();
     return ErrorUnless(unlink(source.c_str()) == 0);
+}
+
+std::error_code ReplaceFileKeepingOld(const PathArg& path, const PathArg& finished, const PathArg& old) {
+    const bool hadFile = FileExists(path);
+    std::error_code error = hadFile ? RenameFile(path, old) : std::error_code();
+    if (!error) {
+        error = RenameFile(finished, path);
+        if (error && hadFile) RenameFile(old, path);
+    }
+    if (error) RemoveFile(finished);
+    return error;
 }
 
 std::error_code CopyFile(const PathArg& from, const PathArg& to) {

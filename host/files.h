@@ -83,7 +83,7 @@ class File {
 };
 
 /// A new content for a file, written beside it. Commit puts it in place in one step; without Commit, or when it
-/// fails, the old file stays as it was.
+/// fails, the old file stays as it was. Devices and pipes are written directly.
 class FileReplacement {
   public:
     explicit FileReplacement(const PathArg& path);
@@ -95,9 +95,9 @@ class FileReplacement {
 
   private:
     std::string target_;
+    std::string temporary_;  ///< to be removed unless committed; empty when written in place
     File file_;
     std::error_code error_;
-    bool isCommitted_ = false;
 };
 
 // --- Whole files ----------------------------------------------------------------------------------------------------
@@ -133,6 +133,9 @@ std::error_code RemoveFile(const PathArg& path);
 std::error_code RenameFile(const PathArg& from, const PathArg& to);
 /// Fails with std::errc::file_exists when the target exists.
 std::error_code RenameFileIfNew(const PathArg& from, const PathArg& to);
+/// Puts a finished file in place of another one, which gets the name `old`; an earlier file of that name goes. When a
+/// step fails, the other one is where it was, and the finished file is removed.
+std::error_code ReplaceFileKeepingOld(const PathArg& path, const PathArg& finished, const PathArg& old);
 /// Replaces an existing target, which stays as it was when the copy fails.
 std::error_code CopyFile(const PathArg& from, const PathArg& to);
 

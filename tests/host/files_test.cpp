@@ -1,7 +1,6 @@
 #include "host/files.h"
 
 #include <gtest/gtest.h>
-#include <sys/stat.h>
 
 #include "host/clock.h"
 #include "scratch_folder.h"
@@ -82,7 +81,7 @@ TEST_F(Files, AFullDiskIsReported) {
 
 TEST_F(Files, ReplacementsKeepTheOldFileUntilTheEnd) {
     WriteFileSafely(path, "old");
-    chmod(path.c_str(), 0640);
+    std::filesystem::permissions(path, std::filesystem::perms(0640));
     std::filesystem::create_symlink(path, folder / "link");
     {
         FileReplacement dropped(path);
@@ -97,6 +96,8 @@ TEST_F(Files, ReplacementsKeepTheOldFileUntilTheEnd) {
     EXPECT_EQ(std::filesystem::status(path).permissions(), std::filesystem::perms(0640));
     EXPECT_EQ(ListFolder(folder.Path()), (std::vector<std::string>{"data.txt", "link"})) << "nothing is left beside";
     EXPECT_TRUE(WriteFileSafely(folder / "missing/file", "x"));
+    EXPECT_EQ(WriteFileSafely("/dev/full", "x"), std::errc::no_space_on_device);
+    EXPECT_TRUE(RemoveFile("/dev/full")) << "whoever asks";
 }
 
 TEST_F(Files, NamesAreFoundIgnoringCaseWhenNoneFitsExactly) {
@@ -133,7 +134,7 @@ TEST_F(Files, RenameCopyAndRemove) {
 TEST_F(Files, ReadOnlyFilesAreSafe) {
     WriteFileSafely(path, "kept");
     WriteFileSafely(folder / "other", "x");
-    chmod(path.c_str(), 0444);
+    std::filesystem::permissions(path, std::filesystem::perms(0444));
     EXPECT_TRUE(GetFileInfo(path)->isReadOnly);
     EXPECT_FALSE(File(path, FileMode::Create));
     EXPECT_TRUE(RemoveFile(path));

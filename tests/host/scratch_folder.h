@@ -1,10 +1,10 @@
 #pragma once
 
-#include <unistd.h>
-
 #include <atomic>
 #include <filesystem>
 #include <string>
+
+#include "host/process.h"
 
 namespace weft {
 
@@ -14,7 +14,7 @@ class ScratchFolder {
     ScratchFolder() {
         static std::atomic<int> counter = 0;
         path_ = std::filesystem::temp_directory_path() /
-                ("weft_test_" + std::to_string(getpid()) + "_" + std::to_string(++counter));
+                ("weft_test_" + std::to_string(ProcessId()) + "_" + std::to_string(++counter));
         std::filesystem::remove_all(path_);
         std::filesystem::create_directories(path_);
     }

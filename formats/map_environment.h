@@ -49,11 +49,12 @@ typedef struct MapEnvironment {
     int32_t (*close)(void* user, int32_t handle, int32_t keepOpen);                  /* -1 on failure */
     int32_t (*rename)(void* user, const char* from, const char* to, int32_t unused); /* 0 or an error number */
     int32_t (*remove)(void* user, const char* name, int32_t kind);                   /* 0 or an error number */
-    /* A card's work in this burst is done. `card` is the card's file handle, `bytes` what the card used or got;
-     * `moreFollows` tells that an input card goes on in another burst; `code` is the card's run code.
-     * Answers -1 on failure, 1 when the source is at its end, 0 when more may follow. */
+    /* A card's work in this burst is done; called once a burst for every open card. `card` is the card's file handle,
+     * `bytes` what the card used or got, `code` its run code. With `moreFollows` the card is read or written burst by
+     * burst: once this burst is done, positions in its file count from behind those bytes, for every slot.
+     * Answers -1 on failure; of an input card 1 when the source is at its end, 0 when more may follow. */
     int32_t (*cardDone)(void* user, int32_t card, uint32_t bytes, uint32_t moreFollows, uint16_t code);
-    /* A burst is done. Answers 0, or the run code that the burst leaves. */
+    /* A burst is done. `restart` is 1 after an error and after the last one. Answers 0, or the run code that the burst leaves. */
     uint16_t (*burstDone)(void* user, uint16_t code, uint16_t restart);
     void (*lock)(void* user);          /* optional; the same thread may lock again */
     void (*unlock)(void* user);        /* optional */
@@ -127,7 +128,8 @@ typedef struct MapLoadSettings {
     uint8_t bValidationFlags; /* IGNORE_RESTRICTION_ERRORS ... */
     uint8_t bAuditDataSized;  /* burst data tells too long from too short */
     uint8_t bCommandSwitch;   /* characters without a counterpart: 1 skip, 2 substitute, 0 as the map says */
-    uint8_t reserved[2];
+    uint8_t bKeepWorkFiles;   /* the work files of input cards are left whole, so that later runs can reuse them */
+    uint8_t reserved;
     const ProfileSettings* lpProfile; /* null: no profiling */
 } MapLoadSettings;
 

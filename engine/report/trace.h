@@ -8,6 +8,7 @@
 #pragma once
 
 #include <cstdint>
+#include <string>
 #include <string_view>
 #include <utility>
 
@@ -134,20 +135,26 @@ class Trace {
     // For the run driver.
     void BeginCard(const Card& card);
     void EndCard();
-    /// Writes the last event and closes the file. `code` is the run's.
-    void Close(uint16_t code);
+    /// Writes the last event and closes the file. `halted`: the run ended while input was being read.
+    void Close(bool halted);
+    /// Something could not be written: then the run goes on without a trace.
+    bool WriteFailed() const { return writeFailed_; }
 
   private:
-    bool Wants(TraceEvent event) const;
     bool InRange() const;
+    void Flush();
 
     Run& run_;
     bool input_ = false;
     bool ranged_ = false;  // only some of the objects
     bool output_ = false;
+    bool outcome_ = false;  // how the card ended
     bool building_ = false;
     bool failed_ = false;
+    bool writeFailed_ = false;
     EnvironmentFile file_;
+    uint64_t written_ = 0;
+    std::string text_;  // not written yet
 };
 
 }  // namespace weft::engine

@@ -5,15 +5,21 @@
 
 namespace weft::engine {
 
+int64_t EnvironmentFile::Seek(int64_t offset, int32_t origin) {
+    MapEnvironment& slots = environment_->Slots();
+    if (slots.seek64 && wide_) {
+        const int64_t position = slots.seek64(slots.user, handle_, offset, origin);
+        if (position >= 0) return position;
+        wide_ = false;
+    }
+    if (offset > UINT32_MAX) return -1;
+    const uint32_t position = slots.seek(slots.user, handle_, static_cast<uint32_t>(offset), origin);
+    return position == UINT32_MAX ? -1 : int64_t{position};
+}
+
 bool EnvironmentFile::MoveTo(uint64_t offset) {
     if (position_ == offset) return true;
-    MapEnvironment& slots = environment_->Slots();
-    if (slots.seek64) {
-        if (slots.seek64(slots.user, handle_, static_cast<int64_t>(offset), ENV_SEEK_START) < 0) return false;
-    } else {
-        if (offset > UINT32_MAX) return false;
-        slots.seek(slots.user, handle_, static_cast<uint32_t>(offset), ENV_SEEK_START);
-    }
+    if (Seek(static_cast<int64_t>(offset), ENV_SEEK_START) < 0) return false;
     position_ = offset;
     return true;
 }
@@ -52,14 +58,9 @@ bool EnvironmentFile::WriteAt(uint64_t offset, std::string_view bytes) {
 }
 
 uint64_t EnvironmentFile::Size() {
-    MapEnvironment& slots = environment_->Slots();
-    if (slots.seek64) {
-        const int64_t size = slots.seek64(slots.user, handle_, 0, ENV_SEEK_END);
-        position_ = size < 0 ? kUnknown : static_cast<uint64_t>(size);
-        return size < 0 ? 0 : static_cast<uint64_t>(size);
-    }
-    position_ = slots.seek(slots.user, handle_, 0, ENV_SEEK_END);
-    return position_;
+    const int64_t size = Seek(0, ENV_SEEK_END);
+    position_ = size < 0 ? kUnknown : static_cast<uint64_t>(size);
+    return size < 0 ? 0 : static_cast<uint64_t>(size);
 }
 
 bool EnvironmentFile::Close() {

@@ -44,6 +44,8 @@ class EnvironmentFile {
     /// False unless every byte was written.
     bool WriteAt(uint64_t offset, std::string_view bytes);
     uint64_t Size();
+    /// Positions mean something else from now on: a burst has ended.
+    void ForgetPosition() { position_ = kUnknown; }
     /// False when the caller reports a failure.
     bool Close();
 
@@ -51,10 +53,13 @@ class EnvironmentFile {
     static constexpr uint64_t kUnknown = ~uint64_t{0};
 
     bool MoveTo(uint64_t offset);
+    /// The new position, or -1.
+    int64_t Seek(int64_t offset, int32_t origin);
 
     Environment* environment_ = nullptr;
     int32_t handle_ = ENV_NO_HANDLE;
     uint64_t position_ = 0;
+    bool wide_ = true;  // the caller may offer long positions for some kinds of files only
 };
 
 }  // namespace weft::engine

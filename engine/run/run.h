@@ -35,6 +35,7 @@
 #include "engine/run/settings.h"
 #include "engine/values/charset.h"
 #include "engine/workspace/card.h"
+#include "engine/workspace/page_pool.h"
 #include "formats/map_status.h"
 #include "formats/run_codes.h"
 
@@ -74,7 +75,11 @@ class Run {
 
     PagePool pages;
     /// By card index, the compiled map's own cards only: those of called maps have none, their objects lie in these.
+    /// Null until a card is opened.
     std::vector<std::unique_ptr<Card>> cards;
+    std::vector<CardSource> sources;  ///< what the cards are opened with
+
+    EnvironmentFile handleInFile;  ///< opened by the HANDLEIN function; closed and removed when the run ends
 
     std::shared_ptr<InputState> input;
     std::shared_ptr<RuleState> rules;
@@ -97,6 +102,9 @@ class Run {
     }
     /// Asks at once.
     void CallStatus(const char* text = nullptr);
+    /// The same, but the answer is the caller's business: false to stop.
+    bool TellStatus(const char* text = nullptr);
+    void BeginPhase(bool input);
 
     /// Ends the run with kMapFailFunction and a text for its caller.
     [[noreturn]] void Fail(std::string text);

@@ -16,6 +16,7 @@
 #include <memory>
 #include <string_view>
 
+#include "formats/map_environment.h"
 #include "formats/service_table.h"
 
 namespace weft::engine {
@@ -49,7 +50,7 @@ class Services {
     struct Call;
 
   public:
-    Services();
+    explicit Services(InstanceContext* instance = nullptr);
     ~Services();
     Services(const Services&) = delete;
     Services& operator=(const Services&) = delete;
@@ -73,6 +74,10 @@ class Services {
 
     /// For every call of type EXIT_CALL_XML or EXIT_CALL_XML_SCHEMA...: such exits are told when the instance goes.
     void NoteXmlExit(uint16_t callType);
+    bool CalledXmlExits() const { return calledXml_; }
+    bool CalledSchemaExits() const { return calledSchema_; }
+    /// Tells them.
+    void NotifyExits(ExitHook hook, void* user);
 
   private:
     struct Callbacks;

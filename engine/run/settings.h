@@ -20,6 +20,8 @@ struct TraceSettings {
     uint16_t outputCard = 0;  ///< likewise
     uint32_t firstObject = 0;
     uint32_t lastObject = 0;  ///< 0: to the end
+
+    bool IsOn() const { return input || rules || summary; }
 };
 
 struct ProfileOptions {
@@ -51,9 +53,10 @@ struct RunSettings {
     bool auditTellsLengths = false;  ///< too long from too short, else both are a wrong size
 
     // The work space.
-    std::string workPrefix;    ///< work files begin with it; empty: everything stays in memory
-    uint32_t pageSize = 0;     ///< 0: as the map needs
-    uint16_t objectPages = 4;  ///< in memory at the same time
+    bool keepsWorkFiles = false;  ///< whole, for later runs over the same input
+    std::string workPrefix;       ///< work files begin with it; empty: everything stays in memory
+    uint32_t pageSize = 0;        ///< 0: as the map needs
+    uint16_t objectPages = 4;     ///< in memory at the same time
     uint16_t dataBlocks = 4;
 
     std::string handleInFile;  ///< of the HANDLEIN function

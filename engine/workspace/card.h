@@ -28,11 +28,13 @@ struct Card {
     ObjectRef root;               ///< the card's own object; none while it has no data
     bool emptyIsPresent = false;  ///< empty items are values, not NONE
 
-    /// For the validator. A card that is read in bursts ends after so many occurrences of the root's only component;
-    /// 0 without a limit.
+    /// For the validator. A card that is read in bursts (source.inBursts) ends after so many occurrences of the root's
+    /// only component, 0 without a limit, and what follows is no fault as long as something was found.
     uint32_t recordLimit = 0;
     /// Set by the validator: where the root's data end, its terminator included. The next burst goes on from there.
     uint32_t consumed = 0;
+
+    bool reused = false;  ///< the objects come from the work file of an earlier run
 
     bool IsInput() const { return record.IsInput(); }
 

@@ -25,7 +25,7 @@ std::string_view CardData::MoveWindow(uint32_t offset, size_t wanted) {
             }
             windowStart_ = offset;
             const auto room = static_cast<uint32_t>(std::min<size_t>(windowCapacity_ - kept, UINT32_MAX));
-            const int64_t got = file_.IsOpen() ? file_.ReadAt(base_ + offset + kept, window_.get() + kept, room) : 0;
+            const int64_t got = file_.IsOpen() ? file_.ReadAt(start_ + offset + kept, window_.get() + kept, room) : 0;
             if (got < 0) Abort(kMapOpenInputFailed);
             windowEnd_ = offset + kept + static_cast<uint64_t>(got);
             if (windowEnd_ > UINT32_MAX) Abort(kMapOpenInputFailed);
@@ -43,9 +43,8 @@ std::string_view CardData::MoveWindow(uint32_t offset, size_t wanted) {
 uint32_t CardData::Size() {
     if (!endKnown_) {
         const uint64_t size = file_.Size();
-        size_ = size > base_ ? size - base_ : 0;
+        size_ = size > start_ ? size - start_ : 0;
         if (size_ > UINT32_MAX) Abort(kMapOpenInputFailed);
-        return static_cast<uint32_t>(size_);
     }
     return static_cast<uint32_t>(size_);
 }
@@ -63,7 +62,7 @@ const CardData::Block& CardData::BlockOf(uint64_t number) {
             lastBlock_ = static_cast<size_t>(oldest - blocks_.begin());
         }
         Block& block = blocks_[lastBlock_];
-        const int64_t got = file_.ReadAt(base_ + number * kBlockSize, block.bytes.get(), kBlockSize);
+        const int64_t got = file_.ReadAt(start_ + number * kBlockSize, block.bytes.get(), kBlockSize);
         block.number = number;
         block.size = got < 0 ? 0 : static_cast<uint32_t>(got);
         if (got < 0) Abort(kMapDiskReadError);
@@ -100,23 +99,30 @@ std::string_view CardData::ReadBack(uint32_t offset, uint32_t length, Arena& are
 }
 
 void CardData::BeginBurst(uint32_t consumed) {
-    base_ += consumed;
-    if (consumed >= windowStart_ && consumed <= windowEnd_) {
-        const auto left = static_cast<size_t>(windowEnd_ - consumed);
-        if (left) std::memmove(window_.get(), window_.get() + (consumed - windowStart_), left);
-        windowEnd_ = left;
-    } else {
-        windowEnd_ = 0;
-        endKnown_ = false;
-    }
+    Flush();
+    flushed_ = 0;
+    const bool atEnd = endKnown_ && windowEnd_ == size_;
+    const bool inWindow = consumed >= windowStart_ && consumed < windowEnd_;
+    const auto left = inWindow ? static_cast<size_t>(windowEnd_ - consumed) : 0;
+    if (left) std::memmove(window_.get(), window_.get() + (consumed - windowStart_), left);
     windowStart_ = 0;
-    if (endKnown_) size_ = windowEnd_;
+    windowEnd_ = left;
+    // A source that had no more may have some again.
+    endKnown_ = atEnd && left != 0;
+    size_ = left;
     whole_ = endKnown_;
     blocks_.clear();
+    file_.ForgetPosition();
+}
+
+std::string_view CardData::Peek(uint32_t offset, uint32_t length, Arena& arena) {
+    const uint64_t end = std::max({windowEnd_, flushed_ + used_, endKnown_ ? size_ : 0});
+    if (offset >= end) return {};
+    return Get(offset, static_cast<uint32_t>(std::min<uint64_t>(length, end - offset)), arena);
 }
 
 void CardData::Overwrite(uint32_t offset, std::string_view bytes) {
-    if (!file_.WriteAt(base_ + offset, bytes)) Abort(kMapDiskWriteError);
+    if (!file_.WriteAt(start_ + offset, bytes)) Abort(kMapDiskWriteError);
     if (offset + bytes.size() > windowStart_ && offset < windowEnd_) {
         const uint64_t from = std::max<uint64_t>(offset, windowStart_);
         const uint64_t to = std::min<uint64_t>(offset + bytes.size(), windowEnd_);
@@ -129,7 +135,7 @@ void CardData::Overwrite(uint32_t offset, std::string_view bytes) {
 
 void CardData::Flush() {
     if (used_ == 0) return;
-    if (!file_.WriteAt(base_ + flushed_, {out_.get(), used_})) Abort(kMapDiskWriteError);
+    if (!file_.WriteAt(start_ + flushed_, {out_.get(), used_})) Abort(kMapDiskWriteError);
     // The block that the end lay in may have been read back half full.
     blocks_.clear();
     flushed_ += used_;

@@ -1,7 +1,8 @@
 // The bytes of one card. Input is read in large blocks as it is asked for, output is written in large blocks as it
 // grows; what was passed long ago is read back when a rule wants it. Cards may be larger than memory, up to 4 GiB.
 //
-// A source that comes in bursts begins anew with each: offsets count from what the burst before left over.
+// A card that is read or written in bursts begins anew with each: offsets count from where the burst before ended, in
+// the card's file too (see MapEnvironment::cardDone).
 
 #pragma once
 
@@ -22,7 +23,9 @@ class CardData {
     static constexpr size_t kDefaultBlocks = 8;
 
     CardData() = default;
-    explicit CardData(EnvironmentFile file, size_t blocks = kDefaultBlocks) : file_(file), blockLimit_(blocks) {}
+    /// `start`: place of the data in the file.
+    explicit CardData(EnvironmentFile file, size_t blocks = kDefaultBlocks, uint64_t start = 0)
+        : file_(file), start_(start), blockLimit_(blocks) {}
 
     EnvironmentFile& File() { return file_; }
 
@@ -62,8 +65,11 @@ class CardData {
     // Changing bytes in place, which GETANDSET does to input.
     void Overwrite(uint32_t offset, std::string_view bytes);
 
-    /// The next burst: what was consumed is gone, offsets count from there on.
+    /// The next burst: what an input card consumed is gone, what was written for an output card too.
     void BeginBurst(uint32_t consumed);
+
+    /// At most `length` bytes from `offset` on, for people to look at; fewer where the data end.
+    std::string_view Peek(uint32_t offset, uint32_t length, Arena& arena);
 
   private:
     static constexpr size_t kBlockSize = 256 * 1024;
@@ -81,7 +87,7 @@ class CardData {
     void MakeRoom(size_t size);
 
     EnvironmentFile file_;
-    uint64_t base_ = 0;  // place of offset 0 in the file
+    uint64_t start_ = 0;
 
     std::unique_ptr<char[]> window_;
     size_t windowCapacity_ = 0;

@@ -83,6 +83,8 @@ class CardObjects {
 
     // In the order of recording, whatever the type.
     ObjectRef Latest() const { return next_ > 1 ? ObjectRef::At(current_, next_ - 1) : LastOfPage(current_); }
+    /// The one that Add gives next, unless its page is full.
+    ObjectRef Upcoming() const { return ObjectRef::At(current_, next_); }
     ObjectRef Before(ObjectRef ref) const {
         return ref.Index() > 1 ? ObjectRef{ref.value - 1} : LastOfPage(ref.Page());
     }

@@ -132,7 +132,8 @@ TEST(CardDataTest, ReadsAheadAndBackWhateverTheSize) {
     std::string data;
     for (int i = 0; data.size() < 3'000'000; ++i) data += std::to_string(i) + ",";
     files["in"] = data;
-    CardData card(EnvironmentFile(environment, environment.OpenForReading("in", 0)), 2);
+    const int32_t handle = environment.OpenForReading("in", 0);
+    CardData card(EnvironmentFile(environment, handle), 2);
 
     std::string_view whole = data;
     for (uint32_t at = 0; at < data.size(); at += 99'991) {
@@ -150,6 +151,8 @@ TEST(CardDataTest, ReadsAheadAndBackWhateverTheSize) {
     for (uint32_t at : {0u, 262'140u, 2'000'000u, 17u, 2'999'000u})
         EXPECT_EQ(card.Get(at, 1000, arena), whole.substr(at, 1000));
 
+    files.Slots().cardDone(&files, handle, 1'000'000, 1, 0);
+    files.Slots().burstDone(&files, 0, 0);
     card.BeginBurst(1'000'000);
     EXPECT_EQ(card.Ahead(0, 100).substr(0, 100), whole.substr(1'000'000, 100));
     EXPECT_EQ(card.Size(), data.size() - 1'000'000);

@@ -12,6 +12,7 @@
 #include <map>
 #include <mutex>
 #include <string>
+#include <utility>
 #include <vector>
 
 #include "formats/map_environment.h"
@@ -46,8 +47,14 @@ class MemoryEnvironment {
             Self(user).files_.erase(name);
             return 0;
         };
-        slots_.cardDone = [](void*, int32_t, uint32_t, uint32_t, uint16_t) { return 1; };
-        slots_.burstDone = [](void*, uint16_t, uint16_t) { return uint16_t{0}; };
+        slots_.cardDone = [](void* user, int32_t card, uint32_t bytes, uint32_t moreFollows, uint16_t) {
+            Self(user).open_[card - 1].used = moreFollows ? bytes : 0;
+            return 1;
+        };
+        slots_.burstDone = [](void* user, uint16_t, uint16_t) {
+            for (OpenFile& file : Self(user).open_) file.start += std::exchange(file.used, 0);
+            return uint16_t{0};
+        };
         slots_.user = this;
     }
     MemoryEnvironment(const MemoryEnvironment&) = delete;
@@ -64,6 +71,8 @@ class MemoryEnvironment {
     struct OpenFile {
         std::string name;
         size_t position = 0;
+        size_t start = 0;  // of the current burst
+        size_t used = 0;   // in it
     };
 
     static MemoryEnvironment& Self(void* user) { return *static_cast<MemoryEnvironment*>(user); }
@@ -76,11 +85,12 @@ class MemoryEnvironment {
     }
     int64_t Seek(int32_t handle, int64_t offset, int32_t origin) {
         OpenFile& file = open_[handle - 1];
-        const int64_t from = origin == ENV_SEEK_START ? 0
+        const auto start = static_cast<int64_t>(file.start);
+        const int64_t from = origin == ENV_SEEK_START ? start
                              : origin == ENV_SEEK_END ? static_cast<int64_t>(files_[file.name].size())
                                                       : static_cast<int64_t>(file.position);
         file.position = static_cast<size_t>(from + offset);
-        return from + offset;
+        return from + offset - start;
     }
     int64_t Read(int32_t handle, void* buffer, size_t size) {
         OpenFile& file = open_[handle - 1];

@@ -1,0 +1,23 @@
+#include "engine/map/loaded_map.h"
+
+#include "formats/database_key.h"
+
+namespace weft::engine {
+
+LoadedMap::LoadedMap(CompiledMap compiled) : file(std::move(compiled)) {
+    for (size_t i = 0; i < file.Header().ownCardCount; ++i) {
+        const CardRecord& card = file.Cards()[i];
+        sources.push_back({
+            .resource = std::string(file.Text(Pool::Texts, card.resource)),
+            .adapter = card.adapter,
+            .inBursts = card.IsInput() && !card.settings.Has(CardSetting::Whole),
+            .fetchUnit = card.fetchUnit,
+            .appendsToTarget = card.flags.Has(CardFlag::AppendToTarget),
+            .reusesWorkFile = card.flags.Has(CardFlag::ReuseWorkFile),
+            .verification = card.verification,
+            .metadataLocation = std::string(file.Text(Pool::Texts, card.metadataLocation)),
+        });
+    }
+}
+
+}  // namespace weft::engine

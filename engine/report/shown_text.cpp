@@ -1,0 +1,72 @@
+#include "engine/report/shown_text.h"
+
+#include "engine/values/literal_text.h"
+#include "formats/literals.h"
+
+namespace weft::engine {
+namespace {
+
+std::string_view NameOfControl(char byte) {
+    switch (byte) {
+        case '\r':
+            return "<CR>";
+        case '\n':
+            return "<LF>";
+        case '\0':
+            return "<NULL>";
+        case 5:
+            return "<QUOTE>";
+        default:
+            return {};
+    }
+}
+
+std::string_view NameOfSymbol(LiteralCode code) {
+    switch (code) {
+        case LiteralCode::WhiteSpace:
+            return "<WSP>";
+        case LiteralCode::OptionalWhiteSpace:
+            return "<OWSP>";
+        case LiteralCode::OpeningQuote:
+            return "<ANYQUOTE>";
+        case LiteralCode::ClosingQuote:
+            return "<QUOTE>";
+        case LiteralCode::Ignored:
+            return "<IGNORE...>";
+        default:
+            return {};
+    }
+}
+
+}  // namespace
+
+void AppendShownData(std::string& out, std::string_view data, bool hasSymbols) {
+    for (size_t at = 0; at < data.size(); ++at) {
+        std::string_view name = NameOfControl(data[at]);
+        if (name.empty() && hasSymbols) {
+            const auto code = static_cast<LiteralCode>(data[at]);
+            if (code >= LiteralCode::WhiteSpace) name = NameOfSymbol(code);
+            if (code == LiteralCode::Ignored) {
+                for (int part = 0; part < 3 && at + 1 < data.size(); ++part)
+                    at += 1 + static_cast<uint8_t>(data[at + 1]);
+            }
+        }
+        if (name.empty()) {
+            out += data[at];
+        } else {
+            out += name;
+        }
+    }
+}
+
+void AppendShownLiteral(std::string& out, std::string_view literal) {
+    for (LiteralReader reader(AsBytes(literal)); auto element = reader.Next();) {
+        if (element->text.empty()) {
+            out += NameOfSymbol(element->code);
+        } else {
+            AppendShownData(out, AsText(element->text), false);
+        }
+    }
+}
+
+}  // namespace weft::engine

@@ -1,0 +1,16 @@
+// Bytes of cards as people can read them in a trace.
+
+#pragma once
+
+#include <string>
+#include <string_view>
+
+namespace weft::engine {
+
+/// "AB<CR><LF>". Data of syntax items hold the symbols of coded literals, which have names too.
+void AppendShownData(std::string& out, std::string_view data, bool hasSymbols);
+
+/// A coded literal (formats/literals.h).
+void AppendShownLiteral(std::string& out, std::string_view literal);
+
+}  // namespace weft::engine

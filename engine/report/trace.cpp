@@ -1,0 +1,167 @@
+#include "engine/report/trace.h"
+
+#include <array>
+#include <cstdio>
+
+#include "engine/report/shown_text.h"
+#include "engine/report/trace_events.h"
+#include "engine/run/run.h"
+#include "host/clock.h"
+
+namespace weft::engine {
+namespace {
+
+constexpr size_t kBufferSize = 64 * 1024;
+constexpr uint32_t kShownBytes = 16;
+constexpr std::array<const char*, 12> kMonths = {"January", "February", "March",     "April",   "May",      "June",
+                                                 "July",    "August",   "September", "October", "November", "December"};
+
+template <class... Values>
+void AppendFormat(std::string& out, const char* format, Values... values) {
+    char text[160];
+    const int length = std::snprintf(text, sizeof text, format, values...);
+    out.append(text, std::min<size_t>(static_cast<size_t>(std::max(length, 0)), sizeof text - 1));
+}
+
+/// Lines about a whole card that stand alone.
+bool IsCardLine(TraceEvent event) {
+    return event == TraceEvent::EndOfInput || event == TraceEvent::EndOfOutput ||
+           event == TraceEvent::EndOfOutputValidation || event == TraceEvent::WorkFileReused;
+}
+
+/// How a card ended: written even when only a summary is wanted.
+bool IsOutcome(TraceEvent event) {
+    return IsCardLine(event) || (event >= TraceEvent::InputTypeInError && event <= TraceEvent::InputMissing);
+}
+
+void AppendExcerpt(std::string& out, Run& run, const TraceFacts& facts) {
+    if (!facts.card) return;
+    const Arena::Scope scope(run.arena);
+    const uint32_t wanted = facts.length == 0 ? kShownBytes : std::min(facts.length, kShownBytes);
+    const std::string_view data = facts.card->data.Peek(facts.offset, wanted, run.arena);
+    if (data.empty()) {
+        out += "(end of data)";
+        return;
+    }
+    AppendShownData(out, data, run.map.file.Types()[facts.type].item.format.Has(ItemFormat::Syntax));
+    if (facts.length > kShownBytes) out += "...";
+}
+
+void AppendValue(std::string& out, char name, Run& run, const TraceFacts& facts) {
+    switch (name) {
+        case 'O':
+            out += std::to_string(facts.offset);
+            return;
+        case 'D':
+            return AppendExcerpt(out, run, facts);
+        case 'T':
+            return AppendFormat(out, "%04X", unsigned{facts.type});
+        case 'N':
+            out += run.map.file.TypeName(facts.type);
+            return;
+        case 'C':
+            out += std::to_string(facts.component);
+            return;
+        case 'Q':
+            out += std::to_string(facts.occurrence);
+            return;
+        case 'V':
+            out += std::to_string(facts.number);
+            return;
+        case 'P':
+            out += std::to_string(facts.card ? facts.card->number : 0);
+            return;
+        case 'L':
+            return AppendShownLiteral(out, facts.literal);
+        case 'F':
+            return AppendShownData(out, facts.found, false);
+        default:
+            return;
+    }
+}
+
+void AppendText(std::string& out, std::string_view text, Run& run, const TraceFacts& facts) {
+    for (size_t at = 0; at < text.size();) {
+        const size_t value = text.find('{', at);
+        out += text.substr(at, value - at);
+        if (value == std::string_view::npos) return;
+        AppendValue(out, text[value + 1], run, facts);
+        at = value + 3;
+    }
+}
+
+/// Where in the data and in the type tree the event happens.
+void AppendPlace(std::string& out, bool building, Run& run, const TraceFacts& facts) {
+    const ObjectRef next = facts.card ? facts.card->objects.Upcoming() : ObjectRef{};
+    if (building) {
+        const CalendarTime now = LocalNow();
+        AppendFormat(out, "\r\n%02d:%02d:%02d.%d  %s %d %d", now.hour, now.minute, now.second, now.millisecond,
+                     kMonths[static_cast<size_t>(now.month - 1)], now.day, now.year);
+        AppendFormat(out, "\r\n(Offset %u: Map Number %u (", facts.offset, unsigned{facts.map});
+        if (facts.map < run.map.file.Maps().size()) out += run.map.file.MapName(facts.map);
+        AppendFormat(out, "), DI %04X%04X:)", next.Page(), unsigned{next.Index()});
+        return;
+    }
+    AppendFormat(out, "\r\n(Level %u: Offset %u, len %u, comp %u of %u, #%u, DI %04X%04X:)", unsigned{facts.level},
+                 facts.offset, facts.length, unsigned{facts.component}, unsigned{facts.componentCount},
+                 facts.occurrence, next.Page(), unsigned{next.Index()});
+}
+
+}  // namespace
+
+Trace::~Trace() {
+    file_.Close();
+}
+
+bool Trace::InRange() const {
+    const TraceSettings& wanted = run_.settings.trace;
+    const uint32_t object = run_.status.dwObjectsFound;
+    return object >= wanted.firstObject && (wanted.lastObject == 0 || object <= wanted.lastObject);
+}
+
+void Trace::BeginCard(const Card& card) {
+    const TraceSettings& wanted = run_.settings.trace;
+    const bool on = !wanted.file.empty() && !failed_;
+    building_ = !card.IsInput();
+    input_ = on && wanted.input && !building_ && (wanted.inputCard == 0 || wanted.inputCard == card.number);
+    output_ = on && wanted.rules && building_ && (wanted.outputCard == 0 || wanted.outputCard == card.number);
+    ranged_ = wanted.firstObject != 0 || wanted.lastObject != 0;
+    outcome_ = input_ || output_ || (on && wanted.summary);
+}
+
+void Trace::EndCard() {
+    input_ = output_ = outcome_ = false;
+}
+
+void Trace::Write(TraceEvent event, const TraceFacts& facts) {
+    const bool details = building_ ? output_ : Input();
+    if (!details && !(outcome_ && IsOutcome(event))) return;
+    if (details && !IsCardLine(event)) AppendPlace(text_, building_, run_, facts);
+    AppendText(text_, TraceText(event, facts), run_, facts);
+    if (text_.size() >= kBufferSize) Flush();
+}
+
+void Trace::Flush() {
+    if (failed_ || text_.empty()) return;
+    if (!file_.IsOpen()) {
+        file_ = {run_.environment, run_.environment.OpenForWriting(run_.settings.trace.file, ENV_KIND_TRACE)};
+        failed_ = !file_.IsOpen();
+    }
+    if (!failed_ && !file_.WriteAt(written_, text_)) {
+        failed_ = writeFailed_ = true;
+        file_.Close();
+    }
+    written_ += text_.size();
+    text_.clear();
+    if (failed_) EndCard();
+}
+
+void Trace::Close(bool halted) {
+    if (run_.settings.trace.file.empty() || !run_.settings.trace.IsOn()) return;
+    if (halted) AppendText(text_, TraceText(TraceEvent::Halted, {}), run_, {});
+    AppendText(text_, TraceText(TraceEvent::EndOfRun, {}), run_, {});
+    Flush();
+    file_.Close();
+}
+
+}  // namespace weft::engine

@@ -1,0 +1,60 @@
+#include "engine/run/run.h"
+
+#include "engine/run/card_files.h"
+
+namespace weft::engine {
+namespace {
+
+PagePool MakePages(const LoadedMap& map, const RunSettings& settings) {
+    const size_t types = map.file.Types().size();
+    return {PageLayout(PageLayout::ChoosePageSize(settings.pageSize, types), types),
+            settings.InMemory() ? PagePool::kNoLimit : settings.objectPages};
+}
+
+}  // namespace
+
+Run::Run(const LoadedMap& loadedMap, MapEnvironment& slots, RunSettings runSettings, RunOwner owner)
+    : map(loadedMap),
+      settings(std::move(runSettings)),
+      instance(owner.instance),
+      environment(slots),
+      services(owner.services ? std::move(owner.services) : std::make_shared<Services>(owner.instance)),
+      pages(MakePages(map, settings)),
+      cards(map.sources.size()),
+      sources(map.sources) {
+    texts.native = map.NativeCharset();
+    texts.substituteCharacters = settings.substituteCharacters.value_or(map.file.Options().byCPSubstitute != 0);
+    status.nInputCards = map.InputCount();
+    status.nOutputCards = map.OutputCount();
+    BeginPhase(true);
+}
+
+Run::~Run() = default;
+
+Card& Run::Open(uint16_t cardIndex) {
+    if (const RunCode code = OpenCard(*this, cardIndex); code != kMapCompleted) Abort(code);
+    return *cards[cardIndex];
+}
+
+void Run::BeginPhase(bool input) {
+    status.bInput = input;
+    status.nCallInterval = input ? MAPSTATUS_INPUT_INTERVAL : MAPSTATUS_OUTPUT_INTERVAL;
+    untilStatusCall_ = status.nCallInterval;
+}
+
+bool Run::TellStatus(const char* text) {
+    const bool goOn = !map.callback || map.callback(environment.Slots().user, text, &status) != 0;
+    untilStatusCall_ = status.nCallInterval;  // 0 counts down from 2^32: no calls
+    return goOn;
+}
+
+void Run::CallStatus(const char* text) {
+    if (!TellStatus(text)) Abort(kMapUserAborted);
+}
+
+void Run::Fail(std::string text) {
+    failText_ = std::move(text);
+    Abort(kMapFailFunction);
+}
+
+}  // namespace weft::engine

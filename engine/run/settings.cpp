@@ -1,0 +1,68 @@
+#include "engine/run/settings.h"
+
+#include <algorithm>
+
+namespace weft::engine {
+namespace {
+
+std::string TextOf(const char* text) {
+    return text ? text : "";
+}
+
+/// Half of the pages each for data and for objects. Few pages are enough: those that a step works on stay anyway.
+constexpr uint16_t kFewPages = 4;
+constexpr uint16_t kMostPages = 1024;
+
+TraceSettings TraceOf(const MapLoadSettings& settings) {
+    TraceSettings trace;
+    trace.file = TextOf(settings.lpszTraceFile);
+    trace.input = settings.bTraceFlags & TRACE_INPUT;
+    trace.rules = settings.bTraceFlags & TRACE_RULES;
+    trace.summary = settings.bTraceFlags & TRACE_SUMMARY;
+    trace.inputCard = settings.wTraceInputCard;
+    trace.outputCard = settings.wTraceRulesCard;
+    if (trace.inputCard == 0) {
+        trace.firstObject = settings.dwTraceFrom;
+        trace.lastObject = settings.dwTraceTo;
+    }
+    return trace;
+}
+
+ProfileOptions ProfileOf(const ProfileSettings& settings) {
+    return {
+        .functions = settings.wFunctionsOn != 0,
+        .types = settings.wTypesOn != 0,
+        .functionSummary = settings.wFunctionSummary != 0,
+        .typeSummary = settings.wTypeSummary != 0,
+        .functionThreshold = settings.wFunctionThreshold,
+        .typeThreshold = settings.wTypeThreshold,
+        .commas = settings.bDelimited != 0,
+        .file = TextOf(settings.lpszFile),
+    };
+}
+
+}  // namespace
+
+RunSettings::RunSettings(const MapLoadSettings& settings)
+    : restrictionErrorsWarn(settings.bValidationFlags & IGNORE_RESTRICTION_ERRORS),
+      sizeErrorsWarn(settings.bValidationFlags & IGNORE_SIZE_ERRORS),
+      presentationErrorsWarn(settings.bValidationFlags & IGNORE_PRESENTATION_ERRORS),
+      skipRestrictions(settings.bValidationFlags & SKIP_RESTRICTIONS),
+      stopOnError(static_cast<uint16_t>(std::max<int16_t>(settings.wStopOnError, 0))),
+      century(settings.wCenturyLookup),
+      auditLogOpen(settings.hAudit >= 0),
+      auditTellsLengths(settings.bAuditDataSized != 0),
+      keepsWorkFiles(settings.bKeepWorkFiles != 0),
+      workPrefix(TextOf(settings.lpszWorkPrefix)),
+      pageSize(settings.dwPageSize),
+      handleInFile(TextOf(settings.lpszHfnFile)),
+      trace(TraceOf(settings)) {
+    if (settings.bCommandSwitch != 0) substituteCharacters = settings.bCommandSwitch == 2;
+    if (settings.lpProfile) profile = ProfileOf(*settings.lpProfile);
+
+    const uint16_t pages = settings.wPageCount;
+    dataBlocks = std::min<uint16_t>(pages == 0 ? kFewPages : std::max(pages / 2, 1), kMostPages);
+    objectPages = std::min<uint16_t>(pages <= 1 ? kFewPages : pages - pages / 2, kMostPages);
+}
+
+}  // namespace weft::engine

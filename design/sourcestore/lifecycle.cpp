@@ -1,0 +1,169 @@
+// Making, opening, saving and closing map sources.
+
+#include "design/sourcestore/entry.h"
+#include "design/sourcestore/open_sources.h"
+#include "design/sourcestore/paths.h"
+#include "design/sourcestore/source_file.h"
+#include "host/clock.h"
+#include "host/files.h"
+#include "host/process.h"
+
+using namespace weft;
+using namespace weft::sourcestore;
+
+namespace {
+
+constexpr int kAccessBits = 0x07;
+
+std::shared_ptr<MapSource> FindOpen(const std::string& path) {
+    for (const auto& [handle, open] : OpenSources()) {
+        const MapSource& source = *open.source;
+        if (source.path == path || (source.hasFile && IsSameFile(source.path, path))) return open.source;
+    }
+    return nullptr;
+}
+
+/// Together of all handles.
+int AccessTo(const std::shared_ptr<MapSource>& source) {
+    int access = 0;
+    for (const auto& [handle, open] : OpenSources()) {
+        if (open.source == source) access |= open.access;
+    }
+    return access;
+}
+
+MapSourceHandle Open(const std::string& name, int access) {
+    if (name.empty()) throw Refused();
+    const std::string path = AbsolutePath(ExpandAliases(name), CurrentFolder());
+    if (std::shared_ptr<MapSource> open = FindOpen(path)) {
+        const int others = AccessTo(open);
+        const bool isExclusive = ((access | others) & kSourceExclusive) != 0;
+        if (isExclusive || (access & others & kSourceWrite) != 0) throw Refused();
+        return OpenSources().Add({std::move(open), access, {}});
+    }
+    // An open for writing leaves an empty file where there was none.
+    if (!File(path, access == kSourceRead ? FileMode::Read : FileMode::ReadWrite)) throw Refused();
+    const std::optional<std::vector<uint8_t>> content = ReadBinaryFile(path);
+    std::shared_ptr<MapSource> source = content ? DecodeSource(*content) : nullptr;
+    // Without the right to read, a handle would be of no use, not even to close it.
+    if (!source || (access & kSourceRead) == 0) throw Refused();
+    source->path = path;
+    source->hasFile = true;
+    return OpenSources().Add({std::move(source), access, {}});
+}
+
+MapSourceHandle Create(const std::string& path) {
+    if (path.empty()) throw Refused();
+    auto source = std::make_shared<MapSource>();
+    source->path = path;
+    source->changed = true;
+    return OpenSources().Add({std::move(source), kSourceReadWrite, {}});
+}
+
+std::string WithExtension(std::string_view path, std::string_view extension) {
+    const PathParts<std::string_view> parts = SplitPath(path);
+    return std::string(parts.folder).append(parts.base).append(extension);
+}
+
+bool WriteSource(const std::string& path, uint16_t backup, const std::vector<uint8_t>& content) {
+    const std::string temporary = WithExtension(path, ".bc$");
+    const bool isOwnTemporary = temporary == path || IsSameFile(temporary, path);
+    if (backup == kSourceInPlace || isOwnTemporary) return !WriteFileSafely(path, content);
+    File file(temporary, FileMode::Create);
+    if (!file) return false;
+    const bool isWritten = file.Write(ByteView(content)) && file.Flush();
+    if (!file.Close() || !isWritten) {
+        RemoveFile(temporary);
+        return false;
+    }
+    const std::string_view extension = backup == kSourceKeepBak ? ".bak" : backup == kSourceKeepOqm ? ".oqm" : "";
+    return !ReplaceFileKeepingOld(path, temporary, WithExtension(path, extension));
+}
+
+template <class Char>
+uint16_t Save(MapSourceHandle handle, const Char* newPath, uint16_t backup) {
+    return Answer([&] {
+        MapSource& source = SourceOf(handle);
+        const std::string path = TextView(newPath).empty() ? source.path : Narrow(newPath);
+        const bool isNamedAgain = !TextView(newPath).empty() && path == source.path;
+        if (isNamedAgain && !FindMapFileState(handle, kSourceReadWrite)) throw Refused();
+
+        const std::optional<std::vector<uint8_t>> content =
+            EncodeSource(source, static_cast<uint32_t>(SecondsSince1970()));
+        if (!content || !WriteSource(path, backup, *content)) throw Refused();
+        // What was saved is what counts from now on, down to the last id.
+        const std::optional<std::vector<uint8_t>> saved = ReadBinaryFile(path);
+        std::unique_ptr<MapSource> read = saved ? DecodeSource(*saved) : nullptr;
+        if (!read) throw Refused();
+        source = std::move(*read);
+        source.path = path;
+        source.hasFile = true;
+        return 1;
+    });
+}
+
+}  // namespace
+
+extern "C" {
+
+MapSourceHandle OpenMapFileEx(const char16_t* path, int access) {
+    return Answer<MapSourceHandle>([&] { return Open(Narrow(path), access & kAccessBits); });
+}
+
+MapSourceHandle OpenMapFile(const char* path, int access) {
+    return Answer<MapSourceHandle>([&] { return Open(Narrow(path), access & kAccessBits); });
+}
+
+MapSourceHandle CreateMapFileEx(const char16_t* path) {
+    return Answer<MapSourceHandle>([&] { return Create(Narrow(path)); });
+}
+
+MapSourceHandle CreateMapFile(const char* path) {
+    return Answer<MapSourceHandle>([&] { return Create(Narrow(path)); });
+}
+
+uint16_t SaveMapFileEx(MapSourceHandle handle, const char16_t* path, uint16_t backup) {
+    return Save(handle, path, backup);
+}
+
+uint16_t SaveMapFile(MapSourceHandle handle, const char* path, uint16_t backup) {
+    return Save(handle, path, backup);
+}
+
+uint16_t CloseMapFile(MapSourceHandle handle) {
+    if (!FindMapFileState(handle)) return 0;
+    CloseHandle(handle);
+    return 1;
+}
+
+uint16_t GetMSFChangedFlag(MapSourceHandle handle) {
+    return Answer([&] { return SourceOf(handle).changed; });
+}
+
+uint16_t IsSameMapFile(MapSourceHandle one, MapSourceHandle other) {
+    return Answer([&] { return &SourceOf(one) == &SourceOf(other); });
+}
+
+MapSourceHandle CreateDynamicMap(const char16_t* path, const char16_t* tree, const char16_t* type) {
+    const MapSourceHandle source = CreateMapFileEx(path);
+    const uint16_t map = CreateMapEx(source, path);
+    const std::string treeName = Narrow(tree), typeName = Narrow(type);
+    const auto card = [&](std::string name, std::string file) {
+        SourceCard card = {};
+        card.lpszName = name.data();
+        card.lpszTypeName = const_cast<char*>(typeName.c_str());
+        card.lpszTreeName = const_cast<char*>(treeName.c_str());
+        card.lpszFileName = file.data();
+        return name.find("Input") != name.npos ? CreateInputCard(source, map, &card)
+                                               : CreateOutputCard(source, map, &card);
+    };
+    if (card("Dyn_Input_1", "Input1.txt") != 0) {
+        card("Dyn_Output_1", "Output1.txt");
+        std::string object = "Dyn_Output_1", text = "=Dyn_Input_1";
+        const SourceRule rule = {object.data(), text.data()};
+        CreateRule(source, map, &rule);
+    }
+    return source;
+}
+
+}  // extern "C"

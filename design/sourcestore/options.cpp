@@ -1,0 +1,168 @@
+// The execution options of maps.
+
+#include "design/sourcestore/contents.h"
+#include "design/sourcestore/entry.h"
+#include "design/sourcestore/open_sources.h"
+
+using namespace weft;
+using namespace weft::sourcestore;
+
+namespace {
+
+// ---- Which field of the callers' record is where in the file's
+
+constexpr struct {
+    int32_t EXEOPTS::*option;
+    uint8_t byte, bit;  ///< of OptionsRecord::switches
+} kSwitches[] = {
+    {&EXEOPTS::bAuditOn, 0, 0x01},
+    {&EXEOPTS::bUniqueLog, 0, 0x02},
+    {&EXEOPTS::bAppendLog, 0, 0x08},
+    {&EXEOPTS::bUseQMCforAudit, 0, 0x20},
+    {&EXEOPTS::bTraceOn, 0, 0x40},
+    {&EXEOPTS::bUseQMCforTrace, 0, 0x80},
+    {&EXEOPTS::bDefaultAuditFileName, 1, 0x01},
+    {&EXEOPTS::bTraceMemory, 1, 0x02},
+    {&EXEOPTS::bTraceIn, 1, 0x04},
+    {&EXEOPTS::bTraceOut, 1, 0x08},
+    {&EXEOPTS::bCardSummary, 1, 0x10},
+    {&EXEOPTS::bStopOnFirstError, 1, 0x20},
+    {&EXEOPTS::bOmitPresentation, 2, 0x02},
+    {&EXEOPTS::bOmitSize, 2, 0x04},
+    {&EXEOPTS::bDeleteWorkFiles, 2, 0x08},
+    {&EXEOPTS::bUseQMCforWork, 2, 0x10},
+    {&EXEOPTS::bBurstRestart, 2, 0x20},
+    {&EXEOPTS::bMemoryLog, 2, 0x40},
+    {&EXEOPTS::bMemoryActionSized, 2, 0x80},
+    {&EXEOPTS::bMapRetry, 3, 0x01},
+    {&EXEOPTS::bCustomValidation, 3, 0x02},
+    {&EXEOPTS::bCenturySwitch, 3, 0x04},
+    {&EXEOPTS::bEveryMapWarning, 3, 0x08},
+    {&EXEOPTS::bUniqueWorkFilePrefix, 3, 0x10},
+    {&EXEOPTS::bDefaultTraceFileName, 3, 0x20},
+};
+
+constexpr uint16_t EXEOPTS::*kWords[] = {&EXEOPTS::wDateResolution, &EXEOPTS::wTraceICardNo,   &EXEOPTS::wTraceOCardNo,
+                                         &EXEOPTS::wRetryCount,     &EXEOPTS::wRetryInterval,  &EXEOPTS::wPageSizeInK,
+                                         &EXEOPTS::wPageCount,      &EXEOPTS::wBurstErrorLimit};
+
+constexpr char (EXEOPTS::*kFolders[])[EXEOPTS_TEXT_SIZE] = {&EXEOPTS::szAuditDir, &EXEOPTS::szTraceDir,
+                                                            &EXEOPTS::szWorkDir};
+
+constexpr uint32_t kSizesApart = 0x10000;  ///< in dwDataLog
+
+template <class Options, class Record, class Link>
+void LinkNumbers(Options& options, Record& record, Link&& link) {
+    link(options.dwTraceFlags, record.traceFlags);
+    link(options.dwTraceInStart, record.traceInStart);
+    link(options.dwTraceInEnd, record.traceInEnd);
+    link(options.dwFailFlags, record.failFlags);
+    link(options.nWorkFileType, record.workFileType);
+    link(options.dwAuditLog, record.auditLog);
+    link(options.dwMSAudit, record.mapAudit);
+    link(options.dwCSAudit, record.cardAudit);
+    link(options.dwBurstAudit, record.burstAudit);
+    link(options.nRestrictions, record.restrictions);
+    link(options.byCPSubstitute, record.substitute);
+    for (size_t i = 0; i < std::size(kWords); ++i) link(options.*kWords[i], record.words[i]);
+}
+
+EXEOPTS Defaults() {
+    EXEOPTS options = {};
+    options.dwTraceFlags = 0x00010001;
+    options.dwAuditLog = options.dwBurstAudit = 1;
+    for (auto option : {&EXEOPTS::bUseQMCforAudit, &EXEOPTS::bUseQMCforTrace, &EXEOPTS::bDefaultAuditFileName,
+                        &EXEOPTS::bDeleteWorkFiles, &EXEOPTS::bUseQMCforWork, &EXEOPTS::bMemoryActionSized,
+                        &EXEOPTS::bEveryMapWarning, &EXEOPTS::bDefaultTraceFileName}) {
+        options.*option = 1;
+    }
+    options.wDateResolution = 1950;
+    options.wRetryCount = 10;
+    options.wRetryInterval = 5;
+    options.wPageSizeInK = 64;
+    options.wPageCount = 8;
+    options.wBurstErrorLimit = 0x7FFF;
+    return options;
+}
+
+EXEOPTS Unpack(const MapSource& source, const OptionsRecord& record) {
+    EXEOPTS options = {};
+    LinkNumbers(options, record, [](auto& to, auto from) { to = from; });
+    constexpr int32_t kUniqueFiles = 1, kMemory = 2;
+    if (options.nWorkFileType != kUniqueFiles && options.nWorkFileType != kMemory) options.nWorkFileType = 0;
+    for (const auto& place : kSwitches) options.*place.option = (record.switches[place.byte] & place.bit) != 0;
+    options.dwDataLog = record.dataLog + ((record.dataLogSizes & 1) != 0 ? kSizesApart : 0);
+    for (size_t i = 0; i < std::size(kFolders); ++i) {
+        // A text of the file may be longer than any that was taken in.
+        const std::string_view folder = UpToZero(source.Texts(Pool::Texts).Text(record.folders[i]));
+        CopyText(options.*kFolders[i], EXEOPTS_TEXT_SIZE, folder);
+    }
+    return options;
+}
+
+void Pack(const EXEOPTS& options, OptionsRecord& record) {
+    LinkNumbers(options, record, [](auto from, auto& to) { to = static_cast<std::decay_t<decltype(to)>>(from); });
+    record.switches = {0, OptionsRecord::kInUse, 0, 0};
+    for (const auto& place : kSwitches) {
+        if (options.*place.option) record.switches[place.byte] |= place.bit;
+    }
+    record.dataLog = static_cast<uint8_t>(options.dwDataLog);
+    record.dataLogSizes = (options.dwDataLog & kSizesApart) != 0;
+}
+
+OptionsRecord* FindOptions(MapSource& source, const MapRecord& map) {
+    if (map.options == 0 || map.options > source.tables.options.Size()) return nullptr;
+    return &source.tables.options[map.options - size_t{1}];
+}
+
+}  // namespace
+
+namespace weft::sourcestore {
+
+void FreeOptions(MapSource& source, MapRecord& map) {
+    const OptionsRecord* options = FindOptions(source, map);
+    if (!options || !options->InUse()) return;
+    for (uint16_t folder : options->folders) source.Texts(Pool::Texts).Release(folder);
+    source.tables.options.Free(static_cast<uint16_t>(map.options - 1));
+    map.options = 0;
+}
+
+}  // namespace weft::sourcestore
+
+extern "C" {
+
+uint16_t GetExecOptions(MapSourceHandle handle, uint16_t map, EXEOPTS* options) {
+    return Answer([&] {
+        if (!options) throw Refused();
+        const FoundMap found = MapToRead(handle, map);
+        const OptionsRecord* record = FindOptions(found.source, found.map);
+        *options = record ? Unpack(found.source, *record) : Defaults();
+        return 1;
+    });
+}
+
+uint16_t SetExecOptions(MapSourceHandle handle, uint16_t number, const EXEOPTS* options) {
+    return Answer([&] {
+        MapSource& source = SourceOf(handle);
+        MapRecord& map = MapToChange(source, number);
+        if (!options) throw Refused();
+        NewTexts texts(source);
+        std::array<uint16_t, std::size(kFolders)> folders;
+        for (size_t i = 0; i < folders.size(); ++i) {
+            folders[i] = texts.Add(Pool::Texts, TextView(options->*kFolders[i], EXEOPTS_TEXT_SIZE - 1));
+        }
+        if (!FindOptions(source, map)) {
+            map.options = static_cast<uint16_t>(source.tables.options.Take(Tables::kMaxOptions) + 1);
+        }
+        texts.Keep();
+        OptionsRecord& record = *FindOptions(source, map);
+        for (size_t i = 0; i < folders.size(); ++i) {
+            source.Texts(Pool::Texts).Release(std::exchange(record.folders[i], folders[i]));
+        }
+        Pack(*options, record);
+        source.Touch(map);
+        return 1;
+    });
+}
+
+}  // extern "C"

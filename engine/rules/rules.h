@@ -4,17 +4,22 @@
 //
 //     RuleWalk walk(run, rule, scope);
 //     while (walk.Next()) {
-//         Value value = walk.Evaluate();      // NONE: nothing for this combination
+//         RuleResult result = walk.Evaluate();
+//         if (result.call) ... run the called map here; if it built nothing: result = walk.EvaluateOther();
+//         if (result.value.IsNone()) continue;      // nothing for this combination
 //         ...
 //     }
 //
 // References that share the beginning of their path stand on the same object there and move together. Objects inside
 // the series argument of a function (COUNT, EXTRACT, ...) belong to the function, unless the rule names them outside
-// too.
+// too. Functions that select (EXTRACT, SORTUP, CLONE ...) give one member for each Next; when they have no more, the
+// references move on. There is always at least one combination: a rule without references is evaluated once.
 
 #pragma once
 
+#include <cstddef>
 #include <cstdint>
+#include <string_view>
 #include <vector>
 
 #include "engine/rules/value.h"
@@ -22,19 +27,71 @@
 
 namespace weft::engine {
 
-/// What a card of the map being run stands for: a whole card, an object in one (an argument of a map call), or nothing.
-struct CardBinding {
-    Card* card = nullptr;
-    ObjectRef object;
+class RuleFrame;
+
+/// An output object that is being built: it is no object of its card yet, its finished parts are.
+struct OpenObject {
     uint16_t type = 0;
+    uint8_t level = 0;
+    ObjectRef before;  ///< the last object that was recorded when it began
 };
 
-/// The cards that the rules of one map see. Map 0 has one for the whole run, every map call has its own.
+/// What a card of the map being run stands for. Without a card and a value: nothing.
+struct CardBinding {
+    Card* card = nullptr;
+    /// An object in the card, such as the argument of a map call; none: the card's own object.
+    ObjectRef object;
+    /// Of a card that is being built: its open objects, the outermost first, and which of them the card stands for.
+    /// The output builder keeps the list. `object` is none then.
+    const std::vector<OpenObject>* open = nullptr;
+    size_t openIndex = 0;
+    /// A computed argument: the card alone means this value, and nothing lies inside it.
+    Value value;
+};
+
+/// The cards that the rules of one map see. The compiled map has one for the whole run, every map call its own.
 struct Scope {
     uint16_t map = 0;
-    uint16_t firstCard = 0;  ///< index of cards[0] in the compiled map's card table
-    std::vector<CardBinding> cards;
+    std::vector<CardBinding> inputs;
+    std::vector<CardBinding> outputs;  ///< of a call: bound by the output builder before it runs the called map
 };
+
+/// All own cards of the compiled map.
+Scope OwnScope(Run& run);
+
+struct RuleResult {
+    Value value;
+    /// The rule's value is what this map builds: its first output card's program runs in place of a value. Owned by the
+    /// walk, valid until its next step.
+    Scope* call = nullptr;
+};
+
+class RuleWalk {
+  public:
+    /// `scope` outlives the walk. `rule` is an id in Pool::Rules.
+    RuleWalk(Run& run, uint32_t rule, const Scope& scope);
+    ~RuleWalk();
+    RuleWalk(const RuleWalk&) = delete;
+    RuleWalk& operator=(const RuleWalk&) = delete;
+
+    /// Which occurrence of the output object the rule fills, from 1: what INDEX($) tells.
+    void SetOccurrence(uint32_t occurrence);
+
+    /// The next combination; false when there is none left.
+    bool Next();
+    /// The rule's value for the current combination. Its texts are valid until the next step of this walk.
+    RuleResult Evaluate();
+    /// The called map has built nothing: what stands in its place, the next operand of EITHER, else NONE.
+    RuleResult EvaluateOther();
+
+  private:
+    RuleFrame* frame_;
+};
+
+/// Runs a called map apart from the output, for a call inside an expression: the value is the root object that it
+/// built, or NONE. The output builder sets it before it asks for the first rule; without it such a call ends the run.
+using CalledMapBuilder = Value (*)(Run& run, Scope& scope);
+void SetCalledMapBuilder(Run& run, CalledMapBuilder builder);
 
 /// Whether a component rule holds, asked while its group is being read.
 struct ComponentQuestionScope {
@@ -45,7 +102,11 @@ struct ComponentQuestionScope {
     uint16_t component = 0;   ///< type of the component whose rule it is
     ObjectRef object;         ///< its occurrence, none when it was not recorded
     uint32_t occurrence = 0;  ///< from 1
+    uint8_t level = 0;        ///< of the group's components
 };
 bool ComponentRuleHolds(Run& run, uint16_t rule, const ComponentQuestionScope& scope);
+
+/// What the failed rule of an invalid object says about it (ONERROR); empty when nothing.
+std::string_view ErrorTextOf(Run& run, Card& card, ObjectRef object);
 
 }  // namespace weft::engine

@@ -8,9 +8,11 @@
 #include <cstdint>
 #include <string_view>
 
-#include "engine/values/decimal.h"
+#include "engine/values/date_time.h"
+#include "engine/values/item_number.h"
 #include "engine/workspace/objects.h"
 #include "formats/charsets.h"
+#include "formats/compiled_map.h"
 
 namespace weft::engine {
 
@@ -20,24 +22,30 @@ struct Value {
     enum class Kind : uint8_t {
         None,
         Text,
-        Bytes,  ///< of a binary item, in the form that its type tells
+        Bytes,  ///< of a binary item in the form that its type tells, or a stream without a type
         Number,
         DateTime,
     };
 
     Kind kind = Kind::None;
-    CharsetCode charset = 0;  ///< of a text; never the native code 0
-    uint16_t type = 0;        ///< the type whose presentation the text or bytes have; 0 for computed values
+    CharsetCode charset = 0;   ///< of a text; never the native code 0
+    Flags<ItemFormat> format;  ///< what rules take it for: a number, a text or a date. A group's text has none.
+    bool isGroup = false;      ///< the data of a whole group, with all syntax inside it
+    uint16_t type = 0;         ///< the type whose presentation text or bytes have; 0 for computed values
 
-    /// Text and Bytes: valid until the rule's evaluation is over.
+    /// Text and Bytes: valid until the rule's evaluation is over. Empty only when it was read from a card whose empty
+    /// items count as present; anywhere else an empty text is NONE.
     std::string_view text;
-    Decimal number;
+    weft::Number number;
+    const weft::DateTime* date = nullptr;  ///< lives as long as a text
 
     /// The object that the value was read from; null and 0 for computed values.
     Card* card = nullptr;
     ObjectRef object;
 
     bool IsNone() const { return kind == Kind::None; }
+    bool IsNumeric() const { return format.Has(ItemFormat::Number); }
+    bool IsDate() const { return format.Has(ItemFormat::DateTime); }
 };
 
 }  // namespace weft::engine

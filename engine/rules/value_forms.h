@@ -1,0 +1,50 @@
+// The other forms of a value, each made only when it is asked for, and how values compare.
+//
+// Texts that have to be made live in the run's arena, so they are valid until the rule's evaluation is over.
+
+#pragma once
+
+#include <cstdint>
+#include <optional>
+#include <string_view>
+#include <vector>
+
+#include "engine/rules/value.h"
+#include "engine/run/run.h"
+#include "engine/values/item_date.h"
+
+namespace weft::engine {
+
+/// Null for NONE, and for texts and bytes that are no number. A text is read as its type says, a computed one plainly:
+/// digits with a sign and a point.
+std::optional<Number> NumberOf(Run& run, const Value& value);
+std::optional<Decimal> DecimalOf(Run& run, const Value& value);
+/// Null for what is no date and no time; so also for a computed text, which has no presentation.
+std::optional<DateTime> DateOf(Run& run, const Value& value);
+
+/// The value written out, in the character set: items as they stand in their card, computed numbers as "-12.5",
+/// computed dates as CCYYMMDD, times as HHMMSS. Raw bytes stay what they are.
+std::string_view TextOf(Run& run, const Value& value, CharsetCode charset);
+/// The same in the value's own character set, which is the map's native one for numbers and dates.
+std::string_view TextOf(Run& run, const Value& value);
+CharsetCode CharsetOf(const Run& run, const Value& value);
+
+/// -1, 0 or 1: as numbers when one of them is a number, as dates when both are, else as texts. NONE equals NONE and
+/// comes before everything else.
+int CompareValues(Run& run, const Value& a, const Value& b);
+
+// How the items of a map are read, decoded once when the map is loaded. Null for types of another kind.
+const NumberFormat* NumberFormatOf(const Run& run, uint16_t type);
+const DateItem* DateItemOf(const Run& run, uint16_t type);
+/// What a run knows about dates beyond their text.
+const DateRules& DateRulesOf(Run& run);
+
+// Values from their parts.
+Value MakeText(std::string_view keptText, CharsetCode charset);  ///< NONE when it is empty
+Value MakeBytes(std::string_view keptBytes);                     ///< likewise
+Value MakeNumber(Number number);
+Value MakeDate(Run& run, const DateTime& date);
+/// NONE when the object is empty, unless the card says that empty items are present.
+Value ReadObject(Run& run, Card& card, ObjectRef object);
+
+}  // namespace weft::engine

@@ -64,6 +64,9 @@ class CompiledMap {
     const std::vector<ComponentRecord>& Components() const { return components_; }
     const std::vector<AuditRecord>& Audits() const { return audits_; }
 
+    /// The one thing that may change, while nobody else looks.
+    void SetItemCharset(size_t type, CharsetCode charset) { types_[type].item.charset = charset; }
+
     std::span<const ComponentRecord> ComponentsOf(const TypeRecord& group) const {
         return std::span(components_).subspan(group.group.firstComponent, group.group.componentCount);
     }

@@ -68,9 +68,6 @@ void AppendValue(std::string& out, char name, Run& run, const TraceFacts& facts)
         case 'V':
             out += std::to_string(facts.number);
             return;
-        case 'P':
-            out += std::to_string(facts.card ? facts.card->number : 0);
-            return;
         case 'L':
             return AppendShownLiteral(out, facts.literal);
         case 'F':
@@ -80,12 +77,16 @@ void AppendValue(std::string& out, char name, Run& run, const TraceFacts& facts)
     }
 }
 
-void AppendText(std::string& out, std::string_view text, Run& run, const TraceFacts& facts) {
+void AppendText(std::string& out, std::string_view text, uint16_t card, Run& run, const TraceFacts& facts) {
     for (size_t at = 0; at < text.size();) {
         const size_t value = text.find('{', at);
         out += text.substr(at, value - at);
         if (value == std::string_view::npos) return;
-        AppendValue(out, text[value + 1], run, facts);
+        if (text[value + 1] == 'P') {
+            out += std::to_string(card);
+        } else {
+            AppendValue(out, text[value + 1], run, facts);
+        }
         at = value + 3;
     }
 }
@@ -119,12 +120,13 @@ bool Trace::InRange() const {
     return object >= wanted.firstObject && (wanted.lastObject == 0 || object <= wanted.lastObject);
 }
 
-void Trace::BeginCard(const Card& card) {
+void Trace::BeginCard(bool input, uint16_t number) {
     const TraceSettings& wanted = run_.settings.trace;
     const bool on = !wanted.file.empty() && !failed_;
-    building_ = !card.IsInput();
-    input_ = on && wanted.input && !building_ && (wanted.inputCard == 0 || wanted.inputCard == card.number);
-    output_ = on && wanted.rules && building_ && (wanted.outputCard == 0 || wanted.outputCard == card.number);
+    building_ = !input;
+    cardNumber_ = number;
+    input_ = on && wanted.input && !building_ && (wanted.inputCard == 0 || wanted.inputCard == number);
+    output_ = on && wanted.rules && building_ && (wanted.outputCard == 0 || wanted.outputCard == number);
     ranged_ = wanted.firstObject != 0 || wanted.lastObject != 0;
     outcome_ = input_ || output_ || (on && wanted.summary);
 }
@@ -137,7 +139,7 @@ void Trace::Write(TraceEvent event, const TraceFacts& facts) {
     const bool details = building_ ? output_ : Input();
     if (!details && !(outcome_ && IsOutcome(event))) return;
     if (details && !IsCardLine(event)) AppendPlace(text_, building_, run_, facts);
-    AppendText(text_, TraceText(event, facts), run_, facts);
+    AppendText(text_, TraceText(event, facts), cardNumber_, run_, facts);
     if (text_.size() >= kBufferSize) Flush();
 }
 
@@ -158,8 +160,8 @@ void Trace::Flush() {
 
 void Trace::Close(bool halted) {
     if (run_.settings.trace.file.empty() || !run_.settings.trace.IsOn()) return;
-    if (halted) AppendText(text_, TraceText(TraceEvent::Halted, {}), run_, {});
-    AppendText(text_, TraceText(TraceEvent::EndOfRun, {}), run_, {});
+    if (halted) text_ += TraceText(TraceEvent::Halted, {});
+    text_ += TraceText(TraceEvent::EndOfRun, {});
     Flush();
     file_.Close();
 }

@@ -133,7 +133,7 @@ class Trace {
     };
 
     // For the run driver.
-    void BeginCard(const Card& card);
+    void BeginCard(bool input, uint16_t number);
     void EndCard();
     /// Writes the last event and closes the file. `halted`: the run ended while input was being read.
     void Close(bool halted);
@@ -150,6 +150,7 @@ class Trace {
     bool output_ = false;
     bool outcome_ = false;  // how the card ended
     bool building_ = false;
+    uint16_t cardNumber_ = 0;
     bool failed_ = false;
     bool writeFailed_ = false;
     EnvironmentFile file_;

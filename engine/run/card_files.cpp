@@ -71,6 +71,7 @@ RunCode OpenCard(Run& run, uint16_t index) {
             return kMapCantReuseWorkFile;
         }
         card->root = card->objects.Latest();
+        if (card->root) card->consumed = static_cast<uint32_t>(card->objects.Get(card->root).End());
         card->reused = true;
     }
     run.cards[index] = std::move(card);

@@ -21,6 +21,11 @@ class Environment {
     int32_t OpenForWriting(const std::string& name, int32_t kind, int32_t option = ENV_OPEN_SHARED) {
         return slots_->openForWriting(slots_->user, name.c_str(), kind, option);
     }
+    /// Where the file stands; false unless every byte was written.
+    bool Write(int32_t handle, std::string_view bytes) {
+        const auto size = static_cast<uint32_t>(bytes.size());
+        return slots_->write(slots_->user, handle, bytes.data(), size) == size;
+    }
     bool Close(int32_t handle) { return slots_->close(slots_->user, handle, 0) != -1; }
     void Remove(const std::string& name, int32_t kind) { slots_->remove(slots_->user, name.c_str(), kind); }
 

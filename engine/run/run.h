@@ -25,6 +25,7 @@
 #include <utility>
 #include <vector>
 
+#include "engine/engine.h"
 #include "engine/map/loaded_map.h"
 #include "engine/report/profiler.h"
 #include "engine/report/trace.h"
@@ -47,6 +48,15 @@ class InputState;
 class RuleState;
 class FunctionState;
 class OutputState;
+
+/// Shows the values of a running rule to a debugger. Implemented by engine/rules, which sets Run::values while it calls
+/// a debug hook.
+class ValueViewer {
+  public:
+    virtual ~ValueViewer() = default;
+    /// False when there is nothing to show. The data stay valid until the hook returns.
+    virtual bool Show(ObjectData& request) = 0;
+};
 
 /// What outlives the run; both missing in tests of a stage.
 struct RunOwner {
@@ -85,6 +95,8 @@ class Run {
     std::shared_ptr<RuleState> rules;
     std::shared_ptr<FunctionState> functions;
     std::shared_ptr<OutputState> output;
+
+    ValueViewer* values = nullptr;
 
     /// Opens a card's source or target and makes room for its objects. Aborts with kMapOpenInputFailed or
     /// kMapOpenOutputFailed when the caller cannot open it.

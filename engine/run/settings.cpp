@@ -51,6 +51,7 @@ RunSettings::RunSettings(const MapLoadSettings& settings)
       stopOnError(static_cast<uint16_t>(std::max<int16_t>(settings.wStopOnError, 0))),
       century(settings.wCenturyLookup),
       auditLogOpen(settings.hAudit >= 0),
+      auditFile(settings.hAudit),
       auditTellsLengths(settings.bAuditDataSized != 0),
       keepsWorkFiles(settings.bKeepWorkFiles != 0),
       workPrefix(TextOf(settings.lpszWorkPrefix)),

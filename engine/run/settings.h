@@ -50,7 +50,8 @@ struct RunSettings {
     std::optional<bool> substituteCharacters;  ///< without: as the map says
 
     bool auditLogOpen = false;
-    bool auditTellsLengths = false;  ///< too long from too short, else both are a wrong size
+    int32_t auditFile = ENV_NO_HANDLE;  ///< the caller's; it stands where the data of a burst belong
+    bool auditTellsLengths = false;     ///< too long from too short, else both are a wrong size
 
     // The work space.
     bool keepsWorkFiles = false;  ///< whole, for later runs over the same input

@@ -34,7 +34,8 @@ struct Card {
     /// Set by the validator: where the root's data end, its terminator included. The next burst goes on from there.
     uint32_t consumed = 0;
 
-    bool reused = false;  ///< the objects come from the work file of an earlier run
+    bool hasMore = false;  ///< another burst follows; for the run driver
+    bool reused = false;   ///< the objects come from the work file of an earlier run
 
     bool IsInput() const { return record.IsInput(); }
 

@@ -142,6 +142,13 @@ void CardData::Flush() {
     used_ = 0;
 }
 
+CardData CardData::WrittenData() {
+    Flush();
+    file_.ForgetPosition();
+    EnvironmentFile file = file_;
+    return CardData(file, blockLimit_, start_);
+}
+
 void CardData::MakeRoom(size_t size) {
     Flush();
     if (flushed_ + size > UINT32_MAX) Abort(kMapOpenInputFailed);

@@ -61,6 +61,8 @@ class CardData {
         return place;
     }
     void Flush();
+    /// What was written in this burst, to be read like input. Nothing more may be written while somebody reads it.
+    CardData WrittenData();
 
     // Changing bytes in place, which GETANDSET does to input.
     void Overwrite(uint32_t offset, std::string_view bytes);

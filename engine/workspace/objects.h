@@ -31,6 +31,24 @@ enum class ObjectFlag : uint8_t {
     OwnValue = 0x40,  ///< the value is not what the data hold at its place: see CardObjects::StoreValue
 };
 
+/// What is wrong with an object that is invalid or let pass with a warning: the low half of its flags. Audit logs print
+/// the numbers.
+enum class ObjectFault : uint8_t {
+    None = 0,
+    Restricted = 1,
+    WrongPresentation = 2,
+    WrongSize = 3,  ///< of a fixed size
+    TerminatorMissing = 5,
+    TooFewComponents = 6,
+    BadComponent = 7,
+    WrongType = 8,  ///< no partition fits, or the card's type is in error
+    RuleFailed = 9,
+    SkippedData = 10,
+    TooManyOccurrences = 12,
+    TooShort = 13,
+    TooLong = 14,
+};
+
 struct Object {
     uint16_t type = 0;  ///< number of the type record; never 0
     uint8_t level = 0;  ///< the card's own object is on level 1
@@ -39,6 +57,11 @@ struct Object {
     uint32_t length = 0;
 
     bool IsInvalid() const { return flags.Has(ObjectFlag::Invalid); }
+    ObjectFault Fault() const { return static_cast<ObjectFault>(flags.bits & 0x0F); }
+    void SetFault(ObjectFault fault, ObjectFlag gravity) {
+        flags.bits =
+            static_cast<uint8_t>((flags.bits & 0xC0) | static_cast<uint8_t>(gravity) | static_cast<uint8_t>(fault));
+    }
     uint64_t End() const { return uint64_t{start} + length; }
 };
 
@@ -87,6 +110,11 @@ class CardObjects {
     ObjectRef Upcoming() const { return ObjectRef::At(current_, next_); }
     ObjectRef Before(ObjectRef ref) const {
         return ref.Index() > 1 ? ObjectRef{ref.value - 1} : LastOfPage(ref.Page());
+    }
+
+    /// `ref` is not the latest.
+    ObjectRef After(ObjectRef ref) const {
+        return ref.Index() + 1u < layout_.slots ? ObjectRef{ref.value + 1} : ObjectRef::At(ref.Page() + 1, 1);
     }
 
     // All objects of one type, invalid ones included.

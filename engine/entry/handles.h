@@ -1,0 +1,109 @@
+// The loaded maps and run instances of the process, and the numbers by which callers hold them.
+//
+// A handle looks like a pointer but is a number that is not given again soon: an old one is simply unknown. Whoever has
+// found something keeps it alive, so that a map can be unloaded while another thread still finishes a run of it.
+
+#pragma once
+
+#include <atomic>
+#include <cstdint>
+#include <memory>
+#include <mutex>
+#include <unordered_map>
+#include <vector>
+
+#include "engine/engine.h"
+#include "engine/run/run.h"
+
+namespace weft::engine {
+
+struct OpenMap {
+    explicit OpenMap(CompiledMap file) : map(std::move(file)) {}
+
+    void SetNumber(uint32_t number) { map.number = number; }
+
+    LoadedMap map;
+    MapContext* handle = nullptr;
+    std::atomic<bool> calledXmlExits = false;
+    std::atomic<bool> calledSchemaExits = false;
+};
+
+struct Instance {
+    void SetNumber(uint32_t) {}
+
+    std::shared_ptr<OpenMap> map;
+    InstanceContext* handle = nullptr;
+    MapEnvironment* environment = nullptr;  ///< of the last run
+    std::shared_ptr<Services> services;     ///< from the first run on
+    std::unique_ptr<Profiler> profiler;     ///< of the outermost profiled run
+    std::atomic<bool> inUse = false;
+    Run* run = nullptr;  ///< while one goes on; for callbacks on its thread
+};
+
+/// Calls the caller's lock, where there is one, for the length of a scope. The process's own lock comes after it and is
+/// never held while the caller's code runs.
+class CallerLock {
+  public:
+    explicit CallerLock(MapEnvironment* environment) : environment_(environment) {
+        if (environment_ && environment_->lock) environment_->lock(environment_->user);
+    }
+    ~CallerLock() {
+        if (environment_ && environment_->unlock) environment_->unlock(environment_->user);
+    }
+    CallerLock(const CallerLock&) = delete;
+    CallerLock& operator=(const CallerLock&) = delete;
+
+  private:
+    MapEnvironment* environment_;
+};
+
+/// All functions may be called from any thread. Those that find nothing answer null.
+template <class Object, class Handle>
+class HandleTable {
+  public:
+    Handle* Add(std::shared_ptr<Object> object) {
+        const std::lock_guard lock(mutex_);
+        do ++last_;
+        while (last_ == 0 || objects_.contains(last_));
+        object->handle = reinterpret_cast<Handle*>(uintptr_t{last_});
+        object->SetNumber(last_);
+        objects_[last_] = object;
+        return object->handle;
+    }
+    std::shared_ptr<Object> Find(const Handle* handle) const {
+        const std::lock_guard lock(mutex_);
+        const auto found = objects_.find(NumberOf(handle));
+        return found == objects_.end() ? nullptr : found->second;
+    }
+    std::shared_ptr<Object> Remove(const Handle* handle) {
+        const std::lock_guard lock(mutex_);
+        const auto found = objects_.extract(NumberOf(handle));
+        return found ? std::move(found.mapped()) : nullptr;
+    }
+    template <class Test>
+    std::vector<std::shared_ptr<Object>> RemoveIf(Test&& test) {
+        const std::lock_guard lock(mutex_);
+        std::vector<std::shared_ptr<Object>> removed;
+        std::erase_if(objects_, [&](const auto& entry) {
+            if (!test(*entry.second)) return false;
+            removed.push_back(entry.second);
+            return true;
+        });
+        return removed;
+    }
+
+    static uint32_t NumberOf(const Handle* handle) {
+        const auto number = reinterpret_cast<uintptr_t>(handle);
+        return number > UINT32_MAX ? 0 : static_cast<uint32_t>(number);
+    }
+
+  private:
+    mutable std::mutex mutex_;
+    std::unordered_map<uint32_t, std::shared_ptr<Object>> objects_;
+    uint32_t last_ = 0;
+};
+
+HandleTable<OpenMap, MapContext>& Maps();
+HandleTable<Instance, InstanceContext>& Instances();
+
+}  // namespace weft::engine

@@ -1,0 +1,205 @@
+// Running maps.
+
+#include "engine/entry/instances.h"
+
+#include "engine/entry/guard.h"
+#include "engine/map/card_info.h"
+#include "engine/run/run_driver.h"
+#include "host/blocks.h"
+
+namespace weft::engine {
+namespace {
+
+/// The profiler of the outermost profiled run on this thread: maps that its rules run are profiled with it.
+thread_local Profiler* threadProfiler = nullptr;
+
+/// What the caller gave for one run.
+struct RunRequest {
+    std::span<const CARDINFO> cards;
+    const char* workPrefix;
+    int32_t auditFile;
+    MapEnvironment& environment;
+    FailTextRecord* failText;
+    const MapLoadSettings* settings;
+};
+
+/// Those of the run where it has some, else those of the load.
+RunSettings SettingsOf(const RunRequest& request, const LoadedMap& map) {
+    RunSettings settings = request.settings ? RunSettings(*request.settings) : map.settings;
+    if (settings.trace.file.empty()) settings.trace.file = map.settings.trace.file;
+    settings.workPrefix = request.workPrefix ? request.workPrefix : map.settings.workPrefix;
+    settings.auditFile = request.auditFile;
+    settings.auditLogOpen = request.auditFile >= 0;
+    return settings;
+}
+
+class InUse {
+  public:
+    explicit InUse(Instance& instance) : instance_(instance), taken_(!instance.inUse.exchange(true)) {}
+    ~InUse() {
+        if (taken_) instance_.inUse = false;
+    }
+    InUse(const InUse&) = delete;
+    InUse& operator=(const InUse&) = delete;
+    bool Taken() const { return taken_; }
+
+  private:
+    Instance& instance_;
+    const bool taken_;
+};
+
+/// Puts a value in its place for the length of a scope.
+template <class T>
+class Put {
+  public:
+    Put(T& place, T value) : place_(place), before_(std::exchange(place, value)) {}
+    ~Put() { place_ = before_; }
+    Put(const Put&) = delete;
+    Put& operator=(const Put&) = delete;
+
+  private:
+    T& place_;
+    T before_;
+};
+
+RunCode DriveProfiled(Instance& instance, Run& run) {
+    if (!threadProfiler && !run.settings.profile) return Drive(run);
+    if (!threadProfiler && !instance.profiler) {
+        instance.profiler = std::make_unique<Profiler>(*run.settings.profile, run.environment, run.settings.workPrefix);
+    }
+    const Put<Profiler*> profiler(threadProfiler, threadProfiler ? threadProfiler : instance.profiler.get());
+    const Profiler::RunScope scope(*threadProfiler, run.map);
+    run.profiler = threadProfiler;
+    return Drive(run);
+}
+
+uint16_t RunOnce(Instance& instance, const RunRequest& request) {
+    const InUse inUse(instance);
+    if (!inUse.Taken()) return kMapMihInUse;
+    if (!instance.services) instance.services = std::make_shared<Services>(instance.handle);
+    instance.environment = &request.environment;
+    request.environment.serviceTable = instance.services->Table();
+
+    const LoadedMap& map = instance.map->map;
+    Run run(map, request.environment, SettingsOf(request, map), {instance.handle, instance.services});
+    if (!run.pages.Layout().IsPossible()) return kMapPageSizeTooSmall;
+    if (!ApplyOverrides(map.file, request.cards, run.sources)) return kMapBadCardNo;
+
+    const Put<Run*> current(instance.run, &run);
+    const RunCode code = DriveProfiled(instance, run);
+    instance.map->calledXmlExits = instance.map->calledXmlExits || instance.services->CalledXmlExits();
+    instance.map->calledSchemaExits = instance.map->calledSchemaExits || instance.services->CalledSchemaExits();
+    if (code == kMapFailFunction && request.failText) {
+        const std::string& text = run.FailText();
+        request.failText->lpszText = static_cast<char*>(Block::CopyOf(text.c_str(), text.size() + 1).Release());
+        request.failText->dwLength = static_cast<uint32_t>(text.size());
+    }
+    return code;
+}
+
+}  // namespace
+
+void EndInstance(Instance& instance, MapEnvironment* environment) {
+    if (instance.services)
+        instance.services->NotifyExits(instance.map->map.hook, environment ? environment->user : nullptr);
+    if (!instance.profiler) return;
+    const LoadedMap& map = instance.map->map;
+    MAPSTATUS status{};
+    instance.profiler->WriteReport(map.path, [&](const char* text) {
+        return !map.callback || !environment || map.callback(environment->user, text, &status) != 0;
+    });
+    instance.profiler.reset();
+}
+
+}  // namespace weft::engine
+
+using namespace weft;
+using namespace weft::engine;
+
+extern "C" {
+
+InstanceContext* GetInstance(MapContext* handle, MapEnvironment* environment) {
+    return Guarded(
+        [&]() -> InstanceContext* {
+            const CallerLock lock(environment);
+            const std::shared_ptr<OpenMap> map = Maps().Find(handle);
+            if (!map) return nullptr;
+            auto instance = std::make_shared<Instance>();
+            instance->map = map;
+            instance->environment = environment;
+            return Instances().Add(std::move(instance));
+        },
+        [](RunCode) -> InstanceContext* { return nullptr; });
+}
+
+uint16_t RunInstance(InstanceContext* handle, const CARDINFO* cards, int32_t cardCount, const char* workPrefix,
+                     int32_t auditFile, MapEnvironment* environment, FailTextRecord* failText,
+                     const MapLoadSettings* settings) {
+    return CodeOf([&]() -> uint16_t {
+        const std::shared_ptr<Instance> instance = Instances().Find(handle);
+        if (!instance) return kMapBadMih;
+        if (!environment) environment = instance->environment;
+        if (!environment) return kMapNoOptions;
+        const size_t count = cards && cardCount > 0 ? static_cast<size_t>(cardCount) : 0;
+        return RunOnce(*instance, {{cards, count}, workPrefix, auditFile, *environment, failText, settings});
+    });
+}
+
+int32_t FreeInstance(InstanceContext* handle, MapEnvironment* environment) {
+    return Guarded(
+        [&]() -> int32_t {
+            std::shared_ptr<Instance> instance;
+            {
+                const CallerLock lock(environment);
+                instance = Instances().Remove(handle);
+            }
+            if (!instance) return 0;
+            EndInstance(*instance, environment ? environment : instance->environment);
+            return 1;
+        },
+        [](RunCode) { return 1; });
+}
+
+uint16_t RunQuilMap(MapContext* map, const CARDINFO* cards, int32_t cardCount, const char* workPrefix,
+                    int32_t auditFile, MapEnvironment* environment, FailTextRecord* failText,
+                    const MapLoadSettings* settings) {
+    InstanceContext* instance = GetInstance(map, environment);
+    if (!instance) return kMapBadMmh;
+    const uint16_t code =
+        RunInstance(instance, cards, cardCount, workPrefix, auditFile, environment, failText, settings);
+    FreeInstance(instance, environment);
+    return code;
+}
+
+uint16_t PerformMapping(const char* path, MessageCallback status, const MapLoadSettings* settings,
+                        MapEnvironment* environment, ExitHook hook, FailTextRecord* failText) {
+    if (!settings) return kMapNoOptions;
+    MapLoadSettings load = *settings;
+    load.nCards = 0;  // they are for the run
+    uint16_t code = kMapCompleted;
+    MapContext* map = LoadQuilMap(path, status, &load, environment, hook, &code);
+    if (!map) return code;
+    code = RunQuilMap(map, settings->lpCardInfo, settings->nCards, nullptr, settings->hAudit, environment, failText,
+                      settings);
+    UnLoadQuilMap(map, environment);
+    return code;
+}
+
+int32_t GetData(InstanceContext* handle, ObjectData* request) {
+    return Guarded(
+        [&]() -> int32_t {
+            if (!request) return 0;
+            request->data = nullptr;
+            const std::shared_ptr<Instance> instance = Instances().Find(handle);
+            return instance && instance->run && instance->run->values && instance->run->values->Show(*request);
+        },
+        [](RunCode) { return 0; });
+}
+
+int32_t GetQuilmaprTimingValues(uintptr_t) {
+    return 0;
+}
+
+void setQRMTimeFunction(void*) {}
+
+}  // extern "C"

@@ -1,0 +1,24 @@
+// Cards as callers know them: CARDINFO records.
+
+#pragma once
+
+#include <span>
+#include <vector>
+
+#include "engine/workspace/card_source.h"
+#include "formats/card_info.h"
+#include "formats/compiled_map_reader.h"
+
+namespace weft::engine {
+
+/// One card of the compiled map itself.
+CARDINFO DescribeCard(const CompiledMap& map, uint16_t index);
+
+/// Changes what cards are opened with. False, and some cards may have changed, when a record names a card that the map
+/// does not have: its number counts from 1 over all cards, inputs first.
+bool ApplyOverrides(const CompiledMap& map, std::span<const CARDINFO> overrides, std::vector<CardSource>& sources);
+
+/// By a card's number as above; null when there is none.
+std::optional<uint16_t> CardIndex(const CompiledMap& map, uint32_t number);
+
+}  // namespace weft::engine

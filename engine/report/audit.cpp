@@ -1,0 +1,281 @@
+#include "engine/report/audit.h"
+
+#include <algorithm>
+#include <array>
+
+#include "engine/input/validator.h"
+
+namespace weft::engine {
+namespace {
+
+constexpr std::string_view kIndent = " ";
+constexpr size_t kLevelColumn = 28;
+constexpr size_t kSizeColumn = 40;
+constexpr size_t kStatusColumn = 56;
+constexpr size_t kDataColumn = 69;
+constexpr uint32_t kShownText = 128;
+constexpr uint32_t kShownHex = 16;
+
+constexpr std::array<const char*, 32> kControls = {
+    "NUL", "SOH", "STX", "ETX", "EOT", "ENQ", "ACK", "BEL", "BS",  "HT", "LF",  "VT",  "FF", "CR", "SO", "SI",
+    "DLE", "DC1", "DC2", "DC3", "DC4", "NAK", "SYN", "ETB", "CAN", "EM", "SUB", "ESC", "FS", "GS", "RS", "US"};
+
+void AppendText(std::string& out, std::string_view text) {
+    for (const char c : text) {
+        const auto byte = static_cast<uint8_t>(c);
+        if (byte < kControls.size()) {
+            out.append("<").append(kControls[byte]).append("/>");
+        } else if (c == '<') {
+            out += "<LT/>";
+        } else if (c == '>') {
+            out += "<GT/>";
+        } else if (c == '&') {
+            out += "<AMP/>";
+        } else {
+            out += c;
+        }
+    }
+}
+
+void AppendHex(std::string& out, std::string_view data) {
+    constexpr std::string_view kDigits = "0123456789ABCDEF";
+    for (size_t i = 0; i < data.size(); ++i) {
+        if (i != 0) out += ' ';
+        out += kDigits[static_cast<uint8_t>(data[i]) >> 4];
+        out += kDigits[static_cast<uint8_t>(data[i]) & 0xF];
+    }
+}
+
+/// name="value", from a column on or behind a blank.
+void AppendAttribute(std::string& line, size_t column, std::string_view name, const std::string& value) {
+    line.append(line.size() < column ? column - line.size() : 1, ' ');
+    line.append(name).append("=\"").append(value).append("\"");
+}
+
+class AuditWriter {
+  public:
+    explicit AuditWriter(Run& run) : run_(run), file_(run.map.file) {}
+
+    RunCode Write() {
+        try {
+            return WriteLog();
+        } catch (const WriteFailed&) {
+            return kMapDiskWriteError;
+        }
+    }
+
+  private:
+    struct WriteFailed {};
+
+    RunCode WriteLog() {
+        const MapRecord& map = file_.Maps()[0];
+        std::vector<std::unique_ptr<Card>> outputs;
+        RunCode code = kMapCompleted;
+        for (uint16_t i = 0; i < map.outputCount; ++i) {
+            outputs.push_back(IsAudited(map.firstOutput + i) ? ReadOutput(map.firstOutput + i, code) : nullptr);
+        }
+        if (!run_.TellStatus("Auditing Data")) return code;
+
+        Put("\r\n<DataLog>");
+        for (uint16_t i = 0; i < map.inputCount; ++i) {
+            const uint16_t index = map.firstInput + i;
+            if (run_.cards[index] && IsAudited(index)) WriteCard(*run_.cards[index], "input");
+        }
+        for (const auto& card : outputs)
+            if (card) WriteCard(*card, "output");
+        Put(std::string(kIndent) + "</DataLog>\r\n");
+        return code;
+    }
+
+    void Put(std::string_view text) {
+        if (!run_.environment.Write(run_.settings.auditFile, text)) throw WriteFailed();
+    }
+
+    std::vector<AuditPath> PathsOf(uint16_t card, std::vector<const AuditRecord*>& records) const {
+        std::vector<AuditPath> paths;
+        for (const AuditRecord& audit : file_.Audits()) {
+            AuditPath path = file_.PathOf(audit);
+            if (path.steps.empty() || path.steps[0].number != card) continue;
+            path.steps.erase(path.steps.begin());
+            paths.push_back(std::move(path));
+            records.push_back(&audit);
+        }
+        return paths;
+    }
+    bool IsAudited(uint16_t card) const {
+        std::vector<const AuditRecord*> records;
+        return !PathsOf(card, records).empty();
+    }
+
+    std::unique_ptr<Card> ReadOutput(uint16_t index, RunCode& code) {
+        Card& built = *run_.cards[index];
+        run_.TellStatus(("Validating output card " + std::to_string(built.number)).c_str());
+        auto card = std::make_unique<Card>(index, built.record, run_.pages, file_.Types().size(), nullptr);
+        card->number = built.number;
+        card->source = built.source;
+        card->data = built.data.WrittenData();
+        run_.trace.BeginCard(false, built.number);
+        RunCode found = kMapCompleted;
+        {
+            const Trace::Silence silence(run_.trace);
+            found = ValidateInput(run_, *card);
+        }
+        run_.trace.Write(TraceEvent::EndOfOutputValidation);
+        run_.trace.EndCard();
+        const RunCode warning = found == kMapInputNoConsumed     ? kMapUnknownInOutWarn
+                                : found == kMapInContainsErrWarn ? kMapOutContainsErrWarn
+                                : found == kMapCompleted         ? kMapCompleted
+                                                                 : kMapOutputInErrorWarn;
+        code = static_cast<RunCode>(Graver(code, warning));
+        return card;
+    }
+
+    // -------------------------------------------------------------------------------------------------------- cards
+
+    void WriteCard(Card& card, std::string_view direction) {
+        Put("\r\n" + std::string(kIndent) + "<" + std::string(direction) + " card=\"" + std::to_string(card.number) +
+            "\">");
+        std::vector<const AuditRecord*> records;
+        const std::vector<AuditPath> paths = PathsOf(card.index, records);
+        for (size_t i = 0; i < paths.size() && card.root; ++i) {
+            index_ = 0;
+            level_ = 0;
+            audit_ = records[i];
+            path_ = &paths[i];
+            Walk(card, card.root, 0);
+            if (audit_->track.Has(AuditTrack::Count)) WriteCount(card);
+        }
+        Put("\r\n" + std::string(kIndent) + "</" + std::string(direction) + ">\r\n");
+    }
+
+    /// All objects that the path names below `whole`, from its step `depth` on.
+    void Walk(Card& card, ObjectRef whole, size_t depth) {
+        if (depth == path_->steps.size()) return Found(card, whole);
+        const ObjectStep& step = path_->steps[depth];
+        uint32_t occurrence = 0;
+        if (step.pick == Pick::Last) {
+            if (const ObjectRef last = card.objects.LastInside(whole, step.number)) Walk(card, last, depth + 1);
+            return;
+        }
+        for (ObjectRef part = card.objects.FirstInside(whole, step.number); part;
+             part = card.objects.NextInside(whole, part)) {
+            ++occurrence;
+            if (step.pick == Pick::Numbered && occurrence != step.occurrence) continue;
+            Walk(card, part, depth + 1);
+            if (step.pick != Pick::Every) return;
+        }
+    }
+
+    void Found(Card& card, ObjectRef ref) {
+        ++index_;
+        const Object object = card.objects.Get(ref);
+        level_ = object.level;
+        const bool warned = object.flags.Has(ObjectFlag::Warning);
+        const auto track = audit_->track;
+        if (!track.Has(AuditTrack::Occurrence) && !(track.Has(AuditTrack::Warning) && warned) &&
+            !(track.Has(AuditTrack::Error) && object.IsInvalid()))
+            return;
+        WriteObject(card, ref, object, index_, path_->name);
+        const auto detail = audit_->detail;
+        if (detail.Has(AuditDetail::Occurrence) || (detail.Has(AuditDetail::Warning) && warned) ||
+            (detail.Has(AuditDetail::Error) && object.IsInvalid()))
+            WriteParts(card, ref, object);
+    }
+
+    /// The objects inside another one, in their order.
+    void WriteParts(Card& card, ObjectRef whole, const Object& wholeObject) {
+        ObjectRef first = whole;
+        for (ObjectRef at = card.objects.Before(whole); at; at = card.objects.Before(at)) {
+            const Object object = card.objects.Get(at);
+            if (object.level <= wholeObject.level || object.start < wholeObject.start) break;
+            first = at;
+        }
+        uint32_t index = 0;
+        for (ObjectRef at = first; at != whole; at = card.objects.After(at))
+            WriteObject(card, at, card.objects.Get(at), ++index, {});
+    }
+
+    // -------------------------------------------------------------------------------------------------------- lines
+
+    void WriteObject(Card& card, ObjectRef ref, const Object& object, uint32_t index, std::string_view user) {
+        std::string line = std::string(kIndent) + "<object";
+        AppendAttribute(line, 0, "index", std::to_string(index));
+        AppendAttribute(line, kLevelColumn, "level", std::to_string(object.level));
+        AppendAttribute(line, kSizeColumn, "size", std::to_string(object.length));
+        AppendAttribute(line, kStatusColumn, "status", StatusOf(object));
+        line += '>';
+        line += NameOf(object.type);
+        AppendData(line, card, ref, object);
+        if (!user.empty()) line.append("<User>").append(user).append("</User>");
+        Put("\r\n" + line + "</object>");
+    }
+
+    void WriteCount(Card& card) {
+        const uint16_t type = path_->steps.empty() ? card.record.type : path_->steps.back().number;
+        std::string line = std::string(kIndent) + "<count ";
+        AppendAttribute(line, 0, "total", std::to_string(index_));
+        AppendAttribute(line, kLevelColumn, "level", std::to_string(level_));
+        Put("\r\n" + line + ">" + NameOf(type) + "</count>");
+    }
+
+    std::string StatusOf(const Object& object) const {
+        if (!object.IsInvalid() && !object.flags.Has(ObjectFlag::Warning)) return "V00";
+        ObjectFault fault = object.Fault();
+        if ((fault == ObjectFault::TooShort || fault == ObjectFault::TooLong) && !run_.settings.auditTellsLengths)
+            fault = ObjectFault::WrongSize;
+        const auto number = static_cast<int>(fault);
+        return std::string(1, object.IsInvalid() ? 'E' : 'W') + static_cast<char>('0' + number / 10) +
+               static_cast<char>('0' + number % 10);
+    }
+
+    /// The type's name and those of the types above it.
+    std::string NameOf(uint16_t type) const {
+        std::string name(file_.TypeName(type));
+        for (uint16_t above = file_.Types()[type].parent; above != 0; above = file_.Types()[above].parent) {
+            name += file_.Types()[above].classes.Has(TypeClass::Partitioned) ? "&lt;&gt;" : " ";
+            name += file_.TypeName(above);
+        }
+        return name;
+    }
+
+    void AppendData(std::string& line, Card& card, ObjectRef ref, const Object& object) {
+        const TypeRecord& type = file_.Types()[object.type];
+        const auto detail = audit_->detail;
+        const bool wanted = detail.Has(AuditDetail::DataOfOccurrence) ||
+                            (detail.Has(AuditDetail::DataOfWarning) && object.flags.Has(ObjectFlag::Warning)) ||
+                            (detail.Has(AuditDetail::DataOfError) && object.IsInvalid());
+        if (!wanted || !type.IsItem()) return;
+
+        const Arena::Scope scope(run_.arena);
+        std::string_view data = object.flags.Has(ObjectFlag::OwnValue)
+                                    ? card.objects.StoredValue(ref).substr(0, kShownText)
+                                    : card.data.Peek(object.start, std::min(object.length, kShownText), run_.arena);
+        line.append("\r\n").append(kDataColumn, ' ');
+        if (type.classes.Has(TypeClass::Binary)) {
+            line += "<Hex>";
+            AppendHex(line, data.substr(0, kShownHex));
+            line += "</Hex>";
+            return;
+        }
+        const bool unknown =
+            object.Fault() == ObjectFault::TerminatorMissing || object.Fault() == ObjectFault::SkippedData;
+        line += unknown ? "<UFO>" : "<Text>";
+        AppendText(line, data);
+        line += unknown ? "</UFO>" : "</Text>";
+    }
+
+    Run& run_;
+    const CompiledMap& file_;
+    const AuditRecord* audit_ = nullptr;
+    const AuditPath* path_ = nullptr;
+    uint32_t index_ = 0;
+    uint8_t level_ = 0;
+};
+
+}  // namespace
+
+RunCode WriteAudit(Run& run) {
+    return AuditWriter(run).Write();
+}
+
+}  // namespace weft::engine

@@ -1,0 +1,240 @@
+#include "engine/run/run_driver.h"
+
+#include <exception>
+#include <new>
+
+#include "engine/input/validator.h"
+#include "engine/output/builder.h"
+#include "engine/report/audit.h"
+#include "engine/run/card_files.h"
+
+namespace weft::engine {
+namespace {
+
+/// Codes of input cards that do not keep the outputs from being built.
+bool IsUsable(RunCode code) {
+    return RunCodeSeverity(code) < Severity::Error;
+}
+
+class RunDriver {
+  public:
+    explicit RunDriver(Run& run) : run_(run), map_(run.map.file.Maps()[0]) {}
+
+    RunCode Drive() {
+        Guard([this] {
+            Prepare();
+            do {
+                RunBurst();
+                firstBurst_ = false;
+            } while (error_ == kMapCompleted && moreFollows_);
+        });
+        const bool halted = error_ != kMapCompleted && run_.status.bInput;
+        Finish();
+        Guard([&] { run_.trace.Close(halted); });
+        const RunCode code = error_ != kMapCompleted ? error_ : run_.Noted();
+        return code == kMapCompleted && run_.trace.WriteFailed() ? kMapBuildOutputFailed : code;
+    }
+
+  private:
+    /// Only the first error counts: those after it follow from it.
+    void SetError(RunCode code) {
+        if (error_ == kMapCompleted) error_ = code;
+    }
+
+    template <class Step>
+    void Guard(Step&& step) {
+        try {
+            step();
+        } catch (const RunAbort& abort) {
+            SetError(abort.code);
+        } catch (const std::bad_alloc&) {
+            SetError(kMapNoMemory);
+        } catch (const std::exception&) {
+            SetError(kMapInternalError);
+        }
+    }
+
+    std::string ProbeName() const { return run_.settings.workPrefix + "FNL"; }
+
+    void Prepare() {
+        if (!run_.pages.Layout().IsPossible()) Abort(kMapPageSizeTooSmall);
+        if (run_.settings.InMemory()) return;
+        // Work files come late or never; that they cannot be written must be known before a target is replaced.
+        const int32_t probe = run_.environment.OpenForWriting(ProbeName(), ENV_KIND_WORK_FILE);
+        if (probe == ENV_NO_HANDLE) Abort(kMapOpenWorkFailed);
+        run_.environment.Close(probe);
+        run_.environment.Remove(ProbeName(), ENV_KIND_WORK_FILE);
+    }
+
+    // ------------------------------------------------------------------------------------------------------- bursts
+
+    void RunBurst() {
+        burstCode_ = kMapCompleted;
+        moreFollows_ = newData_ = false;
+        ReadInputs();
+        if (!IsUsable(burstCode_)) {
+            SetError(burstCode_);
+        } else if (firstBurst_ || newData_) {
+            BuildOutputs();
+            if (run_.settings.auditLogOpen) Merge(WriteAudit(run_));
+        }
+        EndBurst();
+    }
+
+    void Merge(RunCode code) { burstCode_ = static_cast<RunCode>(Graver(burstCode_, code)); }
+
+    void EndBurst() {
+        run_.TellStatus();
+        run_.Note(burstCode_);
+        MapEnvironment& slots = run_.environment.Slots();
+        if (!slots.burstDone) return;
+        const bool last = error_ != kMapCompleted || !moreFollows_;
+        const auto answer = static_cast<RunCode>(slots.burstDone(slots.user, burstCode_, last));
+        if (!IsUsable(answer)) SetError(answer);
+        run_.Note(answer);
+    }
+
+    int32_t TellDone(Card& card, uint32_t bytes, bool moreFollows, RunCode code) {
+        MapEnvironment& slots = run_.environment.Slots();
+        return slots.cardDone ? slots.cardDone(slots.user, card.data.File().Handle(), bytes, moreFollows, code) : 1;
+    }
+
+    // -------------------------------------------------------------------------------------------------------- input
+
+    void ReadInputs() {
+        run_.BeginPhase(true);
+        for (uint16_t i = 0; i < map_.inputCount; ++i) {
+            run_.status.nCurInputCard = i + 1u;
+            run_.CallStatus();
+            run_.trace.BeginCard(true, i + 1);
+            const RunCode code = ReadInput(map_.firstInput + i);
+            run_.trace.EndCard();
+            Merge(code);
+            const uint16_t stop = run_.settings.stopOnError;
+            if (code == kMapCantReuseWorkFile || (!IsUsable(code) && stop != 0 && stop <= i + 1)) return;
+        }
+    }
+
+    RunCode ReadInput(uint16_t index) {
+        if (!run_.cards[index]) {
+            const RunCode code = OpenCard(run_, index);
+            if (code != kMapCompleted) {
+                run_.trace.Write(TraceEvent::InputMissing);
+                return code;
+            }
+            Card& card = *run_.cards[index];
+            inBursts_ |= card.source.inBursts;
+            if (!card.reused) return Validate(card);
+        }
+        Card& card = *run_.cards[index];
+        if (card.source.inBursts && !card.reused) return ReadNextBurst(card);
+        run_.trace.Write(TraceEvent::WorkFileReused);
+        const bool failed = TellDone(card, firstBurst_ ? card.consumed : 0, false, kMapCompleted) < 0;
+        return failed ? kMapInputNoConsumed : kMapCompleted;
+    }
+
+    RunCode ReadNextBurst(Card& card) {
+        card.data.BeginBurst(card.consumed);
+        card.objects.Clear();
+        card.root = {};
+        card.consumed = 0;
+        if (card.hasMore) return Validate(card);
+        TellDone(card, 0, true, kMapCompleted);
+        return kMapCompleted;
+    }
+
+    RunCode Validate(Card& card) {
+        const bool inBursts = card.source.inBursts;
+        card.recordLimit = inBursts ? card.source.fetchUnit : 0;
+        RunCode code = kMapCompleted;
+        {
+            const ProfiledCall call(run_.profiler, kProfileValidation, card.record.type);
+            code = ValidateInput(run_, card);
+        }
+        // Looking for the end is also what tells the caller that its source has none left.
+        const bool atEnd = !inBursts || card.data.EndsAt(card.consumed);
+        const int32_t answer = TellDone(card, card.consumed, inBursts, code);
+        const bool stuck = inBursts && !atEnd && card.consumed == 0;
+        if (answer < 0 || stuck) code = static_cast<RunCode>(Graver(code, kMapInputNoConsumed));
+        card.hasMore = inBursts && answer >= 0 && card.consumed != 0 && (!atEnd || answer == 0);
+        moreFollows_ |= card.hasMore;
+        newData_ |= card.consumed != 0;
+        return code;
+    }
+
+    // ------------------------------------------------------------------------------------------------------- output
+
+    void BuildOutputs() {
+        run_.BeginPhase(false);
+        for (uint16_t i = 0; i < map_.outputCount; ++i) {
+            run_.status.nCurOutputCard = i + 1u;
+            run_.CallStatus();
+            run_.trace.BeginCard(false, i + 1);
+            BuildOne(map_.firstOutput + i);
+            run_.trace.EndCard();
+        }
+    }
+
+    void BuildOne(uint16_t index) {
+        if (run_.cards[index]) {
+            Card& card = *run_.cards[index];
+            card.data.BeginBurst(0);
+            card.objects.Clear();
+            card.root = {};
+        } else {
+            run_.Open(index);
+        }
+        Card& card = *run_.cards[index];
+        RunCode code = kMapCompleted;
+        {
+            const ProfiledCall call(run_.profiler, kProfileBuilding, card.record.type);
+            code = BuildOutput(run_, card);
+        }
+        card.data.Flush();
+        run_.trace.Write(code == kMapCompleted ? TraceEvent::OutputBuilt : TraceEvent::OutputInvalid);
+        if (TellDone(card, card.data.Written(), inBursts_, code) < 0) SetError(kMapOpenOutputFailed);
+        Merge(code);
+        run_.trace.Write(TraceEvent::EndOfOutput);
+    }
+
+    // ---------------------------------------------------------------------------------------------------------- end
+
+    void Finish() {
+        for (size_t index = 0; index < run_.cards.size(); ++index) {
+            if (!run_.cards[index]) continue;
+            Guard([&] { KeepWorkFile(*run_.cards[index]); });
+            Guard([&] {
+                const RunCode code = CloseCard(run_, static_cast<uint16_t>(index));
+                if (code != kMapCompleted) SetError(code);
+            });
+        }
+        if (run_.handleInFile.IsOpen()) {
+            run_.handleInFile.Close();
+            run_.environment.Remove(run_.settings.handleInFile, ENV_KIND_HANDLEIN);
+        }
+    }
+
+    void KeepWorkFile(Card& card) {
+        const RunSettings& settings = run_.settings;
+        if (error_ != kMapCompleted || !settings.keepsWorkFiles || settings.InMemory()) return;
+        if (card.IsInput() && !card.reused && !card.source.inBursts) card.objects.Keep();
+    }
+
+    Run& run_;
+    const MapRecord& map_;
+    RunCode error_ = kMapCompleted;
+
+    bool firstBurst_ = true;
+    bool inBursts_ = false;  // an input card is read in bursts, so outputs grow burst by burst
+    bool moreFollows_ = false;
+    bool newData_ = false;
+    RunCode burstCode_ = kMapCompleted;
+};
+
+}  // namespace
+
+RunCode Drive(Run& run) {
+    return RunDriver(run).Drive();
+}
+
+}  // namespace weft::engine

@@ -1,0 +1,13 @@
+// Runs a map once: reads its input cards, builds its output cards, and again as long as a card that is read in bursts
+// has more data.
+
+#pragma once
+
+#include "engine/run/run.h"
+
+namespace weft::engine {
+
+/// The run's code. Whatever happens, all cards are closed afterwards and temporary files are gone.
+RunCode Drive(Run& run);
+
+}  // namespace weft::engine

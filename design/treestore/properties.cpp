@@ -47,10 +47,10 @@ void BecomeItem(Tree& tree, uint16_t type, ItemMark kind) {
         if (!changesTable || type == 0) EmptyItem(tree, type);
         if (changesTable) FreeItemRecord(tree, type);
     }
+    const uint8_t restrictions = record.item.Has(kind) ? record.item.bits & kRestrictionKindBits : 0;
     const bool ignoresCase = record.item.Has(ItemMark::IgnoreCase);
-    record.item = {};
+    record.item.bits = restrictions != 0 ? restrictions : static_cast<uint8_t>(ItemMark::Values);
     record.item.Set(kind);
-    record.item.Set(ItemMark::Values);
     record.item.Set(ItemMark::IgnoreCase, ignoresCase);
 }
 
@@ -74,7 +74,7 @@ std::string CommentOf(const Tree& tree, uint16_t type, const GroupRecord& group)
 }
 
 void DropType(Separator& separator) {
-    if (separator.IsItem() || separator.IsHandle()) separator = {};
+    if (separator.IsItem()) separator = {};
 }
 
 }  // namespace

@@ -10,7 +10,7 @@
 namespace weft::treestore {
 
 /// Makes the type an item of this kind and gives its record. What it held as an item of another kind goes, the
-/// restriction values too; their kind becomes that of single values in any case.
+/// restriction values too, and their kind becomes that of single values.
 ItemRecord& TakeItem(Tree& tree, uint16_t type, ItemMark kind);
 NumberRecord& TakeNumber(Tree& tree, uint16_t type);
 /// Notes in the record whether the type is a binary item.

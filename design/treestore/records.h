@@ -46,7 +46,7 @@ enum class ItemMark : uint8_t {
     Characters = 0x40,
     IgnoreCase = 0x80,
 };
-inline constexpr uint8_t kItemKindBits = 0x0F;
+inline constexpr uint8_t kItemKindBits = 0x0F, kRestrictionKindBits = 0x70;
 
 enum class RestrictionMode : uint8_t { Included = 0x80 };
 enum class XmlMark : uint8_t { FromSchema = 0x01 };
@@ -220,7 +220,7 @@ struct Restriction {
 };
 
 /// Padding of an item, as the pad flags of both item records keep it.
-enum class PadFlag : uint8_t { JustifyLeft = 0x01, Fill = 0x10, Defined = 0x80 };
+enum class PadFlag : uint8_t { JustifyRight = 0x01, Fill = 0x10, Defined = 0x80 };
 
 enum class ItemFlag : uint8_t {
     TextCharacter = 0x01,
@@ -282,7 +282,7 @@ struct ItemRecord {
 enum class SeparatorFlag : uint8_t {
     Text = 0x01,  ///< with Item: the name of a type that was not found yet
     Item = 0x02,
-    Handle = 0x04,  ///< the value is the handle of a type itself
+    Predefined = 0x04,  ///< the value is the number of a separator that everyone knows
     Kept = 0x08,
     Low = 0x10,
     High = 0x20,
@@ -297,7 +297,7 @@ struct Separator {
 
     bool IsText() const { return flags.Has(SeparatorFlag::Text) || flags.Has(SeparatorFlag::Item); }
     bool IsItem() const { return flags.Has(SeparatorFlag::Item) && !flags.Has(SeparatorFlag::Text); }
-    bool IsHandle() const { return !IsText() && flags.Has(SeparatorFlag::Handle); }
+    bool IsPredefined() const { return !IsText() && flags.Has(SeparatorFlag::Predefined); }
 };
 
 enum class NumberFlag : uint8_t { Character = 0x01, Binary = 0x02, InUse = 0x80 };

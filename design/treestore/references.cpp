@@ -18,18 +18,14 @@ void MapTypes(Tree& tree, Separator& separator, const TypeMap& map) {
 }  // namespace
 
 uint16_t SeparatorType(const Tree& tree, const Separator& separator) {
-    uint16_t handle = 0;
-    if (separator.IsHandle()) handle = separator.value;
-    if (separator.IsItem()) {
-        const std::string_view bytes = tree.Text(Pool::Syntax, separator.value);
-        if (bytes.size() >= sizeof handle) handle = LoadLe16(bytes.data());
-    }
+    if (!separator.IsItem()) return 0;
+    const std::string_view bytes = tree.Text(Pool::Syntax, separator.value);
+    const uint16_t handle = bytes.size() < sizeof(uint16_t) ? 0 : LoadLe16(bytes.data());
     return handle == 0 ? 0 : handle - 1;
 }
 
 void SetSeparatorType(Tree& tree, Separator& separator, uint16_t type) {
     const uint16_t handle = type + 1;
-    if (separator.IsHandle()) separator.value = handle;
     if (!separator.IsItem()) return;
     std::string bytes(tree.Text(Pool::Syntax, separator.value));
     if (bytes.size() < sizeof handle) return;

@@ -106,10 +106,6 @@ class ReferenceReplacer {
     void Replace(uint16_t type, Separator& separator) {
         const uint16_t item = SeparatorType(tree_, separator);
         if (item == 0 || !IsDoomed(item)) return;
-        if (separator.IsHandle()) {
-            separator = {};
-            return;
-        }
         const std::string_view rest = tree_.Text(Pool::Syntax, separator.value).substr(sizeof(uint16_t));
         std::string named = RelativeName(tree_, type, item) + '\0';
         named += rest;

@@ -74,7 +74,15 @@ enum TypeUsage : uint8_t {
 
 // ---- Records of the callers -------------------------------------------------------------------------------------
 // One layout for both text forms; the wide form of a record has the ending Ex, as the entries that take it. Booleans
-// are 32 bits wide. A text is a buffer of the caller.
+// are 32 bits wide.
+//
+// A text is a buffer of the caller with a length. A setter takes the text up to its zero, and none when the length is
+// 0 (comments and white space go without their length). A getter writes no text where the type has none, so empty the
+// buffers before; it tells the length, negated when the text was cut. Where a comment says so, the length gives the
+// buffer's size in bytes before a Get; all other buffers are blocks or hold as much as TreeBufferSize says. Narrow
+// lengths are bytes, wide ones characters where nothing else is said.
+
+enum TreeBufferSize : uint16_t { kTreeTextBuffer = 6000, kTreePadBuffer = 4096, kTreeSeparatorBuffer = 480 };
 
 struct StructTypeInfo {
     int32_t bOpen, bReadOnly, bPartitioned;
@@ -133,7 +141,7 @@ struct Component {
 template <class Char>
 struct ControlChar {
     Char *byInput, *byOutput;
-    int32_t nInputLen, nOutputLen;  ///< bytes; negated when the text was cut
+    int32_t nInputLen, nOutputLen;  ///< bytes; before a Get the buffer's size, 0 when the text is not wanted
     uint16_t hType;                 ///< the type that gives the value, else 0
     uint8_t byLanguage, byCharSet;
     int32_t bTypeName, bFind, bIgnorecase;
@@ -142,9 +150,12 @@ struct ControlChar {
 
 template <class Char>
 struct PadAttributes {
-    Char* lpbyPad;
+    Char* lpbyPad;  ///< without a buffer, a getter tells nothing of the padding
     int16_t nPadLen, wLength;
-    uint8_t byJustify, byFill, byPadFlags, byPadUsing;
+    uint8_t byJustify;   ///< 1 right, 2 left
+    uint8_t byFill;      ///< 16 to fill up, else 8
+    uint8_t byPadFlags;  ///< 0x80: there is padding
+    uint8_t byPadUsing;  ///< 1 bytes, 2 characters
 };
 
 template <class Char>
@@ -158,14 +169,15 @@ struct TextAttributes {
     uint16_t wMin, wMax, wMinBytes, wMaxBytes, wMinChars, wMaxChars;
     uint8_t byLanguage, byCharSet;
     uint16_t wPresent;
+    // Narrow getters leave out a text of length 0, and give one without a buffer in a new block.
     Char* lpbyBuildNone;
-    int16_t nBuildNoneLen;
+    int16_t nBuildNoneLen;  ///< before a Get the buffer's size
     int32_t bNoneRequired, bRelease;
-    uint16_t hReleaseItem;
+    uint16_t hReleaseItem;  ///< the none text of an item with one is always required, that of one with a text never
     Char* lpbyReleaseName;
     int16_t nReleaseLen;
     Char* lpbyDefault;
-    int16_t nDefaultLen;
+    int16_t nDefaultLen;  ///< before a Get the buffer's size
     PadAttributes<Char> paPad;
     uint8_t byBidiFlags, byBidiProperties;
 };
@@ -175,7 +187,7 @@ struct SyntaxAttributes {
     uint16_t wMin, wMax, wMinBytes, wMaxBytes, wMinChars, wMaxChars;
     uint8_t byLanguage, byCharSet;
     Char* lpbyDefault;
-    int16_t nDefaultLen;
+    int16_t nDefaultLen;  ///< before a Get the buffer's size
 };
 
 template <class Char>
@@ -183,6 +195,7 @@ struct DateTimeAttributes {
     uint8_t byLanguage, byCharset;
     uint8_t* byDTDString;  ///< the compiled format, bytes in both forms
     int16_t nDTLen, nPresent;
+    // Wide lengths are bytes here. Narrow getters give a text without a buffer in a new block.
     Char* byBuildZero;
     int16_t nBuildZeroLen;
     int32_t bZeroRequired;
@@ -322,7 +335,7 @@ WEFT_EXPORT char16_t* LoadTypeDBMessage(uint32_t number, char16_t* buffer);  ///
 WEFT_EXPORT int IsAnalysisError(uint32_t number);
 
 // ---- Finding types ----------------------------------------------------------------------------------------------
-// Sizes are characters; buffers hold one more for the zero.
+// Sizes are characters of the form, so bytes of UTF-8 in the narrow one; buffers hold one more for the zero.
 
 WEFT_EXPORT uint16_t GetTypeCount(TypeTreeHandle);
 WEFT_EXPORT uint16_t GetMaxHType(TypeTreeHandle);

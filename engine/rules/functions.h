@@ -41,5 +41,6 @@ class FunctionTable {
 
 /// Defined by engine/functions: adds all its families.
 void AddFunctions(FunctionTable& table);
+void AddRuleFunctions(FunctionTable& table);
 
 }  // namespace weft::engine

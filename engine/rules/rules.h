@@ -45,6 +45,9 @@ struct CardBinding {
     /// The output builder keeps the list. `object` is none then.
     const std::vector<OpenObject>* open = nullptr;
     size_t openIndex = 0;
+    /// Where the object stands among its like, from 1: valid ones only, and all. 0 when INDEX has to count.
+    uint32_t index = 0;
+    uint32_t indexOfAll = 0;
     /// A computed argument: the card alone means this value, and nothing lies inside it.
     Value value;
 };
@@ -52,11 +55,12 @@ struct CardBinding {
 /// The cards that the rules of one map see. The compiled map has one for the whole run, every map call its own.
 struct Scope {
     uint16_t map = 0;
+    uint16_t depth = 0;  ///< of nested calls
     std::vector<CardBinding> inputs;
     std::vector<CardBinding> outputs;  ///< of a call: bound by the output builder before it runs the called map
 };
 
-/// All own cards of the compiled map.
+/// All own cards of the compiled map, once they are open.
 Scope OwnScope(Run& run);
 
 struct RuleResult {
@@ -68,13 +72,14 @@ struct RuleResult {
 
 class RuleWalk {
   public:
-    /// `scope` outlives the walk. `rule` is an id in Pool::Rules.
-    RuleWalk(Run& run, uint32_t rule, const Scope& scope);
+    /// `rule` is an id in Pool::Rules, `type` that of the object that the rule fills. `scope` outlives the walk. Walks end
+    /// in the reverse order of their beginning.
+    RuleWalk(Run& run, uint32_t rule, const Scope& scope, uint16_t type = 0);
     ~RuleWalk();
     RuleWalk(const RuleWalk&) = delete;
     RuleWalk& operator=(const RuleWalk&) = delete;
 
-    /// Which occurrence of the output object the rule fills, from 1: what INDEX($) tells.
+    /// Which occurrence of the output object is to be filled, from 1: what INDEX($) tells.
     void SetOccurrence(uint32_t occurrence);
 
     /// The next combination; false when there is none left.

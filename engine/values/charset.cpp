@@ -122,7 +122,10 @@ void ReadOneByteCharacters(Charset& set, const ConverterLoan& loan) {
     for (unsigned byte = 0; byte < 256; ++byte)
         set.unicode[byte] = set.lengths[byte] == 1 ? OneByte(loan, byte) : Charset::kNoCharacter;
     set.plainAscii = set.form == CharForm::Byte || set.form == CharForm::MultiByte;
-    for (unsigned byte = 0; byte < 0x80; ++byte) set.plainAscii &= set.unicode[byte] == byte;
+    // Some sets exchange three control characters that nobody means; that does not count.
+    constexpr std::string_view kExchanged = "\x1A\x1C\x7F";
+    for (unsigned byte = 0; byte < 0x80; ++byte)
+        set.plainAscii &= set.unicode[byte] == byte || kExchanged.find(static_cast<char>(byte)) != kExchanged.npos;
 }
 
 /// Full-width forms and the plain characters that equal them.
@@ -320,21 +323,26 @@ size_t AsciiBlocks(std::string_view text, size_t at) {
     return at - begin;
 }
 
-/// Characters from `at` on, at most `limit`; moves `at` behind them.
-size_t StepOver(const Charset& set, std::string_view text, size_t& at, size_t limit) {
+/// Sets whose characters of one byte include ASCII, and whose longer ones begin above it.
+bool HasAsciiBlocks(const Charset& set) {
+    return set.plainAscii && (set.form == CharForm::Utf8 || set.form == CharForm::MultiByte);
+}
+
+/// Characters from `at` on, at most `limit`, as far as `end`; moves `at` behind them.
+size_t StepOver(const Charset& set, std::string_view text, size_t& at, size_t end, size_t limit) {
     size_t count = 0;
-    if (set.form == CharForm::Utf8) {
-        while (at < text.size() && count < limit) {
-            const size_t ascii = std::min(AsciiBlocks(text, at), limit - count);
+    if (HasAsciiBlocks(set)) {
+        while (at < end && count < limit) {
+            const size_t ascii = std::min(AsciiBlocks(text.substr(0, end), at), limit - count);
             at += ascii, count += ascii;
-            if (at == text.size() || count == limit) break;
-            at += Utf8Length(text, at);
+            if (at == end || count == limit) break;
+            at += set.form == CharForm::Utf8 ? Utf8Length(text, at) : MultiByteLength(set, text, at);
             ++count;
         }
         return count;
     }
     CharacterReader reader(set, text.substr(at));
-    for (; !reader.AtEnd() && count < limit; ++count) reader.Next();
+    for (; at + reader.Position() < end && count < limit; ++count) reader.Next();
     at += reader.Position();
     return count;
 }
@@ -374,7 +382,7 @@ size_t FirstCharacter(const Charset& set, std::string_view text, bool& doubleByt
 size_t CountCharacters(const Charset& set, std::string_view text) {
     if (set.width != 0) return text.size() / set.width;
     size_t at = 0;
-    return StepOver(set, text, at, text.size());
+    return StepOver(set, text, at, text.size(), text.size());
 }
 
 size_t BytesOfFirst(const Charset& set, std::string_view text, size_t& count) {
@@ -383,7 +391,7 @@ size_t BytesOfFirst(const Charset& set, std::string_view text, size_t& count) {
         return count * set.width;
     }
     size_t at = 0;
-    count = StepOver(set, text, at, count);
+    count = StepOver(set, text, at, text.size(), count);
     return at;
 }
 
@@ -425,7 +433,11 @@ size_t FindCharacter(const Charset& set, std::string_view text, size_t from, con
         case CharForm::Utf8:
             return keys.Find(text, from);
         case CharForm::MultiByte:
-            while (at < text.size() && !keys.Has(text[at])) at += MultiByteLength(set, text, at);
+            while (at < text.size() && !keys.Has(text[at])) {
+                // The next key may be the second byte of a character: then the search goes on behind it.
+                const size_t next = HasAsciiBlocks(set) ? keys.Find(text, at) : at + 1;
+                StepOver(set, text, at, next, text.size());
+            }
             return at;
         case CharForm::Utf16Be:
         case CharForm::Utf16Le:

@@ -97,9 +97,23 @@ class ComparedText {
     CharacterReader reader_;
 };
 
+/// Bytes that two texts have in common and that end between characters.
+size_t EqualBeginning(const Charset& set, std::string_view a, std::string_view b) {
+    const size_t common = std::min(a.size(), b.size());
+    size_t at = 0;
+    if (set.width != 0) {
+        while (at < common && a[at] == b[at]) ++at;
+        return at - at % set.width;
+    }
+    if (set.form != CharForm::MultiByte) return 0;
+    while (at < common && a[at] == b[at] && set.lengths[static_cast<uint8_t>(a[at])] == 1) ++at;
+    return at;
+}
+
 TextMatch MatchCharacters(const Charset& set, std::string_view text, std::string_view data, Case mode,
                           bool& doubleByte) {
-    ComparedText left(set, text, mode, doubleByte), right(set, data, mode);
+    const size_t equal = EqualBeginning(set, text, data);
+    ComparedText left(set, text.substr(equal), mode, doubleByte), right(set, data.substr(equal), mode);
     while (!right.AtEnd()) {
         const uint32_t wanted = right.Next();
         if (right.Reader().Bytes().empty()) break;  // only shift codes were left
@@ -108,7 +122,7 @@ TextMatch MatchCharacters(const Charset& set, std::string_view text, std::string
         if (order != 0) return {order};
     }
     doubleByte = left.Reader().DoubleByte();
-    return {0, left.Reader().Position()};
+    return {0, equal + left.Reader().Position()};
 }
 
 /// The bytes of two texts; the shorter one must be `data`.
@@ -174,6 +188,9 @@ int CompareControls(std::u16string_view a, std::u16string_view b) {
 
 int CollateTexts(const Charset& set, std::string_view a, std::string_view b, Case mode, int locale,
                  bool foldWidths = false) {
+    if (set.form == CharForm::Utf8 && IsAscii(b)) {
+        if (const int order = CollateUtf8(locale, a, b, mode == Case::Ignore)) return order;
+    }
     std::u16string left, right;
     const TextState plain;
     if (!DecodeText(plain, set, a, left) || !DecodeText(plain, set, b, right)) return Sign(a.compare(b));
@@ -460,6 +477,15 @@ bool AddLiteralKeys(const Charset& set, ByteView literal, Case mode, ByteSet& ke
     return false;
 }
 
+/// The text of a literal that is nothing else, as most are.
+std::optional<std::string_view> OnlyText(std::string_view coded) {
+    constexpr size_t kHeader = 2;
+    if (coded.size() < kHeader || coded[0] != static_cast<char>(LiteralCode::Text)) return std::nullopt;
+    const size_t end = kHeader + static_cast<uint8_t>(coded[1]);
+    const bool alone = end == coded.size() || (end < coded.size() && coded[end] == 0);
+    return alone ? std::optional(coded.substr(kHeader, end - kHeader)) : std::nullopt;
+}
+
 }  // namespace
 
 int CompareTexts(const Charset& set, std::string_view a, std::string_view b, Case mode, int locale) {
@@ -473,7 +499,8 @@ int CompareTexts(const Charset& set, std::string_view a, std::string_view b, Cas
         for (size_t i = b.size(); order == 0 && i < a.size(); ++i) order = Order(static_cast<uint8_t>(a[i]), set.space);
         return swapped ? -order : order;
     }
-    ComparedText left(set, a, mode), right(set, b, mode);
+    const size_t equal = EqualBeginning(set, a, b);
+    ComparedText left(set, a.substr(equal), mode), right(set, b.substr(equal), mode);
     while (!left.AtEnd() || !right.AtEnd()) {
         const uint32_t one = left.AtEnd() ? left.Space() : left.Next();
         const uint32_t other = right.AtEnd() ? right.Space() : right.Next();
@@ -483,6 +510,8 @@ int CompareTexts(const Charset& set, std::string_view a, std::string_view b, Cas
 }
 
 TextMatch MatchLiteral(TextState& state, const Charset& set, std::string_view text, std::string_view coded, Case mode) {
+    if (RuleOf(set) == Rule::Bytes)
+        if (const auto data = OnlyText(coded)) return MatchBytes(set, text, *data, mode);
     return LiteralMatcher(state, set, mode, true, true).Match(text, LiteralReader(AsBytes(coded)));
 }
 

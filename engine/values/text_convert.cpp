@@ -16,6 +16,8 @@
 namespace weft {
 namespace {
 
+constexpr size_t kLongestText = INT32_MAX / 4;  // ICU counts in 32 bits, and a text may grow on its way
+
 bool IsAscii(std::string_view text) {
     constexpr uint64_t kHighBits = 0x8080808080808080u;
     uint64_t seen = 0, block;
@@ -215,6 +217,7 @@ bool FitsOneByte(const Charset& set, std::u16string_view text) {
 
 bool DecodeText(const TextState& state, const Charset& set, std::string_view text, std::u16string& out) {
     out.clear();
+    if (text.size() > kLongestText) return false;
     switch (set.form) {
         case CharForm::Unknown:
             return false;
@@ -256,6 +259,7 @@ bool DecodeText(const TextState& state, const Charset& set, std::string_view tex
 
 bool EncodeText(const TextState& state, const Charset& set, std::u16string_view text, std::string& out) {
     out.clear();
+    if (text.size() > kLongestText) return false;
     switch (set.form) {
         case CharForm::Unknown:
             return false;

@@ -30,7 +30,8 @@ std::string ConvertedText(const TextState& state, CharsetCode from, CharsetCode 
 /// A coded literal with its texts in the new set; its other elements stay. Ends without the closing zero.
 std::string ConvertLiteral(const TextState& state, CharsetCode from, CharsetCode to, std::string_view coded);
 
-/// To and from Unicode. Null when the set cannot be opened; characters that cannot be read are dropped or replaced.
+/// To and from Unicode; characters that cannot be read or written are dropped or replaced. False when the set cannot be
+/// opened, and for texts above half a gigabyte.
 bool DecodeText(const TextState& state, const Charset& set, std::string_view text, std::u16string& out);
 bool EncodeText(const TextState& state, const Charset& set, std::u16string_view text, std::string& out);
 /// ASCII text of the system's own in any set.

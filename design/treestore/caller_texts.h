@@ -56,9 +56,10 @@ size_t CountOf(const std::basic_string<Char>& text, Count count) {
     return text.size() * (count == Count::Bytes ? sizeof(Char) : 1);
 }
 
-// ---- Texts for getters. Nothing is written without a text, so that callers keep what they had.
+// ---- Texts for getters
 
-/// Cuts a text that does not fit `room` bytes with its zero, and tells its whole length then, negated.
+/// Cuts a text that does not fit `room` bytes with its zero, and tells its whole length then, negated. Without a text
+/// the caller keeps what is in the buffer.
 template <class Char, class Length>
 void GiveText(Char* buffer, Length& length, std::string_view text, size_t room, Count count = Count::Characters) {
     length = 0;
@@ -71,12 +72,11 @@ void GiveText(Char* buffer, Length& length, std::string_view text, size_t room, 
 /// The length tells the size of the buffer in bytes; 0 or less: the text is not wanted.
 template <class Char, class Length>
 void GiveSizedText(Char* buffer, Length& length, std::string_view text) {
-    const Length room = length;
-    if (room > 0) {
-        GiveText(buffer, length, text, static_cast<size_t>(room), Count::Bytes);
-    } else {
-        length = 0;
-    }
+    const size_t room = length > 0 ? static_cast<size_t>(length) : 0;
+    length = 0;
+    if (!buffer || room < sizeof(Char)) return;
+    *buffer = 0;
+    GiveText(buffer, length, text, room, Count::Bytes);
 }
 
 /// A text that does not fit `room` bytes is not given at all; only then its length is negated. The zero may be missing.

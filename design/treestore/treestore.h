@@ -231,9 +231,11 @@ struct NumberAttributes {
     uint8_t byBidiFlags;
 };
 
+// The texts of groups: before a Get the length is the buffer's size, and it counts bytes.
+
 template <class Char>
 struct ImpliedAttributes {
-    Char* lpszComment;
+    Char* lpszComment;  ///< narrow getters give a text without a buffer in a new block
     int32_t nCommentLen;
     uint16_t hCommentType;
     int32_t bWhiteSpace;
@@ -246,7 +248,7 @@ template <class Char>
 struct DelimitedAttributes {
     ControlChar<Char> ccDelimiter;
     uint8_t byDelimiterLoc;  ///< 0 prefix, 1 infix, 2 postfix
-    Char* lpszComment;
+    Char* lpszComment;       ///< never null in the narrow form
     int32_t nCommentLen;
     uint16_t hCommentType;
     int32_t bPlaceHolder;

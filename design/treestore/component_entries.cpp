@@ -2,11 +2,11 @@
 
 #include <algorithm>
 
+#include "design/treestore/caller_texts.h"
 #include "design/treestore/component_paths.h"
 #include "design/treestore/component_rules.h"
 #include "design/treestore/components.h"
 #include "design/treestore/properties.h"
-#include "host/texts.h"
 
 using namespace weft;
 using namespace weft::treestore;
@@ -14,23 +14,29 @@ using namespace weft::treestore;
 namespace {
 
 /// `size` gives the buffer in bytes; of a text that is cut it becomes the bytes needed, negated.
-void GiveText(char16_t* buffer, int32_t& size, std::string_view text) {
+template <class Char>
+void GiveComponentText(Char*& buffer, int32_t& size, std::string_view text) {
+    if (!buffer) {
+        ProvideBuffer(buffer, text);
+        if (buffer) size = static_cast<int32_t>(BlockSize(buffer));
+    }
     if (!buffer || size <= 0) return;
-    const std::u16string wide = ToUtf16(text);
-    const size_t capacity = static_cast<size_t>(size) / sizeof(char16_t);
-    CopyText(buffer, capacity, wide);
-    if (wide.size() >= capacity) size = -static_cast<int32_t>((wide.size() + 1) * sizeof(char16_t));
+    const std::basic_string<Char> own = ToCaller<Char>(text);
+    const size_t capacity = static_cast<size_t>(size) / sizeof(Char);
+    CopyText(buffer, capacity, own);
+    if (own.size() >= capacity) size = -static_cast<int32_t>((own.size() + 1) * sizeof(Char));
 }
 
 /// The settings, but for what a new component is.
-ComponentSettings SettingsOf(const Tree& tree, const StructComponentEx& record) {
+template <class Char>
+ComponentSettings SettingsOf(const Tree& tree, const Component<Char>& record) {
     ComponentSettings settings;
     settings.minimum = record.lMin;
     settings.maximum = record.lMax;
     if (record.hType != 0 && tree.Type(record.hType - 1u)) settings.type = record.hType - 1;
-    settings.name = ToUtf8(TextView(record.lpszComponent));
-    settings.pathName = ToUtf8(TextView(record.lpszPathName));
-    settings.rule = ToUtf8(TextView(record.lpszRule));
+    settings.name = FromCaller(TextView(record.lpszComponent));
+    settings.pathName = FromCaller(TextView(record.lpszPathName));
+    settings.rule = FromCaller(TextView(record.lpszRule));
     settings.isIdentifier = record.bIDFlag;
     settings.recovers = record.bRecover;
     settings.isSized = record.bSized;
@@ -65,26 +71,19 @@ bool IsLegal(const Tree& tree, uint16_t group, uint16_t candidate, uint16_t comm
     return common == 0;
 }
 
-}  // namespace
-
-extern "C" {
-
-uint16_t GetComponentCount(TypeTreeHandle handle, uint16_t group) {
-    return WithType(handle, Access::Read, group,
-                    [](Tree& tree, uint16_t index) { return static_cast<uint16_t>(tree.ComponentsOf(index).size()); });
-}
-
-int GetComponentEx(TypeTreeHandle handle, uint16_t group, uint16_t position, StructComponentEx* record) {
+template <class Char>
+int Get(TypeTreeHandle handle, uint16_t group, uint16_t position, Component<Char>* record) {
     if (!record) return 0;
     return WithComponent(handle, Access::Read, group, position, [&](Tree& tree, uint16_t index, uint16_t number) {
         const ComponentRecord& component = tree.components[number];
         const std::string name = ComponentName(tree, index, component);
-        GiveText(record->lpszComponent, record->nMaxComponent, name);
-        const bool isAmbiguous = record->lpszPathName && record->nMaxPathName > 0 && !component.IsText() &&
-                                 ClassifyPath(tree, index, name).fit == PathFit::Several;
-        GiveText(record->lpszPathName, record->nMaxPathName,
-                 isAmbiguous ? ReversePathName(tree, component.type) : std::string());
-        GiveText(record->lpszRule, record->nMaxRule, RuleText(tree, component.rule));
+        GiveComponentText(record->lpszComponent, record->nMaxComponent, name);
+        const bool wantsPath = record->lpszPathName ? record->nMaxPathName > 0 : !kIsWide<Char>;
+        const bool isAmbiguous =
+            wantsPath && !component.IsText() && ClassifyPath(tree, index, name).fit == PathFit::Several;
+        GiveComponentText(record->lpszPathName, record->nMaxPathName,
+                          isAmbiguous ? ReversePathName(tree, component.type) : std::string());
+        GiveComponentText(record->lpszRule, record->nMaxRule, RuleText(tree, component.rule));
         record->lMin = component.minimum;
         record->lMax = component.maximum;
         record->hType = component.IsText() ? 0 : component.type + 1;
@@ -98,7 +97,8 @@ int GetComponentEx(TypeTreeHandle handle, uint16_t group, uint16_t position, Str
     });
 }
 
-int SetComponentEx(TypeTreeHandle handle, uint16_t group, uint16_t position, const StructComponentEx* record) {
+template <class Char>
+int Set(TypeTreeHandle handle, uint16_t group, uint16_t position, const Component<Char>* record) {
     if (!record) return 0;
     return WithComponent(handle, Access::Write, group, position, [&](Tree& tree, uint16_t index, uint16_t number) {
         const ComponentSettings settings = SettingsOf(tree, *record);
@@ -115,14 +115,16 @@ int SetComponentEx(TypeTreeHandle handle, uint16_t group, uint16_t position, con
     });
 }
 
-int AddComponentEx(TypeTreeHandle handle, uint16_t group, const StructComponentEx* record, int resolve) {
+template <class Char>
+int Add(TypeTreeHandle handle, uint16_t group, const Component<Char>* record, int resolve) {
     if (!record) return 0;
     return WithType(handle, Access::Write, group, [&](Tree& tree, uint16_t index) -> int {
         return AddComponent(tree, index, SettingsOf(tree, *record), resolve != 0);
     });
 }
 
-int InsertComponentEx(TypeTreeHandle handle, uint16_t group, uint16_t position, const StructComponentEx* record) {
+template <class Char>
+int Insert(TypeTreeHandle handle, uint16_t group, uint16_t position, const Component<Char>* record) {
     if (!record) return 0;
     return WithType(handle, Access::Write, group, [&](Tree& tree, uint16_t index) {
         const size_t count = tree.ComponentsOf(index).size();
@@ -133,6 +135,40 @@ int InsertComponentEx(TypeTreeHandle handle, uint16_t group, uint16_t position, 
         if (wasList && position < count) std::swap(components[position], components.back());
         return 1;
     });
+}
+
+}  // namespace
+
+extern "C" {
+
+uint16_t GetComponentCount(TypeTreeHandle handle, uint16_t group) {
+    return WithType(handle, Access::Read, group,
+                    [](Tree& tree, uint16_t index) { return static_cast<uint16_t>(tree.ComponentsOf(index).size()); });
+}
+
+int GetComponentEx(TypeTreeHandle handle, uint16_t group, uint16_t position, StructComponentEx* record) {
+    return Get(handle, group, position, record);
+}
+int GetComponent(TypeTreeHandle handle, uint16_t group, uint16_t position, StructComponent* record) {
+    return Get(handle, group, position, record);
+}
+int SetComponentEx(TypeTreeHandle handle, uint16_t group, uint16_t position, const StructComponentEx* record) {
+    return Set(handle, group, position, record);
+}
+int SetComponent(TypeTreeHandle handle, uint16_t group, uint16_t position, const StructComponent* record) {
+    return Set(handle, group, position, record);
+}
+int AddComponentEx(TypeTreeHandle handle, uint16_t group, const StructComponentEx* record, int resolve) {
+    return Add(handle, group, record, resolve);
+}
+int AddComponent(TypeTreeHandle handle, uint16_t group, const StructComponent* record, int resolve) {
+    return Add(handle, group, record, resolve);
+}
+int InsertComponentEx(TypeTreeHandle handle, uint16_t group, uint16_t position, const StructComponentEx* record) {
+    return Insert(handle, group, position, record);
+}
+int InsertComponent(TypeTreeHandle handle, uint16_t group, uint16_t position, const StructComponent* record) {
+    return Insert(handle, group, position, record);
 }
 
 int DeleteComponent(TypeTreeHandle handle, uint16_t group, uint16_t position) {

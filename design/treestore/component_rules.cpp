@@ -153,4 +153,12 @@ uint16_t TestRuleEx(TypeTreeHandle handle, RuleTestRecordEx* test) {
     });
 }
 
+/// Without the place of the faulty name.
+uint16_t TestRule(TypeTreeHandle handle, RuleTestRecord* test) {
+    if (!test) return 0;
+    const std::u16string rule = ToUtf16(TextView(test->lpszRule));
+    RuleTestRecordEx wide{rule.c_str(), test->lpbyParsedRule, test->hType, test->wComponent};
+    return TestRuleEx(handle, &wide);
+}
+
 }  // extern "C"

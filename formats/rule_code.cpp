@@ -55,6 +55,40 @@ ByteView MapRuleValue(ByteView parsedBody) {
     return parsedBody.subspan(reader.Position());
 }
 
+bool ReverseRuleCode(std::span<uint8_t> code) {
+    const auto reverse = [&code](size_t at, size_t size) { std::reverse(&code[at], &code[at] + size); };
+    RuleReader reader(code);
+    for (size_t at = 0; !reader.AtEnd(); at = reader.Position()) {
+        const std::optional<RuleRecord> record = reader.Next();
+        if (!record) return false;
+        const size_t data = at + RuleReader::kHeadSize, size = record->data.size();
+        switch (static_cast<Opcode>(record->code)) {
+            case Opcode::StartOfRule:
+                reader.Seek(data);  // the records inside come next
+                break;
+            case Opcode::TypeName:
+            case Opcode::Type:
+            case Opcode::ComponentOp:
+                for (size_t word = 0; word + 2 <= size; word += 2) reverse(data + word, 2);
+                break;
+            case Opcode::Constant:
+            case Opcode::DollarName:
+                if (size >= 4) reverse(data, 4);
+                break;
+            case Opcode::MapName:
+            case Opcode::DbQueryOp:
+            case Opcode::DbLookupOp:
+                if (size >= 2) reverse(data, 2);
+                break;
+            default:
+                break;
+        }
+        reverse(at, 2);
+        reverse(at + 2, 2);
+    }
+    return true;
+}
+
 std::u16string WideRuleText(ByteView data) {
     std::u16string text;
     for (size_t at = 0; at + 2 <= data.size(); at += 2) {

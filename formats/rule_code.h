@@ -106,6 +106,10 @@ ByteView MapRuleValue(ByteView parsedBody);
 /// Code as lines of text, operands indented below their operation. Damaged code ends with a line that says so.
 std::string DumpRule(ByteView code, RuleForm form);
 
+/// Compiled rule code from little-endian to big-endian, in its place. The texts of its records stay as they are. False
+/// when the code is damaged; what lies before the fault is reversed then.
+bool ReverseRuleCode(std::span<uint8_t> code);
+
 // ------------------------------------------------------------------------------------------------ data of the records
 
 /// The text without its terminator.

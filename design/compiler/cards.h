@@ -1,0 +1,13 @@
+#pragma once
+
+// Input and output cards of a map.
+
+#include "design/compiler/compilation.h"
+
+namespace weft::compiler {
+
+/// Adds the card to the map. Its type tree, whose path is a full one, is opened when no card before it has it; only
+/// cards of the compiled map itself may open one. Throws CompileError.
+void CompileCard(Compilation& compilation, uint16_t map, const SourceCardEx& card, bool isInput);
+
+}  // namespace weft::compiler

@@ -1,0 +1,89 @@
+// The entries of the library.
+
+#include <new>
+
+#include "design/compiler/compiler.h"
+#include "design/compiler/map_file.h"
+#include "design/compiler/map_pass.h"
+#include "host/files.h"
+#include "host/paths.h"
+
+using namespace weft;
+using namespace weft::compiler;
+
+namespace {
+
+constexpr uint8_t kLargestExponent = 15;
+
+/// Pools that turn out too small begin again with larger records.
+std::vector<uint8_t> Compile(MapSourceHandle source, std::u16string_view path, std::u16string_view map,
+                             uint32_t platform, const MapPassOptions& options) {
+    PoolExponents exponents;
+    for (size_t i = 0; i < kPools.size(); ++i) exponents[i] = kPools[i].firstExponent;
+    for (;;) {
+        try {
+            if (options.ruleList) options.ruleList->clear();
+            Compilation compilation(platform, exponents);
+            CompileMaps(compilation, source, path, map, options);
+            return WriteCompiledMap(compilation);
+        } catch (const PoolFull& full) {
+            uint8_t& exponent = exponents[static_cast<size_t>(full.pool)];
+            if (++exponent > kLargestExponent) throw CompileError{kCompileBadType, std::u16string(map)};
+        }
+    }
+}
+
+/// A compile that ended: nothing lies at the output path unless its writing had begun.
+uint16_t CompileInto(MapSourceHandle source, std::u16string_view sourcePath, std::u16string_view map,
+                     const std::u16string& output, uint32_t platform, const MapPassOptions& options, char16_t* object,
+                     size_t objectSize) {
+    try {
+        const std::vector<uint8_t> bytes = Compile(source, sourcePath, map, platform, options);
+        File file(output, FileMode::Create);
+        if (!file) throw CompileError{kCompileNoOutputFile, output};
+        const bool isWritten = file.Write(ByteView(bytes));
+        if (!file.Close() || !isWritten) throw CompileError{kCompileWriteFailed, output};
+        return kCompiled;
+    } catch (const CompileError& error) {
+        if (object && !error.object.empty()) CopyText(object, objectSize, error.object);
+        return error.status;
+    } catch (const std::bad_alloc&) {
+        return kCompileNoMemory;
+    }
+}
+
+/// Null for a map whose name could lead to another folder.
+File OpenRuleList(std::u16string_view map) {
+    if (map.empty() || map.find_first_of(u"/\\:") != map.npos) return {};
+    return File(std::u16string(map) + u".qdg", FileMode::Create);
+}
+
+}  // namespace
+
+extern "C" {
+
+uint16_t CompileMap(const char16_t* sourcePath, const char16_t* mapName, const char16_t* outputPath,
+                    const volatile int32_t* cancel, char16_t* object, uint32_t platform, uint32_t objectSize,
+                    int32_t diagnostics) {
+    const std::u16string_view path = TextView(sourcePath), map = TextView(mapName);
+    std::string rules;
+    File ruleList = diagnostics ? OpenRuleList(map) : File();
+    const MapSourceHandle source = sourcePath ? OpenMapFileEx(sourcePath, kSourceRead) : MapSourceHandle{0};
+    if (source == 0) return kCompileNoMapSource;
+    const std::u16string output = AbsolutePath(TextView(outputPath), SplitPath(path).folder);
+    const uint16_t status =
+        CompileInto(source, path, map, output, platform, {cancel, ruleList ? &rules : nullptr}, object, objectSize);
+    CloseMapFile(source);
+    if (ruleList) ruleList.Write(rules);
+    return status;
+}
+
+uint16_t CompileDynamicMap(MapSourceHandle source, const char16_t* mapName, const char16_t* outputPath,
+                           uint32_t platform, const volatile int32_t* cancel, char16_t* object, uint32_t objectSize) {
+    const std::u16string output(TextView(outputPath));
+    const uint16_t status = CompileInto(source, {}, TextView(mapName), output, platform, {cancel}, object, objectSize);
+    CloseMapFile(source);
+    return status;
+}
+
+}  // extern "C"

@@ -1,0 +1,130 @@
+#include "design/compiler/map_calls.h"
+
+#include <algorithm>
+
+#include "formats/item_program.h"
+#include "formats/rule_code.h"
+
+namespace weft::compiler {
+namespace {
+
+/// Calls `visit` with the number of every map that rules of the card's program call.
+template <class Visit>
+void ForEachCall(const Compilation& c, const CompiledCard& card, Visit visit) {
+    size_t at = card.record.program;
+    while (const auto item = ReadItemInstruction(c.itemPrograms, at)) {
+        if (item->code == ItemCode::End) return;
+        at += item->Length();
+        if (item->code != ItemCode::Rule) continue;
+        RuleReader rule(c.In(Pool::Rules).Data(item->second));
+        while (const auto record = rule.Next()) {
+            if (record->Is(Opcode::MapName)) visit(LoadLe16(record->data.data()));
+        }
+    }
+}
+
+bool CallsMap(const Compilation& c, const CompiledCard& start, uint16_t map) {
+    std::vector<bool> isKnown(c.maps.size());
+    std::vector<uint16_t> left;
+    const auto add = [&](uint16_t called) {
+        if (!isKnown[called]) left.push_back(called);
+        isKnown[called] = true;
+    };
+    ForEachCall(c, start, add);
+    while (!left.empty() && !isKnown[map]) {
+        const MapRecord& called = c.maps[left.back()].record;
+        left.pop_back();
+        for (size_t i = 0; i < called.outputCount; ++i) ForEachCall(c, c.cards[called.firstOutput + i], add);
+    }
+    return isKnown[map];
+}
+
+/// The expression at the reader's place.
+ByteView NextExpression(ByteView code, RuleReader& reader) {
+    const size_t start = reader.Position();
+    reader.SkipExpression();
+    return code.subspan(start, reader.Position() - start);
+}
+
+/// Cards that the argument's value may come from: that of its first object, or of those of both results of an IF.
+void AddSources(ByteView argument, std::vector<uint16_t>& cards) {
+    std::vector<ByteView> left = {argument};
+    while (!left.empty()) {
+        const ByteView code = left.back();
+        left.pop_back();
+        RuleReader reader(code);
+        while (const auto record = reader.Next()) {
+            if (record->Is(Opcode::TypeName)) {
+                cards.push_back(LoadLe16(record->data.data()));
+                break;
+            }
+            if (record->Is(Opcode::If)) {
+                reader.SkipExpression();
+                left.push_back(NextExpression(code, reader));
+            }
+        }
+    }
+}
+
+/// The argument at `position`, from 0, of a call whose record the reader has just passed; false when there are fewer.
+bool FindArgument(RuleReader& call, size_t position) {
+    for (size_t pending = 1; pending > 0;) {
+        const auto record = call.Next();
+        if (record && record->Is(Opcode::MapParameterList)) {
+            ++pending;
+            continue;
+        }
+        if (!record || !record->Is(Opcode::MapParameter)) return false;
+        if (position-- == 0) return true;
+        if (!call.SkipExpression()) return false;
+        --pending;
+    }
+    return false;
+}
+
+}  // namespace
+
+void MarkCallingCards(Compilation& c) {
+    const size_t ownCards = size_t{c.maps[0].record.inputCount} + c.maps[0].record.outputCount;
+    for (size_t i = ownCards; i < c.cards.size(); ++i) {
+        const CompiledCard& called = c.cards[i];
+        if (called.record.IsInput() || called.record.flags.Has(CardFlag::Unreferenced)) continue;
+        for (size_t own = c.maps[0].record.firstOutput; own < ownCards; ++own) {
+            Flags<CardFlag>& flags = c.cards[own].record.flags;
+            if (flags.Has(CardFlag::Unreferenced) && !c.cards[own].record.IsInput() &&
+                CallsMap(c, c.cards[own], called.map)) {
+                flags.Clear(CardFlag::Unreferenced);
+            }
+        }
+    }
+}
+
+void MarkChangedCards(Compilation& c) {
+    const size_t ownCards = size_t{c.maps[0].record.inputCount} + c.maps[0].record.outputCount;
+    std::vector<uint16_t> left;
+    for (size_t i = 0; i < c.cards.size(); ++i) {
+        if (c.cards[i].record.usesGetAndSet != 0) left.push_back(static_cast<uint16_t>(i));
+    }
+    std::vector<bool> isKnown(c.cards.size());
+    while (!left.empty()) {
+        const uint16_t number = left.back();
+        left.pop_back();
+        if (isKnown[number]) continue;
+        isKnown[number] = true;
+        CompiledCard& card = c.cards[number];
+        card.record.usesGetAndSet = number < ownCards;
+        if (!card.record.IsInput()) continue;
+        const size_t position = number - c.maps[card.map].record.firstInput;
+        for (const uint16_t id : c.In(Pool::Rules).Ids()) {
+            const ByteView code = c.In(Pool::Rules).Data(id);
+            RuleReader rule(code);
+            while (const auto record = rule.Next()) {
+                if (!record->Is(Opcode::MapName) || LoadLe16(record->data.data()) != card.map) continue;
+                RuleReader argument = rule;
+                if (FindArgument(argument, position)) AddSources(NextExpression(code, argument), left);
+            }
+        }
+    }
+}
+
+}  // namespace weft::compiler

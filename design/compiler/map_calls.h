@@ -1,0 +1,16 @@
+#pragma once
+
+// What the calls of functional maps mean for the cards of the maps that take part.
+
+#include "design/compiler/compilation.h"
+
+namespace weft::compiler {
+
+/// Output cards that call maps whose own outputs are referred to count as referred to as well.
+void MarkCallingCards(Compilation& compilation);
+
+/// GETANDSET on a card of a called map changes the objects that were handed to it: marks the compiled map's cards from
+/// which they come.
+void MarkChangedCards(Compilation& compilation);
+
+}  // namespace weft::compiler

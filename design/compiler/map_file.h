@@ -1,0 +1,14 @@
+#pragma once
+
+// The compiled map as a file, in the byte order and character set of its target.
+
+#include <vector>
+
+#include "design/compiler/compilation.h"
+
+namespace weft::compiler {
+
+/// Throws CompileError when a part has become too large for the file.
+std::vector<uint8_t> WriteCompiledMap(const Compilation& compilation);
+
+}  // namespace weft::compiler

@@ -1,0 +1,18 @@
+#pragma once
+
+// Rules of maps: each fills one object of an output card.
+
+#include "design/compiler/compilation.h"
+
+namespace weft::compiler {
+
+struct MapRule {
+    std::u16string object;  ///< its card last
+    std::u16string text;    ///< with its "="
+    uint16_t number = 0;    ///< in the map source
+};
+
+/// Puts the rule into the object tree of its card. Maps that it calls are added to the build. Throws CompileError.
+void CompileMapRule(Compilation& compilation, uint16_t map, const MapRule& rule);
+
+}  // namespace weft::compiler

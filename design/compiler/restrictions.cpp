@@ -1,0 +1,230 @@
+// What the data of an item may be: values and ranges in Pool::Restrictions, character classes in their own section.
+
+#include "formats/restrictions.h"
+
+#include <algorithm>
+#include <array>
+
+#include "design/compiler/target_texts.h"
+#include "design/compiler/types.h"
+#include "formats/character_pairs.h"
+#include "formats/literals.h"
+
+namespace weft::compiler {
+namespace {
+
+// ------------------------------------------------------------------------------------------------ values and ranges
+
+uint16_t InternRestriction(Compilation& c, const TextTarget& target, const Restriction& restriction, bool isRange) {
+    const std::vector<uint8_t> low = CodeLiteral(target, restriction.low);
+    if (!isRange) return c.Intern(Pool::Restrictions, ByteView(low));
+    const std::vector<uint8_t> high = CodeLiteral(target, restriction.high);
+    const RestrictionRange range{restriction.excludesLow, restriction.excludesHigh, low, high};
+    return c.Intern(Pool::Restrictions, ByteView(WriteRestrictionRange(range, c.platform.order)));
+}
+
+/// Longer values first, so that readers meet the longest one that fits before its beginnings.
+void OrderByWidth(Compilation& c, std::vector<uint16_t>& ids) {
+    const auto width = [&c](uint16_t id) { return LiteralWidth(c.In(Pool::Restrictions).Data(id)); };
+    std::ranges::stable_sort(ids, std::greater<>(), width);
+}
+
+void CompileValues(Compilation& c, CompiledType& type, const std::vector<Restriction>& restrictions) {
+    ItemFields& item = type.record.item;
+    TextTarget target = c.Target(item.charset);
+    target.widensBytes = true;
+    const bool isRange = item.restrictionFlags.Has(RestrictionFlag::Ranges);
+    std::vector<uint16_t> ids;
+    for (const Restriction& restriction : restrictions) {
+        if (const uint16_t id = InternRestriction(c, target, restriction, isRange)) ids.push_back(id);
+    }
+    if (!isRange) OrderByWidth(c, ids);
+    if (restrictions.size() == 1) {
+        if (!ids.empty()) item.restriction = ids.front();
+        return;
+    }
+    if (c.restrictionLists.size() == kMaxRecords) FailType(*type.tree, type.source);
+    c.restrictionLists.push_back(std::move(ids));
+    item.restriction = static_cast<uint16_t>(c.restrictionLists.size());
+    type.record.state.Set(TypeState::RestrictionList);
+}
+
+// ------------------------------------------------------------------------------------------------ character classes
+
+/// Bits of a character's byte: it may begin the item, and it may follow.
+constexpr uint8_t kMayBegin = 1, kMayFollow = 2;
+
+constexpr std::u16string_view kControlNames[] = {
+    u"NULL", u"SOH", u"STX", u"ETX", u"EOT", u"ENQ", u"ACK", u"BELL", u"BS",  u"HT",  u"LF",
+    u"VT",   u"FF",  u"CR",  u"SO",  u"SI",  u"DLE", u"DC1", u"DC2",  u"DC3", u"DC4", u"NAK",
+    u"SYNI", u"ETB", u"CAN", u"EM",  u"SUB", u"ESC", u"FS",  u"GS",   u"RS",  u"US",  u"SP"};
+
+struct NamedClass {
+    std::u16string_view name;
+    std::u16string_view pattern;  ///< for the conversion library
+    std::u16string_view ranges;   ///< pairs of first and last characters
+};
+constexpr NamedClass kNamedClasses[] = {
+    {u"LETTERUPPER", u"[:Lu:]", u"AZ"},
+    {u"LETTERLOWER", u"[:Ll:]", u"az"},
+    {u"LETTER", u"[:L:]", u"AZaz"},
+    {u"DIGIT", u"[:N:]", u"09"},
+};
+
+/// What "<CR>" names; empty for a text that is no symbol. "<CR/>" is the same.
+std::u16string_view SymbolName(std::u16string_view text) {
+    if (text.size() < 3 || text.front() != u'<' || text.back() != u'>') return {};
+    text = text.substr(1, text.size() - 2);
+    if (text.ends_with(u'/')) text.remove_suffix(1);
+    return text;
+}
+
+template <class Rows, class Name>
+auto FindNamed(const Rows& rows, std::u16string_view wanted, Name name) {
+    return std::ranges::find_if(rows, [&](const auto& row) { return EqualFolded(name(row), wanted); });
+}
+
+int ControlCharacter(std::u16string_view symbol) {
+    const auto found = FindNamed(kControlNames, symbol, [](std::u16string_view name) { return name; });
+    return found == std::end(kControlNames) ? -1 : static_cast<int>(found - std::begin(kControlNames));
+}
+
+/// <<0D>>, that is "<0D>" between the outer brackets; -1 for anything else.
+int NumberedByte(std::u16string_view symbol) {
+    constexpr std::u16string_view kDigits = u"0123456789ABCDEF";
+    if (symbol.size() != 4 || symbol.front() != u'<' || symbol.back() != u'>') return -1;
+    const size_t high = kDigits.find(UpperAscii(symbol[1])), low = kDigits.find(UpperAscii(symbol[2]));
+    return high == kDigits.npos || low == kDigits.npos ? -1 : static_cast<int>(high << 4 | low);
+}
+
+class CharacterTable {
+  public:
+    explicit CharacterTable(CharsetCode charset) : isEbcdic_(charset == kCharsetEbcdic) {}
+
+    void Mark(std::u16string_view text, uint8_t bit) {
+        if (text.empty()) return;
+        const std::u16string_view symbol = SymbolName(text);
+        if (symbol.empty()) return MarkCharacter(text.front(), bit);
+        if (const int byte = NumberedByte(symbol); byte >= 0) {
+            bytes_[static_cast<size_t>(byte)] |= bit;
+        } else if (const int control = ControlCharacter(symbol); control >= 0) {
+            MarkCharacter(static_cast<char16_t>(control), bit);
+        } else if (const auto* named = FindNamed(kNamedClasses, symbol, [](const NamedClass& row) { return row.name; });
+                   named != std::end(kNamedClasses)) {
+            for (size_t i = 0; i < named->ranges.size(); i += 2) {
+                for (char16_t c = named->ranges[i]; c <= named->ranges[i + 1]; ++c) MarkCharacter(c, bit);
+            }
+        }
+    }
+    const std::array<uint8_t, CharacterClass::kInclusionSize>& Bytes() const { return bytes_; }
+
+  private:
+    void MarkCharacter(char16_t character, uint8_t bit) {
+        auto byte = static_cast<uint8_t>(character);
+        if (isEbcdic_) {
+            const auto plain = static_cast<char16_t>(byte);
+            if (byte < 0x80) byte = static_cast<uint8_t>(ToCharset(kCharsetEbcdic, {&plain, 1}).front());
+        }
+        bytes_[byte] |= bit;
+    }
+
+    bool isEbcdic_;
+    std::array<uint8_t, CharacterClass::kInclusionSize> bytes_{};
+};
+
+/// For character sets that the conversion library reads: a pattern of sets in its own language.
+std::u16string CharacterPattern(std::u16string_view text) {
+    constexpr std::u16string_view kDigits = u"0123456789abcdef";
+    const std::u16string_view symbol = SymbolName(text);
+    if (const auto* named = FindNamed(kNamedClasses, symbol, [](const NamedClass& row) { return row.name; });
+        named != std::end(kNamedClasses)) {
+        return std::u16string(named->pattern);
+    }
+    const int control = ControlCharacter(symbol);
+    if (control < 0) return std::u16string(text);
+    return std::u16string(u"\\u00") + kDigits[static_cast<size_t>(control >> 4)] +
+           kDigits[static_cast<size_t>(control & 15)];
+}
+
+std::vector<uint8_t> InclusionTable(CharsetCode charset, const std::vector<Restriction>& restrictions) {
+    if (charset < kFirstConverterCharset) {
+        CharacterTable table(charset);
+        for (const Restriction& restriction : restrictions) {
+            table.Mark(restriction.low, kMayBegin);
+            table.Mark(restriction.high, kMayFollow);
+        }
+        return {table.Bytes().begin(), table.Bytes().end()};
+    }
+    std::u16string pattern;
+    for (const Restriction& restriction : restrictions) {
+        pattern += CharacterPattern(restriction.low) + CharacterPattern(restriction.high) + u'+';
+    }
+    std::vector<uint8_t> table;
+    for (const char16_t unit : pattern) AppendLe(table, static_cast<uint16_t>(unit));
+    table.resize(CharacterClass::kInclusionSize);
+    return table;
+}
+
+void CompileCharacters(Compilation& c, CompiledType& type, const std::vector<Restriction>& restrictions) {
+    ItemFields& item = type.record.item;
+    std::vector<uint8_t> record;
+    if (item.restrictionFlags.Has(RestrictionFlag::Exclude)) {
+        const TextTarget target = c.Target(item.charset);
+        const auto text = [&target](std::u16string_view from) {
+            const std::vector<uint8_t> bytes = FlatText(target, from);
+            return std::string(bytes.begin(), bytes.end());
+        };
+        std::vector<CharacterSubstitute> substitutes;
+        for (const Restriction& restriction : restrictions) {
+            substitutes.push_back({text(restriction.low), text(restriction.high)});
+        }
+        const SubstitutionTable table(substitutes, CharacterWidth(item.charset), item.charset == kCharsetUtf16Be);
+        if (std::max(table.firstPairs.size(), table.secondPairs.size()) > UINT16_MAX) {
+            FailType(*type.tree, type.source);
+        }
+        AppendCharacterClass(record, table.View(), c.platform.order);
+    } else {
+        const std::vector<uint8_t> table = InclusionTable(item.charset, restrictions);
+        AppendCharacterClass(record, {table, {}, {}}, c.platform.order);
+    }
+
+    // Equal classes share a record.
+    const auto sizeAt = [&c](size_t at) {
+        const uint8_t* size = &c.characterClasses[at];
+        return c.IsBigEndian() ? LoadBe32(size) : LoadLe32(size);
+    };
+    uint16_t number = 0;
+    for (size_t at = 0; at < c.characterClasses.size(); at += sizeAt(at)) {
+        ++number;
+        const ByteView other = ByteView(c.characterClasses).subspan(at, sizeAt(at));
+        if (std::ranges::equal(other, record)) {
+            item.restriction = number;
+            return;
+        }
+    }
+    if (number == kMaxRecords) FailType(*type.tree, type.source);
+    c.characterClasses.insert(c.characterClasses.end(), record.begin(), record.end());
+    item.restriction = c.characterClassCount = static_cast<uint16_t>(number + 1);
+}
+
+}  // namespace
+
+void CompileRestrictions(Compilation& c, CompiledType& type, const StructTypeInfo& info) {
+    Flags<RestrictionFlag>& flags = type.record.item.restrictionFlags;
+    flags.Set(RestrictionFlag::Ranges, info.byRestrictionType == kRestrictRanges);
+    flags.Set(RestrictionFlag::Characters, info.byRestrictionType == kRestrictCharacters);
+    flags.Set(RestrictionFlag::Exclude, info.bRuleExclude != 0);
+    const std::vector<Restriction> restrictions = type.tree->Restrictions(type.source);
+    if (restrictions.empty()) return;
+    try {
+        if (flags.Has(RestrictionFlag::Characters)) {
+            CompileCharacters(c, type, restrictions);
+        } else {
+            CompileValues(c, type, restrictions);
+        }
+    } catch (const UnknownCharset&) {
+        throw CompileError{kCompileBadTree, ToUtf16(type.tree->file)};
+    }
+}
+
+}  // namespace weft::compiler

@@ -1,0 +1,20 @@
+#pragma once
+
+// Records that rules of maps and of components share, as compiled maps have them.
+
+#include "design/compiler/compilation.h"
+#include "formats/rule_code.h"
+
+namespace weft::compiler {
+
+/// The record of a text. Its character set is the target's own where that has all characters, else UTF-16LE.
+void AddStringLiteral(const Compilation& compilation, RuleWriter& rule, std::u16string_view text);
+
+/// The record of {"a", "b"} or {1, 2}, given as the parser writes it: members divided by commas, texts in quotes.
+void AddLiteralSeries(const Compilation& compilation, RuleWriter& rule, std::u16string_view series);
+
+/// The record of DBQUERY or DBLOOKUP. When both its texts are fixed, it carries what there is to know about the
+/// database. `operands` stands behind the call.
+void AddDatabaseCall(Compilation& compilation, RuleWriter& rule, Opcode opcode, RuleReader operands);
+
+}  // namespace weft::compiler

@@ -13,6 +13,9 @@ namespace {
 using std::string_literals::operator""s;
 using std::string_view_literals::operator""sv;
 
+constexpr CharsetCode kGb18030 = 30;
+constexpr CharsetCode kConverterAscii = 29;
+
 TextState Native(CharsetCode code) {
     TextState state;
     state.native = code;
@@ -90,7 +93,7 @@ TEST(Charsets, CharactersAreSteppedOver) {
         {kCharsetJis, "a\x1B$B\x24\x22\x1B(Bb", "\1\x8\1"},
         {kCharsetUtf8, "a\xC3\xA9\xE2\x82\xAC\xF0\x9F\x98\x80", "\1\2\3\4"},
         {kCharsetUtf8, "\xC3,\x80", "\1\1\1"},  // a damaged character does not swallow the next one
-        {30, "a\x81\x30\x81\x30\xB0\xA1", "\1\4\2"},
+        {kGb18030, "a\x81\x30\x81\x30\xB0\xA1", "\1\4\2"},
     };
     for (const Steps& test : cases) {
         SCOPED_TRACE(int(test.code));
@@ -209,11 +212,11 @@ TEST(Conversions, WhatASetLacksIsDroppedOrReplaced) {
 
 TEST(Charsets, RulesNameThem) {
     const std::pair<std::string_view, CharsetCode> cases[] = {
-        {"asc", kCharsetAscii},    {"U", kCharsetUtf16Be},
-        {"latin", kCharsetLatin1}, {"utf-8", kCharsetUtf8},
-        {"Mixed", kCharsetMixed},  {"native", kCharsetShiftJis},
-        {"", kCharsetShiftJis},    {"no such set", kCharsetShiftJis},
-        {"US-ASCII", 29},          {"windows-1252", FindConverter("windows-1252")},
+        {"asc", kCharsetAscii},        {"U", kCharsetUtf16Be},
+        {"latin", kCharsetLatin1},     {"utf-8", kCharsetUtf8},
+        {"Mixed", kCharsetMixed},      {"native", kCharsetShiftJis},
+        {"", kCharsetShiftJis},        {"no such set", kCharsetShiftJis},
+        {"US-ASCII", kConverterAscii}, {"windows-1252", FindConverter("windows-1252")},
     };
     for (const auto& [name, code] : cases) EXPECT_EQ(CharsetOfName(Native(kCharsetShiftJis), name), code) << name;
 }

@@ -12,6 +12,8 @@ namespace {
 using std::string_literals::operator""s;
 using std::string_view_literals::operator""sv;
 
+constexpr CharsetCode kConverterLatin1 = 28;
+
 struct Compared {
     CharsetCode code;
     std::string_view a, b;
@@ -41,7 +43,7 @@ TEST(Texts, AreOrdered) {
         {kConverterUtf8, "a", "B", 1, -1},
         {kConverterUtf8, "ab", "ab ", 0, 0},
         {kConverterUtf16Le, "\xE9\0"sv, "\xC9\0"sv, 1, 0},
-        {28, "\xE9", "\xC9", 1, 0},
+        {kConverterLatin1, "\xE9", "\xC9", 1, 0},
     };
     for (const Compared& test : cases) {
         SCOPED_TRACE(testing::Message() << int(test.code) << " '" << test.a << "' '" << test.b << "'");

@@ -15,6 +15,8 @@ namespace {
 using std::string_literals::operator""s;
 using std::string_view_literals::operator""sv;
 
+constexpr CharsetCode kGb18030 = 30;
+
 struct Cased {
     CharsetCode code;
     CaseChange change;
@@ -67,14 +69,10 @@ TEST(Spaces, AreMeasuredAtBothEnds) {
         size_t leading, trailing;
     };
     const Spaced cases[] = {
-        {kCharsetAscii, "  a\t ", 2, 1},
-        {kCharsetAscii, "   ", 3, 3},
-        {kCharsetEbcdic, "\x40\xC1\x40", 1, 1},
-        {kCharsetUtf16Le, "a\0 \0 \0"sv, 0, 4},
-        {kConverterUtf8, " \ta\u3000 ", 2, 4},
-        {kConverterUtf16Le, " \0a\0 \0 \0"sv, 2, 4},
-        {30, " a\xA1\xA1 ", 1, 3},
-        {kConverterUtf8, "", 0, 0},
+        {kCharsetAscii, "  a\t ", 2, 1},        {kCharsetAscii, "   ", 3, 3},
+        {kCharsetEbcdic, "\x40\xC1\x40", 1, 1}, {kCharsetUtf16Le, "a\0 \0 \0"sv, 0, 4},
+        {kConverterUtf8, " \ta\u3000 ", 2, 4},  {kConverterUtf16Le, " \0a\0 \0 \0"sv, 2, 4},
+        {kGb18030, " a\xA1\xA1 ", 1, 3},        {kConverterUtf8, "", 0, 0},
     };
     for (const Spaced& test : cases) {
         EXPECT_EQ(LeadingSpaces(GetCharset(test.code), test.text), test.leading) << test.text;

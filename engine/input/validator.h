@@ -9,6 +9,7 @@
 namespace weft::engine {
 
 /// kMapCompleted, or what is wrong with the card: kMapInputInvalid, kMapInputNoConsumed, kMapInContainsErrWarn ...
+/// Data that are no object of any type never end a run.
 RunCode ValidateInput(Run& run, Card& card);
 
 }  // namespace weft::engine

@@ -1,0 +1,228 @@
+#include "engine/input/card_reader.h"
+
+#include <algorithm>
+
+#include "engine/rules/value_forms.h"
+
+namespace weft::engine {
+namespace {
+
+constexpr size_t kLiteralReach = 1024;  // bytes that a literal with symbols may match
+
+}  // namespace
+
+CardReader::CardReader(Run& owner, Card& readCard, LiteralsInForce& literalsInForce)
+    : run(owner), card(readCard), literals(literalsInForce), dateRules_(DateRulesOf(owner)) {
+    literals.BeginCard();
+}
+
+Found CardReader::Read(const InputType& type, uint32_t at, const Context& context) {
+    if (!type.partitions.empty()) return ReadPartition(type, at, context);
+    Found found{.type = &type, .isCertain = context.known, .start = at, .end = at};
+
+    if (type.emptyValue) {
+        const auto length = type.emptyValue->Match(run.texts, Ahead(at, kLiteralReach));
+        const auto behind = static_cast<uint32_t>(at + length.value_or(0));
+        // "NULL" stands for no value, "NULLABLE" is one.
+        if (length && (literals.Stops().Empty() || AtEnd(behind) || IsStop(behind))) {
+            found.start = found.end = found.valueStart = behind;
+            found.hasSyntax = true;
+            return found;
+        }
+    }
+
+    Context inside = context;
+    if (type.initiator) {
+        const auto length = Match(*type.initiator, Edge::Initiator, at, type);
+        if (!length) return {};
+        found.start += *length;
+        found.hasSyntax = true;
+        if (context.byInitiator || (type.partByInitiators && !type.hasIdentifier)) {
+            // Data that only look like the initiator have no delimiter behind them.
+            const bool isPending = type.group && type.group->delimiter && type.group->place == DelimiterPlace::Prefix;
+            if (!isPending) {
+                Trace(TraceEvent::KnownToExist, type, found.start);
+                found.isCertain = inside.known = true;
+            }
+        }
+    }
+    const LiteralsInForce::State around = literals.Save();
+    if (type.terminator) {
+        if (type.initiator) literals.BeginScope();
+        literals.Add(*type.terminator, type.release ? &*type.release : context.release);
+        inside.isEnded = true;
+    }
+    if (type.item) {
+        ReadItem(inside, found);
+    } else {
+        ReadGroup(*this, inside, found);
+    }
+    literals.Restore(around);
+    if (!found) return {};
+
+    found.end = found.start + found.length;
+    if (type.terminator) {
+        if (const auto length = Match(*type.terminator, Edge::Terminator, found.end, type)) {
+            found.end += *length;
+            found.hasSyntax = true;
+        } else if (!found.HasNothing()) {
+            SetFault(found, Fault::NoTerminator, false);
+        }
+    }
+    return found.HasNothing() && !context.known ? Found{} : found;
+}
+
+Found CardReader::ReadPartition(const InputType& type, uint32_t at, const Context& context) {
+    if (type.initiator && !Match(*type.initiator, Edge::Initiator, at, type)) return {};
+    Context trial = context;
+    trial.known = false;
+    trial.isTrial = true;
+    const Mark mark = SetMark();
+    for (const InputType* partition : type.partitions) {
+        const Found found = Read(*partition, at, trial);
+        if (found && (found.isCertain || found.isClean)) return found;
+        Undo(mark);
+    }
+    Trace(TraceEvent::PartitionFailed, type, at);
+    return {.fault = Fault::NoPartition};
+}
+
+// ---------------------------------------------------------------------------------------------------------- recording
+
+ObjectRef CardReader::Record(const Found& found, bool always) {
+    Object object{.level = static_cast<uint8_t>(depth), .start = found.start, .length = found.length};
+    if (found.type->item) {
+        object.start = found.valueStart;
+        object.length = found.valueLength;
+    }
+    object.flags.bits = static_cast<uint8_t>(found.fault);
+    object.flags.Set(found.isWarning ? ObjectFlag::Warning : ObjectFlag::Invalid, found.fault != Fault::None);
+    hasInvalid |= found.IsInvalid();
+    const bool isWorthIt = object.length != 0 || found.hasSyntax || always || depth == 1;
+    const char* const message = isRestarting ? "Attempting RESTART" : nullptr;
+
+    if (found.type->IsSyntaxItem() && object.length != 0 && !found.IsInvalid()) {
+        const std::string_view value =
+            found.hasOwnValue ? std::string_view(value_) : Ahead(object.start, object.length).substr(0, object.length);
+        literals.Learn(found.type->number, value);
+    }
+    ObjectRef first;
+    for (const InputType* type = found.type; type; type = type->whole) {
+        run.CountObject(message);
+        Trace(found.IsInvalid() ? TraceEvent::FoundInvalid : TraceEvent::Found, *type, found.start, found.length);
+        if (found.fault != Fault::None || (isWorthIt && IsWanted(*type))) {
+            object.type = type->number;
+            const ObjectRef ref = card.objects.Add(object);
+            if (found.hasOwnValue) card.objects.StoreValue(ref, value_);
+            if (!first) first = ref;
+        }
+    }
+    return first;
+}
+
+TraceFacts CardReader::Facts(const InputType& type, uint32_t start, uint32_t length) {
+    return {
+        .card = &card,
+        .level = static_cast<uint8_t>(depth),
+        .offset = start,
+        .length = length,
+        .component = place.component,
+        .componentCount = place.count,
+        .occurrence = place.occurrence,
+        .type = type.number,
+    };
+}
+
+void CardReader::SetFault(Found& found, Fault fault, bool isWarning) {
+    found.fault = fault;
+    found.isWarning = isWarning;
+    found.isClean = found.isClean && isWarning;
+}
+
+// ------------------------------------------------------------------------------------------------------------- syntax
+
+namespace {
+
+struct EdgeEvents {
+    TraceEvent expected, restricted, notYetFound, value;
+};
+constexpr EdgeEvents kEdgeEvents[] = {
+    {TraceEvent::DelimiterExpected, TraceEvent::DelimiterRestricted, TraceEvent::DelimiterNotYetFound,
+     TraceEvent::DelimiterValue},
+    {TraceEvent::InitiatorExpected, TraceEvent::InitiatorRestricted, TraceEvent::InitiatorNotYetFound,
+     TraceEvent::InitiatorValue},
+    {TraceEvent::TerminatorExpected, TraceEvent::TerminatorRestricted, TraceEvent::TerminatorNotYetFound,
+     TraceEvent::TerminatorValue},
+};
+
+}  // namespace
+
+std::optional<uint32_t> CardReader::Match(const InputSyntax& syntax, Edge edge, uint32_t at, const InputType& type) {
+    const EdgeEvents& events = kEdgeEvents[static_cast<size_t>(edge)];
+    if (!syntax.choices.empty()) {
+        const std::string_view data = Ahead(at, kLiteralReach);
+        size_t longest = 0;
+        for (const SyntaxLiteral& choice : syntax.choices)
+            longest = std::max(longest, choice.Match(run.texts, data).value_or(0));
+        if (longest == 0) {
+            Trace(events.restricted, type, at);
+            return std::nullopt;
+        }
+        const std::string value(data.substr(0, longest));
+        const auto length = static_cast<uint32_t>(longest);
+        literals.Learn(syntax.item, value);
+        ++depth;
+        const InputType& item = literals.Plan().Type(syntax.item);
+        Record({.type = &item,
+                .start = at,
+                .length = length,
+                .end = at + length,
+                .valueStart = at,
+                .valueLength = length});
+        --depth;
+        if (IsTraced()) {
+            TraceFacts facts = Facts(type, at, length);
+            facts.literal = syntax.literal.Coded();
+            facts.found = value;
+            run.trace.Write(events.value, facts);
+        }
+        return length;
+    }
+    const SyntaxLiteral* literal = literals.LiteralOf(syntax);
+    const std::optional<size_t> length =
+        literal ? literal->Match(run.texts, Ahead(at, literal->IsOneByte() ? 1 : kLiteralReach)) : std::nullopt;
+    if (length) return static_cast<uint32_t>(*length);
+    if (IsTraced()) {
+        TraceFacts facts = Facts(type, at, 0);
+        facts.literal = literal ? literal->Coded() : syntax.literal.Coded();
+        run.trace.Write(literal ? events.expected : events.notYetFound, facts);
+    }
+    return std::nullopt;
+}
+
+uint32_t CardReader::SkipWhiteSpace(const InputGroup& group, const Charset& set, uint32_t at) {
+    constexpr size_t kLongestCharacter = 8;
+    bool doubleByte = false;
+    for (;;) {
+        const std::string_view data = Ahead(at, kLongestCharacter);
+        if (data.empty()) return at;
+        const size_t length = FirstCharacter(set, data, doubleByte);
+        const std::string_view character = data.substr(0, length);
+        const bool skip = group.whiteSpace.empty() ? (set.classes[KeyOf(set, character, 0)] & kWhite) != 0 &&
+                                                         length <= std::max<size_t>(set.width, 1)
+                                                   : group.whiteSpace.find(character) != std::string::npos;
+        if (!skip) return at;
+        at += static_cast<uint32_t>(length);
+    }
+}
+
+std::string_view CardReader::Value(uint16_t type) {
+    return literals.ValueOf(type);
+}
+
+size_t CardReader::Accept(uint16_t type, std::string_view text) {
+    const InputType& item = literals.Plan().Type(type);
+    return item.item && item.item->restriction.Measures() ? item.item->restriction.values->Longest(run.texts, text) : 0;
+}
+
+}  // namespace weft::engine

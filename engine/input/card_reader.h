@@ -1,0 +1,180 @@
+// Finds the objects of a card's type tree in its data. Private to this folder.
+//
+//     CardReader reader(run, card);
+//     Found root = reader.Read(type, 0, {.known = true});
+//
+// Reading goes down the tree: a group asks for its components one after the other, and each answers whether an object
+// of its type begins at the place. Whoever asked records what it accepts, so the parts of an object come before it.
+// What is not accepted is undone whole: objects, their values, learned literals.
+
+#pragma once
+
+#include <cstdint>
+#include <optional>
+#include <string>
+#include <string_view>
+
+#include "engine/input/input_plan.h"
+#include "engine/input/literals_in_force.h"
+#include "engine/run/run.h"
+#include "engine/workspace/card.h"
+
+namespace weft::engine {
+
+/// What is wrong with an object. The numbers stand in its flags, in the audit log and in traces' names.
+enum class Fault : uint8_t {
+    None = 0,
+    Restricted = 1,
+    Presentation = 2,
+    WrongSize = 3,
+    NoTerminator = 5,
+    MissingComponent = 6,
+    BadComponent = 7,  ///< one failed its rule or occurred too often
+    NoPartition = 8,
+    Rule = 9,
+    Foreign = 10,  ///< data that are no object at all, or a place without one
+    TooMany = 12,
+    TooShort = 13,
+    TooLong = 14,
+};
+
+struct Found {
+    const InputType* type = nullptr;  ///< for a partitioned type its partition; null: there is none here
+    Fault fault = Fault::None;
+    bool isWarning = false;  ///< the fault was let pass
+    bool isClean = true;     ///< nothing inside is invalid either
+    bool isCertain = false;  ///< it is there, whatever its data are like
+    bool hasSyntax = false;  ///< an initiator or terminator stood around it
+    bool hasOwnValue = false;
+    uint32_t start = 0;  ///< of the data, behind the initiator
+    uint32_t length = 0;
+    uint32_t end = 0;         ///< behind the terminator
+    uint32_t valueStart = 0;  ///< of items: without padding
+    uint32_t valueLength = 0;
+
+    explicit operator bool() const { return type != nullptr; }
+    bool IsInvalid() const { return fault != Fault::None && !isWarning; }
+    bool HasNothing() const { return length == 0 && !hasSyntax; }
+};
+
+/// What whoever asks for an object knows about the place.
+struct Context {
+    const InputGroup* group = nullptr;     ///< that it is a component of
+    const InputSyntax* release = nullptr;  ///< release character of that group
+    bool known = false;                    ///< it exists, whatever its data are like
+    bool byInitiator = false;              ///< it exists when its initiator is there
+    bool isEnded = false;                  ///< a delimiter, a terminator or the end of the card comes behind it
+    bool isSized = false;                  ///< it takes all data up to the limit
+    bool isTrial = false;                  ///< it may be another partition
+
+    bool InFixedGroup() const { return group && group->Is(InputGroup::Format::Fixed); }
+};
+
+enum class Edge : uint8_t { Delimiter, Initiator, Terminator };
+
+class CardReader final : private SeparatorItems {
+  public:
+    static constexpr int kDeepest = 255;  ///< levels have a byte in objects
+    static constexpr uint32_t kNoLimit = UINT32_MAX;
+
+    CardReader(Run& run, Card& card, LiteralsInForce& literals);
+
+    /// Whether an object of the type begins at `at`, and what it is like.
+    Found Read(const InputType& type, uint32_t at, const Context& context);
+
+    /// Gives an accepted object its place among the others, if anybody can ask for it, and its partitioned types too.
+    /// `always`: even when it is valid and empty.
+    ObjectRef Record(const Found& found, bool always = false);
+
+    // Undoing.
+    struct Mark {
+        ObjectRef last;
+        LiteralsInForce::State literals;
+        uint32_t limit;
+        bool hasInvalid;
+    };
+    Mark SetMark() const { return {card.objects.Latest(), literals.Save(), limit, hasInvalid}; }
+    void Undo(const Mark& mark) {
+        if (card.objects.Latest() != mark.last) card.objects.DropAfter(mark.last);
+        literals.Undo(mark.literals);
+        limit = mark.limit;
+        hasInvalid = mark.hasInvalid;
+    }
+
+    // The data. Views are valid until the next question.
+    /// At least `wanted` bytes from `at` on, unless the data or the size that binds them end before.
+    std::string_view Ahead(uint32_t at, size_t wanted) {
+        const std::string_view data = card.data.Ahead(at, wanted);
+        return data.substr(0, limit - at);
+    }
+    bool AtEnd(uint32_t at) { return at >= limit || card.data.EndsAt(at); }
+    /// Whether a literal in force begins here.
+    bool IsStop(uint32_t at) {
+        const StopSet& stops = literals.Stops();
+        return !stops.Empty() && stops.LongestAt(run.texts, Ahead(at, stops.Reach())) != 0;
+    }
+    /// Length of the literal that stands at `at`; null when it does not.
+    std::optional<uint32_t> Match(const InputSyntax& syntax, Edge edge, uint32_t at, const InputType& type);
+    uint32_t SkipWhiteSpace(const InputGroup& group, const Charset& set, uint32_t at);
+    /// Number of a size item that was just found.
+    uint32_t SizeOf(const Found& found);
+
+    // Traces. `place` is where in its group an object stands.
+    struct Place {
+        uint16_t component = 0;
+        uint16_t count = 0;
+        uint32_t occurrence = 1;
+    };
+    bool IsTraced() const { return run.trace.Input(); }
+    TraceFacts Facts(const InputType& type, uint32_t start, uint32_t length);
+    void Trace(TraceEvent event, const InputType& type, uint32_t start, uint32_t length = 0) {
+        if (IsTraced()) run.trace.Write(event, Facts(type, start, length));
+    }
+
+    Run& run;
+    Card& card;
+    LiteralsInForce& literals;
+    uint32_t limit = kNoLimit;  ///< data end here at the latest: a size component said so
+    int depth = 0;              ///< of the object being read; the root is on 1
+    Place place;
+    bool hasInvalid = false;  ///< an invalid object was recorded
+    bool isProbing = false;   ///< what is read now will be undone in any case
+    bool isRestarting = false;
+
+  private:
+    Found ReadPartition(const InputType& type, uint32_t at, const Context& context);
+
+    // Items.
+    void ReadItem(const Context& context, Found& found);
+    uint32_t Measure(const InputType& type, const Context& context, bool padded, uint32_t at);
+    uint32_t FixedLength(const InputType& type, bool padded, uint32_t at);
+    uint32_t Remaining(uint32_t at);
+    uint32_t ScanToStop(const InputType& type, uint32_t at);
+    uint32_t ScanBytes(const StopSet& stops, uint32_t at);
+    uint32_t ScanCharacters(const StopSet& stops, const Charset& set, uint32_t at);
+    void KeepReleased(uint32_t from, uint32_t to, std::string_view data);
+    void CheckSize(const InputItem& item, std::string_view value, Found& found);
+    bool FitsPresentation(const InputItem& item, bool padded, std::string_view value);
+    bool FitsRestriction(const InputItem& item, const Charset& set, bool padded, std::string_view value);
+    bool FitsCharacters(const InputRestriction& restriction, const Charset& set, std::string_view value);
+    bool IsInRange(const InputItem& item, const Charset& set, const InputRestriction::Range& range,
+                   std::string_view value);
+    void Substitute(const CharacterClass& characters, const Charset& set, std::string_view data, Found& found);
+    void SetFault(Found& found, Fault fault, bool isWarning);
+
+    // SeparatorItems
+    std::string_view Value(uint16_t type) override;
+    size_t Accept(uint16_t type, std::string_view text) override;
+
+    bool IsWanted(const InputType& type) const {
+        return type.isRecorded || (type.isRecordedForAudit && run.settings.auditLogOpen) || type.IsSyntaxItem();
+    }
+
+    const DateRules& dateRules_;
+    std::string value_;  // of the item read last, when its data are not its value
+};
+
+/// A group's data from `found.start` on. Clears found.type when there is no such group.
+void ReadGroup(CardReader& reader, const Context& context, Found& found);
+
+}  // namespace weft::engine

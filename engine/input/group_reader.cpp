@@ -1,0 +1,649 @@
+// The components of a group: which of them stand in the data, how often, and what is between them.
+//
+// Three questions decide how a group is read. Is there a delimiter, and where? Does the place tell which component
+// stands there (fixed groups, and delimited ones whose missing components leave their delimiters), or the content? And
+// does the group exist at all when something in it is wrong: an initiator, a delimiter or an identifying component
+// proves that; without proof a fault means that the data are something else.
+
+#include <algorithm>
+#include <utility>
+
+#include "engine/input/card_reader.h"
+#include "engine/rules/rules.h"
+
+namespace weft::engine {
+namespace {
+
+class GroupReader {
+  public:
+    GroupReader(CardReader& reader, const Context& context, Found& found)
+        : r_(reader),
+          type_(*found.type),
+          group_(*type_.group),
+          context_(context),
+          mark_(reader.SetMark()),
+          start_(found.start),
+          afterInitiator_(found.hasSyntax),
+          place_(reader.place) {
+        now_.at = now_.behind = start_;
+        now_.isKnown = context.known;
+        // The first delimiter proves a group whose delimiters do not stand between its components. That data are cut
+        // by delimiters between them needs no proof, unless a component has to tell.
+        const bool isInfix = IsDelimited() && group_.place == DelimiterPlace::Infix;
+        if (isInfix && !context.isTrial && !type_.hasIdentifier) now_.isKnown = true;
+        isRoot_ = reader.depth == 1;
+    }
+
+    void Read(Found& found) {
+        ++r_.depth;
+        if (r_.depth > CardReader::kDeepest) Abort(kMapInternalError);
+        if (group_.delimiter) r_.literals.Add(*group_.delimiter, type_.release ? &*type_.release : nullptr);
+        switch (group_.order) {
+            case InputGroup::Order::Sequence:
+                ReadSequence();
+                break;
+            case InputGroup::Order::Choice:
+                ReadChoice();
+                break;
+            case InputGroup::Order::Unordered:
+                ReadUnordered();
+                break;
+        }
+        --r_.depth;
+        r_.place = place_;
+        if (!isRoot_ && !afterInitiator_ && End() == start_) now_.isAbandoned = true;
+        if (now_.isAbandoned) {
+            r_.Undo(mark_);
+            found.type = nullptr;
+            return;
+        }
+        r_.limit = mark_.limit;
+        // A delimiter that nothing follows is not the group's.
+        found.length = End() - start_;
+        found.fault = now_.fault;
+        found.isClean = now_.isClean;
+        found.isCertain = found.isCertain || now_.isKnown;
+    }
+
+  private:
+    /// Everything about the place in the data that goes back when an attempt is given up.
+    struct State {
+        uint32_t at = 0;
+        uint32_t behind = 0;        // end of the last component: `at` without a delimiter that waits for its component
+        bool hasDelimiter = false;  // that one
+        bool isBegun = false;       // a component, or a place for one, lies before `at`
+        bool hasContent = false;    // a component was found
+        bool isKnown = false;       // the group exists, whatever comes
+        bool isAbandoned = false;   // there is no such group here
+        bool isClean = true;
+        Fault fault = Fault::None;
+        std::optional<uint32_t> size;  // of what follows, as a size component says
+        bool isSized = false;          // the limit is such a size
+    };
+
+    enum class Outcome : uint8_t {
+        Found,
+        Empty,    // a place without data
+        Missing,  // not here
+    };
+
+    static constexpr size_t kNone = SIZE_MAX;
+
+    bool IsDelimited() const { return group_.Is(InputGroup::Format::Delimited); }
+
+    // ------------------------------------------------------------------------------------------------------- sequence
+
+    void ReadSequence() {
+        const size_t count = group_.components.size();
+        for (size_t i = 0; !now_.isAbandoned;) {
+            if (i == count) {
+                // The data go on, though the group cannot end here: what follows is no component.
+                i = MustGoOn() ? GoOn(count) : kNone;
+                if (i == kNone) return;
+            }
+            const InputComponent& component = group_.components[i];
+            if (component.flags.Has(ComponentFlag::Restart) && component.type) restart_ = i;
+            const uint32_t before = std::exchange(resumeWith_, 0);
+            i = ReadComponent(i, before);
+        }
+    }
+
+    /// The component to go on with.
+    size_t ReadComponent(size_t index, uint32_t occurrences) {
+        const InputComponent& component = group_.components[index];
+        const uint32_t most =
+            isRoot_ && r_.card.source.inBursts && r_.card.recordLimit != 0 && group_.components.size() == 1
+                ? r_.card.recordLimit
+                : component.maximum;
+        while (most == 0 || occurrences < most) {
+            const uint32_t before = now_.at;
+            const Outcome outcome = ReadOccurrence(index, occurrences, false);
+            if (now_.isAbandoned) return index;
+            if (outcome != Outcome::Missing) {
+                ++occurrences;
+                // What moves nothing could go on for ever.
+                if (now_.at == before) occurrences = std::max(occurrences, component.minimum);
+                if (now_.at == before || EndSize()) break;
+                continue;
+            }
+            if (ReadComments()) continue;
+            if (occurrences >= component.minimum) {
+                if (r_.IsTraced()) {
+                    const bool isPlain = group_.Is(InputGroup::Format::Plain);
+                    TraceAt(isPlain ? TraceEvent::OptionalMissing : TraceEvent::OptionalWithoutContent, index,
+                            occurrences + 1);
+                }
+                break;
+            }
+            if (MayBeEmpty(component)) break;
+            if (index >= restart_ && restart_ != kNone && CanRestart()) {
+                if (index == restart_) restartCount_ = occurrences;
+                return Restart();
+            }
+            MissRequired(index, occurrences);
+            break;
+        }
+        if (index == restart_) restartCount_ = occurrences;
+        return index + 1;
+    }
+
+    /// Whether nothing is as good as the component here.
+    bool MayBeEmpty(const InputComponent& component) const {
+        return !context_.isTrial && now_.fault == Fault::None && (!component.type || !component.type->needsContent);
+    }
+
+    void MissRequired(size_t index, uint32_t occurrences) {
+        const InputComponent& component = group_.components[index];
+        if (r_.IsTraced()) TraceAt(TraceEvent::TooFewOccurrences, index, occurrences, component.minimum);
+        now_.fault = Fault::MissingComponent;
+        now_.isClean = false;
+        if (!now_.isKnown) {
+            now_.isAbandoned = true;
+            return;
+        }
+        // Where the place belongs to the component, its data are no object of any kind.
+        uint32_t length = 0;
+        const bool ownsPlace = group_.isExplicit && (now_.hasDelimiter || !now_.isBegun);
+        if (ownsPlace && !r_.AtEnd(now_.at)) length = LengthOfPlace();
+        RecordForeign(component, now_.at, length);
+        if (group_.isExplicit) TakePlace(now_.at + length);
+    }
+
+    uint32_t LengthOfPlace() {
+        uint32_t end = now_.at;
+        while (!r_.AtEnd(end) && !r_.IsStop(end)) ++end;
+        return end - now_.at;
+    }
+
+    ObjectRef RecordForeign(const InputComponent& component, uint32_t at, uint32_t length) {
+        if (!component.type) return {};
+        return r_.Record({.type = component.type,
+                          .fault = Fault::Foreign,
+                          .isClean = false,
+                          .start = at,
+                          .length = length,
+                          .end = at + length,
+                          .valueStart = at,
+                          .valueLength = length});
+    }
+
+    // --------------------------------------------------------------------------------------------------- an occurrence
+
+    /// `isPicky`: an occurrence that has a fault and is not sure to exist is not there; another component may fit.
+    Outcome ReadOccurrence(size_t index, uint32_t occurrences, bool isPicky) {
+        const InputComponent& component = group_.components[index];
+        if (!component.type) return Outcome::Missing;
+        const InputType& type = *component.type;
+        if (group_.skipsWhiteSpace) now_.at = r_.SkipWhiteSpace(group_, *type_.set, now_.at);
+        r_.place = {static_cast<uint16_t>(index + 1), static_cast<uint16_t>(group_.components.size()), occurrences + 1};
+        if (!TakeDelimiter()) return Outcome::Missing;
+        if (now_.size && !BeginSize()) return Outcome::Empty;
+
+        const bool isOptional = occurrences >= component.minimum;
+        if (IsEmptyPlace(component)) return ReadEmptyPlace(component, isOptional);
+
+        const CardReader::Mark mark = r_.SetMark();
+        const Found found = r_.Read(type, now_.at,
+                                    {
+                                        .group = &group_,
+                                        .release = type_.release ? &*type_.release : nullptr,
+                                        .byInitiator = component.flags.Has(ComponentFlag::ByInitiator),
+                                        .isEnded = IsEnded(index, occurrences),
+                                        .isSized = now_.isSized,
+                                    });
+        if (!found) return GiveUp(mark);
+        return Accept(index, occurrences, isPicky, mark, found);
+    }
+
+    Outcome GiveUp(const CardReader::Mark& mark) {
+        r_.Undo(mark);
+        return Outcome::Missing;
+    }
+
+    Outcome Accept(size_t index, uint32_t occurrences, bool isPicky, const CardReader::Mark& mark, Found found) {
+        const InputComponent& component = group_.components[index];
+        const ObjectRef object = r_.Record(found, group_.tracksPlaces || component.rule != 0);
+        const bool breaksRule = component.rule != 0 && !found.IsInvalid() && !HoldsRule(component, occurrences, object);
+        if (breaksRule) {
+            r_.Trace(TraceEvent::RuleFailed, *component.type, found.start, found.length);
+            MarkInvalid(object, Fault::Rule);
+            found.fault = Fault::Rule;
+            found.isWarning = found.isClean = false;
+        }
+        if (!found.isClean) {
+            wasUnclean_ = true;
+            const bool isOptional = occurrences >= component.minimum;
+            if (!found.isCertain && (isPicky || (isOptional && GivesWay(index, found)))) return GiveUp(mark);
+            const bool isFixed = group_.Is(InputGroup::Format::Fixed);
+            if (!now_.isKnown && (type_.hasIdentifier || context_.isTrial || (isFixed && IsWrongSize(found.fault)))) {
+                now_.isAbandoned = true;
+                return Outcome::Missing;
+            }
+        }
+        if (IsDelimited() && group_.place == DelimiterPlace::Postfix) {
+            const std::optional<uint32_t> length = DelimiterAt(found.end);
+            if (!length) {
+                r_.Trace(TraceEvent::DelimiterMissing, type_, found.end);
+                return GiveUp(mark);
+            }
+            found.end += *length;
+            BecomeKnown();
+        }
+        if (component.flags.Has(ComponentFlag::Sized) && !ReadSize(component, found)) return GiveUp(mark);
+
+        if (breaksRule && now_.fault == Fault::None) now_.fault = Fault::BadComponent;
+        now_.isClean = now_.isClean && found.isClean;
+        now_.hasContent = now_.hasContent || !found.HasNothing();
+        TakePlace(found.end);
+        const bool isIdentified = component.flags.Has(ComponentFlag::Identifier) && !found.IsInvalid() &&
+                                  occurrences + 1 >= component.minimum;
+        if (isIdentified) BecomeKnown();
+        return Outcome::Found;
+    }
+
+    static bool IsWrongSize(Fault fault) {
+        return fault == Fault::WrongSize || fault == Fault::TooShort || fault == Fault::TooLong ||
+               fault == Fault::MissingComponent;
+    }
+
+    void MarkInvalid(ObjectRef ref, Fault fault) {
+        r_.hasInvalid = true;
+        if (!ref) return;
+        Object object = r_.card.objects.Get(ref);
+        object.flags.bits = static_cast<uint8_t>((object.flags.bits & 0xC0) | static_cast<uint8_t>(fault));
+        object.flags.Set(ObjectFlag::Invalid);
+        r_.card.objects.Change(ref, object);
+    }
+
+    bool HoldsRule(const InputComponent& component, uint32_t occurrences, ObjectRef object) {
+        return ComponentRuleHolds(r_.run, component.rule,
+                                  {.card = &r_.card,
+                                   .group = type_.number,
+                                   .groupStart = start_,
+                                   .groupMark = mark_.last,
+                                   .component = component.type->number,
+                                   .object = object,
+                                   .occurrence = occurrences + 1,
+                                   .level = static_cast<uint8_t>(r_.depth)});
+    }
+
+    void BecomeKnown() {
+        if (now_.isKnown) return;
+        now_.isKnown = true;
+        r_.Trace(TraceEvent::KnownToExist, type_, start_);
+    }
+
+    /// Whether something must come behind an occurrence, so that it ends at the first literal in force.
+    bool IsEnded(size_t index, uint32_t occurrences) const {
+        if (IsDelimited()) return true;
+        const InputComponent& component = group_.components[index];
+        const bool isLast = group_.order == InputGroup::Order::Choice ||
+                            (index + 1 == group_.components.size() && occurrences + 1 == component.maximum);
+        return isLast && context_.isEnded;
+    }
+
+    // ---------------------------------------------------------------------------------------------- places, delimiters
+
+    std::optional<uint32_t> DelimiterAt(uint32_t at) {
+        const std::optional<uint32_t> length = r_.Match(*group_.delimiter, Edge::Delimiter, at, type_);
+        if (!length) return std::nullopt;
+        // "+" is no delimiter where "++" is one.
+        const StopSet& stops = r_.literals.Stops();
+        const bool isLongest =
+            stops.KeysDecide() || stops.LongestAt(r_.run.texts, r_.Ahead(at, stops.Reach())) <= *length;
+        return isLongest ? length : std::nullopt;
+    }
+
+    /// False when there is no place for another occurrence.
+    bool TakeDelimiter() {
+        const bool standsBefore = IsDelimited() && group_.place != DelimiterPlace::Postfix;
+        if (!standsBefore || now_.hasDelimiter) return true;
+        if (group_.place == DelimiterPlace::Infix && !now_.isBegun) return true;
+        const std::optional<uint32_t> length = DelimiterAt(now_.at);
+        if (!length) return false;
+        now_.behind = now_.at;
+        now_.at += *length;
+        now_.hasDelimiter = true;
+        BecomeKnown();
+        return true;
+    }
+
+    void TakePlace(uint32_t end) {
+        now_.at = now_.behind = end;
+        now_.hasDelimiter = false;
+        now_.isBegun = true;
+    }
+
+    bool IsEmptyPlace(const InputComponent& component) {
+        if (r_.AtEnd(now_.at)) return true;
+        const InputType& type = *component.type;
+        if (type.initiator || type.emptyValue || type.IsSyntaxItem() || (type.item && type.item->binary) ||
+            (type.group && type.group->mayBeginBinary) || now_.isSized)
+            return false;
+        return r_.IsStop(now_.at);
+    }
+
+    Outcome ReadEmptyPlace(const InputComponent& component, bool isOptional) {
+        const InputType& type = *component.type;
+        const bool atEnd = r_.AtEnd(now_.at);
+        if (group_.isExplicit) {
+            if (component.sharedDelimiters != 0 && !SkipShared(component)) return Outcome::Missing;
+            if (!isOptional && type.needsContent) return Outcome::Missing;
+        } else if (type.needsContent || atEnd || (isOptional && !IsDelimited())) {
+            return Outcome::Missing;
+        }
+        if (IsDelimited() && group_.place == DelimiterPlace::Postfix) {
+            const std::optional<uint32_t> length = DelimiterAt(now_.at);
+            if (!length) return Outcome::Missing;
+            now_.at += *length;
+        } else if (atEnd && !now_.hasDelimiter) {
+            return Outcome::Missing;
+        }
+        if (group_.tracksPlaces)
+            r_.Record({.type = &type, .start = now_.at, .end = now_.at, .valueStart = now_.at}, true);
+        TakePlace(now_.at);
+        return Outcome::Empty;
+    }
+
+    /// A missing group that has the same delimiter leaves those between its own components.
+    bool SkipShared(const InputComponent& component) {
+        uint32_t at = now_.at;
+        for (uint32_t i = 0; i < component.sharedDelimiters; ++i) {
+            const std::optional<uint32_t> length = DelimiterAt(at);
+            if (!length) return false;
+            at += *length;
+        }
+        now_.at = at;
+        return true;
+    }
+
+    // ------------------------------------------------------------------------------------------------ size components
+
+    /// The size that a component tells for what follows it. False when it cannot be right.
+    bool ReadSize(const InputComponent& component, const Found& found) {
+        if (!found.type->item || found.IsInvalid()) return true;
+        uint32_t size = r_.SizeOf(found);
+        if (component.flags.Has(ComponentFlag::IncludesSelf)) {
+            const uint32_t own = found.end - now_.at;
+            if (size < own) {
+                r_.Trace(TraceEvent::SizeTooSmall, *component.type, found.start);
+                return false;
+            }
+            size -= own;
+        }
+        if (r_.Ahead(found.end, size).size() < size) {
+            r_.Trace(TraceEvent::SizeTooLarge, *component.type, found.start);
+            return false;
+        }
+        now_.size = size;
+        return true;
+    }
+
+    /// False when the size is 0.
+    bool BeginSize() {
+        const uint32_t size = *std::exchange(now_.size, std::nullopt);
+        if (size == 0) {
+            TakePlace(now_.at);
+            return false;
+        }
+        r_.limit = std::min(mark_.limit, now_.at > UINT32_MAX - size ? UINT32_MAX : now_.at + size);
+        now_.isSized = true;
+        return true;
+    }
+
+    /// Whether the data that a size was given for are used up: then the component is, too.
+    bool EndSize() {
+        if (!now_.isSized || now_.at < r_.limit) return false;
+        r_.limit = mark_.limit;
+        now_.isSized = false;
+        return true;
+    }
+
+    // -------------------------------------------------------------------------------------- what else could stand here
+
+    /// An optional occurrence with a fault makes room for another component that is right at the same place, where the
+    /// content tells them apart.
+    bool GivesWay(size_t index, const Found& found) {
+        if (group_.ByPlace()) return false;
+        if (group_.Is(InputGroup::Format::Plain) && found.type->item && !found.type->initiator) return true;
+        if (r_.isProbing) return false;
+        for (size_t i = index + 1; i < group_.components.size(); ++i) {
+            if (Fits(i)) return true;
+            if (group_.components[i].minimum != 0) break;
+        }
+        return group_.comment && Probe([this] { return ReadComment(); });
+    }
+
+    /// Whether the component is right here. Changes nothing.
+    bool Fits(size_t index) {
+        return Probe([&] {
+            const uint32_t before = now_.at;
+            return ReadOccurrence(index, 0, true) == Outcome::Found && now_.at != before;
+        });
+    }
+
+    template <class Attempt>
+    bool Probe(Attempt&& attempt) {
+        const Trace::Silence silence(r_.run.trace);
+        const bool wasProbing = std::exchange(r_.isProbing, true);
+        const bool wasUnclean = wasUnclean_;
+        const State before = now_;
+        const CardReader::Mark mark = r_.SetMark();
+        const bool fits = attempt() && !now_.isAbandoned;
+        r_.Undo(mark);
+        now_ = before;
+        wasUnclean_ = wasUnclean;
+        r_.isProbing = wasProbing;
+        return fits;
+    }
+
+    bool ReadComments() {
+        if (!group_.comment || !(now_.hasContent || afterInitiator_ || isRoot_)) return false;
+        bool found = false;
+        while (ReadComment()) found = true;
+        return found;
+    }
+
+    bool ReadComment() {
+        const State before = now_;
+        const CardReader::Mark mark = r_.SetMark();
+        if (TakeDelimiter() && !r_.AtEnd(now_.at)) {
+            const uint32_t at = now_.at;
+            Found found = r_.Read(*group_.comment, at, {.group = &group_, .isEnded = IsDelimited()});
+            if (found && found.isClean && found.end != at) {
+                const bool needsDelimiter = IsDelimited() && group_.place == DelimiterPlace::Postfix;
+                const std::optional<uint32_t> length = needsDelimiter ? DelimiterAt(found.end) : 0;
+                if (length) {
+                    r_.Record(found);
+                    TakePlace(found.end + *length);
+                    return true;
+                }
+            }
+        }
+        r_.Undo(mark);
+        now_ = before;
+        return false;
+    }
+
+    // -------------------------------------------------------------------------------------------------------- restart
+
+    /// Whether data follow that the group still has to account for.
+    bool MustGoOn() {
+        if ((restart_ == kNone && !group_.comment) || context_.isTrial || r_.isProbing || r_.AtEnd(End())) return false;
+        if (type_.terminator) return !EndsAt(End());
+        return isRoot_ && !(r_.card.source.inBursts && r_.card.recordLimit != 0);
+    }
+    uint32_t End() const { return now_.hasDelimiter ? now_.behind : now_.at; }
+    bool EndsAt(uint32_t at) {
+        const Trace::Silence silence(r_.run.trace);
+        return type_.terminator && r_.Match(*type_.terminator, Edge::Terminator, at, type_).has_value();
+    }
+
+    size_t GoOn(size_t count) {
+        if (ReadComments()) return count;
+        return restart_ != kNone && CanRestart() ? Restart() : kNone;
+    }
+
+    bool CanRestart() { return !context_.isTrial && !r_.isProbing && !r_.AtEnd(now_.at); }
+
+    /// Data that are no component: they become one invalid object of the restart component's type, up to where a
+    /// component is right again. Returns that component.
+    size_t Restart() {
+        const InputComponent& component = group_.components[restart_];
+        const uint32_t begin = now_.at;
+        r_.Trace(TraceEvent::RestartBegins, *component.type, begin);
+        const ObjectRef foreign = RecordForeign(component, begin, 1);
+        r_.run.CallStatus("Attempting RESTART");
+        TakePlace(begin + 1);
+        const size_t next = FindComponent();
+
+        Object object = r_.card.objects.Get(foreign);
+        object.length = now_.at - begin;
+        r_.card.objects.Change(foreign, object);
+        r_.Trace(TraceEvent::RestartEnds, *component.type, now_.at);
+        r_.run.CallStatus("RESTART complete");
+        now_.hasContent = true;
+        now_.isClean = false;
+        resumeWith_ = next == restart_ ? restartCount_ : 0;
+        return next;
+    }
+
+    /// Moves to the first place where a component from the restart component on is right, or the group can end.
+    size_t FindComponent() {
+        const bool wasRestarting = std::exchange(r_.isRestarting, true);
+        size_t next = restart_;
+        for (bool found = false; !found && !r_.AtEnd(now_.at) && !EndsAt(now_.at);) {
+            for (size_t i = restart_; i < group_.components.size() && !found; ++i) {
+                found = Fits(i);
+                if (found) next = i;
+                if (group_.components[i].minimum != 0 && i != restart_) break;
+            }
+            if (!found) TakePlace(now_.at + 1);
+        }
+        r_.isRestarting = wasRestarting;
+        return next;
+    }
+
+    // ----------------------------------------------------------------------------------------- choice, and any order
+
+    void ReadChoice() {
+        size_t unclean = kNone;
+        for (size_t i = 0; i < group_.components.size(); ++i) {
+            if (TryAlternative(i, 0, unclean)) return;
+        }
+        if (unclean != kNone && ReadOccurrence(unclean, 0, false) == Outcome::Found) return;
+        now_.isAbandoned = !isRoot_;
+        now_.fault = Fault::MissingComponent;
+        now_.isClean = false;
+    }
+
+    bool TryAlternative(size_t index, uint32_t occurrences, size_t& unclean) {
+        const State before = now_;
+        wasUnclean_ = false;
+        const uint32_t at = now_.at;
+        const bool found = ReadOccurrence(index, occurrences, true) == Outcome::Found && now_.at != at;
+        if (found && !now_.isAbandoned) return true;
+        if (wasUnclean_ && unclean == kNone) unclean = index;
+        now_ = before;
+        return false;
+    }
+
+    void ReadUnordered() {
+        const size_t count = group_.components.size();
+        std::vector<uint32_t> found(count);
+        for (;;) {
+            size_t unclean = kNone;
+            size_t next = kNone;
+            for (size_t i = 0; i < count && next == kNone; ++i) {
+                const uint32_t most = group_.components[i].maximum;
+                if ((most == 0 || found[i] < most) && TryAlternative(i, found[i], unclean)) next = i;
+            }
+            if (next == kNone) {
+                if (ReadComments()) continue;
+                if (ReadOneTooMany(found)) continue;
+                if (unclean == kNone || !(IsDelimited() || now_.isKnown)) break;
+                const uint32_t before = now_.at;
+                if (ReadOccurrence(unclean, found[unclean], false) != Outcome::Found || now_.at == before) break;
+                next = unclean;
+            }
+            if (now_.isAbandoned) return;
+            ++found[next];
+        }
+        for (size_t i = 0; i < count && !now_.isAbandoned; ++i) {
+            const InputComponent& component = group_.components[i];
+            if (found[i] >= component.minimum || MayBeEmpty(component)) continue;
+            for (uint32_t missing = found[i]; missing < component.minimum && !now_.isAbandoned; ++missing)
+                MissRequired(i, found[i]);
+        }
+    }
+
+    /// One more of a component that has its maximum, unless its data could be anything.
+    bool ReadOneTooMany(const std::vector<uint32_t>& found) {
+        for (size_t i = 0; i < group_.components.size(); ++i) {
+            const InputComponent& component = group_.components[i];
+            if (component.maximum == 0 || found[i] < component.maximum || !component.type) continue;
+            if (component.type->item && component.type->item->AcceptsAnything()) continue;
+            if (!Fits(i)) continue;
+            ReadOccurrence(i, found[i], true);
+            MarkInvalid(r_.card.objects.Last(component.type->number), Fault::TooMany);
+            if (now_.fault == Fault::None) now_.fault = Fault::BadComponent;
+            now_.isClean = false;
+            return true;
+        }
+        return false;
+    }
+
+    void TraceAt(TraceEvent event, size_t index, uint32_t occurrence, int64_t number = 0) {
+        TraceFacts facts = r_.Facts(*group_.components[index].type, now_.at, 0);
+        if (event == TraceEvent::TooFewOccurrences) facts.type = type_.number;
+        facts.component = static_cast<uint16_t>(index + 1);
+        facts.occurrence = occurrence;
+        facts.number = number;
+        r_.run.trace.Write(event, facts);
+    }
+
+    CardReader& r_;
+    const InputType& type_;
+    const InputGroup& group_;
+    const Context& context_;
+    const CardReader::Mark mark_;
+    const uint32_t start_;
+    const bool afterInitiator_;
+    const CardReader::Place place_;
+    bool isRoot_ = false;
+
+    State now_;
+    bool wasUnclean_ = false;  // an occurrence with a fault was met
+
+    size_t restart_ = kNone;     // the last restart component that was reached
+    uint32_t restartCount_ = 0;  // its occurrences
+    uint32_t resumeWith_ = 0;    // occurrences of the component that a restart goes on with
+};
+
+}  // namespace
+
+void ReadGroup(CardReader& reader, const Context& context, Found& found) {
+    GroupReader(reader, context, found).Read(found);
+}
+
+}  // namespace weft::engine

@@ -1,0 +1,289 @@
+#include "engine/input/input_plan.h"
+
+#include <algorithm>
+
+#include "engine/values/literal_text.h"
+#include "engine/values/plain_text.h"
+#include "engine/values/text_convert.h"
+#include "formats/presentations.h"
+#include "formats/restrictions.h"
+#include "host/clock.h"
+
+namespace weft::engine {
+namespace {
+
+Case ModeOf(bool ignoresCase) {
+    return ignoresCase ? Case::Ignore : Case::Exact;
+}
+
+class Planner {
+  public:
+    Planner(const CompiledMap& map, CharsetCode native, std::vector<InputType>& types) : map_(map), types_(types) {
+        state_.native = native;
+        state_.substituteCharacters = map.Options().byCPSubstitute != 0;
+    }
+
+    void Plan() {
+        for (size_t i = 0; i < types_.size(); ++i) PlanType(static_cast<uint16_t>(i));
+        for (InputType& type : types_)
+            if (type.group) FindSharedDelimiters(*type.group);
+        std::vector<Visit> visits(types_.size(), Visit::New);
+        for (InputType& type : types_) FindNeedForContent(type, visits);
+    }
+
+  private:
+    SyntaxLiteral MakeLiteral(uint16_t id, CharsetCode charset, Case mode) const {
+        if (id == 0) return {};
+        return {state_.Set(charset), map_.Text(Pool::Literals, id), mode};
+    }
+
+    std::optional<InputSyntax> MakeSyntax(uint16_t value, uint16_t standIn, Flags<SyntaxFlag> flags,
+                                          CharsetCode charset) const {
+        if (value == 0) return std::nullopt;
+        const bool variable = flags.Has(SyntaxFlag::Variable);
+        InputSyntax syntax;
+        syntax.mode = ModeOf(flags.Has(SyntaxFlag::IgnoreCase));
+        syntax.literal = MakeLiteral(variable ? standIn : value, charset, syntax.mode);
+        if (variable) {
+            syntax.item = value;
+            if (!flags.Has(SyntaxFlag::LastFound)) AddChoices(syntax);
+        }
+        return syntax;
+    }
+
+    void AddChoices(InputSyntax& syntax) const {
+        const TypeRecord& item = map_.Types()[syntax.item];
+        const Flags<RestrictionFlag> kind = item.item.restrictionFlags;
+        if (item.IsGroup() || kind.Has(RestrictionFlag::Ranges) || kind.Has(RestrictionFlag::Exclude)) return;
+        for (const uint16_t id : map_.RestrictionsOf(item))
+            syntax.choices.emplace_back(state_.Set(item.item.charset), map_.Text(Pool::Restrictions, id), syntax.mode);
+    }
+
+    void PlanType(uint16_t number) {
+        const TypeRecord& record = map_.Types()[number];
+        InputType& type = types_[number];
+        type.number = number;
+        const TypeRecord& parent = map_.Types()[record.parent];
+        if (record.parent != 0 && parent.classes.Has(TypeClass::Partitioned)) type.whole = &types_[record.parent];
+        type.partByInitiators = record.state.Has(TypeState::PartByInitiators);
+        type.partByRestrictions = record.state.Has(TypeState::PartByRestrictions);
+        type.hasIdentifier = record.state.Has(TypeState::HasIdentifier);
+        type.isRecorded = record.classes.Has(TypeClass::Recorded);
+        type.isRecordedForAudit = record.classes.Has(TypeClass::RecordedForAudit);
+        constexpr uint16_t kFirstOutsideParser = 2;
+        type.outside = record.documentType >= kFirstOutsideParser;
+
+        type.set = &state_.Set(record.IsGroup() ? record.group.syntaxCharset : record.item.charset);
+        type.initiator =
+            MakeSyntax(record.initiator, record.defaultInitiator, record.initiatorFlags, record.InitiatorCharset());
+        type.terminator =
+            MakeSyntax(record.terminator, record.defaultTerminator, record.terminatorFlags, record.TerminatorCharset());
+        type.release = MakeSyntax(record.release, record.defaultRelease, WithoutTopBits(record.releaseFlags),
+                                  record.ReleaseCharset());
+        if (record.emptyValue != 0) {
+            type.emptyValue = MakeLiteral(record.emptyValue, record.EmptyCharset(),
+                                          ModeOf(record.emptyFlags.Has(EmptyFlag::IgnoreCase)));
+            type.emptyRequired = record.emptyFlags.Has(EmptyFlag::Required);
+        }
+
+        if (record.classes.Has(TypeClass::Partitioned)) {
+            for (uint16_t part = record.firstSubtype; part != 0; part = map_.Types()[part].nextSibling)
+                type.partitions.push_back(&types_[part]);
+        }
+        if (record.IsGroup()) {
+            type.group = PlanGroup(record);
+        } else {
+            type.item = PlanItem(record, *type.set);
+        }
+    }
+
+    /// Release characters have no case, and the bit of delimiters with that value says something else.
+    static Flags<SyntaxFlag> WithoutTopBits(Flags<SyntaxFlag> flags) {
+        flags.Clear(SyntaxFlag::IgnoreCase);
+        return flags;
+    }
+
+    // -------------------------------------------------------------------------------------------------------- groups
+
+    std::unique_ptr<InputGroup> PlanGroup(const TypeRecord& record) {
+        const GroupFields& fields = record.group;
+        auto group = std::make_unique<InputGroup>();
+        group->order = fields.flags.Has(GroupFlag::Choice)      ? InputGroup::Order::Choice
+                       : fields.flags.Has(GroupFlag::Unordered) ? InputGroup::Order::Unordered
+                                                                : InputGroup::Order::Sequence;
+        group->tracksPlaces = fields.flags.Has(GroupFlag::Track);
+        group->skipsWhiteSpace = fields.flags.Has(GroupFlag::WhiteSpace);
+        group->mayBeginBinary = fields.delimiterFlags.Has(SyntaxFlag::MayBeginBinary);
+        if (group->skipsWhiteSpace) group->whiteSpace = map_.Text(Pool::Literals, fields.whiteSpace);
+        if (fields.commentType != 0) group->comment = &types_[fields.commentType];
+        if (record.classes.Has(TypeClass::FixedGroup)) group->format = InputGroup::Format::Fixed;
+        if (record.classes.Has(TypeClass::DelimitedGroup)) {
+            Flags<SyntaxFlag> flags = fields.delimiterFlags;
+            flags.Clear(SyntaxFlag::MayBeginBinary);
+            group->delimiter = MakeSyntax(fields.delimiter, fields.defaultDelimiter, flags, record.DelimiterCharset());
+        }
+        if (group->delimiter) {
+            group->format = InputGroup::Format::Delimited;
+            group->place = fields.place.Has(DelimiterPlace::Prefix)    ? DelimiterPlace::Prefix
+                           : fields.place.Has(DelimiterPlace::Postfix) ? DelimiterPlace::Postfix
+                                                                       : DelimiterPlace::Infix;
+            group->isExplicit = fields.place.Has(DelimiterPlace::Explicit);
+        }
+        for (const ComponentRecord& component : map_.ComponentsOf(record)) {
+            group->components.push_back({
+                .type = component.type == 0 ? nullptr : &types_[component.type],
+                .rule = component.rule,
+                .flags = component.flags,
+                .minimum = static_cast<uint32_t>(component.minimum),
+                .maximum = static_cast<uint32_t>(component.maximum),
+            });
+        }
+        return group;
+    }
+
+    static bool SameDelimiter(const InputSyntax& a, const InputSyntax& b) {
+        return a.item == b.item && (a.item != 0 || a.literal.Coded() == b.literal.Coded());
+    }
+
+    static void FindSharedDelimiters(InputGroup& outer) {
+        if (!outer.isExplicit || outer.order == InputGroup::Order::Unordered) return;
+        for (InputComponent& component : outer.components) {
+            if (!component.type || !component.type->group || component.type->HasSyntax()) continue;
+            const InputGroup& inner = *component.type->group;
+            if (!inner.isExplicit || !SameDelimiter(*outer.delimiter, *inner.delimiter)) continue;
+            uint64_t places = 0;
+            for (const InputComponent& part : inner.components) places += part.maximum;
+            component.sharedDelimiters =
+                static_cast<uint32_t>(places - (inner.place == DelimiterPlace::Infix && places != 0));
+        }
+    }
+
+    // --------------------------------------------------------------------------------------------------------- items
+
+    std::unique_ptr<InputItem> PlanItem(const TypeRecord& record, const Charset& set) {
+        const ItemFields& fields = record.item;
+        auto item = std::make_unique<InputItem>();
+        item->kind = fields.format.Has(ItemFormat::Number)     ? InputItem::Kind::Number
+                     : fields.format.Has(ItemFormat::DateTime) ? InputItem::Kind::Date
+                     : fields.format.Has(ItemFormat::Syntax)   ? InputItem::Kind::Syntax
+                                                               : InputItem::Kind::Text;
+        item->binary = record.classes.Has(TypeClass::Binary);
+        item->minBytes = fields.minSize;
+        item->maxBytes = fields.maxSize;
+        item->minChars = fields.minChars;
+        item->maxChars = fields.maxChars;
+        if (!item->binary) PlanPad(*item, fields);
+
+        const ByteView presentation = map_.Entry(Pool::Presentations, fields.presentation);
+        const ByteView pad = map_.Entry(Pool::Literals, fields.pad);
+        if (item->kind == InputItem::Kind::Number)
+            item->number = DecodeNumberFormat(state_, record, presentation, pad, true);
+        if (item->kind == InputItem::Kind::Date) {
+            item->date = DecodeDateItem(state_, record, presentation, pad, true);
+            // The maximum of a binary date counts its digits.
+            if (item->binary) item->minBytes = item->maxBytes = static_cast<uint32_t>(item->date.Width());
+        }
+        item->refusesNull =
+            !item->binary && item->kind == InputItem::Kind::Text && map_.Header().flags.Has(MapFlag::StrictData);
+        PlanRestriction(*item, record, set);
+        return item;
+    }
+
+    void PlanPad(InputItem& item, const ItemFields& fields) const {
+        if (!fields.padFlags.Has(PadFlag::Padded) || fields.pad == 0) return;
+        InputItem::Pad& pad = item.pad;
+        pad.text = AsText(ReadPadText(map_.Entry(Pool::Literals, fields.pad)));
+        pad.left = fields.padFlags.Has(PadFlag::OnTheLeft);
+        pad.onlyInFixedGroups = fields.padFlags.Has(PadFlag::InFixedGroup);
+        pad.isZero = item.kind == InputItem::Kind::Number &&
+                     PlainText(state_, state_.Set(fields.charset), pad.text).View() == "0";
+        // One that is padded to its minimum has no size of its own.
+        if (!fields.padFlags.Has(PadFlag::InCharacters)) pad.size = fields.paddedSize;
+        pad.countsCharacters = fields.padUsing.Has(PadUsing::Characters);
+    }
+
+    void PlanRestriction(InputItem& item, const TypeRecord& record, const Charset& set) {
+        InputRestriction& restriction = item.restriction;
+        restriction.excludes = record.item.restrictionFlags.Has(RestrictionFlag::Exclude);
+        restriction.characters = map_.CharacterClassOf(record);
+        if (restriction.characters && !restriction.characters->IsExclusion() && !set.builtIn) {
+            const ByteView table = restriction.characters->table;
+            for (size_t at = 0; at + 1 < table.size() && LoadLe16(table.data() + at) != 0; at += 2)
+                restriction.pattern += static_cast<char16_t>(LoadLe16(table.data() + at));
+        }
+        for (const uint16_t id : map_.RestrictionsOf(record)) {
+            const ByteView entry = map_.Entry(Pool::Restrictions, id);
+            if (record.item.restrictionFlags.Has(RestrictionFlag::Ranges)) {
+                if (const auto range = ReadRestrictionRange(entry)) {
+                    restriction.ranges.push_back({MakeEnd(item, set, range->low, range->excludesLow),
+                                                  MakeEnd(item, set, range->high, range->excludesHigh)});
+                }
+                continue;
+            }
+            if (!restriction.values) {
+                restriction.values =
+                    std::make_unique<ValueList>(set, ModeOf(record.item.flags.Has(ItemFlag::IgnoreCase)));
+            }
+            restriction.values->Add(AsText(entry));
+        }
+    }
+
+    InputRestriction::End MakeEnd(const InputItem& item, const Charset& set, ByteView coded, bool excluded) {
+        InputRestriction::End end;
+        end.given = !coded.empty();
+        end.excluded = excluded;
+        end.text = LiteralText(state_, set, AsText(coded));
+        const PlainText plain(state_, set, end.text);
+        if (item.kind == InputItem::Kind::Number) {
+            NumberScan scan = ScanNumber(item.number.style, plain.View());
+            if (!scan.valid) scan = ScanNumber(DefaultNumberStyle(), plain.View());
+            if (scan.valid) end.number = Number(std::move(scan.value));
+        } else if (item.kind == InputItem::Kind::Date) {
+            const DateReading reading = ReadDate(item.date.format, {.currentYear = LocalNow().year}, plain.View());
+            if (reading.kind == DateReading::Kind::Value) end.date = reading.value;
+        }
+        return end;
+    }
+
+    // ------------------------------------------------------------------------------------------------ need for content
+
+    enum class Visit : uint8_t { New, Open, Done };
+
+    /// A type that is met inside itself decides nothing there.
+    bool FindNeedForContent(InputType& type, std::vector<Visit>& visits, int depth = 0) {
+        constexpr int kDeepest = 255;  // nothing deeper is ever read
+        Visit& visit = visits[type.number];
+        if (visit != Visit::New || depth == kDeepest) return type.needsContent;
+        visit = Visit::Open;
+        if (!type.partitions.empty() || type.HasSyntax() || type.outside) {
+            type.needsContent = true;
+        } else if (type.item) {
+            const InputItem& item = *type.item;
+            type.needsContent =
+                item.minBytes != 0 || item.minChars != 0 || (item.pad.size != 0 && !item.pad.onlyInFixedGroups);
+        } else {
+            for (const InputComponent& component : type.group->components) {
+                if (component.minimum == 0 || !component.type) continue;
+                type.needsContent |= FindNeedForContent(types_[component.type->number], visits, depth + 1);
+            }
+        }
+        visits[type.number] = Visit::Done;
+        return type.needsContent;
+    }
+
+    const CompiledMap& map_;
+    std::vector<InputType>& types_;
+    TextState state_;
+};
+
+}  // namespace
+
+InputPlan::InputPlan(const LoadedMap& map) : types_(map.file.Types().size()) {
+    Planner(map.file, map.NativeCharset(), types_).Plan();
+}
+
+std::shared_ptr<const InputPlan> PlanInput(const LoadedMap& map) {
+    return std::make_shared<const InputPlan>(map);
+}
+
+}  // namespace weft::engine

@@ -1,0 +1,153 @@
+// The types of a map as the validator needs them, worked out once when the map is loaded: literals decoded, character
+// sets looked up, restrictions ready to be asked.
+
+#pragma once
+
+#include <cstdint>
+#include <memory>
+#include <optional>
+#include <string>
+#include <vector>
+
+#include "engine/input/value_list.h"
+#include "engine/map/loaded_map.h"
+#include "engine/values/date_time.h"
+#include "engine/values/item_date.h"
+#include "engine/values/item_number.h"
+#include "engine/values/text_compare.h"
+#include "formats/compiled_map.h"
+
+namespace weft::engine {
+
+struct InputType;
+
+/// An initiator, terminator, delimiter or release character.
+struct InputSyntax {
+    SyntaxLiteral literal;  ///< of a variable one: what stands while its item has no value; may be empty
+    uint16_t item = 0;      ///< the syntax item that gives the value; 0: the literal is fixed
+    /// Of a variable one whose value is not the last one found, but what stands at its place: all that the item allows.
+    std::vector<SyntaxLiteral> choices;
+    Case mode = Case::Exact;
+};
+
+/// What restricts an item to certain values. At most one of the first three is there.
+struct InputRestriction {
+    struct End {
+        std::string text;
+        std::optional<Number> number;  ///< of number items
+        std::optional<DateTime> date;  ///< of date and time items
+        bool given = false;
+        bool excluded = false;
+    };
+    struct Range {
+        End low, high;
+    };
+
+    std::unique_ptr<ValueList> values;
+    std::vector<Range> ranges;
+    const CharacterClass* characters = nullptr;
+    std::u16string pattern;  ///< of `characters` in a converter's set: what the whole text must match
+    bool excludes = false;
+
+    bool Given() const { return values || !ranges.empty() || characters; }
+    /// Whether the values themselves show how long the data are.
+    bool Measures() const { return values && !excludes; }
+};
+
+struct InputItem {
+    enum class Kind : uint8_t { Text, Number, Date, Syntax };
+
+    struct Pad {
+        std::string text;  ///< in the item's character set; empty: the item is not padded
+        bool left = false;
+        bool onlyInFixedGroups = false;
+        bool isZero = false;  ///< pads of a number that are digits: the last one always belongs to the value
+        uint32_t size = 0;    ///< that every value is padded to; 0: none
+        bool countsCharacters = false;
+    };
+
+    Kind kind = Kind::Text;
+    bool binary = false;
+    uint32_t minBytes = 0, maxBytes = 0;  ///< 0 is no limit; so the next pair
+    uint32_t minChars = 0, maxChars = 0;
+    Pad pad;
+    InputRestriction restriction;
+    NumberFormat number;  ///< of number items
+    DateItem date;        ///< of date and time items
+    bool refusesNull = false;
+
+    bool HasFixedSize() const { return maxBytes != 0 && minBytes == maxBytes; }
+    bool HasFixedCharacters() const { return maxChars != 0 && minChars == maxChars; }
+    /// Accepts any data, so that its fitting somewhere tells nothing.
+    bool AcceptsAnything() const { return binary || (kind == Kind::Text && !restriction.Given()); }
+};
+
+struct InputComponent {
+    const InputType* type = nullptr;  ///< null: the component has none
+    uint16_t rule = 0;                ///< Pool::Rules
+    Flags<ComponentFlag> flags;
+    uint32_t minimum = 0;
+    uint32_t maximum = 0;  ///< 0 no limit
+    /// In a group without a place for missing components: a delimited group with the same delimiter, and how many
+    /// delimiters stand for it when it is missing.
+    uint32_t sharedDelimiters = 0;
+};
+
+struct InputGroup {
+    enum class Format : uint8_t { Plain, Fixed, Delimited };
+    enum class Order : uint8_t { Sequence, Choice, Unordered };
+
+    Format format = Format::Plain;
+    Order order = Order::Sequence;
+    DelimiterPlace place = DelimiterPlace::Infix;  ///< of a delimited one
+    bool isExplicit = false;                       ///< delimiters also stand where components are missing
+    bool tracksPlaces = false;                     ///< empty occurrences are objects too
+    bool skipsWhiteSpace = false;
+    bool mayBeginBinary = false;
+    std::string whiteSpace;  ///< characters to skip; empty: all white space
+    std::optional<InputSyntax> delimiter;
+    const InputType* comment = nullptr;
+    std::vector<InputComponent> components;
+
+    bool Is(Format wanted) const { return format == wanted; }
+    /// The place in the data tells which component it is, not the content.
+    bool ByPlace() const { return format == Format::Fixed || isExplicit; }
+};
+
+struct InputType {
+    uint16_t number = 0;
+    /// The partitioned type that this is a partition of; its object is recorded too.
+    const InputType* whole = nullptr;
+    bool partByInitiators = false, partByRestrictions = false;
+    bool hasIdentifier = false;
+    bool isRecorded = false;  ///< rules can ask for its objects
+    bool isRecordedForAudit = false;
+    bool emptyRequired = false;  ///< an empty value is right only as `emptyValue`
+    bool outside = false;        ///< another parser reads it
+    bool needsContent = false;   ///< cannot be there without data
+
+    const Charset* set = nullptr;  ///< of the data; of a group, of its syntax
+    std::optional<InputSyntax> initiator, terminator, release;
+    std::optional<SyntaxLiteral> emptyValue;
+
+    // One of these says what the type is.
+    std::vector<const InputType*> partitions;
+    std::unique_ptr<InputItem> item;
+    std::unique_ptr<InputGroup> group;
+
+    bool IsSyntaxItem() const { return item && item->kind == InputItem::Kind::Syntax; }
+    bool HasSyntax() const { return initiator || terminator; }
+};
+
+class InputPlan {
+  public:
+    explicit InputPlan(const LoadedMap& map);
+
+    const InputType& Type(uint16_t number) const { return types_[number]; }
+    size_t TypeCount() const { return types_.size(); }
+
+  private:
+    std::vector<InputType> types_;
+};
+
+}  // namespace weft::engine

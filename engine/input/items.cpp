@@ -1,0 +1,374 @@
+// Where the data of an item end, what of them is its value, and whether that is right.
+
+#include <unicode/uregex.h>
+
+#include <algorithm>
+#include <memory>
+
+#include "engine/input/card_reader.h"
+#include "engine/values/charset_reader.h"
+#include "engine/values/literal_text.h"
+#include "engine/values/packed_numbers.h"
+#include "engine/values/plain_text.h"
+#include "engine/values/text_convert.h"
+#include "formats/character_pairs.h"
+
+namespace weft::engine {
+
+// ----------------------------------------------------------------------------------------------------------- measuring
+
+uint32_t CardReader::Remaining(uint32_t at) {
+    const uint32_t size = std::min(limit, card.data.Size());
+    return size > at ? size - at : 0;
+}
+
+/// Bytes that every value of the type takes; 0 when they differ.
+uint32_t CardReader::FixedLength(const InputType& type, bool padded, uint32_t at) {
+    const InputItem& item = *type.item;
+    const auto ofCharacters = [&](size_t count) {
+        constexpr size_t kLongestCharacter = 8;
+        const size_t wanted = count;
+        const std::string_view data = Ahead(at, count * (type.set->width ? type.set->width : kLongestCharacter));
+        const size_t length = BytesOfFirst(*type.set, data, count);
+        return static_cast<uint32_t>(count == wanted ? length : length + 1);  // too few: more than there is
+    };
+    if (padded && item.pad.size != 0) return item.pad.countsCharacters ? ofCharacters(item.pad.size) : item.pad.size;
+    if (item.HasFixedSize()) return item.maxBytes;
+    return item.HasFixedCharacters() ? ofCharacters(item.maxChars) : 0;
+}
+
+uint32_t CardReader::Measure(const InputType& type, const Context& context, bool padded, uint32_t at) {
+    const InputItem& item = *type.item;
+    const auto fits = [&](uint32_t length) { return Ahead(at, length).size() >= length; };
+    const uint32_t fixed = FixedLength(type, padded, at);
+    if (item.binary && item.maxBytes != 0 && !(context.isSized && fixed == 0))
+        return fits(item.maxBytes) ? item.maxBytes : Remaining(at);
+    if (fixed != 0 && fits(fixed)) {
+        // Data of another size are told from right ones by what comes behind them.
+        const bool isRight = !context.isEnded || AtEnd(at + fixed) || IsStop(at + fixed);
+        if (isRight || literals.Stops().Empty()) return fixed;
+    }
+    if (context.isSized) return Remaining(at);
+    if (item.restriction.Measures() && (item.kind == InputItem::Kind::Syntax || !context.isEnded)) {
+        constexpr uint32_t kLongestValue = 1024;
+        const size_t length = item.restriction.values->Longest(run.texts, Ahead(at, kLongestValue));
+        if (length != 0) return static_cast<uint32_t>(length);
+    }
+    const uint32_t length = ScanToStop(type, at);
+    if (context.isEnded) return length;
+    // Nothing else tells where the next component begins.
+    if (item.maxChars != 0 && length > item.maxChars) {
+        size_t count = item.maxChars;
+        return static_cast<uint32_t>(BytesOfFirst(*type.set, Ahead(at, length).substr(0, length), count));
+    }
+    return item.maxBytes != 0 ? std::min(length, item.maxBytes) : length;
+}
+
+/// Length of the data up to the next literal in force. When release characters are among them, value_ gets the data
+/// without them.
+uint32_t CardReader::ScanToStop(const InputType& type, uint32_t at) {
+    const StopSet* stops = &literals.Stops();
+    if (stops->Empty()) return Remaining(at);
+    if (type.release) {
+        if (const SyntaxLiteral* release = literals.LiteralOf(*type.release)) stops = &stops->ReleasedBy(*release);
+    }
+    const bool byBytes = type.set->form == CharForm::Byte || type.set->form == CharForm::Utf8;
+    return byBytes ? ScanBytes(*stops, at) : ScanCharacters(*stops, *type.set, at);
+}
+
+void CardReader::KeepReleased(uint32_t from, uint32_t to, std::string_view data) {
+    const std::string escaped(data);  // moving the window back may take it away
+    value_ += Ahead(from, to - from).substr(0, to - from);
+    value_ += escaped;
+}
+
+uint32_t CardReader::ScanBytes(const StopSet& stops, uint32_t at) {
+    uint32_t end = at;
+    uint32_t kept = at;  // data before it are in value_, if there was a release character
+    for (;;) {
+        std::string_view data = Ahead(end, 1);
+        if (data.empty()) break;
+        const size_t found = stops.Keys().Find(data);
+        end += static_cast<uint32_t>(found);
+        if (found == data.size()) continue;
+        if (stops.KeysDecide()) break;
+        data = Ahead(end, stops.Reach());
+        if (const StopSet::Released released = stops.ReleasedAt(run.texts, data); released.release != 0) {
+            KeepReleased(kept, end, data.substr(released.release, released.data));
+            end += static_cast<uint32_t>(released.release + released.data);
+            kept = end;
+        } else if (stops.LongestAt(run.texts, data) != 0) {
+            break;
+        } else {
+            ++end;
+        }
+    }
+    if (kept != at) KeepReleased(kept, end, {});
+    return end - at;
+}
+
+/// For sets in which a byte of one character can look like another character: needs all data from the item's start on.
+uint32_t CardReader::ScanCharacters(const StopSet& stops, const Charset& set, uint32_t at) {
+    constexpr size_t kFirstLook = 1024;
+    size_t wanted = kFirstLook;
+    size_t end = 0, kept = 0;
+    bool doubleByte = run.texts.doubleByte;
+    for (;;) {
+        std::string_view data = Ahead(at, wanted);
+        const bool isAll = data.size() < wanted;
+        bool doubleByteThere = doubleByte;
+        const size_t found = FindCharacter(set, data, end, stops.Keys(), doubleByteThere);
+        if (!isAll && found + stops.Reach() > data.size()) {
+            wanted = 2 * data.size() + stops.Reach();
+            continue;
+        }
+        end = found;
+        doubleByte = doubleByteThere;
+        if (found >= data.size()) break;
+        data.remove_prefix(found);
+        if (const StopSet::Released released = stops.ReleasedAt(run.texts, data); released.release != 0) {
+            const auto place = static_cast<uint32_t>(at + end);
+            KeepReleased(static_cast<uint32_t>(at + kept), place, data.substr(released.release, released.data));
+            end += released.release + released.data;
+            kept = end;
+        } else if (stops.LongestAt(run.texts, data) != 0) {
+            break;
+        } else {
+            end += std::max<size_t>(FirstCharacter(set, data, doubleByte), 1);
+        }
+    }
+    run.texts.doubleByte = doubleByte;
+    const auto length = static_cast<uint32_t>(end);
+    if (kept != 0) KeepReleased(static_cast<uint32_t>(at + kept), at + length, {});
+    return length;
+}
+
+// -------------------------------------------------------------------------------------------------------------- values
+
+namespace {
+
+/// Pads leave the value, but never so many that it is shorter than the item may be. Data of pads alone have no value.
+std::string_view WithoutPads(const InputItem& item, std::string_view data) {
+    const std::string& pad = item.pad.text;
+    const size_t least = item.pad.isZero ? std::max<size_t>(item.minBytes, pad.size()) : 0;
+    std::string_view value = data;
+    size_t pads = 0;
+    for (; value.size() >= least + pad.size(); ++pads) {
+        if (item.pad.left ? !value.starts_with(pad) : !value.ends_with(pad)) break;
+        item.pad.left ? value.remove_prefix(pad.size()) : value.remove_suffix(pad.size());
+    }
+    if (value.empty() || value.size() >= item.minBytes) return value;
+    const size_t missing = (item.minBytes - value.size() + pad.size() - 1) / pad.size();
+    const size_t back = std::min(missing, pads) * pad.size();
+    return data.substr(item.pad.left ? data.size() - value.size() - back : 0, value.size() + back);
+}
+
+}  // namespace
+
+void CardReader::ReadItem(const Context& context, Found& found) {
+    const InputType& type = *found.type;
+    const InputItem& item = *type.item;
+    const bool padded = !item.pad.text.empty() && (!item.pad.onlyInFixedGroups || context.InFixedGroup());
+    value_.clear();
+    found.length = found.valueLength = Measure(type, context, padded, found.start);
+    found.valueStart = found.start;
+    found.hasOwnValue = !value_.empty();
+    if (found.length == 0) {
+        if (type.emptyRequired && type.emptyValue) {
+            SetFault(found, Fault::Presentation, run.settings.presentationErrorsWarn);
+        } else if (found.hasSyntax && (item.minBytes != 0 || item.minChars != 0)) {
+            SetFault(found, Fault::TooShort, run.settings.sizeErrorsWarn);
+        }
+        return;
+    }
+    const bool needsData = padded || item.maxChars != 0 || item.minChars != 0 || item.refusesNull ||
+                           !item.AcceptsAnything() || found.hasOwnValue;
+    std::string_view value;
+    if (needsData) {
+        const std::string_view data =
+            found.hasOwnValue ? std::string_view(value_) : Ahead(found.start, found.length).substr(0, found.length);
+        value = padded ? WithoutPads(item, data) : data;
+        if (found.hasOwnValue) {
+            value_ = std::string(value);
+            value = value_;
+        } else {
+            found.valueStart = found.start + static_cast<uint32_t>(value.data() - data.data());
+            found.valueLength = static_cast<uint32_t>(value.size());
+        }
+        if (value.empty()) return;
+    }
+    CheckSize(item, needsData ? value : std::string_view(), found);
+    if (found.fault == Fault::None && needsData) {
+        const InputRestriction& restriction = item.restriction;
+        if (restriction.Given() && !(run.settings.skipRestrictions && !type.partByRestrictions)) {
+            if (restriction.characters && restriction.characters->IsExclusion()) {
+                Substitute(*restriction.characters, *type.set, value, found);
+            } else if (!FitsRestriction(item, *type.set, padded, value)) {
+                if (type.partByRestrictions && context.isTrial) {
+                    found.type = nullptr;
+                    return;
+                }
+                SetFault(found, Fault::Restricted, run.settings.restrictionErrorsWarn);
+            }
+        } else if (!restriction.Given() && !FitsPresentation(item, padded, value)) {
+            SetFault(found, Fault::Presentation, run.settings.presentationErrorsWarn);
+        }
+    }
+    if (found.fault == Fault::None || !IsTraced()) return;
+
+    struct FaultEvents {
+        Fault fault;
+        TraceEvent error, warning;
+    };
+    constexpr FaultEvents kEvents[] = {
+        {Fault::Restricted, TraceEvent::Restricted, TraceEvent::RestrictedWarning},
+        {Fault::Presentation, TraceEvent::WrongPresentation, TraceEvent::WrongPresentationWarning},
+        {Fault::WrongSize, TraceEvent::WrongSize, TraceEvent::WrongSizeWarning},
+        {Fault::TooShort, TraceEvent::TooShort, TraceEvent::TooShortWarning},
+        {Fault::TooLong, TraceEvent::TooLong, TraceEvent::TooLongWarning},
+    };
+    const auto* events = std::ranges::find(kEvents, found.fault, &FaultEvents::fault);
+    Trace(found.isWarning ? events->warning : events->error, type, found.start, found.length);
+}
+
+void CardReader::CheckSize(const InputItem& item, std::string_view value, Found& found) {
+    const bool isWarning = run.settings.sizeErrorsWarn;
+    const auto check = [&](size_t size, size_t least, size_t most) {
+        if (found.fault != Fault::None) return;
+        if (most != 0 && least == most && size != most) {
+            SetFault(found, Fault::WrongSize, isWarning);
+        } else if (size < least) {
+            SetFault(found, Fault::TooShort, isWarning);
+        } else if (most != 0 && size > most) {
+            SetFault(found, Fault::TooLong, isWarning);
+        }
+    };
+    if (item.binary && item.kind == InputItem::Kind::Date) return;
+    check(found.hasOwnValue ? value.size() : found.valueLength, item.minBytes, item.maxBytes);
+    if (item.minChars != 0 || item.maxChars != 0)
+        check(CountCharacters(*found.type->set, value), item.minChars, item.maxChars);
+}
+
+// -------------------------------------------------------------------------------------------------------- presentation
+
+bool CardReader::FitsPresentation(const InputItem& item, bool padded, std::string_view value) {
+    if (item.kind == InputItem::Kind::Date)
+        return ReadItemDate(run.texts, item.date, dateRules_, value).Complete(value.size());
+    if (item.kind != InputItem::Kind::Number) return !item.refusesNull || value.find('\0') == std::string_view::npos;
+    const NumberFormat& number = item.number;
+    switch (number.form) {
+        case NumberFormat::Form::Integer:
+        case NumberFormat::Form::Float:
+            return true;
+        case NumberFormat::Form::Packed:
+            return ReadPacked(value).has_value();
+        case NumberFormat::Form::BinaryCoded:
+            return ReadBinaryCoded(value).has_value();
+        default:
+            break;
+    }
+    const PlainText text(run.texts, run.texts.Set(number.charset), value);
+    if (!number.style.zeroText.empty() && text.View() == number.style.zeroText) return true;
+    const std::string_view pad = padded ? std::string_view(number.padding.text) : std::string_view();
+    const NumberScan scan =
+        ScanNumber(number.style, text.View(), {pad, number.form == NumberFormat::Form::Zoned, this});
+    return scan.valid && (scan.isNone || number.digits.Allow(scan));
+}
+
+// -------------------------------------------------------------------------------------------------------- restrictions
+
+bool CardReader::FitsRestriction(const InputItem& item, const Charset& set, bool padded, std::string_view value) {
+    const InputRestriction& restriction = item.restriction;
+    bool fits = false;
+    if (restriction.values) {
+        fits = restriction.values->Has(run.texts, value, padded ? std::string_view(item.pad.text) : std::string_view());
+    } else if (restriction.characters) {
+        return FitsCharacters(restriction, set, value);
+    } else {
+        fits = std::ranges::any_of(restriction.ranges,
+                                   [&](const auto& range) { return IsInRange(item, set, range, value); });
+    }
+    return fits != restriction.excludes;
+}
+
+bool CardReader::IsInRange(const InputItem& item, const Charset& set, const InputRestriction::Range& range,
+                           std::string_view value) {
+    std::optional<Number> number;
+    std::optional<DateTime> date;
+    if (item.kind == InputItem::Kind::Number) {
+        number = ReadItemNumber(run.texts, item.number, value, this);
+        if (!number) return false;
+    } else if (item.kind == InputItem::Kind::Date) {
+        const DateReading reading = ReadItemDate(run.texts, item.date, dateRules_, value);
+        if (reading.kind != DateReading::Kind::Value || reading.used != value.size()) return false;
+        date = reading.value;
+    }
+    const auto compare = [&](const InputRestriction::End& end) {
+        if (number && end.number) return CompareNumbers(*number, *end.number);
+        if (date && end.date)
+            return CompareDateTimes(*date, *end.date, item.date.format.hasDate, item.date.format.hasTime);
+        return CompareTexts(set, value, end.text);
+    };
+    const auto isInside = [](int order, bool excluded) { return excluded ? order > 0 : order >= 0; };
+    return (!range.low.given || isInside(compare(range.low), range.low.excluded)) &&
+           (!range.high.given || isInside(-compare(range.high), range.high.excluded));
+}
+
+bool CardReader::FitsCharacters(const InputRestriction& restriction, const Charset& set, std::string_view value) {
+    if (!restriction.pattern.empty()) {
+        struct Close {
+            void operator()(URegularExpression* pattern) const { uregex_close(pattern); }
+        };
+        std::u16string text;
+        if (!DecodeText(run.texts, set, value, text)) return false;
+        UErrorCode error = U_ZERO_ERROR;
+        const std::unique_ptr<URegularExpression, Close> pattern(uregex_open(
+            restriction.pattern.data(), static_cast<int32_t>(restriction.pattern.size()), 0, nullptr, &error));
+        uregex_setText(pattern.get(), text.data(), static_cast<int32_t>(text.size()), &error);
+        return uregex_matches(pattern.get(), -1, &error) && U_SUCCESS(error);
+    }
+    constexpr uint8_t kMayBegin = 1, kMayFollow = 2;
+    const ByteView table = restriction.characters->table;
+    uint8_t wanted = kMayBegin;
+    for (CharacterReader reader(set, value); !reader.AtEnd(); wanted = kMayFollow) {
+        reader.Next();
+        const std::string_view bytes = reader.Bytes();
+        const char32_t character = set.form == CharForm::Byte ? static_cast<uint8_t>(bytes[0]) : reader.CodePoint();
+        if (character >= table.size() || !(table[character] & wanted)) return false;
+    }
+    return true;
+}
+
+/// Characters that stand for others, as "&amp;" does.
+void CardReader::Substitute(const CharacterClass& characters, const Charset& set, std::string_view data, Found& found) {
+    std::string value;
+    bool isChanged = false;
+    bool doubleByte = false;
+    for (size_t at = 0; at < data.size();) {
+        if (characters.Word(KeyOf(set, data, at)) & kBeginsData) {
+            if (const auto pair = FindCharacterPair(characters.firstPairs, AsBytes(data.substr(at)));
+                pair && !pair->from.empty()) {
+                value += AsText(pair->to);
+                at += pair->from.size();
+                isChanged = true;
+                continue;
+            }
+        }
+        const size_t length = std::max<size_t>(FirstCharacter(set, data.substr(at), doubleByte), 1);
+        value += data.substr(at, length);
+        at += length;
+    }
+    if (!isChanged) return;
+    value_ = std::move(value);
+    found.hasOwnValue = true;
+}
+
+uint32_t CardReader::SizeOf(const Found& found) {
+    const std::string_view value = Ahead(found.valueStart, found.valueLength).substr(0, found.valueLength);
+    const auto number = ReadItemNumber(run.texts, found.type->item->number, value, this);
+    if (!number) return 0;
+    const Decimal::Whole size = number->ToDecimal().RoundedMagnitude();
+    return size.exact && size.magnitude < UINT32_MAX ? static_cast<uint32_t>(size.magnitude) : UINT32_MAX;
+}
+
+}  // namespace weft::engine

@@ -1,0 +1,98 @@
+// The delimiters and terminators of everything that is being read, and the values that syntax items of the data have
+// given so far. Both are put back when an attempt is given up.
+
+#pragma once
+
+#include <cstdint>
+#include <memory>
+#include <string>
+#include <string_view>
+#include <unordered_map>
+#include <vector>
+
+#include "engine/input/input_plan.h"
+#include "engine/input/stops.h"
+
+namespace weft::engine {
+
+class LiteralsInForce {
+  public:
+    explicit LiteralsInForce(const InputPlan& plan) : plan_(plan), learned_(plan.TypeCount()) {}
+
+    /// Forgets everything about the card before.
+    void BeginCard();
+
+    const InputPlan& Plan() const { return plan_; }
+    const StopSet& Stops() const { return *stops_; }
+
+    struct State {
+        size_t count = 0;
+        size_t scope = 0;
+        size_t lessons = 0;
+        const StopSet* stops = nullptr;
+    };
+    State Save() const { return {entries_.size(), scope_, lessons_.size(), stops_}; }
+    /// What was added since is no longer in force; learned values stay.
+    void Restore(const State& state) {
+        entries_.resize(state.count);
+        scope_ = state.scope;
+        stops_ = state.lessons == lessons_.size() ? state.stops : Gather();
+    }
+    /// Forgets learned values too.
+    void Undo(const State& state);
+
+    /// From now on only what is added counts, until the state is restored.
+    void BeginScope() {
+        scope_ = entries_.size();
+        stops_ = &none_;
+    }
+    /// `release` makes the literal data where it stands in front of it; null: nothing does.
+    void Add(const InputSyntax& literal, const InputSyntax* release) {
+        entries_.push_back({&literal, release});
+        stops_ = Widen(stops_, entries_.back());
+    }
+
+    /// The item has this value from now on, and so have the literals that name it.
+    void Learn(uint16_t item, std::string_view value);
+    /// The last value of the item; empty when it has none yet.
+    std::string_view ValueOf(uint16_t item) const {
+        return learned_[item] ? std::string_view(learned_[item]->text) : std::string_view();
+    }
+    /// What the data must have there; null while the item has no value and nothing stands in for it.
+    const SyntaxLiteral* LiteralOf(const InputSyntax& syntax) const {
+        if (syntax.item != 0 && learned_[syntax.item]) {
+            const Value& value = *learned_[syntax.item];
+            return syntax.mode == Case::Ignore ? &value.ignoringCase : &value.exact;
+        }
+        return syntax.literal.Empty() ? nullptr : &syntax.literal;
+    }
+
+  private:
+    struct Entry {
+        const InputSyntax* literal;
+        const InputSyntax* release;
+    };
+    struct Value {
+        std::string text;
+        SyntaxLiteral exact, ignoringCase;
+    };
+    struct Lesson {
+        uint16_t item;
+        const Value* before;
+    };
+
+    const StopSet* Widen(const StopSet* stops, const Entry& entry) const;
+    const StopSet* Gather() const;
+
+    const InputPlan& plan_;
+    const StopSet none_;
+    const StopSet* stops_ = &none_;
+    std::vector<Entry> entries_;
+    size_t scope_ = 0;  // the first entry that counts
+
+    std::vector<const Value*> learned_;  // by the item's type
+    std::vector<Lesson> lessons_;
+    std::unordered_map<std::string, std::unique_ptr<const Value>> values_;  // by character set and text
+};
+
+}  // namespace weft::engine

@@ -1,0 +1,71 @@
+#include "engine/input/stops.h"
+
+#include <algorithm>
+
+namespace weft::engine {
+namespace {
+
+constexpr size_t kReachOfSymbols = 1024;  // white space and ignored text may be long
+
+size_t ReachOf(const SyntaxLiteral& literal) {
+    return literal.IsOneByte() ? 1 : std::max(literal.Coded().size(), kReachOfSymbols);
+}
+
+}  // namespace
+
+const StopSet& StopSet::With(const Stop& stop) const {
+    for (const Wider& wider : wider_)
+        if (wider.stop == stop) return *wider.set;
+    auto set = std::make_unique<StopSet>();
+    for (const Stop& old : stops_) set->Add(old);
+    set->Add(stop);
+    return *wider_.emplace_back(stop, std::move(set)).set;
+}
+
+const StopSet& StopSet::ReleasedBy(const SyntaxLiteral& release) const {
+    const Stop key{nullptr, &release};
+    for (const Wider& wider : wider_)
+        if (wider.stop == key) return *wider.set;
+    auto set = std::make_unique<StopSet>();
+    for (const Stop& old : stops_) set->Add({old.literal, old.release ? old.release : &release});
+    return *wider_.emplace_back(key, std::move(set)).set;
+}
+
+void StopSet::Add(const Stop& stop) {
+    // What matches where nothing stands would end every item at once.
+    if (stop.literal->MayBeEmpty() || std::ranges::find(stops_, stop) != stops_.end()) return;
+    stops_.push_back(stop);
+    stop.literal->AddKeys(keys_);
+    keysDecide_ = keysDecide_ && stop.literal->IsOneByte();
+    reach_ = std::max(reach_, ReachOf(*stop.literal));
+    if (stop.release && !stop.release->MayBeEmpty()) {
+        stop.release->AddKeys(keys_);
+        keysDecide_ = false;
+        hasReleases_ = true;
+        reach_ = std::max(reach_, ReachOf(*stop.release) + ReachOf(*stop.literal));
+    }
+}
+
+size_t StopSet::LongestAt(TextState& state, std::string_view text) const {
+    if (text.empty()) return 0;
+    if (keysDecide_) return keys_.Has(text[0]) ? 1 : 0;
+    size_t longest = 0;
+    for (const Stop& stop : stops_) longest = std::max(longest, stop.literal->Match(state, text).value_or(0));
+    return longest;
+}
+
+StopSet::Released StopSet::ReleasedAt(TextState& state, std::string_view text) const {
+    if (!hasReleases_) return {};
+    Released released;
+    for (const Stop& stop : stops_) {
+        const size_t length = stop.release ? stop.release->Match(state, text).value_or(0) : 0;
+        if (length == 0 || length < released.release) continue;
+        const std::string_view behind = text.substr(length);
+        const size_t data =
+            std::max(stop.literal->Match(state, behind).value_or(0), stop.release->Match(state, behind).value_or(0));
+        if (data > released.data) released = {length, data};
+    }
+    return released;
+}
+
+}  // namespace weft::engine

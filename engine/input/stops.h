@@ -1,0 +1,69 @@
+// The literals at which data end: delimiters and terminators of everything that is being read at a place.
+//
+//     const StopSet* stops = &none.With({&comma}).With({&newline, &release});     // made once, then found again
+//     size_t end = stops->Keys().Find(text);
+//     if (stops->LongestAt(state, text.substr(end))) ...
+//
+// A set never changes, so whoever gives up an attempt just goes back to the set that was in force before.
+
+#pragma once
+
+#include <cstddef>
+#include <memory>
+#include <string_view>
+#include <vector>
+
+#include "engine/values/text_compare.h"
+
+namespace weft::engine {
+
+struct Stop {
+    const SyntaxLiteral* literal = nullptr;
+    const SyntaxLiteral* release = nullptr;  ///< in front of the literal it makes it data; null: nothing does
+
+    bool operator==(const Stop&) const = default;
+};
+
+class StopSet {
+  public:
+    StopSet() = default;
+
+    const StopSet& With(const Stop& stop) const;
+    /// The same literals, each of which `release` also makes data: for an item that has a release character of its own.
+    const StopSet& ReleasedBy(const SyntaxLiteral& release) const;
+
+    bool Empty() const { return stops_.empty(); }
+    /// Keys (charset.h) of characters at which a literal or a release character may begin.
+    const ByteSet& Keys() const { return keys_; }
+    /// Whether a key alone tells that a literal begins: all are one byte, and nothing makes them data.
+    bool KeysDecide() const { return keysDecide_; }
+    /// Bytes of text that the questions below want to see.
+    size_t Reach() const { return reach_; }
+
+    /// Length of the longest literal that the text begins with; 0 when it begins with none.
+    size_t LongestAt(TextState& state, std::string_view text) const;
+
+    /// A release character with what it makes data: a literal, or itself.
+    struct Released {
+        size_t release = 0;  ///< its length; 0: there is none
+        size_t data = 0;
+    };
+    Released ReleasedAt(TextState& state, std::string_view text) const;
+
+  private:
+    struct Wider {
+        Stop stop;  // the literal that was added; only a release: all got it
+        std::unique_ptr<StopSet> set;
+    };
+
+    void Add(const Stop& stop);
+
+    std::vector<Stop> stops_;
+    ByteSet keys_;
+    bool keysDecide_ = true;
+    bool hasReleases_ = false;
+    size_t reach_ = 1;
+    mutable std::vector<Wider> wider_;
+};
+
+}  // namespace weft::engine

@@ -1,0 +1,75 @@
+#include "engine/input/validator.h"
+
+#include <algorithm>
+
+#include "engine/input/card_reader.h"
+
+namespace weft::engine {
+
+/// Literals that were made ready serve every card of the run.
+class InputState {
+  public:
+    explicit InputState(const InputPlan& plan) : literals(plan) {}
+
+    LiteralsInForce literals;
+};
+
+namespace {
+
+void Tell(Run& run, Card& card, TraceEvent event, int64_t number = 0) {
+    if (card.IsInput()) run.trace.Write(event, {.card = &card, .number = number});
+}
+
+/// How the card ended: its code, and the line about it in the trace.
+RunCode Conclude(Run& run, Card& card, const Found& root, bool hasInvalid) {
+    if (root.IsInvalid()) {
+        Tell(run, card, TraceEvent::InputTypeInError);
+        return kMapInputInvalid;
+    }
+    const RunCode code = hasInvalid ? kMapInContainsErrWarn : kMapCompleted;
+    if (card.source.inBursts && card.consumed != 0) return code;
+    const uint32_t size = card.data.Size();
+    if (card.consumed == size) {
+        Tell(run, card, hasInvalid ? TraceEvent::InputValidWithErrors : TraceEvent::InputValid);
+        return code;
+    }
+    if (card.consumed == 0) {
+        Tell(run, card, TraceEvent::InputWithoutContent, size);
+        return hasInvalid ? kMapInputInvalid : kMapInputNoConsumed;
+    }
+    Tell(run, card, hasInvalid ? TraceEvent::InputLeftOverWithErrors : TraceEvent::InputLeftOver, size - card.consumed);
+    return hasInvalid ? code : kMapInputNoConsumed;
+}
+
+RunCode ReadCard(Run& run, Card& card) {
+    if (card.data.EndsAt(0)) {
+        Tell(run, card, TraceEvent::InputEmpty);
+        return kMapCompleted;
+    }
+    const InputType& type = run.map.input->Type(card.record.type);
+    if (!run.input) run.input = std::make_shared<InputState>(*run.map.input);
+    CardReader reader(run, card, run.input->literals);
+    reader.depth = 1;
+    Found root = reader.Read(type, 0, {.known = true, .isEnded = type.item != nullptr});
+    card.consumed = root.end;
+    if (root && !root.HasNothing()) {
+        if (root.type->group) {
+            root.length += root.start;
+            root.start = 0;
+        }
+        reader.Record(root);
+        card.root = card.objects.Last(type.number);
+    }
+    return Conclude(run, card, root, reader.hasInvalid);
+}
+
+}  // namespace
+
+RunCode ValidateInput(Run& run, Card& card) {
+    card.consumed = 0;
+    const RunCode code = ReadCard(run, card);
+    Tell(run, card, TraceEvent::EndOfInput);
+    return code;
+}
+
+}  // namespace weft::engine

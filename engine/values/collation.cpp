@@ -1,5 +1,6 @@
 #include "engine/values/collation.h"
 
+#include <algorithm>
 #include <array>
 #include <atomic>
 #include <memory>
@@ -61,6 +62,11 @@ typename Owned::pointer FormatOf(int locale, Open open) {
     return format || locale == 0 ? format.get() : FormatOf<Owned>(0, open);
 }
 
+/// ICU counts in 32 bits; what lies behind that decides nothing.
+int32_t Size(size_t size) {
+    return static_cast<int32_t>(std::min<size_t>(size, INT32_MAX));
+}
+
 }  // namespace
 
 const char* LocaleName(int locale) {
@@ -70,15 +76,14 @@ const char* LocaleName(int locale) {
 int Collate(int locale, std::u16string_view a, std::u16string_view b, bool ignoreCase) {
     const UCollator* collator = CollatorOf(locale, ignoreCase);
     if (!collator) return a.compare(b) < 0 ? -1 : a != b;
-    return ucol_strcoll(collator, a.data(), static_cast<int32_t>(a.size()), b.data(), static_cast<int32_t>(b.size()));
+    return ucol_strcoll(collator, a.data(), Size(a.size()), b.data(), Size(b.size()));
 }
 
 int CollateUtf8(int locale, std::string_view a, std::string_view b, bool ignoreCase) {
     const UCollator* collator = CollatorOf(locale, ignoreCase);
     if (!collator) return a.compare(b) < 0 ? -1 : a != b;
     UErrorCode error = U_ZERO_ERROR;
-    return ucol_strcollUTF8(collator, a.data(), static_cast<int32_t>(a.size()), b.data(),
-                            static_cast<int32_t>(b.size()), &error);
+    return ucol_strcollUTF8(collator, a.data(), Size(a.size()), b.data(), Size(b.size()), &error);
 }
 
 UDateFormat* DateFormatOf(int locale) {

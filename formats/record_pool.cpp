@@ -89,7 +89,7 @@ std::optional<RecordPool> RecordPool::Read(PoolTraits traits, PoolImage image) {
         std::unique_ptr<Entry>& place = pool.entries_[record + size_t{1}];
         if (place) continue;
         place = std::make_unique<Entry>(std::move(entry));
-        pool.order_.emplace(place->text, static_cast<uint16_t>(record + 1));
+        pool.hasDoubles_ |= !pool.order_.emplace(place->text, static_cast<uint16_t>(record + 1)).second;
     }
     // Numbers inside the area may still stand in damaged tables, so new entries take those behind it first.
     pool.nextId_ = records + 1;
@@ -172,10 +172,14 @@ void RecordPool::Release(uint16_t id) {
 }
 
 void RecordPool::Remove(uint16_t id) {
-    const auto found = order_.find(entries_[id]->text);
-    if (found != order_.end() && found->second == id) order_.erase(found);
-    entries_[id].reset();
+    const std::unique_ptr<Entry> removed = std::move(entries_[id]);
     changed_ = true;
+    const auto found = order_.find(removed->text);
+    if (found == order_.end() || found->second != id) return;
+    order_.erase(found);
+    for (size_t other = 1; hasDoubles_ && other < entries_.size(); ++other) {
+        if (entries_[other]) order_.emplace(entries_[other]->text, static_cast<uint16_t>(other));
+    }
 }
 
 std::string_view RecordPool::Text(uint16_t id) const {

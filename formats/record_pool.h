@@ -146,6 +146,7 @@ class RecordPool {
     std::optional<PoolImage> asRead_;
     size_t nextId_ = 1;  // where the search for a free id begins; with fixedPlaces the next free place
     bool changed_ = false;
+    bool hasDoubles_ = false;  // a damaged file had a text twice
     bool full_ = false;
 };
 

@@ -163,9 +163,10 @@ class Tree : public Tables {
     bool wantsNameCheck = true;       ///< asks the next analysis to check the type names
     bool hasCurrentCharSets = false;  ///< character-set codes are in today's numbering
     uint32_t schemaStamp = 0;
-    bool analyzed = false;      ///< passed the analysis since the last change
-    bool keepsOldFile = false;  ///< the next backup is named ".OQT"
-    bool otherFlag = false;     ///< kept for the tree
+    bool analyzed = false;                                     ///< passed the analysis since the last change
+    bool keepsOldFile = false;                                 ///< the next backup is named ".OQT"
+    bool otherFlag = false;                                    ///< kept for the tree
+    uint8_t componentListShift = 2, restrictionListShift = 2;  ///< records of the lists in the file, 2^n words
 
     std::string fileName;  ///< UTF-8; of a new tree the name of its root type
     bool hasFile = false;

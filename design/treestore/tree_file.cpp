@@ -88,6 +88,7 @@ struct Header {
 };
 
 constexpr size_t kOldestHeader = 88;  ///< what every revision has
+constexpr uint8_t kMaxListShift = 15;
 
 // ---- Reading
 
@@ -175,6 +176,11 @@ bool ReadPools(ByteReader& file, const Header& header, Tree& tree) {
 
 bool ReadSections(ByteReader& file, const Header& header, Tree& tree) {
     if (!ReadPools(file, header, tree)) return false;
+    if (header.restrictionLists.recordShift > kMaxListShift || header.componentLists.recordShift > kMaxListShift) {
+        return false;
+    }
+    tree.restrictionListShift = header.restrictionLists.recordShift;
+    tree.componentListShift = header.componentLists.recordShift;
     const ListArea restrictionLists{file.Take(header.restrictionLists.size), header.restrictionLists.recordShift};
     const ListArea componentLists{file.Take(header.componentLists.size), header.componentLists.recordShift};
     ReadTable(file, header.types, tree.types);
@@ -241,8 +247,8 @@ struct Lists {
         words.push_back(std::move(list));
         types.push_back(type);
     }
-    void LayOut(size_t typeCount) {
-        std::optional<ListImage> fitting = LayOutLists(words);
+    void LayOut(size_t typeCount, uint8_t recordShift) {
+        std::optional<ListImage> fitting = LayOutLists(words, {.recordShift = recordShift});
         if (!fitting) throw TreeRefusal{};
         image = std::move(*fitting);
         idOfType.resize(typeCount);
@@ -309,8 +315,9 @@ std::vector<uint8_t> EncodeTree(const Tree& tree) {
         header.pools[i] = {static_cast<uint16_t>(image.index.size()), image.gapHead,
                            static_cast<uint32_t>(image.area.size()), image.recordShift};
     }
-    Tables tables = tree;
-    VisitTexts(tables, [&](Pool pool, uint16_t& id) { id = images[static_cast<size_t>(pool)].ids(id); });
+    Tables copy = tree;
+    const Tables& tables = copy;
+    VisitTexts(copy, [&](Pool pool, uint16_t& id) { id = images[static_cast<size_t>(pool)].ids(id); });
 
     Lists restrictionLists, componentLists;
     for (size_t i = 0; i < tables.types.Size(); ++i) {
@@ -329,8 +336,8 @@ std::vector<uint8_t> EncodeTree(const Tree& tree) {
         const GroupRecord* group = tables.GroupOf(index);
         if (group && type->marks.Has(TypeMark::ComponentList)) componentLists.Add(index, group->components);
     }
-    restrictionLists.LayOut(tables.types.Size());
-    componentLists.LayOut(tables.types.Size());
+    restrictionLists.LayOut(tables.types.Size(), tree.restrictionListShift);
+    componentLists.LayOut(tables.types.Size(), tree.componentListShift);
     header.restrictionLists = HeadOf(restrictionLists);
     header.componentLists = HeadOf(componentLists);
 
@@ -341,15 +348,18 @@ std::vector<uint8_t> EncodeTree(const Tree& tree) {
     file.insert(file.end(), restrictionLists.image.area.begin(), restrictionLists.image.area.end());
     file.insert(file.end(), componentLists.image.area.begin(), componentLists.image.area.end());
 
+    // A list is named in the record that its type uses; a second word is written only where there is one.
     auto restrictionWords = [&](const auto& item) -> std::pair<uint16_t, uint16_t> {
         const TypeRecord* owner = tables.Type(item.owner);
-        if (owner && owner->marks.Has(TypeMark::RestrictionList)) return {restrictionLists.idOfType[item.owner], 0};
+        const bool isUsed = owner && tables.RestrictionsOf(item.owner) == &item.restrictions;
+        if (isUsed && owner->marks.Has(TypeMark::RestrictionList)) return {restrictionLists.idOfType[item.owner], 0};
         if (item.restrictions.empty()) return {0, 0};
         return {item.restrictions[0].value, item.restrictions[0].description};
     };
     auto componentWord = [&](const GroupRecord& group) -> std::pair<uint16_t, uint16_t> {
         const TypeRecord* owner = tables.Type(group.owner);
-        if (owner && owner->marks.Has(TypeMark::ComponentList)) return {componentLists.idOfType[group.owner], 0};
+        const bool isUsed = owner && tables.GroupOf(group.owner) == &group;
+        if (isUsed && owner->marks.Has(TypeMark::ComponentList)) return {componentLists.idOfType[group.owner], 0};
         return {group.components.empty() ? uint16_t{0} : group.components[0], 0};
     };
     auto none = [](const auto&) { return std::pair<uint16_t, uint16_t>(); };

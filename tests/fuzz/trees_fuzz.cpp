@@ -1,0 +1,76 @@
+// Damaged type-tree files: an open refuses them or gives a tree that can be asked, edited and saved.
+
+#include <gtest/gtest.h>
+
+#include "host/blocks.h"
+#include "host/files.h"
+#include "tests/fuzz/driver.h"
+#include "tests/host/scratch_folder.h"
+#include "tests/treestore/open_tree.h"
+
+namespace weft {
+namespace {
+
+using test::OpenTree;
+
+void AskEverything(const OpenTree& tree, uint16_t type) {
+    char16_t text[300];
+    StructTypeInfo info{};
+    GetTypeInfo(tree, type, &info);
+    GetPathNameEx(tree, type, text, 299);
+    GetReversePathNameEx(tree, type, text, 20);
+    for (uint16_t kind = kStringDescription; kind <= kStringXmlLast; ++kind)
+        GetTypeStringEx(tree, type, kind, text, 99);
+    for (uint16_t i = 0; i < GetComponentCount(tree, type); ++i) {
+        tree.PartAt(type, i);
+        uint8_t* rule = nullptr;
+        GetParsedRule(tree, type, i, &rule);
+        BlockFree(rule);
+    }
+    StructWhereUsed use{};
+    GetWhereUsed(tree, type, &use, 0x7F);
+    GetPartitionInfo(tree, type);
+    GetCommentHandle(tree, type);
+    TestINFunc(tree, "Amount Fields", type);
+    TestEllipsis(tree, "Amount Fields", type);
+    GetTypeHandleFromComponent(tree, type, "Amount Fields", 1);
+}
+
+void Edit(const OpenTree& tree, uint16_t type, const std::string& path) {
+    const uint16_t added = AddType(tree, type, "Added", kClassGroup);
+    RenameType(tree, type, "Renamed");
+    CopyType(tree, 1, tree, type, 1, 1, 0);
+    MoveType(tree, added, type, 1, 0);
+    StructTypeInfo info{};
+    if (GetTypeInfo(tree, type, &info)) {
+        info.byClass = static_cast<uint8_t>((info.byClass + 1) % 3);
+        info.byTypeOrder = static_cast<uint8_t>(1 + type % 4);
+        SetTypeInfo(tree, type, &info);
+    }
+    DeleteType(tree, static_cast<uint16_t>(2 + type % 4));
+    SaveTypeDB(tree, path.c_str(), 0, 1);
+}
+
+TEST(Fuzz, TypeTrees) {
+    const ScratchFolder folder;
+    const std::string path = folder / "tree.qtt", other = folder / "other.qtt";
+    SaveTypeDB(test::TradeTree(), path.c_str(), 0, 1);  // compacted, so that most bytes mean something
+    const std::vector<fuzz::Bytes> seeds = {ReadBinaryFile(path).value()};
+    size_t opened = 0;
+    fuzz::Run(seeds, [&](ByteView data) {
+        {
+            File file(path, FileMode::Create);
+            file.Write(data);
+        }
+        const OpenTree tree(OpenTypeDB(path.c_str(), kTreeReadWrite));
+        if (tree == 0u) return;
+        ++opened;
+        const uint16_t last = std::min<uint16_t>(GetMaxHType(tree), 20);
+        for (uint16_t type = 0; type <= last; ++type) AskEverything(tree, type);
+        Edit(tree, static_cast<uint16_t>(1 + data.size() % 9), other);
+    });
+    EXPECT_GT(opened, seeds.size());
+}
+
+}  // namespace
+}  // namespace weft

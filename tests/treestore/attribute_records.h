@@ -1,0 +1,98 @@
+// The records of properties in both text forms: one way to make, set, get and show them.
+
+#pragma once
+
+#include <deque>
+#include <sstream>
+
+#include "tests/treestore/open_tree.h"
+
+namespace weft::test {
+
+// Get and Set for a record of either form.
+#define ATTRIBUTES(name)                                                         \
+    inline int Get(TypeTreeHandle t, uint16_t type, Struct##name& r) {           \
+        return Get##name(t, type, &r);                                           \
+    }                                                                            \
+    inline int Get(TypeTreeHandle t, uint16_t type, Struct##name##Ex& r) {       \
+        return Get##name##Ex(t, type, &r);                                       \
+    }                                                                            \
+    inline int Set(TypeTreeHandle t, uint16_t type, const Struct##name& r) {     \
+        return Set##name(t, type, &r);                                           \
+    }                                                                            \
+    inline int Set(TypeTreeHandle t, uint16_t type, const Struct##name##Ex& r) { \
+        return Set##name##Ex(t, type, &r);                                       \
+    }
+ATTRIBUTES(TextAttributes)
+ATTRIBUTES(SyntaxAttributes)
+ATTRIBUTES(DateTimeAttributes)
+ATTRIBUTES(NumberAttributes)
+ATTRIBUTES(ImpliedAttributes)
+ATTRIBUTES(DelimitedAttributes)
+#undef ATTRIBUTES
+
+inline int Get(TypeTreeHandle t, uint16_t type, uint16_t kind, StructControlChar& r) {
+    return GetControl(t, type, kind, &r);
+}
+inline int Get(TypeTreeHandle t, uint16_t type, uint16_t kind, StructControlCharEx& r) {
+    return GetControlEx(t, type, kind, &r);
+}
+inline int Set(TypeTreeHandle t, uint16_t type, uint16_t kind, const StructControlChar& r) {
+    return SetControl(t, type, kind, &r);
+}
+inline int Set(TypeTreeHandle t, uint16_t type, uint16_t kind, const StructControlCharEx& r) {
+    return SetControlEx(t, type, kind, &r);
+}
+
+/// Buffers for the texts of records.
+template <class Char>
+class Texts {
+  public:
+    static constexpr size_t kSize = 3001;
+
+    /// Fills a text of a record and its length.
+    template <class Length>
+    void Put(Char*& text, Length& length, std::string_view utf8) {
+        buffers_.emplace_back(kSize, Char());
+        if constexpr (std::is_same_v<Char, char16_t>) {
+            CopyText(buffers_.back().data(), kSize, ToUtf16(utf8));
+        } else {
+            CopyText(buffers_.back().data(), kSize, utf8);
+        }
+        text = buffers_.back().data();
+        length = static_cast<Length>(TextLength(text) * sizeof(Char));
+    }
+    /// An empty buffer for a getter; the length tells its size.
+    template <class Length>
+    void Room(Char*& text, Length& length) {
+        Put(text, length, "");
+        length = static_cast<Length>(kSize * sizeof(Char));
+    }
+
+  private:
+    std::deque<std::vector<Char>> buffers_;
+};
+
+inline std::string Utf8(const char* text) {
+    return std::string(TextView(text));
+}
+inline std::string Utf8(const char16_t* text) {
+    return ToUtf8(TextView(text));
+}
+
+/// "1 2 text |"
+template <class... Values>
+std::string Show(const Values&... values) {
+    std::ostringstream out;
+    const auto show = [&out](const auto& value) {
+        if constexpr (std::is_integral_v<std::decay_t<decltype(value)>>) {
+            out << int64_t(value) << ' ';
+        } else {
+            out << Utf8(value) << ' ';
+        }
+    };
+    (show(values), ...);
+    return out.str();
+}
+
+}  // namespace weft::test

@@ -87,7 +87,7 @@ class TextBuffers {
 
     char16_t* Next() {
         buffers_.push_back(std::make_unique_for_overwrite<char16_t[]>(kBytes / sizeof(char16_t) + 1));
-        buffers_.back()[0] = u'\0';
+        buffers_.back()[0] = buffers_.back()[kBytes / sizeof(char16_t)] = u'\0';
         return buffers_.back().get();
     }
 

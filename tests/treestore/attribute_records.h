@@ -3,11 +3,21 @@
 #pragma once
 
 #include <deque>
+#include <filesystem>
 #include <sstream>
 
+#include "tests/host/scratch_folder.h"
 #include "tests/treestore/open_tree.h"
 
 namespace weft::test {
+
+/// The tree as its file has it; under another name, as an open file is shared.
+inline OpenTree SavedAndOpened(const OpenTree& tree, const ScratchFolder& folder) {
+    const std::string path = folder / "saved.qtt", copy = folder / "copy.qtt";
+    EXPECT_EQ(SaveTypeDB(tree, path.c_str(), 0, 0), 1);
+    std::filesystem::copy_file(path, copy, std::filesystem::copy_options::overwrite_existing);
+    return OpenTree::Open(copy);
+}
 
 // Get and Set for a record of either form.
 #define ATTRIBUTES(name)                                                         \

@@ -1,7 +1,6 @@
 // Properties of items: all that is set comes back, in both text forms, also out of a file.
 
 #include "host/blocks.h"
-#include "tests/host/scratch_folder.h"
 #include "tests/treestore/attribute_records.h"
 
 namespace weft {
@@ -31,10 +30,7 @@ class TreeItems : public testing::Test {
     void ComesBack(const Record& record, ShowRecord&& show) {
         ASSERT_EQ(Set(tree_, item_, record), 1);
         EXPECT_EQ(show(Read<Record>(tree_)), show(record));
-        const std::string path = folder_ / "items.qtt";
-        ASSERT_EQ(SaveTypeDB(tree_, path.c_str(), 0, 0), 1);
-        const OpenTree saved = OpenTree::Open(path);
-        EXPECT_EQ(show(Read<Record>(saved)), show(record));
+        EXPECT_EQ(show(Read<Record>(test::SavedAndOpened(tree_, folder_))), show(record));
     }
 
     template <class Record>

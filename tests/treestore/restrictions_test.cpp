@@ -2,8 +2,7 @@
 
 #include <memory>
 
-#include "tests/host/scratch_folder.h"
-#include "tests/treestore/open_tree.h"
+#include "tests/treestore/attribute_records.h"
 
 namespace weft {
 namespace {
@@ -59,11 +58,7 @@ TEST(TreeRestrictions, AreAddedReplacedFoundAndDeleted) {
         if (kind == kItemNumber) {
             ASSERT_EQ(SetNumberAttributes(tree, item, &number), 1);
         }
-        const auto saved = [&] {
-            const std::string path = folder / "values.qtt";
-            EXPECT_EQ(SaveTypeDB(tree, path.c_str(), 0, 0), 1);
-            return Describe(OpenTree::Open(path), item);
-        };
+        const auto saved = [&] { return Describe(test::SavedAndOpened(tree, folder), item); };
         EXPECT_EQ(DeleteMember(tree, item, 0), 0);
         std::string expected;
         for (const Value& value : {Value{"a b ", "", ""}, {"1", "9", "digits", true, false}, {"é日", "", ""}}) {
@@ -95,7 +90,7 @@ TEST(TreeRestrictions, AreAddedReplacedFoundAndDeleted) {
 }
 
 TEST(TreeRestrictions, CutsLongTextsBetweenCharacters) {
-    const OpenTree tree = OpenTree::Create("R");
+    OpenTree tree = OpenTree::Create("R");
     const uint16_t item = tree.Add("", "Item", kClassItem);
     std::string text;
     for (int i = 0; i < 1023; ++i) text += "日";
@@ -112,7 +107,7 @@ TEST(TreeRestrictions, CutsLongTextsBetweenCharacters) {
 
 TEST(TreeRestrictions, ManyValuesFillAFile) {
     const ScratchFolder folder;
-    const OpenTree tree = OpenTree::Create("R");
+    OpenTree tree = OpenTree::Create("R");
     const uint16_t item = tree.Add("", "Item", kClassItem);
     const auto member = std::make_unique<StructMember>();
     int added = 0;
@@ -121,9 +116,7 @@ TEST(TreeRestrictions, ManyValuesFillAFile) {
         added += AddMember(tree, item, member.get());
     }
     EXPECT_EQ(added, 0x7FFF);
-    const std::string path = folder / "many.qtt";
-    ASSERT_EQ(SaveTypeDB(tree, path.c_str(), 0, 0), 1);
-    const OpenTree saved = OpenTree::Open(path);
+    const OpenTree saved = test::SavedAndOpened(tree, folder);
     EXPECT_EQ(GetMemberCount(saved, item), 0x7FFF);
     ASSERT_EQ(GetMember(saved, item, 0x7FFE, member.get()), 1);
     EXPECT_EQ(std::string(member->member), "32766");
@@ -135,9 +128,9 @@ TEST(TreeCodeNames, NameCodesAndBack) {
     for (int code = 0; code <= 255; ++code) {
         const auto byte = static_cast<uint8_t>(code);
         EXPECT_EQ(ToUtf8(GetStringCharSetW(byte, wide)), GetStringCharSet(byte, narrow));
-        if (code <= 237) EXPECT_EQ(std::string(GetStringCharSet(GetbyCharSet(narrow), narrow)), ToUtf8(wide));
+        EXPECT_TRUE(EqualFolded(GetStringCharSet(GetbyCharSet(narrow), narrow), ToUtf8(wide)));
         EXPECT_EQ(ToUtf8(GetStringLocaleW(byte, wide)), GetStringLocale(byte, narrow));
-        if (code < 10) EXPECT_EQ(GetbyLocale(narrow), code);
+        EXPECT_EQ(GetbyLocale(narrow), code < 10 ? code : 0);
     }
     EXPECT_EQ(GetbyCharSet("ascii"), 1);
     EXPECT_EQ(GetbyCharSet("ASCI"), 0);

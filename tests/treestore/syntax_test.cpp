@@ -1,7 +1,6 @@
 // Syntax of types: initiators, terminators, release characters, empty values, delimiters, comments, white space.
 
 #include "host/blocks.h"
-#include "tests/host/scratch_folder.h"
 #include "tests/treestore/attribute_records.h"
 
 namespace weft {
@@ -10,6 +9,7 @@ namespace {
 using namespace treestore;
 using test::Get;
 using test::OpenTree;
+using test::SavedAndOpened;
 using test::Set;
 using test::Show;
 
@@ -31,12 +31,6 @@ OpenTree SyntaxTree(uint16_t format = kFormatDelimited) {
     comma.byCharSet = 5;
     Set(tree, tree.At("Comma"), comma);
     return tree;
-}
-
-OpenTree SavedAndOpened(const OpenTree& tree, const ScratchFolder& folder) {
-    const std::string path = folder / "syntax.qtt";
-    EXPECT_EQ(SaveTypeDB(tree, path.c_str(), 0, 0), 1);
-    return OpenTree::Open(path, kTreeReadWrite);
 }
 
 template <class Char>

@@ -48,6 +48,8 @@ class Call {
     bool IsWritten(size_t index) const;
     /// The argument is written in the rule as it stands, so its value is always the same.
     bool IsLiteral(size_t index) const;
+    /// The type of the object that an argument names; 0 when it is another expression.
+    uint16_t TypeOfArgument(size_t index) const;
 
     // Arguments in the form that is needed; null for NONE and for what has no such form.
     std::optional<Decimal> NumberArgument(size_t index);
@@ -69,9 +71,11 @@ class Call {
     /// evaluated later may use the same one.
     std::string& Buffer();
 
-  private:
-    friend class RuleFrame;
+    // For engine/rules.
+    RuleFrame& Frame() { return frame_; }
+    const RuleNode& Node() const { return node_; }
 
+  private:
     RuleFrame& frame_;
     const RuleNode& node_;
 };

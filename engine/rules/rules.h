@@ -19,6 +19,8 @@
 
 #include <cstddef>
 #include <cstdint>
+#include <memory>
+#include <optional>
 #include <string_view>
 #include <vector>
 
@@ -60,7 +62,7 @@ struct Scope {
     std::vector<CardBinding> outputs;  ///< of a call: bound by the output builder before it runs the called map
 };
 
-/// All own cards of the compiled map, once they are open.
+/// All own cards of the compiled map, once they are open. Made anew for each burst.
 Scope OwnScope(Run& run);
 
 struct RuleResult {
@@ -72,8 +74,8 @@ struct RuleResult {
 
 class RuleWalk {
   public:
-    /// `rule` is an id in Pool::Rules, `type` that of the object that the rule fills. `scope` outlives the walk. Walks end
-    /// in the reverse order of their beginning.
+    /// `rule` is an id in Pool::Rules, `type` that of the object that the rule fills. `scope` outlives the walk. Walks
+    /// end in the reverse order of their beginning.
     RuleWalk(Run& run, uint32_t rule, const Scope& scope, uint16_t type = 0);
     ~RuleWalk();
     RuleWalk(const RuleWalk&) = delete;
@@ -90,7 +92,9 @@ class RuleWalk {
     RuleResult EvaluateOther();
 
   private:
-    RuleFrame* frame_;
+    Run& run_;
+    std::unique_ptr<RuleFrame> frame_;
+    std::optional<Arena::Scope> texts_;
 };
 
 /// Runs a called map apart from the output, for a call inside an expression: the value is the root object that it

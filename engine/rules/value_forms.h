@@ -6,6 +6,7 @@
 
 #include <cstdint>
 #include <optional>
+#include <string>
 #include <string_view>
 #include <vector>
 
@@ -15,10 +16,12 @@
 
 namespace weft::engine {
 
-/// Null for NONE, and for texts and bytes that are no number. A text is read as its type says, a computed one plainly:
-/// digits with a sign and a point.
+/// Null for NONE and dates. A text is read as its type says, a computed one plainly: digits with a sign and a point.
+/// What follows the number in it does not count, and a text without digits is 0.
 std::optional<Number> NumberOf(Run& run, const Value& value);
 std::optional<Decimal> DecimalOf(Run& run, const Value& value);
+/// Without its fraction; 0 for what is no number or too great.
+int64_t WholeOf(Run& run, const Value& value);
 /// Null for what is no date and no time; so also for a computed text, which has no presentation.
 std::optional<DateTime> DateOf(Run& run, const Value& value);
 
@@ -28,6 +31,10 @@ std::string_view TextOf(Run& run, const Value& value, CharsetCode charset);
 /// The same in the value's own character set, which is the map's native one for numbers and dates.
 std::string_view TextOf(Run& run, const Value& value);
 CharsetCode CharsetOf(const Run& run, const Value& value);
+
+/// For whoever lies outside the engine: in the map's native set. Sets that have ASCII at its places stay as they are,
+/// so that no other character is lost.
+std::string OutsideText(Run& run, const Value& value);
 
 /// -1, 0 or 1: as numbers when one of them is a number, as dates when both are, else as texts. NONE equals NONE and
 /// comes before everything else.

@@ -1,0 +1,135 @@
+// Functions that make one value of a whole series, and those that tell where an object stands in its series.
+
+#include <algorithm>
+
+#include "engine/rules/frame.h"
+#include "engine/rules/joined_text.h"
+#include "engine/rules/places.h"
+#include "engine/rules/rule_functions.h"
+#include "engine/values/text_convert.h"
+
+namespace weft::engine {
+namespace {
+
+Value WholeNumber(uint64_t number) {
+    return MakeNumber(Number(Decimal::FromUnsigned(number), Number::Form::Integer));
+}
+
+/// Calls `use` with the operand's value for every member, or once when nothing in it is a series. What `use` wants to
+/// keep of a text it copies.
+template <class Use>
+void ForEachValue(Call& call, Use&& use) {
+    RuleFrame& frame = call.Frame();
+    const RuleNode& node = call.Node();
+    const RuleNode& source = node.operands[0];
+    if (source.isList) {
+        ForEachMember(frame, source, node.series, [&](const Place& place) {
+            const Arena::Scope scope(call.run.arena);
+            use(ReadObject(call.run, *place.card, place.object));
+            return true;
+        });
+        return;
+    }
+    if (!frame.BeginSeries(node.series)) return;
+    do {
+        const Arena::Scope scope(call.run.arena);
+        use(frame.Evaluate(source));
+    } while (frame.NextCombination(node.series));
+}
+
+Value Count(Call& call) {
+    RuleFrame& frame = call.Frame();
+    const RuleNode& node = call.Node();
+    const RuleNode& source = node.operands[0];
+    uint64_t count = 0;
+    if (source.kind != NodeKind::Reference) {
+        ForEachValue(call, [&count](const Value& value) { count += !value.IsNone() || value.object; });
+        return WholeNumber(count);
+    }
+    // Objects are counted without looking at their data.
+    const bool countsMissing = node.code == Opcode::CountAbs && frame.HasSteps(node.series);
+    if (!frame.BeginSeries(node.series)) return WholeNumber(0);
+    do {
+        count += countsMissing || frame.At(source).Exists() || !frame.Evaluate(source).IsNone();
+    } while (frame.NextCombination(node.series));
+    return WholeNumber(count);
+}
+
+Value Sum(Call& call) {
+    Decimal sum;
+    bool any = false;
+    ForEachValue(call, [&](const Value& value) {
+        const std::optional<Decimal> number = DecimalOf(call.run, value);
+        if (!number) return;
+        sum = any ? Add(sum, *number) : *number;
+        any = true;
+    });
+    return any ? MakeNumber(std::move(sum)) : WholeNumber(0);
+}
+
+/// The first of the members that none exceeds.
+Value Extreme(Call& call) {
+    const int wanted = call.Code() == Opcode::MaxOp ? 1 : -1;
+    Value best;
+    std::string text;
+    DateTime date;
+    ForEachValue(call, [&](const Value& value) {
+        if (value.IsNone() || (value.kind == Value::Kind::Text && value.text.empty())) return;
+        if (!best.IsNone() && CompareValues(call.run, value, best) != wanted) return;
+        best = value;
+        text = value.text;
+        best.text = text;
+        if (value.date) date = *value.date;
+        if (value.date) best.date = &date;
+    });
+    best.text = call.run.arena.Keep(text);
+    return best.date ? MakeDate(call.run, date) : best;
+}
+
+Value SeriesToText(Call& call) {
+    JoinedText joined(call.run);
+    ForEachValue(call, [&joined](const Value& value) {
+        if (!value.IsNone()) joined.Add(value);
+    });
+    if (joined.IsEmpty()) return {};
+    if (call.Code() == Opcode::SeriesToText) return joined.Result();
+    const std::string_view name = call.TextArgument(1, kCharsetAscii).value_or(std::string_view());
+    return joined.ResultIn(CharsetOfName(call.run.texts, name));
+}
+
+Value Index(Call& call) {
+    const RuleNode& source = call.Node().operands[0];
+    if (source.kind != NodeKind::Reference) return WholeNumber(1);
+    const Place& place = call.Frame().At(source);
+    if (!place.Exists()) return call.Argument(0).IsNone() ? Value() : WholeNumber(1);
+    const bool all = call.Code() == Opcode::IndexAbs;
+    if (place.index != 0 || !place.object) return WholeNumber(std::max(1u, all ? place.indexOfAll : place.index));
+    const ObjectIndex counted = CountBefore(*place.card, place.object);
+    return WholeNumber(all ? counted.indexOfAll : counted.index);
+}
+
+/// COUNT($) and INDEX($): how many occurrences the object has by now, which is also its own number.
+Value OwnIndex(Call& call) {
+    return WholeNumber(call.Frame().occurrence);
+}
+
+constexpr FunctionEntry kFunctions[] = {
+    {Opcode::Count, Count},
+    {Opcode::CountAbs, Count},
+    {Opcode::Sum, Sum},
+    {Opcode::MaxOp, Extreme},
+    {Opcode::MinOp, Extreme},
+    {Opcode::SeriesToText, SeriesToText},
+    {Opcode::CSeriesToText, SeriesToText},
+    {Opcode::Index, Index},
+    {Opcode::IndexAbs, Index},
+    {Opcode::DollarName, OwnIndex},
+};
+
+}  // namespace
+
+void AddAggregates(FunctionTable& table) {
+    table.Add(kFunctions);
+}
+
+}  // namespace weft::engine

@@ -1,0 +1,219 @@
+// Functions that leave the engine: EXIT, DDEQUERY, RUN, DBQUERY, DBLOOKUP, GET, PUT, function libraries and Java. All
+// of them go through the hook that the map's caller gave.
+
+#include <algorithm>
+#include <cstring>
+#include <vector>
+
+#include "engine/rules/frame.h"
+#include "engine/rules/rule_functions.h"
+#include "engine/rules/state.h"
+#include "engine/values/text_convert.h"
+#include "formats/exit_param.h"
+#include "host/blocks.h"
+#include "host/texts.h"
+
+namespace weft::engine {
+namespace {
+
+/// The run library puts its own command in front of a called map's data.
+constexpr size_t kRoomForCommand = 264;
+/// Behind the data, for the callee; EXITPARAM::dwToLen counts it.
+constexpr size_t kSpareRoom = 256;
+
+Value Incoming(Run& run, std::string_view text) {
+    const bool isWide = std::ranges::any_of(text, [](char c) { return static_cast<signed char>(c) < 0; });
+    const bool isUtf8 = isWide && run.texts.native == kCharsetAscii && IsUtf8(text);
+    return MakeText(run.arena.Keep(text), isUtf8 ? kConverterUtf8 : run.texts.native);
+}
+
+class ExternalCall {
+  public:
+    ExternalCall(Run& run, uint16_t type) : run_(run), state_(RulesOf(run)), type_(type) {
+        parameters_.dwSize = EXITPARAM_SIZE;
+    }
+
+    /// Without a hook nothing can be called; that is told to whoever watches the run.
+    bool IsPossible() const {
+        if (run_.map.hook) return true;
+        run_.CallStatus("Exit not implemented");
+        return false;
+    }
+
+    /// `front` blanks, then the data, then room for the callee.
+    void SetData(std::string_view data, size_t front = 0) {
+        data_.assign(front, static_cast<char>(run_.texts.Set(run_.texts.native).space));
+        data_ += data;
+        parameters_.dwToLen = static_cast<uint32_t>(data_.size() + kSpareRoom);
+        data_.resize(data_.size() + kSpareRoom + 1);
+        parameters_.lpDataToApp = data_.data();
+    }
+    EXITPARAM& Parameters() { return parameters_; }
+
+    Value Send(const char* command, const char* dataName) {
+        const bool worked = run_.map.hook(run_.environment.Slots().user, type_, command, dataName, &parameters_) != 0;
+        const Block answer = Block::Adopt(parameters_.lpDataFromApp);
+        run_.Rethrow();
+        ForgetFilePositions();
+        if (!worked) NoteFailure();
+        if (!answer || parameters_.dwFromLen == 0) return {};
+        const size_t size = std::min<size_t>(parameters_.dwFromLen, answer.Size());
+        return Incoming(run_, {answer.As<char>(), size});
+    }
+
+  private:
+    /// A map that was called may have read the files that HANDLEIN handed to it.
+    void ForgetFilePositions() {
+        state_.handleInUsed = 0;
+        run_.handleInFile.ForgetPosition();
+        for (const std::unique_ptr<Card>& card : run_.cards)
+            if (card) card->data.File().ForgetPosition();
+    }
+
+    void NoteFailure() {
+        const char* message = parameters_.szErrMsg;
+        state_.errorCode = parameters_.nReturn;
+        state_.errorText.assign(message, strnlen(message, sizeof parameters_.szErrMsg));
+        ++state_.failures;
+        run_.CallStatus("Exit call failed");
+        run_.CallStatus(state_.errorText.c_str());
+    }
+
+    Run& run_;
+    RuleState& state_;
+    const uint16_t type_;
+    EXITPARAM parameters_{};
+    std::string data_;
+};
+
+struct ExternalFunction {
+    Opcode code;
+    uint16_t callType;
+    bool hasDataName;
+};
+
+constexpr ExternalFunction kExternals[] = {
+    {Opcode::Exit, EXIT_CALL_EXIT, true},
+    {Opcode::DdeQuery, EXIT_CALL_DDEQUERY, true},
+    {Opcode::RunOp, EXIT_CALL_RUN, false},
+    {Opcode::DbQueryOp, EXIT_CALL_DBQUERY, false},
+    {Opcode::DbLookupOp, EXIT_CALL_DBLOOKUP, false},
+    {Opcode::GetOp, EXIT_CALL_GET, true},
+    {Opcode::PutOp, EXIT_CALL_PUT, true},
+};
+
+/// A command, for some functions the name of the data, and the data.
+Value CallOutside(Call& call) {
+    const ExternalFunction& function = *std::ranges::find(kExternals, call.Code(), &ExternalFunction::code);
+    ExternalCall outside(call.run, function.callType);
+    if (!outside.IsPossible()) return {};
+
+    const Value command = call.Argument(0);
+    if (command.IsNone()) return {};
+    const std::string commandText = OutsideText(call.run, command);
+    std::string dataName;
+    if (function.hasDataName) {
+        const Value name = call.Argument(1);
+        if (name.IsNone()) return {};
+        dataName = OutsideText(call.run, name);
+    }
+
+    const bool isRun = function.callType == EXIT_CALL_RUN, isGet = function.callType == EXIT_CALL_GET;
+    const size_t front = isRun ? kRoomForCommand : 0;
+    const size_t dataAt = function.hasDataName ? 2 : 1;
+    if (const uint16_t entry = call.Node().number) {
+        outside.SetData(call.run.map.file.Text(Pool::Database, entry));
+    } else {
+        const bool isOmitted = (isRun || isGet) && !call.IsWritten(dataAt);
+        const Value data = isOmitted ? Value() : call.Argument(dataAt);
+        if (data.IsNone() && !isRun && !isGet) return {};
+        if (!data.IsNone() || isRun)
+            outside.SetData(data.IsNone() ? std::string() : OutsideText(call.run, data), front);
+    }
+    return outside.Send(commandText.c_str(), function.hasDataName ? dataName.c_str() : nullptr);
+}
+
+/// Arguments that are handed over as texts, each with its NUL, and as an array of pointers to them.
+class TextArguments {
+  public:
+    explicit TextArguments(Call& call) {
+        for (size_t i = 0; i < call.Count(); ++i) {
+            const Value value = call.IsWritten(i) || call.Code() == Opcode::ExternalFunc ? call.Argument(i) : Value();
+            texts_.push_back(OutsideText(call.run, value));
+            isGiven_.push_back(!value.IsNone());
+        }
+        for (size_t i = 0; i < texts_.size(); ++i) pointers_.push_back(isGiven_[i] ? texts_[i].data() : nullptr);
+        pointers_.push_back(nullptr);
+    }
+
+    bool IsGiven(size_t index) const { return index < isGiven_.size() && isGiven_[index]; }
+    char** Pointers() { return pointers_.data(); }
+    std::string Joined() const {
+        std::string joined;
+        for (const std::string& text : texts_) joined.append(text).push_back('\0');
+        if (!joined.empty()) joined.pop_back();
+        return joined;
+    }
+
+  private:
+    std::vector<std::string> texts_;
+    std::vector<bool> isGiven_;
+    std::vector<char*> pointers_;
+};
+
+/// library->function(...)
+Value CallLibrary(Call& call) {
+    ExternalCall outside(call.run, EXIT_CALL_FUNCTION_LIBRARY);
+    if (!outside.IsPossible()) return {};
+    const std::string& name = call.Node().literal->text;
+    const size_t arrow = std::min(name.find_first_of("->"), name.size());
+    const size_t function = std::min(name.find_first_not_of("->", arrow), name.size());
+    TextArguments arguments(call);
+    outside.SetData(arguments.Joined());
+    outside.Parameters().lpv = arguments.Pointers();
+    return outside.Send(name.substr(0, arrow).c_str(), name.substr(function).c_str());
+}
+
+/// Class, method, and up to two texts for it.
+Value CallJava(Call& call) {
+    ExternalCall outside(call.run, EXIT_CALL_JAVA);
+    if (!outside.IsPossible()) return {};
+    TextArguments arguments(call);
+    if (!arguments.IsGiven(0) || !arguments.IsGiven(1)) return {};
+    outside.Parameters().lpv = arguments.Pointers();
+    return outside.Send(arguments.Pointers()[0], arguments.Pointers()[1]);
+}
+
+/// What the parser of an XML card has to say about the card's errors.
+Value XmlErrorText(Call& call) {
+    Run& run = call.run;
+    const int64_t number = call.WholeArgument(0).value_or(0);
+    ExternalCall outside(run, EXIT_CALL_XML);
+    if (number < 1 || number > run.map.InputCount() || !outside.IsPossible()) return {};
+    Card* card = run.cards[run.map.file.Maps()[0].firstInput + number - 1].get();
+    if (!card) return {};
+
+    const Services::Session session(run, *card, nullptr);
+    ServiceTable& table = *run.services->Table();
+    table.wExitEntry = run.services->CalledSchemaExits() ? XML_EXIT_SCHEMA_ERROR_TEXT : XML_EXIT_ERROR_TEXT;
+    table.xml = {};
+    table.xml.wType = static_cast<uint16_t>(number);
+    outside.Parameters().lpv = &table.wExitEntry;
+    outside.Parameters().lpInternal = &table;
+    return outside.Send(nullptr, nullptr);
+}
+
+constexpr FunctionEntry kFunctions[] = {
+    {Opcode::ExternalFunc, CallLibrary},
+    {Opcode::JExit, CallJava},
+    {Opcode::GetXmlErrorMsg, XmlErrorText},
+};
+
+}  // namespace
+
+void AddExternalCalls(FunctionTable& table) {
+    for (const ExternalFunction& function : kExternals) table.Add({{{function.code, CallOutside}}});
+    table.Add(kFunctions);
+}
+
+}  // namespace weft::engine

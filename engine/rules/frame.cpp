@@ -1,0 +1,345 @@
+#include "engine/rules/frame.h"
+
+#include <algorithm>
+
+#include "engine/rules/places.h"
+#include "engine/rules/state.h"
+#include "engine/rules/value_forms.h"
+
+namespace weft::engine {
+namespace {
+
+/// Functions inside functions, in the rules of all nested maps together. Their sum bounds the stack.
+constexpr uint32_t kMaxEvaluations = 2500;
+constexpr uint16_t kMaxNestedCalls = 255;
+
+class DepthGuard {
+  public:
+    explicit DepthGuard(RuleState& state) : state_(state) {
+        if (state.depth >= kMaxEvaluations) Abort(kMapInternalError);
+        ++state.depth;
+    }
+    ~DepthGuard() { --state_.depth; }
+
+  private:
+    RuleState& state_;
+};
+
+/// Tells a profiler and a debugger about a function.
+class Watch {
+  public:
+    Watch(Run& run, const RuleNode& node, uint16_t type)
+        : run_(run), profiled_(run.profiler, static_cast<uint16_t>(node.code), type) {
+        MapEnvironment& slots = run.environment.Slots();
+        if (slots.debugCall) slots.debugCall(slots.user, kInsideRule, run.instance);
+    }
+    ~Watch() {
+        MapEnvironment& slots = run_.environment.Slots();
+        if (slots.debugResult) slots.debugResult(slots.user, 0, kInsideRule, run_.instance);
+    }
+
+  private:
+    static constexpr int16_t kInsideRule = -1;
+
+    Run& run_;
+    ProfiledCall profiled_;
+};
+
+}  // namespace
+
+void RuleFrame::Begin(const Rule& rule, const Scope* scope, const ComponentQuestionScope* question) {
+    rule_ = &rule;
+    scope_ = scope;
+    component = question;
+    occurrence = 1;
+    begun_ = false;
+    objectOnly_ = nullptr;
+    places_.assign(rule.steps.size(), Place());
+    if (selections_.size() < rule.selectionCount) selections_.resize(rule.selectionCount);
+    for (size_t i = 0; i < rule.selectionCount; ++i) selections_[i].Clear();
+    if (component) {
+        const uint8_t level = component->level != 0 ? component->level - 1 : UINT8_MAX;
+        group_.assign(1, {component->group, level, component->groupMark});
+    }
+    for (size_t i = 0; i < rule.steps.size(); ++i)
+        if (rule.steps[i].relation == Relation::Card) ResolveCard(i);
+}
+
+// -------------------------------------------------------------------------------------------------------- expressions
+
+Value RuleFrame::Evaluate(const RuleNode& node) {
+    switch (node.kind) {
+        case NodeKind::Literal:
+            return node.literal->value;
+        case NodeKind::Reference:
+            return ReadReference(node);
+        case NodeKind::Function: {
+            const DepthGuard guard(state);
+            Call call(run, *this, node);
+            if (!state.isWatched) return node.function(call);
+            const Watch watch(run, node, type);
+            return node.function(call);
+        }
+        case NodeKind::If: {
+            const DepthGuard guard(state);
+            return Evaluate(node.operands[Holds(node.operands[0]) ? 1 : 2]);
+        }
+        case NodeKind::Either: {
+            const DepthGuard guard(state);
+            Value first = Evaluate(node.operands[0]);
+            return first.IsNone() ? Evaluate(node.operands[1]) : first;
+        }
+        case NodeKind::MapCall: {
+            const DepthGuard guard(state);
+            return BuildAside(node);
+        }
+        case NodeKind::TooDeep:
+            Abort(kMapInternalError);
+        case NodeKind::Nothing:
+            break;
+    }
+    return {};
+}
+
+bool RuleFrame::Holds(const RuleNode& node) {
+    if (!node.condition) return node.kind == NodeKind::Literal && node.literal->value.kind == Value::Kind::Number;
+    const DepthGuard guard(state);
+    Call call(run, *this, node);
+    if (!state.isWatched) return node.condition(call);
+    const Watch watch(run, node, type);
+    return node.condition(call);
+}
+
+Value RuleFrame::ReadReference(const RuleNode& reference) {
+    const Place& place = places_[reference.step];
+    if (place.object) return ReadObject(run, *place.card, place.object);
+    const RuleStep& step = rule_->steps[reference.step];
+    if (step.relation != Relation::Card || !scope_) return {};
+    const CardBinding* binding = BindingOf(step);
+    return binding ? binding->value : Value();
+}
+
+Value RuleFrame::ReadMember(const Place& place, const RuleNode& function) {
+    if (!place.object) return {};
+    if (objectOnly_ != &function) return ReadObject(run, *place.card, place.object);
+    Value value;
+    value.kind = Value::Kind::Text;
+    value.card = place.card;
+    value.object = place.object;
+    return value;
+}
+
+// -------------------------------------------------------------------------------------------------------------- steps
+
+const CardBinding* RuleFrame::BindingOf(const RuleStep& step) const {
+    if (!scope_ || step.map != scope_->map) return nullptr;
+    const std::vector<CardBinding>& cards = step.isInput ? scope_->inputs : scope_->outputs;
+    return step.position < cards.size() ? &cards[step.position] : nullptr;
+}
+
+void RuleFrame::ResolveCard(size_t index) {
+    Place& place = places_[index];
+    if (component) {
+        place = {component->card, {}, 0, &group_};
+        return;
+    }
+    const CardBinding* binding = BindingOf(rule_->steps[index]);
+    if (!binding || !binding->card) return;
+    place = {binding->card, binding->object, 0, nullptr, binding->index, binding->indexOfAll};
+    if (place.object) return;
+    place.object = binding->card->root;
+    if (place.object || !binding->open || binding->openIndex >= binding->open->size()) return;
+    place.open = binding->open;
+    place.openIndex = static_cast<uint32_t>(binding->openIndex);
+}
+
+void RuleFrame::Resolve(uint16_t index) {
+    const RuleStep& step = rule_->steps[index];
+    const Place& whole = places_[step.parent];
+    Place& place = places_[index];
+    if (!whole.Exists()) {
+        place = {};
+    } else if (IsTested(step)) {
+        place = {component->card, component->object, 0, nullptr, component->occurrence, component->occurrence};
+    } else {
+        place = PartSearch(whole, step).Picked();
+    }
+}
+
+/// In a component rule the component's own name means the one object that the rule is asked about.
+bool RuleFrame::IsTested(const RuleStep& step) const {
+    return component && step.type == component->component && step.relation == Relation::Component &&
+           rule_->steps[step.parent].relation == Relation::Card && !rule_->everyCombination;
+}
+
+bool RuleFrame::StepForward(uint16_t index) {
+    const RuleStep& step = rule_->steps[index];
+    Place& place = places_[index];
+    if (step.pick != Pick::Every || !place.Exists() || IsTested(step)) return false;
+    const Place next = PartSearch(places_[step.parent], step).Next(place);
+    if (!next.Exists()) return false;
+    place = next;
+    return true;
+}
+
+void RuleFrame::ResolveMembers(const RuleSeries& series, size_t begin, size_t end) {
+    for (size_t i = begin; i < end; ++i) Resolve(series.members[i].step);
+}
+
+/// Moves the first of the series' steps that can move; those before it begin anew.
+bool RuleFrame::Advance(const RuleSeries& series, size_t begin, size_t end) {
+    for (size_t i = begin; i < end;) {
+        const RuleSeries::Member& member = series.members[i];
+        if (Advance(series, i + 1, member.end)) return true;
+        if (StepForward(member.step)) {
+            ResolveMembers(series, i + 1, member.end);
+            return true;
+        }
+        if (member.end < end) ResolveMembers(series, i, member.end);
+        i = member.end;
+    }
+    return false;
+}
+
+bool RuleFrame::BeginSeries(uint16_t index) {
+    const RuleSeries& series = rule_->series[index];
+    ResolveMembers(series, 0, series.members.size());
+    const auto stands = [this](const RuleSeries::Member& member) {
+        return member.isRoot && places_[member.step].Exists();
+    };
+    return series.members.empty() || std::ranges::any_of(series.members, stands);
+}
+
+bool RuleFrame::NextCombination(uint16_t index) {
+    state.CountStep();
+    const RuleSeries& series = rule_->series[index];
+    return Advance(series, 0, series.members.size());
+}
+
+void RuleFrame::Stand(uint16_t index, const Place& place, uint16_t seriesIndex) {
+    places_[index] = place;
+    const RuleSeries& series = rule_->series[seriesIndex];
+    const auto member = std::ranges::find(series.members, index, &RuleSeries::Member::step);
+    if (member != series.members.end()) ResolveMembers(series, member - series.members.begin() + 1, member->end);
+}
+
+// ---------------------------------------------------------------------------------------------------------- the walk
+
+bool RuleFrame::Next() {
+    if (!begun_) {
+        begun_ = true;
+        BeginSeries(0);
+        return true;
+    }
+    bool more = false;
+    for (size_t i = 0; i < rule_->selectionCount; ++i) more |= selections_[i].Next(*this);
+    if (more) return true;
+    for (size_t i = 0; i < rule_->selectionCount; ++i) selections_[i].Clear();
+    const RuleSeries& series = rule_->series[0];
+    return !series.members.empty() && Advance(series, 0, series.members.size());
+}
+
+RuleResult RuleFrame::Result() {
+    alternatives_.clear();
+    return Tail(rule_->nodes[0]);
+}
+
+RuleResult RuleFrame::OtherResult() {
+    while (!alternatives_.empty()) {
+        const RuleNode* other = alternatives_.back();
+        alternatives_.pop_back();
+        RuleResult result = Tail(*other);
+        if (result.call || !result.value.IsNone()) return result;
+    }
+    return {};
+}
+
+/// A map call that is the whole value, or the branch that IF or EITHER takes, is left to the caller.
+RuleResult RuleFrame::Tail(const RuleNode& node) {
+    switch (node.kind) {
+        case NodeKind::If: {
+            const DepthGuard guard(state);
+            return Tail(node.operands[Holds(node.operands[0]) ? 1 : 2]);
+        }
+        case NodeKind::Either: {
+            const DepthGuard guard(state);
+            const size_t before = alternatives_.size();
+            alternatives_.push_back(&node.operands[1]);
+            RuleResult first = Tail(node.operands[0]);
+            if (first.call) return first;
+            alternatives_.resize(before);
+            return first.value.IsNone() ? Tail(node.operands[1]) : std::move(first);
+        }
+        case NodeKind::MapCall:
+            return BindCall(node, called_) ? RuleResult{{}, &called_} : RuleResult{};
+        default:
+            return {Evaluate(node), nullptr};
+    }
+}
+
+// ---------------------------------------------------------------------------------------------------------- map calls
+
+/// False when there is nothing to call the map with.
+bool RuleFrame::BindCall(const RuleNode& node, Scope& called) {
+    const MapRecord& map = run.map.file.Maps()[node.number];
+    called.map = node.number;
+    called.depth = static_cast<uint16_t>(scope_ ? scope_->depth + 1 : 1);
+    if (called.depth > kMaxNestedCalls) Abort(kMapInternalError);
+    called.inputs.clear();
+    called.inputs.resize(map.inputCount);
+    called.outputs.clear();
+    called.outputs.resize(map.outputCount);
+
+    bool any = false;
+    const size_t count = std::min<size_t>(node.operandCount, map.inputCount);
+    for (size_t i = 0; i < count; ++i) {
+        const RuleNode& argument = node.operands[i];
+        const bool isBound = BindArgument(argument, called.inputs[i]);
+        // What a function selects ends with NONE; the map is not called without it.
+        if (!isBound && argument.selection != 0) return false;
+        any |= isBound;
+    }
+    return any || node.operandCount == 0;
+}
+
+/// What stands for an object is bound as that object, everything else as a value. False for NONE.
+bool RuleFrame::BindArgument(const RuleNode& argument, CardBinding& binding) {
+    if (argument.kind == NodeKind::If)
+        return BindArgument(argument.operands[Holds(argument.operands[0]) ? 1 : 2], binding);
+    if (argument.kind == NodeKind::Either)
+        return BindArgument(argument.operands[0], binding) || BindArgument(argument.operands[1], binding);
+
+    if (argument.kind == NodeKind::Reference) {
+        const Place& place = At(argument);
+        if (place.object) {
+            const Object object = place.card->objects.Get(place.object);
+            const bool isEmpty = object.length == 0 && !object.flags.Has(ObjectFlag::OwnValue);
+            if (isEmpty && !place.card->emptyIsPresent) return false;
+            binding.card = place.card;
+            binding.object = place.object;
+            binding.index = place.index;
+            binding.indexOfAll = place.indexOfAll;
+            return true;
+        }
+    }
+    objectOnly_ = &argument;
+    Value value = Evaluate(argument);
+    objectOnly_ = nullptr;
+    if (value.IsNone()) return false;
+    if (value.object) {
+        binding.card = value.card;
+        binding.object = value.object;
+    } else {
+        binding.value = std::move(value);
+    }
+    return true;
+}
+
+Value RuleFrame::BuildAside(const RuleNode& node) {
+    if (!state.builder) Abort(kMapInternalError);
+    RuleState::Lease inner(state);
+    Scope& called = inner->called_;
+    return BindCall(node, called) ? state.builder(run, called) : Value();
+}
+
+}  // namespace weft::engine

@@ -1,0 +1,83 @@
+// A rule while it is being evaluated: where its steps stand, and what its functions have selected.
+//
+// Frames are kept by the run and used again, so that evaluating a rule allocates nothing.
+
+#pragma once
+
+#include <cstdint>
+#include <vector>
+
+#include "engine/rules/plan.h"
+#include "engine/rules/rules.h"
+#include "engine/rules/selection.h"
+#include "engine/run/run.h"
+
+namespace weft::engine {
+
+class RuleState;
+
+class RuleFrame {
+  public:
+    RuleFrame(Run& frameRun, RuleState& frameState) : run(frameRun), state(frameState) {}
+
+    Run& run;
+    RuleState& state;
+    uint16_t type = 0;  ///< of the object that the rule fills
+    uint32_t occurrence = 1;
+    const ComponentQuestionScope* component = nullptr;
+
+    /// Of a map rule with its scope, or of a component rule with its question.
+    void Begin(const Rule& rule, const Scope* scope, const ComponentQuestionScope* question);
+
+    Value Evaluate(const RuleNode& node);
+    bool Holds(const RuleNode& node);
+    /// A member of a series as the value of the function that selected it.
+    Value ReadMember(const Place& place, const RuleNode& function);
+
+    const RuleStep& StepOf(const RuleNode& reference) const { return rule_->steps[reference.step]; }
+    const RuleStep& Step(uint16_t step) const { return rule_->steps[step]; }
+    /// Where a step, or the last one of a reference, stands.
+    const Place& At(uint16_t step) const { return places_[step]; }
+    const Place& At(const RuleNode& reference) const { return places_[reference.step]; }
+
+    // Series. After BeginSeries its steps stand on the first combination; false when there is none.
+    bool BeginSeries(uint16_t series);
+    bool NextCombination(uint16_t series);
+    /// Puts a step on an object and those of the series that hang on it on theirs.
+    void Stand(uint16_t step, const Place& place, uint16_t series);
+    bool HasSteps(uint16_t series) const { return !rule_->series[series].members.empty(); }
+
+    // The rule's own walk.
+    bool Next();
+    RuleResult Result();
+    RuleResult OtherResult();
+    Selection& SelectionOf(const RuleNode& node) { return selections_[node.selection - 1]; }
+
+  private:
+    const CardBinding* BindingOf(const RuleStep& step) const;
+    Value ReadReference(const RuleNode& reference);
+
+    void ResolveCard(size_t step);
+    void Resolve(uint16_t step);
+    bool IsTested(const RuleStep& step) const;
+    void ResolveMembers(const RuleSeries& series, size_t begin, size_t end);
+    bool StepForward(uint16_t step);
+    bool Advance(const RuleSeries& series, size_t begin, size_t end);
+
+    RuleResult Tail(const RuleNode& node);
+    bool BindCall(const RuleNode& node, Scope& called);
+    bool BindArgument(const RuleNode& argument, CardBinding& binding);
+    Value BuildAside(const RuleNode& node);
+
+    const Rule* rule_ = nullptr;
+    const Scope* scope_ = nullptr;
+    std::vector<Place> places_;
+    std::vector<Selection> selections_;
+    bool begun_ = false;
+    std::vector<const RuleNode*> alternatives_;  // operands of EITHER that were not needed so far
+    Scope called_;
+    const RuleNode* objectOnly_ = nullptr;  // nobody will look at the text of this function's value
+    std::vector<OpenObject> group_;         // of a component rule: the group that is being read
+};
+
+}  // namespace weft::engine

@@ -1,0 +1,35 @@
+// Texts put one behind the other, whatever their character sets.
+//
+// The result has the set of the first text. As long as it holds only characters that ASCII has, it takes the set of the
+// next one instead, so a plain text in a rule costs no character of the data behind it.
+
+#pragma once
+
+#include <string>
+
+#include "engine/rules/value_forms.h"
+
+namespace weft::engine {
+
+class JoinedText {
+  public:
+    explicit JoinedText(Run& run) : run_(run) {}
+
+    void Add(const Value& value);
+
+    bool IsEmpty() const { return text_.empty(); }
+    /// As a value that lives as long as the rule's evaluation.
+    Value Result() { return MakeText(run_.arena.Keep(text_), charset_); }
+    Value ResultIn(CharsetCode charset);
+
+  private:
+    Run& run_;
+    std::string text_;
+    CharsetCode charset_ = 0;
+    bool isPlain_ = true;
+};
+
+/// Two texts, neither of them NONE.
+Value JoinTexts(Run& run, const Value& first, const Value& second);
+
+}  // namespace weft::engine

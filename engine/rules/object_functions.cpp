@@ -1,0 +1,193 @@
+// Functions about one object or the bytes of one value.
+
+#include <algorithm>
+
+#include "engine/rules/bits.h"
+#include "engine/rules/frame.h"
+#include "engine/rules/places.h"
+#include "engine/rules/rule_functions.h"
+#include "engine/rules/state.h"
+#include "engine/values/literal_text.h"
+#include "engine/values/plain_text.h"
+#include "engine/values/text_convert.h"
+
+namespace weft::engine {
+namespace {
+
+// ------------------------------------------------------------------------------------------------------------ CHOOSE
+
+/// The step whose objects are counted: the last one of the path that may have several.
+std::optional<uint16_t> CountedStep(const RuleFrame& frame, const RuleNode& reference, uint16_t series) {
+    for (uint16_t step = reference.step; step != RuleStep::kNone; step = frame.Step(step).parent) {
+        if (frame.Step(step).relation == Relation::Card || frame.Step(step).series != series) break;
+        if (frame.Step(step).repeats) return step;
+    }
+    return std::nullopt;
+}
+
+/// The n-th from `first` on. Rules often ask for one after the other, so the count goes on where it ended last time.
+Place CountTo(Call& call, const Place& whole, const RuleStep& step, const Place& first, int64_t number) {
+    CountedPlace& last = call.Frame().state.counts[call.Site()];
+    const bool goesOn = last.first == first.object && last.place.index != 0 && last.place.index <= number;
+    PartSearch search(whole, step);
+    Place place = goesOn ? last.place : first;
+    while (place.Exists() && place.index < number) {
+        const Place next = search.Next(place);
+        if (next.Exists()) last = {first.object, next};
+        place = next;
+    }
+    return place;
+}
+
+Value Choose(Call& call) {
+    RuleFrame& frame = call.Frame();
+    const RuleNode& node = call.Node();
+    const RuleNode& source = node.operands[0];
+    if (source.kind != NodeKind::Reference || !frame.BeginSeries(node.series)) return {};
+    const int64_t number = call.WholeArgument(1).value_or(0);
+    if (number < 1) return {};
+    if (number > 1) {
+        const std::optional<uint16_t> step = CountedStep(frame, source, node.series);
+        if (!step) return {};
+        const Place whole = frame.At(frame.Step(*step).parent);
+        const Place place = CountTo(call, whole, frame.Step(*step), frame.At(*step), number);
+        if (!place.Exists()) return {};
+        frame.Stand(*step, place, node.series);
+    }
+    return frame.At(source).object ? frame.ReadMember(frame.At(source), node) : frame.Evaluate(source);
+}
+
+// -------------------------------------------------------------------------------------------------------------- bytes
+
+Value SetBit(Call& call) {
+    const Value value = call.Argument(0);
+    if (value.IsNone()) return value;
+    std::string bytes = BytesOfValue(call.run, value);
+    const auto bit = FindBit(bytes.size(), call.WholeArgument(1).value_or(0));
+    if (!bit) return value;
+    const auto byte = static_cast<uint8_t>(bytes[bit->byte]);
+    bytes[bit->byte] = static_cast<char>(call.Code() == Opcode::SetOn ? byte | bit->mask : byte & ~bit->mask);
+    return ValueOfBytes(call.run, value, bytes);
+}
+
+Value ReverseByte(Call& call) {
+    const Value value = call.Argument(0);
+    if (value.IsNone()) return value;
+    std::string bytes = BytesOfValue(call.run, value);
+    std::ranges::reverse(bytes);
+    return ValueOfBytes(call.run, value, bytes);
+}
+
+// ---------------------------------------------------------------------------------------------------------- GETANDSET
+
+/// Where an item's field lies in its card, padding included.
+struct Field {
+    uint32_t start;
+    uint32_t size;
+    FieldPadding padding;
+};
+
+Field FieldOf(Run& run, const Value& item) {
+    const Object object = item.card->objects.Get(item.object);
+    const TypeRecord& type = run.map.file.Types()[object.type];
+    const Charset& set = run.texts.Set(type.item.charset);
+    const ByteView pad = run.map.file.Entry(Pool::Literals, type.item.pad);
+    Field field{object.start, object.length,
+                DecodePadding(run.texts, set, type.item, pad, run.settings.padsFixedGroups)};
+    const uint32_t width = static_cast<uint32_t>(field.padding.length * DigitWidth(set));
+    if (field.padding.text.empty() || width <= object.length) return field;
+    if (field.padding.left) field.start -= std::min(field.start, width - object.length);
+    field.size = width;
+    return field;
+}
+
+/// The value as its item writes it; numbers and dates with their padding.
+std::string Written(Run& run, const Value& value, uint16_t type, CharsetCode charset) {
+    std::string text;
+    if (const NumberFormat* format = NumberFormatOf(run, type)) {
+        if (const std::optional<Number> number = NumberOf(run, value))
+            AppendItemNumber(run.texts, *format, *number, text);
+        return text;
+    }
+    if (const DateItem* item = DateItemOf(run, type)) {
+        if (const std::optional<DateTime> date = DateOf(run, value))
+            AppendItemDate(run.texts, *item, DateRulesOf(run), *date, text);
+        return text;
+    }
+    return std::string(TextOf(run, value, charset));
+}
+
+/// Puts a new value in the place of an item's data. The item's size stays: a longer value becomes "#" characters.
+Value GetAndSet(Call& call) {
+    Run& run = call.run;
+    if (call.TypeOfArgument(0) == 0) return {};
+    Value item = call.Argument(0);
+    if (item.IsNone() || !item.card || item.isGroup || !item.card->IsInput()) return item.isGroup ? Value() : item;
+    item.text = run.arena.Keep(item.text);  // the value before the change
+
+    const Value newValue = call.Argument(1);
+    constexpr int64_t kGiveNewValue = 2;
+    const bool givesNew = call.WholeArgument(2) == kGiveNewValue;
+    const Field field = FieldOf(run, item);
+    const TypeRecord& type = run.map.file.Types()[item.type];
+    const Charset& set = run.texts.Set(type.item.charset);
+    std::string text = Written(run, newValue, item.type, item.charset);
+    size_t length = text.size();
+    if (length > field.size) {
+        text = EncodeAscii(set, "#");
+        while (text.size() + DigitWidth(set) <= field.size) text += EncodeAscii(set, "#");
+        text.resize(field.size);
+        length = field.size;
+    }
+    std::string pad = field.padding.text.empty() ? " " : field.padding.text;
+    EncodePlain(run.texts, set, 0, pad);
+    std::string fill;
+    while (fill.size() + text.size() < field.size) fill += pad;
+    fill.resize(field.size - text.size());
+    const bool isLeft = field.padding.left;
+
+    item.card->data.Overwrite(field.start, isLeft ? fill + text : text + fill);
+    Object object = item.card->objects.Get(item.object);
+    object.start = field.start + static_cast<uint32_t>(isLeft ? fill.size() : 0);
+    object.length = static_cast<uint32_t>(length);
+    object.flags.Clear(ObjectFlag::OwnValue);
+    item.card->objects.Change(item.object, object);
+    call.Frame().state.ForgetSearches();
+    return givesNew ? ReadObject(run, *item.card, item.object) : item;
+}
+
+// --------------------------------------------------------------------------------------------------------- the object
+
+/// The object's text alone: nothing of its type's presentation goes with it.
+Value Reformat(Call& call) {
+    const Value value = call.Argument(0);
+    return value.IsNone() ? value : MakeText(call.Text(value), CharsetOf(call.run, value));
+}
+
+Value Default(Call& call) {
+    const uint16_t type = call.TypeOfArgument(0);
+    const TypeRecord& record = call.run.map.file.Types()[type];
+    if (type == 0 || record.IsGroup()) return {};
+    const Charset& set = call.run.texts.Set(record.item.charset);
+    const std::string_view coded = call.run.map.file.Text(Pool::Restrictions, record.item.defaultValue);
+    const std::string text = LiteralText(call.run.texts, set, coded);
+    Value value = call.KeepText(text, call.run.texts.Resolve(record.item.charset));
+    if (value.IsNone()) return value;
+    value.type = type;
+    value.format = record.item.format;
+    return value;
+}
+
+constexpr FunctionEntry kFunctions[] = {
+    {Opcode::Choose, Choose},           {Opcode::SetOn, SetBit},        {Opcode::SetOff, SetBit},
+    {Opcode::ReverseByte, ReverseByte}, {Opcode::GetAndSet, GetAndSet}, {Opcode::Reformat, Reformat},
+    {Opcode::Default, Default},
+};
+
+}  // namespace
+
+void AddObjectFunctions(FunctionTable& table) {
+    table.Add(kFunctions);
+}
+
+}  // namespace weft::engine

@@ -1,0 +1,52 @@
+// Arithmetic, and "+" between texts.
+
+#include "engine/rules/joined_text.h"
+#include "engine/rules/rule_functions.h"
+
+namespace weft::engine {
+namespace {
+
+template <Arithmetic Operation>
+Value OfOne(Call& call) {
+    const std::optional<Decimal> number = call.NumberArgument(0);
+    std::optional<Decimal> result = Calculate(Operation, number ? &*number : nullptr);
+    return result ? MakeNumber(std::move(*result)) : Value();
+}
+
+Value CalculateBoth(Run& run, Arithmetic operation, const Value& a, const Value& b) {
+    const std::optional<Decimal> left = DecimalOf(run, a), right = DecimalOf(run, b);
+    std::optional<Decimal> result = Calculate(operation, left ? &*left : nullptr, right ? &*right : nullptr);
+    return result ? MakeNumber(std::move(*result)) : Value();
+}
+
+template <Arithmetic Operation>
+Value OfTwo(Call& call) {
+    const Value left = call.Argument(0);
+    return CalculateBoth(call.run, Operation, left, call.Argument(1));
+}
+
+Value Add(Call& call) {
+    Value left = call.Argument(0);
+    Value right = call.Argument(1);
+    if (left.IsNone()) return right;
+    if (right.IsNone()) return left;
+    if (left.IsNumeric() && right.IsNumeric()) return CalculateBoth(call.run, Arithmetic::Add, left, right);
+    return JoinTexts(call.run, left, right);
+}
+
+constexpr FunctionEntry kFunctions[] = {
+    {Opcode::NegateOp, OfOne<Arithmetic::Negate>},
+    {Opcode::Abs, OfOne<Arithmetic::Absolute>},
+    {Opcode::AddOp, Add},
+    {Opcode::SubOp, OfTwo<Arithmetic::Subtract>},
+    {Opcode::MultOp, OfTwo<Arithmetic::Multiply>},
+    {Opcode::DivOp, OfTwo<Arithmetic::Divide>},
+};
+
+}  // namespace
+
+void AddOperators(FunctionTable& table) {
+    table.Add(kFunctions);
+}
+
+}  // namespace weft::engine

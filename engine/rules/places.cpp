@@ -1,0 +1,138 @@
+#include "engine/rules/places.h"
+
+#include "engine/workspace/card.h"
+
+namespace weft::engine {
+
+PartSearch::PartSearch(const Place& whole, const RuleStep& step)
+    : whole_(whole), step_(step), objects_(whole.card->objects) {
+    if (step.relation == Relation::Anywhere) return;
+    const uint8_t around = whole.object ? objects_.Get(whole.object).level : (*whole.open)[whole.openIndex].level;
+    level_ = step.relation == Relation::Component ? around + 1 : around;
+}
+
+/// The first object from `ref` on that counts, or the one that is being built behind all of them.
+Place PartSearch::ObjectFrom(ObjectRef ref, uint32_t index, uint32_t indexOfAll) {
+    for (; ref; ref = After(ref)) {
+        const Object object = objects_.Get(ref);
+        if (!IsOnLevel(object.level)) continue;
+        ++indexOfAll;
+        if (object.IsInvalid() && !step_.seesInvalid) continue;
+        return {whole_.card, ref, 0, nullptr, index + 1, indexOfAll};
+    }
+    return OpenPart(index + 1, indexOfAll + 1);
+}
+
+ObjectRef PartSearch::After(ObjectRef ref) {
+    return whole_.object ? objects_.NextInside(whole_.object, ref) : objects_.Next(ref);
+}
+
+Place PartSearch::OpenPart(uint32_t index, uint32_t indexOfAll) const {
+    if (!whole_.open) return {};
+    const std::vector<OpenObject>& open = *whole_.open;
+    for (uint32_t i = whole_.openIndex + 1; i < open.size(); ++i)
+        if (open[i].type == step_.type && IsOnLevel(open[i].level))
+            return {whole_.card, {}, i, whole_.open, index, indexOfAll};
+    return {};
+}
+
+/// Comments follow their object without anything else of its level between.
+Place PartSearch::CommentFrom(ObjectRef ref, uint32_t index) {
+    const ObjectRef comment = objects_.FirstAfter(ref, step_.type);
+    if (!comment || !IsOnLevel(objects_.Get(comment).level)) return {};
+    for (ObjectRef between = objects_.Before(comment); between > ref; between = objects_.Before(between))
+        if (objects_.Get(between).level <= level_) return {};
+    return {whole_.card, comment, 0, nullptr, index + 1, index + 1};
+}
+
+Place PartSearch::First() {
+    switch (step_.relation) {
+        case Relation::Partition:
+            if (!whole_.object) return OpenPart(1, 1);
+            if (const ObjectRef partition = FindPartition(*whole_.card, whole_.object, step_.type))
+                return {whole_.card, partition, 0, nullptr, whole_.index, whole_.indexOfAll};
+            return {};
+        case Relation::Comment:
+            return whole_.object ? CommentFrom(whole_.object, 0) : Place{};
+        default:
+            return ObjectFrom(whole_.object ? objects_.FirstInside(whole_.object, step_.type)
+                                            : objects_.FirstAfter((*whole_.open)[whole_.openIndex].before, step_.type),
+                              0, 0);
+    }
+}
+
+Place PartSearch::Next(const Place& part) {
+    if (part.open || step_.relation == Relation::Partition) return {};
+    if (step_.relation == Relation::Comment) return CommentFrom(part.object, part.index);
+    return ObjectFrom(After(part.object), part.index, part.indexOfAll);
+}
+
+Place PartSearch::Last() {
+    if (step_.relation == Relation::Partition || step_.relation == Relation::Comment) {
+        Place last;
+        for (Place part = First(); part.Exists(); part = Next(part)) last = part;
+        return last;
+    }
+    if (const Place open = OpenPart(0, 0); open.Exists()) return open;
+    ObjectRef first;
+    uint32_t start = 0;
+    if (whole_.object) {
+        start = objects_.Get(whole_.object).start;
+    } else {
+        first = (*whole_.open)[whole_.openIndex].before;
+    }
+    ObjectRef ref = whole_.object ? objects_.LastInside(whole_.object, step_.type) : objects_.Last(step_.type);
+    for (; ref > first; ref = objects_.Previous(ref)) {
+        const Object object = objects_.Get(ref);
+        if (object.start < start) break;
+        if (IsOnLevel(object.level) && (!object.IsInvalid() || step_.seesInvalid)) return {whole_.card, ref};
+    }
+    return {};
+}
+
+Place PartSearch::Picked() {
+    if (step_.pick == Pick::Last) return Last();
+    if (step_.pick != Pick::Numbered) return First();
+    if (step_.occurrence == 0) return {};
+    Place part = First();
+    for (uint32_t left = step_.occurrence - 1u; left > 0 && part.Exists(); --left) part = Next(part);
+    return part;
+}
+
+// ---------------------------------------------------------------------------------------------------------- objects
+
+ObjectRef FindPartition(Card& card, ObjectRef whole, uint16_t partition) {
+    const Object object = card.objects.Get(whole);
+    // The partitions of an object were recorded just before it, with the same extent.
+    for (ObjectRef ref = card.objects.Before(whole); ref; ref = card.objects.Before(ref)) {
+        const Object other = card.objects.Get(ref);
+        if (other.level != object.level || other.start != object.start || other.length != object.length) return {};
+        if (other.type == partition) return ref;
+    }
+    return {};
+}
+
+ObjectRef PartitionOf(Card& card, ObjectRef whole) {
+    const ObjectRef ref = card.objects.Before(whole);
+    if (!ref) return {};
+    const Object object = card.objects.Get(whole), other = card.objects.Get(ref);
+    return other.start == object.start && other.length == object.length && other.level == object.level ? ref
+                                                                                                       : ObjectRef{};
+}
+
+ObjectIndex CountBefore(Card& card, ObjectRef ref) {
+    CardObjects& objects = card.objects;
+    const Object object = objects.Get(ref);
+    ObjectIndex count{object.IsInvalid() ? 0u : 1u, 1};
+    // An object around those before it, but not around this one, ends the row.
+    for (ObjectRef previous = objects.Before(ref); previous; previous = objects.Before(previous)) {
+        const Object other = objects.Get(previous);
+        if (other.level < object.level) break;
+        if (other.level != object.level || other.type != object.type) continue;
+        ++count.indexOfAll;
+        if (!other.IsInvalid()) ++count.index;
+    }
+    return count;
+}
+
+}  // namespace weft::engine

@@ -1,0 +1,62 @@
+#include "engine/rules/plan.h"
+
+#include <algorithm>
+
+#include "engine/rules/rule_compiler.h"
+#include "engine/values/literal_text.h"
+
+namespace weft::engine {
+namespace {
+
+TypeForm MakeTypeForm(const CompiledMap& file, const TextState& texts, const TypeRecord& type) {
+    TypeForm form;
+    form.isGroup = type.IsGroup();
+    form.charset = texts.Resolve(form.isGroup ? type.group.syntaxCharset : type.item.charset);
+    if (form.isGroup) return form;
+
+    form.format = type.item.format;
+    if (type.classes.Has(TypeClass::Binary)) form.kind = Value::Kind::Bytes;
+    const ByteView presentation = file.Entry(Pool::Presentations, type.item.presentation);
+    const ByteView pad = file.Entry(Pool::Literals, type.item.pad);
+    if (type.item.format.Has(ItemFormat::Number)) {
+        form.number = std::make_unique<NumberFormat>(DecodeNumberFormat(texts, type, presentation, pad, true));
+        form.hasNoneText = !form.number->style.noneText.empty();
+    } else if (type.item.format.Has(ItemFormat::DateTime)) {
+        form.date = std::make_unique<DateItem>(DecodeDateItem(texts, type, presentation, pad, true));
+        form.hasNoneText = !form.date->format.noneText.empty();
+    }
+    return form;
+}
+
+}  // namespace
+
+RulePlan::RulePlan(const LoadedMap& map) : map_(map) {
+    texts_.native = map.NativeCharset();
+    const CompiledMap& file = map.file;
+    forms_.reserve(file.Types().size());
+    for (const TypeRecord& type : file.Types()) forms_.push_back(MakeTypeForm(file, texts_, type));
+
+    FunctionTable functions;
+    AddRuleFunctions(functions);
+    AddFunctions(functions);
+    for (const ComponentRecord& component : file.Components()) AddRule(component.rule, functions);
+    const ByteView programs = file.ItemPrograms();
+    for (size_t at = 0; at < programs.size();) {
+        const ItemInstruction instruction = *ReadItemInstruction(programs, at);
+        if (instruction.code == ItemCode::Rule) AddRule(instruction.second, functions);
+        at += instruction.Length();
+    }
+}
+
+void RulePlan::AddRule(uint32_t id, const FunctionTable& functions) {
+    if (id == 0 || Find(id)) return;
+    if (byId_.size() <= id) byId_.resize(id + 1);
+    byId_[id] = std::make_unique<const Rule>(
+        RuleCompiler(map_, texts_, functions, literals_, sites_).Compile(map_.file.Entry(Pool::Rules, id)));
+}
+
+std::shared_ptr<const RulePlan> PlanRules(const LoadedMap& map) {
+    return std::make_shared<const RulePlan>(map);
+}
+
+}  // namespace weft::engine

@@ -1,0 +1,141 @@
+// All rules of a map, made ready once: expressions as trees of nodes, and the objects that they name as trees of steps.
+//
+// References that begin in the same way share steps, so `Qty:Order:In * Price:Order:In` has the steps
+//
+//     In ─ Order ─┬─ Qty
+//                 └─ Price
+//
+// and both operands read the same order. Every step belongs to a series: the rule's own, or that of a function like
+// COUNT in which alone the step is named. Whoever owns a series moves its steps from object to object (frame.h).
+
+#pragma once
+
+#include <cstdint>
+#include <deque>
+#include <memory>
+#include <string>
+#include <vector>
+
+#include "engine/map/loaded_map.h"
+#include "engine/rules/functions.h"
+#include "engine/rules/value.h"
+#include "formats/rule_code.h"
+
+namespace weft::engine {
+
+/// How an object lies to the one that the step before it stands on.
+enum class Relation : uint8_t {
+    Card,       ///< what a card stands for
+    Component,  ///< one level below
+    Partition,  ///< the same object seen as one of its partitions
+    Anywhere,   ///< inside, however deep
+    Comment,    ///< behind it, on the same level
+};
+
+struct RuleStep {
+    static constexpr uint16_t kNone = 0xFFFF;
+
+    uint16_t parent = kNone;  ///< steps stand behind their parents
+    uint16_t type = 0;
+    Relation relation = Relation::Card;
+    Pick pick = Pick::Every;
+    uint16_t occurrence = 0;
+    bool seesInvalid = false;  ///< the rule asks about errors, so invalid objects count
+    bool repeats = false;      ///< there may be several in one whole
+    uint16_t series = 0;
+
+    // Of a card's step: where the scope has the card. In component rules the one root is the group that is being read.
+    uint16_t map = 0;
+    uint16_t position = 0;
+    bool isInput = false;
+};
+
+/// Steps that move together, without those that stay on one object: the first named moves fastest.
+struct RuleSeries {
+    struct Member {
+        uint16_t step;
+        uint16_t end;  ///< the steps below this one end here, counted in members
+        bool isRoot;   ///< the object around it does not move with the series
+    };
+
+    uint16_t parent = 0;
+    std::vector<Member> members;
+};
+
+enum class NodeKind : uint8_t {
+    Nothing,
+    Literal,
+    Reference,
+    If,  ///< this and the next have a value that may be a map call's
+    Either,
+    MapCall,
+    Function,
+    TooDeep,  ///< a damaged or hostile rule
+};
+
+using Condition = bool (*)(Call& call);
+
+/// A value that the rule's text has.
+struct RuleLiteral {
+    Value value;
+    std::string text;          ///< what value.text refers to
+    std::string coded;         ///< of a text: what it matches (formats/literals.h)
+    bool isPlainText = false;  ///< it matches just its text
+    bool isAscii = false;
+};
+
+struct RuleNode {
+    Opcode code = Opcode::None;
+    NodeKind kind = NodeKind::Nothing;
+    uint16_t operandCount = 0;
+    uint16_t step = RuleStep::kNone;  ///< of Reference: the last one of its path
+    uint16_t series = 0;              ///< of functions that go through one: theirs
+    uint16_t selection = 0;           ///< 1 + the place where the frame keeps what it selected; 0 when it gives one
+    bool isList = false;              ///< a function that selects, and all of its members are wanted
+    uint16_t number = 0;              ///< a map, a type, a database entry, or a ComponentQuestion
+    uint32_t site = 0;
+    const RuleNode* operands = nullptr;  ///< of a literal series its members
+    const RuleLiteral* literal = nullptr;
+    Function function = nullptr;
+    Condition condition = nullptr;
+};
+
+struct Rule {
+    std::vector<RuleNode> nodes;  ///< the first is the whole expression
+    std::vector<RuleStep> steps;
+    std::vector<RuleSeries> series;  ///< the first is the rule's own
+    uint16_t selectionCount = 0;
+    bool everyCombination = false;  ///< a component rule that must hold for each
+};
+
+/// A type as readers of its objects need it.
+struct TypeForm {
+    Value::Kind kind = Value::Kind::Text;
+    CharsetCode charset = 0;
+    Flags<ItemFormat> format;
+    bool isGroup = false;
+    bool hasNoneText = false;  ///< some text stands for no value
+    std::unique_ptr<NumberFormat> number;
+    std::unique_ptr<DateItem> date;
+};
+
+class RulePlan {
+  public:
+    explicit RulePlan(const LoadedMap& map);
+
+    /// Null for an id that no component and no item program has.
+    const Rule* Find(uint32_t id) const { return id < byId_.size() ? byId_[id].get() : nullptr; }
+    const TypeForm& FormOf(uint16_t type) const { return forms_[type]; }
+
+  private:
+    void AddRule(uint32_t id, const FunctionTable& functions);
+
+    const LoadedMap& map_;
+    TextState texts_;
+    std::vector<std::unique_ptr<const Rule>> byId_;
+    std::vector<TypeForm> forms_;
+    std::deque<RuleLiteral> literals_;
+    uint32_t sites_ = 0;
+};
+
+}  // namespace weft::engine

@@ -1,0 +1,404 @@
+#include "engine/rules/rule_compiler.h"
+
+#include <algorithm>
+
+#include "engine/rules/conditions.h"
+#include "engine/values/literal_text.h"
+
+namespace weft::engine {
+namespace {
+
+/// Expressions inside expressions; more is damage or malice.
+constexpr int kMaxDepth = 500;
+
+/// Functions that go through the objects of some of their operands.
+struct SeriesCall {
+    Opcode code;
+    uint8_t operands;      ///< a bit for each operand that lies in the series
+    int8_t list = -1;      ///< this operand may be a function that selects: all its members are used
+    bool selects = false;  ///< gives members itself
+};
+
+constexpr SeriesCall kSeriesCalls[] = {
+    {Opcode::Count, 1, 0},
+    {Opcode::CountAbs, 1, 0},
+    {Opcode::Sum, 1, 0},
+    {Opcode::MaxOp, 1, 0},
+    {Opcode::MinOp, 1, 0},
+    {Opcode::SeriesToText, 1, 0},
+    {Opcode::CSeriesToText, 1, 0},
+    {Opcode::MemberOp, 2, 1},
+    {Opcode::All, 1},
+    {Opcode::Or, 1},
+    {Opcode::Choose, 1},
+    {Opcode::SearchUp, 3},
+    {Opcode::SearchDown, 3},
+    {Opcode::Lookup, 3, 0},
+    {Opcode::Extract, 3, 0, true},
+    {Opcode::Unique, 1, 0, true},
+    {Opcode::RejectOp, 1, 0, true},
+    {Opcode::SortUp, 1, 0, true},
+    {Opcode::SortDown, 1, 0, true},
+};
+
+const SeriesCall* FindSeriesCall(uint16_t code) {
+    const auto found = std::ranges::find(kSeriesCalls, static_cast<Opcode>(code), &SeriesCall::code);
+    return found == std::end(kSeriesCalls) ? nullptr : found;
+}
+
+bool Selects(const std::optional<RuleRecord>& record) {
+    const SeriesCall* call = record ? FindSeriesCall(record->code) : nullptr;
+    return call && call->selects;
+}
+
+bool IsCondition(uint16_t code) {
+    const OpcodeInfo* info = FindOpcode(code);
+    return info && info->family == OpcodeFamily::Condition;
+}
+
+bool AsksAboutErrors(Opcode code) {
+    return code == Opcode::RejectOp || code == Opcode::ContainsErrors || code == Opcode::IsError;
+}
+
+uint16_t FirstWord(ByteView data) {
+    return ReadLe16(data, 0).value_or(0);
+}
+
+size_t CountNodes(ByteView code) {
+    size_t count = 1;
+    for (RuleReader reader(code); const auto record = reader.Next(); ++count) {
+        if (!record->Is(Opcode::LiteralSeries)) continue;
+        if (const auto members = ReadLiteralSeries(record->data)) count += members->size();
+    }
+    return count;
+}
+
+}  // namespace
+
+Rule RuleCompiler::Compile(ByteView code) {
+    const std::optional<RuleBody> body = OpenRule(code);
+    rule_.series.resize(1);
+    const ByteView records = body ? body->code : ByteView();
+    rule_.nodes.reserve(CountNodes(records));
+    RuleNode* root = TakeNodes(1);
+    if (records.empty()) return std::move(rule_);
+
+    isComponentRule_ = body->framed;
+    RuleReader reader(records);
+    if (isComponentRule_ && reader.Peek() && reader.Peek()->Is(Opcode::BindAbs)) {
+        reader.Next();
+        rule_.everyCombination = true;
+    }
+    Build(reader, *root, {.givesEach = !isComponentRule_});
+    OrderSteps();
+    FillSeries();
+    return std::move(rule_);
+}
+
+/// Nodes never move: there is room for as many as the rule has.
+RuleNode* RuleCompiler::TakeNodes(size_t count) {
+    const size_t first = rule_.nodes.size();
+    rule_.nodes.resize(first + count);
+    return rule_.nodes.data() + first;
+}
+
+void RuleCompiler::Build(RuleReader& reader, RuleNode& node, const Context& context) {
+    if (context.depth > kMaxDepth) {
+        node.kind = NodeKind::TooDeep;
+        reader.SkipExpression();
+        return;
+    }
+    const std::optional<RuleRecord> record = reader.Next();
+    if (!record) return;
+    node.code = static_cast<Opcode>(record->code);
+    node.condition = FindCondition(node.code);
+    switch (node.code) {
+        case Opcode::TypeName:
+            return SetReference(node, ReadObjectSteps(record->data).value_or(std::vector<ObjectStep>()), context);
+        case Opcode::ComponentOp: {
+            node.step = AddStep({AddRoot(RuleStep::kNone, context), FirstWord(record->data), Relation::Anywhere,
+                                 context.series == 0 ? Pick::Last : Pick::Every, 0},
+                                context);
+            node.kind = NodeKind::Reference;
+            return;
+        }
+        case Opcode::StringLiteral:
+            if (const auto literal = ReadStringLiteral(record->data))
+                SetText(node, literal->charset, literal->segments);
+            return;
+        case Opcode::LiteralSeries:
+            return SetSeries(node, record->data);
+        case Opcode::FloatConstant: {
+            const std::string_view text = NarrowRuleText(record->data);
+            NumberScan scan = ScanNumber(DefaultNumberStyle(), text);
+            scan.value.PadFraction(scan.fractionDigits);
+            return SetNumber(node, std::move(scan.value));
+        }
+        case Opcode::Constant:
+            return SetNumber(node, ReadBinaryInteger(AsText(record->data), ByteOrder::Little, true));
+        case Opcode::MapName:
+            node.kind = NodeKind::MapCall;
+            node.number = FirstWord(record->data);
+            return BuildArguments(reader, node, context);
+        case Opcode::ExternalFunc:
+            node.literal = &literals_.emplace_back(RuleLiteral{{}, std::string(NarrowRuleText(record->data)), {}});
+            node.kind = NodeKind::Function;
+            node.function = functions_.Find(record->code);
+            if (reader.Peek() &&
+                (reader.Peek()->Is(Opcode::MapParameter) || reader.Peek()->Is(Opcode::MapParameterList)))
+                return BuildArguments(reader, node, context);
+            reader.SkipExpression();
+            return;
+        default:
+            node.number = FirstWord(record->data);
+            return BuildFunction(reader, node, context);
+    }
+}
+
+void RuleCompiler::BuildFunction(RuleReader& reader, RuleNode& node, const Context& context) {
+    const auto code = static_cast<uint16_t>(node.code);
+    node.function = functions_.Find(code);
+    node.kind = node.code == Opcode::If       ? NodeKind::If
+                : node.code == Opcode::Either ? NodeKind::Either
+                : node.function               ? NodeKind::Function
+                                              : NodeKind::Nothing;
+    node.site = ++sites_;
+    node.operandCount = static_cast<uint16_t>(OperandCount(code));
+    RuleNode* operands = TakeNodes(node.operandCount);
+    node.operands = operands;
+
+    const SeriesCall* call = FindSeriesCall(code);
+    node.series = call && !context.isSource ? OpenSeries(context.series) : context.series;
+    const bool gives = (call && call->selects) || node.code == Opcode::Clone;
+    if (gives && context.givesEach && !context.isSource) node.selection = ++rule_.selectionCount;
+    node.isList = context.isSource;
+
+    for (int i = 0; i < node.operandCount; ++i) {
+        const bool inSeries = call && (call->operands >> i & 1);
+        const bool isCondition = IsCondition(code) || (node.code == Opcode::If && i == 0);
+        Build(reader, operands[i],
+              {.series = inSeries ? node.series : context.series,
+               .isSource = call && call->list == i && Selects(reader.Peek()),
+               .givesEach = context.givesEach && !inSeries && !isCondition,
+               .aboutErrors = AsksAboutErrors(node.code),
+               .depth = context.depth + 1});
+    }
+}
+
+/// Of a map or an external function: as many as there are.
+void RuleCompiler::BuildArguments(RuleReader& reader, RuleNode& node, const Context& context) {
+    const auto forEach = [](RuleReader& list, auto&& argument) {
+        for (size_t left = 1; left != 0;) {
+            const std::optional<RuleRecord> record = list.Next();
+            if (!record) return;
+            if (record->Is(Opcode::MapParameterList)) {
+                ++left;
+            } else if (record->Is(Opcode::MapParameter)) {
+                argument(list);
+                --left;
+            } else {
+                return;
+            }
+        }
+    };
+    size_t count = 0;
+    RuleReader ahead = reader;
+    forEach(ahead, [&count](RuleReader& list) {
+        list.SkipExpression();
+        ++count;
+    });
+    node.site = ++sites_;
+    node.operandCount = static_cast<uint16_t>(count);
+    RuleNode* operands = TakeNodes(count);
+    node.operands = operands;
+    forEach(reader, [&](RuleReader& list) {
+        Build(list, *operands++,
+              {.series = context.series, .givesEach = context.givesEach, .depth = context.depth + 1});
+    });
+}
+
+// --------------------------------------------------------------------------------------------------------- literals
+
+void RuleCompiler::SetNumber(RuleNode& node, Decimal value) {
+    node.kind = NodeKind::Literal;
+    node.literal = &literals_.emplace_back(RuleLiteral{MakeNumber(std::move(value)), {}, {}});
+}
+
+void RuleCompiler::SetText(RuleNode& node, CharsetCode charset, ByteView coded) {
+    RuleLiteral& literal = literals_.emplace_back();
+    const CharsetCode resolved = texts_.Resolve(charset);
+    literal.coded = AsText(coded);
+    literal.text = LiteralText(texts_, texts_.Set(resolved), literal.coded);
+    literal.value = MakeText(literal.text, resolved);
+    literal.isPlainText = true;
+    for (LiteralReader elements(coded); const auto element = elements.Next();)
+        literal.isPlainText = literal.isPlainText && element->code == LiteralCode::Text;
+    literal.isAscii = std::ranges::all_of(coded, [](uint8_t byte) { return byte < 0x80; });
+    node.kind = NodeKind::Literal;
+    node.literal = &literal;
+}
+
+void RuleCompiler::SetSeries(RuleNode& node, ByteView data) {
+    const std::vector<SeriesMember> members = ReadLiteralSeries(data).value_or(std::vector<SeriesMember>());
+    node.operandCount = static_cast<uint16_t>(members.size());
+    RuleNode* operand = TakeNodes(members.size());
+    node.operands = operand;
+    for (const SeriesMember& member : members) {
+        operand->code = member.isNumber ? Opcode::FloatConstant : Opcode::StringLiteral;
+        if (member.isNumber) {
+            SetNumber(*operand, ScanNumber(DefaultNumberStyle(), AsText(member.text)).value);
+        } else {
+            SetText(*operand, member.charset, member.text);
+        }
+        ++operand;
+    }
+}
+
+// ------------------------------------------------------------------------------------------------------------ steps
+
+void RuleCompiler::SetReference(RuleNode& node, const std::vector<ObjectStep>& path, const Context& context) {
+    if (path.empty()) return;
+    const std::vector<TypeRecord>& types = map_.file.Types();
+    const size_t first = isComponentRule_ ? 0 : 1;
+    uint16_t step = AddRoot(isComponentRule_ ? RuleStep::kNone : path[0].number, context);
+    uint16_t around = rule_.steps[step].type, beyond = 0;
+    for (size_t i = first; i < path.size(); ++i) {
+        const ObjectStep& next = path[i];
+        const bool isFirstOfGroup = isComponentRule_ && i == 0;
+        const Relation relation = isFirstOfGroup ? Relation::Component : RelationOf(next.number, around, beyond);
+        // A component rule looks at what was read last, unless it asks for a whole series.
+        const bool isCurrent = isFirstOfGroup && next.pick == Pick::Every && context.series == 0;
+        const Pick pick = isCurrent && !rule_.everyCombination ? Pick::Last : next.pick;
+        step = AddStep({step, next.number, relation, pick, next.occurrence}, context);
+        rule_.steps[step].repeats = pick == Pick::Every && MayRepeat(next.number, around, relation);
+        beyond = std::exchange(around, next.number);
+    }
+    if (step >= rule_.steps.size() || around >= types.size()) return;
+    node.step = step;
+    node.kind = NodeKind::Reference;
+}
+
+Relation RuleCompiler::RelationOf(uint16_t type, uint16_t around, uint16_t beyond) const {
+    const std::vector<TypeRecord>& types = map_.file.Types();
+    const TypeRecord& whole = types[around];
+    const auto isComponent = [type](const ComponentRecord& component) { return component.type == type; };
+    if (whole.IsGroup()) {
+        if (std::ranges::any_of(map_.file.ComponentsOf(whole), isComponent)) return Relation::Component;
+        if (whole.group.commentType == type) return Relation::Component;
+    }
+    if (whole.classes.Has(TypeClass::Partitioned))
+        for (uint16_t parent = types[type].parent; parent != 0; parent = types[parent].parent)
+            if (parent == around) return Relation::Partition;
+    if (beyond != 0 && types[beyond].IsGroup() && types[beyond].group.commentType == type) return Relation::Comment;
+    return Relation::Anywhere;
+}
+
+bool RuleCompiler::MayRepeat(uint16_t type, uint16_t around, Relation relation) const {
+    if (relation == Relation::Partition) return false;
+    const TypeRecord& whole = map_.file.Types()[around];
+    if (relation != Relation::Component || !whole.IsGroup()) return true;
+    const std::span<const ComponentRecord> components = map_.file.ComponentsOf(whole);
+    const auto component = std::ranges::find(components, type, &ComponentRecord::type);
+    return component == components.end() || component->maximum != 1;
+}
+
+/// The card's step, or without a card the one of the group that is being read.
+uint16_t RuleCompiler::AddRoot(uint16_t card, const Context& context) {
+    const uint16_t index = AddStep({RuleStep::kNone, card, Relation::Card, Pick::Every, 0}, context);
+    RuleStep& step = rule_.steps[index];
+    step.series = 0;
+    if (card == RuleStep::kNone) {
+        step.type = 0;
+        return index;
+    }
+    step.type = map_.file.Cards()[card].type;
+    const std::vector<MapRecord>& maps = map_.file.Maps();
+    for (size_t i = 0; i < maps.size(); ++i) {
+        const MapRecord& map = maps[i];
+        const bool isInput = card >= map.firstInput && card < map.firstInput + map.inputCount;
+        const bool isOutput = card >= map.firstOutput && card < map.firstOutput + map.outputCount;
+        if (!isInput && !isOutput) continue;
+        step.map = static_cast<uint16_t>(i);
+        step.isInput = isInput;
+        step.position = card - (isInput ? map.firstInput : map.firstOutput);
+    }
+    return index;
+}
+
+uint16_t RuleCompiler::AddStep(const StepKey& key, const Context& context) {
+    const auto [found, isNew] = known_.try_emplace(key, static_cast<uint16_t>(rule_.steps.size()));
+    if (isNew) {
+        rule_.steps.push_back({.parent = key.parent,
+                               .type = key.type,
+                               .relation = key.relation,
+                               .pick = key.pick,
+                               .occurrence = key.occurrence,
+                               .series = context.series});
+    }
+    RuleStep& step = rule_.steps[found->second];
+    step.series = CommonSeries(step.series, context.series);
+    step.seesInvalid = step.seesInvalid || context.aboutErrors;
+    return found->second;
+}
+
+uint16_t RuleCompiler::OpenSeries(uint16_t parent) {
+    rule_.series.push_back({parent, {}});
+    return static_cast<uint16_t>(rule_.series.size() - 1);
+}
+
+/// The innermost series that holds both.
+uint16_t RuleCompiler::CommonSeries(uint16_t a, uint16_t b) const {
+    while (a != b) {
+        uint16_t& inner = a > b ? a : b;
+        inner = rule_.series[inner].parent;
+    }
+    return a;
+}
+
+/// Every step directly before those that hang on it, in the order in which the rule names them.
+void RuleCompiler::OrderSteps() {
+    const size_t count = rule_.steps.size();
+    std::vector<std::vector<uint16_t>> below(count + 1);  // the last: roots
+    for (size_t i = 0; i < count; ++i)
+        below[std::min<size_t>(rule_.steps[i].parent, count)].push_back(static_cast<uint16_t>(i));
+
+    std::vector<RuleStep> ordered;
+    std::vector<uint16_t> newNumber(count);
+    std::vector<uint16_t> waiting(below[count].rbegin(), below[count].rend());
+    while (!waiting.empty()) {
+        const uint16_t old = waiting.back();
+        waiting.pop_back();
+        newNumber[old] = static_cast<uint16_t>(ordered.size());
+        ordered.push_back(rule_.steps[old]);
+        if (ordered.back().parent != RuleStep::kNone) ordered.back().parent = newNumber[ordered.back().parent];
+        waiting.insert(waiting.end(), below[old].rbegin(), below[old].rend());
+    }
+    rule_.steps = std::move(ordered);
+    for (RuleNode& node : rule_.nodes)
+        if (node.step != RuleStep::kNone) node.step = newNumber[node.step];
+}
+
+void RuleCompiler::FillSeries() {
+    const std::vector<RuleStep>& steps = rule_.steps;
+    std::vector<uint16_t> behind(steps.size());  // the first step that does not hang on this one
+    for (size_t i = steps.size(); i-- > 0;) {
+        behind[i] = std::max(behind[i], static_cast<uint16_t>(i + 1));
+        if (steps[i].parent != RuleStep::kNone) behind[steps[i].parent] = std::max(behind[steps[i].parent], behind[i]);
+    }
+    for (size_t i = 0; i < steps.size(); ++i) {
+        if (steps[i].relation == Relation::Card) continue;
+        const RuleStep& around = steps[steps[i].parent];
+        const bool isRoot = around.relation == Relation::Card || around.series != steps[i].series;
+        rule_.series[steps[i].series].members.push_back({static_cast<uint16_t>(i), 0, isRoot});
+    }
+    for (RuleSeries& series : rule_.series) {
+        const auto begin = series.members.begin(), end = series.members.end();
+        for (auto member = begin; member != end; ++member) {
+            const uint16_t last = behind[member->step];
+            member->end = static_cast<uint16_t>(
+                std::find_if(member, end, [last](const auto& other) { return other.step >= last; }) - begin);
+        }
+    }
+}
+
+}  // namespace weft::engine

@@ -1,0 +1,73 @@
+// Makes one rule of a compiled map ready (plan.h): records become nodes, paths become steps, and every step finds the
+// series that moves it.
+
+#pragma once
+
+#include <deque>
+#include <map>
+#include <vector>
+
+#include "engine/rules/plan.h"
+
+namespace weft::engine {
+
+class RuleCompiler {
+  public:
+    RuleCompiler(const LoadedMap& map, const TextState& texts, const FunctionTable& functions,
+                 std::deque<RuleLiteral>& literals, uint32_t& sites)
+        : map_(map), texts_(texts), functions_(functions), literals_(literals), sites_(sites) {}
+
+    Rule Compile(ByteView code);
+
+  private:
+    /// Where an expression stands in its rule.
+    struct Context {
+        uint16_t series = 0;
+        bool isSource = false;   ///< a function goes through all that this one selects
+        bool givesEach = false;  ///< what this selects is handed out one by one, as the rule's value
+        bool aboutErrors = false;
+        int depth = 0;
+    };
+    /// A step with all that tells it from others.
+    struct StepKey {
+        uint16_t parent;
+        uint16_t type;
+        Relation relation;
+        Pick pick;
+        uint16_t occurrence;
+        auto operator<=>(const StepKey&) const = default;
+    };
+
+    void Build(RuleReader& reader, RuleNode& node, const Context& context);
+    void BuildOperands(RuleReader& reader, RuleNode& node, const Context& context);
+    void BuildArguments(RuleReader& reader, RuleNode& node, const Context& context);
+    void BuildFunction(RuleReader& reader, RuleNode& node, const Context& context);
+    RuleNode* TakeNodes(size_t count);
+
+    void SetNumber(RuleNode& node, Decimal value);
+    void SetText(RuleNode& node, CharsetCode charset, ByteView coded);
+    void SetSeries(RuleNode& node, ByteView data);
+
+    void SetReference(RuleNode& node, const std::vector<ObjectStep>& path, const Context& context);
+    uint16_t AddStep(const StepKey& key, const Context& context);
+    uint16_t AddRoot(uint16_t card, const Context& context);
+    Relation RelationOf(uint16_t type, uint16_t around, uint16_t beyond) const;
+    bool MayRepeat(uint16_t type, uint16_t around, Relation relation) const;
+
+    uint16_t OpenSeries(uint16_t parent);
+    uint16_t CommonSeries(uint16_t a, uint16_t b) const;
+    void OrderSteps();
+    void FillSeries();
+
+    const LoadedMap& map_;
+    const TextState& texts_;
+    const FunctionTable& functions_;
+    std::deque<RuleLiteral>& literals_;
+    uint32_t& sites_;
+
+    Rule rule_;
+    bool isComponentRule_ = false;
+    std::map<StepKey, uint16_t> known_;
+};
+
+}  // namespace weft::engine

@@ -1,0 +1,90 @@
+#include "engine/rules/rules.h"
+
+#include <algorithm>
+
+#include "engine/rules/frame.h"
+#include "engine/rules/state.h"
+
+namespace weft::engine {
+
+Scope OwnScope(Run& run) {
+    // Cards begin anew with every burst: what was found in them before means nothing now.
+    RulesOf(run).ForgetSearches();
+    Scope scope;
+    const MapRecord& map = run.map.file.Maps()[0];
+    const auto bind = [&run](std::vector<CardBinding>& cards, uint16_t first, uint16_t count) {
+        cards.resize(count);
+        for (uint16_t i = 0; i < count; ++i)
+            if (first + i < run.cards.size()) cards[i].card = run.cards[first + i].get();
+    };
+    bind(scope.inputs, map.firstInput, map.inputCount);
+    bind(scope.outputs, map.firstOutput, map.outputCount);
+    return scope;
+}
+
+void SetCalledMapBuilder(Run& run, CalledMapBuilder builder) {
+    RulesOf(run).builder = builder;
+}
+
+// --------------------------------------------------------------------------------------------------------- RuleWalk
+
+RuleWalk::RuleWalk(Run& run, uint32_t rule, const Scope& scope, uint16_t type)
+    : run_(run), frame_(RulesOf(run).TakeFrame()) {
+    const Rule* found = run.map.rules->Find(rule);
+    if (!found) Abort(kMapInternalError);
+    frame_->type = type;
+    frame_->Begin(*found, &scope, nullptr);
+}
+
+RuleWalk::~RuleWalk() {
+    RulesOf(run_).GiveBack(std::move(frame_));
+}
+
+void RuleWalk::SetOccurrence(uint32_t occurrence) {
+    frame_->occurrence = occurrence;
+}
+
+bool RuleWalk::Next() {
+    texts_.reset();
+    texts_.emplace(run_.arena);
+    return frame_->Next();
+}
+
+RuleResult RuleWalk::Evaluate() {
+    return frame_->Result();
+}
+
+RuleResult RuleWalk::EvaluateOther() {
+    return frame_->OtherResult();
+}
+
+// --------------------------------------------------------------------------------------------------- component rules
+
+bool ComponentRuleHolds(Run& run, uint16_t rule, const ComponentQuestionScope& scope) {
+    const Rule* found = run.map.rules->Find(rule);
+    if (!found) return false;
+    const RuleNode& condition = found->nodes[0];
+    if (condition.code == Opcode::None && condition.kind == NodeKind::Nothing && !condition.condition) return true;
+    RuleState::Lease frame(RulesOf(run));
+    frame->type = scope.component;
+    frame->Begin(*found, nullptr, &scope);
+    frame->occurrence = scope.occurrence;
+    frame->BeginSeries(0);
+    do {
+        const Arena::Scope texts(run.arena);
+        if (!frame->Holds(condition)) return false;
+    } while (found->everyCombination && frame->NextCombination(0));
+    return true;
+}
+
+std::string_view ErrorTextOf(Run& run, Card& card, ObjectRef object) {
+    if (!run.rules) return {};
+    const auto& texts = run.rules->errorTexts;
+    const Object wanted = card.objects.Get(object);
+    const auto found = std::find_if(texts.rbegin(), texts.rend(), [&](const RuleState::ErrorText& text) {
+        return text.card == &card && text.object == object && text.start == wanted.start;
+    });
+    return found == texts.rend() || !wanted.IsInvalid() ? std::string_view() : std::string_view(found->text);
+}
+
+}  // namespace weft::engine

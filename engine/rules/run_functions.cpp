@@ -1,0 +1,125 @@
+// Functions about the run: the files behind cards, failed external calls, how the run ends, and data for maps that RUN
+// starts.
+
+#include "engine/rules/frame.h"
+#include "engine/rules/joined_text.h"
+#include "engine/rules/rule_functions.h"
+#include "engine/rules/state.h"
+#include "host/paths.h"
+
+namespace weft::engine {
+namespace {
+
+/// The card of the argument; without one the first input card.
+const Card* CardOf(Call& call) {
+    const RuleNode& argument = call.Node().operands[0];
+    if (argument.kind == NodeKind::Reference) {
+        if (const Card* card = call.Frame().At(argument).card) return card;
+        return call.Argument(0).card;
+    }
+    const uint16_t first = call.run.map.file.Maps()[0].firstInput;
+    return call.run.map.InputCount() != 0 ? call.run.cards[first].get() : nullptr;
+}
+
+Value ResourceName(Call& call) {
+    const Card* card = CardOf(call);
+    return card ? call.KeepText(card->source.resource, call.run.texts.native) : Value();
+}
+
+Value Directory(Call& call) {
+    const Card* card = CardOf(call);
+    return card ? call.KeepText(SplitPath(card->source.resource).folder, call.run.texts.native) : Value();
+}
+
+Value LastErrorCode(Call& call) {
+    return call.KeepText(std::to_string(call.Frame().state.errorCode), call.run.texts.native);
+}
+Value LastErrorMessage(Call& call) {
+    return call.KeepText(call.Frame().state.errorText, call.run.texts.native);
+}
+
+/// The first operand, unless an external call in it failed.
+Value Valid(Call& call) {
+    const uint64_t& failures = call.Frame().state.failures;
+    const uint64_t before = failures;
+    Value value = call.Argument(0);
+    return failures == before ? value : call.Argument(1);
+}
+
+Value Fail(Call& call) {
+    call.run.Fail(OutsideText(call.run, call.Argument(0)));
+}
+
+/// The first operand of ECHOIN and HANDLEIN: a card by its number.
+std::string CardNumber(Run& run, const Value& card) {
+    return card.IsNumeric() ? std::to_string(WholeOf(run, card)) : OutsideText(run, card);
+}
+
+/// An option of the command line that hands the text itself to an input card.
+Value EchoIn(Call& call) {
+    const Value card = call.Argument(0);
+    const Value data = call.Argument(1);
+    if (card.IsNone() || data.IsNone()) return {};
+    const std::string text = OutsideText(call.run, data);
+    const std::string option = " -IE" + CardNumber(call.run, card) + "S" + std::to_string(text.size()) + " ";
+    return JoinTexts(call.run, call.KeepText(option, call.run.texts.native), data);
+}
+
+/// Where the data lie in the card's own file; null when they do not lie there as they are.
+std::optional<Object> PlaceInFile(const Value& data) {
+    if (!data.object || !data.card->IsInput()) return std::nullopt;
+    const Object object = data.card->objects.Get(data.object);
+    return object.flags.Has(ObjectFlag::OwnValue) ? std::nullopt : std::optional(object);
+}
+
+/// The same by handle, offset and length in a file that is open.
+Value HandleIn(Call& call) {
+    Run& run = call.run;
+    const Value card = call.Argument(0);
+    const Value data = call.Argument(1);
+    if (card.IsNone() || data.IsNone()) return {};
+
+    int32_t handle;
+    uint64_t offset, length;
+    if (const std::optional<Object> object = PlaceInFile(data)) {
+        handle = data.card->data.File().Handle();
+        offset = object->start;
+        length = object->length;
+    } else {
+        if (!run.handleInFile.IsOpen()) {
+            const std::string& name = run.settings.handleInFile;
+            run.handleInFile =
+                EnvironmentFile(run.environment, run.environment.OpenForWriting(name, ENV_KIND_HANDLEIN));
+            if (!run.handleInFile.IsOpen()) Abort(kMapOpenScratchFailed);
+        }
+        const std::string text = OutsideText(run, data);
+        handle = run.handleInFile.Handle();
+        offset = call.Frame().state.handleInUsed;
+        length = text.size();
+        if (!run.handleInFile.WriteAt(offset, text)) Abort(kMapDiskWriteError);
+        call.Frame().state.handleInUsed += length;
+    }
+    const std::string option = " -IH" + CardNumber(run, card) + " " + std::to_string(handle) + "." +
+                               std::to_string(offset) + "." + std::to_string(length) + " ";
+    return call.KeepText(option, run.texts.native);
+}
+
+constexpr FunctionEntry kFunctions[] = {
+    {Opcode::GetFileName, ResourceName},
+    {Opcode::GetResourceName, ResourceName},
+    {Opcode::GetDirectory, Directory},
+    {Opcode::LastErrorCode, LastErrorCode},
+    {Opcode::LastErrorMsg, LastErrorMessage},
+    {Opcode::Valid, Valid},
+    {Opcode::Fail, Fail},
+    {Opcode::EchoIn, EchoIn},
+    {Opcode::HandleIn, HandleIn},
+};
+
+}  // namespace
+
+void AddRunFunctions(FunctionTable& table) {
+    table.Add(kFunctions);
+}
+
+}  // namespace weft::engine

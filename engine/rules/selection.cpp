@@ -1,0 +1,292 @@
+#include "engine/rules/selection.h"
+
+#include <algorithm>
+#include <numeric>
+
+#include "engine/rules/call.h"
+#include "engine/rules/frame.h"
+#include "engine/rules/functions.h"
+#include "engine/rules/rule_functions.h"
+#include "engine/rules/value_forms.h"
+
+namespace weft::engine {
+namespace {
+
+/// Values that were met, in their order; each with its text.
+class MetValues {
+  public:
+    explicit MetValues(Run& run) : run_(run) {}
+
+    /// False when an equal value was there before.
+    bool Add(const Value& value) {
+        const auto place = std::lower_bound(
+            values_.begin(), values_.end(), value,
+            [this](const Kept& kept, const Value& wanted) { return CompareValues(run_, kept.View(), wanted) < 0; });
+        if (place != values_.end() && CompareValues(run_, place->View(), value) == 0) return false;
+        values_.insert(place, Kept(value));
+        return true;
+    }
+
+  private:
+    struct Kept {
+        explicit Kept(const Value& original) : value(original), text(original.text) {
+            if (value.date) date = *value.date;
+        }
+        Value View() const {
+            Value view = value;
+            view.text = text;
+            if (view.date) view.date = &date;
+            return view;
+        }
+
+        Value value;
+        std::string text;
+        DateTime date;
+    };
+
+    Run& run_;
+    std::vector<Kept> values_;
+};
+
+/// All members of a series in the order of their values. Each is kept with the objects around it that move with the
+/// series, so that the steps can stand on it again.
+class SortedSeries {
+  public:
+    SortedSeries(RuleFrame& frame, const RuleNode& reference, uint16_t series)
+        : frame_(frame), reference_(reference), series_(series) {
+        for (uint16_t step = reference.step; step != RuleStep::kNone; step = frame.Step(step).parent) {
+            if (step != reference.step && frame.Step(step).series != series) break;
+            path_.insert(path_.begin(), step);
+        }
+    }
+
+    void Add() {
+        for (const uint16_t step : path_) places_.push_back(frame_.At(step));
+        values_.push_back(frame_.Evaluate(reference_));
+    }
+
+    bool Visit(bool descending, const MemberVisitor& visit) {
+        std::vector<uint32_t> order(values_.size());
+        std::iota(order.begin(), order.end(), 0);
+        std::ranges::stable_sort(order, [&](uint32_t a, uint32_t b) {
+            const int compared = CompareValues(frame_.run, values_[a], values_[b]);
+            return descending ? compared > 0 : compared < 0;
+        });
+        values_.clear();
+        for (const uint32_t member : order) {
+            const Place* place = &places_[member * path_.size()];
+            for (const uint16_t step : path_) frame_.Stand(step, *place++, series_);
+            if (!visit(place[-1])) return false;
+        }
+        return true;
+    }
+
+  private:
+    RuleFrame& frame_;
+    const RuleNode& reference_;
+    const uint16_t series_;
+    std::vector<uint16_t> path_;
+    std::vector<Place> places_;
+    std::vector<Value> values_;
+};
+
+/// The reference at the bottom of nested selections.
+const RuleNode& ReferenceOf(const RuleNode& source) {
+    const RuleNode* node = &source;
+    while (node->kind == NodeKind::Function && node->operandCount != 0) node = &node->operands[0];
+    return *node;
+}
+
+bool ForEachCombination(RuleFrame& frame, const RuleNode& reference, uint16_t series, const MemberVisitor& visit) {
+    if (reference.kind != NodeKind::Reference || !frame.BeginSeries(series)) return true;
+    MetObjects met;
+    do {
+        const Place& place = frame.At(reference);
+        if (!place.object || !met.Add(place.object)) continue;
+        if (!visit(place)) return false;
+    } while (frame.NextCombination(series));
+    return true;
+}
+
+bool HoldsHere(RuleFrame& frame, const RuleNode& condition) {
+    const Arena::Scope scope(frame.run.arena);
+    return frame.Holds(condition);
+}
+
+/// EXTRACT and LOOKUP: the condition may name further series, so a member is asked for in every combination until the
+/// condition holds once.
+bool ForEachFound(RuleFrame& frame, const RuleNode& call, uint16_t series, const MemberVisitor& visit) {
+    const RuleNode& source = call.operands[0];
+    const RuleNode& condition = call.operands[1];
+    if (source.isList)
+        return ForEachMember(frame, source, series,
+                             [&](const Place& place) { return !HoldsHere(frame, condition) || visit(place); });
+    if (source.kind != NodeKind::Reference || !frame.BeginSeries(series)) return true;
+    MetObjects met;
+    do {
+        const Place& place = frame.At(source);
+        if (!place.object) continue;
+        if (!HoldsHere(frame, condition) || !met.Add(place.object)) continue;
+        if (!visit(place)) return false;
+    } while (frame.NextCombination(series));
+    return true;
+}
+
+bool ForEachDistinct(RuleFrame& frame, const RuleNode& source, uint16_t series, const MemberVisitor& visit) {
+    MetValues met(frame.run);
+    return ForEachMember(frame, source, series, [&](const Place& place) {
+        {
+            const Arena::Scope scope(frame.run.arena);
+            const Value value = ReadObject(frame.run, *place.card, place.object);
+            if (value.IsNone() || !met.Add(value)) return true;
+        }
+        return visit(place);
+    });
+}
+
+bool ForEachSorted(RuleFrame& frame, const RuleNode& call, uint16_t series, const MemberVisitor& visit) {
+    const Arena::Scope scope(frame.run.arena);
+    SortedSeries members(frame, ReferenceOf(call), series);
+    ForEachMember(frame, call.operands[0], series, [&](const Place&) {
+        members.Add();
+        return true;
+    });
+    return members.Visit(call.code == Opcode::SortDown, visit);
+}
+
+bool ForEachRejected(RuleFrame& frame, const RuleNode& source, uint16_t series, const MemberVisitor& visit) {
+    return ForEachCombination(frame, source, series, [&](const Place& place) {
+        return !place.card->objects.Get(place.object).IsInvalid() || visit(place);
+    });
+}
+
+/// The function's value: its member in turn where the rule gives one after the other, else the first.
+Value SelectMember(Call& call) {
+    RuleFrame& frame = call.Frame();
+    const RuleNode& node = call.Node();
+    if (node.selection != 0) return frame.SelectionOf(node).Current(frame, node);
+    Place first;
+    ForEachMember(frame, node, node.series, [&first](const Place& place) {
+        first = place;
+        return false;
+    });
+    return frame.ReadMember(first, node);
+}
+
+Value Clone(Call& call) {
+    RuleFrame& frame = call.Frame();
+    const RuleNode& node = call.Node();
+    if (node.selection != 0) return frame.SelectionOf(node).Current(frame, node);
+    Value value = call.Argument(0);
+    return !value.IsNone() && call.WholeArgument(1).value_or(0) > 0 ? value : Value();
+}
+
+constexpr FunctionEntry kFunctions[] = {
+    {Opcode::Extract, SelectMember},  {Opcode::Lookup, SelectMember}, {Opcode::Unique, SelectMember},
+    {Opcode::RejectOp, SelectMember}, {Opcode::SortUp, SelectMember}, {Opcode::SortDown, SelectMember},
+    {Opcode::Clone, Clone},
+};
+
+}  // namespace
+
+void AddSelections(FunctionTable& table) {
+    table.Add(kFunctions);
+}
+
+bool ForEachMember(RuleFrame& frame, const RuleNode& source, uint16_t series, const MemberVisitor& visit) {
+    switch (source.code) {
+        case Opcode::Extract:
+            return ForEachFound(frame, source, series, visit);
+        case Opcode::Lookup:
+            return ForEachFound(frame, source, series, [&](const Place& place) {
+                visit(place);
+                return false;
+            });
+        case Opcode::Unique:
+            return ForEachDistinct(frame, source.operands[0], series, visit);
+        case Opcode::RejectOp:
+            return ForEachRejected(frame, source.operands[0], series, visit);
+        case Opcode::SortUp:
+        case Opcode::SortDown:
+            return ForEachSorted(frame, source, series, visit);
+        default:
+            return ForEachCombination(frame, source, series, visit);
+    }
+}
+
+// ------------------------------------------------------------------------------------------------------- met objects
+
+bool MetObjects::Add(ObjectRef object) {
+    if (object > greatest_) {
+        greatest_ = object;
+        inOrder_.push_back(object);
+        return true;
+    }
+    if (std::ranges::binary_search(inOrder_, object)) return false;
+    return others_.insert(object.value).second;
+}
+
+void MetObjects::Clear() {
+    greatest_ = {};
+    inOrder_.clear();
+    others_.clear();
+}
+
+// --------------------------------------------------------------------------------------------------------- selection
+
+bool Selection::IsSearch() const {
+    return node_->code == Opcode::Extract && !node_->operands[0].isList;
+}
+
+void Selection::Make(RuleFrame& frame, const RuleNode& node) {
+    made_ = true;
+    node_ = &node;
+    next_ = count_ = 0;
+    if (node.code == Opcode::Clone) {
+        copy_ = frame.Evaluate(node.operands[0]);
+        if (copy_.IsNone()) return;
+        count_ = static_cast<size_t>(std::max<int64_t>(WholeOf(frame.run, frame.Evaluate(node.operands[1])), 0));
+        text_ = copy_.text;
+        copy_.text = text_;
+        if (copy_.date) date_ = *copy_.date;
+        if (copy_.date) copy_.date = &date_;
+    } else if (IsSearch()) {
+        const RuleNode& source = node.operands[0];
+        atEnd_ = source.kind != NodeKind::Reference || !frame.BeginSeries(node.series);
+        count_ = !atEnd_ && Search(frame);
+    } else {
+        ForEachMember(frame, node, node.series, [this](const Place& place) {
+            places_.push_back(place);
+            return true;
+        });
+        count_ = places_.size();
+    }
+}
+
+/// From the current combination on. The steps then stay on the member that was found.
+bool Selection::Search(RuleFrame& frame) {
+    const RuleNode& source = node_->operands[0];
+    do {
+        const Place& place = frame.At(source);
+        if (place.object && HoldsHere(frame, node_->operands[1]) && met_.Add(place.object)) return true;
+    } while (frame.NextCombination(node_->series));
+    atEnd_ = true;
+    return false;
+}
+
+bool Selection::Next(RuleFrame& frame) {
+    if (!made_ || next_ >= count_) return false;
+    ++next_;
+    if (node_->code != Opcode::Clone && IsSearch())
+        count_ += !atEnd_ && frame.NextCombination(node_->series) && Search(frame);
+    return next_ < count_;
+}
+
+Value Selection::Current(RuleFrame& frame, const RuleNode& node) {
+    if (!made_) Make(frame, node);
+    if (next_ >= count_) return {};
+    if (node.code == Opcode::Clone) return copy_;
+    return frame.ReadMember(IsSearch() ? frame.At(node.operands[0]) : places_[next_], node);
+}
+
+}  // namespace weft::engine

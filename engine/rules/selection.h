@@ -1,0 +1,101 @@
+// Functions that select objects of a series: EXTRACT, LOOKUP, UNIQUE, REJECT, SORTUP, SORTDOWN; and CLONE, which gives
+// one value several times.
+//
+// As a rule's value they give one member for each step of the rule's walk. Inside other functions all their members
+// count (COUNT, SUM, MEMBER, another selection), or else the first.
+
+#pragma once
+
+#include <cstdint>
+#include <string>
+#include <unordered_set>
+#include <vector>
+
+#include "engine/rules/plan.h"
+#include "engine/rules/rules.h"
+
+namespace weft::engine {
+
+class RuleFrame;
+
+/// An object, or what stands for one.
+struct Place {
+    Card* card = nullptr;
+    ObjectRef object;
+    uint32_t openIndex = 0;
+    /// Of an object that is being built: its card's open objects, of which it is the one with openIndex.
+    const std::vector<OpenObject>* open = nullptr;
+    uint32_t index = 0;  ///< among the valid ones of its kind, from 1; 0 unknown
+    uint32_t indexOfAll = 0;
+
+    bool Exists() const { return object || open; }
+};
+
+/// Objects that were met already. Nearly always they come in their order, which costs nothing.
+class MetObjects {
+  public:
+    /// False when the object was there before.
+    bool Add(ObjectRef object);
+    void Clear();
+
+  private:
+    ObjectRef greatest_;
+    std::vector<ObjectRef> inOrder_;
+    std::unordered_set<uint32_t> others_;
+};
+
+/// What a function has selected for the rule's walk.
+class Selection {
+  public:
+    bool IsMade() const { return made_; }
+    void Clear() {
+        made_ = false;
+        places_.clear();
+        met_.Clear();
+    }
+    /// Goes on to the next member; false without one.
+    bool Next(RuleFrame& frame);
+
+    /// The member in turn, NONE behind the last one.
+    Value Current(RuleFrame& frame, const RuleNode& node);
+
+  private:
+    void Make(RuleFrame& frame, const RuleNode& node);
+    /// EXTRACT looks for one member after the other, as nobody may want the next.
+    bool IsSearch() const;
+    bool Search(RuleFrame& frame);
+
+    bool made_ = false;
+    bool atEnd_ = false;
+    const RuleNode* node_ = nullptr;
+    size_t next_ = 0;
+    size_t count_ = 0;
+    std::vector<Place> places_;
+    MetObjects met_;
+    // Of CLONE:
+    Value copy_;
+    std::string text_;
+    DateTime date_;
+};
+
+/// A function that is called for every member; false ends the walk. Refers to what it was made of.
+class MemberVisitor {
+  public:
+    template <class Function>
+    MemberVisitor(Function&& function)
+        : function_(const_cast<void*>(static_cast<const void*>(&function))),
+          call_([](void* target, const Place& place) {
+              return (*static_cast<std::remove_reference_t<Function>*>(target))(place);
+          }) {}
+    bool operator()(const Place& place) const { return call_(function_, place); }
+
+  private:
+    void* function_;
+    bool (*call_)(void*, const Place&);
+};
+
+/// Visits all objects that `source` gives in the series: a reference, or a function that selects. The series' steps
+/// stand on the object that is visited. False when the visitor ended the walk.
+bool ForEachMember(RuleFrame& frame, const RuleNode& source, uint16_t series, const MemberVisitor& visit);
+
+}  // namespace weft::engine

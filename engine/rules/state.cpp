@@ -1,0 +1,47 @@
+#include "engine/rules/state.h"
+
+namespace weft::engine {
+namespace {
+
+DateRules RulesForDates(const Run& run, int currentYear) {
+    constexpr int kCentury = 100;
+    DateRules rules;
+    rules.currentYear = currentYear;
+    rules.slidingCentury = run.settings.century != 0;
+    rules.baseCentury = static_cast<uint8_t>(run.settings.century / kCentury);
+    rules.pivot = static_cast<uint8_t>(run.settings.century % kCentury);
+    rules.refuseYearZero = run.map.file.Header().flags.Has(MapFlag::StrictData);
+    return rules;
+}
+
+bool HasDebugger(const MapEnvironment& slots) {
+    return slots.debugCall || slots.debugResult;
+}
+
+}  // namespace
+
+RuleState::RuleState(Run& stateRun)
+    : run(stateRun),
+      plan(*stateRun.map.rules),
+      isWatched(stateRun.profiler || HasDebugger(stateRun.environment.Slots())),
+      now(LocalNow()),
+      dates(RulesForDates(stateRun, now.year)) {}
+
+std::unique_ptr<RuleFrame> RuleState::TakeFrame() {
+    if (stock_.empty()) return std::make_unique<RuleFrame>(run, *this);
+    std::unique_ptr<RuleFrame> frame = std::move(stock_.back());
+    stock_.pop_back();
+    return frame;
+}
+
+void RuleState::AskCaller() {
+    stepsUntilCall_ = kStepsBetweenCalls;
+    run.CallStatus();
+}
+
+RuleState& RulesOf(Run& run) {
+    if (!run.rules) run.rules = std::make_shared<RuleState>(run);
+    return *run.rules;
+}
+
+}  // namespace weft::engine

@@ -1,0 +1,106 @@
+// What the rules of a run keep from one evaluation to the next.
+
+#pragma once
+
+#include <cstdint>
+#include <memory>
+#include <string>
+#include <unordered_map>
+#include <vector>
+
+#include "engine/rules/frame.h"
+#include "engine/rules/rules.h"
+#include "engine/run/run.h"
+#include "engine/values/date_text.h"
+#include "host/clock.h"
+
+namespace weft::engine {
+
+/// Members of a series that SEARCHUP or SEARCHDOWN has gone through: those that have a key.
+struct SearchedSeries {
+    Card* card = nullptr;
+    ObjectRef whole;  ///< they lie in this object
+    std::vector<Place> members;
+};
+
+/// Where CHOOSE last counted to: the next count may begin there.
+struct CountedPlace {
+    ObjectRef first;
+    Place place;
+};
+
+class RuleState {
+  public:
+    explicit RuleState(Run& run);
+
+    /// Takes a frame out of the stock for the length of one rule.
+    class Lease {
+      public:
+        explicit Lease(RuleState& state) : state_(state), frame_(state.TakeFrame()) {}
+        ~Lease() { state_.stock_.push_back(std::move(frame_)); }
+        Lease(const Lease&) = delete;
+        Lease& operator=(const Lease&) = delete;
+
+        RuleFrame* operator->() const { return frame_.get(); }
+
+      private:
+        RuleState& state_;
+        std::unique_ptr<RuleFrame> frame_;
+    };
+
+    std::unique_ptr<RuleFrame> TakeFrame();
+    void GiveBack(std::unique_ptr<RuleFrame> frame) { stock_.push_back(std::move(frame)); }
+
+    /// Long walks over series ask the caller now and then whether to go on.
+    void CountStep() {
+        if (--stepsUntilCall_ == 0) AskCaller();
+    }
+    /// GETANDSET has changed data: what was found by their values may be wrong now.
+    void ForgetSearches() {
+        searches.clear();
+        counts.clear();
+    }
+
+    Run& run;
+    const RulePlan& plan;
+    const bool isWatched;  ///< a profiler or a debugger wants to know every function
+    uint32_t depth = 0;    ///< functions being evaluated, one inside the other
+
+    CalledMapBuilder builder = nullptr;
+    const CalendarTime now;  ///< one time for the whole run
+    DateRules dates;
+
+    std::string buffer;
+    std::string converted;
+
+    // The last external call that failed, and how many did.
+    int32_t errorCode = 0;
+    std::string errorText;
+    uint64_t failures = 0;
+    uint64_t handleInUsed = 0;  ///< bytes of the HANDLEIN file that the next external call may want
+
+    std::unordered_map<uint64_t, SearchedSeries> searches;  ///< by call site and step
+    std::unordered_map<uint32_t, CountedPlace> counts;      ///< by call site
+
+    /// Texts that ONERROR gave to invalid objects. The objects may be gone since, so each tells which one it meant.
+    struct ErrorText {
+        const Card* card;
+        ObjectRef object;
+        uint32_t start;
+        std::string text;
+    };
+    std::vector<ErrorText> errorTexts;
+
+  private:
+    static constexpr uint32_t kStepsBetweenCalls = 64;
+
+    void AskCaller();
+
+    std::vector<std::unique_ptr<RuleFrame>> stock_;
+    uint32_t stepsUntilCall_ = kStepsBetweenCalls;
+};
+
+/// Made at the first call.
+RuleState& RulesOf(Run& run);
+
+}  // namespace weft::engine

@@ -1,0 +1,258 @@
+#include "engine/rules/value_forms.h"
+
+#include <algorithm>
+#include <cstdio>
+
+#include "engine/rules/plan.h"
+#include "engine/rules/state.h"
+#include "engine/values/plain_text.h"
+#include "engine/values/text_compare.h"
+#include "engine/values/text_convert.h"
+
+namespace weft::engine {
+namespace {
+
+/// Separators of numbers that other items of the card give.
+class CardSeparators final : public SeparatorItems {
+  public:
+    CardSeparators(Run& run, const engine::Value& number) : run_(run), number_(number) {}
+
+    std::string_view Value(uint16_t type) override {
+        CardObjects& objects = number_.card->objects;
+        ObjectRef item = objects.Last(type);
+        while (item > number_.object) item = objects.Previous(item);
+        return item ? TextOf(run_, ReadObject(run_, *number_.card, item), kCharsetUtf8) : std::string_view();
+    }
+
+    size_t Accept(uint16_t type, std::string_view text) override {
+        const CompiledMap& file = run_.map.file;
+        const TypeRecord& record = file.Types()[type];
+        const auto values = file.RestrictionsOf(record);
+        const Charset& set = run_.texts.Set(record.item.charset);
+        for (const uint16_t id : values) {
+            const std::string_view literal = file.Text(Pool::Restrictions, id);
+            if (const TextMatch match = MatchLiteral(run_.texts, set, text, literal)) return match.length;
+        }
+        const bool isDigit = text.empty() || (text[0] >= '0' && text[0] <= '9');
+        return values.empty() && !isDigit ? 1 : 0;
+    }
+
+  private:
+    Run& run_;
+    const engine::Value& number_;
+};
+
+bool HasSeparatorItems(const NumberFormat& format) {
+    return format.style.thousands.type != 0 || format.style.decimal.type != 0;
+}
+
+std::optional<Number> ReadPlainNumber(Run& run, const Value& value) {
+    const PlainText text(run.texts, run.texts.Set(value.charset), value.text);
+    return Number(ScanNumber(DefaultNumberStyle(), text.View()).value);
+}
+
+std::string_view DateText(Run& run, const DateTime& date) {
+    char text[32];
+    int size = 0;
+    if (date.HasAnyDate()) size = std::snprintf(text, sizeof text, "%04d%02d%02d", date.year, date.month, date.day);
+    if (date.HasAnyTime())
+        size += std::snprintf(text + size, sizeof text - size, "%02d%02d%02d", date.hour, date.minute, date.second);
+    return run.arena.Keep({text, static_cast<size_t>(size)});
+}
+
+/// A value that is no text as plain text.
+std::string_view WrittenOut(Run& run, const Value& value) {
+    if (value.kind == Value::Kind::DateTime) return DateText(run, *value.date);
+    std::string& text = RulesOf(run).converted;
+    text.clear();
+    if (const auto number = DecimalOf(run, value)) number->AppendText(text);
+    return run.arena.Keep(text);
+}
+
+/// Whether a number or date is its type's text for no value.
+bool StandsForNothing(Run& run, const Value& value, const TypeForm& form) {
+    if (form.number) return !NumberOf(run, value);
+    const DateReading reading = ReadItemDate(run.texts, *form.date, DateRulesOf(run), value.text);
+    return reading.kind == DateReading::Kind::None;
+}
+
+bool IsPlainAscii(std::string_view text) {
+    return std::ranges::all_of(text, [](char c) { return static_cast<signed char>(c) >= 0; });
+}
+
+}  // namespace
+
+std::optional<Number> NumberOf(Run& run, const Value& value) {
+    switch (value.kind) {
+        case Value::Kind::Number:
+            return value.number;
+        case Value::Kind::Text:
+        case Value::Kind::Bytes:
+            break;
+        default:
+            return std::nullopt;
+    }
+    const NumberFormat* format = value.type != 0 ? NumberFormatOf(run, value.type) : nullptr;
+    if (format) {
+        if (!value.card || !HasSeparatorItems(*format)) return ReadItemNumber(run.texts, *format, value.text);
+        CardSeparators separators(run, value);
+        return ReadItemNumber(run.texts, *format, value.text, &separators);
+    }
+    if (value.kind == Value::Kind::Text) return ReadPlainNumber(run, value);
+    constexpr size_t kWidest = 8;
+    if (value.text.empty() || value.text.size() > kWidest) return std::nullopt;
+    return Number(ReadBinaryInteger(value.text, ByteOrder::Little, false), Number::Form::Integer);
+}
+
+std::optional<Decimal> DecimalOf(Run& run, const Value& value) {
+    std::optional<Number> number = NumberOf(run, value);
+    if (!number) return std::nullopt;
+    return number->form == Number::Form::Float ? Decimal::FromDouble(number->real) : std::move(number->decimal);
+}
+
+int64_t WholeOf(Run& run, const Value& value) {
+    std::optional<Decimal> number = DecimalOf(run, value);
+    if (!number || number->IsOverflow()) return 0;
+    number->Truncate(0);
+    return number->ToInteger().value_or(0);
+}
+
+std::optional<DateTime> DateOf(Run& run, const Value& value) {
+    if (value.kind == Value::Kind::DateTime) return *value.date;
+    const DateItem* item = value.type != 0 && !value.IsNone() ? DateItemOf(run, value.type) : nullptr;
+    if (!item) return std::nullopt;
+    const DateReading reading = ReadItemDate(run.texts, *item, DateRulesOf(run), value.text);
+    if (reading.kind != DateReading::Kind::Value) return std::nullopt;
+    return reading.value;
+}
+
+CharsetCode CharsetOf(const Run& run, const Value& value) {
+    return value.kind == Value::Kind::Text ? value.charset : run.texts.native;
+}
+
+std::string_view TextOf(Run& run, const Value& value) {
+    switch (value.kind) {
+        case Value::Kind::None:
+            return {};
+        case Value::Kind::Text:
+            return value.text;
+        case Value::Kind::Bytes:
+            if (!value.IsNumeric()) return value.text;
+            [[fallthrough]];
+        default:
+            return TextOf(run, value, run.texts.native);
+    }
+}
+
+std::string_view TextOf(Run& run, const Value& value, CharsetCode charset) {
+    const bool isBytes = value.kind == Value::Kind::Bytes && !value.IsNumeric();
+    if (value.IsNone() || isBytes) return value.text;
+    const bool isText = value.kind == Value::Kind::Text;
+    const std::string_view text = isText ? value.text : WrittenOut(run, value);
+    const CharsetCode from = isText ? value.charset : kCharsetUtf8;
+    if (from == run.texts.Resolve(charset)) return text;
+    if (run.texts.Set(from).plainAscii && run.texts.Set(charset).plainAscii && IsPlainAscii(text)) return text;
+    std::string& converted = RulesOf(run).converted;
+    converted.clear();
+    if (ConvertText(run.texts, from, charset, text, converted) != Conversion::Done) return text;
+    return run.arena.Keep(converted);
+}
+
+std::string OutsideText(Run& run, const Value& value) {
+    const CharsetCode charset = CharsetOf(run, value);
+    const std::string_view text = TextOf(run, value);
+    if (value.kind == Value::Kind::Bytes || run.texts.Set(charset).plainAscii) return std::string(text);
+    const bool isAscii = run.texts.Set(run.texts.native).plainAscii;
+    return ConvertedText(run.texts, charset, isAscii ? kConverterUtf8 : run.texts.native, text);
+}
+
+int CompareValues(Run& run, const Value& a, const Value& b) {
+    if (a.IsNone() || b.IsNone()) {
+        const auto isNothing = [](const Value& value) {
+            return value.IsNone() || (value.kind == Value::Kind::Text && value.text.empty());
+        };
+        return int{!isNothing(a)} - int{!isNothing(b)};
+    }
+    if (a.IsNumeric() || b.IsNumeric()) {
+        const std::optional<Number> left = NumberOf(run, a), right = NumberOf(run, b);
+        if (left && right) return CompareNumbers(*left, *right);
+        return left ? 1 : -1;
+    }
+    if (a.IsDate() || b.IsDate()) {
+        if (!a.IsDate() || !b.IsDate()) return 1;
+        const std::optional<DateTime> left = DateOf(run, a), right = DateOf(run, b);
+        if (left && right) {
+            const bool anyDate = left->HasAnyDate();
+            return CompareDateTimes(*left, *right, anyDate, left->HasAnyTime());
+        }
+        return int{left.has_value()} - int{right.has_value()};
+    }
+    const CharsetCode charset = CharsetOf(run, a);
+    return CompareTexts(run.texts.Set(charset), TextOf(run, a), TextOf(run, b, charset));
+}
+
+const NumberFormat* NumberFormatOf(const Run& run, uint16_t type) {
+    return run.map.rules->FormOf(type).number.get();
+}
+const DateItem* DateItemOf(const Run& run, uint16_t type) {
+    return run.map.rules->FormOf(type).date.get();
+}
+const DateRules& DateRulesOf(Run& run) {
+    return RulesOf(run).dates;
+}
+
+Value MakeText(std::string_view keptText, CharsetCode charset) {
+    Value value;
+    if (keptText.empty()) return value;
+    value.kind = Value::Kind::Text;
+    value.charset = charset;
+    value.format.Set(ItemFormat::Text);
+    value.text = keptText;
+    return value;
+}
+
+Value MakeBytes(std::string_view keptBytes) {
+    Value value;
+    if (keptBytes.empty()) return value;
+    value.kind = Value::Kind::Bytes;
+    value.text = keptBytes;
+    return value;
+}
+
+Value MakeNumber(Number number) {
+    Value value;
+    value.kind = Value::Kind::Number;
+    value.format.Set(ItemFormat::Number);
+    value.number = std::move(number);
+    return value;
+}
+
+Value MakeDate(Run& run, const DateTime& date) {
+    Value value;
+    value.kind = Value::Kind::DateTime;
+    value.format.Set(ItemFormat::DateTime);
+    static_assert(std::is_trivially_copyable_v<DateTime>);
+    char* place = run.arena.Take(sizeof date + alignof(DateTime));
+    place += -reinterpret_cast<uintptr_t>(place) % alignof(DateTime);
+    value.date = new (place) DateTime(date);
+    return value;
+}
+
+Value ReadObject(Run& run, Card& card, ObjectRef ref) {
+    const Object object = card.objects.Get(ref);
+    const TypeForm& form = run.map.rules->FormOf(object.type);
+    Value value;
+    value.card = &card;
+    value.object = ref;
+    value.type = object.type;
+    value.text = card.ValueOf(ref, object, run.arena);
+    if (value.text.empty() && !card.emptyIsPresent) return value;
+    value.kind = form.kind;
+    value.charset = form.charset;
+    value.format = form.format;
+    value.isGroup = form.isGroup;
+    if (form.hasNoneText && StandsForNothing(run, value, form)) value.kind = Value::Kind::None;
+    return value;
+}
+
+}  // namespace weft::engine

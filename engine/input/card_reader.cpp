@@ -78,11 +78,14 @@ Found CardReader::ReadPartition(const InputType& type, uint32_t at, const Contex
     trial.known = false;
     trial.isTrial = true;
     const Mark mark = SetMark();
+    const InputType* likely = nullptr;  // it has faults, but none that say that it is another one
     for (const InputType* partition : type.partitions) {
         const Found found = Read(*partition, at, trial);
         if (found && (found.isCertain || found.isClean)) return found;
+        if (found && !likely) likely = partition;
         Undo(mark);
     }
+    if (likely && likely->group) return Read(*likely, at, trial);
     Trace(TraceEvent::PartitionFailed, type, at);
     return {.fault = Fault::NoPartition};
 }
@@ -170,16 +173,16 @@ std::optional<uint32_t> CardReader::Match(const InputSyntax& syntax, Edge edge, 
         }
         const std::string value(data.substr(0, longest));
         const auto length = static_cast<uint32_t>(longest);
-        literals.Learn(syntax.item, value);
-        ++depth;
         const InputType& item = literals.Plan().Type(syntax.item);
+        const int inside = edge == Edge::Delimiter ? 0 : 1;  // groups ask for their delimiter between components
+        depth += inside;
         Record({.type = &item,
                 .start = at,
                 .length = length,
                 .end = at + length,
                 .valueStart = at,
                 .valueLength = length});
-        --depth;
+        depth -= inside;
         if (IsTraced()) {
             TraceFacts facts = Facts(type, at, length);
             facts.literal = syntax.literal.Coded();

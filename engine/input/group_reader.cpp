@@ -62,7 +62,7 @@ class GroupReader {
         found.length = End() - start_;
         found.fault = now_.fault;
         found.isClean = now_.isClean;
-        found.isCertain = found.isCertain || now_.isKnown;
+        found.isCertain = found.isCertain || now_.isProven;
     }
 
   private:
@@ -74,6 +74,7 @@ class GroupReader {
         bool isBegun = false;       // a component, or a place for one, lies before `at`
         bool hasContent = false;    // a component was found
         bool isKnown = false;       // the group exists, whatever comes
+        bool isProven = false;      // ... and it can be no other type
         bool isAbandoned = false;   // there is no such group here
         bool isClean = true;
         Fault fault = Fault::None;
@@ -247,7 +248,7 @@ class GroupReader {
                 return GiveUp(mark);
             }
             found.end += *length;
-            BecomeKnown();
+            MeetDelimiter();
         }
         if (component.flags.Has(ComponentFlag::Sized) && !ReadSize(component, found)) return GiveUp(mark);
 
@@ -257,7 +258,7 @@ class GroupReader {
         TakePlace(found.end);
         const bool isIdentified = component.flags.Has(ComponentFlag::Identifier) && !found.IsInvalid() &&
                                   occurrences + 1 >= component.minimum;
-        if (isIdentified) BecomeKnown();
+        if (isIdentified) Prove();
         return Outcome::Found;
     }
 
@@ -287,10 +288,15 @@ class GroupReader {
                                    .level = static_cast<uint8_t>(r_.depth)});
     }
 
-    void BecomeKnown() {
-        if (now_.isKnown) return;
+    void Prove() {
+        if (!now_.isKnown) r_.Trace(TraceEvent::KnownToExist, type_, start_);
+        now_.isKnown = now_.isProven = true;
+    }
+    /// Data may have delimiters between them in many types, but before or behind them in few.
+    void MeetDelimiter() {
+        if (type_.hasIdentifier) return;
+        if (group_.place != DelimiterPlace::Infix) return Prove();
         now_.isKnown = true;
-        r_.Trace(TraceEvent::KnownToExist, type_, start_);
     }
 
     /// Whether something must come behind an occurrence, so that it ends at the first literal in force.
@@ -324,7 +330,7 @@ class GroupReader {
         now_.behind = now_.at;
         now_.at += *length;
         now_.hasDelimiter = true;
-        BecomeKnown();
+        MeetDelimiter();
         return true;
     }
 
@@ -345,6 +351,7 @@ class GroupReader {
 
     Outcome ReadEmptyPlace(const InputComponent& component, bool isOptional) {
         const InputType& type = *component.type;
+        if (component.flags.Has(ComponentFlag::Identifier)) return Outcome::Missing;
         const bool atEnd = r_.AtEnd(now_.at);
         if (group_.isExplicit) {
             if (component.sharedDelimiters != 0 && !SkipShared(component)) return Outcome::Missing;
@@ -602,7 +609,7 @@ class GroupReader {
         for (size_t i = 0; i < group_.components.size(); ++i) {
             const InputComponent& component = group_.components[i];
             if (component.maximum == 0 || found[i] < component.maximum || !component.type) continue;
-            if (component.type->item && component.type->item->AcceptsAnything()) continue;
+            if (component.type->FitsAnything()) continue;
             if (!Fits(i)) continue;
             ReadOccurrence(i, found[i], true);
             MarkInvalid(r_.card.objects.Last(component.type->number), Fault::TooMany);

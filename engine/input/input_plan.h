@@ -78,7 +78,6 @@ struct InputItem {
 
     bool HasFixedSize() const { return maxBytes != 0 && minBytes == maxBytes; }
     bool HasFixedCharacters() const { return maxChars != 0 && minChars == maxChars; }
-    /// Accepts any data, so that its fitting somewhere tells nothing.
     bool AcceptsAnything() const { return binary || (kind == Kind::Text && !restriction.Given()); }
 };
 
@@ -137,6 +136,8 @@ struct InputType {
 
     bool IsSyntaxItem() const { return item && item->kind == InputItem::Kind::Syntax; }
     bool HasSyntax() const { return initiator || terminator; }
+    /// Its fitting somewhere tells nothing.
+    bool FitsAnything() const { return item && !initiator && item->AcceptsAnything(); }
 };
 
 class InputPlan {

@@ -1,0 +1,291 @@
+#include <gtest/gtest.h>
+
+#include "tests/engine_input/tree.h"
+
+namespace weft::engine::test {
+namespace {
+
+struct Case {
+    std::string_view data;
+    RunCode code;
+    std::string_view objects;
+};
+
+void Check(const Tree& tree, uint16_t root, std::initializer_list<Case> cases) {
+    for (const Case& expected : cases) {
+        SCOPED_TRACE(expected.data);
+        const Reading reading = tree.Read(root, expected.data);
+        EXPECT_EQ(reading.code, expected.code);
+        EXPECT_EQ(reading.objects, expected.objects);
+    }
+}
+
+constexpr RunCode kValid = kMapCompleted, kWithErrors = kMapInContainsErrWarn, kLeftOver = kMapInputNoConsumed,
+                  kInvalid = kMapInputInvalid;
+
+TEST(Groups, DelimitedRecords) {
+    Tree tree;
+    const uint16_t id = tree.Item("Id", {.min = 1, .max = 4});
+    const uint16_t amount = tree.Number("Amount", {.min = 1}, 2);
+    const uint16_t day = tree.Date("Day", {.min = 8, .max = 8});
+    const uint16_t order = tree.Delimited("Order", ",", {{id}, {amount}, {day, 0}}, {.terminator = "\n"});
+    const uint16_t file = tree.Plain("File", {{order, 0, 0}});
+    Check(tree, file,
+          {
+              {"", kValid, ""},
+              {"A1,2.50,20240131\n", kValid, "3 Id 0+2, 3 Amount 3+4, 3 Day 8+8, 2 Order 0+16, 1 File 0+17"},
+              {"A1,2\nB,-3\n", kValid,
+               "3 Id 0+2, 3 Amount 3+1, 2 Order 0+4, 3 Id 5+1, 3 Amount 7+2, 2 Order 5+4, 1 File 0+10"},
+              {"A1,x\n", kWithErrors, "3 Id 0+2, 3 Amount 3+1!2, 2 Order 0+4, 1 File 0+5"},
+              {"A1,2,202401\n", kWithErrors, "3 Id 0+2, 3 Amount 3+1, 3 Day 5+6!3, 2 Order 0+11, 1 File 0+12"},
+              {"A1\n", kWithErrors, "3 Id 0+2, 3 Amount 2+0!10, 2 Order 0+2!6, 1 File 0+3"},
+              {"A1,2", kWithErrors, "3 Id 0+2, 3 Amount 3+1, 2 Order 0+4!5, 1 File 0+4"},
+          });
+}
+
+TEST(Groups, MissingComponentsLeaveTheirPlaces) {
+    Tree tree;
+    const uint16_t a = tree.Item("A", {.min = 1}), b = tree.Item("B", {.min = 1}), c = tree.Item("C", {.min = 1});
+    const GroupIs places{.isExplicit = true};
+    const uint16_t line = tree.Delimited("Line", ",", {{a}, {b, 0, 2}, {c, 0}}, {.terminator = ";"}, places);
+    Check(tree, line,
+          {
+              {"x,y,z,w;", kValid, "2 A 0+1, 2 B 2+1, 2 B 4+1, 2 C 6+1, 1 Line 0+7"},
+              {"x,,z,w;", kValid, "2 A 0+1, 2 B 3+1, 2 C 5+1, 1 Line 0+6"},
+              {"x,,,w;", kValid, "2 A 0+1, 2 C 4+1, 1 Line 0+5"},
+              {"x,,,;", kValid, "2 A 0+1, 1 Line 0+4"},
+              {"x;", kValid, "2 A 0+1, 1 Line 0+1"},
+              {",y;", kInvalid, "2 A 0+0!10, 2 B 1+1, 1 Line 0+2!6"},
+          });
+}
+
+TEST(Groups, ContentTellsComponentsApart) {
+    Tree tree;
+    const uint16_t code = tree.Item("Code", {.values = {"GOLD", "SILVER"}});
+    const uint16_t count = tree.Number("Count", {.min = 1});
+    const uint16_t name = tree.Item("Name", {.min = 1});
+    const uint16_t line = tree.Delimited("Line", ",", {{code, 0}, {count, 0}, {name}}, {.terminator = ";"});
+    Check(tree, line,
+          {
+              {"GOLD,12,Ann;", kValid, "2 Code 0+4, 2 Count 5+2, 2 Name 8+3, 1 Line 0+11"},
+              {"12,Ann;", kValid, "2 Count 0+2, 2 Name 3+3, 1 Line 0+6"},
+              {"Ann;", kValid, "2 Name 0+3, 1 Line 0+3"},
+          });
+}
+
+TEST(Groups, TaggedSegments) {
+    Tree tree;
+    const GroupIs prefix{.place = DelimiterPlace::Prefix, .isExplicit = true};
+    const uint16_t item = tree.Item("E", {.min = 1});
+    const auto segment = [&](std::string_view name) {
+        return tree.Delimited(name, "*", {{item}, {item, 0}, {item, 0}}, {.initiator = name, .terminator = "~"},
+                              prefix);
+    };
+    const uint16_t head = segment("HD"), line = segment("LN"), note = segment("LNN"), end = segment("ND");
+    const uint16_t loop = tree.Plain("Loop", {{line}, {note, 0, 0}});
+    const uint16_t file = tree.Plain("File", {{head}, {loop, 0, 0}, {end}});
+    Check(tree, file,
+          {
+              {"HD*1~ND*9~", kValid, "3 E 3+1, 2 HD 2+2, 3 E 8+1, 2 ND 7+2, 1 File 0+10"},
+              {"HD*1**3~LN*a~LNN*b~LNN*c~LN*d~ND*9~", kValid,
+               "3 E 3+1, 3 E 6+1, 2 HD 2+5, 4 E 11+1, 3 LN 10+2, 4 E 17+1, 3 LNN 16+2, 4 E 23+1, 3 LNN 22+2, 2 Loop "
+               "8+17, 4 E 28+1, 3 LN 27+2, 2 Loop 25+5, 3 E 33+1, 2 ND 32+2, 1 File 0+35"},
+              {"HD*1~LN*a~", kInvalid, "3 E 3+1, 2 HD 2+2, 4 E 8+1, 3 LN 7+2, 2 Loop 5+5, 2 ND 10+0!10, 1 File 0+10!6"},
+          });
+}
+
+TEST(Groups, DelimitersBehindComponents) {
+    Tree tree;
+    const uint16_t line = tree.Item("Line", {.max = 20});
+    const uint16_t file = tree.Delimited("File", "\n", {{line, 0, 0}}, {}, {.place = DelimiterPlace::Postfix});
+    Check(tree, file,
+          {
+              {"a\nbb\n", kValid, "2 Line 0+1, 2 Line 2+2, 1 File 0+5"},
+              {"a\n\nb\n", kValid, "2 Line 0+1, 2 Line 3+1, 1 File 0+5"},
+              {"a\nbb", kLeftOver, "2 Line 0+1, 1 File 0+2"},
+          });
+}
+
+TEST(Groups, FixedRecords) {
+    Tree tree;
+    const uint16_t key = tree.Item("Key", {.min = 2, .max = 2});
+    const uint16_t name = tree.Item("Name", {.max = 5, .pad = " ", .padded = 5, .padInFixedGroups = true});
+    const uint16_t count = tree.Number("Count", {.min = 1, .max = 3, .pad = "0", .padded = 3, .padLeft = true});
+    const uint16_t record = tree.Fixed("Record", {{key}, {name, 0}, {count}}, {.terminator = "\n"});
+    const uint16_t file = tree.Plain("File", {{record, 0, 0}});
+    Check(tree, file,
+          {
+              {"K1Ann  007\nK2     000\n", kValid,
+               "3 Key 0+2, 3 Name 2+3, 3 Count 9+1, 2 Record 0+10, 3 Key 11+2, 3 Count 20+1, 2 Record 11+10, 1 File "
+               "0+22"},
+              {"K1Ann  0x7\n", kWithErrors, "3 Key 0+2, 3 Name 2+3, 3 Count 8+2!2, 2 Record 0+10, 1 File 0+11"},
+          });
+}
+
+TEST(Groups, ChoiceAndAnyOrder) {
+    Tree tree;
+    const uint16_t a = tree.Item("A", {.min = 1}, {.initiator = "a=", .terminator = ";"});
+    const uint16_t b = tree.Item("B", {.min = 1}, {.initiator = "b=", .terminator = ";"});
+    const uint16_t choice = tree.Plain("Choice", {{a}, {b}}, {}, {.flag = GroupFlag::Choice});
+    const uint16_t list = tree.Plain("List", {{choice, 0, 0}});
+    const uint16_t any = tree.Plain("Any", {{a}, {b, 1, 2}}, {}, {.flag = GroupFlag::Unordered});
+    Check(tree, list,
+          {{"b=1;a=2;", kValid, "3 B 2+1, 2 Choice 0+4, 3 A 6+1, 2 Choice 4+4, 1 List 0+8"},
+           {"b=1;c=2;", kLeftOver, "3 B 2+1, 2 Choice 0+4, 1 List 0+4"}});
+    Check(tree, any,
+          {
+              {"b=1;a=2;", kValid, "2 B 2+1, 2 A 6+1, 1 Any 0+8"},
+              {"b=1;", kInvalid, "2 B 2+1, 2 A 4+0!10, 1 Any 0+4!6"},
+              {"b=1;a=2;b=3;a=4;", kInvalid, "2 B 2+1, 2 A 6+1, 2 B 10+1, 2 A 14+1!12, 1 Any 0+16!7"},
+          });
+}
+
+TEST(Groups, Partitions) {
+    Tree tree;
+    const uint16_t kindA = tree.Item("KindA", {.values = {"A"}}), kindB = tree.Item("KindB", {.values = {"B"}});
+    const uint16_t value = tree.Number("Value", {.min = 1});
+    const uint16_t byContent = tree.Partitioned(
+        "Record", Tree::kByContent,
+        {tree.Delimited("RecordA", ",", {{kindA, 1, 1, {ComponentFlag::Identifier}}, {value}}, {.terminator = "\n"}),
+         tree.Delimited("RecordB", ":", {{kindB, 1, 1, {ComponentFlag::Identifier}}, {value}}, {.terminator = "\n"})});
+    const uint16_t file = tree.Plain("File", {{byContent, 0, 0}});
+    Check(tree, file,
+          {
+              {"B:2\nA,1\n", kValid,
+               "3 KindB 0+1, 3 Value 2+1, 2 RecordB 0+3, 2 Record 0+3, 3 KindA 4+1, 3 Value 6+1, 2 RecordA 4+3, "
+               "2 Record 4+3, 1 File 0+8"},
+              {"A,x\n", kWithErrors, "3 KindA 0+1, 3 Value 2+1!2, 2 RecordA 0+3, 2 Record 0+3, 1 File 0+4"},
+              {"C,1\n", kLeftOver, ""},
+          });
+
+    const uint16_t byValue = tree.Partitioned(
+        "Code", TypeState::PartByRestrictions,
+        {tree.Item("Fruit", {.values = {"apple", "pear"}}), tree.Item("Other", {.values = {"x"}, .excludes = true})});
+    const uint16_t codes = tree.Delimited("Codes", ",", {{byValue, 0, 0}});
+    Check(tree, codes, {{"pear,nut", kValid, "2 Fruit 0+4, 2 Code 0+4, 2 Other 5+3, 2 Code 5+3, 1 Codes 0+8"}});
+
+    const uint16_t byInitiator = tree.Partitioned(
+        "Tag", TypeState::PartByInitiators,
+        {tree.Number("Size", {.min = 1}, 0, {.initiator = "s"}), tree.Item("Text", {.min = 1}, {.initiator = "t"})});
+    const uint16_t tags = tree.Delimited("Tags", ",", {{byInitiator, 0, 0}});
+    Check(tree, tags,
+          {{"tab,s12,sab", kWithErrors,
+            "2 Text 1+2, 2 Tag 1+2, 2 Size 5+2, 2 Tag 5+2, 2 Size 9+2!2, 2 Tag 9+2!2, 1 Tags 0+11"}});
+}
+
+TEST(Groups, LearnedDelimiters) {
+    Tree tree;
+    const uint16_t elementMark = tree.SyntaxItem("ElementMark", {.min = 1, .max = 1});
+    const uint16_t lineMark = tree.SyntaxItem("LineMark", {.min = 1, .max = 1});
+    const uint16_t key = tree.Item("Key", {.min = 2, .max = 2}), value = tree.Item("Value", {.min = 1});
+    const uint16_t head = tree.Plain("Head", {{elementMark}, {key}, {lineMark}}, {.initiator = "ISA"});
+    const uint16_t line =
+        tree.Delimited("Line", "", {{value, 1, 3}}, {.terminatorItem = lineMark}, {.delimiterItem = elementMark});
+    const uint16_t file = tree.Plain("File", {{head}, {line, 0, 0}});
+    Check(tree, file,
+          {
+              {"ISA*K1~a*b~c~", kValid,
+               "3 ElementMark 3+1, 3 Key 4+2, 3 LineMark 6+1, 2 Head 3+4, 3 Value 7+1, 3 Value 9+1, 2 Line 7+3, "
+               "3 Value 11+1, 2 Line 11+1, 1 File 0+13"},
+              {"ISA|K1\na*|b~\n", kValid,
+               "3 ElementMark 3+1, 3 Key 4+2, 3 LineMark 6+1, 2 Head 3+4, 3 Value 7+2, 3 Value 10+2, 2 Line 7+5, "
+               "1 File 0+13"},
+          });
+
+    // Each delimiter is what the item allows, and need not be the same.
+    const uint16_t mark = tree.SyntaxItem("Mark", {.values = {",", ";", ";;"}});
+    const uint16_t list =
+        tree.Delimited("List", ",", {{value, 1, 0}}, {}, {.delimiterItem = mark, .delimiterHere = true});
+    Check(tree, list,
+          {{"a;;b,c", kValid, "2 Value 0+1, 2 Mark 1+2, 2 Value 3+1, 2 Mark 4+1, 2 Value 5+1, 1 List 0+6"}});
+}
+
+TEST(Groups, LongerLiteralsWin) {
+    Tree tree;
+    const uint16_t value = tree.Item("Value", {.min = 1});
+    const uint16_t inner = tree.Delimited("Inner", "+", {{value, 1, 0}});
+    const uint16_t outer = tree.Delimited("Outer", "++", {{inner, 1, 0}});
+    Check(tree, outer,
+          {{"a+b++c", kValid, "3 Value 0+1, 3 Value 2+1, 2 Inner 0+3, 3 Value 5+1, 2 Inner 5+1, 1 Outer 0+6"}});
+}
+
+TEST(Groups, ReleaseCharacters) {
+    Tree tree;
+    const uint16_t value = tree.Item("Value");
+    const uint16_t line = tree.Delimited("Line", "+", {{value, 1, 0}}, {.terminator = "'", .release = "?"});
+    Check(tree, line,
+          {
+              {"a?+b+c?'d+e??+?f'", kValid,
+               "2 Value 0+4=a+b, 2 Value 5+4=c'd, 2 Value 10+3=e?, 2 Value 14+2, 1 Line 0+16"},
+          });
+}
+
+TEST(Groups, SizeComponents) {
+    Tree tree;
+    const uint16_t size = tree.Number("Size", {.min = 2, .max = 2});
+    const uint16_t text = tree.Item("Text", {.max = 99});
+    const uint16_t own = tree.Plain("Own", {{size, 1, 1, {ComponentFlag::Sized, ComponentFlag::IncludesSelf}}, {text}});
+    const uint16_t rest = tree.Plain("Rest", {{size, 1, 1, {ComponentFlag::Sized}}, {text}});
+    const uint16_t list = tree.Plain("List", {{rest, 0, 0}});
+    Check(
+        tree, list,
+        {{"03abc02de", kValid, "3 Size 0+2, 3 Text 2+3, 2 Rest 0+5, 3 Size 5+2, 3 Text 7+2, 2 Rest 5+4, 1 List 0+9"}});
+    Check(tree, own,
+          {{"05abc", kValid, "2 Size 0+2, 2 Text 2+3, 1 Own 0+5"},
+           {"01abc", kInvalid, "2 Size 0+0!10, 2 Text 0+5, 1 Own 0+5!6"}});
+    EXPECT_EQ(tree.Read(rest, "09abc").code, kMapInputInvalid);
+}
+
+TEST(Groups, Comments) {
+    Tree tree;
+    const uint16_t comment = tree.Item("Comment", {}, {.initiator = "#", .terminator = "\n"});
+    const uint16_t value = tree.Item("Value", {.min = 1});
+    const uint16_t line = tree.Delimited("Line", ",", {{value, 2, 2}}, {.terminator = "\n"});
+    const uint16_t file = tree.Plain("File", {{line, 0, 0}}, {}, {.comment = comment});
+    Check(tree, file,
+          {{"#x\na,b\n#y\n#z\nc,d\n#\n", kValid,
+            "2 Comment 1+1, 3 Value 3+1, 3 Value 5+1, 2 Line 3+3, 2 Comment 8+1, 2 Comment 11+1, "
+            "3 Value 13+1, 3 Value 15+1, 2 Line 13+3, 2 Comment 18+0, 1 File 0+19"}});
+}
+
+TEST(Groups, Restart) {
+    Tree tree;
+    const uint16_t value = tree.Item("Value", {.min = 1}), tag = tree.Item("Tag", {.values = {"T"}});
+    const uint16_t line =
+        tree.Delimited("Line", ",", {{tag, 1, 1, {ComponentFlag::Identifier}}, {value}}, {.terminator = "\n"});
+    const uint16_t file = tree.Plain("File", {{line, 0, 0, {ComponentFlag::Restart}}});
+    Check(tree, file,
+          {
+              {"???T,1\n", kWithErrors, "2 Line 0+3!10, 3 Tag 3+1, 3 Value 5+1, 2 Line 3+3, 1 File 0+7"},
+              {"T,1\nx,2\nT,3\n", kWithErrors,
+               "3 Tag 0+1, 3 Value 2+1, 2 Line 0+3, 2 Line 4+4!10, 3 Tag 8+1, 3 Value 10+1, 2 Line 8+3, 1 File 0+12"},
+              {"T,1\nxyz", kWithErrors, "3 Tag 0+1, 3 Value 2+1, 2 Line 0+3, 2 Line 4+3!10, 1 File 0+7"},
+          });
+}
+
+TEST(Groups, ComponentRules) {
+    Tree tree;
+    const uint16_t value = tree.Item("Value", {.min = 1});
+    const uint16_t notX = tree.Rule([](Card& card, const ComponentQuestionScope& scope) {
+        Arena arena;
+        return card.ValueOf(scope.object, card.objects.Get(scope.object), arena) != "x";
+    });
+    const uint16_t line = tree.Delimited("Line", ",", {{value, 1, 1, {}, notX}, {value}}, {.terminator = "\n"});
+    const uint16_t file = tree.Plain("File", {{line, 0, 0}});
+    Check(tree, file,
+          {
+              {"a,x\n", kValid, "3 Value 0+1, 3 Value 2+1, 2 Line 0+3, 1 File 0+4"},
+              {"x,a\n", kWithErrors, "3 Value 0+1!9, 3 Value 2+1, 2 Line 0+3!7, 1 File 0+4"},
+          });
+}
+
+TEST(Groups, NestingHasALimit) {
+    Tree tree;
+    const uint16_t list = tree.Plain("List", {{0, 0, 0}}, {.initiator = "[", .terminator = "]"});
+    tree.SetComponent(list, 0, list);
+    EXPECT_EQ(tree.Read(list, "[[][[]]]").objects, "2 List 2+0, 3 List 5+0, 2 List 4+2, 1 List 0+7");
+    EXPECT_EQ(tree.Read(list, std::string(100'000, '[')).code, kMapInternalError);
+}
+
+}  // namespace
+}  // namespace weft::engine::test

@@ -1,0 +1,126 @@
+// Type trees for tests, put together in a few words, and cards read by them.
+//
+//     Tree tree;
+//     const uint16_t id = tree.Item("Id", {.min = 1, .max = 4});
+//     const uint16_t order = tree.Delimited("Order", ",", {{id}, {tree.Item("Note"), 0}}, {.terminator = "\n"});
+//     const uint16_t file = tree.Plain("File", {{order, 0, 0}});
+//     EXPECT_EQ(tree.Read(file, "A1,x\n").objects, "3 Id 0+2, 3 Note 3+1, 2 Order 0+4, 1 File 0+5");
+//
+// Every type is recorded. An object is shown as level, type, start+length; invalid ones with "!" and the fault,
+// warnings with "?", values of their own with "=".
+
+#pragma once
+
+#include <functional>
+#include <map>
+#include <string>
+#include <string_view>
+#include <vector>
+
+#include "engine/rules/rules.h"
+#include "formats/exec_options.h"
+#include "tests/support/map_builder.h"
+#include "tests/support/memory_environment.h"
+
+namespace weft::engine::test {
+
+struct Part {
+    uint16_t type = 0;
+    int32_t minimum = 1;
+    int32_t maximum = 1;
+    std::initializer_list<ComponentFlag> flags = {};
+    uint16_t rule = 0;
+};
+
+/// Literals are written as they stand in the data. A variable one is the number of its item.
+struct Syntax {
+    std::string_view initiator, terminator, release, empty;
+    uint16_t initiatorItem = 0, terminatorItem = 0, releaseItem = 0;
+    bool findsHere = false;
+    bool ignoresCase = false;
+};
+
+struct ItemIs {
+    uint16_t min = 0, max = 0;
+    uint16_t minChars = 0, maxChars = 0;
+    uint8_t charset = 0;
+    bool binary = false;
+    std::string_view pad = {};
+    uint16_t padded = 0;
+    bool padLeft = false, padInFixedGroups = false;
+    std::vector<std::string_view> values = {};
+    std::vector<std::pair<std::string_view, std::string_view>> ranges = {};
+    bool excludes = false, ignoresCase = false;
+};
+
+struct GroupIs {
+    DelimiterPlace place = DelimiterPlace::Infix;
+    bool isExplicit = false;
+    uint16_t delimiterItem = 0;
+    bool delimiterHere = false;
+    GroupFlag flag = GroupFlag::Recursive;  ///< says nothing to the reader
+    uint16_t comment = 0;
+};
+
+struct Reading {
+    RunCode code = kMapCompleted;
+    std::string objects;
+    std::string trace;
+    uint32_t consumed = 0;
+};
+
+class Tree {
+  public:
+    Tree() : map_(weft::test::SmallMap()) {}
+
+    uint16_t Item(std::string_view name, const ItemIs& is = {}, const Syntax& syntax = {}) {
+        return AddItem(name, ItemFormat::Text, is, syntax);
+    }
+    uint16_t SyntaxItem(std::string_view name, const ItemIs& is = {}) {
+        return AddItem(name, ItemFormat::Syntax, is, {});
+    }
+    /// Whole numbers, or with a "." and `fraction` digits at most.
+    uint16_t Number(std::string_view name, const ItemIs& is = {}, uint8_t fraction = 0, const Syntax& syntax = {});
+    /// CCYYMMDD.
+    uint16_t Date(std::string_view name, const ItemIs& is = {});
+
+    uint16_t Plain(std::string_view name, std::vector<Part> parts, const Syntax& syntax = {}, const GroupIs& is = {}) {
+        return AddGroup(name, {}, parts, syntax, is);
+    }
+    uint16_t Fixed(std::string_view name, std::vector<Part> parts, const Syntax& syntax = {}, const GroupIs& is = {}) {
+        return AddGroup(name, TypeClass::FixedGroup, parts, syntax, is);
+    }
+    uint16_t Delimited(std::string_view name, std::string_view delimiter, std::vector<Part> parts,
+                       const Syntax& syntax = {}, const GroupIs& is = {});
+    /// A partitioned type and its partitions, told apart by TypeState::PartByRestrictions, PartByInitiators or, with
+    /// PartitionByContent, by whatever fits.
+    static constexpr TypeState kByContent = TypeState::Compiled;
+    uint16_t Partitioned(std::string_view name, TypeState by, const std::vector<uint16_t>& parts);
+
+    /// A component rule that holds when `holds` says so.
+    using Holds = std::function<bool(Card& card, const ComponentQuestionScope& scope)>;
+    uint16_t Rule(Holds holds);
+
+    /// For a group that contains itself: a component of `group` gets this type afterwards.
+    void SetComponent(uint16_t group, size_t index, uint16_t type) {
+        map_.components[map_.types[group].group.firstComponent + index].type = type;
+    }
+
+    Reading Read(uint16_t root, std::string_view data, RunSettings settings = {}) const;
+    /// The same with a trace of the input.
+    Reading Trace(uint16_t root, std::string_view data) const;
+
+    weft::test::MapBuilder& Map() { return map_; }
+
+  private:
+    uint16_t AddType(std::string_view name, TypeRecord type, const Syntax& syntax);
+    uint16_t AddItem(std::string_view name, ItemFormat format, const ItemIs& is, const Syntax& syntax,
+                     const std::vector<uint8_t>& presentation = {}, uint8_t fraction = 0);
+    uint16_t AddGroup(std::string_view name, std::optional<TypeClass> format, const std::vector<Part>& parts,
+                      const Syntax& syntax, const GroupIs& is);
+    uint16_t Literal(std::string_view text);
+
+    weft::test::MapBuilder map_;
+};
+
+}  // namespace weft::engine::test

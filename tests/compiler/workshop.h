@@ -9,6 +9,7 @@
 
 #include <gtest/gtest.h>
 
+#include <chrono>
 #include <filesystem>
 #include <initializer_list>
 #include <string>
@@ -16,12 +17,29 @@
 
 #include "design/compiler/compiler.h"
 #include "formats/compiled_map_reader.h"
+#include "formats/literals.h"
 #include "host/files.h"
 #include "host/texts.h"
 #include "tests/sourcestore/open_source.h"
 #include "tests/treestore/open_tree.h"
 
 namespace weft::test {
+
+/// The bytes that a coded literal stands for, its symbols as their numbers in brackets.
+inline std::string LiteralText(ByteView literal) {
+    std::string text;
+    for (LiteralReader reader(literal); const auto element = reader.Next();) {
+        if (element->code == LiteralCode::Text) {
+            text.append(element->text.begin(), element->text.end());
+        } else {
+            text += "[" + std::to_string(static_cast<int>(element->code)) + "]";
+        }
+    }
+    return text;
+}
+inline std::string LiteralOf(const CompiledMap& map, uint32_t id) {
+    return LiteralText(map.Entry(Pool::Literals, id));
+}
 
 inline constexpr uint32_t kLinux = 23, kBigEndian = 12, kHost = 7, kAppliance = 26;
 
@@ -82,6 +100,21 @@ class Workshop {
             EXPECT_TRUE(tree.AddPart(name, ToUtf16(part.name), ToUtf16(part.rule), part.min, part.max)) << part.name;
         }
         return type;
+    }
+    /// Turns the group into a choice of partitions, each with its name as initiator.
+    void Partition(const std::string& group,
+                   const std::vector<std::pair<std::string, std::vector<std::string>>>& parts) {
+        const uint16_t type = tree.At(group);
+        StructTypeInfo info{};
+        EXPECT_TRUE(GetTypeInfo(tree, type, &info));
+        info.bPartitioned = 1;
+        EXPECT_TRUE(SetTypeInfo(tree, type, &info));
+        for (const auto& [name, components] : parts) {
+            tree.Add(group, name, kClassGroup);
+            const std::string path = group + ":" + name;
+            for (const std::string& component : components) EXPECT_TRUE(tree.AddPart(path, ToUtf16(component)));
+            Control(path, kControlInitiator, name + ":");
+        }
     }
     /// place: 0 before, 1 between, 2 after the components.
     void Delimit(const std::string& group, std::string text, uint8_t place = 1, bool isExplicit = true) {
@@ -160,5 +193,42 @@ class Workshop {
         EXPECT_NE(create(source, map, record.Record()), 0) << card.name;
     }
 };
+
+/// The instructions of one program by name: "Optional, Rule Order, RepeatWhilePresent -3". Jumps are distances.
+inline std::string ProgramText(const CompiledMap& map, uint32_t start) {
+    std::string text;
+    for (size_t at = start;;) {
+        const auto item = ReadItemInstruction(map.ItemPrograms(), at);
+        if (!item) return text + " damaged";
+        if (item->code == ItemCode::End) return text;
+        at += item->Length();
+        text += (text.empty() ? "" : ", ") + std::string(item->Info().name);
+        const auto operand = [&](ItemOperand kind, uint32_t value) {
+            if (kind == ItemOperand::Type) text += " " + std::string(map.TypeName(value));
+            if (kind == ItemOperand::Literal) text += " " + ToUtf8(ToUtf16(LiteralOf(map, value)));
+            if (kind == ItemOperand::Count || kind == ItemOperand::Ahead) text += " " + std::to_string(value);
+            if (kind == ItemOperand::Back) text += " -" + std::to_string(value);
+        };
+        operand(item->Info().first, item->first);
+        operand(item->Info().second, item->second);
+    }
+}
+
+inline std::string RuleText(const CompiledMap& map, uint32_t rule) {
+    std::string text = DumpRule(map.Entry(Pool::Rules, rule), RuleForm::Compiled);
+    if (!text.empty()) text.pop_back();
+    for (size_t at; (at = text.find('\n')) != text.npos;)
+        text.replace(at, text.find_first_not_of(' ', at + 1) - at, ", ");
+    return text;
+}
+/// Of the first object that the card's program fills by a rule.
+inline std::string FirstRuleText(const CompiledMap& map, size_t card) {
+    for (size_t at = map.Cards()[card].program;;) {
+        const ItemInstruction item = ReadItemInstruction(map.ItemPrograms(), at).value();
+        if (item.code == ItemCode::Rule) return RuleText(map, item.second);
+        if (item.code == ItemCode::End) return {};
+        at += item.Length();
+    }
+}
 
 }  // namespace weft::test

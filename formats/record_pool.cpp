@@ -9,7 +9,7 @@ namespace {
 constexpr size_t kSegment = 0x10000;  // bytes; entries lie inside one, so that the area can be read in such pieces
 constexpr size_t kMaxRecords = 0xFFFF;
 constexpr size_t kRoomToGrow = 512;    // records
-constexpr size_t kMaxPlaces = 0xFE00;  // records of an area that grows by 512 and cannot get larger ones
+constexpr size_t kMaxPlaces = 0xFE00;  // records that an area has when it grows by 512
 
 // Lays blocks one behind the other. Where the next one would cross the end of a segment, a gap fills it up. A gap
 // begins with the number of the gap before it and its own length, both in records.
@@ -252,7 +252,7 @@ PoolImage RecordPool::Image() const {
 
 // Null when the area needs larger records.
 std::optional<PoolImage> RecordPool::Compacted(uint8_t recordShift) const {
-    RecordArea area(recordShift, traits_.leavesRoom ? kMaxRecords - kRoomToGrow : kMaxRecords);
+    RecordArea area(recordShift, traits_.leavesRoom ? kMaxRecords - kRoomToGrow : kMaxPlaces);
     PoolImage image;
     std::vector<uint16_t> newIds(entries_.size());
     for (const auto& [text, id] : order_) {

@@ -91,17 +91,7 @@ uint16_t ReplaceFile(const std::string& path, const std::string& backup, const s
         RemoveFile(temporary);
         return kTreeErrorWrite;
     }
-    const bool hadFile = FileExists(path);
-    if (hadFile && RenameFile(path, backup)) {
-        RemoveFile(temporary);
-        return kTreeErrorWrite;
-    }
-    if (RenameFile(temporary, path)) {
-        if (hadFile) RenameFile(backup, path);
-        RemoveFile(temporary);
-        return kTreeErrorWrite;
-    }
-    return kTreeErrorNone;
+    return ReplaceFileKeepingOld(path, temporary, backup) ? kTreeErrorWrite : kTreeErrorNone;
 }
 
 uint16_t WriteTree(const std::string& path, uint32_t backup, bool keepsOldFile, const std::vector<uint8_t>& content) {

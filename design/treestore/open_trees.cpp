@@ -1,7 +1,6 @@
 #include "design/treestore/open_trees.h"
 
-#include <map>
-
+#include "design/handle_table.h"
 #include "design/treestore/messages.h"
 #include "host/files.h"
 #include "host/immortal.h"
@@ -13,7 +12,6 @@ uint16_t libraryError = kTreeErrorNone;
 
 namespace {
 
-constexpr TypeTreeHandle kFirstHandle = 0x10000, kLastHandle = 0x7FFFFFFF;
 constexpr TypeTreeHandle kFirstOrdinaryHandle = 598;  ///< those below belong to trees that a schema backs
 constexpr uint8_t kAccessBits = 0x07, kEvenFailedBits = 0xC0;
 
@@ -22,34 +20,23 @@ struct OpenHandle {
     uint8_t access;
 };
 
-std::map<TypeTreeHandle, OpenHandle>& Handles() {
-    static Immortal<std::map<TypeTreeHandle, OpenHandle>> handles;
+HandleTable<OpenHandle>& Handles() {
+    static Immortal<HandleTable<OpenHandle>> handles;
     return *handles;
-}
-
-/// Numbers come back only after all others were used, so that an old handle is known as such.
-TypeTreeHandle NextHandle() {
-    static TypeTreeHandle last = kFirstHandle - 1;
-    do {
-        last = last == kLastHandle ? kFirstHandle : last + 1;
-    } while (Handles().contains(last));
-    return last;
 }
 
 }  // namespace
 
 TypeTreeHandle AddHandle(std::shared_ptr<Tree> tree, uint8_t access) {
-    const TypeTreeHandle handle = NextHandle();
     tree->access |= access & kAccessBits;
-    Handles()[handle] = {std::move(tree), static_cast<uint8_t>(access & kAccessBits)};
-    return handle;
+    return Handles().Add({std::move(tree), static_cast<uint8_t>(access & kAccessBits)});
 }
 
 void CloseHandle(TypeTreeHandle handle) {
-    const auto found = Handles().find(handle);
-    if (found == Handles().end()) return;
-    const std::shared_ptr<Tree> tree = std::move(found->second.tree);
-    Handles().erase(found);
+    OpenHandle* closed = Handles().Find(handle);
+    if (!closed) return;
+    const std::shared_ptr<Tree> tree = std::move(closed->tree);
+    Handles().Remove(handle);
     tree->access = 0;
     for (const auto& [other, open] : Handles()) {
         if (open.tree == tree) tree->access |= open.access;
@@ -65,11 +52,10 @@ std::shared_ptr<Tree> FindOpenTree(std::string_view fileName) {
 }
 
 Tree* FindTypeDBState(TypeTreeHandle handle, Access access) {
-    const auto found = Handles().find(handle);
-    if (found == Handles().end()) return nullptr;
+    const OpenHandle* open = Handles().Find(handle);
     const uint8_t wanted = static_cast<uint8_t>(access);
-    Tree* tree = found->second.tree.get();
-    if ((found->second.access & wanted & kAccessBits) == 0) return nullptr;
+    if (!open || (open->access & wanted & kAccessBits) == 0) return nullptr;
+    Tree* tree = open->tree.get();
     return tree->failure == Failure::None || (wanted & kEvenFailedBits) != 0 ? tree : nullptr;
 }
 

@@ -1,8 +1,8 @@
 // Items whose characters take each other's place: what the data has, "&amp;" for example, and the value it stands for.
 // These are the pair areas of a CharacterClass (restrictions.h) and the words of its table.
 //
-//   writing a value:  word & kValueIsPlain   the value's one character becomes the data at the word's offset
-//                     word & kBeginsValue    look for the longest value in secondPairs
+//   writing a value:  word & kBeginsValue    look for the longest value in secondPairs; when there is none,
+//                     word & kValueIsPlain   the one character becomes the data at the word's offset
 //   reading data:     word & kBeginsData     look for the longest data in firstPairs
 //
 // The word is that of the character's first byte; in UTF-16 of the unit's low byte.

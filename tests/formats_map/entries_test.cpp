@@ -2,6 +2,7 @@
 
 #include <gtest/gtest.h>
 
+#include "formats/character_pairs.h"
 #include "formats/database_key.h"
 #include "formats/item_program.h"
 #include "formats/literals.h"
@@ -221,6 +222,26 @@ TEST(Restrictions, CharacterClasses) {
         damaged[field] = 0xFF;
         rest = damaged;
         EXPECT_FALSE(TakeCharacterClass(rest));
+    }
+}
+
+TEST(Restrictions, CharactersThatTakeEachOthersPlace) {
+    const CharacterSubstitute substitutes[] = {{"&", "&amp;"}, {"<", "&lt;"}, {"<=", "&le;"}};
+    const SubstitutionTable table(substitutes, 1, false);
+    const CharacterClass view = table.View();
+    EXPECT_EQ(Text(FindCharacterPair(table.firstPairs, View("&lt;b"))->to), "<");
+    EXPECT_FALSE(FindCharacterPair(table.firstPairs, View("&l")));
+    EXPECT_EQ(Text(PlainCharacterPair(view, view.Word('&'))->from), "&amp;");
+    EXPECT_EQ(view.Word('<') & (kBeginsData | kBeginsValue | kValueIsPlain), kBeginsValue | kValueIsPlain);
+    EXPECT_EQ(Text(FindCharacterPair(table.secondPairs, View("<=>"))->to), "&le;");
+    EXPECT_EQ(table.firstPairs.size() % 2, 0u);
+
+    // Whatever is cut off or changed, nothing beyond the area is read.
+    for (size_t size = 0; size < table.firstPairs.size(); ++size) {
+        Bytes damaged(table.firstPairs.begin(), table.firstPairs.begin() + static_cast<ptrdiff_t>(size));
+        FindCharacterPair(damaged, View("&lt;"));
+        if (size != 0) damaged[size - 1] = 0xFF;
+        FindCharacterPair(damaged, View("&lt;"));
     }
 }
 

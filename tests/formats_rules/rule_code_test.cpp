@@ -122,6 +122,23 @@ TEST(RuleCode, WriterRefusesWhatDoesNotFit) {
     EXPECT_FALSE(noType.Ok());
 }
 
+TEST(RuleCode, OtherMachinesHaveTheNumbersReversed) {
+    RuleWriter writer;
+    const size_t frame = writer.Begin(Opcode::StartOfRule);
+    const std::vector<ObjectStep> steps = {{0x0102, Pick::Last}, {3}};
+    const uint16_t map = 0x0405;
+    writer.AddObject(steps);
+    writer.AddWords(Opcode::MapName, {&map, 1});
+    writer.AddComponentQuestion(ComponentQuestion::Index);
+    writer.AddText(Opcode::FloatConstant, "12");
+    writer.End(frame);
+    Bytes code = writer.Take().value();
+    ASSERT_TRUE(ReverseRuleCode(code));
+    EXPECT_EQ(code, (Bytes{1, 2, 0, 31,   1, 5, 0, 6, 1, 2, 0xFF, 0xFF, 0, 3, 1,   0x47, 0, 2,
+                           4, 5, 1, 0x46, 0, 4, 0, 0, 0, 1, 1,    10,   0, 3, '1', '2',  0}));
+    EXPECT_FALSE(ReverseRuleCode(std::span(code).first(7)));
+}
+
 TEST(RuleCode, DamagedCodeIsNoticed) {
     for (size_t size = 1; size < kEqualsOne.size(); ++size) {
         const ByteView cut = ByteView(kEqualsOne).first(size);

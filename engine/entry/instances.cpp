@@ -3,7 +3,9 @@
 #include "engine/entry/instances.h"
 
 #include "engine/entry/guard.h"
+#include "engine/input/validator.h"
 #include "engine/map/card_info.h"
+#include "engine/output/builder.h"
 #include "engine/run/run_driver.h"
 #include "host/blocks.h"
 
@@ -62,15 +64,17 @@ class Put {
     T before_;
 };
 
+constexpr Stages kStages{ValidateInput, BuildOutput};
+
 RunCode DriveProfiled(Instance& instance, Run& run) {
-    if (!threadProfiler && !run.settings.profile) return Drive(run);
+    if (!threadProfiler && !run.settings.profile) return Drive(run, kStages);
     if (!threadProfiler && !instance.profiler) {
         instance.profiler = std::make_unique<Profiler>(*run.settings.profile, run.environment, run.settings.workPrefix);
     }
     const Put<Profiler*> profiler(threadProfiler, threadProfiler ? threadProfiler : instance.profiler.get());
     const Profiler::RunScope scope(*threadProfiler, run.map);
     run.profiler = threadProfiler;
-    return Drive(run);
+    return Drive(run, kStages);
 }
 
 uint16_t RunOnce(Instance& instance, const RunRequest& request) {

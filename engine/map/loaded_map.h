@@ -57,4 +57,10 @@ std::shared_ptr<const RulePlan> PlanRules(const LoadedMap& map);
 std::shared_ptr<const InputPlan> PlanInput(const LoadedMap& map);
 std::shared_ptr<const OutputPlan> PlanOutput(const LoadedMap& map);
 
+inline void LoadedMap::MakePlans() {
+    rules = PlanRules(*this);
+    input = PlanInput(*this);
+    output = PlanOutput(*this);
+}
+
 }  // namespace weft::engine

@@ -3,8 +3,6 @@
 #include <algorithm>
 #include <array>
 
-#include "engine/input/validator.h"
-
 namespace weft::engine {
 namespace {
 
@@ -54,7 +52,7 @@ void AppendAttribute(std::string& line, size_t column, std::string_view name, co
 
 class AuditWriter {
   public:
-    explicit AuditWriter(Run& run) : run_(run), file_(run.map.file) {}
+    AuditWriter(Run& run, RunCode (*validate)(Run&, Card&)) : run_(run), validate_(validate), file_(run.map.file) {}
 
     RunCode Write() {
         try {
@@ -118,7 +116,7 @@ class AuditWriter {
         RunCode found = kMapCompleted;
         {
             const Trace::Silence silence(run_.trace);
-            found = ValidateInput(run_, *card);
+            found = validate_(run_, *card);
         }
         run_.trace.Write(TraceEvent::EndOfOutputValidation);
         run_.trace.EndCard();
@@ -265,6 +263,7 @@ class AuditWriter {
     }
 
     Run& run_;
+    RunCode (*const validate_)(Run&, Card&);
     const CompiledMap& file_;
     const AuditRecord* audit_ = nullptr;
     const AuditPath* path_ = nullptr;
@@ -274,8 +273,8 @@ class AuditWriter {
 
 }  // namespace
 
-RunCode WriteAudit(Run& run) {
-    return AuditWriter(run).Write();
+RunCode WriteAudit(Run& run, RunCode (*validate)(Run&, Card&)) {
+    return AuditWriter(run, validate).Write();
 }
 
 }  // namespace weft::engine

@@ -13,8 +13,9 @@
 
 namespace weft::engine {
 
-/// Also reads audited output cards again, as a partner would: kMapOutputInErrorWarn, kMapOutContainsErrWarn or
-/// kMapUnknownInOutWarn when that finds faults. kMapDiskWriteError when the log cannot be written.
-RunCode WriteAudit(Run& run);
+/// Also reads audited output cards again with `validate`, as a partner would: kMapOutputInErrorWarn,
+/// kMapOutContainsErrWarn or kMapUnknownInOutWarn when that finds faults. kMapDiskWriteError when the log cannot be
+/// written.
+RunCode WriteAudit(Run& run, RunCode (*validate)(Run&, Card&));
 
 }  // namespace weft::engine

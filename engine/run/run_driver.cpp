@@ -3,8 +3,6 @@
 #include <exception>
 #include <new>
 
-#include "engine/input/validator.h"
-#include "engine/output/builder.h"
 #include "engine/report/audit.h"
 #include "engine/run/card_files.h"
 
@@ -18,7 +16,7 @@ bool IsUsable(RunCode code) {
 
 class RunDriver {
   public:
-    explicit RunDriver(Run& run) : run_(run), map_(run.map.file.Maps()[0]) {}
+    RunDriver(Run& run, const Stages& stages) : run_(run), stages_(stages), map_(run.map.file.Maps()[0]) {}
 
     RunCode Drive() {
         Guard([this] {
@@ -76,7 +74,7 @@ class RunDriver {
             SetError(burstCode_);
         } else if (firstBurst_ || newData_) {
             BuildOutputs();
-            if (run_.settings.auditLogOpen) Merge(WriteAudit(run_));
+            if (run_.settings.auditLogOpen) Merge(WriteAudit(run_, stages_.validateInput));
         }
         EndBurst();
     }
@@ -149,7 +147,7 @@ class RunDriver {
         RunCode code = kMapCompleted;
         {
             const ProfiledCall call(run_.profiler, kProfileValidation, card.record.type);
-            code = ValidateInput(run_, card);
+            code = stages_.validateInput(run_, card);
         }
         // Looking for the end is also what tells the caller that its source has none left.
         const bool atEnd = !inBursts || card.data.EndsAt(card.consumed);
@@ -188,7 +186,7 @@ class RunDriver {
         RunCode code = kMapCompleted;
         {
             const ProfiledCall call(run_.profiler, kProfileBuilding, card.record.type);
-            code = BuildOutput(run_, card);
+            code = stages_.buildOutput(run_, card);
         }
         card.data.Flush();
         run_.trace.Write(code == kMapCompleted ? TraceEvent::OutputBuilt : TraceEvent::OutputInvalid);
@@ -221,6 +219,7 @@ class RunDriver {
     }
 
     Run& run_;
+    const Stages stages_;
     const MapRecord& map_;
     RunCode error_ = kMapCompleted;
 
@@ -233,8 +232,8 @@ class RunDriver {
 
 }  // namespace
 
-RunCode Drive(Run& run) {
-    return RunDriver(run).Drive();
+RunCode Drive(Run& run, const Stages& stages) {
+    return RunDriver(run, stages).Drive();
 }
 
 }  // namespace weft::engine

@@ -7,7 +7,13 @@
 
 namespace weft::engine {
 
+/// What a run does with its cards; see engine/input/validator.h and engine/output/builder.h.
+struct Stages {
+    RunCode (*validateInput)(Run&, Card&);
+    RunCode (*buildOutput)(Run&, Card&);
+};
+
 /// The run's code. Whatever happens, all cards are closed afterwards and temporary files are gone.
-RunCode Drive(Run& run);
+RunCode Drive(Run& run, const Stages& stages);
 
 }  // namespace weft::engine

@@ -54,7 +54,7 @@ Found CardReader::Read(const InputType& type, uint32_t at, const Context& contex
     }
     if (type.item) {
         ReadItem(inside, found);
-    } else {
+    } else if (!type.group->isFlat || IsTraced() || depth == kDeepest || !ReadFlat(inside, found)) {
         ReadGroup(*this, inside, found);
     }
     literals.Restore(around);
@@ -102,7 +102,7 @@ ObjectRef CardReader::Record(const Found& found, bool always) {
     object.flags.Set(found.isWarning ? ObjectFlag::Warning : ObjectFlag::Invalid, found.fault != Fault::None);
     hasInvalid |= found.IsInvalid();
     const bool isWorthIt = object.length != 0 || found.hasSyntax || always || depth == 1;
-    const char* const message = isRestarting ? "Attempting RESTART" : nullptr;
+    const char* const message = isRestarting ? kRestarting : nullptr;
 
     if (found.type->IsSyntaxItem() && object.length != 0 && !found.IsInvalid()) {
         const std::string_view value =

@@ -70,6 +70,8 @@ struct Context {
     bool InFixedGroup() const { return group && group->Is(InputGroup::Format::Fixed); }
 };
 
+inline constexpr const char* kRestarting = "Attempting RESTART";  ///< what status calls say meanwhile
+
 enum class Edge : uint8_t { Delimiter, Initiator, Terminator };
 
 class CardReader final : private SeparatorItems {
@@ -153,14 +155,24 @@ class CardReader final : private SeparatorItems {
     uint32_t ScanBytes(const StopSet& stops, uint32_t at);
     uint32_t ScanCharacters(const StopSet& stops, const Charset& set, uint32_t at);
     void KeepReleased(uint32_t from, uint32_t to, std::string_view data);
-    void CheckSize(const InputItem& item, std::string_view value, Found& found);
+    Fault ContentFault(const InputType& type, bool padded, std::string_view value);
     bool FitsPresentation(const InputItem& item, bool padded, std::string_view value);
     bool FitsRestriction(const InputItem& item, const Charset& set, bool padded, std::string_view value);
     bool FitsCharacters(const InputRestriction& restriction, const Charset& set, std::string_view value);
     bool IsInRange(const InputItem& item, const Charset& set, const InputRestriction::Range& range,
                    std::string_view value);
     void Substitute(const CharacterClass& characters, const Charset& set, std::string_view data, Found& found);
-    void SetFault(Found& found, Fault fault, bool isWarning);
+
+    // Flat records.
+    bool ReadFlat(const Context& context, Found& found);
+    bool ReadFlatDelimited(Found& found);
+    bool ReadFlatFixed(const Context& context, Found& found);
+    bool IsRight(const InputType& type, bool padded, std::string_view value);
+    template <class Fields>
+    bool RecordFlat(const Fields& fields, Found& found);
+
+    void SetItemFault(Found& found, Fault fault);
+    static void SetFault(Found& found, Fault fault, bool isWarning);
 
     // SeparatorItems
     std::string_view Value(uint16_t type) override;

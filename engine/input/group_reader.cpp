@@ -520,7 +520,7 @@ class GroupReader {
         const uint32_t begin = now_.at;
         r_.Trace(TraceEvent::RestartBegins, *component.type, begin);
         const ObjectRef foreign = RecordForeign(component, begin, 1);
-        r_.run.CallStatus("Attempting RESTART");
+        r_.run.CallStatus(kRestarting);
         TakePlace(begin + 1);
         const size_t next = FindComponent();
 

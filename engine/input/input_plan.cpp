@@ -25,8 +25,11 @@ class Planner {
 
     void Plan() {
         for (size_t i = 0; i < types_.size(); ++i) PlanType(static_cast<uint16_t>(i));
-        for (InputType& type : types_)
-            if (type.group) FindSharedDelimiters(*type.group);
+        for (InputType& type : types_) {
+            if (!type.group) continue;
+            FindSharedDelimiters(*type.group);
+            FindFlat(type, *type.group);
+        }
         std::vector<Visit> visits(types_.size(), Visit::New);
         for (InputType& type : types_) FindNeedForContent(type, visits);
     }
@@ -158,6 +161,45 @@ class Planner {
         }
     }
 
+    static void FindFlat(const InputType& type, InputGroup& group) {
+        const bool isFixed = group.Is(InputGroup::Format::Fixed);
+        const bool isDelimited = group.Is(InputGroup::Format::Delimited) && group.place == DelimiterPlace::Infix &&
+                                 group.delimiter->item == 0 && group.delimiter->literal.IsOneByte();
+        group.isFlat = (isFixed || isDelimited) && group.order == InputGroup::Order::Sequence && !type.release &&
+                       !group.tracksPlaces && !group.skipsWhiteSpace && !group.comment && !group.components.empty() &&
+                       group.components.size() <= kMostOfFlat;
+        for (const InputComponent& component : group.components) {
+            Flags<ComponentFlag> others = component.flags;
+            for (const ComponentFlag harmless :
+                 {ComponentFlag::Identifier, ComponentFlag::ByInitiator, ComponentFlag::ByContent})
+                others.Clear(harmless);
+            group.isFlat = group.isFlat && component.type && component.rule == 0 && component.maximum == 1 &&
+                           others.bits == 0 && IsPlainItem(*component.type, isFixed);
+            if (group.isFlat && isFixed) group.width += component.type->item->width;
+        }
+    }
+
+    static bool IsPlainItem(const InputType& type, bool inFixedGroup) {
+        if (!type.item || !type.partitions.empty() || type.whole || type.outside || type.HasSyntax() || type.release ||
+            type.emptyValue || type.IsSyntaxItem())
+            return false;
+        const InputItem& item = *type.item;
+        if (item.restriction.characters && item.restriction.characters->IsExclusion()) return false;
+        if (inFixedGroup) return item.width != 0;
+        const bool isPadded = !item.pad.text.empty() && !item.pad.onlyInFixedGroups;
+        return !item.binary && !isPadded && (type.set->form == CharForm::Byte || type.set->form == CharForm::Utf8);
+    }
+
+    /// Only where bytes are enough to tell it.
+    static uint32_t WidthOf(const InputItem& item, const Charset& set) {
+        if (item.binary) return item.maxBytes;
+        const uint32_t unit = set.width;  // 0 where characters differ
+        if (!item.pad.text.empty() && item.pad.size != 0)
+            return item.pad.countsCharacters ? item.pad.size * unit : item.pad.size;
+        if (item.HasFixedSize()) return item.maxBytes;
+        return item.HasFixedCharacters() ? item.maxChars * unit : 0;
+    }
+
     // --------------------------------------------------------------------------------------------------------- items
 
     std::unique_ptr<InputItem> PlanItem(const TypeRecord& record, const Charset& set) {
@@ -176,15 +218,19 @@ class Planner {
 
         const ByteView presentation = map_.Entry(Pool::Presentations, fields.presentation);
         const ByteView pad = map_.Entry(Pool::Literals, fields.pad);
-        if (item->kind == InputItem::Kind::Number)
+        if (item->kind == InputItem::Kind::Number) {
             item->number = DecodeNumberFormat(state_, record, presentation, pad, true);
+            if (!item->binary && set.plainAscii) item->numberShape = {item->number.style, item->number.digits};
+        }
         if (item->kind == InputItem::Kind::Date) {
             item->date = DecodeDateItem(state_, record, presentation, pad, true);
+            if (!item->binary && set.plainAscii) item->dateShape = DateShape(item->date.format);
             // The maximum of a binary date counts its digits.
             if (item->binary) item->minBytes = item->maxBytes = static_cast<uint32_t>(item->date.Width());
         }
         item->refusesNull =
             !item->binary && item->kind == InputItem::Kind::Text && map_.Header().flags.Has(MapFlag::StrictData);
+        item->width = WidthOf(*item, set);
         PlanRestriction(*item, record, set);
         return item;
     }

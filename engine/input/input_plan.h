@@ -9,6 +9,7 @@
 #include <string>
 #include <vector>
 
+#include "engine/input/shapes.h"
 #include "engine/input/value_list.h"
 #include "engine/map/loaded_map.h"
 #include "engine/values/date_time.h"
@@ -68,16 +69,20 @@ struct InputItem {
 
     Kind kind = Kind::Text;
     bool binary = false;
+    uint32_t width = 0;                   ///< bytes of the item in a group of fixed format; 0 where only the data tell
     uint32_t minBytes = 0, maxBytes = 0;  ///< 0 is no limit; so the next pair
     uint32_t minChars = 0, maxChars = 0;
     Pad pad;
     InputRestriction restriction;
     NumberFormat number;  ///< of number items
     DateItem date;        ///< of date and time items
+    NumberShape numberShape;
+    DateShape dateShape;
     bool refusesNull = false;
 
     bool HasFixedSize() const { return maxBytes != 0 && minBytes == maxBytes; }
     bool HasFixedCharacters() const { return maxChars != 0 && minChars == maxChars; }
+    bool HasPresentation() const { return kind == Kind::Number || kind == Kind::Date || refusesNull; }
     bool AcceptsAnything() const { return binary || (kind == Kind::Text && !restriction.Given()); }
 };
 
@@ -91,6 +96,8 @@ struct InputComponent {
     /// delimiters stand for it when it is missing.
     uint32_t sharedDelimiters = 0;
 };
+
+inline constexpr size_t kMostOfFlat = 64;  ///< components of a flat group
 
 struct InputGroup {
     enum class Format : uint8_t { Plain, Fixed, Delimited };
@@ -107,6 +114,8 @@ struct InputGroup {
     std::optional<InputSyntax> delimiter;
     const InputType* comment = nullptr;
     std::vector<InputComponent> components;
+    bool isFlat = false;  ///< nothing but plain items, one of each: see flat_records.cpp
+    uint32_t width = 0;   ///< of a flat group of fixed format
 
     bool Is(Format wanted) const { return format == wanted; }
     /// The place in the data tells which component it is, not the content.

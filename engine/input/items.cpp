@@ -6,6 +6,7 @@
 #include <memory>
 
 #include "engine/input/card_reader.h"
+#include "engine/input/item_rules.h"
 #include "engine/values/charset_reader.h"
 #include "engine/values/literal_text.h"
 #include "engine/values/packed_numbers.h"
@@ -145,9 +146,6 @@ uint32_t CardReader::ScanCharacters(const StopSet& stops, const Charset& set, ui
 
 // -------------------------------------------------------------------------------------------------------------- values
 
-namespace {
-
-/// Pads leave the value, but never so many that it is shorter than the item may be. Data of pads alone have no value.
 std::string_view WithoutPads(const InputItem& item, std::string_view data) {
     const std::string& pad = item.pad.text;
     const size_t least = item.pad.isZero ? std::max<size_t>(item.minBytes, pad.size()) : 0;
@@ -163,8 +161,6 @@ std::string_view WithoutPads(const InputItem& item, std::string_view data) {
     return data.substr(item.pad.left ? data.size() - value.size() - back : 0, value.size() + back);
 }
 
-}  // namespace
-
 void CardReader::ReadItem(const Context& context, Found& found) {
     const InputType& type = *found.type;
     const InputItem& item = *type.item;
@@ -175,14 +171,14 @@ void CardReader::ReadItem(const Context& context, Found& found) {
     found.hasOwnValue = !value_.empty();
     if (found.length == 0) {
         if (type.emptyRequired && type.emptyValue) {
-            SetFault(found, Fault::Presentation, run.settings.presentationErrorsWarn);
+            SetItemFault(found, Fault::Presentation);
         } else if (found.hasSyntax && (item.minBytes != 0 || item.minChars != 0)) {
-            SetFault(found, Fault::TooShort, run.settings.sizeErrorsWarn);
+            SetItemFault(found, Fault::TooShort);
         }
         return;
     }
-    const bool needsData = padded || item.maxChars != 0 || item.minChars != 0 || item.refusesNull ||
-                           !item.AcceptsAnything() || found.hasOwnValue;
+    const bool needsData = padded || item.HasPresentation() || item.restriction.Given() || item.maxChars != 0 ||
+                           item.minChars != 0 || found.hasOwnValue;
     std::string_view value;
     if (needsData) {
         const std::string_view data =
@@ -197,61 +193,57 @@ void CardReader::ReadItem(const Context& context, Found& found) {
         }
         if (value.empty()) return;
     }
-    CheckSize(item, needsData ? value : std::string_view(), found);
-    if (found.fault == Fault::None && needsData) {
-        const InputRestriction& restriction = item.restriction;
-        if (restriction.Given() && !(run.settings.skipRestrictions && !type.partByRestrictions)) {
-            if (restriction.characters && restriction.characters->IsExclusion()) {
-                Substitute(*restriction.characters, *type.set, value, found);
-            } else if (!FitsRestriction(item, *type.set, padded, value)) {
-                if (type.partByRestrictions && context.isTrial) {
-                    found.type = nullptr;
-                    return;
-                }
-                SetFault(found, Fault::Restricted, run.settings.restrictionErrorsWarn);
-            }
-        } else if (!restriction.Given() && !FitsPresentation(item, padded, value)) {
-            SetFault(found, Fault::Presentation, run.settings.presentationErrorsWarn);
-        }
+    const bool isUncounted = item.binary && item.kind == InputItem::Kind::Date;
+    Fault fault = isUncounted ? Fault::None
+                              : SizeFault(needsData ? value.size() : found.valueLength, item.minBytes, item.maxBytes);
+    if (fault == Fault::None && needsData) fault = ContentFault(type, padded, value);
+    if (fault == Fault::Restricted && type.partByRestrictions && context.isTrial) {
+        found.type = nullptr;  // it is another partition
+        return;
     }
-    if (found.fault == Fault::None || !IsTraced()) return;
-
-    struct FaultEvents {
-        Fault fault;
-        TraceEvent error, warning;
-    };
-    constexpr FaultEvents kEvents[] = {
-        {Fault::Restricted, TraceEvent::Restricted, TraceEvent::RestrictedWarning},
-        {Fault::Presentation, TraceEvent::WrongPresentation, TraceEvent::WrongPresentationWarning},
-        {Fault::WrongSize, TraceEvent::WrongSize, TraceEvent::WrongSizeWarning},
-        {Fault::TooShort, TraceEvent::TooShort, TraceEvent::TooShortWarning},
-        {Fault::TooLong, TraceEvent::TooLong, TraceEvent::TooLongWarning},
-    };
-    const auto* events = std::ranges::find(kEvents, found.fault, &FaultEvents::fault);
-    Trace(found.isWarning ? events->warning : events->error, type, found.start, found.length);
+    if (fault != Fault::None) return SetItemFault(found, fault);
+    const CharacterClass* characters = item.restriction.characters;
+    if (characters && characters->IsExclusion()) Substitute(*characters, *type.set, value, found);
 }
 
-void CardReader::CheckSize(const InputItem& item, std::string_view value, Found& found) {
-    const bool isWarning = run.settings.sizeErrorsWarn;
-    const auto check = [&](size_t size, size_t least, size_t most) {
-        if (found.fault != Fault::None) return;
-        if (most != 0 && least == most && size != most) {
-            SetFault(found, Fault::WrongSize, isWarning);
-        } else if (size < least) {
-            SetFault(found, Fault::TooShort, isWarning);
-        } else if (most != 0 && size > most) {
-            SetFault(found, Fault::TooLong, isWarning);
-        }
+void CardReader::SetItemFault(Found& found, Fault fault) {
+    struct FaultRow {
+        Fault fault;
+        TraceEvent error, warning;
+        bool RunSettings::*isWarning;
     };
-    if (item.binary && item.kind == InputItem::Kind::Date) return;
-    check(found.hasOwnValue ? value.size() : found.valueLength, item.minBytes, item.maxBytes);
-    if (item.minChars != 0 || item.maxChars != 0)
-        check(CountCharacters(*found.type->set, value), item.minChars, item.maxChars);
+    constexpr FaultRow kFaults[] = {
+        {Fault::Restricted, TraceEvent::Restricted, TraceEvent::RestrictedWarning, &RunSettings::restrictionErrorsWarn},
+        {Fault::Presentation, TraceEvent::WrongPresentation, TraceEvent::WrongPresentationWarning,
+         &RunSettings::presentationErrorsWarn},
+        {Fault::WrongSize, TraceEvent::WrongSize, TraceEvent::WrongSizeWarning, &RunSettings::sizeErrorsWarn},
+        {Fault::TooShort, TraceEvent::TooShort, TraceEvent::TooShortWarning, &RunSettings::sizeErrorsWarn},
+        {Fault::TooLong, TraceEvent::TooLong, TraceEvent::TooLongWarning, &RunSettings::sizeErrorsWarn},
+    };
+    const FaultRow& row = *std::ranges::find(kFaults, fault, &FaultRow::fault);
+    SetFault(found, fault, run.settings.*row.isWarning);
+    Trace(found.isWarning ? row.warning : row.error, *found.type, found.start, found.length);
+}
+
+/// What is wrong with a value whose size in bytes is right.
+Fault CardReader::ContentFault(const InputType& type, bool padded, std::string_view value) {
+    const InputItem& item = *type.item;
+    if (item.minChars != 0 || item.maxChars != 0) {
+        // Every character has a byte, so most texts need no counting.
+        const bool isShort = item.minChars <= 1 && value.size() <= item.maxChars;
+        const Fault fault =
+            isShort ? Fault::None : SizeFault(CountCharacters(*type.set, value), item.minChars, item.maxChars);
+        if (fault != Fault::None) return fault;
+    }
+    if (!item.restriction.Given()) return FitsPresentation(item, padded, value) ? Fault::None : Fault::Presentation;
+    if (run.settings.skipRestrictions && !type.partByRestrictions) return Fault::None;
+    return FitsRestriction(item, *type.set, padded, value) ? Fault::None : Fault::Restricted;
 }
 
 // -------------------------------------------------------------------------------------------------------- presentation
 
 bool CardReader::FitsPresentation(const InputItem& item, bool padded, std::string_view value) {
+    if (item.numberShape.Fits(value) || item.dateShape.Fits(value)) return true;
     if (item.kind == InputItem::Kind::Date)
         return ReadItemDate(run.texts, item.date, dateRules_, value).Complete(value.size());
     if (item.kind != InputItem::Kind::Number) return !item.refusesNull || value.find('\0') == std::string_view::npos;
@@ -283,7 +275,7 @@ bool CardReader::FitsRestriction(const InputItem& item, const Charset& set, bool
     if (restriction.values) {
         fits = restriction.values->Has(run.texts, value, padded ? std::string_view(item.pad.text) : std::string_view());
     } else if (restriction.characters) {
-        return FitsCharacters(restriction, set, value);
+        return restriction.characters->IsExclusion() || FitsCharacters(restriction, set, value);
     } else {
         fits = std::ranges::any_of(restriction.ranges,
                                    [&](const auto& range) { return IsInRange(item, set, range, value); });

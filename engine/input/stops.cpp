@@ -68,4 +68,15 @@ StopSet::Released StopSet::ReleasedAt(TextState& state, std::string_view text) c
     return released;
 }
 
+StopSet::Escape StopSet::EscapeAt(TextState& state, std::string_view text) const {
+    Escape escape;
+    for (const Stop& stop : stops_) {
+        if (!stop.release) continue;
+        const size_t length =
+            std::max(stop.literal->Match(state, text).value_or(0), stop.release->Match(state, text).value_or(0));
+        if (length > escape.length) escape = {length, stop.release};
+    }
+    return escape;
+}
+
 }  // namespace weft::engine

@@ -50,6 +50,14 @@ class StopSet {
     };
     Released ReleasedAt(TextState& state, std::string_view text) const;
 
+    bool HasReleases() const { return hasReleases_; }
+    /// The other way round, for data that are written: what at the beginning of `text` needs a release character.
+    struct Escape {
+        size_t length = 0;  ///< of the literal, or of a release character; 0: nothing does
+        const SyntaxLiteral* release = nullptr;
+    };
+    Escape EscapeAt(TextState& state, std::string_view text) const;
+
   private:
     struct Wider {
         Stop stop;  // the literal that was added; only a release: all got it

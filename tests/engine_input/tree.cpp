@@ -1,5 +1,8 @@
 #include "tests/engine_input/tree.h"
 
+#include <chrono>
+#include <stdexcept>
+
 #include "engine/input/validator.h"
 #include "engine/rules/value_forms.h"
 #include "formats/literals.h"
@@ -205,7 +208,8 @@ std::string Show(const LoadedMap& map, Card& card) {
 
 }  // namespace
 
-Reading Tree::Read(uint16_t root, std::string_view data, RunSettings settings) const {
+template <class Look>
+void Tree::Run(uint16_t root, std::string_view data, RunSettings settings, Look&& look) const {
     weft::test::MapBuilder builder = map_;
     builder.cards[0].type = root;
     builder.cards[0].settings.Set(CardSetting::Whole);
@@ -214,10 +218,16 @@ Reading Tree::Read(uint16_t root, std::string_view data, RunSettings settings) c
     LoadedMap map(CompiledMap(builder.Build()));
     map.input = PlanInput(map);
     map.sources[0].resource = "in";
-    Reading reading;
     {
-        Run run(map, files.Slots(), std::move(settings));
-        Card& card = run.Open(0);
+        engine::Run run(map, files.Slots(), std::move(settings));
+        look(run, run.Open(0));
+    }
+    if (files.Has("trace")) trace_ = files["trace"];
+}
+
+Reading Tree::Read(uint16_t root, std::string_view data, RunSettings settings) const {
+    Reading reading;
+    Run(root, data, std::move(settings), [&](engine::Run& run, Card& card) {
         run.trace.BeginCard(true, 1);
         try {
             reading.code = ValidateInput(run, card);
@@ -226,18 +236,29 @@ Reading Tree::Read(uint16_t root, std::string_view data, RunSettings settings) c
         }
         run.trace.EndCard();
         run.trace.Close(false);
-        reading.objects = Show(map, card);
+        reading.objects = Show(run.map, card);
         reading.consumed = card.consumed;
-    }
-    if (files.Has("trace")) reading.trace = files["trace"];
+    });
     return reading;
 }
 
-Reading Tree::Trace(uint16_t root, std::string_view data) const {
+std::string Tree::Trace(uint16_t root, std::string_view data) const {
     RunSettings settings;
     settings.trace.file = "trace";
     settings.trace.input = true;
-    return Read(root, data, settings);
+    Read(root, data, settings);
+    return trace_;
+}
+
+double Tree::Time(uint16_t root, std::string_view data) const {
+    using Clock = std::chrono::steady_clock;
+    double seconds = 0;
+    Run(root, data, {}, [&](engine::Run& run, Card& card) {
+        const Clock::time_point start = Clock::now();
+        if (ValidateInput(run, card) != kMapCompleted) throw std::runtime_error("the data are not valid");
+        seconds = std::chrono::duration<double>(Clock::now() - start).count();
+    });
+    return seconds;
 }
 
 }  // namespace test

@@ -65,7 +65,6 @@ struct GroupIs {
 struct Reading {
     RunCode code = kMapCompleted;
     std::string objects;
-    std::string trace;
     uint32_t consumed = 0;
 };
 
@@ -107,12 +106,17 @@ class Tree {
     }
 
     Reading Read(uint16_t root, std::string_view data, RunSettings settings = {}) const;
-    /// The same with a trace of the input.
-    Reading Trace(uint16_t root, std::string_view data) const;
+    /// The trace that reading leaves.
+    std::string Trace(uint16_t root, std::string_view data) const;
+    /// Seconds that reading takes, without showing what was found.
+    double Time(uint16_t root, std::string_view data) const;
 
     weft::test::MapBuilder& Map() { return map_; }
 
   private:
+    template <class Look>
+    void Run(uint16_t root, std::string_view data, RunSettings settings, Look&& look) const;
+
     uint16_t AddType(std::string_view name, TypeRecord type, const Syntax& syntax);
     uint16_t AddItem(std::string_view name, ItemFormat format, const ItemIs& is, const Syntax& syntax,
                      const std::vector<uint8_t>& presentation = {}, uint8_t fraction = 0);
@@ -121,6 +125,7 @@ class Tree {
     uint16_t Literal(std::string_view text);
 
     weft::test::MapBuilder map_;
+    mutable std::string trace_;
 };
 
 }  // namespace weft::engine::test

@@ -1,0 +1,121 @@
+// The straight way through the records that most cards are made of: plain items, one of each, between delimiters of one
+// byte or of fixed width. It takes a record only when everything in it is right, and finds what ReadGroup would find;
+// "false" leaves the record to that, from its start.
+
+#include <array>
+
+#include "engine/input/card_reader.h"
+#include "engine/input/item_rules.h"
+
+namespace weft::engine {
+namespace {
+
+struct Field {
+    const InputType* type;
+    size_t start, length;
+};
+
+/// The fields that somebody wants, until the whole record is known to be right.
+struct Fields {
+    std::array<Field, kMostOfFlat> wanted;
+    size_t count = 0;
+    uint32_t found = 0;
+    bool isIdentified = false;
+};
+
+}  // namespace
+
+bool CardReader::ReadFlat(const Context& context, Found& found) {
+    if (limit != kNoLimit) return false;
+    const bool isFixed = found.type->group->Is(InputGroup::Format::Fixed);
+    return isFixed ? ReadFlatFixed(context, found) : ReadFlatDelimited(found);
+}
+
+bool CardReader::ReadFlatDelimited(Found& found) {
+    const InputGroup& group = *found.type->group;
+    const char delimiter = group.delimiter->literal.Coded().back();
+    const LiteralsInForce::State around = literals.Save();
+    literals.Add(*group.delimiter, nullptr);
+    const StopSet& stops = literals.Stops();
+    literals.Restore(around);
+    if (!stops.KeysDecide()) return false;
+
+    Fields fields;
+    const std::string_view data = card.data.Ahead(found.start, 1);
+    size_t at = 0;
+    bool isOver = false;  // another literal than the delimiter was met
+    for (const InputComponent& component : group.components) {
+        const InputType& type = *component.type;
+        if (isOver) {
+            if (component.minimum != 0 && type.needsContent) return false;
+            continue;
+        }
+        const size_t end = stops.Keys().Find(data, at);
+        if (end == data.size()) return false;
+        const bool identifies = component.flags.Has(ComponentFlag::Identifier);
+        if (end == at) {
+            if (identifies || type.needsContent) return false;
+        } else {
+            if (!IsRight(type, false, data.substr(at, end - at))) return false;
+            fields.isIdentified |= identifies;
+            ++fields.found;
+            if (IsWanted(type)) fields.wanted[fields.count++] = {&type, at, end - at};
+        }
+        found.length = static_cast<uint32_t>(end);
+        isOver = data[end] != delimiter;
+        at = end + 1;
+    }
+    return found.length != 0 && RecordFlat(fields, found);
+}
+
+bool CardReader::ReadFlatFixed(const Context& context, Found& found) {
+    const InputGroup& group = *found.type->group;
+    const StopSet& stops = literals.Stops();
+    const std::string_view data = card.data.Ahead(found.start, group.width + 1);
+    if (data.size() <= group.width || !stops.KeysDecide()) return false;
+
+    Fields fields;
+    size_t at = 0;
+    for (const InputComponent& component : group.components) {
+        const InputType& type = *component.type;
+        const InputItem& item = *type.item;
+        if (!item.binary && stops.Keys().Has(data[at])) return false;
+        const std::string_view field = data.substr(at, item.width);
+        const bool padded = !item.pad.text.empty();
+        const std::string_view value = padded ? WithoutPads(item, field) : field;
+        if (!value.empty() && !IsRight(type, padded, value)) return false;
+        if (!value.empty() && IsWanted(type))
+            fields.wanted[fields.count++] = {&type, static_cast<size_t>(value.data() - data.data()), value.size()};
+        fields.isIdentified |= component.flags.Has(ComponentFlag::Identifier);
+        ++fields.found;
+        at += item.width;
+    }
+    // The end of the last field is told by what comes behind it.
+    if (context.isEnded && !stops.Empty() && !stops.Keys().Has(data[at])) return false;
+    found.length = group.width;
+    return RecordFlat(fields, found);
+}
+
+bool CardReader::IsRight(const InputType& type, bool padded, std::string_view value) {
+    const InputItem& item = *type.item;
+    if (SizeFault(value.size(), item.minBytes, item.maxBytes) != Fault::None) return false;
+    const bool needsLook =
+        item.HasPresentation() || item.restriction.Given() || item.maxChars != 0 || item.minChars != 0;
+    return !needsLook || ContentFault(type, padded, value) == Fault::None;
+}
+
+template <class Fields>
+bool CardReader::RecordFlat(const Fields& fields, Found& found) {
+    for (uint32_t i = 0; i < fields.found; ++i) run.CountObject(isRestarting ? kRestarting : nullptr);
+    for (size_t i = 0; i < fields.count; ++i) {
+        const auto& field = fields.wanted[i];
+        card.objects.Add({.type = field.type->number,
+                          .level = static_cast<uint8_t>(depth + 1),
+                          .start = static_cast<uint32_t>(found.start + field.start),
+                          .length = static_cast<uint32_t>(field.length)});
+    }
+    found.isCertain |= fields.isIdentified;
+    return true;
+}
+
+}  // namespace weft::engine

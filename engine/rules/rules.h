@@ -90,6 +90,8 @@ class RuleWalk {
     RuleResult Evaluate();
     /// The called map has built nothing: what stands in its place, the next operand of EITHER, else NONE.
     RuleResult EvaluateOther();
+    /// The value was used: its texts may go. Walks that rest may go on in any order.
+    void Rest() { texts_.reset(); }
 
   private:
     Run& run_;

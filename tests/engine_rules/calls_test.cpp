@@ -1,0 +1,175 @@
+// Calls that leave a rule: of maps and of the caller's hook. And component rules, asked while a group is being read.
+
+#include <gtest/gtest.h>
+
+#include <cstring>
+
+#include "engine/rules/value_forms.h"
+#include "host/blocks.h"
+#include "tests/engine_rules/bench.h"
+
+namespace weft::engine::test {
+namespace {
+
+constexpr char kOrders[] = "Order{Id=A1 Line{Code=x Qty=3}} Order{Id=A2} Order{Id=A3 Line{Code=y Qty=4}}";
+
+TEST(MapCalls, ArgumentsAreBound) {
+    Bench bench;
+    bench.In(kOrders);
+    bench.Other("Id=p Id=q");
+    Check(bench, {
+                     {"F(Order:Src, Id:Other)", "F(A1,x,3|p) F(A2|p) F(A3,y,4|p) F(A1,x,3|q) F(A2|q) F(A3,y,4|q)"},
+                     {"F(Order:Src, \"t\" + Id:Order:Src)", "F(A1,x,3|tA1) F(A2|tA2) F(A3,y,4|tA3)"},
+                     {"F(Order[4]:Src, \"x\")", "F(NONE|x)"},
+                     {"G(Code:Line:Order:Src)", "G(x) NONE G(y)"},
+                     // A function that selects gives its next member each time; its end makes no call.
+                     {"F(EXTRACT(Order:Src, PRESENT(Line:Order:Src)), \"x\")", "F(A1,x,3|x) F(A3,y,4|x)"},
+                     {"F(EXTRACT(Order:Src, Id:Order:Src = \"no\"), \"x\")", "NONE"},
+                     {"F(LOOKUP(Order:Src, Id:Order:Src = Id:Other), Id:Other)", "F(NONE|p) F(NONE|q)"},
+                     {"IF(Id:Order:Src = \"A2\", G(\"two\"), F(Order:Src, 1))", "F(A1,x,3|1) G(two) F(A3,y,4|1)"},
+                     {"EITHER(G(Code:Line:Order:Src), G(Id:Order:Src))", "G(x) G(A2) G(y)"},
+                 });
+}
+
+TEST(MapCalls, CalledMapsSeeTheirArguments) {
+    Bench bench;
+    bench.In(kOrders);
+    Bench::Trial trial = bench.Start(CompileMapRule(bench.names, "Code:Line:OrderIn + TextIn"));
+    engine::Run& run = *trial.run;
+    Scope scope;
+    scope.map = 1;
+    scope.inputs.resize(2);
+    scope.inputs[0].card = run.cards[0].get();
+    scope.inputs[0].object = run.cards[0]->objects.Last(bench.Type("Order"));
+    scope.inputs[1].value = MakeText("!", kCharsetAscii);
+    RuleWalk walk(run, trial.rule, scope);
+    ASSERT_TRUE(walk.Next());
+    EXPECT_EQ(Show(run, walk.Evaluate()), "y!");
+    EXPECT_FALSE(walk.Next());
+}
+
+TEST(MapCalls, InsideExpressionsTheyAreBuiltAside) {
+    Bench bench;
+    bench.In(kOrders);
+    EXPECT_EQ(bench.CodeOf("G(\"a\") + \"b\""), kMapInternalError);
+    bench.builder = [](engine::Run& run, Scope& called) {
+        return MakeText(run.arena.Keep("<" + Show(run, {{}, &called}) + ">"), kConverterUtf8);
+    };
+    Check(bench, {
+                     {"G(Id:Order:Src) + \"b\"", "<G(A1)>b <G(A2)>b <G(A3)>b"},
+                     {"F(Order[1]:Src, G(\"in\"))", "F(A1,x,3|<G(in)>)"},
+                 });
+}
+
+TEST(MapCalls, AnEmptyResultMakesRoomForTheNextOperand) {
+    Bench bench;
+    bench.In(kOrders);
+    Bench::Trial trial = bench.Start(CompileMapRule(bench.names, "EITHER(G(\"1\"), Id:Order:Other, G(\"2\"), \"3\")"));
+    const Scope scope = OwnScope(*trial.run);
+    RuleWalk walk(*trial.run, trial.rule, scope);
+    ASSERT_TRUE(walk.Next());
+    EXPECT_EQ(Show(*trial.run, walk.Evaluate()), "G(1)");
+    EXPECT_EQ(Show(*trial.run, walk.EvaluateOther()), "G(2)");
+    EXPECT_EQ(Show(*trial.run, walk.EvaluateOther()), "3");
+    EXPECT_EQ(Show(*trial.run, walk.EvaluateOther()), "NONE");
+}
+
+// ----------------------------------------------------------------------------------------------------- external calls
+
+std::string lastCall;
+
+/// Notes the call and answers with the data in brackets; "fail" fails.
+int32_t Hook(void*, uint16_t type, const char* command, const char* dataName, EXITPARAM* parameters) {
+    const std::string data = parameters->lpDataToApp
+                                 ? std::string(static_cast<char*>(parameters->lpDataToApp), parameters->dwToLen - 256)
+                                 : "null";
+    lastCall = std::to_string(type) + " " + command + " " + (dataName ? dataName : "null") + " " + data;
+    if (std::strcmp(command, "fail") == 0) {
+        parameters->nReturn = -7;
+        std::strcpy(parameters->szErrMsg, "no luck");
+        return 0;
+    }
+    const std::string answer = "[" + data + "]";
+    parameters->lpDataFromApp = Block::CopyOf(answer.data(), answer.size()).Release();
+    parameters->dwFromLen = static_cast<uint32_t>(answer.size());
+    return 1;
+}
+
+TEST(ExternalCalls, GoThroughTheHook) {
+    Bench bench;
+    bench.In("Id=%C3%A4");
+    EXPECT_EQ(bench.Value("EXIT(\"lib\", \"entry\", \"data\")"), "NONE");
+    bench.hook = Hook;
+    struct {
+        const char* rule;
+        const char* value;
+        const char* call;
+    } const cases[] = {
+        {"EXIT(\"lib\", \"entry\", \"data\")", "[data]", "1 lib entry data"},
+        {"EXIT(\"lib\", \"entry\", Id:Src)", "[ä]", "1 lib entry ä"},
+        {"EXIT(Id:Other, \"entry\", \"data\")", "NONE", ""},
+        {"GET(\"FILE\", \"x.txt\")", "[null]", "6 FILE x.txt null"},
+        {"PUT(\"FILE\", \"x.txt\", Id:Other)", "NONE", ""},
+        {"DBLOOKUP(\"select 1\", \"base\")", "[base]", "5 select 1 null base"},
+        {"lib->f(1, \"b\")", "[1%b]", "9 lib f 1%b"},
+        {"EXIT(\"fail\", \"entry\", \"data\")", "NONE", "1 fail entry data"},
+        {"VALID(EXIT(\"fail\", \"a\", \"b\"), LASTERRORCODE() + LASTERRORMSG())", "-7no luck", "1 fail a b"},
+        {"VALID(EXIT(\"fine\", \"a\", \"b\"), \"other\")", "[b]", "1 fine a b"},
+    };
+    const auto show = [](std::string text) {
+        for (char& c : text)
+            if (c == '\0') c = '%';
+        return text;
+    };
+    for (const auto& test : cases) {
+        lastCall.clear();
+        EXPECT_EQ(show(bench.Value(test.rule)), test.value) << test.rule;
+        EXPECT_EQ(show(lastCall), test.call) << test.rule;
+    }
+    EXPECT_EQ(bench.Value("RUN(\"sub\", \"-A\")").size(), 264 + 4);
+}
+
+TEST(ExternalCalls, TheCallerMayEndTheRun) {
+    Bench bench;
+    bench.callback = [](void*, const char* text, MAPSTATUS*) -> int32_t {
+        return !text || std::strcmp(text, "Exit not implemented") != 0;
+    };
+    EXPECT_EQ(bench.CodeOf("EXIT(\"a\", \"b\", \"c\")"), kMapUserAborted);
+    EXPECT_EQ(bench.CodeOf("FAIL(\"enough\")"), kMapFailFunction);
+}
+
+// ---------------------------------------------------------------------------------------------------- component rules
+
+TEST(ComponentRules, LookAtTheGroupAsFarAsItWasRead) {
+    Bench bench;
+    bench.In("Order{Id=A1 Line{Qty=7}} Order{Id=A2 Name=b Line{Code=x Qty=3} Line{Code=y Qty=4} Total=7}");
+    struct {
+        const char* component;
+        const char* rule;
+        bool holds;
+    } const cases[] = {
+        {"Total", "Total = SUM(Qty:Line)", true},
+        {"Total", "$ = 7", true},
+        {"Total", "COUNT(Line) = 2", true},
+        {"Total", "COUNT(Qty IN COMPONENT) = 2", true},
+        {"Total", "Qty:Line = 4", true},  // the last one read
+        {"Total", "Code:Line[1] = \"x\"", true},
+        {"Total", "Id = \"A2\"", true},
+        {"Total", "ABSENT(Day)", true},
+        {"Line", "COUNT(Code:Line) = 1", true},  // only the component itself
+        {"Line", "INDEX($) = 3 & COUNT($) = 3", true},
+        {"Line", "Code:$ = \"x\"", false},
+    };
+    for (const auto& test : cases)
+        EXPECT_EQ(bench.ComponentHolds("Order", test.component, test.rule), test.holds) << test.rule;
+}
+
+TEST(ComponentRules, MayHaveToHoldForEveryCombination) {
+    Bench bench;
+    bench.In("Order{Id=A1 Line{Qty=7} Line{Qty=3}}");
+    EXPECT_TRUE(bench.ComponentHolds("Order", "Line", "BINDABS(Qty:Line > 2)"));
+    EXPECT_FALSE(bench.ComponentHolds("Order", "Line", "BINDABS(Qty:Line > 3)"));
+}
+
+}  // namespace
+}  // namespace weft::engine::test

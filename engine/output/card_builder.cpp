@@ -1,0 +1,247 @@
+#include "engine/output/card_builder.h"
+
+#include <algorithm>
+#include <utility>
+
+#include "engine/output/builder.h"
+#include "engine/output/output_state.h"
+#include "engine/rules/value_forms.h"
+
+namespace weft::engine {
+
+CardBuilder::CardBuilder(Run& run, OutputState& state, Card& card, bool recordsAll)
+    : run_(run),
+      state_(state),
+      plan_(*run.map.output),
+      card_(card),
+      literals_(state.literals),
+      recordsAll_(recordsAll) {}
+
+bool CardBuilder::Build(const OutputPart& root, Scope& scope, size_t output) {
+    scope_ = &scope;
+    BindOutput(scope, output);
+    open_.clear();
+    originals_.clear();
+    Restore({0, 0});
+    stands_ = 0;
+    hasInvalid_ = false;
+    Course course;
+    const bool isBuilt = BuildObject(root, nullptr, course, 1, true);
+    Restore({0, 0});
+    return isBuilt;
+}
+
+/// Rules may ask for what of the card is built already.
+void CardBuilder::BindOutput(Scope& scope, size_t output) {
+    CardBinding& binding = scope.outputs[output];
+    binding.card = &card_;
+    binding.open = &open_;
+    binding.openIndex = open_.size();
+}
+
+// --------------------------------------------------------------------------------------------------------------- parts
+
+void CardBuilder::BuildParts(const OutputPart& whole, OpenGroup& group, Course* courses) {
+    for (size_t i = 0; i < whole.parts.size(); ++i) {
+        if (courses) {
+            BuildPart(whole.parts[i], group, courses[i]);
+        } else {
+            Course course;
+            BuildPart(whole.parts[i], group, course);
+        }
+    }
+}
+
+void CardBuilder::BuildPart(const OutputPart& part, OpenGroup& group, Course& course) {
+    // A rule that knows only one value gives it to every occurrence of the group.
+    if (!part.movesOn) course.Restart();
+    const bool isOnce = part.OccursOnce();
+    uint32_t occurrence = part.firstOccurrence;
+    const auto build = [&] { return BuildObject(part, &group, course, occurrence, isOnce); };
+
+    Place place{.type = part.type, .component = part.component, .isRequired = true};
+    for (uint32_t i = 0; i < part.required; ++i, ++occurrence) FillPlace(group, place, build);
+
+    place.isRequired = false;
+    place.staysEmpty = part.keepsPlaces && (!part.isLast || group.sharesDelimiter);
+    place.sharedDelimiters = part.sharedDelimiters;
+    for (uint32_t i = 0; i < part.optional; ++i, ++occurrence)
+        if (!FillPlace(group, place, build) && !place.staysEmpty) break;
+}
+
+/// `isOnce`: the object occurs once, so it takes the first combination of its rule whatever that gives.
+bool CardBuilder::BuildObject(const OutputPart& part, const OpenGroup* around, Course& course, uint32_t occurrence,
+                              bool isOnce) {
+    switch (part.kind) {
+        case OutputPart::Kind::Rule:
+            return BuildByRule(part, around, course, occurrence, isOnce);
+        case OutputPart::Kind::Group:
+            if (isOnce) return BuildGroup(part, around, course.parts.get());
+            return BuildRepeated(part, around, course, occurrence < part.firstOccurrence + part.required);
+        case OutputPart::Kind::Choice: {
+            if (!course.parts) course.parts = std::make_unique<Course[]>(part.parts.size());
+            const HeldMark mark = Mark();
+            for (size_t i = 0; i < part.parts.size(); ++i) {
+                if (BuildObject(part.parts[i], around, course.parts[i], occurrence, isOnce)) return true;
+                Restore(mark);
+            }
+            return false;
+        }
+        case OutputPart::Kind::Nothing:
+            break;
+    }
+    return false;
+}
+
+bool CardBuilder::BuildGroup(const OutputPart& part, const OpenGroup* around, Course* courses) {
+    OpenGroup group = Open(plan_.Type(part.type), around);
+    BuildParts(part, group, courses);
+    return Close(group);
+}
+
+/// A group that occurs several times while rules fill its parts: each occurrence takes the next combinations.
+bool CardBuilder::BuildRepeated(const OutputPart& part, const OpenGroup* around, Course& course, bool isRequired) {
+    const bool isFirst = !course.parts;
+    if (isFirst) course.parts = std::make_unique<Course[]>(part.parts.size());
+    if (!part.movesOn) return (isFirst || isRequired) && BuildGroup(part, around, course.parts.get());
+    const HeldMark mark = Mark();
+    while (Advance(part, course)) {
+        if (BuildGroup(part, around, course.parts.get())) return true;
+        Restore(mark);
+    }
+    return false;
+}
+
+/// Moves the rules inside to their next combinations; false when there are none left.
+bool CardBuilder::Advance(const OutputPart& whole, Course& course) {
+    if (!course.parts) course.parts = std::make_unique<Course[]>(whole.parts.size());
+    bool hasMore = false;
+    for (size_t i = 0; i < whole.parts.size(); ++i) {
+        const OutputPart& part = whole.parts[i];
+        Course& next = course.parts[i];
+        if (!part.movesOn) continue;
+        if (part.kind != OutputPart::Kind::Rule) {
+            hasMore |= Advance(part, next);
+        } else if (!next.isAhead && !next.hasEnded) {
+            if (!next.walk) next.walk.emplace(run_, part.rule, *scope_, part.type);
+            next.isAhead = next.walk->Next();
+            next.hasEnded = !next.isAhead;
+        }
+        hasMore |= next.isAhead;
+    }
+    return hasMore;
+}
+
+// --------------------------------------------------------------------------------------------------------------- rules
+
+bool CardBuilder::BuildByRule(const OutputPart& part, const OpenGroup* around, Course& course, uint32_t occurrence,
+                              bool isOnce) {
+    if (!course.walk) course.walk.emplace(run_, part.rule, *scope_, part.type);
+    RuleWalk& walk = *course.walk;
+    while (!course.hasEnded) {
+        if (!std::exchange(course.isAhead, false) && !walk.Next()) {
+            course.hasEnded = true;
+            break;
+        }
+        walk.SetOccurrence(occurrence);
+        const size_t asides = state_.AsideCount();
+        const bool isBuilt = BuildResult(part, around, walk);
+        state_.ReleaseAsides(asides);
+        walk.Rest();
+        if (isBuilt) return true;
+        Trace(TraceEvent::RuleGaveNone, part.type);
+        if (isOnce) break;
+    }
+    return false;
+}
+
+bool CardBuilder::BuildResult(const OutputPart& part, const OpenGroup* around, RuleWalk& walk) {
+    const HeldMark mark = Mark();
+    RuleResult result = walk.Evaluate();
+    while (result.call) {
+        if (BuildCall(part.type, around, *result.call)) return true;
+        Restore(mark);
+        result = walk.EvaluateOther();
+    }
+    return !result.value.IsNone() && PlaceValue(part.type, around, result.value);
+}
+
+// --------------------------------------------------------------------------------------------------------------- calls
+
+namespace {
+
+uint16_t OutputCardOf(const Run& run, const Scope& called) {
+    const MapRecord& map = run.map.file.Maps()[called.map];
+    if (map.outputCount == 0) Abort(kMapInternalError);
+    return map.firstOutput;
+}
+
+Value BuildAside(Run& run, Scope& called) {
+    OutputState& state = *run.output;
+    const uint16_t index = OutputCardOf(run, called);
+    AsideCard& aside = state.TakeAside(index);
+    const LiteralsInForce::State literals = state.literals.Save();
+    state.literals.BeginScope();
+    const bool isBuilt = aside.builder.Build(run.map.output->Card(index), called, 0);
+    state.literals.Restore(literals);
+    return isBuilt ? ReadObject(run, aside.card, aside.card.objects.Latest()) : Value();
+}
+
+}  // namespace
+
+/// Runs a called map at this place of the card. Its object takes the place of the one of `type`.
+bool CardBuilder::BuildCall(uint16_t type, const OpenGroup* around, Scope& called) {
+    const uint16_t index = OutputCardOf(run_, called);
+    const OutputPart& root = plan_.Card(index);
+    const uint16_t builtType = run_.map.file.Cards()[index].type;
+    if (plan_.Type(type).item && builtType != type) {
+        const Value value = BuildAside(run_, called);
+        return !value.IsNone() && PlaceValue(type, around, value);
+    }
+    BindOutput(called, 0);
+    Scope* const caller = std::exchange(scope_, &called);
+    const uint16_t stands = stands_;
+    if (stands == 0) stands_ = type;
+    Course course;
+    const bool isBuilt = BuildObject(root, around, course, 1, true);
+    stands_ = isBuilt ? 0 : stands;
+    scope_ = caller;
+    return isBuilt;
+}
+
+// ------------------------------------------------------------------------------------------------------- whole cards
+
+AsideCard& OutputState::TakeAside(uint16_t cardIndex) {
+    const auto found =
+        std::ranges::find_if(free_, [cardIndex](const auto& aside) { return aside->card.index == cardIndex; });
+    if (found == free_.end()) return *asides_.emplace_back(std::make_unique<AsideCard>(run_, *this, cardIndex));
+    std::swap(*found, free_.back());
+    asides_.push_back(std::move(free_.back()));
+    free_.pop_back();
+    Card& card = asides_.back()->card;
+    card.data.BeginBurst(0);
+    card.objects.Clear();
+    return *asides_.back();
+}
+
+void OutputState::ReleaseAsides(size_t count) {
+    for (; asides_.size() > count; asides_.pop_back()) free_.push_back(std::move(asides_.back()));
+}
+
+RunCode BuildOutput(Run& run, Card& card) {
+    if (run.map.input->Type(card.record.type).outside) Abort(kMapOpNotSupported);
+    if (!run.output) {
+        run.output = std::make_shared<OutputState>(run);
+        SetCalledMapBuilder(run, BuildAside);
+    }
+    OutputState& state = *run.output;
+    state.literals.BeginCard();
+    CardBuilder builder(run, state, card, false);
+    Scope scope = OwnScope(run);
+    const size_t output = card.index - run.map.file.Maps()[0].firstOutput;
+    const bool isBuilt = builder.Build(run.map.output->Card(card.index), scope, output);
+    if (isBuilt) card.root = card.objects.Last(card.record.type);
+    return builder.HasInvalid() ? kMapOutputInvalid : kMapCompleted;
+}
+
+}  // namespace weft::engine

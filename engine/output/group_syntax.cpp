@@ -1,0 +1,222 @@
+// Initiators, delimiters and terminators, and what stands where something is missing.
+
+#include <algorithm>
+#include <cstring>
+#include <utility>
+
+#include "engine/output/card_builder.h"
+
+namespace weft::engine {
+namespace {
+
+constexpr size_t kDeepest = 255;  // levels have a byte in objects
+
+bool IsFixed(const InputGroup& group) {
+    return group.Is(InputGroup::Format::Fixed);
+}
+
+}  // namespace
+
+// --------------------------------------------------------------------------------------------------------------- bytes
+
+char* CardBuilder::Reserve(size_t size) {
+    ++placed_;
+    if (held_.empty()) return card_.data.Reserve(size);
+    char* const place = card_.data.Reserve(held_.size() + size);
+    std::memcpy(place, held_.data(), held_.size());
+    const size_t held = held_.size();
+    held_.clear();
+    firm_ = 0;
+    return place + held;
+}
+
+void CardBuilder::Append(std::string_view text) {
+    char* const place = Reserve(text.size());
+    if (!text.empty()) std::memcpy(place, text.data(), text.size());
+}
+
+// -------------------------------------------------------------------------------------------------------------- groups
+
+bool CardBuilder::SharesDelimiter(const OutputType& type, const OpenGroup* around) const {
+    return type.input->group->isExplicit && around && around->Input().isExplicit && !type.terminator.IsGiven() &&
+           TextOf(type.delimiter) == TextOf(around->type.delimiter);
+}
+
+CardBuilder::OpenGroup CardBuilder::Open(const OutputType& type, const OpenGroup* around) {
+    if (open_.size() >= kDeepest) Abort(kMapInternalError);
+    const uint16_t known = KnownAs(type);
+    Hold(TextOf(type.initiator), false);
+    OpenGroup group{type, around, SharesDelimiter(type, around), placed_, Position()};
+    if (plan_.HasReleases()) {
+        const InputType& input = *type.input;
+        const InputSyntax* release = input.release ? &*input.release : nullptr;
+        group.literals = literals_.Save();
+        if (input.terminator) {
+            if (input.initiator) literals_.BeginScope();
+            const auto& outer = around ? around->type.input->release : std::nullopt;
+            literals_.Add(*input.terminator, release ? release : outer ? &*outer : nullptr);
+        }
+        if (input.group->delimiter) literals_.Add(*input.group->delimiter, release);
+    }
+    open_.push_back({known, static_cast<uint8_t>(open_.size() + 1), card_.objects.Latest()});
+    Trace(TraceEvent::Building, known, group.start);
+    return group;
+}
+
+bool CardBuilder::Close(OpenGroup& group) {
+    const OpenObject object = open_.back();
+    open_.pop_back();
+    if (plan_.HasReleases()) literals_.Restore(group.literals);
+    if (placed_ == group.placed) return false;
+
+    if (!held_.empty()) {
+        // Delimiters behind the last data: those of required components stand, others only when the group goes on in
+        // the one around it.
+        card_.data.Append(std::string_view(held_).substr(0, firm_));
+        held_.erase(0, firm_);
+        firm_ = 0;
+        if (!group.sharesDelimiter) held_.clear();
+    }
+    if (open_.empty() && !recordsAll_) group.start = 0;  // a card's own object has all of its data
+    const uint32_t end = card_.data.Written();
+    if (group.type.terminator.IsGiven()) Append(TextOf(group.type.terminator));
+    if (group.isIncomplete) {
+        Trace(TraceEvent::InputNotAvailable, object.type, group.start, 0, group.missing);
+        fault_ = ObjectFault::TooFewComponents;
+    }
+    Record(object.type, {.level = object.level, .start = group.start, .length = end - group.start});
+    return true;
+}
+
+void CardBuilder::BeginPlace(OpenGroup& group, bool isRequired) {
+    const InputGroup& input = group.Input();
+    if (!input.Is(InputGroup::Format::Delimited) || input.place == DelimiterPlace::Postfix) return;
+    if (input.place == DelimiterPlace::Infix && !group.hasPlace) return;
+    Hold(TextOf(group.type.delimiter), isRequired && input.isExplicit);
+}
+
+/// There is no object for the place. False when there is no place, either.
+bool CardBuilder::LeavePlace(OpenGroup& group, const Place& place, const HeldMark& before, const HeldMark& behind) {
+    if (place.isRequired) {
+        Restore(behind);
+        if (!HoldNothing(place.type, &group) && !group.isIncomplete) {
+            group.isIncomplete = true;
+            group.missing = place.component;
+        }
+        return true;
+    }
+    if (!place.staysEmpty) {
+        Restore(before);
+        return false;
+    }
+    Restore(behind);
+    for (uint32_t i = 0; i < place.sharedDelimiters; ++i) Hold(TextOf(group.type.delimiter), false);
+    return true;
+}
+
+void CardBuilder::EndPlace(OpenGroup& group, bool isRequired, bool isBuilt) {
+    group.hasPlace = true;
+    const InputGroup& input = group.Input();
+    if (!input.Is(InputGroup::Format::Delimited) || input.place != DelimiterPlace::Postfix) return;
+    if (isBuilt) {
+        Append(TextOf(group.type.delimiter));
+    } else {
+        Hold(TextOf(group.type.delimiter), isRequired && input.isExplicit);
+    }
+}
+
+// ------------------------------------------------------------------------------------------------------ missing
+// objects
+
+bool CardBuilder::HoldNothing(uint16_t number, const OpenGroup* around) {
+    if (number == 0) return true;
+    const OutputType& type = plan_.Type(number);
+    if (!type.item) return HoldEmptyGroup(type, around);
+    const OutputItem& item = *type.item;
+    if (!item.emptyValue.empty()) {
+        if (item.emptyHasInitiator) Hold(TextOf(type.initiator), true);
+        Hold(item.emptyValue, true);
+        return true;
+    }
+    const bool isPadded = around && IsFixed(around->Input()) && run_.settings.padsFixedGroups;
+    const std::string& text = item.FormIn(isPadded).absent;
+    if (text.empty()) return !type.input->needsContent;
+    Hold(TextOf(type.initiator), true);
+    Hold(text, true);
+    Hold(TextOf(type.terminator), true);
+    return true;
+}
+
+/// The syntax that shows that a required group is there, and what holds the places of its required components.
+bool CardBuilder::HoldEmptyGroup(const OutputType& type, const OpenGroup* around) {
+    for (const OpenGroup* outer = around; outer; outer = outer->around)
+        if (&outer->type == &type) return false;
+    const InputGroup& input = *type.input->group;
+    if (!type.input->partitions.empty() || input.order == InputGroup::Order::Choice) return !type.input->needsContent;
+
+    Hold(TextOf(type.initiator), true);
+    OpenGroup group{type, around, SharesDelimiter(type, around)};
+    bool isComplete = true;
+    for (const InputComponent& component : input.components) {
+        if (!component.type) continue;
+        const uint32_t required = IsFixed(input) ? std::max(component.minimum, component.maximum) : component.minimum;
+        for (uint32_t i = 0; i < required; ++i) {
+            BeginPlace(group, true);
+            isComplete = HoldNothing(component.type->number, &group) && isComplete;
+            EndPlace(group, true, false);
+        }
+        const bool isLast = &component == &input.components.back();
+        if (!input.isExplicit || (isLast && !group.sharesDelimiter)) continue;
+        const Place place{.staysEmpty = true, .sharedDelimiters = component.sharedDelimiters};
+        for (uint32_t i = required; i < component.maximum; ++i) FillPlace(group, place, [] { return false; });
+    }
+    Hold(TextOf(type.terminator), true);
+    return isComplete;
+}
+
+// ------------------------------------------------------------------------------------------------------------- objects
+
+uint16_t CardBuilder::KnownAs(const OutputType& type) {
+    const uint16_t stands = std::exchange(stands_, uint16_t{0});
+    const uint16_t own = type.input->number;
+    return stands == 0 || IsOfType(own, stands) ? own : stands;
+}
+
+bool CardBuilder::IsRecorded(const InputType& type) const {
+    return plan_.Type(type.number).isRecorded || (type.isRecordedForAudit && run_.settings.auditLogOpen) ||
+           (recordsAll_ && (type.isRecorded || open_.empty()));
+}
+
+/// Also as the partitioned types of which it is a partition. Takes the fault that was found.
+void CardBuilder::Record(uint16_t number, Object object, std::string_view ownValue) {
+    const bool isInvalid = fault_ != ObjectFault::None;
+    if (isInvalid) {
+        object.SetFault(std::exchange(fault_, ObjectFault::None), ObjectFlag::Invalid);
+        hasInvalid_ = true;
+    }
+    for (const InputType* type = plan_.Type(number).input; type; type = type->whole) {
+        run_.CountObject();
+        if (run_.trace.Output()) {
+            const TraceEvent built = type->item ? TraceEvent::BuiltWithValue : TraceEvent::Built;
+            Trace(isInvalid ? TraceEvent::BuiltInvalid : built, type->number, object.start, object.length);
+        }
+        if (!isInvalid && !IsRecorded(*type)) continue;
+        object.type = type->number;
+        const ObjectRef ref = card_.objects.Add(object);
+        if (!ownValue.empty()) card_.objects.StoreValue(ref, ownValue);
+    }
+}
+
+void CardBuilder::Trace(TraceEvent event, uint16_t type, uint32_t start, uint32_t length, uint16_t component) {
+    if (!run_.trace.Output()) return;
+    run_.trace.Write(event, {
+                                .card = &card_,
+                                .offset = start,
+                                .length = length,
+                                .component = component,
+                                .map = scope_->map,
+                                .type = type,
+                            });
+}
+
+}  // namespace weft::engine

@@ -1,0 +1,227 @@
+// The value of an item as the bytes of its field.
+
+#include <algorithm>
+#include <cstring>
+
+#include "engine/output/card_builder.h"
+#include "engine/rules/value_forms.h"
+#include "engine/values/charset_reader.h"
+#include "engine/values/literal_text.h"
+#include "engine/values/text_convert.h"
+#include "formats/character_pairs.h"
+
+namespace weft::engine {
+namespace {
+
+constexpr char kShiftOut = '\x0E', kShiftIn = '\x0F';
+
+/// Separators of numbers that other items of the card give.
+class WrittenSeparators final : public SeparatorItems {
+  public:
+    explicit WrittenSeparators(const LiteralsInForce& literals) : literals_(literals) {}
+    std::string_view Value(uint16_t type) override { return literals_.ValueOf(type); }
+    size_t Accept(uint16_t, std::string_view) override { return 0; }
+
+  private:
+    const LiteralsInForce& literals_;
+};
+
+size_t LengthOf(const OutputItem::Form& form, const Charset& set, std::string_view text) {
+    return form.padsCharacters ? CountCharacters(set, text) : text.size();
+}
+
+/// As many whole characters as fit, from the beginning or the end.
+std::string_view CutToBytes(const Charset& set, std::string_view text, size_t most, bool keepsEnd) {
+    if (text.size() <= most) return text;
+    if (set.form == CharForm::Byte) return keepsEnd ? text.substr(text.size() - most) : text.substr(0, most);
+    size_t cut = 0;
+    bool doubleByte = false;
+    const size_t least = text.size() - most;  // that must go when the end stays
+    while (cut < text.size()) {
+        const size_t length = std::max<size_t>(FirstCharacter(set, text.substr(cut), doubleByte), 1);
+        if (keepsEnd ? cut >= least : cut + length > most) break;
+        cut += length;
+    }
+    return keepsEnd ? text.substr(cut) : text.substr(0, cut);
+}
+
+bool HasNullCharacter(const Charset& set, std::string_view text) {
+    const size_t width = std::max<size_t>(set.width, 1);
+    if (width == 1) return text.find('\0') != std::string_view::npos;
+    for (size_t at = 0; at + width <= text.size(); at += width)
+        if (std::ranges::all_of(text.substr(at, width), [](char c) { return c == '\0'; })) return true;
+    return false;
+}
+
+bool AreCharactersAllowed(const Charset& set, const CharacterClass& characters, std::string_view text) {
+    constexpr uint8_t kMayBegin = 1, kMayFollow = 2;
+    uint8_t wanted = kMayBegin;
+    for (CharacterReader reader(set, text); !reader.AtEnd(); wanted = kMayFollow) {
+        reader.Next();
+        const char32_t character =
+            set.form == CharForm::Byte ? static_cast<uint8_t>(reader.Bytes()[0]) : reader.CodePoint();
+        if (character >= characters.table.size() || !(characters.table[character] & wanted)) return false;
+    }
+    return true;
+}
+
+}  // namespace
+
+bool CardBuilder::PlaceItem(const OutputType& type, const OpenGroup* around, const Value& value) {
+    const bool isPadded = around && around->Input().Is(InputGroup::Format::Fixed) && run_.settings.padsFixedGroups;
+    const OutputItem::Form& form = type.item->FormIn(isPadded);
+    fault_ = ObjectFault::None;
+    const std::string_view field = MakeField(type, form, value);
+    const std::string_view written =
+        plan_.HasReleases() && !type.item->input->binary ? Release(type, around, field) : field;
+    const uint16_t known = KnownAs(type);
+
+    const std::string_view initiator = TextOf(type.initiator), terminator = TextOf(type.terminator);
+    char* place = Reserve(initiator.size() + written.size() + terminator.size());
+    for (const std::string_view piece : {initiator, written, terminator}) {
+        if (piece.empty()) continue;
+        std::memcpy(place, piece.data(), piece.size());
+        place += piece.size();
+    }
+    const auto length = static_cast<uint32_t>(written.size());
+    const uint32_t start = card_.data.Written() - static_cast<uint32_t>(terminator.size()) - length;
+    if (type.input->IsSyntaxItem()) literals_.Learn(type.input->number, field);
+    Record(known, {.level = static_cast<uint8_t>(open_.size() + 1), .start = start, .length = length},
+           written.data() == field.data() ? std::string_view() : field);
+    return true;
+}
+
+std::string_view CardBuilder::MakeField(const OutputType& type, const OutputItem::Form& form, const Value& value) {
+    const InputItem& item = *type.item->input;
+    if (item.kind == InputItem::Kind::Text || item.kind == InputItem::Kind::Syntax) return MakeText(type, form, value);
+    field_.clear();
+    bool isRight = false;
+    if (item.kind == InputItem::Kind::Number) {
+        WrittenSeparators separators(literals_);
+        if (const auto number = NumberOf(run_, value))
+            isRight = AppendItemNumber(run_.texts, form.number, *number, field_, &separators);
+    } else if (const auto date = DateOf(run_, value)) {
+        isRight = AppendItemDate(run_.texts, form.date, DateRulesOf(run_), *date, field_);
+    }
+    if (!isRight) fault_ = ObjectFault::WrongPresentation;
+    return field_;
+}
+
+// --------------------------------------------------------------------------------------------------------------- texts
+
+std::string_view CardBuilder::MakeText(const OutputType& type, const OutputItem::Form& form, const Value& value) {
+    const InputItem& item = *type.item->input;
+    const Charset& set = *type.input->set;
+    const bool isRaw = item.binary && value.kind == Value::Kind::Text;
+    std::string_view text = isRaw ? value.text : engine::TextOf(run_, value, set.code);
+    if (item.refusesNull && HasNullCharacter(set, text)) {
+        Trace(TraceEvent::ContainsNull, type.input->number, Position());
+        fault_ = ObjectFault::WrongPresentation;
+    }
+    text = FitText(type, form, text);
+    if (item.restriction.characters) text = Substitute(type, text);
+    return text;
+}
+
+/// Pads are added, and what is too much is cut off, at the side where pads stand.
+std::string_view CardBuilder::FitText(const OutputType& type, const OutputItem::Form& form, std::string_view text) {
+    const InputItem& item = *type.item->input;
+    const Charset& set = *type.input->set;
+    const bool isLeft = item.pad.left;
+    const bool isPadded = !form.padText.empty();
+    if (isPadded) {
+        const size_t length = LengthOf(form, set, text);
+        if (length < form.padLength) {
+            const size_t unit = std::max<size_t>(LengthOf(form, set, form.padText), 1);
+            field_.clear();
+            if (!isLeft) field_ = text;
+            for (size_t pads = (form.padLength - length) / unit; pads > 0; --pads) field_ += form.padText;
+            if (isLeft) field_ += text;
+            return field_;
+        }
+    }
+    if (item.maxChars != 0) {
+        if (text.size() <= item.maxChars || CountCharacters(set, text) <= item.maxChars) return text;
+        size_t count = item.maxChars;
+        if (isLeft) return text.substr(text.size() - BytesOfLast(set, text, count));
+        return text.substr(0, BytesOfFirst(set, text, count));
+    }
+    const bool isLimited = item.maxBytes != 0 && (isPadded || !item.binary);
+    return isLimited ? CutToBytes(set, text, item.maxBytes, isLeft) : text;
+}
+
+/// Characters that the item writes as something else, "&amp;" for example; or a check that all are allowed.
+std::string_view CardBuilder::Substitute(const OutputType& type, std::string_view text) {
+    const CharacterClass& characters = *type.item->input->restriction.characters;
+    const Charset& set = *type.input->set;
+    if (!characters.IsExclusion()) {
+        if (set.builtIn && !AreCharactersAllowed(set, characters, text)) fault_ = ObjectFault::Restricted;
+        return text;
+    }
+    other_.clear();
+    size_t kept = 0;
+    bool doubleByte = false;
+    for (size_t at = 0; at < text.size();) {
+        const uint16_t word = characters.Word(KeyOf(set, text, at));
+        std::optional<CharacterPair> pair;
+        std::string_view data;
+        size_t length = std::max<size_t>(FirstCharacter(set, text.substr(at), doubleByte), 1);
+        if (word & kBeginsValue) pair = FindCharacterPair(characters.secondPairs, AsBytes(text.substr(at)));
+        if (pair && !pair->from.empty()) {
+            data = AsText(pair->to);
+            length = pair->from.size();
+        } else if (word & kValueIsPlain) {
+            pair = PlainCharacterPair(characters, word);
+            if (pair) data = AsText(pair->from);
+        }
+        if (pair) {
+            other_ += text.substr(kept, at - kept);
+            other_ += data;
+            kept = at + length;
+        }
+        at += length;
+    }
+    if (kept == 0) return text;
+    other_ += text.substr(kept);
+    field_.swap(other_);
+    return field_;
+}
+
+// ------------------------------------------------------------------------------------------------------------ releases
+
+/// Puts a release character in front of all that would end the item where it is read.
+std::string_view CardBuilder::Release(const OutputType& type, const OpenGroup* around, std::string_view text) {
+    const InputType& input = *type.input;
+    const LiteralsInForce::State outer = literals_.Save();
+    if (input.terminator) {
+        if (input.initiator) literals_.BeginScope();
+        const std::optional<InputSyntax>& release =
+            input.release || !around ? input.release : around->type.input->release;
+        literals_.Add(*input.terminator, release ? &*release : nullptr);
+    }
+    const StopSet* stops = &literals_.Stops();
+    if (input.release) {
+        if (const SyntaxLiteral* release = literals_.LiteralOf(*input.release)) stops = &stops->ReleasedBy(*release);
+    }
+    literals_.Restore(outer);
+    if (!stops->HasReleases()) return text;
+
+    const Charset& set = *input.set;
+    other_.clear();
+    size_t kept = 0;
+    bool doubleByte = false;
+    for (size_t at = 0; (at = FindCharacter(set, text, at, stops->Keys(), doubleByte)) < text.size();) {
+        const StopSet::Escape escape = stops->EscapeAt(run_.texts, text.substr(at));
+        if (escape.length != 0) {
+            other_ += text.substr(kept, at - kept);
+            WriteLiteral(run_.texts, escape.release->Set(), escape.release->Coded(), other_);
+            kept = at;
+        }
+        at += std::max(escape.length, std::max<size_t>(FirstCharacter(set, text.substr(at), doubleByte), 1));
+    }
+    if (kept == 0 && other_.empty()) return text;
+    other_ += text.substr(kept);
+    return other_;
+}
+
+}  // namespace weft::engine

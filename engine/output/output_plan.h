@@ -1,0 +1,100 @@
+// The output cards of a map as the builder needs them, worked out once when the map is loaded.
+//
+// An item program says in which order a card's objects are built, how often each occurs and which rule fills it. Here
+// it is a tree of parts, as deep as the rules look into the card's type. Everything else that a program tells, the
+// syntax around the objects, follows from the types: what is written is what the validator reads.
+
+#pragma once
+
+#include <cstdint>
+#include <memory>
+#include <string>
+#include <vector>
+
+#include "engine/input/input_plan.h"
+#include "engine/map/loaded_map.h"
+
+namespace weft::engine {
+
+/// An initiator, terminator or delimiter as it is written.
+struct OutputSyntax {
+    std::string text;   ///< of a variable one: what stands while its item has no value
+    uint16_t item = 0;  ///< the syntax item that gives the value; 0: the text is fixed
+
+    bool IsGiven() const { return item != 0 || !text.empty(); }
+};
+
+struct OutputItem {
+    struct Form {
+        NumberFormat number;  ///< these two: of such items
+        DateItem date;
+        std::string padText;  ///< of texts; empty: not padded
+        size_t padLength = 0;
+        bool padsCharacters = false;  ///< padLength counts characters, else bytes
+        std::string absent;           ///< what holds the place of a required value that there is not
+    };
+
+    const InputItem* input = nullptr;
+    Form form;
+    std::unique_ptr<Form> outsideFixedGroups;  ///< when the item is padded in those only
+    std::string emptyValue;                    ///< stands for an absent value, without a terminator; may be empty
+    bool emptyHasInitiator = false;
+
+    const Form& FormIn(bool isFixedGroup) const {
+        return isFixedGroup || !outsideFixedGroups ? form : *outsideFixedGroups;
+    }
+};
+
+struct OutputType {
+    const InputType* input = nullptr;
+    OutputSyntax initiator, terminator, delimiter;
+    std::unique_ptr<OutputItem> item;  ///< null for a group
+    bool isRecorded = false;           ///< rules ask for objects of the type in output cards
+};
+
+/// What a program says about one component of a group, or about the card's own object.
+struct OutputPart {
+    enum class Kind : uint8_t {
+        Nothing,  ///< no rule fills it
+        Rule,
+        Group,   ///< its parts are filled one by one
+        Choice,  ///< among partitions: the first that its rule gives something for
+    };
+    static constexpr uint32_t kUnlimited = UINT32_MAX;
+
+    Kind kind = Kind::Nothing;
+    bool movesOn = false;      ///< the rule goes through several combinations
+    bool keepsPlaces = false;  ///< the delimiters of missing occurrences stay when something follows
+    bool isLast = false;       ///< of its group
+    uint16_t type = 0;         ///< 0 when the program does not tell
+    uint16_t component = 0;    ///< its number in the group, from 1; 0 unknown
+    uint32_t rule = 0;         ///< Pool::Rules
+    uint32_t required = 0;     ///< occurrences that must be there
+    uint32_t optional = 0;     ///< those that may follow
+    uint32_t firstOccurrence = 1;
+    uint32_t sharedDelimiters = 0;  ///< that stand for it when it is missing: it has the same delimiter as the group
+    std::vector<OutputPart> parts;
+
+    bool OccursOnce() const { return uint64_t{required} + optional <= 1; }
+};
+
+class OutputPlan {
+  public:
+    explicit OutputPlan(const LoadedMap& map);
+
+    const OutputType& Type(uint16_t number) const { return types_[number]; }
+    /// Of an output card of any map, by its number in the card table. It occurs once.
+    const OutputPart& Card(uint16_t index) const { return cards_[index]; }
+    /// Whether a release character can be needed anywhere.
+    bool HasReleases() const { return hasReleases_; }
+
+  private:
+    std::vector<OutputType> types_;
+    std::vector<OutputPart> cards_;
+    bool hasReleases_ = false;
+};
+
+/// Reads the program of an output card. Throws MapLoadError when its instructions make no sense together.
+OutputPart ReadProgram(const LoadedMap& map, uint16_t card);
+
+}  // namespace weft::engine

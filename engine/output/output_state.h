@@ -1,0 +1,40 @@
+// What building keeps from one card to the next. Private to this folder.
+
+#pragma once
+
+#include <memory>
+#include <vector>
+
+#include "engine/output/card_builder.h"
+
+namespace weft::engine {
+
+/// A card in memory, for a called map whose output is a value and no part of the card being built.
+struct AsideCard {
+    AsideCard(Run& run, OutputState& state, uint16_t index)
+        : card(index, run.map.file.Cards()[index], run.pages, run.map.file.Types().size(), {}),
+          builder(run, state, card, true) {}
+
+    Card card;
+    CardBuilder builder;
+};
+
+class OutputState {
+  public:
+    explicit OutputState(Run& run) : literals(*run.map.input), run_(run) {}
+
+    /// Of the whole run: values of syntax items hold in called maps too.
+    LiteralsInForce literals;
+
+    /// An empty one. It stays until ReleaseAsides.
+    AsideCard& TakeAside(uint16_t cardIndex);
+    size_t AsideCount() const { return asides_.size(); }
+    /// Those that were taken since there were `count`: nobody reads their values any more.
+    void ReleaseAsides(size_t count);
+
+  private:
+    Run& run_;
+    std::vector<std::unique_ptr<AsideCard>> asides_, free_;
+};
+
+}  // namespace weft::engine

@@ -1,0 +1,162 @@
+// Item programs as trees of parts.
+
+#include <algorithm>
+#include <optional>
+
+#include "engine/output/output_plan.h"
+#include "engine/rules/plan.h"
+
+namespace weft::engine {
+namespace {
+
+constexpr int kDeepest = 255;  // levels have a byte in objects
+
+[[noreturn]] void Refuse(const char* what) {
+    throw MapLoadError(kMapReadMapFailed, std::string("item program: ") + what);
+}
+
+class ProgramReader {
+  public:
+    ProgramReader(const LoadedMap& map, size_t at) : map_(map), programs_(map.file.ItemPrograms()), at_(at) {}
+
+    std::vector<OutputPart> ReadList(ItemCode end, const InputType* group, int depth) {
+        if (depth > kDeepest) Refuse("groups are nested too deeply");
+        std::vector<OutputPart> parts;
+        Place place;
+        for (;;) {
+            const ItemInstruction item = Next();
+            if (item.code == end) break;
+            switch (item.code) {
+                case ItemCode::Optional:
+                    place.isOptional = true;
+                    break;
+                case ItemCode::OptionalFollow:
+                    place.followsSame = !parts.empty();
+                    break;
+                case ItemCode::RepeatStart:
+                    place.count = item.first;
+                    break;
+                case ItemCode::Nothing:
+                case ItemCode::Rule:
+                case ItemCode::ComponentsStart:
+                case ItemCode::ChoiceStart:
+                    AddPart(ReadPart(item, depth), place, parts);
+                    place = {};
+                    break;
+                case ItemCode::RepeatWhilePresent:
+                case ItemCode::RepeatWhilePresentFar:
+                    if (parts.empty()) Refuse("nothing is repeated");
+                    parts.back().optional = OutputPart::kUnlimited;
+                    break;
+                case ItemCode::End:
+                case ItemCode::ComponentsEnd:
+                case ItemCode::ChoiceEnd:
+                case ItemCode::CallType:
+                case ItemCode::Value:
+                    Refuse("an instruction stands where it cannot");
+                default:
+                    break;  // syntax and ends of counted repetitions: known from the types and from their start
+            }
+        }
+        if (group) Complete(*group->group, parts);
+        return parts;
+    }
+
+  private:
+    /// What was said about the next part.
+    struct Place {
+        bool isOptional = false;
+        bool followsSame = false;  ///< more of the part before
+        uint32_t count = 1;
+    };
+
+    ItemInstruction Next() {
+        const std::optional<ItemInstruction> item = ReadItemInstruction(programs_, at_);
+        if (!item) Refuse("it has no end");
+        at_ += item->Length();
+        return *item;
+    }
+
+    OutputPart ReadPart(const ItemInstruction& item, int depth) {
+        OutputPart part;
+        if (item.code == ItemCode::ComponentsStart) {
+            part.kind = OutputPart::Kind::Group;
+            part.type = static_cast<uint16_t>(item.first);
+            const InputType& type = map_.input->Type(part.type);
+            if (!type.group) Refuse("an item has components");
+            part.parts = ReadList(ItemCode::ComponentsEnd, &type, depth + 1);
+            part.movesOn = std::ranges::any_of(part.parts, &OutputPart::movesOn);
+        } else if (item.code == ItemCode::ChoiceStart) {
+            part.kind = OutputPart::Kind::Choice;
+            part.parts = ReadList(ItemCode::ChoiceEnd, nullptr, depth + 1);
+            if (part.parts.empty()) Refuse("a choice is empty");
+            const InputType& first = map_.input->Type(part.parts[0].type);
+            part.type = first.whole ? first.whole->number : first.number;
+            part.movesOn = std::ranges::any_of(part.parts, &OutputPart::movesOn);
+        } else if (item.code == ItemCode::Rule) {
+            part.type = static_cast<uint16_t>(item.first);
+            part.rule = item.second;
+            const Rule* rule = map_.rules->Find(part.rule);
+            if (!rule) Refuse("a rule is missing");
+            const bool isNone = rule->nodes[0].kind == NodeKind::Nothing;
+            part.kind = isNone ? OutputPart::Kind::Nothing : OutputPart::Kind::Rule;
+            part.movesOn = rule->selectionCount != 0 || !rule->series[0].members.empty();
+        }
+        return part;
+    }
+
+    static void AddPart(OutputPart part, const Place& place, std::vector<OutputPart>& parts) {
+        (place.isOptional ? part.optional : part.required) = place.count;
+        if (place.followsSame) {
+            parts.back().optional = place.count;
+            return;
+        }
+        parts.push_back(std::move(part));
+    }
+
+    /// What the parts of a group owe to its type.
+    void Complete(const InputGroup& group, std::vector<OutputPart>& parts) {
+        size_t component = 0;
+        for (size_t i = 0; i < parts.size(); ++i) {
+            OutputPart& part = parts[i];
+            // Occurrences that a rule names by their number are parts of their own.
+            const OutputPart* before = i > 0 ? &parts[i - 1] : nullptr;
+            if (before && before->type == part.type && part.type != 0)
+                part.firstOccurrence = before->firstOccurrence + before->required + before->optional;
+            component = FindComponent(group, part, before ? component + (part.type == 0) : 0);
+            part.keepsPlaces = group.isExplicit && part.optional != OutputPart::kUnlimited;
+            part.isLast = i + 1 == parts.size();
+            if (component >= group.components.size()) continue;
+            part.component = static_cast<uint16_t>(component + 1);
+            part.sharedDelimiters = group.components[component].sharedDelimiters;
+        }
+    }
+
+    /// The first one from `from` on that the part can be.
+    size_t FindComponent(const InputGroup& group, const OutputPart& part, size_t from) const {
+        if (part.type == 0) return from;
+        for (size_t i = from; i < group.components.size(); ++i) {
+            for (const InputType* type = &map_.input->Type(part.type); type; type = type->whole)
+                if (type == group.components[i].type) return i;
+        }
+        return from;
+    }
+
+    const LoadedMap& map_;
+    ByteView programs_;
+    size_t at_;
+};
+
+}  // namespace
+
+OutputPart ReadProgram(const LoadedMap& map, uint16_t card) {
+    ProgramReader reader(map, map.file.Cards()[card].program);
+    std::vector<OutputPart> parts = reader.ReadList(ItemCode::End, nullptr, 0);
+    if (parts.empty()) return {};
+    if (parts.size() != 1) Refuse("a card has several objects");
+    parts[0].required = 1;
+    parts[0].optional = 0;
+    return std::move(parts[0]);
+}
+
+}  // namespace weft::engine

@@ -100,7 +100,7 @@ std::string_view CardData::ReadBack(uint32_t offset, uint32_t length, Arena& are
 
 void CardData::BeginBurst(uint32_t consumed) {
     Flush();
-    flushed_ = 0;
+    flushed_ = used_ = 0;
     const bool atEnd = endKnown_ && windowEnd_ == size_;
     const bool inWindow = consumed >= windowStart_ && consumed < windowEnd_;
     const auto left = inWindow ? static_cast<size_t>(windowEnd_ - consumed) : 0;
@@ -134,7 +134,7 @@ void CardData::Overwrite(uint32_t offset, std::string_view bytes) {
 // ----------------------------------------------------------------------------------------------------------- writing
 
 void CardData::Flush() {
-    if (used_ == 0) return;
+    if (used_ == 0 || !file_.IsOpen()) return;
     if (!file_.WriteAt(start_ + flushed_, {out_.get(), used_})) Abort(kMapDiskWriteError);
     // The block that the end lay in may have been read back half full.
     blocks_.clear();
@@ -151,10 +151,13 @@ CardData CardData::WrittenData() {
 
 void CardData::MakeRoom(size_t size) {
     Flush();
-    if (flushed_ + size > UINT32_MAX) Abort(kMapOpenInputFailed);
-    if (size <= capacity_) return;
-    capacity_ = std::max(kBlockSize, size);
-    out_ = std::make_unique_for_overwrite<char[]>(capacity_);
+    const size_t needed = used_ + size;
+    if (flushed_ + needed > UINT32_MAX) Abort(kMapOpenInputFailed);
+    if (needed <= capacity_) return;
+    capacity_ = file_.IsOpen() ? std::max(kBlockSize, needed) : 2 * needed;
+    auto grown = std::make_unique_for_overwrite<char[]>(capacity_);
+    if (used_) std::memcpy(grown.get(), out_.get(), used_);
+    out_ = std::move(grown);
 }
 
 }  // namespace weft::engine

@@ -47,7 +47,7 @@ class CardData {
         return ReadBack(offset, length, arena);
     }
 
-    // Writing, for output cards.
+    // Writing, for output cards. Without a file everything stays in memory.
     uint32_t Written() const { return static_cast<uint32_t>(flushed_ + used_); }
     void Append(std::string_view bytes) {
         char* place = Reserve(bytes.size());

@@ -158,7 +158,6 @@ class CardReader final : private SeparatorItems {
     Fault ContentFault(const InputType& type, bool padded, std::string_view value);
     bool FitsPresentation(const InputItem& item, bool padded, std::string_view value);
     bool FitsRestriction(const InputItem& item, const Charset& set, bool padded, std::string_view value);
-    bool FitsCharacters(const InputRestriction& restriction, const Charset& set, std::string_view value);
     bool IsInRange(const InputItem& item, const Charset& set, const InputRestriction::Range& range,
                    std::string_view value);
     void Substitute(const CharacterClass& characters, const Charset& set, std::string_view data, Found& found);

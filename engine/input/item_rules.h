@@ -1,4 +1,4 @@
-// What both ways of reading an item share.
+// What all who read or write items share.
 
 #pragma once
 
@@ -17,5 +17,9 @@ inline Fault SizeFault(size_t size, size_t least, size_t most) {
 
 /// Pads leave the value, but never so many that it is shorter than the item may be. Data of pads alone have no value.
 std::string_view WithoutPads(const InputItem& item, std::string_view data);
+
+/// Whether the restriction, a character class that allows, allows every character.
+bool FitsCharacters(const TextState& state, const InputRestriction& restriction, const Charset& set,
+                    std::string_view value);
 
 }  // namespace weft::engine

@@ -275,7 +275,7 @@ bool CardReader::FitsRestriction(const InputItem& item, const Charset& set, bool
     if (restriction.values) {
         fits = restriction.values->Has(run.texts, value, padded ? std::string_view(item.pad.text) : std::string_view());
     } else if (restriction.characters) {
-        return restriction.characters->IsExclusion() || FitsCharacters(restriction, set, value);
+        return restriction.characters->IsExclusion() || FitsCharacters(run.texts, restriction, set, value);
     } else {
         fits = std::ranges::any_of(restriction.ranges,
                                    [&](const auto& range) { return IsInRange(item, set, range, value); });
@@ -306,13 +306,14 @@ bool CardReader::IsInRange(const InputItem& item, const Charset& set, const Inpu
            (!range.high.given || isInside(-compare(range.high), range.high.excluded));
 }
 
-bool CardReader::FitsCharacters(const InputRestriction& restriction, const Charset& set, std::string_view value) {
+bool FitsCharacters(const TextState& state, const InputRestriction& restriction, const Charset& set,
+                    std::string_view value) {
     if (!restriction.pattern.empty()) {
         struct Close {
             void operator()(URegularExpression* pattern) const { uregex_close(pattern); }
         };
         std::u16string text;
-        if (!DecodeText(run.texts, set, value, text)) return false;
+        if (!DecodeText(state, set, value, text)) return false;
         UErrorCode error = U_ZERO_ERROR;
         const std::unique_ptr<URegularExpression, Close> pattern(uregex_open(
             restriction.pattern.data(), static_cast<int32_t>(restriction.pattern.size()), 0, nullptr, &error));

@@ -22,6 +22,7 @@ bool CardBuilder::Build(const OutputPart& root, Scope& scope, size_t output) {
     BindOutput(scope, output);
     open_.clear();
     originals_.clear();
+    openEnds_.clear();
     Restore({0, 0});
     stands_ = 0;
     hasInvalid_ = false;

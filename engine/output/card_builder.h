@@ -161,7 +161,8 @@ class CardBuilder {
     /// The type as which the object that begins now is known: a called map may build it as a type of its own.
     uint16_t KnownAs(const OutputType& type);
     bool IsRecorded(const InputType& type) const;
-    void Record(uint16_t type, Object object, std::string_view ownValue = {});
+    /// None when nobody can ask for the object.
+    ObjectRef Record(uint16_t type, Object object, std::string_view ownValue = {});
     void Trace(TraceEvent event, uint16_t type, uint32_t start = 0, uint32_t length = 0, uint16_t component = 0);
 
     Run& run_;
@@ -174,6 +175,13 @@ class CardBuilder {
     Scope* scope_ = nullptr;
     std::vector<OpenObject> open_;
     uint16_t stands_ = 0;  ///< see KnownAs
+
+    /// Groups that have what was held back behind them in their data, if anything follows in the group around.
+    struct OpenEnd {
+        ObjectRef object;
+        size_t held;
+    };
+    std::vector<OpenEnd> openEnds_;
 
     std::string held_;
     size_t firm_ = 0;      ///< held text that must stand ends here

@@ -25,6 +25,11 @@ char* CardBuilder::Reserve(size_t size) {
     char* const place = card_.data.Reserve(held_.size() + size);
     std::memcpy(place, held_.data(), held_.size());
     const size_t held = held_.size();
+    for (; !openEnds_.empty(); openEnds_.pop_back()) {
+        Object group = card_.objects.Get(openEnds_.back().object);
+        group.length += static_cast<uint32_t>(openEnds_.back().held);
+        card_.objects.Change(openEnds_.back().object, group);
+    }
     held_.clear();
     firm_ = 0;
     return place + held;
@@ -75,7 +80,10 @@ bool CardBuilder::Close(OpenGroup& group) {
         card_.data.Append(std::string_view(held_).substr(0, firm_));
         held_.erase(0, firm_);
         firm_ = 0;
-        if (!group.sharesDelimiter) held_.clear();
+        if (!group.sharesDelimiter) {
+            held_.clear();
+            openEnds_.clear();
+        }
     }
     if (open_.empty() && !recordsAll_) group.start = 0;  // a card's own object has all of its data
     const uint32_t end = card_.data.Written();
@@ -84,7 +92,9 @@ bool CardBuilder::Close(OpenGroup& group) {
         Trace(TraceEvent::InputNotAvailable, object.type, group.start, 0, group.missing);
         fault_ = ObjectFault::TooFewComponents;
     }
-    Record(object.type, {.level = object.level, .start = group.start, .length = end - group.start});
+    const ObjectRef recorded =
+        Record(object.type, {.level = object.level, .start = group.start, .length = end - group.start});
+    if (recorded && !held_.empty()) openEnds_.push_back({recorded, held_.size()});
     return true;
 }
 
@@ -188,12 +198,13 @@ bool CardBuilder::IsRecorded(const InputType& type) const {
 }
 
 /// Also as the partitioned types of which it is a partition. Takes the fault that was found.
-void CardBuilder::Record(uint16_t number, Object object, std::string_view ownValue) {
+ObjectRef CardBuilder::Record(uint16_t number, Object object, std::string_view ownValue) {
     const bool isInvalid = fault_ != ObjectFault::None;
     if (isInvalid) {
         object.SetFault(std::exchange(fault_, ObjectFault::None), ObjectFlag::Invalid);
         hasInvalid_ = true;
     }
+    ObjectRef ref;
     for (const InputType* type = plan_.Type(number).input; type; type = type->whole) {
         run_.CountObject();
         if (run_.trace.Output()) {
@@ -202,9 +213,10 @@ void CardBuilder::Record(uint16_t number, Object object, std::string_view ownVal
         }
         if (!isInvalid && !IsRecorded(*type)) continue;
         object.type = type->number;
-        const ObjectRef ref = card_.objects.Add(object);
+        ref = card_.objects.Add(object);
         if (!ownValue.empty()) card_.objects.StoreValue(ref, ownValue);
     }
+    return ref;
 }
 
 void CardBuilder::Trace(TraceEvent event, uint16_t type, uint32_t start, uint32_t length, uint16_t component) {

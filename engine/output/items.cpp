@@ -3,9 +3,9 @@
 #include <algorithm>
 #include <cstring>
 
+#include "engine/input/item_rules.h"
 #include "engine/output/card_builder.h"
 #include "engine/rules/value_forms.h"
-#include "engine/values/charset_reader.h"
 #include "engine/values/literal_text.h"
 #include "engine/values/text_convert.h"
 #include "formats/character_pairs.h"
@@ -53,18 +53,6 @@ bool HasNullCharacter(const Charset& set, std::string_view text) {
     return false;
 }
 
-bool AreCharactersAllowed(const Charset& set, const CharacterClass& characters, std::string_view text) {
-    constexpr uint8_t kMayBegin = 1, kMayFollow = 2;
-    uint8_t wanted = kMayBegin;
-    for (CharacterReader reader(set, text); !reader.AtEnd(); wanted = kMayFollow) {
-        reader.Next();
-        const char32_t character =
-            set.form == CharForm::Byte ? static_cast<uint8_t>(reader.Bytes()[0]) : reader.CodePoint();
-        if (character >= characters.table.size() || !(characters.table[character] & wanted)) return false;
-    }
-    return true;
-}
-
 }  // namespace
 
 bool CardBuilder::PlaceItem(const OutputType& type, const OpenGroup* around, const Value& value) {
@@ -83,10 +71,14 @@ bool CardBuilder::PlaceItem(const OutputType& type, const OpenGroup* around, con
         std::memcpy(place, piece.data(), piece.size());
         place += piece.size();
     }
-    const auto length = static_cast<uint32_t>(written.size());
-    const uint32_t start = card_.data.Written() - static_cast<uint32_t>(terminator.size()) - length;
     if (type.input->IsSyntaxItem()) literals_.Learn(type.input->number, field);
-    Record(known, {.level = static_cast<uint8_t>(open_.size() + 1), .start = start, .length = length},
+    const auto end = static_cast<uint32_t>(card_.data.Written() - terminator.size());
+    const std::string_view bare =
+        type.item->input->pad.text.empty() ? written : WithoutPads(*type.item->input, written);
+    Record(known,
+           {.level = static_cast<uint8_t>(open_.size() + 1),
+            .start = end - static_cast<uint32_t>(written.data() + written.size() - bare.data()),
+            .length = static_cast<uint32_t>(bare.size())},
            written.data() == field.data() ? std::string_view() : field);
     return true;
 }
@@ -152,10 +144,11 @@ std::string_view CardBuilder::FitText(const OutputType& type, const OutputItem::
 
 /// Characters that the item writes as something else, "&amp;" for example; or a check that all are allowed.
 std::string_view CardBuilder::Substitute(const OutputType& type, std::string_view text) {
-    const CharacterClass& characters = *type.item->input->restriction.characters;
+    const InputRestriction& restriction = type.item->input->restriction;
+    const CharacterClass& characters = *restriction.characters;
     const Charset& set = *type.input->set;
     if (!characters.IsExclusion()) {
-        if (set.builtIn && !AreCharactersAllowed(set, characters, text)) fault_ = ObjectFault::Restricted;
+        if (!FitsCharacters(run_.texts, restriction, set, text)) fault_ = ObjectFault::Restricted;
         return text;
     }
     other_.clear();

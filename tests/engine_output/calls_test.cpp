@@ -68,8 +68,7 @@ TEST(OutputObjects, LaterRulesReadWhatIsBuilt) {
     mill.Group("Lines", {{"Line", 0, 0}});
     mill.Group("File", {{"Line", 0, 0}, {"Total", 0, 1}});
     mill.Map("Main", {{"Source", "Lines"}}, {{"Target", "File"}},
-             {{"Line:Target", "=Number(Line:Source, Line:Target)"},
-              {"Total:Target", "=COUNT(Line:Target)"}});
+             {{"Line:Target", "=Number(Line:Source, Line:Target)"}, {"Total:Target", "=COUNT(Line:Target)"}});
     mill.Map("Number", {{"Given", "Line"}, {"Done", "Line"}}, {{"Made", "Line"}},
              {{"Id:Made", "=Id:Given"}, {"Total:Made", "=Id:Made + Id:Made"}});
     EXPECT_EQ(mill.Run({"a\nb\n"}), "a,aa\nb,bb\n2");

@@ -1,7 +1,6 @@
 #include "engine/run/services.h"
 
 #include <algorithm>
-#include <cstring>
 #include <new>
 
 #include "engine/run/run.h"
@@ -206,7 +205,7 @@ struct Services::Callbacks {
             if (size <= 0 || !buffer) return 0;
             const std::string_view ahead = call.card.data.Ahead(own.table.dwStreamPos, static_cast<size_t>(size));
             const size_t count = std::min(ahead.size(), static_cast<size_t>(size));
-            std::memcpy(buffer, ahead.data(), count);
+            std::copy_n(ahead.data(), count, static_cast<char*>(buffer));
             own.table.dwStreamPos += static_cast<uint32_t>(count);
             return static_cast<int32_t>(count);
         });

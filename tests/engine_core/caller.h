@@ -7,6 +7,7 @@
 #include <vector>
 
 #include "engine/engine.h"
+#include "host/blocks.h"
 #include "tests/engine_core/line_stages.h"
 #include "tests/support/memory_environment.h"
 
@@ -41,6 +42,8 @@ class Caller : public MemoryEnvironment {
         settings.hAudit = ENV_NO_HANDLE;
         WriteMap(LineMap());
     }
+
+    ~Caller() { BlockFree(failText.lpszText); }
 
     void WriteMap(const MapBuilder& map) {
         const std::vector<uint8_t> bytes = map.Build();

@@ -4,7 +4,7 @@
 
 #include <memory>
 
-#include "engine/map/card_info.h"
+#include "engine/entry/handles.h"
 #include "engine/run/card_files.h"
 #include "engine/run/run.h"
 #include "formats/run_codes.h"
@@ -195,6 +195,43 @@ TEST(CardInfoTest, TellsWhatTheCompiledMapSays) {
     }
     EXPECT_EQ(GetCardInfo("nothing", &count, &caller.Slots(), nullptr, &error), nullptr);
     EXPECT_EQ(error, kMapOpenMapFailed);
+}
+
+TEST(CharsetOfACard, ReachesAllItemsOnceAlsoInTypesThatContainThemselves) {
+    test::MapBuilder map = test::RichMap();
+    map.components[2].type = 2;
+    Caller caller;
+    map.cards[0].type = 2;
+    caller.WriteMap(map);
+    uint16_t error = 0;
+    MapContext* loaded = LoadQuilMap("map", nullptr, &caller.settings, &caller.Slots(), nullptr, &error);
+    ASSERT_TRUE(loaded) << error;
+    EXPECT_EQ(SetCardCharset(loaded, &caller.Slots(), 1, kCharsetUtf8), 1);
+    const auto& types = Maps().Find(loaded)->map.file.Types();
+    EXPECT_EQ(std::tuple(types[3].item.charset, types[4].item.charset, types[5].item.charset),
+              std::tuple(kCharsetUtf8, kCharsetUtf8, 0));
+    EXPECT_EQ(SetCardCharset(loaded, &caller.Slots(), 99, kCharsetUtf8), 1);
+    EXPECT_EQ(UnLoadQuilMap(loaded, &caller.Slots()), 1);
+}
+
+TEST(Breakpoints, ReplaceEachOtherOrPileUp) {
+    Caller caller;
+    uint16_t error = 0;
+    MapContext* loaded = LoadQuilMap("map", nullptr, &caller.settings, &caller.Slots(), nullptr, &error);
+    const auto set = [&](const char* map, bool append) {
+        BreakpointRecord breakpoint{};
+        std::strcpy(breakpoint.szMapName, map);
+        return SetBreakPoint(loaded, &caller.Slots(), &breakpoint, append);
+    };
+    const auto& breakpoints = Maps().Find(loaded)->map.breakpoints;
+    EXPECT_EQ(set("Other", true), 0);
+    EXPECT_EQ(set("Small", false), 0);
+    ASSERT_EQ(breakpoints.size(), 1u);
+    EXPECT_EQ(breakpoints[0].dwMapIndex, 0u);
+    while (breakpoints.size() < MAX_BREAKPOINTS) ASSERT_EQ(set("Other", true), 0);
+    EXPECT_EQ(breakpoints.back().dwMapIndex, 1u) << "the number of maps stands for none";
+    EXPECT_EQ(set("Other", true), kMapBadMmh);
+    UnLoadQuilMap(loaded, &caller.Slots());
 }
 
 TEST(DatabaseInfo, IsFoundByWhatTheCardIsOpenedWith) {

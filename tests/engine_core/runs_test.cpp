@@ -157,7 +157,6 @@ TEST(Runs, HandOverTheTextOfAFailure) {
     EXPECT_EQ(caller.Run(), kMapFailFunction);
     EXPECT_STREQ(caller.failText.lpszText, "it's over");
     EXPECT_EQ(caller.failText.dwLength, 9u);
-    BlockFree(caller.failText.lpszText);
 }
 
 TEST(Runs, OfAnInstanceRunningAlreadyAreRefused) {
@@ -229,6 +228,20 @@ TEST(Bursts, TakeNewDataFromASourceThatGetsMore) {
     EXPECT_EQ(caller["out"], "a\nb\n");
 }
 
+TEST(Cards, AreOpenedAsTheCallerOfTheRunWants) {
+    Caller caller;
+    caller["elsewhere"] = "x\n";
+    caller["in"] = caller["more"] = "y\n";
+    Override(caller, 2, CARD_INPUT);
+    std::strcpy(caller.settings.lpCardInfo->szFileName, "elsewhere");
+    EXPECT_EQ(caller.Run(), kMapCompleted);
+    EXPECT_EQ(caller["out"], "y\nx\n");
+    Override(caller, 3, 0);
+    std::strcpy(caller.settings.lpCardInfo->szFileName, "target");
+    EXPECT_EQ(caller.Run(), kMapCompleted);
+    EXPECT_EQ(caller["target"], "y\ny\n") << "an override is for one run";
+}
+
 TEST(Cards, AppendToTheirTarget) {
     Caller caller;
     MapBuilder map = LineMap();
@@ -267,12 +280,14 @@ TEST(WorkFiles, OfOneRunServeTheNext) {
     EXPECT_EQ(caller.Run(), kMapCantReuseWorkFile);
 }
 
-/// Lines made up as they are read, and written lines of which only a sum is kept: cards can be larger than memory.
+/// Lines made up as they are read; what is written must be the same. Cards can be larger than memory.
 class EndlessCaller : public Caller {
   public:
-    static constexpr size_t kLine = 100;
-
     explicit EndlessCaller(size_t size) : size_(size), inner_(Slots()) {
+        constexpr size_t kLine = 100;
+        constexpr size_t kPeriod = 26 * kLine;
+        for (size_t at = 0; at < 100 * kPeriod; ++at)
+            lines_ += at % kLine == kLine - 1 ? '\n' : static_cast<char>('A' + (at / kLine + at % kLine) % 26);
         (*this)["in"] = (*this)["more"] = "";
         MapEnvironment& slots = Slots();
         slots.openForReading = [](void* user, const char* name, int32_t kind, int32_t option) {
@@ -295,37 +310,51 @@ class EndlessCaller : public Caller {
         };
         slots.read = [](void* user, int32_t handle, void* buffer, uint32_t size) {
             EndlessCaller& self = Self(user);
-            if (handle == self.in_) return self.Make(static_cast<char*>(buffer), size);
+            if (handle == self.in_) return self.Read(static_cast<char*>(buffer), size);
             return self.failReads && self.out_ ? -1 : self.inner_.read(user, handle, buffer, size);
         };
         slots.write = [](void* user, int32_t handle, const void* data, uint32_t size) {
             EndlessCaller& self = Self(user);
             if (handle != self.out_) return self.inner_.write(user, handle, data, size);
-            for (uint32_t i = 0; i < size; ++i) self.sum = self.sum * 31 + static_cast<const uint8_t*>(data)[i];
-            self.written += size;
+            self.Compare({static_cast<const char*>(data), size});
             return int64_t{size};
         };
     }
 
-    uint64_t sum = 0;
     size_t written = 0;
+    bool same = true;
     bool failReads = false;  ///< of work files, once output is written
 
   private:
     static EndlessCaller& Self(void* user) {
         return static_cast<EndlessCaller&>(*static_cast<MemoryEnvironment*>(user));
     }
-    int64_t Make(char* buffer, size_t size) {
+    /// Some of the lines from a place on.
+    std::string_view At(size_t position, size_t size) const {
+        return std::string_view(lines_).substr(position % lines_.size(), size);
+    }
+    int64_t Read(char* buffer, size_t size) {
         size = std::min(size, size_ - std::min(size_, position_));
-        for (size_t i = 0; i < size; ++i, ++position_) {
-            const size_t column = position_ % kLine;
-            buffer[i] = column == kLine - 1 ? '\n' : static_cast<char>('A' + (position_ / kLine + column) % 26);
+        for (size_t done = 0; done < size;) {
+            const std::string_view piece = At(position_, size - done);
+            piece.copy(buffer + done, piece.size());
+            done += piece.size();
+            position_ += piece.size();
         }
         return static_cast<int64_t>(size);
+    }
+    void Compare(std::string_view data) {
+        while (!data.empty()) {
+            const std::string_view piece = At(written, data.size());
+            same = same && data.starts_with(piece);
+            data.remove_prefix(piece.size());
+            written += piece.size();
+        }
     }
 
     const size_t size_;
     const MapEnvironment inner_;
+    std::string lines_;
     int32_t in_ = 0;
     int32_t out_ = 0;
     size_t position_ = 0;
@@ -333,17 +362,15 @@ class EndlessCaller : public Caller {
 
 TEST(WorkSpace, OfAnySizeGivesTheSameOutput) {
     constexpr size_t kSize = 300'000'000;
-    std::vector<uint64_t> sums;
     for (const uint16_t pages : {4, 1000}) {
         EndlessCaller caller(kSize);
         caller.settings.lpszWorkPrefix = "work.";
         caller.settings.wPageCount = pages;
         ASSERT_EQ(caller.Run(), kMapCompleted);
         EXPECT_EQ(caller.written, kSize);
+        EXPECT_TRUE(caller.same);
         EXPECT_TRUE(caller.Has("work.I01"));
-        sums.push_back(caller.sum);
     }
-    EXPECT_EQ(sums[0], sums[1]);
 }
 
 TEST(WorkSpace, ThatCannotBeReadBackEndsTheRun) {

@@ -13,6 +13,26 @@ namespace {
 
 using test::OpenTree;
 
+/// Narrow getters make the buffers that they are not given.
+void AskForItem(const OpenTree& tree, uint16_t type) {
+    StructNumberAttributes number{};
+    StructTextAttributes text{};
+    StructDateTimeAttributes date{};
+    GetNumberAttributes(tree, type, &number);
+    GetTextAttributes(tree, type, &text);
+    GetDateTimeAttributes(tree, type, &date);
+    for (char* buffer : {number.lpbyBuildZero, number.lpbyBuildNone, number.lpbyDefault, number.lpbyNumSep,
+                         number.lpbyDecSep, number.lpbyNumDefault, number.lpbyDecDefault, number.paPad.lpbyPad,
+                         text.lpbyBuildNone, text.lpbyReleaseName, text.lpbyDefault, text.paPad.lpbyPad,
+                         date.byBuildZero, date.byBuildNone, date.byDefault, date.padattrib.lpbyPad}) {
+        BlockFree(buffer);
+    }
+    for (const StructSignString& sign : {number.ssSignPlus, number.ssSignMinus, number.ssSignZero}) {
+        BlockFree(sign.lpbyLeading);
+        BlockFree(sign.lpbyTrailing);
+    }
+}
+
 void AskEverything(const OpenTree& tree, uint16_t type) {
     char16_t text[300];
     StructTypeInfo info{};
@@ -26,6 +46,16 @@ void AskEverything(const OpenTree& tree, uint16_t type) {
         uint8_t* rule = nullptr;
         GetParsedRule(tree, type, i, &rule);
         BlockFree(rule);
+    }
+    AskForItem(tree, type);
+    DTLength(tree, type);
+    StructMember member;
+    for (uint16_t i = 0; i < GetMemberCount(tree, type) && i < 5; ++i) GetMember(tree, type, i, &member);
+    for (uint16_t kind = kControlInitiator; kind <= kControlEmpty; ++kind) {
+        StructControlCharEx control{};
+        control.byInput = control.byOutput = text;
+        control.nInputLen = control.nOutputLen = sizeof text;
+        GetControlEx(tree, type, kind, &control);
     }
     StructWhereUsed use{};
     GetWhereUsed(tree, type, &use, 0x7F);
@@ -51,10 +81,31 @@ void Edit(const OpenTree& tree, uint16_t type, const std::string& path) {
     SaveTypeDB(tree, path.c_str(), 0, 1);
 }
 
+OpenTree RichTree() {
+    OpenTree tree = test::TradeTree();
+    StructNumberAttributes number{};
+    number.wNumSepItem = tree.At("Fields:Note");
+    number.byNumSepFlags = 2;
+    SetNumberAttributes(tree, tree.At("Fields:Amount"), &number);
+    StructMember member{};
+    for (const char* value : {"first", "second", "third"}) {
+        member.memberLen = static_cast<int16_t>(CopyText(member.member, sizeof member.member, value));
+        AddMember(tree, tree.At("Fields:Note"), &member);
+    }
+    std::string name = "Note Fields";
+    StructControlChar control{};
+    control.byInput = name.data();
+    control.nInputLen = static_cast<int32_t>(name.size());
+    control.bTypeName = 1;
+    SetControl(tree, tree.At("Groups:Order"), kControlTerminator, &control);
+    SetTypeString(tree, tree.At("Groups:Order"), kStringDescription, "What was bought");
+    return tree;
+}
+
 TEST(Fuzz, TypeTrees) {
     const ScratchFolder folder;
     const std::string path = folder / "tree.qtt", other = folder / "other.qtt";
-    SaveTypeDB(test::TradeTree(), path.c_str(), 0, 1);  // compacted, so that most bytes mean something
+    SaveTypeDB(RichTree(), path.c_str(), 0, 1);  // compacted, so that most bytes mean something
     const std::vector<fuzz::Bytes> seeds = {ReadBinaryFile(path).value()};
     size_t opened = 0;
     fuzz::Run(seeds, [&](ByteView data) {

@@ -58,7 +58,7 @@ inline int Set(TypeTreeHandle t, uint16_t type, uint16_t kind, const StructContr
 template <class Char>
 class Texts {
   public:
-    static constexpr size_t kSize = 3001;
+    static constexpr size_t kSize = kTreeTextBuffer;
 
     /// Fills a text of a record and its length.
     template <class Length>
@@ -72,6 +72,7 @@ class Texts {
         text = buffers_.back().data();
         length = static_cast<Length>(TextLength(text) * sizeof(Char));
     }
+
     /// An empty buffer for a getter; the length tells its size.
     template <class Length>
     void Room(Char*& text, Length& length) {
@@ -79,8 +80,53 @@ class Texts {
         length = static_cast<Length>(kSize * sizeof(Char));
     }
 
+    // The same for all texts of a record.
+
+    void Rooms(treestore::ControlChar<Char>& control) {
+        Room(control.byInput, control.nInputLen);
+        Room(control.byOutput, control.nOutputLen);
+    }
+    void Rooms(treestore::DelimitedAttributes<Char>& delimited) {
+        Rooms(delimited.ccDelimiter);
+        Room(delimited.lpszComment, delimited.nCommentLen);
+    }
+    void Rooms(treestore::ImpliedAttributes<Char>& implied) {
+        Room(implied.lpszComment, implied.nCommentLen);
+        Room(implied.lpszWhiteSpace, implied.nWhiteSpaceLen);
+    }
+    void Rooms(treestore::SyntaxAttributes<Char>& syntax) { Room(syntax.lpbyDefault, syntax.nDefaultLen); }
+    void Rooms(treestore::TextAttributes<Char>& text) {
+        Room(text.lpbyBuildNone, text.nBuildNoneLen);
+        Room(text.lpbyReleaseName, text.nReleaseLen);
+        Room(text.lpbyDefault, text.nDefaultLen);
+        Room(text.paPad.lpbyPad, text.paPad.nPadLen);
+    }
+    void Rooms(treestore::DateTimeAttributes<Char>& date) {
+        format_.assign(kTreeTextBuffer, 0);
+        date.byDTDString = format_.data();
+        Room(date.byBuildZero, date.nBuildZeroLen);
+        Room(date.byBuildNone, date.nBuildNoneLen);
+        Room(date.byDefault, date.nDefaultLen);
+        Room(date.padattrib.lpbyPad, date.padattrib.nPadLen);
+    }
+    void Rooms(treestore::NumberAttributes<Char>& number) {
+        for (auto* sign : {&number.ssSignPlus, &number.ssSignMinus, &number.ssSignZero}) {
+            Room(sign->lpbyLeading, sign->nLeadingLen);
+            Room(sign->lpbyTrailing, sign->nTrailingLen);
+        }
+        Room(number.lpbyBuildZero, number.nBuildZeroLen);
+        Room(number.lpbyBuildNone, number.nBuildNoneLen);
+        Room(number.lpbyNumSep, number.nNumSepLen);
+        Room(number.lpbyDecSep, number.nDecSepLen);
+        Room(number.lpbyNumDefault, number.nNumDefLen);
+        Room(number.lpbyDecDefault, number.nDecDefLen);
+        Room(number.lpbyDefault, number.nDefaultLen);
+        Room(number.paPad.lpbyPad, number.paPad.nPadLen);
+    }
+
   private:
     std::deque<std::vector<Char>> buffers_;
+    std::vector<uint8_t> format_;
 };
 
 inline std::string Utf8(const char* text) {

@@ -9,6 +9,7 @@
 #include "host/files.h"
 #include "tests/host/scratch_folder.h"
 #include "tests/support/hex.h"
+#include "tests/treestore/attribute_records.h"
 #include "tests/treestore/open_tree.h"
 
 namespace weft {
@@ -174,6 +175,65 @@ TEST(TreeFile, CompactingMovesRecordsAndKeepsWhatTheyMean) {
                             0xFF};
     EXPECT_EQ(Bytes(code, code + size), expected);
     BlockFree(code);
+}
+
+/// Every way in which a type refers to another one survives when the types get other numbers.
+TEST(TreeFile, CompactingKeepsWhatPropertiesReferTo) {
+    const ScratchFolder folder;
+    OpenTree tree = OpenTree::Create();
+    tree.Add("", "Filler", kClassCategory);
+    for (int i = 0; i < 20; ++i) tree.Add("Filler", "F" + std::to_string(i), kClassItem);
+    tree.Add("", "Group", kClassGroup);
+    for (const char* name : {"Number", "Text", "M1", "M2", "M3", "M4", "M5", "M6"}) tree.Add("", name, kClassItem);
+    const uint16_t group = tree.At("Group"), number = tree.At("Number"), text = tree.At("Text");
+    StructTypeInfo info{};
+    GetTypeInfo(tree, group, &info);
+    info.wGroupFormat = kFormatDelimited;
+    SetTypeInfo(tree, group, &info);
+
+    test::Texts<char16_t> texts;
+    StructDelimitedAttributesEx delimited{};
+    texts.Put(delimited.ccDelimiter.byInput, delimited.ccDelimiter.nInputLen, "M1");
+    delimited.ccDelimiter.bTypeName = 1;
+    texts.Put(delimited.lpszComment, delimited.nCommentLen, "M2");
+    ASSERT_EQ(test::Set(tree, group, delimited), 1);
+    StructControlCharEx control = delimited.ccDelimiter;
+    texts.Put(control.byInput, control.nInputLen, "M3");
+    ASSERT_EQ(test::Set(tree, group, kControlTerminator, control), 1);
+    StructNumberAttributesEx numbers{};
+    numbers.wNumSepItem = tree.At("M4");
+    numbers.wDecSepItem = tree.At("M5");
+    numbers.byNumSepFlags = numbers.byDecSepFlags = 2;
+    ASSERT_EQ(test::Set(tree, number, numbers), 1);
+    StructTextAttributesEx released{};
+    released.bRelease = 1;
+    released.hReleaseItem = tree.At("M6");
+    ASSERT_EQ(test::Set(tree, text, released), 1);
+
+    const auto uses = [&] {
+        std::string all;
+        for (const char* name : {"M1", "M2", "M3", "M4", "M5"}) {
+            StructWhereUsed use{};
+            GetWhereUsed(tree, tree.At(name), &use, 0x7F);
+            char user[20] = "";
+            GetTypeName(tree, use.hType, user, 19);
+            all += user + std::to_string(use.byUsage) + " ";
+        }
+        test::Get(tree, tree.At("Text"), released);
+        return all + (released.hReleaseItem == tree.At("M6") ? "M6" : "?");
+    };
+    EXPECT_EQ(uses(), "Group2 Group32 Group8 Number64 Number64 M6");
+    DeleteType(tree, tree.At("Filler"));
+    ASSERT_EQ(SaveTypeDB(tree, (folder / "marks.qtt").c_str(), 0, 1), 1);
+    EXPECT_EQ(GetMaxHType(tree), 10);
+    EXPECT_EQ(uses(), "Group2 Group32 Group8 Number64 Number64 M6");
+
+    for (const char* name : {"M1", "M2", "M3", "M4", "M5", "M6"}) DeleteType(tree, tree.At(name));
+    texts.Room(control.byInput, control.nInputLen);
+    EXPECT_EQ(test::Get(tree, tree.At("Group"), kControlTerminator, control), 1);
+    EXPECT_EQ(test::Show(control.hType, control.bTypeName, control.byInput), "0 1 M3 ");
+    test::Get(tree, tree.At("Text"), released);
+    EXPECT_EQ(released.hReleaseItem, 0);
 }
 
 /// More texts than small records can hold: the records in the file get larger, and every id changes.

@@ -35,48 +35,10 @@ class TreeItems : public testing::Test {
 
     template <class Record>
     Record Read(const OpenTree& tree) {
-        Record record = Rooms(static_cast<Record*>(nullptr));
+        Record record{};
+        texts_.Rooms(record);
         EXPECT_EQ(Get(tree, item_, record), 1);
         return record;
-    }
-
-    TextAttributes<Char> Rooms(TextAttributes<Char>*) {
-        TextAttributes<Char> text{};
-        texts_.Room(text.lpbyBuildNone, text.nBuildNoneLen);
-        texts_.Room(text.lpbyReleaseName, text.nReleaseLen);
-        texts_.Room(text.lpbyDefault, text.nDefaultLen);
-        texts_.Room(text.paPad.lpbyPad, text.paPad.nPadLen);
-        return text;
-    }
-    SyntaxAttributes<Char> Rooms(SyntaxAttributes<Char>*) {
-        SyntaxAttributes<Char> syntax{};
-        texts_.Room(syntax.lpbyDefault, syntax.nDefaultLen);
-        return syntax;
-    }
-    DateTimeAttributes<Char> Rooms(DateTimeAttributes<Char>*) {
-        DateTimeAttributes<Char> date{};
-        date.byDTDString = format_;
-        texts_.Room(date.byBuildZero, date.nBuildZeroLen);
-        texts_.Room(date.byBuildNone, date.nBuildNoneLen);
-        texts_.Room(date.byDefault, date.nDefaultLen);
-        texts_.Room(date.padattrib.lpbyPad, date.padattrib.nPadLen);
-        return date;
-    }
-    NumberAttributes<Char> Rooms(NumberAttributes<Char>*) {
-        NumberAttributes<Char> number{};
-        for (auto* sign : {&number.ssSignPlus, &number.ssSignMinus, &number.ssSignZero}) {
-            texts_.Room(sign->lpbyLeading, sign->nLeadingLen);
-            texts_.Room(sign->lpbyTrailing, sign->nTrailingLen);
-        }
-        texts_.Room(number.lpbyBuildZero, number.nBuildZeroLen);
-        texts_.Room(number.lpbyBuildNone, number.nBuildNoneLen);
-        texts_.Room(number.lpbyNumSep, number.nNumSepLen);
-        texts_.Room(number.lpbyDecSep, number.nDecSepLen);
-        texts_.Room(number.lpbyNumDefault, number.nNumDefLen);
-        texts_.Room(number.lpbyDecDefault, number.nDecDefLen);
-        texts_.Room(number.lpbyDefault, number.nDefaultLen);
-        texts_.Room(number.paPad.lpbyPad, number.paPad.nPadLen);
-        return number;
     }
 
     Pad SomePad(const char* text) {
@@ -94,7 +56,6 @@ class TreeItems : public testing::Test {
 
   private:
     ScratchFolder folder_;
-    uint8_t format_[6000] = {};
 };
 
 using Forms = testing::Types<char, char16_t>;

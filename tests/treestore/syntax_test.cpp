@@ -46,14 +46,9 @@ class TreeSyntax : public testing::Test {
         control.bTypeName = isName;
         return control;
     }
-    Control Rooms() {
-        Control control{};
-        texts_.Room(control.byInput, control.nInputLen);
-        texts_.Room(control.byOutput, control.nOutputLen);
-        return control;
-    }
     std::string Read(const OpenTree& tree, uint16_t type, uint16_t kind) {
-        Control control = Rooms();
+        Control control{};
+        texts_.Rooms(control);
         return Get(tree, type, kind, control) ? ShowControl(control) : "none";
     }
     static std::string ShowControl(const Control& c) {
@@ -154,8 +149,8 @@ TYPED_TEST(TreeSyntax, DelimitedGroups) {
     const OpenTree tree = SyntaxTree();
     const uint16_t group = tree.At("Group:Inner"), comma = tree.At("Comma"), note = tree.At("Note");
     const auto read = [&](const OpenTree& from) {
-        DelimitedAttributes<TypeParam> record{this->Rooms()};
-        this->texts_.Room(record.lpszComment, record.nCommentLen);
+        DelimitedAttributes<TypeParam> record{};
+        this->texts_.Rooms(record);
         EXPECT_EQ(Get(from, group, record), 1);
         return TestFixture::ShowControl(record.ccDelimiter) +
                Show(record.byDelimiterLoc, record.lpszComment, record.hCommentType, record.bPlaceHolder);
@@ -204,8 +199,7 @@ TYPED_TEST(TreeSyntax, ImplicitGroups) {
     const uint16_t group = tree.At("Group");
     const auto read = [&](const OpenTree& from) {
         ImpliedAttributes<TypeParam> record{};
-        this->texts_.Room(record.lpszComment, record.nCommentLen);
-        this->texts_.Room(record.lpszWhiteSpace, record.nWhiteSpaceLen);
+        this->texts_.Rooms(record);
         EXPECT_EQ(Get(from, group, record), 1);
         return Show(record.lpszComment, record.hCommentType, record.bWhiteSpace, record.lpszWhiteSpace,
                     record.byWSCharSet);

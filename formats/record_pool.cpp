@@ -277,10 +277,13 @@ std::optional<PoolImage> RecordPool::Compacted(uint8_t recordShift) const {
 PoolIds RecordPool::Convert(const std::function<std::string(uint16_t id, std::string_view text)>& convert) {
     std::vector<uint16_t> newIds(kMaxRecords + 1);
     std::iota(newIds.begin(), newIds.end(), uint16_t{0});
-    const std::vector<uint16_t> ids = Ids();
     order_.clear();
     changed_ = true;
-    for (uint16_t id : ids) {
+    hasDoubles_ = false;
+    // By id and not in the pool's order, which lacks the doubles of a damaged file.
+    for (size_t i = 1; i < entries_.size(); ++i) {
+        if (!entries_[i]) continue;
+        const auto id = static_cast<uint16_t>(i);
         Entry& entry = *entries_[id];
         std::string text(Trimmed(convert(id, entry.text)));
         if (!text.empty() && EntrySize(text) <= kSegment) entry.text = std::move(text);

@@ -179,6 +179,26 @@ void ChainAudits(Tables& tables) {
     }
 }
 
+/// Writes all chains and tells the header about the tables.
+void CountTables(Tables& tables, Header& header) {
+    ChainAudits(tables);
+    header.firstFreeMap = ChainFree(tables.maps, 0, [](MapRecord& map, uint16_t next) { map.name = next; });
+    header.firstFreeCard = ChainFree(tables.cards, 1, [](CardRecord& card, uint16_t next) { card.name = next; });
+    header.firstFreeOptions =
+        ChainFree(tables.options, 0, [](OptionsRecord& options, uint16_t next) { options.words[0] = next; });
+    header.firstFreeAuditList =
+        ChainFree(tables.auditLists, 1, [](AuditList& list, uint16_t next) { list.first = next; });
+    header.firstFreeAudit = ChainFree(tables.audits, 1, [](AuditEntry& audit, uint16_t next) { audit.next = next; });
+    header.freeMaps = static_cast<uint16_t>(tables.maps.free.size());
+    header.freeCards = static_cast<uint16_t>(tables.cards.free.size());
+    header.freeOptions = static_cast<uint16_t>(tables.options.free.size());
+    header.maps = static_cast<uint16_t>(tables.maps.Size());
+    header.cards = static_cast<uint16_t>(tables.cards.Size());
+    header.options = static_cast<uint16_t>(tables.options.Size());
+    header.auditLists = static_cast<uint16_t>(tables.auditLists.Size());
+    header.audits = static_cast<uint16_t>(tables.audits.Size());
+}
+
 /// The lists of all maps, one behind the other; the maps learn where theirs are.
 std::optional<ListImage> LayOut(Tables& tables) {
     std::vector<std::vector<uint16_t>> lists;
@@ -286,22 +306,7 @@ std::optional<std::vector<uint8_t>> EncodeSource(const MapSource& source, uint32
         map.savedAt = now;
         map.flags.Clear(MapFlag::Changed);
     }
-    ChainAudits(tables);
-    header.firstFreeMap = ChainFree(tables.maps, 0, [](MapRecord& map, uint16_t next) { map.name = next; });
-    header.firstFreeCard = ChainFree(tables.cards, 1, [](CardRecord& card, uint16_t next) { card.name = next; });
-    header.firstFreeOptions =
-        ChainFree(tables.options, 0, [](OptionsRecord& options, uint16_t next) { options.words[0] = next; });
-    header.firstFreeAuditList =
-        ChainFree(tables.auditLists, 1, [](AuditList& list, uint16_t next) { list.first = next; });
-    header.firstFreeAudit = ChainFree(tables.audits, 1, [](AuditEntry& audit, uint16_t next) { audit.next = next; });
-    header.freeMaps = static_cast<uint16_t>(tables.maps.free.size());
-    header.freeCards = static_cast<uint16_t>(tables.cards.free.size());
-    header.freeOptions = static_cast<uint16_t>(tables.options.free.size());
-    header.maps = static_cast<uint16_t>(tables.maps.Size());
-    header.cards = static_cast<uint16_t>(tables.cards.Size());
-    header.options = static_cast<uint16_t>(tables.options.Size());
-    header.auditLists = static_cast<uint16_t>(tables.auditLists.Size());
-    header.audits = static_cast<uint16_t>(tables.audits.Size());
+    CountTables(tables, header);
 
     std::vector<uint8_t> file(source.header.begin(), source.header.end());
     std::memcpy(file.data(), kMagic, sizeof kMagic);

@@ -190,6 +190,15 @@ TEST(RecordPool, ConversionMayMakeTextsTheSame) {
     EXPECT_EQ(pool.Text(ids(lower)), "id");
     EXPECT_EQ(pool.Uses(ids(lower)), 2);
     EXPECT_EQ(pool.Size(), 2u);
+
+    // A damaged file may have a text twice.
+    PoolImage file;
+    file.area = {1, 0, 1, 0, 'A', 0, 0, 0, 1, 0, 1, 0, 'A', 0, 0, 0};
+    file.index = {0, 2};
+    pool = RecordPool::Read({}, file).value();
+    const PoolIds doubles = pool.Convert([](uint16_t, std::string_view) { return std::string("a"); });
+    EXPECT_EQ(doubles(1), doubles(3));
+    EXPECT_EQ(pool.Image().area, (Bytes{2, 0, 1, 0, 'a', 0, 0, 0}));
 }
 
 TEST(Lists, BytesOfAFile) {

@@ -266,10 +266,7 @@ TEST(Groups, Restart) {
 TEST(Groups, ComponentRules) {
     Tree tree;
     const uint16_t value = tree.Item("Value", {.min = 1});
-    const uint16_t notX = tree.Rule([](Card& card, const ComponentQuestionScope& scope) {
-        Arena arena;
-        return card.ValueOf(scope.object, card.objects.Get(scope.object), arena) != "x";
-    });
+    const uint16_t notX = tree.RuleDiffers(value, "x");
     const uint16_t line = tree.Delimited("Line", ",", {{value, 1, 1, {}, notX}, {value}}, {.terminator = "\n"});
     const uint16_t file = tree.Plain("File", {{line, 0, 0}});
     Check(tree, file,

@@ -50,8 +50,9 @@ TEST(Items, Presentations) {
     Tree tree;
     CheckFields(tree, tree.Number("N", {}, 2),
                 {{"-12.50", "2 N 0+6"}, {"1,2", "2 N 0+3!2"}, {"12.505", "2 N 0+6!2"}, {"1 2", "2 N 0+3!2"}});
-    CheckFields(tree, tree.Date("D"),
-                {{"20240229", "2 D 0+8"}, {"20230229", "2 D 0+8!2"}, {"2024022", "2 D 0+7!2"}, {"202402290", "2 D 0+9!2"}});
+    CheckFields(
+        tree, tree.Date("D"),
+        {{"20240229", "2 D 0+8"}, {"20230229", "2 D 0+8!2"}, {"2024022", "2 D 0+7!2"}, {"202402290", "2 D 0+9!2"}});
     RunSettings lenient;
     lenient.presentationErrorsWarn = true;
     CheckFields(tree, tree.Date("W"), {{"x", "2 W 0+1?2"}}, lenient);
@@ -61,12 +62,14 @@ TEST(Items, Restrictions) {
     Tree tree;
     CheckFields(tree, tree.Item("V", {.values = {"red", "green"}}), {{"green", "2 V 0+5"}, {"gree", "2 V 0+4!1"}});
     CheckFields(tree, tree.Item("I", {.values = {"Red"}, .ignoresCase = true}), {{"rED", "2 I 0+3"}});
-    CheckFields(tree, tree.Item("E", {.values = {"red"}, .excludes = true}), {{"red", "2 E 0+3!1"}, {"blue", "2 E 0+4"}});
+    CheckFields(tree, tree.Item("E", {.values = {"red"}, .excludes = true}),
+                {{"red", "2 E 0+3!1"}, {"blue", "2 E 0+4"}});
     CheckFields(tree, tree.Item("R", {.ranges = {{"b", "d"}, {"x", "x"}}}),
                 {{"c", "2 R 0+1"}, {"x", "2 R 0+1"}, {"a", "2 R 0+1!1"}, {"e", "2 R 0+1!1"}});
     CheckFields(tree, tree.Number("N", {.ranges = {{"5", "10"}}}, 1),
                 {{"7", "2 N 0+1"}, {"10.0", "2 N 0+4"}, {"4.9", "2 N 0+3!1"}, {"x", "2 N 0+1!1"}});
-    CheckFields(tree, tree.Date("D", {.ranges = {{"20240101", ""}}}), {{"20240102", "2 D 0+8"}, {"20231231", "2 D 0+8!1"}});
+    CheckFields(tree, tree.Date("D", {.ranges = {{"20240101", ""}}}),
+                {{"20240102", "2 D 0+8"}, {"20231231", "2 D 0+8!1"}});
     RunSettings lenient;
     lenient.restrictionErrorsWarn = true;
     CheckFields(tree, tree.Item("W", {.values = {"red"}}), {{"blue", "2 W 0+4?1"}}, lenient);
@@ -86,11 +89,13 @@ TEST(Items, CharacterClasses) {
         fields.restrictionFlags.Set(RestrictionFlag::Exclude, excludes);
         return item;
     };
-    CheckFields(tree, restrict(tree.Item("C"), {table}, false), {{"ab1", "2 C 0+3"}, {"1ab", "2 C 0+3!1"}, {"aB", "2 C 0+2!1"}});
+    CheckFields(tree, restrict(tree.Item("C"), {table}, false),
+                {{"ab1", "2 C 0+3"}, {"1ab", "2 C 0+3!1"}, {"aB", "2 C 0+2!1"}});
 
     const std::vector<CharacterSubstitute> substitutes = {{"&", "&amp"}, {"<", "&lt"}};
     const SubstitutionTable pairs(substitutes, 1, false);
-    CheckFields(tree, restrict(tree.Item("S"), pairs.View(), true), {{"a&ltb&amp", "2 S 0+9=a<b&"}, {"a&b", "2 S 0+3"}});
+    CheckFields(tree, restrict(tree.Item("S"), pairs.View(), true),
+                {{"a&ltb&amp", "2 S 0+9=a<b&"}, {"a&b", "2 S 0+3"}});
 
     // [:L:][:N:]+ in a set that a converter reads
     const uint16_t icu = tree.Item("U", {.charset = kConverterUtf8});
@@ -120,7 +125,8 @@ TEST(Items, BinaryNumbers) {
         return type;
     };
     const uint16_t size = number("Size", 2, BinaryKind::Integer, true);
-    const uint16_t packed = number("Packed", 2, BinaryKind::Packed), coded = number("Coded", 1, BinaryKind::BinaryCoded);
+    const uint16_t packed = number("Packed", 2, BinaryKind::Packed),
+                   coded = number("Coded", 1, BinaryKind::BinaryCoded);
     const uint16_t text = tree.Item("Text", {.max = 9});
     const uint16_t record = tree.Plain("Record", {{size, 1, 1, {ComponentFlag::Sized}}, {text}, {packed}, {coded}});
     const auto read = [&](std::string_view hex) {
@@ -137,7 +143,9 @@ TEST(Items, CharacterSets) {
         SCOPED_TRACE(int{charset});
         Tree tree;
         const uint16_t item = tree.Item("T", {.charset = charset});
-        const std::string mark = charset == kCharsetShiftJis ? "|" : charset == kCharsetUtf16Be ? std::string("\0|", 2) : std::string("|\0", 2);
+        const std::string mark = charset == kCharsetShiftJis  ? "|"
+                                 : charset == kCharsetUtf16Be ? std::string("\0|", 2)
+                                                              : std::string("|\0", 2);
         const std::string first = charset == kCharsetShiftJis ? "\x83|" : charset == kCharsetUtf16Be ? "|a" : "a|";
         const uint16_t list = tree.Delimited("List", mark, {{item, 1, 0}});
         tree.Map().types[list].group.syntaxCharset = charset;
@@ -152,7 +160,8 @@ TEST(Items, CardsLargerThanTheWindow) {
     const uint16_t text = tree.Item("T");
     const uint16_t list = tree.Delimited("List", ",", {{text, 0, 0}});
     const std::string longText(1'000'000, 'x');
-    EXPECT_EQ(tree.Read(list, longText + "," + longText).objects, "2 T 0+1000000, 2 T 1000001+1000000, 1 List 0+2000001");
+    EXPECT_EQ(tree.Read(list, longText + "," + longText).objects,
+              "2 T 0+1000000, 2 T 1000001+1000000, 1 List 0+2000001");
     EXPECT_EQ(tree.Read(text, longText).objects, "1 T 0+1000000");
 }
 

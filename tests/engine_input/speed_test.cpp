@@ -40,19 +40,21 @@ TEST(Speed, DISABLED_Records) {
         constexpr std::string_view kRecord = "A12345,Smith & Sons,20240131,1234.50,17,ORDER,as always\n";
         const uint16_t record = tree.Delimited("Record", ",", parts, {.terminator = "\n"});
         Measure("delimited", tree, tree.Plain("File", {{record, 0, 0}}), kRecord, recorded);
-        const uint16_t places =
-            tree.Delimited("Places", ",", parts, {.terminator = "\n"}, {.isExplicit = true});
+        const uint16_t places = tree.Delimited("Places", ",", parts, {.terminator = "\n"}, {.isExplicit = true});
         Measure("delimited, explicit", tree, tree.Plain("File", {{places, 0, 0}}), kRecord, recorded);
     }
     Tree tree;
     const auto text = [&](std::string_view name, uint16_t size) {
         return Part{tree.Item(name, {.max = size, .pad = " ", .padded = size, .padInFixedGroups = true})};
     };
-    const uint16_t record = tree.Fixed(
-        "Record",
-        {text("Id", 10), text("Name", 20), {tree.Date("Day", {.min = 8, .max = 8})},
-         {tree.Number("Count", {.min = 1, .max = 6, .pad = "0", .padded = 6, .padLeft = true})}, text("Note", 20)},
-        {.terminator = "\n"});
+    const uint16_t record =
+        tree.Fixed("Record",
+                   {text("Id", 10),
+                    text("Name", 20),
+                    {tree.Date("Day", {.min = 8, .max = 8})},
+                    {tree.Number("Count", {.min = 1, .max = 6, .pad = "0", .padded = 6, .padLeft = true})},
+                    text("Note", 20)},
+                   {.terminator = "\n"});
     Measure("fixed", tree, tree.Plain("File", {{record, 0, 0}}),
             "A12345    Smith & Sons        20240131000017as always           \n", 0);
 }

@@ -4,30 +4,10 @@
 #include <stdexcept>
 
 #include "engine/input/validator.h"
-#include "engine/rules/value_forms.h"
 #include "formats/literals.h"
 #include "formats/presentations.h"
 
-namespace weft::engine {
-namespace {
-
-std::map<uint16_t, test::Tree::Holds>& Rules() {
-    static std::map<uint16_t, test::Tree::Holds> rules;
-    return rules;
-}
-
-}  // namespace
-
-// Stand in for the rules of real maps.
-bool ComponentRuleHolds(Run&, uint16_t rule, const ComponentQuestionScope& scope) {
-    return Rules().at(rule)(*scope.card, scope);
-}
-const DateRules& DateRulesOf(Run&) {
-    static const DateRules rules;
-    return rules;
-}
-
-namespace test {
+namespace weft::engine::test {
 namespace {
 
 ByteView Bytes(std::string_view text) {
@@ -175,14 +155,16 @@ uint16_t Tree::Partitioned(std::string_view name, TypeState by, const std::vecto
     return whole;
 }
 
-uint16_t Tree::Rule(Holds holds) {
+uint16_t Tree::RuleDiffers(uint16_t type, std::string_view text) {
     RuleWriter rule;
     const size_t begun = rule.Begin(Opcode::StartOfRule);
-    rule.Add(Opcode::None);
+    rule.Add(Opcode::NeOp);
+    const ObjectStep step{type};
+    rule.AddObject({&step, 1});
+    const std::vector<uint8_t> literal = Coded(text);
+    rule.AddString({kCharsetAscii, literal});
     rule.End(begun);
-    const uint16_t id = map_.AddRule(std::move(rule));
-    Rules()[id] = std::move(holds);
-    return id;
+    return map_.AddRule(std::move(rule));
 }
 
 // ------------------------------------------------------------------------------------------------------------- reading
@@ -216,6 +198,7 @@ void Tree::Run(uint16_t root, std::string_view data, RunSettings settings, Look&
     weft::test::MemoryEnvironment files;
     files["in"] = data;
     LoadedMap map(CompiledMap(builder.Build()));
+    map.rules = PlanRules(map);
     map.input = PlanInput(map);
     map.sources[0].resource = "in";
     {
@@ -261,5 +244,4 @@ double Tree::Time(uint16_t root, std::string_view data) const {
     return seconds;
 }
 
-}  // namespace test
-}  // namespace weft::engine
+}  // namespace weft::engine::test

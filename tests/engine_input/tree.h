@@ -11,13 +11,12 @@
 
 #pragma once
 
-#include <functional>
-#include <map>
+#include <optional>
 #include <string>
 #include <string_view>
 #include <vector>
 
-#include "engine/rules/rules.h"
+#include "engine/run/run.h"
 #include "formats/exec_options.h"
 #include "tests/support/map_builder.h"
 #include "tests/support/memory_environment.h"
@@ -28,7 +27,7 @@ struct Part {
     uint16_t type = 0;
     int32_t minimum = 1;
     int32_t maximum = 1;
-    std::initializer_list<ComponentFlag> flags = {};
+    std::vector<ComponentFlag> flags = {};
     uint16_t rule = 0;
 };
 
@@ -96,9 +95,8 @@ class Tree {
     static constexpr TypeState kByContent = TypeState::Compiled;
     uint16_t Partitioned(std::string_view name, TypeState by, const std::vector<uint16_t>& parts);
 
-    /// A component rule that holds when `holds` says so.
-    using Holds = std::function<bool(Card& card, const ComponentQuestionScope& scope)>;
-    uint16_t Rule(Holds holds);
+    /// The component rule `type != "text"`.
+    uint16_t RuleDiffers(uint16_t type, std::string_view text);
 
     /// For a group that contains itself: a component of `group` gets this type afterwards.
     void SetComponent(uint16_t group, size_t index, uint16_t type) {

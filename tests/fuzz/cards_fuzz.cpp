@@ -1,0 +1,72 @@
+#include <gtest/gtest.h>
+
+#include "tests/engine_input/tree.h"
+#include "tests/fuzz/driver.h"
+
+namespace weft::engine::test {
+namespace {
+
+fuzz::Bytes Sample(std::string_view text) {
+    return {text.begin(), text.end()};
+}
+
+/// Whatever the data are, reading ends, and the straight way finds what the general one does, which traces take.
+void Read(const Tree& tree, uint16_t root, std::initializer_list<std::string_view> samples) {
+    std::vector<fuzz::Bytes> seeds;
+    for (const std::string_view sample : samples) seeds.push_back(Sample(sample));
+    RunSettings traced;
+    traced.trace.file = "trace";
+    traced.trace.input = true;
+    fuzz::Run(seeds, [&](ByteView data) {
+        const std::string_view text(reinterpret_cast<const char*>(data.data()), data.size());
+        const Reading reading = tree.Read(root, text), again = tree.Read(root, text, traced);
+        ASSERT_EQ(reading.objects, again.objects) << ::testing::PrintToString(std::string(text));
+        ASSERT_EQ(reading.code, again.code);
+        ASSERT_LE(reading.consumed, text.size());
+    });
+}
+
+TEST(Fuzz, DelimitedCards) {
+    Tree tree;
+    const uint16_t kind = tree.Item("Kind", {.values = {"A", "BB"}});
+    const uint16_t count = tree.Number("Count", {}, 2);
+    const uint16_t day = tree.Date("Day", {.min = 8, .max = 8});
+    const uint16_t name = tree.Item("Name", {.min = 1, .max = 6});
+    const uint16_t comment = tree.Item("Comment", {}, {.initiator = "#", .terminator = "\n"});
+    const std::vector<Part> parts = {{kind, 1, 1, {ComponentFlag::Identifier}}, {count}, {day, 0}, {name, 0}};
+    const uint16_t line = tree.Delimited("Line", ",", parts, {.terminator = "\n"});
+    const uint16_t places = tree.Delimited("Places", ",", parts, {.terminator = ";"}, {.isExplicit = true});
+    const uint16_t file =
+        tree.Plain("File", {{line, 1, 0, {ComponentFlag::Restart}}, {places, 0, 3}}, {}, {.comment = comment});
+    Read(tree, file, {"A,1.5,20240131,Ann\nBB,,,\n", "#x\nA,2\nA,,,Bob;BB,7;", "BB,3,20230229,Eve\n"});
+}
+
+TEST(Fuzz, FixedCards) {
+    Tree tree;
+    const uint16_t key = tree.Item("Key", {.min = 2, .max = 2});
+    const uint16_t name = tree.Item("Name", {.max = 5, .pad = " ", .padded = 5, .padInFixedGroups = true});
+    const uint16_t count = tree.Number("Count", {.min = 1, .max = 3, .pad = "0", .padded = 3, .padLeft = true});
+    const uint16_t record = tree.Fixed("Record", {{key}, {name, 0}, {count}}, {.terminator = "\n"});
+    Read(tree, tree.Plain("File", {{record, 0, 0}}), {"K1Ann  007\nK2     000\n", "K3\nK4Bob  1\n"});
+}
+
+TEST(Fuzz, NestedCards) {
+    Tree tree;
+    const uint16_t mark = tree.SyntaxItem("Mark", {.min = 1, .max = 1});
+    const uint16_t value = tree.Item("Value", {.min = 1}), size = tree.Number("Size", {.min = 1, .max = 1});
+    const uint16_t sized = tree.Plain("Sized", {{size, 1, 1, {ComponentFlag::Sized}}, {value}}, {.initiator = "$"});
+    const uint16_t head = tree.Plain("Head", {{mark}}, {.initiator = "H"});
+    const uint16_t line = tree.Delimited(
+        "Line", "", {{value, 1, 0}}, {.initiator = "L", .terminator = "'", .release = "?"}, {.delimiterItem = mark});
+    const uint16_t list = tree.Plain("List", {{value, 0}, {0, 0, 0}}, {.initiator = "(", .terminator = ")"});
+    tree.SetComponent(list, 1, list);
+    const uint16_t any =
+        tree.Plain("Any", {{line, 0, 0}, {sized, 0, 1}, {list, 0, 0}}, {}, {.flag = GroupFlag::Unordered});
+    const uint16_t part = tree.Partitioned("Part", Tree::kByContent, {sized, line, list});
+    const uint16_t choice = tree.Plain("Choice", {{part}, {head}}, {}, {.flag = GroupFlag::Choice});
+    Read(tree, tree.Plain("File", {{head}, {any}, {choice, 0, 0, {ComponentFlag::Restart}}}),
+         {"H+La+b?+c'$3abc(x(y))L?''Hz$1aLa+'", "H*$2ab((((a))))", "H:La:b'()"});
+}
+
+}  // namespace
+}  // namespace weft::engine::test

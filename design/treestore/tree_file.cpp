@@ -206,58 +206,136 @@ bool ReadSections(ByteReader& file, const Header& header, Tree& tree) {
 // ---- Writing
 
 template <class Record>
-void AppendRecord(std::vector<uint8_t>& file, const Record& record) {
-    const size_t at = file.size();
-    file.resize(at + Record::kSize);
-    if (record.InUse()) {
-        WriteRecord(record, file.data() + at);
-    } else {
-        StoreLe16(file.data() + at + Record::kLinkOffset, record.nextFree);
-    }
-}
-
-/// `words` gives the two words at a record's list offset.
-template <class Record, class Words>
-void AppendTable(std::vector<uint8_t>& file, const std::vector<Record>& records, Words&& words) {
+void AppendTable(std::vector<uint8_t>& file, const std::vector<Record>& records) {
     for (const Record& record : records) {
-        AppendRecord(file, record);
-        if constexpr (requires { Record::kListOffset; }) {
-            if (!record.InUse()) continue;
-            uint8_t* at = file.data() + file.size() - Record::kSize + Record::kListOffset;
-            const std::pair<uint16_t, uint16_t> pair = words(record);
-            StoreLe16(at, pair.first);
-            if (pair.second != 0) StoreLe16(at + 2, pair.second);
+        const size_t at = file.size();
+        file.resize(at + Record::kSize);
+        if (record.InUse()) {
+            WriteRecord(record, file.data() + at);
+        } else {
+            StoreLe16(file.data() + at + Record::kLinkOffset, record.nextFree);
         }
     }
 }
+
+/// Of records with a list, the words at its place follow the others.
+template <class Record, class Lists>
+void AppendTable(std::vector<uint8_t>& file, const std::vector<Record>& records, const Lists& lists) {
+    const size_t begin = file.size();
+    AppendTable(file, records);
+    for (size_t i = 0; i < records.size(); ++i) {
+        if (records[i].InUse()) lists.Store(records[i], &file[begin + i * Record::kSize + Record::kListOffset]);
+    }
+}
+
+/// The lists of one kind, laid out in the order of the types.
+class FileLists {
+  public:
+    PoolHead Head() const { return {0, image_.gapHead, static_cast<uint32_t>(image_.area.size()), image_.recordShift}; }
+    void AppendTo(std::vector<uint8_t>& file) const { file.insert(file.end(), image_.area.begin(), image_.area.end()); }
+
+  protected:
+    FileLists(const Tables& tables, TypeMark mark) : tables_(tables), mark_(mark) {}
+
+    void Add(uint16_t type, std::vector<uint16_t> words) {
+        if (!tables_.types[type].marks.Has(mark_)) return;
+        types_.push_back(type);
+        words_.push_back(std::move(words));
+    }
+    void LayOut(uint8_t recordShift) {
+        std::optional<ListImage> fitting = LayOutLists(words_, {.recordShift = recordShift});
+        if (!fitting) throw TreeRefusal{};
+        image_ = std::move(*fitting);
+        ids_.resize(tables_.types.Size());
+        for (size_t i = 0; i < types_.size(); ++i) ids_[types_[i]] = image_.ids[i];
+    }
+
+    const Tables& tables_;
+    TypeMark mark_;
+    std::vector<uint16_t> types_;
+    std::vector<std::vector<uint16_t>> words_;
+    ListImage image_;
+    std::vector<uint16_t> ids_;  ///< by type; 0 for one without a list
+};
+
+class RestrictionLists : public FileLists {
+  public:
+    RestrictionLists(const Tables& tables, uint8_t recordShift) : FileLists(tables, TypeMark::RestrictionList) {
+        for (size_t i = 0; i < tables.types.Size(); ++i) {
+            const uint16_t type = static_cast<uint16_t>(i);
+            const std::vector<Restriction>* restrictions = tables.Type(i) ? tables.RestrictionsOf(type) : nullptr;
+            if (!restrictions) continue;
+            std::vector<uint16_t> words;
+            for (const Restriction& restriction : *restrictions) {
+                words.push_back(restriction.value);
+                words.push_back(restriction.description);
+            }
+            Add(type, std::move(words));
+        }
+        LayOut(recordShift);
+    }
+
+    template <class Record>
+    void Store(const Record& item, uint8_t* at) const {
+        const bool isUsed = tables_.Type(item.owner) && tables_.RestrictionsOf(item.owner) == &item.restrictions;
+        if (isUsed && ids_[item.owner] != 0) {
+            StoreLe16(at, ids_[item.owner]);
+        } else if (!item.restrictions.empty()) {
+            StoreLe16(at, item.restrictions[0].value);
+            StoreLe16(at + 2, item.restrictions[0].description);
+        }
+    }
+};
+
+class ComponentLists : public FileLists {
+  public:
+    ComponentLists(const Tables& tables, uint8_t recordShift) : FileLists(tables, TypeMark::ComponentList) {
+        for (size_t i = 0; i < tables.types.Size(); ++i) {
+            const uint16_t type = static_cast<uint16_t>(i);
+            if (const GroupRecord* group = tables.Type(i) ? tables.GroupOf(type) : nullptr)
+                Add(type, group->components);
+        }
+        LayOut(recordShift);
+    }
+
+    void Store(const GroupRecord& group, uint8_t* at) const {
+        const bool isUsed = tables_.Type(group.owner) && tables_.GroupOf(group.owner) == &group;
+        if (isUsed && ids_[group.owner] != 0) {
+            StoreLe16(at, ids_[group.owner]);
+        } else if (!group.components.empty()) {
+            StoreLe16(at, group.components[0]);
+        }
+    }
+};
 
 template <class Record>
 TableHead HeadOf(const Table<Record>& table) {
     return {table.used, static_cast<uint16_t>(table.Size()), table.firstFree};
 }
 
-/// The lists of one kind: collected in the order of the types, then laid out.
-struct Lists {
-    std::vector<std::vector<uint16_t>> words;
-    std::vector<uint16_t> types;
-    ListImage image;
-    std::vector<uint16_t> idOfType;
-
-    void Add(uint16_t type, std::vector<uint16_t> list) {
-        words.push_back(std::move(list));
-        types.push_back(type);
-    }
-    void LayOut(size_t typeCount, uint8_t recordShift) {
-        std::optional<ListImage> fitting = LayOutLists(words, {.recordShift = recordShift});
-        if (!fitting) throw TreeRefusal{};
-        image = std::move(*fitting);
-        idOfType.resize(typeCount);
-        for (size_t i = 0; i < types.size(); ++i) idOfType[types[i]] = image.ids[i];
-    }
-};
-
-PoolHead HeadOf(const Lists& lists) {
-    return {0, lists.image.gapHead, static_cast<uint32_t>(lists.image.area.size()), lists.image.recordShift};
+/// All but what tells of pools and lists.
+Header HeaderOf(const Tree& tree) {
+    Header header;
+    header.version = kVersion;
+    header.revision = kRevision;
+    header.types = HeadOf(tree.types);
+    header.groups = HeadOf(tree.groups);
+    header.syntaxes = HeadOf(tree.syntaxes);
+    header.numbers = HeadOf(tree.numbers);
+    header.items = HeadOf(tree.items);
+    header.components = HeadOf(tree.components);
+    header.xml = {tree.xml.used, static_cast<uint16_t>(tree.xml.records.size()), tree.xml.nextRecord};
+    header.flags.bits = tree.access & kAccessBits;
+    header.flags.Set(TreeFlag::KeepsOldFile, tree.keepsOldFile);
+    header.flags.Set(TreeFlag::Other, tree.otherFlag);
+    header.blankSubstitute = tree.blankSubstitute;
+    header.language = tree.language;
+    header.charSet = tree.charSet;
+    header.conversion.Set(ConversionFlag::WantsNameCheck, tree.wantsNameCheck);
+    header.conversion.Set(ConversionFlag::CurrentCharSets, tree.hasCurrentCharSets);
+    header.schemaStamp = tree.schemaStamp;
+    header.analysis.Set(AnalysisFlag::Passed, tree.analyzed);
+    return header;
 }
 
 }  // namespace
@@ -287,26 +365,7 @@ ReadTree DecodeTree(ByteView file) {
 }
 
 std::vector<uint8_t> EncodeTree(const Tree& tree) {
-    Header header;
-    header.version = kVersion;
-    header.revision = kRevision;
-    header.types = HeadOf(tree.types);
-    header.groups = HeadOf(tree.groups);
-    header.syntaxes = HeadOf(tree.syntaxes);
-    header.numbers = HeadOf(tree.numbers);
-    header.items = HeadOf(tree.items);
-    header.components = HeadOf(tree.components);
-    header.xml = {tree.xml.used, static_cast<uint16_t>(tree.xml.records.size()), tree.xml.nextRecord};
-    header.flags.bits = tree.access & kAccessBits;
-    header.flags.Set(TreeFlag::KeepsOldFile, tree.keepsOldFile);
-    header.flags.Set(TreeFlag::Other, tree.otherFlag);
-    header.blankSubstitute = tree.blankSubstitute;
-    header.language = tree.language;
-    header.charSet = tree.charSet;
-    header.conversion.Set(ConversionFlag::WantsNameCheck, tree.wantsNameCheck);
-    header.conversion.Set(ConversionFlag::CurrentCharSets, tree.hasCurrentCharSets);
-    header.schemaStamp = tree.schemaStamp;
-    header.analysis.Set(AnalysisFlag::Passed, tree.analyzed);
+    Header header = HeaderOf(tree);
 
     // In the file the texts have other ids.
     std::array<PoolImage, 14> images;
@@ -315,61 +374,26 @@ std::vector<uint8_t> EncodeTree(const Tree& tree) {
         header.pools[i] = {static_cast<uint16_t>(image.index.size()), image.gapHead,
                            static_cast<uint32_t>(image.area.size()), image.recordShift};
     }
-    Tables copy = tree;
-    const Tables& tables = copy;
-    VisitTexts(copy, [&](Pool pool, uint16_t& id) { id = images[static_cast<size_t>(pool)].ids(id); });
-
-    Lists restrictionLists, componentLists;
-    for (size_t i = 0; i < tables.types.Size(); ++i) {
-        const TypeRecord* type = tables.Type(i);
-        if (!type) continue;
-        const uint16_t index = static_cast<uint16_t>(i);
-        const std::vector<Restriction>* restrictions = tables.RestrictionsOf(index);
-        if (restrictions && type->marks.Has(TypeMark::RestrictionList)) {
-            std::vector<uint16_t> words;
-            for (const Restriction& restriction : *restrictions) {
-                words.push_back(restriction.value);
-                words.push_back(restriction.description);
-            }
-            restrictionLists.Add(index, std::move(words));
-        }
-        const GroupRecord* group = tables.GroupOf(index);
-        if (group && type->marks.Has(TypeMark::ComponentList)) componentLists.Add(index, group->components);
-    }
-    restrictionLists.LayOut(tables.types.Size(), tree.restrictionListShift);
-    componentLists.LayOut(tables.types.Size(), tree.componentListShift);
-    header.restrictionLists = HeadOf(restrictionLists);
-    header.componentLists = HeadOf(componentLists);
+    Tables tables = tree;
+    VisitTexts(tables, [&](Pool pool, uint16_t& id) { id = images[static_cast<size_t>(pool)].ids(id); });
+    const RestrictionLists restrictions(tables, tree.restrictionListShift);
+    const ComponentLists components(tables, tree.componentListShift);
+    header.restrictionLists = restrictions.Head();
+    header.componentLists = components.Head();
 
     std::vector<uint8_t> file(Header::kSize);
     WriteRecord(header, file.data());
     std::memcpy(file.data(), kMagic, sizeof kMagic);
     for (Pool pool : kPools) images[static_cast<size_t>(pool)].AppendTo(file);
-    file.insert(file.end(), restrictionLists.image.area.begin(), restrictionLists.image.area.end());
-    file.insert(file.end(), componentLists.image.area.begin(), componentLists.image.area.end());
-
-    // A list is named in the record that its type uses; a second word is written only where there is one.
-    auto restrictionWords = [&](const auto& item) -> std::pair<uint16_t, uint16_t> {
-        const TypeRecord* owner = tables.Type(item.owner);
-        const bool isUsed = owner && tables.RestrictionsOf(item.owner) == &item.restrictions;
-        if (isUsed && owner->marks.Has(TypeMark::RestrictionList)) return {restrictionLists.idOfType[item.owner], 0};
-        if (item.restrictions.empty()) return {0, 0};
-        return {item.restrictions[0].value, item.restrictions[0].description};
-    };
-    auto componentWord = [&](const GroupRecord& group) -> std::pair<uint16_t, uint16_t> {
-        const TypeRecord* owner = tables.Type(group.owner);
-        const bool isUsed = owner && tables.GroupOf(group.owner) == &group;
-        if (isUsed && owner->marks.Has(TypeMark::ComponentList)) return {componentLists.idOfType[group.owner], 0};
-        return {group.components.empty() ? uint16_t{0} : group.components[0], 0};
-    };
-    auto none = [](const auto&) { return std::pair<uint16_t, uint16_t>(); };
-    AppendTable(file, tables.types.records, none);
-    AppendTable(file, tables.groups.records, componentWord);
-    AppendTable(file, tables.syntaxes.records, none);
-    AppendTable(file, tables.numbers.records, restrictionWords);
-    AppendTable(file, tables.items.records, restrictionWords);
-    AppendTable(file, tables.components.records, none);
-    AppendTable(file, tables.xml.records, none);
+    restrictions.AppendTo(file);
+    components.AppendTo(file);
+    AppendTable(file, tables.types.records);
+    AppendTable(file, tables.groups.records, components);
+    AppendTable(file, tables.syntaxes.records);
+    AppendTable(file, tables.numbers.records, restrictions);
+    AppendTable(file, tables.items.records, restrictions);
+    AppendTable(file, tables.components.records);
+    AppendTable(file, tables.xml.records);
     return file;
 }
 

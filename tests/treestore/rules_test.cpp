@@ -52,7 +52,7 @@ std::string CodeOf(const OpenTree& tree, const std::u16string& rule) {
             names += std::string("/") + GetTypeName(tree, step.number + 1, name, 99);
             if (step.pick != Pick::Every) names += "[" + std::to_string(step.occurrence) + "]";
         }
-        if (record->Is(Opcode::Type)) {
+        if (record->Is(Opcode::Type) || record->Is(Opcode::ComponentOp)) {
             names += std::string("/") + GetTypeName(tree, LoadLe16(record->data.data()) + 1, name, 99);
         }
     }
@@ -75,6 +75,7 @@ TEST(TreeRules, NamesDenoteTypes) {
              {u"COUNT(Sku IN Order) = 3", "EQ_OP COUNT TYPE_NAME/Order/Sku FLOAT_CONSTANT"},
              {u"INDEX($) = 3", "EQ_OP DOLLARNAME FLOAT_CONSTANT"},
              {u"PARTITION(Kind:Line:Order, Small)", "PARTITION_OP TYPE_NAME/Order/Line/Kind TYPE/Small"},
+             {u"PRESENT(Sku IN COMPONENT)", "PRESENT COMPONENT_OP/Sku"},
              {u"PRESENT(Sku:Order)", ""},
              {u"PRESENT(Nothing)", ""},
          }) {

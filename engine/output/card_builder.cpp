@@ -54,6 +54,8 @@ void CardBuilder::BuildParts(const OutputPart& whole, OpenGroup& group, Course* 
 }
 
 void CardBuilder::BuildPart(const OutputPart& part, OpenGroup& group, Course& course) {
+    const bool staysEmpty = part.keepsPlaces && (!part.isLast || group.sharesDelimiter);
+    if (part.kind == OutputPart::Kind::Nothing && part.required == 0 && !staysEmpty) return;
     // A rule that knows only one value gives it to every occurrence of the group.
     if (!part.movesOn) course.Restart();
     const bool isOnce = part.OccursOnce();
@@ -64,7 +66,7 @@ void CardBuilder::BuildPart(const OutputPart& part, OpenGroup& group, Course& co
     for (uint32_t i = 0; i < part.required; ++i, ++occurrence) FillPlace(group, place, build);
 
     place.isRequired = false;
-    place.staysEmpty = part.keepsPlaces && (!part.isLast || group.sharesDelimiter);
+    place.staysEmpty = staysEmpty;
     place.sharedDelimiters = part.sharedDelimiters;
     for (uint32_t i = 0; i < part.optional; ++i, ++occurrence)
         if (!FillPlace(group, place, build) && !place.staysEmpty) break;

@@ -51,7 +51,7 @@ class CardBuilder {
 
   private:
     struct HeldMark {
-        size_t size, firm;
+        uint32_t size, firm;
     };
 
     /// A group that is being built.
@@ -136,7 +136,7 @@ class CardBuilder {
     std::string_view Release(const OutputType& type, const OpenGroup* around, std::string_view text);
 
     // Bytes (group_syntax.cpp).
-    HeldMark Mark() const { return {held_.size(), firm_}; }
+    HeldMark Mark() const { return {static_cast<uint32_t>(held_.size()), static_cast<uint32_t>(firm_)}; }
     /// Only while no data were placed since the mark.
     void Restore(const HeldMark& mark) {
         held_.resize(mark.size);
@@ -144,7 +144,7 @@ class CardBuilder {
     }
     /// `isFirm`: it stands as soon as there are data in the group, even if none follow.
     void Hold(std::string_view text, bool isFirm) {
-        held_ += text;
+        text.size() == 1 ? held_.push_back(text[0]) : void(held_ += text);
         if (isFirm) firm_ = held_.size();
     }
     /// Room for data, behind all that was held back.
@@ -161,8 +161,8 @@ class CardBuilder {
     /// The type as which the object that begins now is known: a called map may build it as a type of its own.
     uint16_t KnownAs(const OutputType& type);
     bool IsRecorded(const InputType& type) const;
-    /// None when nobody can ask for the object.
-    ObjectRef Record(uint16_t type, Object object, std::string_view ownValue = {});
+    /// Takes the fault that was found. None when nobody can ask for the object.
+    ObjectRef Record(uint16_t type, uint32_t start, uint32_t length, std::string_view ownValue = {});
     void Trace(TraceEvent event, uint16_t type, uint32_t start = 0, uint32_t length = 0, uint16_t component = 0);
 
     Run& run_;

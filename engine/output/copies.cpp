@@ -26,7 +26,7 @@ bool CardBuilder::PlaceGroupText(const OutputType& type, const Value& value) {
     const uint32_t end = card_.data.Written();
     if (type.terminator.IsGiven()) Append(TextOf(type.terminator));
     const auto length = static_cast<uint32_t>(text.size());
-    Record(known, {.level = static_cast<uint8_t>(open_.size() + 1), .start = end - length, .length = length});
+    Record(known, end - length, length);
     return true;
 }
 
@@ -89,8 +89,8 @@ void CardBuilder::CopyParts(OpenGroup& group, Card& from, size_t next) {
     for (size_t i = 0; i < input.components.size(); ++i) {
         const InputComponent& component = input.components[i];
         if (!component.type) continue;
-        const bool isFixed = input.Is(InputGroup::Format::Fixed);
-        const uint32_t required = isFixed ? std::max(component.minimum, component.maximum) : component.minimum;
+        const uint32_t required =
+            group.type.isFixed ? std::max(component.minimum, component.maximum) : component.minimum;
         const bool isLast = i + 1 == input.components.size();
         for (uint32_t occurrence = 0; component.maximum == 0 || occurrence < component.maximum; ++occurrence) {
             // Values of syntax, for example, are objects but no components.

@@ -11,9 +11,7 @@ namespace {
 
 constexpr size_t kDeepest = 255;  // levels have a byte in objects
 
-bool IsFixed(const InputGroup& group) {
-    return group.Is(InputGroup::Format::Fixed);
-}
+constexpr size_t kMostHeld = size_t{1} << 30;
 
 }  // namespace
 
@@ -43,7 +41,7 @@ void CardBuilder::Append(std::string_view text) {
 // -------------------------------------------------------------------------------------------------------------- groups
 
 bool CardBuilder::SharesDelimiter(const OutputType& type, const OpenGroup* around) const {
-    return type.input->group->isExplicit && around && around->Input().isExplicit && !type.terminator.IsGiven() &&
+    return type.isExplicit && around && around->type.isExplicit && !type.terminator.IsGiven() &&
            TextOf(type.delimiter) == TextOf(around->type.delimiter);
 }
 
@@ -92,17 +90,16 @@ bool CardBuilder::Close(OpenGroup& group) {
         Trace(TraceEvent::InputNotAvailable, object.type, group.start, 0, group.missing);
         fault_ = ObjectFault::TooFewComponents;
     }
-    const ObjectRef recorded =
-        Record(object.type, {.level = object.level, .start = group.start, .length = end - group.start});
+    const ObjectRef recorded = Record(object.type, group.start, end - group.start);
     if (recorded && !held_.empty()) openEnds_.push_back({recorded, held_.size()});
     return true;
 }
 
 void CardBuilder::BeginPlace(OpenGroup& group, bool isRequired) {
-    const InputGroup& input = group.Input();
-    if (!input.Is(InputGroup::Format::Delimited) || input.place == DelimiterPlace::Postfix) return;
-    if (input.place == DelimiterPlace::Infix && !group.hasPlace) return;
-    Hold(TextOf(group.type.delimiter), isRequired && input.isExplicit);
+    const OutputType& type = group.type;
+    if (type.delimited == OutputType::Delimited::Before ||
+        (type.delimited == OutputType::Delimited::Between && group.hasPlace))
+        Hold(TextOf(type.delimiter), isRequired && type.isExplicit);
 }
 
 /// There is no object for the place. False when there is no place, either.
@@ -126,19 +123,16 @@ bool CardBuilder::LeavePlace(OpenGroup& group, const Place& place, const HeldMar
 
 void CardBuilder::EndPlace(OpenGroup& group, bool isRequired, bool isBuilt) {
     group.hasPlace = true;
-    const InputGroup& input = group.Input();
-    if (!input.Is(InputGroup::Format::Delimited) || input.place != DelimiterPlace::Postfix) return;
-    if (isBuilt) {
-        Append(TextOf(group.type.delimiter));
-    } else {
-        Hold(TextOf(group.type.delimiter), isRequired && input.isExplicit);
-    }
+    const OutputType& type = group.type;
+    if (type.delimited != OutputType::Delimited::Behind) return;
+    isBuilt ? Append(TextOf(type.delimiter)) : Hold(TextOf(type.delimiter), isRequired && type.isExplicit);
 }
 
 // ------------------------------------------------------------------------------------------------------ missing
 // objects
 
 bool CardBuilder::HoldNothing(uint16_t number, const OpenGroup* around) {
+    if (held_.size() > kMostHeld) Abort(kMapNoMemory);
     if (number == 0) return true;
     const OutputType& type = plan_.Type(number);
     if (!type.item) return HoldEmptyGroup(type, around);
@@ -148,7 +142,7 @@ bool CardBuilder::HoldNothing(uint16_t number, const OpenGroup* around) {
         Hold(item.emptyValue, true);
         return true;
     }
-    const bool isPadded = around && IsFixed(around->Input()) && run_.settings.padsFixedGroups;
+    const bool isPadded = around && around->type.isFixed && run_.settings.padsFixedGroups;
     const std::string& text = item.FormIn(isPadded).absent;
     if (text.empty()) return !type.input->needsContent;
     Hold(TextOf(type.initiator), true);
@@ -169,7 +163,7 @@ bool CardBuilder::HoldEmptyGroup(const OutputType& type, const OpenGroup* around
     bool isComplete = true;
     for (const InputComponent& component : input.components) {
         if (!component.type) continue;
-        const uint32_t required = IsFixed(input) ? std::max(component.minimum, component.maximum) : component.minimum;
+        const uint32_t required = type.isFixed ? std::max(component.minimum, component.maximum) : component.minimum;
         for (uint32_t i = 0; i < required; ++i) {
             BeginPlace(group, true);
             isComplete = HoldNothing(component.type->number, &group) && isComplete;
@@ -197,22 +191,21 @@ bool CardBuilder::IsRecorded(const InputType& type) const {
            (recordsAll_ && (type.isRecorded || open_.empty()));
 }
 
-/// Also as the partitioned types of which it is a partition. Takes the fault that was found.
-ObjectRef CardBuilder::Record(uint16_t number, Object object, std::string_view ownValue) {
-    const bool isInvalid = fault_ != ObjectFault::None;
-    if (isInvalid) {
-        object.SetFault(std::exchange(fault_, ObjectFault::None), ObjectFlag::Invalid);
-        hasInvalid_ = true;
-    }
+/// Also as the partitioned types of which it is a partition.
+ObjectRef CardBuilder::Record(uint16_t number, uint32_t start, uint32_t length, std::string_view ownValue) {
+    const ObjectFault fault = std::exchange(fault_, ObjectFault::None);
+    const bool isInvalid = fault != ObjectFault::None;
+    hasInvalid_ |= isInvalid;
     ObjectRef ref;
     for (const InputType* type = plan_.Type(number).input; type; type = type->whole) {
         run_.CountObject();
         if (run_.trace.Output()) {
             const TraceEvent built = type->item ? TraceEvent::BuiltWithValue : TraceEvent::Built;
-            Trace(isInvalid ? TraceEvent::BuiltInvalid : built, type->number, object.start, object.length);
+            Trace(isInvalid ? TraceEvent::BuiltInvalid : built, type->number, start, length);
         }
         if (!isInvalid && !IsRecorded(*type)) continue;
-        object.type = type->number;
+        Object object{type->number, static_cast<uint8_t>(open_.size() + 1), {}, start, length};
+        if (isInvalid) object.SetFault(fault, ObjectFlag::Invalid);
         ref = card_.objects.Add(object);
         if (!ownValue.empty()) card_.objects.StoreValue(ref, ownValue);
     }

@@ -56,7 +56,7 @@ bool HasNullCharacter(const Charset& set, std::string_view text) {
 }  // namespace
 
 bool CardBuilder::PlaceItem(const OutputType& type, const OpenGroup* around, const Value& value) {
-    const bool isPadded = around && around->Input().Is(InputGroup::Format::Fixed) && run_.settings.padsFixedGroups;
+    const bool isPadded = around && around->type.isFixed && run_.settings.padsFixedGroups;
     const OutputItem::Form& form = type.item->FormIn(isPadded);
     fault_ = ObjectFault::None;
     const std::string_view field = MakeField(type, form, value);
@@ -75,11 +75,8 @@ bool CardBuilder::PlaceItem(const OutputType& type, const OpenGroup* around, con
     const auto end = static_cast<uint32_t>(card_.data.Written() - terminator.size());
     const std::string_view bare =
         type.item->input->pad.text.empty() ? written : WithoutPads(*type.item->input, written);
-    Record(known,
-           {.level = static_cast<uint8_t>(open_.size() + 1),
-            .start = end - static_cast<uint32_t>(written.data() + written.size() - bare.data()),
-            .length = static_cast<uint32_t>(bare.size())},
-           written.data() == field.data() ? std::string_view() : field);
+    Record(known, end - static_cast<uint32_t>(written.data() + written.size() - bare.data()),
+           static_cast<uint32_t>(bare.size()), written.data() == field.data() ? std::string_view() : field);
     return true;
 }
 

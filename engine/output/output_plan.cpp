@@ -21,12 +21,22 @@ class TypePlanner {
         type.input = &input;
         type.initiator = Written(input.initiator, *input.set);
         type.terminator = Written(input.terminator, *input.set);
-        if (input.group) type.delimiter = Written(input.group->delimiter, *input.set);
+        if (input.group) PlanGroup(*input.group, *input.set, type);
         if (input.item) type.item = PlanItem(input, map_.file.Types()[number]);
         return type;
     }
 
   private:
+    void PlanGroup(const InputGroup& group, const Charset& set, OutputType& type) const {
+        type.isFixed = group.Is(InputGroup::Format::Fixed);
+        type.isExplicit = group.isExplicit;
+        type.delimiter = Written(group.delimiter, set);
+        if (!group.Is(InputGroup::Format::Delimited)) return;
+        type.delimited = group.place == DelimiterPlace::Prefix  ? OutputType::Delimited::Before
+                         : group.place == DelimiterPlace::Infix ? OutputType::Delimited::Between
+                                                                : OutputType::Delimited::Behind;
+    }
+
     OutputSyntax Written(const std::optional<InputSyntax>& syntax, const Charset& typeSet) const {
         if (!syntax) return {};
         const Charset& set = syntax->literal.Empty() ? typeSet : syntax->literal.Set();

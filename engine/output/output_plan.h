@@ -46,8 +46,13 @@ struct OutputItem {
 };
 
 struct OutputType {
+    enum class Delimited : uint8_t { No, Before, Between, Behind };
+
     const InputType* input = nullptr;
     OutputSyntax initiator, terminator, delimiter;
+    Delimited delimited = Delimited::No;  ///< where delimiters stand to the components
+    bool isExplicit = false;              ///< ... also to those that are missing
+    bool isFixed = false;
     std::unique_ptr<OutputItem> item;  ///< null for a group
     bool isRecorded = false;           ///< rules ask for objects of the type in output cards
 };
@@ -65,7 +70,7 @@ struct OutputPart {
     Kind kind = Kind::Nothing;
     bool movesOn = false;      ///< the rule goes through several combinations
     bool keepsPlaces = false;  ///< the delimiters of missing occurrences stay when something follows
-    bool isLast = false;       ///< of its group
+    bool isLast = false;       ///< nothing can follow in its group
     uint16_t type = 0;         ///< 0 when the program does not tell
     uint16_t component = 0;    ///< its number in the group, from 1; 0 unknown
     uint32_t rule = 0;         ///< Pool::Rules

@@ -125,10 +125,13 @@ class ProgramReader {
                 part.firstOccurrence = before->firstOccurrence + before->required + before->optional;
             component = FindComponent(group, part, before ? component + (part.type == 0) : 0);
             part.keepsPlaces = group.isExplicit && part.optional != OutputPart::kUnlimited;
-            part.isLast = i + 1 == parts.size();
             if (component >= group.components.size()) continue;
             part.component = static_cast<uint16_t>(component + 1);
             part.sharedDelimiters = group.components[component].sharedDelimiters;
+        }
+        for (size_t i = parts.size(); i-- > 0;) {
+            parts[i].isLast = true;
+            if (parts[i].kind != OutputPart::Kind::Nothing || parts[i].required != 0) break;
         }
     }
 

@@ -49,14 +49,14 @@ uint16_t AddLocalText(NewTexts& texts, const Record& record, std::string_view te
 inline constexpr uint8_t kPadDefined = 0x80;
 inline constexpr uint8_t kOtherPadFlags = 0x6E;  ///< mean the same in records of the tree and of the callers
 enum Justification : uint8_t { kJustifyRight = 1, kJustifyLeft = 2 };
-inline constexpr uint8_t kFill = 16;
+inline constexpr uint8_t kBehindSign = 16;
 
 template <class Record, class Char>
 void SetPad(NewTexts& texts, Record& record, const PadAttributes<Char>& pad) {
     if ((pad.byPadFlags & kPadDefined) == 0) return;
     record.padFlags.bits = pad.byPadFlags & (kOtherPadFlags | kPadDefined);
     record.padFlags.Set(PadFlag::JustifyRight, pad.byJustify == kJustifyRight);
-    record.padFlags.Set(PadFlag::Fill, pad.byFill == kFill);
+    record.padFlags.Set(PadFlag::BehindSign, pad.byFill == kBehindSign);
     record.padUsing = pad.byPadUsing;
     const std::string text = GivenText(pad.lpbyPad, pad.nPadLen);
     std::string bytes;
@@ -73,7 +73,7 @@ void GetPad(const Tree& tree, const Record& record, PadAttributes<Char>& pad) {
     if (bytes.size() < sizeof(uint16_t) || !pad.lpbyPad) return;
     pad.wLength = static_cast<int16_t>(LoadLe16(bytes.data()));
     pad.byJustify = record.padFlags.Has(PadFlag::JustifyRight) ? kJustifyRight : kJustifyLeft;
-    pad.byFill = record.padFlags.Has(PadFlag::Fill) ? kFill : 0;
+    pad.byFill = record.padFlags.Has(PadFlag::BehindSign) ? kBehindSign : 0;
     pad.byPadFlags = (record.padFlags.bits & kOtherPadFlags) | kPadDefined;
     pad.byPadUsing = record.padUsing;
     const LocalText text = LocalText::Read(bytes.substr(sizeof(uint16_t)));

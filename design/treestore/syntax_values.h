@@ -34,11 +34,11 @@ void GiveSyntaxValue(const SyntaxValue& value, ControlChar<Char>& out) {
     out.byCharSet = value.charSet;
 }
 
-/// At most as much of the text as its length says, in bytes; a length that a getter negated says nothing.
+/// A wide text ends with its length at the latest; a length that a getter negated says nothing.
 template <class Char>
 std::string TakeControlText(const Char* text, int32_t length) {
-    if (length == 0) return {};
-    return FromCaller(TextView(text, length > 0 ? static_cast<size_t>(length) / sizeof(Char) : SIZE_MAX));
+    if (!kIsWide<Char> || length <= 0) return GivenText(text, length);
+    return FromCaller(TextView(text, static_cast<size_t>(length) / sizeof(Char)));
 }
 
 template <class Char>

@@ -127,8 +127,8 @@ struct Member {
 
 template <class Char>
 struct Component {
-    int32_t lMin, lMax;  ///< lMax 0: no upper bound
-    Char* lpszComponent;
+    int32_t lMin, lMax;     ///< lMax 0: no upper bound
+    Char* lpszComponent;    ///< narrow getters give texts without buffers in new blocks
     int32_t nMaxComponent;  ///< bytes of the buffer; after a Get the negated size of a text that was cut
     Char* lpszRule;
     int32_t nMaxRule;
@@ -153,7 +153,7 @@ struct PadAttributes {
     Char* lpbyPad;  ///< without a buffer, a getter tells nothing of the padding
     int16_t nPadLen, wLength;
     uint8_t byJustify;   ///< 1 right, 2 left
-    uint8_t byFill;      ///< 16 to fill up, else 8
+    uint8_t byFill;      ///< of a number with a sign: 16 behind it, else before it
     uint8_t byPadFlags;  ///< 0x80: there is padding
     uint8_t byPadUsing;  ///< 1 bytes, 2 characters
 };
@@ -224,6 +224,9 @@ struct NumberAttributes {
     int16_t nNumSepLen, nDecSepLen;
     Char *lpbyNumDefault, *lpbyDecDefault;
     int16_t nNumDefLen, nDecDefLen;
+    /// 1 a text, 2 the value of an item, 3 that of an item given by its name, 4 the predefined separator whose number
+    /// stands in place of the item; 8 required, 0x40 the item's value where the number stands. Items have a text for
+    /// the time without a value, the "default".
     uint8_t byNumSepFlags, byDecSepFlags;
     Char* lpbyDefault;
     int16_t nDefaultLen;

@@ -234,7 +234,9 @@ class GroupReader {
         if (!found.isClean) {
             wasUnclean_ = true;
             const bool isOptional = occurrences >= component.minimum;
-            if (!found.isCertain && (isPicky || (isOptional && GivesWay(index, found)))) return GiveUp(mark);
+            // After foreign data, an initiator is reason enough to go on with what follows it.
+            const bool isCertain = found.isCertain || (isPicky && r_.isRestarting && found.type->initiator);
+            if (!isCertain && (isPicky || (isOptional && GivesWay(index, found)))) return GiveUp(mark);
             const bool isFixed = group_.Is(InputGroup::Format::Fixed);
             if (!now_.isKnown && (type_.hasIdentifier || context_.isTrial || (isFixed && IsWrongSize(found.fault)))) {
                 now_.isAbandoned = true;
@@ -621,8 +623,7 @@ class GroupReader {
     }
 
     void TraceAt(TraceEvent event, size_t index, uint32_t occurrence, int64_t number = 0) {
-        TraceFacts facts = r_.Facts(*group_.components[index].type, now_.at, 0);
-        if (event == TraceEvent::TooFewOccurrences) facts.type = type_.number;
+        TraceFacts facts = r_.Facts(type_, now_.at, 0);
         facts.component = static_cast<uint16_t>(index + 1);
         facts.occurrence = occurrence;
         facts.number = number;

@@ -17,7 +17,7 @@ class InputState {
 namespace {
 
 void Tell(Run& run, Card& card, TraceEvent event, int64_t number = 0) {
-    if (card.IsInput()) run.trace.Write(event, {.card = &card, .number = number});
+    if (card.IsInput()) run.trace.Write(event, {.card = &card, .occurrence = 1, .number = number});
 }
 
 /// How the card ended: its code, and the line about it in the trace.

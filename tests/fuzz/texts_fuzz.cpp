@@ -11,10 +11,9 @@ namespace {
 
 /// A character set, a literal with its length before it, and card data.
 fuzz::Bytes Seed(uint8_t code, std::string_view literal, std::string_view data) {
-    fuzz::Bytes bytes = {code, static_cast<uint8_t>(literal.size())};
-    bytes.insert(bytes.end(), literal.begin(), literal.end());
-    bytes.insert(bytes.end(), data.begin(), data.end());
-    return bytes;
+    std::string bytes = {static_cast<char>(code), static_cast<char>(literal.size())};
+    bytes.append(literal).append(data);
+    return fuzz::Bytes(bytes.begin(), bytes.end());
 }
 
 void UseTexts(ByteView input) {

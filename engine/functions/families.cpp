@@ -1,8 +1,16 @@
-#include "engine/rules/functions.h"
+#include "engine/functions/families.h"
 
 namespace weft::engine {
 
-/// A rule that calls a function without a row gets NONE.
-void AddFunctions(FunctionTable&) {}
+void AddFunctions(FunctionTable& table) {
+    AddTextParts(table);
+    AddTextEdits(table);
+    AddTextForms(table);
+    AddEncodings(table);
+    AddNumberFunctions(table);
+    AddHostNumbers(table);
+    AddDateFunctions(table);
+    AddObjectTexts(table);
+}
 
 }  // namespace weft::engine

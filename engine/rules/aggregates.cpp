@@ -11,10 +11,6 @@
 namespace weft::engine {
 namespace {
 
-Value WholeNumber(uint64_t number) {
-    return MakeNumber(Number(Decimal::FromUnsigned(number), Number::Form::Integer));
-}
-
 /// Calls `use` with the operand's value for every member, or once when nothing in it is a series. What `use` wants to
 /// keep of a text it copies.
 template <class Use>
@@ -44,15 +40,15 @@ Value Count(Call& call) {
     uint64_t count = 0;
     if (source.kind != NodeKind::Reference) {
         ForEachValue(call, [&count](const Value& value) { count += !value.IsNone() || value.object; });
-        return WholeNumber(count);
+        return MakeWholeNumber(count);
     }
     // Objects are counted without looking at their data.
     const bool countsMissing = node.code == Opcode::CountAbs && frame.HasSteps(node.series);
-    if (!frame.BeginSeries(node.series)) return WholeNumber(0);
+    if (!frame.BeginSeries(node.series)) return MakeWholeNumber(0);
     do {
         count += countsMissing || frame.At(source).Exists() || !frame.Evaluate(source).IsNone();
     } while (frame.NextCombination(node.series));
-    return WholeNumber(count);
+    return MakeWholeNumber(count);
 }
 
 Value Sum(Call& call) {
@@ -64,7 +60,7 @@ Value Sum(Call& call) {
         sum = any ? Add(sum, *number) : *number;
         any = true;
     });
-    return any ? MakeNumber(std::move(sum)) : WholeNumber(0);
+    return any ? MakeNumber(std::move(sum)) : MakeWholeNumber(0);
 }
 
 /// The first of the members that none exceeds.
@@ -83,7 +79,8 @@ Value Extreme(Call& call) {
         if (value.date) best.date = &date;
     });
     best.text = call.run.arena.Keep(text);
-    return best.date ? MakeDate(call.run, date) : best;
+    if (best.date) best.date = MakeDate(call.run, date).date;
+    return best;
 }
 
 Value SeriesToText(Call& call) {
@@ -99,18 +96,18 @@ Value SeriesToText(Call& call) {
 
 Value Index(Call& call) {
     const RuleNode& source = call.Node().operands[0];
-    if (source.kind != NodeKind::Reference) return WholeNumber(1);
+    if (source.kind != NodeKind::Reference) return MakeWholeNumber(1);
     const Place& place = call.Frame().At(source);
-    if (!place.Exists()) return call.Argument(0).IsNone() ? Value() : WholeNumber(1);
+    if (!place.Exists()) return call.Argument(0).IsNone() ? Value() : MakeWholeNumber(1);
     const bool all = call.Code() == Opcode::IndexAbs;
-    if (place.index != 0 || !place.object) return WholeNumber(std::max(1u, all ? place.indexOfAll : place.index));
+    if (place.index != 0 || !place.object) return MakeWholeNumber(std::max(1u, all ? place.indexOfAll : place.index));
     const ObjectIndex counted = CountBefore(*place.card, place.object);
-    return WholeNumber(all ? counted.indexOfAll : counted.index);
+    return MakeWholeNumber(all ? counted.indexOfAll : counted.index);
 }
 
 /// COUNT($) and INDEX($): how many occurrences the object has by now, which is also its own number.
 Value OwnIndex(Call& call) {
-    return WholeNumber(call.Frame().occurrence);
+    return MakeWholeNumber(call.Frame().occurrence);
 }
 
 constexpr FunctionEntry kFunctions[] = {

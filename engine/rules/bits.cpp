@@ -10,7 +10,8 @@ constexpr size_t kWideNumberWidth = 8;
 
 bool IsInteger(const Run& run, const Value& value) {
     if (value.kind == Value::Kind::Number) return true;
-    if (value.kind != Value::Kind::Bytes || value.type == 0) return false;
+    if (value.kind != Value::Kind::Bytes) return false;
+    if (value.type == 0) return value.IsNumeric();
     const NumberFormat* format = NumberFormatOf(run, value.type);
     return format && format->form == NumberFormat::Form::Integer;
 }

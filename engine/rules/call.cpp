@@ -31,6 +31,10 @@ bool Call::IsWritten(size_t index) const {
 bool Call::IsLiteral(size_t index) const {
     return node_.operands[index].kind == NodeKind::Literal;
 }
+const RuleLiteral* Call::TextLiteral(size_t index) const {
+    const RuleNode& argument = node_.operands[index];
+    return argument.code == Opcode::StringLiteral ? argument.literal : nullptr;
+}
 uint16_t Call::TypeOfArgument(size_t index) const {
     const RuleNode& argument = node_.operands[index];
     return argument.kind == NodeKind::Reference ? frame_.StepOf(argument).type : uint16_t{0};

@@ -25,6 +25,7 @@
 
 namespace weft::engine {
 
+struct RuleLiteral;
 struct RuleNode;
 class RuleFrame;
 
@@ -48,6 +49,8 @@ class Call {
     bool IsWritten(size_t index) const;
     /// The argument is written in the rule as it stands, so its value is always the same.
     bool IsLiteral(size_t index) const;
+    /// A text that is written in the rule may match more than itself: white space, quotes. Null for other arguments.
+    const RuleLiteral* TextLiteral(size_t index) const;
     /// The type of the object that an argument names; 0 when it is another expression.
     uint16_t TypeOfArgument(size_t index) const;
 

@@ -10,6 +10,7 @@
 
 #include "engine/values/date_time.h"
 #include "engine/values/item_number.h"
+#include "engine/values/text_bidi.h"
 #include "engine/workspace/objects.h"
 #include "formats/charsets.h"
 #include "formats/compiled_map.h"
@@ -32,9 +33,15 @@ struct Value {
     Flags<ItemFormat> format;  ///< what rules take it for: a number, a text or a date. A group's text has none.
     bool isGroup = false;      ///< the data of a whole group, with all syntax inside it
     uint16_t type = 0;         ///< the type whose presentation text or bytes have; 0 for computed values
+    BidiForm bidi;             ///< of a text that a function has brought into an order
+
+    /// Two digits a byte, as PACK and TEXTTOBCD write them. Of an item its type tells that.
+    enum class Digits : uint8_t { None, Packed, BinaryCoded };
+    Digits digits = Digits::None;
 
     /// Text and Bytes: valid until the rule's evaluation is over. Empty only when it was read from a card whose empty
-    /// items count as present; anywhere else an empty text is NONE.
+    /// items count as present; anywhere else an empty text is NONE. DateTime: the pattern (formats/patterns.h) in which
+    /// it is written; when empty, its type says that, if it has one.
     std::string_view text;
     weft::Number number;
     const weft::DateTime* date = nullptr;  ///< lives as long as a text

@@ -8,6 +8,7 @@
 #include "engine/values/plain_text.h"
 #include "engine/values/text_compare.h"
 #include "engine/values/text_convert.h"
+#include "formats/patterns.h"
 
 namespace weft::engine {
 namespace {
@@ -60,12 +61,25 @@ std::string_view DateText(Run& run, const DateTime& date) {
     return run.arena.Keep({text, static_cast<size_t>(size)});
 }
 
+void AppendDateText(Run& run, const Value& value, std::string& text) {
+    if (value.text.empty()) {
+        AppendDate(DateItemOf(run, value.type)->format, DateRulesOf(run), value.date, text);
+    } else if (const auto presentation = ParseDatePattern(value.text)) {
+        const Charset& set = run.texts.Set(kConverterUtf8);
+        AppendDate(DecodeDateFormat(run.texts, set, 0, *presentation), DateRulesOf(run), value.date, text);
+    }
+}
+
 /// A value that is no text as plain text.
 std::string_view WrittenOut(Run& run, const Value& value) {
-    if (value.kind == Value::Kind::DateTime) return DateText(run, *value.date);
+    const bool isDate = value.kind == Value::Kind::DateTime;
+    if (isDate && value.type == 0 && value.text.empty()) return DateText(run, *value.date);
     std::string& text = RulesOf(run).converted;
     text.clear();
-    if (const auto number = DecimalOf(run, value)) number->AppendText(text);
+    if (isDate)
+        AppendDateText(run, value, text);
+    else if (const auto number = DecimalOf(run, value))
+        number->AppendText(text);
     return run.arena.Keep(text);
 }
 
@@ -99,6 +113,11 @@ std::optional<Number> NumberOf(Run& run, const Value& value) {
         return ReadItemNumber(run.texts, *format, value.text, &separators);
     }
     if (value.kind == Value::Kind::Text) return ReadPlainNumber(run, value);
+    if (value.digits != Value::Digits::None) {
+        std::optional<Decimal> number =
+            value.digits == Value::Digits::Packed ? ReadPacked(value.text) : ReadBinaryCoded(value.text);
+        return number ? std::optional(Number(std::move(*number))) : std::nullopt;
+    }
     constexpr size_t kWidest = 8;
     if (value.text.empty() || value.text.size() > kWidest) return std::nullopt;
     return Number(ReadBinaryInteger(value.text, ByteOrder::Little, false), Number::Form::Integer);
@@ -200,6 +219,9 @@ const DateItem* DateItemOf(const Run& run, uint16_t type) {
 const DateRules& DateRulesOf(Run& run) {
     return RulesOf(run).dates;
 }
+DateTime TimeOfRun(Run& run) {
+    return FromCalendar(RulesOf(run).now);
+}
 
 Value MakeText(std::string_view keptText, CharsetCode charset) {
     Value value;
@@ -209,6 +231,18 @@ Value MakeText(std::string_view keptText, CharsetCode charset) {
     value.format.Set(ItemFormat::Text);
     value.text = keptText;
     return value;
+}
+
+Value MakePlainText(Run& run, std::string_view plain, CharsetCode charset) {
+    charset = run.texts.Resolve(charset);
+    const Charset& set = run.texts.Set(charset);
+    const bool isAscii = IsPlainAscii(plain);
+    if (isAscii && set.plainAscii) return MakeText(run.arena.Keep(plain), charset);
+    if (!isAscii && charset == kCharsetAscii) return MakeText(run.arena.Keep(plain), kConverterUtf8);
+    std::string& text = RulesOf(run).converted;
+    text = plain;
+    EncodePlain(run.texts, set, 0, text);
+    return MakeText(run.arena.Keep(text), charset);
 }
 
 Value MakeBytes(std::string_view keptBytes) {
@@ -225,6 +259,10 @@ Value MakeNumber(Number number) {
     value.format.Set(ItemFormat::Number);
     value.number = std::move(number);
     return value;
+}
+
+Value MakeWholeNumber(uint64_t number) {
+    return MakeNumber(Number(Decimal::FromUnsigned(number), Number::Form::Integer));
 }
 
 Value MakeDate(Run& run, const DateTime& date) {

@@ -26,7 +26,7 @@ int64_t WholeOf(Run& run, const Value& value);
 std::optional<DateTime> DateOf(Run& run, const Value& value);
 
 /// The value written out, in the character set: items as they stand in their card, computed numbers as "-12.5",
-/// computed dates as CCYYMMDD, times as HHMMSS. Raw bytes stay what they are.
+/// computed dates in their own presentation, without one as CCYYMMDD, times as HHMMSS. Raw bytes stay what they are.
 std::string_view TextOf(Run& run, const Value& value, CharsetCode charset);
 /// The same in the value's own character set, which is the map's native one for numbers and dates.
 std::string_view TextOf(Run& run, const Value& value);
@@ -45,11 +45,16 @@ const NumberFormat* NumberFormatOf(const Run& run, uint16_t type);
 const DateItem* DateItemOf(const Run& run, uint16_t type);
 /// What a run knows about dates beyond their text.
 const DateRules& DateRulesOf(Run& run);
+/// When the run began: it has one time for all its rules.
+DateTime TimeOfRun(Run& run);
 
 // Values from their parts.
 Value MakeText(std::string_view keptText, CharsetCode charset);  ///< NONE when it is empty
 Value MakeBytes(std::string_view keptBytes);                     ///< likewise
+/// Plain text (plain_text.h) in the wanted set; in UTF-8 when that is plain ASCII and cannot hold it.
+Value MakePlainText(Run& run, std::string_view plain, CharsetCode charset);
 Value MakeNumber(Number number);
+Value MakeWholeNumber(uint64_t number);
 Value MakeDate(Run& run, const DateTime& date);
 /// NONE when the object is empty, unless the card says that empty items are present.
 Value ReadObject(Run& run, Card& card, ObjectRef object);

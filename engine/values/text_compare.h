@@ -74,6 +74,9 @@ class SyntaxLiteral {
     /// Plain text of one byte: a match needs no more than its key.
     bool IsOneByte() const { return plain_ && text_.size() == 1; }
 
+    /// When comparing bytes is enough: those that it matches. Else empty.
+    std::string_view ExactText() const { return plain_ ? std::string_view(text_) : std::string_view(); }
+
     const Charset& Set() const { return *set_; }
     const std::string& Coded() const { return coded_; }
     bool Empty() const { return coded_.empty(); }

@@ -1,0 +1,180 @@
+// Rounding, roots and remainders, and numbers as text in any way that people write them.
+
+#include <algorithm>
+#include <cmath>
+
+#include "engine/functions/families.h"
+#include "engine/functions/state.h"
+#include "engine/values/plain_text.h"
+#include "engine/values/text_convert.h"
+
+namespace weft::engine {
+namespace {
+
+// ------------------------------------------------------------------------------------------------------------
+// arithmetic
+
+/// INT(number)
+Value WithoutFraction(Call& call) {
+    const std::optional<Number> number = NumberOf(call.run, call.Argument(0));
+    if (!number) return {};
+    Decimal whole = number->ToDecimal();
+    whole.Truncate(0);
+    const bool isFloat = number->form == Number::Form::Float;
+    return MakeNumber(Number(std::move(whole), isFloat ? Number::Form::Integer : number->form));
+}
+
+int PlacesArgument(Call& call, size_t index) {
+    return static_cast<int>(std::clamp<int64_t>(call.WholeArgument(index).value_or(0), 0, Decimal::kMaxDigits));
+}
+
+/// ROUND(number, places): as many fraction digits, whatever they are.
+Value Round(Call& call) {
+    std::optional<Decimal> number = call.NumberArgument(0);
+    if (!number) return {};
+    const int places = PlacesArgument(call, 1);
+    number->Round(places);
+    number->PadFraction(places);
+    return MakeNumber(std::move(*number));
+}
+
+/// TRUNCATE(number, places)
+Value Truncate(Call& call) {
+    std::optional<Decimal> number = call.NumberArgument(0);
+    const int places = PlacesArgument(call, 1);
+    if (!number) return MakeWholeNumber(0);
+    number->Truncate(places);
+    number->PadFraction(places);
+    return MakeNumber(std::move(*number));
+}
+
+Value SquareRoot(Call& call) {
+    const std::optional<Number> number = NumberOf(call.run, call.Argument(0));
+    if (!number || number->decimal.IsOverflow()) return {};
+    const double value = number->ToDouble();
+    return value < 0 ? Value() : MakeNumber(Number(std::sqrt(value)));
+}
+
+/// MOD(dividend, divisor): has the sign of the divisor.
+Value Modulo(Call& call) {
+    const std::optional<Decimal> dividend = call.NumberArgument(0);
+    if (!dividend) return {};
+    const std::optional<Decimal> divisor = call.NumberArgument(1);
+    if (!divisor || divisor->IsZero()) return {};
+    Decimal rest = Remainder(*dividend, *divisor);
+    rest.SetNegative(divisor->IsNegative());
+    return MakeNumber(std::move(rest));
+}
+
+// -----------------------------------------------------------------------------------------------------------------
+// texts
+
+/// Packed numbers have their sign at the end, floats at least one fraction digit.
+std::optional<std::string> HostText(const Run& run, const Value& value) {
+    if (value.kind == Value::Kind::Number && value.number.form == Number::Form::Float)
+        return FloatToText(value.number.real);
+    const NumberFormat* format = value.type != 0 ? NumberFormatOf(run, value.type) : nullptr;
+    if (value.digits == Value::Digits::Packed || (format && format->form == NumberFormat::Form::Packed))
+        return PackedToText(value.text);
+    if (!format || format->form != NumberFormat::Form::Float) return std::nullopt;
+    const std::optional<double> real = ReadFloat(value.text);
+    return real ? std::optional(FloatToText(*real)) : std::nullopt;
+}
+
+/// NUMBERTOTEXT: items as they stand in their card, unless only a machine can read that.
+Value NumberText(Call& call, const Value& value) {
+    if (value.IsNone()) return value;
+    if (const std::optional<std::string> text = HostText(call.run, value))
+        return MakePlainText(call.run, *text, call.run.texts.native);
+    const NumberFormat* format = value.type != 0 ? NumberFormatOf(call.run, value.type) : nullptr;
+    const bool isZoned = format && format->form == NumberFormat::Form::Zoned;
+    if (value.kind == Value::Kind::Text && !isZoned) return call.KeepText(value.text, value.charset);
+    const std::optional<Decimal> number = DecimalOf(call.run, value);
+    return number ? MakePlainText(call.run, number->ToText(), call.run.texts.native) : Value();
+}
+Value NumberToText(Call& call) {
+    return NumberText(call, call.Argument(0));
+}
+
+Value TextNumber(Call& call, const Value& value) {
+    std::optional<Number> number = NumberOf(call.run, value);
+    return number ? MakeNumber(std::move(*number)) : Value();
+}
+Value TextToNumber(Call& call) {
+    return TextNumber(call, call.Argument(0));
+}
+
+/// FROMNUMBER(number, pattern)
+Value FromNumber(Call& call) {
+    const Value value = call.Argument(0);
+    if (value.IsNone() || !call.IsWritten(1)) return NumberText(call, value);
+    const std::optional<Decimal> number = DecimalOf(call.run, value);
+    const NumberLook* look = number ? FunctionsOf(call.run).NumberPattern(call, 1) : nullptr;
+    if (!look) return {};
+    std::string text;
+    if (AppendNumber(look->style, look->limits, *number, text) == NumberFit::TooLong)
+        text.assign(std::max<size_t>(look->limits.maxInteger, 1), '#');
+    return MakePlainText(call.run, text, CharsetOf(call.run, value));
+}
+
+/// TONUMBER(text, pattern): nothing when the text is not written so.
+Value ToNumber(Call& call) {
+    const Value value = call.Argument(0);
+    if (value.IsNone() || !call.IsWritten(1)) return TextNumber(call, value);
+    const NumberLook* look = FunctionsOf(call.run).NumberPattern(call, 1);
+    if (!look) return {};
+    const PlainText text(call.run.texts, call.Set(value), call.Text(value));
+    NumberScan scan = ScanNumber(look->style, text.View());
+    return scan.valid && look->limits.Allow(scan) ? MakeNumber(std::move(scan.value)) : Value();
+}
+
+// ----------------------------------------------------------------------------------------------------------- other
+// bases
+
+uint64_t BaseArgument(Call& call) {
+    return static_cast<uint64_t>(std::max<int64_t>(call.WholeArgument(1).value_or(0), 0));
+}
+
+Value FromBaseTen(Call& call) {
+    const std::optional<Decimal> number = call.NumberArgument(0);
+    if (!number) return {};
+    const std::optional<std::string> text = WriteInBase(*number, BaseArgument(call));
+    return text ? MakePlainText(call.run, *text, call.run.texts.native) : Value();
+}
+
+Value ToBaseTen(Call& call) {
+    const std::optional<std::string_view> text = call.TextArgument(0, kConverterUtf8);
+    if (!text) return {};
+    std::optional<Decimal> number = ReadInBase(*text, BaseArgument(call));
+    return number ? MakeNumber(std::move(*number)) : Value();
+}
+
+/// SYMBOL(number): the character with that code in the map's own set.
+Value Symbol(Call& call) {
+    const int64_t code = call.WholeArgument(0).value_or(0);
+    const char character = static_cast<char>(code);
+    return code < 1 || code > UINT8_MAX ? Value() : call.KeepText({&character, 1}, call.run.texts.native);
+}
+
+constexpr FunctionEntry kFunctions[] = {
+    {Opcode::Int, WithoutFraction},
+    {Opcode::Round, Round},
+    {Opcode::Truncate, Truncate},
+    {Opcode::Sqrt, SquareRoot},
+    {Opcode::Mod, Modulo},
+    {Opcode::NumberToText, NumberToText},
+    {Opcode::TextToNumber, TextToNumber},
+    {Opcode::FromNumber, FromNumber},
+    {Opcode::ToNumber, ToNumber},
+    {Opcode::FromBaseTen, FromBaseTen},
+    {Opcode::ToBaseTen, ToBaseTen},
+    {Opcode::Symbol, Symbol},
+};
+
+}  // namespace
+
+void AddNumberFunctions(FunctionTable& table) {
+    table.Add(kFunctions);
+}
+
+}  // namespace weft::engine

@@ -1,0 +1,171 @@
+// What an object is as a text, with and without its own syntax, how large it is and where it lies.
+
+#include <string>
+
+#include "engine/functions/families.h"
+#include "engine/input/input_plan.h"
+#include "engine/output/output_plan.h"
+#include "engine/rules/frame.h"
+#include "engine/rules/places.h"
+#include "engine/values/text_convert.h"
+#include "formats/exit_param.h"
+
+namespace weft::engine {
+namespace {
+
+/// The text in the set that an argument names. A group's items may have sets of their own, so its text is in the one
+/// that the rule says; all other texts are converted.
+Value InNamedSet(Call& call, const Value& text, bool isGroup, size_t nameIndex) {
+    const std::string_view name = call.TextArgument(nameIndex, kConverterUtf8).value_or(std::string_view());
+    const CharsetCode charset = CharsetOfName(call.run.texts, name);
+    if (text.kind != Value::Kind::Text) return text;
+    return MakeText(isGroup ? text.text : TextOf(call.run, text, charset), charset);
+}
+
+/// TEXT(object) and CTEXT(object, character set)
+Value TextOfObject(Call& call) {
+    const Value value = call.Argument(0);
+    if (value.IsNone()) return value;
+    const Value text = MakeText(call.Text(value), CharsetOf(call.run, value));
+    return call.Code() == Opcode::CTextOp ? InNamedSet(call, text, value.isGroup, 1) : text;
+}
+
+// ---------------------------------------------------------------------------------------------------------------
+// PACKAGE
+
+/// The type whose syntax stands around an object: of a partitioned one that of its partition.
+uint16_t TypeWithSyntax(const Run& run, const Value& value) {
+    const std::vector<TypeRecord>& types = run.map.file.Types();
+    uint16_t type = value.type;
+    for (ObjectRef ref = value.object; types[type].classes.Has(TypeClass::Partitioned);) {
+        ref = PartitionOf(*value.card, ref);
+        if (!ref) break;
+        type = value.card->objects.Get(ref).type;
+    }
+    return type;
+}
+
+/// What another parser writes around the objects that it reads.
+struct OutsideSyntax {
+    std::string start, end;
+};
+OutsideSyntax AskForSyntax(Run& run, Card& card, uint16_t type) {
+    if (!run.map.hook || !run.services) Abort(kMapOpNotSupported);
+    const Services::Session session(run, card, nullptr);
+    ServiceTable& table = *run.services->Table();
+    std::string start(XML_EXIT_BUFFER_SIZE, '\0'), end(XML_EXIT_BUFFER_SIZE, '\0');
+    uint32_t startLength = 0, endLength = 0;
+    table.wExitEntry = XML_EXIT_SYNTAX;
+    table.xml = {};
+    table.xml.wType = type;
+    table.xml.lpStart = start.data();
+    table.xml.lpEnd = end.data();
+    table.xml.lpdwStartLength = &startLength;
+    table.xml.lpdwEndLength = &endLength;
+    EXITPARAM parameters{};
+    parameters.dwSize = EXITPARAM_SIZE;
+    parameters.lpv = &table.wExitEntry;
+    parameters.lpInternal = &table;
+    run.services->NoteXmlExit(EXIT_CALL_XML);
+    run.map.hook(run.environment.Slots().user, EXIT_CALL_XML, nullptr, nullptr, &parameters);
+    run.Rethrow();
+    start.resize(std::min<size_t>(startLength, start.size()));
+    end.resize(std::min<size_t>(endLength, end.size()));
+    return {start, end};
+}
+
+/// A fixed text, or the value that its item had last before the object.
+std::string_view SyntaxText(Run& run, const OutputSyntax& syntax, const Value& value) {
+    if (syntax.item == 0) return syntax.text;
+    CardObjects& objects = value.card->objects;
+    ObjectRef item = objects.Last(syntax.item);
+    while (item > value.object) item = objects.Previous(item);
+    return item ? ReadObject(run, *value.card, item).text : std::string_view(syntax.text);
+}
+
+/// PACKAGE(object) and CPACKAGE(object, character set): the object's data between its initiator and its terminator.
+Value Package(Call& call) {
+    Run& run = call.run;
+    const Value value = call.Argument(0);
+    if (value.IsNone()) return value;
+    std::string packed(value.kind == Value::Kind::Bytes ? value.text : call.Text(value));
+    const Charset& set = call.Set(value);
+    if (value.object) {
+        const uint16_t type = TypeWithSyntax(run, value);
+        const OutputType& syntax = run.map.output->Type(type);
+        const OutsideSyntax outside = syntax.input->outside ? AskForSyntax(run, *value.card, type) : OutsideSyntax();
+        std::string whole(syntax.input->outside ? outside.start : SyntaxText(run, syntax.initiator, value));
+        AppendText(set, whole, packed);
+        AppendText(set, whole, syntax.input->outside ? outside.end : SyntaxText(run, syntax.terminator, value));
+        packed.swap(whole);
+    }
+    const Value result =
+        value.kind == Value::Kind::Bytes ? call.KeepBytes(packed) : call.KeepText(packed, CharsetOf(run, value));
+    return call.Code() == Opcode::CPackage ? InNamedSet(call, result, value.isGroup, 1) : result;
+}
+
+// ------------------------------------------------------------------------------------------------------ size and
+// position
+
+/// The object that a reference stands for, without looking at its data; null when those have to be read.
+std::optional<Object> ObjectOf(Call& call) {
+    const RuleNode& argument = call.Node().operands[0];
+    if (argument.kind != NodeKind::Reference) return std::nullopt;
+    const Place& place = call.Frame().At(argument);
+    if (!place.object || call.run.map.rules->FormOf(call.TypeOfArgument(0)).hasNoneText) return std::nullopt;
+    const Object object = place.card->objects.Get(place.object);
+    const bool isPlain = !object.flags.Has(ObjectFlag::OwnValue) && object.length != 0;
+    return isPlain ? std::optional(object) : std::nullopt;
+}
+
+Value SizeOf(Call& call) {
+    if (const std::optional<Object> object = ObjectOf(call)) return MakeWholeNumber(object->length);
+    const Value value = call.Argument(0);
+    if (value.IsNone()) return value;
+    return MakeWholeNumber(value.kind == Value::Kind::Bytes ? value.text.size() : call.Text(value).size());
+}
+
+/// CSIZE: in characters
+Value CharactersOf(Call& call) {
+    const Value value = call.Argument(0);
+    return value.IsNone() ? value : MakeWholeNumber(CountCharacters(call.Set(value), call.Text(value)));
+}
+
+/// OFFSET: in bytes from the beginning of the object's card
+Value OffsetOf(Call& call) {
+    if (const std::optional<Object> object = ObjectOf(call)) return MakeWholeNumber(object->start);
+    const Value value = call.Argument(0);
+    if (value.IsNone()) return value;
+    return MakeWholeNumber(value.object ? value.card->objects.Get(value.object).start : 0);
+}
+
+/// GETPARTITIONNAME(object)
+Value PartitionName(Call& call) {
+    Run& run = call.run;
+    const std::vector<TypeRecord>& types = run.map.file.Types();
+    if (!types[call.TypeOfArgument(0)].classes.Has(TypeClass::Partitioned)) return {};
+    const Value value = call.Argument(0);
+    const ObjectRef partition = value.object ? PartitionOf(*value.card, value.object) : ObjectRef();
+    if (!partition) return {};
+    const TypeRecord& type = types[value.card->objects.Get(partition).type];
+    return call.KeepText(run.map.file.Text(Pool::TypeNames, type.name), run.texts.native);
+}
+
+/// BINDABS(object)
+Value Itself(Call& call) {
+    return call.Argument(0);
+}
+
+constexpr FunctionEntry kFunctions[] = {
+    {Opcode::TextOp, TextOfObject}, {Opcode::CTextOp, TextOfObject}, {Opcode::Package, Package},
+    {Opcode::CPackage, Package},    {Opcode::SizeOp, SizeOf},        {Opcode::CSizeOp, CharactersOf},
+    {Opcode::OffsetOp, OffsetOf},   {Opcode::BindAbs, Itself},       {Opcode::GetPartitionName, PartitionName},
+};
+
+}  // namespace
+
+void AddObjectTexts(FunctionTable& table) {
+    table.Add(kFunctions);
+}
+
+}  // namespace weft::engine

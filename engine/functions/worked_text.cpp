@@ -1,0 +1,81 @@
+#include "engine/functions/worked_text.h"
+
+#include <algorithm>
+
+#include "engine/values/text_convert.h"
+
+namespace weft::engine {
+namespace {
+
+bool HangsOnWhatIsBefore(const Charset& set) {
+    return set.form == CharForm::Shifted || set.form == CharForm::Converter;
+}
+
+bool IsPlainAscii(std::string_view text) {
+    return std::ranges::all_of(text, [](char c) { return static_cast<signed char>(c) >= 0; });
+}
+
+}  // namespace
+
+WorkedText::WorkedText(Call& call, const Value& value)
+    : call_(call), value_(value), set_(&call.Set(value)), text_(call.Text(value)), result_(set_->code) {
+    if (value.kind != Value::Kind::Text || !HangsOnWhatIsBefore(*set_)) return;
+    set_ = &call.run.texts.Set(kConverterUtf16Le);
+    text_ = TextOf(call.run, value, set_->code);
+}
+
+void WorkedText::MakeRoomFor(const Value& other) {
+    if (set_->code != kCharsetAscii || value_.kind == Value::Kind::Bytes || !IsPlainAscii(text_)) return;
+    const CharsetCode code = CharsetOf(call_.run, other);
+    if (code == kCharsetAscii) return;
+    const bool isPlain = call_.run.texts.Set(code).plainAscii && IsPlainAscii(TextOf(call_.run, other));
+    if (isPlain) return;
+    set_ = &call_.run.texts.Set(kConverterUtf8);
+    result_ = set_->code;
+}
+
+Value WorkedText::Part(std::string_view part) const {
+    if (value_.kind == Value::Kind::Bytes && !value_.IsNumeric()) return MakeBytes(part);
+    Run& run = call_.run;
+    if (result_ != set_->code) part = run.arena.Keep(ConvertedText(run.texts, set_->code, result_, part));
+    Value result = MakeText(part, result_);
+    result.bidi = value_.bidi;
+    return result;
+}
+
+SoughtText::SoughtText(Call& call, size_t index, const Value& value, const WorkedText& text)
+    : set_(text.Set()), texts_(call.run.texts) {
+    if (const RuleLiteral* literal = call.TextLiteral(index)) {
+        const SoughtLiteral& sought = FunctionsOf(call.run).Sought(call, index, *literal, set_.code);
+        data_ = sought.literal.ExactText();
+        isExact_ = !data_.empty();
+        if (!isExact_ && !sought.literal.Empty()) literal_ = &sought;
+        return;
+    }
+    if (value.IsNone()) return;
+    data_ = text.InSet(value);
+    isExact_ = set_.narrow.empty();
+}
+
+size_t SoughtText::Match(std::string_view text) {
+    if (literal_) return literal_->literal.Match(texts_, text).value_or(0);
+    if (isExact_) return text.starts_with(data_) ? data_.size() : 0;
+    return MatchData(set_, text, data_).value_or(0);
+}
+
+std::optional<SoughtText::Place> SoughtText::Find(std::string_view text, size_t from) {
+    if (const std::string_view bytes = Bytes(); !bytes.empty()) {
+        const size_t at = text.find(bytes, from);
+        return at == text.npos ? std::nullopt : std::optional(Place{at, bytes.size()});
+    }
+    bool doubleByte = false;
+    while (from < text.size()) {
+        if (literal_) from = FindCharacter(set_, text, from, literal_->keys, doubleByte);
+        if (from >= text.size()) break;
+        if (const size_t length = Match(text.substr(from))) return Place{from, length};
+        from += std::max<size_t>(FirstCharacter(set_, text.substr(from), doubleByte), 1);
+    }
+    return std::nullopt;
+}
+
+}  // namespace weft::engine

@@ -1,0 +1,50 @@
+// Rules and the texts that they give, tried in one run of one map without inputs: each rule fills a text item.
+//
+//     Check({{R"(UPPERCASE("abc"))", "ABC"}, {"1 / 4 - 1", "NONE"}});
+//
+// "NONE" stands for nothing written. All sets of characters come out as UTF-8.
+
+#pragma once
+
+#include <string>
+#include <vector>
+
+#include "tests/engine_output/mill.h"
+
+namespace weft::test {
+
+struct RuleValue {
+    std::string rule, text;
+};
+
+inline std::vector<std::string> ValuesOf(const std::vector<RuleValue>& table) {
+    constexpr char kEnd = '\x01';
+    constexpr uint16_t kMostCharacters = 32000;
+    Mill mill;
+    std::vector<Workshop::Part> items;
+    std::vector<RuleOf> rules;
+    for (size_t i = 0; i < table.size(); ++i) {
+        const std::string name = "Value" + std::to_string(i);
+        mill.Item(name, kConverterUtf8, 0, kMostCharacters);
+        items.push_back({name});
+        rules.push_back({name + ":Target", "=" + table[i].rule});
+    }
+    mill.Group("Values", items, kFormatDelimited);
+    mill.Delimit("Values", "<SOH>", 2, true);
+    mill.Map("Main", {}, {{"Target", "Values"}}, rules);
+    const Mill::Outcome outcome = mill.Run({});
+    EXPECT_EQ(outcome.code, kMapCompleted);
+    std::vector<std::string> values;
+    for (size_t at = 0, end; (end = outcome.output.find(kEnd, at)) != std::string::npos; at = end + 1)
+        values.push_back(outcome.output.substr(at, end - at));
+    values.resize(table.size());
+    return values;
+}
+
+inline void Check(const std::vector<RuleValue>& table) {
+    const std::vector<std::string> values = ValuesOf(table);
+    for (size_t i = 0; i < table.size(); ++i)
+        EXPECT_EQ(values[i].empty() ? "NONE" : values[i], table[i].text) << table[i].rule;
+}
+
+}  // namespace weft::test

@@ -58,7 +58,8 @@ struct CompiledType {
     uint16_t source = 0;  ///< its number in the tree
     std::string name;
     bool isRequested = false;  ///< more than its place among other types is wanted
-    bool isUsed = false;       ///< a rule asks for its objects
+    bool isUsed = false;       ///< rules ask for its objects
+    bool isUsedWhole = false;  ///< ... and for all that is inside them
 
     Syntax initiator, terminator, delimiter;
     uint32_t program = kNoTypeProgram;

@@ -45,7 +45,10 @@ uint16_t CompileInto(MapSourceHandle source, std::u16string_view sourcePath, std
         if (!file.Close() || !isWritten) throw CompileError{kCompileWriteFailed, output};
         return kCompiled;
     } catch (const CompileError& error) {
-        if (object && !error.object.empty()) CopyText(object, objectSize, error.object);
+        // What has become too large for the file as a whole belongs to the map.
+        const bool isWhole = error.object.empty() && error.status == kCompileBadType;
+        const std::u16string_view name = isWhole ? map : error.object;
+        if (object && !name.empty()) CopyText(object, objectSize, name);
         return error.status;
     } catch (const std::bad_alloc&) {
         return kCompileNoMemory;

@@ -148,6 +148,8 @@ Syntax CompileSyntax(Compilation& c, SourceTree& tree, SyntaxObject& object) {
         }
     }
     syntax.charset = c.Resolve(object.charset, object.language);
+    // Readers know one native set only, that of western texts or of Shift-JIS.
+    if (object.language != 0) object.charset = syntax.charset;
     try {
         syntax.literal = CodeLiteral(c.Target(syntax.charset), object.text);
     } catch (const UnknownCharset&) {

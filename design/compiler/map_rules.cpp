@@ -152,6 +152,11 @@ class MapRuleCompiler {
                 rest.Next();
                 return out_.AddComponentQuestion(opcode == Opcode::Index ? ComponentQuestion::Index
                                                                          : ComponentQuestion::Count);
+            case Opcode::MapParameter: {
+                const auto operand = rest.Peek();
+                isArgument_ = operand && operand->Is(Opcode::Type);
+                return out_.Add(opcode);
+            }
             case Opcode::PartitionOp:
                 isPartitioned_ = true;
                 return out_.Add(opcode);
@@ -181,6 +186,8 @@ class MapRuleCompiler {
         if (steps.empty()) throw CompileError{kCompileBadReference};
         CompiledCard& card = c_.cards[steps.front().number];
         const uint16_t type = steps.size() > 1 ? steps.back().number : card.record.type;
+        // A called map asks for what it wants of its arguments itself.
+        if (!std::exchange(isArgument_, false)) c_.types[type].isUsedWhole = true;
         if (std::exchange(isPartitioned_, false)) partitioned_ = type;
         if (std::exchange(isChanged_, false)) card.record.usesGetAndSet = 1;
         if (std::exchange(isWritten_, false) && c_.types[type].record.IsItem()) {
@@ -204,6 +211,7 @@ class MapRuleCompiler {
     const RuleObject& object_;
     RuleWriter out_;
     // What the next reference is for.
+    bool isArgument_ = false;     ///< a map gets it
     bool isPartitioned_ = false;  ///< PARTITION asks about it
     bool isChanged_ = false;      ///< GETANDSET changes it
     bool isWritten_ = false;      ///< NUMBERTOTEXT writes it as it stands in the data

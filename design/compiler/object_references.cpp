@@ -52,14 +52,15 @@ class ReferenceResolver {
                 if (const uint16_t comment = FindComment(c_, type_, name)) return Add(comment);
                 return Add(FindComment(c_, before_, name));
             }
-            case Opcode::AbrevStructureComponent:
-                for (const uint16_t next : tree_.Route(source, wide)) AddSource(next);
-                return type_ != 0 && steps_.size() > 1 && c_.types[type_].source != source;
+            case Opcode::AbrevStructureComponent: {
+                const std::vector<uint16_t> route = tree_.Route(source, wide);
+                for (const uint16_t next : route) AddSource(next);
+                return !route.empty();
+            }
             case Opcode::InOp: {
                 const uint16_t inside = TestINFuncEx(tree_.handle, wide.c_str(), source);
                 if (inside == 0) return Add(FindComment(c_, type_, name));
-                const uint16_t type = CompileUsedType(c_, tree_, inside);
-                return Add(type);
+                return Add(CompileType(c_, tree_, inside));
             }
             default:
                 return false;

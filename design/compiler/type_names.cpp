@@ -78,7 +78,8 @@ std::optional<uint16_t> FindCard(const Compilation& c, uint16_t map, std::string
 }
 
 void AddStep(Compilation& c, std::vector<ObjectStep>& steps, uint16_t around, SourceTree& tree, uint16_t source) {
-    const uint16_t type = CompileUsedType(c, tree, source);
+    const uint16_t type = CompileType(c, tree, source);
+    c.types[type].isUsed = true;
     const uint16_t parent = c.types[type].record.parent;
     const GroupFields& group = c.types[around].record.group;
     const auto first = c.components.begin() + group.firstComponent;

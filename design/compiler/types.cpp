@@ -176,7 +176,7 @@ uint16_t CompileType(Compilation& c, SourceTree& tree, uint16_t source) {
 
 uint16_t CompileUsedType(Compilation& c, SourceTree& tree, uint16_t source) {
     const uint16_t number = CompileType(c, tree, source);
-    c.types[number].isUsed = true;
+    c.types[number].isUsed = c.types[number].isUsedWhole = true;
     return number;
 }
 
@@ -192,12 +192,16 @@ void FailType(const SourceTree& tree, uint16_t type, CompileStatus status, std::
 void MarkRecordedTypes(Compilation& c) {
     std::vector<uint16_t> left;
     for (size_t i = 0; i < c.types.size(); ++i) {
-        if (c.types[i].isUsed) left.push_back(static_cast<uint16_t>(i));
+        c.types[i].record.classes.Set(TypeClass::Recorded, c.types[i].isUsed);
+        if (c.types[i].isUsedWhole) left.push_back(static_cast<uint16_t>(i));
     }
+    std::vector<bool> isWhole(c.types.size());
     while (!left.empty()) {
-        CompiledType& type = c.types[left.back()];
+        const uint16_t number = left.back();
         left.pop_back();
-        if (type.Is(TypeClass::Recorded)) continue;
+        if (isWhole[number]) continue;
+        isWhole[number] = true;
+        CompiledType& type = c.types[number];
         type.record.classes.Set(TypeClass::Recorded);
         if (type.Is(TypeClass::Partitioned)) {
             for (uint16_t part = type.record.firstSubtype; part != 0; part = c.types[part].record.nextSibling) {

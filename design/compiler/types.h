@@ -10,13 +10,13 @@ namespace weft::compiler {
 /// being compiled: then that follows behind it. Throws CompileError.
 uint16_t CompileType(Compilation& compilation, SourceTree& tree, uint16_t type);
 
-/// The same for a type whose objects a rule asks for.
+/// The same for a type whose objects, with all inside them, a rule of a component asks for.
 uint16_t CompileUsedType(Compilation& compilation, SourceTree& tree, uint16_t type);
 
 [[noreturn]] void FailType(const SourceTree& tree, uint16_t type, CompileStatus status = kCompileBadType,
                            std::u16string_view message = {});
 
-/// Types that rules ask for, and all inside them, get TypeClass::Recorded.
+/// Types whose objects rules ask for get TypeClass::Recorded. Others are not worth their place in a run's memory.
 void MarkRecordedTypes(Compilation& compilation);
 /// Groups whose first data may be that of a binary item get SyntaxFlag::MayBeginBinary.
 void MarkBinaryBeginnings(Compilation& compilation);

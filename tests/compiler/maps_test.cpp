@@ -171,6 +171,17 @@ TEST(CompiledMaps, ExternalMapsAreCompiledFromTheirOwnSource) {
     const CompiledMap map = shop.Compile("Main");
     ASSERT_EQ(map.Maps().size(), 3u);
     EXPECT_EQ(map.MapName(2), "Farther");
+
+    // Each source says that the other one has it.
+    EXPECT_NE(InsertMap(shop.source, "Nowhere", "other.qms"), 0);
+    {
+        const OpenSource other = OpenSource::Open(shop.Path("other.qms"), kSourceReadWrite);
+        EXPECT_NE(InsertMap(other, "Nowhere", "trade.qms"), 0);
+        EXPECT_TRUE(SaveMapFile(other, "", kSourceInPlace));
+    }
+    const Workshop::Result result = shop.TryCompile("Nowhere");
+    EXPECT_EQ(result.status, kCompileNoMap);
+    EXPECT_EQ(result.object, "Nowhere");
 }
 
 TEST(CompiledMaps, SettingsAndAuditsCome) {
@@ -208,6 +219,41 @@ TEST(CompiledMaps, SettingsAndAuditsCome) {
         "A:Row[LAST] = Source Row! A\nB = Source B\nTarget = Target\nANY:Row = Source Row A\nANY:Row = Source Row "
         "B\n");
     EXPECT_TRUE(map.Types()[map.Cards()[1].type].releaseFlags.Has(SyntaxFlag::Audited));
+}
+
+TEST(CompiledMaps, OnlyWhatRulesAskForIsRecorded) {
+    Workshop shop;
+    for (const char* item : {"A", "B", "C"}) shop.Item(item);
+    shop.Group("Inner", {{"C"}});
+    shop.Group("Row", {{"A"}, {"B"}, {"Inner"}});
+    shop.Group("File", {{"Row", 0, 0}, {"Inner"}});
+    const std::vector<CardOf> source = {{"Source", "File"}}, target = {{"Target", "A"}};
+    shop.Map("Part", source, target, {{"Target", "=Each(Row:Source)"}});
+    shop.Map("Each", {{"Given", "Row"}}, {{"Made", "A"}}, {{"Made", "=A:Given"}});
+    shop.Map("Whole", source, target, {{"Target", "=Inner:Row:Source"}});
+    const auto recorded = [&shop](const char* name) {
+        const CompiledMap map = shop.Compile(name);
+        std::string types;
+        for (size_t i = 1; i < map.Types().size(); ++i) {
+            if (map.Types()[i].classes.Has(TypeClass::Recorded)) types += std::string(map.TypeName(i)) + ' ';
+        }
+        return types;
+    };
+    EXPECT_EQ(recorded("Part"), "File Row A ");
+    EXPECT_EQ(recorded("Whole"), "File Row Inner C ");
+}
+
+TEST(CompiledMaps, RulesAreListedForDebuggers) {
+    Workshop shop;
+    shop.Item("A");
+    shop.Item("B");
+    shop.Group("Row", {{"A", 0, 3}, {"B"}, {"A", 0, 1}});
+    shop.Map("Before", {}, {}, {});
+    shop.Map("Listed", {{"Source", "A"}}, {{"First", "A"}, {"Target", "Row"}},
+             {{"B:Target", "=NONE"}, {"A:Target", "=Source"}, {"A[1]:Target", "=NONE"}, {"First", "=Source"}});
+    EXPECT_EQ(shop.TryCompile("Listed", kLinux, 1).status, kCompiled);
+    EXPECT_EQ(ReadTextFile("Listed.qdg").value_or("none"), "2,1,4,1\n2,2,2,1\n2,2,1,2\n");
+    RemoveFile("Listed.qdg");
 }
 
 TEST(CompiledMaps, TreesOfThousandsOfTypesTakeSeconds) {

@@ -161,7 +161,8 @@ void RuleFrame::Resolve(uint16_t index) {
         place = {};
     } else if (IsTested(step)) {
         place = {component->card, component->object, 0, nullptr, component->occurrence, component->occurrence};
-    } else {
+    } else if (step.relation != Relation::Component || step.pick != Pick::Every || !whole.object ||
+               !FindNearby(whole, step, place)) {
         place = PartSearch(whole, step).Picked();
     }
 }
@@ -228,7 +229,7 @@ void RuleFrame::Stand(uint16_t index, const Place& place, uint16_t seriesIndex) 
 bool RuleFrame::Next() {
     if (!begun_) {
         begun_ = true;
-        BeginSeries(0);
+        ResolveMembers(rule_->series[0], 0, rule_->series[0].members.size());
         return true;
     }
     bool more = false;

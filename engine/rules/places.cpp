@@ -4,11 +4,14 @@
 
 namespace weft::engine {
 
-PartSearch::PartSearch(const Place& whole, const RuleStep& step)
-    : whole_(whole), step_(step), objects_(whole.card->objects) {
-    if (step.relation == Relation::Anywhere) return;
-    const uint8_t around = whole.object ? objects_.Get(whole.object).level : (*whole.open)[whole.openIndex].level;
-    level_ = step.relation == Relation::Component ? around + 1 : around;
+/// Of the objects that count.
+uint8_t PartSearch::Level() {
+    if (level_ == kUnknownLevel) {
+        const uint8_t around =
+            whole_.object ? objects_.Get(whole_.object).level : (*whole_.open)[whole_.openIndex].level;
+        level_ = step_.relation == Relation::Component ? around + 1 : around;
+    }
+    return level_;
 }
 
 /// The first object from `ref` on that counts, or the one that is being built behind all of them.
@@ -27,7 +30,7 @@ ObjectRef PartSearch::After(ObjectRef ref) {
     return whole_.object ? objects_.NextInside(whole_.object, ref) : objects_.Next(ref);
 }
 
-Place PartSearch::OpenPart(uint32_t index, uint32_t indexOfAll) const {
+Place PartSearch::OpenPart(uint32_t index, uint32_t indexOfAll) {
     if (!whole_.open) return {};
     const std::vector<OpenObject>& open = *whole_.open;
     for (uint32_t i = whole_.openIndex + 1; i < open.size(); ++i)
@@ -41,7 +44,7 @@ Place PartSearch::CommentFrom(ObjectRef ref, uint32_t index) {
     const ObjectRef comment = objects_.FirstAfter(ref, step_.type);
     if (!comment || !IsOnLevel(objects_.Get(comment).level)) return {};
     for (ObjectRef between = objects_.Before(comment); between > ref; between = objects_.Before(between))
-        if (objects_.Get(between).level <= level_) return {};
+        if (objects_.Get(between).level <= Level()) return {};
     return {whole_.card, comment, 0, nullptr, index + 1, index + 1};
 }
 
@@ -55,6 +58,8 @@ Place PartSearch::First() {
         case Relation::Comment:
             return whole_.object ? CommentFrom(whole_.object, 0) : Place{};
         default:
+            if (Place near; step_.relation == Relation::Component && whole_.object && FindNearby(whole_, step_, near))
+                return near;
             return ObjectFrom(whole_.object ? objects_.FirstInside(whole_.object, step_.type)
                                             : objects_.FirstAfter((*whole_.open)[whole_.openIndex].before, step_.type),
                               0, 0);

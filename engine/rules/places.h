@@ -3,13 +3,54 @@
 #pragma once
 
 #include "engine/rules/frame.h"
+#include "engine/workspace/card.h"
 
 namespace weft::engine {
+
+/// The first component that counts for a step. Most objects have few parts, all of them recorded just before the
+/// object, and one look at each is the fastest way. False when there may be more than that.
+inline bool FindNearby(const Place& whole, const RuleStep& step, Place& first) {
+    constexpr size_t kFew = 24;
+    constexpr auto kInvalid = static_cast<uint8_t>(ObjectFlag::Invalid);
+    const std::span<const PageEntry> near = whole.card->objects.UpTo(whole.object, kFew);
+    const PageEntry& around = near.back();
+    const int level = around.level + 1;
+    uint32_t found = 0, invalidBefore = 0;
+    size_t i = near.size() - 1;
+    while (i-- > 0) {
+        const PageEntry& part = near[i];
+        if (part.start < around.start) break;
+        if (part.level < level) {
+            if (part.start == around.start && part.length == around.length) continue;  // a partition of the object
+            break;
+        }
+        if (part.type != step.type || part.level != level) continue;
+        if (part.flags & kInvalid && !step.seesInvalid) {
+            ++invalidBefore;
+        } else {
+            found = whole.object.Index() - static_cast<uint32_t>(near.size() - 1 - i);
+            invalidBefore = 0;
+        }
+    }
+    const bool sawAll = i != SIZE_MAX || (near.size() == whole.object.Index() && whole.object.Page() == 0);
+    if (!sawAll) return false;
+    first = Place();
+    if (found == 0) return true;
+    first.card = whole.card;
+    first.object = ObjectRef::At(whole.object.Page(), static_cast<uint16_t>(found));
+    first.index = 1;
+    first.indexOfAll = 1 + invalidBefore;
+    return true;
+}
 
 /// Searches in one object for those that a step names. What does not count for the step is passed over.
 class PartSearch {
   public:
-    PartSearch(const Place& whole, const RuleStep& step);
+    PartSearch(const Place& whole, const RuleStep& step)
+        : whole_(whole),
+          step_(step),
+          objects_(whole.card->objects),
+          level_(step.relation == Relation::Anywhere ? kAnyLevel : kUnknownLevel) {}
 
     Place First();
     Place Last();
@@ -18,18 +59,19 @@ class PartSearch {
     Place Picked();
 
   private:
-    bool IsOnLevel(uint8_t level) const { return level_ == kAnyLevel || level == level_; }
+    uint8_t Level();
+    bool IsOnLevel(uint8_t level) { return Level() == kAnyLevel || level == level_; }
     Place ObjectFrom(ObjectRef ref, uint32_t index, uint32_t indexOfAll);
     ObjectRef After(ObjectRef ref);
-    Place OpenPart(uint32_t index, uint32_t indexOfAll) const;
+    Place OpenPart(uint32_t index, uint32_t indexOfAll);
     Place CommentFrom(ObjectRef ref, uint32_t index);
 
-    static constexpr uint8_t kAnyLevel = 0;
+    static constexpr uint8_t kAnyLevel = 0, kUnknownLevel = UINT8_MAX;
 
     const Place& whole_;
     const RuleStep& step_;
     CardObjects& objects_;
-    uint8_t level_ = kAnyLevel;  // of the objects that count
+    uint8_t level_;
 };
 
 /// The object seen as that partition of it; none when it is not one.

@@ -45,12 +45,12 @@ void RuleWalk::SetOccurrence(uint32_t occurrence) {
 }
 
 bool RuleWalk::Next() {
-    texts_.reset();
-    texts_.emplace(run_.arena);
+    Rest();
     return frame_->Next();
 }
 
 RuleResult RuleWalk::Evaluate() {
+    if (!texts_) texts_.emplace(run_.arena);
     return frame_->Result();
 }
 

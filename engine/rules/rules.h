@@ -74,8 +74,7 @@ struct RuleResult {
 
 class RuleWalk {
   public:
-    /// `rule` is an id in Pool::Rules, `type` that of the object that the rule fills. `scope` outlives the walk. Walks
-    /// end in the reverse order of their beginning.
+    /// `rule` is an id in Pool::Rules, `type` that of the object that the rule fills. `scope` outlives the walk.
     RuleWalk(Run& run, uint32_t rule, const Scope& scope, uint16_t type = 0);
     ~RuleWalk();
     RuleWalk(const RuleWalk&) = delete;
@@ -86,7 +85,7 @@ class RuleWalk {
 
     /// The next combination; false when there is none left.
     bool Next();
-    /// The rule's value for the current combination. Its texts are valid until the next step of this walk.
+    /// The rule's value for the current combination. Its texts are valid until the walk rests or goes on.
     RuleResult Evaluate();
     /// The called map has built nothing: what stands in its place, the next operand of EITHER, else NONE.
     RuleResult EvaluateOther();

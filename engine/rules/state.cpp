@@ -39,9 +39,4 @@ void RuleState::AskCaller() {
     run.CallStatus();
 }
 
-RuleState& RulesOf(Run& run) {
-    if (!run.rules) run.rules = std::make_shared<RuleState>(run);
-    return *run.rules;
-}
-
 }  // namespace weft::engine

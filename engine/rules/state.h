@@ -101,6 +101,9 @@ class RuleState {
 };
 
 /// Made at the first call.
-RuleState& RulesOf(Run& run);
+inline RuleState& RulesOf(Run& run) {
+    if (!run.rules) run.rules = std::make_shared<RuleState>(run);
+    return *run.rules;
+}
 
 }  // namespace weft::engine

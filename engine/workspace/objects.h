@@ -15,6 +15,7 @@
 #include <compare>
 #include <cstdint>
 #include <functional>
+#include <span>
 #include <string>
 #include <string_view>
 #include <vector>
@@ -115,6 +116,14 @@ class CardObjects {
     /// `ref` is not the latest.
     ObjectRef After(ObjectRef ref) const {
         return ref.Index() + 1u < layout_.slots ? ObjectRef{ref.value + 1} : ObjectRef::At(ref.Page() + 1, 1);
+    }
+
+    /// An object and those recorded just before it, in their order: at most `most`, and only what its page has of them. A
+    /// quick look, valid until the next call.
+    std::span<const PageEntry> UpTo(ObjectRef ref, size_t most) {
+        const PageEntry* last = &EntryOf(ref);
+        const size_t count = ref.Index() < most ? ref.Index() : most;
+        return {last + 1 - count, count};
     }
 
     // All objects of one type, invalid ones included.

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "engine/input/outside_parser.h"
 #include "engine/rules/value_forms.h"
 
 namespace weft::engine {
@@ -17,6 +18,7 @@ CardReader::CardReader(Run& owner, Card& readCard, LiteralsInForce& literalsInFo
 }
 
 Found CardReader::Read(const InputType& type, uint32_t at, const Context& context) {
+    if (type.outside) return ReadOutside(*this, type, at);
     if (!type.partitions.empty()) return ReadPartition(type, at, context);
     Found found{.type = &type, .isCertain = context.known, .start = at, .end = at};
 
@@ -78,14 +80,24 @@ Found CardReader::ReadPartition(const InputType& type, uint32_t at, const Contex
     trial.known = false;
     trial.isTrial = true;
     const Mark mark = SetMark();
-    const InputType* likely = nullptr;  // it has faults, but none that say that it is another one
-    for (const InputType* partition : type.partitions) {
-        const Found found = Read(*partition, at, trial);
-        if (found && (found.isCertain || found.isClean)) return found;
-        if (found && !likely) likely = partition;
-        Undo(mark);
+    const auto count = static_cast<uint32_t>(type.partitions.size());
+    uint32_t taken = count;
+    if (const auto decided = Decided(&type, at)) {
+        taken = *decided;
+    } else {
+        for (uint32_t i = 0; i < count; ++i) {
+            const Found found = Read(*type.partitions[i], at, trial);
+            if (found && (found.isCertain || found.isClean)) {
+                if (i != 0) Decide(&type, at, i);
+                return found;
+            }
+            // One with faults, but none that say that it is another one, is better than nothing.
+            if (found && found.type->group && taken == count) taken = i;
+            Undo(mark);
+        }
+        Decide(&type, at, taken);
     }
-    if (likely && likely->group) return Read(*likely, at, trial);
+    if (taken != count) return Read(*type.partitions[taken], at, trial);
     Trace(TraceEvent::PartitionFailed, type, at);
     return {.fault = Fault::NoPartition};
 }
@@ -121,6 +133,16 @@ ObjectRef CardReader::Record(const Found& found, bool always) {
         }
     }
     return first;
+}
+
+void CardReader::MarkInvalid(ObjectRef ref, Fault fault) {
+    constexpr uint8_t kWithoutFault = 0xC0;
+    hasInvalid = true;
+    if (!ref) return;
+    Object object = card.objects.Get(ref);
+    object.flags.bits = static_cast<uint8_t>((object.flags.bits & kWithoutFault) | static_cast<uint8_t>(fault));
+    object.flags.Set(ObjectFlag::Invalid);
+    card.objects.Change(ref, object);
 }
 
 TraceFacts CardReader::Facts(const InputType& type, uint32_t start, uint32_t length) {

@@ -14,6 +14,7 @@
 #include <string>
 #include <string_view>
 
+#include "engine/input/decisions.h"
 #include "engine/input/input_plan.h"
 #include "engine/input/literals_in_force.h"
 #include "engine/run/run.h"
@@ -88,6 +89,17 @@ class CardReader final : private SeparatorItems {
     /// `always`: even when it is valid and empty.
     ObjectRef Record(const Found& found, bool always = false);
 
+    /// For an object that turned out to be wrong after it was recorded.
+    void MarkInvalid(ObjectRef ref, Fault fault);
+
+    // For values that come from somewhere else than the data.
+    Fault FaultOf(const InputType& type, std::string_view value);
+    void SetItemFault(Found& found, Fault fault);
+    void SetOwnValue(Found& found, std::string_view value) {
+        value_ = value;
+        found.hasOwnValue = true;
+    }
+
     // Undoing.
     struct Mark {
         ObjectRef last;
@@ -143,7 +155,17 @@ class CardReader final : private SeparatorItems {
     bool isProbing = false;   ///< what is read now will be undone in any case
     bool isRestarting = false;
 
+    /// What was decided about a type or component at a place, if it was read there before.
+    std::optional<uint32_t> Decided(const void* about, uint32_t at) const {
+        return decisions_.Find({about, &literals.Stops(), at, limit, Mode()});
+    }
+    void Decide(const void* about, uint32_t at, uint32_t taken) {
+        decisions_.Remember({about, &literals.Stops(), at, limit, Mode()}, taken);
+    }
+
   private:
+    int Mode() const { return (isProbing ? 1 : 0) | (isRestarting ? 2 : 0); }
+
     Found ReadPartition(const InputType& type, uint32_t at, const Context& context);
 
     // Items.
@@ -170,7 +192,6 @@ class CardReader final : private SeparatorItems {
     template <class Fields>
     bool RecordFlat(const Fields& fields, Found& found);
 
-    void SetItemFault(Found& found, Fault fault);
     static void SetFault(Found& found, Fault fault, bool isWarning);
 
     // SeparatorItems
@@ -181,6 +202,7 @@ class CardReader final : private SeparatorItems {
         return type.isRecorded || (type.isRecordedForAudit && run.settings.auditLogOpen) || type.IsSyntaxItem();
     }
 
+    Decisions decisions_;
     const DateRules& dateRules_;
     std::string value_;  // of the item read last, when its data are not its value
 };

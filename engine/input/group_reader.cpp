@@ -89,6 +89,7 @@ class GroupReader {
     };
 
     static constexpr size_t kNone = SIZE_MAX;
+    static constexpr uint32_t kGaveWay = 1;  // what is remembered about components
 
     bool IsDelimited() const { return group_.Is(InputGroup::Format::Delimited); }
 
@@ -202,6 +203,7 @@ class GroupReader {
 
         const bool isOptional = occurrences >= component.minimum;
         if (IsEmptyPlace(component)) return ReadEmptyPlace(component, isOptional);
+        if (r_.Decided(&component, now_.at) == kGaveWay) return Outcome::Missing;
 
         const CardReader::Mark mark = r_.SetMark();
         const Found found = r_.Read(type, now_.at,
@@ -227,7 +229,7 @@ class GroupReader {
         const bool breaksRule = component.rule != 0 && !found.IsInvalid() && !HoldsRule(component, occurrences, object);
         if (breaksRule) {
             r_.Trace(TraceEvent::RuleFailed, *component.type, found.start, found.length);
-            MarkInvalid(object, Fault::Rule);
+            r_.MarkInvalid(object, Fault::Rule);
             found.fault = Fault::Rule;
             found.isWarning = found.isClean = false;
         }
@@ -236,7 +238,12 @@ class GroupReader {
             const bool isOptional = occurrences >= component.minimum;
             // After foreign data, an initiator is reason enough to go on with what follows it.
             const bool isCertain = found.isCertain || (isPicky && r_.isRestarting && found.type->initiator);
-            if (!isCertain && (isPicky || (isOptional && GivesWay(index, found)))) return GiveUp(mark);
+            if (!isCertain && isPicky) return GiveUp(mark);
+            if (!isCertain && isOptional && GivesWay(index, found)) {
+                r_.Undo(mark);
+                r_.Decide(&component, now_.at, kGaveWay);
+                return Outcome::Missing;
+            }
             const bool isFixed = group_.Is(InputGroup::Format::Fixed);
             if (!now_.isKnown && (type_.hasIdentifier || context_.isTrial || (isFixed && IsWrongSize(found.fault)))) {
                 now_.isAbandoned = true;
@@ -267,15 +274,6 @@ class GroupReader {
     static bool IsWrongSize(Fault fault) {
         return fault == Fault::WrongSize || fault == Fault::TooShort || fault == Fault::TooLong ||
                fault == Fault::MissingComponent;
-    }
-
-    void MarkInvalid(ObjectRef ref, Fault fault) {
-        r_.hasInvalid = true;
-        if (!ref) return;
-        Object object = r_.card.objects.Get(ref);
-        object.flags.bits = static_cast<uint8_t>((object.flags.bits & 0xC0) | static_cast<uint8_t>(fault));
-        object.flags.Set(ObjectFlag::Invalid);
-        r_.card.objects.Change(ref, object);
     }
 
     bool HoldsRule(const InputComponent& component, uint32_t occurrences, ObjectRef object) {
@@ -556,11 +554,19 @@ class GroupReader {
     // ----------------------------------------------------------------------------------------- choice, and any order
 
     void ReadChoice() {
+        const auto count = static_cast<uint32_t>(group_.components.size());
         size_t unclean = kNone;
-        for (size_t i = 0; i < group_.components.size(); ++i) {
-            if (TryAlternative(i, 0, unclean)) return;
+        if (const auto decided = r_.Decided(&type_, start_)) {
+            unclean = *decided;
+        } else {
+            for (uint32_t i = 0; i < count; ++i) {
+                if (!TryAlternative(i, 0, unclean)) continue;
+                if (i != 0) r_.Decide(&type_, start_, i);
+                return;
+            }
+            r_.Decide(&type_, start_, static_cast<uint32_t>(std::min<size_t>(unclean, count)));
         }
-        if (unclean != kNone && ReadOccurrence(unclean, 0, false) == Outcome::Found) return;
+        if (unclean < count && ReadOccurrence(unclean, 0, false) == Outcome::Found) return;
         now_.isAbandoned = !isRoot_;
         now_.fault = Fault::MissingComponent;
         now_.isClean = false;
@@ -580,30 +586,40 @@ class GroupReader {
     void ReadUnordered() {
         const size_t count = group_.components.size();
         std::vector<uint32_t> found(count);
-        for (;;) {
-            size_t unclean = kNone;
-            size_t next = kNone;
-            for (size_t i = 0; i < count && next == kNone; ++i) {
-                const uint32_t most = group_.components[i].maximum;
-                if ((most == 0 || found[i] < most) && TryAlternative(i, found[i], unclean)) next = i;
+        while (!now_.isAbandoned) {
+            const size_t next = ReadAny(found);
+            if (next != kNone) {
+                ++found[next];
+            } else if (!ReadComments() && !ReadOneTooMany(found)) {
+                break;
             }
-            if (next == kNone) {
-                if (ReadComments()) continue;
-                if (ReadOneTooMany(found)) continue;
-                if (unclean == kNone || !(IsDelimited() || now_.isKnown)) break;
-                const uint32_t before = now_.at;
-                if (ReadOccurrence(unclean, found[unclean], false) != Outcome::Found || now_.at == before) break;
-                next = unclean;
-            }
-            if (now_.isAbandoned) return;
-            ++found[next];
         }
-        for (size_t i = 0; i < count && !now_.isAbandoned; ++i) {
+        constexpr uint32_t kMostShown = 255;
+        for (size_t i = 0; i < count; ++i) {
             const InputComponent& component = group_.components[i];
             if (found[i] >= component.minimum || MayBeEmpty(component)) continue;
-            for (uint32_t missing = found[i]; missing < component.minimum && !now_.isAbandoned; ++missing)
-                MissRequired(i, found[i]);
+            const uint32_t missing = std::min(component.minimum - found[i], kMostShown);
+            for (uint32_t place = 0; place < missing && !now_.isAbandoned; ++place) MissRequired(i, found[i]);
         }
+    }
+
+    /// The component that was found here: one that is right, else one with a fault where something has to stand.
+    size_t ReadAny(const std::vector<uint32_t>& found) {
+        const uint32_t at = now_.at;
+        size_t unclean = kNone;
+        if (const auto decided = r_.Decided(&type_, at)) {
+            unclean = *decided;
+        } else {
+            for (uint32_t i = 0; i < found.size(); ++i) {
+                const uint32_t most = group_.components[i].maximum;
+                if ((most != 0 && found[i] >= most) || !TryAlternative(i, found[i], unclean)) continue;
+                if (i != 0) r_.Decide(&type_, at, i);
+                return i;
+            }
+            if (unclean == kNone || !(IsDelimited() || now_.isKnown)) return kNone;
+            r_.Decide(&type_, at, static_cast<uint32_t>(unclean));
+        }
+        return ReadOccurrence(unclean, found[unclean], false) == Outcome::Found && now_.at != at ? unclean : kNone;
     }
 
     /// One more of a component that has its maximum, unless its data could be anything.
@@ -614,7 +630,7 @@ class GroupReader {
             if (component.type->FitsAnything()) continue;
             if (!Fits(i)) continue;
             ReadOccurrence(i, found[i], true);
-            MarkInvalid(r_.card.objects.Last(component.type->number), Fault::TooMany);
+            r_.MarkInvalid(r_.card.objects.Last(component.type->number), Fault::TooMany);
             if (now_.fault == Fault::None) now_.fault = Fault::BadComponent;
             now_.isClean = false;
             return true;

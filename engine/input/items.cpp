@@ -225,6 +225,11 @@ void CardReader::SetItemFault(Found& found, Fault fault) {
     Trace(found.isWarning ? row.warning : row.error, *found.type, found.start, found.length);
 }
 
+Fault CardReader::FaultOf(const InputType& type, std::string_view value) {
+    const Fault fault = SizeFault(value.size(), type.item->minBytes, type.item->maxBytes);
+    return fault != Fault::None ? fault : ContentFault(type, false, value);
+}
+
 /// What is wrong with a value whose size in bytes is right.
 Fault CardReader::ContentFault(const InputType& type, bool padded, std::string_view value) {
     const InputItem& item = *type.item;

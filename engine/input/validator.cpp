@@ -21,7 +21,7 @@ void Tell(Run& run, Card& card, TraceEvent event, int64_t number = 0) {
 }
 
 /// How the card ended: its code, and the line about it in the trace.
-RunCode Conclude(Run& run, Card& card, const Found& root, bool hasInvalid) {
+RunCode Conclude(Run& run, Card& card, const InputType& type, const Found& root, bool hasInvalid) {
     if (root.IsInvalid()) {
         Tell(run, card, TraceEvent::InputTypeInError);
         return kMapInputInvalid;
@@ -32,6 +32,10 @@ RunCode Conclude(Run& run, Card& card, const Found& root, bool hasInvalid) {
     if (card.consumed == size) {
         Tell(run, card, hasInvalid ? TraceEvent::InputValidWithErrors : TraceEvent::InputValid);
         return code;
+    }
+    if (type.outside) {
+        Tell(run, card, TraceEvent::OutsideParserFailed);
+        return hasInvalid ? code : kMapInputNoConsumed;
     }
     if (card.consumed == 0) {
         Tell(run, card, TraceEvent::InputWithoutContent, size);
@@ -60,7 +64,7 @@ RunCode ReadCard(Run& run, Card& card) {
         reader.Record(root);
         card.root = card.objects.Last(type.number);
     }
-    return Conclude(run, card, root, reader.hasInvalid);
+    return Conclude(run, card, type, root, reader.hasInvalid);
 }
 
 }  // namespace

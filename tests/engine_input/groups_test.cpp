@@ -284,5 +284,25 @@ TEST(Groups, NestingHasALimit) {
     EXPECT_EQ(tree.Read(list, std::string(100'000, '[')).code, kMapInternalError);
 }
 
+/// Types that begin alike and a fault at the very bottom: every level could double the work.
+TEST(Groups, FaultsDeepInsideAreFoundInTime) {
+    constexpr size_t kLevels = 100;
+    const std::string open(kLevels, '('), round(kLevels, ')'), square(kLevels, ']');
+    for (const bool isPartitioned : {false, true}) {
+        Tree tree;
+        const uint16_t leaf = tree.Item("Leaf", {.values = {"x"}});
+        const uint16_t a = tree.Plain("A", {{0}}, {.initiator = "(", .terminator = ")"});
+        const uint16_t b = tree.Plain("B", {{0}}, {.initiator = "(", .terminator = "]"});
+        const uint16_t only = tree.Plain("Only", {{leaf}});
+        const uint16_t any = isPartitioned ? tree.Partitioned("Any", Tree::kByContent, {a, b, only})
+                                           : tree.Plain("Any", {{a}, {b}, {only}}, {}, {.flag = GroupFlag::Choice});
+        tree.SetComponent(a, 0, any);
+        tree.SetComponent(b, 0, any);
+        EXPECT_EQ(tree.Read(any, open + "x" + round).code, kValid);
+        EXPECT_EQ(tree.Read(any, open + "x" + square).code, kValid);
+        EXPECT_NE(tree.Read(any, open + "y" + square).code, kValid);
+    }
+}
+
 }  // namespace
 }  // namespace weft::engine::test

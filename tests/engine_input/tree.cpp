@@ -201,6 +201,7 @@ void Tree::Run(uint16_t root, std::string_view data, RunSettings settings, Look&
     map.rules = PlanRules(map);
     map.input = PlanInput(map);
     map.sources[0].resource = "in";
+    map.hook = hook;
     {
         engine::Run run(map, files.Slots(), std::move(settings));
         look(run, run.Open(0));

@@ -110,6 +110,7 @@ class Tree {
     double Time(uint16_t root, std::string_view data) const;
 
     weft::test::MapBuilder& Map() { return map_; }
+    ExitHook hook = nullptr;
 
   private:
     template <class Look>

@@ -1,0 +1,212 @@
+#include "engine/input/outside_parser.h"
+
+#include <algorithm>
+#include <cstring>
+#include <string>
+#include <vector>
+
+#include "engine/rules/rules.h"
+#include "formats/card_info.h"
+#include "formats/exit_param.h"
+#include "formats/service_table.h"
+#include "host/blocks.h"
+
+namespace weft::engine {
+namespace {
+
+constexpr size_t kSpareRoom = 256;  // behind texts that exits may change
+
+/// Takes the objects that the exit reports: first the root, then what lies in it, each closed before the one around it.
+class OutsideObjects final : public ObjectReceiver {
+  public:
+    OutsideObjects(CardReader& reader, const InputType& root) : r_(reader), root_(root) {}
+
+    const Found& Root() const { return found_; }
+
+    bool Accepts(uint16_t type) override {
+        return type < r_.literals.Plan().TypeCount() && FindComponent(r_.literals.Plan().Type(type)) != kNone;
+    }
+
+    bool Begin(uint16_t number, uint32_t position) override {
+        if (number >= r_.literals.Plan().TypeCount()) return false;
+        const InputType& type = r_.literals.Plan().Type(number);
+        const size_t component = FindComponent(type);
+        if (open_.empty() && component == kNone) return false;
+        if (open_.size() + static_cast<size_t>(r_.depth) > CardReader::kDeepest) Abort(kMapInternalError);
+        Object object{.type = &type, .component = component, .start = position, .before = r_.card.objects.Latest()};
+        if (type.group) object.counts.resize(type.group->components.size());
+        open_.push_back(std::move(object));
+        return true;
+    }
+
+    bool TakeValue(std::string_view value, uint32_t offset, uint32_t extraLength, bool checkNow) override {
+        if (open_.empty() || !open_.back().type->item) return false;
+        Object& object = open_.back();
+        object.start = offset;
+        object.length = static_cast<uint32_t>(value.size()) + extraLength;
+        object.value = value;
+        return !checkNow || r_.FaultOf(*object.type, value) == Fault::None;
+    }
+
+    bool End(uint16_t number, uint32_t length, bool) override {
+        if (open_.empty() || open_.back().type->number != number) return false;
+        const Object object = std::move(open_.back());
+        open_.pop_back();
+        if (object.type->group) {
+            Close(object, length);
+        } else {
+            Close(object, std::max(object.length, length));
+        }
+        return true;
+    }
+
+  private:
+    static constexpr size_t kNone = SIZE_MAX;
+
+    struct Object {
+        const InputType* type = nullptr;
+        size_t component = kNone;  // of the object around it
+        uint32_t start = 0;
+        uint32_t length = 0;
+        ObjectRef before;  // recorded before it began
+        std::string value;
+        std::vector<uint32_t> counts;  // of its components
+    };
+
+    static bool IsOf(const InputType& type, const InputType* wanted) {
+        for (const InputType* whole = &type; whole; whole = whole->whole)
+            if (whole == wanted) return true;
+        return false;
+    }
+
+    /// The component of the innermost open object that the type can be now; 0 for the root itself.
+    size_t FindComponent(const InputType& type) const {
+        if (open_.empty()) return !found_ && IsOf(type, &root_) ? 0 : kNone;
+        const Object& around = open_.back();
+        for (size_t i = 0; i < around.counts.size(); ++i) {
+            const InputComponent& component = around.type->group->components[i];
+            if (IsOf(type, component.type) && (component.maximum == 0 || around.counts[i] < component.maximum))
+                return i;
+        }
+        return kNone;
+    }
+
+    void Close(const Object& object, uint32_t length) {
+        Found found{.type = object.type,
+                    .hasSyntax = true,
+                    .start = object.start,
+                    .length = length,
+                    .end = object.start + length,
+                    .valueStart = object.start,
+                    .valueLength = length};
+        if (object.type->item) {
+            if (const Fault fault = object.value.empty() ? Fault::None : r_.FaultOf(*object.type, object.value);
+                fault != Fault::None)
+                r_.SetItemFault(found, fault);
+            if (r_.Ahead(object.start, length).substr(0, length) != object.value) r_.SetOwnValue(found, object.value);
+        }
+        if (open_.empty()) {
+            found_ = found;  // whoever asked for it records it
+            return;
+        }
+        r_.depth += static_cast<int>(open_.size());
+        const ObjectRef ref = r_.Record(found);
+        if (!FitsGroup(object, ref)) {
+            r_.Trace(TraceEvent::RuleFailed, *object.type, found.start, found.length);
+            r_.MarkInvalid(ref, Fault::Rule);
+        }
+        r_.depth -= static_cast<int>(open_.size());
+    }
+
+    bool FitsGroup(const Object& object, ObjectRef ref) {
+        if (object.component == kNone) return false;
+        Object& around = open_.back();
+        const InputComponent& component = around.type->group->components[object.component];
+        const uint32_t occurrence = ++around.counts[object.component];
+        return component.rule == 0 || ComponentRuleHolds(r_.run, component.rule,
+                                                         {.card = &r_.card,
+                                                          .group = around.type->number,
+                                                          .groupStart = around.start,
+                                                          .groupMark = around.before,
+                                                          .component = component.type->number,
+                                                          .object = ref,
+                                                          .occurrence = occurrence,
+                                                          .level = static_cast<uint8_t>(r_.depth)});
+    }
+
+    CardReader& r_;
+    const InputType& root_;
+    Found found_;
+    std::vector<Object> open_;
+};
+
+struct ExitKind {
+    uint16_t callType;
+    uint16_t entry;
+};
+
+ExitKind KindOf(const CardReader& reader, const InputType& type) {
+    constexpr uint16_t kBySchema = 0x100;
+    constexpr uint16_t kFirstXmlAdapter = 190, kLastXmlAdapter = 200;
+    const uint16_t adapter = reader.card.source.adapter;
+    if (adapter == CARD_ADAPTER_STREAM_ADAPTER || (adapter >= kFirstXmlAdapter && adapter <= kLastXmlAdapter))
+        return {EXIT_CALL_XML_SCHEMA_SECOND, XML_EXIT_VALIDATE_SCHEMA_SECOND};
+    const bool bySchema = reader.run.map.file.Types()[type.number].documentType & kBySchema;
+    return bySchema ? ExitKind{EXIT_CALL_XML_SCHEMA, XML_EXIT_VALIDATE_SCHEMA}
+                    : ExitKind{EXIT_CALL_XML, XML_EXIT_VALIDATE};
+}
+
+void TellMessage(CardReader& reader, const InputType& type, const EXITPARAM& answer, const Block& message) {
+    if (answer.nReturn == 0 || !reader.IsTraced()) return;
+    TraceFacts facts = reader.Facts(type, 0, 0);
+    facts.found = message && answer.dwFromLen != 0
+                      ? std::string_view(message.As<char>(), std::min<size_t>(answer.dwFromLen, message.Size()))
+                      : std::string_view(answer.szErrMsg, strnlen(answer.szErrMsg, sizeof answer.szErrMsg));
+    reader.run.trace.Write(TraceEvent::OutsideParserError, facts);
+}
+
+}  // namespace
+
+Found ReadOutside(CardReader& reader, const InputType& type, uint32_t at) {
+    Run& run = reader.run;
+    if (!run.map.hook) {
+        run.CallStatus("Exit not implemented");
+        return {.fault = Fault::NoPartition};
+    }
+    // Exits with a schema read the card through the run's services; the others get what is in memory.
+    std::string data(reader.Ahead(at, 1));
+    const size_t size = data.size();
+    data.resize(size + kSpareRoom);
+    std::string schema = reader.card.source.metadataLocation;
+    schema.resize(schema.size() + kSpareRoom);
+    std::string path = run.map.path;
+
+    const ExitKind kind = KindOf(reader, type);
+    ServiceTable& table = *run.services->Table();
+    table.wExitEntry = kind.entry;
+    table.validation = {schema.data(), at, reader.card.index, run.texts.native, 1};
+    EXITPARAM parameters{};
+    parameters.dwSize = EXITPARAM_SIZE;
+    parameters.dwToLen = static_cast<uint32_t>(data.size());
+    parameters.lpv = &table.wExitEntry;
+    parameters.lpDataToApp = data.data();
+    parameters.lpInternal = &table;
+    parameters.lpszMapDirectory = path.data();
+    parameters.wCardNum = reader.card.number;
+
+    OutsideObjects objects(reader, type);
+    run.services->NoteXmlExit(kind.callType);
+    {
+        const Services::Session session(run, reader.card, &objects);
+        run.map.hook(run.environment.Slots().user, kind.callType, nullptr, nullptr, &parameters);
+    }
+    const Block message = Block::Adopt(parameters.lpDataFromApp);
+    run.Rethrow();
+    reader.card.data.File().ForgetPosition();
+    TellMessage(reader, type, parameters, message);
+    Found found = objects.Root();
+    if (parameters.nReturn < 0) found.fault = Fault::NoPartition;
+    return found;
+}
+
+}  // namespace weft::engine

@@ -82,6 +82,19 @@ class Mill : public Workshop {
         Control(name, kControlTerminator, "<LF>");
     }
 
+    /// The delimiter is the value of a syntax item; `text` while it has none.
+    void DelimitBy(const std::string& group, const std::string& item, std::string text) {
+        StructDelimitedAttributes delimited{};
+        delimited.ccDelimiter.byOutput = text.data();
+        delimited.ccDelimiter.nOutputLen = static_cast<int32_t>(text.size());
+        delimited.ccDelimiter.hType = tree.At(item);
+        delimited.ccDelimiter.bTypeName = 1;
+        delimited.byDelimiterLoc = 1;
+        std::string none;
+        delimited.lpszComment = none.data();
+        EXPECT_TRUE(SetDelimitedAttributes(tree, tree.At(group), &delimited)) << group;
+    }
+
     struct Outcome {
         int code = 0;
         std::string output;

@@ -2,6 +2,42 @@
 
 #include "design/treestore/item_properties.h"
 
+namespace weft::treestore {
+
+namespace {
+
+constexpr uint8_t kLiteralBit = 0x80, kCodeBits = 0x3F;
+constexpr uint8_t kFraction = 19;  ///< two digits follow: the least and the most places
+
+/// Characters of the fields by their codes.
+constexpr uint8_t kFieldLengths[] = {0, 0, 4, 2, 9, 3, 2, 2, 3, 2, 2, 2, 2, 2, 2, 2, 2, 2,
+                                     1, 0, 2, 5, 3, 9, 6, 2, 3, 8, 3, 0, 0, 0, 6, 6, 5};
+
+}  // namespace
+
+size_t DateFormatLength(std::string_view format) {
+    size_t length = 0;
+    for (size_t i = 0; i < format.size(); ++i) {
+        const uint8_t byte = static_cast<uint8_t>(format[i]);
+        const uint8_t code = byte & kCodeBits;
+        if ((byte & kLiteralBit) != 0) {
+            const size_t literal = std::min<size_t>(code, format.size() - i - 1);
+            length += literal;
+            i += literal;
+        } else if (code == kFraction) {
+            i += 2;
+            if (i >= format.size()) break;
+            const uint8_t digit = static_cast<uint8_t>(format[i]);
+            length += digit >= '0' ? digit - '0' : digit;
+        } else if (code < std::size(kFieldLengths)) {
+            length += kFieldLengths[code];
+        }
+    }
+    return length;
+}
+
+}  // namespace weft::treestore
+
 using namespace weft;
 using namespace weft::treestore;
 
@@ -59,36 +95,6 @@ int SetDate(TypeTreeHandle handle, uint16_t type, const DateTimeAttributes<Char>
     });
 }
 
-// ---- The length of a format
-
-constexpr uint8_t kLiteralBit = 0x80, kCodeBits = 0x3F;
-constexpr uint8_t kFraction = 19;  ///< two digits follow: the least and the most places
-
-/// Characters of the fields by their codes.
-constexpr uint8_t kFieldLengths[] = {0, 0, 4, 2, 9, 3, 2, 2, 3, 2, 2, 2, 2, 2, 2, 2, 2, 2,
-                                     1, 0, 2, 5, 3, 9, 6, 2, 3, 8, 3, 0, 0, 0, 6, 6, 5};
-
-size_t FormatLength(std::string_view format) {
-    size_t length = 0;
-    for (size_t i = 0; i < format.size(); ++i) {
-        const uint8_t byte = static_cast<uint8_t>(format[i]);
-        const uint8_t code = byte & kCodeBits;
-        if ((byte & kLiteralBit) != 0) {
-            const size_t literal = std::min<size_t>(code, format.size() - i - 1);
-            length += literal;
-            i += literal;
-        } else if (code == kFraction) {
-            i += 2;
-            if (i >= format.size()) break;
-            const uint8_t digit = static_cast<uint8_t>(format[i]);
-            length += digit >= '0' ? digit - '0' : digit;
-        } else if (code < std::size(kFieldLengths)) {
-            length += kFieldLengths[code];
-        }
-    }
-    return length;
-}
-
 }  // namespace
 
 extern "C" {
@@ -109,7 +115,7 @@ int SetDateTimeAttributes(TypeTreeHandle handle, uint16_t type, const StructDate
 uint16_t DTLength(TypeTreeHandle handle, uint16_t type) {
     size_t length = 0;
     ReadItem(handle, type, ItemMark::DateTime, [&](const Tree& tree, const ItemRecord& item) {
-        length = FormatLength(tree.Text(Pool::Syntax, item.minimum));
+        length = DateFormatLength(tree.Text(Pool::Syntax, item.minimum));
     });
     return static_cast<uint16_t>(length);
 }

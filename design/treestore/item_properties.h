@@ -44,12 +44,22 @@ uint16_t AddLocalText(NewTexts& texts, const Record& record, std::string_view te
     return text.empty() ? 0 : texts.Add(Pool::Syntax, LocalText{record.language, record.charSet, text}.Pack());
 }
 
+/// Characters of a compiled date format.
+size_t DateFormatLength(std::string_view format);
+
 // ---- Padding
 
 inline constexpr uint8_t kPadDefined = 0x80;
 inline constexpr uint8_t kOtherPadFlags = 0x6E;  ///< mean the same in records of the tree and of the callers
 enum Justification : uint8_t { kJustifyRight = 1, kJustifyLeft = 2 };
 inline constexpr uint8_t kBehindSign = 16;
+
+/// The size to which an item is padded; 0 when it is padded to its least content.
+template <class Record>
+uint16_t PadLength(const Tree& tree, const Record& record) {
+    const std::string_view bytes = tree.Text(Pool::Syntax, record.pad);
+    return bytes.size() < sizeof(uint16_t) ? 0 : LoadLe16(bytes.data());
+}
 
 template <class Record, class Char>
 void SetPad(NewTexts& texts, Record& record, const PadAttributes<Char>& pad) {

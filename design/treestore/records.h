@@ -220,7 +220,7 @@ struct Restriction {
 };
 
 /// Padding of an item, as the pad flags of both item records keep it.
-enum class PadFlag : uint8_t { JustifyRight = 0x01, BehindSign = 0x10, Defined = 0x80 };
+enum class PadFlag : uint8_t { JustifyRight = 0x01, BehindSign = 0x10, ToContent = 0x40, Defined = 0x80 };
 
 enum class ItemFlag : uint8_t {
     TextCharacter = 0x01,

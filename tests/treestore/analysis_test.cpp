@@ -2,8 +2,11 @@
 
 #include <gtest/gtest.h>
 
-#include "design/treestore/treestore.h"
+#include <chrono>
+#include <cstring>
+
 #include "host/blocks.h"
+#include "host/files.h"
 #include "tests/host/scratch_folder.h"
 #include "tests/treestore/open_tree.h"
 
@@ -31,10 +34,240 @@ Findings Analyze(const OpenTree& tree, uint32_t flags = kAnalyzeCheck) {
     return findings;
 }
 
+constexpr const char* kClean = "No errors or warnings were found.\n";
+
+// ---- Short ways to give types their properties
+
+template <class Edit>
+void Change(const OpenTree& tree, const std::string& type, Edit&& edit) {
+    StructTypeInfo info{};
+    EXPECT_EQ(GetTypeInfo(tree, tree.At(type), &info), 1);
+    edit(info);
+    EXPECT_EQ(SetTypeInfo(tree, tree.At(type), &info), 1);
+}
+
+void Partition(const OpenTree& tree, const std::string& type) {
+    Change(tree, type, [](StructTypeInfo& info) { info.bPartitioned = 1; });
+}
+
+StructControlChar Control(std::string& text, std::string& standIn) {
+    StructControlChar control{};
+    control.byInput = text.data();
+    control.nInputLen = static_cast<int32_t>(text.size());
+    control.byOutput = standIn.data();
+    control.nOutputLen = static_cast<int32_t>(standIn.size());
+    control.bTypeName = !standIn.empty();
+    return control;
+}
+
+/// With a stand-in, the value is that of the type whose name the text is.
+void Frame(const OpenTree& tree, const std::string& type, uint16_t kind, std::string text, std::string standIn = "") {
+    const StructControlChar control = Control(text, standIn);
+    EXPECT_EQ(SetControl(tree, tree.At(type), kind, &control), 1) << type;
+}
+
+void Delimit(const OpenTree& tree, const std::string& group, std::string text, std::string standIn = "",
+             uint8_t place = 1, bool isExplicit = true) {
+    Change(tree, group, [](StructTypeInfo& info) { info.wGroupFormat = kFormatDelimited; });
+    char noComment[] = "";
+    const StructDelimitedAttributes delimited{Control(text, standIn), place, noComment, 0, 0, isExplicit};
+    EXPECT_EQ(SetDelimitedAttributes(tree, tree.At(group), &delimited), 1) << group;
+}
+
+void AddValue(const OpenTree& tree, const std::string& item, const std::string& value) {
+    StructMember member{};
+    CopyText(member.member, sizeof member.member, value);
+    EXPECT_EQ(AddMember(tree, tree.At(item), &member), 1);
+}
+
+void MakeText(const OpenTree& tree, const std::string& item, uint16_t min, uint16_t max, uint16_t minChars = 0,
+              uint16_t maxChars = 0, int padTo = -1) {
+    StructTextAttributes text{};
+    text.wMinBytes = min;
+    text.wMaxBytes = max;
+    text.wMinChars = minChars;
+    text.wMaxChars = maxChars;
+    char pad[] = " ";
+    if (padTo >= 0) text.paPad = {pad, 1, static_cast<int16_t>(padTo), 2, 0, 0x80, 1};
+    EXPECT_EQ(SetTextAttributes(tree, tree.At(item), &text), 1);
+}
+
+/// A group of a size and of binary data of that size.
+void AddSizedGroup(OpenTree& tree, uint8_t sign) {
+    tree.Add("Fields", "Size", kClassItem);
+    StructNumberAttributes number{};
+    number.wMin = number.wMax = 4;
+    number.bySign = sign;
+    EXPECT_EQ(SetNumberAttributes(tree, tree.At("Fields:Size"), &number), 1);
+    tree.Add("Fields", "Data", kClassItem);
+    Change(tree, "Fields:Data", [](StructTypeInfo& info) { info.wItemFormat = 1; });
+    MakeText(tree, "Fields:Data", 0, 0);
+    tree.Add("Groups", "Sized", kClassGroup);
+    char16_t size[] = u"Size Fields";
+    StructComponentEx component{1, 1, size};
+    component.bSized = 1;
+    EXPECT_EQ(AddComponentEx(tree, tree.At("Groups:Sized"), &component, 0), 1);
+    EXPECT_TRUE(tree.AddPart("Groups:Sized", u"Data Fields"));
+}
+
+void MakeSyntaxItem(OpenTree& tree, const std::string& name, std::initializer_list<const char*> values) {
+    tree.Add("", name, kClassItem);
+    StructSyntaxAttributes syntax{};
+    EXPECT_EQ(SetSyntaxAttributes(tree, tree.At(name), &syntax), 1);
+    for (const char* value : values) AddValue(tree, name, value);
+}
+
+/// Trade(Fields(Amount,Note,OrderId),Groups(File[Order],Order[OrderId Amount Note])), orders as comma-separated lines.
+OpenTree GoodTree() {
+    OpenTree tree = OpenTree::Create();
+    tree.Add("", "Fields", kClassCategory);
+    tree.Add("", "Groups", kClassCategory);
+    for (const char* name : {"OrderId", "Amount", "Note"}) tree.Add("Fields", name, kClassItem);
+    for (const char* name : {"Order", "File"}) tree.Add("Groups", name, kClassGroup);
+    Delimit(tree, "Groups:Order", ",");
+    Frame(tree, "Groups:Order", kControlTerminator, "<NL>");
+    EXPECT_TRUE(tree.AddPart("Groups:Order", u"OrderId Fields"));
+    EXPECT_TRUE(tree.AddPart("Groups:Order", u"Amount Fields", u"Amount Fields > 0"));
+    EXPECT_TRUE(tree.AddPart("Groups:Order", u"Note Fields", u"PRESENT(OrderId Fields)", 0, 5));
+    EXPECT_TRUE(tree.AddPart("Groups:File", u"Order", u"COUNT($) < 10", 0, 0));
+    return tree;
+}
+
+TEST(TreeAnalysis, TellsWhatIsWrong) {
+    struct Case {
+        const char* messages;  ///< without the summary
+        void (*spoil)(OpenTree&);
+    };
+    const Case cases[] = {
+        {"", [](OpenTree&) {}},
+
+        // Classes
+        {"Group 'Empty Groups Trade' has no components.\nThe analysis was stopped.\n",
+         [](OpenTree& t) { t.Add("Groups", "Empty", kClassGroup); }},
+        {"'File Groups Trade' is a group below an item.\n'Order Groups Trade' is a group below an item.\n",
+         [](OpenTree& t) { Change(t, "Groups", [](StructTypeInfo& info) { info.byClass = kClassItem; }); }},
+
+        // Items
+        {"The largest size of an item is less in bytes than in characters.\n",
+         [](OpenTree& t) { MakeText(t, "Fields:Note", 0, 5, 0, 6); }},
+        {"'Note Fields Trade' is padded to less than its size.\n",
+         [](OpenTree& t) { MakeText(t, "Fields:Note", 0, 8, 0, 0, 5); }},
+        {"'Note Fields Trade' is padded, but neither to a size nor to its least content.\n",
+         [](OpenTree& t) { MakeText(t, "Fields:Note", 0, 8, 0, 0, 0); }},
+        {"Restriction value 2 of 'Note Fields Trade' is longer than the item.\n",
+         [](OpenTree& t) {
+             MakeText(t, "Fields:Note", 0, 4);
+             for (const char* value : {"<CR><LF>ab", "abcde"}) AddValue(t, "Fields:Note", value);
+         }},
+
+        // Syntax objects
+        {"The type that gives the initiator of 'Order Groups Trade' is not there, or is out of its reach.\n",
+         [](OpenTree& t) { Frame(t, "Groups:Order", kControlInitiator, "Nothing", "x"); }},
+        {"The type that gives the initiator of 'Order Groups Trade' is no syntax item.\n",
+         [](OpenTree& t) { Frame(t, "Groups:Order", kControlInitiator, "Note Fields", "x"); }},
+        {"The type that gives the delimiter of 'Order Groups Trade' has no restriction values.\n",
+         [](OpenTree& t) {
+             MakeSyntaxItem(t, "Comma", {});
+             Delimit(t, "Groups:Order", "Comma", ",");
+         }},
+        {"The default value for the delimiter of 'Order Groups Trade' is not among the values of its type.\n",
+         [](OpenTree& t) {
+             MakeSyntaxItem(t, "Comma", {",", ";"});
+             Delimit(t, "Groups:Order", "Comma", "|");
+         }},
+        {"'Order Groups Trade' has no delimiter: it is not delimited any more.\n"
+         "Component 1 cannot be told from component 2 of 'Order Groups Trade'.\n"
+         "Component 2 cannot be told from component 3 of 'Order Groups Trade'.\n"
+         "Component 3 of 'Order Groups Trade' may repeat, but where one ends and the next begins is not certain.\n",
+         [](OpenTree& t) { Delimit(t, "Groups:Order", ""); }},
+        {"The delimiter of 'Order Groups Trade' can be taken for a terminator.\n",
+         [](OpenTree& t) {
+             Delimit(t, "Groups:Order", "<SP>");
+             Frame(t, "Groups:Order", kControlTerminator, "<WSP>");
+         }},
+
+        // Components
+        {"Component 'Missing' of 'File Groups Trade' has a word that is no type's name.\n"
+         "Components or their rules are in error: the analysis ends here.\nThe analysis was stopped.\n",
+         [](OpenTree& t) { t.AddPart("Groups:File", u"Missing"); }},
+        {"Component 'Order' of 'File Groups Trade' is there twice.\n"
+         "Components or their rules are in error: the analysis ends here.\nThe analysis was stopped.\n",
+         [](OpenTree& t) { t.AddPart("Groups:File", u"Order"); }},
+        {"Component 2 of 'File Groups Trade' is a category.\n"
+         "Components or their rules are in error: the analysis ends here.\nThe analysis was stopped.\n",
+         [](OpenTree& t) { t.AddPart("Groups:File", u"Fields"); }},
+        {"The rule of component 2 of 'File Groups Trade' names something that its data does not have.\n"
+         "Components or their rules are in error: the analysis ends here.\nThe analysis was stopped.\n",
+         [](OpenTree& t) { t.AddPart("Groups:File", u"Note Fields", u"PRESENT(Amount Fields)"); }},
+        {"'OrderId Fields', which a component rule of 'Order Groups Trade' names, is no component of this group.\n"
+         "Components or their rules are in error: the analysis ends here.\nThe analysis was stopped.\n",
+         [](OpenTree& t) { DeleteComponent(t, t.At("Groups:Order"), 0); }},
+        {"The range 3 to 2 of component 'Other Fields' of 'Order Groups Trade' is empty.\n",
+         [](OpenTree& t) {
+             t.Add("Fields", "Other", kClassItem);
+             t.AddPart("Groups:Order", u"Other Fields", u"", 3, 2);
+         }},
+        {"Component 'Comma' of 'Order Groups Trade' is also its terminator.\n",
+         [](OpenTree& t) {
+             MakeSyntaxItem(t, "Comma", {";"});
+             t.AddPart("Groups:Order", u"Comma");
+             Frame(t, "Groups:Order", kControlTerminator, "Comma", ";");
+         }},
+
+        // Sizes told by the data
+        {"Component 1 of 'Sized Groups Trade' tells a size, but is no integer without a sign.\n",
+         [](OpenTree& t) { AddSizedGroup(t, 6); }},
+        {"", [](OpenTree& t) { AddSizedGroup(t, 4); }},
+
+        // Partitions
+        {"'Note Fields Trade' is partitioned, but has no subtypes.\n",
+         [](OpenTree& t) { Partition(t, "Fields:Note"); }},
+        {"Restriction value 1 of 'Short Note Fields Trade' is also one of another partition.\n",
+         [](OpenTree& t) {
+             Partition(t, "Fields:Note");
+             for (const char* name : {"Long", "Short"}) {
+                 t.Add("Fields:Note", name, kClassItem);
+                 AddValue(t, std::string("Fields:Note:") + name, "x");
+             }
+         }},
+
+        // Telling components apart
+        {"Component 1 cannot be told from component 2 of 'Either Groups Trade'.\n",
+         [](OpenTree& t) {
+             t.Add("Groups", "Either", kClassGroup);
+             Change(t, "Groups:Either", [](StructTypeInfo& info) { info.byGroupSubClass = kChoice; });
+             for (const char16_t* name : {u"Amount Fields", u"Note Fields"}) t.AddPart("Groups:Either", name);
+         }},
+        {"Component 1 of 'Fixed Groups Trade' needs a maximum, as the group is fixed.\n"
+         "Component 1 of 'Fixed Groups Trade' needs a fixed size, as the group is fixed.\n",
+         [](OpenTree& t) {
+             t.Add("Groups", "Fixed", kClassGroup);
+             Change(t, "Groups:Fixed", [](StructTypeInfo& info) { info.wGroupFormat = kFormatFixed; });
+             t.AddPart("Groups:Fixed", u"Note Fields", u"", 0, 0);
+         }},
+        {"Component 4 of 'Order Groups Trade' needs a maximum, as others follow it.\n",
+         [](OpenTree& t) {
+             for (const char* name : {"More", "Last"}) t.Add("Fields", name, kClassItem);
+             t.AddPart("Groups:Order", u"More Fields", u"", 0, 0);
+             t.AddPart("Groups:Order", u"Last Fields");
+         }},
+        {"The delimiter of component 1 can be taken for the terminator of 'File Groups Trade'.\n",
+         [](OpenTree& t) { Frame(t, "Groups:File", kControlTerminator, ","); }},
+    };
+    for (const Case& c : cases) {
+        OpenTree tree = GoodTree();
+        c.spoil(tree);
+        const std::string messages = c.messages;
+        const std::string end = messages.empty() ? kClean : "Errors or warnings were found.\n";
+        EXPECT_EQ(Analyze(tree).messages, messages + end);
+    }
+}
+
 TEST(TreeAnalysis, ComponentsMayBeNamedBeforeTheirTypes) {
     OpenTree tree = OpenTree::Create();
     tree.Add("", "Groups", kClassCategory);
     tree.Add("Groups", "Order", kClassGroup);
+    Delimit(tree, "Groups:Order", ",");
     EXPECT_TRUE(tree.AddPart("Groups:Order", u"Amount Fields", u"Amount Fields > 0"));
     EXPECT_TRUE(tree.AddPart("Groups:Order", u"Note Fields", u"PRESENT(Amount Fields)", 0, 1));
     tree.Add("", "Fields", kClassCategory);
@@ -42,13 +275,61 @@ TEST(TreeAnalysis, ComponentsMayBeNamedBeforeTheirTypes) {
     tree.Add("Fields", "Note", kClassItem);
     EXPECT_EQ(DBAnalyzedOK(tree), 0);
     const Findings findings = Analyze(tree);
-    EXPECT_EQ(findings.messages, "No errors or warnings were found.\n");
+    EXPECT_EQ(findings.messages, kClean);
     EXPECT_EQ(findings.result, 1);
     EXPECT_EQ(DBAnalyzedOK(tree), 1);
     EXPECT_EQ(tree.PartAt(tree.At("Groups:Order"), 0).type, tree.At("Fields:Amount"));
     uint8_t* rule = nullptr;
     EXPECT_GT(GetParsedRule(tree, tree.At("Groups:Order"), 1, &rule), 0);
     BlockFree(rule);
+}
+
+TEST(TreeAnalysis, CallersWatchAndStopIt) {
+    const OpenTree tree = GoodTree();
+    EXPECT_EQ(Analyze(tree).result, 1);
+    struct Watch {
+        std::string tasks;
+        int answersLeft = 100;
+    };
+    const auto watch = [](AnalyzeState* state) {
+        auto& seen = *static_cast<Watch*>(state->pCallbackData);
+        const std::string task = std::to_string(state->wCurTask);
+        if (!seen.tasks.ends_with(task)) seen.tasks += " " + task;
+        return seen.answersLeft-- > 0 ? 1 : 0;
+    };
+    Watch all, first{"", 0};
+    EXPECT_EQ(ValidateTypeDB(tree, watch, kAnalyzeCheck, &all), 1);
+    EXPECT_EQ(all.tasks, " 0 1 2 3 4 5 6");
+
+    char path[300];
+    GetTreeFileName(tree, path, 299);
+    const std::string report = std::string(path, strlen(path) - 4) + ".dbe";
+    EXPECT_EQ(ReadTextFile(report), kClean);
+    ClearSyntax(tree, tree.At("Fields:Note"), kControlInitiator);
+    Change(tree, "Fields:Note", [](StructTypeInfo&) {});
+    EXPECT_EQ(ValidateTypeDB(tree, watch, kAnalyzeCheck, &first), 1);
+    EXPECT_EQ(DBAnalyzedOK(tree), 0);
+    EXPECT_EQ(ReadTextFile(report), std::string("The analysis was stopped.\n") + kClean);
+}
+
+TEST(TreeAnalysis, LargeTreesTakeSeconds) {
+    OpenTree tree = OpenTree::Create();
+    tree.Add("", "Fields", kClassCategory);
+    tree.Add("", "Groups", kClassCategory);
+    for (int i = 0; i < 4000; ++i) tree.Add("Fields", "Field" + std::to_string(i), kClassItem);
+    for (int i = 0; i < 1000; ++i) {
+        const std::string group = "Groups:Group" + std::to_string(i);
+        tree.Add("Groups", group.substr(7), kClassGroup);
+        for (int part = 0; part < 20; ++part) {
+            const std::u16string name = ToUtf16("Field" + std::to_string((i * 7 + part) % 4000) + " Fields");
+            tree.AddPart(group, name, u"PRESENT($)", 0, 1);
+        }
+        if (i > 0) tree.AddPart(group, ToUtf16("Group" + std::to_string(i - 1)));
+    }
+    const auto start = std::chrono::steady_clock::now();
+    Analyze(tree);
+    const double seconds = std::chrono::duration<double>(std::chrono::steady_clock::now() - start).count();
+    EXPECT_LT(seconds, 10);
 }
 
 }  // namespace

@@ -43,12 +43,6 @@ std::optional<uint16_t> FindFar(const Tree& tree, std::string_view name, bool ma
     return mayLeadOut || ReversePathName(tree, types.front()) == name ? std::optional(types.front()) : std::nullopt;
 }
 
-/// Only a category, and a partitioned type that is no partition itself, may leave its components open.
-bool NeedsTypes(const Tree& tree, uint16_t group) {
-    const TypeRecord& record = tree.types[group];
-    return !record.IsCategory() && (!record.IsPartitioned() || tree.types[tree.ParentOf(group)].IsPartitioned());
-}
-
 void ResolveComponent(Analysis& analysis, uint16_t group, ComponentRecord& component, const std::string& name) {
     Tree& tree = analysis.tree;
     const bool wasText = component.IsText();
@@ -83,7 +77,7 @@ std::string NameOf(const Tree& tree, const ComponentRecord& component) {
 void ResolveComponentsOf(Analysis& analysis, uint16_t group) {
     Tree& tree = analysis.tree;
     std::set<std::string> names;
-    const bool needsTypes = NeedsTypes(tree, group);
+    const bool mayBeOpen = !HasOwnData(tree, group);
     bool endsWithIdentifier = false;
     size_t position = 0;
     for (uint16_t number : tree.ComponentsOf(group)) {
@@ -95,8 +89,10 @@ void ResolveComponentsOf(Analysis& analysis, uint16_t group) {
             analysis.Error(kTwice, group, name);
             continue;
         }
+        const bool wasText = component.IsText();
         ResolveComponent(analysis, group, component, name);
-        if (!needsTypes || endsWithIdentifier || component.flags.Has(ComponentFlag::ByText)) continue;
+        if (wasText) CheckSizing(analysis, group, position - 1);
+        if (mayBeOpen || endsWithIdentifier || component.flags.Has(ComponentFlag::ByText)) continue;
         if (component.flags.Has(ComponentFlag::HasAny)) {
             analysis.Error(kAnyInGroup, group, position);
         } else if (tree.types[component.type].IsCategory()) {

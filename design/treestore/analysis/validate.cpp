@@ -26,7 +26,11 @@ void CheckComponentRules(Analysis& analysis) {
 /// False when the caller stopped them, or a check found what makes the rest meaningless.
 bool RunChecks(Analysis& analysis) {
     try {
+        CheckTypes(analysis);
         CheckComponentRules(analysis);
+        CheckRelations(analysis);
+        CheckPartitions(analysis);
+        CheckDistinction(analysis);
         return true;
     } catch (const Analysis::Stopped&) {
         return false;

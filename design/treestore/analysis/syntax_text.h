@@ -1,0 +1,18 @@
+#pragma once
+
+// Texts of syntax objects and restriction values: characters, and symbols such as "<CR>" or "<<0D>>" in place of one.
+
+#include <string_view>
+
+#include "design/treestore/records.h"
+#include "design/treestore/tree.h"
+
+namespace weft::treestore {
+
+/// The characters that the text stands for; its own length when "<<" begins no character code.
+size_t SyntaxLength(std::u16string_view text);
+
+/// The delimiter can also be read as the terminator: they are equal, or white space that fits both.
+bool CanBeMistaken(const Tree& tree, const SyntaxObject& delimiter, const SyntaxObject& terminator);
+
+}  // namespace weft::treestore

@@ -204,6 +204,11 @@ class CardReader final : private SeparatorItems {
 
     Decisions decisions_;
     const DateRules& dateRules_;
+    struct Scan {
+        const StopSet* stops = nullptr;
+        uint32_t limit = 0, from = 0, to = 0;
+    };
+    Scan lastScan_;      // where data ended that had no release characters
     std::string value_;  // of the item read last, when its data are not its value
 };
 

@@ -26,7 +26,7 @@ struct Fields {
 }  // namespace
 
 bool CardReader::ReadFlat(const Context& context, Found& found) {
-    if (limit != kNoLimit) return false;
+    if (limit != kNoLimit || isProbing) return false;
     const bool isFixed = found.type->group->Is(InputGroup::Format::Fixed);
     return isFixed ? ReadFlatFixed(context, found) : ReadFlatDelimited(found);
 }

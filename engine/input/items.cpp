@@ -74,7 +74,13 @@ uint32_t CardReader::ScanToStop(const InputType& type, uint32_t at) {
         if (const SyntaxLiteral* release = literals.LiteralOf(*type.release)) stops = &stops->ReleasedBy(*release);
     }
     const bool byBytes = type.set->form == CharForm::Byte || type.set->form == CharForm::Utf8;
-    return byBytes ? ScanBytes(*stops, at) : ScanCharacters(*stops, *type.set, at);
+    if (!byBytes) return ScanCharacters(*stops, *type.set, at);
+    // A search for valid data asks from byte to byte where the same data end.
+    const bool isKnown = lastScan_.stops == stops && lastScan_.limit == limit && at >= lastScan_.from && at <= lastScan_.to;
+    if (isKnown) return lastScan_.to - at;
+    const uint32_t length = ScanBytes(*stops, at);
+    if (value_.empty()) lastScan_ = {stops, limit, at, at + length};
+    return length;
 }
 
 void CardReader::KeepReleased(uint32_t from, uint32_t to, std::string_view data) {
@@ -234,10 +240,12 @@ Fault CardReader::FaultOf(const InputType& type, std::string_view value) {
 Fault CardReader::ContentFault(const InputType& type, bool padded, std::string_view value) {
     const InputItem& item = *type.item;
     if (item.minChars != 0 || item.maxChars != 0) {
-        // Every character has a byte, so most texts need no counting.
+        // A character has at least one byte and no more than eight, so most texts need no counting.
+        constexpr size_t kLongestCharacter = 8;
         const bool isShort = item.minChars <= 1 && value.size() <= item.maxChars;
-        const Fault fault =
-            isShort ? Fault::None : SizeFault(CountCharacters(*type.set, value), item.minChars, item.maxChars);
+        const bool isLong = item.maxChars != 0 && value.size() > item.maxChars * kLongestCharacter;
+        const size_t count = isShort ? value.size() : isLong ? item.maxChars + 1 : CountCharacters(*type.set, value);
+        const Fault fault = SizeFault(count, item.minChars, item.maxChars);
         if (fault != Fault::None) return fault;
     }
     if (!item.restriction.Given()) return FitsPresentation(item, padded, value) ? Fault::None : Fault::Presentation;
@@ -249,6 +257,9 @@ Fault CardReader::ContentFault(const InputType& type, bool padded, std::string_v
 
 bool CardReader::FitsPresentation(const InputItem& item, bool padded, std::string_view value) {
     if (item.numberShape.Fits(value) || item.dateShape.Fits(value)) return true;
+    constexpr size_t kLongest = 4096;  // no number and no date is that long
+    if (value.size() > kLongest && (item.kind == InputItem::Kind::Number || item.kind == InputItem::Kind::Date))
+        return false;
     if (item.kind == InputItem::Kind::Date)
         return ReadItemDate(run.texts, item.date, dateRules_, value).Complete(value.size());
     if (item.kind != InputItem::Kind::Number) return !item.refusesNull || value.find('\0') == std::string_view::npos;

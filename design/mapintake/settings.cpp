@@ -1,0 +1,168 @@
+// The execution options of a map.
+
+#include "design/mapintake/importer.h"
+
+namespace weft::mapintake {
+
+namespace {
+
+/// Kinds of an audit.
+uint32_t AuditKind(std::string_view word) {
+    return Choose<uint32_t>(word,
+                            {{"Always", 1},
+                             {"ON", 1},
+                             {"OnError", 2},
+                             {"OnBurstError", 2},
+                             {"OnWarningOrError", 3},
+                             {"OnBurstWarningOrError", 3}},
+                            0);
+}
+
+uint16_t Number16(std::string_view text) {
+    return static_cast<uint16_t>(Number(text));
+}
+
+// Both halves of dwTraceFlags
+enum TraceKind : uint32_t { kTraceAll = 1, kTraceCard = 2, kTraceRange = 3 };
+
+uint32_t TraceKindOf(std::string_view variant) {
+    return Choose<uint32_t>(variant, {{"ALL", kTraceAll}, {"CARD", kTraceCard}, {"RANGE", kTraceRange}}, 0);
+}
+
+}  // namespace
+
+void Importer::BeginSettings(const Tag&) {
+    if (!GetExecOptions(source_, map_, &options_)) throw Refused{};
+}
+
+void Importer::EndSettings() {
+    if (!SetExecOptions(source_, map_, &options_)) throw Refused{};
+}
+
+// ---- Audit log
+
+void Importer::TakeAuditSwitch(const Tag& tag) {
+    options_.bAuditOn = IsOn(tag["Switch"]);
+}
+
+/// Early documents have two attributes in place of the elements below.
+void Importer::TakeBurstAudit(const Tag& tag) {
+    if (tag.attributes.empty()) return;
+    options_.dwDataLog = AuditKind(tag[0]);
+    options_.dwBurstAudit = AuditKind(tag[1]);
+}
+
+void Importer::TakeBurstData(const Tag& tag) {
+    constexpr uint32_t kTellsTooLongFromTooShort = 0x10000;
+    options_.dwDataLog =
+        AuditKind(tag.variant) | (tag["SizeValidation"] == "TooLongTooShort" ? kTellsTooLongFromTooShort : 0);
+}
+
+void Importer::TakeBurstExecution(const Tag& tag) {
+    options_.dwBurstAudit = AuditKind(tag.variant);
+}
+
+void Importer::TakeSummaryAudit(const Tag& tag) {
+    options_.dwAuditLog = AuditKind(tag["execution"]);
+}
+
+void Importer::TakeSettingsAudit(const Tag& tag) {
+    options_.dwCSAudit = AuditKind(tag["data"]);
+    options_.dwMSAudit = AuditKind(tag["map"]);
+}
+
+void Importer::BeginAuditLocation(const Tag& tag) {
+    location_ = Location::Audit;
+    options_.bMemoryLog = tag.variant == "Memory";
+    if (options_.bMemoryLog) options_.bMemoryActionSized = IsOn(tag["sized"]);
+}
+
+// ---- Trace
+
+void Importer::TakeTraceSwitch(const Tag& tag) {
+    options_.bTraceOn = IsOn(tag["Switch"]);
+}
+
+void Importer::BeginTraceLocation(const Tag&) {
+    location_ = Location::Trace;
+}
+
+void Importer::TakeInputTrace(const Tag& tag) {
+    const uint32_t kind = TraceKindOf(tag.variant);
+    options_.bTraceIn = kind != 0;
+    options_.dwTraceFlags = (options_.dwTraceFlags & 0xFFFF0000) | kind;
+    if (kind == kTraceCard) options_.wTraceICardNo = Number16(tag["CardNumber"]);
+    if (kind != kTraceRange) return;
+    options_.dwTraceInStart = Number(tag["StartObject"]);
+    options_.dwTraceInEnd = Number(tag["EndObject"]);
+}
+
+void Importer::TakeRulesTrace(const Tag& tag) {
+    const uint32_t kind = TraceKindOf(tag.variant);
+    options_.bTraceOut = kind != 0;
+    options_.dwTraceFlags = (options_.dwTraceFlags & 0xFFFF) | kind << 16;
+    if (kind == kTraceCard) options_.wTraceOCardNo = Number16(tag["CardNumber"]);
+}
+
+void Importer::TakeTraceSummary(const Tag& tag) {
+    options_.bCardSummary = IsOn(tag.variant);
+}
+
+// ---- Work space
+
+constexpr int32_t kFilesOfMap = 0, kUniqueFiles = 1, kInMemory = 2;  // nWorkFileType
+
+void Importer::BeginWorkSpace(const Tag& tag) {
+    location_ = Location::Work;
+    options_.nWorkFileType = tag.variant == "Memory" ? kInMemory : kFilesOfMap;
+    options_.wPageSizeInK = Number16(tag["PageSize"]);
+    options_.wPageCount = Number16(tag["PageCount"]);
+}
+
+void Importer::TakeWorkFiles(const Tag& tag) {
+    options_.nWorkFileType = tag.variant == "Unique" ? kUniqueFiles : kFilesOfMap;
+    if (tag.Has("action")) options_.bDeleteWorkFiles = tag["action"] != "Create";
+}
+
+// ---- The rest
+
+void Importer::TakeCentury(const Tag& tag) {
+    options_.bCenturySwitch = tag.variant == "Sliding";
+    if (options_.bCenturySwitch) options_.wDateResolution = Number16(tag["CCLookup"]);
+}
+
+void Importer::TakeValidation(const Tag& tag) {
+    const auto ignores = [&tag](std::string_view attribute) { return tag[attribute].starts_with("Ignore"); };
+    options_.bCustomValidation = tag.variant == "Custom";
+    if (!options_.bCustomValidation) return;
+    options_.bStopOnFirstError = tag["OnValidationError"] == "Stop";
+    options_.nRestrictions = Choose(tag["RestrictionError"], {{"Ignore", 1}, {"IgnoreNoWarnings", 2}}, 0);
+    options_.bOmitSize = ignores("SizeError");
+    options_.bOmitPresentation = ignores("PresentationError");
+}
+
+void Importer::TakeMapRetry(const Tag& tag) {
+    options_.bMapRetry = IsOn(tag["Switch"]);
+    options_.wRetryCount = Number16(tag["MaxAttempts"]);
+    options_.wRetryInterval = Number16(tag["Interval"]);
+}
+
+/// The names of the single warnings vary between documents; their order does not.
+void Importer::TakeWarnings(const Tag& tag) {
+    constexpr size_t kKinds = 8;
+    static constexpr uint32_t kFail = 1, kIgnore = 0x10000;
+    const auto action = [](std::string_view word) {
+        return Choose<uint32_t>(word, {{"fail", kFail}, {"ignore", kIgnore}}, 0);
+    };
+    options_.bEveryMapWarning = tag.variant == "Every";
+    options_.dwFailFlags = 0;
+    for (size_t kind = 0; kind < kKinds; ++kind) {
+        options_.dwFailFlags |= action(tag[options_.bEveryMapWarning ? 0 : kind]) << kind;
+    }
+}
+
+void Importer::TakeFallback(const Tag& tag) {
+    options_.byCPSubstitute = tag["Fallback"] != "SKIP";
+}
+
+}  // namespace weft::mapintake

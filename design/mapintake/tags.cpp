@@ -1,0 +1,120 @@
+#include "design/mapintake/tags.h"
+
+#include <algorithm>
+#include <charconv>
+
+namespace weft::mapintake {
+
+namespace {
+
+constexpr std::string_view kSpace = " \t\r\n";
+
+/// Only the five entities that exports have; any other "&" is plain text.
+std::string Decoded(std::string_view text) {
+    constexpr struct {
+        std::string_view entity;
+        char character;
+    } kEntities[] = {{"&amp;", '&'}, {"&apos;", '\''}, {"&quot;", '"'}, {"&gt;", '>'}, {"&lt;", '<'}};
+    std::string decoded;
+    while (!text.empty()) {
+        const auto* found = std::find_if(std::begin(kEntities), std::end(kEntities),
+                                         [text](const auto& row) { return text.starts_with(row.entity); });
+        const bool isPlain = found == std::end(kEntities);
+        decoded += isPlain ? text.front() : found->character;
+        text.remove_prefix(isPlain ? 1 : found->entity.size());
+    }
+    return decoded;
+}
+
+std::string_view TakeUpTo(std::string_view& text, size_t end) {
+    if (end == text.npos) throw Refused{};
+    const std::string_view taken = text.substr(0, end);
+    text.remove_prefix(end);
+    return taken;
+}
+
+const std::string& Nothing() {
+    static const std::string nothing;
+    return nothing;
+}
+
+}  // namespace
+
+const std::string& Tag::operator[](size_t position) const {
+    return position < attributes.size() ? attributes[position].value : Nothing();
+}
+
+const std::string& Tag::operator[](std::string_view attribute) const {
+    const auto found = std::find_if(attributes.begin(), attributes.end(),
+                                    [attribute](const Attribute& known) { return known.name == attribute; });
+    return found == attributes.end() ? Nothing() : found->value;
+}
+
+bool Tag::Has(std::string_view attribute) const {
+    return std::any_of(attributes.begin(), attributes.end(),
+                       [attribute](const Attribute& known) { return known.name == attribute; });
+}
+
+void TagReader::SkipProlog() {
+    if (!left_.starts_with("<?xml")) throw Refused{};
+    left_.remove_prefix(1);
+    TakeUpTo(left_, left_.find('<'));
+    if (!left_.starts_with("<!DOCTYPE")) throw Refused{};
+    left_.remove_prefix(1);
+}
+
+Tag TagReader::Next() {
+    constexpr std::string_view kComment = "<!--", kCommentEnd = "-->";
+    TakeUpTo(left_, left_.find('<'));
+    while (left_.starts_with(kComment)) {
+        TakeUpTo(left_, left_.find(kCommentEnd));
+        TakeUpTo(left_, left_.find('<'));
+    }
+    left_.remove_prefix(1);
+
+    Tag tag;
+    const std::string_view name = TakeUpTo(left_, left_.find_first_of(" \t\r\n>", 1));
+    tag.isEmpty = name.ends_with('/');
+    const std::string_view whole = name.substr(0, name.size() - tag.isEmpty);
+    const size_t dot = whole.find('.');
+    tag.name = whole.substr(0, dot);
+    if (dot != whole.npos) tag.variant = whole.substr(dot + 1);
+    for (;;) {
+        TakeUpTo(left_, left_.find_first_not_of(kSpace));
+        if (left_.front() == '>') break;
+        if (left_.front() == '/') {
+            tag.isEmpty = true;
+            left_.remove_prefix(1);
+            continue;
+        }
+        const std::string_view attribute = TakeUpTo(left_, left_.find_first_of("=>"));
+        if (left_.front() == '>') break;
+        TakeUpTo(left_, left_.find('"'));
+        left_.remove_prefix(1);
+        const std::string_view value = TakeUpTo(left_, left_.find('"'));
+        left_.remove_prefix(1);
+        tag.attributes.push_back({attribute.substr(0, attribute.find_last_not_of(kSpace) + 1), Decoded(value)});
+    }
+    left_.remove_prefix(1);
+    return tag;
+}
+
+std::string TagReader::TextUpTo(std::string_view end) {
+    return Decoded(TakeUpTo(left_, left_.find(end)));
+}
+
+std::string TagReader::Text(const Tag& tag) {
+    return tag.isEmpty ? std::string() : TextUpTo("</");
+}
+
+std::string TagReader::RuleText(const Tag& tag) {
+    return tag.isEmpty ? std::string() : TextUpTo("</" + std::string(tag.name));
+}
+
+uint32_t Number(std::string_view text) {
+    int64_t number = 0;
+    std::from_chars(text.data(), text.data() + text.size(), number);
+    return static_cast<uint32_t>(number);
+}
+
+}  // namespace weft::mapintake

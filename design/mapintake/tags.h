@@ -1,0 +1,54 @@
+#pragma once
+
+#include <cstdint>
+#include <string>
+#include <string_view>
+#include <vector>
+
+namespace weft::mapintake {
+
+/// The document says something that an import cannot go on with.
+struct Refused {};
+
+/// <Name.Variant first="1" second="2"/>, or the end of an element.
+struct Tag {
+    std::string_view name;     ///< up to the dot; of an end with its "/"
+    std::string_view variant;  ///< behind the dot
+    struct Attribute {
+        std::string_view name;
+        std::string value;
+    };
+    std::vector<Attribute> attributes;
+    bool isEmpty = false;  ///< nothing stands inside, and no end follows
+
+    bool EndsElement() const { return name.starts_with('/'); }
+    /// Empty when there is none.
+    const std::string& operator[](size_t position) const;
+    const std::string& operator[](std::string_view attribute) const;
+    bool Has(std::string_view attribute) const;
+};
+
+/// Walks through a document in UTF-8 from tag to tag. The document need not be well-formed.
+class TagReader {
+  public:
+    explicit TagReader(std::string_view document) : left_(document) {}
+
+    /// Behind the XML declaration and the document type, which both must be there.
+    void SkipProlog();
+    /// The next tag; what stands before it and comments are skipped.
+    Tag Next();
+    /// What the element of this tag holds, up to the next end of an element.
+    std::string Text(const Tag&);
+    /// The same up to the end of this element, as the text may hold anything else.
+    std::string RuleText(const Tag&);
+
+  private:
+    std::string TextUpTo(std::string_view end);
+
+    std::string_view left_;
+};
+
+/// An unsigned number that may have been written as a negative one; 0 for other texts.
+uint32_t Number(std::string_view text);
+
+}  // namespace weft::mapintake

@@ -1,0 +1,100 @@
+#include "design/treesmith/maker/fields.h"
+
+#include "host/texts.h"
+
+namespace weft::treesmith {
+
+namespace {
+
+constexpr std::string_view kBlanks = " \t";
+constexpr std::string_view kSpace = " \t\r\n\v\f";
+
+}  // namespace
+
+std::string_view TrimLeft(std::string_view text) {
+    return text.substr(std::min(text.find_first_not_of(kBlanks), text.size()));
+}
+
+std::string_view Trim(std::string_view text) {
+    return TrimLeft(text.substr(0, text.find_last_not_of(kBlanks) + 1));
+}
+
+std::string Fields::Field(size_t limit, FieldEnd end) {
+    std::string field;
+    size_t braces = 0;
+    for (; place_.at < text_.size(); ++place_.at) {
+        char c = text_[place_.at];
+        if (c == '\\' && place_.at + 1 < text_.size()) {
+            c = text_[++place_.at];
+        } else if (braces == 0) {
+            if (c == ',' || (c == '>' && end.atAngle)) {
+                ++place_.at;
+                break;
+            }
+            if (c == ']' && place_.depth != 0) break;
+            if (c == ';' && place_.at != 0 && text_[place_.at - 1] == '\n') break;  // a comment
+            if (c == '{' && end.braces) ++braces;
+        } else {
+            braces += c == '{';
+            braces -= c == '}';
+        }
+        field += c;
+    }
+    field.resize(CutText(std::string_view(field), limit).size());
+    return field;
+}
+
+std::string Fields::Name(size_t limit) {
+    return std::string(Trim(Text(limit)));
+}
+
+Word Fields::NextWord() {
+    const Word word = FindWord(TrimLeft(Field(kWordSize, {.atAngle = true})));
+    if (word == Word::Unknown) log_.Report(kUnknownWord);
+    return word;
+}
+
+bool Fields::Take(char c) {
+    if (Peek() != c) return false;
+    ++place_.at;
+    return true;
+}
+
+void Fields::SkipSpace() {
+    place_.at = std::min(text_.find_first_not_of(kSpace, place_.at), text_.size());
+}
+
+/// The word of the group that begins here. One that nobody knows is reported once, though several readers may try it.
+Word Fields::EnterAny() {
+    const size_t start = place_.at++;
+    ++place_.depth;
+    const Word word = FindWord(TrimLeft(Field(kWordSize, {.atAngle = true})));
+    if (word == Word::Unknown && std::exchange(unknownAt_, start) != start) log_.Report(kUnknownWord);
+    return word;
+}
+
+void Fields::Leave() {
+    if (place_.depth != 0) --place_.depth;
+    SkipSpace();
+    if (place_.at < text_.size() && Peek() != ']') {
+        log_.Report(kMisplaced);
+        place_.at = std::min(text_.find(']', place_.at), text_.size());
+    }
+    if (!Take(']')) return log_.Report(kNotClosed);
+    SkipSpace();
+    Take(',');
+}
+
+bool Fields::SeesNumberGroup() const {
+    const size_t word = text_.find_first_not_of(kSpace, place_.at);
+    if (word == text_.npos || text_[word] != '[') return false;
+    const size_t field = text_.find_first_of(">,]", word);
+    return field != text_.npos && text_.find_first_of("0123456789", field) == field + 1;
+}
+
+void Fields::End() {
+    SkipSpace();
+    if (Peek() == '[' && unknownAt_ != place_.at) log_.Report(kMisplaced);
+}
+
+}  // namespace weft::treesmith

@@ -1,0 +1,194 @@
+// The loop over the statements, and those that concern whole trees.
+
+#include "design/treesmith/maker/maker.h"
+#include "design/treesmith/maker/script.h"
+#include "host/notices.h"
+#include "host/texts.h"
+
+namespace weft::treesmith {
+
+namespace {
+
+constexpr size_t kPathSize = 260;  ///< as much as callers take back
+
+}  // namespace
+
+const Maker::Statement Maker::kStatements[] = {
+    {"<NEWTREE>", &Maker::NewTree, Needs::Nothing},
+    {"<OPENTREE>", &Maker::OpenTree, Needs::Nothing},
+    {"<PI>", &Maker::SetOptions, Needs::Nothing},
+    {"<PROPAGATE>", &Maker::Propagate, Needs::Tree},
+    {"<ITEM>", &Maker::AddItem, Needs::Tree},
+    {"<GROUP>", &Maker::AddGroup, Needs::Tree},
+    {"<CATEGORY>", &Maker::AddCategory, Needs::Tree},
+    {"<ADDRESTRICTION>", &Maker::Continue, Needs::Tree},
+    {"<ADDCOMPONENT>", &Maker::Continue, Needs::Tree},
+    {"<SEQUENCE>", &Maker::SetSequence},
+    {"<CHOICE>", &Maker::SetChoice},
+    {"<UNORDERED>", &Maker::SetUnordered},
+    {"<SEQUENCECOMPONENT>", &Maker::AddSequencePart},
+    {"<CHOICECOMPONENT>", &Maker::AddChoicePart},
+    {"<UNORDEREDCOMPONENT>", &Maker::AddUnorderedPart},
+    {"<BINARYTEXT>", &Maker::SetBinaryText},
+    {"<BINARYNUMBER>", &Maker::SetBinaryNumber},
+    {"<BINARYDATETIME>", &Maker::SetBinaryDate},
+    {"<CHARTEXTWESTERN>", &Maker::SetText},
+    {"<CHARTEXTJAPANESE>", &Maker::SetText},
+    {"<CHARTEXT>", &Maker::SetText},
+    {"<CHARNUMBER>", &Maker::SetNumber},
+    {"<CHARDATETIME>", &Maker::SetDate},
+    {"<SYNTAXITEM>", &Maker::SetSyntaxItem},
+    {"<VALUERESTRICTIONS>", &Maker::RestrictToValues},
+    {"<RANGERESTRICTIONS>", &Maker::RestrictToRanges},
+    {"<CHARRESTRICTIONS>", &Maker::RestrictToCharacters},
+    {"<VALUE>", &Maker::AddValue},
+    {"<RANGE>", &Maker::AddRange},
+    {"<INCLUDECHAR>", &Maker::BeginCharacter},
+    {"<INCLUDEFIRST>", &Maker::SetFirstCharacter},
+    {"<INCLUDEAFTER>", &Maker::AddCharacter},
+    {"<EXCLUDECHAR>", &Maker::AddExclusion},
+    {"<ASCTYPE_XML>", &Maker::SetXmlAttributes},
+};
+
+void Maker::Run(std::string text) {
+    Script script(std::move(text));
+    while (!script.AtEnd()) {
+        if (cancelled_ || !Pump()) {
+            log_.Report(kCancelled);
+            break;
+        }
+        const std::string_view statement = script.Next();
+        log_.line = script.Line();
+        if (statement.size() < Script::kMaxStatement) {
+            RunStatement(statement);
+        } else {
+            log_.Report(kTooLong);
+        }
+        log_.TellProgress();
+    }
+    FinishTree();
+}
+
+void Maker::RunStatement(std::string_view text) {
+    const size_t start = text.find_first_not_of(" \t\r\n\v\f");
+    if (start == text.npos || text[start] == ';') return;
+    const std::string_view line = text.substr(start);
+    const auto* statement = std::find_if(std::begin(kStatements), std::end(kStatements), [&](const Statement& row) {
+        return EqualFolded(line.substr(0, row.keyword.size()), row.keyword);
+    });
+    if (statement == std::end(kStatements)) return log_.Report(kMisplaced);
+    if (statement->needs != Needs::Nothing && tree_ == 0) return;
+    if (statement->needs == Needs::Type && (hasFailed_ || current_.type == 0)) return;
+
+    statement_ = text;
+    Fields fields(line.substr(statement->keyword.size()), log_);
+    (this->*statement->run)(fields);
+    fields.End();
+}
+
+void Maker::SetOptions(Fields& in) {
+    constexpr int kMaxOptions = 4;
+    in.Choose<int>({{Word::Utf8, 0}, {Word::ShiftJis, 0}}, 0);
+    for (int i = 0; i < kMaxOptions; ++i) {
+        switch (in.NextWord()) {
+            case Word::Analyze:
+                analyzes_ = true;
+                break;
+            case Word::Replace:
+                replaces_ = true;
+                break;
+            case Word::AutoClose:
+            case Word::HideTree:
+            case Word::Empty:
+                break;
+            default:
+                return log_.Report(kUnknownOption);
+        }
+    }
+}
+
+std::string Maker::ReadTreePath(Fields& in) {
+    hasFailed_ = false;
+    keepsPrevious_ = true;
+    return in.Name(Fields::kLongNameSize);
+}
+
+void Maker::NewTree(Fields& in) {
+    FinishTree();
+    std::string path = ReadTreePath(in);
+    const bool isTooLong = treeName_.empty() && path.size() > kPathSize;
+    if (!treeName_.empty()) path = treeName_;
+    if (path.find_first_of("*?") != path.npos) return log_.Report(kWildcards);
+    if (path.empty() || isTooLong) return log_.Report(kTreeNotCreated);
+
+    const auto readRoot = [&] {
+        constexpr size_t kDescriptionSize = 1024;
+        const std::string name = in.Name();
+        in.NextWord();
+        in.NextWord();
+        const std::string description = in.Text(kDescriptionSize);
+        tree_ = CreateTypeDB(name.c_str());
+        if (tree_ == 0) return log_.Report(kTreeNotCreated);
+        treePath_ = path;
+        const uint16_t root = GetRootTypeHandle(tree_);
+        if (root == 0) return log_.Report(kNoRoot);
+        BeginType(root, kClassCategory);
+        ReadTypeSyntax(in);
+        ReadOrder(in);
+        ReadDocumentType(in);
+        WriteInfo();
+        if (!SetTypeString(tree_, root, kStringDescription, description.c_str())) log_.Report(kDescription);
+    };
+    if (in.Group(Word::RootGroup, readRoot)) return;
+    log_.Report(kMisplaced);
+    readRoot();
+}
+
+void Maker::OpenTree(Fields& in) {
+    FinishTree();
+    const std::string path = ReadTreePath(in);
+    tree_ = path.size() > kPathSize ? 0 : OpenTypeDB(path.c_str(), kTreeReadWrite);
+    if (tree_ == 0) return log_.Report(kTreeNotOpened);
+    treePath_ = path;
+    current_.type = GetRootTypeHandle(tree_);
+    if (current_.type == 0) return log_.Report(kNoRoot);
+    if (!GetTypeInfo(tree_, current_.type, &current_.info)) log_.Report(kTypeInfo);
+}
+
+void Maker::FinishTree() {
+    if (tree_ == 0) return;
+    Complete();
+    if (analyzes_ && !cancelled_) Analyze();
+    Save();
+    CloseTypeDB(tree_);
+    tree_ = 0;
+}
+
+/// What the file held before the run is kept beside it.
+void Maker::Save() {
+    constexpr uint32_t kInPlace = 0, kKeepPrevious = 1;
+    const bool isSaved = SaveTypeDB(tree_, treePath_.c_str(), keepsPrevious_ ? kKeepPrevious : kInPlace, true) != 0;
+    if (!isSaved) return log_.Report(kNotSaved);
+    keepsPrevious_ = false;
+    hasSaved_ = true;
+}
+
+void Maker::Analyze() {
+    struct Findings {
+        const Maker& maker;
+        int32_t errors = 0, warnings = 0;
+    } findings{*this};
+    const auto listen = [](AnalyzeState* state) -> int {
+        auto& found = *static_cast<Findings*>(state->pCallbackData);
+        found.errors = state->nErrors;
+        found.warnings = state->nWarnings;
+        if (state->lpszError) found.maker.log_.PassOn(ToUtf8(TextView(state->lpszError)));
+        return !found.maker.cancelled_;
+    };
+    Save();  // the report lies beside the file
+    const bool isSound = ValidateTypeDB(tree_, listen, kAnalyzeCheck, &findings) != 0;
+    if (!isSound || findings.errors != 0) log_.Report(kAnalysisErrors);
+    if (findings.warnings != 0) log_.Report(kAnalysisWarnings);
+}
+
+}  // namespace weft::treesmith

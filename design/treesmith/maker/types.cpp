@@ -1,0 +1,336 @@
+// Statements that define types or change several of them at once.
+
+#include <functional>
+#include <vector>
+
+#include "design/treesmith/maker/maker.h"
+#include "host/texts.h"
+#include "outside/namecheck/namecheck.h"
+#include "outside/xmltypes/xmltypes.h"
+
+namespace weft::treesmith {
+
+namespace {
+
+constexpr uint16_t kPathSize = Fields::kLongNameSize;
+
+/// "Item Group Root" as "Root:Group:Item".
+std::string DownwardPath(std::string_view path) {
+    std::string result;
+    while (!path.empty()) {
+        const size_t blank = path.rfind(' ');
+        const std::string_view name = path.substr(blank == path.npos ? 0 : blank + 1);
+        path = path.substr(0, blank == path.npos ? 0 : blank);
+        if (name.empty()) continue;
+        if (!result.empty()) result += ':';
+        result += name;
+    }
+    return result;
+}
+
+std::string DownwardPathOf(TypeTreeHandle tree, uint16_t type) {
+    std::string path(kPathSize + size_t{1}, '\0');
+    if (!GetPathName(tree, type, path.data(), kPathSize)) return {};
+    path.resize(path.find('\0'));
+    return path;
+}
+
+/// Subtypes come behind the type that they are below.
+void ForEachSubtype(TypeTreeHandle tree, uint16_t type, const std::function<void(uint16_t)>& work) {
+    for (uint16_t child = GetFirstSubType(tree, type); child != 0; child = GetNextSiblingType(tree, child)) {
+        work(child);
+        ForEachSubtype(tree, child, work);
+    }
+}
+
+}  // namespace
+
+/// Reports a path that leads nowhere; then 0.
+uint16_t Maker::ReadTypePath(Fields& in) {
+    const std::string path = DownwardPath(in.Name(Fields::kLongNameSize));
+    const uint16_t type = path.empty() ? uint16_t{0} : GetTypeHandle(tree_, path.c_str());
+    if (type == 0) log_.Report(kNoSuchType);
+    return type;
+}
+
+void Maker::WriteInfo() {
+    if (std::exchange(current_.hasNewInfo, false) && !SetTypeInfo(tree_, current_.type, &current_.info)) {
+        log_.Report(kTypeInfo);
+    }
+}
+
+void Maker::Complete() {
+    AddFirstCharacter();
+    if (current_.type != 0) {
+        WriteInfo();
+        if (current_.hasNewItem) {
+            constexpr Message kFailures[] = {kNumberFormat, kItemFormat, kDateFormat, kSyntaxFormat};
+            const ItemKind kind{current_.info.byItemType};
+            if (!current_.item.Write(tree_, current_.type, kind)) log_.Report(kFailures[kind]);
+        }
+        if (current_.hasNewGroup) WriteGroup();
+    }
+    current_ = {};
+}
+
+// ------------------------------------------------------------------------------------------------- one type
+
+uint16_t Maker::FindOrAdd(uint16_t parent, const std::string& name, TypeClass typeClass) {
+    const auto refuse = [this](Message message) {
+        log_.Report(message);
+        return uint16_t{0};
+    };
+    const std::string parentPath = DownwardPathOf(tree_, parent);
+    if (parentPath.empty()) return refuse(kPathTooLong);
+
+    const uint16_t existing = GetTypeHandle(tree_, (parentPath + ":" + name).c_str());
+    if (existing == 0 || existing == parent) {
+        if (!IsTypeNameEx(name.c_str()) || IsReservedWordEx(name.c_str())) return refuse(kTypeName);
+        const uint16_t added = AddType(tree_, parent, name.c_str(), typeClass);
+        return added != 0 ? added : refuse(kTypeNotAdded);
+    }
+    StructTypeInfo above{};
+    if (!replaces_) return refuse(kTypeExists);
+    if (!GetTypeInfo(tree_, parent, &above) || !GetTypeInfo(tree_, existing, &current_.info)) {
+        return refuse(kExistingInfo);
+    }
+    const bool isMisplaced = (typeClass == kClassItem && above.byClass == kClassGroup) ||
+                             (typeClass == kClassGroup && above.byClass == kClassItem);
+    if (isMisplaced) return refuse(kWrongParent);
+    if (typeClass == kClassItem) log_.Report(kRedefined);
+    return existing;
+}
+
+/// A type as it is before its statements say more.
+void Maker::BeginType(uint16_t type, TypeClass typeClass) {
+    current_.type = type;
+    current_.isDefinedHere = true;
+    current_.info.bOpen = 1;
+    current_.info.bReadOnly = 0;
+    current_.info.byClass = typeClass;
+    current_.info.wGroupFormat = kFormatImplicit;
+    current_.info.wItemFormat = 0;
+    if (typeClass != kClassGroup) {
+        current_.info.byItemType = kItemText;
+        current_.info.bRuleExclude = 0;
+    }
+    if (typeClass != kClassItem) current_.info.bPartitioned = 0;
+    current_.hasNewInfo = true;
+    current_.hasNewItem = typeClass != kClassGroup;
+    current_.hasNewGroup = typeClass != kClassItem;
+}
+
+void Maker::ReadOrder(Fields& in) {
+    current_.info.byTypeOrder = in.Choose({{Word::Ascending, kOrderAscending},
+                                           {Word::Descending, kOrderDescending},
+                                           {Word::AddFirst, kOrderAddFirst},
+                                           {Word::AddLast, kOrderAddLast}},
+                                          kOrderAscending);
+}
+
+void Maker::ReadDocumentType(Fields& in) {
+    in.Group(Word::DocumentTypeGroup, [&] {
+        if (in.NextWord() == Word::Xml) {
+            current_.info.wDocumentType = 1;
+        } else {
+            log_.Report(kMisplaced);
+        }
+        in.Group(Word::MetadataGroup, [&] {
+            current_.info.wMetadata = in.Choose<uint16_t>({{Word::Schema, 1}, {Word::Dtd, 2}}, current_.info.wMetadata);
+        });
+        in.Group(Word::LocationGroup, [&] {
+            constexpr size_t kLocationSize = 1024;
+            const std::string location = in.Text(kLocationSize);
+            if (!location.empty() && !SetTypeString(tree_, current_.type, kStringLocation, location.c_str())) {
+                log_.Report(kLocation);
+            }
+        });
+    });
+}
+
+/// A new type has what its parent hands down, an existing one what it was given before.
+void Maker::ClearContents(TypeClass typeClass) {
+    const uint16_t type = current_.type;
+    if (typeClass == kClassItem) {
+        if (GetMemberCount(tree_, type) != 0 && !DeleteMemberList(tree_, type)) log_.Report(kRestrictionsStay);
+    } else if (GetComponentCount(tree_, type) != 0 && !DeleteComponentList(tree_, type)) {
+        log_.Report(kComponentsStay);
+    }
+}
+
+void Maker::DefineType(Fields& in, TypeClass typeClass) {
+    constexpr size_t kDescriptionSize = 1024;
+    Complete();
+    hasFailed_ = true;
+    const uint16_t parent = ReadTypePath(in);
+    if (parent == 0) return;
+    const std::string name = in.Name();
+    in.NextWord();  // whether it inherits other settings, which nothing depends on
+    const bool inheritsContents = in.NextWord() == Word::Inherit;
+    const std::string description = in.Text(kDescriptionSize);
+    const uint16_t type = FindOrAdd(parent, name, typeClass);
+    if (type == 0) return;
+    hasFailed_ = false;
+
+    BeginType(type, typeClass);
+    for (const ControlKind kind : {kControlInitiator, kControlTerminator, kControlRelease, kControlEmpty}) {
+        ClearSyntax(tree_, type, kind);
+    }
+    ReadTypeSyntax(in);
+    if (typeClass == kClassItem) current_.info.bPartitioned = in.IsYes();
+    ReadOrder(in);
+    ReadDocumentType(in);
+    WriteInfo();
+    if (!inheritsContents) ClearContents(typeClass);
+    if (!SetTypeString(tree_, type, kStringDescription, description.c_str())) log_.Report(kDescription);
+    if (typeClass == kClassItem) current_.item.defaultValue = in.Text();
+}
+
+bool Maker::ReadCurrent(Fields& in) {
+    Complete();
+    const uint16_t type = ReadTypePath(in);
+    if (type == 0) return false;
+    if (!GetTypeInfo(tree_, type, &current_.info)) {
+        log_.Report(kTypeInfo);
+        return false;
+    }
+    current_.type = type;
+    return true;
+}
+
+void Maker::Continue(Fields& in) {
+    if (!hasFailed_) ReadCurrent(in);
+}
+
+void Maker::SetXmlAttributes(Fields&) {
+    constexpr std::string_view kKinds[] = {"DOC_Default",
+                                           "DOC_XML",
+                                           "XML_DOCUMENT",
+                                           "XML_ELEMENT",
+                                           "XML_ATTRIBUTE",
+                                           "XML_SIMPLETYPE",
+                                           "XML_COMPLEXTYPE",
+                                           "XML_SIMPLECONTENT",
+                                           "XML_COMPLEXCONTENT",
+                                           "XML_NAMESPACE",
+                                           "XML_ATTRIBUTELIST",
+                                           "XML_NAMESPACEPREFIX",
+                                           "XML_NAMESPACEURI",
+                                           "XML_BODY",
+                                           "XML_XMLDECL",
+                                           "XML_DOCTYPE",
+                                           "XML_DOCTYPE_ROOTNAME",
+                                           "XML_DOCTYPE_SYSTEM",
+                                           "XML_DOCTYPE_FORMAT",
+                                           "XML_DOCTYPE_URL",
+                                           "XML_DOCTYPE_CONTENT",
+                                           "XML_DOCTYPE_PUBLIC",
+                                           "XML_DOCTYPE_PUBLIC_ID",
+                                           "XML_ATTRIBUTE_NAME",
+                                           "XML_PROLOG",
+                                           "XML_DOCTYPE_ID",
+                                           "XML_CONTENT",
+                                           "XML_COMMENT",
+                                           "XML_PI",
+                                           "XML_PCDATA",
+                                           "XML_ATTRIBUTE_ANYNAME",
+                                           "XML_ATTRIBUTE_ANYVALUE",
+                                           "XML_GROUP"};
+    const auto attributes = GetAttributeValues(statement_);
+    if (!attributes) return;
+    const StructXmlAttributes record = {attributes->firstFlag, 0, attributes->secondFlag, attributes->thirdFlag};
+    ::SetXmlAttributes(tree_, current_.type, &record);
+
+    const struct {
+        std::string text;
+        Message failure;
+    } texts[] = {{attributes->firstName, kXmlFirstName},
+                 {attributes->secondName, kXmlSecondName},
+                 {attributes->kind, kXmlKind},
+                 {std::string(statement_), kXmlStatement}};
+    uint16_t kind = kStringXmlFirst;
+    for (const auto& [text, failure] : texts) {
+        if (!text.empty() && !SetTypeString(tree_, current_.type, kind, text.c_str())) return log_.Report(failure);
+        ++kind;
+    }
+    const auto* name = std::find_if(std::begin(kKinds), std::end(kKinds),
+                                    [&](std::string_view name) { return EqualFolded(name, attributes->kind); });
+    current_.info.wDocumentType = attributes->kind.empty() ? uint16_t{0} : static_cast<uint16_t>(name - kKinds);
+    current_.info.bXmlType = 1;
+    current_.hasNewInfo = true;
+    WriteInfo();
+}
+
+// ------------------------------------------------------------------------------------------------- many types
+
+namespace {
+
+void PropagateSyntax(TypeTreeHandle tree, uint16_t type, ControlKind kind, MessageLog& log, Message unread,
+                     Message unset) {
+    std::vector<char> text(Fields::kLongNameSize), output(Fields::kLongNameSize);
+    StructControlChar record{};
+    record.byInput = text.data();
+    record.byOutput = output.data();
+    record.nInputLen = record.nOutputLen = static_cast<int32_t>(text.size());
+    if (!GetControl(tree, type, kind, &record)) return log.Report(unread);
+    ForEachSubtype(tree, type, [&](uint16_t subtype) {
+        if (!SetControl(tree, subtype, kind, &record)) log.Report(unset);
+    });
+}
+
+void PropagatePartition(TypeTreeHandle tree, uint16_t type, MessageLog& log) {
+    StructTypeInfo from{};
+    if (!GetTypeInfo(tree, type, &from)) return log.Report(kSubtype);
+    ForEachSubtype(tree, type, [&](uint16_t subtype) {
+        StructTypeInfo info{};
+        const bool isRead = GetTypeInfo(tree, subtype, &info) != 0;
+        info.bPartitioned = from.bPartitioned;
+        if (!isRead || !SetTypeInfo(tree, subtype, &info)) log.Report(kSubtype);
+    });
+}
+
+void PropagateDescription(TypeTreeHandle tree, uint16_t type, MessageLog& log) {
+    constexpr uint16_t kSize = 24576;
+    std::vector<char> text(kSize + size_t{1});
+    GetTypeString(tree, type, kStringDescription, text.data(), kSize);
+    ForEachSubtype(tree, type, [&](uint16_t subtype) {
+        if (!SetTypeString(tree, subtype, kStringDescription, text.data())) log.Report(kSubtype);
+    });
+}
+
+void DeleteSubtypes(TypeTreeHandle tree, uint16_t type, MessageLog& log) {
+    for (uint16_t left = GetTypeCount(tree); const uint16_t child = GetFirstSubType(tree, type);) {
+        DeleteType(tree, child);
+        if (GetTypeCount(tree) >= std::exchange(left, GetTypeCount(tree))) return log.Report(kSubtype);
+    }
+}
+
+}  // namespace
+
+void Maker::Propagate(Fields& in) {
+    if (!ReadCurrent(in)) return;
+    const uint16_t type = current_.type;
+    switch (in.NextWord()) {
+        case Word::Initiator:
+            return PropagateSyntax(tree_, type, kControlInitiator, log_, kNoInitiator, kInitiator);
+        case Word::Terminator:
+            return PropagateSyntax(tree_, type, kControlTerminator, log_, kNoTerminator, kTerminator);
+        case Word::Release:
+            return PropagateSyntax(tree_, type, kControlRelease, log_, kNoRelease, kRelease);
+        case Word::EmptyValue:
+            return PropagateSyntax(tree_, type, kControlEmpty, log_, kNoEmptyValue, kEmptyValue);
+        case Word::Partition:
+            return PropagatePartition(tree_, type, log_);
+        case Word::Description:
+            return PropagateDescription(tree_, type, log_);
+        case Word::DeleteSubtypes:
+            return DeleteSubtypes(tree_, type, log_);
+        case Word::GroupFormat:
+        case Word::ItemFormat:
+            return;
+        default:
+            log_.Report(kUnknownProperty);
+    }
+}
+
+}  // namespace weft::treesmith

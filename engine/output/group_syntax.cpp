@@ -56,8 +56,9 @@ CardBuilder::OpenGroup CardBuilder::Open(const OutputType& type, const OpenGroup
         group.literals = literals_.Save();
         if (input.terminator) {
             if (input.initiator) literals_.BeginScope();
-            const auto& outer = around ? around->type.input->release : std::nullopt;
-            literals_.Add(*input.terminator, release ? release : outer ? &*outer : nullptr);
+            const InputType* outer = around ? around->type.input : nullptr;
+            const InputSyntax* inherited = outer && outer->release ? &*outer->release : nullptr;
+            literals_.Add(*input.terminator, release ? release : inherited);
         }
         if (input.group->delimiter) literals_.Add(*input.group->delimiter, release);
     }

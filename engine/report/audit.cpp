@@ -135,28 +135,33 @@ class AuditWriter {
             "\">");
         std::vector<const AuditRecord*> records;
         const std::vector<AuditPath> paths = PathsOf(card.index, records);
-        for (size_t i = 0; i < paths.size() && card.root; ++i) {
+        for (size_t i = 0; i < paths.size(); ++i) {
             index_ = 0;
             level_ = 0;
             audit_ = records[i];
             path_ = &paths[i];
-            Walk(card, card.root, 0);
+            Walk(card, {}, 0);
             if (audit_->track.Has(AuditTrack::Count)) WriteCount(card);
         }
         Put("\r\n" + std::string(kIndent) + "</" + std::string(direction) + ">\r\n");
     }
 
-    /// All objects that the path names below `whole`, from its step `depth` on.
+    /// All objects that the path names below `whole`, from its step `depth` on. None is the card.
     void Walk(Card& card, ObjectRef whole, size_t depth) {
-        if (depth == path_->steps.size()) return Found(card, whole);
-        const ObjectStep& step = path_->steps[depth];
-        uint32_t occurrence = 0;
-        if (step.pick == Pick::Last) {
-            if (const ObjectRef last = card.objects.LastInside(whole, step.number)) Walk(card, last, depth + 1);
+        if (depth == path_->steps.size()) {
+            if (whole || card.root) Found(card, whole ? whole : card.root);
             return;
         }
-        for (ObjectRef part = card.objects.FirstInside(whole, step.number); part;
-             part = card.objects.NextInside(whole, part)) {
+        const ObjectStep& step = path_->steps[depth];
+        uint32_t occurrence = 0;
+        CardObjects& objects = card.objects;
+        if (step.pick == Pick::Last) {
+            const ObjectRef last = whole ? objects.LastInside(whole, step.number) : objects.Last(step.number);
+            if (last) Walk(card, last, depth + 1);
+            return;
+        }
+        for (ObjectRef part = whole ? objects.FirstInside(whole, step.number) : objects.First(step.number); part;
+             part = whole ? objects.NextInside(whole, part) : objects.Next(part)) {
             ++occurrence;
             if (step.pick == Pick::Numbered && occurrence != step.occurrence) continue;
             Walk(card, part, depth + 1);

@@ -60,6 +60,20 @@ TEST_F(CalledMaps, AValueMayBeBuiltByAnotherMap) {
     EXPECT_EQ(mill.Run({"a\nb\n"}), "all: <b><a>");
 }
 
+TEST(NestedCalls, EndBeforeTheStackDoes) {
+    Mill mill;
+    mill.Text("Word");
+    mill.Group("Nest", {{"Word", 0, 1}, {"Nest", 0, 1}});
+    mill.Control("Nest", kControlInitiator, "(");
+    mill.Control("Nest", kControlTerminator, ")");
+    mill.Map("Main", {{"Source", "Word"}}, {{"Target", "Nest"}}, {{"Target", "=Down(Source)"}});
+    mill.Map("Down", {{"Given", "Word"}}, {{"Made", "Nest"}},
+             {{"Word:Made", "=LEFT(Given, 1)"}, {"Nest:Made", "=Down(RIGHT(Given, SIZE(Given) - 1))"}});
+    EXPECT_EQ(mill.Run({"abc"}), "(a(b(c)))");
+    EXPECT_EQ(mill.Run({std::string(250, 'x')}).code, kMapCompleted);
+    EXPECT_EQ(mill.Run({std::string(300, 'x')}).code, kMapInternalError);
+}
+
 TEST(OutputObjects, LaterRulesReadWhatIsBuilt) {
     Mill mill;
     mill.Text("Id");

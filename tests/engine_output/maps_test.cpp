@@ -154,6 +154,20 @@ TEST(OutputMaps, RepeatedPartsFollowTheCombinationsOfTheirRule) {
                 });
 }
 
+TEST(OutputMaps, RulesForPartsGoOnFromGroupToGroup) {
+    Mill mill;
+    for (const char* item : {"Id", "Kind", "Note"}) mill.Text(item);
+    mill.Row("Line", {{"Id"}, {"Note", 0, 1}});
+    mill.Group("Lines", {{"Line", 0, 0}});
+    mill.Row("Made", {{"Id"}, {"Kind"}, {"Note", 0, 1}});
+    mill.Group("File", {{"Made", 0, 0}});
+    mill.Map("Main", {{"Source", "Lines"}}, {{"Target", "File"}},
+             {{"Id:Made:Target", "=Id:Line:Source"},
+              {"Kind:Made:Target", "=\"k\""},
+              {"Note:Made:Target", "=Note:Line:Source"}});
+    Check(mill, {{"a,1\nb\nc,3\n", "a,k,1\nb,k\nc,k,3\n"}});
+}
+
 TEST(OutputMaps, GroupsAreCopiedWithTheSyntaxOfTheirNewPlace) {
     Mill mill;
     mill.Text("Id");

@@ -11,7 +11,6 @@
 #include "engine/values/text_convert.h"
 #include "formats/exit_param.h"
 #include "host/blocks.h"
-#include "host/texts.h"
 
 namespace weft::engine {
 namespace {
@@ -20,12 +19,6 @@ namespace {
 constexpr size_t kRoomForCommand = 264;
 /// Behind the data, for the callee; EXITPARAM::dwToLen counts it.
 constexpr size_t kSpareRoom = 256;
-
-Value Incoming(Run& run, std::string_view text) {
-    const bool isWide = std::ranges::any_of(text, [](char c) { return static_cast<signed char>(c) < 0; });
-    const bool isUtf8 = isWide && run.texts.native == kCharsetAscii && IsUtf8(text);
-    return MakeText(run.arena.Keep(text), isUtf8 ? kConverterUtf8 : run.texts.native);
-}
 
 class ExternalCall {
   public:
@@ -58,7 +51,7 @@ class ExternalCall {
         if (!worked) NoteFailure();
         if (!answer || parameters_.dwFromLen == 0) return {};
         const size_t size = std::min<size_t>(parameters_.dwFromLen, answer.Size());
-        return Incoming(run_, {answer.As<char>(), size});
+        return MakeForeignText(run_, {answer.As<char>(), size});
     }
 
   private:

@@ -102,7 +102,10 @@ Value RuleFrame::Evaluate(const RuleNode& node) {
 }
 
 bool RuleFrame::Holds(const RuleNode& node) {
-    if (!node.condition) return node.kind == NodeKind::Literal && node.literal->value.kind == Value::Kind::Number;
+    if (!node.condition) {  // TRUE and FALSE are 1 and 0
+        const bool isNumber = node.kind == NodeKind::Literal && node.literal->value.kind == Value::Kind::Number;
+        return isNumber && !node.literal->value.number.decimal.IsZero();
+    }
     const DepthGuard guard(state);
     Call call(run, *this, node);
     if (!state.isWatched) return node.condition(call);
@@ -116,7 +119,7 @@ Value RuleFrame::ReadReference(const RuleNode& reference) {
     const RuleStep& step = rule_->steps[reference.step];
     if (step.relation != Relation::Card || !scope_) return {};
     const CardBinding* binding = BindingOf(step);
-    return binding ? binding->value : Value();
+    return binding && binding->value ? *binding->value : Value();
 }
 
 Value RuleFrame::ReadMember(const Place& place, const RuleNode& function) {
@@ -272,7 +275,7 @@ RuleResult RuleFrame::Tail(const RuleNode& node) {
             return first.value.IsNone() ? Tail(node.operands[1]) : std::move(first);
         }
         case NodeKind::MapCall:
-            return BindCall(node, called_) ? RuleResult{{}, &called_} : RuleResult{};
+            return BindCall(node, *this) ? RuleResult{{}, &called_} : RuleResult{};
         default:
             return {Evaluate(node), nullptr};
     }
@@ -280,22 +283,22 @@ RuleResult RuleFrame::Tail(const RuleNode& node) {
 
 // ---------------------------------------------------------------------------------------------------------- map calls
 
-/// False when there is nothing to call the map with.
-bool RuleFrame::BindCall(const RuleNode& node, Scope& called) {
+/// The other frame keeps what the map is called with. False when that is nothing.
+bool RuleFrame::BindCall(const RuleNode& node, RuleFrame& keeper) {
     const MapRecord& map = run.map.file.Maps()[node.number];
+    Scope& called = keeper.called_;
     called.map = node.number;
     called.depth = static_cast<uint16_t>(scope_ ? scope_->depth + 1 : 1);
     if (called.depth > kMaxNestedCalls) Abort(kMapInternalError);
-    called.inputs.clear();
-    called.inputs.resize(map.inputCount);
-    called.outputs.clear();
-    called.outputs.resize(map.outputCount);
+    called.inputs.assign(map.inputCount, {});
+    called.outputs.assign(map.outputCount, {});
+    if (keeper.computed_.size() < map.inputCount) keeper.computed_.resize(map.inputCount);
 
     bool any = false;
     const size_t count = std::min<size_t>(node.operandCount, map.inputCount);
     for (size_t i = 0; i < count; ++i) {
         const RuleNode& argument = node.operands[i];
-        const bool isBound = BindArgument(argument, called.inputs[i]);
+        const bool isBound = BindArgument(argument, called.inputs[i], keeper.computed_[i]);
         // What a function selects ends with NONE; the map is not called without it.
         if (!isBound && argument.selection != 0) return false;
         any |= isBound;
@@ -304,11 +307,12 @@ bool RuleFrame::BindCall(const RuleNode& node, Scope& called) {
 }
 
 /// What stands for an object is bound as that object, everything else as a value. False for NONE.
-bool RuleFrame::BindArgument(const RuleNode& argument, CardBinding& binding) {
+bool RuleFrame::BindArgument(const RuleNode& argument, CardBinding& binding, Value& computed) {
     if (argument.kind == NodeKind::If)
-        return BindArgument(argument.operands[Holds(argument.operands[0]) ? 1 : 2], binding);
+        return BindArgument(argument.operands[Holds(argument.operands[0]) ? 1 : 2], binding, computed);
     if (argument.kind == NodeKind::Either)
-        return BindArgument(argument.operands[0], binding) || BindArgument(argument.operands[1], binding);
+        return BindArgument(argument.operands[0], binding, computed) ||
+               BindArgument(argument.operands[1], binding, computed);
 
     if (argument.kind == NodeKind::Reference) {
         const Place& place = At(argument);
@@ -331,7 +335,8 @@ bool RuleFrame::BindArgument(const RuleNode& argument, CardBinding& binding) {
         binding.card = value.card;
         binding.object = value.object;
     } else {
-        binding.value = std::move(value);
+        computed = std::move(value);
+        binding.value = &computed;
     }
     return true;
 }
@@ -339,8 +344,7 @@ bool RuleFrame::BindArgument(const RuleNode& argument, CardBinding& binding) {
 Value RuleFrame::BuildAside(const RuleNode& node) {
     if (!state.builder) Abort(kMapInternalError);
     RuleState::Lease inner(state);
-    Scope& called = inner->called_;
-    return BindCall(node, called) ? state.builder(run, called) : Value();
+    return BindCall(node, *inner) ? state.builder(run, inner->called_) : Value();
 }
 
 }  // namespace weft::engine

@@ -65,8 +65,8 @@ class RuleFrame {
     bool Advance(const RuleSeries& series, size_t begin, size_t end);
 
     RuleResult Tail(const RuleNode& node);
-    bool BindCall(const RuleNode& node, Scope& called);
-    bool BindArgument(const RuleNode& argument, CardBinding& binding);
+    bool BindCall(const RuleNode& node, RuleFrame& keeper);
+    bool BindArgument(const RuleNode& argument, CardBinding& binding, Value& computed);
     Value BuildAside(const RuleNode& node);
 
     const Rule* rule_ = nullptr;
@@ -76,6 +76,7 @@ class RuleFrame {
     bool begun_ = false;
     std::vector<const RuleNode*> alternatives_;  // operands of EITHER that were not needed so far
     Scope called_;
+    std::vector<Value> computed_;           // arguments of the call that are no objects
     const RuleNode* objectOnly_ = nullptr;  // nobody will look at the text of this function's value
     std::vector<OpenObject> group_;         // of a component rule: the group that is being read
 };

@@ -25,34 +25,46 @@ CharsetCode CommonSet(const TextState& texts, CharsetCode first, bool firstIsPla
 void JoinedText::Add(const Value& value) {
     std::string_view text = TextOf(run_, value);
     const CharsetCode charset = CharsetOf(run_, value);
-    const bool isPlain = IsPlain(text);
+    const bool isPlain = run_.texts.Set(charset).plainAscii && IsPlain(text);
+    const bool isRaw = value.kind == Value::Kind::Bytes && !isPlain;
     if (charset_ == 0) charset_ = charset;
-    if (const CharsetCode common = CommonSet(run_.texts, charset_, isPlain_, charset, isPlain)) {
+    if (isRaw ? isPlain_ || isRaw_ : isRaw_ && isPlain) {
+        isRaw_ = true;
+    } else if (isRaw || isRaw_) {
+        if (!isRaw_) Become(kConverterUtf8);
+        charset_ = kConverterUtf8;
+        isRaw_ = false;
+        text = TextOf(run_, value, charset_);
+    } else if (const CharsetCode common = CommonSet(run_.texts, charset_, isPlain_, charset, isPlain)) {
         charset_ = common;
     } else {
+        if (!FitsCharset(run_, value, charset_)) Become(kConverterUtf8);
         text = TextOf(run_, value, charset_);
     }
     isPlain_ = isPlain_ && isPlain;
     AppendText(run_.texts.Set(charset_), text_, text);
 }
 
+void JoinedText::Become(CharsetCode charset) {
+    text_ = ConvertedText(run_.texts, charset_, charset, text_);
+    charset_ = charset;
+}
+
 Value JoinedText::ResultIn(CharsetCode charset) {
-    return MakeText(run_.arena.Keep(ConvertedText(run_.texts, charset_, charset, text_)), run_.texts.Resolve(charset));
+    const std::string text = isRaw_ ? text_ : ConvertedText(run_.texts, charset_, charset, text_);
+    return MakeText(run_.arena.Keep(text), run_.texts.Resolve(charset));
 }
 
 Value JoinTexts(Run& run, const Value& first, const Value& second) {
-    const std::string_view left = TextOf(run, first);
-    std::string_view right = TextOf(run, second);
-    const CharsetCode leftSet = CharsetOf(run, first), rightSet = CharsetOf(run, second);
-    CharsetCode charset = CommonSet(run.texts, leftSet, IsPlain(left), rightSet, IsPlain(right));
-    if (charset == 0) {
-        charset = leftSet;
-        right = TextOf(run, second, charset);
-    }
-    if (run.texts.Set(charset).form == CharForm::Shifted) {
-        std::string joined(left);
-        AppendText(run.texts.Set(charset), joined, right);
-        return MakeText(run.arena.Keep(joined), charset);
+    const std::string_view left = TextOf(run, first), right = TextOf(run, second);
+    const CharsetCode charset =
+        CommonSet(run.texts, CharsetOf(run, first), IsPlain(left), CharsetOf(run, second), IsPlain(right));
+    const bool hasBytes = first.kind == Value::Kind::Bytes || second.kind == Value::Kind::Bytes;
+    if (charset == 0 || hasBytes || run.texts.Set(charset).form == CharForm::Shifted) {
+        JoinedText joined(run);
+        joined.Add(first);
+        joined.Add(second);
+        return joined.Result();
     }
     char* joined = run.arena.Take(left.size() + right.size());
     if (!left.empty()) std::memcpy(joined, left.data(), left.size());

@@ -20,7 +20,7 @@ namespace {
 std::optional<uint16_t> CountedStep(const RuleFrame& frame, const RuleNode& reference, uint16_t series) {
     for (uint16_t step = reference.step; step != RuleStep::kNone; step = frame.Step(step).parent) {
         if (frame.Step(step).relation == Relation::Card || frame.Step(step).series != series) break;
-        if (frame.Step(step).repeats) return step;
+        if (frame.Step(step).Ranges()) return step;
     }
     return std::nullopt;
 }

@@ -30,6 +30,7 @@ inline bool FindNearby(const Place& whole, const RuleStep& step, Place& first) {
         } else {
             found = whole.object.Index() - static_cast<uint32_t>(near.size() - 1 - i);
             invalidBefore = 0;
+            if (!step.repeats) break;
         }
     }
     const bool sawAll = i != SIZE_MAX || (near.size() == whole.object.Index() && whole.object.Page() == 0);

@@ -8,6 +8,18 @@
 namespace weft::engine {
 namespace {
 
+char PlainPointOf(const TextState& texts, const NumberFormat& format) {
+    const NumberStyle& style = format.style;
+    const std::string& pad = format.padding.text;
+    const bool isPlain = format.form == NumberFormat::Form::Text && texts.Set(format.charset).plainAscii &&
+                         style.impliedPlaces == 0 && style.noneText.empty() && style.zeroText.empty() &&
+                         style.thousands.type == 0 && style.decimal.type == 0 &&
+                         (pad.empty() || pad == "0" || pad.find_first_of("0123456789") == std::string::npos);
+    if (!isPlain) return 0;
+    constexpr char kNoPoint = 'x';  // no digit, so such a text is left to the format
+    return !style.decimal.given || style.decimal.text.size() != 1 ? kNoPoint : style.decimal.text[0];
+}
+
 TypeForm MakeTypeForm(const CompiledMap& file, const TextState& texts, const TypeRecord& type) {
     TypeForm form;
     form.isGroup = type.IsGroup();
@@ -21,6 +33,7 @@ TypeForm MakeTypeForm(const CompiledMap& file, const TextState& texts, const Typ
     if (type.item.format.Has(ItemFormat::Number)) {
         form.number = std::make_unique<NumberFormat>(DecodeNumberFormat(texts, type, presentation, pad, true));
         form.hasNoneText = !form.number->style.noneText.empty();
+        form.plainPoint = PlainPointOf(texts, *form.number);
     } else if (type.item.format.Has(ItemFormat::DateTime)) {
         form.date = std::make_unique<DateItem>(DecodeDateItem(texts, type, presentation, pad, true));
         form.hasNoneText = !form.date->format.noneText.empty();

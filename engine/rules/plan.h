@@ -44,6 +44,8 @@ struct RuleStep {
     bool repeats = false;      ///< there may be several in one whole
     uint16_t series = 0;
 
+    bool Ranges() const { return repeats && pick == Pick::Every; }
+
     // Of a card's step: where the scope has the card. In component rules the one root is the group that is being read.
     uint16_t map = 0;
     uint16_t position = 0;
@@ -115,6 +117,9 @@ struct TypeForm {
     Flags<ItemFormat> format;
     bool isGroup = false;
     bool hasNoneText = false;  ///< some text stands for no value
+    /// Numbers of this type that consist of digits, with this character between them or none, mean just that. 0 when
+    /// only their format can tell.
+    char plainPoint = 0;
     std::unique_ptr<NumberFormat> number;
     std::unique_ptr<DateItem> date;
 };

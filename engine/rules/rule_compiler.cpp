@@ -270,7 +270,7 @@ void RuleCompiler::SetReference(RuleNode& node, const std::vector<ObjectStep>& p
         const bool isCurrent = isFirstOfGroup && next.pick == Pick::Every && context.series == 0;
         const Pick pick = isCurrent && !rule_.everyCombination ? Pick::Last : next.pick;
         step = AddStep({step, next.number, relation, pick, next.occurrence}, context);
-        rule_.steps[step].repeats = pick == Pick::Every && MayRepeat(next.number, around, relation);
+        rule_.steps[step].repeats = MayRepeat(next.number, around, relation);
         beyond = std::exchange(around, next.number);
     }
     if (step >= rule_.steps.size() || around >= types.size()) return;

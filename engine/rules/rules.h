@@ -51,7 +51,7 @@ struct CardBinding {
     uint32_t index = 0;
     uint32_t indexOfAll = 0;
     /// A computed argument: the card alone means this value, and nothing lies inside it.
-    Value value;
+    const Value* value = nullptr;
 };
 
 /// The cards that the rules of one map see. The compiled map has one for the whole run, every map call its own.

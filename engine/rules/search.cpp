@@ -24,7 +24,7 @@ class KeySearch {
         wanted_ = &wanted;
         if (key_.kind != NodeKind::Reference || !frame_.BeginSeries(node_.series)) return false;
         for (uint16_t step = key_.step; step != RuleStep::kNone; step = frame_.Step(step).parent)
-            if (frame_.Step(step).series == node_.series && frame_.Step(step).repeats) steps_.push_back(step);
+            if (frame_.Step(step).series == node_.series && frame_.Step(step).Ranges()) steps_.push_back(step);
         if (steps_.empty()) return CompareKey() == 0;
         // From the outermost step inwards: the search goes on below the member at which it ended.
         for (size_t left = steps_.size(); left-- > 0;) {

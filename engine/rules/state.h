@@ -42,6 +42,7 @@ class RuleState {
         Lease& operator=(const Lease&) = delete;
 
         RuleFrame* operator->() const { return frame_.get(); }
+        RuleFrame& operator*() const { return *frame_; }
 
       private:
         RuleState& state_;

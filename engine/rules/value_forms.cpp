@@ -83,6 +83,28 @@ std::string_view WrittenOut(Run& run, const Value& value) {
     return run.arena.Keep(text);
 }
 
+/// Most numbers are a few digits, perhaps with a point. Null for all others.
+std::optional<Number> ReadPlainDigits(char point, std::string_view text) {
+    constexpr size_t kWordDigits = 18;
+    if (text.empty() || text.size() > kWordDigits) return std::nullopt;
+    uint64_t word = 0;
+    size_t pointAt = text.size();
+    for (size_t i = 0; i < text.size(); ++i) {
+        const unsigned digit = static_cast<unsigned char>(text[i]) - '0';
+        if (digit <= 9) {
+            word = word * 10 + digit;
+        } else if (text[i] == point && pointAt == text.size() && i != 0) {
+            pointAt = i;
+        } else {
+            return std::nullopt;
+        }
+    }
+    const size_t scale = pointAt == text.size() ? 0 : text.size() - pointAt - 1;
+    Decimal number = Decimal::FromUnsigned(word, static_cast<int>(scale));
+    if (scale != 0) number.Trim();
+    return Number(std::move(number));
+}
+
 /// Whether a number or date is its type's text for no value.
 bool StandsForNothing(Run& run, const Value& value, const TypeForm& form) {
     if (form.number) return !NumberOf(run, value);
@@ -106,8 +128,10 @@ std::optional<Number> NumberOf(Run& run, const Value& value) {
         default:
             return std::nullopt;
     }
-    const NumberFormat* format = value.type != 0 ? NumberFormatOf(run, value.type) : nullptr;
-    if (format) {
+    const TypeForm& form = run.map.rules->FormOf(value.type);
+    if (const NumberFormat* format = form.number.get()) {
+        if (form.plainPoint != 0)
+            if (std::optional<Number> number = ReadPlainDigits(form.plainPoint, value.text)) return number;
         if (!value.card || !HasSeparatorItems(*format)) return ReadItemNumber(run.texts, *format, value.text);
         CardSeparators separators(run, value);
         return ReadItemNumber(run.texts, *format, value.text, &separators);
@@ -177,6 +201,13 @@ std::string_view TextOf(Run& run, const Value& value, CharsetCode charset) {
     return run.arena.Keep(converted);
 }
 
+bool FitsCharset(Run& run, const Value& value, CharsetCode charset) {
+    const std::string_view text = TextOf(run, value);
+    const CharsetCode own = CharsetOf(run, value);
+    if (own == charset || (run.texts.Set(own).plainAscii && IsPlainAscii(text))) return true;
+    return ConvertedText(run.texts, charset, own, TextOf(run, value, charset)) == text;
+}
+
 std::string OutsideText(Run& run, const Value& value) {
     const CharsetCode charset = CharsetOf(run, value);
     const std::string_view text = TextOf(run, value);
@@ -243,6 +274,12 @@ Value MakePlainText(Run& run, std::string_view plain, CharsetCode charset) {
     text = plain;
     EncodePlain(run.texts, set, 0, text);
     return MakeText(run.arena.Keep(text), charset);
+}
+
+Value MakeForeignText(Run& run, std::string_view text) {
+    const std::string_view kept = run.arena.Keep(text);
+    const bool isKnown = run.texts.native != kCharsetAscii || IsPlainAscii(text);
+    return isKnown ? MakeText(kept, run.texts.native) : MakeBytes(kept);
 }
 
 Value MakeBytes(std::string_view keptBytes) {

@@ -31,6 +31,8 @@ std::string_view TextOf(Run& run, const Value& value, CharsetCode charset);
 /// The same in the value's own character set, which is the map's native one for numbers and dates.
 std::string_view TextOf(Run& run, const Value& value);
 CharsetCode CharsetOf(const Run& run, const Value& value);
+/// Whether the value's text can be written in the character set without losing any of it.
+bool FitsCharset(Run& run, const Value& value, CharsetCode charset);
 
 /// For whoever lies outside the engine: in the map's native set. Sets that have ASCII at its places stay as they are,
 /// so that no other character is lost.
@@ -53,6 +55,9 @@ Value MakeText(std::string_view keptText, CharsetCode charset);  ///< NONE when 
 Value MakeBytes(std::string_view keptBytes);                     ///< likewise
 /// Plain text (plain_text.h) in the wanted set; in UTF-8 when that is plain ASCII and cannot hold it.
 Value MakePlainText(Run& run, std::string_view plain, CharsetCode charset);
+/// Text from outside or out of an encoding, whose character set nobody tells. In a map of plain ASCII other characters
+/// go as they are into whatever item takes them.
+Value MakeForeignText(Run& run, std::string_view text);
 Value MakeNumber(Number number);
 Value MakeWholeNumber(uint64_t number);
 Value MakeDate(Run& run, const DateTime& date);

@@ -213,7 +213,7 @@ Bench::Trial Bench::Start(const std::vector<uint8_t>& code, uint16_t componentRu
         if (i == 2) card.root = {};
         if (card.IsInput()) {
             files[card.source.resource] = data;
-        } else {
+        } else if (!data.empty()) {
             card.data.Append(data);
         }
     }
@@ -227,7 +227,9 @@ std::string Show(Run& run, const RuleResult& result) {
     std::string shown = std::string(run.map.file.MapName(result.call->map)) + "(";
     for (const CardBinding& input : result.call->inputs) {
         if (shown.back() != '(') shown += "|";
-        const Value value = input.object ? ReadObject(run, *input.card, input.object) : input.value;
+        const Value value = input.object  ? ReadObject(run, *input.card, input.object)
+                            : input.value ? *input.value
+                                          : Value();
         shown += Show(run, {value, nullptr});
     }
     return shown + ")";

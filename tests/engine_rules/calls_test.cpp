@@ -41,7 +41,8 @@ TEST(MapCalls, CalledMapsSeeTheirArguments) {
     scope.inputs.resize(2);
     scope.inputs[0].card = run.cards[0].get();
     scope.inputs[0].object = run.cards[0]->objects.Last(bench.Type("Order"));
-    scope.inputs[1].value = MakeText("!", kCharsetAscii);
+    const Value text = MakeText("!", kCharsetAscii);
+    scope.inputs[1].value = &text;
     RuleWalk walk(run, trial.rule, scope);
     ASSERT_TRUE(walk.Next());
     EXPECT_EQ(Show(run, walk.Evaluate()), "y!");

@@ -33,8 +33,7 @@ Value CurrentDateTime(Call& call) {
     return now;
 }
 
-// ------------------------------------------------------------------------------------------------------------- from
-// text
+// ---------------------------------------------------------------------------------------------------------- from text
 
 /// Without a pattern the number of digits tells how a date or a time is written.
 struct PlainForm {
@@ -77,8 +76,7 @@ Value ToDateTime(Call& call) {
     return ReadBy(call, pattern, text.View());
 }
 
-// --------------------------------------------------------------------------------------------------------------- to
-// text
+// ------------------------------------------------------------------------------------------------------------ to text
 
 /// The value in its own presentation.
 Value DateText(Call& call, const Value& value, bool onlyTime = false) {
@@ -117,8 +115,7 @@ Value FromDateTime(Call& call) {
     return MakePlainText(call.run, text, CharsetOf(call.run, value));
 }
 
-// ------------------------------------------------------------------------------------------------------------
-// arithmetic
+// --------------------------------------------------------------------------------------------------------- arithmetic
 
 /// ADDDAYS, ADDHOURS and ADDMINUTES: whole numbers only. The value keeps its presentation.
 template <bool (*Add)(DateTime&, int64_t)>

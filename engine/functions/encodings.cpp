@@ -32,17 +32,7 @@ std::string BytesOf(Call& call, const Value& value) {
     return value.kind == Value::Kind::Bytes ? std::string(value.text) : BytesOfValue(call.run, value);
 }
 
-/// Text that comes out of an encoding. Nothing tells its character set: it is the map's own, and in a map of plain
-/// ASCII what is valid UTF-8 is that. Other bytes stay as they are.
-Value Decoded(Call& call, std::string_view bytes) {
-    const CharsetCode native = call.run.texts.native;
-    if (native != kCharsetAscii) return call.KeepText(bytes, native);
-    if (!IsUtf8(bytes)) return call.KeepBytes(bytes);
-    return MakePlainText(call.run, bytes, native);
-}
-
-// -----------------------------------------------------------------------------------------------------------
-// hexadecimal
+// -------------------------------------------------------------------------------------------------------- hexadecimal
 
 /// HEXTEXTTOSTREAM: white space does not count.
 Value FromHex(Call& call) {
@@ -70,8 +60,7 @@ Value ToHex(Call& call) {
     return call.KeepText(EncodeAscii(call.Set(value), hex), CharsetOf(call.run, value));
 }
 
-// ----------------------------------------------------------------------------------------------------------------
-// Base64
+// ------------------------------------------------------------------------------------------------------------- Base64
 
 constexpr std::string_view kBase64Digits = "ABCDEFGHIJKLMNOPQRSTUVWXYZabcdefghijklmnopqrstuvwxyz0123456789+/";
 constexpr char kBase64Pad = '=';
@@ -119,11 +108,10 @@ Value FromBase64(Call& call) {
         if (group[3] != kBase64Pad) bytes += static_cast<char>(bits);
         group.clear();
     }
-    return Decoded(call, bytes);
+    return MakeForeignText(call.run, bytes);
 }
 
-// ------------------------------------------------------------------------------------------------------
-// quoted-printable
+// --------------------------------------------------------------------------------------------------- quoted-printable
 
 bool IsBlank(char c) {
     return c == ' ' || c == '\t';
@@ -229,7 +217,7 @@ Value FromQuoted(Call& call) {
         out += static_cast<char>(*high << 4 | *low);
         rest.remove_prefix(2);
     }
-    return Decoded(call, out);
+    return MakeForeignText(call.run, out);
 }
 
 constexpr FunctionEntry kFunctions[] = {

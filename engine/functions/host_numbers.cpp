@@ -26,8 +26,7 @@ Value NumberOrNone(std::optional<Decimal> number) {
     return number ? MakeNumber(std::move(*number)) : Value();
 }
 
-// ----------------------------------------------------------------------------------------------------------------
-// packed
+// ------------------------------------------------------------------------------------------------------------- packed
 
 /// PACK(number): nothing is packed as 0.
 Value Pack(Call& call) {
@@ -46,8 +45,7 @@ Value Unpack(Call& call) {
     return NumberOrNone(ReadPacked(CodedBytes(call, value)));
 }
 
-// -----------------------------------------------------------------------------------------------------------------
-// zoned
+// -------------------------------------------------------------------------------------------------------------- zoned
 
 /// ZONE(number, flag): with a flag other than 0 positive numbers have their sign too.
 Value Zone(Call& call) {
@@ -67,8 +65,7 @@ Value Unzone(Call& call) {
     return NumberOrNone(ReadZoned(text.View(), set.builtIn));
 }
 
-// ----------------------------------------------------------------------------------------------------------
-// binary-coded
+// ------------------------------------------------------------------------------------------------------- binary-coded
 
 Value BcdToText(Call& call) {
     const Value value = call.Argument(0);
@@ -102,8 +99,7 @@ Value BcdToInteger(Call& call) {
     return result;
 }
 
-// ---------------------------------------------------------------------------------------------------------------
-// CONVERT
+// ------------------------------------------------------------------------------------------------------------ CONVERT
 
 /// CONVERT(text, table): each byte becomes the one that the table has at its place.
 Value Convert(Call& call) {

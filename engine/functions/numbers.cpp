@@ -11,8 +11,7 @@
 namespace weft::engine {
 namespace {
 
-// ------------------------------------------------------------------------------------------------------------
-// arithmetic
+// --------------------------------------------------------------------------------------------------------- arithmetic
 
 /// INT(number)
 Value WithoutFraction(Call& call) {
@@ -66,8 +65,7 @@ Value Modulo(Call& call) {
     return MakeNumber(std::move(rest));
 }
 
-// -----------------------------------------------------------------------------------------------------------------
-// texts
+// -------------------------------------------------------------------------------------------------------------- texts
 
 /// Packed numbers have their sign at the end, floats at least one fraction digit.
 std::optional<std::string> HostText(const Run& run, const Value& value) {
@@ -128,8 +126,7 @@ Value ToNumber(Call& call) {
     return scan.valid && look->limits.Allow(scan) ? MakeNumber(std::move(scan.value)) : Value();
 }
 
-// ----------------------------------------------------------------------------------------------------------- other
-// bases
+// -------------------------------------------------------------------------------------------------------- other bases
 
 uint64_t BaseArgument(Call& call) {
     return static_cast<uint64_t>(std::max<int64_t>(call.WholeArgument(1).value_or(0), 0));

@@ -30,8 +30,7 @@ Value TextOfObject(Call& call) {
     return call.Code() == Opcode::CTextOp ? InNamedSet(call, text, value.isGroup, 1) : text;
 }
 
-// ---------------------------------------------------------------------------------------------------------------
-// PACKAGE
+// ------------------------------------------------------------------------------------------------------------ PACKAGE
 
 /// The type whose syntax stands around an object: of a partitioned one that of its partition.
 uint16_t TypeWithSyntax(const Run& run, const Value& value) {
@@ -83,29 +82,33 @@ std::string_view SyntaxText(Run& run, const OutputSyntax& syntax, const Value& v
     return item ? ReadObject(run, *value.card, item).text : std::string_view(syntax.text);
 }
 
-/// PACKAGE(object) and CPACKAGE(object, character set): the object's data between its initiator and its terminator.
+/// The object's data between its initiator and its terminator.
+std::string Packaged(Run& run, const Value& value, std::string_view data, const Charset& set) {
+    const uint16_t type = TypeWithSyntax(run, value);
+    const OutputType& syntax = run.map.output->Type(type);
+    const bool isOutside = syntax.input->outside;
+    const OutsideSyntax outside = isOutside ? AskForSyntax(run, *value.card, type) : OutsideSyntax();
+    std::string whole;
+    // The data of an input card begin with the initiator of its own object.
+    const bool hasInitiator = value.isGroup && value.card->IsInput() && value.object == value.card->root;
+    if (!hasInitiator) whole = isOutside ? outside.start : SyntaxText(run, syntax.initiator, value);
+    AppendText(set, whole, data);
+    AppendText(set, whole, isOutside ? outside.end : SyntaxText(run, syntax.terminator, value));
+    return whole;
+}
+
+/// PACKAGE(object) and CPACKAGE(object, character set)
 Value Package(Call& call) {
-    Run& run = call.run;
     const Value value = call.Argument(0);
     if (value.IsNone()) return value;
-    std::string packed(value.kind == Value::Kind::Bytes ? value.text : call.Text(value));
-    const Charset& set = call.Set(value);
-    if (value.object) {
-        const uint16_t type = TypeWithSyntax(run, value);
-        const OutputType& syntax = run.map.output->Type(type);
-        const OutsideSyntax outside = syntax.input->outside ? AskForSyntax(run, *value.card, type) : OutsideSyntax();
-        std::string whole(syntax.input->outside ? outside.start : SyntaxText(run, syntax.initiator, value));
-        AppendText(set, whole, packed);
-        AppendText(set, whole, syntax.input->outside ? outside.end : SyntaxText(run, syntax.terminator, value));
-        packed.swap(whole);
-    }
-    const Value result =
-        value.kind == Value::Kind::Bytes ? call.KeepBytes(packed) : call.KeepText(packed, CharsetOf(run, value));
+    const bool isBytes = value.kind == Value::Kind::Bytes;
+    std::string text(isBytes ? value.text : call.Text(value));
+    if (value.object) text = Packaged(call.run, value, text, call.Set(value));
+    const Value result = isBytes ? call.KeepBytes(text) : call.KeepText(text, CharsetOf(call.run, value));
     return call.Code() == Opcode::CPackage ? InNamedSet(call, result, value.isGroup, 1) : result;
 }
 
-// ------------------------------------------------------------------------------------------------------ size and
-// position
+// -------------------------------------------------------------------------------------------------- size and position
 
 /// The object that a reference stands for, without looking at its data; null when those have to be read.
 std::optional<Object> ObjectOf(Call& call) {

@@ -35,8 +35,7 @@ Value Leave(Call& call) {
     return text.Changed(KeepCharacters(call.run.texts, text.Set(), text.View(), Classes));
 }
 
-// ---------------------------------------------------------------------------------------------------------------
-// UTF-16
+// ------------------------------------------------------------------------------------------------------------- UTF-16
 
 std::u16string UnitsOf(Call& call, const Value& value) {
     std::u16string units;

@@ -11,10 +11,6 @@ bool HangsOnWhatIsBefore(const Charset& set) {
     return set.form == CharForm::Shifted || set.form == CharForm::Converter;
 }
 
-bool IsPlainAscii(std::string_view text) {
-    return std::ranges::all_of(text, [](char c) { return static_cast<signed char>(c) >= 0; });
-}
-
 }  // namespace
 
 WorkedText::WorkedText(Call& call, const Value& value)
@@ -25,12 +21,9 @@ WorkedText::WorkedText(Call& call, const Value& value)
 }
 
 void WorkedText::MakeRoomFor(const Value& other) {
-    if (set_->code != kCharsetAscii || value_.kind == Value::Kind::Bytes || !IsPlainAscii(text_)) return;
-    const CharsetCode code = CharsetOf(call_.run, other);
-    if (code == kCharsetAscii) return;
-    const bool isPlain = call_.run.texts.Set(code).plainAscii && IsPlainAscii(TextOf(call_.run, other));
-    if (isPlain) return;
+    if (value_.kind == Value::Kind::Bytes || FitsCharset(call_.run, other, result_)) return;
     set_ = &call_.run.texts.Set(kConverterUtf8);
+    text_ = TextOf(call_.run, value_, set_->code);
     result_ = set_->code;
 }
 

@@ -30,7 +30,7 @@ class WorkedText {
     const Charset& Set() const { return *set_; }
     std::string_view View() const { return text_; }
 
-    /// Characters that plain ASCII lacks may come into the text: then it becomes UTF-8, where its bytes are the same.
+    /// The other value is to come into the text. When the set cannot hold it, the text becomes UTF-8.
     void MakeRoomFor(const Value& other);
     /// Another value in the text's set.
     std::string_view InSet(const Value& other) const { return TextOf(call_.run, other, set_->code); }

@@ -1,4 +1,8 @@
-// What the XML statement of a type-tree script says of its type. Not there yet: every call fails.
+// What the XML statement of a type-tree script says of its type:
+//
+//     <ASCTYPE_XML>item,urn:trade,XML_ELEMENT,YES,NO,NO
+//
+// Fields at the end may be missing. A backslash makes the next character plain text.
 
 #pragma once
 
@@ -14,7 +18,7 @@ struct XmlTypeAttributes {
     bool firstFlag = false, secondFlag = false, thirdFlag = false;
 };
 
-/// Null when the statement cannot be read, which for now is always so.
+/// Null when the statement has nothing behind its keyword.
 std::optional<XmlTypeAttributes> GetAttributeValues(std::string_view statement);
 
 }  // namespace weft

@@ -21,29 +21,51 @@ class MakerFolder : public ScratchFolder {
 
     struct Outcome {
         uint16_t errors = 0, warnings = 0;
-        std::string messages;  ///< "6@3 2@5": number and line of each
+        std::string treePath;
+        std::string messages;
+        std::string numbers;  ///< "6@3 2@5": number and line of each
     };
-    /// The tree is always tree.qtt.
+    /// New trees are tree.qtt whatever the script calls them.
     Outcome Run(std::string_view script, const std::string& options = "") {
         EXPECT_FALSE(WriteFileSafely(*this / "script.qts", script));
+        return RunCommand("'" + *this / "script.qts" + "'" + options, *this / "tree.qtt");
+    }
+    static Outcome RunCommand(const std::string& command, const std::string& treeName) {
         Outcome outcome;
         char tree[300] = {};
-        CopyText(tree, sizeof tree, *this / "tree.qtt");
-        messages_.clear();
-        SetTreeMakerCallback(Listen, this);
-        EXPECT_EQ(
-            ImportMts(("'" + *this / "script.qts" + "'" + options).c_str(), &outcome.errors, &outcome.warnings, tree),
-            1);
+        CopyText(tree, sizeof tree, treeName);
+        SetTreeMakerCallback(Listen, &outcome);
+        EXPECT_EQ(ImportMts(command.c_str(), &outcome.errors, &outcome.warnings, tree), 1);
         SetTreeMakerCallback(nullptr, nullptr);
-        outcome.messages = messages_;
+        outcome.treePath = tree;
         return outcome;
     }
 
-  private:
-    static void Listen(const TreeMakerProgress* progress, void* self) {
-        if (progress->message) static_cast<MakerFolder*>(self)->messages_ += progress->message;
+    /// The tree as a script whose tree is called tree.qtt; lines end in LF.
+    std::string Export(const std::string& type = "") const {
+        const std::string path = *this / "tree.qtt";
+        const TypeTreeHandle tree = OpenTypeDB(path.c_str(), kTreeReadWrite);
+        EXPECT_NE(tree, 0u);
+        File file(*this / "export.qts", FileMode::Create);
+        EXPECT_EQ(MakeMTS(file.Handle(), tree, type.empty() ? 1 : GetTypeHandle(tree, type.c_str())), 1);
+        EXPECT_TRUE(file.Close());
+        CloseTypeDB(tree);
+        std::string text = ReadTextFile(*this / "export.qts").value();
+        for (size_t at = 0; (at = text.find("\r\n", at)) != text.npos;) text.erase(at, 1);
+        return text.replace(text.find(path), path.size(), "tree.qtt");
     }
-    std::string messages_;
+
+  private:
+    static void Listen(const TreeMakerProgress* progress, void* data) {
+        auto& outcome = *static_cast<Outcome*>(data);
+        if (!progress->message) return;
+        outcome.messages += progress->message;
+        int number = 0;
+        unsigned line = 0;
+        const char* text = progress->message;
+        if (std::sscanf(text, *text == 'E' ? "Error %d, line %u" : "Warning %d, line %u", &number, &line) != 2) return;
+        outcome.numbers += (outcome.numbers.empty() ? "" : " ") + std::to_string(number) + "@" + std::to_string(line);
+    }
 };
 
 }  // namespace weft::test

@@ -18,8 +18,8 @@ std::string_view OrderOf(const TypeRecord& type) {
 std::string DocumentPart(const Tree& tree, const TypeRecord& type) {
     if (type.documentType != 1 && type.documentType != 2) return {};
     const std::string kind = type.metadata == 1 ? "Schema" : "DTD";
-    return "[<DocumentType>XML,[<Metadata>" + kind + ",[<Location>" + Escape(tree.Text(Pool::Texts, type.location)) +
-           "]]]";
+    return "[<DocumentType>XML,[<Metadata>" + kind + "],[<Location>" + Escape(tree.Text(Pool::Texts, type.location)) +
+           "]]";
 }
 
 /// A copy that was made for a change of formats bears a mark of its own.

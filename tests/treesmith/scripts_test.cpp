@@ -1,0 +1,211 @@
+// Scripts and the trees that they make, by what the type-tree store writes of them.
+
+#include <filesystem>
+
+#include "tests/treesmith/run_script.h"
+
+namespace weft::test {
+namespace {
+
+std::string Everything() {
+    return ReadTextFile(WEFT_TESTS "/treesmith/everything.qts").value();
+}
+
+std::vector<std::string> Lines(std::string_view text) {
+    std::vector<std::string> lines;
+    for (size_t end = 0; (end = text.find('\n')) != text.npos; text.remove_prefix(end + 1))
+        lines.emplace_back(text.substr(0, end));
+    return lines;
+}
+
+void ExpectSameLines(std::string_view text, std::string_view expectedText) {
+    const std::vector<std::string> expected = Lines(expectedText), got = Lines(text);
+    for (size_t i = 0; i < std::min(expected.size(), got.size()); ++i) EXPECT_EQ(got[i], expected[i]);
+    EXPECT_EQ(got.size(), expected.size());
+}
+
+TEST(Scripts, AreWrittenBackTheSame) {
+    MakerFolder folder;
+    const MakerFolder::Outcome made = folder.Run(Everything());
+    EXPECT_EQ(made.errors + made.warnings, 0) << made.messages;
+    ExpectSameLines(folder.Export(), Everything());
+}
+
+TEST(Scripts, PutPartsBackIntoTheirTree) {
+    MakerFolder folder;
+    folder.Run(Everything());
+    const std::string part = folder.Export("All:Records");
+    EXPECT_TRUE(part.starts_with("<PI>UTF-8,ANALYZE\n\n\n<OPENTREE>tree.qtt\n<CATEGORY>All,Records,"));
+    const std::string open = "<PI>UTF-8\n<OPENTREE>" + folder / "tree.qtt" + "\n";
+    EXPECT_EQ(folder.Run(open + "<PROPAGATE>Records All,DELETESUBTYPES\n").errors, 0);
+    EXPECT_EQ(folder.Export().find("Records All"), std::string::npos);
+
+    const std::string types = part.substr(part.find("<CATEGORY>"));
+    EXPECT_EQ(folder.Run(open + types).numbers, "50@3") << "the category is still there";
+    const MakerFolder::Outcome made =
+        folder.Run("<PI>UTF-8,ANALYZE,REPLACE\n" + open.substr(open.find('\n') + 1) + types);
+    EXPECT_EQ(made.errors, 0) << made.messages;
+    ExpectSameLines(folder.Export(), Everything());
+}
+
+constexpr const char* kTree =
+    "<PI>UTF-8\n<NEWTREE>x,[<ROOT>T,DEFAULT,DELETE,,,ASCENDING]\n<ITEM>T,A,,,,,NO,ASCENDING\n";
+
+TEST(Scripts, TellWhatIsWrongWithThem) {
+    for (const auto& [lines, numbers] : std::initializer_list<std::pair<std::string, const char*>>{
+             {"<NOTHING>x", "2@4"},
+             {"\n\n<ITEM>T,A,,,,,NO,ASCENDING\n<Value>x", "50@6"},
+             {"<ITEM>T,,,,,,NO,ASCENDING", "46@4"},
+             {"<ITEM>T,ANY,,,,,NO,ASCENDING", "46@4"},
+             {"<ITEM>Missing T,B,,,,,NO,ASCENDING\n<Value>x\n<GROUP>T,B,,,,,SOMEHOW", "6@4 8@6"},
+             {"<GROUP>T,B,,,,,NO", "2@4"},
+             {"<GROUP>A T,B,,,,,ASCENDING", "7@4"},
+             {"<CharTextWestern>[<SIZE>1,8", "10@4"},
+             {"<CharTextWestern>[<SIZE>1,8,9],[<Sice>1,8]", "2@4 8@4"},
+             {"<CharTextWestern>[<Western>ASCII],[<SIZE>1,8]", "2@4"},
+             {"<CharTextWestern>,,[<Western>ASKII]", "2@4"},
+             {"<CharDateTime>,{CC}", "2@4"},
+             {"<CharNumber>[<CharInt>{##}]", "2@4"},
+             {"<CharNumber>[<CharInt>]\n<CharNumber>[<CharInt>{}", "2@5 10@5"},
+             {"<SequenceComponent>A", "17@4"},
+             {"<GROUP>T,B\n<SequenceComponent>\n<SequenceComponent>A,[<Range>1,1],,,,A >", "2@5 40@6"},
+             {"<GROUP>T,B,,,,[<TypeSyntax>[<RELEASE>[<OneByteLiteral>two]]]", "21@4"},
+             {"<PROPAGATE>T,COLOUR\n<PROPAGATE>T,INCLUDE", "8@4 49@4 49@5"},
+             {"<PROPAGATE>T,RELEASE", "29@4"},
+             {"<PI>UTF-8,FAST", "8@4 48@4"},
+             {"<OPENTREE>/missing/x.qtt\n<ITEM>T,B", "11@4"},
+             {"<Value>" + std::string(24600, 'x'), "1@4 2@4"},
+         }) {
+        MakerFolder folder;
+        EXPECT_EQ(folder.Run(kTree + lines).numbers, numbers) << lines.substr(0, 200);
+    }
+}
+
+TEST(Scripts, ChangeNothingForPathsThatLeadNowhere) {
+    MakerFolder folder;
+    EXPECT_EQ(folder.Run(kTree + std::string("<PROPAGATE>Al T,DELETESUBTYPES\n<ADDRESTRICTION>Al T\n<Value>x")).numbers,
+              "6@4 6@5");
+    const std::string tree = folder.Export();
+    EXPECT_NE(tree.find("<ITEM>T,A,"), tree.npos);
+    EXPECT_EQ(tree.find("<Value>"), tree.npos);
+}
+
+/// Lines for the tree above, and what an export then has.
+TEST(Scripts, ChangeTypesThatAreThere) {
+    for (const auto& [lines, expected] : std::initializer_list<std::pair<std::string, const char*>>{
+             {"<Value>x\n<GROUP>T,B\n<ADDRESTRICTION>A T\n<Value>y,why", "<Value>x\n<Value>y,why\n<GROUP>"},
+             {"<GROUP>T,B\n<GROUP>T,C\n<ADDCOMPONENT>B T\n<ChoiceComponent>A",
+              "<GROUP>T,B,,,,,ASCENDING\n<Choice>\n<ChoiceComponent>A\n"},
+             {"<Value>x\n<PI>UTF-8,REPLACE\n<ITEM>T,A,,INHERIT\n<Value>y", "<Value>x\n<Value>y\n"},
+             {"<Value>x\n<PI>UTF-8,REPLACE\n<ITEM>T,A\n<Value>y", "<ValueRestrictions>NO,INCLUDE\n<Value>y\n"},
+             {"<CATEGORY>T,B,,,About,[<TypeSyntax>[<INITIATOR>[<Literal>,!]],[<empty>,-]]\n<GROUP>B T,C\n<GROUP>C B "
+              "T,D\n"
+              "<PROPAGATE>B T,DESCRIPTION\n<PROPAGATE>B T,INITIATOR\n<PROPAGATE>C B T,empty",
+              "<GROUP>C B T,D,,,About,[<TypeSyntax>[<INITIATOR>[<Literal>[<Western>NATIVE],!,NO]]],ASCENDING"},
+             {"<CharTextWestern>[<French>1,2],[<Size,3,4]", "[<SIZE>1,2],[<CHARSIZE>3,4]"},
+             {"<CharText>[<Size>1,2],[<French>Latin1]", "<CharText>[<SIZE>1,2],[<CHARSIZE>0,S],[<French>LATIN1]"},
+         }) {
+        MakerFolder folder;
+        const MakerFolder::Outcome made = folder.Run(kTree + lines);
+        const std::string tree = folder.Export();
+        EXPECT_NE(tree.find(expected), tree.npos) << lines << "\n" << made.messages << tree;
+    }
+}
+
+TEST(Scripts, MayHaveAnyLineEndsAndNoneAtTheEnd) {
+    const std::string lines = std::string(kTree) + "; a comment\n  <value>a\\,b\\\n c\\\\,about\n;\n<Value>d";
+    std::string crLf;
+    for (char c : lines) c == '\n' ? crLf += "\r\n" : crLf += c;
+    for (const std::string& script : {lines, crLf, "\xEF\xBB\xBF" + lines, crLf + "\r\n"}) {
+        MakerFolder folder;
+        EXPECT_EQ(folder.Run(script).numbers, "");
+        const std::string tree = folder.Export();
+        EXPECT_NE(tree.find("<Value>a\\,b\\\r\\\n c\\\\,about\n<Value>d\n"), tree.npos) << tree;
+    }
+}
+
+// ------------------------------------------------------------------------------------------------- runs
+
+TEST(MakerRuns, CountScriptsThatCannotBeRead) {
+    MakerFolder folder;
+    for (const std::string& command : {folder / "missing", std::string(), std::string("-a")}) {
+        EXPECT_EQ(MakerFolder::RunCommand(command, "").errors, 1) << command;
+        EXPECT_FALSE(ReadTextFile(folder / "ttmaker.log").value().empty());
+    }
+    EXPECT_EQ(folder.Run("<?xml version=\"1.0\"?><TypeTree/>").errors, 1);
+    EXPECT_EQ(ReadTextFile(folder / "ttmaker.log"), "Invalid Type Tree Maker script!\n");
+}
+
+TEST(MakerRuns, FindTheirScript) {
+    MakerFolder folder;
+    const std::string name = folder / "it's \"one\"";
+    ASSERT_FALSE(WriteFileSafely(name + ".qts", std::string_view(kTree)));
+    for (const std::string& command :
+         {"'" + folder / "it''s \"one\"" + "'", " \"" + folder / "it's \"\"one\"\"" + "\" -b-A  "}) {
+        const MakerFolder::Outcome made = MakerFolder::RunCommand(command, folder / "t.qtt");
+        EXPECT_EQ(made.errors, 0) << made.messages;
+        EXPECT_EQ(made.treePath, folder / "t.qtt");
+        const TypeTreeHandle tree = OpenTypeDB(made.treePath.c_str(), kTreeRead);
+        EXPECT_EQ(GetTypeCount(tree), 2);
+        EXPECT_EQ(DBAnalyzedOK(tree), command.ends_with("-A  "));
+        CloseTypeDB(tree);
+    }
+}
+
+TEST(MakerRuns, KeepTheFileThatWasThere) {
+    MakerFolder folder;
+    folder.Run(kTree);
+    const std::string first = ReadTextFile(folder / "tree.qtt").value();
+    folder.Run(std::string(kTree) + "<ITEM>T,B\n", " -a");
+    EXPECT_EQ(ReadTextFile(folder / "tree.bak"), first);
+}
+
+TEST(MakerRuns, LogEachRunAnew) {
+    MakerFolder folder;
+    folder.Run(std::string(kTree) + "<WHAT>\n<WHAT>\n");
+    const MakerFolder::Outcome made = folder.Run(std::string(kTree) + "<WHAT>\n<PI>,REPLACE\n<ITEM>T,A\n");
+    EXPECT_EQ(made.errors, 1);
+    EXPECT_EQ(made.warnings, 1);
+    EXPECT_EQ(ReadTextFile(folder / "ttmaker.log"), made.messages);
+
+    std::filesystem::remove(folder / "ttmaker.log");
+    std::filesystem::create_directory(folder / "ttmaker.log");
+    EXPECT_EQ(folder.Run(std::string(kTree) + "<WHAT>\n").errors, 1) << "counted without a log";
+    EXPECT_EQ(folder.Run(std::string(kTree) + "<ITEM>T,A\n").numbers, "50@4") << "REPLACE holds for one run";
+}
+
+TEST(MakerRuns, SaveWhatThereIsWhenCancelled) {
+    MakerFolder folder;
+    ASSERT_FALSE(WriteFileSafely(folder / "s.qts", std::string(kTree) + "<ITEM>T,B\n<ITEM>T,C\n"));
+    SetTreeMakerCallback(
+        [](const TreeMakerProgress* progress, void*) {
+            if (progress->line == 4) CancelImportMts();
+        },
+        nullptr);
+    uint16_t warnings = 0;
+    char tree[300];
+    CopyText(tree, sizeof tree, folder / "tree.qtt");
+    ImportMts((folder / "s.qts").c_str(), nullptr, &warnings, tree);
+    SetTreeMakerCallback(nullptr, nullptr);
+    EXPECT_EQ(warnings, 1);
+    const std::string made = folder.Export();
+    EXPECT_NE(made.find("<ITEM>T,B"), made.npos);
+    EXPECT_EQ(made.find("<ITEM>T,C"), made.npos);
+}
+
+TEST(MakerRuns, HandDownTheDocumentTypeWhenAsked) {
+    MakerFolder folder;
+    SetVariable("VRX_PROPAGATE_METADATA", "1");
+    folder.Run(
+        "<PI>\n<NEWTREE>x,[<ROOT>XSD]\n"
+        "<GROUP>XSD,Doc,,,,,,[<DocumentType>XML,[<Metadata>Schema],[<Location>doc.xsd]]\n"
+        "<GROUP>XSD,Other,,,,,,[<DocumentType>XML,[<Metadata>DTD]]\n<GROUP>XSD,Plain\n");
+    SetVariable("VRX_PROPAGATE_METADATA", std::nullopt);
+    const std::string tree = folder.Export();
+    const std::string document = "[<DocumentType>XML,[<Metadata>Schema],[<Location>doc.xsd]]";
+    EXPECT_NE(tree.find("Other,,,,,ASCENDING," + document), tree.npos) << tree;
+    EXPECT_NE(tree.find("Plain,,,,,ASCENDING\n"), tree.npos) << tree;
+}
+
+}  // namespace
+}  // namespace weft::test

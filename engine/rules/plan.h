@@ -86,6 +86,15 @@ struct RuleLiteral {
     bool isAscii = false;
 };
 
+struct RuleNode;
+
+/// The part of a search's condition by which members can be found (key_index.h).
+struct KeyedCondition {
+    uint16_t step = 0;                 ///< the only one that goes through several objects
+    const RuleNode* key = nullptr;     ///< a reference that hangs on it
+    const RuleNode* wanted = nullptr;  ///< depends on nothing in the series
+};
+
 struct RuleNode {
     Opcode code = Opcode::None;
     NodeKind kind = NodeKind::Nothing;
@@ -98,6 +107,7 @@ struct RuleNode {
     uint32_t site = 0;
     const RuleNode* operands = nullptr;  ///< of a literal series its members
     const RuleLiteral* literal = nullptr;
+    const KeyedCondition* keyed = nullptr;
     Function function = nullptr;
     Condition condition = nullptr;
 };
@@ -106,6 +116,7 @@ struct Rule {
     std::vector<RuleNode> nodes;  ///< the first is the whole expression
     std::vector<RuleStep> steps;
     std::vector<RuleSeries> series;  ///< the first is the rule's own
+    std::deque<KeyedCondition> keyed;
     uint16_t selectionCount = 0;
     bool everyCombination = false;  ///< a component rule that must hold for each
 };

@@ -92,6 +92,7 @@ Rule RuleCompiler::Compile(ByteView code) {
     Build(reader, *root, {.givesEach = !isComponentRule_});
     OrderSteps();
     FillSeries();
+    FindKeys();
     return std::move(rule_);
 }
 
@@ -398,6 +399,53 @@ void RuleCompiler::FillSeries() {
             member->end = static_cast<uint16_t>(
                 std::find_if(member, end, [last](const auto& other) { return other.step >= last; }) - begin);
         }
+    }
+}
+
+// ------------------------------------------------------------------------------------------------------------- keys
+
+bool RuleCompiler::DependsOn(const RuleNode& node, uint16_t series) const {
+    for (uint16_t step = node.step; step != RuleStep::kNone; step = rule_.steps[step].parent)
+        if (rule_.steps[step].relation != Relation::Card && rule_.steps[step].series == series) return true;
+    return std::any_of(node.operands, node.operands + node.operandCount,
+                       [&](const RuleNode& operand) { return DependsOn(operand, series); });
+}
+
+bool CallsMaps(const RuleNode& node) {
+    return node.kind == NodeKind::MapCall || std::any_of(node.operands, node.operands + node.operandCount, CallsMaps);
+}
+
+/// A comparison that must hold for the whole condition to hold, with the member's key on one side.
+bool RuleCompiler::FindKey(const RuleNode& condition, uint16_t series, KeyedCondition& keyed) const {
+    if (condition.code == Opcode::BoolAndOp)
+        return FindKey(condition.operands[0], series, keyed) || FindKey(condition.operands[1], series, keyed);
+    if (condition.code != Opcode::EqOp) return false;
+    for (const int side : {0, 1}) {
+        const RuleNode& key = condition.operands[side];
+        const RuleNode& wanted = condition.operands[1 - side];
+        if (key.kind != NodeKind::Reference || !DependsOn(key, series) || DependsOn(wanted, series)) continue;
+        // What is wanted is asked for once more, so it must not leave the engine.
+        if (wanted.kind != NodeKind::Reference && wanted.kind != NodeKind::Literal) continue;
+        keyed.key = &key;
+        keyed.wanted = &wanted;
+        return true;
+    }
+    return false;
+}
+
+void RuleCompiler::FindKeys() {
+    for (RuleNode& node : rule_.nodes) {
+        const bool searches = node.code == Opcode::Lookup || node.code == Opcode::Extract;
+        if (!searches || node.isList || node.operandCount != 2 || node.operands[0].kind != NodeKind::Reference)
+            continue;
+        const std::vector<RuleSeries::Member>& members = rule_.series[node.series].members;
+        const auto ranges = [this](const RuleSeries::Member& member) { return rule_.steps[member.step].Ranges(); };
+        const auto first = std::ranges::find_if(members, ranges);
+        if (first == members.end() || std::any_of(first + 1, members.end(), ranges) || !first->isRoot) continue;
+        KeyedCondition keyed{first->step};
+        // A map that the condition calls may come by the same search.
+        if (!CallsMaps(node.operands[1]) && FindKey(node.operands[1], node.series, keyed))
+            node.keyed = &rule_.keyed.emplace_back(keyed);
     }
 }
 

@@ -58,6 +58,9 @@ class RuleCompiler {
     uint16_t CommonSeries(uint16_t a, uint16_t b) const;
     void OrderSteps();
     void FillSeries();
+    void FindKeys();
+    bool FindKey(const RuleNode& condition, uint16_t series, KeyedCondition& keyed) const;
+    bool DependsOn(const RuleNode& node, uint16_t series) const;
 
     const LoadedMap& map_;
     const TextState& texts_;

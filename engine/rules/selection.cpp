@@ -6,6 +6,7 @@
 #include "engine/rules/call.h"
 #include "engine/rules/frame.h"
 #include "engine/rules/functions.h"
+#include "engine/rules/key_index.h"
 #include "engine/rules/rule_functions.h"
 #include "engine/rules/value_forms.h"
 
@@ -122,6 +123,15 @@ bool ForEachFound(RuleFrame& frame, const RuleNode& call, uint16_t series, const
         return ForEachMember(frame, source, series,
                              [&](const Place& place) { return !HoldsHere(frame, condition) || visit(place); });
     if (source.kind != NodeKind::Reference || !frame.BeginSeries(series)) return true;
+    if (const auto candidates = KeyIndex::Find(frame, call)) {
+        const uint16_t step = call.keyed->step;
+        const Place whole = frame.At(frame.Step(step).parent);
+        return std::ranges::all_of(*candidates, [&](ObjectRef object) {
+            frame.Stand(step, {whole.card, object}, series);
+            const Place& place = frame.At(source);
+            return !place.object || !HoldsHere(frame, condition) || visit(place);
+        });
+    }
     MetObjects met;
     do {
         const Place& place = frame.At(source);
@@ -235,7 +245,7 @@ void MetObjects::Clear() {
 // --------------------------------------------------------------------------------------------------------- selection
 
 bool Selection::IsSearch() const {
-    return node_->code == Opcode::Extract && !node_->operands[0].isList;
+    return node_->code == Opcode::Extract && !node_->operands[0].isList && !node_->keyed;
 }
 
 void Selection::Make(RuleFrame& frame, const RuleNode& node) {

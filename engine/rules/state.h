@@ -9,6 +9,7 @@
 #include <vector>
 
 #include "engine/rules/frame.h"
+#include "engine/rules/key_index.h"
 #include "engine/rules/rules.h"
 #include "engine/run/run.h"
 #include "engine/values/date_text.h"
@@ -59,6 +60,7 @@ class RuleState {
     /// GETANDSET has changed data: what was found by their values may be wrong now.
     void ForgetSearches() {
         searches.clear();
+        indexes.clear();
         counts.clear();
     }
 
@@ -81,6 +83,7 @@ class RuleState {
     uint64_t handleInUsed = 0;  ///< bytes of the HANDLEIN file that the next external call may want
 
     std::unordered_map<uint64_t, SearchedSeries> searches;  ///< by call site and step
+    std::unordered_map<uint32_t, KeyIndex> indexes;         ///< by call site; so the next
     std::unordered_map<uint32_t, CountedPlace> counts;      ///< by call site
 
     /// Texts that ONERROR gave to invalid objects. The objects may be gone since, so each tells which one it meant.

@@ -15,6 +15,10 @@ class ComponentRuleCompiler {
         const std::optional<RuleBody> body = OpenRule(parsed);
         if (!body) return std::nullopt;
         const size_t frame = out_.Begin(Opcode::StartOfRule);
+        // The tree's file may be damaged.
+        for (RuleReader expressions(body->code); !expressions.AtEnd();) {
+            if (!expressions.SkipExpression()) return std::nullopt;
+        }
         RuleReader reader(body->code);
         while (const auto record = reader.Next()) {
             if (!Add(*record, reader)) return std::nullopt;

@@ -23,6 +23,21 @@ TEST(Platforms, TellTheirExtensionAndWhetherTheyDiffer) {
     }
 }
 
+TEST(Platforms, CharactersWithoutAPlaceFindASubstitute) {
+    const auto convert = [](const char* name, UConverterFromUCallback callback, const char16_t* text) {
+        UErrorCode error = U_ZERO_ERROR;
+        UConverter* converter = ucnv_open(name, &error);
+        ucnv_setFromUCallBack(converter, callback, nullptr, nullptr, nullptr, &error);
+        char bytes[20];
+        const int32_t length = ucnv_fromUChars(converter, bytes, sizeof bytes, text, -1, &error);
+        ucnv_close(converter);
+        EXPECT_TRUE(U_SUCCESS(error));
+        return std::string(bytes, static_cast<size_t>(length));
+    };
+    EXPECT_EQ(convert("latin1", lumo_cnvCallback, u"a\u20AC"), "a\x80");
+    EXPECT_EQ(convert(ConverterName(kCharsetEbcdic).c_str(), lumo_cnvEBCDICCallback, u"1\u6F22"), "\xF1ooo");
+}
+
 /// A map with something in every part of the file.
 void AddRichMap(Workshop& shop) {
     shop.Item("Größe");

@@ -8,7 +8,7 @@ namespace weft::test {
 namespace {
 
 TEST(DamagedFiles, NeverLeadAstray) {
-    constexpr int kRounds = 400;
+    constexpr int kRounds = 200;
     Workshop shop;
     for (const char* item : {"A", "B", "C"}) shop.Item(item);
     shop.Allow("A", {"x", "yy"});

@@ -2,14 +2,16 @@
 
 #include "engine/rules/conditions.h"
 #include "engine/rules/functions.h"
+#include "formats/service_table.h"
 #include "tests/engine_functions/value_table.h"
+#include "tests/support/hex.h"
 
 namespace weft::test {
 namespace {
 
 /// Each rule about the object "Source" fills an item; the values stand between "|".
 std::string Describe(Mill& mill, const std::string& type, const std::vector<std::string>& rules,
-                     const std::string& input) {
+                     const std::string& input, ExitHook hook = nullptr) {
     std::vector<Workshop::Part> items;
     std::vector<RuleOf> fill;
     for (size_t i = 0; i < rules.size(); ++i) {
@@ -21,7 +23,7 @@ std::string Describe(Mill& mill, const std::string& type, const std::vector<std:
     mill.Group("Values", items, kFormatDelimited);
     mill.Delimit("Values", "|", 1, true);
     mill.Map("Main", {{"Source", type}}, {{"Target", "Values"}}, fill);
-    return RunTenTimes(mill, input);
+    return RunTenTimes(mill, input, hook);
 }
 
 TEST(Objects, WithTheirSyntax) {
@@ -50,6 +52,53 @@ TEST(Objects, MarkupWithoutBlanksBetweenTags) {
     mill.Text("Markup");
     EXPECT_EQ(Describe(mill, "Markup", {"TEXT(NORMXML(Source))"}, "<a>\n  <b>x</b>\n  <c> x </c>\n</a>\n"),
               "<a><b>x</b><c> x </c></a>");
+}
+
+/// A parser of its own for "<Name>": one item between two tags.
+int32_t ParseMarkup(void*, uint16_t, const char*, const char*, EXITPARAM* parameters) {
+    ServiceTable* services = parameters->lpInternal;
+    if (*static_cast<const uint16_t*>(parameters->lpv) == XML_EXIT_SYNTAX) {
+        XmlExitCallBlock& call = services->xml;
+        char name[32] = {};
+        services->typeShortName(services, call.wType, name, sizeof name);
+        *call.lpdwStartLength = static_cast<uint32_t>(std::sprintf(call.lpStart, "<%s>", name));
+        *call.lpdwEndLength = static_cast<uint32_t>(std::sprintf(call.lpEnd, "</%s>", name));
+        return 1;
+    }
+    if (!parameters->lpDataToApp) return 1;
+    const std::string_view data(static_cast<const char*>(parameters->lpDataToApp));
+    const auto begin = static_cast<uint32_t>(data.find('>') + 1), end = static_cast<uint32_t>(data.rfind('<'));
+    uint16_t type = 1;
+    for (char name[32] = {}; std::strcmp(name, "Name") != 0; ++type)
+        services->typeShortName(services, type, name, sizeof name);
+    services->beginObject(services, --type, 0, 0);
+    const auto size = static_cast<uint32_t>(data.size());
+    services->itemData(services, data.data() + begin, begin, end - begin, 0, size - end);
+    services->endObject(services, type, size, 1);
+    return 1;
+}
+
+TEST(Objects, WithTheSyntaxOfAnotherParser) {
+    Mill mill;
+    const uint16_t type = mill.Text("Name");
+    StructTypeInfo info{};
+    ASSERT_TRUE(GetTypeInfo(mill.tree, type, &info));
+    info.wDocumentType = 3;
+    ASSERT_TRUE(SetTypeInfo(mill.tree, type, &info));
+    EXPECT_EQ(Describe(mill, "Name", {"TEXT(Source)", "PACKAGE(Source)"}, "<Name>Ann</Name>", ParseMarkup),
+              "Ann|<Name>Ann</Name>");
+}
+
+TEST(Objects, PackedNumbersFillTheirFields) {
+    Mill mill;
+    mill.Text("Fixed", 4, 4, {" ", 4});
+    mill.Text("Short", 0, 3);
+    mill.Group("Fields", {{"Fixed", 0, 2}, {"Short"}}, kFormatFixed);
+    mill.Map(
+        "Main", {}, {{"Target", "Fields"}},
+        {{"Fixed[1]:Target", "=PACK(-12)"}, {"Fixed[2]:Target", "=TEXTTOBCD(\"345\")"}, {"Short:Target", "=PACK(7)"}});
+    const std::string output = RunTenTimes(mill);
+    EXPECT_EQ(Bytes(output.begin(), output.end()), Hex("0000012D F345FFFF 00007C"));
 }
 
 TEST(Objects, Partitions) {

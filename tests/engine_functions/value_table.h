@@ -18,7 +18,7 @@ struct RuleValue {
 };
 
 /// What the map "Main" writes. It runs ten times in one instance.
-inline std::string RunTenTimes(Mill& mill, const std::string& input = "") {
+inline std::string RunTenTimes(Mill& mill, const std::string& input = "", ExitHook hook = nullptr) {
     const Workshop::Result compiled = mill.TryCompile("Main");
     EXPECT_EQ(compiled.status, kCompiled) << compiled.object;
     MemoryEnvironment files;
@@ -27,7 +27,7 @@ inline std::string RunTenTimes(Mill& mill, const std::string& input = "") {
     MapLoadSettings settings{};
     settings.hAudit = ENV_NO_HANDLE;
     uint16_t error = kMapCompleted;
-    MapContext* map = LoadQuilMap("map", nullptr, &settings, &files.Slots(), nullptr, &error);
+    MapContext* map = LoadQuilMap("map", nullptr, &settings, &files.Slots(), hook, &error);
     EXPECT_NE(map, nullptr) << error;
     if (!map) return {};
     InstanceContext* instance = GetInstance(map, &files.Slots());

@@ -94,7 +94,7 @@ bool Fields::SeesNumberGroup() const {
 
 void Fields::End() {
     SkipSpace();
-    if (Peek() == '[' && unknownAt_ != place_.at) log_.Report(kMisplaced);
+    if (Peek() == '[') log_.Report(kMisplaced);
 }
 
 }  // namespace weft::treesmith

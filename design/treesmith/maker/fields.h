@@ -37,7 +37,8 @@ class Fields {
     Number Digits() {
         const std::string text = Name(kNumberSize);
         Number number = 0;
-        std::from_chars(text.data(), text.data() + text.size(), number);
+        const auto result = std::from_chars(text.data(), text.data() + text.size(), number);
+        if (result.ec == std::errc::result_out_of_range) log_.Report(kMisplaced);
         return number;
     }
 

@@ -82,8 +82,9 @@ void Maker::RunStatement(std::string_view text) {
 
     statement_ = text;
     Fields fields(line.substr(statement->keyword.size()), log_);
+    const uint16_t errors = log_.Errors();
     (this->*statement->run)(fields);
-    fields.End();
+    if (log_.Errors() == errors) fields.End();
 }
 
 void Maker::SetOptions(Fields& in) {

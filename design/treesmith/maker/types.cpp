@@ -1,12 +1,7 @@
-// Statements that define types or change several of them at once.
-
-#include <functional>
-#include <vector>
+// Statements that define types or name one to go on with.
 
 #include "design/treesmith/maker/maker.h"
-#include "host/texts.h"
 #include "outside/namecheck/namecheck.h"
-#include "outside/xmltypes/xmltypes.h"
 
 namespace weft::treesmith {
 
@@ -33,14 +28,6 @@ std::string DownwardPathOf(TypeTreeHandle tree, uint16_t type) {
     if (!GetPathName(tree, type, path.data(), kPathSize)) return {};
     path.resize(path.find('\0'));
     return path;
-}
-
-/// Subtypes come behind the type that they are below.
-void ForEachSubtype(TypeTreeHandle tree, uint16_t type, const std::function<void(uint16_t)>& work) {
-    for (uint16_t child = GetFirstSubType(tree, type); child != 0; child = GetNextSiblingType(tree, child)) {
-        work(child);
-        ForEachSubtype(tree, child, work);
-    }
 }
 
 }  // namespace
@@ -72,8 +59,6 @@ void Maker::Complete() {
     }
     current_ = {};
 }
-
-// ------------------------------------------------------------------------------------------------- one type
 
 uint16_t Maker::FindOrAdd(uint16_t parent, const std::string& name, TypeClass typeClass) {
     const auto refuse = [this](Message message) {
@@ -200,137 +185,6 @@ bool Maker::ReadCurrent(Fields& in) {
 
 void Maker::Continue(Fields& in) {
     if (!hasFailed_) ReadCurrent(in);
-}
-
-void Maker::SetXmlAttributes(Fields&) {
-    constexpr std::string_view kKinds[] = {"DOC_Default",
-                                           "DOC_XML",
-                                           "XML_DOCUMENT",
-                                           "XML_ELEMENT",
-                                           "XML_ATTRIBUTE",
-                                           "XML_SIMPLETYPE",
-                                           "XML_COMPLEXTYPE",
-                                           "XML_SIMPLECONTENT",
-                                           "XML_COMPLEXCONTENT",
-                                           "XML_NAMESPACE",
-                                           "XML_ATTRIBUTELIST",
-                                           "XML_NAMESPACEPREFIX",
-                                           "XML_NAMESPACEURI",
-                                           "XML_BODY",
-                                           "XML_XMLDECL",
-                                           "XML_DOCTYPE",
-                                           "XML_DOCTYPE_ROOTNAME",
-                                           "XML_DOCTYPE_SYSTEM",
-                                           "XML_DOCTYPE_FORMAT",
-                                           "XML_DOCTYPE_URL",
-                                           "XML_DOCTYPE_CONTENT",
-                                           "XML_DOCTYPE_PUBLIC",
-                                           "XML_DOCTYPE_PUBLIC_ID",
-                                           "XML_ATTRIBUTE_NAME",
-                                           "XML_PROLOG",
-                                           "XML_DOCTYPE_ID",
-                                           "XML_CONTENT",
-                                           "XML_COMMENT",
-                                           "XML_PI",
-                                           "XML_PCDATA",
-                                           "XML_ATTRIBUTE_ANYNAME",
-                                           "XML_ATTRIBUTE_ANYVALUE",
-                                           "XML_GROUP"};
-    const auto attributes = GetAttributeValues(statement_);
-    if (!attributes) return;
-    const StructXmlAttributes record = {attributes->firstFlag, 0, attributes->secondFlag, attributes->thirdFlag};
-    ::SetXmlAttributes(tree_, current_.type, &record);
-
-    const struct {
-        std::string text;
-        Message failure;
-    } texts[] = {{attributes->firstName, kXmlFirstName},
-                 {attributes->secondName, kXmlSecondName},
-                 {attributes->kind, kXmlKind},
-                 {std::string(statement_), kXmlStatement}};
-    uint16_t kind = kStringXmlFirst;
-    for (const auto& [text, failure] : texts) {
-        if (!text.empty() && !SetTypeString(tree_, current_.type, kind, text.c_str())) return log_.Report(failure);
-        ++kind;
-    }
-    const auto* name = std::find_if(std::begin(kKinds), std::end(kKinds),
-                                    [&](std::string_view name) { return EqualFolded(name, attributes->kind); });
-    current_.info.wDocumentType = attributes->kind.empty() ? uint16_t{0} : static_cast<uint16_t>(name - kKinds);
-    current_.info.bXmlType = 1;
-    current_.hasNewInfo = true;
-    WriteInfo();
-}
-
-// ------------------------------------------------------------------------------------------------- many types
-
-namespace {
-
-void PropagateSyntax(TypeTreeHandle tree, uint16_t type, ControlKind kind, MessageLog& log, Message unread,
-                     Message unset) {
-    std::vector<char> text(Fields::kLongNameSize), output(Fields::kLongNameSize);
-    StructControlChar record{};
-    record.byInput = text.data();
-    record.byOutput = output.data();
-    record.nInputLen = record.nOutputLen = static_cast<int32_t>(text.size());
-    if (!GetControl(tree, type, kind, &record)) return log.Report(unread);
-    ForEachSubtype(tree, type, [&](uint16_t subtype) {
-        if (!SetControl(tree, subtype, kind, &record)) log.Report(unset);
-    });
-}
-
-void PropagatePartition(TypeTreeHandle tree, uint16_t type, MessageLog& log) {
-    StructTypeInfo from{};
-    if (!GetTypeInfo(tree, type, &from)) return log.Report(kSubtype);
-    ForEachSubtype(tree, type, [&](uint16_t subtype) {
-        StructTypeInfo info{};
-        const bool isRead = GetTypeInfo(tree, subtype, &info) != 0;
-        info.bPartitioned = from.bPartitioned;
-        if (!isRead || !SetTypeInfo(tree, subtype, &info)) log.Report(kSubtype);
-    });
-}
-
-void PropagateDescription(TypeTreeHandle tree, uint16_t type, MessageLog& log) {
-    constexpr uint16_t kSize = 24576;
-    std::vector<char> text(kSize + size_t{1});
-    GetTypeString(tree, type, kStringDescription, text.data(), kSize);
-    ForEachSubtype(tree, type, [&](uint16_t subtype) {
-        if (!SetTypeString(tree, subtype, kStringDescription, text.data())) log.Report(kSubtype);
-    });
-}
-
-void DeleteSubtypes(TypeTreeHandle tree, uint16_t type, MessageLog& log) {
-    for (uint16_t left = GetTypeCount(tree); const uint16_t child = GetFirstSubType(tree, type);) {
-        DeleteType(tree, child);
-        if (GetTypeCount(tree) >= std::exchange(left, GetTypeCount(tree))) return log.Report(kSubtype);
-    }
-}
-
-}  // namespace
-
-void Maker::Propagate(Fields& in) {
-    if (!ReadCurrent(in)) return;
-    const uint16_t type = current_.type;
-    switch (in.NextWord()) {
-        case Word::Initiator:
-            return PropagateSyntax(tree_, type, kControlInitiator, log_, kNoInitiator, kInitiator);
-        case Word::Terminator:
-            return PropagateSyntax(tree_, type, kControlTerminator, log_, kNoTerminator, kTerminator);
-        case Word::Release:
-            return PropagateSyntax(tree_, type, kControlRelease, log_, kNoRelease, kRelease);
-        case Word::EmptyValue:
-            return PropagateSyntax(tree_, type, kControlEmpty, log_, kNoEmptyValue, kEmptyValue);
-        case Word::Partition:
-            return PropagatePartition(tree_, type, log_);
-        case Word::Description:
-            return PropagateDescription(tree_, type, log_);
-        case Word::DeleteSubtypes:
-            return DeleteSubtypes(tree_, type, log_);
-        case Word::GroupFormat:
-        case Word::ItemFormat:
-            return;
-        default:
-            log_.Report(kUnknownProperty);
-    }
 }
 
 }  // namespace weft::treesmith

@@ -74,6 +74,8 @@ typedef struct XmlExitCallBlock {
     uint32_t* lpdwItemLength;    /* bytes at lpItem */
     uint32_t* lpdwEscapedLength; /* raised by the bytes at lpEscaped */
     const uint8_t** lplpCard;    /* where the card is being read */
+    uint32_t* lpdwTakenBack;     /* out, while output is built: bytes written last that the first text replaces, such as
+                                    the end of a start tag that gets an attribute */
 } XmlExitCallBlock;
 
 struct ServiceTable {

@@ -28,6 +28,7 @@ bool CardBuilder::Build(const OutputPart& root, Scope& scope, size_t output) {
     hasInvalid_ = false;
     Course course;
     const bool isBuilt = BuildObject(root, nullptr, course, 1, true);
+    if (isBuilt) card_.data.Append(std::string_view(held_).substr(0, firm_));
     Restore({0, 0});
     return isBuilt;
 }
@@ -232,7 +233,10 @@ void OutputState::ReleaseAsides(size_t count) {
 }
 
 RunCode BuildOutput(Run& run, Card& card) {
-    if (run.map.input->Type(card.record.type).outside) Abort(kMapOpNotSupported);
+    if (run.map.input->Type(card.record.type).outside && !run.map.hook) {
+        run.CallStatus("Exit not implemented");
+        return kMapOutputInvalid;
+    }
     if (!run.output) {
         run.output = std::make_shared<OutputState>(run);
         SetCalledMapBuilder(run, BuildAside);

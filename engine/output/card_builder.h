@@ -6,6 +6,7 @@
 
 #pragma once
 
+#include <algorithm>
 #include <cstdint>
 #include <memory>
 #include <optional>
@@ -112,6 +113,26 @@ class CardBuilder {
     bool HoldNothing(uint16_t type, const OpenGroup* around);
     bool HoldEmptyGroup(const OutputType& type, const OpenGroup* around);
 
+    /// The text in front of an object, and the one behind it. Types of another writer ask its exit.
+    void HoldStart(const OutputType& type, bool isFirm);
+    void HoldEnd(const OutputType& type);
+
+    // Texts that an exit writes around the objects of its types (outside_texts.cpp).
+    struct OutsideTexts {
+        std::string start, end, escaped;
+        uint32_t startLength = 0, endLength = 0, escapedLength = 0, takenBack = 0;
+
+        std::string_view Start() const { return std::string_view(start).substr(0, startLength); }
+        std::string_view End() const { return std::string_view(end).substr(0, endLength); }
+    };
+    /// `entry` is an XML_EXIT_...; the texts are in outside_ until the next call.
+    void AskOutside(const OutputType& type, uint16_t entry, std::string_view value = {});
+    bool PlaceOutsideItem(const OutputType& type, std::string_view value);
+    void TakeBack(size_t size) {
+        held_.resize(held_.size() - std::min(size, held_.size()));
+        firm_ = std::min(firm_, held_.size());
+    }
+
     // Values of rules as objects (copies.cpp).
     struct Original {
         ObjectRef object;
@@ -189,7 +210,8 @@ class CardBuilder {
 
     ObjectFault fault_ = ObjectFault::None;  ///< of the item that is being made
     bool hasInvalid_ = false;
-    std::string field_, other_;        ///< of that item
+    std::string field_, other_;  ///< of that item
+    OutsideTexts outside_;
     std::vector<Original> originals_;  ///< parts of the groups that are being copied
 };
 

@@ -5,6 +5,7 @@
 #include <utility>
 
 #include "engine/output/card_builder.h"
+#include "formats/exit_param.h"
 
 namespace weft::engine {
 namespace {
@@ -45,10 +46,24 @@ bool CardBuilder::SharesDelimiter(const OutputType& type, const OpenGroup* aroun
            TextOf(type.delimiter) == TextOf(around->type.delimiter);
 }
 
+void CardBuilder::HoldStart(const OutputType& type, bool isFirm) {
+    if (!type.input->outside) return Hold(TextOf(type.initiator), isFirm);
+    AskOutside(type, XML_EXIT_GROUP_START);
+    TakeBack(outside_.takenBack);
+    Hold(outside_.Start(), isFirm);
+}
+
+void CardBuilder::HoldEnd(const OutputType& type) {
+    if (!type.input->outside) return Hold(TextOf(type.terminator), true);
+    AskOutside(type, XML_EXIT_GROUP_END);
+    TakeBack(outside_.takenBack);
+    Hold(outside_.End(), true);
+}
+
 CardBuilder::OpenGroup CardBuilder::Open(const OutputType& type, const OpenGroup* around) {
     if (open_.size() >= kDeepest) Abort(kMapInternalError);
     const uint16_t known = KnownAs(type);
-    Hold(TextOf(type.initiator), false);
+    HoldStart(type, false);
     OpenGroup group{type, around, SharesDelimiter(type, around), placed_, Position()};
     if (plan_.HasReleases()) {
         const InputType& input = *type.input;
@@ -71,9 +86,13 @@ bool CardBuilder::Close(OpenGroup& group) {
     const OpenObject object = open_.back();
     open_.pop_back();
     if (plan_.HasReleases()) literals_.Restore(group.literals);
-    if (placed_ == group.placed) return false;
+    const bool isOutside = group.type.input->outside;
+    if (placed_ == group.placed) {
+        if (isOutside) AskOutside(group.type, XML_EXIT_GROUP_END);  // it keeps count
+        return false;
+    }
 
-    if (!held_.empty()) {
+    if (!held_.empty() && !isOutside) {
         // Delimiters behind the last data: those of required components stand, others only when the group goes on in
         // the one around it.
         card_.data.Append(std::string_view(held_).substr(0, firm_));
@@ -85,14 +104,18 @@ bool CardBuilder::Close(OpenGroup& group) {
         }
     }
     if (open_.empty() && !recordsAll_) group.start = 0;  // a card's own object has all of its data
-    const uint32_t end = card_.data.Written();
-    if (group.type.terminator.IsGiven()) Append(TextOf(group.type.terminator));
+    const uint32_t end = isOutside ? Position() : card_.data.Written();
+    if (isOutside) {
+        HoldEnd(group.type);
+    } else if (group.type.terminator.IsGiven()) {
+        Append(TextOf(group.type.terminator));
+    }
     if (group.isIncomplete) {
         Trace(TraceEvent::InputNotAvailable, object.type, group.start, 0, group.missing);
         fault_ = ObjectFault::TooFewComponents;
     }
     const ObjectRef recorded = Record(object.type, group.start, end - group.start);
-    if (recorded && !held_.empty()) openEnds_.push_back({recorded, held_.size()});
+    if (recorded && group.sharesDelimiter && !held_.empty()) openEnds_.push_back({recorded, held_.size()});
     return true;
 }
 
@@ -138,6 +161,13 @@ bool CardBuilder::HoldNothing(uint16_t number, const OpenGroup* around) {
     const OutputType& type = plan_.Type(number);
     if (!type.item) return HoldEmptyGroup(type, around);
     const OutputItem& item = *type.item;
+    if (type.input->outside) {
+        AskOutside(type, XML_EXIT_ITEM_DATA);
+        TakeBack(outside_.takenBack);
+        Hold(outside_.Start(), true);
+        Hold(outside_.End(), true);
+        return !outside_.Start().empty();
+    }
     if (!item.emptyValue.empty()) {
         if (item.emptyHasInitiator) Hold(TextOf(type.initiator), true);
         Hold(item.emptyValue, true);
@@ -159,7 +189,7 @@ bool CardBuilder::HoldEmptyGroup(const OutputType& type, const OpenGroup* around
     const InputGroup& input = *type.input->group;
     if (!type.input->partitions.empty() || input.order == InputGroup::Order::Choice) return !type.input->needsContent;
 
-    Hold(TextOf(type.initiator), true);
+    HoldStart(type, true);
     OpenGroup group{type, around, SharesDelimiter(type, around)};
     bool isComplete = true;
     for (const InputComponent& component : input.components) {
@@ -175,7 +205,7 @@ bool CardBuilder::HoldEmptyGroup(const OutputType& type, const OpenGroup* around
         const Place place{.staysEmpty = true, .sharedDelimiters = component.sharedDelimiters};
         for (uint32_t i = required; i < component.maximum; ++i) FillPlace(group, place, [] { return false; });
     }
-    Hold(TextOf(type.terminator), true);
+    HoldEnd(type);
     return isComplete;
 }
 

@@ -53,6 +53,13 @@ bool HasNullCharacter(const Charset& set, std::string_view text) {
     return false;
 }
 
+/// Packed and binary-coded digits fill their field whatever its pads are, so that they can be read back.
+void FillWithDigits(Value::Digits digits, size_t width, std::string& field) {
+    if (field.size() >= width) return;
+    const size_t missing = width - field.size();
+    digits == Value::Digits::Packed ? field.insert(0, missing, '\0') : field.append(missing, '\xFF');
+}
+
 }  // namespace
 
 bool CardBuilder::PlaceItem(const OutputType& type, const OpenGroup* around, const Value& value) {
@@ -60,6 +67,7 @@ bool CardBuilder::PlaceItem(const OutputType& type, const OpenGroup* around, con
     const OutputItem::Form& form = type.item->FormIn(isPadded);
     fault_ = ObjectFault::None;
     const std::string_view field = MakeField(type, form, value);
+    if (type.input->outside) return PlaceOutsideItem(type, field);
     const std::string_view written =
         plan_.HasReleases() && !type.item->input->binary ? Release(type, around, field) : field;
     const uint16_t known = KnownAs(type);
@@ -106,6 +114,11 @@ std::string_view CardBuilder::MakeText(const OutputType& type, const OutputItem:
     if (item.refusesNull && HasNullCharacter(set, text)) {
         Trace(TraceEvent::ContainsNull, type.input->number, Position());
         fault_ = ObjectFault::WrongPresentation;
+    }
+    if (value.digits != Value::Digits::None) {
+        field_ = text;
+        FillWithDigits(value.digits, form.padText.empty() ? item.maxBytes : form.padLength, field_);
+        return field_;
     }
     text = FitText(type, form, text);
     if (item.restriction.characters) text = Substitute(type, text);

@@ -81,7 +81,8 @@ TEST(Choices, TheFirstPartitionWhoseRuleGivesSomethingIsBuilt) {
     mill.Group("File", {{"Part", 0, 0}});
     mill.Map("Main", {{"Source", "Lines"}}, {{"Target", "File"}},
              {{"Big<>Part:Target", "=MakeBig(Line:Source)"}, {"Small<>Part:Target", "=MakeSmall(Line:Source)"}});
-    mill.Map("MakeBig", {{"Given", "Line"}}, {{"Made", "Big Part"}}, {{"Id:Made", "=IF(Kind:Given = \"b\", Id:Given)"}});
+    mill.Map("MakeBig", {{"Given", "Line"}}, {{"Made", "Big Part"}},
+             {{"Id:Made", "=IF(Kind:Given = \"b\", Id:Given)"}});
     mill.Map("MakeSmall", {{"Given", "Line"}}, {{"Made", "Small Part"}}, {{"Id:Made", "=Id:Given"}});
     EXPECT_EQ(mill.Run({"1,b\n2\n3,b\n"}), "Big:1Big:3Small:1Small:2Small:3");
 }

@@ -45,12 +45,11 @@ TEST(OutputMaps, RecordsGoThroughACalledMap) {
               {"Name:Billed", "=UPPERCASE(Name:Bought)"},
               {"Shown:Billed", "=Day:Bought"},
               {"Amount:Billed", "=Count:Bought * Amount:Bought"}});
-    Check(mill,
-          {
-              {"A1,Smith & Sons,20240131,3,12.25\n", "A1,SMITH & SONS,2024-01-31,36.75\n"},
-              {"A1,x,20240131,3,1.00\nB,y,20230228,2,0.50\n", "A1,X,2024-01-31,3.00\nB,Y,2023-02-28,1.00\n"},
-              {"", ""},
-          });
+    Check(mill, {
+                    {"A1,Smith & Sons,20240131,3,12.25\n", "A1,SMITH & SONS,2024-01-31,36.75\n"},
+                    {"A1,x,20240131,3,1.00\nB,y,20230228,2,0.50\n", "A1,X,2024-01-31,3.00\nB,Y,2023-02-28,1.00\n"},
+                    {"", ""},
+                });
 }
 
 TEST(OutputMaps, MissingPartsLeaveNoDanglingDelimiters) {

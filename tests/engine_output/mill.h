@@ -125,11 +125,13 @@ class Mill : public Workshop {
         }
         FailTextRecord failText{};
         Outcome outcome;
-        outcome.code = PerformMapping("map", nullptr, &settings, &files.Slots(), nullptr, &failText);
+        outcome.code = PerformMapping("map", nullptr, &settings, &files.Slots(), hook, &failText);
         if (files.Has("Target.txt")) outcome.output = files["Target.txt"];
         if (files.Has("trace")) outcome.trace = files["trace"];
         return outcome;
     }
+
+    ExitHook hook = nullptr;
 
     /// Source, Source2, Source3 ...
     static std::string Name(size_t input) { return input == 0 ? "Source" : "Source" + std::to_string(input + 1); }

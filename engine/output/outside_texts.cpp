@@ -1,0 +1,69 @@
+// Objects that another writer than the engine puts into its form: an XML card, for example. The engine builds them as
+// all others; an exit gives the texts around each one, and a copy of a value in which characters had to be escaped.
+//
+// What comes behind an object is held back, so that the next object may still replace its end: attributes grow into the
+// start tag before them.
+
+#include <cstring>
+
+#include "engine/output/card_builder.h"
+#include "formats/exit_param.h"
+#include "formats/service_table.h"
+
+namespace weft::engine {
+
+void CardBuilder::AskOutside(const OutputType& type, uint16_t entry, std::string_view value) {
+    constexpr size_t kLongestEscape = 6;  // bytes that may stand for one
+    OutsideTexts& texts = outside_;
+    texts.start.resize(XML_EXIT_BUFFER_SIZE);
+    texts.end.resize(XML_EXIT_BUFFER_SIZE);
+    texts.escaped.resize(std::max(texts.escaped.size(), value.size() * kLongestEscape));
+    texts.startLength = texts.endLength = texts.escapedLength = texts.takenBack = 0;
+    auto valueLength = static_cast<uint32_t>(value.size());
+
+    ServiceTable& table = *run_.services->Table();
+    table.wExitEntry = entry;
+    table.xml = {};
+    table.xml.wType = type.input->number;
+    table.xml.lpStart = entry == XML_EXIT_GROUP_END ? nullptr : texts.start.data();
+    table.xml.lpEnd = entry == XML_EXIT_GROUP_START ? nullptr : texts.end.data();
+    table.xml.lpItem = value.data();
+    table.xml.lpEscaped = value.empty() ? nullptr : texts.escaped.data();
+    table.xml.lpdwStartLength = &texts.startLength;
+    table.xml.lpdwEndLength = &texts.endLength;
+    table.xml.lpdwItemLength = &valueLength;
+    table.xml.lpdwEscapedLength = &texts.escapedLength;
+    table.xml.lpdwTakenBack = &texts.takenBack;
+    EXITPARAM parameters{};
+    parameters.dwSize = EXITPARAM_SIZE;
+    parameters.lpv = &table.wExitEntry;
+    parameters.lpInternal = &table;
+    parameters.wCardNum = card_.number;
+
+    run_.services->NoteXmlExit(EXIT_CALL_XML);
+    {
+        const Services::Session session(run_, card_, nullptr);
+        run_.map.hook(run_.environment.Slots().user, EXIT_CALL_XML, nullptr, nullptr, &parameters);
+    }
+    run_.Rethrow();
+    texts.startLength = std::min<uint32_t>(texts.startLength, XML_EXIT_BUFFER_SIZE);
+    texts.endLength = std::min<uint32_t>(texts.endLength, XML_EXIT_BUFFER_SIZE);
+    texts.escapedLength = std::min(texts.escapedLength, static_cast<uint32_t>(texts.escaped.size()));
+}
+
+bool CardBuilder::PlaceOutsideItem(const OutputType& type, std::string_view value) {
+    const uint16_t known = KnownAs(type);
+    AskOutside(type, XML_EXIT_ITEM_DATA, value);
+    TakeBack(outside_.takenBack);
+    Hold(outside_.Start(), false);
+    const bool isEscaped = outside_.escapedLength != 0;
+    const std::string_view written =
+        isEscaped ? std::string_view(outside_.escaped).substr(0, outside_.escapedLength) : value;
+    Append(written);
+    const auto length = static_cast<uint32_t>(written.size());
+    Record(known, card_.data.Written() - length, length, isEscaped ? value : std::string_view());
+    Hold(outside_.End(), true);
+    return true;
+}
+
+}  // namespace weft::engine

@@ -48,7 +48,7 @@ void CardObjects::BeginPage() {
     if (!pages_.empty()) PageOf(current_).pinned = false;
     const auto number = static_cast<uint32_t>(pages_.size());
     Page* page = pool_.Take(*this, number);
-    std::fill_n(page->bytes.get(), size_t{8} * layout_.lists, '\0');
+    std::fill_n(page->bytes, size_t{8} * layout_.lists, '\0');
     page->pinned = true;
     page->dirty = true;
     pages_.push_back(page);
@@ -132,7 +132,7 @@ EnvironmentFile& CardObjects::WorkFile() {
 
 void CardObjects::WritePage(Page& page) {
     if (!page.dirty) return;
-    if (!WorkFile().WriteAt(uint64_t{page.number} * layout_.size, {page.bytes.get(), layout_.size}))
+    if (!WorkFile().WriteAt(uint64_t{page.number} * layout_.size, {page.bytes, layout_.size}))
         Abort(kMapDiskWriteError);
     page.dirty = false;
 }
@@ -145,7 +145,7 @@ void CardObjects::Spill(Page& page) {
 Page& CardObjects::Load(uint32_t number) {
     Page* page = pool_.Take(*this, number);
     pages_[number] = page;
-    if (WorkFile().ReadAt(uint64_t{number} * layout_.size, page->bytes.get(), layout_.size) != layout_.size)
+    if (WorkFile().ReadAt(uint64_t{number} * layout_.size, page->bytes, layout_.size) != layout_.size)
         Abort(kMapDiskReadError);
     if (fromEarlierRun_) CheckPage(*page);
     return *page;

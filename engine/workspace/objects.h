@@ -118,8 +118,8 @@ class CardObjects {
         return ref.Index() + 1u < layout_.slots ? ObjectRef{ref.value + 1} : ObjectRef::At(ref.Page() + 1, 1);
     }
 
-    /// An object and those recorded just before it, in their order: at most `most`, and only what its page has of them. A
-    /// quick look, valid until the next call.
+    /// An object and those recorded just before it, in their order: at most `most`, and only what its page has of them.
+    /// A quick look, valid until the next call.
     std::span<const PageEntry> UpTo(ObjectRef ref, size_t most) {
         const PageEntry* last = &EntryOf(ref);
         const size_t count = ref.Index() < most ? ref.Index() : most;

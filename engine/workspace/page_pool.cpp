@@ -1,5 +1,7 @@
 #include "engine/workspace/page_pool.h"
 
+#include <algorithm>
+
 #include "engine/workspace/objects.h"
 
 namespace weft::engine {
@@ -19,11 +21,7 @@ Page* PagePool::Take(CardObjects& owner, uint32_t number) {
         free_.pop_back();
     } else {
         if (pages_.size() >= limit_) page = SpillOne();
-        if (!page) {
-            pages_.push_back(std::make_unique<Page>());
-            page = pages_.back().get();
-            page->bytes = std::make_unique<char[]>(layout_.size);
-        }
+        if (!page) page = MakePage();
     }
     page->owner = &owner;
     page->number = number;
@@ -31,6 +29,19 @@ Page* PagePool::Take(CardObjects& owner, uint32_t number) {
     page->looked = true;
     page->pinned = false;
     return page;
+}
+
+Page* PagePool::MakePage() {
+    constexpr size_t kLargestSlab = size_t{4} << 20;
+    if (unusedPages_ == 0) {
+        slabPages_ = slabPages_ == 0 ? 2 : std::max<size_t>(std::min(2 * slabPages_, kLargestSlab / layout_.size), 1);
+        slabs_.push_back(std::make_unique<char[]>(slabPages_ * layout_.size));
+        unusedPages_ = slabPages_;
+    }
+    pages_.push_back(std::make_unique<Page>());
+    pages_.back()->bytes = slabs_.back().get() + (slabPages_ - unusedPages_) * layout_.size;
+    --unusedPages_;
+    return pages_.back().get();
 }
 
 Page* PagePool::SpillOne() {

@@ -50,16 +50,16 @@ struct PageLayout {
 };
 
 struct Page {
-    std::unique_ptr<char[]> bytes;
+    char* bytes = nullptr;  // in one of the pool's slabs
     CardObjects* owner = nullptr;
     uint32_t number = 0;
     bool dirty = false;
     bool looked = false;  // since the search for a page last came by
     bool pinned = false;  // the page that its card is filling
 
-    PageList* Lists() { return reinterpret_cast<PageList*>(bytes.get()); }
+    PageList* Lists() { return reinterpret_cast<PageList*>(bytes); }
     PageEntry* Entries(const PageLayout& layout) {
-        return reinterpret_cast<PageEntry*>(bytes.get() + size_t{8} * layout.lists);
+        return reinterpret_cast<PageEntry*>(bytes + size_t{8} * layout.lists);
     }
 };
 
@@ -81,11 +81,15 @@ class PagePool {
   private:
     /// Null when no page can go: then there are more than the limit for a while.
     Page* SpillOne();
+    Page* MakePage();
 
     PageLayout layout_;
     size_t limit_;
     size_t hand_ = 0;
     std::vector<std::unique_ptr<Page>> pages_;
+    std::vector<std::unique_ptr<char[]>> slabs_;  // each twice as large as the one before, up to a limit
+    size_t slabPages_ = 0;
+    size_t unusedPages_ = 0;  // at the end of the last slab
     std::vector<Page*> free_;
 };
 

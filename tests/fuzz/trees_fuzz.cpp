@@ -66,6 +66,18 @@ void AskEverything(const OpenTree& tree, uint16_t type) {
     GetTypeHandleFromComponent(tree, type, "Amount Fields", 1);
 }
 
+/// What was mended once needs no mending again, unless it is beyond that.
+void Repair(const OpenTree& tree) {
+    const int isMended = ValidateTypeDB(tree, nullptr, kAnalyzeRepair, nullptr);
+    ValidateTypeDB(tree, nullptr, kAnalyzeCheck, nullptr);
+    if (isMended == 0) return;
+    const auto expectNothing = [](AnalyzeState* state) {
+        EXPECT_EQ(state->nWarnings + state->nErrors, 0) << ToUtf8(TextView(state->lpszError));
+        return 1;
+    };
+    EXPECT_EQ(ValidateTypeDB(tree, expectNothing, kAnalyzeRepair, nullptr), 1);
+}
+
 void Edit(const OpenTree& tree, uint16_t type, const std::string& path) {
     const uint16_t added = AddType(tree, type, "Added", kClassGroup);
     RenameType(tree, type, "Renamed");
@@ -107,6 +119,7 @@ TEST(Fuzz, TypeTrees) {
     const std::string path = folder / "tree.qtt", other = folder / "other.qtt";
     SaveTypeDB(RichTree(), path.c_str(), 0, 1);  // compacted, so that most bytes mean something
     const std::vector<fuzz::Bytes> seeds = {ReadBinaryFile(path).value()};
+    File script(folder / "tree.qts", FileMode::Create);
     size_t opened = 0;
     fuzz::Run(seeds, [&](ByteView data) {
         {
@@ -118,7 +131,11 @@ TEST(Fuzz, TypeTrees) {
         ++opened;
         const uint16_t last = std::min<uint16_t>(GetMaxHType(tree), 20);
         for (uint16_t type = 0; type <= last; ++type) AskEverything(tree, type);
+        const bool repairsFirst = data.size() % 2 == 0;
+        if (repairsFirst) Repair(tree);
+        MakeMTS(script.Handle(), tree, static_cast<uint16_t>(1 + data.size() % 3));
         Edit(tree, static_cast<uint16_t>(1 + data.size() % 9), other);
+        if (!repairsFirst) Repair(tree);
     });
     EXPECT_GT(opened, seeds.size());
 }

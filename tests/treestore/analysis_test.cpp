@@ -7,34 +7,13 @@
 
 #include "host/blocks.h"
 #include "host/files.h"
-#include "tests/host/scratch_folder.h"
 #include "tests/treestore/edit_types.h"
+#include "tests/treestore/findings.h"
 
 namespace weft {
 namespace {
 
 using namespace test;
-
-struct Findings {
-    std::string messages;
-    int result = 0;
-};
-
-/// The messages that the analysis gives its caller. The report lies beside the saved tree.
-Findings Analyze(const OpenTree& tree, uint32_t flags = kAnalyzeCheck) {
-    static const ScratchFolder folder;
-    EXPECT_EQ(SaveTypeDB(tree, (folder / "tree.qtt").c_str(), 0, 0), 1);
-    Findings findings;
-    const auto watch = [](AnalyzeState* state) {
-        auto& found = *static_cast<Findings*>(state->pCallbackData);
-        if (state->lpszError) found.messages += ToUtf8(state->lpszError);
-        return 1;
-    };
-    findings.result = ValidateTypeDB(tree, watch, flags, &findings);
-    return findings;
-}
-
-constexpr const char* kClean = "No errors or warnings were found.\n";
 
 /// A group of a size and of binary data of that size.
 void AddSizedGroup(OpenTree& tree, uint8_t sign) {

@@ -123,8 +123,7 @@ void Analysis::Finish(bool isStopped) {
         state_.wCurItem = state_.wItemCount;
     }
     Announce(isStopped ? kTitleStopped : kTitleDone);
-    const bool isClean = state_.nErrors == 0 && state_.nWarnings == 0;
-    std::u16string end = WideMessageText(isClean ? kNothingFound : kSomethingFound);
+    std::u16string end = WideMessageText(HasFindings() ? kSomethingFound : kNothingFound);
     if (isStopped) end.insert(0, WideMessageText(kWasStopped));
     try {
         Write(0, {}, std::move(end));

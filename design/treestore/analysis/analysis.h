@@ -79,6 +79,7 @@ class Analysis {
         Write(message, subject, FormatTemplate(WideMessageText(message), values..., type));
     }
     int32_t Errors() const { return state_.nErrors; }
+    bool HasFindings() const { return state_.nErrors != 0 || state_.nWarnings != 0; }
 
     // ---- The end
 

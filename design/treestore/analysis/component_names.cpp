@@ -173,7 +173,6 @@ void ResolveComponents(Analysis& analysis) {
 void ResolveRules(Analysis& analysis) {
     analysis.BeginTask(kRuleTask, analysis.tree.types.used);
     ForEachGroup(analysis, ResolveRulesOf);
-    analysis.tree.MarkChanged();
 }
 
 }  // namespace weft::treestore

@@ -111,7 +111,7 @@ bool CheckClass(Analysis& analysis, uint16_t type) {
         if (!parent.IsItem()) analysis.Error(kItemInGroup, type);
         return true;
     }
-    const bool isEmpty = !record.HasComponents() && !record.IsPartitioned();
+    const bool isEmpty = tree.ComponentsOf(type).empty() && !record.IsPartitioned();
     if (isEmpty) analysis.Error(kEmptyGroup, type);
     if (!parent.IsGroup()) analysis.Error(kGroupInItem, type);
     return !isEmpty;

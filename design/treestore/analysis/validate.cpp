@@ -1,6 +1,7 @@
 // Analysing a tree: which checks run, and what their outcome means for the tree.
 
 #include "design/treestore/analysis/checks.h"
+#include "design/treestore/analysis/repair.h"
 
 using namespace weft::treestore;
 
@@ -9,6 +10,7 @@ namespace {
 enum Message : uint32_t {
     kRulesAreWrong = 1103,
     kTitleRulesAreWrong = 1400,
+    kTitleRecordsAreWrong = 1401,
 };
 constexpr uint16_t kRepairTasks = 8, kCheckTasks = 6;
 
@@ -23,18 +25,32 @@ void CheckComponentRules(Analysis& analysis) {
     throw Analysis::Stopped{};
 }
 
-/// False when the caller stopped them, or a check found what makes the rest meaningless.
-bool RunChecks(Analysis& analysis) {
+void RunChecks(Analysis& analysis) {
+    CheckTypes(analysis);
+    CheckComponentRules(analysis);
+    CheckRelations(analysis);
+    CheckPartitions(analysis);
+    CheckDistinction(analysis);
+}
+
+/// False when the caller stopped it, or a check found what makes the rest meaningless.
+bool Run(Analysis& analysis, bool repairs, bool checks) {
     try {
-        CheckTypes(analysis);
-        CheckComponentRules(analysis);
-        CheckRelations(analysis);
-        CheckPartitions(analysis);
-        CheckDistinction(analysis);
+        if (repairs) RepairTree(analysis);
+        if (analysis.Errors() != 0) {
+            analysis.Announce(kTitleRecordsAreWrong);
+        } else if (checks) {
+            RunChecks(analysis);
+        }
         return true;
     } catch (const Analysis::Stopped&) {
         return false;
     }
+}
+
+uint16_t TaskCount(bool repairs, bool checks) {
+    if (repairs == checks) return kRepairTasks + kCheckTasks;
+    return repairs ? kRepairTasks : kCheckTasks;
 }
 
 }  // namespace
@@ -42,15 +58,17 @@ bool RunChecks(Analysis& analysis) {
 extern "C" int ValidateTypeDB(TypeTreeHandle handle, AnalyzeCallback callback, uint32_t flags, void* callbackData) {
     return WithTree(handle, Access::Write, [&](Tree& tree) -> int {
         if (tree.isAnalyzing) return 0;
-        Analysis analysis(tree, callback, callbackData, kCheckTasks);
-        const bool isDone = RunChecks(analysis);
+        const bool repairs = (flags & kAnalyzeRepair) != 0, checks = (flags & kAnalyzeCheck) != 0;
+        Analysis analysis(tree, callback, callbackData, TaskCount(repairs, checks));
+        const bool isDone = Run(analysis, repairs, checks);
         analysis.Finish(!isDone);
         const bool isClean = analysis.Errors() == 0;
         if (!isClean) {
             tree.analyzed = false;
-        } else if (isDone && (flags & kAnalyzeCheck) != 0) {
+        } else if (isDone && checks) {
             tree.analyzed = true;
         }
+        if (checks || analysis.HasFindings()) tree.MarkChanged();
         return isClean;
     });
 }

@@ -102,6 +102,7 @@ class GroupReader {
                 // The data go on, though the group cannot end here: what follows is no component.
                 i = MustGoOn() ? GoOn(count) : kNone;
                 if (i == kNone) return;
+                continue;
             }
             const InputComponent& component = group_.components[i];
             if (component.flags.Has(ComponentFlag::Restart) && component.type) restart_ = i;

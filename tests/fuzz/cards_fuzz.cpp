@@ -1,5 +1,6 @@
 #include <gtest/gtest.h>
 
+#include "engine/input/validator.h"
 #include "tests/engine_input/tree.h"
 #include "tests/fuzz/driver.h"
 
@@ -50,8 +51,8 @@ TEST(Fuzz, FixedCards) {
     Read(tree, tree.Plain("File", {{record, 0, 0}}), {"K1Ann  007\nK2     000\n", "K3\nK4Bob  1\n"});
 }
 
-TEST(Fuzz, NestedCards) {
-    Tree tree;
+/// Nearly everything that a type tree can say.
+uint16_t NestedFormat(Tree& tree) {
     const uint16_t mark = tree.SyntaxItem("Mark", {.min = 1, .max = 1});
     const uint16_t value = tree.Item("Value", {.min = 1}), size = tree.Number("Size", {.min = 1, .max = 1});
     const uint16_t sized = tree.Plain("Sized", {{size, 1, 1, {ComponentFlag::Sized}}, {value}}, {.initiator = "$"});
@@ -64,8 +65,50 @@ TEST(Fuzz, NestedCards) {
         tree.Plain("Any", {{line, 0, 0}, {sized, 0, 1}, {list, 0, 0}}, {}, {.flag = GroupFlag::Unordered});
     const uint16_t part = tree.Partitioned("Part", Tree::kByContent, {sized, line, list});
     const uint16_t choice = tree.Plain("Choice", {{part}, {head}}, {}, {.flag = GroupFlag::Choice});
-    Read(tree, tree.Plain("File", {{head}, {any}, {choice, 0, 0, {ComponentFlag::Restart}}}),
-         {"H+La+b?+c'$3abc(x(y))L?''Hz$1aLa+'", "H*$2ab((((a))))", "H:La:b'()"});
+    return tree.Plain("File", {{head}, {any}, {choice, 0, 0, {ComponentFlag::Restart}}});
+}
+constexpr std::string_view kNested = "H+La+b?+c'$3abc(x(y))L?''Hz$1aLa+'";
+
+TEST(Fuzz, NestedCards) {
+    Tree tree;
+    Read(tree, NestedFormat(tree), {kNested, "H*$2ab((((a))))", "H:La:b'()"});
+}
+
+/// Damaged trees ask for strange things, but reading ends, if only when the caller stops it.
+TEST(Fuzz, DamagedTrees) {
+    Tree nested, records;
+    nested.Map().cards[0].type = NestedFormat(nested);
+    const uint16_t comment = records.Item("Comment", {}, {.initiator = "#", .terminator = "\n"});
+    const uint16_t name = records.Item("Name", {.max = 5, .pad = " ", .padded = 5, .values = {"Ann", "Bob"}});
+    const uint16_t count = records.Number("Count", {.ranges = {{"1", "9"}}}, 1);
+    const uint16_t line = records.Delimited("Line", ",", {{name}, {count, 0, 3}, {records.Date("Day"), 0}},
+                                            {.terminator = "\n"}, {.isExplicit = true, .comment = comment});
+    const uint16_t fixed = records.Fixed("Fixed", {{name}, {name, 0}}, {.terminator = ";"});
+    records.Map().cards[0].type = records.Plain("File", {{line, 1, 0, {ComponentFlag::Restart}}, {fixed, 0, 3}});
+    const auto stopSoon = [](void*, const char*, MAPSTATUS* status) -> int32_t {
+        status->nCallInterval = 100;
+        return status->dwObjectsFound < 10'000;
+    };
+    fuzz::Run({nested.Map().Build(), records.Map().Build()}, [&](ByteView data) {
+        try {
+            LoadedMap map(CompiledMap({data.begin(), data.end()}));
+            if (map.sources.empty()) return;
+            map.rules = PlanRules(map);
+            map.input = PlanInput(map);
+            map.callback = stopSoon;
+            for (const std::string_view text :
+                 {kNested, std::string_view("Ann  ,1,,3,20240131\n#x\nBob,5\nAnn  Bob  ;")}) {
+                weft::test::MemoryEnvironment files;
+                files["in"] = text;
+                map.sources[0].resource = "in";
+                engine::Run run(map, files.Slots());
+                run.status.nCallInterval = 100;
+                ValidateInput(run, run.Open(0));
+            }
+        } catch (const MapLoadError&) {
+        } catch (const RunAbort&) {
+        }
+    });
 }
 
 }  // namespace

@@ -83,10 +83,12 @@ bool CardBuilder::BuildObject(const OutputPart& part, const OpenGroup* around, C
             if (isOnce) return BuildGroup(part, around, course.parts.get());
             return BuildRepeated(part, around, course, occurrence < part.firstOccurrence + part.required);
         case OutputPart::Kind::Choice: {
-            if (!course.parts) course.parts = std::make_unique<Course[]>(part.parts.size());
+            if (!isOnce && !course.parts) course.parts = std::make_unique<Course[]>(part.parts.size());
             const HeldMark mark = Mark();
             for (size_t i = 0; i < part.parts.size(); ++i) {
-                if (BuildObject(part.parts[i], around, course.parts[i], occurrence, isOnce)) return true;
+                Course own;
+                Course& next = course.parts ? course.parts[i] : own;
+                if (BuildObject(part.parts[i], around, next, occurrence, isOnce)) return true;
                 Restore(mark);
             }
             return false;

@@ -19,6 +19,10 @@ void CardBuilder::AskOutside(const OutputType& type, uint16_t entry, std::string
     texts.end.resize(XML_EXIT_BUFFER_SIZE);
     texts.escaped.resize(std::max(texts.escaped.size(), value.size() * kLongestEscape));
     texts.startLength = texts.endLength = texts.escapedLength = texts.takenBack = 0;
+    if (!run_.map.hook) {
+        hasInvalid_ = true;
+        return;
+    }
     auto valueLength = static_cast<uint32_t>(value.size());
 
     ServiceTable& table = *run_.services->Table();

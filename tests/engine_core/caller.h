@@ -26,7 +26,10 @@ class Caller : public MemoryEnvironment {
             self.opened.emplace_back(name);
             return name == self.locked ? ENV_NO_HANDLE : self.inner_.openForWriting(user, name, kind, option);
         };
-        slots.close = [](void* user, int32_t, int32_t) { return Self(user).failClose ? -1 : 0; };
+        slots.close = [](void* user, int32_t handle, int32_t keepOpen) {
+            Self(user).inner_.close(user, handle, keepOpen);
+            return Self(user).failClose ? -1 : 0;
+        };
         slots.cardDone = [](void* user, int32_t card, uint32_t bytes, uint32_t moreFollows, uint16_t code) {
             Caller& self = Self(user);
             self.told.push_back("card " + std::to_string(bytes) + (moreFollows ? "+ " : " ") + std::to_string(code));

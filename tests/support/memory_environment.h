@@ -41,7 +41,12 @@ class MemoryEnvironment {
         slots_.write = [](void* user, int32_t handle, const void* data, uint32_t size) {
             return Self(user).Write(handle, data, size);
         };
-        slots_.close = [](void*, int32_t, int32_t) { return 0; };
+        slots_.close = [](void* user, int32_t handle, int32_t) {
+            std::vector<OpenFile>& open = Self(user).open_;
+            open[handle - 1].closed = true;
+            while (!open.empty() && open.back().closed) open.pop_back();
+            return 0;
+        };
         slots_.rename = [](void*, const char*, const char*, int32_t) { return 0; };
         slots_.remove = [](void* user, const char* name, int32_t) {
             Self(user).files_.erase(name);
@@ -73,6 +78,7 @@ class MemoryEnvironment {
         size_t position = 0;
         size_t start = 0;  // of the current burst
         size_t used = 0;   // in it
+        bool closed = false;
     };
 
     static MemoryEnvironment& Self(void* user) { return *static_cast<MemoryEnvironment*>(user); }

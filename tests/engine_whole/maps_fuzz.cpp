@@ -5,7 +5,7 @@
 #include "engine/engine.h"
 #include "formats/run_codes.h"
 #include "host/blocks.h"
-#include "tests/engine_core/line_stages.h"
+#include "tests/engine_whole/orders.h"
 #include "tests/fuzz/driver.h"
 #include "tests/support/memory_environment.h"
 #include "tests/support/rich_map.h"
@@ -27,7 +27,8 @@ TEST(Fuzz, MapsAreLoadedAndRun) {
     const auto run = [&](ByteView bytes) {
         MemoryEnvironment files;
         files["map"].assign(bytes.begin(), bytes.end());
-        files[""] = "1,2024-02,abc,7,2025-01,x\n";  // the cards of these maps have no names for their files
+        files["Source.txt"] = "A1,3,12.25\nA2,4,1.00\n";
+        files[""] = "1,2024-02,abc,7,2025-01,x\n";  // where a card has no file name
         MapLoadSettings settings{};
         settings.hAudit = ENV_NO_HANDLE;
         uint16_t error = 0;
@@ -42,7 +43,8 @@ TEST(Fuzz, MapsAreLoadedAndRun) {
         EXPECT_LE(code, kMapOpNotSupported);
         EXPECT_EQ(UnLoadQuilMap(map, &files.Slots()), 1);
     };
-    const size_t tried = fuzz::Run({SmallMap().Build(), LineMap().Build(), rich.Build()}, run);
+    const std::string orders = CompiledOrders();
+    const size_t tried = fuzz::Run({SmallMap().Build(), rich.Build(), {orders.begin(), orders.end()}}, run);
     EXPECT_GT(loaded, 1u);
     EXPECT_GT(completed, 0u);
     EXPECT_LT(loaded, tried);

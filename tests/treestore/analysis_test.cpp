@@ -137,6 +137,29 @@ TEST(TreeAnalysis, TellsWhatIsWrong) {
              Frame(t, "Groups:Order", kControlTerminator, "Comma", ";");
          }},
 
+        {"",
+         [](OpenTree& t) {  // the components of a subtype need not be among those of the type around it
+             t.Add("Groups:Order", "Special", kClassGroup);
+             t.AddPart("Groups:Order:Special", u"Discount Fields");
+             t.AddPart("Groups:Order:Special", u"Reason Fields Trade");
+             for (const char* name : {"Discount", "Reason"}) t.Add("Fields", name, kClassItem);
+         }},
+        {"Component 'Reason' of 'Special Order Groups Trade' is neither a type near this group nor below a component "
+         "of the types around it.\n"
+         "Components or their rules are in error: the analysis ends here.\nThe analysis was stopped.\n",
+         [](OpenTree& t) {
+             t.Add("Groups:Order", "Special", kClassGroup);
+             t.AddPart("Groups:Order:Special", u"Reason");
+             t.Add("Fields", "Reason", kClassItem);
+         }},
+        {"The name of component 1 of 'File Groups Trade' has the word ANY, which only categories and partitioned types "
+         "may use.\n"
+         "Components or their rules are in error: the analysis ends here.\nThe analysis was stopped.\n",
+         [](OpenTree& t) {
+             DeleteComponentList(t, t.At("Groups:File"));
+             t.AddPart("Groups:File", u"Note Fields ANY");
+         }},
+
         // Sizes told by the data
         {"Component 1 of 'Sized Groups Trade' tells a size, but is no integer without a sign.\n",
          [](OpenTree& t) { AddSizedGroup(t, 6); }},
@@ -205,6 +228,24 @@ TEST(TreeAnalysis, ComponentsMayBeNamedBeforeTheirTypes) {
     uint8_t* rule = nullptr;
     EXPECT_GT(GetParsedRule(tree, tree.At("Groups:Order"), 1, &rule), 0);
     BlockFree(rule);
+}
+
+TEST(TreeAnalysis, SymbolsCountAsCharacters) {
+    struct Case {
+        const char* text;
+        uint16_t length;
+    };
+    for (const Case& c : {Case{"<CR><LF>", 2},
+                          {"<<0D>><<0a>>", 2},
+                          {"AB<NULL>", 2},
+                          {"<XY>", 4},
+                          {"<<0G>>", 6},
+                          {"<WSP>|<IGNORE", 9},
+                          {"", 0}}) {
+        EXPECT_EQ(GetSyntaxLength(c.text, 100), c.length) << c.text;
+        std::u16string wide = ToUtf16(c.text);
+        EXPECT_EQ(GetSyntaxLengthEx(wide.data(), static_cast<uint16_t>(wide.size())), c.length) << c.text;
+    }
 }
 
 TEST(TreeAnalysis, CallersWatchAndStopIt) {

@@ -98,7 +98,7 @@ bool HasFixedSize(const Tree& tree, uint16_t type) {
 /// Answers questions about types. Each answer is found once; a question that leads back to itself is answered by no.
 class Reader {
   public:
-    explicit Reader(const Tree& tree) : tree_(tree) {}
+    explicit Reader(const Tree& tree) : tree_(tree), restrictions_(tree) {}
 
     /// The end of the type's data can be found from the type alone.
     bool IsBounded(uint16_t type) {
@@ -158,9 +158,10 @@ class Reader {
 
     template <class Find>
     bool Ask(Question question, uint16_t a, uint16_t b, Find&& find) {
-        if (depth_ == kMaxDepth) return false;
         const uint64_t key = uint64_t(question) << 32 | uint64_t(a) << 16 | b;
-        if (const auto [known, isNew] = answers_.try_emplace(key, false); !isNew) return known->second;
+        if (const auto known = answers_.find(key); known != answers_.end()) return known->second;
+        if (depth_ == kMaxDepth || answers_.size() == kMaxAnswers) return false;
+        answers_.emplace(key, false);
         ++depth_;
         const bool answer = find();
         --depth_;
@@ -270,11 +271,11 @@ class Reader {
         });
     }
 
-    bool AreItemsTold(uint16_t a, uint16_t b, bool byInitiatorsOnly) const {
+    bool AreItemsTold(uint16_t a, uint16_t b, bool byInitiatorsOnly) {
         const SyntaxObject *first = InitiatorOf(a), *second = InitiatorOf(b);
-        if (first && !second) return AreDisjoint(tree_, b, *first);
-        if (second && !first) return AreDisjoint(tree_, a, *second);
-        return !byInitiatorsOnly && AreDisjoint(tree_, a, b);
+        if (first && !second) return restrictions_.AreDisjoint(b, *first);
+        if (second && !first) return restrictions_.AreDisjoint(a, *second);
+        return !byInitiatorsOnly && restrictions_.AreDisjoint(a, b);
     }
 
     bool IsToldFromParts(uint16_t item, uint16_t group) {
@@ -318,9 +319,11 @@ class Reader {
         return !components.empty();
     }
 
-    static constexpr size_t kMaxDepth = 1000;
+    /// No tree that people make comes near these; in others some components are said not to be told apart.
+    static constexpr size_t kMaxDepth = 250, kMaxAnswers = 2'000'000;
 
     const Tree& tree_;
+    RestrictionSets restrictions_;
     size_t depth_ = 0;
     std::unordered_map<uint64_t, bool> answers_;
 };

@@ -152,6 +152,17 @@ class PropertyRepair {
     uint16_t type_, parent_;
 };
 
+/// Frees the records that belong to no type.
+template <class Record>
+void FreeStrays(Tree& tree, Table<Record>& table, Record* (Tables::*recordOf)(uint16_t)) {
+    for (size_t i = 1; i < table.Size(); ++i) {
+        Record& record = table[i];
+        if (!record.InUse() || (tree.Type(record.owner) && (tree.*recordOf)(record.owner) == &record)) continue;
+        record = {};
+    }
+    ChainFreeRecords(table);
+}
+
 // ---- Links between types
 
 /// Goes along the subtypes and sets the links back. False when the way leads elsewhere: what is behind that link cannot
@@ -206,6 +217,11 @@ void RepairTypeLinks(Analysis& analysis) {
     }
     if (!areFound) throw Analysis::Stopped{};
     analysis.ForEachType([&](uint16_t type) { PropertyRepair(analysis, type).Run(); });
+    Tree& tree = analysis.tree;
+    FreeStrays(tree, tree.groups, &Tables::GroupOf);
+    FreeStrays(tree, tree.syntaxes, &Tables::SyntaxOf);
+    FreeStrays(tree, tree.items, &Tables::ItemOf);
+    FreeStrays(tree, tree.numbers, &Tables::NumberOf);
 }
 
 void RepairUnusedTypes(Analysis& analysis) {

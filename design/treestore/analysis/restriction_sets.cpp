@@ -2,41 +2,13 @@
 
 #include <algorithm>
 #include <charconv>
-#include <set>
-#include <string>
 
 #include "design/treestore/new_texts.h"
-#include "design/treestore/restriction_value.h"
 #include "host/texts.h"
 
 namespace weft::treestore {
 
 namespace {
-
-/// What an item's restriction values say about its data.
-struct ValueSet {
-    bool isIncluded = false;  ///< else these are the values that it must not have
-    uint8_t kind = 0;
-    std::vector<RestrictionValue> values;
-};
-
-ValueSet ReadValues(const Tree& tree, uint16_t item) {
-    const TypeRecord& record = tree.types[item];
-    ValueSet set{record.restrictionMode.Has(RestrictionMode::Included),
-                 static_cast<uint8_t>(record.item.bits & kRestrictionKindBits)};
-    const std::vector<Restriction>* restrictions = tree.RestrictionsOf(item);
-    if (!restrictions) return set;
-    for (const Restriction& restriction : *restrictions) {
-        set.values.push_back(RestrictionValue::Read(tree.Text(Pool::Restrictions, restriction.value)));
-    }
-    return set;
-}
-
-std::set<std::string> TextsOf(const ValueSet& set) {
-    std::set<std::string> texts;
-    for (const RestrictionValue& value : set.values) texts.insert(LowerAscii(value.Pack()));
-    return texts;
-}
 
 /// As numbers when both are some, else as texts.
 bool IsLess(std::string_view a, std::string_view b) {
@@ -52,37 +24,53 @@ bool AreApart(const RestrictionValue& a, const RestrictionValue& b) {
     return IsLess(end(a), b.low) || IsLess(end(b), a.low);
 }
 
-bool ShareNoRange(const ValueSet& a, const ValueSet& b) {
-    return std::all_of(a.values.begin(), a.values.end(), [&](const RestrictionValue& value) {
-        return std::all_of(b.values.begin(), b.values.end(),
+}  // namespace
+
+const RestrictionSets::Values& RestrictionSets::Of(uint16_t item) {
+    const auto [found, isNew] = sets_.try_emplace(item);
+    Values& values = found->second;
+    const std::vector<Restriction>* restrictions = isNew ? tree_.RestrictionsOf(item) : nullptr;
+    if (!restrictions) return values;
+    const TypeRecord& record = tree_.types[item];
+    values.areIncluded = record.restrictionMode.Has(RestrictionMode::Included);
+    values.kind = record.item.bits & kRestrictionKindBits;
+    for (const Restriction& restriction : *restrictions) {
+        const RestrictionValue value = RestrictionValue::Read(tree_.Text(Pool::Restrictions, restriction.value));
+        if (record.item.Has(ItemMark::Ranges)) values.ranges.push_back(value);
+        values.texts.insert(LowerAscii(record.item.Has(ItemMark::Values) ? std::string(value.low) : value.Pack()));
+    }
+    return values;
+}
+
+bool RestrictionSets::ShareNoRange(const Values& a, const Values& b) {
+    return std::all_of(a.ranges.begin(), a.ranges.end(), [&](const RestrictionValue& value) {
+        return std::all_of(b.ranges.begin(), b.ranges.end(),
                            [&](const RestrictionValue& other) { return AreApart(value, other); });
     });
 }
 
-}  // namespace
-
-bool AreDisjoint(const Tree& tree, uint16_t a, uint16_t b) {
-    const ValueSet first = ReadValues(tree, a), second = ReadValues(tree, b);
-    if (first.kind != second.kind || first.values.empty() || second.values.empty()) return false;
-    if (!first.isIncluded && !second.isIncluded) return false;
-    const bool bothIncluded = first.isIncluded && second.isIncluded;
+bool RestrictionSets::AreDisjoint(uint16_t a, uint16_t b) {
+    const Values &first = Of(a), &second = Of(b);
+    if (first.kind != second.kind || first.texts.empty() || second.texts.empty()) return false;
+    if (!first.areIncluded && !second.areIncluded) return false;
+    const bool bothIncluded = first.areIncluded && second.areIncluded;
     if (first.kind == static_cast<uint8_t>(ItemMark::Ranges)) return bothIncluded && ShareNoRange(first, second);
 
-    const std::set<std::string> included = TextsOf(first.isIncluded ? first : second);
-    const std::set<std::string> others = TextsOf(first.isIncluded ? second : first);
-    return std::all_of(included.begin(), included.end(),
-                       [&](const std::string& value) { return others.contains(value) != bothIncluded; });
+    const Values& included = first.areIncluded ? first : second;
+    const Values& others = first.areIncluded ? second : first;
+    return std::all_of(included.texts.begin(), included.texts.end(),
+                       [&](const std::string& value) { return others.texts.contains(value) != bothIncluded; });
 }
 
-bool AreDisjoint(const Tree& tree, uint16_t item, const SyntaxObject& initiator) {
-    if (initiator.flags.IsType()) return tree.Type(initiator.value) && AreDisjoint(tree, item, initiator.value);
-    const ValueSet set = ReadValues(tree, item);
-    const std::string_view begin = LocalText::Read(tree.Text(Pool::Syntax, initiator.value)).text;
-    const bool areValues = set.isIncluded && set.kind == static_cast<uint8_t>(ItemMark::Values);
-    if (!areValues || set.values.empty() || initiator.flags.IsVariable() || begin.empty()) return false;
-    return std::none_of(set.values.begin(), set.values.end(), [&](const RestrictionValue& value) {
-        const size_t shared = std::min(value.low.size(), begin.size());
-        return EqualFolded(value.low.substr(0, shared), begin.substr(0, shared));
+bool RestrictionSets::AreDisjoint(uint16_t item, const SyntaxObject& initiator) {
+    if (initiator.flags.IsType()) return tree_.Type(initiator.value) && AreDisjoint(item, initiator.value);
+    const Values& values = Of(item);
+    const std::string begin = LowerAscii(LocalText::Read(tree_.Text(Pool::Syntax, initiator.value)).text);
+    const bool areValues = values.areIncluded && values.kind == static_cast<uint8_t>(ItemMark::Values);
+    if (!areValues || values.texts.empty() || initiator.flags.IsVariable() || begin.empty()) return false;
+    return std::none_of(values.texts.begin(), values.texts.end(), [&](std::string_view value) {
+        const size_t shared = std::min(value.size(), begin.size());
+        return value.substr(0, shared) == begin.substr(0, shared);
     });
 }
 

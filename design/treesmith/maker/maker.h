@@ -73,7 +73,6 @@ class Maker {
     void FinishTree();
     void Save();
     void Analyze();
-    static int OnAnalysis(AnalyzeState*);
     std::string ReadTreePath(Fields&);
 
     // ---- Types (types.cpp)

@@ -111,6 +111,13 @@ std::error_code CheckReplaceable(const std::string& nativePath) {
     return IsReadOnly(nativePath, *status) ? ErrorOf(EACCES) : std::error_code();
 }
 
+/// What a link leads to; other paths as they are.
+std::string WithoutLinks(const std::string& nativePath) {
+    std::error_code noLink;
+    std::filesystem::path linked = std::filesystem::canonical(nativePath, noLink);
+    return noLink ? nativePath : linked.string();
+}
+
 /// What must hold before an opened file is used. Returns an error number or 0.
 int Prepare(int handle, FileMode mode, FileLock lock) {
     struct stat status;
@@ -259,12 +266,7 @@ bool File::Close() {
     return close(Detach()) == 0 || errno == EINTR || Fail(errno);
 }
 
-FileReplacement::FileReplacement(const PathArg& path) : target_(ResolvePath(path)) {
-    // What a link leads to is replaced, not the link.
-    std::error_code noLink;
-    std::filesystem::path linked = std::filesystem::canonical(target_, noLink);
-    if (!noLink) target_ = linked.string();
-
+FileReplacement::FileReplacement(const PathArg& path) : target_(WithoutLinks(ResolvePath(path))) {
     std::optional<struct stat> old = Status(target_);
     if (old && !S_ISREG(old->st_mode)) {
         file_ = File(target_, FileMode::ReadWrite);
@@ -325,6 +327,7 @@ std::optional<FileInfo> GetFileInfo(const PathArg& path) {
                     .accessed = Nanoseconds(status->st_atim),
                     .changed = Nanoseconds(status->st_ctim),
                     .isFolder = S_ISDIR(status->st_mode),
+                    .isDevice = !S_ISDIR(status->st_mode) && !S_ISREG(status->st_mode),
                     .isReadOnly = IsReadOnly(native, *status),
                     .device = status->st_dev,
                     .number = status->st_ino};
@@ -351,6 +354,11 @@ std::error_code RemoveFile(const PathArg& path) {
     return ErrorUnless(unlink(native.c_str()) == 0);
 }
 
+bool RemoveExactly(const PathArg& path) {
+    std::string native = PathOfNew(path);
+    return !CheckReplaceable(native) && unlink(native.c_str()) == 0;
+}
+
 std::error_code RenameFile(const PathArg& from, const PathArg& to) {
     std::string source = ResolvePath(from), target = TargetOf(to, source);
     if (std::error_code error = CheckReplaceable(target)) return error;
@@ -358,6 +366,13 @@ std::error_code RenameFile(const PathArg& from, const PathArg& to) {
     if (errno != EXDEV) return LastError();
     std::error_code error = CopyFile(source, target);
     return error ? error : RemoveFile(source);
+}
+
+std::error_code ReplaceFile(const PathArg& path, const PathArg& finished) {
+    std::string source = ResolvePath(finished), target = WithoutLinks(ResolvePath(path));
+    std::optional<struct stat> old = Status(target);
+    if (old && chmod(source.c_str(), old->st_mode & kPermissions) != 0) return LastError();
+    return RenameFile(source, target);
 }
 
 std::error_code RenameFileIfNew(const PathArg& from, const PathArg& to) {

@@ -117,6 +117,7 @@ struct FileInfo {
     int64_t accessed = 0;
     int64_t changed = 0;
     bool isFolder = false;
+    bool isDevice = false;            ///< neither file nor folder: a pipe, a terminal, /dev/null
     bool isReadOnly = false;          ///< no write permission at all, or none for this process
     uint64_t device = 0, number = 0;  ///< together the identity of the file, whatever its name
 };
@@ -129,8 +130,13 @@ bool IsSameFile(const PathArg& a, const PathArg& b);
 
 /// A read-only file is not removed and not replaced.
 std::error_code RemoveFile(const PathArg& path);
+/// For files that the system named itself: other spellings are not looked for. True when there was one.
+bool RemoveExactly(const PathArg& path);
 /// Replaces an existing target.
 std::error_code RenameFile(const PathArg& from, const PathArg& to);
+/// Puts a finished file in the place of another one, whose permissions it takes over. What a link leads to is replaced,
+/// not the link. When it fails, both files are as they were.
+std::error_code ReplaceFile(const PathArg& path, const PathArg& finished);
 /// Fails with std::errc::file_exists when the target exists.
 std::error_code RenameFileIfNew(const PathArg& from, const PathArg& to);
 /// Puts a finished file in place of another one, which gets the name `old`; an earlier file of that name goes. When a

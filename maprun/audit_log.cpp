@@ -1,0 +1,421 @@
+#include "maprun/audit_log.h"
+
+#include <string>
+#include <utility>
+
+#include "formats/run_codes.h"
+#include "host/clock.h"
+#include "host/files.h"
+#include "host/texts.h"
+#include "maprun/outcome.h"
+#include "maprun/run_files.h"
+#include "maprun/run_names.h"
+#include "maprun/settlement.h"
+#include "outside/adaptcore/adaptcore.h"
+#include "outside/usercore/usercore.h"
+
+namespace weft::maprun {
+namespace {
+
+constexpr size_t kLongestMessage = 60;
+
+/// How a run or burst went, as the settings of the log's parts see it.
+enum class Grade { Clean, Warning, Error };
+Grade GradeOf(const Outcome& outcome) {
+    return !outcome.succeeded ? Grade::Error : outcome.code != 0 ? Grade::Warning : Grade::Clean;
+}
+
+/// 0 never, 1 always, 2 on error, 3 on warning or error.
+bool IsWanted(uint32_t kind, Grade grade) {
+    return kind == 1 || (kind == 2 && grade == Grade::Error) || (kind == 3 && grade != Grade::Clean);
+}
+
+/// Seconds with four decimals.
+std::string Seconds(int64_t nanoseconds) {
+    constexpr int64_t kUnit = 100'000, kUnitsPerSecond = 10'000;
+    const int64_t units = nanoseconds / kUnit;
+    return FormatTemplate("%d.%04d", units / kUnitsPerSecond, units % kUnitsPerSecond);
+}
+
+std::string Date(int64_t time) {
+    constexpr const char* kMonths[] = {"January", "February", "March",     "April",   "May",      "June",
+                                       "July",    "August",   "September", "October", "November", "December"};
+    const CalendarTime local = LocalTime(time);
+    return FormatTemplate("%02d:%02d:%02d %s %d, %d", local.hour, local.minute, local.second, kMonths[local.month - 1],
+                          local.day, local.year);
+}
+
+std::string AdapterName(uint16_t adapter) {
+    switch (adapter) {
+        case CARD_ADAPTER_MEMORY:
+            return "Echo";
+        case CARD_ADAPTER_DATABASE:
+            return "DB";
+        case CARD_ADAPTER_APPLICATION:
+            return "App";
+        case CARD_ADAPTER_HANDLE:
+            return "Handle";
+        case CARD_ADAPTER_STREAM:
+            return "Stream";
+        default:
+            return std::string(GetAdptString(adapter, AdapterText::LongName));
+    }
+}
+
+/// Never with a password.
+std::string Resource(const RunCard& card) {
+    if (card.adapter == CARD_ADAPTER_MEMORY || card.adapter == CARD_ADAPTER_STREAM) return {};
+    return card.adapter == CARD_ADAPTER_FILE ? card.text : GetAdptMaskedCmd(card.text);
+}
+
+/// What the report of a file says: its time, its size, and whether it is there.
+void ExamineFile(RunCard& card, uint64_t& bytes) {
+    if (card.adapterReturn != 0) {
+        card.time = 0;
+        bytes = 0;
+        if (card.input || card.message.empty())
+            card.message = Text(card.input ? "SourceNotAvailable" : "TargetNotAvailable");
+        return;
+    }
+    const std::optional<FileInfo> file = GetFileInfo(card.text);
+    const bool mayBeMissing = !card.input && card.success != SuccessAction::Keep;
+    if (file) card.time = file->modified;
+    if (card.input) bytes = file ? file->size : 0;
+    if (!file && !mayBeMissing) {
+        card.time = 0;
+        card.adapterReturn = -1;
+    }
+    card.message = card.adapterReturn == 0 ? Text(card.input ? "DataReadSuccessfully" : "DataWrittenSuccessfully")
+                                           : Text(card.input ? "SourceNotAvailable" : "TargetNotAvailable");
+}
+
+}  // namespace
+
+void AuditLog::Put(std::string_view text) {
+    files_.WriteAudit(text);
+}
+
+void AuditLog::Begin() {
+    Put(FormatTemplate("<MapAudit StartTime=\"%s\">\r\n\r\n<Platform>%s - Version %s</Platform>\r\n",
+                       Date(NanosecondsSince1970()), call_.platform, kProductVersion));
+    lastBurstEnd_ = map_.started;
+    BeginBurst();
+}
+
+// ------------------------------------------------------------------------------------------------------------- bursts
+
+void AuditLog::OpenBurst() {
+    inBurst_ = true;
+    burstAt_ = files_.AuditPosition();
+    Put(FormatTemplate("\r\n<Burst count=\"%d\">\r\n", map_.burstCount + 1));
+    burstDataAt_ = files_.AuditPosition();
+}
+
+void AuditLog::CloseBurst() {
+    if (inBurst_) Put("\r\n</Burst>\r\n");
+    inBurst_ = false;
+}
+
+void AuditLog::EndBurst(uint16_t code) {
+    if (!WantsBursts()) return;
+    if (!inBurst_) OpenBurst();
+    const Grade grade = GradeOf(Classify(code, map_.options.dwFailFlags));
+    const bool keepsData = IsWanted(BurstData(), grade);
+    const bool keepsLog = IsWanted(map_.options.dwBurstAudit, grade);
+    if (!keepsData) files_.CutAudit(keepsLog ? burstDataAt_ : burstAt_);
+    if (!keepsData && !keepsLog) {
+        inBurst_ = false;
+        return;
+    }
+    isWorthKeeping_ = true;
+    if (keepsLog) {
+        const int64_t now = SteadyNanoseconds();
+        Put(FormatTemplate("\r\n<ExecutionLog   burstreturn=\"%d\" ElapsedSec=\"%s\">\r\n", code,
+                           Seconds(now - lastBurstEnd_)));
+        lastBurstEnd_ = now;
+        for (const RunCard& card : map_.cards) {
+            if (!card.isOpened) continue;
+            Put(FormatTemplate("\r\n<%s card=\"%d\"   bytes=\"%u\"   adapterreturn=\"%d\"   contentreturn=\"%d\"/>",
+                               card.input ? "inputstatus   " : "outputstatus  ", card.number, card.burstBytes,
+                               card.adapterReturn, card.code));
+        }
+        Put("\r\n\r\n</ExecutionLog>\r\n");
+    }
+    CloseBurst();
+}
+
+// ------------------------------------------------------------------------------------------------------------ summary
+
+void AuditLog::WriteSummary(uint16_t code, int64_t elapsed) {
+    const Outcome outcome = Classify(code, map_.options.dwFailFlags);
+    const Grade grade = GradeOf(outcome);
+    const char* status = grade == Grade::Clean ? "Valid" : grade == Grade::Warning ? "Warning" : "Error";
+    std::string message(CutText(ReturnText(code), kLongestMessage));
+    if (code == kMapFailFunction && map_.failText.lpszText)
+        message.append(":").append(map_.failText.lpszText, map_.failText.dwLength);
+    Put(
+        FormatTemplate("\r\n<ExecutionSummary MapStatus=\"%s\" mapreturn=\"%d\" ElapsedSec=\"%s\" "
+                       "BurstRestartCount=\"0\">\r\n   <Message>%s</Message>\r\n   <CommandLine>%s</CommandLine>\r\n",
+                       status, outcome.code, Seconds(elapsed), message, map_.commandText));
+    if (map_.status.dwObjectsFound != 0 || map_.status.dwObjectsBuilt != 0)
+        Put(FormatTemplate("   <ObjectsFound>%u</ObjectsFound>\r\n   <ObjectsBuilt>%u</ObjectsBuilt>\r\n",
+                           map_.status.dwObjectsFound, map_.status.dwObjectsBuilt));
+    for (RunCard& card : map_.cards)
+        if (card.isOpened) WriteCardReport(card);
+    WriteWorkArea();
+    Put("\r\n</ExecutionSummary>\r\n");
+}
+
+void AuditLog::WriteCardReport(RunCard& card) {
+    uint64_t bytes = card.bytes;
+    if (card.adapter == CARD_ADAPTER_FILE) {
+        ExamineFile(card, bytes);
+    } else if (card.adapter == CARD_ADAPTER_MEMORY) {
+        card.message = Text(card.input ? "DataRetrievedSuccessfully" : "DataPutSuccessfully");
+        if (card.memory) bytes = card.memory->Data().size();
+    }
+    const char* element = card.input ? "SourceReport" : "TargetReport";
+    Put(
+        FormatTemplate("\r\n<%s   card=\"%d\"   adapter=\"%s\"   bytes=\"%u\"   adapterreturn=\"%d\">\r\n"
+                       "   <Message>%s</Message>",
+                       element, card.number, AdapterName(card.adapter), bytes, card.adapterReturn, card.message));
+    if (const std::string resource = Resource(card); !resource.empty())
+        Put(FormatTemplate("\r\n   <Settings>%s</Settings>", resource));
+    if (card.adapterReturn >= 0) Put(FormatTemplate("\r\n   <TimeStamp>%s</TimeStamp>", Date(card.time)));
+    Put(FormatTemplate("\r\n</%s>\r\n", element));
+}
+
+void AuditLog::WriteWorkArea() {
+    if (map_.WorksInMemory()) return;
+    bool isOpen = false;
+    for (const RunCard& card : map_.cards) {
+        const std::string name = WorkFileName(map_, card);
+        const std::optional<FileInfo> file = GetFileInfo(name);
+        if (!file) continue;
+        if (!isOpen) Put("\r\n<WorkArea type=\"File\">");
+        isOpen = true;
+        Put(FormatTemplate("\r\n<%s card=\"%d\"   Path=\"%s\" TimeStamp=\"%s\" bytes=\"%u\"/>",
+                           card.input ? "inputarea " : "outputarea", card.number, name, Date(file->modified),
+                           file->size));
+    }
+    if (isOpen) Put("\r\n</WorkArea>\r\n");
+}
+
+// ----------------------------------------------------------------------------------------------------------- settings
+
+void AuditLog::WriteMapSettings() {
+    constexpr const char* kKinds[] = {"Never", "Always", "OnError", "OnWarningOrError"};
+    constexpr const char* kBurstKinds[] = {"Never", "Always", "OnBurstError", "OnBurstWarningOrError"};
+    constexpr uint32_t kKindBits = 3, kExactSizes = 0x10000;
+    const EXEOPTS& options = map_.options;
+    const auto PlaceOf = [this](std::string_view file, bool isDefault) {
+        const PathParts<std::string_view> parts = SplitPath(file);
+        std::string_view folder = parts.folder;
+        if (folder.size() > 1) folder.remove_suffix(1);
+        struct Place {
+            const char* folderType;
+            std::string_view folder;
+            const char* nameType;
+            std::string name;
+        };
+        return Place{folder == map_.folder ? "Map" : "Custom", folder, isDefault ? "Default" : "Custom",
+                     std::string(parts.Name())};
+    };
+
+    Put("\r\n<MapSettings>\r\n\r\n");
+    Put(
+        FormatTemplate("<MapAudit switch=\"ON\">\r\n   <Log executionsummary=\"%s\" databurst=\"%s\" "
+                       "databurst_sizevalidation=\"%s\" executionburst=\"%s\" mapsettings=\"%s\" "
+                       "datasettings=\"%s\"/>\r\n",
+                       kKinds[options.dwAuditLog & kKindBits], kBurstKinds[BurstData() & kKindBits],
+                       options.dwDataLog & kExactSizes ? "TooLongTooShort" : "WrongSize",
+                       kBurstKinds[options.dwBurstAudit & kKindBits], kKinds[options.dwMSAudit & kKindBits],
+                       kKinds[options.dwCSAudit & kKindBits]));
+    if (map_.AuditInMemory()) {
+        Put(FormatTemplate("   <Location type=\"Memory\" action=\"%s\">\r\n   </Location>\r\n</MapAudit>\r\n",
+                           options.bMemoryActionSized ? "Sized" : "!Sized"));
+    } else {
+        const auto place = PlaceOf(map_.auditFile, options.bUniqueLog || map_.auditFile.ends_with(map_.name + ".log"));
+        Put(FormatTemplate(
+            "   <Location type=\"File\" action=\"%s\">\r\n      <Directory type=\"%s\">%s</Directory>\r\n"
+            "      <FileName type=\"%s\" prefix=\"%s\">%s</FileName>\r\n   </Location>\r\n"
+            "</MapAudit>\r\n\r\n",
+            options.bAppendLog ? "Append" : "Create", place.folderType, place.folder, place.nameType,
+            options.bUniqueLog ? "Unique" : "MapName", place.name));
+    }
+    if (options.bTraceOn) {
+        const auto place = PlaceOf(map_.traceFile, map_.traceFile.ends_with(map_.name + ".qtr"));
+        Put(FormatTemplate(
+            "<MapTrace switch=\"ON\">\r\n   <Location type=\"File\">\r\n"
+            "      <Directory type=\"%s\">%s</Directory>\r\n      <FileName type=\"%s\">%s</FileName>\r\n"
+            "   </Location>\r\n",
+            place.folderType, place.folder, place.nameType, place.name));
+    }
+    WriteTraceSettings();
+
+    if (map_.WorksInMemory()) {
+        Put("<WorkSpace>\r\n   <Location type=\"Memory\">\r\n   </Location>\r\n");
+    } else {
+        const auto place = PlaceOf(map_.workFolder, true);
+        Put(
+            FormatTemplate("<WorkSpace>\r\n   <Location type=\"File\" action=\"%s\">\r\n"
+                           "      <Directory type=\"%s\">%s</Directory>\r\n"
+                           "      <FileName type=\"Default\" prefix=\"%s\"></FileName>\r\n   </Location>\r\n",
+                           options.bDeleteWorkFiles ? "Delete" : "Create", place.folderType, place.folder,
+                           options.nWorkFileType == 1 ? "Unique" : "MapName"));
+    }
+    Put(
+        FormatTemplate("   <Paging>\r\n      <PageSize>%d</PageSize>\r\n      <PageCount>%d</PageCount>\r\n"
+                       "   </Paging>\r\n</WorkSpace>\r\n\r\n",
+                       options.wPageSizeInK, options.wPageCount));
+
+    const auto Switch = [this](const char* element, bool isOn, const std::string& content) {
+        Put(FormatTemplate("<%s switch=\"%s\">%s</%s>\r\n\r\n", element, isOn ? "ON" : "OFF", isOn ? content : "",
+                           element));
+    };
+    Switch("SlidingCentury", options.wDateResolution != 0, std::to_string(options.wDateResolution));
+    const auto Ignored = [](int32_t isIgnored) { return isIgnored ? "Ignore" : "Validate"; };
+    Switch("CustomValidation", options.bCustomValidation != 0,
+           FormatTemplate("\r\n   <OnValidationError>%s</OnValidationError>\r\n   <RestrictionError>%s"
+                          "</RestrictionError>\r\n   <SizeError>%s</SizeError>\r\n   <PresentationError>%s"
+                          "</PresentationError>\r\n",
+                          options.bStopOnFirstError ? "Stop" : "Continue", Ignored(options.nRestrictions == 1),
+                          Ignored(options.bOmitSize), Ignored(options.bOmitPresentation)));
+    Switch("Retry", options.bMapRetry != 0,
+           FormatTemplate("\r\n   <MaxAttempts>%d</MaxAttempts>\r\n   <Interval>%d</Interval>\r\n", map_.retry.attempts,
+                          map_.retry.interval));
+    Switch("BurstRestart", options.bBurstRestart != 0,
+           options.wBurstErrorLimit == 0 ? "S" : std::to_string(options.wBurstErrorLimit - 1));
+    WriteWarningSettings();
+    Put("</MapSettings>\r\n");
+}
+
+void AuditLog::WriteTraceSettings() {
+    const EXEOPTS& options = map_.options;
+    if (!options.bTraceOn) return Put("<MapTrace switch=\"OFF\"></MapTrace>\r\n\r\n");
+    const auto Detail = [this](const char* element, bool isOn, uint16_t card, uint32_t from, uint32_t to) {
+        if (!isOn) return Put(FormatTemplate("   <%s switch=\"OFF\"></%s>\r\n", element, element));
+        Put(FormatTemplate("   <%s switch=\"ON\">\r\n", element));
+        if (card != 0) {
+            Put(FormatTemplate("      <Detail type=\"Card\">\r\n         <CardNumber>%d</CardNumber>\r\n", card));
+        } else if (from != 0 || to != 0) {
+            Put(FormatTemplate(
+                "      <Detail type=\"Range\">\r\n         <Start>%d</Start>\r\n         <End>%d</End>\r\n", from, to));
+        } else {
+            Put("      <Detail type=\"All\">\r\n");
+        }
+        Put(FormatTemplate("      </Detail>\r\n   </%s>\r\n", element));
+    };
+    Detail("InputTrace", options.bTraceIn, options.wTraceICardNo, options.dwTraceInStart, options.dwTraceInEnd);
+    Detail("OutputTrace", options.bTraceOut, options.wTraceOCardNo, 0, 0);
+    Put(FormatTemplate("   <SummaryTrace switch=\"%s\"></SummaryTrace>\r\n</MapTrace>\r\n\r\n",
+                       options.bCardSummary ? "ON" : "OFF"));
+}
+
+void AuditLog::WriteWarningSettings() {
+    const uint32_t flags = map_.options.dwFailFlags;
+    const auto Action = [flags](uint32_t fails) {
+        return (flags & fails) == fails ? "Fail" : (flags & fails << 16) == fails << 16 ? "Ignore" : "Warn";
+    };
+    if (map_.options.bEveryMapWarning) {
+        constexpr uint32_t kAll = 0xFF;
+        return Put(FormatTemplate("<Warnings type=\"Every\" action=\"%s\"></Warnings>\r\n\r\n", Action(kAll)));
+    }
+    struct Warning {
+        const char* text;
+        uint32_t bit;
+        const char* gap;  // in front of its action
+    };
+    constexpr Warning kShown[] = {
+        {"One or more outputs was invalid", 0x01, "   "},
+        {"Page usage count error", 0x02, "      "},
+        {"Input valid but unknown data found", 0x04, "   "},
+        {"Output valid but unknown data found", 0x40, "   "},
+        {"Output type in error", 0x08, "      "},
+        {"Input type contains errors", 0x20, "      "},
+        {"Output type contains errors", 0x10, "      "},
+        {"Too few pages requested, more allocated", 0x80, "      "},
+    };
+    std::string text = "<Warnings type=\"Custom\">\r\n";
+    for (const Warning& warning : kShown)
+        text += FormatTemplate("   <warning>%s</warning>%s<action>%s</action>\r\n", warning.text, warning.gap,
+                               Action(warning.bit));
+    Put(text + "</Warnings>\r\n\r\n");
+}
+
+void AuditLog::WriteCardSettings() {
+    constexpr const char* kOnSuccess[2][3] = {{"Create", "!Create", "CreateOnContent"},
+                                              {"Keep", "Delete", "KeepOnContent"}};
+    Put("\r\n<DataSettings>\r\n");
+    for (size_t i = 0; i < map_.cards.size(); ++i) {
+        const RunCard& card = map_.cards[i];
+        const CARDINFO& info = map_.cardInfo[i];
+        if (card.input) {
+            Put(FormatTemplate("\r\n<InputData card=\"%d\"   CardMode=\"%s\"   WorkArea=\"%s\">\r\n", card.number,
+                               card.inBursts ? "Burst" : "Integral",
+                               info.byFlag & CARD_REUSE_WORK_FILE ? "Reuse" : "!Reuse"));
+        } else {
+            Put(FormatTemplate("\r\n<OutputData card=\"%d\">\r\n", card.number));
+        }
+        if (card.backup != RunCard::Backup::None) {
+            Put(
+                FormatTemplate("   <Backup switch=\"ON\"   when=\"%s\"   action=\"%s\">\r\n      <Path>%s</Path>\r\n"
+                               "   </Backup>\r\n",
+                               card.backup == RunCard::Backup::Always ? "Always" : "OnError",
+                               card.appendsBackup ? "Append" : "Create", card.backupFile));
+        } else {
+            Put("   <Backup switch=\"OFF\"></Backup>\r\n");
+        }
+        const char* element = card.input ? "Source" : "Target";
+        const char* scope = card.scope == 1 ? "Map" : card.scope == 2 ? "Burst" : card.scope == 4 ? "Card" : "Rule";
+        Put(
+            FormatTemplate("   <%s adapter=\"%s\" OnSuccess=\"%s\" OnFailure=\"%s\" Scope=\"%s\" Warnings=\"%s\">\r\n"
+                           "      <Resource>%s</Resource>\r\n",
+                           element, AdapterName(card.adapter),
+                           card.appends ? "Append" : kOnSuccess[card.input][static_cast<int>(card.success)],
+                           card.rollback ? "Rollback" : "Commit", scope,
+                           info.bIgnoreAdapterWarnings ? "Ignore" : "Fail", Resource(card)));
+        if (card.retry.attempts != 0 && card.retry.interval != 0) {
+            Put(
+                FormatTemplate("      <Retry switch=\"ON\">\r\n         <MaxAttempts>%d</MaxAttempts>\r\n"
+                               "         <Interval>%d</Interval>\r\n      </Retry>\r\n",
+                               card.retry.attempts, card.retry.interval));
+        } else {
+            Put("      <Retry switch=\"OFF\"></Retry>\r\n");
+        }
+        Put(FormatTemplate("   </%s>\r\n</%s>\r\n", element, card.input ? "InputData" : "OutputData"));
+    }
+    Put("\r\n</DataSettings>\r\n");
+}
+
+// ---------------------------------------------------------------------------------------------------------------- end
+
+void AuditLog::Finish(uint16_t code, int64_t elapsed) {
+    if (inBurst_) CloseBurst();
+    const Grade grade = GradeOf(Classify(code, map_.options.dwFailFlags));
+    const auto Part = [&](uint32_t kind, auto&& write) {
+        if (!IsWanted(kind, grade)) return;
+        isWorthKeeping_ = true;
+        write();
+    };
+    Part(map_.options.dwAuditLog, [&] { WriteSummary(code, elapsed); });
+    Part(map_.options.dwMSAudit, [&] { WriteMapSettings(); });
+    Part(map_.options.dwCSAudit, [&] { WriteCardSettings(); });
+    Put("\r\n</MapAudit>\r\n");
+    Close();
+}
+
+void AuditLog::Close() {
+    files_.CloseAudit();
+    if (map_.temporaryAudit.empty()) return;
+    const std::string log = std::exchange(map_.temporaryAudit, {});
+    if (!isWorthKeeping_) {
+        RemoveExactly(log);
+    } else if (const std::error_code error = map_.options.bAppendLog && FileExists(map_.auditFile)
+                                                 ? AppendFile(map_.auditFile, log)
+                                                 : ReplaceFile(map_.auditFile, log)) {
+        map_.NoteTrouble(map_.auditFile, error.message());
+    }
+}
+
+}  // namespace weft::maprun

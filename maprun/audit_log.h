@@ -1,0 +1,54 @@
+// The audit log of a run: who ran the map when, how each burst and each card ended, and under which settings.
+//
+// The text looks like XML but values stand in it as they are. The engine adds the data of each burst itself, through
+// the same file. Parts that nobody wants in the end are cut off again.
+
+#pragma once
+
+#include <cstdint>
+#include <string>
+#include <string_view>
+
+#include "maprun/run_records.h"
+
+namespace weft::maprun {
+
+class AuditLog {
+  public:
+    /// The log is open in `files`.
+    AuditLog(RunFiles& files, const RunCall& call, MapRun& map) : files_(files), call_(call), map_(map) {}
+
+    void Begin();
+    /// The element of a burst is opened once, by whatever happens first in it.
+    void BeginBurst() {
+        if (!inBurst_ && WantsBursts()) OpenBurst();
+    }
+    void EndBurst(uint16_t code);
+    /// Reports and settings, as far as the outcome asks for them; then the log gets its place.
+    void Finish(uint16_t code, int64_t elapsed);
+
+  private:
+    bool WantsBursts() const { return BurstData() != 0 || map_.options.dwBurstAudit != 0; }
+    uint32_t BurstData() const { return map_.options.dwDataLog & 0xFFFF; }
+    void OpenBurst();
+    void CloseBurst();
+    void Put(std::string_view text);
+    void WriteSummary(uint16_t code, int64_t elapsed);
+    void WriteCardReport(RunCard& card);
+    void WriteWorkArea();
+    void WriteMapSettings();
+    void WriteTraceSettings();
+    void WriteWarningSettings();
+    void WriteCardSettings();
+    void Close();
+
+    RunFiles& files_;
+    const RunCall& call_;
+    MapRun& map_;
+    bool inBurst_ = false;
+    bool isWorthKeeping_ = false;
+    uint64_t burstAt_ = 0, burstDataAt_ = 0;  ///< places in the log
+    int64_t lastBurstEnd_ = 0;
+};
+
+}  // namespace weft::maprun

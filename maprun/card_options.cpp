@@ -1,0 +1,249 @@
+// Options of cards: another source or target for one run, other settings, data given or wanted in memory.
+//
+//     -IF1 monday.txt       input card 1 reads this file          -OF1+ all.txt     output card 1 appends to it
+//     -IE1 'some data'      input card 1 reads these data         -OE1S             output card 1 comes back in memory
+//     -IE1S5 a b c          five bytes, whatever they are         -IF1XR3:10        deleted after success, three
+//     retries
+//
+// A source letter (F file, E data in memory, P a number, A'name' or M'name' an adapter, D database, H a part of a file
+// of the calling map), the card's number, its settings without a blank, then the file, command or data.
+
+#include <algorithm>
+#include <utility>
+
+#include "host/texts.h"
+#include "maprun/command_parser.h"
+#include "outside/adaptcore/adaptcore.h"
+
+namespace weft::maprun {
+namespace {
+
+constexpr std::string_view kInMemory = "%lt;data;%gt;";  // the text of a card whose data lie in memory
+constexpr size_t kLongestAdapterName = 128;
+constexpr uint16_t kLastNumberWithData = 360;
+
+}  // namespace
+
+struct CommandParser::CardReading {
+    bool input;
+    RunCode code;  ///< of a bad option
+    CardOption card;
+    bool mayIgnore = true;         ///< X may follow
+    bool isMemory = false;         ///< E and P
+    bool isNumber = false;         ///< P
+    bool isNegated = false;        ///< the letter follows a "!"
+    bool isSkipped = false;        ///< X
+    bool isSized = false;          ///< S
+    std::optional<uint32_t> size;  ///< of data within the line
+    std::string shown;             ///< the option for the audit log
+};
+
+void CommandParser::ReadCard(bool input) {
+    const char letter = input ? 'I' : 'O';
+    if (call_.maps.empty()) Refuse(kMapBadCmdLine, std::string(1, letter));
+    CardReading reading{input, input ? kMapBadCmdLineI : kMapBadCmdLineO};
+    reading.card.input = input;
+
+    const size_t start = at_;
+    ReadSource(reading);
+    const size_t numberAt = at_;
+    reading.card.number = static_cast<uint16_t>(TakeNumber(3).value_or(0));
+    if (reading.card.number == 0) Refuse(reading.code, std::string(text_.substr(numberAt, 1)));
+    while (!AtBreak()) ReadCardSetting(reading);
+    reading.shown = std::string(" -") + letter + std::string(text_.substr(start, at_ - start));
+
+    if (reading.isMemory) {
+        ReadMemoryCard(reading);
+    } else {
+        ReadCardText(reading);
+    }
+    Keep(reading.shown);
+    Map().cardOptions.push_back(std::move(reading.card));
+}
+
+void CommandParser::ReadSource(CardReading& reading) {
+    constexpr RunCode kUnknownAdapter[] = {kMapOutputAdptInvalid, kMapInputAdptInvalid};
+    const char source = UpperAscii(Peek());
+    ++at_;
+    switch (source) {
+        case 'F':
+            return;
+        case 'E':
+        case 'P':
+            reading.card.adapter = CARD_ADAPTER_MEMORY;
+            reading.isMemory = true;
+            reading.isNumber = source == 'P';
+            return;
+        case 'D':
+            reading.card.adapter = CARD_ADAPTER_DATABASE;
+            reading.mayIgnore = false;
+            return;
+        case 'H':
+            reading.card.adapter = CARD_ADAPTER_HANDLE;
+            reading.mayIgnore = false;
+            return;
+        case 'A':
+        case 'M':
+            break;
+        default:
+            Refuse(reading.code, std::string(1, source));
+    }
+    std::string name;
+    if (Peek() == '\'') {
+        name = TakeName().text;
+    } else {
+        while (!AtBreak() && (Peek() < '0' || Peek() > '9')) name += text_[at_++];
+    }
+    if (name.size() > kLongestAdapterName) Refuse(kUnknownAdapter[reading.input]);
+    if (name.empty()) {
+        reading.card.adapter = CARD_ADAPTER_APPLICATION;
+        reading.mayIgnore = source == 'M';
+        return;
+    }
+    reading.card.adapter = GetAdptFromString(name);
+    if (reading.card.adapter == kAdapterUnknown) Refuse(kUnknownAdapter[reading.input], std::string(CutText(name, 9)));
+}
+
+void CommandParser::ReadCardSetting(CardReading& reading) {
+    CardOption& card = reading.card;
+    const char letter = UpperAscii(Peek());
+    const auto Bad = [&] { Refuse(reading.code, std::string(1, letter)); };
+    const auto Choose = [&](std::string_view letters) {
+        const size_t chosen = AtEnd() ? letters.npos : letters.find(UpperAscii(Peek()));
+        if (chosen == letters.npos) Bad();
+        ++at_;
+        return chosen;
+    };
+    const bool isNegated = std::exchange(reading.isNegated, false);
+    if (isNegated && std::string_view("W+BXRUK").find(letter) == std::string_view::npos) Bad();
+    ++at_;
+    switch (letter) {
+        case '!':
+            if (AtBreak()) Bad();
+            reading.isNegated = true;
+            break;
+        case 'E':
+            card.verification = static_cast<uint8_t>(Choose("NAFS"));
+            break;
+        case 'P':
+            card.scope = static_cast<uint16_t>(1u << Choose("MBC"));
+            break;
+        case 'A':
+            card.fetchAs = static_cast<int32_t>(Choose("IF"));
+            break;
+        case 'U':
+            card.isWhole = isNegated;
+            break;
+        case 'F':
+            if (!reading.input) Bad();
+            card.fetchUnit = TakeNumber(9).value_or(0);
+            break;
+        case 'K':
+            ReadBackup(reading);
+            break;
+        case 'X':
+            if (!reading.mayIgnore) Bad();
+            card.success = isNegated   ? SuccessAction::Keep
+                           : Take('0') ? SuccessAction::OnContent
+                                       : SuccessAction::Remove;
+            reading.isSkipped = !isNegated;
+            break;
+        case 'R':
+            if (reading.isMemory && !reading.isNumber) Bad();
+            card.retry = CardOption::Retry();
+            if (isNegated) break;
+            card.retry->attempts = static_cast<int32_t>(TakeNumber(6).value_or(0));
+            while (!AtBreak() && Peek() != ':') ++at_;
+            if (Take(':')) card.retry->interval = static_cast<int32_t>(TakeNumber(6).value_or(0));
+            break;
+        case 'B':
+            if (reading.isMemory && !reading.isNumber) Bad();
+            card.rollback = !isNegated;
+            break;
+        case '+':
+            if (reading.input) Bad();
+            card.appends = !isNegated;
+            break;
+        case 'W':
+            if (!reading.input) Bad();
+            card.reusesWorkFile = !isNegated;
+            break;
+        case 'M': {
+            const std::string place = Peek() == '\'' ? TakeName().text : "";
+            const bool exists = std::ranges::any_of(Map().cardInfo, [&, seen = 0](const CARDINFO& info) mutable {
+                return ((info.byFlag & CARD_INPUT) != 0) == reading.input && ++seen == card.number;
+            });
+            if (!exists || place.size() >= CARDINFO_TEXT_SIZE) Bad();
+            card.metadata = place;
+            break;
+        }
+        case 'S':
+            reading.isSized = true;
+            if (!reading.input) break;
+            if (!reading.isMemory) Bad();
+            reading.size = TakeNumber(9);
+            if (!reading.size) Refuse(kMapEchoSizeInvalid);
+            break;
+        default:
+            Bad();
+    }
+}
+
+void CommandParser::ReadBackup(CardReading& reading) {
+    CardOption& card = reading.card;
+    card.backupOnError = card.appendsBackup = card.uniqueBackup = false;
+    for (;;) {
+        if (Take('1')) {
+            card.backupOnError = true;
+        } else if (Take('+')) {
+            card.appendsBackup = true;
+        } else if (Take('U')) {
+            card.uniqueBackup = true;
+        } else {
+            break;
+        }
+    }
+    card.backupFile = Peek() == '\'' ? TakeName().text : "";
+    if (card.backupFile.size() >= CARDINFO_TEXT_SIZE) Refuse(reading.code, "K");
+    card.backup = card.uniqueBackup || !card.backupFile.empty();
+    card.backupInMapFolder = card.backupFile.find_first_of("/\\%") == std::string::npos;
+}
+
+void CommandParser::ReadCardText(CardReading& reading) {
+    SkipBlanks();
+    if (AtEnd() || Peek() == '-') return;
+    const Quoted text = TakeName();
+    if (!text.wasClosed || text.text.size() >= CARDINFO_FILE_NAME_SIZE) Refuse(reading.code, reading.shown.substr(2));
+    reading.card.text = text.text;
+    reading.shown += " " + Quoted{GetAdptMaskedCmd(text.text), text.wasQuoted}.Again();
+}
+
+void CommandParser::ReadMemoryCard(CardReading& reading) {
+    MemoryCard memory;
+    memory.input = reading.input;
+    memory.number = reading.card.number;
+    memory.isSkipped = reading.isSkipped;
+    memory.isSized = reading.isSized;
+    memory.isNumber = reading.isNumber;
+    reading.card.text = kInMemory;
+    if (!reading.input) {
+        if (!memory.isSkipped) Map().returnsNoCode = true;
+    } else if (memory.number > kLastNumberWithData) {
+        Refuse(reading.code, std::to_string(memory.number));
+    } else if (reading.size && !reading.isNumber) {
+        // One blank, then bytes of any kind.
+        if (at_ >= text_.size() || text_.size() - at_ - 1 < *reading.size) Refuse(kMapEchoSizeInvalid);
+        memory.given = text_.substr(at_ + 1, *reading.size);
+        at_ += 1 + *reading.size;
+    } else {
+        SkipBlanks();
+        if (AtEnd() || Peek() == '-') Refuse(kMapEchoSizeInvalid);
+        const Quoted data = TakeName();
+        const bool isNumber = !data.text.empty() && data.text.find_first_not_of("0123456789") == data.text.npos;
+        if (!data.wasClosed || (reading.isNumber && !isNumber)) Refuse(reading.code);
+        memory.own = data.text;
+    }
+    Map().memoryCards.push_back(std::move(memory));
+}
+
+}  // namespace weft::maprun

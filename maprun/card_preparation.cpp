@@ -1,0 +1,132 @@
+#include "maprun/card_preparation.h"
+
+#include <algorithm>
+
+#include "host/paths.h"
+#include "host/texts.h"
+#include "maprun/run_names.h"
+
+namespace weft::maprun {
+namespace {
+
+template <class Field, class Value>
+void Set(Field& field, const std::optional<Value>& value) {
+    if (value) field = static_cast<Field>(*value);
+}
+
+void SetFlag(CARDINFO& info, uint8_t flag, std::optional<bool> isSet) {
+    if (isSet) info.byFlag = static_cast<uint8_t>(*isSet ? info.byFlag | flag : info.byFlag & ~flag);
+}
+
+/// How the record stores what becomes of a card's file: one bit a choice.
+uint16_t StoredAction(SuccessAction action) {
+    return static_cast<uint16_t>(1u << static_cast<int>(action));
+}
+SuccessAction ActionOf(const CARDINFO& info) {
+    for (const SuccessAction action : {SuccessAction::Remove, SuccessAction::OnContent})
+        if (info.wMapSuccessAction == StoredAction(action)) return action;
+    return SuccessAction::Keep;
+}
+
+void Apply(const CardOption& option, CARDINFO& info) {
+    if (!option.text.empty() && option.text != ".") CopyText(info.szFileName, sizeof info.szFileName, option.text);
+    info.wIOType = option.adapter;
+    SetFlag(info, CARD_REUSE_WORK_FILE, option.reusesWorkFile);
+    SetFlag(info, CARD_APPEND_TO_TARGET, option.adapter == CARD_ADAPTER_FILE ? option.appends : false);
+    Set(info.bIntegralMode, option.isWhole);
+    Set(info.bRollBackOnFailure, option.rollback);
+    Set(info.wScope, option.scope);
+    Set(info.dwFetchUnit, option.fetchUnit);
+    Set(info.nFetchAs, option.fetchAs);
+    Set(info.byDocVer, option.verification);
+    if (option.success) info.wMapSuccessAction = StoredAction(*option.success);
+    if (option.metadata) CopyText(info.szMetaDataLocation, sizeof info.szMetaDataLocation, *option.metadata);
+    if (!option.backup) return;
+    info.bBackupSwitch = *option.backup;
+    info.bBackupAlways = !option.backupOnError;
+    info.bAppendBackup = option.appendsBackup;
+    info.bUniqueBackup = option.uniqueBackup;
+    info.bMapDirectory = option.backupInMapFolder;
+    CopyText(info.szBackupFile, sizeof info.szBackupFile, option.backupFile);
+}
+
+void SetBackup(const RunCall& call, const MapRun& map, const CARDINFO& info, RunCard& card) {
+    if (!info.bBackupSwitch) return;
+    const std::string setting = ResolveNames(call, std::string(TextView(info.szBackupFile, sizeof info.szBackupFile)));
+    const PathParts<std::string_view> parts = SplitPath(std::string_view(setting));
+    std::string name(parts.Name());
+    std::string folder(parts.folder);
+    if (info.bUniqueBackup) {
+        name = FormatTemplate("%s.%s%d.bak", UniqueName(call, map), card.input ? "I" : "O", card.number);
+        folder = setting;
+    }
+    if (name.empty()) return;
+    if (info.bMapDirectory || folder.empty()) folder = map.folder;
+    card.backupFile = AbsolutePath(JoinPath(folder, name), map.folder);
+    card.backup = info.bBackupAlways ? RunCard::Backup::Always : RunCard::Backup::OnError;
+    card.appendsBackup = info.bAppendBackup != 0;
+}
+
+/// A card may say itself what its data are.
+void AddMemoryCards(MapRun& map) {
+    for (const RunCard& card : map.cards) {
+        if (card.adapter != CARD_ADAPTER_MEMORY) continue;
+        const auto Belongs = [&card](const MemoryCard& memory) {
+            return memory.input == card.input && memory.number == card.number;
+        };
+        if (std::ranges::any_of(map.memoryCards, Belongs)) continue;
+        MemoryCard memory;
+        memory.input = card.input;
+        memory.number = card.number;
+        memory.isSkipped = true;
+        if (card.input && card.text == kDataInMemory) continue;
+        if (card.input) memory.own = card.text;
+        map.memoryCards.push_back(std::move(memory));
+    }
+    for (RunCard& card : map.cards) {
+        for (MemoryCard& memory : map.memoryCards)
+            if (memory.input == card.input && memory.number == card.number) card.memory = &memory;
+    }
+}
+
+}  // namespace
+
+void PrepareCards(const RunCall& call, MapRun& map) {
+    map.cards.clear();
+    map.inputCount = 0;
+    map.hasBursts = false;
+    for (CARDINFO& info : map.cardInfo) {
+        RunCard card;
+        card.input = info.byFlag & CARD_INPUT;
+        map.inputCount = static_cast<uint16_t>(map.inputCount + card.input);
+        card.number = static_cast<uint16_t>(map.cards.size() + 1 - (card.input ? 0 : map.inputCount));
+        if (info.bRetrySwitch) card.retry = {info.wRetryAttempts, info.wRetryInterval};
+        for (const CardOption& option : map.cardOptions) {
+            if (option.input != card.input || option.number != card.number) continue;
+            Apply(option, info);
+            if (option.retry) card.retry = *option.retry;
+        }
+        if (map.WorksInMemory()) SetFlag(info, CARD_REUSE_WORK_FILE, false);
+
+        card.adapter = info.wIOType;
+        card.success = ActionOf(info);
+        card.rollback = info.bRollBackOnFailure != 0;
+        card.appends = !card.input && info.byFlag & CARD_APPEND_TO_TARGET;
+        card.scope = info.wScope;
+        map.hasBursts |= card.input && !info.bIntegralMode;
+        card.inBursts = card.input ? !info.bIntegralMode : map.hasBursts;
+
+        card.text = TextView(info.szFileName, sizeof info.szFileName);
+        if (card.text != kDataInMemory) card.text = ResolveNames(call, card.text);
+        if (card.adapter == CARD_ADAPTER_FILE && !IsAbsolutePath(card.text))
+            card.text = JoinPath(map.folder, card.text);
+        const bool isInline = card.adapter == CARD_ADAPTER_MEMORY;
+        if (card.text.size() < sizeof info.szFileName)
+            CopyText(info.szFileName, sizeof info.szFileName, isInline ? kDataInMemory : card.text);
+        SetBackup(call, map, info, card);
+        map.cards.push_back(std::move(card));
+    }
+    AddMemoryCards(map);
+}
+
+}  // namespace weft::maprun

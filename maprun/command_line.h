@@ -1,0 +1,26 @@
+// The map command line: maps, each followed by its options.
+//
+//     /data/Orders.qmc -AE -TI=orders.trc -IF1 monday.txt 'name with blanks.qmc' -W/M @commands.txt
+//
+// White space of any kind parts names and options; "'" quotes a name, "''" within quotes is one "'". A ";" at the start
+// of a line begins a comment. "@" names a file with more of the same and ends the line. An option's letter may be in
+// either case, and its settings follow without a blank. Card options (-I, -O) are explained in card_options.cpp.
+
+#pragma once
+
+#include <string_view>
+
+#include "maprun/run_records.h"
+
+namespace weft::maprun {
+
+/// Adds the maps of the text to the call. When something is wrong, `refused` is its run code, `wrong` the place, and
+/// the call has no maps. The text must outlive the call: data of cards may lie in it.
+void ParseCommandLine(std::string_view text, RunCall& call, bool isCommandFile);
+
+/// Reads the map's cards and options through an environment of its own; false, with the run code, when that fails.
+bool ReadMapInformation(MapRun& map, uint16_t& error);
+/// Clears the parts of the options that are switched off and takes the names of files from the rest.
+void BeginWithOptions(MapRun& map);
+
+}  // namespace weft::maprun

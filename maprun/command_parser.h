@@ -1,0 +1,100 @@
+// The reader of map command lines; command_line.h says how they look.
+
+#pragma once
+
+#include <string>
+#include <string_view>
+
+#include "formats/run_codes.h"
+#include "maprun/run_records.h"
+
+namespace weft::maprun {
+
+struct CommandLineError {
+    RunCode code;
+    std::string wrong;
+};
+
+class CommandParser {
+  public:
+    CommandParser(std::string_view text, RunCall& call, bool isCommandFile)
+        : text_(text), call_(call), isCommandFile_(isCommandFile) {}
+
+    void Parse();
+
+  private:
+    struct Quoted {
+        std::string text;
+        bool wasQuoted = false;
+        bool wasClosed = true;
+
+        std::string Again() const;  ///< as it stood in the line
+    };
+    struct OptionEntry {
+        char letter;
+        void (CommandParser::*read)();
+    };
+    static const OptionEntry kOptions[];
+
+    // The text. A zero ends it, except within data whose size is given.
+    char Peek(size_t ahead = 0) const { return at_ + ahead < text_.size() ? text_[at_ + ahead] : '\0'; }
+    bool AtEnd() const { return Peek() == '\0'; }
+    static bool IsBlank(char c) { return c == ' ' || c == '\t' || c == '\r' || c == '\n'; }
+    bool AtBreak() const { return AtEnd() || IsBlank(Peek()); }
+    bool Take(char upper);  ///< the letter in either case
+    /// Its value; null when there is no digit.
+    std::optional<uint32_t> TakeNumber(size_t maximumDigits);
+    void SkipBlanks();
+    void SkipComment();
+    Quoted TakeName();
+    std::string TakeFileSetting();  ///< "=" and a name, or nothing
+    void NeedBreak(RunCode code) const;
+    [[noreturn]] void Refuse(RunCode code, std::string wrong = {}) const { throw CommandLineError{code, wrong}; }
+
+    void ReadMap();
+    void ReadOption();
+    /// Its options may change the map named last; before the first one they are checked only.
+    MapRun& Map() { return call_.maps.empty() ? noMap_ : call_.maps.back(); }
+    EXEOPTS& Options() { return Map().options; }
+    void Keep(std::string_view piece) { Map().commandText += piece; }
+
+    void ReadAudit();
+    void ReadCloseMode();
+    void ReadConfirmExit();
+    void ReadCentury();
+    void ReadFailingWarnings();
+    void ReadIgnoredWarnings();
+    void ReadWarnings(char letter, int shift, RunCode code);
+    void ReadValidation();
+    void ReadResultFile();
+    void ReadKeepSettings();
+    void ReadPaging();
+    void ReadRefresh();
+    void ReadCharacters();
+    void ReadTrace();
+    void ReadBurstRestart();
+    void ReadStopOnError();
+    void ReadWorkSpace();
+    void ReadRetry();
+    void ReadHelp();
+
+    // card_options.cpp
+    void ReadInputCard() { ReadCard(true); }
+    void ReadOutputCard() { ReadCard(false); }
+    void ReadCard(bool input);
+    struct CardReading;
+    void ReadSource(CardReading& reading);
+    void ReadCardSetting(CardReading& reading);
+    void ReadBackup(CardReading& reading);
+    void ReadCardText(CardReading& reading);
+    void ReadMemoryCard(CardReading& reading);
+
+    const std::string_view text_;
+    RunCall& call_;
+    const bool isCommandFile_;
+    size_t at_ = 0;
+    MapRun noMap_;
+    std::string lastFile_;  // of TakeFileSetting, as it stood in the line
+};
+
+}  // namespace weft::maprun

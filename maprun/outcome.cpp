@@ -1,0 +1,37 @@
+#include "maprun/outcome.h"
+
+#include <algorithm>
+#include <iterator>
+
+#include "formats/run_codes.h"
+#include "host/immortal.h"
+#include "textcodec/bundle.h"
+
+namespace weft::maprun {
+
+Outcome Classify(uint16_t code, uint32_t failFlags) {
+    constexpr RunCode kWarnings[] = {kMapOutputInvalid,     kMapPageUseCtError,     kMapInputNoConsumed,
+                                     kMapOutputInErrorWarn, kMapOutContainsErrWarn, kMapInContainsErrWarn,
+                                     kMapUnknownInOutWarn,  kMapNeedMorePagesW};
+    constexpr int kIgnoreShift = 16;
+    if (code == kMapCompleted) return {true, 0};
+    const auto* warning = std::ranges::find(kWarnings, code);
+    if (warning == std::end(kWarnings)) return {false, code};
+    const auto bit = static_cast<int>(warning - kWarnings);
+    if (failFlags >> bit & 1) return {false, -int32_t{code}};
+    return {true, failFlags >> (bit + kIgnoreShift) & 1 ? 0 : int32_t{code}};
+}
+
+std::string Text(const char* key) {
+    static Immortal<TextSource> texts("lumores");
+    return texts->GetUtf8(key);
+}
+
+std::string ReturnText(int32_t code, std::string_view wrong) {
+    constexpr std::string_view kPlace = "%s";
+    std::string text = Text(RunCodeKey(code));
+    if (const size_t place = text.find(kPlace); place != text.npos) text.replace(place, kPlace.size(), wrong);
+    return text;
+}
+
+}  // namespace weft::maprun

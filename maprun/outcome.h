@@ -1,0 +1,31 @@
+// How runs and cards end, and what people are told about it.
+
+#pragma once
+
+#include <cstdint>
+#include <string>
+#include <string_view>
+
+namespace weft::maprun {
+
+/// Returns of cards and exits that the run library gives itself.
+enum AdapterReturn : int32_t {
+    kAdapterNotFound = -99999,
+    kShadowNotCommitted = -99998,
+    kFileNotAccessible = -99996,
+};
+
+/// A run's code in the light of the map's warning settings (dwFailFlags): a warning that fails the map becomes
+/// negative, an ignored one 0.
+struct Outcome {
+    bool succeeded;
+    int32_t code;
+};
+Outcome Classify(uint16_t code, uint32_t failFlags);
+
+/// A text of the library's bundle.
+std::string Text(const char* key);
+/// The text of a run code; `wrong` takes the place of its "%s".
+std::string ReturnText(int32_t code, std::string_view wrong = {});
+
+}  // namespace weft::maprun

@@ -1,0 +1,117 @@
+// RunMap and its kin: one call, one command line.
+
+#include "formats/run_codes.h"
+#include "host/blocks.h"
+#include "host/files.h"
+#include "host/texts.h"
+#include "maprun/command_line.h"
+#include "maprun/outcome.h"
+#include "maprun/runner.h"
+
+namespace weft::maprun {
+namespace {
+
+constexpr size_t kLongestMessage = 90;
+
+/// Fills the call from what the caller hung on its record.
+void TakeCaller(const EXITPARAM& parameters, RunCall& call) {
+    const uint8_t flags = parameters.byCallerFlags;
+    call.caller = flags & EXIT_CALLER_RUN              ? Caller::RunFunction
+                  : flags & EXIT_CALLER_LAUNCHER       ? Caller::Launcher
+                  : flags & EXIT_CALLER_COMMAND_SERVER ? Caller::CommandServer
+                                                       : Caller::Program;
+    call.platform = call.caller == Caller::RunFunction     ? " RUN Function for Linux"
+                    : call.caller == Caller::CommandServer ? " Command Server for Linux"
+                                                           : " Platform API for Linux";
+    const bool hasRecord = flags & (EXIT_CALLER_RUN | EXIT_CALLER_LAUNCHER | EXIT_CALLER_MAP_GIVEN);
+    const auto* caller = hasRecord ? static_cast<const RunCallerRecord*>(parameters.lpv) : nullptr;
+    call.names = LibraryNames();
+    if (!caller) return;
+    call.prepared = caller->lpMapEntry;
+    if (flags & EXIT_CALLER_MAP_GIVEN && caller->bOwnStatus) {
+        call.status = caller->lpfnStatus;
+        call.statusRecord = caller->lpStatus;
+    }
+    if (call.caller != Caller::RunFunction) return;
+    call.parent = static_cast<RunFiles*>(caller->lpParentRun);
+    call.lock = static_cast<CriticalSection*>(caller->lpLock);
+}
+
+std::string_view CommandLineOf(const EXITPARAM& parameters) {
+    const auto* text = static_cast<const char*>(parameters.lpDataToApp);
+    return parameters.dwToLen != 0 ? std::string_view(text, parameters.dwToLen) : TextView(text);
+}
+
+/// Its maps follow those of the command line.
+void ReadCommandFile(RunCall& call) {
+    if (call.commandFile.empty()) return;
+    std::error_code error;
+    std::optional<std::string> text = ReadTextFile(call.commandFile, &error);
+    if (!text) {
+        call.wrong = "@" + call.commandFile + ": " + error.message();
+        return;
+    }
+    call.commandFileText = std::move(*text);
+    ParseCommandLine(call.commandFileText, call, true);
+}
+
+int32_t RunCommandLine(const EXITPARAM& parameters, RunCall& call) {
+    if (!parameters.lpDataToApp) return kMapNoCmdLine;
+    ParseCommandLine(CommandLineOf(parameters), call, false);
+    if (call.refused == 0) ReadCommandFile(call);
+    if (call.refused != 0) {
+        call.echo += std::to_string(call.refused);
+        return call.refused;
+    }
+    int32_t code = kMapBadCmdLine;
+    for (MapRun& map : call.maps) code = RunOneMap(call, map);
+    return code;
+}
+
+uint32_t Run(EXITPARAM* parameters, DebugSession* debug, const ProfileSettings* profile) {
+    if (!parameters) return 0;
+    const auto Tell = [&](std::string_view text) {
+        CopyText(parameters->szErrMsg, sizeof parameters->szErrMsg, CutText(text, kLongestMessage));
+    };
+    if (parameters->dwSize != EXITPARAM_SIZE) {
+        parameters->dwSize = EXITPARAM_SIZE;
+        parameters->nReturn = -1;
+        Tell("invalid exitparam");
+        return 0;
+    }
+    try {
+        RunCall call;
+        TakeCaller(*parameters, call);
+        call.debug = debug;
+        call.profile = profile;
+        parameters->nReturn = RunCommandLine(*parameters, call);
+        Tell(ReturnText(parameters->nReturn, call.wrong));
+        parameters->lpDataFromApp =
+            call.echo.empty() ? nullptr : Block::CopyOf(call.echo.data(), call.echo.size()).Release();
+        parameters->dwFromLen = static_cast<uint32_t>(call.echo.size());
+        return parameters->dwFromLen;
+    } catch (const std::exception&) {
+        parameters->nReturn = kMapRunNoMemory;
+        Tell(ReturnText(kMapRunNoMemory));
+        return 0;
+    }
+}
+
+}  // namespace
+}  // namespace weft::maprun
+
+using namespace weft::maprun;
+
+extern "C" {
+
+uint32_t RunMap(EXITPARAM* parameters) {
+    return Run(parameters, nullptr, nullptr);
+}
+uint32_t DebugMap(EXITPARAM* parameters, DebugSession* session) {
+    return Run(parameters, session, nullptr);
+}
+uint32_t ProfileMap(EXITPARAM* parameters, const ProfileSettings* profile) {
+    return Run(parameters, nullptr, profile);
+}
+
+}  // extern "C"

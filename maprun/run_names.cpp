@@ -1,0 +1,96 @@
+#include "maprun/run_names.h"
+
+#include "host/clock.h"
+#include "host/files.h"
+#include "host/paths.h"
+#include "host/process.h"
+#include "host/texts.h"
+
+namespace weft::maprun {
+namespace {
+
+/// The same for all runs of a process.
+const std::string& ProcessPart() {
+    static const std::string part = FormatTemplate("_%d%d_", ProcessId(), SecondsSince1970());
+    return part;
+}
+
+bool WantsShortNames() {
+    static const bool wants = EqualFolded(GetVariable("VRX_USE83SHADOWFILES").value_or(""), "TRUE");
+    return wants;
+}
+
+std::string Absolute(const RunCall& call, const std::string& setting, const MapRun& map) {
+    const std::string path = ResolveNames(call, setting);
+    if (path.empty()) return map.folder;
+    return IsAbsolutePath(path) ? path : JoinPath(map.folder, path);
+}
+
+/// A setting that names a folder means a file of the usual name in it.
+std::string FileOfSetting(const RunCall& call, const std::string& setting, const MapRun& map, const std::string& name) {
+    const std::string path = Absolute(call, setting, map);
+    return FolderExists(path) || IsRootPath(path) ? JoinPath(path, name) : path;
+}
+
+}  // namespace
+
+std::string ResolveNames(const RunCall& call, const std::string& text) {
+    return call.names ? call.names->Resolve(text).value_or(text) : text;
+}
+
+bool SetRunFolder(MapRun& map) {
+    const PathParts<std::string_view> parts = SplitPath(std::string_view(map.path));
+    map.name = parts.base;
+    map.folder = parts.folder;
+    if (map.folder.size() > 1) map.folder.pop_back();
+    return !map.folder.empty() && CanEnterFolder(map.folder);
+}
+
+std::string UniqueName(const RunCall& call, const MapRun& map) {
+    const char* kind = call.caller == Caller::RunFunction ? "Run" : "Qil";
+    return FormatTemplate("%s_%s%s%d", kind, map.name, ProcessPart(), map.sequence);
+}
+
+std::string ShadowName(const RunCall& call, const MapRun& map, const RunCard& card, uint32_t attempt) {
+    constexpr uint32_t kCards = 255, kRuns = 1'048'575;
+    const char* direction = card.input ? "I" : "O";
+    if (WantsShortNames())
+        return FormatTemplate("%s%02x%05x.tmp", direction, card.number % kCards, (map.sequence + attempt) % kRuns);
+    return FormatTemplate("%s.%s%d%s.tmp", UniqueName(call, map), direction, card.number,
+                          attempt == 0 ? "" : "-" + std::to_string(attempt));
+}
+
+std::string WorkFileName(const MapRun& map, const RunCard& card) {
+    constexpr uint16_t kWithDigits = 100, kLetters = 26;
+    const uint16_t number = card.number;
+    std::string name = map.workFolder + (card.input ? 'I' : 'O');
+    if (number <= kWithDigits) return name + FormatTemplate("%02d", number % kWithDigits);
+    name += static_cast<char>('0' + (number - kWithDigits - 1) / kLetters);
+    return name += static_cast<char>('A' + (number - kWithDigits - 1) % kLetters);
+}
+
+void BuildRunFileNames(const RunCall& call, MapRun& map) {
+    EXEOPTS& options = map.options;
+    const std::string unique = UniqueName(call, map);
+    const bool uniqueWorkFiles = options.nWorkFileType == 1;
+    map.workFolder = JoinPath(Absolute(call, map.workFolder, map), (uniqueWorkFiles ? unique : map.name) + ".");
+    map.handleInFile = JoinPath(map.folder, unique + ".hfn");
+    if (options.bTraceOn) map.traceFile = FileOfSetting(call, map.traceFile, map, map.name + ".qtr");
+    if (!options.bAuditOn) return;
+
+    constexpr uint32_t kOnError = 2, kKinds = 0xFFFF;
+    map.auditFile = FileOfSetting(call, map.auditFile, map, (options.bUniqueLog ? unique : map.name) + ".log");
+    if (options.bUniqueLog || options.bMemoryLog) options.bAppendLog = 0;
+    // A log that may come to nothing must not replace the one before.
+    const bool mayStayEmpty = options.dwAuditLog >= kOnError || (options.dwDataLog & kKinds) >= kOnError ||
+                              options.dwMSAudit >= kOnError || options.dwCSAudit >= kOnError ||
+                              options.dwBurstAudit >= kOnError;
+    const bool forLauncher = call.caller == Caller::Launcher && !options.bAppendLog;
+    if (options.bMemoryLog || !(mayStayEmpty || forLauncher)) return;
+    const std::string_view folder = SplitPath(std::string_view(map.auditFile)).folder;
+    const std::string name =
+        WantsShortNames() ? FormatTemplate("A%07x.tmp", map.sequence % 268'435'455) : unique + ".log.tmp";
+    map.temporaryAudit = std::string(folder) + name;
+}
+
+}  // namespace weft::maprun

@@ -1,0 +1,27 @@
+// The folder of a run and the names of the files that it writes besides its output cards.
+
+#pragma once
+
+#include <string>
+
+#include "maprun/run_records.h"
+
+namespace weft::maprun {
+
+/// The text with values in place of resource names.
+std::string ResolveNames(const RunCall& call, const std::string& text);
+
+/// Folder and name of the map; false when files in the folder cannot be reached.
+bool SetRunFolder(MapRun& map);
+/// Work files, HANDLEIN file, trace and audit log.
+void BuildRunFileNames(const RunCall& call, MapRun& map);
+
+/// As the engine names them: "<beginning>I01" for input card 1.
+std::string WorkFileName(const MapRun& map, const RunCard& card);
+
+/// What makes file names of this run unique: "Qil_<map>_<process>_<run>".
+std::string UniqueName(const RunCall& call, const MapRun& map);
+/// A name for a new file beside a card's file. Some file systems want short ones; `attempt` tells those apart.
+std::string ShadowName(const RunCall& call, const MapRun& map, const RunCard& card, uint32_t attempt);
+
+}  // namespace weft::maprun

@@ -1,0 +1,172 @@
+// One call of the run library and the maps that it runs, from the command line to the audit log.
+
+#pragma once
+
+#include <cstdint>
+#include <memory>
+#include <optional>
+#include <string>
+#include <string_view>
+#include <vector>
+
+#include "host/threads.h"
+#include "maprun/maprun.h"
+#include "outside/msgtable/msgtable.h"
+
+namespace weft::maprun {
+
+class AuditLog;
+class RunFiles;
+
+/// What becomes of a card's file after a run that succeeded.
+enum class SuccessAction : uint8_t {
+    Keep = 0,      ///< a target is created
+    Remove = 1,    ///< a target is not created
+    OnContent = 2  ///< removed when it is empty
+};
+
+/// What an option of the command line says of one card; what it leaves open stays as the map has it.
+struct CardOption {
+    bool input = false;
+    uint16_t number = 0;  ///< from 1 among the input or the output cards
+    uint16_t adapter = CARD_ADAPTER_FILE;
+    std::string text;  ///< file name or adapter command; empty or ".": the card's own
+    std::optional<bool> reusesWorkFile, appends, rollback, isWhole, backup;
+    std::optional<SuccessAction> success;
+    struct Retry {
+        int32_t attempts = 0, interval = 0;  ///< seconds
+    };
+    std::optional<Retry> retry;
+    std::optional<uint16_t> scope;
+    std::optional<uint32_t> fetchUnit;
+    std::optional<int32_t> fetchAs;
+    std::optional<uint8_t> verification;
+    std::optional<std::string> metadata;
+    bool backupOnError = false, appendsBackup = false, uniqueBackup = false, backupInMapFolder = false;
+    std::string backupFile;
+};
+
+/// A card whose data come from the caller or go back to it.
+struct MemoryCard {
+    bool input = false;
+    uint16_t number = 0;                    ///< as in CardOption
+    std::optional<std::string_view> given;  ///< the caller's data, which outlive the run
+    std::string own;                        ///< else the data
+    bool isSkipped = false;                 ///< the caller does not want them
+    bool isSized = false;                   ///< their length is told in front
+    bool isNumber = false;                  ///< told as a number
+
+    std::string_view Data() const { return given ? *given : std::string_view(own); }
+};
+
+/// A card of a running map.
+struct RunCard {
+    bool input = false;
+    uint16_t number = 0;  ///< as in CardOption
+    uint16_t adapter = CARD_ADAPTER_FILE;
+    std::string text;              ///< a file's absolute path, else the adapter's command
+    MemoryCard* memory = nullptr;  ///< of a card in memory
+
+    SuccessAction success = SuccessAction::Keep;
+    bool rollback = false;  ///< after a failed run nothing has happened
+    bool appends = false;
+    bool alsoWritten = false;  ///< an input that rules change in place
+    bool inBursts = false;
+    uint16_t scope = 1;  ///< 1 map, 2 burst, 4 card
+    CardOption::Retry retry;
+
+    enum class Backup : uint8_t { None, Always, OnError };
+    Backup backup = Backup::None;
+    bool appendsBackup = false;
+    std::string backupFile;
+
+    // How it went.
+    int32_t handle = ENV_NO_HANDLE;  ///< in the RunFiles, once it was opened
+    bool isOpened = false;           ///< tried to be
+    bool isDone = false;             ///< the engine has finished it, at least for one burst
+    std::string shadow;              ///< written or changed in place of the file, and put there in the end
+    uint64_t bytes = 0;              ///< of all bursts
+    uint32_t burstBytes = 0;
+    int32_t adapterReturn = 0;  ///< below 0 a failure
+    uint16_t code = 0;          ///< the engine's run code
+    std::string message;        ///< of a failure
+    int64_t time = 0;           ///< nanoseconds since 1970; of the data
+};
+
+/// A map of a command line, with its settings, its cards and how its run went.
+struct MapRun {
+    std::string path;              ///< absolute
+    std::string folder;            ///< the path's
+    std::string name;              ///< the path's, without extension
+    EXEOPTS options{};             ///< the map's own, changed by the command line; parts that are off are cleared
+    std::string auditFile;         ///< as set, then absolute; so are the next two
+    std::string traceFile;         ///< "" and a folder mean the map's own name there
+    std::string workFolder;        ///< then the beginning of the names of all work files
+    std::string handleInFile;      ///< for the HANDLEIN function
+    std::string temporaryAudit;    ///< becomes the audit log in the end; may be empty
+    uint8_t unknownCharacters = 0; /**< bCommandSwitch of MapLoadSettings */
+    CardOption::Retry retry;       ///< for files that cannot be opened
+
+    std::vector<CARDINFO> cardInfo;  ///< empty when the map could not be read
+    std::vector<CardOption> cardOptions;
+    std::vector<MemoryCard> memoryCards;
+    std::string commandText;  ///< its part of the command line, without secrets
+    bool returnsNoCode = false;
+
+    // While it runs.
+    uint32_t sequence = 0;  ///< number of the run in this process
+    std::vector<RunCard> cards;
+    uint16_t inputCount = 0;
+    bool hasBursts = false;
+    uint32_t burstCount = 0;    ///< bursts that are done
+    int64_t started = 0;        ///< steady nanoseconds
+    MAPSTATUS status{};         ///< the latest
+    AuditLog* audit = nullptr;  ///< while one is written
+    void* mapObject = nullptr;  ///< of the platform API
+    FailTextRecord failText{};
+    std::string trouble;  ///< the first file that failed and why, for people
+
+    bool AuditInMemory() const { return options.bMemoryLog != 0; }
+    bool WorksInMemory() const { return options.nWorkFileType == 2; }
+    void NoteTrouble(std::string_view file, std::string_view reason) {
+        if (trouble.empty()) trouble.append(file).append(": ").append(reason);
+    }
+};
+
+enum class Caller : uint8_t { Program, CommandServer, RunFunction, Launcher };
+
+/// What one call of the library brings with it, and what its command line and its maps add.
+struct RunCall {
+    Caller caller = Caller::Program;
+    std::string platform;  ///< the kind of caller, as the audit log tells it
+    std::shared_ptr<const ResourceNames> names;
+    CriticalSection* lock = nullptr;  ///< null: the library's own
+    RunFiles* parent = nullptr;       ///< of a map that called this one
+    MapSetEntry* prepared = nullptr;
+    DebugSession* debug = nullptr;
+    const ProfileSettings* profile = nullptr;
+    MessageCallback status = nullptr;
+    void* statusUser = nullptr;  ///< null: the callback gets the run's own word
+    MAPSTATUS* statusRecord = nullptr;
+    int32_t runCount = 0;  ///< 0: once, else so often between one load and one unload
+
+    // From the command line.
+    std::vector<MapRun> maps;
+    int32_t refused = 0;  ///< the run code of a wrong command line
+    std::string wrong;    ///< what is wrong in it, cut short
+    std::string commandFile;
+    std::string commandFileText;
+    struct Switches {
+        uint8_t closeMode = 0;  ///< 1 close when done, 2 close after success
+        bool confirmsExit = false, keepsSettings = false, writesResult = false, showsTime = false, wantsHelp = false;
+        std::optional<uint8_t> refreshPeriod;  ///< 0: nothing is shown
+    } switches;
+
+    std::string echo;  ///< what goes back to the caller
+};
+
+/// Process-wide; see library.cpp.
+CriticalSection& LibraryLock();
+std::shared_ptr<const ResourceNames> LibraryNames();
+
+}  // namespace weft::maprun

@@ -1,0 +1,198 @@
+#include "maprun/runner.h"
+
+#include <atomic>
+
+#include "engine/engine.h"
+#include "formats/run_codes.h"
+#include "host/blocks.h"
+#include "host/clock.h"
+#include "host/files.h"
+#include "host/notices.h"
+#include "host/texts.h"
+#include "maprun/audit_log.h"
+#include "maprun/card_preparation.h"
+#include "maprun/command_line.h"
+#include "maprun/exit_hook.h"
+#include "maprun/outcome.h"
+#include "maprun/run_files.h"
+#include "maprun/run_names.h"
+#include "maprun/settlement.h"
+
+namespace weft::maprun {
+namespace {
+
+std::atomic<uint32_t> runsOfProcess = 0;
+
+class Runner {
+  public:
+    Runner(RunCall& call, MapRun& map) : call_(call), map_(map), files_(&call, &map) {}
+
+    int32_t Run() {
+        map_.started = SteadyNanoseconds();
+        map_.sequence = ++runsOfProcess;
+        uint16_t code = Prepare();
+        if (code == kMapCompleted) {
+            code = SettleCards(map_, CallEngine());
+            if (map_.audit) map_.audit->Finish(code, SteadyNanoseconds() - map_.started);
+            map_.audit = nullptr;
+        }
+        const Outcome outcome = Classify(code, map_.options.dwFailFlags);
+        if (!map_.WorksInMemory() && (map_.options.bDeleteWorkFiles || code == kMapUserAborted)) RemoveWorkFiles();
+        RemoveSettledFiles(map_, outcome.succeeded);
+        BlockFree(map_.failText.lpszText);
+        map_.failText = {};
+        Answer(outcome);
+        return outcome.code;
+    }
+
+  private:
+    uint16_t Prepare() {
+        if (!SetRunFolder(map_)) {
+            map_.NoteTrouble(map_.folder, "The folder cannot be entered");
+            return kMapOpenMapFailed;
+        }
+        if (uint16_t error = 0; map_.cardInfo.empty() && !ReadMapInformation(map_, error)) {
+            const File map(map_.path, FileMode::Read);
+            map_.NoteTrouble(map_.path, map ? Text(RunCodeKey(error)) : map.Error().message());
+            return error;
+        }
+        PrepareCards(call_, map_);
+        BuildRunFileNames(call_, map_);
+        if (!map_.options.bAuditOn) return kMapCompleted;
+        if (!files_.OpenAudit()) return kMapOpenAuditFail;
+        map_.audit = &audit_;
+        audit_.Begin();
+        return kMapCompleted;
+    }
+
+    uint16_t CallEngine() {
+        MapLoadSettings settings = LoadSettingsOf(map_);
+        settings.lpProfile = call_.profile;
+        constexpr uint32_t kBurstData = 0xFFFF;
+        if (map_.options.dwDataLog & kBurstData) settings.hAudit = files_.AuditHandle();
+
+        uint16_t error = kMapCompleted;
+        MapSetEntry* prepared = call_.prepared;
+        if (prepared && map_.path != TextView(prepared->szPath, MAP_PATH_SIZE)) prepared = nullptr;
+        MapContext* map = prepared ? prepared->hMap : nullptr;
+        if (!map) {
+            MapLoadSettings load = settings;
+            load.lpCardInfo = nullptr;
+            load.nCards = 0;
+            map = LoadQuilMap(map_.path.c_str(), TellStatus, &load, &files_.Slots(), ExitHook, &error);
+            if (!map) return error;
+            if (prepared) prepared->hMap = map;
+        }
+        if (call_.debug) SetBreakpoints(map);
+        uint16_t code = kMapCompleted;
+        for (int32_t run = 0; run < std::max(call_.runCount, 1); ++run) {
+            files_.BeginRun();
+            code = RunLoaded(map, prepared ? prepared->hInstance : nullptr, settings);
+        }
+        if (!prepared) UnLoadQuilMap(map, &files_.Slots());
+        return code;
+    }
+
+    uint16_t RunLoaded(MapContext* map, InstanceContext* instance, const MapLoadSettings& settings) {
+        BlockFree(map_.failText.lpszText);
+        map_.failText = {};
+        MapEnvironment* slots = &files_.Slots();
+        if (instance)
+            return RunInstance(instance, settings.lpCardInfo, settings.nCards, settings.lpszWorkPrefix, settings.hAudit,
+                               slots, &map_.failText, &settings);
+        return RunQuilMap(map, settings.lpCardInfo, settings.nCards, settings.lpszWorkPrefix, settings.hAudit, slots,
+                          &map_.failText, &settings);
+    }
+
+    void SetBreakpoints(MapContext* map) {
+        const int32_t count = std::min(call_.debug->nBreakpoints, MAX_BREAKPOINTS);
+        for (int32_t i = 0; i < count; ++i) SetBreakPoint(map, &files_.Slots(), &call_.debug->breakpoints[i], i != 0);
+    }
+
+    void RemoveWorkFiles() {
+        for (size_t i = 0; i < map_.cards.size(); ++i)
+            if (!(map_.cardInfo[i].byFlag & CARD_REUSE_WORK_FILE)) RemoveExactly(WorkFileName(map_, map_.cards[i]));
+    }
+
+    /// The code, the data of output cards, the audit log: whatever the caller wants back in memory.
+    void Answer(const Outcome& outcome) {
+        if (!map_.AuditInMemory() && !(outcome.succeeded && map_.returnsNoCode))
+            call_.echo += std::to_string(outcome.code);
+        for (const RunCard& card : map_.cards) {
+            const MemoryCard* memory = card.memory;
+            if (card.input || !memory || memory->isSkipped || !outcome.succeeded) continue;
+            const std::string_view data = memory->Data();
+            if (memory->isSized) call_.echo += std::to_string(data.size()) + " ";
+            if (memory->isNumber) {
+                call_.echo += std::to_string(std::strtoll(std::string(data).c_str(), nullptr, 10)) + " ";
+            } else {
+                call_.echo += data;
+            }
+        }
+        if (!map_.AuditInMemory()) return;
+        const std::string audit = files_.TakeAuditText();
+        if (audit.empty()) return;
+        if (map_.options.bMemoryActionSized) call_.echo += std::to_string(audit.size()) + " ";
+        call_.echo += audit;
+    }
+
+    RunCall& call_;
+    MapRun& map_;
+    RunFiles files_;
+    AuditLog audit_{files_, call_, map_};
+};
+
+}  // namespace
+
+int32_t RunOneMap(RunCall& call, MapRun& map) {
+    return Runner(call, map).Run();
+}
+
+MapLoadSettings LoadSettingsOf(const MapRun& map) {
+    constexpr uint32_t kExactSizeErrors = 0x10000;
+    const EXEOPTS& options = map.options;
+    MapLoadSettings settings{};
+    settings.lpCardInfo = const_cast<CARDINFO*>(map.cardInfo.data());
+    settings.nCards = static_cast<int32_t>(map.cardInfo.size());
+    settings.lpszWorkPrefix = map.WorksInMemory() ? "" : map.workFolder.c_str();
+    settings.lpszTraceFile = map.traceFile.c_str();
+    settings.lpszHfnFile = map.handleInFile.c_str();
+    settings.dwTraceFrom = options.dwTraceInStart;
+    settings.dwTraceTo = options.dwTraceInEnd;
+    settings.dwPageSize = uint32_t{options.wPageSizeInK} << 10;
+    settings.wPageCount = options.wPageCount;
+    settings.hAudit = ENV_NO_HANDLE;
+    settings.wTraceInputCard = options.wTraceICardNo;
+    settings.wTraceRulesCard = options.wTraceOCardNo;
+    settings.wStopOnError = static_cast<int16_t>(options.bStopOnFirstError);
+    settings.wCenturyLookup = options.wDateResolution;
+    settings.bTraceFlags =
+        static_cast<uint8_t>((options.bTraceIn ? TRACE_INPUT : 0) | (options.bTraceOut ? TRACE_RULES : 0) |
+                             (options.bCardSummary ? TRACE_SUMMARY : 0));
+    settings.bValidationFlags = static_cast<uint8_t>((options.nRestrictions == 1 ? IGNORE_RESTRICTION_ERRORS : 0) |
+                                                     (options.bOmitSize ? IGNORE_SIZE_ERRORS : 0) |
+                                                     (options.bOmitPresentation ? IGNORE_PRESENTATION_ERRORS : 0) |
+                                                     (options.nRestrictions == 2 ? SKIP_RESTRICTIONS : 0));
+    settings.bAuditDataSized = (options.dwDataLog & kExactSizeErrors) != 0;
+    settings.bCommandSwitch = map.unknownCharacters;
+    settings.bKeepWorkFiles = !options.bDeleteWorkFiles;
+    return settings;
+}
+
+int32_t TellStatus(void* user, const char* text, MAPSTATUS* status) {
+    constexpr uint32_t kRareCalls = 8192;
+    if (!user) return 1;
+    const RunFiles& files = RunFiles::Of(user);
+    RunCall* call = files.Call();
+    MapRun* map = files.Map();
+    if (!map || !call) return 1;
+    if (status) {
+        map->status = *status;
+        if (call->statusRecord) *call->statusRecord = *status;
+    }
+    if (call->status) return call->status(call->statusUser ? call->statusUser : user, text, status);
+    if (status) status->nCallInterval = kRareCalls;
+    return Pump();
+}
+
+}  // namespace weft::maprun

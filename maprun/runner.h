@@ -1,0 +1,19 @@
+// Runs one map of a call, from its cards to its audit log.
+
+#pragma once
+
+#include "maprun/run_records.h"
+
+namespace weft::maprun {
+
+/// The map's run code in the light of its warning settings; below 0 a warning that failed it. Adds to call.echo what
+/// goes back to the caller.
+int32_t RunOneMap(RunCall& call, MapRun& map);
+
+/// What the engine gets to load and run a map. It refers to texts and cards of `map`.
+MapLoadSettings LoadSettingsOf(const MapRun& map);
+
+/// The engine's status calls; `user` is the run's RunFiles.
+int32_t TellStatus(void* user, const char* text, MAPSTATUS* status);
+
+}  // namespace weft::maprun

@@ -1,0 +1,120 @@
+#include "maprun/settlement.h"
+
+#include <vector>
+
+#include "formats/run_codes.h"
+#include "host/clock.h"
+#include "host/files.h"
+#include "host/notices.h"
+#include "maprun/outcome.h"
+
+namespace weft::maprun {
+namespace {
+
+constexpr uint16_t kScopeOfCard = 4;
+
+/// The error of whichever of the two failed.
+std::error_code CopyContent(File& from, File& to) {
+    constexpr size_t kPiece = 1024 * 1024;
+    std::vector<char> buffer(kPiece);
+    while (const size_t got = from.Read(buffer.data(), buffer.size()))
+        if (!to.Write(buffer.data(), got)) return to.Error();
+    return from.Error();
+}
+
+std::error_code PutInPlace(const RunCard& card) {
+    if (card.appends && FileExists(card.text)) return AppendFile(card.text, card.shadow);
+    return ReplaceFile(card.text, card.shadow);
+}
+
+bool PutInPlacePatiently(MapRun& map, RunCard& card) {
+    for (int32_t attempt = 0;; ++attempt) {
+        const std::error_code error = PutInPlace(card);
+        if (!error) {
+            card.shadow.clear();
+            return true;
+        }
+        map.NoteTrouble(card.text, error.message() + "; the new data are in " + card.shadow);
+        if (attempt >= card.retry.attempts || !Pump()) return false;
+        Sleep(std::chrono::seconds(card.retry.interval));
+    }
+}
+
+/// Whether a card's new file counts. A card of its own scope stands for itself.
+bool IsAccepted(const RunCard& card, bool succeeded) {
+    if (!card.isDone) return false;
+    return succeeded || !card.rollback || (card.scope == kScopeOfCard && card.code == kMapCompleted);
+}
+
+/// From the new data, wherever they are by now.
+void WriteBackup(MapRun& map, const RunCard& card) {
+    const std::string& source = !card.shadow.empty() && !card.input ? card.shadow : card.text;
+    const std::optional<FileInfo> info = GetFileInfo(source);
+    if (!info || info->isDevice || info->size == 0 || IsSameFile(source, card.backupFile)) return;
+    std::error_code error;
+    if (card.appendsBackup) {
+        File from(source, FileMode::Read), to(card.backupFile, FileMode::Append);
+        error = !from ? from.Error() : !to ? to.Error() : CopyContent(from, to);
+    } else {
+        error = CopyFile(source, card.backupFile);
+    }
+    if (error) map.NoteTrouble(card.backupFile, error.message());
+}
+
+}  // namespace
+
+std::error_code AppendFile(const PathArg& path, const PathArg& addition) {
+    File from(addition, FileMode::Read), to(path, FileMode::ReadWrite, FileLock::Exclusive);
+    if (!from) return from.Error();
+    if (!to) return to.Error();
+    const std::optional<uint64_t> size = to.Size();
+    if (!size || !to.Seek(*size)) return to.Error();
+    std::error_code error = CopyContent(from, to);
+    if (error) to.Truncate(*size);
+    if (!to.Close() && !error) error = to.Error();
+    if (!error) RemoveExactly(addition);
+    return error;
+}
+
+uint16_t SettleCards(MapRun& map, uint16_t code) {
+    const bool succeeded = Classify(code, map.options.dwFailFlags).succeeded;
+    const auto Settle = [&](RunCard& card) {
+        if (!card.isOpened || card.adapter != CARD_ADAPTER_FILE) return;
+        const bool isAccepted = IsAccepted(card, succeeded);
+        const std::optional<FileInfo> shadow = card.shadow.empty() ? std::nullopt : GetFileInfo(card.shadow);
+        const bool isWanted = card.success == SuccessAction::Keep ||
+                              (card.success == SuccessAction::OnContent && shadow && shadow->size != 0);
+        if (shadow && isAccepted && (card.input || isWanted) && !PutInPlacePatiently(map, card)) {
+            card.adapterReturn = kShadowNotCommitted;
+            card.message = Text("AdptShadowRenameFail");
+            if (succeeded && code != kMapInputAdptFail && code != kMapOutputAdptFail)
+                code = card.input ? kMapInputAdptFail : kMapOutputAdptFail;
+        }
+        if (!card.input && !isAccepted && card.adapterReturn == 0) card.adapterReturn = -1;
+        const bool backsUp = card.backup == RunCard::Backup::Always ||
+                             (card.backup == RunCard::Backup::OnError && !(succeeded && code == kMapCompleted));
+        if (backsUp) WriteBackup(map, card);
+        // What could not be put in place is not lost.
+        if (!card.shadow.empty() && card.adapterReturn != kShadowNotCommitted) {
+            RemoveExactly(card.shadow);
+            card.shadow.clear();
+        }
+    };
+    for (RunCard& card : map.cards)
+        if (!card.input) Settle(card);
+    for (RunCard& card : map.cards)
+        if (card.input) Settle(card);
+    return code;
+}
+
+void RemoveSettledFiles(const MapRun& map, bool succeeded) {
+    for (const RunCard& card : map.cards) {
+        if (card.adapter != CARD_ADAPTER_FILE || card.success == SuccessAction::Keep || !card.isDone) continue;
+        if (card.input ? !succeeded && card.rollback : !succeeded || card.appends) continue;
+        const std::optional<FileInfo> file = GetFileInfo(card.text);
+        const bool isEmpty = file && (card.input ? file->size == 0 : card.bytes == 0);
+        if (file && !file->isDevice && (card.success == SuccessAction::Remove || isEmpty)) RemoveFile(card.text);
+    }
+}
+
+}  // namespace weft::maprun

@@ -1,0 +1,25 @@
+// What becomes of the files of a run's cards once the engine is done.
+//
+// A run that succeeded, or whose card says that a failure changes nothing, puts the new files in place; otherwise they
+// are dropped and the old ones stay. A target that was not finished never replaces another file.
+
+#pragma once
+
+#include <cstdint>
+#include <system_error>
+
+#include "host/paths.h"
+#include "maprun/run_records.h"
+
+namespace weft::maprun {
+
+/// Puts targets and changed sources in place, and writes backups. The code to go on with: a run that had succeeded
+/// fails when a file cannot be put in place; that file then stays beside its target.
+uint16_t SettleCards(MapRun& map, uint16_t code);
+/// Removes sources that were to be used once and targets that were not wanted; for after the audit log's reports.
+void RemoveSettledFiles(const MapRun& map, bool succeeded);
+
+/// Adds the bytes of a file to the end of another one and removes it; when that fails, both are as they were.
+std::error_code AppendFile(const PathArg& path, const PathArg& addition);
+
+}  // namespace weft::maprun

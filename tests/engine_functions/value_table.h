@@ -17,33 +17,50 @@ struct RuleValue {
     std::string rule, text;
 };
 
-/// What the map "Main" writes. It runs ten times in one instance.
-inline std::string RunTenTimes(Mill& mill, const std::string& input = "", ExitHook hook = nullptr) {
-    const Workshop::Result compiled = mill.TryCompile("Main");
-    EXPECT_EQ(compiled.status, kCompiled) << compiled.object;
-    MemoryEnvironment files;
-    files["map"].assign(compiled.file.begin(), compiled.file.end());
-    files["Source.txt"] = input;
-    MapLoadSettings settings{};
-    settings.hAudit = ENV_NO_HANDLE;
-    uint16_t error = kMapCompleted;
-    MapContext* map = LoadQuilMap("map", nullptr, &settings, &files.Slots(), hook, &error);
-    EXPECT_NE(map, nullptr) << error;
-    if (!map) return {};
-    InstanceContext* instance = GetInstance(map, &files.Slots());
-    std::string output;
-    for (int run = 0; run < 10; ++run) {
-        const uint16_t code =
-            RunInstance(instance, nullptr, 0, nullptr, ENV_NO_HANDLE, &files.Slots(), nullptr, &settings);
-        EXPECT_EQ(code, kMapCompleted);
-        if (run != 0) {
-            EXPECT_EQ(files["Target.txt"].size(), output.size());
-        }
-        output = files["Target.txt"];
+/// The map "Main" in one instance that can run often.
+class MapRunner {
+  public:
+    explicit MapRunner(Mill& mill, ExitHook hook = nullptr) {
+        const Workshop::Result compiled = mill.TryCompile("Main");
+        EXPECT_EQ(compiled.status, kCompiled) << compiled.object;
+        files_["map"].assign(compiled.file.begin(), compiled.file.end());
+        settings_.hAudit = ENV_NO_HANDLE;
+        uint16_t error = kMapCompleted;
+        map_ = LoadQuilMap("map", nullptr, &settings_, &files_.Slots(), hook, &error);
+        EXPECT_EQ(error, kMapCompleted);
+        instance_ = GetInstance(map_, &files_.Slots());
     }
-    FreeInstance(instance, &files.Slots());
-    UnLoadQuilMap(map, &files.Slots());
-    return output;
+    ~MapRunner() {
+        FreeInstance(instance_, &files_.Slots());
+        UnLoadQuilMap(map_, &files_.Slots());
+    }
+    MapRunner(const MapRunner&) = delete;
+    MapRunner& operator=(const MapRunner&) = delete;
+
+    uint16_t Run(const std::string& input) {
+        files_["Source.txt"] = input;
+        return RunInstance(instance_, nullptr, 0, nullptr, ENV_NO_HANDLE, &files_.Slots(), nullptr, &settings_);
+    }
+    const std::string& Output() { return files_["Target.txt"]; }
+
+  private:
+    MemoryEnvironment files_;
+    MapLoadSettings settings_{};
+    MapContext* map_ = nullptr;
+    InstanceContext* instance_ = nullptr;
+};
+
+/// What the map "Main" writes. It runs ten times.
+inline std::string RunTenTimes(Mill& mill, const std::string& input = "", ExitHook hook = nullptr) {
+    MapRunner runner(mill, hook);
+    const uint16_t code = runner.Run(input);
+    EXPECT_EQ(code, kMapCompleted);
+    const size_t size = runner.Output().size();
+    for (int run = 1; run < 10 && code == kMapCompleted; ++run) {
+        EXPECT_EQ(runner.Run(input), kMapCompleted);
+        EXPECT_EQ(runner.Output().size(), size);
+    }
+    return runner.Output();
 }
 
 inline std::vector<std::string> ValuesOf(const std::vector<RuleValue>& table) {

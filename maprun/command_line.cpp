@@ -224,14 +224,13 @@ const CommandParser::OptionEntry CommandParser::kOptions[] = {
     {'S', &CommandParser::ReadCharacters},      {'T', &CommandParser::ReadTrace},
     {'U', &CommandParser::ReadBurstRestart},    {'V', &CommandParser::ReadStopOnError},
     {'W', &CommandParser::ReadWorkSpace},       {'Y', &CommandParser::ReadRetry},
-    {'Z', &CommandParser::ReadIgnoredWarnings}, {'?', &CommandParser::ReadHelp},
+    {'Z', &CommandParser::ReadIgnoredWarnings},
 };
 
 void CommandParser::ReadOption() {
     const char letter = Peek();
     const auto* option = std::ranges::find(kOptions, UpperAscii(letter), &OptionEntry::letter);
-    const bool isServers = letter == '?' || UpperAscii(letter) == 'J';
-    if (option == std::end(kOptions) || (isServers && call_.caller != Caller::CommandServer))
+    if (option == std::end(kOptions) || (option->letter == 'J' && !call_.server))
         Refuse(kMapBadCmdLine, std::string(AtEnd() ? 0 : 1, letter));
     ++at_;
     (this->*option->read)();
@@ -293,13 +292,11 @@ void CommandParser::ReadAudit() {
 void CommandParser::ReadCloseMode() {
     const bool onSuccess = Take('I');
     if (!onSuccess) NeedBreak(kMapBadCmdLineB);
-    call_.switches.closeMode = onSuccess ? 2 : 1;
     Keep(onSuccess ? " -BI" : " -B");
 }
 
-void CommandParser::ReadConfirmExit() {
-    call_.switches.confirmsExit = true;
-}
+/// For windows, as the one before and the next.
+void CommandParser::ReadConfirmExit() {}
 
 void CommandParser::ReadCentury() {
     constexpr uint32_t kFirstYear = 1000;
@@ -371,7 +368,6 @@ void CommandParser::ReadResultFile() {
 }
 
 void CommandParser::ReadKeepSettings() {
-    call_.switches.keepsSettings = true;
     Keep(" -N");
 }
 
@@ -393,7 +389,6 @@ void CommandParser::ReadRefresh() {
     NeedBreak(kMapBadCmdLineR);
     if (!period) return;
     call_.switches.refreshPeriod = static_cast<uint8_t>(*period);
-    call_.switches.showsTime |= showsTime;
     Keep(" -R" + std::to_string(*period) + (showsTime ? "T" : ""));
 }
 
@@ -494,11 +489,6 @@ void CommandParser::ReadRetry() {
     Options().bMapRetry = 1;
     Map().retry = {static_cast<int32_t>(*attempts), static_cast<int32_t>(*interval)};
     Keep(" -Y" + std::to_string(*attempts) + ":" + std::to_string(*interval));
-}
-
-void CommandParser::ReadHelp() {
-    call_.switches.wantsHelp = true;
-    at_ = text_.size();
 }
 
 }  // namespace weft::maprun

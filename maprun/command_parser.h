@@ -76,7 +76,6 @@ class CommandParser {
     void ReadStopOnError();
     void ReadWorkSpace();
     void ReadRetry();
-    void ReadHelp();
 
     // card_options.cpp
     void ReadInputCard() { ReadCard(true); }

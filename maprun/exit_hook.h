@@ -9,6 +9,6 @@
 namespace weft::maprun {
 
 /// An ExitHook of the engine; `user` is the run's RunFiles, whose map may be missing while a map is unloaded.
-int32_t ExitHook(void* user, uint16_t callType, const char* command, const char* dataName, EXITPARAM* parameters);
+int32_t CallExit(void* user, uint16_t callType, const char* command, const char* dataName, EXITPARAM* parameters);
 
 }  // namespace weft::maprun

@@ -106,6 +106,31 @@ WEFT_EXPORT uint8_t RunMapUsesInstance(EXITPARAM* parameters, RunCallerRecord* m
 WEFT_EXPORT RunCallerRecord* InitializeRunMapInstance(const char* path);
 WEFT_EXPORT int32_t FreeRunMapInstance(RunCallerRecord* map); /* 1 */
 
+/* ---- For a program whose own command line is one of maps, such as lumo. */
+
+typedef struct MapReport {
+    const char* lpszMap;     /* its path; null when the command line was refused */
+    int32_t nReturn;         /* as nReturn of RunMap */
+    const char* lpszMessage; /* its text */
+    const char* lpszReason;  /* which file or option, and why; may be empty */
+    int64_t nElapsed;        /* in 1/10,000 s */
+} MapReport;
+
+typedef struct MapServer {
+    const char* lpszCommandLine;
+    const ProfileSettings* lpProfile; /* null: no profiling */
+    int32_t nRuns;                    /* each map runs so often between one load and one unload; 0 once */
+    void* user;                       /* first argument of all callbacks, any of which may be null */
+    /* A map begins. `refreshPeriod` is that of the option -R, 0 when nobody wants to watch. */
+    void (*onMap)(void* user, const char* path, int32_t refreshPeriod);
+    MessageCallback onStatus;
+    void (*onRun)(void* user); /* one of nRuns is done */
+    void (*onReport)(void* user, const MapReport* report);
+} MapServer;
+
+/* Runs the maps one after the other until one is cancelled; the last one's code. */
+WEFT_EXPORT int32_t ServeMaps(const MapServer* server);
+
 /* ---- Start and end of a program that runs maps; RunMap works without them too. 0 on success, 1 on failure. */
 
 WEFT_EXPORT int32_t QuilInitAPI(void);

@@ -30,7 +30,10 @@ std::string Text(const char* key) {
 std::string ReturnText(int32_t code, std::string_view wrong) {
     constexpr std::string_view kPlace = "%s";
     std::string text = Text(RunCodeKey(code));
-    if (const size_t place = text.find(kPlace); place != text.npos) text.replace(place, kPlace.size(), wrong);
+    const size_t place = text.find(kPlace);
+    if (place == text.npos) return text;
+    text.replace(place, kPlace.size(), wrong);
+    if (wrong.empty()) text.erase(text.find_last_not_of(": ") + 1);
     return text;
 }
 

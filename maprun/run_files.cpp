@@ -351,12 +351,16 @@ int32_t RunFiles::CardDone(int32_t handle, uint32_t bytes, bool moreFollows, uin
     card.burstBytes = bytes;
     card.bytes += bytes;
     file->burstBytes = moreFollows ? bytes : 0;
+    map_->object.Report(card.input ? MapEvent::InputCardDone : MapEvent::OutputCardDone, map_->burstCount + 1,
+                        card.number);
     return card.input && file->atEnd;
 }
 
 uint16_t RunFiles::BurstDone(uint16_t code) {
     if (!map_) return code;
     ++map_->burstCount;
+    map_->object.Report(MapEvent::BurstDone, map_->burstCount, static_cast<uint32_t>(map_->cards.size()));
+    map_->object.EndBurst();
     if (map_->audit) map_->audit->EndBurst(code);
     for (const auto& file : files_) file->burstStart += std::exchange(file->burstBytes, 0);
     return Classify(code, map_->options.dwFailFlags).succeeded ? 0 : code;

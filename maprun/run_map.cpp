@@ -2,6 +2,7 @@
 
 #include "formats/run_codes.h"
 #include "host/blocks.h"
+#include "host/clock.h"
 #include "host/files.h"
 #include "host/texts.h"
 #include "maprun/command_line.h"
@@ -48,22 +49,24 @@ void ReadCommandFile(RunCall& call) {
     std::error_code error;
     std::optional<std::string> text = ReadTextFile(call.commandFile, &error);
     if (!text) {
-        call.wrong = "@" + call.commandFile + ": " + error.message();
+        call.wrong = call.commandFile + ": " + error.message();
         return;
     }
     call.commandFileText = std::move(*text);
     ParseCommandLine(call.commandFileText, call, true);
 }
 
+/// The run code of a command line that cannot be run.
+int32_t ReadMaps(std::string_view text, RunCall& call) {
+    ParseCommandLine(text, call, false);
+    if (call.refused == 0) ReadCommandFile(call);
+    if (call.refused != 0) call.echo += std::to_string(call.refused);
+    return call.refused == 0 && call.maps.empty() ? int32_t{kMapBadCmdLine} : call.refused;
+}
+
 int32_t RunCommandLine(const EXITPARAM& parameters, RunCall& call) {
     if (!parameters.lpDataToApp) return kMapNoCmdLine;
-    ParseCommandLine(CommandLineOf(parameters), call, false);
-    if (call.refused == 0) ReadCommandFile(call);
-    if (call.refused != 0) {
-        call.echo += std::to_string(call.refused);
-        return call.refused;
-    }
-    int32_t code = kMapBadCmdLine;
+    int32_t code = ReadMaps(CommandLineOf(parameters), call);
     for (MapRun& map : call.maps) code = RunOneMap(call, map);
     return code;
 }
@@ -97,9 +100,39 @@ uint32_t Run(EXITPARAM* parameters, DebugSession* debug, const ProfileSettings* 
     }
 }
 
+int32_t Serve(const MapServer& server) {
+    constexpr int64_t kUnit = kNanosecondsPerSecond / 10'000;
+    const auto Report = [&server](const MapRun* map, int32_t code, const std::string& reason, int64_t elapsed) {
+        const std::string message = ReturnText(code, map ? "" : reason);
+        const MapReport report{map ? map->path.c_str() : nullptr, code, message.c_str(), map ? reason.c_str() : "",
+                               elapsed / kUnit};
+        if (server.onReport) server.onReport(server.user, &report);
+    };
+    RunCall call;
+    call.caller = Caller::CommandServer;
+    call.platform = "Command Server for Linux";
+    call.names = LibraryNames();
+    call.server = &server;
+    call.profile = server.lpProfile;
+    call.status = server.onStatus;
+    call.statusUser = server.user;
+    int32_t code = ReadMaps(TextView(server.lpszCommandLine), call);
+    if (code != 0) Report(nullptr, code, call.wrong, 0);
+    for (MapRun& map : call.maps) {
+        if (server.onMap) server.onMap(server.user, map.path.c_str(), call.switches.refreshPeriod);
+        code = RunOneMap(call, map);
+        call.echo.clear();
+        if (call.switches.writesResult) WriteFileSafely(map.path + ".res", "return = " + std::to_string(code));
+        Report(&map, code, map.trouble, SteadyNanoseconds() - map.started);
+        if (code == kMapUserAborted) break;
+    }
+    return code;
+}
+
 }  // namespace
 }  // namespace weft::maprun
 
+using namespace weft;
 using namespace weft::maprun;
 
 extern "C" {
@@ -112,6 +145,14 @@ uint32_t DebugMap(EXITPARAM* parameters, DebugSession* session) {
 }
 uint32_t ProfileMap(EXITPARAM* parameters, const ProfileSettings* profile) {
     return Run(parameters, nullptr, profile);
+}
+
+int32_t ServeMaps(const MapServer* server) {
+    try {
+        return server ? Serve(*server) : int32_t{kMapNoCmdLine};
+    } catch (const std::exception&) {
+        return kMapRunNoMemory;
+    }
 }
 
 }  // extern "C"

@@ -10,6 +10,7 @@
 #include <vector>
 
 #include "host/threads.h"
+#include "maprun/map_object.h"
 #include "maprun/maprun.h"
 #include "outside/msgtable/msgtable.h"
 
@@ -46,6 +47,11 @@ struct CardOption {
     std::string backupFile;
 };
 
+/// A piece of what goes back to the caller.
+struct EchoPlace {
+    size_t start = 0, size = 0;
+};
+
 /// A card whose data come from the caller or go back to it.
 struct MemoryCard {
     bool input = false;
@@ -55,6 +61,8 @@ struct MemoryCard {
     bool isSkipped = false;                 ///< the caller does not want them
     bool isSized = false;                   ///< their length is told in front
     bool isNumber = false;                  ///< told as a number
+
+    EchoPlace place;  ///< after the run
 
     std::string_view Data() const { return given ? *given : std::string_view(own); }
 };
@@ -122,9 +130,10 @@ struct MapRun {
     int64_t started = 0;        ///< steady nanoseconds
     MAPSTATUS status{};         ///< the latest
     AuditLog* audit = nullptr;  ///< while one is written
-    void* mapObject = nullptr;  ///< of the platform API
+    MapObject object;
     FailTextRecord failText{};
-    std::string trouble;  ///< the first file that failed and why, for people
+    EchoPlace auditPlace;  ///< of an audit log in memory
+    std::string trouble;   ///< the first file that failed and why, for people
 
     bool AuditInMemory() const { return options.bMemoryLog != 0; }
     bool WorksInMemory() const { return options.nWorkFileType == 2; }
@@ -148,7 +157,7 @@ struct RunCall {
     MessageCallback status = nullptr;
     void* statusUser = nullptr;  ///< null: the callback gets the run's own word
     MAPSTATUS* statusRecord = nullptr;
-    int32_t runCount = 0;  ///< 0: once, else so often between one load and one unload
+    const MapServer* server = nullptr;
 
     // From the command line.
     std::vector<MapRun> maps;
@@ -157,9 +166,8 @@ struct RunCall {
     std::string commandFile;
     std::string commandFileText;
     struct Switches {
-        uint8_t closeMode = 0;  ///< 1 close when done, 2 close after success
-        bool confirmsExit = false, keepsSettings = false, writesResult = false, showsTime = false, wantsHelp = false;
-        std::optional<uint8_t> refreshPeriod;  ///< 0: nothing is shown
+        bool writesResult = false;  ///< into a file beside each map
+        uint8_t refreshPeriod = 4;  ///< how eagerly the run is shown; 0 not at all
     } switches;
 
     std::string echo;  ///< what goes back to the caller

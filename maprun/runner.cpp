@@ -32,6 +32,8 @@ class Runner {
         map_.sequence = ++runsOfProcess;
         uint16_t code = Prepare();
         if (code == kMapCompleted) {
+            map_.object.NumberInstance();
+            map_.object.Report(MapEvent::RunBegins);
             code = SettleCards(map_, CallEngine());
             if (map_.audit) map_.audit->Finish(code, SteadyNanoseconds() - map_.started);
             map_.audit = nullptr;
@@ -41,6 +43,7 @@ class Runner {
         RemoveSettledFiles(map_, outcome.succeeded);
         BlockFree(map_.failText.lpszText);
         map_.failText = {};
+        map_.object.Report(MapEvent::RunDone);
         Answer(outcome);
         return outcome.code;
     }
@@ -79,15 +82,18 @@ class Runner {
             MapLoadSettings load = settings;
             load.lpCardInfo = nullptr;
             load.nCards = 0;
-            map = LoadQuilMap(map_.path.c_str(), TellStatus, &load, &files_.Slots(), ExitHook, &error);
+            map = LoadQuilMap(map_.path.c_str(), TellStatus, &load, &files_.Slots(), CallExit, &error);
             if (!map) return error;
             if (prepared) prepared->hMap = map;
         }
         if (call_.debug) SetBreakpoints(map);
         uint16_t code = kMapCompleted;
-        for (int32_t run = 0; run < std::max(call_.runCount, 1); ++run) {
+        const MapServer* server = call_.server;
+        for (int32_t run = server ? server->nRuns : 0; run >= 0; --run) {
             files_.BeginRun();
             code = RunLoaded(map, prepared ? prepared->hInstance : nullptr, settings);
+            if (run != 0 && server->onRun) server->onRun(server->user);
+            if (run <= 1 || code == kMapUserAborted) break;
         }
         if (!prepared) UnLoadQuilMap(map, &files_.Slots());
         return code;
@@ -119,21 +125,21 @@ class Runner {
         if (!map_.AuditInMemory() && !(outcome.succeeded && map_.returnsNoCode))
             call_.echo += std::to_string(outcome.code);
         for (const RunCard& card : map_.cards) {
-            const MemoryCard* memory = card.memory;
-            if (card.input || !memory || memory->isSkipped || !outcome.succeeded) continue;
-            const std::string_view data = memory->Data();
-            if (memory->isSized) call_.echo += std::to_string(data.size()) + " ";
-            if (memory->isNumber) {
+            if (card.input || !card.memory || card.memory->isSkipped || !outcome.succeeded) continue;
+            const std::string_view data = card.memory->Data();
+            if (card.memory->isNumber) {
                 call_.echo += std::to_string(std::strtoll(std::string(data).c_str(), nullptr, 10)) + " ";
             } else {
-                call_.echo += data;
+                card.memory->place = AddToEcho(data, card.memory->isSized);
             }
         }
-        if (!map_.AuditInMemory()) return;
         const std::string audit = files_.TakeAuditText();
-        if (audit.empty()) return;
-        if (map_.options.bMemoryActionSized) call_.echo += std::to_string(audit.size()) + " ";
-        call_.echo += audit;
+        if (!audit.empty()) map_.auditPlace = AddToEcho(audit, map_.options.bMemoryActionSized);
+    }
+    EchoPlace AddToEcho(std::string_view data, bool isSized) {
+        if (isSized) call_.echo += std::to_string(data.size()) + " ";
+        call_.echo += data;
+        return {call_.echo.size() - data.size(), data.size()};
     }
 
     RunCall& call_;
@@ -189,8 +195,11 @@ int32_t TellStatus(void* user, const char* text, MAPSTATUS* status) {
     if (status) {
         map->status = *status;
         if (call->statusRecord) *call->statusRecord = *status;
+        map->object.Follow(map->burstCount + 1, status->bInput != 0,
+                           status->bInput ? status->nCurInputCard : status->nCurOutputCard);
     }
     if (call->status) return call->status(call->statusUser ? call->statusUser : user, text, status);
+    if (map->object) return map->object.GoesOn();
     if (status) status->nCallInterval = kRareCalls;
     return Pump();
 }

@@ -1,0 +1,138 @@
+// lumo MAP [OPTION]...   runs compiled maps and ends with the last one's return code.
+
+#include <cstdio>
+#include <cstdlib>
+
+#include "cmdserver/arguments.h"
+#include "cmdserver/status_line.h"
+#include "formats/run_codes.h"
+#include "host/notices.h"
+#include "host/paths.h"
+#include "host/process.h"
+#include "host/settings.h"
+#include "host/texts.h"
+#include "maprun/maprun.h"
+#include "outside/usercore/usercore.h"
+
+namespace weft::cmdserver {
+namespace {
+
+constexpr const char* kUsage = R"(usage: lumo [-prof=FILE] [-N=FILE] MAP [OPTION]... [MAP [OPTION]...]... [@FILE]
+
+Runs compiled maps (.qmc) one after the other and ends with the return code of the last one.
+
+Sources and targets, for card number N; their files are looked for in the map's folder:
+  -IFN FILE        input card N reads FILE              -IFNX   and deletes it after success
+  -OFN FILE        output card N writes FILE            -OFN+   or appends to it
+  -IEN DATA        input card N reads DATA
+What a run leaves behind:
+  -AE[=FILE]       audit log with a summary (D data, P map settings, C card settings, B bursts)
+  -TI[=FILE]       trace of the input (O rules, S summary); -TIO both
+  -W[DUM][=FOLDER] work files: D deleted, U with unique names, M none but memory
+How it runs:
+  -P64:8           8 pages of 64 KB for the work space
+  -G[RSP]          restriction, size and presentation errors are warnings
+  -F[CODES] -Z[CODES]  warnings that fail the map, or that do not count: -F14:21
+  -Y3:10           three more attempts, 10 seconds apart, for files in use
+  -R0              says nothing unless something goes wrong
+  @FILE            more maps and options from a file; the last argument
+  -?, --help       this text                            --version
+)";
+
+class Server {
+  public:
+    explicit Server(const Arguments& arguments) : arguments_(arguments) {}
+
+    int32_t Run() {
+        ReadSettings();
+        if (!arguments_.profileFile.empty()) profile_ = Profile::Load(arguments_.profileFile);
+        if (profile_) profile_->settings.lpszFile = profile_->file.c_str();
+        WatchInterrupts();
+
+        MapServer server{};
+        server.lpszCommandLine = arguments_.maps.c_str();
+        server.lpProfile = profile_ ? &profile_->settings : nullptr;
+        server.nRuns = std::abs(runs_);
+        server.user = this;
+        server.onMap = [](void* user, const char* path, int32_t refreshPeriod) {
+            Self(user).isQuiet_ = refreshPeriod == 0;
+            Self(user).line_.Begin(path, refreshPeriod);
+        };
+        server.onStatus = [](void* user, const char* text, MAPSTATUS* status) {
+            if (status) Self(user).line_.Show(text, *status);
+            return int32_t{!Interrupted()};
+        };
+        if (runs_ > 0) server.onRun = [](void*) { Pause(); };
+        server.onReport = [](void* user, const MapReport* report) { Self(user).Tell(*report); };
+        const int32_t code = ServeMaps(&server);
+        ExitPAPI();
+        return code;
+    }
+
+  private:
+    static Server& Self(void* user) { return *static_cast<Server*>(user); }
+
+    void ReadSettings() {
+        const std::string home = HomeFolder();
+        const std::string& given = arguments_.settingsFile;
+        const std::string path = given.empty() ? JoinPath(home, "vrx.ini") : AbsolutePath(given, ProgramFolder());
+        const IniFile settings = IniFile::Load(path).value_or(IniFile());
+        runs_ = static_cast<int32_t>(settings.GetNumber("Execution", "UseRunQuilMap", 0));
+        const std::string names = settings.Get("Execution", "ResourceCfgFile", "");
+        if (InitPAPI(names.empty() ? nullptr : AbsolutePath(names, home).c_str()) != 0)
+            Notify("lumo", "The resource names in " + names + " cannot be read.");
+    }
+
+    static void Pause() {
+        if (!IsTerminal(StandardStream::Input) || !IsTerminal(StandardStream::Error)) return;
+        std::fputs("In between RunQuilMap calls: press Enter. ", stderr);
+        for (int c = std::getchar(); c != '\n' && c != EOF;) c = std::getchar();
+    }
+
+    void Tell(const MapReport& report) {
+        constexpr int64_t kUnitsPerSecond = 10'000;
+        line_.Clear();
+        if (report.nReturn == kMapCompleted) {
+            if (!isQuiet_)
+                std::printf("%s: done in %lld.%04lld s\n", report.lpszMap,
+                            static_cast<long long>(report.nElapsed / kUnitsPerSecond),
+                            static_cast<long long>(report.nElapsed % kUnitsPerSecond));
+            return;
+        }
+        std::string text = report.lpszMap ? std::string(report.lpszMap) + ": " : "";
+        text += report.lpszMessage;
+        if (*report.lpszReason) text.append(" ").append(report.lpszReason);
+        Notify("lumo", text + " (" + std::to_string(report.nReturn) + ")");
+    }
+
+    const Arguments& arguments_;
+    std::optional<Profile> profile_;
+    int32_t runs_ = 0;
+    bool isQuiet_ = false;
+    StatusLine line_;
+};
+
+int Main(const std::vector<std::string>& given) {
+    const Arguments arguments(given);
+    if (arguments.wantsVersion) {
+        std::printf("%s %s\n", kProductName, kProductVersion);
+        return 0;
+    }
+    if (arguments.wantsHelp || given.empty()) {
+        std::fputs(kUsage, stdout);
+        return 0;
+    }
+    if (!arguments.error.empty()) {
+        Notify("lumo", arguments.error);
+        return kMapBadCmdLine;
+    }
+    constexpr int kStatusBits = 0xFF;
+    return Server(arguments).Run() & kStatusBits;
+}
+
+}  // namespace
+}  // namespace weft::cmdserver
+
+int main(int count, char** arguments) {
+    return weft::cmdserver::Main({arguments + 1, arguments + count});
+}

@@ -1,0 +1,330 @@
+// Maps that stay loaded between runs, their instances, and data of cards in memory.
+
+#include <atomic>
+#include <memory>
+
+#include "engine/engine.h"
+#include "formats/run_codes.h"
+#include "host/blocks.h"
+#include "host/paths.h"
+#include "host/process.h"
+#include "host/texts.h"
+#include "maprun/card_preparation.h"
+#include "maprun/command_line.h"
+#include "maprun/exit_hook.h"
+#include "maprun/outcome.h"
+#include "maprun/run_files.h"
+#include "maprun/runner.h"
+
+namespace weft::maprun {
+namespace {
+
+struct BlockFreer {
+    void operator()(void* block) const { BlockFree(block); }
+};
+template <class Record>
+using Owned = std::unique_ptr<Record, BlockFreer>;
+template <class Record>
+Owned<Record> NewRecord() {
+    return Owned<Record>(static_cast<Record*>(BlockAlloc(sizeof(Record))));
+}
+
+constexpr uint16_t kNotRun = 0xFFFF;
+
+/// A map in memory has no path of its own; the given one only names it.
+std::string PathOfImage(std::string_view path) {
+    constexpr std::string_view kMapExtension = ".qmc", kNoName = "_in_memory_";
+    const std::string named = IsAbsolutePath(path) ? std::string(path) : CurrentFolder();
+    const bool isMapName = path.size() > kMapExtension.size() &&
+                           EqualFolded(path.substr(path.size() - kMapExtension.size()), kMapExtension);
+    return isMapName ? named : JoinPath(named, kNoName);
+}
+
+std::string AbsoluteHere(std::string_view path) {
+    return IsAbsolutePath(path) ? std::string(path) : JoinPath(CurrentFolder(), path);
+}
+
+/// The entry with path, cards and options; null, with the run code, when the map cannot be read.
+Owned<MapSetEntry> ReadEntry(const std::string& path, std::string_view image, uint16_t& error) {
+    error = kMapInvalidMapName;
+    if (path.size() >= MAP_PATH_SIZE) return nullptr;
+    Owned<MapSetEntry> entry = NewRecord<MapSetEntry>();
+    error = kMapNoMemory;
+    if (!entry) return nullptr;
+    RunFiles files;
+    files.UseImage(image);
+    uint16_t count = 0;
+    entry->lpCardInfo = GetCardInfo(path.c_str(), &count, &files.Slots(), &entry->ExeOpts, &error);
+    if (!entry->lpCardInfo) return nullptr;
+    entry->nCards = count;
+    CopyText(entry->szPath, sizeof entry->szPath, path);
+    return entry;
+}
+
+void FreeEntry(Owned<MapSetEntry> entry) {
+    if (!entry) return;
+    RunFiles files;
+    if (entry->hMap) UnLoadQuilMap(entry->hMap, &files.Slots());
+    BlockFree(entry->lpCardInfo);
+}
+
+Owned<RunCallerRecord> HandleOf(Owned<MapSetEntry> entry) {
+    Owned<RunCallerRecord> handle = NewRecord<RunCallerRecord>();
+    if (handle) handle->lpMapEntry = entry.release();
+    return handle;
+}
+
+/// Whatever happens inside, the caller gets a plain answer.
+template <class Body, class Answer>
+Answer Guarded(Answer failure, Body&& body) {
+    try {
+        return body();
+    } catch (const std::exception&) {
+        return failure;
+    }
+}
+
+// --------------------------------------------------------------------------------------------------------------- runs
+
+struct Request {
+    MapSetEntry& entry;
+    void* mapObject = nullptr;
+    MAPSTATUS* status = nullptr;
+    const EXEOPTS* options = nullptr;
+    const CARDINFO* cards = nullptr;
+    uint16_t cardCount = 0;
+    const EchoData* input = nullptr;
+    EchoData* output = nullptr;
+    DebugSession* debug = nullptr;
+};
+
+std::span<EchoEntry> EntriesOf(const EchoData* data) {
+    return data && data->lpEntries ? std::span(data->lpEntries, data->wCount) : std::span<EchoEntry>();
+}
+
+void AddMemoryCard(MapRun& map, bool input, const EchoEntry& entry) {
+    MemoryCard memory;
+    memory.input = input;
+    memory.number = entry.wCard;
+    memory.isSized = !input;
+    if (input) memory.given = std::string_view(static_cast<const char*>(entry.lpData), entry.dwLength);
+    map.memoryCards.push_back(std::move(memory));
+
+    CardOption option;
+    option.input = input;
+    option.number = entry.wCard;
+    option.adapter = CARD_ADAPTER_MEMORY;
+    option.text = kDataInMemory;
+    map.cardOptions.push_back(std::move(option));
+}
+
+/// Each wanted card points at its data within one block.
+void HandOut(RunCall& call, const MapRun& map, EchoData& output) {
+    output.lpData = Block::CopyOf(call.echo.c_str(), call.echo.size() + 1).Release();
+    for (EchoEntry& entry : EntriesOf(&output)) {
+        entry.lpData = nullptr;
+        entry.dwLength = 0;
+        const EchoPlace* place = &map.auditPlace;
+        for (const MemoryCard& memory : map.memoryCards)
+            if (entry.wCard != 0 && !memory.input && memory.number == entry.wCard) place = &memory.place;
+        if (place->size == 0) continue;
+        entry.lpData = static_cast<char*>(output.lpData) + place->start;
+        entry.dwLength = static_cast<uint32_t>(place->size);
+    }
+}
+
+uint16_t RunSet(const Request& request, char* message, uint16_t messageSize) {
+    const int32_t code = Guarded(int32_t{kMapRunNoMemory}, [&]() -> int32_t {
+        RunCall call;
+        call.platform = "Platform API for Linux";
+        call.names = LibraryNames();
+        call.prepared = &request.entry;
+        call.statusRecord = request.status;
+        call.debug = request.debug;
+        MapRun& map = call.maps.emplace_back();
+        map.path = request.entry.szPath;
+        map.commandText = map.path;
+        map.options = request.options ? *request.options : request.entry.ExeOpts;
+        if (request.cards) {
+            map.cardInfo.assign(request.cards, request.cards + request.cardCount);
+        } else {
+            map.cardInfo.assign(request.entry.lpCardInfo, request.entry.lpCardInfo + request.entry.nCards);
+        }
+        map.object = MapObject(request.mapObject);
+        BeginWithOptions(map);
+        for (const EchoEntry& entry : EntriesOf(request.input)) AddMemoryCard(map, true, entry);
+        for (const EchoEntry& entry : EntriesOf(request.output)) {
+            if (entry.wCard == 0) {
+                map.options.bMemoryLog = map.options.bMemoryActionSized = 1;
+            } else {
+                AddMemoryCard(map, false, entry);
+                map.returnsNoCode = true;
+            }
+        }
+        const int32_t result = RunOneMap(call, map);
+        if (!EntriesOf(request.output).empty()) HandOut(call, map, *request.output);
+        return result;
+    });
+    if (message) CopyText(message, messageSize, ReturnText(code));
+    return static_cast<uint16_t>(code);
+}
+
+uint16_t RunInstanceOf(MapInstanceRecord* instance, Request request, char* message, uint16_t messageSize) {
+    request.status = &instance->Status;
+    request.entry.hInstance = instance->hInstance;
+    return RunSet(request, message, messageSize);
+}
+
+}  // namespace
+}  // namespace weft::maprun
+
+using namespace weft;
+using namespace weft::maprun;
+
+extern "C" {
+
+RunCallerRecord* LoadMapSet(const char* path, EXEOPTS** options, CARDINFO** cards, uint16_t* cardCount, uint16_t* error,
+                            const void* image, uint32_t imageSize) {
+    uint16_t ignored = 0;
+    uint16_t& code = error ? *error : ignored;
+    code = kNotRun;
+    return Guarded(static_cast<RunCallerRecord*>(nullptr), [&]() -> RunCallerRecord* {
+        const std::string_view bytes(static_cast<const char*>(image), image ? imageSize : 0);
+        const std::string_view given = TextView(path);
+        Owned<MapSetEntry> entry = ReadEntry(image ? PathOfImage(given) : AbsoluteHere(given), bytes, code);
+        Owned<EXEOPTS> copy = NewRecord<EXEOPTS>();
+        if (!entry || !copy) return nullptr;
+        *copy = entry->ExeOpts;
+
+        MapLoadSettings settings{};
+        settings.hAudit = ENV_NO_HANDLE;
+        RunFiles files;
+        files.UseImage(bytes);
+        entry->hMap = LoadQuilMap(entry->szPath, TellStatus, &settings, &files.Slots(), CallExit, &code);
+        if (!entry->hMap) {
+            FreeEntry(std::move(entry));
+            return nullptr;
+        }
+        if (cardCount) *cardCount = static_cast<uint16_t>(entry->nCards);
+        if (cards) *cards = entry->lpCardInfo;
+        Owned<RunCallerRecord> set = HandleOf(std::move(entry));
+        if (set && options) *options = copy.release();
+        return set.release();
+    });
+}
+
+int32_t FreeMapSet(RunCallerRecord* set, EXEOPTS* options, uintptr_t) {
+    FreeRunMapInstance(set);
+    BlockFree(options);
+    return 1;
+}
+
+int32_t MapSetCardCharset(RunCallerRecord* set, uint16_t card, uint8_t charset) {
+    if (!set || !set->lpMapEntry) return 0;
+    RunFiles files;
+    return SetCardCharset(set->lpMapEntry->hMap, &files.Slots(), card, charset);
+}
+
+uint16_t RunMapSet(RunCallerRecord* set, const EXEOPTS* options, const CARDINFO* cards, uint16_t cardCount,
+                   const EchoData* input, EchoData* output, char* message, uint16_t messageSize) {
+    if (!set || !set->lpMapEntry) return kNotRun;
+    MapSetEntry entry = *set->lpMapEntry;
+    return RunSet({entry, nullptr, nullptr, options, cards, cardCount, input, output}, message, messageSize);
+}
+
+MapInstanceRecord* LoadMapInstance(RunCallerRecord* set) {
+    if (!set || !set->lpMapEntry) return nullptr;
+    Owned<MapInstanceRecord> instance = NewRecord<MapInstanceRecord>();
+    if (!instance) return nullptr;
+    RunFiles files;
+    instance->lpMapEntry = set->lpMapEntry;
+    instance->hInstance = GetInstance(set->lpMapEntry->hMap, &files.Slots());
+    if (!instance->hInstance) return nullptr;
+    ++std::atomic_ref(set->lpMapEntry->nInstances);
+    return instance.release();
+}
+
+MapInstanceRecord* LoadMapInstanceEx(RunCallerRecord* set, MessageCallback* callback, MAPSTATUS** status) {
+    MapInstanceRecord* instance = LoadMapInstance(set);
+    if (callback) *callback = TellStatus;
+    if (status) *status = instance ? &instance->Status : nullptr;
+    return instance;
+}
+
+int32_t FreeMapInstance(MapInstanceRecord* instance) {
+    if (!instance) return 1;
+    RunFiles files;
+    FreeInstance(instance->hInstance, &files.Slots());
+    --std::atomic_ref(instance->lpMapEntry->nInstances);
+    BlockFree(instance);
+    return 1;
+}
+
+uint16_t RunMapInstance(MapInstanceRecord* instance, void* map, const EXEOPTS* options, const CARDINFO* cards,
+                        uint16_t cardCount, const EchoData* input, EchoData* output, char* message,
+                        uint16_t messageSize) {
+    return DebugMapInstance(instance, map, options, cards, cardCount, input, output, message, messageSize, nullptr);
+}
+
+uint16_t DebugMapInstance(MapInstanceRecord* instance, void* map, const EXEOPTS* options, const CARDINFO* cards,
+                          uint16_t cardCount, const EchoData* input, EchoData* output, char* message,
+                          uint16_t messageSize, DebugSession* session) {
+    if (!instance || !instance->lpMapEntry) return kNotRun;
+    MapSetEntry entry = *instance->lpMapEntry;
+    return RunInstanceOf(instance, {entry, map, nullptr, options, cards, cardCount, input, output, session}, message,
+                         messageSize);
+}
+
+int32_t FreeEchoData(EchoData* data) {
+    if (!data || data->wCount == 0 || !data->lpData) return 1;
+    BlockFree(data->lpData);
+    data->lpData = nullptr;
+    for (EchoEntry& entry : EntriesOf(data)) {
+        entry.lpData = nullptr;
+        entry.dwLength = 0;
+    }
+    data->wCount = 0;
+    return 1;
+}
+
+RunCallerRecord* InitializeRunMapInstance(const char* path) {
+    return Guarded(static_cast<RunCallerRecord*>(nullptr), [&]() -> RunCallerRecord* {
+        uint16_t error = 0;
+        Owned<MapSetEntry> entry = ReadEntry(AbsoluteHere(TextView(path)), {}, error);
+        return entry ? HandleOf(std::move(entry)).release() : nullptr;
+    });
+}
+
+int32_t FreeRunMapInstance(RunCallerRecord* map) {
+    if (map) FreeEntry(Owned<MapSetEntry>(map->lpMapEntry));
+    BlockFree(map);
+    return 1;
+}
+
+uint8_t RunMapUsesInstance(EXITPARAM* parameters, RunCallerRecord* map, int32_t set) {
+    if (!parameters) return 0;
+    parameters->lpv = set ? map : nullptr;
+    parameters->byCallerFlags = static_cast<uint8_t>(set ? parameters->byCallerFlags | EXIT_CALLER_MAP_GIVEN
+                                                         : parameters->byCallerFlags & ~EXIT_CALLER_MAP_GIVEN);
+    return parameters->byCallerFlags;
+}
+
+int32_t GetCardIOs(const char* path, CARDINFO** cards, uint16_t* cardCount, EXEOPTS* options, uint16_t* error) {
+    if (!cards || *cards || !path) return 0;
+    RunFiles files;
+    *cards = GetCardInfo(path, cardCount, &files.Slots(), options, error);
+    return *cards != nullptr;
+}
+
+int32_t GetDatabaseInfo(const char* path, const char* entry, void** information) {
+    if (!information || *information || !path) return 0;
+    RunFiles files;
+    *information = GetDBInfoFromQMC(path, entry, &files.Slots());
+    return *information != nullptr;
+}
+
+int32_t GetRunquilTimingValues(uintptr_t) {
+    return 0;
+}
+
+}  // extern "C"

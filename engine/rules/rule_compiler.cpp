@@ -90,6 +90,7 @@ Rule RuleCompiler::Compile(ByteView code) {
         rule_.everyCombination = true;
     }
     Build(reader, *root, {.givesEach = !isComponentRule_});
+    DealOutSteps();
     OrderSteps();
     FillSeries();
     FindKeys();
@@ -117,11 +118,11 @@ void RuleCompiler::Build(RuleReader& reader, RuleNode& node, const Context& cont
         case Opcode::TypeName:
             return SetReference(node, ReadObjectSteps(record->data).value_or(std::vector<ObjectStep>()), context);
         case Opcode::ComponentOp: {
-            node.step = AddStep({AddRoot(RuleStep::kNone, context), FirstWord(record->data), Relation::Anywhere,
-                                 context.series == 0 ? Pick::Last : Pick::Every, 0},
-                                context);
-            node.kind = NodeKind::Reference;
-            return;
+            const Pick pick = context.series == 0 ? Pick::Last : Pick::Every;
+            const uint16_t group = AddRoot(RuleStep::kNone, context);
+            const uint16_t path = AddStep({group, FirstWord(record->data), Relation::Anywhere, pick, 0}, context);
+            rule_.steps[path].repeats = true;
+            return AddReference(node, path, context);
         }
         case Opcode::StringLiteral:
             if (const auto literal = ReadStringLiteral(record->data))
@@ -259,7 +260,6 @@ void RuleCompiler::SetSeries(RuleNode& node, ByteView data) {
 
 void RuleCompiler::SetReference(RuleNode& node, const std::vector<ObjectStep>& path, const Context& context) {
     if (path.empty()) return;
-    const std::vector<TypeRecord>& types = map_.file.Types();
     const size_t first = isComponentRule_ ? 0 : 1;
     uint16_t step = AddRoot(isComponentRule_ ? RuleStep::kNone : path[0].number, context);
     uint16_t around = rule_.steps[step].type, beyond = 0;
@@ -274,9 +274,13 @@ void RuleCompiler::SetReference(RuleNode& node, const std::vector<ObjectStep>& p
         rule_.steps[step].repeats = MayRepeat(next.number, around, relation);
         beyond = std::exchange(around, next.number);
     }
-    if (step >= rule_.steps.size() || around >= types.size()) return;
-    node.step = step;
+    AddReference(node, step, context);
+}
+
+void RuleCompiler::AddReference(RuleNode& node, uint16_t path, const Context& context) {
+    node.step = path;
     node.kind = NodeKind::Reference;
+    references_.push_back({&node, context.series, context.aboutErrors});
 }
 
 Relation RuleCompiler::RelationOf(uint16_t type, uint16_t around, uint16_t beyond) const {
@@ -307,7 +311,6 @@ bool RuleCompiler::MayRepeat(uint16_t type, uint16_t around, Relation relation) 
 uint16_t RuleCompiler::AddRoot(uint16_t card, const Context& context) {
     const uint16_t index = AddStep({RuleStep::kNone, card, Relation::Card, Pick::Every, 0}, context);
     RuleStep& step = rule_.steps[index];
-    step.series = 0;
     if (card == RuleStep::kNone) {
         step.type = 0;
         return index;
@@ -333,12 +336,10 @@ uint16_t RuleCompiler::AddStep(const StepKey& key, const Context& context) {
                                .type = key.type,
                                .relation = key.relation,
                                .pick = key.pick,
-                               .occurrence = key.occurrence,
-                               .series = context.series});
+                               .occurrence = key.occurrence});
+        namedIn_.emplace_back();
     }
-    RuleStep& step = rule_.steps[found->second];
-    step.series = CommonSeries(step.series, context.series);
-    step.seesInvalid = step.seesInvalid || context.aboutErrors;
+    namedIn_[found->second].push_back(context.series);
     return found->second;
 }
 
@@ -347,13 +348,36 @@ uint16_t RuleCompiler::OpenSeries(uint16_t parent) {
     return static_cast<uint16_t>(rule_.series.size() - 1);
 }
 
-/// The innermost series that holds both.
-uint16_t RuleCompiler::CommonSeries(uint16_t a, uint16_t b) const {
-    while (a != b) {
-        uint16_t& inner = a > b ? a : b;
-        inner = rule_.series[inner].parent;
+/// The outermost of the series around an expression that itself names the path. So what a rule names only inside COUNT
+/// moves with COUNT, and two functions that name the same objects go through them each for itself.
+uint16_t RuleCompiler::OwnerOf(uint16_t path, uint16_t series) const {
+    const std::vector<uint16_t>& named = namedIn_[path];
+    uint16_t owner = 0;
+    for (;; series = rule_.series[series].parent) {
+        if (std::ranges::find(named, series) != named.end()) owner = series;
+        if (series == 0) return owner;
     }
-    return a;
+}
+
+/// So far each path of the rule has its steps once. Now every owner gets its own.
+void RuleCompiler::DealOutSteps() {
+    const std::vector<RuleStep> paths = std::exchange(rule_.steps, {});
+    std::map<std::pair<uint16_t, uint16_t>, uint16_t> made;
+    const auto make = [&](auto& self, uint16_t path, uint16_t series) -> uint16_t {
+        RuleStep step = paths[path];
+        step.series = step.relation == Relation::Card ? uint16_t{0} : OwnerOf(path, series);
+        if (const auto found = made.find({path, step.series}); found != made.end()) return found->second;
+        if (step.parent != RuleStep::kNone) step.parent = self(self, step.parent, step.series);
+        rule_.steps.push_back(step);
+        return made[{path, step.series}] = static_cast<uint16_t>(rule_.steps.size() - 1);
+    };
+    for (const Reference& reference : references_) {
+        uint16_t& last = reference.node->step;
+        last = make(make, last, reference.series);
+        if (!reference.aboutErrors) continue;
+        for (uint16_t step = last; step != RuleStep::kNone; step = rule_.steps[step].parent)
+            rule_.steps[step].seesInvalid = true;
+    }
 }
 
 /// Every step directly before those that hang on it, in the order in which the rule names them.

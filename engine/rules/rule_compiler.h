@@ -49,13 +49,15 @@ class RuleCompiler {
     void SetSeries(RuleNode& node, ByteView data);
 
     void SetReference(RuleNode& node, const std::vector<ObjectStep>& path, const Context& context);
+    void AddReference(RuleNode& node, uint16_t path, const Context& context);
     uint16_t AddStep(const StepKey& key, const Context& context);
     uint16_t AddRoot(uint16_t card, const Context& context);
     Relation RelationOf(uint16_t type, uint16_t around, uint16_t beyond) const;
     bool MayRepeat(uint16_t type, uint16_t around, Relation relation) const;
 
     uint16_t OpenSeries(uint16_t parent);
-    uint16_t CommonSeries(uint16_t a, uint16_t b) const;
+    uint16_t OwnerOf(uint16_t path, uint16_t series) const;
+    void DealOutSteps();
     void OrderSteps();
     void FillSeries();
     void FindKeys();
@@ -71,6 +73,13 @@ class RuleCompiler {
     Rule rule_;
     bool isComponentRule_ = false;
     std::map<StepKey, uint16_t> known_;
+    std::vector<std::vector<uint16_t>> namedIn_;  // for each step, the series whose expressions name it
+    struct Reference {
+        RuleNode* node;
+        uint16_t series;
+        bool aboutErrors;
+    };
+    std::vector<Reference> references_;  // in the order of the rule
 };
 
 }  // namespace weft::engine

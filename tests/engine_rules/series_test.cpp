@@ -31,6 +31,8 @@ TEST(Series, OneValueOfAll) {
                      {"SERIESTOTEXT(Code:Line:Order:Src + \";\")", "x;y;z;;"},
                      // What the rule names outside too stays with the rule: one value for each order.
                      {"Id:Order:Src + SERIESTOTEXT(Code:Line:Order:Src)", "A1xy A2z A3"},
+                     // Two functions go through the same objects each for itself.
+                     {"SUM(Qty:Line:Order:Src) / COUNT(Line:Order:Src)", "2.6666666667"},
                      {"COUNT(Src)", "1"},
                      {"COUNT(Order:Other)", "0"},
                  });
@@ -75,6 +77,20 @@ TEST(Series, ChosenMembers) {
                      {"CHOOSE(Id:Order:Src, Total:Other)", "A2 A1 A3 NONE NONE"},
                      {"CHOOSE(Id:Order:Src, 1.9)", "A1"},
                  });
+}
+
+TEST(Series, RepeatedSearchesFindTheSame) {
+    Bench bench;
+    bench.In("Order{Id=a Total=7} Order{Id=b_ Total=7.0} Order{Id=a Total=8} Order{Total=9} !Order{Id=a Total=7}");
+    bench.Other("Total=7 Total=9.00 Total=7.00 Total=8 Total=5 Id=a Id=x Id=b Id=a Id=b Name=k Name=k");
+    Check(bench,
+          {
+              {"COUNT(EXTRACT(Order:Src, Total:Order:Src = Total:Other))", "4"},
+              {"Total:Other + 10 * LOOKUP(Total:Order:Src, Total:Order:Src = Total:Other)", "77 99 77 88 5"},
+              {"Id:Other + LOOKUP(Total:Order:Src, Id:Order:Src = Id:Other & Total:Order:Src > 7)", "a8 x b a8 b"},
+              {"Id:Other + LOOKUP(Total:Order:Src, Id:Order:Src = Id:Other)", "a7 x b7.0 a7 b7.0"},
+              {"Name:Other + LOOKUP(Total:Order:Src, Id:Order:Src = Qty:Other)", "k9 k9"},
+          });
 }
 
 TEST(Series, Searches) {

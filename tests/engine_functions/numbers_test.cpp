@@ -40,6 +40,24 @@ TEST(Numbers, Arithmetic) {
     });
 }
 
+TEST(Numbers, WhatIsNoNumberStaysSo) {
+    Check({
+        {R"(NUMBERTOTEXT(INT(1 / 0)))", "##########"},
+        {R"(NUMBERTOTEXT(ROUND(1 / 0, 2)))", "##########"},
+        {R"(NUMBERTOTEXT(TRUNCATE(1 / 0, 2)))", "##########"},
+        {R"(NUMBERTOTEXT(SQRT(1 / 0)))", "NONE"},
+        {R"(NUMBERTOTEXT(MOD(1 / 0, 2)))", "##########"},
+        {R"(NUMBERTOTEXT(MOD(5, 1 / 0)))", "##########"},
+        {R"(FROMNUMBER(1 / 0, "####3'.'##"))", "###"},
+        {R"(FROMBASETEN(1 / 0, 2))", "NONE"},
+        {R"(ZONE(1 / 0, 1))", "NONE"},
+        {R"(STREAMTOHEXTEXT(PACK(1 / 0)))", "NONE"},
+        {R"(LEFT("abc", 1 / 0))", "NONE"},
+        {R"(FILLLEFT("abc", "x", 1 / 0))", "abc"},
+        {R"(DATETOTEXT(ADDDAYS(TEXTTODATE("20240131"), 1 / 0)))", "NONE"},
+    });
+}
+
 TEST(Numbers, Texts) {
     Check({
         {R"(NUMBERTOTEXT(TEXTTONUMBER("-12.50")))", "-12.5"},

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "engine/rules/debugger.h"
 #include "engine/rules/places.h"
 #include "engine/rules/state.h"
 #include "engine/rules/value_forms.h"
@@ -13,36 +14,21 @@ namespace {
 constexpr uint32_t kMaxEvaluations = 2500;
 constexpr uint16_t kMaxNestedCalls = 255;
 
-class DepthGuard {
+/// One function, or whatever else has operands, while it is being evaluated.
+class Evaluation {
   public:
-    explicit DepthGuard(RuleState& state) : state_(state) {
-        if (state.depth >= kMaxEvaluations) Abort(kMapInternalError);
-        ++state.depth;
+    /// Conditions are timed with the function that asks them.
+    Evaluation(RuleFrame& frame, const RuleNode& node, bool isCondition = false)
+        : state_(frame.state),
+          profiled_(isCondition ? nullptr : frame.run.profiler, static_cast<uint16_t>(node.code), frame.type) {
+        if (state_.depth >= kMaxEvaluations) Abort(kMapInternalError);
+        ++state_.depth;
     }
-    ~DepthGuard() { --state_.depth; }
+    ~Evaluation() { --state_.depth; }
 
   private:
     RuleState& state_;
-};
-
-/// Tells a profiler and a debugger about a function.
-class Watch {
-  public:
-    Watch(Run& run, const RuleNode& node, uint16_t type)
-        : run_(run), profiled_(run.profiler, static_cast<uint16_t>(node.code), type) {
-        MapEnvironment& slots = run.environment.Slots();
-        if (slots.debugCall) slots.debugCall(slots.user, kInsideRule, run.instance);
-    }
-    ~Watch() {
-        MapEnvironment& slots = run_.environment.Slots();
-        if (slots.debugResult) slots.debugResult(slots.user, 0, kInsideRule, run_.instance);
-    }
-
-  private:
-    static constexpr int16_t kInsideRule = -1;
-
-    Run& run_;
-    ProfiledCall profiled_;
+    const ProfiledCall profiled_;
 };
 
 }  // namespace
@@ -74,23 +60,25 @@ Value RuleFrame::Evaluate(const RuleNode& node) {
         case NodeKind::Reference:
             return ReadReference(node);
         case NodeKind::Function: {
-            const DepthGuard guard(state);
+            const Evaluation evaluation(*this, node);
             Call call(run, *this, node);
-            if (!state.isWatched) return node.function(call);
-            const Watch watch(run, node, type);
-            return node.function(call);
+            if (!state.isDebugged) return node.function(call);
+            TellDebuggerOfCall(run);
+            Value value = node.function(call);
+            TellDebuggerOfResult(run, rule_->id, value);
+            return value;
         }
         case NodeKind::If: {
-            const DepthGuard guard(state);
+            const Evaluation evaluation(*this, node);
             return Evaluate(node.operands[Holds(node.operands[0]) ? 1 : 2]);
         }
         case NodeKind::Either: {
-            const DepthGuard guard(state);
+            const Evaluation evaluation(*this, node);
             Value first = Evaluate(node.operands[0]);
             return first.IsNone() ? Evaluate(node.operands[1]) : first;
         }
         case NodeKind::MapCall: {
-            const DepthGuard guard(state);
+            const Evaluation evaluation(*this, node);
             return BuildAside(node);
         }
         case NodeKind::TooDeep:
@@ -106,10 +94,8 @@ bool RuleFrame::Holds(const RuleNode& node) {
         const bool isNumber = node.kind == NodeKind::Literal && node.literal->value.kind == Value::Kind::Number;
         return isNumber && !node.literal->value.number.decimal.IsZero();
     }
-    const DepthGuard guard(state);
+    const Evaluation evaluation(*this, node, true);
     Call call(run, *this, node);
-    if (!state.isWatched) return node.condition(call);
-    const Watch watch(run, node, type);
     return node.condition(call);
 }
 
@@ -262,11 +248,11 @@ RuleResult RuleFrame::OtherResult() {
 RuleResult RuleFrame::Tail(const RuleNode& node) {
     switch (node.kind) {
         case NodeKind::If: {
-            const DepthGuard guard(state);
+            const Evaluation evaluation(*this, node);
             return Tail(node.operands[Holds(node.operands[0]) ? 1 : 2]);
         }
         case NodeKind::Either: {
-            const DepthGuard guard(state);
+            const Evaluation evaluation(*this, node);
             const size_t before = alternatives_.size();
             alternatives_.push_back(&node.operands[1]);
             RuleResult first = Tail(node.operands[0]);

@@ -64,8 +64,8 @@ RulePlan::RulePlan(const LoadedMap& map) : map_(map) {
 void RulePlan::AddRule(uint32_t id, const FunctionTable& functions) {
     if (id == 0 || Find(id)) return;
     if (byId_.size() <= id) byId_.resize(id + 1);
-    byId_[id] = std::make_unique<const Rule>(
-        RuleCompiler(map_, texts_, functions, literals_, sites_).Compile(map_.file.Entry(Pool::Rules, id)));
+    RuleCompiler compiler(map_, texts_, functions, literals_, sites_);
+    byId_[id] = std::make_unique<const Rule>(compiler.Compile(id));
 }
 
 std::shared_ptr<const RulePlan> PlanRules(const LoadedMap& map) {

@@ -113,6 +113,7 @@ struct RuleNode {
 };
 
 struct Rule {
+    uint32_t id = 0;              ///< in Pool::Rules
     std::vector<RuleNode> nodes;  ///< the first is the whole expression
     std::vector<RuleStep> steps;
     std::vector<RuleSeries> series;  ///< the first is the rule's own

@@ -75,8 +75,9 @@ size_t CountNodes(ByteView code) {
 
 }  // namespace
 
-Rule RuleCompiler::Compile(ByteView code) {
-    const std::optional<RuleBody> body = OpenRule(code);
+Rule RuleCompiler::Compile(uint32_t id) {
+    const std::optional<RuleBody> body = OpenRule(map_.file.Entry(Pool::Rules, id));
+    rule_.id = id;
     rule_.series.resize(1);
     const ByteView records = body ? body->code : ByteView();
     rule_.nodes.reserve(CountNodes(records));

@@ -17,7 +17,8 @@ class RuleCompiler {
                  std::deque<RuleLiteral>& literals, uint32_t& sites)
         : map_(map), texts_(texts), functions_(functions), literals_(literals), sites_(sites) {}
 
-    Rule Compile(ByteView code);
+    /// An id in Pool::Rules.
+    Rule Compile(uint32_t id);
 
   private:
     /// Where an expression stands in its rule.

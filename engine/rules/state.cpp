@@ -1,5 +1,7 @@
 #include "engine/rules/state.h"
 
+#include "engine/rules/debugger.h"
+
 namespace weft::engine {
 namespace {
 
@@ -14,16 +16,12 @@ DateRules RulesForDates(const Run& run, int currentYear) {
     return rules;
 }
 
-bool HasDebugger(const MapEnvironment& slots) {
-    return slots.debugCall || slots.debugResult;
-}
-
 }  // namespace
 
 RuleState::RuleState(Run& stateRun)
     : run(stateRun),
       plan(*stateRun.map.rules),
-      isWatched(stateRun.profiler || HasDebugger(stateRun.environment.Slots())),
+      isDebugged(HasDebugger(stateRun)),
       now(LocalNow()),
       dates(RulesForDates(stateRun, now.year)) {}
 

@@ -66,8 +66,8 @@ class RuleState {
 
     Run& run;
     const RulePlan& plan;
-    const bool isWatched;  ///< a profiler or a debugger wants to know every function
-    uint32_t depth = 0;    ///< functions being evaluated, one inside the other
+    const bool isDebugged;
+    uint32_t depth = 0;  ///< functions being evaluated, one inside the other
 
     CalledMapBuilder builder = nullptr;
     const CalendarTime now;  ///< one time for the whole run

@@ -4,6 +4,7 @@
 
 #include <cstring>
 
+#include "engine/engine.h"
 #include "engine/rules/value_forms.h"
 #include "host/blocks.h"
 #include "tests/engine_rules/bench.h"
@@ -137,6 +138,30 @@ TEST(ExternalCalls, TheCallerMayEndTheRun) {
     };
     EXPECT_EQ(bench.CodeOf("EXIT(\"a\", \"b\", \"c\")"), kMapUserAborted);
     EXPECT_EQ(bench.CodeOf("FAIL(\"enough\")"), kMapFailFunction);
+}
+
+TEST(Debuggers, SeeEveryFunctionAndItsValue) {
+    Bench bench;
+    static std::string seen;
+    static engine::Run* run;
+    seen.clear();
+    bench.files.Slots().debugCall = [](void*, int16_t, InstanceContext*) -> int32_t {
+        seen += "(";
+        return 1;
+    };
+    bench.files.Slots().debugResult = [](void*, uint16_t value, int16_t, InstanceContext*) -> int32_t {
+        ObjectData wanted{value, 0, 100, nullptr};
+        if (run->values->Show(wanted)) seen.append(static_cast<const char*>(wanted.data), wanted.length);
+        seen += ")";
+        return 1;
+    };
+    Bench::Trial trial = bench.Start(CompileMapRule(bench.names, "ABS(1 - 3) + 5"));
+    run = trial.run.get();
+    const Scope scope = OwnScope(*run);
+    RuleWalk walk(*run, trial.rule, scope);
+    ASSERT_TRUE(walk.Next());
+    walk.Evaluate();
+    EXPECT_EQ(seen, "(((-2)2)7)");
 }
 
 // ---------------------------------------------------------------------------------------------------- component rules

@@ -102,16 +102,20 @@ TEST(Objects, PackedNumbersFillTheirFields) {
 }
 
 TEST(Objects, Partitions) {
-    Mill mill;
-    mill.Text("Id");
-    mill.Text("Amount");
-    mill.Group("Record", {});
-    mill.Partition("Record", {{"Head", {"Id"}}, {"Line", {"Amount"}}});
-    mill.Group("File", {{"Record", 0, 0}});
-    EXPECT_EQ(
-        Describe(mill, "Record",
-                 {"GETPARTITIONNAME(Source)", "PACKAGE(Source)", "IF(PARTITION(Source, Line), \"line\")"}, "Line:12"),
-        "Line|Line:12|line");
+    Mill record, file;
+    for (Mill* mill : {&record, &file}) {
+        mill->Text("Id", 1, 1);
+        mill->Text("Amount", 2, 2);
+        mill->Group("Record", {});
+        mill->Partition("Record", {{"Head", {"Id"}}, {"Line", {"Amount"}}});
+        mill->Group("File", {{"Record", 0, 0}});
+    }
+    EXPECT_EQ(Describe(record, "Record", {"GETPARTITIONNAME(Source)", "PACKAGE(Source)"}, "Line:12"), "Line|Line:12");
+    EXPECT_EQ(Describe(file, "File",
+                       {"GETPARTITIONNAME(Record:Source)", "PACKAGE(Record:Source)", "PACKAGE(Record[2]:Source)",
+                        "IF(PARTITION(Record:Source, Head), \"head\")"},
+                       "Head:aLine:12"),
+              "Head|Head:a|Line:12|head");
 }
 
 TEST(Objects, NumbersAndDatesKeepTheirPresentation) {

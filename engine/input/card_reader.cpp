@@ -125,7 +125,7 @@ ObjectRef CardReader::Record(const Found& found, bool always) {
     for (const InputType* type = found.type; type; type = type->whole) {
         run.CountObject(message);
         Trace(found.IsInvalid() ? TraceEvent::FoundInvalid : TraceEvent::Found, *type, found.start, found.length);
-        if (found.fault != Fault::None || (isWorthIt && IsWanted(*type))) {
+        if (found.fault != Fault::None || (isWorthIt && (IsWanted(*type) || depth == 1))) {
             object.type = type->number;
             const ObjectRef ref = card.objects.Add(object);
             if (found.hasOwnValue) card.objects.StoreValue(ref, value_);
@@ -135,14 +135,15 @@ ObjectRef CardReader::Record(const Found& found, bool always) {
     return first;
 }
 
-void CardReader::MarkInvalid(ObjectRef ref, Fault fault) {
+void CardReader::MarkInvalid(ObjectRef first, Fault fault) {
     constexpr uint8_t kWithoutFault = 0xC0;
     hasInvalid = true;
-    if (!ref) return;
-    Object object = card.objects.Get(ref);
-    object.flags.bits = static_cast<uint8_t>((object.flags.bits & kWithoutFault) | static_cast<uint8_t>(fault));
-    object.flags.Set(ObjectFlag::Invalid);
-    card.objects.Change(ref, object);
+    for (ObjectRef ref = card.objects.Latest(); ref >= first; ref = card.objects.Before(ref)) {
+        Object object = card.objects.Get(ref);
+        object.flags.bits = static_cast<uint8_t>((object.flags.bits & kWithoutFault) | static_cast<uint8_t>(fault));
+        object.flags.Set(ObjectFlag::Invalid);
+        card.objects.Change(ref, object);
+    }
 }
 
 TraceFacts CardReader::Facts(const InputType& type, uint32_t start, uint32_t length) {

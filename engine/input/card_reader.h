@@ -89,8 +89,8 @@ class CardReader final : private SeparatorItems {
     /// `always`: even when it is valid and empty.
     ObjectRef Record(const Found& found, bool always = false);
 
-    /// For an object that turned out to be wrong after it was recorded.
-    void MarkInvalid(ObjectRef ref, Fault fault);
+    /// For an object that turned out to be wrong just after it was recorded, as `first`.
+    void MarkInvalid(ObjectRef first, Fault fault);
 
     // For values that come from somewhere else than the data.
     Fault FaultOf(const InputType& type, std::string_view value);
@@ -106,13 +106,15 @@ class CardReader final : private SeparatorItems {
         LiteralsInForce::State literals;
         uint32_t limit;
         bool hasInvalid;
+        bool doubleByte;
     };
-    Mark SetMark() const { return {card.objects.Latest(), literals.Save(), limit, hasInvalid}; }
+    Mark SetMark() const { return {card.objects.Latest(), literals.Save(), limit, hasInvalid, run.texts.doubleByte}; }
     void Undo(const Mark& mark) {
         if (card.objects.Latest() != mark.last) card.objects.DropAfter(mark.last);
         literals.Undo(mark.literals);
         limit = mark.limit;
         hasInvalid = mark.hasInvalid;
+        run.texts.doubleByte = mark.doubleByte;
     }
 
     // The data. Views are valid until the next question.
@@ -175,6 +177,7 @@ class CardReader final : private SeparatorItems {
     uint32_t Remaining(uint32_t at);
     uint32_t ScanToStop(const InputType& type, uint32_t at);
     uint32_t ScanBytes(const StopSet& stops, uint32_t at);
+    void KeepShifts(bool doubleByte, Found& found);
     uint32_t ScanCharacters(const StopSet& stops, const Charset& set, uint32_t at);
     void KeepReleased(uint32_t from, uint32_t to, std::string_view data);
     Fault ContentFault(const InputType& type, bool padded, std::string_view value);

@@ -226,13 +226,17 @@ class GroupReader {
 
     Outcome Accept(size_t index, uint32_t occurrences, bool isPicky, const CardReader::Mark& mark, Found found) {
         const InputComponent& component = group_.components[index];
+        if (isOneTooMany_) {
+            found.fault = Fault::TooMany;
+            found.isWarning = false;
+        }
         const ObjectRef object = r_.Record(found, group_.tracksPlaces || component.rule != 0);
         const bool breaksRule = component.rule != 0 && !found.IsInvalid() && !HoldsRule(component, occurrences, object);
         if (breaksRule) {
             r_.Trace(TraceEvent::RuleFailed, *component.type, found.start, found.length);
-            r_.MarkInvalid(object, Fault::Rule);
             found.fault = Fault::Rule;
             found.isWarning = found.isClean = false;
+            object ? r_.MarkInvalid(object, Fault::Rule) : void(r_.Record(found));
         }
         if (!found.isClean) {
             wasUnclean_ = true;
@@ -630,8 +634,9 @@ class GroupReader {
             if (component.maximum == 0 || found[i] < component.maximum || !component.type) continue;
             if (component.type->FitsAnything()) continue;
             if (!Fits(i)) continue;
+            isOneTooMany_ = true;
             ReadOccurrence(i, found[i], true);
-            r_.MarkInvalid(r_.card.objects.Last(component.type->number), Fault::TooMany);
+            isOneTooMany_ = false;
             if (now_.fault == Fault::None) now_.fault = Fault::BadComponent;
             now_.isClean = false;
             return true;
@@ -658,7 +663,8 @@ class GroupReader {
     bool isRoot_ = false;
 
     State now_;
-    bool wasUnclean_ = false;  // an occurrence with a fault was met
+    bool wasUnclean_ = false;    // an occurrence with a fault was met
+    bool isOneTooMany_ = false;  // the next occurrence is right but for its number
 
     size_t restart_ = kNone;     // the last restart component that was reached
     uint32_t restartCount_ = 0;  // its occurrences

@@ -76,7 +76,8 @@ uint32_t CardReader::ScanToStop(const InputType& type, uint32_t at) {
     const bool byBytes = type.set->form == CharForm::Byte || type.set->form == CharForm::Utf8;
     if (!byBytes) return ScanCharacters(*stops, *type.set, at);
     // A search for valid data asks from byte to byte where the same data end.
-    const bool isKnown = lastScan_.stops == stops && lastScan_.limit == limit && at >= lastScan_.from && at <= lastScan_.to;
+    const bool isKnown =
+        lastScan_.stops == stops && lastScan_.limit == limit && at >= lastScan_.from && at <= lastScan_.to;
     if (isKnown) return lastScan_.to - at;
     const uint32_t length = ScanBytes(*stops, at);
     if (value_.empty()) lastScan_ = {stops, limit, at, at + length};
@@ -172,9 +173,11 @@ void CardReader::ReadItem(const Context& context, Found& found) {
     const InputItem& item = *type.item;
     const bool padded = !item.pad.text.empty() && (!item.pad.onlyInFixedGroups || context.InFixedGroup());
     value_.clear();
+    const bool doubleByte = run.texts.doubleByte;
     found.length = found.valueLength = Measure(type, context, padded, found.start);
     found.valueStart = found.start;
     found.hasOwnValue = !value_.empty();
+    if (type.set->form == CharForm::Shifted) KeepShifts(doubleByte, found);
     if (found.length == 0) {
         if (type.emptyRequired && type.emptyValue) {
             SetItemFault(found, Fault::Presentation);
@@ -210,6 +213,19 @@ void CardReader::ReadItem(const Context& context, Found& found) {
     if (fault != Fault::None) return SetItemFault(found, fault);
     const CharacterClass* characters = item.restriction.characters;
     if (characters && characters->IsExclusion()) Substitute(*characters, *type.set, value, found);
+}
+
+/// An item that begins or ends between the shift codes of its card gets its own, so that its value can stand alone.
+void CardReader::KeepShifts(bool doubleByte, Found& found) {
+    const std::string data(Ahead(found.start, found.length).substr(0, found.length));
+    CharacterReader reader(*found.type->set, data, doubleByte);
+    while (!reader.AtEnd()) reader.Next();
+    run.texts.doubleByte = reader.DoubleByte();
+    if (data.empty() || !(doubleByte || reader.DoubleByte())) return;
+    std::string value(doubleByte ? ShiftOut(*found.type->set) : std::string_view());
+    value += found.hasOwnValue ? value_ : data;
+    if (reader.DoubleByte()) value += ShiftIn(*found.type->set);
+    SetOwnValue(found, value);
 }
 
 void CardReader::SetItemFault(Found& found, Fault fault) {

@@ -113,7 +113,7 @@ class OutsideObjects final : public ObjectReceiver {
         const ObjectRef ref = r_.Record(found);
         if (!FitsGroup(object, ref)) {
             r_.Trace(TraceEvent::RuleFailed, *object.type, found.start, found.length);
-            r_.MarkInvalid(ref, Fault::Rule);
+            if (ref) r_.MarkInvalid(ref, Fault::Rule);
         }
         r_.depth -= static_cast<int>(open_.size());
     }

@@ -56,6 +56,10 @@ RunCode ReadCard(Run& run, Card& card) {
     reader.depth = 1;
     Found root = reader.Read(type, 0, {.known = true, .isEnded = type.item != nullptr});
     card.consumed = root.end;
+    // The next burst begins with a component, not with the delimiter before it.
+    if (card.source.inBursts && root && type.group && type.group->delimiter && !type.terminator &&
+        type.group->place == DelimiterPlace::Infix)
+        card.consumed += reader.Match(*type.group->delimiter, Edge::Delimiter, root.end, type).value_or(0);
     if (root && !root.HasNothing()) {
         if (root.type->group) {
             root.length += root.start;

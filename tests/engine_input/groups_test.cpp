@@ -276,6 +276,33 @@ TEST(Groups, ComponentRules) {
           });
 }
 
+TEST(Groups, Bursts) {
+    Tree tree;
+    const uint16_t value = tree.Item("Value", {.min = 1});
+    const uint16_t line = tree.Delimited("Line", ",", {{value, 1, 2}}, {.terminator = "\n"});
+    const uint16_t lines = tree.Plain("Lines", {{line, 1, 0, {ComponentFlag::Restart}}});
+    const uint16_t list = tree.Delimited("List", "\n", {{value, 0, 0}});
+    tree.burst = 2;
+    const Reading first = tree.Read(lines, "a\nb,c\nd\n");
+    EXPECT_EQ(first.code, kValid);
+    EXPECT_EQ(first.objects, "3 Value 0+1, 2 Line 0+1, 3 Value 2+1, 3 Value 4+1, 2 Line 2+3, 1 Lines 0+6");
+    EXPECT_EQ(first.consumed, 6u);
+    EXPECT_EQ(tree.Read(list, "a\nb\nc").consumed, 4u);
+}
+
+TEST(Groups, OnlyWantedObjectsAreRecorded) {
+    Tree tree;
+    const uint16_t a = tree.Number("A", {.min = 1}), b = tree.Number("B", {.min = 1});
+    const uint16_t line = tree.Delimited("Line", ",", {{a}, {b}}, {.terminator = "\n"});
+    const uint16_t file = tree.Plain("File", {{line, 0, 0}});
+    for (const uint16_t type : {a, line, file}) tree.Map().types[type].classes.Clear(TypeClass::Recorded);
+    Check(tree, file, {{"1,2\nx,3\n", kWithErrors, "3 B 2+1, 3 A 4+1!2, 3 B 6+1, 1 File 0+8"}});
+    RunSettings audited;
+    audited.auditLogOpen = true;
+    tree.Map().types[a].classes.Set(TypeClass::RecordedForAudit);
+    EXPECT_EQ(tree.Read(file, "1,2\n", audited).objects, "3 A 0+1, 3 B 2+1, 1 File 0+4");
+}
+
 TEST(Groups, NestingHasALimit) {
     Tree tree;
     const uint16_t list = tree.Plain("List", {{0, 0, 0}}, {.initiator = "[", .terminator = "]"});

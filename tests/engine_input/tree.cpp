@@ -194,7 +194,7 @@ template <class Look>
 void Tree::Run(uint16_t root, std::string_view data, RunSettings settings, Look&& look) const {
     weft::test::MapBuilder builder = map_;
     builder.cards[0].type = root;
-    builder.cards[0].settings.Set(CardSetting::Whole);
+    builder.cards[0].settings.Set(CardSetting::Whole, burst == 0);
     weft::test::MemoryEnvironment files;
     files["in"] = data;
     LoadedMap map(CompiledMap(builder.Build()));
@@ -204,7 +204,9 @@ void Tree::Run(uint16_t root, std::string_view data, RunSettings settings, Look&
     map.hook = hook;
     {
         engine::Run run(map, files.Slots(), std::move(settings));
-        look(run, run.Open(0));
+        Card& card = run.Open(0);
+        card.recordLimit = burst;
+        look(run, card);
     }
     if (files.Has("trace")) trace_ = files["trace"];
 }

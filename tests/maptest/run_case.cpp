@@ -1,0 +1,280 @@
+#include "tests/maptest/run_case.h"
+
+#include <algorithm>
+#include <optional>
+
+#include "design/compiler/compiler.h"
+#include "design/sourcestore/sourcestore.h"
+#include "design/treesmith/treesmith.h"
+#include "host/files.h"
+#include "host/paths.h"
+#include "host/texts.h"
+#include "maprun/maprun.h"
+#include "tests/maptest/options.h"
+
+namespace weft::maptest {
+namespace {
+
+constexpr uint32_t kLinuxPlatform = 23;
+constexpr size_t kShownBytes = 60;
+
+/// Bytes as a case writes them.
+std::string Escape(std::string_view bytes) {
+    constexpr char kDigits[] = "0123456789ABCDEF";
+    std::string out;
+    for (const char c : bytes) {
+        const auto byte = static_cast<uint8_t>(c);
+        if (c == '\n') {
+            out += "\\n";
+        } else if (c == '\r') {
+            out += "\\r";
+        } else if (c == '\t') {
+            out += "\\t";
+        } else if (c == '\\') {
+            out += "\\\\";
+        } else if (byte < ' ' || byte == 0x7F || (byte > 0x7F && !IsUtf8(bytes))) {
+            out += {'\\', 'x', kDigits[byte >> 4], kDigits[byte & 15]};
+        } else {
+            out += c;
+        }
+    }
+    return out;
+}
+
+/// Where two texts part, and what stands there.
+std::string Difference(std::string_view wanted, std::string_view got) {
+    size_t at = 0;
+    while (at < wanted.size() && at < got.size() && wanted[at] == got[at]) ++at;
+    const size_t lineStart = at == 0 ? 0 : wanted.rfind('\n', at - 1) + 1;
+    const size_t from = std::max(lineStart, at > kShownBytes / 2 ? at - kShownBytes / 2 : 0);
+    const auto Show = [from](std::string_view text) {
+        return text.size() <= from ? std::string("(ends here)") : Escape(text.substr(from, kShownBytes));
+    };
+    return "byte " + std::to_string(at) + " of " + std::to_string(got.size()) + " (expected " +
+           std::to_string(wanted.size()) + ")\n  expected: " + Show(wanted) + "\n  got:      " + Show(got);
+}
+
+class CaseRun {
+  public:
+    CaseRun(const Case& testCase, const std::string& folder, const std::function<void(const std::string&)>& report)
+        : case_(testCase), folder_(folder), report_(report) {}
+
+    void Run() {
+        for (const TreeScript& tree : case_.trees) MakeTree(tree);
+        if (!broken_ && !case_.maps.empty()) {
+            MakeSource("case", case_.maps);
+            for (const Step& step : case_.steps)
+                if (!broken_) Do(step);
+        }
+        if (!broken_ && !case_.values.empty()) RunValues();
+    }
+
+  private:
+    std::string InFolder(const std::string& name) const { return JoinPath(folder_, name); }
+    void Report(int line, const std::string& text) { report_("line " + std::to_string(line) + ": " + text); }
+    /// Nothing that follows can work.
+    void Break(int line, const std::string& text) {
+        Report(line, text);
+        broken_ = true;
+    }
+
+    void MakeTree(const TreeScript& tree) {
+        const std::string script = InFolder(tree.name + ".qts");
+        WriteFileSafely(script, tree.script);
+        char treeFile[4096] = {};
+        CopyText(treeFile, sizeof treeFile, InFolder(tree.name + ".qtt"));
+        std::string messages;
+        SetTreeMakerCallback(
+            [](const TreeMakerProgress* progress, void* data) {
+                if (progress->message) *static_cast<std::string*>(data) += progress->message;
+            },
+            &messages);
+        uint16_t errors = 0, warnings = 0;
+        ImportMts(("'" + script + "' -a").c_str(), &errors, &warnings, treeFile);
+        SetTreeMakerCallback(nullptr, nullptr);
+        if (errors != 0) Break(tree.line, "type tree " + tree.name + " has errors:\n" + messages);
+    }
+
+    /// All maps in one map source. Cards of the first map are files named after the card.
+    void MakeSource(const std::string& name, const std::vector<MapText>& maps) {
+        const MapSourceHandle source = CreateMapFile(InFolder(name + ".qms").c_str());
+        for (const MapText& text : maps) {
+            const uint16_t map = CreateMap(source, text.name.c_str());
+            if (map == 0) return Break(text.line, "no map can have this name, or there is one already");
+            for (const CardLine& line : text.cards) AddCard(source, map, line, &text == &maps.front(), text.line);
+            for (const RuleLine& line : text.rules) {
+                SourceRule rule{};
+                std::string object = line.object, value = line.rule;
+                rule.lpszLValue = object.data();
+                rule.lpszRValue = value.data();
+                if (CreateRule(source, map, &rule) == 0)
+                    Break(text.line, "the rule for " + line.object + " is refused");
+            }
+            if (!text.options.empty()) SetOptions(source, map, text);
+        }
+        if (SaveMapFile(source, "", kSourceInPlace) == 0) Break(maps.front().line, "the map source cannot be saved");
+        CloseMapFile(source);
+    }
+
+    void AddCard(MapSourceHandle source, uint16_t map, const CardLine& line, bool hasFile, int at) {
+        std::string name = line.name, tree = line.tree + ".qtt", type = line.type;
+        SourceCard card{};
+        card.lpszName = name.data();
+        card.lpszTreeName = tree.data();
+        card.lpszTypeName = type.data();
+        card.bIntegralMode = 1;
+        card.wMapSuccessAction = 1;
+        card.wScope = 1;
+        if (hasFile) card.lpszFileName = name.data();
+        const uint16_t number = line.input ? CreateInputCard(source, map, &card) : CreateOutputCard(source, map, &card);
+        if (number == 0) Break(at, "card " + line.name + " is refused");
+    }
+
+    void SetOptions(MapSourceHandle source, uint16_t map, const MapText& text) {
+        EXEOPTS options{};
+        GetExecOptions(source, map, &options);
+        for (const OptionLine& line : text.options)
+            if (!SetOption(options, line.name, line.value))
+                Break(line.line, "there is no option " + line.name + " with the value " + line.value);
+        if (SetExecOptions(source, map, &options) == 0) Break(text.line, "the options are refused");
+    }
+
+    struct Compiled {
+        uint16_t status;
+        std::string object;
+    };
+    Compiled Compile(const std::string& source, const std::string& map) const {
+        constexpr uint32_t kObjectSize = 2000;
+        std::u16string object(kObjectSize, u'\0');
+        const uint16_t status =
+            CompileMap(ToUtf16(InFolder(source + ".qms")).c_str(), ToUtf16(map).c_str(),
+                       ToUtf16(InFolder(map + ".qmc")).c_str(), nullptr, object.data(), kLinuxPlatform, kObjectSize, 0);
+        return {status, ToUtf8(TextView(object.c_str()))};
+    }
+
+    /// The code that the run library reports for one command line, with its message.
+    struct Outcome {
+        int code;
+        std::string message;
+    };
+    Outcome RunMapFile(const std::string& map, const std::string& options) const {
+        std::string command = "'" + InFolder(map + ".qmc") + "' " + options;
+        EXITPARAM parameters{};
+        parameters.dwSize = EXITPARAM_SIZE;
+        parameters.lpDataToApp = command.data();
+        parameters.dwToLen = static_cast<uint32_t>(command.size() + 1);
+        RunMap(&parameters);
+        BlockFree(parameters.lpDataFromApp);
+        return {parameters.nReturn, parameters.szErrMsg};
+    }
+
+    void Do(const Step& step) {
+        const std::string& mainMap = case_.maps.front().name;
+        switch (step.kind) {
+            case Step::Kind::Data:
+                if (WriteFileSafely(InFolder(step.card), step.text)) Break(step.line, "the data cannot be written");
+                break;
+            case Step::Kind::Run: {
+                const Compiled compiled = Compile("case", mainMap);
+                if (compiled.status != kCompiled)
+                    return Break(step.line,
+                                 "the compiler says " + std::to_string(compiled.status) + ": " + compiled.object);
+                outcome_ = RunMapFile(mainMap, step.text);
+                CheckResult(step);
+                break;
+            }
+            case Step::Kind::CompileFails: {
+                const Compiled compiled = Compile("case", mainMap);
+                if (compiled.status != step.number)
+                    Report(step.line, "the compiler says " + std::to_string(compiled.status) + ", not " +
+                                          std::to_string(step.number) + ": " + compiled.object);
+                break;
+            }
+            case Step::Kind::Result:
+                break;  // looked at with the run
+            case Step::Kind::Expect:
+                CheckFile(step);
+                break;
+            case Step::Kind::Trace:
+                CheckLines(step, mainMap + ".qtr");
+                break;
+            case Step::Kind::Audit:
+                CheckLines(step, mainMap + ".log");
+                break;
+        }
+    }
+
+    /// A run without a result section must give 0.
+    void CheckResult(const Step& run) {
+        int line = run.line, wanted = 0;
+        for (const Step* next = &run + 1; next != case_.steps.data() + case_.steps.size(); ++next) {
+            if (next->kind == Step::Kind::Run) break;
+            if (next->kind != Step::Kind::Result) continue;
+            line = next->line;
+            wanted = next->number;
+        }
+        if (outcome_.code != wanted)
+            Report(line, "the run gave " + std::to_string(outcome_.code) + ", not " + std::to_string(wanted) + " (" +
+                             outcome_.message + ")");
+    }
+
+    void CheckFile(const Step& step) {
+        const std::optional<std::string> got = ReadTextFile(InFolder(step.card));
+        if (!got) return Report(step.line, step.card + " does not exist");
+        if (*got != step.text) Report(step.line, step.card + " differs at " + Difference(step.text, *got));
+    }
+
+    void CheckLines(const Step& step, const std::string& file) {
+        const std::optional<std::string> text = ReadTextFile(InFolder(file));
+        if (!text) return Report(step.line, file + " does not exist");
+        for (const std::string& line : step.lines)
+            if (text->find(line) == text->npos) Report(step.line, file + " does not contain: " + line);
+    }
+
+    void RunValues() {
+        constexpr const char* kScript =
+            "<PI>UTF-8,ANALYZE\n"
+            "<NEWTREE>values.qtt,[<ROOT>Values,DEFAULT,DELETE,,,ASCENDING]\n"
+            "<ITEM>Values,Text,,,,,NO,ASCENDING\n"
+            "<CharTextWestern>[<SIZE>0,S],[<CHARSIZE>0,32000],[<Western>UTF-8]\n";
+        const std::string tree = "values_of_rules";
+        MakeTree({tree, kScript, case_.values.front().line});
+        if (broken_) return;
+        for (size_t i = 0; i < case_.values.size() && !broken_; ++i) {
+            const ValueLine& value = case_.values[i];
+            const std::string name = "Value" + std::to_string(i + 1);
+            MakeSource(name,
+                       {{name, {{false, name, tree, "Text Values"}}, {{name, "=" + value.rule}}, {}, value.line}});
+            const Compiled compiled = Compile(name, name);
+            if (compiled.status != kCompiled) {
+                Report(value.line,
+                       value.rule + ": the compiler says " + std::to_string(compiled.status) + ": " + compiled.object);
+                continue;
+            }
+            const Outcome outcome = RunMapFile(name, "");
+            const std::string got = ReadTextFile(InFolder(name)).value_or("");
+            if (outcome.code != 0) {
+                Report(value.line,
+                       value.rule + ": the run gave " + std::to_string(outcome.code) + " (" + outcome.message + ")");
+            } else if (got != value.expected) {
+                Report(value.line, value.rule +
+                                       "\n  expected: " + (value.expected.empty() ? "NONE" : Escape(value.expected)) +
+                                       "\n  got:      " + (got.empty() ? "NONE" : Escape(got)));
+            }
+        }
+    }
+
+    const Case& case_;
+    const std::string folder_;
+    const std::function<void(const std::string&)>& report_;
+    bool broken_ = false;
+    Outcome outcome_{};
+};
+
+}  // namespace
+
+void RunCase(const Case& testCase, const std::string& folder, const std::function<void(const std::string&)>& report) {
+    CaseRun(testCase, folder, report).Run();
+}
+
+}  // namespace weft::maptest

@@ -118,6 +118,14 @@ std::string WithoutLinks(const std::string& nativePath) {
     return noLink ? nativePath : linked.string();
 }
 
+std::error_code RenameNative(const std::string& source, const std::string& target) {
+    if (std::error_code error = CheckReplaceable(target)) return error;
+    if (rename(source.c_str(), target.c_str()) == 0) return {};
+    if (errno != EXDEV) return LastError();
+    std::error_code error = CopyFile(source, target);
+    return error ? error : RemoveFile(source);
+}
+
 /// What must hold before an opened file is used. Returns an error number or 0.
 int Prepare(int handle, FileMode mode, FileLock lock) {
     struct stat status;
@@ -360,19 +368,15 @@ bool RemoveExactly(const PathArg& path) {
 }
 
 std::error_code RenameFile(const PathArg& from, const PathArg& to) {
-    std::string source = ResolvePath(from), target = TargetOf(to, source);
-    if (std::error_code error = CheckReplaceable(target)) return error;
-    if (rename(source.c_str(), target.c_str()) == 0) return {};
-    if (errno != EXDEV) return LastError();
-    std::error_code error = CopyFile(source, target);
-    return error ? error : RemoveFile(source);
+    std::string source = ResolvePath(from);
+    return RenameNative(source, TargetOf(to, source));
 }
 
 std::error_code ReplaceFile(const PathArg& path, const PathArg& finished) {
     std::string source = ResolvePath(finished), target = WithoutLinks(ResolvePath(path));
     std::optional<struct stat> old = Status(target);
     if (old && chmod(source.c_str(), old->st_mode & kPermissions) != 0) return LastError();
-    return RenameFile(source, target);
+    return RenameNative(source, target);
 }
 
 std::error_code RenameFileIfNew(const PathArg& from, const PathArg& to) {

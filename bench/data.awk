@@ -1,0 +1,30 @@
+# Makes the data of a job: awk -v job=orders -v records=1000000 -f data.awk. The same numbers give the same data.
+
+function random(below) {
+    seed = (seed * 16807) % 2147483647
+    return seed % below
+}
+
+function date() {
+    return sprintf("%d%02d%02d", 2000 + random(25), 1 + random(12), 1 + random(28))
+}
+
+function price() {
+    return sprintf("%d.%02d", 1 + random(900), random(100))
+}
+
+BEGIN {
+    seed = 20240131
+    split("miller Smith O'Neil Garcia brown Nakamura Dubois Rossi keller Novak", names, " ")
+    split("EUR USD GBP JPY CHF", currencies, " ")
+    for (i = 1; i <= records; ++i) {
+        if (job == "orders") {
+            printf "A%07d|%s & %s Ltd|%s|%d|%s|%s|%s\n", i, names[1 + random(10)], names[1 + random(10)], date(),
+                1 + random(999), price(), currencies[1 + random(5)], random(3) ? "deliver before noon, ring twice" : ""
+        } else {
+            printf "H|B%07d|%s\n", i, date()
+            for (lines = 1 + random(9); lines > 0; --lines)
+                printf "L|P%05d|%d|%s\n", random(99999), 1 + random(99), price()
+        }
+    }
+}

@@ -1,0 +1,66 @@
+// buildmap SCRIPT MAPS MAP FOLDER
+//
+// Makes a compiled map from text: the type trees of a script (.qts), the maps of an XML document, and the name of the
+// map that is to run. The result, FOLDER/MAP.qmc, is what lumo runs.
+
+#include <cstdio>
+#include <string>
+
+#include "design/compiler/compiler.h"
+#include "design/mapintake/mapintake.h"
+#include "design/treesmith/treesmith.h"
+#include "host/paths.h"
+#include "host/process.h"
+#include "host/texts.h"
+
+namespace {
+
+using namespace weft;
+
+constexpr uint32_t kLinuxPlatform = 23;
+
+int Fail(const std::string& text) {
+    std::fprintf(stderr, "%s\n", text.c_str());
+    return 1;
+}
+
+bool MakeTree(const std::string& script, const std::string& folder) {
+    char tree[4096] = {};
+    CopyText(tree, sizeof tree, JoinPath(folder, std::string(SplitPath(script).base) + ".qtt"));
+    SetTreeMakerCallback(
+        [](const TreeMakerProgress* progress, void*) {
+            if (progress->message) std::fputs(progress->message, stderr);
+        },
+        nullptr);
+    uint16_t errors = 0, warnings = 0;
+    ImportMts(("'" + script + "' -a").c_str(), &errors, &warnings, tree);
+    return errors == 0;
+}
+
+int Build(const std::string& script, const std::string& document, const std::string& map, const std::string& folder) {
+    if (!MakeTree(script, folder)) return Fail(script + " has errors.");
+
+    const MapSourceHandle source = ImportMap(document.c_str());
+    if (source == 0) return Fail(document + " is no description of maps.");
+    const std::string sourcePath = JoinPath(folder, map + ".qms");
+    const bool saved = SaveMapFile(source, sourcePath.c_str(), kSourceInPlace) != 0;
+    CloseMapFile(source);
+    if (!saved) return Fail(sourcePath + " cannot be written.");
+
+    constexpr uint32_t kObjectSize = 2000;
+    std::u16string object(kObjectSize, u'\0');
+    const std::string compiledPath = JoinPath(folder, map + ".qmc");
+    const uint16_t status = CompileMap(ToUtf16(sourcePath).c_str(), ToUtf16(map).c_str(), ToUtf16(compiledPath).c_str(),
+                                       nullptr, object.data(), kLinuxPlatform, kObjectSize, 0);
+    if (status == kCompiled) return 0;
+    return Fail("The map does not compile (status " + std::to_string(status) +
+                "): " + ToUtf8(TextView(object.c_str())));
+}
+
+}  // namespace
+
+int main(int count, char** arguments) {
+    if (count != 5) return Fail("usage: buildmap SCRIPT MAPS MAP FOLDER");
+    const auto Path = [&](int i) { return AbsolutePath(arguments[i], CurrentFolder()); };
+    return Build(Path(1), Path(2), arguments[3], Path(4));
+}

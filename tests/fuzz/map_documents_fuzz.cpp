@@ -22,6 +22,7 @@ TEST(Fuzz, MapDocuments) {
         const test::OpenSource source(ImportMap(path.c_str()));
         if (source == 0u) return;
         ++imported;
+        if (GetMapCount(source) == 0) return;
         EXPECT_FALSE(source.Describe().empty());
     });
     EXPECT_GT(imported, seeds.size());

@@ -2,13 +2,18 @@
 //
 //   int qpiCardGetAdapterType(QPIOBJ* card, int* type) {
 //       return WithObject<CQpiCard>(card, QPI_KIND_CARD, __func__, [&](CQpiCard& c) {
-//           Require(type, __func__) = c.GetAdapterType();
+//           Require(type) = c.GetAdapterType();
 //       });
 //   }
+//
+// Refuse, Require and Count are for these functions only: what they throw gets the function's name in the frame.
+// Members of classes throw a CQpiException with a name of their own (Fail).
 #pragma once
 
 #include <cxxabi.h>
 
+#include <cstdint>
+#include <memory>
 #include <new>
 #include <type_traits>
 
@@ -21,14 +26,33 @@ namespace weft::platform {
     throw CQpiException(code, function);
 }
 
+struct Refusal {
+    int code;
+};
+
+[[noreturn]] inline void Refuse(int code) {
+    throw Refusal{code};
+}
+
 /// What a required pointer points to.
 template <typename T>
-T& Require(T* pointer, const char* function) {
-    if (!pointer) Fail(QPI_NULL_ARGUMENT, function);
+T& Require(T* pointer) {
+    if (!pointer) Refuse(QPI_NULL_ARGUMENT);
     return *pointer;
 }
-inline void Require(const void* pointer, const char* function) {
-    if (!pointer) Fail(QPI_NULL_ARGUMENT, function);
+inline void Require(const void* pointer) {
+    if (!pointer) Refuse(QPI_NULL_ARGUMENT);
+}
+
+/// A size, count or position that a C caller gave.
+inline uint32_t Count(int number) {
+    if (number < 0) Refuse(QPI_INVALID_ARGUMENT);
+    return uint32_t(number);
+}
+
+inline int Report(const CQpiException& exception) {
+    QpiSetLastException(exception);
+    return exception.GetRC();
 }
 
 /// Runs the body, which returns nothing (then the result is 0) or a result code of its own.
@@ -41,27 +65,44 @@ int Enter(const char* function, Body&& body) {
         } else {
             return body();
         }
+    } catch (const Refusal& refusal) {
+        return Report(CQpiException(refusal.code, function));
     } catch (const CQpiException& exception) {
-        QpiSetLastException(exception);
-        return exception.GetRC();
+        return Report(exception);
     } catch (const std::bad_alloc&) {
-        QpiSetLastException(CQpiException(QPI_NO_MEMORY, function));
-        return QPI_NO_MEMORY;
+        return Report(CQpiException(QPI_NO_MEMORY, function));
     } catch (const abi::__forced_unwind&) {
         throw;  // the thread ends
     } catch (...) {
-        QpiSetLastException(CQpiException(QPI_EXCEPTION, function));
-        return QPI_EXCEPTION;
+        return Report(CQpiException(QPI_EXCEPTION, function));
     }
 }
 
-/// The same for functions on a handle: the body gets the object, which is of the given kind.
+/// For functions that make an object: `make` gives a unique_ptr. The out handle is null when memory is short.
+template <typename Object, typename Make>
+int Create(Object** out, const char* function, Make&& make) {
+    return Enter(function, [&] {
+        Object*& made = Require(out);
+        try {
+            made = make().release();
+        } catch (const std::bad_alloc&) {
+            made = nullptr;
+            throw;
+        }
+    });
+}
+
+/// The object behind a handle that a C caller gave, which must be of the given kind.
+template <typename Object>
+Object& Checked(CQpiBase* handle, int kind) {
+    if (int code = QpiCheckObjectValid(handle, kind)) Refuse(code);
+    return static_cast<Object&>(*handle);
+}
+
+/// For functions on a handle: the body gets the object, which is of the given kind.
 template <typename Object, typename Body>
 int WithObject(CQpiBase* handle, int kind, const char* function, Body&& body) {
-    return Enter(function, [&] {
-        if (int code = QpiCheckObjectValid(handle, kind)) Fail(code, function);
-        return body(static_cast<Object&>(*handle));
-    });
+    return Enter(function, [&] { return body(Checked<Object>(handle, kind)); });
 }
 
 }  // namespace weft::platform

@@ -91,7 +91,7 @@ class WEFT_EXPORT KeyTree {
 
   private:
     void Replace(Node* node, Node* with);
-    void Rotate(Node* node, Node* Node::*up, Node* Node::*down);
+    void Rotate(Node* node, Node* Node::*side);
     void MendInsertion(Node* node);
     void MendRemoval(Node* node, Node* parent);
 

@@ -83,7 +83,7 @@ WEFT_EXPORT int QpiCheckObjectValid(const CQpiBase* object, int kind);
 class WEFT_EXPORT CQpiPropertySet {
   public:
     void Init(CQpiObject* owner, int first, int count, const int* types);
-    int HasProperty(int id) const { return id >= first_ && id - first_ < int(properties_.size()); }
+    int HasProperty(int id) const { return id >= first_ && int64_t(id) - first_ < int64_t(properties_.size()); }
     CQpiProperty& Get(int id) { return At(id, "CQpiPropertySet::Get"); }
     const CQpiProperty& Get(int id) const { return const_cast<CQpiPropertySet*>(this)->Get(id); }
     CQpiProperty& operator[](int id) { return At(id, "CQpiPropertySet::operator[]"); }
@@ -136,6 +136,8 @@ class WEFT_EXPORT CQpiObject : public CQpiBase {
     virtual CQpiObject& AdapterBelow();
 
   private:
+    void WriteXml(std::string& out, bool isRecursive);
+
     struct NameTable {
         const QPI_PROPNAME_ENTRY* rows;
         int count;

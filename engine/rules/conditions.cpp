@@ -208,9 +208,7 @@ bool IsError(Call& call) {
 bool IsPartition(Call& call) {
     const Place place = ObjectOf(call);
     const uint16_t partition = call.Node().operands[1].number;
-    if (!place.object) return false;
-    return place.card->objects.Get(place.object).type == partition ||
-           FindPartition(*place.card, place.object, partition);
+    return place.object && FindPartition(*place.card, place.object, partition);
 }
 
 /// A condition with a text for people, which stays with the object when the condition fails.

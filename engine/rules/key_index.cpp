@@ -53,7 +53,7 @@ std::optional<std::span<const ObjectRef>> KeyIndex::Find(RuleFrame& frame, const
     const TypeForm& form = run.map.rules->FormOf(frame.StepOf(*keyed->key).type);
     if (form.date || form.isGroup || !IsExact(run.texts.Set(form.charset))) return std::nullopt;
     const Place& whole = frame.At(frame.Step(keyed->step).parent);
-    if (!whole.object) return std::nullopt;
+    if (!whole.object || !frame.state.IsLasting(whole.card)) return std::nullopt;
 
     KeyIndex& index = frame.state.indexes[call.site];
     if (index.card_ != whole.card || index.whole_ != whole.object) {

@@ -28,7 +28,8 @@ std::optional<uint16_t> CountedStep(const RuleFrame& frame, const RuleNode& refe
 /// The n-th from `first` on. Rules often ask for one after the other, so the count goes on where it ended last time.
 Place CountTo(Call& call, const Place& whole, const RuleStep& step, const Place& first, int64_t number) {
     CountedPlace& last = call.Frame().state.counts[call.Site()];
-    const bool goesOn = last.first == first.object && last.place.index != 0 && last.place.index <= number;
+    const bool goesOn = call.Frame().state.IsLasting(first.card) && last.place.card == first.card &&
+                        last.first == first.object && last.place.index <= number;
     PartSearch search(whole, step);
     Place place = goesOn ? last.place : first;
     while (place.Exists() && place.index < number) {

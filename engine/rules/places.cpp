@@ -108,6 +108,7 @@ Place PartSearch::Picked() {
 
 ObjectRef FindPartition(Card& card, ObjectRef whole, uint16_t partition) {
     const Object object = card.objects.Get(whole);
+    if (object.type == partition) return whole;
     // The partitions of an object were recorded just before it, with the same extent.
     for (ObjectRef ref = card.objects.Before(whole); ref; ref = card.objects.Before(ref)) {
         const Object other = card.objects.Get(ref);

@@ -75,7 +75,7 @@ class PartSearch {
     uint8_t level_;
 };
 
-/// The object seen as that partition of it; none when it is not one.
+/// The object seen as that partition of it, which may be itself; none when it is not one.
 ObjectRef FindPartition(Card& card, ObjectRef object, uint16_t partition);
 /// The partition of which a partitioned object is; none when it was not recorded.
 ObjectRef PartitionOf(Card& card, ObjectRef object);

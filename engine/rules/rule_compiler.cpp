@@ -101,6 +101,7 @@ Rule RuleCompiler::Compile(uint32_t id) {
 /// Nodes never move: there is room for as many as the rule has.
 RuleNode* RuleCompiler::TakeNodes(size_t count) {
     const size_t first = rule_.nodes.size();
+    if (count > rule_.nodes.capacity() - first) throw MapLoadError(kMapReadMapFailed, "a damaged rule");
     rule_.nodes.resize(first + count);
     return rule_.nodes.data() + first;
 }
@@ -192,14 +193,16 @@ void RuleCompiler::BuildFunction(RuleReader& reader, RuleNode& node, const Conte
 void RuleCompiler::BuildArguments(RuleReader& reader, RuleNode& node, const Context& context) {
     const auto forEach = [](RuleReader& list, auto&& argument) {
         for (size_t left = 1; left != 0;) {
-            const std::optional<RuleRecord> record = list.Next();
-            if (!record) return;
-            if (record->Is(Opcode::MapParameterList)) {
+            const std::optional<RuleRecord> record = list.Peek();
+            if (record && record->Is(Opcode::MapParameterList)) {
+                list.Next();
                 ++left;
-            } else if (record->Is(Opcode::MapParameter)) {
+            } else if (record && record->Is(Opcode::MapParameter)) {
+                list.Next();
                 argument(list);
                 --left;
             } else {
+                list.SkipExpression();
                 return;
             }
         }

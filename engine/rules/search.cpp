@@ -68,7 +68,8 @@ class KeySearch {
     const std::vector<Place>& MembersOf(uint16_t step) {
         const Place& whole = frame_.At(frame_.Step(step).parent);
         SearchedSeries& series = frame_.state.searches[uint64_t{site_} << 16 | step];
-        if (series.card == whole.card && series.whole == whole.object && whole.object) return series.members;
+        const bool isKnown = series.card == whole.card && series.whole == whole.object && whole.object;
+        if (isKnown && frame_.state.IsLasting(whole.card)) return series.members;
         series = {whole.card, whole.object, {}};
         if (!whole.Exists()) return series.members;
         PartSearch search(whole, frame_.Step(step));

@@ -13,6 +13,7 @@
 #include "engine/rules/rules.h"
 #include "engine/run/run.h"
 #include "engine/values/date_text.h"
+#include "engine/workspace/card.h"
 #include "host/clock.h"
 
 namespace weft::engine {
@@ -56,6 +57,10 @@ class RuleState {
     /// Long walks over series ask the caller now and then whether to go on.
     void CountStep() {
         if (--stepsUntilCall_ == 0) AskCaller();
+    }
+    /// Whether the card's objects stay what they are until the burst ends. Those of a map that was built aside do not.
+    bool IsLasting(const Card* card) const {
+        return card && card->index < run.cards.size() && run.cards[card->index].get() == card;
     }
     /// GETANDSET has changed data: what was found by their values may be wrong now.
     void ForgetSearches() {

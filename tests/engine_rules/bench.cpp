@@ -282,15 +282,20 @@ bool Bench::ComponentHolds(std::string_view group, std::string_view component, s
     while (mark && card.objects.Get(mark).level > object.level) mark = card.objects.Before(mark);
     const ObjectRef last = card.objects.LastInside(whole, type);
     card.objects.DropAfter(card.objects.Before(whole));
-    return ComponentRuleHolds(*trial.run, static_cast<uint16_t>(trial.rule),
-                              {.card = &card,
-                               .group = groupType,
-                               .groupStart = object.start,
-                               .groupMark = mark,
-                               .component = type,
-                               .object = last,
-                               .occurrence = 3,
-                               .level = static_cast<uint8_t>(object.level + 1)});
+    const bool holds = ComponentRuleHolds(*trial.run, static_cast<uint16_t>(trial.rule),
+                                          {.card = &card,
+                                           .group = groupType,
+                                           .groupStart = object.start,
+                                           .groupMark = mark,
+                                           .component = type,
+                                           .object = last,
+                                           .occurrence = 3,
+                                           .level = static_cast<uint8_t>(object.level + 1)});
+    Object invalid = card.objects.Get(last);
+    invalid.flags.Set(ObjectFlag::Invalid);
+    if (!holds) card.objects.Change(last, invalid);
+    errorText = ErrorTextOf(*trial.run, card, last);
+    return holds;
 }
 
 }  // namespace weft::engine::test

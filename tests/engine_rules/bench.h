@@ -40,6 +40,7 @@ class Bench {
     bool Holds(std::string_view condition) { return Value("IF(" + std::string(condition) + ", \"yes\")") == "yes"; }
     /// A component rule of `component`, the last one of its kind that Src has in the last object of `group`.
     bool ComponentHolds(std::string_view group, std::string_view component, std::string_view rule);
+    std::string errorText;  ///< what the last failed component rule said about its object
 
     /// How the rule's evaluation ends.
     weft::RunCode CodeOf(std::string_view rule);

@@ -190,6 +190,15 @@ TEST(ComponentRules, LookAtTheGroupAsFarAsItWasRead) {
         EXPECT_EQ(bench.ComponentHolds("Order", test.component, test.rule), test.holds) << test.rule;
 }
 
+TEST(ComponentRules, SayWhatIsWrong) {
+    Bench bench;
+    bench.In("Order{Id=A1 Total=5}");
+    EXPECT_TRUE(bench.ComponentHolds("Order", "Total", "ONERROR(Total = 5, \"never\")"));
+    EXPECT_EQ(bench.errorText, "");
+    EXPECT_FALSE(bench.ComponentHolds("Order", "Total", "ONERROR(Total > 5, \"too little in \" + Id)"));
+    EXPECT_EQ(bench.errorText, "too little in A1");
+}
+
 TEST(ComponentRules, MayHaveToHoldForEveryCombination) {
     Bench bench;
     bench.In("Order{Id=A1 Line{Qty=7} Line{Qty=3}}");

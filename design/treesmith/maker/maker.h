@@ -150,7 +150,7 @@ class Maker {
     bool hasFailed_ = false;  ///< the last statement that was to define a type
     Current current_;
     /// Of a character restriction whose second text may follow.
-    std::optional<std::string> firstCharacter_;
+    std::string firstCharacter_;
 };
 
 }  // namespace weft::treesmith

@@ -68,9 +68,8 @@ void Maker::AddRange(Fields& in) {
 // stands in a statement of its own.
 
 void Maker::AddFirstCharacter() {
-    if (!firstCharacter_) return;
-    AddRestriction(MakeMember(*firstCharacter_, {}));
-    firstCharacter_.reset();
+    const std::string first = std::exchange(firstCharacter_, {});
+    if (!first.empty()) AddRestriction(MakeMember(first, {}));
 }
 
 void Maker::SetFirstCharacter(Fields& in) {
@@ -79,8 +78,9 @@ void Maker::SetFirstCharacter(Fields& in) {
 }
 
 void Maker::AddCharacter(Fields& in) {
-    AddRestriction(MakeMember(firstCharacter_.value_or(""), in.Text()));
-    firstCharacter_.reset();
+    const std::string next = in.Text();
+    if (next.empty()) return AddFirstCharacter();
+    AddRestriction(MakeMember(std::exchange(firstCharacter_, {}), next));
 }
 
 void Maker::AddExclusion(Fields& in) {

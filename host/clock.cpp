@@ -2,6 +2,7 @@
 
 #include <chrono>
 #include <ctime>
+#include <mutex>
 
 namespace weft {
 namespace {
@@ -32,6 +33,9 @@ CalendarTime Calendar(int64_t nanoseconds, tm* (*convert)(const time_t*, tm*)) {
             .zone = parts.tm_zone ? parts.tm_zone : ""};
 }
 
+/// The C library guards its zone itself, but thread sanitizers do not see that.
+std::mutex zoneLock;
+
 }  // namespace
 
 int64_t SteadyNanoseconds() {
@@ -45,6 +49,7 @@ int64_t SecondsSince1970() {
 }
 
 CalendarTime LocalTime(int64_t nanosecondsSince1970) {
+    const std::lock_guard lock(zoneLock);
     tzset();  // localtime_r alone keeps the zone that the process began with
     return Calendar(nanosecondsSince1970, localtime_r);
 }
@@ -58,6 +63,7 @@ CalendarTime LocalNow() {
 
 std::optional<int64_t> FromLocalTime(const CalendarTime& time) {
     constexpr int kUnset = -1;
+    const std::lock_guard lock(zoneLock);
     tm parts = {};
     parts.tm_year = time.year - 1900;
     parts.tm_mon = time.month - 1;

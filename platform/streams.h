@@ -132,7 +132,7 @@ class WEFT_EXPORT CQpiStream : public CQpiBase {
 
     void UsePages(PageMode mode);
     std::vector<Place>::iterator PageAt(uint64_t offset);
-    void AppendPage(std::unique_ptr<CQpiStreamPage> page);
+    void AppendPage(std::unique_ptr<CQpiStreamPage>&& page);
     void AppendZeros(uint64_t count);
     void CutPages(uint64_t size);
 

@@ -1,0 +1,50 @@
+// What the platform API calls in libraries that stand above it, found by name when it is needed.
+//
+// Each library is looked for by itself: a map whose cards are files needs no resource manager. A library that is
+// missing, or one of its functions, throws QPI_LIBRARY_LOAD_FAILED; the next call looks again.
+#pragma once
+
+#include <cstdint>
+
+#include "engine/engine.h"
+#include "maprun/maprun.h"
+#include "platform/objects.h"
+
+namespace weft::platform {
+
+struct RunLibrary {
+    decltype(&::LoadMapSet) LoadMapSet;
+    decltype(&::FreeMapSet) FreeMapSet;
+    decltype(&::MapSetCardCharset) MapSetCardCharset;
+    decltype(&::LoadMapInstance) LoadMapInstance;
+    decltype(&::LoadMapInstanceEx) LoadMapInstanceEx;
+    decltype(&::FreeMapInstance) FreeMapInstance;
+    decltype(&::RunMapInstance) RunMapInstance;
+    decltype(&::DebugMapInstance) DebugMapInstance;
+    decltype(&::FreeEchoData) FreeEchoData;
+    decltype(&::InitPAPI) InitPAPI;
+    decltype(&::ExitPAPI) ExitPAPI;
+    decltype(&::RefreshResourceNames) RefreshResourceNames;
+};
+const RunLibrary& TheRunLibrary();
+
+struct ResourceManager {
+    /// 0, or a result code and no adapter.
+    int (*RMCreateAdapterObject)(QPIOBJ* card, int adapterId, QPIOBJ** adapter);
+    /// QPI_ILLEGAL_CALL while a connection uses the adapter, which then lives on.
+    int (*RMDestroyAdapterObject)(QPIOBJ* adapter, int trace);
+};
+const ResourceManager& TheResourceManager();
+
+struct AdapterLibrary {
+    /// 0 and the encoder's record; the two words are the library's own.
+    int (*LoadEncoder)(const char* name, void** library, void** reserved, void** record);
+};
+const AdapterLibrary& TheAdapterLibrary();
+
+struct EngineLibrary {
+    decltype(&::GetData) GetData;
+};
+const EngineLibrary& TheEngine();
+
+}  // namespace weft::platform

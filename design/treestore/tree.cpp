@@ -178,10 +178,11 @@ Tree::Tree() {
 }
 
 uint16_t Tree::AddText(Pool pool, std::string_view text) {
-    const uint16_t id = Texts(pool).Intern(text);
-    if (id != 0) return id;
+    // A damaged file may have an entry for the empty text.
     const bool isEmpty = text.empty() || (!TraitsOf(pool).keepsBlanks && text.find_first_not_of(' ') == text.npos);
     if (isEmpty) return 0;
+    const uint16_t id = Texts(pool).Intern(text);
+    if (id != 0) return id;
     if (Texts(pool).IsFull()) throw TreeFailure{Failure::PoolFull};
     throw TreeRefusal{};
 }

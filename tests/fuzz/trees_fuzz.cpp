@@ -131,6 +131,7 @@ TEST(Fuzz, TypeTrees) {
         ++opened;
         const uint16_t last = std::min<uint16_t>(GetMaxHType(tree), 20);
         for (uint16_t type = 0; type <= last; ++type) AskEverything(tree, type);
+        if (data.size() % 3 == 0) ValidateTypeDB(tree, nullptr, kAnalyzeCheck, nullptr);
         const bool repairsFirst = data.size() % 2 == 0;
         if (repairsFirst) Repair(tree);
         MakeMTS(script.Handle(), tree, static_cast<uint16_t>(1 + data.size() % 3));

@@ -39,7 +39,7 @@ bool HasComponentsAround(const Tree& tree, uint16_t group) {
 /// surroundings have no components: those of its own would be parts of theirs.
 std::optional<uint16_t> FindFar(const Tree& tree, std::string_view name, bool mayLeadOut) {
     const std::vector<uint16_t> types = FindByFullName(tree, name);
-    if (types.size() != 1) return std::nullopt;
+    if (types.size() != 1 || types.front() == 0) return std::nullopt;
     return mayLeadOut || ReversePathName(tree, types.front()) == name ? std::optional(types.front()) : std::nullopt;
 }
 
@@ -71,6 +71,7 @@ void ResolveComponent(Analysis& analysis, uint16_t group, ComponentRecord& compo
 
 std::string NameOf(const Tree& tree, const ComponentRecord& component) {
     if (component.IsText()) return std::string(tree.Text(Pool::Texts, component.type));
+    if (!tree.Type(component.type)) return MessageText(kMessageUnknownType);
     return EnclosingNames(tree, component.type, component.level);
 }
 
@@ -95,7 +96,7 @@ void ResolveComponentsOf(Analysis& analysis, uint16_t group) {
         if (mayBeOpen || endsWithIdentifier || component.flags.Has(ComponentFlag::ByText)) continue;
         if (component.flags.Has(ComponentFlag::HasAny)) {
             analysis.Error(kAnyInGroup, group, position);
-        } else if (tree.types[component.type].IsCategory()) {
+        } else if (tree.Type(component.type) && tree.types[component.type].IsCategory()) {
             analysis.Error(kIsCategory, {group, component.type}, position);
         }
     }

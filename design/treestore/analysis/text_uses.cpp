@@ -20,7 +20,13 @@ uint16_t At(const std::vector<uint16_t>& counts, uint16_t id) {
 
 }  // namespace
 
-TextUses::TextUses(Tree& tree) : tree_(tree), found_(CountReferences()) {
+TextUses::TextUses(Tree& tree) : tree_(tree) {
+    // A damaged file may have a text twice: one of the two serves all.
+    VisitTexts(static_cast<Tables&>(tree), [&](Pool pool, uint16_t& id) {
+        const RecordPool& texts = tree.Texts(pool);
+        if (const uint16_t known = texts.Has(id) ? texts.Find(texts.Text(id)) : uint16_t{0}) id = known;
+    });
+    found_ = CountReferences();
     for (Pool pool : kPools) {
         RecordPool& texts = tree.Texts(pool);
         std::vector<uint16_t>& stored = stored_[static_cast<size_t>(pool)];

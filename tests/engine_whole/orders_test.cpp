@@ -93,7 +93,7 @@ TEST_F(Orders, AreListedInTheAuditLog) {
 
 TEST_F(Orders, ComeFromManyThreadsAtOnce) {
     constexpr int kThreads = 8;
-    constexpr int kRuns = 100;
+    constexpr int kRuns = 1000;
     uint16_t error = 0;
     MapContext* map = LoadQuilMap("map", nullptr, &settings, &files.Slots(), nullptr, &error);
     ASSERT_TRUE(map);

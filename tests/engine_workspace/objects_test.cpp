@@ -158,6 +158,16 @@ TEST(CardDataTest, ReadsAheadAndBackWhateverTheSize) {
     EXPECT_EQ(card.Size(), data.size() - 1'000'000);
 }
 
+TEST(CardDataTest, EndsTheRunAtFourGigabytes) {
+    test::MemoryEnvironment files;
+    files["in"] = "";
+    files.Slots().read = [](void*, int32_t, void*, uint32_t size) { return int64_t{size}; };
+    Environment environment(files.Slots());
+    CardData endless(EnvironmentFile(environment, environment.OpenForReading("in", 0)));
+    EXPECT_FALSE(endless.EndsAt(4'000'000'000));
+    EXPECT_THROW(endless.EndsAt(4'294'900'000), RunAbort);
+}
+
 TEST(CardDataTest, WritesWhatCanBeReadBackAtOnce) {
     test::MemoryEnvironment files;
     Environment environment{files.Slots()};

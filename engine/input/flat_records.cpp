@@ -32,17 +32,22 @@ bool CardReader::ReadFlat(const Context& context, Found& found) {
 }
 
 bool CardReader::ReadFlatDelimited(Found& found) {
-    const InputGroup& group = *found.type->group;
-    const char delimiter = group.delimiter->literal.Coded().back();
+    const InputType& record = *found.type;
+    const InputGroup& group = *record.group;
+    const SyntaxLiteral* literal = literals.LiteralOf(*group.delimiter);
+    if (!literal || !literal->IsOneByte()) return false;
+    const char delimiter = literal->OnlyByte();
     const LiteralsInForce::State around = literals.Save();
-    literals.Add(*group.delimiter, nullptr);
+    literals.Add(*group.delimiter, record.release ? &*record.release : nullptr);
     const StopSet& stops = literals.Stops();
     literals.Restore(around);
-    if (!stops.KeysDecide()) return false;
+    if (!stops.AreAllOneByte()) return false;
 
     Fields fields;
     const std::string_view data = card.data.Ahead(found.start, 1);
-    size_t at = 0;
+    const bool beginsWithDelimiter = group.place == DelimiterPlace::Prefix;
+    if (beginsWithDelimiter && (data.empty() || data[0] != delimiter)) return false;
+    size_t at = beginsWithDelimiter ? 1 : 0;
     bool isOver = false;  // another literal than the delimiter was met
     for (const InputComponent& component : group.components) {
         const InputType& type = *component.type;
@@ -51,10 +56,10 @@ bool CardReader::ReadFlatDelimited(Found& found) {
             continue;
         }
         const size_t end = stops.Keys().Find(data, at);
-        if (end == data.size()) return false;
+        if (end == data.size() || stops.IsRelease(data[end])) return false;
         const bool identifies = component.flags.Has(ComponentFlag::Identifier);
         if (end == at) {
-            if (identifies || type.needsContent) return false;
+            if (identifies || type.needsContent || group.tracksPlaces) return false;
         } else {
             if (!IsRight(type, false, data.substr(at, end - at))) return false;
             fields.isIdentified |= identifies;
@@ -65,7 +70,9 @@ bool CardReader::ReadFlatDelimited(Found& found) {
         isOver = data[end] != delimiter;
         at = end + 1;
     }
-    return found.length != 0 && RecordFlat(fields, found);
+    if (found.length == 0) return false;
+    fields.isIdentified |= beginsWithDelimiter && !record.hasIdentifier;
+    return RecordFlat(fields, found);
 }
 
 bool CardReader::ReadFlatFixed(const Context& context, Found& found) {
@@ -83,7 +90,7 @@ bool CardReader::ReadFlatFixed(const Context& context, Found& found) {
         const std::string_view field = data.substr(at, item.width);
         const bool padded = !item.pad.text.empty();
         const std::string_view value = padded ? WithoutPads(item, field) : field;
-        if (!value.empty() && !IsRight(type, padded, value)) return false;
+        if (value.empty() ? group.tracksPlaces : !IsRight(type, padded, value)) return false;
         if (!value.empty() && IsWanted(type))
             fields.wanted[fields.count++] = {&type, static_cast<size_t>(value.data() - data.data()), value.size()};
         fields.isIdentified |= component.flags.Has(ComponentFlag::Identifier);

@@ -144,7 +144,7 @@ class Planner {
         return group;
     }
 
-    static bool SameDelimiter(const InputSyntax& a, const InputSyntax& b) {
+    static bool SameSyntax(const InputSyntax& a, const InputSyntax& b) {
         return a.item == b.item && (a.item != 0 || a.literal.Coded() == b.literal.Coded());
     }
 
@@ -153,7 +153,7 @@ class Planner {
         for (InputComponent& component : outer.components) {
             if (!component.type || !component.type->group || component.type->HasSyntax()) continue;
             const InputGroup& inner = *component.type->group;
-            if (!inner.isExplicit || !SameDelimiter(*outer.delimiter, *inner.delimiter)) continue;
+            if (!inner.isExplicit || !SameSyntax(*outer.delimiter, *inner.delimiter)) continue;
             uint64_t places = 0;
             for (const InputComponent& part : inner.components) places += part.maximum;
             component.sharedDelimiters =
@@ -163,10 +163,10 @@ class Planner {
 
     static void FindFlat(const InputType& type, InputGroup& group) {
         const bool isFixed = group.Is(InputGroup::Format::Fixed);
-        const bool isDelimited = group.Is(InputGroup::Format::Delimited) && group.place == DelimiterPlace::Infix &&
-                                 group.delimiter->item == 0 && group.delimiter->literal.IsOneByte();
-        group.isFlat = (isFixed || isDelimited) && group.order == InputGroup::Order::Sequence && !type.release &&
-                       !group.tracksPlaces && !group.skipsWhiteSpace && !group.comment && !group.components.empty() &&
+        const bool isDelimited = group.Is(InputGroup::Format::Delimited) && group.place != DelimiterPlace::Postfix &&
+                                 group.delimiter->choices.empty();
+        group.isFlat = (isFixed || isDelimited) && group.order == InputGroup::Order::Sequence &&
+                       !group.skipsWhiteSpace && !group.comment && !group.components.empty() &&
                        group.components.size() <= kMostOfFlat;
         for (const InputComponent& component : group.components) {
             Flags<ComponentFlag> others = component.flags;
@@ -174,13 +174,19 @@ class Planner {
                  {ComponentFlag::Identifier, ComponentFlag::ByInitiator, ComponentFlag::ByContent})
                 others.Clear(harmless);
             group.isFlat = group.isFlat && component.type && component.rule == 0 && component.maximum == 1 &&
-                           others.bits == 0 && IsPlainItem(*component.type, isFixed);
+                           others.bits == 0 && IsPlainItem(*component.type, isFixed) &&
+                           SameRelease(*component.type, type);
             if (group.isFlat && isFixed) group.width += component.type->item->width;
         }
     }
 
+    /// An item without a release character has that of its group.
+    static bool SameRelease(const InputType& item, const InputType& group) {
+        return !item.release || (group.release && SameSyntax(*item.release, *group.release));
+    }
+
     static bool IsPlainItem(const InputType& type, bool inFixedGroup) {
-        if (!type.item || !type.partitions.empty() || type.whole || type.outside || type.HasSyntax() || type.release ||
+        if (!type.item || !type.partitions.empty() || type.whole || type.outside || type.HasSyntax() ||
             type.emptyValue || type.IsSyntaxItem())
             return false;
         const InputItem& item = *type.item;

@@ -36,26 +36,29 @@ void StopSet::Add(const Stop& stop) {
     if (stop.literal->MayBeEmpty() || std::ranges::find(stops_, stop) != stops_.end()) return;
     stops_.push_back(stop);
     stop.literal->AddKeys(keys_);
-    keysDecide_ = keysDecide_ && stop.literal->IsOneByte();
+    areAllOneByte_ = areAllOneByte_ && stop.literal->IsOneByte();
     reach_ = std::max(reach_, ReachOf(*stop.literal));
     if (stop.release && !stop.release->MayBeEmpty()) {
         stop.release->AddKeys(keys_);
-        keysDecide_ = false;
-        hasReleases_ = true;
+        areAllOneByte_ = areAllOneByte_ && stop.release->IsOneByte();
+        ByteSet releases;
+        stop.release->AddKeys(releases);
+        for (unsigned byte = 0; byte < 256; ++byte)
+            if (releases.Has(static_cast<uint8_t>(byte))) releases_ += static_cast<char>(byte);
         reach_ = std::max(reach_, ReachOf(*stop.release) + ReachOf(*stop.literal));
     }
 }
 
 size_t StopSet::LongestAt(TextState& state, std::string_view text) const {
     if (text.empty()) return 0;
-    if (keysDecide_) return keys_.Has(text[0]) ? 1 : 0;
+    if (KeysDecide()) return keys_.Has(text[0]) ? 1 : 0;
     size_t longest = 0;
     for (const Stop& stop : stops_) longest = std::max(longest, stop.literal->Match(state, text).value_or(0));
     return longest;
 }
 
 StopSet::Released StopSet::ReleasedAt(TextState& state, std::string_view text) const {
-    if (!hasReleases_) return {};
+    if (releases_.empty()) return {};
     Released released;
     for (const Stop& stop : stops_) {
         const size_t length = stop.release ? stop.release->Match(state, text).value_or(0) : 0;

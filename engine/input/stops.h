@@ -10,6 +10,7 @@
 
 #include <cstddef>
 #include <memory>
+#include <string>
 #include <string_view>
 #include <vector>
 
@@ -36,7 +37,10 @@ class StopSet {
     /// Keys (charset.h) of characters at which a literal or a release character may begin.
     const ByteSet& Keys() const { return keys_; }
     /// Whether a key alone tells that a literal begins: all are one byte, and nothing makes them data.
-    bool KeysDecide() const { return keysDecide_; }
+    bool KeysDecide() const { return areAllOneByte_ && releases_.empty(); }
+    /// The same for literals and release characters together: what a key belongs to, IsRelease tells.
+    bool AreAllOneByte() const { return areAllOneByte_; }
+    bool IsRelease(char key) const { return releases_.find(key) != std::string::npos; }
     /// Bytes of text that the questions below want to see.
     size_t Reach() const { return reach_; }
 
@@ -50,7 +54,7 @@ class StopSet {
     };
     Released ReleasedAt(TextState& state, std::string_view text) const;
 
-    bool HasReleases() const { return hasReleases_; }
+    bool HasReleases() const { return !releases_.empty(); }
     /// The other way round, for data that are written: what at the beginning of `text` needs a release character.
     struct Escape {
         size_t length = 0;  ///< of the literal, or of a release character; 0: nothing does
@@ -68,8 +72,8 @@ class StopSet {
 
     std::vector<Stop> stops_;
     ByteSet keys_;
-    bool keysDecide_ = true;
-    bool hasReleases_ = false;
+    bool areAllOneByte_ = true;
+    std::string releases_;  // their keys
     size_t reach_ = 1;
     mutable std::vector<Wider> wider_;
 };

@@ -73,6 +73,7 @@ class SyntaxLiteral {
     bool MayBeEmpty() const;
     /// Plain text of one byte: a match needs no more than its key.
     bool IsOneByte() const { return plain_ && text_.size() == 1; }
+    char OnlyByte() const { return text_[0]; }  ///< of one that IsOneByte
 
     /// When comparing bytes is enough: those that it matches. Else empty.
     std::string_view ExactText() const { return plain_ ? std::string_view(text_) : std::string_view(); }

@@ -40,6 +40,11 @@ TEST(Speed, DISABLED_Records) {
         constexpr std::string_view kRecord = "A12345,Smith & Sons,20240131,1234.50,17,ORDER,as always\n";
         const uint16_t record = tree.Delimited("Record", ",", parts, {.terminator = "\n"});
         Measure("delimited", tree, tree.Plain("File", {{record, 0, 0}}), kRecord, recorded);
+        const uint16_t segment =
+            tree.Delimited("Segment", ",", parts, {.initiator = "SEG", .terminator = "\n", .release = "?"},
+                           {.place = DelimiterPlace::Prefix, .isExplicit = true});
+        Measure("tagged, with a release character", tree, tree.Plain("File", {{segment, 0, 0}}),
+                "SEG," + std::string(kRecord), recorded);
         const uint16_t places = tree.Delimited("Places", ",", parts, {.terminator = "\n"}, {.isExplicit = true});
         Measure("delimited, explicit", tree, tree.Plain("File", {{places, 0, 0}}), kRecord, recorded);
     }

@@ -51,6 +51,17 @@ TEST(Fuzz, FixedCards) {
     Read(tree, tree.Plain("File", {{record, 0, 0}}), {"K1Ann  007\nK2     000\n", "K3\nK4Bob  1\n"});
 }
 
+TEST(Fuzz, TaggedCards) {
+    Tree tree;
+    const uint16_t name = tree.Item("Name", {.min = 1, .max = 6}), note = tree.Item("Note", {}, {.release = "?"});
+    const GroupIs prefix{.place = DelimiterPlace::Prefix, .isExplicit = true};
+    const uint16_t head = tree.Delimited("Head", "*", {{name}, {note}, {tree.Number("Count"), 0}},
+                                         {.initiator = "HD", .terminator = "~", .release = "?"}, prefix);
+    const uint16_t line = tree.Delimited("Line", "*", {{note}, {name, 0}}, {.terminator = "~"}, prefix);
+    Read(tree, tree.Plain("File", {{head, 1, 0, {ComponentFlag::Restart}}, {line, 0, 0}}),
+         {"HD*a*b?*c*1~HD*a*~*x*y~", "HD*Ann*?~*12~*?x~*b*c~"});
+}
+
 /// Nearly everything that a type tree can say.
 uint16_t NestedFormat(Tree& tree) {
     const uint16_t mark = tree.SyntaxItem("Mark", {.min = 1, .max = 1});

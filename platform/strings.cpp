@@ -335,17 +335,19 @@ namespace {
 
 constexpr size_t kAll = SIZE_MAX;
 
-/// The beginning of a UTF-8 text that makes `units` UTF-16 units, read no further than needed.
+/// The beginning of a UTF-8 text that makes at most `units` UTF-16 units. Reads no byte behind it.
 std::string_view Utf8Prefix(const char* text, size_t units) {
-    constexpr unsigned char kContinuation = 0x80, kFirstLead = 0xC0, kFirstLeadOfFour = 0xF0;
-    size_t length = 0;
-    for (size_t made = 0; text[length]; ++length) {
-        unsigned char byte = static_cast<unsigned char>(text[length]);
-        if (byte >= kContinuation && byte < kFirstLead) continue;
-        made += byte >= kFirstLeadOfFour ? 2 : 1;
-        if (made > units) break;
+    constexpr unsigned kLeadOfTwo = 0xC0, kLeadOfThree = 0xE0, kLeadOfFour = 0xF0, kContinuation = 0x80;
+    size_t at = 0;
+    while (units && text[at]) {
+        unsigned lead = static_cast<unsigned char>(text[at]);
+        size_t more = (lead >= kLeadOfTwo) + (lead >= kLeadOfThree) + (lead >= kLeadOfFour);
+        size_t needed = lead >= kLeadOfFour ? 2 : 1;
+        if (needed > units) break;
+        units -= needed;
+        for (++at; more && (text[at] & kLeadOfTwo) == kContinuation; --more) ++at;
     }
-    return {text, length};
+    return {text, at};
 }
 
 /// At most `limit` units of the target's kind.

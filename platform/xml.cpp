@@ -224,77 +224,88 @@ class Writer {
   public:
     Writer(std::string& out, bool indent, bool skip) : out_(out), indent_(indent), skip_(skip) {}
 
-    /// A node and all that follow it; `isOpen` tells whether the start tag of their parent still is.
-    void Write(const CQpiXmlNode* node, size_t depth, bool& isOpen) {
-        if (depth > kMaximalDepth) Fail(QPI_XML_INTERNAL, kName);
-        for (; node; node = node->NextSibling()) {
-            switch (node->type) {
-                case QPI_XML_ELEMENT:
-                    WriteElement(*node, depth, isOpen);
-                    break;
-                case QPI_XML_ATTRIBUTE:
-                    if (!isOpen) Fail(QPI_XML_INVALID_ELEMENT, kName);
-                    WriteAttribute(*node);
-                    break;
-                case QPI_XML_TEXT:
-                    if (!hasElement_) Fail(QPI_XML_INVALID_ELEMENT, kName);
-                    CloseStartTag(isOpen);
-                    WriteLine(depth, node->value);
-                    break;
-                case QPI_XML_COMMENT:
-                    WriteSpecial(depth, isOpen, "<!--" + node->value + "-->");
-                    break;
-                case QPI_XML_DECLARATION:
-                    WriteSpecial(depth, isOpen, "<?xml" + node->value + "?>");
-                    break;
-                case QPI_XML_DOCUMENT_TYPE:
-                    WriteSpecial(depth, isOpen, "<!DOCTYPE" + node->value + ">");
-                    break;
+    /// Everything below a node, without nested calls: trees may be deep.
+    void WriteBelow(const CQpiXmlNode& top) {
+        const CQpiXmlNode* node = top.FirstChild();
+        while (node) {
+            Begin(*node);
+            if (node->type == QPI_XML_ELEMENT) {
+                ++depth_;
+                if (node->FirstChild()) {
+                    node = node->FirstChild();
+                    continue;
+                }
+                End(*node);
             }
+            while (!node->NextSibling() && node->Parent() != &top) {
+                node = node->Parent();
+                End(*node);
+            }
+            node = node->NextSibling();
         }
     }
 
   private:
     static constexpr const char* kName = "CQpiXml::Generate";
 
-    void WriteElement(const CQpiXmlNode& node, size_t depth, bool& parentIsOpen) {
-        if (depth == 0 && hasElement_) Fail(QPI_XML_MANY_TOP_LEVEL, kName);
-        CloseStartTag(parentIsOpen);
-        hasElement_ = true;
-        Indent(depth);
-        out_ += "<" + node.name;
-        bool isOpen = true;
-        Write(node.FirstChild(), depth + 1, isOpen);
-        if (isOpen && !node.hasEnd) {
+    void Begin(const CQpiXmlNode& node) {
+        switch (node.type) {
+            case QPI_XML_ELEMENT:
+                if (depth_ == 0 && hasElement_) Fail(QPI_XML_MANY_TOP_LEVEL, kName);
+                CloseStartTag();
+                Indent();
+                out_ += "<" + node.name;
+                hasElement_ = isOpen_ = true;
+                return;
+            case QPI_XML_ATTRIBUTE:
+                if (!isOpen_) Fail(QPI_XML_INVALID_ELEMENT, kName);
+                return WriteAttribute(node);
+            case QPI_XML_TEXT:
+                if (!hasElement_) Fail(QPI_XML_INVALID_ELEMENT, kName);
+                return WriteLine(node.value);
+            case QPI_XML_COMMENT:
+                return WriteSpecial("<!--" + node.value + "-->");
+            case QPI_XML_DECLARATION:
+                return WriteSpecial("<?xml" + node.value + "?>");
+            case QPI_XML_DOCUMENT_TYPE:
+                return WriteSpecial("<!DOCTYPE" + node.value + ">");
+        }
+    }
+    void End(const CQpiXmlNode& element) {
+        --depth_;
+        if (isOpen_ && !element.hasEnd) {
             out_ += "/>";
+            isOpen_ = false;
         } else {
-            CloseStartTag(isOpen);
-            Indent(depth);
-            out_ += "</" + node.name + ">";
+            CloseStartTag();
+            Indent();
+            out_ += "</" + element.name + ">";
         }
         EndLine();
     }
+
     void WriteAttribute(const CQpiXmlNode& node) {
         const char* quote = node.value.find('"') == std::string::npos ? "\"" : "'";
         out_ += " " + node.name + "=" + quote + node.value + quote;
     }
-    void WriteSpecial(size_t depth, bool& isOpen, const std::string& text) {
-        CloseStartTag(isOpen);
-        if (!skip_) WriteLine(depth, text);
+    void WriteSpecial(const std::string& text) {
+        if (skip_) return CloseStartTag();
+        WriteLine(text);
     }
-    void CloseStartTag(bool& isOpen) {
-        if (!isOpen) return;
-        isOpen = false;
-        out_ += ">";
-        EndLine();
-    }
-    void WriteLine(size_t depth, std::string_view text) {
-        Indent(depth);
+    void WriteLine(std::string_view text) {
+        CloseStartTag();
+        Indent();
         out_ += text;
         EndLine();
     }
-    void Indent(size_t depth) {
-        if (indent_) out_.append(depth, '\t');
+    void CloseStartTag() {
+        if (!isOpen_) return;
+        isOpen_ = false;
+        out_ += ">";
+        EndLine();
+    }
+    void Indent() {
+        if (indent_) out_.append(depth_, '\t');
     }
     void EndLine() {
         if (indent_) out_ += "\r\n";
@@ -302,14 +313,15 @@ class Writer {
 
     std::string& out_;
     const bool indent_, skip_;
-    bool hasElement_ = false;
+    size_t depth_ = 0;         ///< elements around the place
+    bool hasElement_ = false;  ///< of the whole document
+    bool isOpen_ = false;      ///< the innermost start tag still takes attributes
 };
 
 }  // namespace
 
 void CQpiXml::Generate(std::string& out, bool indent, bool skip) const {
-    bool isOpen = false;
-    Writer(out, indent, skip).Write(GetRoot(), 0, isOpen);
+    Writer(out, indent, skip).WriteBelow(*top_);
 }
 
 // --- In C -----------------------------------------------------------------------------------------------------------

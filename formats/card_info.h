@@ -1,7 +1,8 @@
 /* What is known of one card of a compiled map before and during a run: its name, source or target, and settings.
  *
  * The engine builds one record a card, input cards first, in one block from BlockAlloc that the receiver frees. The
- * same record, changed by a caller, overrides the card's settings of a run; then wCard counts within the direction.
+ * same record, changed by a caller, overrides the card's settings of a run. (In records that only a command line's card
+ * options made, wCard counts within the direction; the run library merges those before it calls the engine.)
  * Numbers and texts keep their offsets, as the Launcher sends the first CARDINFO_WIRE_SIZE bytes over the network.
  */
 #pragma once

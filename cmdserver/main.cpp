@@ -101,8 +101,10 @@ class Server {
         }
         std::string text = report.lpszMap ? std::string(report.lpszMap) + ": " : "";
         text += report.lpszMessage;
-        if (*report.lpszReason) text.append(" ").append(report.lpszReason);
-        Notify("lumo", text + " (" + std::to_string(report.nReturn) + ")");
+        if (text.ends_with('.')) text.pop_back();
+        text += " (" + std::to_string(report.nReturn) + ")";
+        if (*report.lpszReason) text.append(": ").append(report.lpszReason);
+        Notify("lumo", text);
     }
 
     const Arguments& arguments_;

@@ -189,7 +189,7 @@ void AuditLog::WriteWorkArea() {
     if (map_.WorksInMemory()) return;
     bool isOpen = false;
     for (const RunCard& card : map_.cards) {
-        const std::string name = WorkFileName(map_, card);
+        const std::string name = WorkFileName(map_.workFiles, card);
         const std::optional<FileInfo> file = GetFileInfo(name);
         if (!file) continue;
         if (!isOpen) Put("\r\n<WorkArea type=\"File\">");
@@ -256,7 +256,7 @@ void AuditLog::WriteMapSettings() {
     if (map_.WorksInMemory()) {
         Put("<WorkSpace>\r\n   <Location type=\"Memory\">\r\n   </Location>\r\n");
     } else {
-        const auto place = PlaceOf(map_.workFolder, true);
+        const auto place = PlaceOf(map_.workFiles, true);
         Put(
             FormatTemplate("<WorkSpace>\r\n   <Location type=\"File\" action=\"%s\">\r\n"
                            "      <Directory type=\"%s\">%s</Directory>\r\n"

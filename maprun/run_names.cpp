@@ -1,5 +1,7 @@
 #include "maprun/run_names.h"
 
+#include <algorithm>
+
 #include "host/clock.h"
 #include "host/files.h"
 #include "host/paths.h"
@@ -60,10 +62,10 @@ std::string ShadowName(const RunCall& call, const MapRun& map, const RunCard& ca
                           attempt == 0 ? "" : "-" + std::to_string(attempt));
 }
 
-std::string WorkFileName(const MapRun& map, const RunCard& card) {
+std::string WorkFileName(const std::string& beginning, const RunCard& card) {
     constexpr uint16_t kWithDigits = 100, kLetters = 26;
     const uint16_t number = card.number;
-    std::string name = map.workFolder + (card.input ? 'I' : 'O');
+    std::string name = beginning + (card.input ? 'I' : 'O');
     if (number <= kWithDigits) return name + FormatTemplate("%02d", number % kWithDigits);
     name += static_cast<char>('0' + (number - kWithDigits - 1) / kLetters);
     return name += static_cast<char>('A' + (number - kWithDigits - 1) % kLetters);
@@ -72,8 +74,13 @@ std::string WorkFileName(const MapRun& map, const RunCard& card) {
 void BuildRunFileNames(const RunCall& call, MapRun& map) {
     EXEOPTS& options = map.options;
     const std::string unique = UniqueName(call, map);
-    const bool uniqueWorkFiles = options.nWorkFileType == 1;
-    map.workFolder = JoinPath(Absolute(call, map.workFolder, map), (uniqueWorkFiles ? unique : map.name) + ".");
+    // Work files that nobody will use again must not meet those of another run of the same map.
+    const std::string workFolder = Absolute(call, map.workFolder, map);
+    const bool mayBeReused = !options.bDeleteWorkFiles || std::ranges::any_of(map.cardInfo, [](const CARDINFO& info) {
+        return (info.byFlag & CARD_REUSE_WORK_FILE) != 0;
+    });
+    map.keptWorkFiles = JoinPath(workFolder, map.name + ".");
+    map.workFiles = mayBeReused ? map.keptWorkFiles : JoinPath(workFolder, unique + ".");
     map.handleInFile = JoinPath(map.folder, unique + ".hfn");
     if (options.bTraceOn) map.traceFile = FileOfSetting(call, map.traceFile, map, map.name + ".qtr");
     if (!options.bAuditOn) return;

@@ -17,7 +17,7 @@ bool SetRunFolder(MapRun& map);
 void BuildRunFileNames(const RunCall& call, MapRun& map);
 
 /// As the engine names them: "<beginning>I01" for input card 1.
-std::string WorkFileName(const MapRun& map, const RunCard& card);
+std::string WorkFileName(const std::string& beginning, const RunCard& card);
 
 /// What makes file names of this run unique: "Qil_<map>_<process>_<run>".
 std::string UniqueName(const RunCall& call, const MapRun& map);

@@ -107,9 +107,11 @@ struct MapRun {
     std::string folder;            ///< the path's
     std::string name;              ///< the path's, without extension
     EXEOPTS options{};             ///< the map's own, changed by the command line; parts that are off are cleared
-    std::string auditFile;         ///< as set, then absolute; so are the next two
+    std::string auditFile;         ///< as set, then absolute, as the next one
     std::string traceFile;         ///< "" and a folder mean the map's own name there
-    std::string workFolder;        ///< then the beginning of the names of all work files
+    std::string workFolder;        ///< as set
+    std::string workFiles;         ///< the beginning of the names of all work files
+    std::string keptWorkFiles;     ///< the same for runs that leave them
     std::string handleInFile;      ///< for the HANDLEIN function
     std::string temporaryAudit;    ///< becomes the audit log in the end; may be empty
     uint8_t unknownCharacters = 0; /**< bCommandSwitch of MapLoadSettings */

@@ -50,7 +50,8 @@ class Runner {
 
   private:
     uint16_t Prepare() {
-        if (!SetRunFolder(map_)) {
+        const bool isLoaded = call_.prepared && call_.prepared->hMap;
+        if (!SetRunFolder(map_) && !isLoaded) {
             map_.NoteTrouble(map_.folder, "The folder cannot be entered");
             return kMapOpenMapFailed;
         }
@@ -116,8 +117,11 @@ class Runner {
     }
 
     void RemoveWorkFiles() {
-        for (size_t i = 0; i < map_.cards.size(); ++i)
-            if (!(map_.cardInfo[i].byFlag & CARD_REUSE_WORK_FILE)) RemoveExactly(WorkFileName(map_, map_.cards[i]));
+        for (size_t i = 0; i < map_.cards.size(); ++i) {
+            if (map_.cardInfo[i].byFlag & CARD_REUSE_WORK_FILE) continue;
+            RemoveExactly(WorkFileName(map_.workFiles, map_.cards[i]));
+            RemoveExactly(WorkFileName(map_.keptWorkFiles, map_.cards[i]));
+        }
     }
 
     /// The code, the data of output cards, the audit log: whatever the caller wants back in memory.
@@ -160,7 +164,7 @@ MapLoadSettings LoadSettingsOf(const MapRun& map) {
     MapLoadSettings settings{};
     settings.lpCardInfo = const_cast<CARDINFO*>(map.cardInfo.data());
     settings.nCards = static_cast<int32_t>(map.cardInfo.size());
-    settings.lpszWorkPrefix = map.WorksInMemory() ? "" : map.workFolder.c_str();
+    settings.lpszWorkPrefix = map.WorksInMemory() ? "" : map.workFiles.c_str();
     settings.lpszTraceFile = map.traceFile.c_str();
     settings.lpszHfnFile = map.handleInFile.c_str();
     settings.dwTraceFrom = options.dwTraceInStart;

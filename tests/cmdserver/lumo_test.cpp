@@ -1,0 +1,135 @@
+// The program as a shell sees it.
+
+#include <regex>
+
+#include "host/clock.h"
+#include "host/process.h"
+#include "tests/maprun/run_folder.h"
+
+namespace weft::test {
+namespace {
+
+class Lumo : public RunFolder {
+  protected:
+    struct Outcome {
+        int status;
+        std::string output;  ///< both streams
+    };
+    Outcome Start(std::vector<std::string> command) const {
+        Outcome outcome{-1, {}};
+        outcome.status = RunCommand(command, {.folder = folder.Path(), .output = &outcome.output}).value_or(-1);
+        return outcome;
+    }
+    Outcome Lumos(std::vector<std::string> arguments) const {
+        arguments.insert(arguments.begin(), WEFT_LUMO);
+        return Start(arguments);
+    }
+    /// Enough to be busy for a while.
+    void WriteManyOrders() const {
+        std::string orders;
+        for (int i = 0; i < 300'000; ++i) orders += "B" + std::to_string(i) + ",2,1.00\n";
+        ASSERT_FALSE(WriteFileSafely(Path("many.txt"), orders));
+    }
+};
+
+struct CallCase {
+    std::vector<std::string> arguments;
+    int status;
+    const char* output;  ///< HERE stands for the folder
+};
+
+TEST_F(Lumo, EndsWithTheReturnCodeAndSaysWhatIsWrong) {
+    Write("has blanks.txt", "A1,3,12.25\nA2,2,1.00\n");
+    Write("bad.txt", "A1,x,1.00\n");
+    Write("more.txt", "Main -R0\n");
+    const CallCase calls[] = {
+        {{"Main", "-R0"}, 0, ""},
+        {{"Main.qmc", "-R0", "-IF1", "has blanks.txt", "-OF1", "it's new.txt"}, 0, ""},
+        {{"-R0", "@more.txt"}, 0, ""},
+        {{"Main", "-IF1", "bad.txt"}, 28, "lumo: HERE/Main.qmc: An input card contains errors (28)\n"},
+        {{"Main", "-R0", "-F28", "-IF1", "bad.txt"}, 228, "lumo: HERE/Main.qmc: An input card contains errors (-28)\n"},
+        {{"Main", "-IF1", "none.txt"},
+         12,
+         "lumo: HERE/Main.qmc: The source of an input card could not be opened (12): HERE/none.txt: No such file or "
+         "directory\n"},
+        {{"Main", "-R0", "Other"},
+         3,
+         "lumo: HERE/Other.qmc: The compiled map could not be opened (3): HERE/Other.qmc: No such file or directory\n"},
+        {{"Main", "-Q"}, 56, "lumo: The command line is wrong or names no map: Q (56)\n"},
+        {{"@none.txt"},
+         56,
+         "lumo: The command line is wrong or names no map: none.txt: No such file or directory (56)\n"},
+        {{"@more.txt", "Main"}, 56, "lumo: A command file must be the last argument.\n"},
+        {{"--version"}, 0, "Skyloom Weftmaker 1.0\n"},
+    };
+    for (const CallCase& call : calls) {
+        std::string output = call.output;
+        for (size_t at; (at = output.find("HERE")) != output.npos;) output.replace(at, 4, folder.Path());
+        const Outcome outcome = Lumos(call.arguments);
+        EXPECT_EQ(outcome.status, call.status) << testing::PrintToString(call.arguments);
+        EXPECT_EQ(outcome.output, output) << testing::PrintToString(call.arguments);
+    }
+    EXPECT_EQ(Read("it's new.txt"), kInvoices);
+    for (const std::vector<std::string>& arguments : {std::vector<std::string>(), {"-?"}, {"--help"}})
+        EXPECT_TRUE(Lumos(arguments).output.starts_with("usage: lumo "));
+    EXPECT_TRUE(std::regex_match(Lumos({"Main"}).output, std::regex(".*/Main\\.qmc: done in \\d+\\.\\d{4} s\n")));
+}
+
+TEST_F(Lumo, LeavesTheOldTargetWhenItIsKilled) {
+    WriteManyOrders();
+    ASSERT_EQ(Lumos({"Main", "-IF1", "many.txt", "-R0"}).status, 0);
+    const std::string whole = Read("Target.txt");
+    const std::string old(1'000'000, 'o');
+    int killed = 0;
+    for (const char* seconds : {"0.005", "0.02", "0.05", "0.1", "0.15", "0.2", "0.25", "0.3", "0.4", "0.5"}) {
+        Write("Target.txt", old);
+        const int status = Start({"timeout", "-s", "KILL", seconds, WEFT_LUMO, "Main", "-IF1", "many.txt"}).status;
+        const std::string left = Read("Target.txt");
+        EXPECT_TRUE(left == old || left == whole) << seconds << " " << status << " " << left.size();
+        killed += status != 0;
+    }
+    EXPECT_GT(killed, 0);
+}
+
+TEST_F(Lumo, StopsCleanlyWhenInterrupted) {
+    WriteManyOrders();
+    Write("Target.txt", "old\n");
+    const std::vector<std::string> before = Names();
+    constexpr const char* kInterruptOnceItWorks =
+        "\"$@\" & until compgen -G Main.I* >/dev/null || ! kill -0 $!; do sleep 0.01; done; kill -INT $!; wait $!";
+    const Outcome outcome = Start(
+        {"bash", "-c", kInterruptOnceItWorks, "bash", WEFT_LUMO, "Main", "-IF1", "many.txt", "-W", "-P2:2", "Main"});
+    EXPECT_EQ(outcome.status, 1);
+    EXPECT_EQ(outcome.output, "lumo: " + Path("Main.qmc") + ": The run was cancelled (1)\n");
+    EXPECT_EQ(Names(), before);
+    EXPECT_EQ(Read("Target.txt"), "old\n");
+}
+
+TEST_F(Lumo, LosesNothingOnAFullDisk) {
+    WriteManyOrders();
+    Write("Target.txt", "old\n");
+    const std::vector<std::string> before = Names();
+    const Outcome outcome = Start({"bash", "-c", "trap '' XFSZ; ulimit -f 10; exec \"$@\"", "bash", WEFT_LUMO, "Main",
+                                   "-WM", "-IF1", "many.txt"});
+    EXPECT_EQ(outcome.status, kMapDiskWriteError);
+    EXPECT_EQ(outcome.output, "lumo: " + Path("Main.qmc") +
+                                  ": A file could not be written (16): " + Path("Target.txt") + ": File too large\n");
+    EXPECT_EQ(Names(), before);
+    EXPECT_EQ(Read("Target.txt"), "old\n");
+}
+
+TEST_F(Lumo, FollowsItsSettings) {
+    Write("vrx.ini", "[Execution]\nUseRunQuilMap=3\nResourceCfgFile=" + Path("names.txt") + "\n");
+    Write("names.txt", "OUT=" + Path("named.txt") + "\n");
+    Write("profile.txt",
+          "FON=1\nTON=1\nFVAL=65535\nTVAL=65535\nFSON=1\nTSON=1\nDLM=0\nOUT=" + Path("profile.out") + "\n");
+    const std::vector<std::string> arguments = {
+        "-prof=" + Path("profile.txt"), "-N=" + Path("vrx.ini"), "Main", "-R0", "-J", "-OF1", "%OUT%"};
+    EXPECT_EQ(Lumos(arguments).output, "");
+    EXPECT_EQ(Read("named.txt"), kInvoices);
+    EXPECT_EQ(Read("Main.qmc.res"), "return = 0");
+    EXPECT_NE(Read("profile.out").find("Map Profiler Results"), std::string::npos);
+}
+
+}  // namespace
+}  // namespace weft::test

@@ -39,6 +39,7 @@ Encoder LoadIfThere(const char* name) {
 template <typename Body, typename FamilyBody>
 int WithEncoder(const char* name, const char* function, Body body, FamilyBody familyBody) {
     return Enter(function, [&] {
+        Require(name);
         const Encoder encoder = Load(name);
         if (const auto* single = std::get_if<const QPI_ENCODER*>(&encoder)) return body(**single);
         if (const auto* family = std::get_if<const QPI_ENCODER_FAMILY*>(&encoder)) return familyBody(**family);

@@ -31,6 +31,8 @@ std::string_view GetPathPart(std::span<const char> field, PathPart part) {
 }
 
 void SetPathPart(std::span<char> field, PathPart part, std::string_view value, const char* function) {
+    // Also keeps a root folder, which reads like none.
+    if (GetPathPart(field, part) == value) return;
     const std::string path(ViewOf(field));
     std::string changed(value);
     if (part == PathPart::File) {

@@ -1,0 +1,325 @@
+// Loading, running and steering maps through map objects.
+
+#include "platform/maps.h"
+
+#include <gtest/gtest.h>
+
+#include <thread>
+
+#include "formats/run_codes.h"
+#include "host/files.h"
+#include "host/settings.h"
+#include "host/threads.h"
+#include "platform/api.h"
+#include "platform/streams.h"
+#include "tests/engine_whole/orders.h"
+#include "tests/host/scratch_folder.h"
+
+namespace weft::test {
+namespace {
+
+int Number(QPIOBJ* object, int id) {
+    int value = -999;
+    EXPECT_EQ(qpiPropertyGetInteger(object, id, 0, &value), 0);
+    return value;
+}
+
+std::string Text(QPIOBJ* object, int id) {
+    const char* value = nullptr;
+    EXPECT_EQ(qpiPropertyGetText(object, id, 0, &value, nullptr), 0);
+    return value ? value : "";
+}
+
+/// A folder with Main.qmc, which turns the orders of Source into the invoices of Target.
+class Maps : public testing::Test {
+  protected:
+    Maps() {
+        Write("Main.qmc", Compiled());
+        Write("Source.txt", "A1,3,12.25\n");
+        EXPECT_EQ(qpiInitAPI(nullptr), 0);
+    }
+    ~Maps() override { EXPECT_EQ(qpiTermAPI(), 0); }
+
+    static const std::string& Compiled() {
+        static const std::string map = CompiledOrders();
+        return map;
+    }
+    void Write(const std::string& name, const std::string& content) const {
+        ASSERT_FALSE(WriteFileSafely(folder / name, content)) << name;
+    }
+    std::string Invoices() const { return ReadTextFile(folder / "Target.txt").value_or("(no file)"); }
+
+    QPIOBJ* Load(const std::string& name = "Main.qmc") const {
+        QPIOBJ* map = nullptr;
+        EXPECT_EQ(qpiMapLoadFile(&map, (folder / name).c_str()), 0);
+        return map;
+    }
+
+    ScratchFolder folder;
+};
+
+TEST_F(Maps, RunWithTheirProperties) {
+    QPIOBJ* map = Load();
+    EXPECT_EQ(Text(map, QPI_MAP_MAP_NAME), folder / "Main.qmc");
+    EXPECT_EQ(Number(map, QPI_MAP_DESTROY_OBJECT_POOL), 1);
+    EXPECT_EQ(qpiMapRun(map), 0);
+    EXPECT_EQ(Number(map, QPI_ERROR_CODE), 0);
+    EXPECT_EQ(Text(map, QPI_ERROR_MSG), "The map ran successfully.");
+    EXPECT_EQ(Invoices(), "A1,36.75\n");
+    EXPECT_NE(Number(map, QPI_MAP_INSTANCE), 0);
+    unsigned length = 99;
+    EXPECT_EQ(qpiMapGetAuditDataLen(map, &length), 0);
+    EXPECT_EQ(length, 0u);
+
+    // A failed run is told by the map, not by the call.
+    Write("Source.txt", "A1,x,12.25\n");
+    EXPECT_EQ(qpiPropertySetInteger(map, QPI_MAP_AUDIT_SWITCH, 0, 1), 0);
+    EXPECT_EQ(qpiPropertySetInteger(map, QPI_MAP_AUDIT_SUMMARY_EXECUTION, 0, 1), 0);
+    EXPECT_EQ(qpiPropertySetInteger(map, QPI_MAP_AUDIT_LOCATION, 0, 1), 0);
+    EXPECT_EQ(qpiMapRun(map), 0);
+    EXPECT_EQ(Number(map, QPI_ERROR_CODE), kMapInContainsErrWarn);
+    EXPECT_EQ(qpiMapGetAuditDataLen(map, &length), 0);
+    std::string audit(length, '?');
+    auto* buffer = reinterpret_cast<unsigned char*>(audit.data());
+    EXPECT_EQ(qpiMapGetAuditData(map, &buffer), 0);
+    EXPECT_TRUE(audit.starts_with("<MapAudit")) << audit;
+    EXPECT_EQ(qpiMapUnload(map), 0);
+}
+
+TEST_F(Maps, AreReplacedWhileOthersStillRunTheOldOne) {
+    EXPECT_EQ(qpiMapReloadFile((folder / "Main.qmc").c_str()), QPI_NO_SUCH_ITEM);
+    QPIOBJ *old = Load(), *same = Load("./sub/../Main.qmc");
+    Write("Main.qmc", "no map");
+    EXPECT_EQ(qpiMapReloadFile((folder / "Main.qmc").c_str()), QPI_MAP_LOAD_FAILED);
+    EXPECT_EQ(qpiMapRefresh(old), 0) << "still the one that is loaded";
+    EXPECT_EQ(qpiMapUnload(same), 0);
+
+    Mill mill;
+    mill.Text("Id", 1, 12);
+    mill.Map("Main", {}, {{"Target", "Id"}}, {{"Target", "=\"new\""}});
+    const std::vector<uint8_t> compiled = mill.TryCompile("Main").file;
+    Write("Main.qmc", {compiled.begin(), compiled.end()});
+    EXPECT_EQ(qpiMapReloadFile((folder / "Main.qmc").c_str()), 0);
+    QPIOBJ* fresh = Load();
+    int count = 0;
+    EXPECT_EQ(qpiMapGetInputCardCount(fresh, &count), 0);
+    EXPECT_EQ(count, 0);
+    EXPECT_EQ(qpiMapRun(old), 0);
+    EXPECT_EQ(Invoices(), "A1,36.75\n");
+    QPIOBJ* card = nullptr;
+    EXPECT_EQ(qpiMapGetInputCardObject(old, 1, &card), 0);
+    EXPECT_EQ(qpiMapRefresh(old), 0);
+    EXPECT_EQ(qpiMapRun(old), 0);
+    EXPECT_EQ(Invoices(), "new");
+    EXPECT_EQ(Text(card, QPI_CARD_NAME), "Source") << "cards stay as long as their map";
+    EXPECT_EQ(qpiMapUnload(fresh), 0);
+    EXPECT_EQ(qpiMapUnload(old), 0);
+    EXPECT_EQ(qpiMapReloadFile((folder / "Main.qmc").c_str()), QPI_NO_SUCH_ITEM);
+}
+
+TEST_F(Maps, ComeFromMemoryToo) {
+    QPIOBJ* map = nullptr;
+    const std::string& image = Compiled();
+    const std::string name = folder / "Image.qmc";
+    EXPECT_EQ(qpiMapLoadMemory(&map, "", "x", image.data(), 1), QPI_INVALID_ARGUMENT);
+    EXPECT_EQ(qpiMapLoadMemory(&map, "orders", "x", "no map", 6), QPI_MAP_LOAD_FAILED);
+    ASSERT_EQ(qpiMapLoadMemory(&map, "orders", name.c_str(), image.data(), unsigned(image.size())), 0);
+    EXPECT_EQ(Text(map, QPI_MAP_MAP_NAME), "orders");
+    int goesOn = 0;
+    EXPECT_EQ(qpiMapReportStatus(map, "working", &goesOn), 0);
+    EXPECT_EQ(goesOn, 1);
+    EXPECT_EQ(qpiMapRun(map), 0);
+    EXPECT_EQ(Invoices(), "A1,36.75\n");
+    EXPECT_EQ(qpiMapSetCardCharset(map, 1, 0), 0);
+    EXPECT_EQ(qpiMapUnload(map), 0);
+}
+
+TEST_F(Maps, TellWhatHappens) {
+    static std::string events;
+    const auto Note = [](QPIOBJ* map, int event, int value1, int value2) {
+        events += std::to_string(event) + "(" + std::to_string(value1) + "," + std::to_string(value2) + ") ";
+        EXPECT_EQ(Number(map, QPI_MAP_BURST_NUMBER), value1);
+    };
+    QPIOBJ* map = Load();
+    for (const auto& [mask, expected] :
+         {std::pair(32, "32(1,2) "), std::pair(0, ""),
+          std::pair(255, "64(0,0) 16(1,1) 1(1,1) 2(1,1) 4(1,1) 8(1,1) 32(1,2) 128(0,0) ")}) {
+        events.clear();
+        EXPECT_EQ(qpiMapRegisterStatusMethod(map, Note, mask), 0);
+        EXPECT_EQ(qpiMapRun(map), 0);
+        EXPECT_EQ(events, expected);
+    }
+    EXPECT_EQ(qpiMapUnload(map), 0);
+}
+
+TEST_F(Maps, WaitWhilePausedAndStopWhenAborted) {
+    QPIOBJ *map = Load(), *other = nullptr;
+    static Event started;
+    started.Reset();
+    EXPECT_EQ(qpiMapRegisterStatusMethod(
+                  map, [](QPIOBJ*, int, int, int) { started.Set(); }, 64),
+              0);
+    for (const bool isAborted : {false, true}) {
+        std::atomic<bool> isDone = false;
+        EXPECT_EQ(qpiMapPause(map), 0);
+        std::thread run([&] {
+            EXPECT_EQ(qpiMapRun(map), 0);
+            isDone = true;
+        });
+        started.Wait();
+        started.Reset();
+        std::this_thread::sleep_for(std::chrono::milliseconds(20));
+        EXPECT_FALSE(isDone);
+        EXPECT_EQ(isAborted ? qpiMapAbort(map) : qpiMapContinue(map), 0);
+        run.join();
+        EXPECT_EQ(Number(map, QPI_ERROR_CODE), isAborted ? kMapUserAborted : 0);
+    }
+    EXPECT_EQ(qpiMapStatusProcedure(map), 0);
+    EXPECT_EQ(qpiMapReportEvent(map, 1, 1, 1), QPI_MAP_RUN_FAILED);
+    EXPECT_EQ(qpiMapRun(map), 0);
+    EXPECT_EQ(Number(map, QPI_ERROR_CODE), 0) << "the next run begins anew";
+
+    // Maps that a running map starts are paused with it, and outlive it.
+    static QPIOBJ* inner;
+    static std::string path;
+    path = folder / "Main.qmc";
+    inner = nullptr;
+    const auto StartInner = [](QPIOBJ*, int, int, int) { EXPECT_EQ(qpiMapLoadFile(&inner, path.c_str()), 0); };
+    EXPECT_EQ(qpiMapRegisterStatusMethod(map, StartInner, 64), 0);
+    EXPECT_EQ(qpiMapRun(map), 0);
+    ASSERT_TRUE(inner);
+    EXPECT_EQ(static_cast<CQpiMap*>(inner)->GetEventHandle(), static_cast<CQpiMap*>(map)->GetEventHandle());
+    EXPECT_EQ(qpiMapUnload(map), 0);
+    EXPECT_EQ(qpiMapRun(inner), 0);
+    EXPECT_EQ(qpiMapLoadFile(&other, path.c_str()), 0);
+    EXPECT_NE(static_cast<CQpiMap*>(inner)->GetEventHandle(), static_cast<CQpiMap*>(other)->GetEventHandle());
+    EXPECT_EQ(qpiMapUnload(inner), 0);
+    EXPECT_EQ(qpiMapUnload(other), 0);
+}
+
+/// Each thread has a map object of its own; all share the loaded map.
+TEST_F(Maps, RunOnManyThreads) {
+    constexpr int kThreads = 6, kRuns = 12;
+    std::vector<std::thread> threads;
+    for (int thread = 0; thread < kThreads; ++thread) {
+        threads.emplace_back([&, thread] {
+            const std::string name = std::to_string(thread) + ".txt", id = "T" + std::to_string(thread);
+            Write("in" + name, id + ",2,1.50\n");
+            for (int run = 0; run < kRuns; ++run) {
+                QPIOBJ *map = Load(), *stream = nullptr;
+                auto& object = static_cast<CQpiMap&>(*map);
+                std::strcpy(object.GetInputCardObject(1)->GetCardInfo().szFileName, ("in" + name).c_str());
+                std::strcpy(object.GetOutputCardObject(1)->GetCardInfo().szFileName, ("out" + name).c_str());
+                // Their work files would have the same names.
+                EXPECT_EQ(qpiPropertySetInteger(map, QPI_MAP_WORKSPACE_LOCATION, 0, 1), 0);
+                CQpiString<char> xml;
+                object.GetAllPropertiesXML(xml, 0);
+                EXPECT_EQ(qpiPropertySetPropertiesXML(map, xml.GetPtr()), 0);
+                EXPECT_EQ(qpiMapRun(map), 0);
+                EXPECT_EQ(Number(map, QPI_ERROR_CODE), 0);
+                EXPECT_EQ(ReadTextFile(folder / ("out" + name)), id + ",3.00\n");
+                EXPECT_EQ(qpiMapUnload(map), 0);
+
+                EXPECT_EQ(qpiStreamCreate(&stream, 10, nullptr, nullptr, 0), 0);
+                for (int i = 0; i < 20; ++i) EXPECT_EQ(qpiStreamWrite(stream, id.data(), int(id.size())), 0);
+                EXPECT_EQ(qpiStreamDestroy(stream), 0);
+            }
+        });
+    }
+    for (std::thread& thread : threads) thread.join();
+}
+
+TEST_F(Maps, AreSteppedThroughByDebuggers) {
+    static std::string steps;
+    static bool isAborted;
+    const auto Note = [](QPIOBJ* map, int kind, int item, int, int, int, int length, int, const char*,
+                         const char* text) {
+        EXPECT_EQ(item, -1);
+        steps += std::to_string(kind) + "(" + std::to_string(length) + "," + (text ? text : "") + ") ";
+        if (isAborted) static_cast<CQpiMap*>(map)->setDebugMode(DEBUG_MODE_ABORT);
+    };
+    const auto AskForFunctions = [](QPIOBJ* map, int, int, int) {
+        static_cast<CQpiMap*>(map)->setDebugMode(DEBUG_MODE_EVERY_EVENT);
+    };
+    auto& map = static_cast<CQpiMap&>(*Load());
+    map.RegisterDebugMethod(Note);
+    map.RegisterStatusMethod(AskForFunctions, 64);
+    const std::pair<bool, std::string> cases[] = {
+        {false, "4(0,) 3(5,36.75) "}, {true, "4(0,) "}, {false, "4(0,) 3(5,36.75) "}};
+    for (const auto& [aborts, expected] : cases) {
+        steps.clear();
+        isAborted = aborts;
+        for (int i = 0; i < 2 * MAX_BREAKPOINTS; ++i)
+            map.AddBreakPoint(std::string(300, 'x').c_str(), 1, 2, 3, 4, 5, 6, 7, 8);
+        map.Debug();
+        EXPECT_EQ(steps, expected);
+        EXPECT_EQ(map.StatusProcedure(), !aborts);
+    }
+    EXPECT_EQ(qpiMapUnload(&map), 0);
+}
+
+TEST(RuleCode, HasPlacesToStop) {
+    for (const auto& [code, expected] :
+         {std::pair(297, -1), {296, 296}, {453, 453}, {454, -1}, {259, -1}, {260, 260}}) {
+        const unsigned char entry[] = {uint8_t(code), uint8_t(code >> 8), 0, 0};
+        EXPECT_EQ(CQpiMap::ObjectIsBreakable(entry), expected);
+    }
+    const unsigned char code[] = {4, 1, 2, 0, 9, 9, 2, 1, 0, 0, 5, 1, 200, 0};
+    EXPECT_EQ(CQpiMap::GetStackPos(code, code), 1);
+    EXPECT_EQ(CQpiMap::GetStackPos(code + 6, code), 2);
+    EXPECT_EQ(CQpiMap::GetStackPos(code + sizeof code, code), 3);
+}
+
+TEST_F(Maps, RefuseWhatIsWrong) {
+    QPIOBJ *map = Load(), *card = nullptr, *none = nullptr;
+    int number = 0;
+    EXPECT_EQ(qpiMapLoadFile(&none, ""), QPI_INVALID_ARGUMENT);
+    EXPECT_EQ(qpiMapLoadFile(&none, nullptr), QPI_NULL_ARGUMENT);
+    EXPECT_EQ(qpiMapLoadFile(&none, (folder / "none.qmc").c_str()), QPI_MAP_LOAD_FAILED);
+    EXPECT_EQ(qpiMapRun(nullptr), QPI_NULL_OBJECT);
+    for (const int outside : {0, 2}) {
+        EXPECT_EQ(qpiMapGetInputCardObject(map, outside, &card), QPI_NO_SUCH_ITEM);
+        EXPECT_EQ(qpiMapGetOutputCardObject(map, outside, &card), QPI_NO_SUCH_ITEM);
+    }
+    EXPECT_EQ(qpiMapGetOutputCardObject(map, 1, &card), 0);
+    EXPECT_EQ(qpiMapRun(card), QPI_INVALID_OBJECT);
+    EXPECT_EQ(qpiMapDetachCard(map, card), QPI_NO_SUCH_ITEM);
+    EXPECT_EQ(qpiMapAttachCard(map, nullptr, nullptr), QPI_NULL_ARGUMENT);
+    CARDINFO record{.wCard = 5};
+    EXPECT_EQ(qpiMapAttachCard(map, &card, &record), 0);
+    EXPECT_EQ(Number(card, QPI_CARD_NUMBER), 4);
+    EXPECT_EQ(qpiMapDetachCard(map, card), 0);
+    EXPECT_EQ(qpiMapGetAuditDataLen(map, nullptr), QPI_NULL_ARGUMENT);
+    EXPECT_EQ(qpiMapGetInputCardNumber(map, &number), 0);
+    EXPECT_EQ(number, 1);
+    EXPECT_EQ(qpiMapThreadDone(), 0);
+    EXPECT_EQ(qpiMapUnload(map), 0);
+}
+
+TEST(Api, KnowsWhereTheSystemIs) {
+    char buffer[5000] = "";
+    EXPECT_EQ(qpiSetVRXINI(""), QPI_NO_SUCH_ITEM);
+    EXPECT_EQ(qpiGetVRXINI(buffer, sizeof buffer), QPI_NO_SUCH_ITEM);
+    EXPECT_EQ(qpiSetVRXINI(std::string(4097, 'x').c_str()), QPI_DATA_CUT);
+    EXPECT_EQ(qpiSetVRXINI(std::string(4096, 'x').c_str()), 0);
+    EXPECT_EQ(qpiGetVRXINI(buffer, 4096), QPI_DATA_CUT);
+    EXPECT_EQ(qpiGetVRXINI(buffer, 4097), 0);
+    EXPECT_EQ(buffer, std::string(4096, 'x'));
+
+    const ScratchFolder folder;
+    SetVariable("VRX_SETTINGS", folder / "settings.ini");
+    const std::string key = "SOFTWARE\\Korvane\\Skyloom Weftmaker\\1.0";
+    EXPECT_EQ(qpiGetHomeDir(buffer, sizeof buffer), QPI_NO_SUCH_ITEM);
+    ASSERT_FALSE(SetSetting(key, "VRXHOME_INTL", "C:\\weft"));
+    EXPECT_EQ(qpiGetHomeDir(buffer, 8), QPI_DATA_CUT);
+    EXPECT_EQ(qpiGetHomeDir(buffer, 9), 0);
+    EXPECT_STREQ(buffer, "C:\\weft\\");
+    ASSERT_FALSE(SetSetting(key, "VRXHOME", "/opt/weft"));
+    EXPECT_EQ(qpiGetHomeDir(buffer, sizeof buffer), 0);
+    EXPECT_STREQ(buffer, "/opt/weft/");
+    EXPECT_EQ(qpiGetHomeDir(nullptr, 9), QPI_NULL_ARGUMENT);
+    SetVariable("VRX_SETTINGS", std::nullopt);
+}
+
+}  // namespace
+}  // namespace weft::test

@@ -1,0 +1,67 @@
+/* In place of the resource manager: makes adapters that answer with the command line of their card. */
+#include <string.h>
+
+#include "platform/platform.h"
+
+/* What a test may set: a connection uses the adapters, so that they cannot go. */
+WEFT_EXPORT int adaptersAreInUse;
+WEFT_EXPORT int adapterCount;
+
+static int Get(QPIOBJ* adapter, QPIOBJ* connection) {
+    const char* command;
+    QPIOBJ* output;
+    (void)connection;
+    qpiPropertyGetText(adapter, QPI_ADAPT_COMMAND_LINE, 0, &command, NULL);
+    qpiAdaptGetOutputStreamObject(adapter, &output);
+    if (strcmp(command, "-fail") == 0) return QPI_FILE_READ_FAILED;
+    return qpiStreamWrite(output, command, (int)strlen(command)) < 0 ? QPI_FUNCTION_FAILED : QPI_ALL_DATA;
+}
+
+static int Put(QPIOBJ* adapter, QPIOBJ* connection) {
+    QPIOBJ* input;
+    const char* fileName;
+    (void)connection;
+    qpiAdaptGetInputStreamObject(adapter, &input);
+    qpiPropertyGetText(adapter, QPI_ADAPT_COMMAND_LINE, 0, &fileName, NULL);
+    return qpiStreamToFile(input, fileName, 0);
+}
+
+/* Stores nothing: the answer is no, not what happens to lie there. */
+static int CompareWatches(QPIOBJ* adapter, QPIOBJ* other, int* same) {
+    (void)adapter, (void)other, (void)same;
+    return QPI_FUNCTION_FAILED;
+}
+
+static int CompareResources(QPIOBJ* adapter, QPIOBJ* other, int* same) {
+    const char *command, *otherCommand;
+    qpiPropertyGetText(adapter, QPI_ADAPT_COMMAND_LINE, 0, &command, NULL);
+    qpiPropertyGetText(other, QPI_ADAPT_COMMAND_LINE, 0, &otherCommand, NULL);
+    *same = strcmp(command, otherCommand) == 0;
+    return 0;
+}
+
+static int ValidateConnection(QPIOBJ* adapter, QPIOBJ* connection) {
+    (void)adapter, (void)connection;
+    return QPI_CONNECTION_FAILED;
+}
+
+static const QPI_ADAPTER_VTABLE operations = {.size = QPI_ADAPTER_VTABLE_LAYOUT,
+                                              .CompareWatches = CompareWatches,
+                                              .CompareResources = CompareResources,
+                                              .Get = Get,
+                                              .Put = Put,
+                                              .ValidateConnection = ValidateConnection};
+
+WEFT_EXPORT int RMCreateAdapterObject(QPIOBJ* card, int adapterId, QPIOBJ** adapter) {
+    enum { kKnownAdapter = 150 };
+    if (adapterId != kKnownAdapter) return QPI_NOT_SUPPORTED;
+    ++adapterCount;
+    return qpiAdapterCreate(adapter, card, &operations);
+}
+
+WEFT_EXPORT int RMDestroyAdapterObject(QPIOBJ* adapter, int trace) {
+    (void)trace;
+    if (adaptersAreInUse) return QPI_ILLEGAL_CALL;
+    --adapterCount;
+    return qpiObjectDestroy(adapter);
+}

@@ -31,10 +31,15 @@ std::string BytesOfValue(Run& run, const Value& value) {
 }
 
 Value ValueOfBytes(Run& run, const Value& original, const std::string& bytes) {
-    if (IsInteger(run, original))
+    const bool isNumber = IsInteger(run, original);
+    const bool isItem = original.kind == Value::Kind::Bytes;
+    if (isNumber && !isItem)
         return MakeNumber(Number(ReadBinaryInteger(bytes, ByteOrder::Little, false), Number::Form::Integer));
     const std::string_view kept = run.arena.Keep(bytes);
-    return original.kind == Value::Kind::Bytes ? MakeBytes(kept) : MakeText(kept, CharsetOf(run, original));
+    if (!isItem) return MakeText(kept, CharsetOf(run, original));
+    Value value = MakeBytes(kept);
+    if (isNumber) value.format.Set(ItemFormat::Number);
+    return value;
 }
 
 std::optional<BitPlace> FindBit(size_t size, int64_t number) {

@@ -24,9 +24,9 @@ int CompareWithLiteral(Run& run, const Value& value, const RuleLiteral& literal)
     const std::string_view text = TextOf(run, value);
     const CharsetCode charset = CharsetOf(run, value);
     const Charset& set = run.texts.Set(charset);
-    if (literal.isPlainText && set.plainAscii && text == literal.text) return 0;
-
     const bool fits = charset == literal.value.charset || (set.plainAscii && literal.isAscii);
+    if (fits && literal.isPlainText && text == literal.text) return 0;
+
     const std::string converted =
         fits ? std::string() : ConvertLiteral(run.texts, literal.value.charset, charset, literal.coded);
     const TextMatch match = MatchLiteral(run.texts, set, text, fits ? literal.coded : converted);

@@ -1,6 +1,7 @@
 // Arithmetic, and "+" between texts.
 
 #include "engine/rules/joined_text.h"
+#include "engine/rules/plan.h"
 #include "engine/rules/rule_functions.h"
 
 namespace weft::engine {
@@ -25,10 +26,23 @@ Value OfTwo(Call& call) {
     return CalculateBoth(call.run, Operation, left, call.Argument(1));
 }
 
+/// Whether an operand without a value would have been a number.
+bool LacksNumber(Call& call, size_t index) {
+    if (const uint16_t type = call.TypeOfArgument(index)) return NumberFormatOf(call.run, type) != nullptr;
+    const OpcodeInfo* info = FindOpcode(static_cast<uint16_t>(call.Node().operands[index].code));
+    return info && info->result == ValueKind::Number;
+}
+
+bool IsZero(Run& run, const Value& value) {
+    const std::optional<Decimal> number = value.IsNumeric() ? DecimalOf(run, value) : std::nullopt;
+    return number && number->IsZero();
+}
+
 Value Add(Call& call) {
     Value left = call.Argument(0);
     Value right = call.Argument(1);
-    if (left.IsNone()) return right;
+    // No number and 0 are still no number.
+    if (left.IsNone()) return IsZero(call.run, right) && LacksNumber(call, 0) ? left : right;
     if (right.IsNone()) return left;
     if (left.IsNumeric() && right.IsNumeric()) return CalculateBoth(call.run, Arithmetic::Add, left, right);
     return JoinTexts(call.run, left, right);

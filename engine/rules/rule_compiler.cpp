@@ -239,7 +239,8 @@ void RuleCompiler::SetText(RuleNode& node, CharsetCode charset, ByteView coded) 
     literal.isPlainText = true;
     for (LiteralReader elements(coded); const auto element = elements.Next();)
         literal.isPlainText = literal.isPlainText && element->code == LiteralCode::Text;
-    literal.isAscii = std::ranges::all_of(coded, [](uint8_t byte) { return byte < 0x80; });
+    literal.isAscii =
+        texts_.Set(resolved).plainAscii && std::ranges::all_of(coded, [](uint8_t byte) { return byte < 0x80; });
     node.kind = NodeKind::Literal;
     node.literal = &literal;
 }
@@ -454,6 +455,7 @@ bool RuleCompiler::FindKey(const RuleNode& condition, uint16_t series, KeyedCond
         if (key.kind != NodeKind::Reference || !DependsOn(key, series) || DependsOn(wanted, series)) continue;
         // What is wanted is asked for once more, so it must not leave the engine.
         if (wanted.kind != NodeKind::Reference && wanted.kind != NodeKind::Literal) continue;
+        if (wanted.code == Opcode::StringLiteral && !wanted.literal->isPlainText) continue;
         keyed.key = &key;
         keyed.wanted = &wanted;
         return true;

@@ -51,20 +51,20 @@ constexpr auto S = Way::Same, E = Way::ToEbcdic, A = Way::FromEbcdic, W = Way::W
                C = Way::Unicode;
 
 /// Rows are the sets that a text comes from, columns those that it goes to, codes 1 to 11 each. The Japanese sets share
-/// ASCII with the one-byte sets; between ASCII and EBCDIC nothing is shared.
+/// ASCII with the one-byte sets, but nothing beyond it; between ASCII and EBCDIC nothing is shared.
 constexpr Way kWays[11][11] = {
     //   1  2  3  4  5  6  7  8  9 10 11
     {S, E, W, S, S, C, C, S, W, L, S},  // ascii
     {A, S, X, C, C, S, C, C, X, A, A},  // ebcdic
     {N, Y, S, C, C, C, C, C, C, C, N},  // unicode_be
-    {S, C, C, S, C, C, C, C, C, C, S},  // euc
-    {S, E, C, C, S, C, C, C, C, C, S},  // sjis
+    {S, C, C, S, C, C, C, C, C, C, C},  // euc
+    {S, E, C, C, S, C, C, C, C, C, C},  // sjis
     {C, S, C, C, C, S, C, C, C, C, C},  // korvanekanji
     {C, C, C, C, C, C, S, C, C, C, C},  // ciikanji
-    {S, C, C, C, C, C, C, S, C, C, S},  // jis
+    {S, C, C, C, C, C, C, S, C, C, C},  // jis
     {N, Y, C, C, C, C, C, C, S, C, N},  // unicode_le
     {U, E, C, C, C, C, C, C, C, S, U},  // utf-8
-    {S, E, W, S, S, C, C, S, W, L, S},  // latin1
+    {S, E, W, C, C, C, C, C, W, L, S},  // latin1
 };
 
 template <class Table>

@@ -20,7 +20,8 @@ typedef struct QPIINTKEYLIST QPIINTKEYLIST;
 typedef struct QPISTRKEYLIST QPISTRKEYLIST;
 #endif
 
-/* How a look-up ends. The position is the entry that was met last: the one found, or a neighbour. */
+/* How a look-up ends. The position is the entry that was met last: the one found, or a neighbour. In an empty list it
+ * is none that other functions take. */
 enum { QPI_KEY_FOUND = 0, QPI_KEY_BEFORE = -1, QPI_KEY_AFTER = 1, QPI_KEY_LIST_EMPTY = -2 };
 
 #define QPI_KEY_LIST_FAMILY(Family, List, Key)                                                 \
@@ -115,23 +116,18 @@ class CQpiKeyList {
     uint32_t GetCount() const { return tree_.Count(); }
 
     int Lookup(const K& key, QPIPOS& position) const {
-        int order = QPI_KEY_LIST_EMPTY;
-        Tree::Node* met = nullptr;
-        for (Tree::Node* node = tree_.Root(); node && order; node = order < 0 ? node->left : node->right) {
-            met = node;
-            order = Compare(key, static_cast<Node*>(node)->key);
-        }
-        position = ToPosition(met);
+        Tree::Node* met;
+        int order = Find(key, met);
+        position = ToPosition(met ? met : &nowhere_);
         return order;
     }
     /// The value of the key, new when `found` is not QPI_KEY_FOUND.
     V& NewEntry(const K& key, int& found) {
-        QPIPOS position;
-        found = Lookup(key, position);
-        Node* node = reinterpret_cast<Node*>(position);
-        if (found == QPI_KEY_FOUND) return node->value;
+        Tree::Node* met;
+        found = Find(key, met);
+        if (found == QPI_KEY_FOUND) return static_cast<Node*>(met)->value;
         auto made = Made("CQpiKeyList<>::NewAt", [&] { return std::make_unique<Node>(this, key); });
-        return static_cast<Node*>(tree_.Insert(std::move(made), node, found == QPI_KEY_BEFORE))->value;
+        return static_cast<Node*>(tree_.Insert(std::move(made), met, found == QPI_KEY_BEFORE))->value;
     }
 
     V& GetAt(QPIPOS position) { return Check(position, "CQpiKeyList<>::GetAt")->value; }
@@ -169,7 +165,17 @@ class CQpiKeyList {
     static int Compare(const K& a, const K& b) {
         return a < b ? QPI_KEY_BEFORE : b < a ? QPI_KEY_AFTER : QPI_KEY_FOUND;
     }
-    static QPIPOS ToPosition(Tree::Node* node) { return reinterpret_cast<QPIPOS>(static_cast<Node*>(node)); }
+    /// The entry of the key, or the last one met on the way to where it belongs.
+    int Find(const K& key, Tree::Node*& met) const {
+        int order = QPI_KEY_LIST_EMPTY;
+        met = nullptr;
+        for (Tree::Node* node = tree_.Root(); node && order; node = order < 0 ? node->left : node->right) {
+            met = node;
+            order = Compare(key, static_cast<Node*>(node)->key);
+        }
+        return order;
+    }
+    static QPIPOS ToPosition(Tree::Node* node) { return reinterpret_cast<QPIPOS>(node); }
     template <typename Make>
     static auto Made(const char* function, Make make) {
         try {
@@ -180,12 +186,13 @@ class CQpiKeyList {
     }
     Node* Check(QPIPOS position, const char* function) const {
         if (!position) throw CQpiException(QPI_NULL_ARGUMENT, function);
-        Node* node = reinterpret_cast<Node*>(position);
+        Tree::Node* node = reinterpret_cast<Tree::Node*>(position);
         if (node->owner != this) throw CQpiException(QPI_INVALID_ARGUMENT, function);
-        return node;
+        return static_cast<Node*>(node);
     }
 
     Tree tree_;
+    mutable Tree::Node nowhere_{nullptr};  ///< the position that a look-up in an empty list gives
     std::unique_ptr<weft::CriticalSection> lock_;
 };
 

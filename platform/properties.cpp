@@ -206,17 +206,11 @@ void CQpiProperty::Attach(void* variable, int width) {
 
 namespace {
 
-/// Runs the body with the property of the id.
-template <typename Body>
-int WithProperty(QPIOBJ* object, int id, const char* function, Body body) {
-    return WithObject<CQpiObject>(object, QPI_KIND_WITH_PROPERTIES, function,
-                                  [&](CQpiObject& owner) { body(owner.FindProperty(id)); });
-}
-
 /// Runs the body with one value of the property; an element that is absent is made.
 template <typename Body>
 int WithValue(QPIOBJ* object, int id, int index, const char* function, Body body) {
-    return WithProperty(object, id, function, [&](CQpiProperty& property) {
+    return WithObject<CQpiObject>(object, QPI_KIND_WITH_PROPERTIES, function, [&](CQpiObject& owner) {
+        CQpiProperty& property = owner.FindProperty(id);
         body(property.IsIndexed() ? property.GetIndex(index) : property.Get());
     });
 }
@@ -297,12 +291,15 @@ int qpiPropertyGetCount(QPIOBJ* object, int id, int* count) {
 }
 
 int qpiPropertyAttachExternalInteger(QPIOBJ* object, int id, int* variable) {
-    return WithProperty(object, id, __func__, [&](CQpiProperty& p) { p.AttachExternalInteger(Require(variable)); });
+    return WithObject<CQpiObject>(object, QPI_KIND_WITH_PROPERTIES, __func__, [&](CQpiObject& owner) {
+        int& bound = Require(variable);
+        owner.FindProperty(id).AttachExternalInteger(bound);
+    });
 }
 
 int qpiPropertyAttachExternalText(QPIOBJ* object, int id, char* buffer, int size) {
-    return WithProperty(object, id, __func__, [&](CQpiProperty& p) {
+    return WithObject<CQpiObject>(object, QPI_KIND_WITH_PROPERTIES, __func__, [&](CQpiObject& owner) {
         Require(buffer);
-        p.AttachExternalText(buffer, Count(size));
+        owner.FindProperty(id).AttachExternalText(buffer, Count(size));
     });
 }

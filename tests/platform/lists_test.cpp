@@ -109,6 +109,7 @@ TEST(KeyLists, TellWhereAMissingKeyBelongs) {
     void* data;
     EXPECT_EQ(qpiIntKeyListLookup(&list, 5, &at, &found), 0);
     EXPECT_EQ(found, QPI_KEY_LIST_EMPTY);
+    EXPECT_EQ(qpiIntKeyListGetAt(&list, at, &data), QPI_INVALID_ARGUMENT);
     for (int key : {10, 20, 30}) EXPECT_EQ(qpiIntKeyListAddEntry(&list, key, Number(key), &found), 0);
     const struct { int key, found, at; } kCases[] = {{15, 1, 10}, {5, -1, 10}, {25, -1, 30}, {99, 1, 30}, {20, 0, 20}};
     for (const auto& c : kCases) {

@@ -3,6 +3,7 @@
 #include <gtest/gtest.h>
 
 #include <cstring>
+#include <thread>
 
 #include "platform/trace.h"
 
@@ -214,6 +215,23 @@ TEST(PropertiesAsXml, ComeBackTheSame) {
         EXPECT_EQ(other.cards[i].adapter[kText].GetText().GetView(), kTexts[i]);
         EXPECT_EQ(other.cards[i].adapter.own, kTexts[i]);
     }
+}
+
+TEST(PropertiesAsXml, ServeManyThreadsAtOnce) {
+    std::vector<std::thread> threads;
+    for (int i = 0; i < 4; ++i) {
+        threads.emplace_back([i] {
+            Map map, other;
+            for (int round = 0; round < 20; ++round) {
+                EXPECT_EQ(qpiPropertySetInteger(&map, QPI_ERROR_CODE, 0, round * i), 0);
+                EXPECT_EQ(qpiPropertySetPropertiesXML(&other, ToXml(map, 1).c_str()), 0);
+                EXPECT_EQ(other[QPI_ERROR_CODE].GetInt(), round * i);
+                EXPECT_EQ(qpiPropertySetPropertiesXML(&other, "<Map>"), QPI_XML_LIBRARY_FAILED);
+                EXPECT_EQ(LastFunction(), "CQpiObject::SetPropertiesXML");
+            }
+        });
+    }
+    for (std::thread& thread : threads) thread.join();
 }
 
 TEST(PropertiesAsXml, HaveOneElementAProperty) {

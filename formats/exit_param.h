@@ -20,7 +20,8 @@ typedef struct EXITPARAM {
     uint32_t dwFromLen;      /* bytes at lpDataFromApp */
     uintptr_t dwMapInstance; /* number of the map instance; for an unload notice the loaded map */
     void* lpv;           /* RunMap: the caller's record, see byCallerFlags; XML card exits: a uint16_t with the exit's
-                            number; adapters: what they keep between the calls of one card */
+                            number; adapters: what they keep between the calls of one card; functions of libraries and
+                            of Java: their arguments, an array of texts (char*) that ends with null */
     char* lpszCmdLine;   /* command of an adapter or exit */
     void* lpDataToApp;   /* data for the callee; for RunMap the command line */
     void* lpDataFromApp; /* data from the callee, a block from BlockAlloc that the receiver frees */

@@ -6,6 +6,7 @@
 #include "engine/rules/joined_text.h"
 #include "engine/rules/places.h"
 #include "engine/rules/rule_functions.h"
+#include "engine/rules/state.h"
 #include "engine/values/text_convert.h"
 
 namespace weft::engine {
@@ -101,8 +102,10 @@ Value Index(Call& call) {
     if (!place.Exists()) return call.Argument(0).IsNone() ? Value() : MakeWholeNumber(1);
     const bool all = call.Code() == Opcode::IndexAbs;
     if (place.index != 0 || !place.object) return MakeWholeNumber(std::max(1u, all ? place.indexOfAll : place.index));
-    const ObjectIndex counted = CountBefore(*place.card, place.object);
-    return MakeWholeNumber(all ? counted.indexOfAll : counted.index);
+    RuleState& state = call.Frame().state;
+    Place& last = state.counts[call.Site()].place;
+    last = WithIndex(place, state.IsLasting(place.card) ? last : Place());
+    return MakeWholeNumber(all ? last.indexOfAll : last.index);
 }
 
 /// COUNT($) and INDEX($): how many occurrences the object has by now, which is also its own number.

@@ -49,7 +49,7 @@ Value Choose(Call& call) {
     if (number < 1) return {};
     if (number > 1) {
         const std::optional<uint16_t> step = CountedStep(frame, source, node.series);
-        if (!step) return {};
+        if (!step || !frame.At(*step).Exists()) return {};
         const Place whole = frame.At(frame.Step(*step).parent);
         const Place place = CountTo(call, whole, frame.Step(*step), frame.At(*step), number);
         if (!place.Exists()) return {};

@@ -126,19 +126,27 @@ ObjectRef PartitionOf(Card& card, ObjectRef whole) {
                                                                                                        : ObjectRef{};
 }
 
-ObjectIndex CountBefore(Card& card, ObjectRef ref) {
-    CardObjects& objects = card.objects;
-    const Object object = objects.Get(ref);
-    ObjectIndex count{object.IsInvalid() ? 0u : 1u, 1};
+Place WithIndex(const Place& place, const Place& known) {
+    if (place.card == known.card && place.object == known.object) return known;
+    CardObjects& objects = place.card->objects;
+    const Object object = objects.Get(place.object);
+    Place counted = place;
+    counted.index = object.IsInvalid() ? 0 : 1;
+    counted.indexOfAll = 1;
     // An object around those before it, but not around this one, ends the row.
-    for (ObjectRef previous = objects.Before(ref); previous; previous = objects.Before(previous)) {
+    for (ObjectRef previous = objects.Before(place.object); previous; previous = objects.Before(previous)) {
+        if (place.card == known.card && previous == known.object) {
+            counted.index += known.index;
+            counted.indexOfAll += known.indexOfAll;
+            break;
+        }
         const Object other = objects.Get(previous);
         if (other.level < object.level) break;
         if (other.level != object.level || other.type != object.type) continue;
-        ++count.indexOfAll;
-        if (!other.IsInvalid()) ++count.index;
+        ++counted.indexOfAll;
+        if (!other.IsInvalid()) ++counted.index;
     }
-    return count;
+    return counted;
 }
 
 }  // namespace weft::engine

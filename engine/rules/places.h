@@ -80,11 +80,8 @@ ObjectRef FindPartition(Card& card, ObjectRef object, uint16_t partition);
 /// The partition of which a partitioned object is; none when it was not recorded.
 ObjectRef PartitionOf(Card& card, ObjectRef object);
 
-/// The position among the valid objects of its type in the same whole, from 1, and among all of them.
-struct ObjectIndex {
-    uint32_t index = 1;
-    uint32_t indexOfAll = 1;
-};
-ObjectIndex CountBefore(Card& card, ObjectRef object);
+/// An object with its position among those of its type in the same whole. `known` is one that was counted before, of
+/// the same type, or nothing: the count need not go further back.
+Place WithIndex(const Place& place, const Place& known);
 
 }  // namespace weft::engine

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <numeric>
+#include <set>
 
 #include "engine/rules/call.h"
 #include "engine/rules/frame.h"
@@ -13,40 +14,42 @@
 namespace weft::engine {
 namespace {
 
-/// Values that were met, in their order; each with its text.
+/// Values that were met, each with its text.
 class MetValues {
   public:
-    explicit MetValues(Run& run) : run_(run) {}
+    explicit MetValues(Run& run) : values_(Less{run}) {}
 
     /// False when an equal value was there before.
     bool Add(const Value& value) {
-        const auto place = std::lower_bound(
-            values_.begin(), values_.end(), value,
-            [this](const Kept& kept, const Value& wanted) { return CompareValues(run_, kept.View(), wanted) < 0; });
-        if (place != values_.end() && CompareValues(run_, place->View(), value) == 0) return false;
-        values_.insert(place, Kept(value));
+        const auto place = values_.lower_bound(value);
+        if (place != values_.end() && !values_.key_comp()(value, *place)) return false;
+        values_.emplace_hint(place, value);
         return true;
     }
 
   private:
     struct Kept {
         explicit Kept(const Value& original) : value(original), text(original.text) {
-            if (value.date) date = *value.date;
+            value.text = text;
+            if (!value.date) return;
+            date = *value.date;
+            value.date = &date;
         }
-        Value View() const {
-            Value view = value;
-            view.text = text;
-            if (view.date) view.date = &date;
-            return view;
-        }
+        Kept(const Kept&) = delete;
+        operator const Value&() const { return value; }
 
         Value value;
         std::string text;
         DateTime date;
     };
+    struct Less {
+        using is_transparent = void;
+        bool operator()(const Value& a, const Value& b) const { return CompareValues(run, a, b) < 0; }
 
-    Run& run_;
-    std::vector<Kept> values_;
+        Run& run;
+    };
+
+    std::set<Kept, Less> values_;
 };
 
 /// All members of a series in the order of their values. Each is kept with the objects around it that move with the

@@ -25,9 +25,9 @@ struct SearchedSeries {
     std::vector<Place> members;
 };
 
-/// Where CHOOSE last counted to: the next count may begin there.
+/// Where CHOOSE or INDEX last counted to: the next count may begin there.
 struct CountedPlace {
-    ObjectRef first;
+    ObjectRef first;  ///< of CHOOSE: the count's beginning
     Place place;
 };
 

@@ -203,6 +203,7 @@ Bench::Trial Bench::Start(const std::vector<uint8_t>& code, uint16_t componentRu
     AppendItemInstruction(copy.itemPrograms, {ItemCode::End});
     trial.map = std::make_unique<LoadedMap>(CompiledMap(copy.Build()));
     trial.map->rules = PlanRules(*trial.map);
+    trial.map->input = PlanInput(*trial.map);
     trial.map->hook = hook;
     trial.map->callback = callback;
     for (uint16_t i = 0; i < 3; ++i) files["/data/" + std::string(i == 0 ? "Src" : i == 1 ? "Other" : "Out") + ".txt"];

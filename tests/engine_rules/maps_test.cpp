@@ -95,6 +95,16 @@ TEST(Rules, SelectedObjectsMakeOneLineEach) {
     EXPECT_EQ(mill.Run({Shop::kOrders}), "pen,x\nink,x\ncup,x\n");
 }
 
+TEST(Rules, SelectedObjectsKnowTheirPosition) {
+    Shop shop;
+    Mill& mill = shop.mill;
+    mill.Map("Main", {{"Source", "Customers"}}, {{"Target", "Lines"}},
+             {{"Line:Target", "=L(EXTRACT(Customer:Source, Id:Customer:Source != \"b\"))"}});
+    mill.Map("L", {{"Given", "Customer"}}, {{"Made", "Line"}},
+             {{"Key:Made", "=Id:Given"}, {"Number:Made", "=INDEX(Given)"}});
+    EXPECT_EQ(mill.Run({"a,x\nb,x\nc,x\nb,x\nb,x\nd,x\n"}), "a,,1\nc,,3\nd,,6\n");
+}
+
 TEST(ComponentRules, DecideWhatIsValid) {
     Mill mill;
     mill.Text("Id", 1);

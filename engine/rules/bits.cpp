@@ -5,15 +5,24 @@
 namespace weft::engine {
 namespace {
 
-constexpr size_t kNumberWidth = 4;
-constexpr size_t kWideNumberWidth = 8;
-
 bool IsInteger(const Run& run, const Value& value) {
     if (value.kind == Value::Kind::Number) return true;
     if (value.kind != Value::Kind::Bytes) return false;
     if (value.type == 0) return value.IsNumeric();
     const NumberFormat* format = NumberFormatOf(run, value.type);
     return format && format->form == NumberFormat::Form::Integer;
+}
+
+/// Computed numbers have as many bytes as they need: 1, 2, 4 or 8.
+size_t WidthOf(const Decimal& number) {
+    constexpr size_t kWidest = 8;
+    const uint64_t magnitude = number.RoundedMagnitude().magnitude;
+    size_t width = 1;
+    for (; width < kWidest; width *= 2) {
+        const uint64_t most = (uint64_t{1} << 8 * width) - 1;
+        if (magnitude <= (number.IsNegative() ? most / 2 + 1 : most)) break;
+    }
+    return width;
 }
 
 }  // namespace
@@ -23,9 +32,7 @@ std::string BytesOfValue(Run& run, const Value& value) {
     const std::optional<Decimal> number = DecimalOf(run, value);
     std::string bytes;
     if (!number) return bytes;
-    const bool isItem = value.kind == Value::Kind::Bytes;
-    const bool isWide = !isItem && number->RoundedMagnitude().magnitude > UINT32_MAX;
-    const size_t width = isItem ? value.text.size() : isWide ? kWideNumberWidth : kNumberWidth;
+    const size_t width = value.kind == Value::Kind::Bytes ? value.text.size() : WidthOf(*number);
     AppendBinaryInteger(*number, width, ByteOrder::Little, true, bytes);
     return bytes;
 }

@@ -16,8 +16,8 @@ TEST(Operators, Values) {
         {R"(EITHER("", "b", "c"))", "b"},
         {R"(EITHER("", ""))", "NONE"},
         {R"(EITHER("a", "b"))", "a"},
-        {R"(NUMBERTOTEXT(SETON(4, 32)))", "5"},
-        {R"(NUMBERTOTEXT(SETOFF(5, 32)))", "4"},
+        {R"(NUMBERTOTEXT(SETON(4, 8)))", "5"},
+        {R"(NUMBERTOTEXT(SETOFF(5, 8)))", "4"},
         {R"(REVERSEBYTE("abc"))", "cba"},
         {R"(NUMBERTOTEXT(MAX(TEXTTONUMBER("7"))))", "7"},
         {R"(SERIESTOTEXT("ab"))", "ab"},
@@ -49,7 +49,7 @@ TEST(Operators, Conditions) {
         R"(MEMBER("b", {"a", "b"}))",
         R"(WHEN(FALSE, FALSE, TRUE))",
         R"(WHEN(FALSE, FALSE))",
-        "TESTON(1, 32) & TESTOFF(1, 31)",
+        "TESTON(1, 8) & TESTOFF(1, 7)",
     };
     std::vector<RuleValue> table;
     for (const std::string& condition : hold) table.push_back({"IF(" + condition + R"(, "yes", "no"))", "yes"});

@@ -180,6 +180,7 @@ class CardReader final : private SeparatorItems {
     void KeepShifts(bool doubleByte, Found& found);
     uint32_t ScanCharacters(const StopSet& stops, const Charset& set, uint32_t at);
     void KeepReleased(uint32_t from, uint32_t to, std::string_view data);
+    Fault SizeFaultOf(const InputType& type, std::string_view value, size_t length);
     Fault ContentFault(const InputType& type, bool padded, std::string_view value);
     bool FitsPresentation(const InputItem& item, bool padded, std::string_view value);
     bool FitsRestriction(const InputItem& item, const Charset& set, bool padded, std::string_view value);

@@ -105,9 +105,8 @@ bool CardReader::ReadFlatFixed(const Context& context, Found& found) {
 
 bool CardReader::IsRight(const InputType& type, bool padded, std::string_view value) {
     const InputItem& item = *type.item;
-    if (SizeFault(value.size(), item.minBytes, item.maxBytes) != Fault::None) return false;
-    const bool needsLook =
-        item.HasPresentation() || item.restriction.Given() || item.maxChars != 0 || item.minChars != 0;
+    if (SizeFaultOf(type, value, value.size()) != Fault::None) return false;
+    const bool needsLook = item.HasPresentation() || item.restriction.Given();
     return !needsLook || ContentFault(type, padded, value) == Fault::None;
 }
 

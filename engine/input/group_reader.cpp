@@ -51,7 +51,7 @@ class GroupReader {
         }
         --r_.depth;
         r_.place = place_;
-        if (!isRoot_ && !afterInitiator_ && End() == start_) now_.isAbandoned = true;
+        if (!isRoot_ && !afterInitiator_ && End() == start_ && !EndsAt(start_)) now_.isAbandoned = true;
         if (now_.isAbandoned) {
             r_.Undo(mark_);
             found.type = nullptr;
@@ -130,6 +130,10 @@ class GroupReader {
                 continue;
             }
             if (ReadComments()) continue;
+            if (TakeForeignPlace(component)) {
+                ++occurrences;
+                continue;
+            }
             if (occurrences >= component.minimum) {
                 if (r_.IsTraced()) {
                     const bool isPlain = group_.Is(InputGroup::Format::Plain);
@@ -164,12 +168,19 @@ class GroupReader {
             now_.isAbandoned = true;
             return;
         }
-        // Where the place belongs to the component, its data are no object of any kind.
-        uint32_t length = 0;
-        const bool ownsPlace = group_.isExplicit && (now_.hasDelimiter || !now_.isBegun);
-        if (ownsPlace && !r_.AtEnd(now_.at)) length = LengthOfPlace();
+        RecordForeign(component, now_.at, 0);
+        if (group_.isExplicit) TakePlace(now_.at);
+    }
+
+    /// A place between delimiters belongs to its component. When that is not there, the data are no object of any kind.
+    bool TakeForeignPlace(const InputComponent& component) {
+        if (!group_.isExplicit || !now_.hasDelimiter || !now_.isKnown || r_.AtEnd(now_.at)) return false;
+        const uint32_t length = LengthOfPlace();
+        if (length == 0) return false;
         RecordForeign(component, now_.at, length);
-        if (group_.isExplicit) TakePlace(now_.at + length);
+        now_.isClean = false;
+        TakePlace(now_.at + length);
+        return true;
     }
 
     uint32_t LengthOfPlace() {
@@ -506,9 +517,14 @@ class GroupReader {
         return isRoot_ && !(r_.card.source.inBursts && r_.card.recordLimit != 0);
     }
     uint32_t End() const { return now_.hasDelimiter ? now_.behind : now_.at; }
+    /// Whether the group's terminator stands there.
     bool EndsAt(uint32_t at) {
+        if (!type_.terminator) return false;
         const Trace::Silence silence(r_.run.trace);
-        return type_.terminator && r_.Match(*type_.terminator, Edge::Terminator, at, type_).has_value();
+        const CardReader::Mark mark = r_.SetMark();
+        const bool ends = r_.Match(*type_.terminator, Edge::Terminator, at, type_).has_value();
+        r_.Undo(mark);
+        return ends;
     }
 
     size_t GoOn(size_t count) {
@@ -579,11 +595,12 @@ class GroupReader {
 
     bool TryAlternative(size_t index, uint32_t occurrences, size_t& unclean) {
         const State before = now_;
+        const CardReader::Mark mark = r_.SetMark();
         wasUnclean_ = false;
-        const uint32_t at = now_.at;
-        const bool found = ReadOccurrence(index, occurrences, true) == Outcome::Found && now_.at != at;
+        const bool found = ReadOccurrence(index, occurrences, true) == Outcome::Found && now_.at != before.at;
         if (found && !now_.isAbandoned) return true;
         if (wasUnclean_ && unclean == kNone) unclean = index;
+        r_.Undo(mark);
         now_ = before;
         return false;
     }

@@ -118,6 +118,8 @@ class Planner {
         group->skipsWhiteSpace = fields.flags.Has(GroupFlag::WhiteSpace);
         group->mayBeginBinary = fields.delimiterFlags.Has(SyntaxFlag::MayBeginBinary);
         if (group->skipsWhiteSpace) group->whiteSpace = map_.Text(Pool::Literals, fields.whiteSpace);
+        constexpr std::string_view kAnyWhiteSpace = "\xFE\xFD";  // as flat texts have the symbols
+        if (group->whiteSpace.find_first_of(kAnyWhiteSpace) != std::string::npos) group->whiteSpace.clear();
         if (fields.commentType != 0) group->comment = &types_[fields.commentType];
         if (record.classes.Has(TypeClass::FixedGroup)) group->format = InputGroup::Format::Fixed;
         if (record.classes.Has(TypeClass::DelimitedGroup)) {
@@ -260,8 +262,10 @@ class Planner {
         restriction.characters = map_.CharacterClassOf(record);
         if (restriction.characters && !restriction.characters->IsExclusion() && !set.builtIn) {
             const ByteView table = restriction.characters->table;
+            std::u16string members;
             for (size_t at = 0; at + 1 < table.size() && LoadLe16(table.data() + at) != 0; at += 2)
-                restriction.pattern += static_cast<char16_t>(LoadLe16(table.data() + at));
+                members += static_cast<char16_t>(LoadLe16(table.data() + at));
+            if (!members.empty()) restriction.sets = std::make_unique<CharacterSets>(members);
         }
         for (const uint16_t id : map_.RestrictionsOf(record)) {
             const ByteView entry = map_.Entry(Pool::Restrictions, id);

@@ -9,6 +9,7 @@
 #include <string>
 #include <vector>
 
+#include "engine/input/character_sets.h"
 #include "engine/input/shapes.h"
 #include "engine/input/value_list.h"
 #include "engine/map/loaded_map.h"
@@ -47,7 +48,7 @@ struct InputRestriction {
     std::unique_ptr<ValueList> values;
     std::vector<Range> ranges;
     const CharacterClass* characters = nullptr;
-    std::u16string pattern;  ///< of `characters` in a converter's set: what the whole text must match
+    std::unique_ptr<CharacterSets> sets;  ///< what `characters` allow in a converter's set
     bool excludes = false;
 
     bool Given() const { return values || !ranges.empty() || characters; }

@@ -1,7 +1,5 @@
 // Where the data of an item end, what of them is its value, and whether that is right.
 
-#include <unicode/uregex.h>
-
 #include <algorithm>
 #include <memory>
 
@@ -203,14 +201,18 @@ void CardReader::ReadItem(const Context& context, Found& found) {
         if (value.empty()) return;
     }
     const bool isUncounted = item.binary && item.kind == InputItem::Kind::Date;
-    Fault fault = isUncounted ? Fault::None
-                              : SizeFault(needsData ? value.size() : found.valueLength, item.minBytes, item.maxBytes);
-    if (fault == Fault::None && needsData) fault = ContentFault(type, padded, value);
-    if (fault == Fault::Restricted && type.partByRestrictions && context.isTrial) {
+    const Fault size =
+        isUncounted ? Fault::None : SizeFaultOf(type, needsData ? value : std::string_view(), found.valueLength);
+    // A size that is let pass says nothing about the rest.
+    const bool looksInside = needsData && (size == Fault::None || run.settings.sizeErrorsWarn);
+    const Fault content = looksInside ? ContentFault(type, padded, value) : Fault::None;
+    if (content == Fault::Restricted && type.partByRestrictions && context.isTrial) {
         found.type = nullptr;  // it is another partition
         return;
     }
-    if (fault != Fault::None) return SetItemFault(found, fault);
+    for (const Fault fault : {size, content})
+        if (fault != Fault::None) SetItemFault(found, fault);
+    if (found.fault != Fault::None) return;
     const CharacterClass* characters = item.restriction.characters;
     if (characters && characters->IsExclusion()) Substitute(*characters, *type.set, value, found);
 }
@@ -248,22 +250,26 @@ void CardReader::SetItemFault(Found& found, Fault fault) {
 }
 
 Fault CardReader::FaultOf(const InputType& type, std::string_view value) {
-    const Fault fault = SizeFault(value.size(), type.item->minBytes, type.item->maxBytes);
+    const Fault fault = SizeFaultOf(type, value, value.size());
     return fault != Fault::None ? fault : ContentFault(type, false, value);
 }
 
-/// What is wrong with a value whose size in bytes is right.
+/// `length` is that of the value. The value itself is only looked at where characters count.
+Fault CardReader::SizeFaultOf(const InputType& type, std::string_view value, size_t length) {
+    const InputItem& item = *type.item;
+    const Fault fault = SizeFault(length, item.minBytes, item.maxBytes);
+    if (fault != Fault::None || (item.minChars == 0 && item.maxChars == 0)) return fault;
+    // A character has at least one byte and no more than eight, so most texts need no counting.
+    constexpr size_t kLongestCharacter = 8;
+    const bool isShort = item.minChars <= 1 && length <= item.maxChars;
+    const bool isLong = item.maxChars != 0 && length > item.maxChars * kLongestCharacter;
+    const size_t count = isShort ? length : isLong ? item.maxChars + 1 : CountCharacters(*type.set, value);
+    return SizeFault(count, item.minChars, item.maxChars);
+}
+
+/// What is wrong with a value, whatever its size.
 Fault CardReader::ContentFault(const InputType& type, bool padded, std::string_view value) {
     const InputItem& item = *type.item;
-    if (item.minChars != 0 || item.maxChars != 0) {
-        // A character has at least one byte and no more than eight, so most texts need no counting.
-        constexpr size_t kLongestCharacter = 8;
-        const bool isShort = item.minChars <= 1 && value.size() <= item.maxChars;
-        const bool isLong = item.maxChars != 0 && value.size() > item.maxChars * kLongestCharacter;
-        const size_t count = isShort ? value.size() : isLong ? item.maxChars + 1 : CountCharacters(*type.set, value);
-        const Fault fault = SizeFault(count, item.minChars, item.maxChars);
-        if (fault != Fault::None) return fault;
-    }
     if (!item.restriction.Given()) return FitsPresentation(item, padded, value) ? Fault::None : Fault::Presentation;
     if (run.settings.skipRestrictions && !type.partByRestrictions) return Fault::None;
     return FitsRestriction(item, *type.set, padded, value) ? Fault::None : Fault::Restricted;
@@ -340,17 +346,9 @@ bool CardReader::IsInRange(const InputItem& item, const Charset& set, const Inpu
 
 bool FitsCharacters(const TextState& state, const InputRestriction& restriction, const Charset& set,
                     std::string_view value) {
-    if (!restriction.pattern.empty()) {
-        struct Close {
-            void operator()(URegularExpression* pattern) const { uregex_close(pattern); }
-        };
+    if (restriction.sets) {
         std::u16string text;
-        if (!DecodeText(state, set, value, text)) return false;
-        UErrorCode error = U_ZERO_ERROR;
-        const std::unique_ptr<URegularExpression, Close> pattern(uregex_open(
-            restriction.pattern.data(), static_cast<int32_t>(restriction.pattern.size()), 0, nullptr, &error));
-        uregex_setText(pattern.get(), text.data(), static_cast<int32_t>(text.size()), &error);
-        return uregex_matches(pattern.get(), -1, &error) && U_SUCCESS(error);
+        return DecodeText(state, set, value, text) && restriction.sets->Fit(text);
     }
     constexpr uint8_t kMayBegin = 1, kMayFollow = 2;
     const ByteView table = restriction.characters->table;

@@ -57,6 +57,12 @@ TEST(Groups, MissingComponentsLeaveTheirPlaces) {
               {"x;", kValid, "2 A 0+1, 1 Line 0+1"},
               {",y;", kInvalid, "2 A 0+0!10, 2 B 1+1, 1 Line 0+2!6"},
           });
+
+    const uint16_t tagged = tree.Item("Tagged", {}, {.initiator = "="});
+    const uint16_t row = tree.Delimited("Row", ",", {{a}, {tagged, 0}, {b}}, {.terminator = ";"}, places);
+    Check(tree, row,
+          {{"x,=t,y;", kValid, "2 A 0+1, 2 Tagged 3+1, 2 B 5+1, 1 Row 0+6"},
+           {"x,t,y;", kWithErrors, "2 A 0+1, 2 Tagged 2+1!10, 2 B 4+1, 1 Row 0+5"}});
 }
 
 TEST(Groups, ContentTellsComponentsApart) {

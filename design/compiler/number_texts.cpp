@@ -27,7 +27,8 @@ enum SignPlace : uint8_t {
     kDefaultTrailing = 1,
     kEachLeading = 2,
     kEachTrailing = 3,
-    kOwnTexts = 4
+    kOwnTexts = 4,
+    kInLastDigit = 6  ///< of zoned numbers
 };
 /// Bits of bySignFlags: every value of that sign has the text.
 enum SignFlag : uint8_t { kPlusRequired = 0x01, kMinusRequired = 0x02, kZeroRequired = 0x04, kAllRequired = 0x07 };
@@ -74,7 +75,8 @@ class NumberSpelling {
         const bool isFixed = number_.wMax != 0 && number_.wMax == number_.wMin;
         if (!isFixed || !IsFixed(thousands_) || !IsFixed(decimal_)) return std::nullopt;
         const bool hasAllSigns = (number_.bySignFlags & kAllRequired) == kAllRequired;
-        const bool hasFixedSigns = number_.bySign >= kEachLeading && number_.bySign <= kOwnTexts;
+        const bool hasFixedSigns =
+            (number_.bySign >= kEachLeading && number_.bySign <= kOwnTexts) || number_.bySign == kInLastDigit;
         if (!hasFixedSigns && !(hasAllSigns && SignsHaveOneLength())) return std::nullopt;
 
         size_t size = number_.wMax * CharacterWidth(texts_.Charset());
@@ -242,7 +244,6 @@ bool HasFraction(uint16_t presentation) {
 void CompileNumberText(Compilation& c, CompiledType& type, const StructNumberAttributesEx& number,
                        const ItemTexts& texts) {
     constexpr uint16_t kZonedPresentation = 2;
-    constexpr uint8_t kSignedZone = 6;
     NumberSpelling spelling(c, type, number, texts);
 
     ItemFields& item = type.record.item;
@@ -262,7 +263,7 @@ void CompileNumberText(Compilation& c, CompiledType& type, const StructNumberAtt
         item.maxFracDigits = static_cast<uint8_t>(number.wRightMax);
     }
     item.flags.Set(ItemFlag::Zoned, number.wPresent == kZonedPresentation);
-    item.flags.Set(ItemFlag::Signed, number.bySign == kSignedZone);
+    item.flags.Set(ItemFlag::Signed, number.bySign == kInLastDigit);
 
     item.presentation = c.Intern(Pool::Presentations, ByteView(spelling.Elements()));
 }

@@ -38,7 +38,7 @@ void RuleFrame::Begin(const Rule& rule, const Scope* scope, const ComponentQuest
     scope_ = scope;
     component = question;
     occurrence = 1;
-    begun_ = false;
+    begun_ = readsOpenCard_ = false;
     objectOnly_ = nullptr;
     places_.assign(rule.steps.size(), Place());
     if (selections_.size() < rule.selectionCount) selections_.resize(rule.selectionCount);
@@ -140,6 +140,7 @@ void RuleFrame::ResolveCard(size_t index) {
     if (place.object || !binding->open || binding->openIndex >= binding->open->size()) return;
     place.open = binding->open;
     place.openIndex = static_cast<uint32_t>(binding->openIndex);
+    readsOpenCard_ = true;
 }
 
 void RuleFrame::Resolve(uint16_t index) {
@@ -160,6 +161,29 @@ void RuleFrame::Resolve(uint16_t index) {
 bool RuleFrame::IsTested(const RuleStep& step) const {
     return component && step.type == component->component && step.relation == Relation::Component &&
            rule_->steps[step.parent].relation == Relation::Card && !rule_->everyCombination;
+}
+
+/// Cards that are being built grow between two combinations. References to the groups around the object that the rule
+/// fills stay on those, and what is asked for by its number may be another one now.
+void RuleFrame::FollowOutput() {
+    const RuleSeries& series = rule_->series[0];
+    const auto ranges = [this](const RuleSeries::Member& member) { return rule_->steps[member.step].Ranges(); };
+    for (size_t i = 0, next; i < series.members.size(); i = next) {
+        const auto [index, end, isRoot] = series.members[i];
+        next = end;
+        const RuleStep& step = rule_->steps[index];
+        const Place& whole = places_[step.parent];
+        if (!whole.open) continue;
+        Place& place = places_[index];
+        const Place now = step.pick == Pick::Every ? PartSearch(whole, step).Open() : PartSearch(whole, step).Picked();
+        if (now.object == place.object && now.index == place.index) {
+            next = i + 1;
+        } else if (now.Exists() && (step.pick == Pick::Every ||
+                                    std::none_of(&series.members[i] + 1, series.members.data() + end, ranges))) {
+            place = now;
+            ResolveMembers(series, i + 1, end);
+        }
+    }
 }
 
 bool RuleFrame::StepForward(uint16_t index) {
@@ -231,6 +255,7 @@ bool RuleFrame::Next() {
 
 RuleResult RuleFrame::Result() {
     alternatives_.clear();
+    if (readsOpenCard_) FollowOutput();
     return Tail(rule_->nodes[0]);
 }
 

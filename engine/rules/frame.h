@@ -62,6 +62,7 @@ class RuleFrame {
     bool IsTested(const RuleStep& step) const;
     void ResolveMembers(const RuleSeries& series, size_t begin, size_t end);
     bool StepForward(uint16_t step);
+    void FollowOutput();
     bool Advance(const RuleSeries& series, size_t begin, size_t end);
 
     RuleResult Tail(const RuleNode& node);
@@ -74,6 +75,7 @@ class RuleFrame {
     std::vector<Place> places_;
     std::vector<Selection> selections_;
     bool begun_ = false;
+    bool readsOpenCard_ = false;  ///< one that is being built
     std::vector<const RuleNode*> alternatives_;  // operands of EITHER that were not needed so far
     Scope called_;
     std::vector<Value> computed_;           // arguments of the call that are no objects

@@ -23,19 +23,19 @@ Place PartSearch::ObjectFrom(ObjectRef ref, uint32_t index, uint32_t indexOfAll)
         if (object.IsInvalid() && !step_.seesInvalid) continue;
         return {whole_.card, ref, 0, nullptr, index + 1, indexOfAll};
     }
-    return OpenPart(index + 1, indexOfAll + 1);
+    return Open();
 }
 
 ObjectRef PartSearch::After(ObjectRef ref) {
     return whole_.object ? objects_.NextInside(whole_.object, ref) : objects_.Next(ref);
 }
 
-Place PartSearch::OpenPart(uint32_t index, uint32_t indexOfAll) {
+Place PartSearch::Open() {
     if (!whole_.open) return {};
     const std::vector<OpenObject>& open = *whole_.open;
     for (uint32_t i = whole_.openIndex + 1; i < open.size(); ++i)
         if (open[i].type == step_.type && IsOnLevel(open[i].level))
-            return {whole_.card, {}, i, whole_.open, index, indexOfAll};
+            return {whole_.card, {}, i, whole_.open, open[i].occurrence, open[i].occurrence};
     return {};
 }
 
@@ -51,7 +51,7 @@ Place PartSearch::CommentFrom(ObjectRef ref, uint32_t index) {
 Place PartSearch::First() {
     switch (step_.relation) {
         case Relation::Partition:
-            if (!whole_.object) return OpenPart(1, 1);
+            if (!whole_.object) return Open();
             if (const ObjectRef partition = FindPartition(*whole_.card, whole_.object, step_.type))
                 return {whole_.card, partition, 0, nullptr, whole_.index, whole_.indexOfAll};
             return {};
@@ -78,7 +78,6 @@ Place PartSearch::Last() {
         for (Place part = First(); part.Exists(); part = Next(part)) last = part;
         return last;
     }
-    if (const Place open = OpenPart(0, 0); open.Exists()) return open;
     ObjectRef first;
     uint32_t start = 0;
     if (whole_.object) {
@@ -92,7 +91,7 @@ Place PartSearch::Last() {
         if (object.start < start) break;
         if (IsOnLevel(object.level) && (!object.IsInvalid() || step_.seesInvalid)) return {whole_.card, ref};
     }
-    return {};
+    return Open();
 }
 
 Place PartSearch::Picked() {

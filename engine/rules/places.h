@@ -58,13 +58,14 @@ class PartSearch {
     Place Next(const Place& part);
     /// The one that the step picks; the first when it stands for every one.
     Place Picked();
+    /// The one that is being built.
+    Place Open();
 
   private:
     uint8_t Level();
     bool IsOnLevel(uint8_t level) { return Level() == kAnyLevel || level == level_; }
     Place ObjectFrom(ObjectRef ref, uint32_t index, uint32_t indexOfAll);
     ObjectRef After(ObjectRef ref);
-    Place OpenPart(uint32_t index, uint32_t indexOfAll);
     Place CommentFrom(ObjectRef ref, uint32_t index);
 
     static constexpr uint8_t kAnyLevel = 0, kUnknownLevel = UINT8_MAX;

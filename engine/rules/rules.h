@@ -35,7 +35,8 @@ class RuleFrame;
 struct OpenObject {
     uint16_t type = 0;
     uint8_t level = 0;
-    ObjectRef before;  ///< the last object that was recorded when it began
+    ObjectRef before;         ///< the last object that was recorded when it began
+    uint32_t occurrence = 1;  ///< its number among its like
 };
 
 /// What a card of the map being run stands for. Without a card and a value: nothing.

@@ -198,12 +198,12 @@ Bench::Trial Bench::Start(const std::vector<uint8_t>& code, uint16_t componentRu
     if (componentRuleOf != 0) {
         copy.components[copy.types[componentRuleOf].group.firstComponent].rule = static_cast<uint16_t>(trial.rule);
     } else {
+        AppendItemInstruction(copy.itemPrograms, {ItemCode::Required});
         AppendItemInstruction(copy.itemPrograms, {ItemCode::Rule, 1, static_cast<uint16_t>(trial.rule)});
     }
     AppendItemInstruction(copy.itemPrograms, {ItemCode::End});
     trial.map = std::make_unique<LoadedMap>(CompiledMap(copy.Build()));
-    trial.map->rules = PlanRules(*trial.map);
-    trial.map->input = PlanInput(*trial.map);
+    trial.map->MakePlans();
     trial.map->hook = hook;
     trial.map->callback = callback;
     for (uint16_t i = 0; i < 3; ++i) files["/data/" + std::string(i == 0 ? "Src" : i == 1 ? "Other" : "Out") + ".txt"];

@@ -86,7 +86,8 @@ TEST(References, PartitionsAndNestedObjects) {
 TEST(References, OutputThatIsBeingBuilt) {
     Bench bench;
     bench.Out("Order{Id=done Line{Code=a Qty=1}} Id=head Line{Code=b Qty=2} Line{Code=c Qty=3}");
-    // The card's own object and its second order are open: what was built for them is there, they are not.
+    // The card's own object and its second order are open: what was built for them is there, they are not. The rule
+    // fills something in that order, so it means that one.
     Bench::Trial trial = bench.Start(CompileMapRule(bench.names, "Code:Line:Order:Out"));
     Card& card = *trial.run->cards[2];
     ObjectRef id = card.objects.Last(bench.Type("Id"));
@@ -100,7 +101,7 @@ TEST(References, OutputThatIsBeingBuilt) {
     scope.outputs[0].open = &open;
     std::string codes;
     for (RuleWalk walk(*trial.run, trial.rule, scope); walk.Next();) codes += Show(*trial.run, walk.Evaluate()) + ' ';
-    EXPECT_EQ(codes, "a b c ");
+    EXPECT_EQ(codes, "b c ");
 }
 
 }  // namespace

@@ -201,7 +201,8 @@ class ItemProgramCompiler {
         const CompiledType& type = c_.types[node.type];
         const CompiledType* around = groups_.empty() ? nullptr : groups_.back();
         const bool isCard = node.parent == nullptr;
-        if (IsNone(node) && !isCard && !isRequired && !(around && SharesDelimiter(type, *around))) {
+        const bool isNumbered = node.occurrence != 0;
+        if (IsNone(node) && !isCard && !isRequired && !isNumbered && !(around && SharesDelimiter(type, *around))) {
             if (program_.Last() != ItemCode::Nothing) program_.Add(ItemCode::Nothing);
             return false;
         }
@@ -253,6 +254,17 @@ class ItemProgramCompiler {
                 Has(group, DelimiterPlace::Prefix) || (Has(group, DelimiterPlace::Infix) && (!isFirst || hasStart));
             place.sharesDelimiter =
                 SharesDelimiter(c_.types[node.type], group) || (IsExplicit(group) && !(isNumbered && isLast));
+            if (written + 1 < node.occurrence) {
+                // Nothing fills those before it, but they have their places.
+                ObjectNode missing;
+                missing.type = node.type;
+                missing.component = node.component;
+                missing.occurrence = static_cast<uint16_t>(node.occurrence - 1);
+                missing.parent = node.parent;
+                AddOccurrences(missing, place, written);
+                written = missing.occurrence;
+                place.hasDelimiterBefore |= Has(group, DelimiterPlace::Infix);
+            }
             AddOccurrences(node, place, written);
         }
     }
@@ -264,11 +276,15 @@ class ItemProgramCompiler {
         bool sharesDelimiter = false;
     };
 
-    /// `written` occurrences were built by the nodes before this one.
+    /// `written` occurrences were built by the nodes before this one. One with a number goes up to that, others take
+    /// all that are left.
     void AddOccurrences(const ObjectNode& node, const Occurrences& place, int64_t written) {
         const bool isNumbered = node.occurrence != 0;
         const bool isNone = IsNone(node);
         const bool takesAll = IsFixed(place.group);  // every component has its place in the data
+        const int64_t last = !isNumbered          ? place.maximum
+                             : place.maximum == 0 ? node.occurrence
+                                                  : std::min<int64_t>(node.occurrence, place.maximum);
         const auto add = [&](bool isRequired) {
             if (place.hasDelimiterBefore) program_.BeforeOccurrence(place.group, isRequired);
             const bool isPresent = AddObject(node, isRequired, place.sharesDelimiter);
@@ -277,9 +293,9 @@ class ItemProgramCompiler {
         };
 
         bool hasRequired = false;
-        if (written < place.minimum || (takesAll && (place.maximum == 0 || written < place.maximum))) {
+        if (written < place.minimum || (takesAll && (last == 0 || written < last))) {
             const int64_t target = takesAll ? std::max(place.minimum, place.maximum) : place.minimum;
-            const int64_t count = isNumbered ? 1 : std::max<int64_t>(target - written, 1);
+            const int64_t count = std::max<int64_t>((isNumbered ? std::min(target, last) : target) - written, 1);
             const size_t body = count > 1 ? program_.BeginRepeat(static_cast<uint32_t>(count)) : 0;
             add(true);
             if (count > 1) program_.EndRepeat(ItemCode::RepeatShared, body);
@@ -287,19 +303,18 @@ class ItemProgramCompiler {
             hasRequired = true;
         }
 
-        const bool isFull = place.maximum != 0 && place.maximum <= written;
-        const bool isHidden = isNone && IsDelimited(place.group) && !IsExplicit(place.group);
-        if ((hasRequired && isNumbered) || takesAll || isFull || isHidden) return;
+        const bool isFull = last != 0 && last <= written;
+        const bool isHidden = isNone && !isNumbered && IsDelimited(place.group) && !IsExplicit(place.group);
+        if (takesAll || isFull || isHidden) return;
         if (hasRequired && !isNone) program_.Add(ItemCode::OptionalFollow);
-        const bool repeats = !isNumbered && !(isNone && !place.sharesDelimiter);
-        const bool isCounted = repeats && place.maximum != 0 && written + 1 < place.maximum;
-        const size_t body =
-            isCounted ? program_.BeginRepeat(static_cast<uint32_t>(place.maximum - written)) : program_.Size();
+        const bool repeats = !isNone || place.sharesDelimiter;
+        const bool isCounted = repeats && last != 0 && written + 1 < last;
+        const size_t body = isCounted ? program_.BeginRepeat(static_cast<uint32_t>(last - written)) : program_.Size();
         program_.Add(ItemCode::Optional);
         const bool isPresent = add(false);
         if (isCounted) {
             program_.EndRepeat(place.sharesDelimiter ? ItemCode::RepeatShared : ItemCode::Repeat, body);
-        } else if (repeats && place.maximum == 0 && isPresent) {
+        } else if (repeats && last == 0 && isPresent) {
             program_.RepeatWhilePresent(body);
         }
     }

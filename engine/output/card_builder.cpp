@@ -80,8 +80,8 @@ bool CardBuilder::BuildObject(const OutputPart& part, const OpenGroup* around, C
         case OutputPart::Kind::Rule:
             return BuildByRule(part, around, course, occurrence, isOnce);
         case OutputPart::Kind::Group:
-            if (isOnce) return BuildGroup(part, around, course.parts.get());
-            return BuildRepeated(part, around, course, occurrence < part.firstOccurrence + part.required);
+            if (isOnce) return BuildGroup(part, around, course.parts.get(), occurrence);
+            return BuildRepeated(part, around, course, occurrence);
         case OutputPart::Kind::Choice: {
             if (!isOnce && !course.parts) course.parts = std::make_unique<Course[]>(part.parts.size());
             const HeldMark mark = Mark();
@@ -99,20 +99,21 @@ bool CardBuilder::BuildObject(const OutputPart& part, const OpenGroup* around, C
     return false;
 }
 
-bool CardBuilder::BuildGroup(const OutputPart& part, const OpenGroup* around, Course* courses) {
-    OpenGroup group = Open(plan_.Type(part.type), around);
+bool CardBuilder::BuildGroup(const OutputPart& part, const OpenGroup* around, Course* courses, uint32_t occurrence) {
+    OpenGroup group = Open(plan_.Type(part.type), around, occurrence);
     BuildParts(part, group, courses);
     return Close(group);
 }
 
 /// A group that occurs several times while rules fill its parts: each occurrence takes the next combinations.
-bool CardBuilder::BuildRepeated(const OutputPart& part, const OpenGroup* around, Course& course, bool isRequired) {
+bool CardBuilder::BuildRepeated(const OutputPart& part, const OpenGroup* around, Course& course, uint32_t occurrence) {
     const bool isFirst = !course.parts;
     if (isFirst) course.parts = std::make_unique<Course[]>(part.parts.size());
-    if (!part.movesOn) return (isFirst || isRequired) && BuildGroup(part, around, course.parts.get());
+    const bool isRequired = occurrence < part.firstOccurrence + part.required;
+    if (!part.movesOn) return (isFirst || isRequired) && BuildGroup(part, around, course.parts.get(), occurrence);
     const HeldMark mark = Mark();
     while (Advance(part, course)) {
-        if (BuildGroup(part, around, course.parts.get())) return true;
+        if (BuildGroup(part, around, course.parts.get(), occurrence)) return true;
         Restore(mark);
     }
     return false;

@@ -84,15 +84,15 @@ class CardBuilder {
     void BuildParts(const OutputPart& whole, OpenGroup& group, Course* courses);
     void BuildPart(const OutputPart& part, OpenGroup& group, Course& course);
     bool BuildObject(const OutputPart& part, const OpenGroup* around, Course& course, uint32_t occurrence, bool isOnce);
-    bool BuildGroup(const OutputPart& part, const OpenGroup* around, Course* courses);
-    bool BuildRepeated(const OutputPart& part, const OpenGroup* around, Course& course, bool isRequired);
+    bool BuildGroup(const OutputPart& part, const OpenGroup* around, Course* courses, uint32_t occurrence);
+    bool BuildRepeated(const OutputPart& part, const OpenGroup* around, Course& course, uint32_t occurrence);
     bool BuildByRule(const OutputPart& part, const OpenGroup* around, Course& course, uint32_t occurrence, bool isOnce);
     bool BuildResult(const OutputPart& part, const OpenGroup* around, RuleWalk& walk);
     bool BuildCall(uint16_t type, const OpenGroup* around, Scope& called);
     bool Advance(const OutputPart& whole, Course& course);
 
     // Groups with their syntax (group_syntax.cpp).
-    OpenGroup Open(const OutputType& type, const OpenGroup* around);
+    OpenGroup Open(const OutputType& type, const OpenGroup* around, uint32_t occurrence = 1);
     /// False when no data were placed in it.
     bool Close(OpenGroup& group);
     bool SharesDelimiter(const OutputType& type, const OpenGroup* around) const;

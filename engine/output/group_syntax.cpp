@@ -60,7 +60,7 @@ void CardBuilder::HoldEnd(const OutputType& type) {
     Hold(outside_.End(), true);
 }
 
-CardBuilder::OpenGroup CardBuilder::Open(const OutputType& type, const OpenGroup* around) {
+CardBuilder::OpenGroup CardBuilder::Open(const OutputType& type, const OpenGroup* around, uint32_t occurrence) {
     if (open_.size() >= kDeepest) Abort(kMapInternalError);
     const uint16_t known = KnownAs(type);
     HoldStart(type, false);
@@ -77,7 +77,7 @@ CardBuilder::OpenGroup CardBuilder::Open(const OutputType& type, const OpenGroup
         }
         if (input.group->delimiter) literals_.Add(*input.group->delimiter, release);
     }
-    open_.push_back({known, static_cast<uint8_t>(open_.size() + 1), card_.objects.Latest()});
+    open_.push_back({known, static_cast<uint8_t>(open_.size() + 1), card_.objects.Latest(), occurrence});
     Trace(TraceEvent::Building, known, group.start);
     return group;
 }

@@ -46,7 +46,7 @@ std::string_view CutToBytes(const Charset& set, std::string_view text, size_t mo
 }
 
 bool HasNullCharacter(const Charset& set, std::string_view text) {
-    const size_t width = std::max<size_t>(set.width, 1);
+    const size_t width = set.unit;
     if (width == 1) return text.find('\0') != std::string_view::npos;
     for (size_t at = 0; at + width <= text.size(); at += width)
         if (std::ranges::all_of(text.substr(at, width), [](char c) { return c == '\0'; })) return true;

@@ -17,7 +17,8 @@ constexpr int kDeepest = 255;  // levels have a byte in objects
 
 class ProgramReader {
   public:
-    ProgramReader(const LoadedMap& map, size_t at) : map_(map), programs_(map.file.ItemPrograms()), at_(at) {}
+    ProgramReader(const LoadedMap& map, uint16_t card)
+        : map_(map), card_(card), programs_(map.file.ItemPrograms()), at_(map.file.Cards()[card].program) {}
 
     std::vector<OutputPart> ReadList(ItemCode end, const InputType* group, int depth) {
         if (depth > kDeepest) Refuse("groups are nested too deeply");
@@ -84,7 +85,9 @@ class ProgramReader {
             part.type = static_cast<uint16_t>(item.first);
             const InputType& type = map_.input->Type(part.type);
             if (!type.group) Refuse("an item has components");
+            around_.push_back(part.type);
             part.parts = ReadList(ItemCode::ComponentsEnd, &type, depth + 1);
+            around_.pop_back();
             part.movesOn = std::ranges::any_of(part.parts, &OutputPart::movesOn);
         } else if (item.code == ItemCode::ChoiceStart) {
             part.kind = OutputPart::Kind::Choice;
@@ -100,9 +103,33 @@ class ProgramReader {
             if (!rule) Refuse("a rule is missing");
             const bool isNone = rule->nodes[0].kind == NodeKind::Nothing;
             part.kind = isNone ? OutputPart::Kind::Nothing : OutputPart::Kind::Rule;
-            part.movesOn = rule->selectionCount != 0 || !rule->series[0].members.empty();
+            part.movesOn = MovesOn(*rule);
         }
         return part;
+    }
+
+    /// Whether the rule has more than one combination. Objects around the one that it fills do not count, nor does what
+    /// is inside the group: it begins anew with each of them.
+    bool MovesOn(const Rule& rule) const {
+        if (rule.selectionCount != 0) return true;
+        std::vector<size_t> around(rule.steps.size());  // how many of the groups around are on the step's path
+        for (size_t i = 0; i < rule.steps.size(); ++i) {
+            const RuleStep& step = rule.steps[i];
+            if (step.relation == Relation::Card) {
+                around[i] = !step.isInput && map_.file.Maps()[step.map].firstOutput + step.position == card_;
+                continue;
+            }
+            const size_t level = around[step.parent];
+            const bool isInside = level != 0 && level == around_.size();
+            const bool isAround =
+                level != 0 && level < around_.size() && step.type == around_[level] && step.pick == Pick::Every;
+            if (isAround || isInside) {
+                around[i] = level + isAround;
+            } else if (step.series == 0 && step.Ranges()) {
+                return true;
+            }
+        }
+        return false;
     }
 
     static void AddPart(OutputPart part, const Place& place, std::vector<OutputPart>& parts) {
@@ -146,14 +173,16 @@ class ProgramReader {
     }
 
     const LoadedMap& map_;
+    const uint16_t card_;
     ByteView programs_;
     size_t at_;
+    std::vector<uint16_t> around_;  ///< types of the groups whose parts are being read, outermost first
 };
 
 }  // namespace
 
 OutputPart ReadProgram(const LoadedMap& map, uint16_t card) {
-    ProgramReader reader(map, map.file.Cards()[card].program);
+    ProgramReader reader(map, card);
     std::vector<OutputPart> parts = reader.ReadList(ItemCode::End, nullptr, 0);
     if (parts.empty()) return {};
     if (parts.size() != 1) Refuse("a card has several objects");

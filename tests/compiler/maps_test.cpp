@@ -84,8 +84,10 @@ TEST(CompiledMaps, ObjectsWithoutRulesKeepTheirPlace) {
     shop.Map("Main", {{"Source", "A"}}, {{"Fixed", "Row"}, {"Listed", "List"}},
              {{"A[2]:Fixed", "=Source"}, {"B:Listed", "=Source"}, {"A:Listed", "=NONE"}});
     const CompiledMap map = shop.Compile("Main");
-    EXPECT_EQ(ProgramText(map, map.Cards()[1].program),
-              "ComponentsStart Row, Required, Rule A, Required, Rule A, Required, Rule B, ComponentsEnd Row");
+    EXPECT_EQ(
+        ProgramText(map, map.Cards()[1].program),
+        "ComponentsStart Row, Required, Rule A, Required, Rule A, Required, Rule A, Required, Rule B, ComponentsEnd "
+        "Row");
     EXPECT_EQ(ProgramText(map, map.Cards()[2].program),
               "ComponentsStart List, ExplicitInfix, RepeatStart 3, Optional, DelimiterBefore ,, Nothing, RepeatShared "
               "-5, Optional, DelimiterBefore ,, Optional, Rule B, SelfBounded, ComponentsEnd List");

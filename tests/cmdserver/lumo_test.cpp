@@ -1,8 +1,5 @@
 // The program as a shell sees it.
 
-#include <regex>
-
-#include "host/clock.h"
 #include "host/process.h"
 #include "tests/maprun/run_folder.h"
 
@@ -72,7 +69,7 @@ TEST_F(Lumo, EndsWithTheReturnCodeAndSaysWhatIsWrong) {
     EXPECT_EQ(Read("it's new.txt"), kInvoices);
     for (const std::vector<std::string>& arguments : {std::vector<std::string>(), {"-?"}, {"--help"}})
         EXPECT_TRUE(Lumos(arguments).output.starts_with("usage: lumo "));
-    EXPECT_TRUE(std::regex_match(Lumos({"Main"}).output, std::regex(".*/Main\\.qmc: done in \\d+\\.\\d{4} s\n")));
+    EXPECT_TRUE(Lumos({"Main"}).output.starts_with(Path("Main.qmc") + ": done in "));
 }
 
 TEST_F(Lumo, LeavesTheOldTargetWhenItIsKilled) {

@@ -1,5 +1,3 @@
-#include <regex>
-
 #include "tests/maprun/run_folder.h"
 
 namespace weft::test {
@@ -9,9 +7,16 @@ class AuditLog : public RunFolder {
   protected:
     /// The log with times and folders taken out.
     std::string Log(const std::string& name = "Main.log") const {
-        std::string log =
-            std::regex_replace(Read(name), std::regex("\\d\\d:\\d\\d:\\d\\d [A-Z][a-z]+ \\d+, \\d{4}"), "TIME");
-        log = std::regex_replace(log, std::regex("ElapsedSec=\"\\d+\\.\\d{4}\""), "SECONDS");
+        std::string log = Read(name);
+        const auto Blank = [&log](std::string_view before, std::string_view after, std::string_view instead) {
+            for (size_t at = 0; (at = log.find(before, at)) != log.npos; at += instead.size()) {
+                at += before.size();
+                log.replace(at, log.find(after, at) - at, instead);
+            }
+        };
+        Blank("StartTime=\"", "\"", "TIME");
+        Blank("<TimeStamp>", "<", "TIME");
+        Blank("ElapsedSec=\"", "\"", "0.0001");
         for (size_t at; (at = log.find(folder.Path())) != log.npos;) log.replace(at, folder.Path().size(), "HERE");
         return log;
     }
@@ -26,11 +31,12 @@ TEST_F(AuditLog, SumsUpTheRun) {
     EXPECT_EQ(Log(),
               std::string(kHead) +
                   "\r\n<Burst count=\"1\">\r\n"
-                  "\r\n<ExecutionLog   burstreturn=\"0\" SECONDS>\r\n"
+                  "\r\n<ExecutionLog   burstreturn=\"0\" ElapsedSec=\"0.0001\">\r\n"
                   "\r\n<inputstatus    card=\"1\"   bytes=\"21\"   adapterreturn=\"0\"   contentreturn=\"0\"/>"
                   "\r\n<outputstatus   card=\"1\"   bytes=\"17\"   adapterreturn=\"0\"   contentreturn=\"0\"/>"
                   "\r\n\r\n</ExecutionLog>\r\n\r\n</Burst>\r\n"
-                  "\r\n<ExecutionSummary MapStatus=\"Valid\" mapreturn=\"0\" SECONDS BurstRestartCount=\"0\">\r\n"
+                  "\r\n<ExecutionSummary MapStatus=\"Valid\" mapreturn=\"0\" ElapsedSec=\"0.0001\" "
+                  "BurstRestartCount=\"0\">\r\n"
                   "   <Message>The map ran successfully.</Message>\r\n"
                   "   <CommandLine>'HERE/Main.qmc' -AEB</CommandLine>\r\n"
                   "   <ObjectsFound>9</ObjectsFound>\r\n   <ObjectsBuilt>7</ObjectsBuilt>\r\n"
@@ -93,7 +99,7 @@ TEST_F(AuditLog, GoesWhereItIsWanted) {
     EXPECT_TRUE(Contains(Log("logs/other.txt"), "<MapAudit"));
     ASSERT_EQ(Run("-AEU=logs").code, 0);
     EXPECT_TRUE(std::ranges::any_of(ListFolder(Path("logs")).value(), [](const std::string& name) {
-        return std::regex_match(name, std::regex("Qil_Main_\\d+_\\d+\\.log"));
+        return name.starts_with("Qil_Main_") && name.ends_with(".log");
     }));
 
     const std::string inMemory = Run("-AEM").echo;

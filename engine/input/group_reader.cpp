@@ -88,6 +88,13 @@ class GroupReader {
         Missing,  // not here
     };
 
+    /// What an occurrence must be like that is not sure to exist; another component may fit.
+    enum class Wanted : uint8_t {
+        AnyFault,
+        Right,
+        RightOrNamed,  // an initiator is reason enough, whatever comes behind it
+    };
+
     static constexpr size_t kNone = SIZE_MAX;
     static constexpr uint32_t kGaveWay = 1;  // what is remembered about components
 
@@ -120,7 +127,7 @@ class GroupReader {
                 : component.maximum;
         while (most == 0 || occurrences < most) {
             const uint32_t before = now_.at;
-            const Outcome outcome = ReadOccurrence(index, occurrences, false);
+            const Outcome outcome = ReadOccurrence(index, occurrences, Wanted::AnyFault);
             if (now_.isAbandoned) return index;
             if (outcome != Outcome::Missing) {
                 ++occurrences;
@@ -203,8 +210,7 @@ class GroupReader {
 
     // --------------------------------------------------------------------------------------------------- an occurrence
 
-    /// `isPicky`: an occurrence that has a fault and is not sure to exist is not there; another component may fit.
-    Outcome ReadOccurrence(size_t index, uint32_t occurrences, bool isPicky) {
+    Outcome ReadOccurrence(size_t index, uint32_t occurrences, Wanted wanted) {
         const InputComponent& component = group_.components[index];
         if (!component.type) return Outcome::Missing;
         const InputType& type = *component.type;
@@ -227,7 +233,7 @@ class GroupReader {
                                         .isSized = now_.isSized,
                                     });
         if (!found) return GiveUp(mark);
-        return Accept(index, occurrences, isPicky, mark, found);
+        return Accept(index, occurrences, wanted, mark, found);
     }
 
     Outcome GiveUp(const CardReader::Mark& mark) {
@@ -235,7 +241,7 @@ class GroupReader {
         return Outcome::Missing;
     }
 
-    Outcome Accept(size_t index, uint32_t occurrences, bool isPicky, const CardReader::Mark& mark, Found found) {
+    Outcome Accept(size_t index, uint32_t occurrences, Wanted wanted, const CardReader::Mark& mark, Found found) {
         const InputComponent& component = group_.components[index];
         if (isOneTooMany_) {
             found.fault = Fault::TooMany;
@@ -252,9 +258,9 @@ class GroupReader {
         if (!found.isClean) {
             wasUnclean_ = true;
             const bool isOptional = occurrences >= component.minimum;
-            // After foreign data, an initiator is reason enough to go on with what follows it.
-            const bool isCertain = found.isCertain || (isPicky && r_.isRestarting && found.type->initiator);
-            if (!isCertain && isPicky) return GiveUp(mark);
+            const bool isNamed = wanted == Wanted::RightOrNamed || (wanted == Wanted::Right && r_.isRestarting);
+            const bool isCertain = found.isCertain || (isNamed && found.type->initiator);
+            if (!isCertain && wanted != Wanted::AnyFault) return GiveUp(mark);
             if (!isCertain && isOptional && GivesWay(index, found)) {
                 r_.Undo(mark);
                 r_.Decide(&component, now_.at, kGaveWay);
@@ -461,7 +467,7 @@ class GroupReader {
     bool Fits(size_t index) {
         return Probe([&] {
             const uint32_t before = now_.at;
-            return ReadOccurrence(index, 0, true) == Outcome::Found && now_.at != before;
+            return ReadOccurrence(index, 0, Wanted::RightOrNamed) == Outcome::Found && now_.at != before;
         });
     }
 
@@ -587,7 +593,7 @@ class GroupReader {
             }
             r_.Decide(&type_, start_, static_cast<uint32_t>(std::min<size_t>(unclean, count)));
         }
-        if (unclean < count && ReadOccurrence(unclean, 0, false) == Outcome::Found) return;
+        if (unclean < count && ReadOccurrence(unclean, 0, Wanted::AnyFault) == Outcome::Found) return;
         now_.isAbandoned = !isRoot_;
         now_.fault = Fault::MissingComponent;
         now_.isClean = false;
@@ -597,7 +603,7 @@ class GroupReader {
         const State before = now_;
         const CardReader::Mark mark = r_.SetMark();
         wasUnclean_ = false;
-        const bool found = ReadOccurrence(index, occurrences, true) == Outcome::Found && now_.at != before.at;
+        const bool found = ReadOccurrence(index, occurrences, Wanted::Right) == Outcome::Found && now_.at != before.at;
         if (found && !now_.isAbandoned) return true;
         if (wasUnclean_ && unclean == kNone) unclean = index;
         r_.Undo(mark);
@@ -641,7 +647,8 @@ class GroupReader {
             if (unclean == kNone || !(IsDelimited() || now_.isKnown)) return kNone;
             r_.Decide(&type_, at, static_cast<uint32_t>(unclean));
         }
-        return ReadOccurrence(unclean, found[unclean], false) == Outcome::Found && now_.at != at ? unclean : kNone;
+        return ReadOccurrence(unclean, found[unclean], Wanted::AnyFault) == Outcome::Found && now_.at != at ? unclean
+                                                                                                            : kNone;
     }
 
     /// One more of a component that has its maximum, unless its data could be anything.
@@ -652,7 +659,7 @@ class GroupReader {
             if (component.type->FitsAnything()) continue;
             if (!Fits(i)) continue;
             isOneTooMany_ = true;
-            ReadOccurrence(i, found[i], true);
+            ReadOccurrence(i, found[i], Wanted::RightOrNamed);
             isOneTooMany_ = false;
             if (now_.fault == Fault::None) now_.fault = Fault::BadComponent;
             now_.isClean = false;

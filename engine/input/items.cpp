@@ -270,7 +270,10 @@ Fault CardReader::SizeFaultOf(const InputType& type, std::string_view value, siz
 /// What is wrong with a value, whatever its size.
 Fault CardReader::ContentFault(const InputType& type, bool padded, std::string_view value) {
     const InputItem& item = *type.item;
-    if (!item.restriction.Given()) return FitsPresentation(item, padded, value) ? Fault::None : Fault::Presentation;
+    // Values that are allowed are right as they stand; to be none of the others is not enough.
+    const bool needsPresentation = !item.restriction.Given() || item.restriction.excludes;
+    if (needsPresentation && !FitsPresentation(item, padded, value)) return Fault::Presentation;
+    if (!item.restriction.Given()) return Fault::None;
     if (run.settings.skipRestrictions && !type.partByRestrictions) return Fault::None;
     return FitsRestriction(item, *type.set, padded, value) ? Fault::None : Fault::Restricted;
 }

@@ -40,6 +40,7 @@ bool AppendZonedText(const NumberFormat& format, const Decimal& value, std::stri
     const auto within = [&](size_t most) { return most == 0 || size_t(number.DigitCount()) <= most; };
     if (number.IsOverflow() || !within(format.digits.maxAll) || !within(format.maxLength)) return false;
     const size_t start = out.size();
+    out.append(std::max<int>(format.digits.minAll - number.DigitCount(), 0), '0');
     AppendZoned(number, format.isSigned, format.isSigned, out);
     PadField(format.padding, start, out);
     return true;

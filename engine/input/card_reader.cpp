@@ -235,7 +235,7 @@ uint32_t CardReader::SkipWhiteSpace(const InputGroup& group, const Charset& set,
         const size_t length = FirstCharacter(set, data, doubleByte);
         const std::string_view character = data.substr(0, length);
         const bool skip = group.whiteSpace.empty() ? (set.classes[KeyOf(set, character, 0)] & kWhite) != 0 &&
-                                                         length <= std::max<size_t>(set.width, 1)
+                                                         length <= set.unit
                                                    : group.whiteSpace.find(character) != std::string::npos;
         if (!skip) return at;
         at += static_cast<uint32_t>(length);

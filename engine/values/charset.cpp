@@ -267,10 +267,8 @@ void MakeFromConverter(Charset& set) {
     }
 }
 
-uint8_t WidthOf(CharForm form) {
+uint8_t UnitOf(CharForm form) {
     switch (form) {
-        case CharForm::Byte:
-            return 1;
         case CharForm::Utf16Be:
         case CharForm::Utf16Le:
             return 2;
@@ -278,7 +276,7 @@ uint8_t WidthOf(CharForm form) {
         case CharForm::Utf32Le:
             return 4;
         default:
-            return 0;
+            return 1;
     }
 }
 
@@ -289,7 +287,10 @@ std::unique_ptr<const Charset> MakeCharset(CharsetCode code) {
         MakeBuiltIn(*set);
     else if (IsConverterCharset(code))
         MakeFromConverter(*set);
-    set->width = WidthOf(set->form);
+    set->unit = UnitOf(set->form);
+    // Two units may make one character of UTF-16; the engine's own two sets know units only.
+    const bool hasPairs = set->unit == 2 && !set->builtIn;
+    if (set->form == CharForm::Byte || (set->unit > 1 && !hasPairs)) set->width = set->unit;
     return set;
 }
 
@@ -443,8 +444,8 @@ size_t FindCharacter(const Charset& set, std::string_view text, size_t from, con
         case CharForm::Utf16Le:
         case CharForm::Utf32Be:
         case CharForm::Utf32Le:
-            while (at + set.width <= text.size() && !keys.Has(KeyOf(set, text, at))) at += set.width;
-            return at + set.width <= text.size() ? at : text.size();
+            while (at + set.unit <= text.size() && !keys.Has(KeyOf(set, text, at))) at += set.unit;
+            return at + set.unit <= text.size() ? at : text.size();
         case CharForm::Shifted:
         case CharForm::Converter:
             break;

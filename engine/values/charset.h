@@ -56,6 +56,7 @@ struct Charset {
     bool builtIn = false;     // codes 0 to 11
     bool ebcdic = false;      // letters, digits and blanks stand where EBCDIC has them
     bool plainAscii = false;  // a byte below 0x80 in a character's place is that ASCII character
+    uint8_t unit = 1;         // bytes of which characters are made: 2 in UTF-16, 4 in UTF-32
     uint8_t width = 0;        // bytes of every character; 0 where they differ
 
     /// The set's own bytes for characters that syntax and numbers need. In UTF-16 and UTF-32 the unit's low byte.

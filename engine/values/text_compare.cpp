@@ -208,7 +208,7 @@ int CollateTexts(const Charset& set, std::string_view a, std::string_view b, Cas
 /// Reads the flat form of presentations like a coded literal.
 class PatternReader {
   public:
-    PatternReader(const Charset& set, std::string_view pattern) : unit_(set.width == 0 ? 1 : set.width), in_(pattern) {}
+    PatternReader(const Charset& set, std::string_view pattern) : unit_(set.unit), in_(pattern) {}
 
     std::optional<LiteralElement> Next() {
         if (in_.empty()) return std::nullopt;

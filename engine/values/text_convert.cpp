@@ -303,7 +303,7 @@ Conversion ConvertText(const TextState& state, CharsetCode from, CharsetCode to,
     const Charset& target = GetCharset(to);
     if (source.plainAscii && target.plainAscii && IsAscii(text)) return Conversion::NotNeeded;
     if (source.builtIn && target.builtIn) return ConvertBuiltIn(state, from, to, text, out);
-    const bool sameUnits = source.form == target.form && (source.form == CharForm::Utf8 || source.width == 2);
+    const bool sameUnits = source.form == target.form && (source.form == CharForm::Utf8 || source.unit == 2);
     return sameUnits ? Conversion::NotNeeded : ThroughUnicode(state, from, to, text, out);
 }
 

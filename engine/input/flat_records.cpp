@@ -59,9 +59,12 @@ bool CardReader::ReadFlatDelimited(Found& found) {
         if (end == data.size() || stops.IsRelease(data[end])) return false;
         const bool identifies = component.flags.Has(ComponentFlag::Identifier);
         if (end == at) {
-            if (identifies || type.needsContent || group.tracksPlaces) return false;
-        } else {
-            if (!IsRight(type, false, data.substr(at, end - at))) return false;
+            const bool mayMiss = group.isExplicit && component.minimum == 0;
+            if (identifies || (type.needsContent && !mayMiss)) return false;
+        } else if (!IsRight(type, false, data.substr(at, end - at))) {
+            return false;
+        }
+        if (end != at || group.tracksPlaces) {
             fields.isIdentified |= identifies;
             ++fields.found;
             if (IsWanted(type)) fields.wanted[fields.count++] = {&type, at, end - at};
@@ -90,8 +93,8 @@ bool CardReader::ReadFlatFixed(const Context& context, Found& found) {
         const std::string_view field = data.substr(at, item.width);
         const bool padded = !item.pad.text.empty();
         const std::string_view value = padded ? WithoutPads(item, field) : field;
-        if (value.empty() ? group.tracksPlaces : !IsRight(type, padded, value)) return false;
-        if (!value.empty() && IsWanted(type))
+        if (!value.empty() && !IsRight(type, padded, value)) return false;
+        if ((!value.empty() || group.tracksPlaces) && IsWanted(type))
             fields.wanted[fields.count++] = {&type, static_cast<size_t>(value.data() - data.data()), value.size()};
         fields.isIdentified |= component.flags.Has(ComponentFlag::Identifier);
         ++fields.found;

@@ -36,7 +36,8 @@ TEST(Fuzz, DelimitedCards) {
     const uint16_t comment = tree.Item("Comment", {}, {.initiator = "#", .terminator = "\n"});
     const std::vector<Part> parts = {{kind, 1, 1, {ComponentFlag::Identifier}}, {count}, {day, 0}, {name, 0}};
     const uint16_t line = tree.Delimited("Line", ",", parts, {.terminator = "\n"});
-    const uint16_t places = tree.Delimited("Places", ",", parts, {.terminator = ";"}, {.isExplicit = true});
+    const uint16_t places =
+        tree.Delimited("Places", ",", parts, {.terminator = ";"}, {.isExplicit = true, .flag = GroupFlag::Track});
     const uint16_t file =
         tree.Plain("File", {{line, 1, 0, {ComponentFlag::Restart}}, {places, 0, 3}}, {}, {.comment = comment});
     Read(tree, file, {"A,1.5,20240131,Ann\nBB,,,\n", "#x\nA,2\nA,,,Bob;BB,7;", "BB,3,20230229,Eve\n"});
@@ -48,7 +49,9 @@ TEST(Fuzz, FixedCards) {
     const uint16_t name = tree.Item("Name", {.max = 5, .pad = " ", .padded = 5, .padInFixedGroups = true});
     const uint16_t count = tree.Number("Count", {.min = 1, .max = 3, .pad = "0", .padded = 3, .padLeft = true});
     const uint16_t record = tree.Fixed("Record", {{key}, {name, 0}, {count}}, {.terminator = "\n"});
-    Read(tree, tree.Plain("File", {{record, 0, 0}}), {"K1Ann  007\nK2     000\n", "K3\nK4Bob  1\n"});
+    const uint16_t places = tree.Fixed("Places", {{name, 0}, {count}}, {.terminator = ";"}, {.flag = GroupFlag::Track});
+    Read(tree, tree.Plain("File", {{record, 0, 0}, {places, 0, 0}}),
+         {"K1Ann  007\nK2     000\n", "K3\nK4Bob  1\n", "K5Eve  1  \n     001;Joe  007;"});
 }
 
 TEST(Fuzz, TaggedCards) {

@@ -84,6 +84,11 @@ std::optional<struct stat> Status(const std::string& nativePath) {
     return status;
 }
 
+/// /dev/stdout and the like, which the shell may have led to a file.
+bool IsStream(const std::string& nativePath) {
+    return nativePath.starts_with("/dev/") && !nativePath.starts_with("/dev/shm/");
+}
+
 bool IsReadOnly(const std::string& nativePath, const struct stat& status) {
     return !(status.st_mode & kAnyWrite) || access(nativePath.c_str(), W_OK) != 0;
 }
@@ -335,7 +340,7 @@ std::optional<FileInfo> GetFileInfo(const PathArg& path) {
                     .accessed = Nanoseconds(status->st_atim),
                     .changed = Nanoseconds(status->st_ctim),
                     .isFolder = S_ISDIR(status->st_mode),
-                    .isDevice = !S_ISDIR(status->st_mode) && !S_ISREG(status->st_mode),
+                    .isDevice = !S_ISDIR(status->st_mode) && (!S_ISREG(status->st_mode) || IsStream(native)),
                     .isReadOnly = IsReadOnly(native, *status),
                     .device = status->st_dev,
                     .number = status->st_ino};

@@ -117,7 +117,7 @@ struct FileInfo {
     int64_t accessed = 0;
     int64_t changed = 0;
     bool isFolder = false;
-    bool isDevice = false;            ///< neither file nor folder: a pipe, a terminal, /dev/null
+    bool isDevice = false;            ///< to be used in place: a pipe, a terminal, /dev/null, /dev/stdout
     bool isReadOnly = false;          ///< no write permission at all, or none for this process
     uint64_t device = 0, number = 0;  ///< together the identity of the file, whatever its name
 };

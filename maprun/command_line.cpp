@@ -11,6 +11,7 @@
 #include "host/system_codepage.h"
 #include "host/texts.h"
 #include "maprun/command_parser.h"
+#include "maprun/outcome.h"
 #include "maprun/run_files.h"
 
 namespace weft::maprun {
@@ -21,10 +22,6 @@ constexpr size_t kShownOfName = 6;
 constexpr size_t kExtensionLength = 4;
 constexpr std::string_view kMapExtension = ".qmc";
 
-/// Return codes that are warnings, in the order of their bits in dwFailFlags.
-constexpr RunCode kWarnings[] = {kMapOutputInvalid,     kMapPageUseCtError,     kMapInputNoConsumed,
-                                 kMapOutputInErrorWarn, kMapOutContainsErrWarn, kMapInContainsErrWarn,
-                                 kMapUnknownInOutWarn,  kMapNeedMorePagesW};
 constexpr uint32_t kAllWarnings = 0xFF;
 
 constexpr uint32_t kExactSizeErrors = 0x10000;  // in dwDataLog
@@ -320,9 +317,9 @@ void CommandParser::ReadWarnings(char letter, int shift, RunCode code) {
     uint32_t named = 0;
     while (!AtBreak()) {
         const std::optional<uint32_t> number = TakeNumber(3);
-        const auto* warning = std::ranges::find(kWarnings, number.value_or(0));
-        if (warning == std::end(kWarnings)) Refuse(code);
-        named |= 1u << (warning - kWarnings);
+        const auto* warning = std::ranges::find(kWarningCodes, number.value_or(0));
+        if (warning == std::end(kWarningCodes)) Refuse(code);
+        named |= 1u << (warning - kWarningCodes);
         if (!Take(':')) break;
     }
     NeedBreak(code);

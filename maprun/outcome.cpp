@@ -3,21 +3,17 @@
 #include <algorithm>
 #include <iterator>
 
-#include "formats/run_codes.h"
 #include "host/immortal.h"
 #include "textcodec/bundle.h"
 
 namespace weft::maprun {
 
 Outcome Classify(uint16_t code, uint32_t failFlags) {
-    constexpr RunCode kWarnings[] = {kMapOutputInvalid,     kMapPageUseCtError,     kMapInputNoConsumed,
-                                     kMapOutputInErrorWarn, kMapOutContainsErrWarn, kMapInContainsErrWarn,
-                                     kMapUnknownInOutWarn,  kMapNeedMorePagesW};
     constexpr int kIgnoreShift = 16;
     if (code == kMapCompleted) return {true, 0};
-    const auto* warning = std::ranges::find(kWarnings, code);
-    if (warning == std::end(kWarnings)) return {false, code};
-    const auto bit = static_cast<int>(warning - kWarnings);
+    const auto* warning = std::ranges::find(kWarningCodes, code);
+    if (warning == std::end(kWarningCodes)) return {false, code};
+    const auto bit = static_cast<int>(warning - kWarningCodes);
     if (failFlags >> bit & 1) return {false, -int32_t{code}};
     return {true, failFlags >> (bit + kIgnoreShift) & 1 ? 0 : int32_t{code}};
 }

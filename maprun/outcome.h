@@ -6,6 +6,8 @@
 #include <string>
 #include <string_view>
 
+#include "formats/run_codes.h"
+
 namespace weft::maprun {
 
 /// Returns of cards and exits that the run library gives itself.
@@ -14,6 +16,11 @@ enum AdapterReturn : int32_t {
     kShadowNotCommitted = -99998,
     kFileNotAccessible = -99996,
 };
+
+/// The codes that a map's settings may turn into failures or ignore, in the order of their bits in dwFailFlags.
+inline constexpr RunCode kWarningCodes[] = {kMapOutputInvalid,     kMapPageUseCtError,     kMapInputNoConsumed,
+                                            kMapOutputInErrorWarn, kMapOutContainsErrWarn, kMapInContainsErrWarn,
+                                            kMapUnknownInOutWarn,  kMapNeedMorePagesW};
 
 /// A run's code in the light of the map's warning settings (dwFailFlags): a warning that fails the map becomes
 /// negative, an ignored one 0.

@@ -129,7 +129,8 @@ bool RunFiles::OpenPatiently(const CardOption::Retry& retry, TryOpen&& tryOpen) 
     for (int32_t attempt = 0;; ++attempt) {
         const std::error_code error = tryOpen();
         if (!error) return true;
-        const bool isFinal = error == std::errc::no_such_file_or_directory || error == std::errc::is_a_directory;
+        const bool isFinal = error == std::errc::no_such_file_or_directory || error == std::errc::is_a_directory ||
+                             error == std::errc::permission_denied;
         if (isFinal || attempt >= retry.attempts) return false;
         const int64_t end = SteadyNanoseconds() + retry.interval * kNanosecondsPerSecond;
         while (SteadyNanoseconds() < end) {
@@ -166,7 +167,7 @@ int32_t RunFiles::Open(const char* name, int32_t kind, int32_t option, bool crea
     std::error_code error;
     if (OpenPatiently(map_ ? map_->retry : CardOption::Retry(), [&] { return error = TryOpen(); }))
         return Add(std::move(file));
-    if (map_ && kind != ENV_KIND_WORK_FILE) map_->NoteTrouble(name, error.message());
+    if (map_ && (create || kind != ENV_KIND_WORK_FILE)) map_->NoteTrouble(name, error.message());
     return ENV_NO_HANDLE;
 }
 
@@ -217,7 +218,7 @@ std::error_code RunFiles::OpenCardFile(RunCard& card, OpenFile& file, int32_t op
     if (card.input && !info) return ErrorOf(std::errc::no_such_file_or_directory);
     if (info && info->isReadOnly) return ErrorOf(std::errc::permission_denied);
     // Nothing can take the place of a device.
-    if (info && info->isDevice) return Use(File(card.text, FileMode::ReadWrite));
+    if (info && info->isDevice) return Use(File(card.text, FileMode::Append));
 
     const std::string_view folder = SplitPath(std::string_view(card.text)).folder;
     File shadow;

@@ -103,6 +103,35 @@ TEST_F(CardFiles, KeepTheirLinksAndPermissions) {
     EXPECT_EQ(std::filesystem::status(Path("real.txt")).permissions(), std::filesystem::perms(0640));
 }
 
+/// Compiles a map of single fields in place of the usual one.
+std::string CompiledField(const std::string& rule) {
+    Mill mill;
+    mill.Text("Field", 2, 2);
+    mill.Map("Main", {{"Source", "Field"}}, {{"Target", "Field"}}, {{"Target", rule}});
+    const Workshop::Result result = mill.TryCompile("Main");
+    EXPECT_EQ(result.status, kCompiled) << result.object;
+    return {result.file.begin(), result.file.end()};
+}
+
+TEST_F(CardFiles, MayBeChangedByRules) {
+    Write("Main.qmc", CompiledField("=GETANDSET(Source, \"08\", 1)"));
+    Write("Source.txt", "07");
+    ASSERT_EQ(Run().code, 0);
+    EXPECT_EQ(Read("Target.txt"), "07");
+    EXPECT_EQ(Read("Source.txt"), "08");
+    ASSERT_EQ(Run("-OF1 missing/x -IF1B").code, kMapOpenOutputFailed);
+    EXPECT_EQ(Names().size(), 3u);
+
+    // With a rollback a failed run has changed nothing.
+    Write("Main.qmc", CompiledField("=GETANDSET(Source, \"09\", 1) + FAIL(\"no more\")"));
+    const Result failed = Run("-IF1B -AE");
+    EXPECT_EQ(failed.code, kMapFailFunction);
+    EXPECT_EQ(Read("Source.txt"), "08");
+    EXPECT_EQ(Read("Target.txt"), "07");
+    EXPECT_NE(Read("Main.log").find("<Message>A rule ended the map with FAIL:no more</Message>"), std::string::npos);
+    EXPECT_EQ(Names().size(), 4u);
+}
+
 TEST_F(CardFiles, MayBeSourceAndTargetAtOnce) {
     EXPECT_EQ(Run("-OF1 Source.txt").code, 0);
     EXPECT_EQ(Read("Source.txt"), kInvoices);

@@ -22,9 +22,13 @@ std::vector<std::string_view> Words(std::string_view text) {
     return words;
 }
 
+/// One blank between words, none beside a colon.
 std::string WithSingleBlanks(std::string_view text) {
     std::string result;
-    for (const std::string_view word : Words(text)) result += (result.empty() ? "" : " ") + std::string(word);
+    for (const std::string_view word : Words(text)) {
+        const bool isApart = !result.empty() && !result.ends_with(':') && !word.starts_with(':');
+        result.append(isApart ? " " : "").append(word);
+    }
     return result;
 }
 
@@ -60,6 +64,10 @@ class AuditPathSearch {
         }
         const size_t foundBefore = found_.size();
         for (const std::vector<uint16_t>& types : Candidates(type, parts_[part])) {
+            if (types.empty()) {
+                Go(type, part + 1);
+                continue;
+            }
             const size_t length = way_.size();
             for (const uint16_t next : types) way_.push_back({next});
             ObjectStep step = parts_[part].step;
@@ -75,13 +83,15 @@ class AuditPathSearch {
   private:
     using Ways = std::vector<std::vector<uint16_t>>;
 
+    /// A way without types stays where it is.
     Ways Candidates(uint16_t type, const AuditPart& part) {
         Ways ways;
         switch (part.relation) {
             case Opcode::Partition:
-                if (part.name == kAny) return {{type}};
+                // ANY partition is the object itself, and on the way to its parts each partition.
+                if (part.name == kAny && &part == &parts_.back()) return {{}};
                 for (const uint16_t subtype : tree_.Subtypes(type)) {
-                    if (ToUtf8(tree_.Name(subtype)) == part.name) ways.push_back({subtype});
+                    if (part.name == kAny || ToUtf8(tree_.Name(subtype)) == part.name) ways.push_back({subtype});
                 }
                 return ways;
             case Opcode::AbrevStructureComponent:

@@ -13,6 +13,7 @@ constexpr size_t kStatusColumn = 56;
 constexpr size_t kDataColumn = 69;
 constexpr uint32_t kShownText = 128;
 constexpr uint32_t kShownHex = 16;
+constexpr int kCardLevel = 1;  ///< of the object that a whole card is
 
 constexpr std::array<const char*, 32> kControls = {
     "NUL", "SOH", "STX", "ETX", "EOT", "ENQ", "ACK", "BEL", "BS",  "HT", "LF",  "VT",  "FF", "CR", "SO", "SI",
@@ -33,6 +34,21 @@ void AppendText(std::string& out, std::string_view text) {
             out += c;
         }
     }
+}
+
+/// Of a path, which may name partitions.
+std::string Escaped(std::string_view path) {
+    std::string escaped;
+    for (const char c : path) {
+        if (c == '<') {
+            escaped += "&lt;";
+        } else if (c == '>') {
+            escaped += "&gt;";
+        } else {
+            escaped += c;
+        }
+    }
+    return escaped;
 }
 
 void AppendHex(std::string& out, std::string_view data) {
@@ -153,20 +169,23 @@ class AuditWriter {
             return;
         }
         const ObjectStep& step = path_->steps[depth];
-        uint32_t occurrence = 0;
+        const uint16_t around = depth == 0 ? card.record.type : path_->steps[depth - 1].number;
+        const bool isComponent = std::ranges::any_of(file_.ComponentsOf(file_.Types()[around]),
+                                                     [&step](const auto& one) { return one.type == step.number; });
         CardObjects& objects = card.objects;
-        if (step.pick == Pick::Last) {
-            const ObjectRef last = whole ? objects.LastInside(whole, step.number) : objects.Last(step.number);
-            if (last) Walk(card, last, depth + 1);
-            return;
-        }
+        const int level = (whole ? objects.Get(whole).level : kCardLevel) + 1;
+        uint32_t occurrence = 0;
+        ObjectRef last;
         for (ObjectRef part = whole ? objects.FirstInside(whole, step.number) : objects.First(step.number); part;
              part = whole ? objects.NextInside(whole, part) : objects.Next(part)) {
+            if (isComponent && objects.Get(part).level != level) continue;
+            last = part;
             ++occurrence;
-            if (step.pick == Pick::Numbered && occurrence != step.occurrence) continue;
+            if (step.pick == Pick::Last || (step.pick == Pick::Numbered && occurrence != step.occurrence)) continue;
             Walk(card, part, depth + 1);
             if (step.pick != Pick::Every) return;
         }
+        if (step.pick == Pick::Last && last) Walk(card, last, depth + 1);
     }
 
     void Found(Card& card, ObjectRef ref) {
@@ -209,7 +228,7 @@ class AuditWriter {
         line += '>';
         line += NameOf(object.type);
         AppendData(line, card, ref, object);
-        if (!user.empty()) line.append("<User>").append(user).append("</User>");
+        if (!user.empty()) line.append("<User>").append(Escaped(user)).append("</User>");
         Put("\r\n" + line + "</object>");
     }
 

@@ -91,6 +91,45 @@ TEST_F(Orders, AreListedInTheAuditLog) {
               "\r\n </output>\r\n </DataLog>\r\n");
 }
 
+TEST(AuditedPaths, MeanPartsWhereTheyStand) {
+    constexpr uint16_t kCount = 4;
+    const std::pair<const char*, int> audits[] = {
+        {"Id:Order:Source", 2},          {"Id IN Source", 4},
+        {"ANY<>Pay:Order:Source", 2},    {"Card<>Pay : Order:Source", 1},
+        {"Id:ANY<>Pay:Order:Source", 1},  // for each kind of payment
+        {"Id[LAST]:Order:Source", 2},
+    };
+    Mill mill;
+    mill.Text("Id", 1, 12);
+    mill.Group("Pay", {});
+    mill.Partition("Pay", {{"Cash", {"Id"}}, {"Card", {"Id"}}});
+    mill.Row("Order", {{"Id"}, {"Pay"}});
+    mill.Group("Orders", {{"Order", 0, 0}});
+    const uint16_t map = mill.Map("Main", {{"Source", "Orders"}}, {{"Target", "Id"}}, {});
+    std::string counts;
+    for (const auto& [audit, count] : audits) {
+        EXPECT_NE(mill.source.AddAudit(map, audit, kCount), 0);
+        counts += std::to_string(count) + " ";
+        if (std::string_view(audit).starts_with("Id:ANY")) counts += "1 ";
+    }
+    const Workshop::Result result = mill.TryCompile("Main");
+    ASSERT_EQ(result.status, kCompiled) << result.object;
+
+    MemoryEnvironment files;
+    files["map"] = {result.file.begin(), result.file.end()};
+    files["Source.txt"] = "A1,Cash:B\nA2,Card:C\n";
+    MapLoadSettings settings{};
+    settings.hAudit = files.Slots().openForWriting(files.Slots().user, "audit", ENV_KIND_AUDIT_LOG, 0);
+    EXPECT_EQ(PerformMapping("map", nullptr, &settings, &files.Slots(), nullptr, nullptr), kMapCompleted);
+    std::string found, log = files["audit"];
+    constexpr std::string_view kTotal = "total=\"";
+    for (size_t at = log.find(kTotal); at != log.npos; at = log.find(kTotal, at + 1)) {
+        found += log[at + kTotal.size()];
+        found += ' ';
+    }
+    EXPECT_EQ(found, counts) << log;
+}
+
 TEST_F(Orders, ComeFromManyThreadsAtOnce) {
     constexpr int kThreads = 8;
     constexpr int kRuns = 1000;

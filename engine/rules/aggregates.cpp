@@ -34,20 +34,26 @@ void ForEachValue(Call& call, Use&& use) {
     } while (frame.NextCombination(node.series));
 }
 
+/// Empty objects count, those whose text stands for no value do not.
+bool IsCounted(const Value& value) {
+    return !value.IsNone() || (value.object && value.text.empty());
+}
+
 Value Count(Call& call) {
     RuleFrame& frame = call.Frame();
     const RuleNode& node = call.Node();
     const RuleNode& source = node.operands[0];
+    const bool countsAll = node.code == Opcode::CountAbs && (source.isList || frame.HasSteps(node.series));
     uint64_t count = 0;
     if (source.kind != NodeKind::Reference) {
-        ForEachValue(call, [&count](const Value& value) { count += !value.IsNone() || value.object; });
+        ForEachValue(call, [&](const Value& value) { count += countsAll || IsCounted(value); });
         return MakeWholeNumber(count);
     }
-    // Objects are counted without looking at their data.
-    const bool countsMissing = node.code == Opcode::CountAbs && frame.HasSteps(node.series);
+    const bool looksAtData = call.run.map.rules->FormOf(call.TypeOfArgument(0)).hasNoneText;
     if (!frame.BeginSeries(node.series)) return MakeWholeNumber(0);
     do {
-        count += countsMissing || frame.At(source).Exists() || !frame.Evaluate(source).IsNone();
+        const bool isThere = !looksAtData && frame.At(source).Exists();
+        count += countsAll || isThere || IsCounted(frame.Evaluate(source));
     } while (frame.NextCombination(node.series));
     return MakeWholeNumber(count);
 }

@@ -133,12 +133,10 @@ Value GetAndSet(Call& call) {
     const TypeRecord& type = run.map.file.Types()[item.type];
     const Charset& set = run.texts.Set(type.item.charset);
     std::string text = Written(run, newValue, item.type, item.charset);
-    size_t length = text.size();
-    if (length > field.size) {
+    if (text.size() > field.size) {
         text = EncodeAscii(set, "#");
         while (text.size() + DigitWidth(set) <= field.size) text += EncodeAscii(set, "#");
         text.resize(field.size);
-        length = field.size;
     }
     std::string pad = field.padding.text.empty() ? " " : field.padding.text;
     EncodePlain(run.texts, set, 0, pad);
@@ -146,11 +144,17 @@ Value GetAndSet(Call& call) {
     while (fill.size() + text.size() < field.size) fill += pad;
     fill.resize(field.size - text.size());
     const bool isLeft = field.padding.left;
+    text = isLeft ? fill + text : text + fill;
+    item.card->data.Overwrite(field.start, text);
 
-    item.card->data.Overwrite(field.start, isLeft ? fill + text : text + fill);
+    // The value is what the card's reader would find: without the pads, but a zero stays.
+    const size_t least = field.padding.text == "0" ? pad.size() : 0;
+    std::string_view value = text;
+    while (value.size() >= least + pad.size() && (isLeft ? value.starts_with(pad) : value.ends_with(pad)))
+        isLeft ? value.remove_prefix(pad.size()) : value.remove_suffix(pad.size());
     Object object = item.card->objects.Get(item.object);
-    object.start = field.start + static_cast<uint32_t>(isLeft ? fill.size() : 0);
-    object.length = static_cast<uint32_t>(length);
+    object.start = field.start + static_cast<uint32_t>(value.data() - text.data());
+    object.length = static_cast<uint32_t>(value.size());
     object.flags.Clear(ObjectFlag::OwnValue);
     item.card->objects.Change(item.object, object);
     call.Frame().state.ForgetSearches();

@@ -104,6 +104,12 @@ TEST(Scripts, ChangeTypesThatAreThere) {
               "<GROUP>C B T,D,,,About,[<TypeSyntax>[<INITIATOR>[<Literal>[<Western>NATIVE],!,NO]]],ASCENDING"},
              {"<CharTextWestern>[<French>1,2],[<Size,3,4]", "[<SIZE>1,2],[<CHARSIZE>3,4]"},
              {"<CharText>[<Size>1,2],[<French>Latin1]", "<CharText>[<SIZE>1,2],[<CHARSIZE>0,S],[<French>LATIN1]"},
+             {"<CharText>[<Size>0,+5],\\\n [<Size>1,99999],[<Spanish>Latin1]\n<GROUP>T,B,,,,,\\\n DESCENDING",
+              "[<SIZE>0,5],[<CHARSIZE>1,65535],[<Spanish_Spain>LATIN1]\n<ValueRestrictions>NO,INCLUDE\n"
+              "<GROUP>T,B,,,,,DESCENDING"},
+             {"<ValueRestrictions>YES,EXCLUDE\n<Value>x\n<ITEM>A T,B,,INHERIT\n<CharText>",
+              "<ITEM>A T,B,,,,,NO,ASCENDING\n<CharTextWestern>[<SIZE>0,S],[<CHARSIZE>0,S],[<Western>NATIVE]\n"
+              "<ValueRestrictions>YES,EXCLUDE\n<Value>x\n"},
          }) {
         MakerFolder folder;
         const MakerFolder::Outcome made = folder.Run(kTree + lines);

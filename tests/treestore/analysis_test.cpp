@@ -241,6 +241,7 @@ TEST(TreeAnalysis, SymbolsCountAsCharacters) {
                           {"<XY>", 4},
                           {"<<0G>>", 6},
                           {"<WSP>|<IGNORE", 9},
+                          {"<cr><LetterUpper><DIGIT/>", 3},
                           {"", 0}}) {
         EXPECT_EQ(GetSyntaxLength(c.text, 100), c.length) << c.text;
         std::u16string wide = ToUtf16(c.text);
@@ -294,6 +295,21 @@ TEST(TreeAnalysis, LargeTreesTakeSeconds) {
     Analyze(tree);
     const double seconds = std::chrono::duration<double>(std::chrono::steady_clock::now() - start).count();
     EXPECT_LT(seconds, 10);
+}
+
+TEST(TreeAnalysis, ThousandsOfPartsAreTold) {
+    OpenTree tree = OpenTree::Create();
+    tree.Add("", "Text", kClassItem);
+    tree.Add("", "File", kClassGroup);
+    for (int i = 0; i < 1500; ++i) {
+        const std::string name = "Record" + std::to_string(i);
+        tree.Add("", name, kClassGroup);
+        tree.AddPart(name, u"Text");
+        Frame(tree, name, kControlInitiator, name.c_str());
+        Frame(tree, name, kControlTerminator, "<NL>");
+        tree.AddPart("File", ToUtf16(name), u"", 0, 0);
+    }
+    EXPECT_EQ(Analyze(tree).messages, kClean);
 }
 
 }  // namespace

@@ -6,8 +6,9 @@ namespace weft::treesmith {
 
 namespace {
 
-constexpr std::string_view kBlanks = " \t";
+constexpr std::string_view kBlanks = " \t\r\n";  // with the line ends of continued lines
 constexpr std::string_view kSpace = " \t\r\n\v\f";
+constexpr std::string_view kContinuation = "\\\r\n";
 
 }  // namespace
 
@@ -61,7 +62,11 @@ bool Fields::Take(char c) {
 }
 
 void Fields::SkipSpace() {
-    place_.at = std::min(text_.find_first_not_of(kSpace, place_.at), text_.size());
+    while (place_.at < text_.size()) {
+        const bool isContinued = text_.compare(place_.at, kContinuation.size(), kContinuation) == 0;
+        if (!isContinued && kSpace.find(Peek()) == kSpace.npos) break;
+        ++place_.at;
+    }
 }
 
 /// The word of the group that begins here. One that nobody knows is reported once, though several readers may try it.
@@ -85,10 +90,10 @@ void Fields::Leave() {
     Take(',');
 }
 
-bool Fields::SeesNumberGroup() const {
-    const size_t word = text_.find_first_not_of(kSpace, place_.at);
-    if (word == text_.npos || text_[word] != '[') return false;
-    const size_t field = text_.find_first_of(">,]", word);
+bool Fields::SeesNumberGroup() {
+    SkipSpace();
+    if (Peek() != '[') return false;
+    const size_t field = text_.find_first_of(">,]", place_.at);
     return field != text_.npos && text_.find_first_of("0123456789", field) == field + 1;
 }
 

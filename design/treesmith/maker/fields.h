@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <charconv>
 #include <initializer_list>
+#include <limits>
 #include <string>
 #include <string_view>
 #include <utility>
@@ -32,14 +33,14 @@ class Fields {
     std::string Name(size_t limit = kNameSize);
     /// In braces, commas and closing brackets are plain text.
     std::string Pattern() { return Field(kTextSize, {.braces = true}); }
-    /// The digits that the field begins with; 0 without any.
+    /// The digits that the field begins with; 0 without any, the largest number for what is larger.
     template <class Number = uint16_t>
     Number Digits() {
         const std::string text = Name(kNumberSize);
+        const char* const start = text.data() + text.starts_with('+');
         Number number = 0;
-        const auto result = std::from_chars(text.data(), text.data() + text.size(), number);
-        if (result.ec == std::errc::result_out_of_range) log_.Report(kMisplaced);
-        return number;
+        const auto result = std::from_chars(start, text.data() + text.size(), number);
+        return result.ec == std::errc::result_out_of_range ? std::numeric_limits<Number>::max() : number;
     }
 
     Word NextWord();
@@ -82,7 +83,7 @@ class Fields {
     }
 
     /// Whether the group that stands here begins with a number behind its word.
-    bool SeesNumberGroup() const;
+    bool SeesNumberGroup();
     /// Reports a group that nobody has read.
     void End();
 

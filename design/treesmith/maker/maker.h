@@ -84,6 +84,7 @@ class Maker {
     void BeginType(uint16_t type, TypeClass);
     void ReadOrder(Fields&);
     void ReadDocumentType(Fields&);
+    void TakeRestrictionKind();
     void ClearContents(TypeClass);
     uint16_t ReadTypePath(Fields&);
     bool ReadCurrent(Fields&);

@@ -88,9 +88,8 @@ void Maker::RunStatement(std::string_view text) {
 }
 
 void Maker::SetOptions(Fields& in) {
-    constexpr int kMaxOptions = 4;
-    in.Choose<int>({{Word::Utf8, 0}, {Word::ShiftJis, 0}}, 0);
-    for (int i = 0; i < kMaxOptions; ++i) {
+    constexpr int kMaxWords = 5;
+    for (int i = 0; i < kMaxWords; ++i) {
         switch (in.NextWord()) {
             case Word::Analyze:
                 analyzes_ = true;
@@ -102,6 +101,9 @@ void Maker::SetOptions(Fields& in) {
             case Word::HideTree:
             case Word::Empty:
                 break;
+            case Word::ScriptEncoding:
+                if (i == 0) break;  // scripts are read as UTF-8 whatever they say
+                [[fallthrough]];
             default:
                 return log_.Report(kUnknownOption);
         }

@@ -133,6 +133,15 @@ void Maker::ReadDocumentType(Fields& in) {
     });
 }
 
+/// What the values of the type mean that it keeps.
+void Maker::TakeRestrictionKind() {
+    StructTypeInfo kept{};
+    if (!GetTypeInfo(tree_, current_.type, &kept)) return;
+    current_.info.byRestrictionType = kept.byRestrictionType;
+    current_.info.bIgnoreCase = kept.bIgnoreCase;
+    current_.info.bRuleExclude = kept.bRuleExclude;
+}
+
 /// A new type has what its parent hands down, an existing one what it was given before.
 void Maker::ClearContents(TypeClass typeClass) {
     const uint16_t type = current_.type;
@@ -158,6 +167,7 @@ void Maker::DefineType(Fields& in, TypeClass typeClass) {
     hasFailed_ = false;
 
     BeginType(type, typeClass);
+    if (inheritsContents) TakeRestrictionKind();
     for (const ControlKind kind : {kControlInitiator, kControlTerminator, kControlRelease, kControlEmpty}) {
         ClearSyntax(tree_, type, kind);
     }

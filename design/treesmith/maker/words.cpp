@@ -46,8 +46,9 @@ constexpr Row kWords[] = {
     {"BIGENDIAN", Word::BigEndian},
     {"LITTLEENDIAN", Word::LittleEndian},
     {"NATIVE", Word::Native},
-    {"UTF-8", Word::Utf8},
-    {"SJIS", Word::ShiftJis},
+    {"UTF-8", Word::ScriptEncoding},
+    {"UTF8", Word::ScriptEncoding},
+    {"SJIS", Word::ScriptEncoding},
     {"NEVER", Word::Never},
     {"ONINPUT", Word::OnInput},
     {"ONOUTPUT", Word::OnOutput},
@@ -124,9 +125,14 @@ constexpr Row kWords[] = {
 }  // namespace
 
 Word FindWord(std::string_view text) {
-    const auto* found = std::find_if(std::begin(kWords), std::end(kWords),
-                                     [text](const Row& row) { return EqualFolded(row.text, text); });
-    return found == std::end(kWords) ? Word::Unknown : found->word;
+    const auto find = [](auto&& fits) {
+        const auto* found = std::find_if(std::begin(kWords), std::end(kWords), fits);
+        return found == std::end(kWords) ? Word::Unknown : found->word;
+    };
+    const Word word = find([text](const Row& row) { return EqualFolded(row.text, text); });
+    if (word != Word::Unknown || text.size() < 2) return word;
+    return find(
+        [text](const Row& row) { return IsLanguage(row.word) && EqualFolded(row.text.substr(0, text.size()), text); });
 }
 
 }  // namespace weft::treesmith

@@ -39,8 +39,7 @@ enum class Word : uint8_t {
     BigEndian,
     LittleEndian,
     Native,
-    Utf8,
-    ShiftJis,
+    ScriptEncoding,
     Never,
     OnInput,
     OnOutput,
@@ -116,7 +115,7 @@ enum class Word : uint8_t {
     SimplifiedChineseGroup,
 };
 
-/// A to Z are folded.
+/// A to Z are folded. The beginning of a language's name is enough: "<Spanish".
 Word FindWord(std::string_view text);
 
 constexpr bool IsLanguage(Word word) {

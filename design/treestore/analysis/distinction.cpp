@@ -114,6 +114,7 @@ class Reader {
 
     /// Data of the one cannot be taken for data of the other at the same place.
     bool CanTell(uint16_t a, uint16_t b, bool byInitiatorsOnly = false) {
+        if (BeginDifferently(a, b)) return true;
         const Question question = byInitiatorsOnly ? Question::ToldByInitiators : Question::Told;
         return Ask(question, std::min(a, b), std::max(a, b), [&] { return FindTold(a, b, byInitiatorsOnly); });
     }
@@ -160,6 +161,7 @@ class Reader {
     bool Ask(Question question, uint16_t a, uint16_t b, Find&& find) {
         const uint64_t key = uint64_t(question) << 32 | uint64_t(a) << 16 | b;
         if (const auto known = answers_.find(key); known != answers_.end()) return known->second;
+        if (depth_ == 0 && answers_.size() >= kManyAnswers) answers_.clear();
         if (depth_ == kMaxDepth || answers_.size() == kMaxAnswers) return false;
         answers_.emplace(key, false);
         ++depth_;
@@ -214,6 +216,16 @@ class Reader {
         const bool endsWithDelimiter = IsDelimited(record) && group->marks.Has(GroupMark::Postfix);
         return (endsWithDelimiter && IsFixed(Component(components.back()))) ||
                IsComponentBounded(components, components.size() - 1);
+    }
+
+    /// Settles most pairs of a group with thousands of components at once.
+    bool BeginDifferently(uint16_t a, uint16_t b) const {
+        const auto initiatorOf = [&](uint16_t type) {
+            const TypeRecord& record = tree_.types[type];
+            return record.IsCategory() || record.IsPartitioned() ? nullptr : InitiatorOf(type);
+        };
+        const SyntaxObject *first = initiatorOf(a), *second = initiatorOf(b);
+        return first && second && !IsSame(*first, *second);
     }
 
     bool InitiatorsDiffer(uint16_t a, uint16_t b) {
@@ -320,7 +332,7 @@ class Reader {
     }
 
     /// No tree that people make comes near these; in others some components are said not to be told apart.
-    static constexpr size_t kMaxDepth = 250, kMaxAnswers = 2'000'000;
+    static constexpr size_t kMaxDepth = 250, kMaxAnswers = 2'000'000, kManyAnswers = kMaxAnswers / 2;
 
     const Tree& tree_;
     RestrictionSets restrictions_;

@@ -25,10 +25,14 @@ constexpr Name kNames[] = {
     {u"QUOTE", kNoCode},
     {u"ANYQUOTE", kNoCode},
     {u"SP", 32},
+    {u"DIGIT", kNoCode},
     {u"DIGIT/", kNoCode},
+    {u"LETTERLOWER", kNoCode},
     {u"LETTERLOWER/", kNoCode},
+    {u"LETTERUPPER", kNoCode},
     {u"LETTERUPPER/", kNoCode},
     {u"LETTER", kNoCode},
+    {u"LETTER/", kNoCode},
     {u"OWSP", kOptionalWhiteSpace},
     {u"US", 31},
     {u"RS", 30},
@@ -83,7 +87,8 @@ std::optional<char16_t> TakeCode(std::u16string_view& text) {
     for (const Name& name : kNames) {
         if (first != u'<') break;
         const size_t end = name.text.size() + 1;
-        if (text.size() <= end || text[end] != u'>' || text.substr(1, name.text.size()) != name.text) continue;
+        if (text.size() <= end || text[end] != u'>' || !EqualFolded(text.substr(1, name.text.size()), name.text))
+            continue;
         text.remove_prefix(end + 1);
         return name.code;
     }

@@ -9,6 +9,8 @@
 namespace weft::maprun {
 namespace {
 
+using namespace std::string_literals;
+
 class Fuzz : public test::RunFolder {};
 
 void CheckCards(const MapRun& map, std::string_view line) {
@@ -27,9 +29,9 @@ TEST_F(Fuzz, CommandLines) {
     const std::string map = "'" + Path("Main") + "' ";
     std::vector<fuzz::Bytes> seeds;
     for (const std::string& options :
-         {std::string("-AEDR2PCB+=log -TI5:9OC1S='a''b' -WDU=/x -P8:3 -D1950 -F!14:21 -Z18"),
-          std::string("-IE1S5 a\0b c -OE1S -GRSPT -V7 -Y3:10 -S! -U3 -BI -R0T\n;x", 58),
-          std::string("-IF1XR3:5W!BEAPMAIF20K1+U'b' in.txt -OF1+X0M'm' 'out put' -IADB1 'x' -IP1 42 @more")}) {
+         {"-AEDR2PCB+=log -TI5:9OC1S='a''b' -WDU=/x -P8:3 -D1950 -F!14:21 -Z18"s,
+          "-IE1S5 a\0b c -OE1S -GRSPT -V7 -Y3:10 -S! -U3 -BI -R0T\n;x"s,
+          "-IF1XR3:5W!BEAPMAIF20K1+U'b' in.txt -OF1+X0M'm' 'out put' -IADB1 'x' -IP1 42 @more"s}) {
         const std::string line = map + options + " " + map;
         seeds.emplace_back(line.begin(), line.end());
     }

@@ -11,7 +11,7 @@ namespace weft::test {
 namespace {
 
 #if defined(__SANITIZE_ADDRESS__) || defined(__SANITIZE_THREAD__)
-constexpr int kRuns = 300;
+constexpr int kRuns = 400;
 #else
 constexpr int kRuns = 10'000;
 #endif
@@ -62,7 +62,7 @@ TEST_F(MapSets, RunInMemoryOnManyThreads) {
         });
     }
     for (std::thread& thread : threads) thread.join();
-    EXPECT_EQ(right, std::vector<int>(kThreads, kRuns / kThreads + (kRuns % kThreads != 0)));
+    EXPECT_EQ(right, std::vector<int>(kThreads, kRuns / kThreads));
     EXPECT_EQ(set->lpMapEntry->nInstances, 0);
     EXPECT_EQ(Names().size(), 2u);
 }

@@ -41,6 +41,9 @@ int CompareOperands(Call& call) {
 }
 
 bool IsEqual(Call& call) {
+    // Conditions are equal when both hold or neither does.
+    const RuleNode* operands = call.Node().operands;
+    if (operands[0].condition || operands[1].condition) return call.Holds(0) == call.Holds(1);
     return CompareOperands(call) == 0;
 }
 bool IsUnequal(Call& call) {

@@ -157,10 +157,13 @@ void RuleFrame::Resolve(uint16_t index) {
     }
 }
 
-/// In a component rule the component's own name means the one object that the rule is asked about.
+/// In a component rule the component's own name means the one object that the rule is asked about, unless its index
+/// tells another one.
 bool RuleFrame::IsTested(const RuleStep& step) const {
-    return component && step.type == component->component && step.relation == Relation::Component &&
-           rule_->steps[step.parent].relation == Relation::Card && !rule_->everyCombination;
+    if (!component || step.type != component->component || step.relation != Relation::Component) return false;
+    if (step.pick == Pick::First && component->occurrence != 1) return false;
+    if (step.pick == Pick::Numbered && component->occurrence != step.occurrence) return false;
+    return rule_->steps[step.parent].relation == Relation::Card && !rule_->everyCombination;
 }
 
 /// Cards that are being built grow between two combinations. References to the groups around the object that the rule

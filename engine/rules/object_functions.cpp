@@ -44,9 +44,17 @@ Value Choose(Call& call) {
     RuleFrame& frame = call.Frame();
     const RuleNode& node = call.Node();
     const RuleNode& source = node.operands[0];
-    if (source.kind != NodeKind::Reference || !frame.BeginSeries(node.series)) return {};
-    const int64_t number = call.WholeArgument(1).value_or(0);
+    int64_t number = call.WholeArgument(1).value_or(0);
     if (number < 1) return {};
+    if (source.isList) {
+        Value chosen;
+        ForEachMember(frame, source, node.series, [&](const Place& place) {
+            if (--number == 0) chosen = frame.ReadMember(place, node);
+            return number > 0;
+        });
+        return chosen;
+    }
+    if (source.kind != NodeKind::Reference || !frame.BeginSeries(node.series)) return {};
     if (number > 1) {
         const std::optional<uint16_t> step = CountedStep(frame, source, node.series);
         if (!step || !frame.At(*step).Exists()) return {};

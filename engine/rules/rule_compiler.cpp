@@ -1,6 +1,7 @@
 #include "engine/rules/rule_compiler.h"
 
 #include <algorithm>
+#include <charconv>
 
 #include "engine/rules/conditions.h"
 #include "engine/values/literal_text.h"
@@ -30,7 +31,7 @@ constexpr SeriesCall kSeriesCalls[] = {
     {Opcode::MemberOp, 2, 1},
     {Opcode::All, 1},
     {Opcode::Or, 1},
-    {Opcode::Choose, 1},
+    {Opcode::Choose, 1, 0},
     {Opcode::SearchUp, 3},
     {Opcode::SearchDown, 3},
     {Opcode::Lookup, 3, 0},
@@ -71,6 +72,22 @@ size_t CountNodes(ByteView code) {
         if (const auto members = ReadLiteralSeries(record->data)) count += members->size();
     }
     return count;
+}
+
+/// As rules have it, "-1.50" or "15E-1".
+Decimal NumberOf(std::string_view text) {
+    const size_t mark = std::min(text.find_first_of("Ee"), text.size());
+    NumberScan scan = ScanNumber(DefaultNumberStyle(), text.substr(0, mark));
+    scan.value.PadFraction(scan.fractionDigits);
+    if (mark == text.size()) return std::move(scan.value);
+    text.remove_prefix(mark + 1);
+    if (text.starts_with('+')) text.remove_prefix(1);
+    constexpr int kMost = Decimal::kMaxDigits;  // also for what is out of all bounds
+    int exponent = text.starts_with('-') ? -kMost : kMost;
+    std::from_chars(text.data(), text.data() + text.size(), exponent);
+    if (exponent <= 0) return scan.value.ShiftPoint(std::min(-exponent, kMost));
+    const std::string power = "1" + std::string(static_cast<size_t>(std::min(exponent, kMost)), '0');
+    return Multiply(scan.value, ScanNumber(DefaultNumberStyle(), power).value);
 }
 
 }  // namespace
@@ -132,12 +149,8 @@ void RuleCompiler::Build(RuleReader& reader, RuleNode& node, const Context& cont
             return;
         case Opcode::LiteralSeries:
             return SetSeries(node, record->data);
-        case Opcode::FloatConstant: {
-            const std::string_view text = NarrowRuleText(record->data);
-            NumberScan scan = ScanNumber(DefaultNumberStyle(), text);
-            scan.value.PadFraction(scan.fractionDigits);
-            return SetNumber(node, std::move(scan.value));
-        }
+        case Opcode::FloatConstant:
+            return SetNumber(node, NumberOf(NarrowRuleText(record->data)));
         case Opcode::Constant:
             return SetNumber(node, ReadBinaryInteger(AsText(record->data), ByteOrder::Little, true));
         case Opcode::MapName:
@@ -253,7 +266,7 @@ void RuleCompiler::SetSeries(RuleNode& node, ByteView data) {
     for (const SeriesMember& member : members) {
         operand->code = member.isNumber ? Opcode::FloatConstant : Opcode::StringLiteral;
         if (member.isNumber) {
-            SetNumber(*operand, ScanNumber(DefaultNumberStyle(), AsText(member.text)).value);
+            SetNumber(*operand, NumberOf(AsText(member.text)));
         } else {
             SetText(*operand, member.charset, member.text);
         }

@@ -104,10 +104,7 @@ WEFT_EXPORT int qpiMapStatusProcedure(QPIOBJ* map);
 
 namespace weft {
 class Event;
-namespace platform {
-struct MapSource;
 }
-}  // namespace weft
 
 class WEFT_EXPORT CQpiMap : public CQpiObject {
   public:

@@ -62,7 +62,7 @@ TEST(Scripts, TellWhatIsWrongWithThem) {
              {"<GROUP>A T,B,,,,,ASCENDING", "7@4"},
              {"<CharTextWestern>[<SIZE>1,8", "10@4"},
              {"<CharTextWestern>[<SIZE>1,8,9],[<Sice>1,8]", "2@4 8@4"},
-             {"<CharTextWestern>[<Western>ASCII],[<SIZE>1,8]", "2@4"},
+             {"<CharTextWestern>[<Western>ASCII],[<SIZE>1,8]", "63@4"},
              {"<CharTextWestern>,,[<Western>ASKII]", "2@4"},
              {"<CharDateTime>,{CC}", "2@4"},
              {"<CharNumber>[<CharInt>{##}]", "2@4"},

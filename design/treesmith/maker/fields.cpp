@@ -99,7 +99,7 @@ bool Fields::SeesNumberGroup() {
 
 void Fields::End() {
     SkipSpace();
-    if (Peek() == '[') log_.Report(kMisplaced);
+    if (Peek() == '[') log_.Report(kGroupUnread);
 }
 
 }  // namespace weft::treesmith

@@ -60,6 +60,7 @@ enum Message : int32_t {
     kXmlSecondName = 60,
     kXmlKind = 61,
     kXmlStatement = 62,
+    kGroupUnread = 63,
 };
 
 /// Counts what went wrong in one run and writes it down.

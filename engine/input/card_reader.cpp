@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "engine/input/outside_parser.h"
+#include "engine/output/output_plan.h"
 #include "engine/rules/value_forms.h"
 
 namespace weft::engine {
@@ -10,10 +11,19 @@ namespace {
 
 constexpr size_t kLiteralReach = 1024;  // bytes that a literal with symbols may match
 
+const RowPlan* RowsFor(const Run& run, const Card& card) {
+    const bool hasRows = run.map.output && run.PassesRows() && !card.record.usesGetAndSet;
+    return hasRows ? &run.map.output->Rows() : nullptr;
+}
+
 }  // namespace
 
 CardReader::CardReader(Run& owner, Card& readCard, LiteralsInForce& literalsInForce)
-    : run(owner), card(readCard), literals(literalsInForce), dateRules_(DateRulesOf(owner)) {
+    : run(owner),
+      card(readCard),
+      literals(literalsInForce),
+      dateRules_(DateRulesOf(owner)),
+      rows_(RowsFor(owner, readCard)) {
     literals.BeginCard();
 }
 
@@ -112,6 +122,7 @@ ObjectRef CardReader::Record(const Found& found, bool always) {
     }
     object.flags.bits = static_cast<uint8_t>(found.fault);
     object.flags.Set(found.isWarning ? ObjectFlag::Warning : ObjectFlag::Invalid, found.fault != Fault::None);
+    object.flags.Set(ObjectFlag::Row, found.isRow);
     hasInvalid |= found.IsInvalid();
     const bool isWorthIt = object.length != 0 || found.hasSyntax || always || depth == 1;
     const char* const message = isRestarting ? kRestarting : nullptr;
@@ -234,9 +245,9 @@ uint32_t CardReader::SkipWhiteSpace(const InputGroup& group, const Charset& set,
         if (data.empty()) return at;
         const size_t length = FirstCharacter(set, data, doubleByte);
         const std::string_view character = data.substr(0, length);
-        const bool skip = group.whiteSpace.empty() ? (set.classes[KeyOf(set, character, 0)] & kWhite) != 0 &&
-                                                         length <= set.unit
-                                                   : group.whiteSpace.find(character) != std::string::npos;
+        const bool skip = group.whiteSpace.empty()
+                              ? (set.classes[KeyOf(set, character, 0)] & kWhite) != 0 && length <= set.unit
+                              : group.whiteSpace.find(character) != std::string::npos;
         if (!skip) return at;
         at += static_cast<uint32_t>(length);
     }

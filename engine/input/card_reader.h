@@ -39,6 +39,8 @@ enum class Fault : uint8_t {
     TooLong = 14,
 };
 
+class RowPlan;
+
 struct Found {
     const InputType* type = nullptr;  ///< for a partitioned type its partition; null: there is none here
     Fault fault = Fault::None;
@@ -47,6 +49,7 @@ struct Found {
     bool isCertain = false;  ///< it is there, whatever its data are like
     bool hasSyntax = false;  ///< an initiator or terminator stood around it
     bool hasOwnValue = false;
+    bool isRow = false;  ///< see engine/output/row_plan.h
     uint32_t start = 0;  ///< of the data, behind the initiator
     uint32_t length = 0;
     uint32_t end = 0;         ///< behind the terminator
@@ -208,6 +211,7 @@ class CardReader final : private SeparatorItems {
 
     Decisions decisions_;
     const DateRules& dateRules_;
+    const RowPlan* const rows_;  // null: all items are recorded
     struct Scan {
         const StopSet* stops = nullptr;
         uint32_t limit = 0, from = 0, to = 0;

@@ -6,6 +6,7 @@
 
 #include "engine/input/card_reader.h"
 #include "engine/input/item_rules.h"
+#include "engine/output/row_plan.h"
 
 namespace weft::engine {
 namespace {
@@ -115,7 +116,10 @@ bool CardReader::IsRight(const InputType& type, bool padded, std::string_view va
 
 template <class Fields>
 bool CardReader::RecordFlat(const Fields& fields, Found& found) {
-    for (uint32_t i = 0; i < fields.found; ++i) run.CountObject(isRestarting ? kRestarting : nullptr);
+    run.CountObjects(fields.found, isRestarting ? kRestarting : nullptr);
+    found.isCertain |= fields.isIdentified;
+    found.isRow = depth > 1 && rows_ && rows_->IsRow(found.type->number);
+    if (found.isRow && rows_->IsRowOnly(found.type->number)) return true;
     for (size_t i = 0; i < fields.count; ++i) {
         const auto& field = fields.wanted[i];
         card.objects.Add({.type = field.type->number,
@@ -123,7 +127,6 @@ bool CardReader::RecordFlat(const Fields& fields, Found& found) {
                           .start = static_cast<uint32_t>(found.start + field.start),
                           .length = static_cast<uint32_t>(field.length)});
     }
-    found.isCertain |= fields.isIdentified;
     return true;
 }
 

@@ -206,6 +206,7 @@ bool CardBuilder::BuildCall(uint16_t type, const OpenGroup* around, Scope& calle
         return !value.IsNone() && PlaceValue(type, around, value);
     }
     BindOutput(called, 0);
+    state.RecordParts(called);
     Scope* const caller = std::exchange(scope_, &called);
     const uint16_t stands = stands_;
     if (stands == 0) stands_ = type;
@@ -225,6 +226,8 @@ AsideCard& OutputState::TakeAside(uint16_t cardIndex) {
     std::swap(*found, free_.back());
     asides_.push_back(std::move(free_.back()));
     free_.pop_back();
+    if (const std::optional<bool> isBuilt = BuildRow(around, called)) return *isBuilt;
+    state_.RecordParts(called);
     Card& card = asides_.back()->card;
     card.data.BeginBurst(0);
     card.objects.Clear();

@@ -24,6 +24,8 @@ namespace weft::engine {
 
 class OutputState;
 
+inline constexpr size_t kDeepestOutput = 255;  ///< levels have a byte in objects
+
 /// How far a part has come. What occurs again goes on where it was.
 struct Course {
     std::optional<RuleWalk> walk;
@@ -92,6 +94,14 @@ class CardBuilder {
     bool Advance(const OutputPart& whole, Course& course);
 
     // Groups with their syntax (group_syntax.cpp).
+    // Called maps that make rows (rows.cpp).
+    struct RowWork;
+    /// What BuildCall does, the straight way. Null when the general one has to be taken.
+    std::optional<bool> BuildRow(const OpenGroup* around, Scope& called);
+    bool ReadRows(const Scope& called, RowWork& work);
+    bool WriteRow(RowWork& work, const Scope& called, uint32_t& count);
+    bool WriteField(const RowItem& item, const Scope& called, RowWork& work, bool& isThere);
+
     OpenGroup Open(const OutputType& type, const OpenGroup* around, uint32_t occurrence = 1);
     /// False when no data were placed in it.
     bool Close(OpenGroup& group);
@@ -212,7 +222,8 @@ class CardBuilder {
     bool hasInvalid_ = false;
     std::string field_, other_;  ///< of that item
     OutsideTexts outside_;
-    std::vector<Original> originals_;  ///< parts of the groups that are being copied
+    std::vector<std::shared_ptr<RowWork>> rowWork_;  ///< by map, for those that make rows
+    std::vector<Original> originals_;                ///< parts of the groups that are being copied
 };
 
 }  // namespace weft::engine

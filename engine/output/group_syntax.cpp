@@ -10,8 +10,6 @@
 namespace weft::engine {
 namespace {
 
-constexpr size_t kDeepest = 255;  // levels have a byte in objects
-
 constexpr size_t kMostHeld = size_t{1} << 30;
 
 }  // namespace
@@ -61,7 +59,7 @@ void CardBuilder::HoldEnd(const OutputType& type) {
 }
 
 CardBuilder::OpenGroup CardBuilder::Open(const OutputType& type, const OpenGroup* around, uint32_t occurrence) {
-    if (open_.size() >= kDeepest) Abort(kMapInternalError);
+    if (open_.size() >= kDeepestOutput) Abort(kMapInternalError);
     const uint16_t known = KnownAs(type);
     HoldStart(type, false);
     OpenGroup group{type, around, SharesDelimiter(type, around), placed_, Position()};

@@ -13,6 +13,7 @@
 
 #include "engine/input/input_plan.h"
 #include "engine/map/loaded_map.h"
+#include "engine/output/row_plan.h"
 
 namespace weft::engine {
 
@@ -90,12 +91,14 @@ class OutputPlan {
     const OutputType& Type(uint16_t number) const { return types_[number]; }
     /// Of an output card of any map, by its number in the card table. It occurs once.
     const OutputPart& Card(uint16_t index) const { return cards_[index]; }
+    const RowPlan& Rows() const { return *rows_; }
     /// Whether a release character can be needed anywhere.
     bool HasReleases() const { return hasReleases_; }
 
   private:
     std::vector<OutputType> types_;
     std::vector<OutputPart> cards_;
+    std::unique_ptr<const RowPlan> rows_;
     bool hasReleases_ = false;
 };
 

@@ -26,6 +26,9 @@ class OutputState {
     /// Of the whole run: values of syntax items hold in called maps too.
     LiteralsInForce literals;
 
+    /// Before a map is run the general way, which needs objects: see row_plan.h.
+    void RecordParts(Scope& called);
+
     /// An empty one. It stays until ReleaseAsides.
     AsideCard& TakeAside(uint16_t cardIndex);
     size_t AsideCount() const { return asides_.size(); }

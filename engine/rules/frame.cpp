@@ -100,12 +100,23 @@ bool RuleFrame::Holds(const RuleNode& node) {
 }
 
 Value RuleFrame::ReadReference(const RuleNode& reference) {
+    if (fields_.bySteps) return ReadField(reference);
     const Place& place = places_[reference.step];
     if (place.object) return ReadObject(run, *place.card, place.object);
     const RuleStep& step = rule_->steps[reference.step];
     if (step.relation != Relation::Card || !scope_) return {};
     const CardBinding* binding = BindingOf(step);
     return binding && binding->value ? *binding->value : Value();
+}
+
+Value RuleFrame::ReadField(const RuleNode& reference) {
+    const RuleStep& step = rule_->steps[reference.step];
+    const uint16_t field = fields_.bySteps[reference.step];
+    if (field != RowFields::kNone) return ReadItem(run, step.type, fields_.texts[field]);
+    const CardBinding* binding = BindingOf(step);
+    if (!binding) return {};
+    if (binding->value) return *binding->value;
+    return binding->object ? ReadObject(run, *binding->card, binding->object) : Value();
 }
 
 Value RuleFrame::ReadMember(const Place& place, const RuleNode& function) {

@@ -16,6 +16,14 @@ namespace weft::engine {
 
 class RuleState;
 
+/// The fields of rows that the steps of a rule name.
+struct RowFields {
+    static constexpr uint16_t kNone = UINT16_MAX;
+
+    const uint16_t* bySteps = nullptr;  ///< kNone for steps that stand for all that the map is called with
+    const std::string_view* texts = nullptr;
+};
+
 class RuleFrame {
   public:
     RuleFrame(Run& frameRun, RuleState& frameState) : run(frameRun), state(frameState) {}
@@ -28,6 +36,15 @@ class RuleFrame {
 
     /// Of a map rule with its scope, or of a component rule with its question.
     void Begin(const Rule& rule, const Scope* scope, const ComponentQuestionScope* question);
+
+    /// Of a map that is called with rows (engine/output/row_plan.h). Such a frame is for rules of this kind only: their
+    /// expressions need no objects.
+    void BeginRow(const Rule& rule, const Scope& scope, const RowFields& fields) {
+        rule_ = &rule;
+        scope_ = &scope;
+        fields_ = fields;
+        if (places_.size() < rule.steps.size()) places_.resize(rule.steps.size());
+    }
 
     Value Evaluate(const RuleNode& node);
     bool Holds(const RuleNode& node);
@@ -56,6 +73,7 @@ class RuleFrame {
   private:
     const CardBinding* BindingOf(const RuleStep& step) const;
     Value ReadReference(const RuleNode& reference);
+    Value ReadField(const RuleNode& reference);
 
     void ResolveCard(size_t step);
     void Resolve(uint16_t step);
@@ -73,9 +91,10 @@ class RuleFrame {
     const Rule* rule_ = nullptr;
     const Scope* scope_ = nullptr;
     std::vector<Place> places_;
+    RowFields fields_;
     std::vector<Selection> selections_;
     bool begun_ = false;
-    bool readsOpenCard_ = false;  ///< one that is being built
+    bool readsOpenCard_ = false;                 ///< one that is being built
     std::vector<const RuleNode*> alternatives_;  // operands of EITHER that were not needed so far
     Scope called_;
     std::vector<Value> computed_;           // arguments of the call that are no objects

@@ -313,21 +313,25 @@ Value MakeDate(Run& run, const DateTime& date) {
     return value;
 }
 
-Value ReadObject(Run& run, Card& card, ObjectRef ref) {
-    const Object object = card.objects.Get(ref);
-    const TypeForm& form = run.map.rules->FormOf(object.type);
+Value ReadItem(Run& run, uint16_t type, std::string_view text, Card* card, ObjectRef object) {
+    const TypeForm& form = run.map.rules->FormOf(type);
     Value value;
-    value.card = &card;
-    value.object = ref;
-    value.type = object.type;
-    value.text = card.ValueOf(ref, object, run.arena);
-    if (value.text.empty() && !card.emptyIsPresent) return value;
+    value.card = card;
+    value.object = object;
+    value.type = type;
+    value.text = text;
+    if (text.empty() && !(card && card->emptyIsPresent)) return value;
     value.kind = form.kind;
     value.charset = form.charset;
     value.format = form.format;
     value.isGroup = form.isGroup;
     if (form.hasNoneText && StandsForNothing(run, value, form)) value.kind = Value::Kind::None;
     return value;
+}
+
+Value ReadObject(Run& run, Card& card, ObjectRef ref) {
+    const Object object = card.objects.Get(ref);
+    return ReadItem(run, object.type, card.ValueOf(ref, object, run.arena), &card, ref);
 }
 
 }  // namespace weft::engine

@@ -61,6 +61,8 @@ Value MakeForeignText(Run& run, std::string_view text);
 Value MakeNumber(Number number);
 Value MakeWholeNumber(uint64_t number);
 Value MakeDate(Run& run, const DateTime& date);
+/// Data of that type, and the object that they belong to when there is one.
+Value ReadItem(Run& run, uint16_t type, std::string_view text, Card* card = nullptr, ObjectRef object = {});
 /// NONE when the object is empty, unless the card says that empty items are present.
 Value ReadObject(Run& run, Card& card, ObjectRef object);
 

@@ -11,6 +11,11 @@ PagePool MakePages(const LoadedMap& map, const RunSettings& settings) {
             settings.InMemory() ? PagePool::kNoLimit : settings.objectPages};
 }
 
+bool MayPassRows(const RunSettings& settings, const MapEnvironment& slots) {
+    const bool isWatched = settings.trace.input || settings.trace.rules || settings.auditLogOpen;
+    return !isWatched && !settings.keepsWorkFiles && !slots.debugCall && !slots.debugResult;
+}
+
 }  // namespace
 
 Run::Run(const LoadedMap& loadedMap, MapEnvironment& slots, RunSettings runSettings, RunOwner owner)
@@ -21,7 +26,8 @@ Run::Run(const LoadedMap& loadedMap, MapEnvironment& slots, RunSettings runSetti
       services(owner.services ? std::move(owner.services) : std::make_shared<Services>(owner.instance)),
       pages(MakePages(map, settings)),
       cards(map.sources.size()),
-      sources(map.sources) {
+      sources(map.sources),
+      passesRows_(MayPassRows(settings, slots)) {
     texts.native = map.NativeCharset();
     texts.substituteCharacters = settings.substituteCharacters.value_or(map.file.Options().byCPSubstitute != 0);
     status.nInputCards = map.InputCount();

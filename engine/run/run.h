@@ -112,11 +112,20 @@ class Run {
         ++(status.bInput ? status.dwObjectsFound : status.dwObjectsBuilt);
         if (--untilStatusCall_ == 0) CallStatus(text);
     }
+    void CountObjects(uint32_t count, const char* text = nullptr) {
+        if (count >= untilStatusCall_)
+            for (; count != 0; --count) CountObject(text);
+        (status.bInput ? status.dwObjectsFound : status.dwObjectsBuilt) += count;
+        untilStatusCall_ -= count;
+    }
     /// Asks at once.
     void CallStatus(const char* text = nullptr);
     /// The same, but the answer is the caller's business: false to stop.
     bool TellStatus(const char* text = nullptr);
     void BeginPhase(bool input);
+
+    /// Whether records may be taken as rows (engine/output/row_plan.h): nobody wants to hear of each of their items.
+    bool PassesRows() const { return passesRows_ && !profiler; }
 
     /// Ends the run with kMapFailFunction and a text for its caller.
     [[noreturn]] void Fail(std::string text);
@@ -132,6 +141,7 @@ class Run {
     }
 
   private:
+    const bool passesRows_;
     RunCode noted_ = kMapCompleted;
     uint32_t untilStatusCall_ = MAPSTATUS_INPUT_INTERVAL;
     std::string failText_;

@@ -71,8 +71,7 @@ const CardData::Block& CardData::BlockOf(uint64_t number) {
     return blocks_[lastBlock_];
 }
 
-std::string_view CardData::ReadBack(uint32_t offset, uint32_t length, Arena& arena) {
-    char* const copy = arena.Take(length);
+std::string_view CardData::ReadBack(uint32_t offset, uint32_t length, char* copy) {
     char* to = copy;
     uint64_t at = offset;
     uint64_t left = length;

@@ -9,6 +9,7 @@
 #include <cstddef>
 #include <cstdint>
 #include <memory>
+#include <string>
 #include <string_view>
 #include <vector>
 
@@ -44,7 +45,13 @@ class CardData {
     // Reading back, for rules: what lies in memory for good as it is, other bytes as a copy.
     std::string_view Get(uint32_t offset, uint32_t length, Arena& arena) {
         if (whole_ && uint64_t{offset} + length <= windowEnd_) return {window_.get() + offset, length};
-        return ReadBack(offset, length, arena);
+        return ReadBack(offset, length, arena.Take(length));
+    }
+    /// The same with a place for the copy that keeps its memory.
+    std::string_view Get(uint32_t offset, uint32_t length, std::string& copy) {
+        if (whole_ && uint64_t{offset} + length <= windowEnd_) return {window_.get() + offset, length};
+        copy.resize(length);
+        return ReadBack(offset, length, copy.data());
     }
 
     // Writing, for output cards. Without a file everything stays in memory.
@@ -84,7 +91,7 @@ class CardData {
     };
 
     std::string_view MoveWindow(uint32_t offset, size_t wanted);
-    std::string_view ReadBack(uint32_t offset, uint32_t length, Arena& arena);
+    std::string_view ReadBack(uint32_t offset, uint32_t length, char* copy);
     const Block& BlockOf(uint64_t number);
     void MakeRoom(size_t size);
 

@@ -30,6 +30,7 @@ enum class ObjectFlag : uint8_t {
     Warning = 0x10,  ///< valid, but something about it was let pass
     Invalid = 0x20,
     OwnValue = 0x40,  ///< the value is not what the data hold at its place: see CardObjects::StoreValue
+    Row = 0x80,       ///< a record whose fields can be cut out of its data: see engine/output/row_plan.h
 };
 
 /// What is wrong with an object that is invalid or let pass with a warning: the low half of its flags. Audit logs print

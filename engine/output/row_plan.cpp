@@ -1,0 +1,275 @@
+#include "engine/output/row_plan.h"
+
+#include <algorithm>
+
+#include "engine/input/item_rules.h"
+#include "engine/output/output_plan.h"
+
+namespace weft::engine {
+
+// --------------------------------------------------------------------------------------------------------------- forms
+
+RowForm::RowForm(const InputGroup& group)
+    : group_(&group), delimiter_(group.delimiter ? group.delimiter->literal.OnlyByte() : '\0') {}
+
+bool RowForm::Has(const InputType& type) {
+    if (!type.group || !type.group->isFlat || !type.partitions.empty()) return false;
+    const std::optional<InputSyntax>& delimiter = type.group->delimiter;
+    return !delimiter || (delimiter->item == 0 && delimiter->literal.IsOneByte());
+}
+
+void RowForm::Cut(std::string_view data, std::string_view* fields) const {
+    const std::vector<InputComponent>& components = group_->components;
+    std::fill_n(fields, components.size(), std::string_view());
+    if (group_->delimiter) {
+        const std::string_view* const end = fields + components.size();
+        const bool beginsWithDelimiter = group_->place == DelimiterPlace::Prefix;
+        for (size_t at = beginsWithDelimiter ? 1 : 0; at < data.size() && fields != end; ++fields) {
+            const size_t next = std::min(data.find(delimiter_, at), data.size());
+            *fields = data.substr(at, next - at);
+            at = next + 1;
+        }
+        return;
+    }
+    for (const InputComponent& component : components) {
+        const InputItem& item = *component.type->item;
+        const std::string_view field = data.substr(0, item.width);
+        *fields++ = item.pad.text.empty() ? field : WithoutPads(item, field);
+        data.remove_prefix(field.size());
+    }
+}
+
+namespace {
+
+// ---------------------------------------------------------------------------------------------------------------- maps
+
+/// Conditions that ask for the values of their operands and nothing else.
+constexpr Opcode kValueConditions[] = {
+    Opcode::EqOp,     Opcode::NeOp,      Opcode::LeOp,      Opcode::GeOp,    Opcode::LtOp,    Opcode::GtOp,
+    Opcode::BoolOrOp, Opcode::BoolAndOp, Opcode::BoolXorOp, Opcode::Not,     Opcode::When,    Opcode::BoolNotOp,
+    Opcode::IsNumber, Opcode::IsAlpha,   Opcode::IsUpper,   Opcode::IsLower, Opcode::Present, Opcode::Absent,
+    Opcode::MemberOp, Opcode::TestOn,    Opcode::TestOff,
+};
+/// Functions of these families do the same, but for some.
+constexpr OpcodeFamily kValueFamilies[] = {OpcodeFamily::Operator, OpcodeFamily::Text, OpcodeFamily::Number,
+                                           OpcodeFamily::Date, OpcodeFamily::Encoding};
+constexpr Opcode kObjectFunctions[] = {Opcode::TextOp, Opcode::CTextOp, Opcode::SetOn, Opcode::SetOff,
+                                       Opcode::ReverseByte};
+
+template <class List, class Value>
+constexpr bool Has(const List& list, Value value) {
+    return std::ranges::find(list, value) != std::end(list);
+}
+
+/// Whether the node's value hangs on those of its operands alone, so that it may be asked for again.
+bool UsesValuesOnly(const RuleNode& node) {
+    if (node.code == Opcode::MemberOp && node.operands[1].code != Opcode::LiteralSeries) return false;
+    if (node.condition) return Has(kValueConditions, node.code);
+    if (node.kind == NodeKind::MapCall || node.kind == NodeKind::TooDeep) return false;
+    if (node.kind != NodeKind::Function) return true;
+    const OpcodeInfo* info = FindOpcode(static_cast<uint16_t>(node.code));
+    return info && Has(kValueFamilies, info->family) && !Has(kObjectFunctions, node.code);
+}
+
+class RowMapFinder {
+  public:
+    RowMapFinder(const LoadedMap& map, const OutputPlan& output) : map_(map), output_(output) {}
+
+    /// Its type is null when the map does not make rows.
+    RowMap Find(uint16_t number) const {
+        RowMap found;
+        const MapRecord& record = map_.file.Maps()[number];
+        if (number == 0 || record.outputCount == 0 || output_.HasReleases()) return {};
+        AddArguments(record, found);
+        const OutputPart& root = output_.Card(record.firstOutput);
+        if (root.kind != OutputPart::Kind::Group || !IsPlain(output_.Type(root.type))) return {};
+        const OutputType& type = output_.Type(root.type);
+        if (type.input->group->order == InputGroup::Order::Choice || type.delimiter.item != 0) return {};
+        for (const OutputPart& part : root.parts)
+            if (!AddItem(number, part, found)) return {};
+        found.type = &type;
+        return found;
+    }
+
+  private:
+    void AddArguments(const MapRecord& record, RowMap& map) const {
+        for (uint16_t i = 0; i < record.inputCount; ++i) {
+            const InputType& type = map_.input->Type(map_.file.Cards()[record.firstInput + i].type);
+            RowArgument& argument = map.arguments.emplace_back();
+            argument.type = type.number;
+            argument.isRow = RowForm::Has(type);
+            argument.firstField = static_cast<uint16_t>(map.fieldCount);
+            if (!argument.isRow) continue;
+            argument.form = RowForm(*type.group);
+            map.fieldCount += argument.form.FieldCount();
+        }
+    }
+
+    /// Objects of the type are written with fixed syntax, and nobody asks for them afterwards.
+    static bool IsPlain(const OutputType& type) {
+        return type.initiator.item == 0 && type.terminator.item == 0 && !type.isRecorded && !type.input->outside &&
+               !type.input->whole && type.input->partitions.empty();
+    }
+
+    bool AddItem(uint16_t number, const OutputPart& part, RowMap& map) const {
+        const bool isThere = part.kind == OutputPart::Kind::Rule;
+        if (part.type == 0 || !part.OccursOnce() || (!isThere && part.kind != OutputPart::Kind::Nothing)) return false;
+        RowItem item;
+        item.type = &output_.Type(part.type);
+        item.isRequired = part.required != 0;
+        item.staysEmpty = part.keepsPlaces && !part.isLast;
+        const bool isItem = item.type->item && IsPlain(*item.type) && !item.type->input->HasSyntax() &&
+                            !item.type->input->IsSyntaxItem() && item.type->item->emptyValue.empty();
+        if (!isItem) return false;
+        if (isThere) {
+            item.rule = map_.rules->Find(part.rule);
+            if (!FindFields(number, map, item)) return false;
+            item.copied = CopiedField(item);
+        }
+        if (isThere || item.isRequired || item.staysEmpty) map.items.push_back(std::move(item));
+        return true;
+    }
+
+    // ---------------------------------------------------------------------------------------------------------- fields
+
+    bool FindFields(uint16_t number, const RowMap& map, RowItem& item) const {
+        const Rule& rule = *item.rule;
+        if (rule.selectionCount != 0 || !std::ranges::all_of(rule.nodes, UsesValuesOnly)) return false;
+        for (const RuleStep& step : rule.steps) {
+            const bool isArgument = step.relation == Relation::Card;
+            if (isArgument && (step.map != number || !step.isInput || step.position >= map.arguments.size()))
+                return false;
+            item.fields.push_back(isArgument ? RowFields::kNone : FieldOf(rule, step, map));
+            if (!isArgument && item.fields.back() == RowFields::kNone) return false;
+        }
+        return true;
+    }
+
+    uint16_t FieldOf(const Rule& rule, const RuleStep& step, const RowMap& map) const {
+        const RuleStep& around = rule.steps[step.parent];
+        if (step.relation != Relation::Component || step.pick != Pick::Every || around.relation != Relation::Card)
+            return RowFields::kNone;
+        const RowArgument& argument = map.arguments[around.position];
+        const InputType& type = map_.input->Type(step.type);
+        if (!argument.isRow || !type.isRecorded || HasSeparatorItems(step.type)) return RowFields::kNone;
+        const std::vector<InputComponent>& components = map_.input->Type(argument.type).group->components;
+        if (std::ranges::count(components, &type, &InputComponent::type) != 1) return RowFields::kNone;
+        const auto component = std::ranges::find(components, &type, &InputComponent::type);
+        return static_cast<uint16_t>(argument.firstField + (component - components.begin()));
+    }
+
+    /// Other items of the card say what separates its digits.
+    bool HasSeparatorItems(uint16_t type) const {
+        const NumberFormat* number = map_.rules->FormOf(type).number.get();
+        return number && (number->style.thousands.type != 0 || number->style.decimal.type != 0);
+    }
+
+    uint16_t CopiedField(const RowItem& item) const {
+        const RuleNode& root = item.rule->nodes[0];
+        const InputItem& target = *item.type->item->input;
+        if (root.kind != NodeKind::Reference || target.kind != InputItem::Kind::Text) return RowFields::kNone;
+        const TypeForm& source = map_.rules->FormOf(item.rule->steps[root.step].type);
+        const bool fits = source.kind == Value::Kind::Text && !source.hasNoneText &&
+                          source.charset == item.type->input->set->code && !target.binary && !target.refusesNull &&
+                          !target.restriction.characters && item.type->item->form.padText.empty();
+        return fits ? item.fields[root.step] : RowFields::kNone;
+    }
+
+    const LoadedMap& map_;
+    const OutputPlan& output_;
+};
+
+// ------------------------------------------------------------------------------------------------------------- parts
+
+/// Finds the types whose objects are asked for parts.
+class PartUse {
+  public:
+    PartUse(const LoadedMap& map, const std::vector<RowMap>& maps)
+        : map_(map), maps_(maps), isRead_(map.input->TypeCount()), hasContent_(map.input->TypeCount()) {}
+
+    /// A rule that sees objects.
+    void AddRule(const Rule& rule) {
+        for (const RuleStep& step : rule.steps) {
+            if (step.relation == Relation::Anywhere) isAnyRead_ = true;
+            if (step.relation != Relation::Card) AddPartsOf(map_.input->Type(rule.steps[step.parent].type));
+        }
+        AddValue(rule, rule.nodes[0]);
+        for (const RuleNode& node : rule.nodes) {
+            if (CountsObjects(node.code)) continue;
+            for (size_t i = 0; i < node.operandCount; ++i)
+                if (!IsBoundAsRow(rule, node, i)) AddValue(rule, node.operands[i]);
+        }
+    }
+
+    bool IsAsked(const InputType& type) const { return isAnyRead_ || isRead_[type.number]; }
+
+  private:
+    static bool CountsObjects(Opcode code) {
+        static constexpr Opcode kCounts[] = {Opcode::Count, Opcode::CountAbs, Opcode::Index, Opcode::IndexAbs};
+        return Has(kCounts, code);
+    }
+
+    bool IsBoundAsRow(const Rule& rule, const RuleNode& call, size_t operand) const {
+        if (call.kind != NodeKind::MapCall || call.operands[operand].kind != NodeKind::Reference) return false;
+        const RowMap& called = maps_[call.number];
+        const uint16_t type = rule.steps[call.operands[operand].step].type;
+        return called.type && operand < called.arguments.size() && called.arguments[operand].isRow &&
+               called.arguments[operand].type == type;
+    }
+
+    void AddPartsOf(const InputType& type) {
+        if (isRead_[type.number]) return;
+        isRead_[type.number] = true;
+        for (const InputType* partition : type.partitions) AddPartsOf(*partition);
+    }
+
+    /// Whoever gets a group may look at everything inside.
+    void AddValue(const Rule& rule, const RuleNode& node) {
+        if (node.kind != NodeKind::Reference) return;
+        std::vector<const InputType*> left = {&map_.input->Type(rule.steps[node.step].type)};
+        while (!left.empty()) {
+            const InputType& type = *left.back();
+            left.pop_back();
+            if (hasContent_[type.number]) continue;
+            hasContent_[type.number] = isRead_[type.number] = true;
+            left.insert(left.end(), type.partitions.begin(), type.partitions.end());
+            if (!type.group) continue;
+            for (const InputComponent& component : type.group->components)
+                if (component.type) left.push_back(component.type);
+            if (type.group->comment) left.push_back(type.group->comment);
+        }
+    }
+
+    const LoadedMap& map_;
+    const std::vector<RowMap>& maps_;
+    std::vector<bool> isRead_;      // by type: somebody asks for parts of its objects
+    std::vector<bool> hasContent_;  // ... and for parts of everything inside
+    bool isAnyRead_ = false;
+};
+
+}  // namespace
+
+RowPlan::RowPlan(const LoadedMap& map, const OutputPlan& output) : uses_(map.input->TypeCount()) {
+    const RowMapFinder finder(map, output);
+    const std::vector<MapRecord>& maps = map.file.Maps();
+    for (size_t i = 0; i < maps.size(); ++i) maps_.push_back(finder.Find(static_cast<uint16_t>(i)));
+
+    PartUse use(map, maps_);
+    const auto addRules = [&](const auto& self, const OutputPart& part) -> void {
+        if (part.kind == OutputPart::Kind::Rule) use.AddRule(*map.rules->Find(part.rule));
+        for (const OutputPart& inner : part.parts) self(self, inner);
+    };
+    for (size_t i = 0; i < maps.size(); ++i) {
+        const uint16_t first = maps[i].firstOutput + (maps_[i].type ? 1 : 0);
+        for (uint16_t card = first; card < maps[i].firstOutput + maps[i].outputCount; ++card)
+            addRules(addRules, output.Card(card));
+    }
+    for (const ComponentRecord& component : map.file.Components())
+        if (const Rule* rule = map.rules->Find(component.rule)) use.AddRule(*rule);
+    for (size_t i = 0; i < uses_.size(); ++i) {
+        const InputType& type = map.input->Type(static_cast<uint16_t>(i));
+        if (RowForm::Has(type)) uses_[i] = use.IsAsked(type) ? Use::Rows : Use::RowsOnly;
+    }
+}
+
+}  // namespace weft::engine

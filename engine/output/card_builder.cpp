@@ -43,6 +43,16 @@ void CardBuilder::BindOutput(Scope& scope, size_t output) {
 
 // --------------------------------------------------------------------------------------------------------------- parts
 
+namespace {
+
+/// Passes over the combinations on which the rules stand.
+void Skip(const OutputPart& part, Course& course) {
+    course.isAhead = false;
+    for (size_t i = 0; course.parts && i < part.parts.size(); ++i) Skip(part.parts[i], course.parts[i]);
+}
+
+}  // namespace
+
 void CardBuilder::BuildParts(const OutputPart& whole, OpenGroup& group, Course* courses) {
     for (size_t i = 0; i < whole.parts.size(); ++i) {
         if (courses) {
@@ -52,6 +62,12 @@ void CardBuilder::BuildParts(const OutputPart& whole, OpenGroup& group, Course* 
             BuildPart(whole.parts[i], group, course);
         }
     }
+}
+
+/// One of a choice group's components; the first that its rules give something for is the group's only one.
+void CardBuilder::BuildAlternative(const OutputPart& part, OpenGroup& group, Course& course) {
+    if (!part.movesOn) course.Restart();
+    FillPlace(group, {.type = part.type}, [&] { return BuildObject(part, &group, course, 1, true); });
 }
 
 void CardBuilder::BuildPart(const OutputPart& part, OpenGroup& group, Course& course) {
@@ -186,6 +202,7 @@ uint16_t OutputCardOf(const Run& run, const Scope& called) {
 Value BuildAside(Run& run, Scope& called) {
     OutputState& state = *run.output;
     const uint16_t index = OutputCardOf(run, called);
+    state.RecordParts(called);
     AsideCard& aside = state.TakeAside(index);
     const LiteralsInForce::State literals = state.literals.Save();
     state.literals.BeginScope();
@@ -205,8 +222,9 @@ bool CardBuilder::BuildCall(uint16_t type, const OpenGroup* around, Scope& calle
         const Value value = BuildAside(run_, called);
         return !value.IsNone() && PlaceValue(type, around, value);
     }
+    if (const std::optional<bool> isBuilt = BuildRow(around, called)) return *isBuilt;
+    state_.RecordParts(called);
     BindOutput(called, 0);
-    state.RecordParts(called);
     Scope* const caller = std::exchange(scope_, &called);
     const uint16_t stands = stands_;
     if (stands == 0) stands_ = type;
@@ -226,8 +244,6 @@ AsideCard& OutputState::TakeAside(uint16_t cardIndex) {
     std::swap(*found, free_.back());
     asides_.push_back(std::move(free_.back()));
     free_.pop_back();
-    if (const std::optional<bool> isBuilt = BuildRow(around, called)) return *isBuilt;
-    state_.RecordParts(called);
     Card& card = asides_.back()->card;
     card.data.BeginBurst(0);
     card.objects.Clear();

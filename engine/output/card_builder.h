@@ -93,7 +93,6 @@ class CardBuilder {
     bool BuildCall(uint16_t type, const OpenGroup* around, Scope& called);
     bool Advance(const OutputPart& whole, Course& course);
 
-    // Groups with their syntax (group_syntax.cpp).
     // Called maps that make rows (rows.cpp).
     struct RowWork;
     /// What BuildCall does, the straight way. Null when the general one has to be taken.
@@ -102,6 +101,7 @@ class CardBuilder {
     bool WriteRow(RowWork& work, const Scope& called, uint32_t& count);
     bool WriteField(const RowItem& item, const Scope& called, RowWork& work, bool& isThere);
 
+    // Groups with their syntax (group_syntax.cpp).
     OpenGroup Open(const OutputType& type, const OpenGroup* around, uint32_t occurrence = 1);
     /// False when no data were placed in it.
     bool Close(OpenGroup& group);

@@ -184,8 +184,8 @@ OutputPlan::OutputPlan(const LoadedMap& map) : cards_(map.file.Cards().size()) {
         for (const OutputPart& inner : part.parts) self(self, inner);
     };
     for (const OutputPart& card : cards_) addRules(addRules, card);
-}
     rows_ = std::make_unique<const RowPlan>(map, *this);
+}
 
 std::shared_ptr<const OutputPlan> PlanOutput(const LoadedMap& map) {
     return std::make_shared<const OutputPlan>(map);

@@ -34,9 +34,9 @@ void ForEachValue(Call& call, Use&& use) {
     } while (frame.NextCombination(node.series));
 }
 
-/// Empty objects count, those whose text stands for no value do not.
-bool IsCounted(const Value& value) {
-    return !value.IsNone() || (value.object && value.text.empty());
+/// Groups count when they are there, items when they have a value.
+bool IsCounted(const Run& run, const Value& value) {
+    return !value.IsNone() || (value.object && run.map.rules->FormOf(value.type).isGroup);
 }
 
 Value Count(Call& call) {
@@ -46,14 +46,16 @@ Value Count(Call& call) {
     const bool countsAll = node.code == Opcode::CountAbs && (source.isList || frame.HasSteps(node.series));
     uint64_t count = 0;
     if (source.kind != NodeKind::Reference) {
-        ForEachValue(call, [&](const Value& value) { count += countsAll || IsCounted(value); });
+        ForEachValue(call, [&](const Value& value) { count += countsAll || IsCounted(call.run, value); });
         return MakeWholeNumber(count);
     }
-    const bool looksAtData = call.run.map.rules->FormOf(call.TypeOfArgument(0)).hasNoneText;
+    // For groups nobody has to look at the data.
+    const bool isGroup = call.run.map.rules->FormOf(call.TypeOfArgument(0)).isGroup;
     if (!frame.BeginSeries(node.series)) return MakeWholeNumber(0);
     do {
-        const bool isThere = !looksAtData && frame.At(source).Exists();
-        count += countsAll || isThere || IsCounted(frame.Evaluate(source));
+        const Arena::Scope scope(call.run.arena);
+        const bool isThere = isGroup && frame.At(source).Exists();
+        count += countsAll || isThere || IsCounted(call.run, frame.Evaluate(source));
     } while (frame.NextCombination(node.series));
     return MakeWholeNumber(count);
 }

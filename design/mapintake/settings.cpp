@@ -90,6 +90,7 @@ void Importer::BeginTraceLocation(const Tag&) {
 void Importer::TakeInputTrace(const Tag& tag) {
     const uint32_t kind = TraceKindOf(tag.variant);
     options_.bTraceIn = kind != 0;
+    if (kind == 0) return;
     options_.dwTraceFlags = (options_.dwTraceFlags & 0xFFFF0000) | kind;
     if (kind == kTraceCard) options_.wTraceICardNo = Number16(tag["CardNumber"]);
     if (kind != kTraceRange) return;
@@ -100,6 +101,7 @@ void Importer::TakeInputTrace(const Tag& tag) {
 void Importer::TakeRulesTrace(const Tag& tag) {
     const uint32_t kind = TraceKindOf(tag.variant);
     options_.bTraceOut = kind != 0;
+    if (kind == 0) return;
     options_.dwTraceFlags = (options_.dwTraceFlags & 0xFFFF) | kind << 16;
     if (kind == kTraceCard) options_.wTraceOCardNo = Number16(tag["CardNumber"]);
 }

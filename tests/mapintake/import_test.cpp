@@ -84,6 +84,9 @@ TEST(MapImport, TakesBackWhatWasExported) {
     const OpenSource copy = Copy(source);
     ASSERT_NE(copy, 0u);
     ExpectSame(copy, source);
+    EXEOPTS given{}, taken{};
+    EXPECT_EQ(GetExecOptions(source, map, &given) + GetExecOptions(copy, map, &taken), 2);
+    EXPECT_EQ(memcmp(&given, &taken, sizeof given), 0);
 }
 
 TEST(MapImport, TakesBackEverySetting) {

@@ -232,7 +232,11 @@ class GroupReader {
                                         .isEnded = IsEnded(index, occurrences),
                                         .isSized = now_.isSized,
                                     });
-        if (!found) return GiveUp(mark);
+        if (!found) {
+            r_.Undo(mark);
+            const bool isEmpty = group_.isExplicit && !now_.isSized && r_.IsStop(now_.at);
+            return isEmpty ? ReadEmptyPlace(component, isOptional) : Outcome::Missing;
+        }
         return Accept(index, occurrences, wanted, mark, found);
     }
 
@@ -326,7 +330,8 @@ class GroupReader {
         if (IsDelimited()) return true;
         const InputComponent& component = group_.components[index];
         const bool isLast = group_.order == InputGroup::Order::Choice ||
-                            (index + 1 == group_.components.size() && occurrences + 1 == component.maximum);
+                            (group_.order == InputGroup::Order::Sequence && index + 1 == group_.components.size() &&
+                             occurrences + 1 == component.maximum);
         return isLast && context_.isEnded;
     }
 

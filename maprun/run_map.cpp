@@ -49,7 +49,9 @@ void ReadCommandFile(RunCall& call) {
     std::error_code error;
     std::optional<std::string> text = ReadTextFile(call.commandFile, &error);
     if (!text) {
+        call.refused = kMapBadCmdLine;
         call.wrong = call.commandFile + ": " + error.message();
+        call.maps.clear();
         return;
     }
     call.commandFileText = std::move(*text);

@@ -199,7 +199,7 @@ TEST_F(CommandLine, MayGoOnInAFile) {
     EXPECT_EQ(RunLine("@" + Path("more.txt")).echo, "0");
     Write("again.txt", Path("Main") + " @x");
     EXPECT_EQ(RunLine("@" + Path("again.txt")).code, kMapRecursiveCmdFile);
-    EXPECT_EQ(RunLine("@" + Path("none")).code, kMapBadCmdLine);
+    EXPECT_EQ(RunLine(Path("Main") + " @" + Path("none")).code, kMapBadCmdLine);
 }
 
 TEST_F(CommandLine, IsRefusedWithItsCode) {

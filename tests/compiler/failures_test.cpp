@@ -60,6 +60,9 @@ TEST_F(CompileFailures, TreesAndDatabasesThatAreNotThere) {
     TestCard card{.name = "Card", .type = "Row Trade", .tree = "lost.qtt"};
     EXPECT_EQ(CreateInputCard(shop.source, map, card.Record()), 2);
     EXPECT_EQ(shop.TryCompile("Main").status, kCompileNoInputTree);
+    const uint16_t other = shop.Map("Other", from, to, {});
+    EXPECT_EQ(CreateOutputCard(shop.source, other, card.Record()), 2);
+    EXPECT_EQ(shop.TryCompile("Other").status, kCompileNoOutputTree);
     card.tree = "trade.qtt";
     card.record.byIOType = 5;
     EXPECT_EQ(SetInputCard(shop.source, map, 2, card.Record()), 1);

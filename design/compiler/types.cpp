@@ -210,6 +210,7 @@ void MarkRecordedTypes(Compilation& c) {
         }
         const GroupFields& group = type.record.group;
         for (size_t i = 0; i < group.componentCount; ++i) left.push_back(c.components[group.firstComponent + i].type);
+        if (type.record.IsGroup() && group.commentType != 0) left.push_back(group.commentType);
     }
 }
 

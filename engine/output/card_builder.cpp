@@ -54,12 +54,16 @@ void Skip(const OutputPart& part, Course& course) {
 }  // namespace
 
 void CardBuilder::BuildParts(const OutputPart& whole, OpenGroup& group, Course* courses) {
+    const bool isChoice = group.Input().order == InputGroup::Order::Choice;
     for (size_t i = 0; i < whole.parts.size(); ++i) {
-        if (courses) {
-            BuildPart(whole.parts[i], group, courses[i]);
-        } else {
-            Course course;
+        Course own;
+        Course& course = courses ? courses[i] : own;
+        if (!isChoice) {
             BuildPart(whole.parts[i], group, course);
+        } else if (placed_ == group.placed) {
+            BuildAlternative(whole.parts[i], group, course);
+        } else {
+            Skip(whole.parts[i], course);
         }
     }
 }

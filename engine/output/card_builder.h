@@ -85,6 +85,7 @@ class CardBuilder {
     void BindOutput(Scope& scope, size_t output);
     void BuildParts(const OutputPart& whole, OpenGroup& group, Course* courses);
     void BuildPart(const OutputPart& part, OpenGroup& group, Course& course);
+    void BuildAlternative(const OutputPart& part, OpenGroup& group, Course& course);
     bool BuildObject(const OutputPart& part, const OpenGroup* around, Course& course, uint32_t occurrence, bool isOnce);
     bool BuildGroup(const OutputPart& part, const OpenGroup* around, Course* courses, uint32_t occurrence);
     bool BuildRepeated(const OutputPart& part, const OpenGroup* around, Course& course, uint32_t occurrence);

@@ -203,6 +203,7 @@ bool CardBuilder::HoldEmptyGroup(const OutputType& type, const OpenGroup* around
         const Place place{.staysEmpty = true, .sharedDelimiters = component.sharedDelimiters};
         for (uint32_t i = required; i < component.maximum; ++i) FillPlace(group, place, [] { return false; });
     }
+    if (!group.sharesDelimiter) held_.resize(firm_);
     HoldEnd(type);
     return isComplete;
 }

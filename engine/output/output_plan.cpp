@@ -158,6 +158,7 @@ class ReadTypes {
             if (!type.group) continue;
             for (const InputComponent& component : type.group->components)
                 if (component.type) left.push_back(component.type->number);
+            if (type.group->comment) left.push_back(type.group->comment->number);
         }
     }
 

@@ -162,10 +162,21 @@ void RuleFrame::Resolve(uint16_t index) {
         place = {};
     } else if (IsTested(step)) {
         place = {component->card, component->object, 0, nullptr, component->occurrence, component->occurrence};
+    } else if (const Place open = whole.open ? OpenAround(index) : Place(); open.Exists()) {
+        place = open;
     } else if (step.relation != Relation::Component || step.pick != Pick::Every || !whole.object ||
                !FindNearby(whole, step, place)) {
         place = PartSearch(whole, step).Picked();
     }
+}
+
+/// The group being built around the object that the rule fills, when the step names one. Functions that go through such
+/// groups themselves mean all of them.
+Place RuleFrame::OpenAround(uint16_t index) const {
+    const RuleStep& step = rule_->steps[index];
+    const bool hasParts = index + 1u < rule_->steps.size() && rule_->steps[index + 1].parent == index;
+    if (step.pick != Pick::Every || (step.series != 0 && !hasParts)) return {};
+    return PartSearch(places_[step.parent], step).Open();
 }
 
 /// In a component rule the component's own name means the one object that the rule is asked about, unless its index
@@ -189,7 +200,7 @@ void RuleFrame::FollowOutput() {
         const Place& whole = places_[step.parent];
         if (!whole.open) continue;
         Place& place = places_[index];
-        const Place now = step.pick == Pick::Every ? PartSearch(whole, step).Open() : PartSearch(whole, step).Picked();
+        const Place now = step.pick == Pick::Every ? OpenAround(index) : PartSearch(whole, step).Picked();
         if (now.object == place.object && now.index == place.index) {
             next = i + 1;
         } else if (now.Exists() && (step.pick == Pick::Every ||
@@ -349,6 +360,12 @@ bool RuleFrame::BindArgument(const RuleNode& argument, CardBinding& binding, Val
             binding.object = place.object;
             binding.index = place.index;
             binding.indexOfAll = place.indexOfAll;
+            return true;
+        }
+        if (place.open) {  // what it has so far
+            binding.card = place.card;
+            binding.open = place.open;
+            binding.openIndex = place.openIndex;
             return true;
         }
     }

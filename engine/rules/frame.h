@@ -77,6 +77,7 @@ class RuleFrame {
 
     void ResolveCard(size_t step);
     void Resolve(uint16_t step);
+    Place OpenAround(uint16_t step) const;
     bool IsTested(const RuleStep& step) const;
     void ResolveMembers(const RuleSeries& series, size_t begin, size_t end);
     bool StepForward(uint16_t step);
@@ -90,8 +91,8 @@ class RuleFrame {
 
     const Rule* rule_ = nullptr;
     const Scope* scope_ = nullptr;
-    std::vector<Place> places_;
     RowFields fields_;
+    std::vector<Place> places_;
     std::vector<Selection> selections_;
     bool begun_ = false;
     bool readsOpenCard_ = false;                 ///< one that is being built

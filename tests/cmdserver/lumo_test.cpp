@@ -115,6 +115,15 @@ TEST_F(Lumo, LosesNothingOnAFullDisk) {
     EXPECT_EQ(Read("Target.txt"), "old\n");
 }
 
+/// Where long names are not possible, a run's own files must not replace those of others.
+TEST_F(Lumo, LeavesFilesWithShortNamesAlone) {
+    Write("O0100001.tmp", "somebody's\n");
+    EXPECT_EQ(Start({"env", "VRX_USE83SHADOWFILES=true", WEFT_LUMO, "Main", "-R0"}).status, 0);
+    EXPECT_EQ(Read("O0100001.tmp"), "somebody's\n");
+    EXPECT_EQ(Read("Target.txt"), kInvoices);
+    EXPECT_EQ(Names().size(), 4u);
+}
+
 TEST_F(Lumo, FollowsItsSettings) {
     Write("vrx.ini", "[Execution]\nUseRunQuilMap=3\nResourceCfgFile=" + Path("names.txt") + "\n");
     Write("names.txt", "OUT=" + Path("named.txt") + "\n");

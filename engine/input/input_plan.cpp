@@ -311,7 +311,7 @@ class Planner {
         Visit& visit = visits[type.number];
         if (visit != Visit::New || depth == kDeepest) return type.needsContent;
         visit = Visit::Open;
-        if (!type.partitions.empty() || type.HasSyntax() || type.outside) {
+        if (!type.partitions.empty() || type.HasSyntax() || type.outside || type.emptyRequired) {
             type.needsContent = true;
         } else if (type.item) {
             const InputItem& item = *type.item;

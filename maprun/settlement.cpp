@@ -40,10 +40,11 @@ bool PutInPlacePatiently(MapRun& map, RunCard& card) {
     }
 }
 
-/// Whether a card's new file counts. A card of its own scope stands for itself.
+/// Whether a card's new file counts. A target of its own scope stands for itself, unless it grows over several bursts.
 bool IsAccepted(const RunCard& card, bool succeeded) {
     if (!card.isDone) return false;
-    return succeeded || !card.rollback || (card.scope == kScopeOfCard && card.code == kMapCompleted);
+    const bool standsAlone = card.scope == kScopeOfCard && !card.input && !card.inBursts;
+    return succeeded || !card.rollback || (standsAlone && card.code == kMapCompleted);
 }
 
 /// From the new data, wherever they are by now.

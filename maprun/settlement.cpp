@@ -78,7 +78,7 @@ std::error_code AppendFile(const PathArg& path, const PathArg& addition) {
 }
 
 uint16_t SettleCards(MapRun& map, uint16_t code) {
-    const bool succeeded = Classify(code, map.options.dwFailFlags).succeeded;
+    bool succeeded = Classify(code, map.options.dwFailFlags).succeeded;
     const auto Settle = [&](RunCard& card) {
         if (!card.isOpened || card.adapter != CARD_ADAPTER_FILE) return;
         const bool isAccepted = IsAccepted(card, succeeded);
@@ -88,8 +88,8 @@ uint16_t SettleCards(MapRun& map, uint16_t code) {
         if (shadow && isAccepted && (card.input || isWanted) && !PutInPlacePatiently(map, card)) {
             card.adapterReturn = kShadowNotCommitted;
             card.message = Text("AdptShadowRenameFail");
-            if (succeeded && code != kMapInputAdptFail && code != kMapOutputAdptFail)
-                code = card.input ? kMapInputAdptFail : kMapOutputAdptFail;
+            if (succeeded) code = card.input ? kMapInputAdptFail : kMapOutputAdptFail;
+            succeeded = false;  // for the cards that follow, too
         }
         if (!card.input && !isAccepted && card.adapterReturn == 0) card.adapterReturn = -1;
         const bool backsUp = card.backup == RunCard::Backup::Always ||

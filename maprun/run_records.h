@@ -137,7 +137,7 @@ struct MapRun {
     EchoPlace auditPlace;  ///< of an audit log in memory
     std::string trouble;   ///< the first file that failed and why, for people
 
-    bool AuditInMemory() const { return options.bMemoryLog != 0; }
+    bool AuditInMemory() const { return options.bAuditOn != 0 && options.bMemoryLog != 0; }
     bool WorksInMemory() const { return options.nWorkFileType == 2; }
     void NoteTrouble(std::string_view file, std::string_view reason) {
         if (trouble.empty()) trouble.append(file).append(": ").append(reason);

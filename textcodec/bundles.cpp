@@ -75,6 +75,7 @@ TextBundle* textcodec_openResource(const char* package, const char* entry, const
         report.Set(TEXTCODEC_BAD_DATA);
         return nullptr;
     }
+    error = U_ZERO_ERROR;  // data that were given before leave a warning, which looks like one of the locale
     UResourceBundle* bundle = ures_open(package, textcodec::BundleLocale(textcodec::UserLocale()).c_str(), &error);
     if (error == U_USING_DEFAULT_WARNING) {
         // Nothing for the user's language: English, not the language of the process.

@@ -29,9 +29,11 @@ TEST_P(Locale, ComesFromTheInstallation) {
         {
             setenv("VRX_HOME", home.c_str(), 1);
             const weft::TextSource texts("testtexts");
+            const weft::TextSource again("testtexts");
             const bool right = textcodec_getUserLocale(nullptr, nullptr) == std::string(GetParam().setting) &&
                                textcodec_getCodePage() == GetParam().codePage &&
-                               texts.Get("MapCompleted") == GetParam().text;
+                               texts.Get("MapCompleted") == GetParam().text &&
+                               again.Get("MapCompleted") == GetParam().text;
             exit(right ? 0 : 1);
         },
         testing::ExitedWithCode(0), "");

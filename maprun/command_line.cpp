@@ -50,7 +50,11 @@ void BeginWithOptions(MapRun& map) {
     EXEOPTS& options = map.options;
     map.retry = {};
     if (options.bMapRetry) map.retry = {options.wRetryCount, options.wRetryInterval};
-    if (!options.bAuditOn) {
+    constexpr uint32_t kBurstData = 0xFFFF;
+    const uint32_t auditParts = options.dwAuditLog | (options.dwDataLog & kBurstData) | options.dwMSAudit |
+                                options.dwCSAudit | options.dwBurstAudit;
+    if (!options.bAuditOn || auditParts == 0) {
+        options.bAuditOn = 0;
         options.dwAuditLog = options.dwDataLog = options.dwMSAudit = options.dwCSAudit = options.dwBurstAudit = 0;
         options.bUniqueLog = options.bAppendLog = options.bMemoryLog = options.bMemoryActionSized = 0;
     }

@@ -30,6 +30,13 @@ std::string WordOf(const std::string& argument) {
                : argument.substr(0, value) + Quote(argument.substr(value));
 }
 
+/// "-IE1S11": the next argument is data of that size, taken byte for byte.
+bool AnnouncesData(std::string_view argument) {
+    const size_t letter = argument.find_last_not_of("0123456789");
+    return (argument.starts_with("-IE") || argument.starts_with("-ie")) && letter != argument.npos &&
+           letter + 1 != argument.size() && (argument[letter] == 'S' || argument[letter] == 's');
+}
+
 }  // namespace
 
 Arguments::Arguments(const std::vector<std::string>& arguments) {
@@ -50,7 +57,8 @@ Arguments::Arguments(const std::vector<std::string>& arguments) {
             maps += " " + argument;
         } else {
             isFirst = false;
-            maps += (maps.empty() ? "" : " ") + WordOf(argument);
+            const bool isData = i > 0 && AnnouncesData(arguments[i - 1]);
+            maps += (maps.empty() ? "" : " ") + (isData ? argument : WordOf(argument));
         }
     }
 }

@@ -406,11 +406,11 @@ void AuditLog::Finish(uint16_t code, int64_t elapsed) {
 }
 
 void AuditLog::Close() {
-    files_.CloseAudit();
+    const bool isWhole = files_.CloseAudit();
     if (map_.temporaryAudit.empty()) return;
     const std::string log = std::exchange(map_.temporaryAudit, {});
-    if (!isWorthKeeping_) {
-        RemoveExactly(log);
+    if (!isWorthKeeping_ || !isWhole) {
+        RemoveExactly(log);  // the log before it stays
     } else if (const std::error_code error = map_.options.bAppendLog && FileExists(map_.auditFile)
                                                  ? AppendFile(map_.auditFile, log)
                                                  : ReplaceFile(map_.auditFile, log)) {

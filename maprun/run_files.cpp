@@ -177,6 +177,7 @@ int32_t RunFiles::OpenCard(const char* name, int32_t kind, int32_t option) {
     RunCard& card = map_->cards[nextCard_++];
     card.isOpened = true;
     card.isDone = false;
+    card.adapterReturn = 0;
     card.time = NanosecondsSince1970();
     OpenFile file;
     file.card = &card;
@@ -396,7 +397,9 @@ bool RunFiles::OpenAudit() {
 void RunFiles::WriteAudit(std::string_view text) {
     OpenFile& file = *Find(audit_);
     file.gathered += text;
-    if (file.gathered.size() > kGathered && !file.Flush()) NoteTrouble(file);
+    if (file.gathered.size() <= kGathered || file.Flush()) return;
+    auditFailed_ = true;
+    NoteTrouble(file);
 }
 
 uint64_t RunFiles::AuditPosition() {
@@ -417,7 +420,8 @@ void RunFiles::CutAudit(uint64_t position) {
 }
 
 bool RunFiles::CloseAudit() {
-    return Close(std::exchange(audit_, ENV_NO_HANDLE), false) == 0;
+    const bool isClosed = Close(std::exchange(audit_, ENV_NO_HANDLE), false) == 0;
+    return !std::exchange(auditFailed_, false) && isClosed;
 }
 
 // -------------------------------------------------------------------------------------------------------------- slots

@@ -80,6 +80,7 @@ class RunFiles {
     std::string_view image_;
     size_t nextCard_ = 0;
     int32_t audit_ = ENV_NO_HANDLE;
+    bool auditFailed_ = false;  // something of the audit log could not be written
     std::string auditText_;
 };
 

@@ -89,6 +89,7 @@ struct RunCard {
     std::string backupFile;
 
     // How it went.
+    bool backupFailed = false;
     int32_t handle = ENV_NO_HANDLE;  ///< in the RunFiles, once it was opened
     bool isOpened = false;           ///< tried to be
     bool isDone = false;             ///< the engine has finished it, at least for one burst

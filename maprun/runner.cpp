@@ -160,20 +160,23 @@ int32_t RunOneMap(RunCall& call, MapRun& map) {
 
 MapLoadSettings LoadSettingsOf(const MapRun& map) {
     constexpr uint32_t kExactSizeErrors = 0x10000;
+    constexpr uint16_t kOneCard = 2, kRange = 3;
     const EXEOPTS& options = map.options;
+    const auto inputTrace = static_cast<uint16_t>(options.dwTraceFlags);
+    const auto rulesTrace = static_cast<uint16_t>(options.dwTraceFlags >> 16);
     MapLoadSettings settings{};
     settings.lpCardInfo = const_cast<CARDINFO*>(map.cardInfo.data());
     settings.nCards = static_cast<int32_t>(map.cardInfo.size());
     settings.lpszWorkPrefix = map.WorksInMemory() ? "" : map.workFiles.c_str();
     settings.lpszTraceFile = map.traceFile.c_str();
     settings.lpszHfnFile = map.handleInFile.c_str();
-    settings.dwTraceFrom = options.dwTraceInStart;
-    settings.dwTraceTo = options.dwTraceInEnd;
+    settings.dwTraceFrom = inputTrace == kRange ? options.dwTraceInStart : 0;
+    settings.dwTraceTo = inputTrace == kRange ? options.dwTraceInEnd : 0;
     settings.dwPageSize = uint32_t{options.wPageSizeInK} << 10;
     settings.wPageCount = options.wPageCount;
     settings.hAudit = ENV_NO_HANDLE;
-    settings.wTraceInputCard = options.wTraceICardNo;
-    settings.wTraceRulesCard = options.wTraceOCardNo;
+    settings.wTraceInputCard = inputTrace == kOneCard ? options.wTraceICardNo : 0;
+    settings.wTraceRulesCard = rulesTrace == kOneCard ? options.wTraceOCardNo : 0;
     settings.wStopOnError = static_cast<int16_t>(options.bStopOnFirstError);
     settings.wCenturyLookup = options.wDateResolution;
     settings.bTraceFlags =

@@ -1,5 +1,6 @@
 #include "maprun/settlement.h"
 
+#include <algorithm>
 #include <vector>
 
 #include "formats/run_codes.h"
@@ -42,13 +43,13 @@ bool PutInPlacePatiently(MapRun& map, RunCard& card) {
 
 /// Whether a card's new file counts. A target of its own scope stands for itself, unless it grows over several bursts.
 bool IsAccepted(const RunCard& card, bool succeeded) {
-    if (!card.isDone) return false;
+    if (!card.isDone || card.adapterReturn < 0) return false;
     const bool standsAlone = card.scope == kScopeOfCard && !card.input && !card.inBursts;
     return succeeded || !card.rollback || (standsAlone && card.code == kMapCompleted);
 }
 
 /// From the new data, wherever they are by now.
-void WriteBackup(MapRun& map, const RunCard& card) {
+void WriteBackup(MapRun& map, RunCard& card) {
     const std::string& source = !card.shadow.empty() && !card.input ? card.shadow : card.text;
     const std::optional<FileInfo> info = GetFileInfo(source);
     if (!info || info->isDevice || info->size == 0 || IsSameFile(source, card.backupFile)) return;
@@ -59,6 +60,7 @@ void WriteBackup(MapRun& map, const RunCard& card) {
     } else {
         error = CopyFile(source, card.backupFile);
     }
+    card.backupFailed = static_cast<bool>(error);
     if (error) map.NoteTrouble(card.backupFile, error.message());
 }
 
@@ -81,7 +83,7 @@ uint16_t SettleCards(MapRun& map, uint16_t code) {
     bool succeeded = Classify(code, map.options.dwFailFlags).succeeded;
     const auto Settle = [&](RunCard& card) {
         if (!card.isOpened || card.adapter != CARD_ADAPTER_FILE) return;
-        const bool isAccepted = IsAccepted(card, succeeded);
+        const bool isAccepted = code != kMapUserAborted && IsAccepted(card, succeeded);
         const std::optional<FileInfo> shadow = card.shadow.empty() ? std::nullopt : GetFileInfo(card.shadow);
         const bool isWanted = card.success == SuccessAction::Keep ||
                               (card.success == SuccessAction::OnContent && shadow && shadow->size != 0);
@@ -109,9 +111,21 @@ uint16_t SettleCards(MapRun& map, uint16_t code) {
 }
 
 void RemoveSettledFiles(const MapRun& map, bool succeeded) {
+    // A source may hold the only copy: it stays when a target did not get its data, when its backup failed, and when it
+    // is a target itself.
+    const bool hasLosses = !succeeded && std::ranges::any_of(map.cards, [](const RunCard& card) {
+        return !card.input && (!card.isDone || card.adapterReturn < 0 || card.memory);
+    });
+    const auto IsTarget = [&map](const RunCard& source) {
+        return std::ranges::any_of(map.cards, [&source](const RunCard& card) {
+            return !card.input && card.adapter == CARD_ADAPTER_FILE && IsSameFile(card.text, source.text);
+        });
+    };
     for (const RunCard& card : map.cards) {
         if (card.adapter != CARD_ADAPTER_FILE || card.success == SuccessAction::Keep || !card.isDone) continue;
-        if (card.input ? !succeeded && card.rollback : !succeeded || card.appends) continue;
+        if (card.backupFailed) continue;
+        if (card.input ? hasLosses || (!succeeded && card.rollback) || IsTarget(card) : !succeeded || card.appends)
+            continue;
         const std::optional<FileInfo> file = GetFileInfo(card.text);
         const bool isEmpty = file && (card.input ? file->size == 0 : card.bytes == 0);
         if (file && !file->isDevice && (card.success == SuccessAction::Remove || isEmpty)) RemoveFile(card.text);

@@ -36,6 +36,8 @@ bool CardBuilder::CopyGroup(const OutputType& type, const OpenGroup* around, Car
     OpenGroup group = Open(type, around);
     const size_t first = originals_.size();
     FindParts(from, original);
+    const uint16_t own = type.input->number, other = from.objects.Get(original).type;
+    if (!IsTypeOrPartition(own, other) && !IsTypeOrPartition(other, own)) OrderParts(*type.input->group, first);
     CopyParts(group, from, first);
     originals_.resize(first);
     return Close(group);
@@ -109,6 +111,17 @@ void CardBuilder::CopyParts(OpenGroup& group, Card& from, size_t next) {
     }
 }
 
+/// A group of another type tree may have the same components in another order.
+void CardBuilder::OrderParts(const InputGroup& group, size_t first) {
+    const auto componentOf = [&](const Original& part) {
+        return std::ranges::find_if(group.components, [&](const InputComponent& component) {
+            return component.type && IsOfType(part.type, component.type->number);
+        });
+    };
+    std::stable_sort(originals_.begin() + static_cast<ptrdiff_t>(first), originals_.end(),
+                     [&](const Original& a, const Original& b) { return componentOf(a) < componentOf(b); });
+}
+
 /// Adds the valid parts of a group to originals_.
 void CardBuilder::FindParts(Card& from, ObjectRef ref) {
     CardObjects& objects = from.objects;
@@ -153,10 +166,15 @@ uint16_t CardBuilder::PartitionOf(uint16_t number, Card& from, ObjectRef ref) co
     return found;
 }
 
-/// The same type, a partition of it, or one of the same name in another type tree.
-bool CardBuilder::IsOfType(uint16_t number, uint16_t wanted) const {
+bool CardBuilder::IsTypeOrPartition(uint16_t number, uint16_t wanted) const {
     for (const InputType* type = plan_.Type(number).input; type; type = type->whole)
         if (type->number == wanted) return true;
+    return false;
+}
+
+/// The same type, a partition of it, or one of the same name in another type tree.
+bool CardBuilder::IsOfType(uint16_t number, uint16_t wanted) const {
+    if (IsTypeOrPartition(number, wanted)) return true;
     const std::vector<TypeRecord>& types = run_.map.file.Types();
     return types[number].name == types[wanted].name && types[number].IsGroup() == types[wanted].IsGroup();
 }

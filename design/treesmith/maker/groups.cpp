@@ -129,7 +129,26 @@ void Maker::AddPart(Fields& in, GroupSubClass subClass) {
     component.lpszComponent = name.data();
     component.lpszRule = rule.data();
     // A type that is not there yet is found by the analysis.
-    if (!AddComponent(tree_, current_.type, &component, true)) log_.Report(kComponent);
+    if (!AddComponent(tree_, current_.type, &component, true)) return log_.Report(kComponent);
+    uint16_t type = 0;
+    if (GetTypeHandleFromComponent(tree_, current_.type, name.c_str(), false) == 0 &&
+        GetTypeHandleFromString(tree_, name.c_str(), &type, 1) == 1) {
+        const auto position = static_cast<uint16_t>(GetComponentCount(tree_, current_.type) - 1);
+        farParts_.push_back({current_.type, position, type, std::move(name)});
+    }
+}
+
+void Maker::SettleFarParts() {
+    for (const FarPart& part : std::exchange(farParts_, {})) {
+        const uint16_t near = GetTypeHandleFromComponent(tree_, part.group, part.name.c_str(), false);
+        StructComponent component{};
+        if (near == 0 || !GetComponent(tree_, part.group, part.position, &component)) continue;
+        if (component.hType == part.type) {
+            component.hType = near;
+            SetComponent(tree_, part.group, part.position, &component);
+        }
+        for (char* text : {component.lpszComponent, component.lpszRule, component.lpszPathName}) BlockFree(text);
+    }
 }
 
 }  // namespace weft::treesmith

@@ -4,6 +4,7 @@
 #include <optional>
 #include <string>
 #include <string_view>
+#include <vector>
 
 #include "design/treesmith/maker/fields.h"
 #include "design/treesmith/maker/item_format.h"
@@ -110,6 +111,7 @@ class Maker {
     void AddChoicePart(Fields& in) { AddPart(in, kChoice); }
     void AddUnorderedPart(Fields& in) { AddPart(in, kUnordered); }
     void AddPart(Fields&, GroupSubClass);
+    void SettleFarParts();
 
     // ---- Items (items.cpp)
     void SetBinaryText(Fields&);
@@ -149,6 +151,12 @@ class Maker {
 
     std::string_view statement_;
     bool hasFailed_ = false;  ///< the last statement that was to define a type
+    /// A component that took the only type of its name, wherever it is. One near the group may still be defined.
+    struct FarPart {
+        uint16_t group, position, type;
+        std::string name;
+    };
+    std::vector<FarPart> farParts_;
     Current current_;
     /// Of a character restriction whose second text may follow.
     std::string firstCharacter_;

@@ -161,6 +161,7 @@ void Maker::OpenTree(Fields& in) {
 void Maker::FinishTree() {
     if (tree_ == 0) return;
     Complete();
+    SettleFarParts();
     if (analyzes_ && !cancelled_) Analyze();
     Save();
     CloseTypeDB(tree_);

@@ -31,8 +31,10 @@ endif()
 
 find_program(WEFT_CCACHE ccache)
 if(WEFT_CCACHE)
-    set(CMAKE_CXX_COMPILER_LAUNCHER ${WEFT_CCACHE})
-    set(CMAKE_C_COMPILER_LAUNCHER ${WEFT_CCACHE})
+    # Checkouts in different folders share what they have compiled.
+    set(launcher ${CMAKE_COMMAND} -E env CCACHE_BASEDIR=${CMAKE_SOURCE_DIR} CCACHE_NOHASHDIR=true ${WEFT_CCACHE})
+    set(CMAKE_CXX_COMPILER_LAUNCHER ${launcher})
+    set(CMAKE_C_COMPILER_LAUNCHER ${launcher})
 endif()
 
 set(WEFT_SANITIZE "" CACHE STRING "Sanitizers to build with, for example address,undefined")

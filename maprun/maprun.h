@@ -51,18 +51,19 @@ typedef struct MapSetEntry {
 } MapSetEntry;
 
 /* What a caller hangs on lpv of the EXITPARAM, cleared first. It is also the handle of a map set or prepared map, with
- * lpMapEntry alone. The comments name the bit of byCallerFlags with which RunMap reads a field. */
+ * lpMapEntry alone. The comments name the bit of byCallerFlags with which RunMap reads a field; the others wait for
+ * the Launcher and the RUN function. */
 typedef struct RunCallerRecord {
-    void* hwndParent;           /* MAP_GIVEN: only kept */
+    void* hwndParent;
     MessageCallback lpfnStatus; /* MAP_GIVEN with bOwnStatus */
     MAPSTATUS* lpStatus;        /* likewise: gets a copy of each status */
     MapSetEntry* lpMapEntry;    /* MAP_GIVEN, LAUNCHER: used when the command line names its path */
-    void* lpLaunchRun;          /* LAUNCHER: its own record of the run */
-    void* lpfnFindEntry;        /* RUN: finds entries of libraries that the parent loaded */
+    void* lpLaunchRun;
+    void* lpfnFindEntry;
     const char* lpszTitle;
     int32_t bCloseDialog;
     int32_t bOwnStatus;
-    void* hResourceNames; /* RUN: the parent's names of resources, else the library's own */
+    void* hResourceNames;
     void* hLaunchAliases;
     void* lpfnGetRunMapHandle;
     void* lpfnDecUsage;

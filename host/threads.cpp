@@ -45,15 +45,16 @@ bool Event::WaitFor(std::chrono::milliseconds time) {
 Semaphore::Semaphore(uint32_t maximum, uint32_t initial) : maximum_(maximum), count_(std::min(initial, maximum)) {}
 
 Semaphore::~Semaphore() {
-    WakeAll();
     std::unique_lock guard(lock_);
+    closing_ = true;
+    changed_.notify_all();
     left_.wait(guard, [&] { return waiting_ == 0; });
 }
 
 bool Semaphore::Take(std::optional<std::chrono::milliseconds> time) {
     std::unique_lock guard(lock_);
     uint64_t wakesBefore = wakes_;
-    auto mayPass = [&] { return count_ > 0 || wakes_ != wakesBefore; };
+    auto mayPass = [&] { return count_ > 0 || wakes_ != wakesBefore || closing_; };
     ++waiting_;
     bool passed = true;
     if (time) {
@@ -62,7 +63,7 @@ bool Semaphore::Take(std::optional<std::chrono::milliseconds> time) {
         changed_.wait(guard, mayPass);
     }
     --waiting_;
-    if (passed && wakes_ == wakesBefore) --count_;
+    if (passed && wakes_ == wakesBefore && !closing_) --count_;
     if (!waiting_) left_.notify_all();
     return passed;
 }

@@ -72,6 +72,7 @@ class Semaphore {
     std::condition_variable left_;
     uint32_t maximum_, count_;
     uint32_t waiting_ = 0;
+    bool closing_ = false;  ///< everyone passes, whoever still comes too
     uint64_t wakes_ = 0;  ///< a waiter that came before the last of them passes without taking from the count
 };
 

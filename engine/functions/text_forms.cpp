@@ -23,6 +23,8 @@ Value InCase(Call& call) {
     const Value value = call.Argument(0);
     if (value.IsNone()) return value;
     const WorkedText text(call, value);
+    char* const changed = call.run.arena.Take(text.View().size());
+    if (ChangeCase(text.Set(), text.View(), Change, changed)) return text.Part({changed, text.View().size()});
     const uint8_t language = LanguageOf(call.run, value);
     return text.Changed(ChangeCase(call.run.texts, text.Set(), text.View(), Change, language));
 }

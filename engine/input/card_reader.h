@@ -194,6 +194,7 @@ class CardReader final : private SeparatorItems {
     // Flat records.
     bool ReadFlat(const Context& context, Found& found);
     bool ReadFlatDelimited(Found& found);
+    const StopSet& StopsInside(const InputType& record, const SyntaxLiteral& delimiter);
     bool ReadFlatFixed(const Context& context, Found& found);
     bool IsRight(const InputType& type, bool padded, std::string_view value);
     template <class Fields>
@@ -216,6 +217,14 @@ class CardReader final : private SeparatorItems {
         const StopSet* stops = nullptr;
         uint32_t limit = 0, from = 0, to = 0;
     };
+    struct FlatStops {
+        const StopSet* around = nullptr;
+        const SyntaxLiteral *delimiter = nullptr, *release = nullptr;
+
+        bool operator==(const FlatStops&) const = default;
+    };
+    FlatStops flatStops_;  // what stopsInside_ was made of
+    const StopSet* stopsInside_ = nullptr;
     Scan lastScan_;      // where data ended that had no release characters
     std::string value_;  // of the item read last, when its data are not its value
 };

@@ -32,16 +32,24 @@ bool CardReader::ReadFlat(const Context& context, Found& found) {
     return isFixed ? ReadFlatFixed(context, found) : ReadFlatDelimited(found);
 }
 
+/// The literals at which the fields of a record end. Nearly always they are those of the record before.
+const StopSet& CardReader::StopsInside(const InputType& record, const SyntaxLiteral& delimiter) {
+    const SyntaxLiteral* release = record.release ? literals.LiteralOf(*record.release) : nullptr;
+    const FlatStops wanted{&literals.Stops(), &delimiter, release};
+    if (!(flatStops_ == wanted)) {
+        flatStops_ = wanted;
+        stopsInside_ = &literals.Stops().With({&delimiter, release});
+    }
+    return *stopsInside_;
+}
+
 bool CardReader::ReadFlatDelimited(Found& found) {
     const InputType& record = *found.type;
     const InputGroup& group = *record.group;
     const SyntaxLiteral* literal = literals.LiteralOf(*group.delimiter);
     if (!literal || !literal->IsOneByte()) return false;
     const char delimiter = literal->OnlyByte();
-    const LiteralsInForce::State around = literals.Save();
-    literals.Add(*group.delimiter, record.release ? &*record.release : nullptr);
-    const StopSet& stops = literals.Stops();
-    literals.Restore(around);
+    const StopSet& stops = StopsInside(record, *literal);
     if (!stops.AreAllOneByte()) return false;
 
     Fields fields;
@@ -49,6 +57,7 @@ bool CardReader::ReadFlatDelimited(Found& found) {
     const bool beginsWithDelimiter = group.place == DelimiterPlace::Prefix;
     if (beginsWithDelimiter && (data.empty() || data[0] != delimiter)) return false;
     size_t at = beginsWithDelimiter ? 1 : 0;
+    ByteSet::Places ends(stops.Keys(), data, at);
     bool isOver = false;  // another literal than the delimiter was met
     for (const InputComponent& component : group.components) {
         const InputType& type = *component.type;
@@ -56,7 +65,7 @@ bool CardReader::ReadFlatDelimited(Found& found) {
             if (component.minimum != 0 && type.needsContent) return false;
             continue;
         }
-        const size_t end = stops.Keys().Find(data, at);
+        const size_t end = ends.Next();
         if (end == data.size() || stops.IsRelease(data[end])) return false;
         const bool identifies = component.flags.Has(ComponentFlag::Identifier);
         if (end == at) {
@@ -109,9 +118,8 @@ bool CardReader::ReadFlatFixed(const Context& context, Found& found) {
 
 bool CardReader::IsRight(const InputType& type, bool padded, std::string_view value) {
     const InputItem& item = *type.item;
-    if (SizeFaultOf(type, value, value.size()) != Fault::None) return false;
-    const bool needsLook = item.HasPresentation() || item.restriction.Given();
-    return !needsLook || ContentFault(type, padded, value) == Fault::None;
+    if (!item.HasSafeSize(value.size()) && SizeFaultOf(type, value, value.size()) != Fault::None) return false;
+    return !item.needsLook || ContentFault(type, padded, value) == Fault::None;
 }
 
 template <class Fields>

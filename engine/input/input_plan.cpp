@@ -232,7 +232,6 @@ class Planner {
         }
         if (item->kind == InputItem::Kind::Date) {
             item->date = DecodeDateItem(state_, record, presentation, pad, true);
-            if (!item->binary && set.plainAscii) item->dateShape = DateShape(item->date.format);
             // The maximum of a binary date counts its digits.
             if (item->binary) item->minBytes = item->maxBytes = static_cast<uint32_t>(item->date.Width());
         }
@@ -240,6 +239,13 @@ class Planner {
             !item->binary && item->kind == InputItem::Kind::Text && map_.Header().flags.Has(MapFlag::StrictData);
         item->width = WidthOf(*item, set);
         PlanRestriction(*item, record, set);
+        item->needsLook = item->HasPresentation() || item->restriction.Given();
+        // A character has at least one byte and no more than eight.
+        constexpr uint32_t kLongestCharacter = 8;
+        const bool isCounted = set.form != CharForm::Byte && item->minChars > 1;
+        item->leastSafe = std::max(item->minBytes, item->minChars * (isCounted ? kLongestCharacter : 1));
+        for (const uint32_t most : {item->maxBytes, item->maxChars})
+            if (most != 0) item->mostSafe = std::min(item->mostSafe, most);
         return item;
     }
 

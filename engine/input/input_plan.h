@@ -78,9 +78,13 @@ struct InputItem {
     NumberFormat number;  ///< of number items
     DateItem date;        ///< of date and time items
     NumberShape numberShape;
-    DateShape dateShape;
     bool refusesNull = false;
 
+    /// Bytes that are enough and not too many, whatever characters they are; other sizes have to be looked at.
+    uint32_t leastSafe = 0, mostSafe = UINT32_MAX;
+    bool needsLook = false;  ///< not every text of a right size is a right value
+
+    bool HasSafeSize(size_t size) const { return size >= leastSafe && size <= mostSafe; }
     bool HasFixedSize() const { return maxBytes != 0 && minBytes == maxBytes; }
     bool HasFixedCharacters() const { return maxChars != 0 && minChars == maxChars; }
     bool HasPresentation() const { return kind == Kind::Number || kind == Kind::Date || refusesNull; }

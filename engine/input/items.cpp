@@ -281,7 +281,7 @@ Fault CardReader::ContentFault(const InputType& type, bool padded, std::string_v
 // -------------------------------------------------------------------------------------------------------- presentation
 
 bool CardReader::FitsPresentation(const InputItem& item, bool padded, std::string_view value) {
-    if (item.numberShape.Fits(value) || item.dateShape.Fits(value)) return true;
+    if (item.numberShape.Fits(value)) return true;
     constexpr size_t kLongest = 4096;  // no number and no date is that long
     if (value.size() > kLongest && (item.kind == InputItem::Kind::Number || item.kind == InputItem::Kind::Date))
         return false;

@@ -1,13 +1,11 @@
-// The usual forms of numbers and dates, recognised without reading the value. A shape only ever says yes to what the
-// full readers accept too; whoever gets a no asks them.
+// The usual form of numbers, recognised without reading the value. A shape only ever says yes to what the full reader
+// accepts too; whoever gets a no asks it.
 
 #pragma once
 
-#include <array>
 #include <cstdint>
 #include <string_view>
 
-#include "engine/values/date_text.h"
 #include "engine/values/number_text.h"
 
 namespace weft::engine {
@@ -23,24 +21,9 @@ class NumberShape {
   private:
     bool isUsable_ = false;
     bool hasMinus_ = false;
+    bool needsPoint_ = false;
     char point_ = 0;  // 0: whole numbers
     DigitLimits digits_;
-};
-
-/// "20240131", "31.01.2024": a whole date of fixed width.
-class DateShape {
-  public:
-    DateShape() = default;
-    explicit DateShape(const DateFormat& format);
-
-    bool Fits(std::string_view text) const;
-
-  private:
-    static constexpr size_t kMost = 16;
-
-    size_t size_ = 0;                 // 0: not usable
-    std::array<char, kMost> form_{};  // literal bytes, or 0 for a digit
-    uint8_t year_ = 0, month_ = 0, day_ = 0;
 };
 
 }  // namespace weft::engine

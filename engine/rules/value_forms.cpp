@@ -112,10 +112,6 @@ bool StandsForNothing(Run& run, const Value& value, const TypeForm& form) {
     return reading.kind == DateReading::Kind::None;
 }
 
-bool IsPlainAscii(std::string_view text) {
-    return std::ranges::all_of(text, [](char c) { return static_cast<signed char>(c) >= 0; });
-}
-
 }  // namespace
 
 std::optional<Number> NumberOf(Run& run, const Value& value) {
@@ -194,7 +190,7 @@ std::string_view TextOf(Run& run, const Value& value, CharsetCode charset) {
     const std::string_view text = isText ? value.text : WrittenOut(run, value);
     const CharsetCode from = isText ? value.charset : kCharsetUtf8;
     if (from == run.texts.Resolve(charset)) return text;
-    if (run.texts.Set(from).plainAscii && run.texts.Set(charset).plainAscii && IsPlainAscii(text)) return text;
+    if (run.texts.Set(from).plainAscii && run.texts.Set(charset).plainAscii && IsAscii(text)) return text;
     std::string& converted = RulesOf(run).converted;
     converted.clear();
     if (ConvertText(run.texts, from, charset, text, converted) != Conversion::Done) return text;
@@ -204,7 +200,7 @@ std::string_view TextOf(Run& run, const Value& value, CharsetCode charset) {
 bool FitsCharset(Run& run, const Value& value, CharsetCode charset) {
     const std::string_view text = TextOf(run, value);
     const CharsetCode own = CharsetOf(run, value);
-    if (own == charset || (run.texts.Set(own).plainAscii && IsPlainAscii(text))) return true;
+    if (own == charset || (run.texts.Set(own).plainAscii && IsAscii(text))) return true;
     return ConvertedText(run.texts, charset, own, TextOf(run, value, charset)) == text;
 }
 
@@ -267,7 +263,7 @@ Value MakeText(std::string_view keptText, CharsetCode charset) {
 Value MakePlainText(Run& run, std::string_view plain, CharsetCode charset) {
     charset = run.texts.Resolve(charset);
     const Charset& set = run.texts.Set(charset);
-    const bool isAscii = IsPlainAscii(plain);
+    const bool isAscii = IsAscii(plain);
     if (isAscii && set.plainAscii) return MakeText(run.arena.Keep(plain), charset);
     if (!isAscii && charset == kCharsetAscii) return MakeText(run.arena.Keep(plain), kConverterUtf8);
     std::string& text = RulesOf(run).converted;
@@ -278,7 +274,7 @@ Value MakePlainText(Run& run, std::string_view plain, CharsetCode charset) {
 
 Value MakeForeignText(Run& run, std::string_view text) {
     const std::string_view kept = run.arena.Keep(text);
-    const bool isKnown = run.texts.native != kCharsetAscii || IsPlainAscii(text);
+    const bool isKnown = run.texts.native != kCharsetAscii || IsAscii(text);
     return isKnown ? MakeText(kept, run.texts.native) : MakeBytes(kept);
 }
 

@@ -24,7 +24,7 @@ class ByteSet {
     void Add(uint8_t byte) {
         if (member_[byte]) return;
         member_[byte] = 1;
-        if (size_ < kVectorLimit) needles_[size_] = byte;
+        if (size_ < kVectorLimit) needles_[size_].fill(byte);
         ++size_;
     }
     void AddAll(const ByteSet& other) {
@@ -47,27 +47,75 @@ class ByteSet {
         const char* const end = text.data() + text.size();
 #ifdef __SSE2__
         if (size_ <= kVectorLimit) {
-            for (; end - at >= kBlock; at += kBlock) {
-                const __m128i block = _mm_loadu_si128(reinterpret_cast<const __m128i*>(at));
-                __m128i hits = _mm_setzero_si128();
-                for (size_t i = 0; i < size_; ++i)
-                    hits = _mm_or_si128(hits, _mm_cmpeq_epi8(block, _mm_set1_epi8(static_cast<char>(needles_[i]))));
-                const auto mask = static_cast<unsigned>(_mm_movemask_epi8(hits));
-                if (mask != 0) return static_cast<size_t>(at - text.data()) + std::countr_zero(mask);
-            }
+            for (; end - at >= kBlock; at += kBlock)
+                if (const unsigned mask = MaskOf(at))
+                    return static_cast<size_t>(at - text.data()) + std::countr_zero(mask);
         }
 #endif
         while (at < end && !Has(*at)) ++at;
         return static_cast<size_t>(at - text.data());
     }
 
+    class Places;
+
   private:
     static constexpr size_t kVectorLimit = 8;     // above this the table is as fast
     static constexpr std::ptrdiff_t kBlock = 16;  // bytes compared at once
 
+#ifdef __SSE2__
+    /// A bit for each member among the bytes of a block.
+    unsigned MaskOf(const char* block) const {
+        const __m128i bytes = _mm_loadu_si128(reinterpret_cast<const __m128i*>(block));
+        __m128i hits = _mm_setzero_si128();
+        for (size_t i = 0; i < size_; ++i)
+            hits = _mm_or_si128(
+                hits, _mm_cmpeq_epi8(bytes, _mm_load_si128(reinterpret_cast<const __m128i*>(needles_[i].data()))));
+        return static_cast<unsigned>(_mm_movemask_epi8(hits));
+    }
+#endif
+
     std::array<uint8_t, 256> member_{};
-    std::array<uint8_t, kVectorLimit> needles_{};
+    alignas(kBlock) std::array<std::array<uint8_t, kBlock>, kVectorLimit> needles_{};
     size_t size_ = 0;
+};
+
+/// All places of members, one after the other: short fields lie in one block, which is compared only once.
+///
+///   ByteSet::Places commas(stops, line, 0);
+///   for (size_t comma; (comma = commas.Next()) != line.size();) ...
+class ByteSet::Places {
+  public:
+    Places(const ByteSet& set, std::string_view text, size_t from) : set_(set), text_(text), next_(from) {}
+
+    /// The text's size when there are no more.
+    size_t Next() {
+#ifdef __SSE2__
+        while (mask_ == 0) {
+            if (set_.size_ > kVectorLimit || text_.size() - next_ < size_t{kBlock}) return FindNext();
+            mask_ = set_.MaskOf(text_.data() + next_);
+            block_ = next_;
+            next_ += kBlock;
+        }
+        const size_t place = block_ + std::countr_zero(mask_);
+        mask_ &= mask_ - 1;
+        return place;
+#else
+        return FindNext();
+#endif
+    }
+
+  private:
+    size_t FindNext() {
+        const size_t place = set_.Find(text_, next_);
+        next_ = place + (place != text_.size());
+        return place;
+    }
+
+    const ByteSet& set_;
+    const std::string_view text_;
+    size_t next_;
+    size_t block_ = 0;
+    unsigned mask_ = 0;  // places in the block that were not given yet
 };
 
 }  // namespace weft

@@ -13,6 +13,7 @@
 #include <array>
 #include <cstddef>
 #include <cstdint>
+#include <cstring>
 #include <string>
 #include <string_view>
 #include <utility>
@@ -92,6 +93,19 @@ struct TextState {
     CharsetCode Resolve(CharsetCode code) const;
     const Charset& Set(CharsetCode code) const { return GetCharset(Resolve(code)); }
 };
+
+/// Whether all characters are those of ASCII, in a set that has them at their places.
+inline bool IsAscii(std::string_view text) {
+    constexpr uint64_t kHighBits = 0x8080808080808080;
+    uint64_t bits = 0, word = 0;
+    size_t at = 0;
+    for (; at + sizeof word <= text.size(); at += sizeof word) {
+        std::memcpy(&word, text.data() + at, sizeof word);
+        bits |= word;
+    }
+    for (; at < text.size(); ++at) bits |= static_cast<uint8_t>(text[at]);
+    return (bits & kHighBits) == 0;
+}
 
 /// Length of the first character of `text`, with the shift codes around it; 0 for an empty text, never more than the
 /// text has. `doubleByte` is the shift state, kept up to date by the call.

@@ -313,6 +313,11 @@ class DateReader {
 DateReading ReadDate(const DateFormat& format, const DateRules& rules, std::string_view text) {
     DateReading reading;
     reading.used = text.size();
+    if (const std::optional<DateTime> value = format.fixed.Read(text)) {
+        reading.kind = DateReading::Kind::Value;
+        reading.value = *value;
+        return reading;
+    }
     if (!format.noneText.empty() && text == format.noneText) {
         reading.kind = DateReading::Kind::None;
         return reading;

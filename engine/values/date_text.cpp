@@ -45,6 +45,7 @@ DateFormat DecodeDateFormat(const TextState& state, const Charset& set, uint8_t 
         format.elements.push_back(item);
     }
     format.ok = reader.Ok();
+    format.fixed = FixedDate(format);
     return format;
 }
 

@@ -18,6 +18,7 @@
 
 #include "engine/values/charset.h"
 #include "engine/values/date_time.h"
+#include "engine/values/fixed_date.h"
 #include "formats/compiled_map.h"
 #include "formats/presentations.h"
 
@@ -50,6 +51,7 @@ struct DateFormat {
     std::string texts;
     std::string noneText, zeroText;  ///< whole values that stand for no value and for zero; empty when there is none
     const DateNames* names = nullptr;
+    FixedDate fixed;  ///< the straight way, where there is one
     bool hasDate = false;
     bool hasTime = false;
     bool ok = true;  ///< false when the presentation was damaged; it then ends where the damage is

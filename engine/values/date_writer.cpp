@@ -273,6 +273,7 @@ class DateWriter {
 }  // namespace
 
 bool AppendDate(const DateFormat& format, const DateRules& rules, const DateTime* value, std::string& out) {
+    if (value && format.fixed.Append(*value, out)) return true;
     if (!value || value->IsEmpty()) {
         out += format.noneText;
         return !format.noneText.empty();

@@ -11,6 +11,7 @@ DateItem DecodeDateItem(const TextState& state, const TypeRecord& type, ByteView
     const Charset& set = state.Set(item.charset);
     item.format = DecodeDateFormat(state, set, type.item.language, presentation);
     item.binary = type.classes.Has(TypeClass::Binary);
+    item.isPlain = !item.binary && set.plainAscii;
     item.kind = type.item.Kind() == BinaryKind::BinaryCoded ? BinaryKind::BinaryCoded : BinaryKind::Packed;
     item.digits = type.item.maxSize;
     if (!item.binary) item.padding = DecodePadding(state, set, type.item, pad, padsInFixedGroups, order);
@@ -18,6 +19,9 @@ DateItem DecodeDateItem(const TextState& state, const TypeRecord& type, ByteView
 }
 
 DateReading ReadItemDate(const TextState& state, const DateItem& item, const DateRules& rules, std::string_view bytes) {
+    if (item.isPlain)
+        if (const std::optional<DateTime> value = item.format.fixed.Read(bytes))
+            return {DateReading::Kind::Value, bytes.size(), *value};
     if (item.binary) {
         const std::optional<std::string> digits = UnpackDateDigits(bytes, item.kind, item.digits);
         if (!digits) return {};
@@ -33,6 +37,7 @@ DateReading ReadItemDate(const TextState& state, const DateItem& item, const Dat
 
 bool AppendItemDate(const TextState& state, const DateItem& item, const DateRules& rules, const DateTime& value,
                     std::string& out) {
+    if (item.isPlain && item.padding.text.empty() && item.format.fixed.Append(value, out)) return true;
     const size_t start = out.size();
     const bool complete = AppendDate(item.format, rules, &value, out);
     if (item.binary) {

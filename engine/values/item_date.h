@@ -19,6 +19,7 @@ struct DateItem {
     DateFormat format;
     uint8_t charset = 0;
     bool binary = false;
+    bool isPlain = false;                  ///< a text with ASCII characters at their places
     BinaryKind kind = BinaryKind::Packed;  ///< of binary ones: Packed or BinaryCoded
     uint16_t digits = 0;                   ///< of binary ones
     FieldPadding padding;

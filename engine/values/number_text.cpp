@@ -298,12 +298,6 @@ NumberScan ScanNumber(const NumberStyle& style, std::string_view text, const Sca
     return scan;
 }
 
-bool DigitLimits::Allow(const NumberScan& scan) const {
-    const auto within = [](int count, int least, int most) { return count >= least && (most == 0 || count <= most); };
-    return within(scan.integerDigits + scan.fractionDigits, minAll, maxAll) &&
-           within(scan.integerDigits, minInteger, maxInteger) && within(scan.fractionDigits, minFraction, maxFraction);
-}
-
 NumberFit AppendNumber(const NumberStyle& style, const DigitLimits& limits, const Decimal& value, std::string& out,
                        const FieldPadding* padding, SeparatorItems* items) {
     if (value.IsOverflow()) return NumberFit::TooLong;

@@ -88,7 +88,12 @@ struct DigitLimits {
     uint8_t minInteger = 0, maxInteger = 0;
     uint8_t minFraction = 0, maxFraction = 0;
 
-    bool Allow(const NumberScan& scan) const;
+    bool Allow(int integers, int fractions) const {
+        const int all = integers + fractions;
+        return all >= minAll && integers >= minInteger && fractions >= minFraction && (maxAll == 0 || all <= maxAll) &&
+               (maxInteger == 0 || integers <= maxInteger) && (maxFraction == 0 || fractions <= maxFraction);
+    }
+    bool Allow(const NumberScan& scan) const { return Allow(scan.integerDigits, scan.fractionDigits); }
 };
 
 enum class NumberFit : uint8_t {

@@ -11,10 +11,6 @@
 namespace weft {
 namespace {
 
-bool IsAscii(std::string_view text) {
-    return std::all_of(text.begin(), text.end(), [](char c) { return static_cast<signed char>(c) >= 0; });
-}
-
 std::u16string WithAsciiDigits(std::u16string text) {
     for (char16_t& unit : text) {
         const int32_t digit = unit < 0x80 ? -1 : u_charDigitValue(unit);

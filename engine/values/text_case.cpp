@@ -16,25 +16,28 @@
 namespace weft {
 namespace {
 
-bool IsAscii(std::string_view text) {
-    return std::ranges::all_of(text, [](char byte) { return static_cast<uint8_t>(byte) < 0x80; });
+/// Changes the letters from `first` on. Without branches, so that whole blocks change at once.
+void ChangeAscii(std::string_view text, char first, char* out) {
+    constexpr uint8_t kLetters = 26, kOtherCase = 0x20;
+    for (size_t i = 0; i < text.size(); ++i) {
+        const auto place = static_cast<uint8_t>(text[i] - first);
+        out[i] = static_cast<char>(text[i] ^ (place < kLetters ? kOtherCase : 0));
+    }
 }
 
-/// Case by the set's own classes; the text keeps its length.
-std::string ChangeBytes(const Charset& set, std::string_view text, CaseChange change) {
+/// Case by the set's own classes.
+void ChangeBytes(const Charset& set, std::string_view text, CaseChange change, char* out) {
     const int toLower = set.ebcdic ? -0x40 : 0x20;
-    std::string out(text);
     bool capital = true;
-    for (char& c : out) {
+    for (const char c : text) {
         const auto byte = static_cast<uint8_t>(c);
         const uint8_t classes = set.classes[byte];
         const bool upper = change == CaseChange::Upper || (change == CaseChange::Proper && capital);
-        if (upper && classes & kLower) c = static_cast<char>(byte - toLower);
-        if (!upper && classes & kUpper) c = static_cast<char>(byte + toLower);
+        const int distance = upper ? (classes & kLower ? -toLower : 0) : (classes & kUpper ? toLower : 0);
+        *out++ = static_cast<char>(byte + distance);
         if (classes & kLetter) capital = false;
         if (byte == set.space) capital = true;
     }
-    return out;
 }
 
 void MakeProper(std::u16string& text) {
@@ -74,10 +77,25 @@ bool IsMark(char32_t code) {
 
 }  // namespace
 
+bool ChangeCase(const Charset& set, std::string_view text, CaseChange change, char* out) {
+    if (set.plainAscii && change != CaseChange::Proper && IsAscii(text)) {
+        ChangeAscii(text, change == CaseChange::Upper ? 'a' : 'A', out);
+        return true;
+    }
+    if (set.builtIn && set.form == CharForm::Byte) {
+        ChangeBytes(set, text, change, out);
+    } else if (set.plainAscii && IsAscii(text)) {
+        ChangeBytes(GetCharset(kCharsetAscii), text, change, out);
+    } else {
+        return false;
+    }
+    return true;
+}
+
 std::string ChangeCase(const TextState& state, const Charset& set, std::string_view text, CaseChange change,
                        int locale) {
-    if (set.builtIn && set.form == CharForm::Byte) return ChangeBytes(set, text, change);
-    if (set.plainAscii && IsAscii(text)) return ChangeBytes(GetCharset(kCharsetAscii), text, change);
+    std::string changed(text);
+    if (ChangeCase(set, text, change, changed.data())) return changed;
     std::u16string units;
     std::string out;
     if (!DecodeText(state, set, text, units)) return std::string(text);

@@ -19,6 +19,9 @@ enum class CaseChange : uint8_t {
 std::string ChangeCase(const TextState& state, const Charset& set, std::string_view text, CaseChange change,
                        int locale = 0);
 
+/// The same for texts whose characters all have one byte and keep it: writes as many bytes to `out`. False for others.
+bool ChangeCase(const Charset& set, std::string_view text, CaseChange change, char* out);
+
 /// The characters that have one of the classes (CharClass bits), in their order.
 std::string KeepCharacters(const TextState& state, const Charset& set, std::string_view text, uint8_t classes);
 

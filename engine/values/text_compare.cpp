@@ -34,10 +34,6 @@ Rule RuleOf(const Charset& set) {
     return set.form == CharForm::Byte || set.form == CharForm::Utf8 ? Rule::Bytes : Rule::Widths;
 }
 
-bool IsAscii(std::string_view text) {
-    return std::ranges::all_of(text, [](char byte) { return static_cast<uint8_t>(byte) < 0x80; });
-}
-
 // --- Character by character -----------------------------------------------------------------------------------------
 
 /// A character as a number by which it is compared. In the double-byte sets those of one byte, and full-width ones that

@@ -18,18 +18,6 @@ namespace {
 
 constexpr size_t kLongestText = INT32_MAX / 4;  // ICU counts in 32 bits, and a text may grow on its way
 
-bool IsAscii(std::string_view text) {
-    constexpr uint64_t kHighBits = 0x8080808080808080u;
-    uint64_t seen = 0, block;
-    size_t at = 0;
-    for (; at + sizeof(block) <= text.size(); at += sizeof(block)) {
-        std::memcpy(&block, text.data() + at, sizeof(block));
-        seen |= block;
-    }
-    for (; at < text.size(); ++at) seen |= static_cast<uint8_t>(text[at]);
-    return (seen & kHighBits) == 0 && (seen & 0x80) == 0;
-}
-
 // --- Between the engine's own sets ----------------------------------------------------------------------------------
 
 /// What one set's bytes need to become another's.

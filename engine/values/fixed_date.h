@@ -1,0 +1,51 @@
+// The usual dates and times: "20240131", "31/01/2024", "2024-01-31T12:30:00". Every part has two digits, a year four,
+// and all stand at fixed places, so nothing has to be tried. What is not like that is left to the full reader and
+// writer, which give the same where both can go.
+
+#pragma once
+
+#include <array>
+#include <cstdint>
+#include <optional>
+#include <string>
+#include <string_view>
+
+#include "engine/values/date_time.h"
+
+namespace weft {
+
+struct DateFormat;
+
+class FixedDate {
+  public:
+    FixedDate() = default;
+    explicit FixedDate(const DateFormat& format);
+
+    /// Null when the text is no valid date of this form.
+    std::optional<DateTime> Read(std::string_view text) const;
+    /// False, and nothing written, when the value lacks something.
+    bool Append(const DateTime& value, std::string& out) const;
+
+  private:
+    /// Two digits each; a year has two such parts.
+    enum Part : uint8_t { kCentury, kYear, kMonth, kDay, kHour, kMinute, kSecond, kPartCount };
+
+    static constexpr size_t kMost = 24;
+
+    struct Digits {
+        Part part;
+        uint8_t at;
+    };
+
+    bool Add(Part part, DatePart given);
+    bool AddText(std::string_view text);
+
+    uint8_t size_ = 0;  // 0: the format is not of this kind
+    uint8_t digitCount_ = 0, markCount_ = 0;
+    Flags<DatePart> parts_;
+    std::array<Digits, kPartCount> digits_{};
+    std::array<uint8_t, kMost> marks_{};  // where the literal bytes are
+    std::array<char, kMost> form_{};      // these bytes, each at its place
+};
+
+}  // namespace weft

@@ -148,6 +148,8 @@ struct InputType {
     std::unique_ptr<InputItem> item;
     std::unique_ptr<InputGroup> group;
 
+    /// That type itself, or a partition of it.
+    bool Is(uint16_t wanted) const { return number == wanted || (whole && whole->Is(wanted)); }
     bool IsSyntaxItem() const { return item && item->kind == InputItem::Kind::Syntax; }
     bool HasSyntax() const { return initiator || terminator; }
     /// Its fitting somewhere tells nothing.

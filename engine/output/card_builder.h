@@ -158,7 +158,6 @@ class CardBuilder {
     void FindParts(Card& from, ObjectRef whole);
     void OrderParts(const InputGroup& group, size_t first);
     uint16_t PartitionOf(uint16_t type, Card& from, ObjectRef object) const;
-    bool IsTypeOrPartition(uint16_t type, uint16_t wanted) const;
     bool IsOfType(uint16_t type, uint16_t wanted) const;
 
     // Items (items.cpp).

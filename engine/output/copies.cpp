@@ -36,8 +36,8 @@ bool CardBuilder::CopyGroup(const OutputType& type, const OpenGroup* around, Car
     OpenGroup group = Open(type, around);
     const size_t first = originals_.size();
     FindParts(from, original);
-    const uint16_t own = type.input->number, other = from.objects.Get(original).type;
-    if (!IsTypeOrPartition(own, other) && !IsTypeOrPartition(other, own)) OrderParts(*type.input->group, first);
+    const InputType& source = *plan_.Type(from.objects.Get(original).type).input;
+    if (!source.Is(type.input->number) && !type.input->Is(source.number)) OrderParts(*type.input->group, first);
     CopyParts(group, from, first);
     originals_.resize(first);
     return Close(group);
@@ -166,15 +166,9 @@ uint16_t CardBuilder::PartitionOf(uint16_t number, Card& from, ObjectRef ref) co
     return found;
 }
 
-bool CardBuilder::IsTypeOrPartition(uint16_t number, uint16_t wanted) const {
-    for (const InputType* type = plan_.Type(number).input; type; type = type->whole)
-        if (type->number == wanted) return true;
-    return false;
-}
-
 /// The same type, a partition of it, or one of the same name in another type tree.
 bool CardBuilder::IsOfType(uint16_t number, uint16_t wanted) const {
-    if (IsTypeOrPartition(number, wanted)) return true;
+    if (plan_.Type(number).input->Is(wanted)) return true;
     const std::vector<TypeRecord>& types = run_.map.file.Types();
     return types[number].name == types[wanted].name && types[number].IsGroup() == types[wanted].IsGroup();
 }

@@ -75,7 +75,8 @@ CardBuilder::OpenGroup CardBuilder::Open(const OutputType& type, const OpenGroup
         }
         if (input.group->delimiter) literals_.Add(*input.group->delimiter, release);
     }
-    open_.push_back({known, static_cast<uint8_t>(open_.size() + 1), card_.objects.Latest(), occurrence});
+    open_.push_back(
+        {known, static_cast<uint8_t>(open_.size() + 1), card_.objects.Latest(), occurrence, plan_.Type(known).input});
     Trace(TraceEvent::Building, known, group.start);
     return group;
 }

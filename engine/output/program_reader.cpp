@@ -121,15 +121,20 @@ class ProgramReader {
             }
             const size_t level = around[step.parent];
             const bool isInside = level != 0 && level == around_.size();
-            const bool isAround =
-                level != 0 && level < around_.size() && step.type == around_[level] && step.pick == Pick::Every;
-            if (isAround || isInside) {
-                around[i] = level + isAround;
+            if (isInside || IsAround(step, level)) {
+                around[i] = level + (!isInside && step.relation != Relation::Partition);
             } else if (step.series == 0 && step.Ranges()) {
                 return true;
             }
         }
         return false;
+    }
+
+    /// Whether the step goes on to the next group around the object, or tells which partition the last one is.
+    bool IsAround(const RuleStep& step, size_t level) const {
+        const size_t group = step.relation == Relation::Partition ? level - 1 : level;
+        return level != 0 && group < around_.size() && step.pick == Pick::Every &&
+               map_.input->Type(around_[group]).Is(step.type);
     }
 
     static void AddPart(OutputPart part, const Place& place, std::vector<OutputPart>& parts) {

@@ -1,5 +1,6 @@
 #include "engine/rules/places.h"
 
+#include "engine/input/input_plan.h"
 #include "engine/workspace/card.h"
 
 namespace weft::engine {
@@ -33,9 +34,11 @@ ObjectRef PartSearch::After(ObjectRef ref) {
 Place PartSearch::Open() {
     if (!whole_.open) return {};
     const std::vector<OpenObject>& open = *whole_.open;
-    for (uint32_t i = whole_.openIndex + 1; i < open.size(); ++i)
-        if (open[i].type == step_.type && IsOnLevel(open[i].level))
-            return {whole_.card, {}, i, whole_.open, open[i].occurrence, open[i].occurrence};
+    for (uint32_t i = whole_.openIndex + (step_.relation != Relation::Partition); i < open.size(); ++i) {
+        const OpenObject& object = open[i];
+        if ((object.type == step_.type || (object.form && object.form->Is(step_.type))) && IsOnLevel(object.level))
+            return {whole_.card, {}, i, whole_.open, object.occurrence, object.occurrence};
+    }
     return {};
 }
 

@@ -30,6 +30,7 @@
 namespace weft::engine {
 
 class RuleFrame;
+struct InputType;
 
 /// An output object that is being built: it is no object of its card yet, its finished parts are.
 struct OpenObject {
@@ -37,6 +38,7 @@ struct OpenObject {
     uint8_t level = 0;
     ObjectRef before;         ///< the last object that was recorded when it began
     uint32_t occurrence = 1;  ///< its number among its like
+    const InputType* form = nullptr;  ///< tells of what type it is a partition; may be missing
 };
 
 /// What a card of the map being run stands for. Without a card and a value: nothing.

@@ -218,7 +218,9 @@ int FitFraction(const NumberStyle& style, const DigitLimits& limits, Decimal& va
     }
     if (limits.maxInteger != 0 && integers() > limits.maxInteger) return -1;
     if (style.impliedPlaces != 0) return style.impliedPlaces;
-    return value.Scale() != 0 || style.decimal.required ? std::max<int>(value.Scale(), limits.minFraction) : 0;
+    if (value.Scale() == 0 && !style.decimal.required) return 0;
+    const int room = limits.maxAll != 0 ? limits.maxAll - integers() : Decimal::kMaxDigits;
+    return std::max<int>(value.Scale(), std::min<int>(limits.minFraction, room));
 }
 
 }  // namespace

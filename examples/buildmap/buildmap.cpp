@@ -24,6 +24,33 @@ int Fail(const std::string& text) {
     return 1;
 }
 
+const char* Explain(uint16_t status) {
+    constexpr struct {
+        uint16_t status;
+        const char* text;
+    } kReasons[] = {
+        {kCompileCancelled, "an object to be audited does not exist"},
+        {kCompileNoMap, "there is no map or function of this name"},
+        {kCompileTreeNotOpen, "a called map uses a type tree that no card of this map has"},
+        {kCompileBadType, "a type cannot be compiled"},
+        {kCompileNoInputTree, "the type tree of an input card was not found"},
+        {kCompileNoOutputTree, "the type tree of an output card was not found"},
+        {kCompileNoInputType, "the type of an input card is not in its type tree"},
+        {kCompileNoOutputType, "the type of an output card is not in its type tree"},
+        {kCompileBadRule, "a rule is not written correctly"},
+        {kCompileNoCard, "a rule's object names no output card"},
+        {kCompileNoObject, "a rule's object is not in its card"},
+        {kCompileBadReference, "a rule refers to something that its cards do not have"},
+        {kCompileNoOutputFile, "the compiled map cannot be created"},
+        {kCompileWriteFailed, "the compiled map cannot be written"},
+        {kCompileBadTree, "the type tree is damaged"},
+    };
+    for (const auto& reason : kReasons) {
+        if (reason.status == status) return reason.text;
+    }
+    return "it does not compile";
+}
+
 bool MakeTree(const std::string& script, const std::string& folder) {
     char tree[4096] = {};
     CopyText(tree, sizeof tree, JoinPath(folder, std::string(SplitPath(script).base) + ".qtt"));
@@ -53,7 +80,7 @@ int Build(const std::string& script, const std::string& document, const std::str
     const uint16_t status = CompileMap(ToUtf16(sourcePath).c_str(), ToUtf16(map).c_str(), ToUtf16(compiledPath).c_str(),
                                        nullptr, object.data(), kLinuxPlatform, kObjectSize, 0);
     if (status == kCompiled) return 0;
-    return Fail("The map does not compile (status " + std::to_string(status) +
+    return Fail(map + ": " + Explain(status) + " (" + std::to_string(status) +
                 "): " + ToUtf8(TextView(object.c_str())));
 }
 

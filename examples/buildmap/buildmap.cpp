@@ -8,6 +8,7 @@
 
 #include "design/compiler/compiler.h"
 #include "design/mapintake/mapintake.h"
+#include "design/ruleparse/ruleparse.h"
 #include "design/treesmith/treesmith.h"
 #include "host/paths.h"
 #include "host/process.h"
@@ -80,8 +81,12 @@ int Build(const std::string& script, const std::string& document, const std::str
     const uint16_t status = CompileMap(ToUtf16(sourcePath).c_str(), ToUtf16(map).c_str(), ToUtf16(compiledPath).c_str(),
                                        nullptr, object.data(), kLinuxPlatform, kObjectSize, 0);
     if (status == kCompiled) return 0;
-    return Fail(map + ": " + Explain(status) + " (" + std::to_string(status) +
-                "): " + ToUtf8(TextView(object.c_str())));
+    std::fprintf(stderr, "%s: %s (%u): %s\n", map.c_str(), Explain(status), status,
+                 ToUtf8(TextView(object.c_str())).c_str());
+    if (status != kCompileBadRule) return 1;
+    char reason[512] = {};
+    GetLastParseErrorEx(reason, sizeof reason);
+    return Fail(reason);
 }
 
 }  // namespace

@@ -62,7 +62,7 @@ Found CardReader::Read(const InputType& type, uint32_t at, const Context& contex
     if (type.terminator) {
         if (type.initiator) literals.BeginScope();
         literals.Add(*type.terminator, type.release ? &*type.release : context.release);
-        inside.isEnded = true;
+        inside.ends = &literals.Stops();
     }
     if (type.item) {
         ReadItem(inside, found);

@@ -67,9 +67,10 @@ struct Context {
     const InputSyntax* release = nullptr;  ///< release character of that group
     bool known = false;                    ///< it exists, whatever its data are like
     bool byInitiator = false;              ///< it exists when its initiator is there
-    bool isEnded = false;                  ///< a delimiter, a terminator or the end of the card comes behind it
-    bool isSized = false;                  ///< it takes all data up to the limit
-    bool isTrial = false;                  ///< it may be another partition
+    /// Not null: a delimiter, a terminator or the end of the card comes behind it, and it never holds these.
+    const StopSet* ends = nullptr;
+    bool isSized = false;  ///< it takes all data up to the limit
+    bool isTrial = false;  ///< it may be another partition
 
     bool InFixedGroup() const { return group && group->Is(InputGroup::Format::Fixed); }
 };
@@ -178,7 +179,8 @@ class CardReader final : private SeparatorItems {
     uint32_t Measure(const InputType& type, const Context& context, bool padded, uint32_t at);
     uint32_t FixedLength(const InputType& type, bool padded, uint32_t at);
     uint32_t Remaining(uint32_t at);
-    uint32_t ScanToStop(const InputType& type, uint32_t at);
+    bool HoldsDelimiters(const InputType& type, const Context& context, bool padded, uint32_t at, uint32_t size);
+    uint32_t ScanTo(const StopSet& ends, const InputType& type, uint32_t at);
     uint32_t ScanBytes(const StopSet& stops, uint32_t at);
     void KeepShifts(bool doubleByte, Found& found);
     uint32_t ScanCharacters(const StopSet& stops, const Charset& set, uint32_t at);

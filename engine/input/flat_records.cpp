@@ -111,7 +111,7 @@ bool CardReader::ReadFlatFixed(const Context& context, Found& found) {
         at += item.width;
     }
     // The end of the last field is told by what comes behind it.
-    if (context.isEnded && !stops.Empty() && !stops.Keys().Has(data[at])) return false;
+    if (context.ends && !stops.Empty() && !stops.Keys().Has(data[at])) return false;
     found.length = group.width;
     return RecordFlat(fields, found);
 }

@@ -229,7 +229,7 @@ class GroupReader {
                                         .group = &group_,
                                         .release = type_.release ? &*type_.release : nullptr,
                                         .byInitiator = component.flags.Has(ComponentFlag::ByInitiator),
-                                        .isEnded = IsEnded(index, occurrences),
+                                        .ends = EndsOf(index, occurrences),
                                         .isSized = now_.isSized,
                                     });
         if (!found) {
@@ -325,14 +325,15 @@ class GroupReader {
         now_.isKnown = true;
     }
 
-    /// Whether something must come behind an occurrence, so that it ends at the first literal in force.
-    bool IsEnded(size_t index, uint32_t occurrences) const {
-        if (IsDelimited()) return true;
+    /// What ends the group ends its delimited parts too, and the last of others. A delimiter behind a part may be the
+    /// last one there, so it always ends the part.
+    const StopSet* EndsOf(size_t index, uint32_t occurrences) const {
+        if (IsDelimited()) return group_.place == DelimiterPlace::Postfix ? &r_.literals.Stops() : mark_.literals.stops;
         const InputComponent& component = group_.components[index];
         const bool isLast = group_.order == InputGroup::Order::Choice ||
                             (group_.order == InputGroup::Order::Sequence && index + 1 == group_.components.size() &&
                              occurrences + 1 == component.maximum);
-        return isLast && context_.isEnded;
+        return isLast ? context_.ends : nullptr;
     }
 
     // ---------------------------------------------------------------------------------------------- places, delimiters
@@ -503,7 +504,8 @@ class GroupReader {
         const CardReader::Mark mark = r_.SetMark();
         if (TakeDelimiter() && !r_.AtEnd(now_.at)) {
             const uint32_t at = now_.at;
-            Found found = r_.Read(*group_.comment, at, {.group = &group_, .isEnded = IsDelimited()});
+            Found found = r_.Read(*group_.comment, at,
+                                  {.group = &group_, .ends = IsDelimited() ? mark_.literals.stops : nullptr});
             if (found && found.isClean && found.end != at) {
                 const bool needsDelimiter = IsDelimited() && group_.place == DelimiterPlace::Postfix;
                 const std::optional<uint32_t> length = needsDelimiter ? DelimiterAt(found.end) : 0;

@@ -42,19 +42,20 @@ uint32_t CardReader::Measure(const InputType& type, const Context& context, bool
     const uint32_t fixed = FixedLength(type, padded, at);
     if (item.binary && item.maxBytes != 0 && !(context.isSized && fixed == 0))
         return fits(item.maxBytes) ? item.maxBytes : Remaining(at);
-    if (fixed != 0 && fits(fixed)) {
-        // Data of another size are told from right ones by what comes behind them.
-        const bool isRight = !context.isEnded || AtEnd(at + fixed) || IsStop(at + fixed);
-        if (isRight || literals.Stops().Empty()) return fixed;
-    }
-    if (context.isSized) return Remaining(at);
-    if (item.restriction.Measures() && (item.kind == InputItem::Kind::Syntax || !context.isEnded)) {
+    const bool isWhole = fixed != 0 && fits(fixed);
+    const StopSet& stops = literals.Stops();
+    if (isWhole && (!context.ends || stops.Empty())) return fixed;
+    if (context.isSized) return isWhole && AtEnd(at + fixed) ? fixed : Remaining(at);
+    if (item.restriction.Measures() && (item.kind == InputItem::Kind::Syntax || !context.ends)) {
         constexpr uint32_t kLongestValue = 1024;
         const size_t length = item.restriction.values->Longest(run.texts, Ahead(at, kLongestValue));
         if (length != 0) return static_cast<uint32_t>(length);
     }
-    const uint32_t length = ScanToStop(type, at);
-    if (context.isEnded) return length;
+    const uint32_t length = ScanTo(stops, type, at);
+    if (context.ends) {
+        const bool isShort = isWhole && length < fixed && value_.empty();
+        return isShort && HoldsDelimiters(type, context, padded, at, fixed) ? fixed : length;
+    }
     // Nothing else tells where the next component begins.
     if (item.maxChars != 0 && length > item.maxChars) {
         size_t count = item.maxChars;
@@ -63,10 +64,20 @@ uint32_t CardReader::Measure(const InputType& type, const Context& context, bool
     return item.maxBytes != 0 ? std::min(length, item.maxBytes) : length;
 }
 
-/// Length of the data up to the next literal in force. When release characters are among them, value_ gets the data
+/// Data of a fixed size may hold the delimiter of their group: they are right with it, and one comes behind them too.
+bool CardReader::HoldsDelimiters(const InputType& type, const Context& context, bool padded, uint32_t at,
+                                 uint32_t size) {
+    if (!AtEnd(at + size) && !IsStop(at + size)) return false;
+    const bool isWithin = ScanTo(*context.ends, type, at) >= size;
+    value_.clear();
+    const std::string_view data = Ahead(at, size).substr(0, size);
+    return isWithin && ContentFault(type, padded, padded ? WithoutPads(*type.item, data) : data) == Fault::None;
+}
+
+/// Length of the data up to the next of these literals. When release characters are among them, value_ gets the data
 /// without them.
-uint32_t CardReader::ScanToStop(const InputType& type, uint32_t at) {
-    const StopSet* stops = &literals.Stops();
+uint32_t CardReader::ScanTo(const StopSet& ends, const InputType& type, uint32_t at) {
+    const StopSet* stops = &ends;
     if (stops->Empty()) return Remaining(at);
     if (type.release) {
         if (const SyntaxLiteral* release = literals.LiteralOf(*type.release)) stops = &stops->ReleasedBy(*release);
@@ -175,6 +186,7 @@ void CardReader::ReadItem(const Context& context, Found& found) {
     found.length = found.valueLength = Measure(type, context, padded, found.start);
     found.valueStart = found.start;
     found.hasOwnValue = !value_.empty();
+    size_t length = found.hasOwnValue ? value_.size() : found.length;  // that counts: no release characters, no pads
     if (type.set->form == CharForm::Shifted) KeepShifts(doubleByte, found);
     if (found.length == 0) {
         if (type.emptyRequired && type.emptyValue) {
@@ -191,6 +203,7 @@ void CardReader::ReadItem(const Context& context, Found& found) {
         const std::string_view data =
             found.hasOwnValue ? std::string_view(value_) : Ahead(found.start, found.length).substr(0, found.length);
         value = padded ? WithoutPads(item, data) : data;
+        length -= data.size() - value.size();
         if (found.hasOwnValue) {
             value_ = std::string(value);
             value = value_;
@@ -201,8 +214,7 @@ void CardReader::ReadItem(const Context& context, Found& found) {
         if (value.empty()) return;
     }
     const bool isUncounted = item.binary && item.kind == InputItem::Kind::Date;
-    const Fault size =
-        isUncounted ? Fault::None : SizeFaultOf(type, needsData ? value : std::string_view(), found.valueLength);
+    const Fault size = isUncounted ? Fault::None : SizeFaultOf(type, value, length);
     // A size that is let pass says nothing about the rest.
     const bool looksInside = needsData && (size == Fault::None || run.settings.sizeErrorsWarn);
     const Fault content = looksInside ? ContentFault(type, padded, value) : Fault::None;

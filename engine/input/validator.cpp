@@ -54,7 +54,7 @@ RunCode ReadCard(Run& run, Card& card) {
     if (!run.input) run.input = std::make_shared<InputState>(*run.map.input);
     CardReader reader(run, card, run.input->literals);
     reader.depth = 1;
-    Found root = reader.Read(type, 0, {.known = true, .isEnded = type.item != nullptr});
+    Found root = reader.Read(type, 0, {.known = true, .ends = type.item ? &reader.literals.Stops() : nullptr});
     card.consumed = root.end;
     // The next burst begins with a component, not with the delimiter before it.
     if (card.source.inBursts && root && type.group && type.group->delimiter && !type.terminator &&

@@ -9,9 +9,10 @@
 namespace weft::engine {
 namespace {
 
-/// The bytes that a text stands for. A set that only a converter reads has no bytes of its own: those of the map's set
-/// count.
+/// The bytes of an item, or those that a text stands for. A set that only a converter reads has no bytes of its own:
+/// those of the map's set count.
 std::string_view CodedBytes(Call& call, const Value& value) {
+    if (value.kind == Value::Kind::Bytes) return value.text;
     if (value.kind != Value::Kind::Text) return call.Text(value);
     return IsConverterCharset(value.charset) ? TextOf(call.run, value, call.run.texts.native) : value.text;
 }

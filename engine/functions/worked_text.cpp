@@ -28,7 +28,7 @@ void WorkedText::MakeRoomFor(const Value& other) {
 }
 
 Value WorkedText::Part(std::string_view part) const {
-    if (value_.kind == Value::Kind::Bytes && !value_.IsNumeric()) return MakeBytes(part);
+    if (value_.IsRaw()) return MakeBytes(part);
     Run& run = call_.run;
     if (result_ != set_->code) part = run.arena.Keep(ConvertedText(run.texts, set_->code, result_, part));
     Value result = MakeText(part, result_);

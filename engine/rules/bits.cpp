@@ -1,16 +1,16 @@
 #include "engine/rules/bits.h"
 
+#include <algorithm>
+
 #include "engine/values/packed_numbers.h"
 
 namespace weft::engine {
 namespace {
 
-bool IsInteger(const Run& run, const Value& value) {
-    if (value.kind == Value::Kind::Number) return true;
-    if (value.kind != Value::Kind::Bytes) return false;
-    if (value.type == 0) return value.IsNumeric();
-    const NumberFormat* format = NumberFormatOf(run, value.type);
-    return format && format->form == NumberFormat::Form::Integer;
+/// Whether an item's integer has its highest byte first.
+bool IsTurned(const Run& run, const Value& value) {
+    const NumberFormat* format = value.type != 0 ? NumberFormatOf(run, value.type) : nullptr;
+    return format && format->form == NumberFormat::Form::Integer && format->order == ByteOrder::Big;
 }
 
 /// Computed numbers have as many bytes as they need: 1, 2, 4 or 8.
@@ -28,24 +28,27 @@ size_t WidthOf(const Decimal& number) {
 }  // namespace
 
 std::string BytesOfValue(Run& run, const Value& value) {
-    if (!IsInteger(run, value)) return std::string(TextOf(run, value));
-    const std::optional<Decimal> number = DecimalOf(run, value);
     std::string bytes;
-    if (!number) return bytes;
-    const size_t width = value.kind == Value::Kind::Bytes ? value.text.size() : WidthOf(*number);
-    AppendBinaryInteger(*number, width, ByteOrder::Little, true, bytes);
+    if (value.kind == Value::Kind::Number) {
+        if (const std::optional<Decimal> number = DecimalOf(run, value))
+            AppendBinaryInteger(*number, WidthOf(*number), ByteOrder::Little, true, bytes);
+        return bytes;
+    }
+    bytes = value.kind == Value::Kind::Bytes ? value.text : TextOf(run, value);
+    if (IsTurned(run, value)) std::ranges::reverse(bytes);
     return bytes;
 }
 
-Value ValueOfBytes(Run& run, const Value& original, const std::string& bytes) {
-    const bool isNumber = IsInteger(run, original);
-    const bool isItem = original.kind == Value::Kind::Bytes;
-    if (isNumber && !isItem)
+Value ValueOfBytes(Run& run, const Value& original, std::string bytes) {
+    if (original.kind == Value::Kind::Number)
         return MakeNumber(Number(ReadBinaryInteger(bytes, ByteOrder::Little, false), Number::Form::Integer));
+    if (IsTurned(run, original)) std::ranges::reverse(bytes);
     const std::string_view kept = run.arena.Keep(bytes);
-    if (!isItem) return MakeText(kept, CharsetOf(run, original));
-    Value value = MakeBytes(kept);
-    if (isNumber) value.format.Set(ItemFormat::Number);
+    if (original.kind != Value::Kind::Bytes) return MakeText(kept, CharsetOf(run, original));
+    Value value = original;
+    value.text = kept;
+    value.card = nullptr;
+    value.object = {};
     return value;
 }
 

@@ -11,10 +11,10 @@
 
 namespace weft::engine {
 
-/// The bytes of a text or stream; of a binary integer and a computed number the lowest first, in its own width.
+/// Texts and items as they stand, but integers with the lowest byte first; computed ones have as many as they need.
 std::string BytesOfValue(Run& run, const Value& value);
 /// The same kind of value with other bytes.
-Value ValueOfBytes(Run& run, const Value& original, const std::string& bytes);
+Value ValueOfBytes(Run& run, const Value& original, std::string bytes);
 
 struct BitPlace {
     size_t byte;

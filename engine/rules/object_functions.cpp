@@ -16,26 +16,43 @@ namespace {
 
 // ------------------------------------------------------------------------------------------------------------ CHOOSE
 
-/// The step whose objects are counted: the last one of the path that may have several.
-std::optional<uint16_t> CountedStep(const RuleFrame& frame, const RuleNode& reference, uint16_t series) {
-    for (uint16_t step = reference.step; step != RuleStep::kNone; step = frame.Step(step).parent) {
-        if (frame.Step(step).relation == Relation::Card || frame.Step(step).series != series) break;
-        if (frame.Step(step).Ranges()) return step;
+/// What CHOOSE counts: the objects of the last step of the path that may have several.
+struct CountedStep {
+    uint16_t step;
+    uint16_t partition = 0;  ///< when not 0, only those that are this partition
+};
+
+std::optional<CountedStep> FindCountedStep(const RuleFrame& frame, const RuleNode& reference, uint16_t series) {
+    uint16_t partition = 0;
+    for (uint16_t index = reference.step; index != RuleStep::kNone; index = frame.Step(index).parent) {
+        const RuleStep& step = frame.Step(index);
+        if (step.relation == Relation::Card || step.series != series) break;
+        if (step.Ranges()) return CountedStep{index, partition};
+        partition = step.relation == Relation::Partition ? step.type : uint16_t{0};
     }
     return std::nullopt;
 }
 
-/// The n-th from `first` on. Rules often ask for one after the other, so the count goes on where it ended last time.
-Place CountTo(Call& call, const Place& whole, const RuleStep& step, const Place& first, int64_t number) {
-    CountedPlace& last = call.Frame().state.counts[call.Site()];
-    const bool goesOn = call.Frame().state.IsLasting(first.card) && last.place.card == first.card &&
-                        last.first == first.object && last.place.index <= number;
-    PartSearch search(whole, step);
-    Place place = goesOn ? last.place : first;
-    while (place.Exists() && place.index < number) {
-        const Place next = search.Next(place);
-        if (next.Exists()) last = {first.object, next};
-        place = next;
+/// The n-th. Rules often ask for one after the other, so the count goes on where it ended last time.
+Place CountTo(Call& call, const CountedStep& counted, int64_t number) {
+    RuleFrame& frame = call.Frame();
+    const RuleStep& step = frame.Step(counted.step);
+    const auto counts = [&counted](const Place& place) {
+        return counted.partition == 0 || (place.object && FindPartition(*place.card, place.object, counted.partition));
+    };
+    Place place = frame.At(counted.step);
+    if (!place.Exists()) return {};
+    const ObjectRef first = place.object;
+    int64_t reached = counts(place);
+    CountedPlace& last = frame.state.counts[call.Site()];
+    if (frame.state.IsLasting(place.card) && last.place.card == place.card && last.first == first &&
+        last.number <= number) {
+        place = last.place;
+        reached = last.number;
+    }
+    PartSearch search(frame.At(step.parent), step);
+    while (reached < number && (place = search.Next(place)).Exists()) {
+        if (counts(place)) last = {place, first, ++reached};
     }
     return place;
 }
@@ -55,13 +72,12 @@ Value Choose(Call& call) {
         return chosen;
     }
     if (source.kind != NodeKind::Reference || !frame.BeginSeries(node.series)) return {};
-    if (number > 1) {
-        const std::optional<uint16_t> step = CountedStep(frame, source, node.series);
-        if (!step || !frame.At(*step).Exists()) return {};
-        const Place whole = frame.At(frame.Step(*step).parent);
-        const Place place = CountTo(call, whole, frame.Step(*step), frame.At(*step), number);
+    if (const auto counted = FindCountedStep(frame, source, node.series)) {
+        const Place place = CountTo(call, *counted, number);
         if (!place.Exists()) return {};
-        frame.Stand(*step, place, node.series);
+        frame.Stand(counted->step, place, node.series);
+    } else if (number > 1) {
+        return {};
     }
     return frame.At(source).object ? frame.ReadMember(frame.At(source), node) : frame.Evaluate(source);
 }
@@ -76,7 +92,7 @@ Value SetBit(Call& call) {
     if (!bit) return value;
     const auto byte = static_cast<uint8_t>(bytes[bit->byte]);
     bytes[bit->byte] = static_cast<char>(call.Code() == Opcode::SetOn ? byte | bit->mask : byte & ~bit->mask);
-    return ValueOfBytes(call.run, value, bytes);
+    return ValueOfBytes(call.run, value, std::move(bytes));
 }
 
 Value ReverseByte(Call& call) {
@@ -84,7 +100,7 @@ Value ReverseByte(Call& call) {
     if (value.IsNone()) return value;
     std::string bytes = BytesOfValue(call.run, value);
     std::ranges::reverse(bytes);
-    return ValueOfBytes(call.run, value, bytes);
+    return ValueOfBytes(call.run, value, std::move(bytes));
 }
 
 // ---------------------------------------------------------------------------------------------------------- GETANDSET

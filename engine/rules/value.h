@@ -53,6 +53,8 @@ struct Value {
     bool IsNone() const { return kind == Kind::None; }
     bool IsNumeric() const { return format.Has(ItemFormat::Number); }
     bool IsDate() const { return format.Has(ItemFormat::DateTime); }
+    /// Bytes that stand for nothing that people write.
+    bool IsRaw() const { return kind == Kind::Bytes && !IsNumeric() && !IsDate(); }
 };
 
 }  // namespace weft::engine

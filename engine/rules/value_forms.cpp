@@ -72,6 +72,13 @@ void AppendDateText(Run& run, const Value& value, std::string& text) {
 
 /// A value that is no text as plain text.
 std::string_view WrittenOut(Run& run, const Value& value) {
+    if (value.kind == Value::Kind::Bytes && value.IsDate()) {
+        const std::optional<DateTime> date = DateOf(run, value);
+        if (!date) return {};
+        Value read = MakeDate(run, *date);
+        read.type = value.type;
+        return WrittenOut(run, read);
+    }
     const bool isDate = value.kind == Value::Kind::DateTime;
     if (isDate && value.type == 0 && value.text.empty()) return DateText(run, *value.date);
     std::string& text = RulesOf(run).converted;
@@ -176,7 +183,7 @@ std::string_view TextOf(Run& run, const Value& value) {
         case Value::Kind::Text:
             return value.text;
         case Value::Kind::Bytes:
-            if (!value.IsNumeric()) return value.text;
+            if (value.IsRaw()) return value.text;
             [[fallthrough]];
         default:
             return TextOf(run, value, run.texts.native);
@@ -184,8 +191,7 @@ std::string_view TextOf(Run& run, const Value& value) {
 }
 
 std::string_view TextOf(Run& run, const Value& value, CharsetCode charset) {
-    const bool isBytes = value.kind == Value::Kind::Bytes && !value.IsNumeric();
-    if (value.IsNone() || isBytes) return value.text;
+    if (value.IsNone() || value.IsRaw()) return value.text;
     const bool isText = value.kind == Value::Kind::Text;
     const std::string_view text = isText ? value.text : WrittenOut(run, value);
     const CharsetCode from = isText ? value.charset : kCharsetUtf8;

@@ -155,6 +155,7 @@ bool FreeItemRecord(Tree& tree, uint16_t type) {
     if (hasItem) tree.items.PutBack(record.itemRecord);
     if (hasNumber) tree.numbers.PutBack(record.itemRecord);
     record.itemRecord = 0;
+    tree.MarkEdited();
     return hasItem || hasNumber;
 }
 
@@ -169,6 +170,7 @@ bool FreeGroupRecord(Tree& tree, uint16_t type) {
     }
     record.marks.Clear(TypeMark::CommentIsType);
     record.groupRecord = 0;
+    tree.MarkEdited();
     return group != nullptr;
 }
 

@@ -229,6 +229,7 @@ enum class ItemFlag : uint8_t {
     DateBinary = 0x08,
     Syntax = 0x10,
     ZeroRequired = 0x20,
+    NoneDiffers = 0x20,   ///< of a text item: NoneRequired tells the contrary of the text for none
     NoneRequired = 0x40,  ///< of a text item also: the release character is the value of an item type
     InUse = 0x80,
 };
@@ -255,6 +256,16 @@ struct ItemRecord {
     uint16_t nextFree = 0;
 
     bool InUse() const { return flags.Has(ItemFlag::InUse); }
+
+    // Of a text item
+    bool RequiresNone() const { return flags.Has(ItemFlag::NoneRequired) != flags.Has(ItemFlag::NoneDiffers); }
+    /// 0: none
+    void SetRelease(uint16_t textOrType, bool isType) {
+        const bool requiresNone = RequiresNone();
+        release = textOrType;
+        flags.Set(ItemFlag::NoneRequired, release != 0 ? isType : requiresNone);
+        flags.Set(ItemFlag::NoneDiffers, release != 0 && isType != requiresNone);
+    }
 
     template <class Self, class Io>
     static void Fields(Self& item, Io&& field) {

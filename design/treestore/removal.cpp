@@ -87,8 +87,7 @@ class ReferenceReplacer {
         }
         if (ItemRecord* item = tree_.ItemOf(type)) {
             if (HasReleaseType(tree_.types[type], *item) && IsDoomed(item->release)) {
-                item->release = 0;
-                item->flags.Clear(ItemFlag::NoneRequired);
+                item->SetRelease(0, false);
             }
         }
         if (NumberRecord* number = tree_.NumberOf(type)) {

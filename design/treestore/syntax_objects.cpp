@@ -1,7 +1,6 @@
 // Initiator, terminator, release character and empty value of a type.
 
-#include <algorithm>
-
+#include "design/treestore/analysis/syntax_text.h"
 #include "design/treestore/properties.h"
 #include "design/treestore/references.h"
 #include "design/treestore/syntax_values.h"
@@ -27,24 +26,6 @@ SyntaxObject* ObjectOf(SyntaxRecord& syntax, uint16_t kind) {
 Use UseOf(uint16_t kind) {
     constexpr Use kUses[] = {Use::Initiator, Use::Terminator, Use::Release};
     return kUses[kind];
-}
-
-// ---- Release characters are one character, which may be written by its name or its code.
-
-constexpr std::u16string_view kCharacterNames[] = {
-    u"NULL", u"SOH", u"STX", u"ETX", u"EOT", u"ENQ", u"ACK", u"BELL", u"BS",  u"HT",  u"LF",
-    u"VT",   u"FF",  u"CR",  u"SO",  u"SI",  u"DLE", u"DC1", u"DC2",  u"DC3", u"DC4", u"NAK",
-    u"SYNI", u"ETB", u"CAN", u"EM",  u"SUB", u"ESC", u"FS",  u"GS",   u"RS",  u"US",  u"SP"};
-
-bool IsOneCharacter(std::u16string_view text) {
-    if (text.size() <= 1) return true;
-    if (!text.starts_with(u'<') || !text.ends_with(u'>')) return false;
-    const std::u16string_view inside = text.substr(1, text.size() - 2);
-    constexpr size_t kCodeLength = 4;  // <1F>
-    if (inside.size() == kCodeLength && inside.front() == u'<' && inside.back() == u'>') {
-        return inside.substr(1, 2).find_first_not_of(u"0123456789ABCDEFabcdef") == inside.npos;
-    }
-    return std::find(std::begin(kCharacterNames), std::end(kCharacterNames), inside) != std::end(kCharacterNames);
 }
 
 // ---- The empty value: its place stands in the upper half of its flags, one bit each.

@@ -32,11 +32,10 @@ void GetNone(const Tree& tree, const ItemRecord& item, TextAttributes<Char>& out
     if (out.nBuildNoneLen == 0) return;
     out.byLanguage = none.language;
     out.byCharSet = none.charSet;
-    out.bNoneRequired = item.flags.Has(ItemFlag::NoneRequired);
+    out.bNoneRequired = item.RequiresNone();
 }
 
-// The value of a release character is a text or that of an item type. One flag tells which, and whether the text for
-// none is required.
+// The value of a release character is a text or that of an item type.
 
 template <class Char>
 void GetRelease(const Tree& tree, const ItemRecord& item, TextAttributes<Char>& out) {
@@ -52,13 +51,8 @@ void GetRelease(const Tree& tree, const ItemRecord& item, TextAttributes<Char>& 
 template <class Char>
 void SetRelease(NewTexts& texts, ItemRecord& item, const TextAttributes<Char>& from) {
     if (!from.bRelease) return;
-    if (from.hReleaseItem != 0) {
-        item.release = from.hReleaseItem - 1;
-        item.flags.Set(ItemFlag::NoneRequired);
-        return;
-    }
-    item.release = texts.Add(Pool::Texts, GivenText(from.lpbyReleaseName, from.nReleaseLen));
-    if (item.release != 0) item.flags.Clear(ItemFlag::NoneRequired);
+    if (from.hReleaseItem != 0) return item.SetRelease(from.hReleaseItem - 1, true);
+    item.SetRelease(texts.Add(Pool::Texts, GivenText(from.lpbyReleaseName, from.nReleaseLen)), false);
 }
 
 template <class Char>

@@ -173,7 +173,7 @@ struct TextAttributes {
     Char* lpbyBuildNone;
     int16_t nBuildNoneLen;  ///< before a Get the buffer's size
     int32_t bNoneRequired, bRelease;
-    uint16_t hReleaseItem;  ///< the none text of an item with one is always required, that of one with a text never
+    uint16_t hReleaseItem;
     Char* lpbyReleaseName;
     int16_t nReleaseLen;
     Char* lpbyDefault;

@@ -81,14 +81,14 @@ TYPED_TEST(TreeItems, Text) {
     EXPECT_EQ(this->template Read<Record>(this->tree_).wMin, 1);
 
     text.bRelease = 1;
-    text.bNoneRequired = 0;
-    this->texts_.Put(text.lpbyReleaseName, text.nReleaseLen, "\\");
-    this->ComesBack(text, show);
-
-    text.hReleaseItem = this->tree_.At("Comma");
-    text.bNoneRequired = 1;
-    this->texts_.Put(text.lpbyReleaseName, text.nReleaseLen, "Comma");
-    this->ComesBack(text, show);
+    for (text.bNoneRequired = 0; text.bNoneRequired <= 1; ++text.bNoneRequired) {
+        text.hReleaseItem = 0;
+        this->texts_.Put(text.lpbyReleaseName, text.nReleaseLen, "\\");
+        this->ComesBack(text, show);
+        text.hReleaseItem = this->tree_.At("Comma");
+        this->texts_.Put(text.lpbyReleaseName, text.nReleaseLen, "Comma");
+        this->ComesBack(text, show);
+    }
 
     EXPECT_EQ(Set(this->tree_, this->item_, Record{}), 1);
     const Record empty = this->template Read<Record>(this->tree_);

@@ -113,6 +113,7 @@ TYPED_TEST(TreeSyntax, RefusesWhatIsNoSyntax) {
     for (const Case& c : {Case{"<SP>", false, 1},
                           {"<<1F>>", false, 1},
                           {"<SYNI>", false, 1},
+                          {"<esc>", false, 1},
                           {"é", false, 1},
                           {"Comma", true, 1},
                           {"<SPACE>", false, 0},

@@ -54,8 +54,7 @@ class ReferenceRepair {
         }
         if (ItemRecord* item = tree_.ItemOf(type);
             item && HasReleaseType(record, *item) && !tree_.Type(item->release)) {
-            item->release = 0;
-            item->flags.Clear(ItemFlag::NoneRequired);
+            item->SetRelease(0, false);
         }
         RepairText(type, record.description, kNoDescription);
         RepairText(type, record.location, kNoLocation);

@@ -130,6 +130,12 @@ size_t SyntaxLength(std::u16string_view text) {
     return length;
 }
 
+bool IsOneCharacter(std::u16string_view text) {
+    if (text.size() <= 1) return true;
+    const std::optional<char16_t> code = TakeCode(text);
+    return text.empty() && code && *code < kOptionalWhiteSpace;
+}
+
 bool CanBeMistaken(const Tree& tree, const SyntaxObject& delimiter, const SyntaxObject& terminator) {
     if (delimiter.value == 0 || terminator.value == 0) return false;
     if (delimiter.flags.IsVariable() || terminator.flags.IsVariable()) {

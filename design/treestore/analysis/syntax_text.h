@@ -12,6 +12,9 @@ namespace weft::treestore {
 /// The characters that the text stands for; its own length when "<<" begins no character code.
 size_t SyntaxLength(std::u16string_view text);
 
+/// None, one, or a symbol that stands for one.
+bool IsOneCharacter(std::u16string_view text);
+
 /// The delimiter can also be read as the terminator: they are equal, or white space that fits both.
 bool CanBeMistaken(const Tree& tree, const SyntaxObject& delimiter, const SyntaxObject& terminator);
 

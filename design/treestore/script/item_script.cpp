@@ -88,17 +88,22 @@ std::string BidiPart(const ItemRecord& item) {
 // ---- Texts, dates and syntax items
 
 std::string TextLine(const Tree& tree, const TypeRecord& type, const ItemRecord& item) {
-    const std::string size = RangeOf("[<SIZE>", item.minimum, item.maximum);
-    if (type.format.Has(Format::Binary)) return "<BinaryText>" + size;
     constexpr uint8_t kWestern = 0, kJapanese = 1;
-    ScriptLine line(item.language == kWestern    ? "<CharTextWestern>"
+    const bool isBinary = type.format.Has(Format::Binary);
+    ScriptLine line(isBinary                     ? "<BinaryText>"
+                    : item.language == kWestern  ? "<CharTextWestern>"
                     : item.language == kJapanese ? "<CharTextJapanese>"
                                                  : "<CharText>");
-    line.Field(size);
+    const std::string none = SpecialPart(tree, "[<NONE>", item.none, item.RequiresNone());
+    line.Field(RangeOf("[<SIZE>", item.minimum, item.maximum));
+    if (isBinary) {
+        line.Optional(none);
+        return line.Text();
+    }
     line.Field(RangeOf("[<CHARSIZE>", item.minChars, item.maxChars));
     line.Field(CharsetPart(item.language, item.charSet));
     line.Optional(PadPart(tree, item, "[<PadText>", false));
-    line.Optional(SpecialPart(tree, "[<NONE>", item.none, item.flags.Has(ItemFlag::NoneRequired)));
+    line.Optional(none);
     line.Optional(BidiPart(item));
     return line.Text();
 }
@@ -182,7 +187,9 @@ std::string PatternOf(TypeTreeHandle handle, uint16_t type) {
     };
     standIn(number.byNumSepFlags, number.lpbyNumDefault, pattern.thousands);
     standIn(number.byDecSepFlags, number.lpbyDecDefault, pattern.decimal);
-    return Escape(NumberPatternText(pattern));
+    // The braces around the pattern count those inside.
+    const std::string text = NumberPatternText(pattern);
+    return "{" + Escape(std::string_view(text).substr(1, text.size() - 2), ",;\\]{}\r\n") + "}";
 }
 
 std::string SeparatorPart(const Tree& tree, const NumberRecord& number, const Separator& separator,

@@ -115,7 +115,7 @@ class Script {
         const TypeRecord& record = tree_.types[type];
         if (record.IsGroup()) {
             text_ += GroupLine(tree_, type);
-            if (type != 0) text_ += ComponentLines(tree_, type);
+            text_ += ComponentLines(tree_, type);
         }
         if (record.IsItem()) text_ += ItemLines(handle_, tree_, type);
     }

@@ -9,10 +9,10 @@
 namespace weft::treestore {
 
 /// Commas, semicolons, backslashes, closing brackets and line ends with a backslash in front.
-inline std::string Escape(std::string_view text) {
+inline std::string Escape(std::string_view text, std::string_view special = ",;\\]\r\n") {
     std::string escaped;
     for (char c : text) {
-        if (std::string_view(",;\\]\r\n").find(c) != std::string_view::npos) escaped += '\\';
+        if (special.find(c) != special.npos) escaped += '\\';
         escaped += c;
     }
     return escaped;

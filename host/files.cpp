@@ -33,14 +33,20 @@ std::error_code ErrorUnless(bool done) {
     return done ? std::error_code() : LastError();
 }
 
-/// Repeats a call that a signal interrupted.
+/// Repeats a call that a signal interrupted, unless it asked the program to end.
 template <typename Call>
 auto Retry(Call call) {
     decltype(call()) result;
     do {
         result = call();
-    } while (result < 0 && errno == EINTR);
+    } while (result < 0 && errno == EINTR && !Interrupted());
     return result;
+}
+
+std::optional<struct stat> Status(const std::string& nativePath) {
+    struct stat status;
+    if (stat(nativePath.c_str(), &status) != 0) return std::nullopt;
+    return status;
 }
 
 int OpenFlags(FileMode mode) {
@@ -56,6 +62,12 @@ int OpenFlags(FileMode mode) {
             break;
     }
     return O_RDWR | O_CREAT;
+}
+
+/// A pipe opened for both would be its own reader: a writer could neither wait for one nor learn that it left.
+int OneWayForPipes(int flags, const std::string& nativePath) {
+    std::optional<struct stat> status = flags & O_RDWR ? Status(nativePath) : std::nullopt;
+    return status && S_ISFIFO(status->st_mode) ? (flags & ~O_RDWR) | O_WRONLY : flags;
 }
 
 /// Moves all bytes, however few a single call takes. Returns how many were moved.
@@ -76,12 +88,6 @@ size_t MoveAll(Byte* data, size_t size, Call call) {
 
 int64_t Nanoseconds(const timespec& time) {
     return int64_t(time.tv_sec) * 1'000'000'000 + time.tv_nsec;
-}
-
-std::optional<struct stat> Status(const std::string& nativePath) {
-    struct stat status;
-    if (stat(nativePath.c_str(), &status) != 0) return std::nullopt;
-    return status;
 }
 
 /// /dev/stdout and the like, which the shell may have led to a file.
@@ -116,11 +122,15 @@ std::error_code CheckReplaceable(const std::string& nativePath) {
     return IsReadOnly(nativePath, *status) ? ErrorOf(EACCES) : std::error_code();
 }
 
-/// What a link leads to; other paths as they are.
+/// What a link leads to, also when that is not there yet; other paths as they are.
 std::string WithoutLinks(const std::string& nativePath) {
-    std::error_code noLink;
-    std::filesystem::path linked = std::filesystem::canonical(nativePath, noLink);
-    return noLink ? nativePath : linked.string();
+    std::error_code error;
+    std::filesystem::path end = std::filesystem::canonical(nativePath, error);
+    if (!error) return end.string();
+    // Of /dev/stdout and its like only the system knows where they lead.
+    if (error != std::errc::no_such_file_or_directory || Status(nativePath)) return nativePath;
+    std::filesystem::path next = std::filesystem::read_symlink(nativePath, error);
+    return error ? nativePath : WithoutLinks((std::filesystem::path(nativePath).parent_path() / next).string());
 }
 
 std::error_code RenameNative(const std::string& source, const std::string& target) {
@@ -167,7 +177,8 @@ std::optional<Content> ReadAll(const PathArg& path, std::error_code* error) {
 
 File::File(const PathArg& path, FileMode mode, FileLock lock)
     : path_(mode == FileMode::CreateNew ? PathOfNew(path) : ResolvePath(path)) {
-    handle_ = Retry([&] { return open(path_.c_str(), OpenFlags(mode) | O_CLOEXEC, kEveryone); });
+    int flags = OneWayForPipes(OpenFlags(mode) | O_CLOEXEC, path_);
+    handle_ = Retry([&] { return open(path_.c_str(), flags, kEveryone); });
     int failure = handle_ < 0 ? errno : Prepare(handle_, mode, lock);
     if (!failure) return;
     Close();

@@ -3,7 +3,6 @@
 #include <dlfcn.h>
 #include <fcntl.h>
 #include <link.h>
-#include <pwd.h>
 #include <signal.h>
 #include <spawn.h>
 #include <sys/wait.h>
@@ -113,19 +112,6 @@ std::string CurrentFolder() {
     return std::filesystem::current_path(error).string();
 }
 
-std::string HostName() {
-    std::array<char, 256> name = {};
-    return gethostname(name.data(), name.size() - 1) == 0 ? name.data() : "";
-}
-
-std::string UserName() {
-    std::array<char, 4096> texts;
-    passwd entry;
-    passwd* found = nullptr;
-    getpwuid_r(geteuid(), &entry, texts.data(), texts.size(), &found);
-    return found ? found->pw_name : std::to_string(geteuid());
-}
-
 std::optional<std::string> GetVariable(const std::string& name) {
     std::lock_guard guard(EnvironmentLock());
     const char* value = getenv(name.c_str());
@@ -192,10 +178,14 @@ std::optional<int> RunCommand(const std::vector<std::string>& command, const Com
 void WatchInterrupts() {
     struct sigaction action = {};
     action.sa_handler = [](int) { interrupted = true; };
-    // A second interrupt ends the program at once.
-    action.sa_flags = SA_RESTART | int(SA_RESETHAND);
+    // A second interrupt ends the program at once. The first one wakes it where it waits for a pipe.
+    action.sa_flags = int(SA_RESETHAND);
     sigaction(SIGINT, &action, nullptr);
     sigaction(SIGTERM, &action, nullptr);
+    // Not SIG_IGN, which the programs that we start would inherit.
+    action.sa_handler = [](int) {};
+    action.sa_flags = SA_RESTART;
+    sigaction(SIGPIPE, &action, nullptr);
 }
 
 bool Interrupted() {

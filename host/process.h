@@ -25,8 +25,6 @@ std::string HomeFolder();
 std::string FunctionLibraryFolder();
 
 std::string CurrentFolder();
-std::string HostName();
-std::string UserName();
 
 /// Null when the variable does not exist; an empty one gives an empty text.
 std::optional<std::string> GetVariable(const std::string& name);
@@ -48,7 +46,8 @@ struct CommandOptions {
 std::optional<int> RunCommand(const std::vector<std::string>& command, const CommandOptions& options = {},
                               std::error_code* error = nullptr);
 
-/// From now on an interrupt from the keyboard, or a request to end, does not end the program but is remembered.
+/// From now on an interrupt from the keyboard, or a request to end, does not end the program but is remembered; it
+/// only ends a wait for a file. Writing to a pipe that nobody reads any more is a failed write.
 void WatchInterrupts();
 bool Interrupted();
 

@@ -2,7 +2,10 @@
 
 #include <gtest/gtest.h>
 
+#include <thread>
+
 #include "host/clock.h"
+#include "host/process.h"
 #include "scratch_folder.h"
 
 namespace weft {
@@ -79,6 +82,20 @@ TEST_F(Files, AFullDiskIsReported) {
     EXPECT_EQ(full.Error(), std::errc::no_space_on_device);
 }
 
+TEST_F(Files, APipeTellsItsWriterThatTheReaderLeft) {
+    ASSERT_EQ(RunCommand({"mkfifo", path}), 0);
+    WatchInterrupts();
+    std::jthread reader([this] {
+        char text[3];
+        EXPECT_EQ(File(path, FileMode::Read).Read(text, sizeof text), sizeof text);
+    });
+    File writer(path, FileMode::Append);
+    EXPECT_TRUE(writer.Write("abc"));
+    reader.join();
+    EXPECT_FALSE(writer.Write("d"));
+    EXPECT_EQ(writer.Error(), std::errc::broken_pipe);
+}
+
 TEST_F(Files, ReplacementsKeepTheOldFileUntilTheEnd) {
     WriteFileSafely(path, "old");
     std::filesystem::permissions(path, std::filesystem::perms(0640));
@@ -95,6 +112,9 @@ TEST_F(Files, ReplacementsKeepTheOldFileUntilTheEnd) {
     EXPECT_TRUE(std::filesystem::is_symlink(folder / "link"));
     EXPECT_EQ(std::filesystem::status(path).permissions(), std::filesystem::perms(0640));
     EXPECT_EQ(ListFolder(folder.Path()), (std::vector<std::string>{"data.txt", "link"})) << "nothing is left beside";
+    std::filesystem::create_symlink("made", folder / "early");
+    EXPECT_FALSE(WriteFileSafely(folder / "early", "x"));
+    EXPECT_EQ(ReadTextFile(folder / "made"), "x") << "a link may be there before its file";
     EXPECT_TRUE(WriteFileSafely(folder / "missing/file", "x"));
     EXPECT_EQ(WriteFileSafely("/dev/full", "x"), std::errc::no_space_on_device);
     EXPECT_TRUE(RemoveFile("/dev/full")) << "whoever asks";

@@ -18,7 +18,7 @@ bool CardBuilder::PlaceValue(uint16_t number, const OpenGroup* around, const Val
 
 /// The data of a whole group, as a rule has put them together.
 bool CardBuilder::PlaceGroupText(const OutputType& type, const Value& value) {
-    const std::string_view text = engine::TextOf(run_, value, type.input->set->code);
+    const std::string_view text = engine::TextOf(run_, value, run_.map.rules->FormOf(type.input->number).charset);
     if (text.empty()) return false;
     const uint16_t known = KnownAs(type);
     Hold(TextOf(type.initiator), false);

@@ -41,6 +41,35 @@ TypeForm MakeTypeForm(const CompiledMap& file, const TextState& texts, const Typ
     return form;
 }
 
+/// The text of a group with plain ASCII syntax is in the set of its items, when they have another one that agrees with
+/// ASCII.
+void GiveGroupsTheirSets(const CompiledMap& file, const TextState& texts, std::vector<TypeForm>& forms) {
+    const std::vector<TypeRecord>& types = file.Types();
+    std::vector<std::vector<uint16_t>> holders(types.size());  // groups that a type is a component or partition of
+    for (size_t type = 0; type < types.size(); ++type) {
+        if (!forms[type].isGroup) continue;
+        const uint16_t whole = types[type].parent;
+        if (types[whole].classes.Has(TypeClass::Partitioned)) holders[type].push_back(whole);
+        const GroupFields& group = types[type].group;
+        for (size_t i = 0; i < group.componentCount; ++i)
+            holders[file.Components()[group.firstComponent + i].type].push_back(static_cast<uint16_t>(type));
+    }
+    std::vector<uint16_t> settled;
+    const auto settle = [&](size_t type) {
+        const TypeForm& form = forms[type];
+        const bool isWider = form.kind == Value::Kind::Text && form.charset != kCharsetAscii;
+        if (isWider && texts.Set(form.charset).plainAscii) settled.push_back(static_cast<uint16_t>(type));
+    };
+    for (size_t type = 0; type < types.size(); ++type) settle(type);
+    for (size_t next = 0; next < settled.size(); ++next) {
+        for (const uint16_t group : holders[settled[next]]) {
+            if (forms[group].charset != kCharsetAscii) continue;
+            forms[group].charset = forms[settled[next]].charset;
+            settle(group);
+        }
+    }
+}
+
 }  // namespace
 
 RulePlan::RulePlan(const LoadedMap& map) : map_(map) {
@@ -48,6 +77,7 @@ RulePlan::RulePlan(const LoadedMap& map) : map_(map) {
     const CompiledMap& file = map.file;
     forms_.reserve(file.Types().size());
     for (const TypeRecord& type : file.Types()) forms_.push_back(MakeTypeForm(file, texts_, type));
+    GiveGroupsTheirSets(file, texts_, forms_);
 
     FunctionTable functions;
     AddRuleFunctions(functions);

@@ -49,9 +49,13 @@ std::string Fields::Name(size_t limit) {
     return std::string(Trim(Text(limit)));
 }
 
+/// An unknown word is reported once, though several readers may try it as that of their group.
 Word Fields::NextWord() {
-    const Word word = FindWord(TrimLeft(Field(kWordSize, {.atAngle = true})));
-    if (word == Word::Unknown) log_.Report(kUnknownWord);
+    const size_t start = place_.at;
+    const std::string field = Field(kWordSize, {.atAngle = true});
+    const std::string_view text = TrimLeft(field);
+    const Word word = FindWord(text);
+    if (word == Word::Unknown && std::exchange(unknownAt_, start) != start) log_.Report(kUnknownWord, text);
     return word;
 }
 
@@ -67,15 +71,6 @@ void Fields::SkipSpace() {
         if (!isContinued && kSpace.find(Peek()) == kSpace.npos) break;
         ++place_.at;
     }
-}
-
-/// The word of the group that begins here. One that nobody knows is reported once, though several readers may try it.
-Word Fields::EnterAny() {
-    const size_t start = place_.at++;
-    ++place_.depth;
-    const Word word = FindWord(TrimLeft(Field(kWordSize, {.atAngle = true})));
-    if (word == Word::Unknown && std::exchange(unknownAt_, start) != start) log_.Report(kUnknownWord);
-    return word;
 }
 
 void Fields::Leave() {

@@ -111,18 +111,19 @@ class Fields {
             return Word::Unknown;
         }
         const Place before = place_;
-        const Word word = EnterAny();
+        ++place_.at;
+        ++place_.depth;
+        const Word word = NextWord();
         if (word != Word::Unknown && isWanted(word)) return word;
         place_ = before;
         return Word::Unknown;
     }
-    Word EnterAny();
     void Leave();
 
     std::string_view text_;
     MessageLog& log_;
     Place place_;
-    size_t unknownAt_ = std::string_view::npos;  ///< of the last group that was reported
+    size_t unknownAt_ = std::string_view::npos;  ///< the last word that was reported
 };
 
 std::string_view TrimLeft(std::string_view text);

@@ -3,6 +3,7 @@
 #include "design/ruleparse/ruleparse.h"
 #include "design/treesmith/maker/maker.h"
 #include "host/blocks.h"
+#include "host/texts.h"
 
 namespace weft::treesmith {
 
@@ -116,7 +117,9 @@ void Maker::AddPart(Fields& in, GroupSubClass subClass) {
     if (!rule.empty()) {
         ParsedRule* code = nullptr;
         if (ParseRuleA(rule.c_str(), &code, component.bIDFlag ? kRuleIdentifier : kRuleStructure) != kRuleValid) {
-            log_.Report(kRule);
+            char reason[200] = {};
+            GetLastParseErrorEx(reason, sizeof reason);
+            log_.Report(kRule, FormatTemplate("%s (%s)", rule, reason));
             rule.clear();
         }
         BlockFree(code);
@@ -129,7 +132,7 @@ void Maker::AddPart(Fields& in, GroupSubClass subClass) {
     component.lpszComponent = name.data();
     component.lpszRule = rule.data();
     // A type that is not there yet is found by the analysis.
-    if (!AddComponent(tree_, current_.type, &component, true)) return log_.Report(kComponent);
+    if (!AddComponent(tree_, current_.type, &component, true)) return log_.Report(kComponent, name);
     uint16_t type = 0;
     if (GetTypeHandleFromComponent(tree_, current_.type, name.c_str(), false) == 0 &&
         GetTypeHandleFromString(tree_, name.c_str(), &type, 1) == 1) {

@@ -68,7 +68,8 @@ class MessageLog {
   public:
     MessageLog();
 
-    void Report(Message message);
+    /// Some messages repeat what the statement has there.
+    void Report(Message message, std::string_view what = {});
     /// A failure before the first statement.
     void ReportUnread(std::string_view text);
     /// In place of all that an earlier run has left.

@@ -151,7 +151,7 @@ void Maker::OpenTree(Fields& in) {
     FinishTree();
     const std::string path = ReadTreePath(in);
     tree_ = path.size() > kPathSize ? 0 : OpenTypeDB(path.c_str(), kTreeReadWrite);
-    if (tree_ == 0) return log_.Report(kTreeNotOpened);
+    if (tree_ == 0) return log_.Report(kTreeNotOpened, path);
     treePath_ = path;
     current_.type = GetRootTypeHandle(tree_);
     if (current_.type == 0) return log_.Report(kNoRoot);
@@ -172,7 +172,7 @@ void Maker::FinishTree() {
 void Maker::Save() {
     constexpr uint32_t kInPlace = 0, kKeepPrevious = 1;
     const bool isSaved = SaveTypeDB(tree_, treePath_.c_str(), keepsPrevious_ ? kKeepPrevious : kInPlace, true) != 0;
-    if (!isSaved) return log_.Report(kNotSaved);
+    if (!isSaved) return log_.Report(kNotSaved, treePath_);
     keepsPrevious_ = false;
     hasSaved_ = true;
 }

@@ -34,9 +34,9 @@ std::string DownwardPathOf(TypeTreeHandle tree, uint16_t type) {
 
 /// Reports a path that leads nowhere; then 0.
 uint16_t Maker::ReadTypePath(Fields& in) {
-    const std::string path = DownwardPath(in.Name(Fields::kLongNameSize));
+    const std::string name = in.Name(Fields::kLongNameSize), path = DownwardPath(name);
     const uint16_t type = path.empty() ? uint16_t{0} : GetTypeHandle(tree_, path.c_str());
-    if (type == 0) log_.Report(kNoSuchType);
+    if (type == 0) log_.Report(kNoSuchType, name);
     return type;
 }
 
@@ -61,8 +61,8 @@ void Maker::Complete() {
 }
 
 uint16_t Maker::FindOrAdd(uint16_t parent, const std::string& name, TypeClass typeClass) {
-    const auto refuse = [this](Message message) {
-        log_.Report(message);
+    const auto refuse = [&](Message message) {
+        log_.Report(message, name);
         return uint16_t{0};
     };
     const std::string parentPath = DownwardPathOf(tree_, parent);
@@ -82,7 +82,7 @@ uint16_t Maker::FindOrAdd(uint16_t parent, const std::string& name, TypeClass ty
     const bool isMisplaced = (typeClass == kClassItem && above.byClass == kClassGroup) ||
                              (typeClass == kClassGroup && above.byClass == kClassItem);
     if (isMisplaced) return refuse(kWrongParent);
-    if (typeClass == kClassItem) log_.Report(kRedefined);
+    if (typeClass == kClassItem) log_.Report(kRedefined, name);
     return existing;
 }
 

@@ -54,7 +54,8 @@ typedef struct MapEnvironment {
      * burst: once this burst is done, positions in its file count from behind those bytes, for every slot.
      * Answers -1 on failure; of an input card 1 when the source is at its end, 0 when more may follow. */
     int32_t (*cardDone)(void* user, int32_t card, uint32_t bytes, uint32_t moreFollows, uint16_t code);
-    /* A burst is done. `restart` is 1 after an error and after the last one. Answers 0, or the run code that the burst leaves. */
+    /* A burst is done. `restart` is 1 after an error and after the last one. Answers 0, or the run code that counts for
+     * the burst: a warning in place of an error lets the run go on with the data behind the burst. */
     uint16_t (*burstDone)(void* user, uint16_t code, uint16_t restart);
     void (*lock)(void* user);          /* optional; the same thread may lock again */
     void (*unlock)(void* user);        /* optional */

@@ -69,10 +69,10 @@ constexpr Stages kStages{ValidateInput, BuildOutput};
 RunCode DriveProfiled(Instance& instance, Run& run) {
     if (!threadProfiler && !run.settings.profile) return Drive(run, kStages);
     if (!threadProfiler && !instance.profiler) {
-        instance.profiler = std::make_unique<Profiler>(*run.settings.profile, run.environment, run.settings.workPrefix);
+        instance.profiler = std::make_unique<Profiler>(*run.settings.profile, run.settings.workPrefix);
     }
     const Put<Profiler*> profiler(threadProfiler, threadProfiler ? threadProfiler : instance.profiler.get());
-    const Profiler::RunScope scope(*threadProfiler, run.map);
+    const Profiler::RunScope scope(*threadProfiler, run.environment, run.map);
     run.profiler = threadProfiler;
     return Drive(run, kStages);
 }
@@ -106,11 +106,11 @@ uint16_t RunOnce(Instance& instance, const RunRequest& request) {
 void EndInstance(Instance& instance, MapEnvironment* environment) {
     if (instance.services)
         instance.services->NotifyExits(instance.map->map.hook, environment ? environment->user : nullptr);
-    if (!instance.profiler) return;
+    if (!instance.profiler || !environment) return;
     const LoadedMap& map = instance.map->map;
     MAPSTATUS status{};
-    instance.profiler->WriteReport(map.path, [&](const char* text) {
-        return !map.callback || !environment || map.callback(environment->user, text, &status) != 0;
+    instance.profiler->WriteReport(Environment(*environment), map.path, [&](const char* text) {
+        return !map.callback || map.callback(environment->user, text, &status) != 0;
     });
     instance.profiler.reset();
 }

@@ -136,8 +136,10 @@ bool Profiler::ForEach(Look&& look, GoOn&& goOn) {
     return true;
 }
 
-void Profiler::WriteReport(const std::string& mapName, const Progress& progress) {
-    Report report(environment_, options_);
+void Profiler::WriteReport(Environment environment, const std::string& mapName, const Progress& progress) {
+    environment_ = environment;
+    if (firstEntry_ != 0) OpenAgain();
+    Report report(environment, options_);
     if (!report.IsOpen()) return;
     const auto tell = [&](const char* label) { return progress(report.Label(label).c_str()); };
     if (!tell("GatheringProfileData")) return;

@@ -14,20 +14,21 @@ constexpr int64_t kNanosecondsPerTick = 10'000;
 constexpr uint32_t kNoCall = UINT32_MAX;
 }  // namespace
 
-Profiler::Profiler(ProfileOptions options, Environment environment, std::string workPrefix)
-    : options_(std::move(options)), environment_(environment), workPrefix_(std::move(workPrefix)), texts_(1) {}
+Profiler::Profiler(ProfileOptions options, std::string workPrefix)
+    : options_(std::move(options)), workPrefix_(std::move(workPrefix)), texts_(1) {}
 
 Profiler::~Profiler() {
     if (!file_.IsOpen()) return;
     file_.Close();
-    environment_.Remove(workPrefix_ + ".prof1", ENV_KIND_OTHER);
+    environment_->Remove(FileName(), ENV_KIND_OTHER);
 }
 
-Profiler::RunScope::RunScope(Profiler& profiler, const LoadedMap& map)
+Profiler::RunScope::RunScope(Profiler& profiler, Environment environment, const LoadedMap& map)
     : profiler_(profiler),
       outerMap_(std::exchange(profiler.map_, &map)),
       outerRun_(std::exchange(profiler.run_, ++profiler.runCount_)),
       outerTexts_(std::exchange(profiler.textOfType_, std::vector<uint32_t>(map.file.Types().size()))) {
+    if (!outerMap_) profiler.environment_ = environment;
     profiler.mapNames_.emplace_back(map.file.Maps().empty() ? std::string_view() : map.file.MapName(0));
 }
 
@@ -35,6 +36,7 @@ Profiler::RunScope::~RunScope() {
     profiler_.map_ = outerMap_;
     profiler_.run_ = outerRun_;
     profiler_.textOfType_ = std::move(outerTexts_);
+    if (!outerMap_) profiler_.file_.Close();
 }
 
 int64_t Profiler::Now() const {
@@ -62,7 +64,7 @@ uint32_t Profiler::Enter(uint16_t code, uint16_t type) {
             return open_.back().number;
         }
     }
-    if (entries_.size() == kEntriesInMemory) Spill();
+    if (entries_.size() == kEntriesInMemory && !lost_) Spill();
     if (code <= kProfileBuilding) building_ = code == kProfileBuilding;
     uint32_t number = kNoCall;
     if (!lost_) {
@@ -85,10 +87,18 @@ void Profiler::Leave(uint32_t call) {
     }
 }
 
+void Profiler::OpenAgain() {
+    file_ = {*environment_, environment_->OpenForReading(FileName(), ENV_KIND_OTHER, ENV_OPEN_EXCLUSIVE)};
+}
+
 void Profiler::Spill() {
     if (workPrefix_.empty()) return;
     const int64_t start = SteadyNanoseconds();
-    if (!file_.IsOpen()) file_ = {environment_, environment_.OpenForWriting(workPrefix_ + ".prof1", ENV_KIND_OTHER)};
+    if (firstEntry_ == 0) {
+        file_ = {*environment_, environment_->OpenForWriting(FileName(), ENV_KIND_OTHER)};
+    } else if (!file_.IsOpen()) {
+        OpenAgain();
+    }
     const std::string_view bytes(reinterpret_cast<const char*>(entries_.data()), entries_.size() * sizeof(Entry));
     lost_ = !file_.IsOpen() || !file_.WriteAt(uint64_t{firstEntry_} * sizeof(Entry), bytes);
     if (!lost_) {

@@ -9,6 +9,7 @@
 
 #include <cstdint>
 #include <functional>
+#include <optional>
 #include <string>
 #include <vector>
 
@@ -25,15 +26,15 @@ enum ProfileCode : uint16_t { kProfileValidation = 255, kProfileBuilding = 256 }
 class Profiler {
   public:
     /// Entries that do not fit into memory go to a file behind `workPrefix`; without one they all stay.
-    Profiler(ProfileOptions options, Environment environment, std::string workPrefix);
+    Profiler(ProfileOptions options, std::string workPrefix);
     ~Profiler();
     Profiler(const Profiler&) = delete;
     Profiler& operator=(const Profiler&) = delete;
 
-    /// For the length of one run: whose types the calls are about.
+    /// For the length of one run: whose types the calls are about. The outermost one lends its environment.
     class RunScope {
       public:
-        RunScope(Profiler& profiler, const LoadedMap& map);
+        RunScope(Profiler& profiler, Environment environment, const LoadedMap& map);
         ~RunScope();
         RunScope(const RunScope&) = delete;
         RunScope& operator=(const RunScope&) = delete;
@@ -49,9 +50,9 @@ class Profiler {
     uint32_t Enter(uint16_t code, uint16_t type);
     void Leave(uint32_t call);
 
-    /// Tells people what the report is at; an answer of false stops it.
+    /// Tells people what the report is at; an answer of false stops it. The environment must outlive the profiler.
     using Progress = std::function<bool(const char* text)>;
-    void WriteReport(const std::string& mapName, const Progress& progress);
+    void WriteReport(Environment environment, const std::string& mapName, const Progress& progress);
 
   private:
     struct Entry {
@@ -76,13 +77,15 @@ class Profiler {
     int64_t Now() const;
     uint32_t TextOf(uint16_t code, uint16_t type);
     void Spill();
+    std::string FileName() const { return workPrefix_ + ".prof1"; }
+    void OpenAgain();
     /// All entries in their order; false when they could not be read back or `goOn` said no.
     template <class Look, class GoOn>
     bool ForEach(Look&& look, GoOn&& goOn);
 
     const ProfileOptions options_;
-    Environment environment_;
     const std::string workPrefix_;
+    std::optional<Environment> environment_;  // of the current run, then of the report
 
     const LoadedMap* map_ = nullptr;
     uint16_t run_ = 0;

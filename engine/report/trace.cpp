@@ -158,10 +158,12 @@ void Trace::Flush() {
     if (failed_) EndCard();
 }
 
-void Trace::Close(bool halted) {
+void Trace::Close(RunCode error, bool halted) {
     if (run_.settings.trace.file.empty() || !run_.settings.trace.IsOn()) return;
     if (halted) text_ += TraceText(TraceEvent::Halted, {});
     text_ += TraceText(TraceEvent::EndOfRun, {});
+    // The request that failed is not known: zeros stand for its place and its size.
+    if (error == kMapNoMemory) text_ += "\r\n *** Memory Error #0: 0.\r\n";
     Flush();
     file_.Close();
 }

@@ -13,6 +13,7 @@
 #include <utility>
 
 #include "engine/run/environment.h"
+#include "formats/run_codes.h"
 
 namespace weft::engine {
 
@@ -135,8 +136,8 @@ class Trace {
     // For the run driver.
     void BeginCard(bool input, uint16_t number);
     void EndCard();
-    /// Writes the last event and closes the file. `halted`: the run ended while input was being read.
-    void Close(bool halted);
+    /// Writes the last event and closes the file. `error`: what ended the run, `halted`: while input was being read.
+    void Close(RunCode error, bool halted);
     /// Something could not be written: then the run goes on without a trace.
     bool WriteFailed() const { return writeFailed_; }
 

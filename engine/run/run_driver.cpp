@@ -28,7 +28,7 @@ class RunDriver {
         });
         const bool halted = error_ != kMapCompleted && run_.status.bInput;
         Finish();
-        Guard([&] { run_.trace.Close(halted); });
+        Guard([&] { run_.trace.Close(error_, halted); });
         const RunCode code = error_ != kMapCompleted ? error_ : run_.Noted();
         return code == kMapCompleted && run_.trace.WriteFailed() ? kMapBuildOutputFailed : code;
     }
@@ -73,8 +73,10 @@ class RunDriver {
         if (!IsUsable(burstCode_)) {
             SetError(burstCode_);
         } else if (firstBurst_ || newData_) {
-            BuildOutputs();
-            if (run_.settings.auditLogOpen) Merge(WriteAudit(run_, stages_.validateInput));
+            Guard([this] {
+                BuildOutputs();
+                if (run_.settings.auditLogOpen) Merge(WriteAudit(run_, stages_.validateInput));
+            });
         }
         EndBurst();
     }
@@ -83,12 +85,13 @@ class RunDriver {
 
     void EndBurst() {
         run_.TellStatus();
-        run_.Note(burstCode_);
-        MapEnvironment& slots = run_.environment.Slots();
-        if (!slots.burstDone) return;
+        const RunCode code = error_ != kMapCompleted ? error_ : burstCode_;
         const bool last = error_ != kMapCompleted || !moreFollows_;
-        const auto answer = static_cast<RunCode>(slots.burstDone(slots.user, burstCode_, last));
-        if (!IsUsable(answer)) SetError(answer);
+        MapEnvironment& slots = run_.environment.Slots();
+        const auto answer = static_cast<RunCode>(slots.burstDone ? slots.burstDone(slots.user, code, last) : 0);
+        if (answer == kMapCompleted) return run_.Note(burstCode_);
+        // A warning in place of an error: the caller gives up the burst, not the run.
+        IsUsable(answer) ? void(error_ = kMapCompleted) : SetError(answer);
         run_.Note(answer);
     }
 

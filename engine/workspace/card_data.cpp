@@ -98,7 +98,6 @@ std::string_view CardData::ReadBack(uint32_t offset, uint32_t length, char* copy
 }
 
 void CardData::BeginBurst(uint32_t consumed) {
-    Flush();
     flushed_ = used_ = 0;
     const bool atEnd = endKnown_ && windowEnd_ == size_;
     const bool inWindow = consumed >= windowStart_ && consumed < windowEnd_;

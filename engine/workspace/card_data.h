@@ -74,7 +74,8 @@ class CardData {
     // Changing bytes in place, which GETANDSET does to input.
     void Overwrite(uint32_t offset, std::string_view bytes);
 
-    /// The next burst: what an input card consumed is gone, what was written for an output card too.
+    /// The next burst: what an input card consumed is gone, what was written for an output card too. Bytes that were
+    /// not flushed belong to a burst that failed.
     void BeginBurst(uint32_t consumed);
 
     /// At most `length` bytes from `offset` on, for people to look at; fewer where the data end.

@@ -140,20 +140,22 @@ TEST(ProfilerTest, MergesEqualCallsAndKeepsTheOthersInAFile) {
     options.functions = options.types = options.typeSummary = options.commas = true;
     options.file = "report";
     {
-        Profiler profiler(options, Environment(caller.Slots()), "work");
-        const Profiler::RunScope scope(profiler, map);
-        const ProfiledCall outer(&profiler, 300, 1);
-        for (int i = 0; i < 60'000; ++i) {
-            const ProfiledCall first(&profiler, 301, 2);
-            const ProfiledCall inner(&profiler, 302, 1);
+        Profiler profiler(options, "work");
+        for (int run = 0; run < 2; ++run) {
+            const Profiler::RunScope scope(profiler, Environment(caller.Slots()), map);
+            const ProfiledCall outer(&profiler, 300, 1);
+            for (int i = 0; i < 30'000; ++i) {
+                const ProfiledCall first(&profiler, 301, 2);
+                const ProfiledCall inner(&profiler, 302, 1);
+            }
+            for (int i = 0; i < 1000; ++i) const ProfiledCall same(&profiler, 303, 1);
         }
-        for (int i = 0; i < 1000; ++i) const ProfiledCall same(&profiler, 303, 1);
         EXPECT_TRUE(caller.Has("work.prof1"));
-        profiler.WriteReport("big", [](const char*) { return true; });
+        profiler.WriteReport(Environment(caller.Slots()), "big", [](const char*) { return true; });
     }
     EXPECT_FALSE(caller.Has("work.prof1"));
     const std::string& report = caller["report"];
-    EXPECT_NE(report.find("TotalEntries: 120002\r\n"), std::string::npos) << report.substr(0, 300);
+    EXPECT_NE(report.find("TotalEntries: 120004\r\n"), std::string::npos) << report.substr(0, 300);
     EXPECT_NE(report.find(",1,1000,"), std::string::npos) << "one entry of a thousand calls";
     EXPECT_NE(report.find("TypePerRuleSummary"), std::string::npos);
 }

@@ -108,6 +108,11 @@ const CodeCase kCodes[] = {
     {"invalid objects in input", kMapInContainsErrWarn, [](Caller& c) { c["in"] = "a\n?b\n"; }},
     {"the rules fail", kMapFailFunction, [](Caller& c) { c["in"] = "#fail it's over\n"; }},
     {"code of the burst's end", static_cast<RunCode>(53), [](Caller& c) { c.burstAnswer = 53; }},
+    {"a burst that the caller gives up", kMapOutputInvalid,
+     [](Caller& c) {
+         c["in"] = "#fail it's over\n";
+         c.burstAnswer = kMapOutputInvalid;
+     }},
 };
 
 class RunCodes : public testing::TestWithParam<CodeCase> {};

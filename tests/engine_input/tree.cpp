@@ -221,7 +221,7 @@ Reading Tree::Read(uint16_t root, std::string_view data, RunSettings settings) c
             reading.code = abort.code;
         }
         run.trace.EndCard();
-        run.trace.Close(false);
+        run.trace.Close(kMapCompleted, false);
         reading.objects = Show(run.map, card);
         reading.consumed = card.consumed;
     });

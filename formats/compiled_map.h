@@ -21,6 +21,7 @@
 #include <utility>
 
 #include "formats/flags.h"
+#include "formats/map_settings.h"
 #include "formats/record_fields.h"
 
 namespace weft {
@@ -81,7 +82,6 @@ inline constexpr uint16_t kPoolEntryMark = 0x0101;
 
 inline constexpr uint8_t kMapFormat = 2;
 inline constexpr uint8_t kMapVersion = 7;  ///< the only one that is written and run
-inline constexpr uint8_t kOldestMapVersion = 2;
 
 inline constexpr std::string_view kMapMagic = "QILEXEC.MAP";
 inline constexpr std::string_view kMapMagicEbcdic = "\xD8\xC9\xD3\xC5\xE7\xC5\xC3\x4B\xD4\xC1\xD7";
@@ -157,8 +157,8 @@ inline void WriteHeader(const CompiledMapHeader& header, uint8_t* bytes, ByteOrd
     std::memcpy(bytes, magic.data(), magic.size());
 }
 
-/// The map's settings follow the header, see map_settings.h.
-inline constexpr size_t kMapHeadSize = CompiledMapHeader::kSize + 64;
+/// The header and the map's settings behind it.
+inline constexpr size_t kMapHeadSize = CompiledMapHeader::kSize + MapSettings::kSize;
 
 // ---------------------------------------------------------------------------------------------------------- types
 
@@ -273,7 +273,7 @@ struct ItemFields {
     Flags<ItemFlag> flags;
     Flags<PadFlag> padFlags;
     Flags<RestrictionFlag> restrictionFlags;
-    uint16_t pad = 0;  ///< Pool::Literals: a 16-bit length and plain text, see PadText
+    uint16_t pad = 0;  ///< Pool::Literals: see ReadPadText
     uint16_t minSize = 0;
     uint16_t maxSize = 0;
     uint16_t paddedSize = 0;
@@ -579,8 +579,6 @@ struct CardRecord {
         field(56, c.fetchUnit);
     }
 };
-
-inline constexpr uint8_t kDatabaseAdapter = 5;
 
 /// Map 0 is the compiled one; the others are those that its rules call. A map's input cards stand together, and so do
 /// its output cards.

@@ -54,7 +54,16 @@ std::optional<ItemInstruction> ReadItemInstruction(ByteView programs, size_t at,
     if (at >= programs.size()) return std::nullopt;
     const ItemCodeInfo* info = FindItemCode(programs[at]);
     if (info == nullptr || info->Length() > programs.size() - at) return std::nullopt;
-    return LoadItemInstruction(programs.data() + at, order);
+    const auto number = [order](const uint8_t* from, size_t size) -> uint32_t {
+        if (size == 4) return order == ByteOrder::Little ? LoadLe32(from) : LoadBe32(from);
+        if (size == 2) return order == ByteOrder::Little ? LoadLe16(from) : LoadBe16(from);
+        return size == 1 ? *from : 0;
+    };
+    const uint8_t* first = programs.data() + at + 1;
+    ItemInstruction item{static_cast<ItemCode>(programs[at])};
+    item.first = number(first, info->firstSize) + StoredLess(info->first);
+    item.second = static_cast<uint16_t>(number(first + info->firstSize, info->secondSize) + StoredLess(info->second));
+    return item;
 }
 
 void AppendItemInstruction(std::vector<uint8_t>& program, const ItemInstruction& item) {

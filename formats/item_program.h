@@ -78,9 +78,6 @@ inline constexpr uint8_t kVariableSyntax = 8;
 constexpr ItemCode VariableSyntax(ItemCode literal) {
     return static_cast<ItemCode>(static_cast<uint8_t>(literal) + kVariableSyntax);
 }
-constexpr bool IsSyntax(ItemCode code) {
-    return code >= ItemCode::DelimiterBefore && code <= ItemCode::VariableInitiator;
-}
 
 enum class ItemOperand : uint8_t {
     None,
@@ -166,26 +163,6 @@ struct ItemInstruction {
     constexpr const ItemCodeInfo& Info() const { return kItemCodes[static_cast<uint8_t>(code)]; }
     constexpr size_t Length() const { return Info().Length(); }
 };
-
-/// For programs of a CompiledMap, whose every instruction is known to be whole.
-inline ItemInstruction LoadItemInstruction(const uint8_t* at, ByteOrder order = ByteOrder::Little) {
-    ItemInstruction item{static_cast<ItemCode>(*at)};
-    const ItemCodeInfo& info = item.Info();
-    const bool little = order == ByteOrder::Little;
-    if (info.firstSize == 2) {
-        item.first = little ? LoadLe16(at + 1) : LoadBe16(at + 1);
-        if (info.first == ItemOperand::Literal) ++item.first;
-    } else if (info.firstSize == 4) {
-        item.first = little ? LoadLe32(at + 1) : LoadBe32(at + 1);
-    }
-    if (info.secondSize == 1) {
-        item.second = at[3];
-    } else if (info.secondSize == 2) {
-        item.second = little ? LoadLe16(at + 3) : LoadBe16(at + 3);
-        if (info.second == ItemOperand::Literal || info.second == ItemOperand::Rule) ++item.second;
-    }
-    return item;
-}
 
 /// The instruction at `at`; null when there is none or when it is cut off.
 std::optional<ItemInstruction> ReadItemInstruction(ByteView programs, size_t at, ByteOrder order = ByteOrder::Little);

@@ -362,47 +362,4 @@ std::optional<std::vector<uint16_t>> ReadBareList(ByteView area, uint8_t recordS
     return ReadWords(in, words);
 }
 
-std::optional<ListPool> ListPool::Read(std::vector<uint8_t> area, uint8_t recordShift) {
-    if (recordShift == 0 || recordShift >= kMaxShift) return std::nullopt;
-    const size_t records = area.size() >> (recordShift + 1);
-    if (records > kMaxRecords || records << (recordShift + 1) != area.size()) return std::nullopt;
-    ListPool pool;
-    pool.area_ = std::move(area);
-    pool.recordShift_ = recordShift;
-    return pool;
-}
-
-uint16_t ListPool::Add(std::vector<uint16_t> words) {
-    // Behind the area and the lists that were added; then the ids of removed ones.
-    size_t id = (area_.size() >> (recordShift_ + 1)) + 1;
-    if (!lists_.empty()) id = std::max(id, size_t{lists_.rbegin()->first} + 1);
-    if (id > kMaxRecords) {
-        const auto gone = std::find_if(lists_.begin(), lists_.end(), [](const auto& list) { return !list.second; });
-        if (gone == lists_.end()) return 0;
-        id = gone->first;
-    }
-    lists_[static_cast<uint16_t>(id)] = std::move(words);
-    return static_cast<uint16_t>(id);
-}
-
-std::vector<uint16_t>* ListPool::Find(uint16_t id) {
-    auto found = lists_.find(id);
-    if (found == lists_.end()) {
-        auto words = ReadCountedList(area_, recordShift_, id);
-        if (!words) return nullptr;
-        found = lists_.emplace(id, std::move(words)).first;
-    }
-    return found->second ? &*found->second : nullptr;
-}
-
-std::vector<uint16_t> ListPool::Words(uint16_t id) const {
-    const auto found = lists_.find(id);
-    const auto words = found == lists_.end() ? ReadCountedList(area_, recordShift_, id) : found->second;
-    return words.value_or(std::vector<uint16_t>{});
-}
-
-void ListPool::Remove(uint16_t id) {
-    if (Find(id)) lists_[id].reset();
-}
-
 }  // namespace weft

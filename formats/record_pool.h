@@ -174,27 +174,4 @@ std::optional<ListImage> LayOutLists(std::span<const std::vector<uint16_t>> list
 std::optional<std::vector<uint16_t>> ReadCountedList(ByteView area, uint8_t recordShift, uint16_t id);
 std::optional<std::vector<uint16_t>> ReadBareList(ByteView area, uint8_t recordShift, uint16_t id, size_t words);
 
-/// Counted lists under ids that stay. A save collects the lists that its tables name, in the order of the tables, and
-/// LayOutLists gives them the ids of the file.
-class ListPool {
-  public:
-    /// Null when the area is not made of such records.
-    static std::optional<ListPool> Read(std::vector<uint8_t> area, uint8_t recordShift);
-
-    /// 0 when there are no ids left.
-    uint16_t Add(std::vector<uint16_t> words);
-    /// Empty for an id without a list.
-    std::vector<uint16_t> Words(uint16_t id) const;
-    /// Null for an id without a list. Valid until the list is removed.
-    std::vector<uint16_t>* Find(uint16_t id);
-    void Remove(uint16_t id);
-
-    uint8_t RecordShift() const { return recordShift_; }
-
-  private:
-    std::vector<uint8_t> area_;  // as read; a list moves to lists_ when it is first asked for
-    uint8_t recordShift_ = 2;
-    std::map<uint16_t, std::optional<std::vector<uint16_t>>> lists_;  // null: removed
-};
-
 }  // namespace weft

@@ -1,6 +1,6 @@
 // Numbers in files and messages: read and written byte by byte, never by casting a pointer.
 //
-// LoadLe16(p), StoreLe32(p, v) ... trust the pointer. ReadLe16(bytes, at) ... check the place first. ByteReader walks
+// LoadLe16(p), StoreLe32(p, v) ... trust the pointer, ReadLe16(bytes, at) checks the place first. ByteReader walks
 // through outside data and remembers whether it ever left it.
 #pragma once
 
@@ -58,19 +58,6 @@ template <std::unsigned_integral N, ByteLike B> constexpr void StoreLe(B* to, N 
 template <std::unsigned_integral N, ByteLike B> constexpr void StoreBe(B* to, N value) { StoreNumber<std::endian::big>(to, value); }
 // clang-format on
 
-/// Null when the number does not lie inside the data.
-template <std::unsigned_integral Number>
-constexpr std::optional<Number> ReadLe(ByteView data, size_t at) {
-    if (at > data.size() || data.size() - at < sizeof(Number)) return std::nullopt;
-    return LoadLe<Number>(data.data() + at);
-}
-
-template <std::unsigned_integral Number>
-constexpr std::optional<Number> ReadBe(ByteView data, size_t at) {
-    if (at > data.size() || data.size() - at < sizeof(Number)) return std::nullopt;
-    return LoadBe<Number>(data.data() + at);
-}
-
 // clang-format off
 template <ByteLike B> constexpr uint16_t LoadLe16(const B* from) { return LoadLe<uint16_t>(from); }
 template <ByteLike B> constexpr uint32_t LoadLe32(const B* from) { return LoadLe<uint32_t>(from); }
@@ -84,12 +71,6 @@ template <ByteLike B> constexpr void StoreLe64(B* to, uint64_t value) { StoreLe(
 template <ByteLike B> constexpr void StoreBe16(B* to, uint16_t value) { StoreBe(to, value); }
 template <ByteLike B> constexpr void StoreBe32(B* to, uint32_t value) { StoreBe(to, value); }
 template <ByteLike B> constexpr void StoreBe64(B* to, uint64_t value) { StoreBe(to, value); }
-constexpr std::optional<uint16_t> ReadLe16(ByteView data, size_t at) { return ReadLe<uint16_t>(data, at); }
-constexpr std::optional<uint32_t> ReadLe32(ByteView data, size_t at) { return ReadLe<uint32_t>(data, at); }
-constexpr std::optional<uint64_t> ReadLe64(ByteView data, size_t at) { return ReadLe<uint64_t>(data, at); }
-constexpr std::optional<uint16_t> ReadBe16(ByteView data, size_t at) { return ReadBe<uint16_t>(data, at); }
-constexpr std::optional<uint32_t> ReadBe32(ByteView data, size_t at) { return ReadBe<uint32_t>(data, at); }
-constexpr std::optional<uint64_t> ReadBe64(ByteView data, size_t at) { return ReadBe<uint64_t>(data, at); }
 // clang-format on
 
 /// Appends a number to a vector of bytes or a std::string.
@@ -104,10 +85,10 @@ constexpr void AppendBe(Container& out, Number value) {
     for (size_t i = sizeof(Number); i-- > 0;) out.push_back(typename Container::value_type(uint8_t(value >> (8 * i))));
 }
 
-/// Null unless `size` bytes lie at `at`.
-constexpr std::optional<ByteView> ReadBytes(ByteView data, size_t at, size_t size) {
-    if (at > data.size() || data.size() - at < size) return std::nullopt;
-    return data.subspan(at, size);
+/// Null when the number does not lie inside the data.
+constexpr std::optional<uint16_t> ReadLe16(ByteView data, size_t at) {
+    if (at > data.size() || data.size() - at < sizeof(uint16_t)) return std::nullopt;
+    return LoadLe16(data.data() + at);
 }
 
 /// Reads on from number to number. What lies outside the data reads as 0 or empty and makes Ok() false for good, so

@@ -11,7 +11,6 @@ namespace weft {
 
 inline constexpr uint32_t kCodePageUtf8 = 65001;
 inline constexpr uint32_t kCodePageJapanese = 932;
-inline constexpr uint32_t kCodePageWestern = 1252;
 
 uint32_t SystemCodePage();
 /// For this process only; false when no converter exists for the number.

@@ -81,6 +81,16 @@ void Append(std::string& text, char32_t character) {
     while (more-- > 0) text += char(0x80 | ((character >> (6 * more)) & 0x3F));
 }
 
+std::u16string Windows1252ToUtf16(std::string_view text) {
+    std::u16string result;
+    result.reserve(text.size());
+    for (char c : text) {
+        auto byte = uint8_t(c);
+        result += byte >= 0x80 && byte < 0xA0 ? kWindows1252[byte - 0x80] : char16_t(byte);
+    }
+    return result;
+}
+
 template <typename Char>
 size_t LengthOf(const Char* text, size_t limit) {
     size_t length = 0;
@@ -308,16 +318,6 @@ std::string ToUtf8(std::u16string_view text) {
     std::string result;
     result.reserve(text.size());
     while (!text.empty()) Append(result, TakeCharacter(text).value_or(kReplacement));
-    return result;
-}
-
-std::u16string Windows1252ToUtf16(std::string_view text) {
-    std::u16string result;
-    result.reserve(text.size());
-    for (char c : text) {
-        auto byte = uint8_t(c);
-        result += byte >= 0x80 && byte < 0xA0 ? kWindows1252[byte - 0x80] : char16_t(byte);
-    }
     return result;
 }
 

@@ -22,8 +22,6 @@ std::optional<std::string> Utf16ToUtf8(std::u16string_view text);
 std::u16string ToUtf16(std::string_view text);
 std::string ToUtf8(std::u16string_view text);
 
-std::u16string Windows1252ToUtf16(std::string_view text);
-
 // --- Length, copy, find, compare ------------------------------------------------------------------------------------
 
 /// Units before the terminator, at most `limit`; 0 for null.
@@ -113,9 +111,8 @@ class TemplateValue {
 };
 
 /// Fills a template of the system's own. Places in order: %s (also %S), %d %i %u %x %X %c, %p (16 upper-case digits),
-/// with
-/// "-", "0", width, precision and the length letters h, l, z as usual; places by number: %1 to %9 when no such letter
-/// follows the digit. %% is a percent sign. A missing value is an empty text, a value fits any place. Values are
+/// with "-", "0", width, precision and the length letters h, l, z as usual; places by number: %1 to %9 when no such
+/// letter follows the digit. %% is a percent sign. A missing value is an empty text, a value fits any place. Values are
 /// never looked at for places themselves; a text from outside is always a value, never the template.
 std::string FillTemplate(std::string_view text, std::initializer_list<TemplateValue> values);
 std::u16string FillTemplate(std::u16string_view text, std::initializer_list<TemplateValue> values);

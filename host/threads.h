@@ -17,9 +17,6 @@ namespace weft {
 /// made by placement new and ended by std::destroy_at.
 using CriticalSection = std::recursive_mutex;
 
-/// ++ and -- give the new value.
-using Counter = std::atomic<int64_t>;
-
 /// Runs a function once, whoever comes first; the others wait until it is done.
 class Once {
   public:
@@ -73,7 +70,7 @@ class Semaphore {
     uint32_t maximum_, count_;
     uint32_t waiting_ = 0;
     bool closing_ = false;  ///< everyone passes, whoever still comes too
-    uint64_t wakes_ = 0;  ///< a waiter that came before the last of them passes without taking from the count
+    uint64_t wakes_ = 0;    ///< a waiter that came before the last of them passes without taking from the count
 };
 
 struct ThreadOptions {

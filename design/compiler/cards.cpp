@@ -4,6 +4,7 @@
 
 #include "design/compiler/type_names.h"
 #include "design/compiler/types.h"
+#include "formats/card_info.h"
 #include "formats/database_key.h"
 #include "host/paths.h"
 #include "host/system_codepage.h"
@@ -92,7 +93,7 @@ void CompileSettings(Compilation& c, CompiledCard& card, const SourceCardEx& sou
     record.failure.Set(CardFailure::Retry, source.bRetrySwitch);
     record.failure.Set(CardFailure::IgnoreWarnings, source.bIgnoreAdapterWarnings);
 
-    if (source.byIOType == kDatabaseAdapter) {
+    if (source.byIOType == CARD_ADAPTER_DATABASE) {
         CompileDatabase(c, card, source);
     } else {
         record.resource = text(Pool::Texts, source.lpszFileName);

@@ -8,11 +8,13 @@
 #include <string>
 #include <string_view>
 
+#include "formats/card_info.h"
+
 namespace weft {
 
-inline constexpr uint16_t kAdapterFile = 0;
-inline constexpr uint16_t kAdapterDatabase = 5;
-inline constexpr uint16_t kAdapterUnknown = 0xFFFF;
+inline constexpr uint16_t kAdapterFile = CARD_ADAPTER_FILE;
+inline constexpr uint16_t kAdapterDatabase = CARD_ADAPTER_DATABASE;
+inline constexpr uint16_t kAdapterUnknown = CARD_ADAPTER_NONE;
 
 enum class AdapterText {
     LongName = 0,

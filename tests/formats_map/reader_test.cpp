@@ -43,7 +43,7 @@ TEST(CompiledMap, TellsWhatTheFileHolds) {
     EXPECT_EQ(path.name, "Order");
     EXPECT_EQ(path.steps, (std::vector<ObjectStep>{{0}, {2}}));
 
-    EXPECT_EQ(LoadItemInstruction(map.ItemPrograms().data() + map.TypeProgram(2)).code, ItemCode::ComponentsStart);
+    EXPECT_EQ(ReadItemInstruction(map.ItemPrograms(), map.TypeProgram(2))->code, ItemCode::ComponentsStart);
     EXPECT_EQ(map.TypeProgram(5), kTrivialTypeProgram);
 }
 

@@ -2,6 +2,7 @@
 
 #include <gtest/gtest.h>
 
+#include "formats/card_info.h"
 #include "formats/compiled_map.h"
 #include "formats/map_settings.h"
 #include "tests/support/hex.h"
@@ -253,7 +254,7 @@ TEST(MapRecords, Card) {
     card.retryInterval = 6;
     card.databaseCommand = 7;
     card.settings.Set(CardSetting::BackupAlways);
-    card.adapter = kDatabaseAdapter;
+    card.adapter = CARD_ADAPTER_DATABASE;
     card.updateNumber = 8;
     card.failure.Set(CardFailure::Retry);
     card.flags.Set(CardFlag::AppendToTarget);

@@ -220,7 +220,6 @@ TEST(Lists, BytesOfAFile) {
     EXPECT_FALSE(ReadCountedList(Bytes{9, 0, 1, 0, 2, 0, 3, 0}, 2, 1));
     EXPECT_FALSE(ReadBareList(bare.area, 2, 2, 5));
     EXPECT_FALSE(ReadBareList(bare.area, 255, 2, 1));
-    EXPECT_FALSE(ListPool::Read(counted.area, 255));
 }
 
 TEST(Lists, SeventyThousandRecords) {
@@ -228,25 +227,9 @@ TEST(Lists, SeventyThousandRecords) {
     for (size_t i = 0; i < lists.size(); ++i) lists[i][4] = static_cast<uint16_t>(i);
     const ListImage image = LayOutLists(lists).value();
     EXPECT_EQ(image.recordShift, 3);
-    const ListPool pool = ListPool::Read(image.area, image.recordShift).value();
-    for (size_t i = 0; i < lists.size(); ++i) ASSERT_EQ(pool.Words(image.ids[i]), lists[i]);
+    for (size_t i = 0; i < lists.size(); ++i)
+        ASSERT_EQ(ReadCountedList(image.area, image.recordShift, image.ids[i]), lists[i]);
     EXPECT_FALSE(LayOutLists(lists, {.grows = false}));
-}
-
-TEST(Lists, LivePool) {
-    const std::vector<Words> saved = {{1, 2}, {3}};
-    ListPool pool = ListPool::Read(LayOutLists(saved)->area, 2).value();
-    const uint16_t added = pool.Add({4, 5});
-    EXPECT_EQ(added, 3);
-    pool.Find(1)->push_back(9);
-    pool.Remove(2);
-    EXPECT_EQ(pool.Words(1), (Words{1, 2, 9}));
-    EXPECT_EQ(pool.Words(2), Words{});
-    EXPECT_EQ(pool.Find(2), nullptr);
-    EXPECT_EQ(pool.Words(added), (Words{4, 5}));
-    for (size_t i = 4; i <= 0xFFFF; ++i) ASSERT_EQ(pool.Add({}), i);
-    EXPECT_EQ(pool.Add({6}), 2);
-    EXPECT_EQ(pool.Add({7}), 0);
 }
 
 }  // namespace

@@ -38,9 +38,9 @@ size_t UseMap(const CompiledMap& map) {
     for (size_t i = 0; i < map.Cards().size(); ++i) {
         sum += map.CardName(i).size();
         if (map.Cards()[i].IsInput()) continue;
-        const uint8_t* at = map.ItemPrograms().data() + map.Cards()[i].program;
+        size_t at = map.Cards()[i].program;
         for (size_t open = 0;;) {
-            const ItemInstruction item = LoadItemInstruction(at);
+            const ItemInstruction item = ReadItemInstruction(map.ItemPrograms(), at).value();
             if (item.code == ItemCode::End) break;
             if (item.code == ItemCode::Rule) sum += Touch(map.Entry(Pool::Rules, item.second));
             if (item.code == ItemCode::RepeatStart) ++open;

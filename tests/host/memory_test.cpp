@@ -86,11 +86,9 @@ TEST(Bytes, RunTimeAndCompileTimeAgree) {
 
 TEST(Bytes, NothingIsReadOutside) {
     ByteView view(kBytes);
-    EXPECT_EQ(ReadLe32(view, 4), 0x88070605u);
-    EXPECT_EQ(ReadLe32(view, 5), std::nullopt);
+    EXPECT_EQ(ReadLe16(view, 6), 0x8807);
+    EXPECT_EQ(ReadLe16(view, 7), std::nullopt);
     EXPECT_EQ(ReadLe16(view, SIZE_MAX), std::nullopt);
-    EXPECT_FALSE(ReadBytes(view, 1, SIZE_MAX));
-    EXPECT_EQ(ReadBytes(view, 8, 0)->size(), 0u);
 
     ByteReader reader(view);
     EXPECT_EQ(reader.Be16(), 0x0102);

@@ -80,29 +80,15 @@ std::string WithExtension(const std::string& path, std::string_view extension) {
 
 enum BackupMode : uint32_t { kNoBackup = 0, kBackup = 1, kOldBackup = 2 };
 
-/// Puts the new content in place and keeps the previous file under its backup name. Whatever fails, one of the names
-/// still has the previous content.
-uint16_t ReplaceFile(const std::string& path, const std::string& backup, const std::vector<uint8_t>& content) {
-    const std::string temporary = WithExtension(path, ".bc$");
-    File file(temporary, FileMode::Create);
-    if (!file) return kTreeErrorOpen;
-    const bool isWritten = file.Write(ByteView(content));
-    if (!file.Close() || !isWritten) {
-        RemoveFile(temporary);
-        return kTreeErrorWrite;
-    }
-    return ReplaceFileKeepingOld(path, temporary, backup) ? kTreeErrorWrite : kTreeErrorNone;
-}
-
+/// Keeps a copy of the previous file when asked. At every moment the file is there, as it was or as it will be.
 uint16_t WriteTree(const std::string& path, uint32_t backup, bool keepsOldFile, const std::vector<uint8_t>& content) {
-    if (backup == kNoBackup) {
-        FileReplacement replacement(path);
-        if (!replacement.Content()) return kTreeErrorOpen;
-        if (!replacement.Content().Write(ByteView(content))) return kTreeErrorWrite;
-        return replacement.Commit() ? kTreeErrorWrite : kTreeErrorNone;
-    }
-    const std::string_view extension = backup == kOldBackup ? ".old" : keepsOldFile ? ".OQT" : ".bak";
-    return ReplaceFile(path, WithExtension(path, extension), content);
+    const std::string old = WithExtension(path, backup == kOldBackup ? ".old" : keepsOldFile ? ".OQT" : ".bak");
+    const bool keepsOld = backup != kNoBackup && FileExists(path) && !IsSameFile(path, old);
+    FileReplacement replacement(path);
+    if (!replacement.Content()) return kTreeErrorOpen;
+    if (!replacement.Content().Write(ByteView(content))) return kTreeErrorWrite;
+    if (keepsOld && CopyFile(path, old)) return kTreeErrorWrite;
+    return replacement.Commit() ? kTreeErrorWrite : kTreeErrorNone;
 }
 
 /// The tree as the file will hold it. Only a copy is changed.

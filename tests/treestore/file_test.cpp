@@ -1,7 +1,10 @@
 // Trees in files: their bytes, what comes back, and what is left when something goes wrong.
 
 #include <gtest/gtest.h>
+#include <sys/resource.h>
+#include <sys/stat.h>
 
+#include <csignal>
 #include <filesystem>
 #include <functional>
 
@@ -278,17 +281,21 @@ TEST(TreeFile, FailuresLoseNothing) {
 
     struct Obstacle {
         const char* what;
-        std::function<void()> make;
-        std::string where;
+        std::function<void()> make, remove;
         uint16_t error;
     };
-    const std::string temporary = folder / "trade.bc$", backup = folder / "trade.bak";
+    const std::string backup = folder / "trade.bak";
+    const auto limitFiles = [](rlim_t size) {
+        const rlimit limit{size, RLIM_INFINITY};
+        setrlimit(RLIMIT_FSIZE, &limit);
+    };
+    signal(SIGXFSZ, SIG_IGN);
     for (const Obstacle& obstacle : {
-             Obstacle{"full disk", [&] { std::filesystem::create_symlink("/dev/full", temporary); }, temporary,
+             Obstacle{"full disk", [&] { limitFiles(before.size() / 2); }, [&] { limitFiles(RLIM_INFINITY); },
                       kTreeErrorWrite},
-             {"no temporary file", [&] { std::filesystem::create_directories(temporary + "/x"); }, temporary,
-              kTreeErrorOpen},
-             {"no backup", [&] { std::filesystem::create_directories(backup + "/x"); }, backup, kTreeErrorWrite},
+             {"read-only file", [&] { chmod(path.c_str(), 0444); }, [&] { chmod(path.c_str(), 0644); }, kTreeErrorOpen},
+             {"no backup", [&] { std::filesystem::create_directories(backup + "/x"); },
+              [&] { std::filesystem::remove_all(backup); }, kTreeErrorWrite},
          }) {
         obstacle.make();
         EXPECT_EQ(SaveTypeDB(tree, path.c_str(), 1, 1), 0) << obstacle.what;
@@ -296,7 +303,7 @@ TEST(TreeFile, FailuresLoseNothing) {
         EXPECT_EQ(ReadAll(path), before) << obstacle.what;
         EXPECT_EQ(tree.Describe(), changed) << obstacle.what;
         EXPECT_EQ(GetDBChangedFlag(tree), 1);
-        std::filesystem::remove_all(obstacle.where);
+        obstacle.remove();
     }
     ASSERT_EQ(SaveTypeDB(tree, path.c_str(), 1, 1), 1);
     EXPECT_EQ(OpenTree::Open(path).Describe(), changed);

@@ -22,6 +22,15 @@ std::string_view Trim(std::string_view text) {
     return text.substr(start, text.find_last_not_of(kBlanks) - start + 1);
 }
 
+/// A ";" that begins the text or follows a blank begins a comment, but not between quotes.
+std::string_view WithoutComment(std::string_view text) {
+    const bool startsQuoted = !text.empty() && (text[0] == '"' || text[0] == '\'');
+    const size_t quoteEnd = startsQuoted ? text.find(text[0], 1) : text.npos;
+    for (size_t at = quoteEnd == text.npos ? 0 : quoteEnd; at < text.size(); ++at)
+        if (text[at] == ';' && (at == 0 || kBlanks.find(text[at - 1]) != kBlanks.npos)) return text.substr(0, at);
+    return text;
+}
+
 std::string_view Unquote(std::string_view text) {
     bool quoted = text.size() > 1 && text.front() == text.back() && (text[0] == '"' || text[0] == '\'');
     return quoted ? text.substr(1, text.size() - 2) : text;
@@ -38,7 +47,7 @@ struct Line {
         } else if (size_t equals = line.find('='); equals != line.npos) {
             isValue = true;
             name = Trim(line.substr(0, equals));
-            value = Unquote(Trim(line.substr(equals + 1)));
+            value = Unquote(Trim(WithoutComment(Trim(line.substr(equals + 1)))));
         }
     }
     bool isSection = false;
@@ -58,16 +67,16 @@ std::vector<std::string_view> Lines(std::string_view text) {
 
 // --- The store ------------------------------------------------------------------------------------------------------
 
-/// What a line cannot hold as it is becomes %HH: control characters and "%" everywhere, blanks and quotes at the ends,
-/// and in names what has a meaning of its own.
+/// What a line cannot hold as it is becomes %HH: control characters, "%" and ";" everywhere, blanks and quotes at the
+/// ends, and in names what has a meaning of its own.
 std::string Encode(std::string_view text, bool isName) {
     std::string result;
     for (size_t i = 0; i < text.size(); ++i) {
         auto c = uint8_t(text[i]);
         bool atEnd = i == 0 || i + 1 == text.size();
         bool plain = c > ' ' || (c == ' ' && !atEnd);
-        if (c == '%' || (atEnd && (c == '"' || c == '\''))) plain = false;
-        if (isName && std::string_view("=[];#").find(char(c)) != std::string_view::npos) plain = false;
+        if (c == '%' || c == ';' || (atEnd && (c == '"' || c == '\''))) plain = false;
+        if (isName && std::string_view("=[]#").find(char(c)) != std::string_view::npos) plain = false;
         result += plain ? std::string(1, char(c)) : FormatTemplate("%%%02X", c);
     }
     return result;

@@ -18,7 +18,8 @@
 namespace weft {
 
 /// A settings file that is only read. Of two equal names the first one counts. Blanks around names and values, and one
-/// pair of quotes around a value, do not belong to them; lines that begin with ";" or "#" are comments.
+/// pair of quotes around a value, do not belong to them. Lines that begin with ";" or "#" are comments, and so is what
+/// follows a ";" behind a blank.
 class IniFile {
   public:
     IniFile() = default;

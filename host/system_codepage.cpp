@@ -14,8 +14,13 @@ namespace {
 
 using Converter = std::unique_ptr<UConverter, decltype(&ucnv_close)>;
 
+/// Code pages for which ICU has only a near relative.
+constexpr std::pair<uint32_t, uint32_t> kRelatives[] = {{708, 28596}, {709, 28596}, {710, 28596}, {1361, 51949}};
+
 /// ICU knows most code pages as "windows-N", some only as "cpN" or "ibm-N". Null for those without single bytes.
 Converter OpenConverter(uint32_t codePage) {
+    for (auto [number, relative] : kRelatives)
+        if (codePage == number) codePage = relative;
     for (const char* name : {"windows-%d", "cp%d", "ibm-%d"}) {
         UErrorCode error = U_ZERO_ERROR;
         Converter converter(ucnv_open(FormatTemplate(name, codePage).c_str(), &error), &ucnv_close);

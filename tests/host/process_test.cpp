@@ -84,10 +84,13 @@ TEST(Libraries, AreFoundUnderEachFormOfTheirName) {
 
 TEST(IniFiles, AreReadAsPeopleWriteThem) {
     IniFile file(
-        "\xEF\xBB\xBF; comment\r\nlost=1\r\n[ Execution ]\r\n Path = C:\\maps \r\nquoted=\" x \"\r\nn=12ms\r\n"
-        "[other]\nn=-5\n[EXECUTION]\nN=99\nlate=a=b");
+        "\xEF\xBB\xBF; comment\r\nlost=1\r\n[ Execution ]\r\n Path = C:\\maps ;where\r\nquoted=\" ;x \" "
+        ";y\r\nn=12ms\r\n"
+        "[other]\nn=-5\nlist=a;b\nnone=;x\n[EXECUTION]\nN=99\nlate=a=b");
     EXPECT_EQ(file.Get("execution", "PATH"), "C:\\maps");
-    EXPECT_EQ(file.Get("execution", "quoted"), " x ");
+    EXPECT_EQ(file.Get("execution", "quoted"), " ;x ");
+    EXPECT_EQ(file.Get("other", "list"), "a;b");
+    EXPECT_EQ(file.Get("other", "none"), "");
     EXPECT_EQ(file.Get("execution", "late"), "a=b");
     EXPECT_EQ(file.Get("", "lost"), std::nullopt);
     EXPECT_EQ(file.Get("other", "x", "otherwise"), "otherwise");
@@ -102,7 +105,7 @@ TEST(Settings, KeepAnyBytesAndWhatPeopleWroteBeside) {
     Variable place("VRX_SETTINGS", path);
     EXPECT_EQ(GetSetting("System", "x"), std::nullopt);
 
-    const std::string kValues[] = {"", "plain", "C:\\a;b=c", " \"x\" ", "100% %41", std::string("\0\r\n\xFF", 4), "é"};
+    const std::string kValues[] = {"", "plain", "C:\\a ;b=c", " \"x\" ", "100% %41", std::string("\0\r\n\xFF", 4), "é"};
     for (const std::string& value : kValues) {
         ASSERT_FALSE(SetSetting("Adapters\\File", "a=[b] ", value));
         EXPECT_EQ(GetSetting("/adapters/file/", "A=[B] "), value);

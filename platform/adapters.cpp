@@ -37,6 +37,8 @@ CQpiAdapter::CQpiAdapter(CQpiCard& card) : CQpiObject(QPI_KIND_ADAPTER) {
     NewPropertySet(QPI_ADAPT_TYPE, std::size(kQpiAdapterTypes), kQpiAdapterTypes);
     NewPropertyNameLookup(kQpiAdapterNames, std::size(kQpiAdapterNames));
     Bind(card.GetCardInfo());
+    inputStream_.SetPart(true);
+    outputStream_.SetPart(true);
     Property(QPI_ADAPT_EXTRA_DATA) = record_->lpCardData;
     Property(QPI_ADAPT_INPUT_STREAM) = &inputStream_;
     Property(QPI_ADAPT_OUTPUT_STREAM) = &outputStream_;

@@ -66,7 +66,9 @@ int qpiRefreshResourceNames(const char* resourceNames) {
     });
 }
 
-void qpiSetTimeFunction(void) {}
+int qpiSetTimeFunction(void) {
+    return QPI_SUCCESS;
+}
 
 // --- Paths ----------------------------------------------------------------------------------------------------------
 
@@ -94,7 +96,7 @@ int qpiGetHomeDir(char* buffer, unsigned size) {
         const std::string key = std::string("SOFTWARE/Korvane/") + kProductName + "/" + kProductVersion;
         std::optional<std::string> folder = GetSetting(key, "VRXHOME");
         if (!folder) folder = GetSetting(key, "VRXHOME_INTL");
-        if (!folder) Refuse(QPI_NO_SUCH_ITEM);
+        if (!folder) folder = HomeFolder();
         CopyWhole(buffer, size, *folder + SeparatorOf(*folder));
     });
 }

@@ -20,13 +20,13 @@ WEFT_EXPORT int qpiInitAPI(const char* resourceNames);
 WEFT_EXPORT int qpiTermAPI(void);
 WEFT_EXPORT int qpiRefreshResourceNames(const char* resourceNames);
 
-/* The folder that the settings name as the system's home, with a separator at its end. */
+/* The system's home, with a separator at its end: the folder that the settings name, else where it is installed. */
 WEFT_EXPORT int qpiGetHomeDir(char* buffer, unsigned size);
 /* The path of the system's INI file, for all of the process. */
 WEFT_EXPORT int qpiGetVRXINI(char* buffer, unsigned size);
 WEFT_EXPORT int qpiSetVRXINI(const char* path);
 /* Does nothing; for callers that offer a clock. */
-WEFT_EXPORT void qpiSetTimeFunction(void);
+WEFT_EXPORT int qpiSetTimeFunction(void);
 
 #ifdef __cplusplus
 }

@@ -1,5 +1,7 @@
 #include "platform/cards.h"
 
+#include <algorithm>
+
 #include "host/texts.h"
 #include "outside/adaptcore/adaptcore.h"
 #include "platform/adapters.h"
@@ -16,18 +18,46 @@ CQpiCard::CQpiCard()
       ownRecord_(std::make_unique<CARDINFO>()),
       ownMap_(std::make_unique<CQpiMap>(nullptr)),
       record_(ownRecord_.get()) {
+    ownMap_->SetPart(true);
     Bind(*ownMap_);
 }
 
 CQpiCard::CQpiCard(CQpiMap& map, CARDINFO* record) : CQpiObject(QPI_KIND_CARD), record_(record) {
     if (!record) Fail(QPI_NULL_ARGUMENT, "CQpiCard::_Init");
+    SetPart(true);
     Bind(map);
 }
+
+namespace {
+
+/// Runs read and write these data themselves. The card's adapter is then part of the card and only holds its settings.
+bool IsDirect(const CARDINFO& card) {
+    constexpr uint16_t kDirect[] = {CARD_ADAPTER_FILE, CARD_ADAPTER_MEMORY, CARD_ADAPTER_HANDLE, CARD_ADAPTER_NUMBER};
+    return std::ranges::find(kDirect, card.wIOType) != std::end(kDirect);
+}
+
+int CreateAdapter(CQpiCard& card, QPIOBJ** adapter) {
+    static constexpr QPI_ADAPTER_VTABLE kNoOperations{.size = QPI_ADAPTER_VTABLE_LAYOUT};
+    if (!IsDirect(card.GetCardInfo()))
+        return TheResourceManager().RMCreateAdapterObject(&card, card.GetAdapterType(), adapter);
+    const int result = qpiAdapterCreate(adapter, &card, &kNoOperations);
+    if (result == QPI_SUCCESS) (*adapter)->SetPart(true);
+    return result;
+}
+
+/// False while a connection uses the adapter, which then lives on.
+bool DestroyAdapter(CQpiAdapter* adapter, int trace) {
+    if (!adapter->IsPart()) return TheResourceManager().RMDestroyAdapterObject(adapter, trace) != QPI_ILLEGAL_CALL;
+    std::unique_ptr<CQpiAdapter> owned(adapter);
+    return true;
+}
+
+}  // namespace
 
 CQpiCard::~CQpiCard() {
     kept_.push_back(adapter_);
     for (CQpiAdapter* adapter : kept_)
-        if (adapter && TheResourceManager().RMDestroyAdapterObject(adapter, 1) == QPI_ILLEGAL_CALL) adapter->Detach();
+        if (adapter && !DestroyAdapter(adapter, 1)) adapter->Detach();
 }
 
 // --- Properties -----------------------------------------------------------------------------------------------------
@@ -101,7 +131,7 @@ CQpiMap* CQpiCard::GetMap() const {
 CQpiAdapter* CQpiCard::GetAdapter() {
     if (adapter_) return adapter_;
     QPIOBJ* adapter = nullptr;
-    const int result = TheResourceManager().RMCreateAdapterObject(this, record_->wIOType, &adapter);
+    const int result = CreateAdapter(*this, &adapter);
     if (result != QPI_SUCCESS) Fail(result, "CQpiCard::_EnsureAdapterLoaded");
     adapter_ = static_cast<CQpiAdapter*>(adapter);
     return adapter_;
@@ -114,7 +144,7 @@ CQpiObject& CQpiCard::AdapterBelow() {
 void CQpiCard::_UnloadAdapter() {
     if (!adapter_) return;
     kept_.reserve(kept_.size() + 1);
-    if (TheResourceManager().RMDestroyAdapterObject(adapter_, 0) == QPI_ILLEGAL_CALL) kept_.push_back(adapter_);
+    if (!DestroyAdapter(adapter_, 0)) kept_.push_back(adapter_);
     adapter_ = nullptr;
 }
 

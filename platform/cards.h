@@ -5,7 +5,8 @@
  *     qpiCardGetAdapterObject(card, &adapter);
  *
  * The cards of a map belong to it, and so do attached ones; a card of qpiCardCreate stands alone, until
- * qpiObjectDestroy. A card's adapter is made by the resource manager when it is first asked for.
+ * qpiObjectDestroy. A card's adapter is made by the resource manager when it is first asked for. Files need none: their
+ * adapter holds the card's settings, such as the path (QPI_ADAPT_COMMAND_LINE), and has no operations.
  */
 #pragma once
 

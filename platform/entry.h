@@ -99,6 +99,13 @@ Object& Checked(CQpiBase* handle, int kind) {
     return static_cast<Object&>(*handle);
 }
 
+/// Takes over what belongs to a C caller, to destroy or keep it. Parts of other objects are refused.
+template <typename Object>
+std::unique_ptr<Object> TakeOver(Object& object) {
+    if (object.IsPart()) Refuse(QPI_ILLEGAL_CALL);
+    return std::unique_ptr<Object>(&object);
+}
+
 /// For functions on a handle: the body gets the object, which is of the given kind.
 template <typename Object, typename Body>
 int WithObject(CQpiBase* handle, int kind, const char* function, Body&& body) {

@@ -160,10 +160,10 @@ int CQpiIni::SetInt(const char* section, const char* key, int value) {
 
 int CQpiIni::SetText(const char* section, const char* key, const char* value) {
     std::string_view newValue = TextView(value);
-    // What would end the line or the name early would change other settings.
-    bool isSafe = section && key && newValue.find_first_of("\r\n") == newValue.npos &&
+    // What could not be read back, or would change other settings.
+    bool isSafe = section && key && ValueOf(SkipBlanks(newValue)) == newValue &&
                   std::string_view(section).find_first_of("\r\n]") == std::string_view::npos &&
-                  std::string_view(key).find_first_of("\r\n=") == std::string_view::npos;
+                  std::string_view(key).find_first_of("\r\n=") == std::string_view::npos && *key != '[' && *key != ']';
     if (!isSafe) return 0;
 
     Place place = Find(text_, section, key, Match::Exact);

@@ -5,8 +5,8 @@
  *     if (qpiIniLoad(ini, path)) port = qpiIniGetInt(ini, "Server", "Port", 80);
  *
  * Names ignore case. Lines end with CR LF; a text without any is read and extended with LF alone. Load, Save and the
- * Set functions answer 1 or 0. A key that is missing in a section that is there reads as an empty text, not as the
- * default.
+ * Set functions answer 1 or 0; 0 also for a name or value that could not be read back, as one with blanks at its ends.
+ * A key that is missing in a section that is there reads as an empty text, not as the default.
  */
 #pragma once
 

@@ -45,7 +45,7 @@ std::string FullPath(const char* path, const char* function) {
     constexpr size_t kLongestPath = 2047;
     const std::string_view given = TextView(path);
     if (given.empty()) Fail(QPI_INVALID_ARGUMENT, function);
-    std::string full = AbsolutePath(given, CurrentFolder());
+    std::string full = ResolvePath(AbsolutePath(given, CurrentFolder()));
     if (full.size() > kLongestPath) Fail(QPI_MAP_LOAD_FAILED, function);
     return full;
 }
@@ -149,16 +149,6 @@ void CQpiMap::Reload(const char* name, const char* fileName, const void* image, 
 
 // --- Running --------------------------------------------------------------------------------------------------------
 
-namespace {
-
-/// Data of other cards pass through adapters, which the resource manager makes.
-bool NeedsAdapter(const CARDINFO& card) {
-    constexpr uint16_t kDirect[] = {CARD_ADAPTER_FILE, CARD_ADAPTER_MEMORY, CARD_ADAPTER_HANDLE, CARD_ADAPTER_NUMBER};
-    return std::ranges::find(kDirect, card.wIOType) == std::end(kDirect);
-}
-
-}  // namespace
-
 void CQpiMap::Run() {
     Perform(nullptr);
 }
@@ -169,8 +159,7 @@ void CQpiMap::Perform(DebugSession* session) {
     audit_->data.wCount = options_.bMemoryLog != 0;
     isAborted_ = false;
     Deck& deck = decks_.back();
-    for (CQpiCard& card : deck.cards)
-        if (NeedsAdapter(card.GetCardInfo())) card._EnsureAdapterLoaded();
+    for (CQpiCard& card : deck.cards) card._EnsureAdapterLoaded();
 
     const auto mapEvent = javaMapEvent.load();
     if (mapEvent) mapEvent(this, 1);
@@ -317,7 +306,7 @@ int qpiMapCreateAllObjects(QPIOBJ** map, const char* name, const EXEOPTS* option
 }
 
 int qpiMapUnload(QPIOBJ* map) {
-    return WithMap(map, __func__, [](CQpiMap& m) { std::unique_ptr<CQpiMap> owned(&m); });
+    return WithMap(map, __func__, [](CQpiMap& m) { TakeOver(m); });
 }
 
 int qpiMapReloadFile(const char* path) {

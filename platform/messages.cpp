@@ -38,7 +38,7 @@ int qpiAdaptCollCreate(QPIOBJ** adapters) {
 }
 
 int qpiAdaptCollDestroy(QPIOBJ* adapters) {
-    return WithAdapters(adapters, __func__, [](CQpiAdaptColl& all) { std::unique_ptr<CQpiAdaptColl> owned(&all); });
+    return WithAdapters(adapters, __func__, [](CQpiAdaptColl& all) { TakeOver(all); });
 }
 
 int qpiAdaptCollAddAdapt(QPIOBJ* adapters, QPIOBJ* adapter) {
@@ -112,7 +112,7 @@ int qpiMsgCreateEx(QPIOBJ** message, const void* data, int size, const char* ide
 }
 
 int qpiMsgDestroy(QPIOBJ* message) {
-    return WithMessage(message, __func__, [](CQpiMessage& m) { std::unique_ptr<CQpiMessage> owned(&m); });
+    return WithMessage(message, __func__, [](CQpiMessage& m) { TakeOver(m); });
 }
 
 int qpiMsgSetData(QPIOBJ* message, const void* data, int size, const char* identifier, int identifierLength,
@@ -129,6 +129,12 @@ int qpiMsgGetData(QPIOBJ* message, const void** data, unsigned* size, const char
 }
 
 // --- Collections of messages ----------------------------------------------------------------------------------------
+
+void CQpiMessageColl::NewMsg(std::unique_ptr<CQpiMessage> message) {
+    std::unique_ptr<CQpiMessage>& place = messages_.NewTail();
+    place = std::move(message);
+    place->SetPart(true);
+}
 
 void CQpiMessageColl::Empty() {
     messages_.Empty();
@@ -148,6 +154,7 @@ CQpiMessage* CQpiMessageColl::GetNext() {
 
 std::unique_ptr<CQpiMessage> CQpiMessageColl::Delete(int backward) {
     std::unique_ptr<CQpiMessage> message = std::move(messages_.GetAtPos(position_));
+    message->SetPart(false);
     messages_.DelNode(position_, backward);
     if (!backward) ++index_;
     return message;
@@ -158,20 +165,19 @@ int qpiMsgCollCreate(QPIOBJ** messages) {
 }
 
 int qpiMsgCollDestroy(QPIOBJ* messages) {
-    return WithMessages(messages, __func__, [](CQpiMessageColl& all) { std::unique_ptr<CQpiMessageColl> owned(&all); });
+    return WithMessages(messages, __func__, [](CQpiMessageColl& all) { TakeOver(all); });
 }
 
 int qpiMsgCollNewMsgFromHandle(QPIOBJ* messages, QPIOBJ* message) {
     return WithMessages(messages, __func__, [&](CQpiMessageColl& all) {
-        all.NewMsg(std::unique_ptr<CQpiMessage>(&Checked<CQpiMessage>(message, QPI_KIND_MESSAGE)));
+        all.NewMsg(TakeOver(Checked<CQpiMessage>(message, QPI_KIND_MESSAGE)));
     });
 }
 
 int qpiMsgCollNewMsg(QPIOBJ* messages, const void* data, int size, const char* identifier, int identifierLength,
                      const void* user, QPIMSGFREE freeUser) {
     return WithMessages(messages, __func__, [&](CQpiMessageColl& all) {
-        all.NewMsg(
-            std::make_unique<CQpiMessage>(data, Count(size), identifier, Count(identifierLength), user, freeUser));
+        all.NewMsg(data, Count(size), identifier, Count(identifierLength), user, freeUser);
     });
 }
 
@@ -185,7 +191,7 @@ int qpiMsgCollGetNextHandle(QPIOBJ* messages, QPIOBJ** message) {
 int qpiMsgCollGetNext(QPIOBJ* messages, const void** data, unsigned* size, const char** identifier,
                       unsigned* identifierLength, const void** user, QPIMSGFREE* freeUser) {
     return WithMessages(messages, __func__, [&](CQpiMessageColl& all) {
-        all.GetNext()->GetData(data, size, identifier, identifierLength, user, freeUser);
+        all.GetNext(data, size, identifier, identifierLength, user, freeUser);
     });
 }
 

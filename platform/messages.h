@@ -107,10 +107,18 @@ class WEFT_EXPORT CQpiMessageColl : public CQpiBase {
   public:
     CQpiMessageColl() : CQpiBase(QPI_KIND_MESSAGE_COLLECTION) {}
 
-    void NewMsg(std::unique_ptr<CQpiMessage> message) { messages_.NewTail() = std::move(message); }
+    void NewMsg(std::unique_ptr<CQpiMessage> message);
+    void NewMsg(const void* data, unsigned size, const char* identifier, unsigned identifierLength, const void* user,
+                QPIMSGFREE freeUser) {
+        NewMsg(std::make_unique<CQpiMessage>(data, size, identifier, identifierLength, user, freeUser));
+    }
     void Empty();
     void GotoFirst();
     CQpiMessage* GetNext();
+    void GetNext(const void** data, unsigned* size, const char** identifier, unsigned* identifierLength,
+                 const void** user, QPIMSGFREE* freeUser) {
+        GetNext()->GetData(data, size, identifier, identifierLength, user, freeUser);
+    }
     std::unique_ptr<CQpiMessage> Delete(int backward);
     int IsEnd() const { return !position_; }
     int GetIndex() const { return index_; }

@@ -120,5 +120,5 @@ int qpiObjectSetError(QPIOBJ* object, int code, const char* text) {
 }
 
 int qpiObjectDestroy(QPIOBJ* object) {
-    return Enter(__func__, [&] { std::unique_ptr<CQpiBase> owned(&Require(object)); });
+    return Enter(__func__, [&] { TakeOver(Require(object)); });
 }

@@ -2,7 +2,9 @@
  *
  * A handle (QPIOBJ*) is the object itself: a CQpiBase of some kind. Maps, cards, adapters and connections have
  * properties (properties.h); adapters add sets and names of their own, from QPI_FIRST_PRIVATE_PROPERTY on. An object
- * belongs to whom created it, until qpiObjectDestroy. Callers serialise their use of one object.
+ * belongs to whom created it, until qpiObjectDestroy. What is part of another object (a map's card, an adapter's
+ * stream, a message in a collection) ends with that one; destroying it gives QPI_ILLEGAL_CALL. Callers serialise their
+ * use of one object.
  */
 #pragma once
 
@@ -58,6 +60,10 @@ class WEFT_EXPORT CQpiBase {
     int GetType() const { return kind_; }
     long GetID() const { return id_; }
 
+    /// Part of another object, which alone destroys it.
+    bool IsPart() const { return isPart_; }
+    void SetPart(bool isPart) { isPart_ = isPart; }
+
     // The object's peer in Java. The Java binding defines these; nobody else calls them.
     _jobject* GetJavaInstance();
     void SetJavaInstance(_jobject* instance);
@@ -74,6 +80,7 @@ class WEFT_EXPORT CQpiBase {
     static std::atomic<long> s_lIDCount;
     int kind_;
     long id_;
+    bool isPart_ = false;
 };
 
 /// 0, QPI_NULL_OBJECT or QPI_INVALID_OBJECT. Expected kind 0 accepts every object.

@@ -26,23 +26,25 @@ namespace {
 
 constexpr std::string_view kInput = "input", kOutput = "output";
 
-/// Carriage returns and control characters only survive as references.
+/// Markup, control characters, and what a reader takes for a line end, as references.
 std::string Escaped(std::string_view text) {
-    std::string out;
-    for (char c : IsUtf8(text) ? std::string(text) : ToUtf8(ToUtf16(text))) {
+    constexpr char16_t kDelete = 0x7F, kLastControl = 0x9F, kLineSeparator = 0x2028, kLastAllowed = 0xFFFD;
+    std::u16string out;
+    for (char16_t c : ToUtf16(text)) {
+        const bool isControl = (c < ' ' && c != '\t' && c != '\n') || (c >= kDelete && c <= kLastControl);
         if (c == '&') {
-            out += "&amp;";
+            out += u"&amp;";
         } else if (c == '<') {
-            out += "&lt;";
+            out += u"&lt;";
         } else if (c == '>') {
-            out += "&gt;";
-        } else if (uint8_t(c) < ' ' && c != '\t' && c != '\n') {
-            out += FormatTemplate("&#x%X;", int(c));
+            out += u"&gt;";
+        } else if (isControl || c == kLineSeparator) {
+            out += FormatTemplate(u"&#x%X;", c);
         } else {
-            out += c;
+            out += std::min(c, kLastAllowed);
         }
     }
-    return out;
+    return ToUtf8(out);
 }
 
 /// Names are for people; a name that XML does not allow is not written.

@@ -65,7 +65,7 @@ CQpiStreamPage* CQpiStream::NewPage(const void* data, uint32_t size, int copy) {
 }
 
 void CQpiStream::DeletePage(CQpiStreamPage* page) {
-    if (page && page->isWritten_) Fail(QPI_ILLEGAL_CALL, "CQpiStream::DeletePage");
+    if (page && page->IsPart()) Fail(QPI_ILLEGAL_CALL, "CQpiStream::DeletePage");
     std::unique_ptr<CQpiStreamPage> owned(page);
 }
 
@@ -83,7 +83,7 @@ std::vector<CQpiStream::Place>::iterator CQpiStream::PageAt(uint64_t offset) {
 
 void CQpiStream::AppendPage(std::unique_ptr<CQpiStreamPage>&& page) {
     pages_.push_back({pagesSize_, nullptr});
-    page->isWritten_ = true;
+    page->SetPart(true);
     pagesSize_ += page->size_;
     pages_.back().page = std::move(page);
 }
@@ -113,6 +113,7 @@ void CQpiStream::OpenFile() {
 void CQpiStream::CloseFile() {
     if (!file_) return;
     const std::string path = file_.Path();
+    if (keepsFile_) file_.Truncate(fileSize_);
     file_ = File();
     if (!keepsFile_) RemoveFile(path);
 }
@@ -145,6 +146,12 @@ CQpiStream::CQpiStream() : CQpiBase(QPI_KIND_STREAM) {
 }
 
 CQpiStream::~CQpiStream() {
+    try {
+        const bool isWanted = keepsFile_ && (file_ || !fileName_.empty());
+        if (isWanted) Flush();
+    } catch (const std::exception&) {
+        // Nobody is left to be told; the file holds what could be written.
+    }
     CloseFile();
 }
 
@@ -247,7 +254,7 @@ uint32_t CQpiStream::Write(const void* data, uint32_t length) {
 void CQpiStream::WritePage(CQpiStreamPage* page, int length) {
     constexpr const char* kName = "CQpiStream::WritePage";
     if (!page) Fail(QPI_NULL_ARGUMENT, kName);
-    if (page->isWritten_) Fail(QPI_ILLEGAL_CALL, kName);
+    if (page->IsPart()) Fail(QPI_ILLEGAL_CALL, kName);
     const uint32_t size = length == -1 ? page->size_ : uint32_t(length);
     if (size > page->size_) Fail(QPI_INVALID_ARGUMENT, kName);
 
@@ -302,7 +309,7 @@ CQpiStreamPage* CQpiStream::ReadPage() {
         const std::string_view rest = place->page->GetView().substr(offset - place->start);
         lastRead_ = std::make_unique<CQpiStreamPage>(rest.data(), uint32_t(rest.size()), false);
     }
-    lastRead_->isWritten_ = true;
+    lastRead_->SetPart(true);
     position_ += lastRead_->size_;
     return lastRead_.get();
 }
@@ -389,7 +396,7 @@ int qpiStreamCreate(QPIOBJ** stream, int threshold, const char* folder, const ch
 }
 
 int qpiStreamDestroy(QPIOBJ* stream) {
-    return WithStream(stream, __func__, [](CQpiStream& s) { std::unique_ptr<CQpiStream> owned(&s); });
+    return WithStream(stream, __func__, [](CQpiStream& s) { TakeOver(s); });
 }
 
 int qpiStreamModify(QPIOBJ* stream, int threshold, const char* folder, const char* fileName, int keep) {

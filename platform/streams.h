@@ -26,7 +26,7 @@ extern "C" {
 WEFT_EXPORT int qpiSetGlobalStreamSettings(int threshold, const char* folder);
 
 /* Up to `threshold` bytes stay in memory, more go to the file: the named one, else a temporary one in the folder. Both
- * texts may be null. The file goes with the stream unless `keep`. */
+ * texts may be null. The file goes with the stream unless `keep`; it then holds all of the data. */
 WEFT_EXPORT int qpiStreamCreate(QPIOBJ** stream, int threshold, const char* folder, const char* fileName, int keep);
 WEFT_EXPORT int qpiStreamDestroy(QPIOBJ* stream);
 /* QPI_ILLEGAL_CALL once the stream has a file with data or pages were made for it. */
@@ -91,7 +91,6 @@ class WEFT_EXPORT CQpiStreamPage : public CQpiBase {
     std::unique_ptr<char[]> own_;
     char* data_;
     uint32_t size_;
-    bool isWritten_ = false;  ///< a stream owns the page
 };
 
 class WEFT_EXPORT CQpiStream : public CQpiBase {

@@ -237,12 +237,14 @@ namespace {
 
 struct OnceRuns {
     struct Run {
+        uintptr_t number;  ///< also in the control: memory that was used anew is a new control
         uint32_t thread;
         bool isDone = false;
     };
     std::mutex lock;
     std::condition_variable done;
     std::map<const void*, Run> runs;  ///< by the control's address
+    uintptr_t count = 0;
 };
 
 }  // namespace
@@ -253,12 +255,14 @@ int qpiThreadOnce(QPIONCE* control, void (*routine)(void)) {
     static Immortal<OnceRuns> all;
     try {
         std::unique_lock guard(all->lock);
-        auto [entry, isFirst] = all->runs.try_emplace(control, ThreadId());
+        auto [entry, isFirst] = all->runs.try_emplace(control);
         OnceRuns::Run& run = entry->second;
-        if (!isFirst) {
+        if (!isFirst && control->mark == reinterpret_cast<void*>(run.number)) {
             if (run.thread != ThreadId()) all->done.wait(guard, [&] { return run.isDone; });
             return 0;
         }
+        run = {++all->count, ThreadId()};
+        control->mark = reinterpret_cast<void*>(run.number);
         guard.unlock();
         routine();
         guard.lock();

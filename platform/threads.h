@@ -81,8 +81,9 @@ WEFT_EXPORT void* qpiTlsGetValue(QPITLS* slot);
 
 /* --- Once in a process --- */
 
+/* Its memory may hold anything before the first call, except what a control left there that has run. */
 typedef struct QPIONCE {
-    void* word; /* only its address counts */
+    void* mark;
 } QPIONCE;
 
 /* Other threads wait until the routine is done; the thread that runs it gets 0 at once. */

@@ -12,6 +12,7 @@
 #include "host/threads.h"
 #include "platform/entry.h"
 #include "platform/log.h"
+#include "platform/printf.h"
 
 namespace weft::platform {
 
@@ -126,31 +127,6 @@ TraceFiles& AllFiles() {
     return *files;
 }
 
-/// As printf, but an address is 16 upper-case digits.
-std::string Format(const char* format, va_list arguments) {
-    std::string own;
-    for (const char* at = format; *at; ++at) {
-        own += *at;
-        if (*at != '%') continue;
-        while (at[1] && std::string_view("-+ #0123456789.*").find(at[1]) != std::string_view::npos) own += *++at;
-        if (at[1] == 'p') {
-            own += ".16lX";
-            ++at;
-        } else if (at[1]) {
-            own += *++at;
-        }
-    }
-    va_list again;
-    va_copy(again, arguments);
-    int length = std::vsnprintf(nullptr, 0, own.c_str(), again);
-    va_end(again);
-    if (length < 0) return own;
-    std::string text(size_t(length) + 1, '\0');
-    std::vsnprintf(text.data(), text.size(), own.c_str(), arguments);
-    text.pop_back();
-    return text;
-}
-
 }  // namespace
 }  // namespace weft::platform
 
@@ -170,9 +146,11 @@ CQpiTrace::~CQpiTrace() {
 }
 
 int CQpiTrace::Open(const char* name, int mode, int level) {
-    Close();
+    constexpr size_t kLongestPath = 2047;
     try {
         std::string path = name && *name ? AbsolutePath(NativePath(std::string(name)), CurrentFolder()) : "";
+        if (path.size() > kLongestPath) return 0;
+        Close();
         file_ = AllFiles().Open(path, mode == QPI_TRACE_APPEND);
     } catch (const std::bad_alloc&) {
         return 0;
@@ -216,7 +194,7 @@ void CQpiTrace::Printf(int level, const char* format, ...) {
 }
 
 void CQpiTrace::VPrintf(const char* format, va_list arguments) {
-    if (format && File()) file_->WriteLine(Format(format, arguments), TraceFile::Place::Within);
+    if (format && File()) file_->WriteLine(PrintfText(format, arguments), TraceFile::Place::Within);
 }
 
 void CQpiTrace::VPrintf(int level, const char* format, va_list arguments) {

@@ -8,7 +8,7 @@
  *
  * All trace objects of a process that name the same file (ignoring case) share it. A trace never disturbs its caller:
  * a file that cannot be opened, or a handle that is no trace, gets no lines, and no last error is set. Formats are
- * those of printf, except that %p gives 16 upper-case digits without "0x".
+ * those of printf, except that %p gives 16 upper-case digits without "0x", and %S takes a UTF-16 text.
  */
 #pragma once
 
@@ -25,8 +25,6 @@ enum {                                                /* levels: a trace takes l
        QPI_TRACE_DETAIL = 100
 };
 
-#define QPI_PRINTF(text, first) __attribute__((format(printf, text, first)))
-
 #ifdef __cplusplus
 extern "C" {
 #endif
@@ -40,11 +38,11 @@ WEFT_EXPORT int qpiTraceOpen(QPIOBJ* trace, const char* name, int mode, int leve
 WEFT_EXPORT void qpiTraceClose(QPIOBJ* trace);
 WEFT_EXPORT void qpiTraceEntry(QPIOBJ* trace, const char* function);
 WEFT_EXPORT void qpiTraceExit(QPIOBJ* trace, const char* function, int code);
-WEFT_EXPORT void qpiTracePrintf(QPIOBJ* trace, const char* format, ...) QPI_PRINTF(2, 3);
-WEFT_EXPORT void qpiTraceVPrintf(QPIOBJ* trace, const char* format, va_list arguments) QPI_PRINTF(2, 0);
+WEFT_EXPORT void qpiTracePrintf(QPIOBJ* trace, const char* format, ...);
+WEFT_EXPORT void qpiTraceVPrintf(QPIOBJ* trace, const char* format, va_list arguments);
 WEFT_EXPORT void qpiTraceWriteBin(QPIOBJ* trace, const void* data, unsigned length);
-WEFT_EXPORT void qpiTracePrintfEx(QPIOBJ* trace, int level, const char* format, ...) QPI_PRINTF(3, 4);
-WEFT_EXPORT void qpiTraceVPrintfEx(QPIOBJ* trace, int level, const char* format, va_list arguments) QPI_PRINTF(3, 0);
+WEFT_EXPORT void qpiTracePrintfEx(QPIOBJ* trace, int level, const char* format, ...);
+WEFT_EXPORT void qpiTraceVPrintfEx(QPIOBJ* trace, int level, const char* format, va_list arguments);
 WEFT_EXPORT void qpiTraceWriteBinEx(QPIOBJ* trace, int level, const void* data, unsigned length);
 /* Non-zero when lines of this level are written. */
 WEFT_EXPORT int qpiTraceCheckLevel(QPIOBJ* trace, int level);
@@ -71,10 +69,10 @@ class WEFT_EXPORT CQpiTrace : public CQpiBase {
 
     void Entry(const char* function);
     void Exit(const char* function, int code);
-    void Printf(const char* format, ...) QPI_PRINTF(2, 3);
-    void Printf(int level, const char* format, ...) QPI_PRINTF(3, 4);
-    void VPrintf(const char* format, va_list arguments) QPI_PRINTF(2, 0);
-    void VPrintf(int level, const char* format, va_list arguments) QPI_PRINTF(3, 0);
+    void Printf(const char* format, ...);
+    void Printf(int level, const char* format, ...);
+    void VPrintf(const char* format, va_list arguments);
+    void VPrintf(int level, const char* format, va_list arguments);
     void WriteBin(const void* data, unsigned length);
     void WriteBin(int level, const void* data, unsigned length);
 

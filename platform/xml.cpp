@@ -128,8 +128,11 @@ class Parser {
     }
 
     void ReadEndTag() {
-        if (ReadName() != open_.back().node->name) Fail(QPI_XML_TAGS_MISMATCH);
+        const CQpiXmlNode& element = *open_.back().node;
+        if (ReadName() != element.name) Fail(QPI_XML_TAGS_MISMATCH);
         Expect(">");
+        const bool isEmpty = !element.LastChild() || element.LastChild()->type == QPI_XML_ATTRIBUTE;
+        if (trim_ && isEmpty) Add(QPI_XML_TEXT);
         open_.pop_back();
     }
 

@@ -120,7 +120,8 @@ class WEFT_EXPORT CQpiXmlNode {
 class WEFT_EXPORT CQpiXml {
   public:
     CQpiXml();
-    /// 0 or the code of what is wrong; nodes made before stay. `trim` takes white space off the end of texts.
+    /// 0 or the code of what is wrong; nodes made before stay. `trim` takes white space off the end of texts,
+    /// and elements without content get an empty one.
     int Parse(std::string_view text, bool skip = false, bool trim = false);
     /// Appends to the text; throws QPI_XML_MANY_TOP_LEVEL or QPI_XML_INVALID_ELEMENT.
     void Generate(std::string& out, bool indent = false, bool skip = false) const;

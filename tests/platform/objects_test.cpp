@@ -200,7 +200,7 @@ std::string ToXml(CQpiObject& object, int recursive) {
 
 TEST(PropertiesAsXml, ComeBackTheSame) {
     Map map;
-    const std::string kTexts[] = {"<a> & \"b\"", "Grüße €\r\n\x01 end ", ""};
+    const std::string kTexts[] = {"<a> & \"b\"", "Grüße €\r\n\x01\x7F\u0080\u0085\u2028 end ", ""};
     for (int i = 0; i < 3; ++i) {
         Thing& adapter = map.cards[i].adapter;
         adapter[kInteger] = i - 1;

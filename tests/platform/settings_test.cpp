@@ -167,9 +167,9 @@ TEST(IniFiles, ChangeOnlyWhatIsSet) {
         EXPECT_EQ(Value(ini.GetContent(), c.section, c.key), c.value);
     }
     CQpiIni ini;
-    EXPECT_EQ(ini.SetText("S", "Key", "5\r\n[T]"), 0);
-    EXPECT_EQ(ini.SetText("S", "Key\n[T]", "5"), 0);
-    EXPECT_EQ(ini.SetText("S", nullptr, "5"), 0);
+    for (const char* value : {"5\r\n[T]", ";5", "5 ;x", " 5", "5\t"}) EXPECT_EQ(ini.SetText("S", "Key", value), 0);
+    for (const char* key : {"Key\n[T]", "[T]", "a=b", static_cast<const char*>(nullptr)})
+        EXPECT_EQ(ini.SetText("S", key, "5"), 0);
     EXPECT_EQ(ini.GetContent(), "");
 }
 
@@ -209,6 +209,11 @@ TEST(XmlSettings, AreAttributesOrElements) {
         EXPECT_STREQ(qpiXmlIniGetText(&settings, "", nullptr, "Settings", "Port", nullptr), "80");
         EXPECT_EQ(qpiXmlIniSave(&settings, path.c_str()), 0);
         EXPECT_EQ(weft::ReadTextFile(path), c.text) << "does not grow";
+
+        EXPECT_EQ(qpiXmlIniSetText(&settings, "", nullptr, "Settings", "Port", nullptr), 1);
+        EXPECT_EQ(qpiXmlIniSave(&settings, path.c_str()), 0);
+        EXPECT_EQ(qpiXmlIniLoad(&settings, path.c_str(), &line), 0);
+        EXPECT_STREQ(qpiXmlIniGetText(&settings, "default", nullptr, "Settings", "Port", nullptr), "");
     }
 }
 

@@ -82,6 +82,10 @@ TEST(PlatformThreads, OnceMeansReadyForEveryone) {
     }
     for (std::thread& thread : threads) thread.join();
     EXPECT_EQ(runs, 1);
+
+    control = {};  // as memory that is used again
+    EXPECT_EQ(qpiThreadOnce(&control, [] { ++runs; }), 0);
+    EXPECT_EQ(runs, 2);
 }
 
 std::atomic<int> ended = 0;

@@ -47,6 +47,19 @@ TEST(Traces, IndentByTheDepthOfCalls) {
                         "other thread", "|\t[B] (rc = 5) -- warning --", "[A] (rc = 0) OK"}));
 }
 
+TEST(Traces, TakeTheFormatsOfC) {
+    ScratchFolder folder;
+    const std::string path = folder / "formats.log";
+    CQpiTrace trace(path.c_str(), QPI_TRACE_REPLACE, 1);
+    const char letters[] = {'a', 'b', 'c'};  // without an end
+    trace.Printf("%*d|%-*d|%.*s|%.*s", 4, 1, -4, 2, 2, letters, -1, "all");
+    trace.Printf("%S|%5.2S|%-4ls|%C|%S", u"Gr\u00FC\u00DFe", u"\u20ACxy", u"z", u'\u00E9', nullptr);
+    trace.Printf("%ld|%zx|%hhu|%lld|%+.1e|%Lg", -1L, size_t(255), 511, 1LL << 40, 12.5, 2.5L);
+    trace.Printf("100%% %n%c%i %", &trace, 'x', 7);
+    EXPECT_EQ(Lines(path), (Expected{"   1|2   |ab|all", "Gr\u00FC\u00DFe| \u20ACx|z   |\u00E9|(null)",
+                                     "-1|ff|255|1099511627776|+1.2e+01|2.5", "100% x7 "}));
+}
+
 TEST(Traces, OfOneNameShareTheirFile) {
     ScratchFolder folder;
     std::string path = folder / "Shared.log";
@@ -93,6 +106,7 @@ TEST(Traces, DisturbNobody) {
     trace.Printf("lost");
     qpiTracePrintf(nullptr, "lost");
     EXPECT_EQ(qpiTraceOpen(nullptr, "x", 0, 0), 0);
+    EXPECT_EQ(qpiTraceOpen(&trace, std::string(3000, 'x').c_str(), 0, 0), 0);
     CQpiObject other(QPI_KIND_MAP);
     EXPECT_EQ(qpiTraceDestroy(&other), QPI_INVALID_OBJECT);
     EXPECT_EQ(qpiTraceDestroy(nullptr), QPI_NULL_OBJECT);

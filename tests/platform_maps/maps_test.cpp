@@ -86,10 +86,29 @@ TEST_F(Maps, RunWithTheirProperties) {
     EXPECT_EQ(qpiMapUnload(map), 0);
 }
 
+/// All settings of a map, its cards and their adapters as one text; the path of a file card is its adapter's command.
+TEST_F(Maps, HaveTheirSettingsInOneText) {
+    QPIOBJ *map = Load(), *other = Load(), *card = nullptr, *adapter = nullptr;
+    EXPECT_EQ(qpiMapGetOutputCardObject(map, 1, &card), 0);
+    EXPECT_EQ(qpiCardGetAdapterObject(card, &adapter), 0);
+    EXPECT_EQ(qpiPropertySetText(adapter, QPI_ADAPT_COMMAND_LINE, 0, "Other.txt", 0), 0);
+    EXPECT_EQ(qpiObjectDestroy(adapter), QPI_ILLEGAL_CALL);
+    CQpiString<char> xml, again;
+    static_cast<CQpiMap*>(map)->GetAllPropertiesXML(xml, 1);
+    EXPECT_EQ(qpiPropertySetPropertiesXML(other, xml.GetPtr()), 0);
+    static_cast<CQpiMap*>(other)->GetAllPropertiesXML(again, 1);
+    EXPECT_EQ(again.GetView(), xml.GetView());
+    EXPECT_EQ(qpiMapRun(other), 0);
+    EXPECT_EQ(ReadTextFile(folder / "Other.txt"), "A1,36.75\n");
+    EXPECT_EQ(qpiMapUnload(other), 0);
+    EXPECT_EQ(qpiMapUnload(map), 0);
+}
+
 TEST_F(Maps, AreReplacedWhileOthersStillRunTheOldOne) {
     EXPECT_EQ(qpiMapReloadFile((folder / "Main.qmc").c_str()), QPI_NO_SUCH_ITEM);
-    QPIOBJ *old = Load(), *same = Load("./sub/../Main.qmc");
+    QPIOBJ* old = Load();
     Write("Main.qmc", "no map");
+    QPIOBJ* same = Load("./sub\\..\\MAIN.qmc");
     EXPECT_EQ(qpiMapReloadFile((folder / "Main.qmc").c_str()), QPI_MAP_LOAD_FAILED);
     EXPECT_EQ(qpiMapRefresh(old), 0) << "still the one that is loaded";
     EXPECT_EQ(qpiMapUnload(same), 0);
@@ -309,7 +328,8 @@ TEST(Api, KnowsWhereTheSystemIs) {
     const ScratchFolder folder;
     SetVariable("VRX_SETTINGS", folder / "settings.ini");
     const std::string key = "SOFTWARE\\Korvane\\Skyloom Weftmaker\\1.0";
-    EXPECT_EQ(qpiGetHomeDir(buffer, sizeof buffer), QPI_NO_SUCH_ITEM);
+    EXPECT_EQ(qpiGetHomeDir(buffer, sizeof buffer), 0);
+    EXPECT_EQ(buffer, HomeFolder() + "/") << "where it is installed";
     ASSERT_FALSE(SetSetting(key, "VRXHOME_INTL", "C:\\weft"));
     EXPECT_EQ(qpiGetHomeDir(buffer, 8), QPI_DATA_CUT);
     EXPECT_EQ(qpiGetHomeDir(buffer, 9), 0);

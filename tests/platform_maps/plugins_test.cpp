@@ -58,6 +58,7 @@ class Plugins : public testing::Test {
 TEST(PluginsThatAreMissing, AreTold) {
     CQpiCard card;
     QPIOBJ* adapter = nullptr;
+    card.OverrideAdapter(nullptr, kAdapter);
     EXPECT_EQ(qpiCardGetAdapterObject(&card, &adapter), QPI_LIBRARY_LOAD_FAILED);
     EXPECT_EQ(LastError(), "Failed to load library in CQpiLoadLibraries::EnsureLoaded");
     EXPECT_EQ(qpiEncoderFreeData("reverse", nullptr), QPI_LIBRARY_LOAD_FAILED);
@@ -195,6 +196,17 @@ TEST_F(Plugins, EncodeData) {
     EXPECT_EQ(qpiEncoderErrorLookup("unknown", 1, text, &size), QPI_LIBRARY_LOAD_FAILED);
 }
 
+TEST_F(Plugins, EndWithWhatTheyArePartOf) {
+    QPIOBJ *stream = nullptr, *cardAlone = nullptr, *itsMap = nullptr;
+    EXPECT_EQ(qpiAdaptGetInputStreamObject(AdapterOf(input), &stream), 0);
+    EXPECT_EQ(qpiStreamDestroy(stream), QPI_ILLEGAL_CALL);
+    EXPECT_EQ(qpiObjectDestroy(input), QPI_ILLEGAL_CALL);
+    EXPECT_EQ(qpiCardCreate(&cardAlone), 0);
+    EXPECT_EQ(qpiCardGetMapObject(cardAlone, &itsMap), 0);
+    EXPECT_EQ(qpiMapUnload(itsMap), QPI_ILLEGAL_CALL);
+    EXPECT_EQ(qpiObjectDestroy(cardAlone), 0);
+}
+
 // --- Messages -------------------------------------------------------------------------------------------------------
 
 int freed = 0;
@@ -217,6 +229,8 @@ TEST(Messages, BelongToTheirCollection) {
     EXPECT_EQ(qpiMsgCreateEx(&message, nullptr, 0, "second", 3, &kTen, CountFreed), 0);
     EXPECT_EQ(qpiMsgCollNewMsgFromHandle(messages, message), 0);
     EXPECT_EQ(Number(qpiMsgCollIsEnd), 1) << "until it is rewound";
+    EXPECT_EQ(qpiMsgCollNewMsgFromHandle(messages, message), QPI_ILLEGAL_CALL);
+    EXPECT_EQ(qpiMsgDestroy(message), QPI_ILLEGAL_CALL);
 
     const void *data = nullptr, *user = nullptr;
     const char* identifier = nullptr;

@@ -107,11 +107,25 @@ TEST(Streams, MoveToAFileWhenTheyGrow) {
     }
     EXPECT_EQ(Files(), 0u);
 
-    const std::string kept = folder / "kept";
-    CQpiStream(0, nullptr, kept.c_str(), 1).Write("data", 4);
-    EXPECT_EQ(ReadTextFile(kept), "data");
     CQpiStream nowhere(0, nullptr, (folder / "missing/file").c_str(), 0);
     EXPECT_EQ(CodeOf([&] { nowhere.Write("x", 1); }), QPI_FILE_OPEN_FAILED);
+}
+
+TEST(Streams, LeaveAllTheirDataInAFileThatIsKept) {
+    const ScratchFolder folder;
+    const std::string kept = folder / "kept";
+    for (const uint32_t threshold : {0u, 4u, 1u << 20}) {
+        CQpiStream(threshold, nullptr, kept.c_str(), 1);
+        EXPECT_FALSE(FileExists(kept)) << "nobody wrote";
+        {
+            CQpiStream stream(threshold, nullptr, kept.c_str(), 1);
+            stream.Write("a long text that moves to the file", 34);
+            stream.SetSize(6);
+            stream.Write("+", 1);
+        }
+        EXPECT_EQ(ReadTextFile(kept), "a long+") << threshold;
+        RemoveFile(kept);
+    }
 }
 
 TEST(Streams, GoToFiles) {

@@ -56,10 +56,7 @@ class CardData {
 
     // Writing, for output cards. Without a file everything stays in memory.
     uint32_t Written() const { return static_cast<uint32_t>(flushed_ + used_); }
-    void Append(std::string_view bytes) {
-        char* place = Reserve(bytes.size());
-        std::memcpy(place, bytes.data(), bytes.size());
-    }
+    void Append(std::string_view bytes) { bytes.copy(Reserve(bytes.size()), bytes.size()); }
     /// Room for `size` bytes at the end, which the caller fills at once.
     char* Reserve(size_t size) {
         if (size > capacity_ - used_) MakeRoom(size);

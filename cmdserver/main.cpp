@@ -24,7 +24,7 @@ Runs compiled maps (.qmc) one after the other and ends with the return code of t
 Sources and targets, for card number N; their files are looked for in the map's folder:
   -IFN FILE        input card N reads FILE              -IFNX   and deletes it after success
   -OFN FILE        output card N writes FILE            -OFN+   or appends to it
-  -IEN DATA        input card N reads DATA
+  -IEN DATA        input card N reads DATA              -IFNUF9 FILE  in bursts of 9 records
 What a run leaves behind:
   -AE[=FILE]       audit log with a summary (D data, P map settings, C card settings, B bursts)
   -TI[=FILE]       trace of the input (O rules, S summary); -TIO both
@@ -33,8 +33,9 @@ How it runs:
   -P64:8           8 pages of 64 KB for the work space
   -G[RSP]          restriction, size and presentation errors are warnings
   -F[CODES] -Z[CODES]  warnings that fail the map, or that do not count: -F14:21
+  -U, -U3          goes on after bursts that fail, or gives up with the third one
   -Y3:10           three more attempts, 10 seconds apart, for files in use
-  -R0              says nothing unless something goes wrong
+  -R0              says nothing unless something goes wrong; -R0T only how long it took
   @FILE            more maps and options from a file; the last argument
   -?, --help       this text                            --version
 )";
@@ -45,8 +46,7 @@ class Server {
 
     int32_t Run() {
         ReadSettings();
-        if (!arguments_.profileFile.empty()) profile_ = Profile::Load(arguments_.profileFile);
-        if (profile_) profile_->settings.lpszFile = profile_->file.c_str();
+        ReadProfile();
         WatchInterrupts();
 
         MapServer server{};
@@ -55,7 +55,6 @@ class Server {
         server.nRuns = std::abs(runs_);
         server.user = this;
         server.onMap = [](void* user, const char* path, int32_t refreshPeriod) {
-            Self(user).isQuiet_ = refreshPeriod == 0;
             Self(user).line_.Begin(path, refreshPeriod);
         };
         server.onStatus = [](void* user, const char* text, MAPSTATUS* status) {
@@ -76,11 +75,21 @@ class Server {
         const std::string home = HomeFolder();
         const std::string& given = arguments_.settingsFile;
         const std::string path = given.empty() ? JoinPath(home, "vrx.ini") : AbsolutePath(given, ProgramFolder());
-        const IniFile settings = IniFile::Load(path).value_or(IniFile());
+        const std::optional<IniFile> found = IniFile::Load(path);
+        if (!found && !given.empty()) Notify("lumo", "The settings in " + path + " cannot be read.");
+        const IniFile settings = found.value_or(IniFile());
         runs_ = static_cast<int32_t>(settings.GetNumber("Execution", "UseRunQuilMap", 0));
         const std::string names = settings.Get("Execution", "ResourceCfgFile", "");
         if (InitPAPI(names.empty() ? nullptr : AbsolutePath(names, home).c_str()) != 0)
             Notify("lumo", "The resource names in " + names + " cannot be read.");
+    }
+
+    void ReadProfile() {
+        const std::string& file = arguments_.profileFile;
+        if (file.empty()) return;
+        profile_ = Profile::Load(file);
+        if (!profile_) return Notify("lumo", "Nothing is profiled: " + file + " cannot be read or lacks a setting.");
+        profile_->settings.lpszFile = profile_->file.c_str();
     }
 
     static void Pause() {
@@ -93,10 +102,11 @@ class Server {
         constexpr int64_t kUnitsPerSecond = 10'000;
         line_.Clear();
         if (report.nReturn == kMapCompleted) {
-            if (!isQuiet_)
-                std::printf("%s: done in %lld.%04lld s\n", report.lpszMap,
-                            static_cast<long long>(report.nElapsed / kUnitsPerSecond),
-                            static_cast<long long>(report.nElapsed % kUnitsPerSecond));
+            if (report.bShowElapsed)
+                std::fprintf(stderr, "%s: done in %lld.%04lld s\n", report.lpszMap,
+                             static_cast<long long>(report.nElapsed / kUnitsPerSecond),
+                             static_cast<long long>(report.nElapsed % kUnitsPerSecond));
+            if (*report.lpszReason) Notify("lumo", std::string(report.lpszMap) + ": done, but " + report.lpszReason);
             return;
         }
         std::string text = report.lpszMap ? std::string(report.lpszMap) + ": " : "";
@@ -110,7 +120,6 @@ class Server {
     const Arguments& arguments_;
     std::optional<Profile> profile_;
     int32_t runs_ = 0;
-    bool isQuiet_ = false;
     StatusLine line_;
 };
 

@@ -95,6 +95,14 @@ bool IsStream(const std::string& nativePath) {
     return nativePath.starts_with("/dev/") && !nativePath.starts_with("/dev/shm/");
 }
 
+/// A stream of this process is written through its own handle: opening the file behind it again would forget how far it
+/// has come.
+int OpenStream(const std::string& nativePath) {
+    const bool isError = nativePath == "/dev/stderr";
+    if (!isError && nativePath != "/dev/stdout") return -1;
+    return fcntl(isError ? STDERR_FILENO : STDOUT_FILENO, F_DUPFD_CLOEXEC, 0);
+}
+
 bool IsReadOnly(const std::string& nativePath, const struct stat& status) {
     return !(status.st_mode & kAnyWrite) || access(nativePath.c_str(), W_OK) != 0;
 }
@@ -178,7 +186,8 @@ std::optional<Content> ReadAll(const PathArg& path, std::error_code* error) {
 File::File(const PathArg& path, FileMode mode, FileLock lock)
     : path_(mode == FileMode::CreateNew ? PathOfNew(path) : ResolvePath(path)) {
     int flags = OneWayForPipes(OpenFlags(mode) | O_CLOEXEC, path_);
-    handle_ = Retry([&] { return open(path_.c_str(), flags, kEveryone); });
+    handle_ = mode == FileMode::Append ? OpenStream(path_) : -1;
+    if (handle_ < 0) handle_ = Retry([&] { return open(path_.c_str(), flags, kEveryone); });
     int failure = handle_ < 0 ? errno : Prepare(handle_, mode, lock);
     if (!failure) return;
     Close();

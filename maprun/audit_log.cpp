@@ -155,8 +155,8 @@ void AuditLog::WriteSummary(uint16_t code, int64_t elapsed) {
         message.append(":").append(map_.failText.lpszText, map_.failText.dwLength);
     Put(
         FormatTemplate("\r\n<ExecutionSummary MapStatus=\"%s\" mapreturn=\"%d\" ElapsedSec=\"%s\" "
-                       "BurstRestartCount=\"0\">\r\n   <Message>%s</Message>\r\n   <CommandLine>%s</CommandLine>\r\n",
-                       status, outcome.code, Seconds(elapsed), message, map_.commandText));
+                       "BurstRestartCount=\"%d\">\r\n   <Message>%s</Message>\r\n   <CommandLine>%s</CommandLine>\r\n",
+                       status, outcome.code, Seconds(elapsed), map_.restarts, message, map_.commandText));
     if (map_.status.dwObjectsFound != 0 || map_.status.dwObjectsBuilt != 0)
         Put(FormatTemplate("   <ObjectsFound>%u</ObjectsFound>\r\n   <ObjectsBuilt>%u</ObjectsBuilt>\r\n",
                            map_.status.dwObjectsFound, map_.status.dwObjectsBuilt));

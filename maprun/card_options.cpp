@@ -40,7 +40,7 @@ struct CommandParser::CardReading {
 
 void CommandParser::ReadCard(bool input) {
     const char letter = input ? 'I' : 'O';
-    if (call_.maps.empty()) Refuse(kMapBadCmdLine, std::string(1, letter));
+    if (!HasMap()) Refuse(kMapBadCmdLine, std::string(1, letter));
     CardReading reading{input, input ? kMapBadCmdLineI : kMapBadCmdLineO};
     reading.card.input = input;
 

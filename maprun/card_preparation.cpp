@@ -4,6 +4,7 @@
 
 #include "host/paths.h"
 #include "host/texts.h"
+#include "maprun/outcome.h"
 #include "maprun/run_names.h"
 
 namespace weft::maprun {
@@ -125,6 +126,10 @@ void PrepareCards(const RunCall& call, MapRun& map) {
             CopyText(info.szFileName, sizeof info.szFileName, isInline ? kDataInMemory : card.text);
         SetBackup(call, map, info, card);
         map.cards.push_back(std::move(card));
+    }
+    for (const CardOption& option : map.cardOptions) {
+        if (option.number > (option.input ? map.inputCount : map.cards.size() - map.inputCount))
+            map.NoteTrouble(CardName(option.input, option.number), "The map has no such card");
     }
     AddMemoryCards(map);
 }

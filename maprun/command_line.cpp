@@ -390,6 +390,7 @@ void CommandParser::ReadRefresh() {
     NeedBreak(kMapBadCmdLineR);
     if (!period) return;
     call_.switches.refreshPeriod = static_cast<uint8_t>(*period);
+    call_.switches.showsElapsed = *period != 0 || showsTime;
     Keep(" -R" + std::to_string(*period) + (showsTime ? "T" : ""));
 }
 

@@ -18,7 +18,7 @@ struct CommandLineError {
 class CommandParser {
   public:
     CommandParser(std::string_view text, RunCall& call, bool isCommandFile)
-        : text_(text), call_(call), isCommandFile_(isCommandFile) {}
+        : text_(text), call_(call), isCommandFile_(isCommandFile), mapsBefore_(call.maps.size()) {}
 
     void Parse();
 
@@ -53,8 +53,9 @@ class CommandParser {
 
     void ReadMap();
     void ReadOption();
-    /// Its options may change the map named last; before the first one they are checked only.
-    MapRun& Map() { return call_.maps.empty() ? noMap_ : call_.maps.back(); }
+    /// Options may change the map that the text named last; before the first one they are checked only.
+    bool HasMap() const { return call_.maps.size() > mapsBefore_; }
+    MapRun& Map() { return HasMap() ? call_.maps.back() : noMap_; }
     EXEOPTS& Options() { return Map().options; }
     void Keep(std::string_view piece) { Map().commandText += piece; }
 
@@ -91,6 +92,7 @@ class CommandParser {
     const std::string_view text_;
     RunCall& call_;
     const bool isCommandFile_;
+    const size_t mapsBefore_;
     size_t at_ = 0;
     MapRun noMap_;
     std::string lastFile_;  // of TakeFileSetting, as it stood in the line

@@ -115,6 +115,7 @@ typedef struct MapReport {
     const char* lpszMessage; /* its text */
     const char* lpszReason;  /* which file or option, and why; may be empty */
     int64_t nElapsed;        /* in 1/10,000 s */
+    int32_t bShowElapsed;    /* unless the option -R0 wants silence; -R0T wants this alone */
 } MapReport;
 
 typedef struct MapServer {

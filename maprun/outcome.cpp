@@ -18,6 +18,10 @@ Outcome Classify(uint16_t code, uint32_t failFlags) {
     return {true, failFlags >> (bit + kIgnoreShift) & 1 ? 0 : int32_t{code}};
 }
 
+std::string CardName(bool input, uint16_t number) {
+    return (input ? "input card " : "output card ") + std::to_string(number);
+}
+
 std::string Text(const char* key) {
     static Immortal<TextSource> texts("lumores");
     return texts->GetUtf8(key);

@@ -30,6 +30,8 @@ struct Outcome {
 };
 Outcome Classify(uint16_t code, uint32_t failFlags);
 
+/// "input card 1"
+std::string CardName(bool input, uint16_t number);
 /// A text of the library's bundle.
 std::string Text(const char* key);
 /// The text of a run code; `wrong` takes the place of its "%s".

@@ -46,6 +46,8 @@ struct RunFiles::OpenFile {
     uint64_t position = 0;
     uint64_t burstStart = 0;  ///< positions of the engine count from here
     uint32_t burstBytes = 0;  ///< to be added to it once the burst is done
+    bool isDone = false;      ///< in this burst
+    uint64_t sizeBefore = 0;  ///< of an output card's file that grows
     RunCard* card = nullptr;
 
     std::string_view given;
@@ -96,6 +98,14 @@ struct RunFiles::OpenFile {
         position += size;
         systemPosition = position;
         return true;
+    }
+
+    void CutTo(uint64_t size) {
+        if (place == Place::Grown) {
+            grown->resize(size);
+        } else {
+            file.Truncate(size);
+        }
     }
 
     bool Flush() {
@@ -176,8 +186,6 @@ int32_t RunFiles::OpenCard(const char* name, int32_t kind, int32_t option) {
     if (!map_ || nextCard_ >= map_->cards.size()) return ENV_NO_HANDLE;
     RunCard& card = map_->cards[nextCard_++];
     card.isOpened = true;
-    card.isDone = false;
-    card.adapterReturn = 0;
     card.time = NanosecondsSince1970();
     OpenFile file;
     file.card = &card;
@@ -194,6 +202,7 @@ int32_t RunFiles::OpenCard(const char* name, int32_t kind, int32_t option) {
                !OpenPatiently(card.retry, [&] { return error = OpenCardFile(card, file, option); })) {
         return Fail(card, kFileNotAccessible, "AdptCantAccessFile", error.message());
     }
+    if (!card.input) file.sizeBefore = file.Size();
     return card.handle = Add(std::move(file));
 }
 
@@ -201,8 +210,7 @@ int32_t RunFiles::Fail(RunCard& card, AdapterReturn result, const char* text, st
     card.code = card.input ? kMapOpenInputFailed : kMapOpenOutputFailed;
     card.adapterReturn = result;
     card.message = Text(text);
-    const std::string who = (card.input ? "input card " : "output card ") + std::to_string(card.number);
-    map_->NoteTrouble(card.adapter == CARD_ADAPTER_FILE ? card.text : who,
+    map_->NoteTrouble(card.adapter == CARD_ADAPTER_FILE ? card.text : CardName(card.input, card.number),
                       reason.empty() ? std::string_view(card.message) : reason);
     return ENV_NO_HANDLE;
 }
@@ -344,11 +352,18 @@ int32_t RunFiles::Close(int32_t handle, bool keepOpen) {
 
 // ------------------------------------------------------------------------------------------------------------- bursts
 
+void RunFiles::BeginRun() {
+    nextCard_ = 0;
+    if (!map_) return;
+    map_->burstCount = map_->restarts = 0;
+    for (RunCard& card : map_->cards) static_cast<CardCourse&>(card) = {};
+}
+
 int32_t RunFiles::CardDone(int32_t handle, uint32_t bytes, bool moreFollows, uint16_t code) {
     OpenFile* file = Find(handle);
     if (!file || !file->card) return -1;
     RunCard& card = *file->card;
-    card.isDone = true;
+    file->isDone = true;
     card.code = code;
     card.burstBytes = bytes;
     card.bytes += bytes;
@@ -358,14 +373,41 @@ int32_t RunFiles::CardDone(int32_t handle, uint32_t bytes, bool moreFollows, uin
     return card.input && file->atEnd;
 }
 
+/// A burst fails for good when the next one would fail as well, and when there were too many.
+bool RunFiles::RestartsAfter(uint16_t code) {
+    constexpr uint16_t kFaultsOfData[] = {kMapInputInvalid, kMapBuildOutputFailed, kMapFailFunction};
+    const EXEOPTS& options = map_->options;
+    const bool isFaultOfData = std::ranges::find(kFaultsOfData, code) != std::end(kFaultsOfData) ||
+                               std::ranges::find(kWarningCodes, code) != std::end(kWarningCodes);
+    if (!options.bBurstRestart || !map_->hasBursts || !isFaultOfData) return false;
+    if (options.wBurstErrorLimit != 0 && map_->restarts + 1 >= options.wBurstErrorLimit) return false;
+    ++map_->restarts;
+    map_->NoteTrouble("burst " + std::to_string(map_->burstCount), ReturnText(code));
+    return true;
+}
+
 uint16_t RunFiles::BurstDone(uint16_t code) {
     if (!map_) return code;
     ++map_->burstCount;
     map_->object.Report(MapEvent::BurstDone, map_->burstCount, static_cast<uint32_t>(map_->cards.size()));
     map_->object.EndBurst();
     if (map_->audit) map_->audit->EndBurst(code);
-    for (const auto& file : files_) file->burstStart += std::exchange(file->burstBytes, 0);
-    return Classify(code, map_->options.dwFailFlags).succeeded ? 0 : code;
+    const bool succeeded = Classify(code, map_->options.dwFailFlags).succeeded;
+    const bool restarts = !succeeded && RestartsAfter(code);
+    for (RunCard& card : map_->cards) {
+        OpenFile* file = Find(card.handle);
+        if (!file) continue;
+        const bool isUndone = !succeeded && !card.input && (!file->isDone || (restarts && card.rollback));
+        if (isUndone) {
+            file->CutTo(file->sizeBefore + file->burstStart);
+            card.bytes -= card.burstBytes;
+            file->burstBytes = 0;
+        }
+        file->burstStart += std::exchange(file->burstBytes, 0);
+        card.isDone |= std::exchange(file->isDone, false) && !isUndone;
+        card.burstBytes = 0;
+    }
+    return restarts ? uint16_t{kMapOutputInvalid} : succeeded ? uint16_t{0} : code;
 }
 
 // ---------------------------------------------------------------------------------------------------------- audit log

@@ -36,7 +36,7 @@ class RunFiles {
     /// The compiled map is this, whatever its name.
     void UseImage(std::string_view image) { image_ = image; }
     /// The cards will be opened from the first on again.
-    void BeginRun() { nextCard_ = 0; }
+    void BeginRun();
 
     // The audit log, which may lie in memory. Small pieces are gathered.
     bool OpenAudit();
@@ -69,6 +69,7 @@ class RunFiles {
     void NoteTrouble(const OpenFile& file);
     int32_t CardDone(int32_t handle, uint32_t bytes, bool moreFollows, uint16_t code);
     uint16_t BurstDone(uint16_t code);
+    bool RestartsAfter(uint16_t code);
     CriticalSection& Lock() { return call_ && call_->lock ? *call_->lock : LibraryLock(); }
     void FillSlots();
     void FillDebugSlots();

@@ -104,13 +104,14 @@ uint32_t Run(EXITPARAM* parameters, DebugSession* debug, const ProfileSettings* 
 
 int32_t Serve(const MapServer& server) {
     constexpr int64_t kUnit = kNanosecondsPerSecond / 10'000;
-    const auto Report = [&server](const MapRun* map, int32_t code, const std::string& reason, int64_t elapsed) {
+    RunCall call;
+    const auto Report = [&](const MapRun* map, int32_t code, const std::string& reason, int64_t elapsed) {
         const std::string message = ReturnText(code, map ? "" : reason);
-        const MapReport report{map ? map->path.c_str() : nullptr, code, message.c_str(), map ? reason.c_str() : "",
-                               elapsed / kUnit};
+        const MapReport report{
+            map ? map->path.c_str() : nullptr, code, message.c_str(), map ? reason.c_str() : "", elapsed / kUnit,
+            call.switches.showsElapsed};
         if (server.onReport) server.onReport(server.user, &report);
     };
-    RunCall call;
     call.caller = Caller::CommandServer;
     call.platform = "Command Server for Linux";
     call.names = LibraryNames();
@@ -124,7 +125,11 @@ int32_t Serve(const MapServer& server) {
         if (server.onMap) server.onMap(server.user, map.path.c_str(), call.switches.refreshPeriod);
         code = RunOneMap(call, map);
         call.echo.clear();
-        if (call.switches.writesResult) WriteFileSafely(map.path + ".res", "return = " + std::to_string(code));
+        if (call.switches.writesResult) {
+            const std::string file = map.path + ".res";
+            if (const std::error_code error = WriteFileSafely(file, "return = " + std::to_string(code)))
+                map.NoteTrouble(file, error.message());
+        }
         Report(&map, code, map.trouble, SteadyNanoseconds() - map.started);
         if (code == kMapUserAborted) break;
     }

@@ -67,8 +67,21 @@ struct MemoryCard {
     std::string_view Data() const { return given ? *given : std::string_view(own); }
 };
 
+/// How a card fared in a run.
+struct CardCourse {
+    int32_t handle = ENV_NO_HANDLE;  ///< in the RunFiles, once it was opened
+    bool isOpened = false;           ///< tried to be
+    bool isDone = false;             ///< the engine has finished it, at least for one burst
+    uint64_t bytes = 0;              ///< of all bursts
+    uint32_t burstBytes = 0;         ///< of the current one
+    int32_t adapterReturn = 0;       ///< below 0 a failure
+    uint16_t code = 0;               ///< the engine's run code
+    std::string message;             ///< of a failure
+    int64_t time = 0;                ///< nanoseconds since 1970; of the data
+};
+
 /// A card of a running map.
-struct RunCard {
+struct RunCard : CardCourse {
     bool input = false;
     uint16_t number = 0;  ///< as in CardOption
     uint16_t adapter = CARD_ADAPTER_FILE;
@@ -88,18 +101,8 @@ struct RunCard {
     bool appendsBackup = false;
     std::string backupFile;
 
-    // How it went.
+    std::string shadow;  ///< written or changed in place of the file, and put there in the end
     bool backupFailed = false;
-    int32_t handle = ENV_NO_HANDLE;  ///< in the RunFiles, once it was opened
-    bool isOpened = false;           ///< tried to be
-    bool isDone = false;             ///< the engine has finished it, at least for one burst
-    std::string shadow;              ///< written or changed in place of the file, and put there in the end
-    uint64_t bytes = 0;              ///< of all bursts
-    uint32_t burstBytes = 0;
-    int32_t adapterReturn = 0;  ///< below 0 a failure
-    uint16_t code = 0;          ///< the engine's run code
-    std::string message;        ///< of a failure
-    int64_t time = 0;           ///< nanoseconds since 1970; of the data
 };
 
 /// A map of a command line, with its settings, its cards and how its run went.
@@ -130,6 +133,7 @@ struct MapRun {
     uint16_t inputCount = 0;
     bool hasBursts = false;
     uint32_t burstCount = 0;    ///< bursts that are done
+    uint32_t restarts = 0;      ///< after bursts that failed
     int64_t started = 0;        ///< steady nanoseconds
     MAPSTATUS status{};         ///< the latest
     AuditLog* audit = nullptr;  ///< while one is written
@@ -171,6 +175,7 @@ struct RunCall {
     struct Switches {
         bool writesResult = false;  ///< into a file beside each map
         uint8_t refreshPeriod = 4;  ///< how eagerly the run is shown; 0 not at all
+        bool showsElapsed = true;   ///< when it is over
     } switches;
 
     std::string echo;  ///< what goes back to the caller

@@ -1,6 +1,7 @@
 #include "maprun/runner.h"
 
 #include <atomic>
+#include <mutex>
 
 #include "engine/engine.h"
 #include "formats/run_codes.h"
@@ -50,14 +51,12 @@ class Runner {
 
   private:
     uint16_t Prepare() {
-        const bool isLoaded = call_.prepared && call_.prepared->hMap;
-        if (!SetRunFolder(map_) && !isLoaded) {
+        if (!SetRunFolder(map_) && !call_.prepared) {
             map_.NoteTrouble(map_.folder, "The folder cannot be entered");
             return kMapOpenMapFailed;
         }
         if (uint16_t error = 0; map_.cardInfo.empty() && !ReadMapInformation(map_, error)) {
-            const File map(map_.path, FileMode::Read);
-            map_.NoteTrouble(map_.path, map ? Text(RunCodeKey(error)) : map.Error().message());
+            if (const File map(map_.path, FileMode::Read); !map) map_.NoteTrouble(map_.path, map.Error().message());
             return error;
         }
         PrepareCards(call_, map_);
@@ -78,15 +77,8 @@ class Runner {
         uint16_t error = kMapCompleted;
         MapSetEntry* prepared = call_.prepared;
         if (prepared && map_.path != TextView(prepared->szPath, MAP_PATH_SIZE)) prepared = nullptr;
-        MapContext* map = prepared ? prepared->hMap : nullptr;
-        if (!map) {
-            MapLoadSettings load = settings;
-            load.lpCardInfo = nullptr;
-            load.nCards = 0;
-            map = LoadQuilMap(map_.path.c_str(), TellStatus, &load, &files_.Slots(), CallExit, &error);
-            if (!map) return error;
-            if (prepared) prepared->hMap = map;
-        }
+        MapContext* map = prepared ? LoadPrepared(*prepared, settings, error) : Load(settings, error);
+        if (!map) return error;
         if (call_.debug) SetBreakpoints(map);
         uint16_t code = kMapCompleted;
         const MapServer* server = call_.server;
@@ -98,6 +90,19 @@ class Runner {
         }
         if (!prepared) UnLoadQuilMap(map, &files_.Slots());
         return code;
+    }
+
+    MapContext* Load(MapLoadSettings settings, uint16_t& error) {
+        settings.lpCardInfo = nullptr;
+        settings.nCards = 0;
+        return LoadQuilMap(map_.path.c_str(), TellStatus, &settings, &files_.Slots(), CallExit, &error);
+    }
+    /// Its first run loads it; others that begin at the same time wait for that.
+    MapContext* LoadPrepared(MapSetEntry& prepared, const MapLoadSettings& settings, uint16_t& error) {
+        static std::mutex loading;
+        const std::lock_guard guard(loading);
+        if (!prepared.hMap) prepared.hMap = Load(settings, error);
+        return prepared.hMap;
     }
 
     uint16_t RunLoaded(MapContext* map, InstanceContext* instance, const MapLoadSettings& settings) {

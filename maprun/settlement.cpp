@@ -35,8 +35,10 @@ bool PutInPlacePatiently(MapRun& map, RunCard& card) {
             card.shadow.clear();
             return true;
         }
-        map.NoteTrouble(card.text, error.message() + "; the new data are in " + card.shadow);
-        if (attempt >= card.retry.attempts || !Pump()) return false;
+        if (attempt >= card.retry.attempts || !Pump()) {
+            map.NoteTrouble(card.text, error.message() + "; the new data are in " + card.shadow);
+            return false;
+        }
         Sleep(std::chrono::seconds(card.retry.interval));
     }
 }
@@ -110,7 +112,7 @@ uint16_t SettleCards(MapRun& map, uint16_t code) {
     return code;
 }
 
-void RemoveSettledFiles(const MapRun& map, bool succeeded) {
+void RemoveSettledFiles(MapRun& map, bool succeeded) {
     // A source may hold the only copy: it stays when a target did not get its data, when its backup failed, and when it
     // is a target itself.
     const bool hasLosses = !succeeded && std::ranges::any_of(map.cards, [](const RunCard& card) {
@@ -128,7 +130,8 @@ void RemoveSettledFiles(const MapRun& map, bool succeeded) {
             continue;
         const std::optional<FileInfo> file = GetFileInfo(card.text);
         const bool isEmpty = file && (card.input ? file->size == 0 : card.bytes == 0);
-        if (file && !file->isDevice && (card.success == SuccessAction::Remove || isEmpty)) RemoveFile(card.text);
+        if (!file || file->isDevice || (card.success != SuccessAction::Remove && !isEmpty)) continue;
+        if (const std::error_code error = RemoveFile(card.text)) map.NoteTrouble(card.text, error.message());
     }
 }
 

@@ -17,7 +17,7 @@ namespace weft::maprun {
 /// fails when a file cannot be put in place; that file then stays beside its target.
 uint16_t SettleCards(MapRun& map, uint16_t code);
 /// Removes sources that were to be used once and targets that were not wanted; for after the audit log's reports.
-void RemoveSettledFiles(const MapRun& map, bool succeeded);
+void RemoveSettledFiles(MapRun& map, bool succeeded);
 
 /// Adds the bytes of a file to the end of another one and removes it; when that fails, both are as they were.
 std::error_code AppendFile(const PathArg& path, const PathArg& addition);

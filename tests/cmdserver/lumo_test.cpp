@@ -57,6 +57,8 @@ TEST_F(Lumo, EndsWithTheReturnCodeAndSaysWhatIsWrong) {
          56,
          "lumo: The command line is wrong or names no map: none.txt: No such file or directory (56)\n"},
         {{"@more.txt", "Main"}, 56, "lumo: A command file must be the last argument.\n"},
+        {{"Main", "-R0", "-TI=none/x"}, 0, "lumo: HERE/Main.qmc: done, but HERE/none/x: No such file or directory\n"},
+        {{"Main", "-R0", "-OF2", "x"}, 0, "lumo: HERE/Main.qmc: done, but output card 2: The map has no such card\n"},
         {{"--version"}, 0, "Skyloom Weftmaker 1.0\n"},
     };
     for (const CallCase& call : calls) {
@@ -130,10 +132,11 @@ TEST_F(Lumo, FollowsItsSettings) {
     Write("profile.txt",
           "FON=1\nTON=1\nFVAL=65535\nTVAL=65535\nFSON=1\nTSON=1\nDLM=0\nOUT=" + Path("profile.out") + "\n");
     const std::vector<std::string> arguments = {
-        "-prof=" + Path("profile.txt"), "-N=" + Path("vrx.ini"), "Main", "-R0", "-J", "-OF1", "%OUT%"};
+        "-prof=" + Path("profile.txt"), "-N=" + Path("vrx.ini"), "Main", "-R0", "-J", "-AE", "-OF1", "%OUT%"};
     EXPECT_EQ(Lumos(arguments).output, "");
     EXPECT_EQ(Read("named.txt"), kInvoices);
     EXPECT_EQ(Read("Main.qmc.res"), "return = 0");
+    EXPECT_NE(Read("Main.log").find("<TargetReport   card=\"1\"   adapter=\"File\"   bytes=\"17\""), std::string::npos);
     EXPECT_NE(Read("profile.out").find("Map Profiler Results"), std::string::npos);
 }
 

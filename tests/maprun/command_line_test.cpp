@@ -194,9 +194,10 @@ TEST_F(CommandLine, NamesMaps) {
 }
 
 TEST_F(CommandLine, MayGoOnInAFile) {
-    Write("more.txt", "-D1950\n;comment\n'" + Path("Main.qmc") + "'\n -D1960");
+    Write("more.txt", "-AE\n;comment\n'" + Path("Main.qmc") + "'\n -D1960");
     EXPECT_EQ(RunLine(Path("Main") + " @" + Path("more.txt")).echo, "00");
     EXPECT_EQ(RunLine("@" + Path("more.txt")).echo, "0");
+    EXPECT_EQ(Read("Main.log"), "(no file)") << "options belong to the map before them in their text";
     Write("again.txt", Path("Main") + " @x");
     EXPECT_EQ(RunLine("@" + Path("again.txt")).code, kMapRecursiveCmdFile);
     EXPECT_EQ(RunLine(Path("Main") + " @" + Path("none")).code, kMapBadCmdLine);

@@ -144,21 +144,23 @@ TEST_F(MapSets, TellTheirMapObject) {
 TEST_F(MapSets, MayBePreparedForCommandLines) {
     RunCallerRecord* map = InitializeRunMapInstance(Path("Main.qmc").c_str());
     ASSERT_TRUE(map);
-    Write("Main.qmc", "no longer a map");
-    for (int run = 0; run < 2; ++run) {
+    const auto RunPrepared = [&] {
         std::string line = Path("Main") + " -IE1 'A1,2,1.00\n' -OE1";
         EXITPARAM call{};
         call.dwSize = EXITPARAM_SIZE;
         call.lpDataToApp = line.data();
         EXPECT_EQ(RunMapUsesInstance(&call, map, 1), EXIT_CALLER_MAP_GIVEN);
-        // The file is needed once, by the first run.
-        if (run == 0) Write("Main.qmc", OrdersMap());
         EXPECT_EQ(RunMap(&call), 8u) << call.szErrMsg;
-        Write("Main.qmc", "no longer a map");
         BlockFree(call.lpDataFromApp);
         EXPECT_EQ(RunMapUsesInstance(&call, map, 0), 0);
         EXPECT_EQ(call.lpv, nullptr);
-    }
+    };
+    // The file is needed once, by the first run, however many begin together.
+    std::vector<std::thread> first;
+    for (int i = 0; i < 4; ++i) first.emplace_back(RunPrepared);
+    for (std::thread& thread : first) thread.join();
+    Write("Main.qmc", "no longer a map");
+    RunPrepared();
     EXPECT_EQ(FreeRunMapInstance(map), 1);
     EXPECT_FALSE(InitializeRunMapInstance(Path("none.qmc").c_str()));
 

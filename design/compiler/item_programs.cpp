@@ -239,9 +239,10 @@ class ItemProgramCompiler {
             const bool isFirst = i == 0;
             const bool isLast = i + 1 == parent.children.size();
             const bool isNumbered = node.occurrence != 0;
-            int64_t written = 0;
+            const bool isBehindAll = node.occurrence == ObjectNode::kBehindAll;
+            int64_t written = isBehindAll ? component.minimum : 0;
             if (!isFirst && parent.children[i - 1]->component == node.component) {
-                written = parent.children[i - 1]->occurrence;
+                written = std::max<int64_t>(written, parent.children[i - 1]->occurrence);
             }
             if (isFirst && !isNumbered) {
                 if (const auto start = InfixStart(group, component.maximum)) {
@@ -254,7 +255,7 @@ class ItemProgramCompiler {
                 Has(group, DelimiterPlace::Prefix) || (Has(group, DelimiterPlace::Infix) && (!isFirst || hasStart));
             place.sharesDelimiter =
                 SharesDelimiter(c_.types[node.type], group) || (IsExplicit(group) && !(isNumbered && isLast));
-            if (written + 1 < node.occurrence) {
+            if (written + 1 < node.occurrence && !isBehindAll) {
                 // Nothing fills those before it, but they have their places.
                 ObjectNode missing;
                 missing.type = node.type;
@@ -282,8 +283,9 @@ class ItemProgramCompiler {
         const bool isNumbered = node.occurrence != 0;
         const bool isNone = IsNone(node);
         const bool takesAll = IsFixed(place.group);  // every component has its place in the data
-        const int64_t last = !isNumbered          ? place.maximum
-                             : place.maximum == 0 ? node.occurrence
+        const int64_t last = !isNumbered                                 ? place.maximum
+                             : node.occurrence == ObjectNode::kBehindAll ? written + 1
+                             : place.maximum == 0                        ? node.occurrence
                                                   : std::min<int64_t>(node.occurrence, place.maximum);
         const auto add = [&](bool isRequired) {
             if (place.hasDelimiterBefore) program_.BeforeOccurrence(place.group, isRequired);

@@ -82,7 +82,39 @@ bool FindArgument(RuleReader& call, size_t position) {
     return false;
 }
 
+/// The type of the object that the reader's next expression stands for; 0 when it is a value.
+uint16_t ObjectType(const Compilation& c, RuleReader expression) {
+    static constexpr Opcode kSelections[] = {Opcode::Extract,  Opcode::Lookup, Opcode::Unique,   Opcode::SortUp,
+                                             Opcode::SortDown, Opcode::Choose, Opcode::SearchUp, Opcode::SearchDown};
+    auto record = expression.Next();
+    while (record && std::ranges::find(kSelections, static_cast<Opcode>(record->code)) != std::end(kSelections))
+        record = expression.Next();
+    if (!record || !record->Is(Opcode::TypeName)) return 0;
+    const std::vector<ObjectStep> steps = ReadObjectSteps(record->data).value_or(std::vector<ObjectStep>(1));
+    return steps.size() > 1 ? steps.back().number : c.cards[steps.front().number].record.type;
+}
+
 }  // namespace
+
+void CheckArguments(const Compilation& c) {
+    for (const uint16_t id : c.In(Pool::Rules).Ids()) {
+        RuleReader rule(c.In(Pool::Rules).Data(id));
+        while (const auto record = rule.Next()) {
+            if (!record->Is(Opcode::MapName)) continue;
+            const CompiledMapEntry& called = c.maps[LoadLe16(record->data.data())];
+            for (size_t i = 0; i < called.record.inputCount; ++i) {
+                RuleReader argument = rule;
+                if (!FindArgument(argument, i)) break;
+                const CompiledCard& card = c.cards[called.record.firstInput + i];
+                const uint16_t type = ObjectType(c, argument);
+                const bool areGroups =
+                    type != 0 && c.types[type].record.IsGroup() && c.types[card.record.type].record.IsGroup();
+                if (areGroups && c.types[type].tree != card.tree)
+                    throw CompileError{kCompileBadReference, u"Card " + card.name + u" in map " + called.name};
+            }
+        }
+    }
+}
 
 void MarkCallingCards(Compilation& c) {
     const size_t ownCards = size_t{c.maps[0].record.inputCount} + c.maps[0].record.outputCount;

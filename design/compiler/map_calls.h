@@ -6,6 +6,10 @@
 
 namespace weft::compiler {
 
+/// A group that a map is called with has to be of the type tree of its card: no other tree's parts would be found in
+/// it. Throws CompileError.
+void CheckArguments(const Compilation& compilation);
+
 /// Output cards that call maps whose own outputs are referred to count as referred to as well.
 void MarkCallingCards(Compilation& compilation);
 

@@ -185,6 +185,7 @@ void CompileMaps(Compilation& c, MapSourceHandle source, std::u16string_view pat
     c.MapNumber(name);
     MapPass(c, options).CompileFrom(0, {source, std::u16string(path)});
 
+    CheckArguments(c);
     MarkCallingCards(c);
     MarkChangedCards(c);
     MarkBinaryBeginnings(c);

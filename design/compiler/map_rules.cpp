@@ -46,19 +46,23 @@ void Expand(const Compilation& c, ObjectNode& node) {
 }
 
 /// The node for one occurrence of a component. Those with a number stand in their order before the one for all others.
-ObjectNode* FindOccurrence(ObjectNode& node, uint16_t component, uint16_t occurrence) {
-    for (size_t i = 0; i < node.children.size(); ++i) {
-        ObjectNode& child = *node.children[i];
-        if (child.component != component) continue;
-        if (child.occurrence == occurrence) return &child;
-        if (occurrence != 0 && (child.occurrence == 0 || child.occurrence > occurrence)) {
-            return &node.Insert(i, child.type, component, occurrence);
-        }
+ObjectNode& FindOccurrence(ObjectNode& node, uint16_t component, uint16_t occurrence) {
+    const auto rank = [](uint16_t number) {
+        constexpr int kOthers = ObjectNode::kBehindAll, kLast = kOthers + 1;
+        return number == 0 ? kOthers : number == ObjectNode::kBehindAll ? kLast : int{number};
+    };
+    size_t at = 0;
+    while (node.children[at]->component != component) ++at;
+    const uint16_t type = node.children[at]->type;
+    for (; at < node.children.size() && node.children[at]->component == component; ++at) {
+        ObjectNode& child = *node.children[at];
+        if (child.occurrence == occurrence) return child;
+        if (rank(child.occurrence) > rank(occurrence)) break;
     }
-    return nullptr;
+    return node.Insert(at, type, component, occurrence);
 }
 
-/// [n] of an output object; [LAST] is the greatest that there can be. Null when that is not known.
+/// [n] of an output object; [LAST] is the greatest that there can be. Null for [0].
 std::optional<uint16_t> OccurrenceOf(const ObjectStep& step, const ComponentRecord& component) {
     switch (step.pick) {
         case Pick::Every:
@@ -66,7 +70,7 @@ std::optional<uint16_t> OccurrenceOf(const ObjectStep& step, const ComponentReco
         case Pick::First:
             return 1;
         case Pick::Last:
-            if (component.maximum == 0 || component.maximum > UINT16_MAX) return std::nullopt;
+            if (component.maximum == 0 || component.maximum > UINT16_MAX) return ObjectNode::kBehindAll;
             return static_cast<uint16_t>(component.maximum);
         default:
             return step.occurrence == 0 ? std::nullopt : std::optional(step.occurrence);
@@ -88,7 +92,7 @@ ObjectNode* FindChild(const Compilation& c, ObjectNode& node, const PathPart& pa
     if (!position) return nullptr;
     const ComponentRecord& component = c.components[c.types[node.type].record.group.firstComponent + *position];
     const std::optional<uint16_t> occurrence = OccurrenceOf(indexed->step, component);
-    return occurrence ? FindOccurrence(node, static_cast<uint16_t>(*position + 1), *occurrence) : nullptr;
+    return occurrence ? &FindOccurrence(node, static_cast<uint16_t>(*position + 1), *occurrence) : nullptr;
 }
 
 struct TargetObject {

@@ -60,7 +60,9 @@ class ReferenceResolver {
             case Opcode::InOp: {
                 const uint16_t inside = TestINFuncEx(tree_.handle, wide.c_str(), source);
                 if (inside == 0) return Add(FindComment(c_, type_, name));
-                return Add(CompileType(c_, tree_, inside));
+                const uint16_t type = CompileType(c_, tree_, inside);
+                if (IsComponent(c_, type_, type)) steps_.push_back({0});  // else it would mean just the component
+                return Add(type);
             }
             default:
                 return false;

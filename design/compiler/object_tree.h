@@ -12,11 +12,14 @@ namespace weft::compiler {
 struct ObjectNode {
     uint16_t type = 0;        ///< in the compiled map
     uint16_t component = 0;   ///< its position in the group around it, from 1; 0 for a card and for partitions
-    uint16_t occurrence = 0;  ///< [n] of the object's name; 0: all that no other node has
+    uint16_t occurrence = 0;  ///< [n] of the object's name, or kBehindAll; 0: all that no other node has
     uint16_t rule = 0;        ///< Pool::Rules
     uint16_t ruleNumber = 0;  ///< in the map source
     ObjectNode* parent = nullptr;
     std::vector<std::unique_ptr<ObjectNode>> children;
+
+    /// [LAST] of a component without a maximum: one more behind those of the other nodes.
+    static constexpr uint16_t kBehindAll = UINT16_MAX;
 
     bool HasComponents() const { return !children.empty() && children.front()->component != 0; }
 

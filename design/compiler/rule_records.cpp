@@ -71,10 +71,12 @@ void AddLiteralSeries(const Compilation& c, RuleWriter& rule, std::u16string_vie
 }
 
 void AddDatabaseCall(Compilation& c, RuleWriter& out, Opcode opcode, RuleReader operands) {
-    const auto query = operands.Next(), database = operands.Next();
-    const bool isFixed = query && database && query->Is(Opcode::StringLiteral) && database->Is(Opcode::StringLiteral);
-    if (!isFixed) return out.Add(opcode);
-    const auto information = RetrieveDatabaseInfo(WideRuleText(query->data), WideRuleText(database->data));
+    operands.SkipExpression();  // the command
+    const auto queryFile = operands.Next(), database = operands.Next();
+    const bool isNamed =
+        queryFile && database && queryFile->Is(Opcode::StringLiteral) && database->Is(Opcode::StringLiteral);
+    if (!isNamed) return out.Add(opcode);
+    const auto information = RetrieveDatabaseInfo(WideRuleText(queryFile->data), WideRuleText(database->data));
     if (!information) throw CompileError{kCompileRuleDatabase};
     const uint16_t entry = c.Intern(Pool::Database, ByteView(*information));
     out.AddWords(opcode, {&entry, 1});

@@ -13,8 +13,8 @@ void AddStringLiteral(const Compilation& compilation, RuleWriter& rule, std::u16
 /// The record of {"a", "b"} or {1, 2}, given as the parser writes it: members divided by commas, texts in quotes.
 void AddLiteralSeries(const Compilation& compilation, RuleWriter& rule, std::u16string_view series);
 
-/// The record of DBQUERY or DBLOOKUP. When both its texts are fixed, it carries what there is to know about the
-/// database. `operands` stands behind the call.
+/// The record of DBQUERY or DBLOOKUP. When the call names a query file and a database in it, the record carries what
+/// there is to know about that. `operands` stands behind the call.
 void AddDatabaseCall(Compilation& compilation, RuleWriter& rule, Opcode opcode, RuleReader operands);
 
 }  // namespace weft::compiler

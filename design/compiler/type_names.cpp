@@ -77,15 +77,18 @@ std::optional<uint16_t> FindCard(const Compilation& c, uint16_t map, std::string
     return id == 0 ? std::nullopt : std::optional(c.In(Pool::CardNames).Chain(id));
 }
 
+bool IsComponent(const Compilation& c, uint16_t group, uint16_t type) {
+    const GroupFields& fields = c.types[group].record.group;
+    const auto first = c.components.begin() + fields.firstComponent;
+    return std::any_of(first, first + fields.componentCount,
+                       [type](const auto& component) { return component.type == type; });
+}
+
 void AddStep(Compilation& c, std::vector<ObjectStep>& steps, uint16_t around, SourceTree& tree, uint16_t source) {
     const uint16_t type = CompileType(c, tree, source);
     c.types[type].isUsed = true;
     const uint16_t parent = c.types[type].record.parent;
-    const GroupFields& group = c.types[around].record.group;
-    const auto first = c.components.begin() + group.firstComponent;
-    const bool isComponent = std::any_of(first, first + group.componentCount,
-                                         [type](const auto& component) { return component.type == type; });
-    if (!isComponent && parent != around && c.types[parent].Is(TypeClass::Partitioned)) {
+    if (!IsComponent(c, around, type) && parent != around && c.types[parent].Is(TypeClass::Partitioned)) {
         steps.push_back({parent});
         c.types[parent].isUsed = true;
     }

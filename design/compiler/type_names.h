@@ -19,6 +19,7 @@ std::optional<IndexedName> SplitIndex(std::u16string_view text);
 
 /// Position among the group's components, from 0. A component's name is that of its type, then of types around it.
 std::optional<size_t> FindComponent(const Compilation& compilation, uint16_t group, std::string_view name);
+bool IsComponent(const Compilation& compilation, uint16_t group, uint16_t type);
 /// 0 when there is none.
 uint16_t FindSubtype(const Compilation& compilation, uint16_t type, std::string_view name);
 /// The type that may stand between the group's components, when it has this name; else 0.

@@ -80,7 +80,7 @@ void CardBuilder::BuildPart(const OutputPart& part, OpenGroup& group, Course& co
     // A rule that knows only one value gives it to every occurrence of the group.
     if (!part.movesOn) course.Restart();
     const bool isOnce = part.OccursOnce();
-    uint32_t occurrence = part.firstOccurrence;
+    uint32_t occurrence = part.firstOccurrence != 0 ? part.firstOccurrence : group.nextOccurrence;
     const auto build = [&] { return BuildObject(part, &group, course, occurrence, isOnce); };
 
     Place place{.type = part.type, .component = part.component, .isRequired = true};
@@ -91,6 +91,7 @@ void CardBuilder::BuildPart(const OutputPart& part, OpenGroup& group, Course& co
     place.sharedDelimiters = part.sharedDelimiters;
     for (uint32_t i = 0; i < part.optional; ++i, ++occurrence)
         if (!FillPlace(group, place, build) && !place.staysEmpty) break;
+    group.nextOccurrence = occurrence;
 }
 
 /// `isOnce`: the object occurs once, so it takes the first combination of its rule whatever that gives.
@@ -269,6 +270,7 @@ RunCode BuildOutput(Run& run, Card& card) {
     }
     OutputState& state = *run.output;
     state.literals.BeginCard();
+    state.ReleaseAsides(0);  // of a card that was not finished
     CardBuilder builder(run, state, card, false);
     Scope scope = OwnScope(run);
     const size_t output = card.index - run.map.file.Maps()[0].firstOutput;

@@ -65,9 +65,10 @@ class CardBuilder {
         uint64_t placed = 0;           ///< CardBuilder::placed_ when it began
         uint32_t start = 0;
         LiteralsInForce::State literals;
-        bool hasPlace = false;      ///< a component, or a place for one, was written
-        bool isIncomplete = false;  ///< a required component could not be built
-        uint16_t missing = 0;       ///< its number
+        bool hasPlace = false;        ///< a component, or a place for one, was written
+        bool isIncomplete = false;    ///< a required component could not be built
+        uint16_t missing = 0;         ///< its number
+        uint32_t nextOccurrence = 1;  ///< of the part that was built last
 
         const InputGroup& Input() const { return *type.input->group; }
     };

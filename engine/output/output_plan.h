@@ -69,15 +69,15 @@ struct OutputPart {
     static constexpr uint32_t kUnlimited = UINT32_MAX;
 
     Kind kind = Kind::Nothing;
-    bool movesOn = false;      ///< the rule goes through several combinations
-    bool keepsPlaces = false;  ///< the delimiters of missing occurrences stay when something follows
-    bool isLast = false;       ///< nothing can follow in its group
-    uint16_t type = 0;         ///< 0 when the program does not tell
-    uint16_t component = 0;    ///< its number in the group, from 1; 0 unknown
-    uint32_t rule = 0;         ///< Pool::Rules
-    uint32_t required = 0;     ///< occurrences that must be there
-    uint32_t optional = 0;     ///< those that may follow
-    uint32_t firstOccurrence = 1;
+    bool movesOn = false;           ///< the rule goes through several combinations
+    bool keepsPlaces = false;       ///< the delimiters of missing occurrences stay when something follows
+    bool isLast = false;            ///< nothing can follow in its group
+    uint16_t type = 0;              ///< 0 when the program does not tell
+    uint16_t component = 0;         ///< its number in the group, from 1; 0 unknown
+    uint32_t rule = 0;              ///< Pool::Rules
+    uint32_t required = 0;          ///< occurrences that must be there
+    uint32_t optional = 0;          ///< those that may follow
+    uint32_t firstOccurrence = 1;   ///< 0: the one behind those that the part before has built
     uint32_t sharedDelimiters = 0;  ///< that stand for it when it is missing: it has the same delimiter as the group
     std::vector<OutputPart> parts;
 

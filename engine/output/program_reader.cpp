@@ -154,7 +154,9 @@ class ProgramReader {
             // Occurrences that a rule names by their number are parts of their own.
             const OutputPart* before = i > 0 ? &parts[i - 1] : nullptr;
             if (before && before->type == part.type && part.type != 0)
-                part.firstOccurrence = before->firstOccurrence + before->required + before->optional;
+                part.firstOccurrence = before->optional == OutputPart::kUnlimited
+                                           ? 0
+                                           : before->firstOccurrence + before->required + before->optional;
             component = FindComponent(group, part, before ? component + (part.type == 0) : 0);
             part.keepsPlaces = group.isExplicit && part.optional != OutputPart::kUnlimited;
             if (component >= group.components.size()) continue;

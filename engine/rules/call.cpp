@@ -1,5 +1,7 @@
 #include "engine/rules/call.h"
 
+#include <utility>
+
 #include "engine/rules/frame.h"
 #include "engine/rules/rule_functions.h"
 #include "engine/rules/state.h"
@@ -17,10 +19,10 @@ size_t Call::Count() const {
 }
 
 Value Call::Argument(size_t index) {
-    return frame_.Evaluate(node_.operands[index]);
+    return index == 0 && first_ ? std::move(*first_) : frame_.Evaluate(node_.operands[index]);
 }
 bool Call::Holds(size_t index) {
-    return frame_.Holds(node_.operands[index]);
+    return index == 0 && firstHolds_ ? *firstHolds_ : frame_.Holds(node_.operands[index]);
 }
 
 bool Call::IsWritten(size_t index) const {

@@ -31,7 +31,11 @@ class RuleFrame;
 
 class Call {
   public:
-    Call(Run& callRun, RuleFrame& frame, const RuleNode& node) : run(callRun), frame_(frame), node_(node) {}
+    /// `first`: the first argument, when it is known already.
+    Call(Run& callRun, RuleFrame& frame, const RuleNode& node, Value* first = nullptr)
+        : run(callRun), frame_(frame), node_(node), first_(first) {}
+    Call(Run& callRun, RuleFrame& frame, const RuleNode& node, const bool* first)
+        : run(callRun), frame_(frame), node_(node), firstHolds_(first) {}
 
     Run& run;
 
@@ -81,6 +85,8 @@ class Call {
   private:
     RuleFrame& frame_;
     const RuleNode& node_;
+    Value* const first_ = nullptr;
+    const bool* const firstHolds_ = nullptr;
 };
 
 }  // namespace weft::engine

@@ -31,6 +31,13 @@ class Evaluation {
     const ProfiledCall profiled_;
 };
 
+/// Operators in a row, the last one given, are taken in their order: there may be thousands, too many for the stack.
+const RuleNode* FirstInRow(const RuleNode& last) {
+    const RuleNode* node = &last;
+    while (node->operandCount != 0 && node->operands->next) node = node->operands;
+    return node;
+}
+
 }  // namespace
 
 void RuleFrame::Begin(const Rule& rule, const Scope* scope, const ComponentQuestionScope* question) {
@@ -59,15 +66,8 @@ Value RuleFrame::Evaluate(const RuleNode& node) {
             return node.literal->value;
         case NodeKind::Reference:
             return ReadReference(node);
-        case NodeKind::Function: {
-            const Evaluation evaluation(*this, node);
-            Call call(run, *this, node);
-            if (!state.isDebugged) return node.function(call);
-            TellDebuggerOfCall(run);
-            Value value = node.function(call);
-            TellDebuggerOfResult(run, rule_->id, value);
-            return value;
-        }
+        case NodeKind::Function:
+            return CallFunctions(node);
         case NodeKind::If: {
             const Evaluation evaluation(*this, node);
             return Evaluate(node.operands[Holds(node.operands[0]) ? 1 : 2]);
@@ -89,13 +89,43 @@ Value RuleFrame::Evaluate(const RuleNode& node) {
     return {};
 }
 
+Value RuleFrame::CallFunctions(const RuleNode& last) {
+    const RuleNode* next = FirstInRow(last);
+    Value value = CallFunction(*next, nullptr);
+    while (next != &last) {
+        next = next->next;
+        value = CallFunction(*next, &value);
+    }
+    return value;
+}
+
+Value RuleFrame::CallFunction(const RuleNode& node, Value* first) {
+    const Evaluation evaluation(*this, node);
+    Call call(run, *this, node, first);
+    if (!state.isDebugged) return node.function(call);
+    TellDebuggerOfCall(run);
+    Value value = node.function(call);
+    TellDebuggerOfResult(run, rule_->id, value);
+    return value;
+}
+
 bool RuleFrame::Holds(const RuleNode& node) {
     if (!node.condition) {  // TRUE and FALSE are 1 and 0
         const bool isNumber = node.kind == NodeKind::Literal && node.literal->value.kind == Value::Kind::Number;
         return isNumber && !node.literal->value.number.decimal.IsZero();
     }
+    const RuleNode* next = FirstInRow(node);
+    bool holds = AskCondition(*next, nullptr);
+    while (next != &node) {
+        next = next->next;
+        holds = AskCondition(*next, &holds);
+    }
+    return holds;
+}
+
+bool RuleFrame::AskCondition(const RuleNode& node, const bool* first) {
     const Evaluation evaluation(*this, node, true);
-    Call call(run, *this, node);
+    Call call(run, *this, node, first);
     return node.condition(call);
 }
 

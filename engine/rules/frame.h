@@ -72,6 +72,9 @@ class RuleFrame {
 
   private:
     const CardBinding* BindingOf(const RuleStep& step) const;
+    Value CallFunctions(const RuleNode& last);
+    Value CallFunction(const RuleNode& node, Value* first);
+    bool AskCondition(const RuleNode& node, const bool* first);
     Value ReadReference(const RuleNode& reference);
     Value ReadField(const RuleNode& reference);
 

@@ -56,7 +56,7 @@ Place PartSearch::First() {
         case Relation::Partition:
             if (!whole_.object) return Open();
             if (const ObjectRef partition = FindPartition(*whole_.card, whole_.object, step_.type))
-                return {whole_.card, partition, 0, nullptr, whole_.index, whole_.indexOfAll};
+                return {whole_.card, partition};
             return {};
         case Relation::Comment:
             return whole_.object ? CommentFrom(whole_.object, 0) : Place{};

@@ -106,6 +106,7 @@ struct RuleNode {
     uint16_t number = 0;              ///< a map, a type, a database entry, or a ComponentQuestion
     uint32_t site = 0;
     const RuleNode* operands = nullptr;  ///< of a literal series its members
+    const RuleNode* next = nullptr;      ///< of an operator in a row such as a + b - c: the one behind it
     const RuleLiteral* literal = nullptr;
     const KeyedCondition* keyed = nullptr;
     Function function = nullptr;

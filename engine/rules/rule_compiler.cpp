@@ -10,7 +10,7 @@ namespace weft::engine {
 namespace {
 
 /// Expressions inside expressions; more is damage or malice.
-constexpr int kMaxDepth = 500;
+constexpr int kMaxDepth = 2000;
 
 /// Functions that go through the objects of some of their operands.
 struct SeriesCall {
@@ -42,19 +42,30 @@ constexpr SeriesCall kSeriesCalls[] = {
     {Opcode::SortDown, 1, 0, true},
 };
 
-const SeriesCall* FindSeriesCall(uint16_t code) {
-    const auto found = std::ranges::find(kSeriesCalls, static_cast<Opcode>(code), &SeriesCall::code);
+const SeriesCall* FindSeriesCall(Opcode code) {
+    const auto found = std::ranges::find(kSeriesCalls, code, &SeriesCall::code);
     return found == std::end(kSeriesCalls) ? nullptr : found;
 }
 
-bool Selects(const std::optional<RuleRecord>& record) {
-    const SeriesCall* call = record ? FindSeriesCall(record->code) : nullptr;
+bool Selects(Opcode code) {
+    const SeriesCall* call = FindSeriesCall(code);
     return call && call->selects;
 }
 
 bool IsCondition(uint16_t code) {
     const OpcodeInfo* info = FindOpcode(code);
     return info && info->family == OpcodeFamily::Condition;
+}
+
+/// Whether `first` may be evaluated before the operation that it is the first operand of: a + b - c, x | y & z.
+bool AreInRow(Opcode first, Opcode operation) {
+    static constexpr Opcode kJoints[] = {Opcode::BoolOrOp, Opcode::BoolAndOp, Opcode::BoolXorOp};
+    const auto isJoint = [](Opcode code) { return std::ranges::find(kJoints, code) != std::end(kJoints); };
+    const auto isOperator = [](Opcode code) {
+        const OpcodeInfo* info = FindOpcode(static_cast<uint16_t>(code));
+        return info && info->family == OpcodeFamily::Operator;
+    };
+    return isJoint(operation) ? isJoint(first) : isOperator(operation) && isOperator(first);
 }
 
 bool AsksAboutErrors(Opcode code) {
@@ -107,7 +118,12 @@ Rule RuleCompiler::Compile(uint32_t id) {
         reader.Next();
         rule_.everyCombination = true;
     }
-    Build(reader, *root, {.givesEach = !isComponentRule_});
+    waiting_.push_back({root, {.givesEach = !isComponentRule_}});
+    while (!waiting_.empty()) {
+        const Operand next = waiting_.back();
+        waiting_.pop_back();
+        Build(reader, *next.node, next.context);
+    }
     DealOutSteps();
     OrderSteps();
     FillSeries();
@@ -123,7 +139,11 @@ RuleNode* RuleCompiler::TakeNodes(size_t count) {
     return rule_.nodes.data() + first;
 }
 
-void RuleCompiler::Build(RuleReader& reader, RuleNode& node, const Context& context) {
+void RuleCompiler::Build(RuleReader& reader, RuleNode& node, Context context) {
+    for (bool isMark = context.isArgument; isMark && reader.Peek();) {
+        isMark = reader.Peek()->Is(Opcode::MapParameterList);
+        reader.Next();
+    }
     if (context.depth > kMaxDepth) {
         node.kind = NodeKind::TooDeep;
         reader.SkipExpression();
@@ -133,6 +153,11 @@ void RuleCompiler::Build(RuleReader& reader, RuleNode& node, const Context& cont
     if (!record) return;
     node.code = static_cast<Opcode>(record->code);
     node.condition = FindCondition(node.code);
+    context.isSource = context.isSource && Selects(node.code);
+    if (context.first && AreInRow(node.code, context.first->code)) {
+        node.next = context.first;
+        --context.depth;
+    }
     switch (node.code) {
         case Opcode::TypeName:
             return SetReference(node, ReadObjectSteps(record->data).value_or(std::vector<ObjectStep>()), context);
@@ -156,23 +181,21 @@ void RuleCompiler::Build(RuleReader& reader, RuleNode& node, const Context& cont
         case Opcode::MapName:
             node.kind = NodeKind::MapCall;
             node.number = FirstWord(record->data);
-            return BuildArguments(reader, node, context);
+            return AddArguments(reader, node, context);
         case Opcode::ExternalFunc:
             node.literal = &literals_.emplace_back(RuleLiteral{{}, std::string(NarrowRuleText(record->data)), {}});
             node.kind = NodeKind::Function;
             node.function = functions_.Find(record->code);
-            if (reader.Peek() &&
-                (reader.Peek()->Is(Opcode::MapParameter) || reader.Peek()->Is(Opcode::MapParameterList)))
-                return BuildArguments(reader, node, context);
-            reader.SkipExpression();
+            AddArguments(reader, node, context);
+            if (node.operandCount == 0) reader.SkipExpression();  // what stands for none
             return;
         default:
             node.number = FirstWord(record->data);
-            return BuildFunction(reader, node, context);
+            return AddFunction(node, context);
     }
 }
 
-void RuleCompiler::BuildFunction(RuleReader& reader, RuleNode& node, const Context& context) {
+void RuleCompiler::AddFunction(RuleNode& node, const Context& context) {
     const auto code = static_cast<uint16_t>(node.code);
     node.function = functions_.Find(code);
     node.kind = node.code == Opcode::If       ? NodeKind::If
@@ -184,56 +207,50 @@ void RuleCompiler::BuildFunction(RuleReader& reader, RuleNode& node, const Conte
     RuleNode* operands = TakeNodes(node.operandCount);
     node.operands = operands;
 
-    const SeriesCall* call = FindSeriesCall(code);
+    const SeriesCall* call = FindSeriesCall(node.code);
     node.series = call && !context.isSource ? OpenSeries(context.series) : context.series;
     const bool gives = (call && call->selects) || node.code == Opcode::Clone;
     if (gives && context.givesEach && !context.isSource) node.selection = ++rule_.selectionCount;
     node.isList = context.isSource;
 
-    for (int i = 0; i < node.operandCount; ++i) {
+    for (int i = node.operandCount; i-- > 0;) {
         const bool inSeries = call && (call->operands >> i & 1);
         const bool isCondition = IsCondition(code) || (node.code == Opcode::If && i == 0);
-        Build(reader, operands[i],
-              {.series = inSeries ? node.series : context.series,
-               .isSource = call && call->list == i && Selects(reader.Peek()),
-               .givesEach = context.givesEach && !inSeries && !isCondition,
-               .aboutErrors = AsksAboutErrors(node.code),
-               .depth = context.depth + 1});
+        waiting_.push_back({&operands[i],
+                            {.series = inSeries ? node.series : context.series,
+                             .isSource = call && call->list == i,
+                             .givesEach = context.givesEach && !inSeries && !isCondition,
+                             .aboutErrors = AsksAboutErrors(node.code),
+                             .depth = context.depth + 1,
+                             .first = i == 0 ? &node : nullptr}});
     }
 }
 
-/// Of a map or an external function: as many as there are.
-void RuleCompiler::BuildArguments(RuleReader& reader, RuleNode& node, const Context& context) {
-    const auto forEach = [](RuleReader& list, auto&& argument) {
-        for (size_t left = 1; left != 0;) {
-            const std::optional<RuleRecord> record = list.Peek();
-            if (record && record->Is(Opcode::MapParameterList)) {
-                list.Next();
-                ++left;
-            } else if (record && record->Is(Opcode::MapParameter)) {
-                list.Next();
-                argument(list);
-                --left;
-            } else {
-                list.SkipExpression();
-                return;
-            }
-        }
-    };
+/// Of a map or an external function: as many as there are. Marks stand before each of them.
+void RuleCompiler::AddArguments(RuleReader arguments, RuleNode& node, const Context& context) {
     size_t count = 0;
-    RuleReader ahead = reader;
-    forEach(ahead, [&count](RuleReader& list) {
-        list.SkipExpression();
-        ++count;
-    });
+    for (size_t left = 1; left != 0;) {
+        const std::optional<RuleRecord> mark = arguments.Next();
+        if (mark && mark->Is(Opcode::MapParameterList)) {
+            ++left;
+        } else if (mark && mark->Is(Opcode::MapParameter) && arguments.SkipExpression()) {
+            ++count;
+            --left;
+        } else {
+            break;
+        }
+    }
     node.site = ++sites_;
     node.operandCount = static_cast<uint16_t>(count);
     RuleNode* operands = TakeNodes(count);
     node.operands = operands;
-    forEach(reader, [&](RuleReader& list) {
-        Build(list, *operands++,
-              {.series = context.series, .givesEach = context.givesEach, .depth = context.depth + 1});
-    });
+    while (count-- > 0) {
+        waiting_.push_back({&operands[count],
+                            {.series = context.series,
+                             .givesEach = context.givesEach,
+                             .isArgument = true,
+                             .depth = context.depth + 1}});
+    }
 }
 
 // --------------------------------------------------------------------------------------------------------- literals
@@ -282,9 +299,13 @@ void RuleCompiler::SetReference(RuleNode& node, const std::vector<ObjectStep>& p
     uint16_t step = AddRoot(isComponentRule_ ? RuleStep::kNone : path[0].number, context);
     uint16_t around = rule_.steps[step].type, beyond = 0;
     for (size_t i = first; i < path.size(); ++i) {
-        const ObjectStep& next = path[i];
+        ObjectStep next = path[i];
         const bool isFirstOfGroup = isComponentRule_ && i == 0;
-        const Relation relation = isFirstOfGroup ? Relation::Component : RelationOf(next.number, around, beyond);
+        const bool isAnywhere = next.number == 0 && i + 1 < path.size();
+        if (isAnywhere) next = path[++i];
+        const Relation relation = isFirstOfGroup ? Relation::Component
+                                  : isAnywhere   ? Relation::Anywhere
+                                                 : RelationOf(next.number, around, beyond);
         // A component rule looks at what was read last, unless it asks for a whole series.
         const bool isCurrent = isFirstOfGroup && next.pick == Pick::Every && context.series == 0;
         const Pick pick = isCurrent && !rule_.everyCombination ? Pick::Last : next.pick;
@@ -446,15 +467,29 @@ void RuleCompiler::FillSeries() {
 
 // ------------------------------------------------------------------------------------------------------------- keys
 
-bool RuleCompiler::DependsOn(const RuleNode& node, uint16_t series) const {
-    for (uint16_t step = node.step; step != RuleStep::kNone; step = rule_.steps[step].parent)
-        if (rule_.steps[step].relation != Relation::Card && rule_.steps[step].series == series) return true;
-    return std::any_of(node.operands, node.operands + node.operandCount,
-                       [&](const RuleNode& operand) { return DependsOn(operand, series); });
+/// Whether some part of the expression is like that.
+template <class Predicate>
+bool HasPart(const RuleNode& expression, const Predicate& isLikeThat) {
+    std::vector<const RuleNode*> left = {&expression};
+    while (!left.empty()) {
+        const RuleNode& node = *left.back();
+        left.pop_back();
+        if (isLikeThat(node)) return true;
+        for (size_t i = 0; i < node.operandCount; ++i) left.push_back(&node.operands[i]);
+    }
+    return false;
 }
 
-bool CallsMaps(const RuleNode& node) {
-    return node.kind == NodeKind::MapCall || std::any_of(node.operands, node.operands + node.operandCount, CallsMaps);
+bool RuleCompiler::DependsOn(const RuleNode& expression, uint16_t series) const {
+    return HasPart(expression, [&](const RuleNode& node) {
+        for (uint16_t step = node.step; step != RuleStep::kNone; step = rule_.steps[step].parent)
+            if (rule_.steps[step].relation != Relation::Card && rule_.steps[step].series == series) return true;
+        return false;
+    });
+}
+
+bool CallsMaps(const RuleNode& expression) {
+    return HasPart(expression, [](const RuleNode& node) { return node.kind == NodeKind::MapCall; });
 }
 
 /// A comparison that must hold for the whole condition to hold, with the member's key on one side.

@@ -24,10 +24,16 @@ class RuleCompiler {
     /// Where an expression stands in its rule.
     struct Context {
         uint16_t series = 0;
-        bool isSource = false;   ///< a function goes through all that this one selects
-        bool givesEach = false;  ///< what this selects is handed out one by one, as the rule's value
+        bool isSource = false;    ///< a function goes through all that this one selects, if it selects
+        bool givesEach = false;   ///< what this selects is handed out one by one, as the rule's value
+        bool isArgument = false;  ///< of a map or an external function
         bool aboutErrors = false;
         int depth = 0;
+        const RuleNode* first = nullptr;  ///< the operation whose first operand it is
+    };
+    struct Operand {
+        RuleNode* node;
+        Context context;
     };
     /// A step with all that tells it from others.
     struct StepKey {
@@ -39,10 +45,9 @@ class RuleCompiler {
         auto operator<=>(const StepKey&) const = default;
     };
 
-    void Build(RuleReader& reader, RuleNode& node, const Context& context);
-    void BuildOperands(RuleReader& reader, RuleNode& node, const Context& context);
-    void BuildArguments(RuleReader& reader, RuleNode& node, const Context& context);
-    void BuildFunction(RuleReader& reader, RuleNode& node, const Context& context);
+    void Build(RuleReader& reader, RuleNode& node, Context context);
+    void AddArguments(RuleReader arguments, RuleNode& node, const Context& context);
+    void AddFunction(RuleNode& node, const Context& context);
     RuleNode* TakeNodes(size_t count);
 
     void SetNumber(RuleNode& node, Decimal value);
@@ -63,7 +68,7 @@ class RuleCompiler {
     void FillSeries();
     void FindKeys();
     bool FindKey(const RuleNode& condition, uint16_t series, KeyedCondition& keyed) const;
-    bool DependsOn(const RuleNode& node, uint16_t series) const;
+    bool DependsOn(const RuleNode& expression, uint16_t series) const;
 
     const LoadedMap& map_;
     const TextState& texts_;
@@ -73,6 +78,7 @@ class RuleCompiler {
 
     Rule rule_;
     bool isComponentRule_ = false;
+    std::vector<Operand> waiting_;  // for their part of the code: the next one last
     std::map<StepKey, uint16_t> known_;
     std::vector<std::vector<uint16_t>> namedIn_;  // for each step, the series whose expressions name it
     struct Reference {

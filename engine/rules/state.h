@@ -27,8 +27,10 @@ struct SearchedSeries {
 
 /// Where CHOOSE or INDEX last counted to: the next count may begin there.
 struct CountedPlace {
-    ObjectRef first;  ///< of CHOOSE: the count's beginning
     Place place;
+    // Of CHOOSE:
+    ObjectRef first;     ///< the count's beginning
+    int64_t number = 0;  ///< the place's
 };
 
 class RuleState {

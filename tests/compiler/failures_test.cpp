@@ -38,9 +38,9 @@ TEST_F(CompileFailures, NameTheirObject) {
         {ok, out, {{"A:Target", "=Lost(Source)"}}, kCompileNoMap, "Lost"},
         {ok,
          out,
-         {{"A:Target", "=DBLOOKUP(\"select 1\", \"db\")"}},
+         {{"A:Target", "=DBLOOKUP(\"select 1\", \"trade.mdq\", \"db\")"}},
          kCompileRuleDatabase,
-         "A:Target=DBLOOKUP(\"select 1\", \"db\")"},
+         "A:Target=DBLOOKUP(\"select 1\", \"trade.mdq\", \"db\")"},
     };
     int number = 0;
     for (const Case& c : cases) {

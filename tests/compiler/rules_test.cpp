@@ -22,6 +22,7 @@ TEST(CompiledRules, NamesBecomeTypes) {
         {"=Note[1]:Line:Order:Source", "TYPE_NAME 0 3 7 4[1]"},
         {"=Line:.:Source", "TYPE_NAME 0 3 7"},
         {"=Id IN Source", "TYPE_NAME 0 5"},
+        {"=Note[2] IN Source", "TYPE_NAME 0 0 4[2]"},
         {"=TEXT(COUNT(Qty:Order:Source) - 1)", "TEXT_OP, SUB_OP, COUNT, TYPE_NAME 0 3 6, FLOAT_CONSTANT \"1\""},
         {"=TEXT(INDEX($))", "TEXT_OP, DOLLARNAME \"\\x01\\x00\\x00\\x00\""},
         {"=TEXT($)", "TEXT_OP, TYPE_NAME 1"},

@@ -29,6 +29,25 @@ TEST(Values, Operators) {
                  });
 }
 
+TEST(Values, LongRows) {
+    Bench bench;
+    std::string sum = "0", difference = "0", any = "1 = 2", text = "\"a\"", lower = "\"A\"";
+    for (int i = 1; i <= 3000; ++i) {
+        const std::string number = std::to_string(i);
+        sum += "+1";
+        if (i % 2 != 0) difference += "+" + number + "-" + number;
+        if (i <= 2500) any += i % 2 != 0 ? "|1=2" : "&1=1";
+        text += "+\"b\"";
+        if (i <= 1000) lower = "LOWERCASE(" + lower + ")";
+    }
+    EXPECT_EQ(bench.Value(sum), "3000");
+    EXPECT_EQ(bench.Value(difference), "0");
+    EXPECT_EQ(bench.Value("IF(" + any + ", 1, 2)"), "2");
+    EXPECT_EQ(bench.Value("IF(" + any + "|2=2, 1, 2)"), "1");
+    EXPECT_EQ(bench.Value(text), "a" + std::string(3000, 'b'));
+    EXPECT_EQ(bench.Value(lower), "a");
+}
+
 TEST(Values, Conditions) {
     Bench bench;
     bench.In("Order{Id=007 Name=ab Total=7 Day=20240131 Line{Code=x}} Id=%C3%A4b Binary=%80%01 Code=AB Qty=a1");

@@ -173,6 +173,7 @@ TEST(MakerRuns, LogEachRunAnew) {
     EXPECT_EQ(made.errors, 1);
     EXPECT_EQ(made.warnings, 1);
     EXPECT_EQ(ReadTextFile(folder / "ttmaker.log"), made.messages);
+    EXPECT_NE(made.messages.find("'<WHAT'"), made.messages.npos) << made.messages;
 
     std::filesystem::remove(folder / "ttmaker.log");
     std::filesystem::create_directory(folder / "ttmaker.log");

@@ -42,6 +42,7 @@ std::string Fields::Field(size_t limit, FieldEnd end) {
         field += c;
     }
     field.resize(CutText(std::string_view(field), limit).size());
+    log_.field = field;
     return field;
 }
 
@@ -52,10 +53,8 @@ std::string Fields::Name(size_t limit) {
 /// An unknown word is reported once, though several readers may try it as that of their group.
 Word Fields::NextWord() {
     const size_t start = place_.at;
-    const std::string field = Field(kWordSize, {.atAngle = true});
-    const std::string_view text = TrimLeft(field);
-    const Word word = FindWord(text);
-    if (word == Word::Unknown && std::exchange(unknownAt_, start) != start) log_.Report(kUnknownWord, text);
+    const Word word = FindWord(TrimLeft(Field(kWordSize, {.atAngle = true})));
+    if (word == Word::Unknown && std::exchange(unknownAt_, start) != start) log_.Report(kUnknownWord);
     return word;
 }
 
@@ -77,8 +76,9 @@ void Fields::Leave() {
     if (place_.depth != 0) --place_.depth;
     SkipSpace();
     if (place_.at < text_.size() && Peek() != ']') {
-        log_.Report(kMisplaced);
-        place_.at = std::min(text_.find(']', place_.at), text_.size());
+        const size_t end = std::min(text_.find(']', place_.at), text_.size());
+        log_.Report(kMisplaced, text_.substr(place_.at, end - place_.at));
+        place_.at = end;
     }
     if (!Take(']')) return log_.Report(kNotClosed);
     SkipSpace();

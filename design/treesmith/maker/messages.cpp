@@ -29,7 +29,7 @@ std::string MessageText(const std::string& key) {
 MessageLog::MessageLog() : path_(JoinPath(HomeFolder(), "ttmaker.log")) {}
 
 void MessageLog::Report(Message message, std::string_view what) {
-    const std::string text = FormatTemplate(MessageText(std::to_string(message)), what);
+    const std::string text = FormatTemplate(MessageText(std::to_string(message)), what.empty() ? field : what);
     const bool isError = !text.starts_with('W');
     Write(isError, FormatTemplate(MessageText(isError ? "ErrorReference" : "WarningReference"), message, line,
                                   std::string_view(text).substr(!text.empty())));

@@ -68,7 +68,7 @@ class MessageLog {
   public:
     MessageLog();
 
-    /// Some messages repeat what the statement has there.
+    /// `what` the message is about, the last field when it is not given.
     void Report(Message message, std::string_view what = {});
     /// A failure before the first statement.
     void ReportUnread(std::string_view text);
@@ -82,6 +82,7 @@ class MessageLog {
     uint16_t Warnings() const { return warnings_; }
 
     uint32_t line = 1;
+    std::string field;  ///< the last that was read
 
   private:
     void Write(bool isError, const std::string& text);

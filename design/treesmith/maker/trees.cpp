@@ -76,7 +76,7 @@ void Maker::RunStatement(std::string_view text) {
     const auto* statement = std::find_if(std::begin(kStatements), std::end(kStatements), [&](const Statement& row) {
         return EqualFolded(line.substr(0, row.keyword.size()), row.keyword);
     });
-    if (statement == std::end(kStatements)) return log_.Report(kMisplaced);
+    if (statement == std::end(kStatements)) return log_.Report(kMisplaced, line.substr(0, line.find('>')));
     if (statement->needs != Needs::Nothing && tree_ == 0) return;
     if (statement->needs == Needs::Type && (hasFailed_ || current_.type == 0)) return;
 
@@ -151,7 +151,7 @@ void Maker::OpenTree(Fields& in) {
     FinishTree();
     const std::string path = ReadTreePath(in);
     tree_ = path.size() > kPathSize ? 0 : OpenTypeDB(path.c_str(), kTreeReadWrite);
-    if (tree_ == 0) return log_.Report(kTreeNotOpened, path);
+    if (tree_ == 0) return log_.Report(kTreeNotOpened);
     treePath_ = path;
     current_.type = GetRootTypeHandle(tree_);
     if (current_.type == 0) return log_.Report(kNoRoot);

@@ -34,9 +34,9 @@ std::string DownwardPathOf(TypeTreeHandle tree, uint16_t type) {
 
 /// Reports a path that leads nowhere; then 0.
 uint16_t Maker::ReadTypePath(Fields& in) {
-    const std::string name = in.Name(Fields::kLongNameSize), path = DownwardPath(name);
+    const std::string path = DownwardPath(in.Name(Fields::kLongNameSize));
     const uint16_t type = path.empty() ? uint16_t{0} : GetTypeHandle(tree_, path.c_str());
-    if (type == 0) log_.Report(kNoSuchType, name);
+    if (type == 0) log_.Report(kNoSuchType);
     return type;
 }
 

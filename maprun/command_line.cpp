@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <charconv>
 #include <new>
+#include <utility>
 
 #include "engine/engine.h"
 #include "host/blocks.h"
@@ -156,8 +157,8 @@ std::string CommandParser::TakeFileSetting() {
 }
 
 /// An option may also begin right behind a closing quote.
-void CommandParser::NeedBreak(RunCode code) const {
-    if (!AtBreak() && text_[at_ - 1] != '\'') Refuse(code);
+void CommandParser::NeedBreak(RunCode code, std::string wrong) const {
+    if (!AtBreak() && text_[at_ - 1] != '\'') Refuse(code, std::move(wrong));
 }
 
 // --------------------------------------------------------------------------------------------------------------- loop
@@ -193,7 +194,7 @@ void CommandParser::ReadMap() {
     if (call_.caller == Caller::RunFunction && !call_.maps.empty()) Refuse(kMapBadCmdLine);
     if (!IsAbsolutePath(path)) {
         const std::string folder = CurrentFolder();
-        if (folder.empty()) Refuse(kMapBadCmdLine);
+        if (folder.empty()) Refuse(kMapBadCmdLine, "The current folder cannot be read");
         path = JoinPath(folder, path);
     }
     if (path.size() >= MAP_PATH_SIZE)
@@ -261,7 +262,7 @@ void CommandParser::ReadAudit() {
             options.*part->kind = 1;
             options.bAuditOn = 1;
         } else if (letter == 'R' || letter == 'W') {
-            if (!last || isGraded) Refuse(kMapBadCmdLine);
+            if (!last || isGraded) Refuse(kMapBadCmdLine, "-A");
             options.*last->kind = letter == 'R' ? 2 : 3;
             isGraded = true;
         } else if (letter == '1' || letter == '2') {
@@ -452,7 +453,7 @@ void CommandParser::ReadTrace() {
 void CommandParser::ReadBurstRestart() {
     Options().wBurstErrorLimit = static_cast<uint16_t>(TakeNumber(2).value_or(0));
     Options().bBurstRestart = 1;
-    NeedBreak(kMapBadCmdLine);
+    NeedBreak(kMapBadCmdLine, "-U");
 }
 
 void CommandParser::ReadStopOnError() {

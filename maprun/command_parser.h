@@ -48,7 +48,7 @@ class CommandParser {
     void SkipComment();
     Quoted TakeName();
     std::string TakeFileSetting();  ///< "=" and a name, or nothing
-    void NeedBreak(RunCode code) const;
+    void NeedBreak(RunCode code, std::string wrong = {}) const;
     [[noreturn]] void Refuse(RunCode code, std::string wrong = {}) const { throw CommandLineError{code, wrong}; }
 
     void ReadMap();

@@ -38,8 +38,8 @@ constexpr OptionCase kOptions[] = {
     {"-AS", 60, ""},
     {"-AEx", 60, ""},
     {"-AE2", 60, ""},
-    {"-AUR", 56, ""},
-    {"-AERR", 56, ""},
+    {"-AUR", 56, "-A"},
+    {"-AERR", 56, "-A"},
     // Trace
     {"-TIOS", 0, " -TIOS"},
     {"-TI5:9=t.txt", 0, " -TI5:9=t.txt"},
@@ -73,7 +73,7 @@ constexpr OptionCase kOptions[] = {
     {"-S", 0, " -S"},
     {"-S!", 0, " -S!"},
     {"-U3", 0, ""},
-    {"-U3x", 56, ""},
+    {"-U3x", 56, "-U"},
     // Warnings
     {"-F", 0, " -F"},
     {"-F14:21", 0, " -F14:21"},

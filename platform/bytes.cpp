@@ -15,8 +15,12 @@ size_t OrAll(size_t found, size_t length) {
     return std::min(found, length);
 }
 
+std::string_view Set(const char* set) {
+    return set ? set : "";
+}
+
 std::string_view WithTerminator(const char* set) {
-    return {set, std::strlen(set) + 1};
+    return {Set(set).data(), Set(set).size() + 1};
 }
 
 }  // namespace
@@ -26,7 +30,7 @@ size_t qpi_memspn(const void* data, size_t length, const char* set) {
 }
 
 size_t qpi_memspnx(const void* data, size_t length, const char* set) {
-    return OrAll(View(data, length).find_first_not_of(set), length);
+    return OrAll(View(data, length).find_first_not_of(Set(set)), length);
 }
 
 size_t qpi_memcspn(const void* data, size_t length, const char* set) {
@@ -34,10 +38,11 @@ size_t qpi_memcspn(const void* data, size_t length, const char* set) {
 }
 
 size_t qpi_memcspnx(const void* data, size_t length, const char* set) {
-    return OrAll(View(data, length).find_first_of(set), length);
+    return OrAll(View(data, length).find_first_of(Set(set)), length);
 }
 
 void* qpi_memdup(const void* data, size_t size) {
+    if (!data && size) return nullptr;
     void* copy = std::malloc(std::max<size_t>(size, 1));
     if (copy && size) std::memcpy(copy, data, size);
     return copy;

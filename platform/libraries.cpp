@@ -17,7 +17,7 @@ void* qpiLoadLibrary(const char* name, int flags, int count, const char* const* 
     Library library(std::string_view(name), binding);
     if (!library && flags & QPI_LOAD_ABOVE) library = Library("../" + std::string(name), binding);
     if (!library) return nullptr;
-    for (int i = 0; i < count; ++i) entries[i] = library.Find(names[i]);
+    for (int i = 0; i < count && names && entries; ++i) entries[i] = library.Find(names[i]);
     return library.Detach();
 }
 

@@ -314,7 +314,7 @@ int qpiMemInsertFromHandleEx(QPIMEM* block, int position, QPIMEM* source, int n)
 }
 
 int qpiMemCompare(QPIMEM* block, const void* data, int n) {
-    return block->Compare({static_cast<const unsigned char*>(data), size_t(std::max(n, 0))});
+    return block->Compare({static_cast<const unsigned char*>(data), data ? size_t(std::max(n, 0)) : 0});
 }
 
 int qpiMemCompareFromHandle(QPIMEM* block, QPIMEM* other) {

@@ -11,6 +11,39 @@ using namespace weft::platform;
 
 // --- Nodes ----------------------------------------------------------------------------------------------------------
 
+CQpiXmlNode::CQpiXmlNode(const CQpiXmlNode& other) {
+    TakeDataOf(other);
+    // Through both trees side by side: a deep one must not need as many nested calls.
+    CQpiXmlNode* parent = this;
+    const CQpiXmlNode* node = other.FirstChild();
+    while (node) {
+        CQpiXmlNode& copy = parent->NewAsLastChild();
+        copy.TakeDataOf(*node);
+        if (node->FirstChild()) {
+            parent = &copy;
+            node = node->FirstChild();
+            continue;
+        }
+        for (; !node->NextSibling() && node->Parent() != &other; node = node->Parent()) parent = parent->Parent();
+        node = node->NextSibling();
+    }
+}
+
+CQpiXmlNode& CQpiXmlNode::operator=(const CQpiXmlNode& other) {
+    CQpiXmlNode copy(other);  // before anything goes: the other node may lie below this one
+    TakeDataOf(copy);
+    children_.swap(copy.children_);
+    for (auto& child : children_) child->parent_ = this;
+    return *this;
+}
+
+void CQpiXmlNode::TakeDataOf(const CQpiXmlNode& other) {
+    name = other.name;
+    value = other.value;
+    type = other.type;
+    hasEnd = other.hasEnd;
+}
+
 CQpiXmlNode::~CQpiXmlNode() {
     RemoveChildren();
 }
@@ -201,6 +234,14 @@ class Parser {
 
 CQpiXml::CQpiXml() : top_(std::make_unique<CQpiXmlNode>()) {
     top_->name = "QpiXmlInternalRoot";
+}
+
+CQpiXml& CQpiXml::operator=(const CQpiXml& other) {
+    *top_ = *other.top_;
+    errorOffset_ = other.errorOffset_;
+    errorLine_ = other.errorLine_;
+    errorColumn_ = other.errorColumn_;
+    return *this;
 }
 
 int CQpiXml::Parse(std::string_view text, bool skip, bool trim) {

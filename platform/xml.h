@@ -85,8 +85,9 @@ WEFT_EXPORT int qpiXmlNewBefore(QPIXMLNODE** made, QPIXMLNODE* node);
 class WEFT_EXPORT CQpiXmlNode {
   public:
     CQpiXmlNode() = default;
-    CQpiXmlNode(const CQpiXmlNode&) = delete;
-    CQpiXmlNode& operator=(const CQpiXmlNode&) = delete;
+    /// With everything below. An assigned node stays in its place.
+    CQpiXmlNode(const CQpiXmlNode& other);
+    CQpiXmlNode& operator=(const CQpiXmlNode& other);
     ~CQpiXmlNode();
 
     std::string name;
@@ -111,6 +112,7 @@ class WEFT_EXPORT CQpiXmlNode {
   private:
     using Children = std::list<std::unique_ptr<CQpiXmlNode>>;
     CQpiXmlNode& New(Children::iterator before);
+    void TakeDataOf(const CQpiXmlNode& other);
 
     CQpiXmlNode* parent_ = nullptr;
     Children::iterator self_;  ///< its place among the parent's children
@@ -120,6 +122,8 @@ class WEFT_EXPORT CQpiXmlNode {
 class WEFT_EXPORT CQpiXml {
   public:
     CQpiXml();
+    CQpiXml(const CQpiXml& other) : top_(std::make_unique<CQpiXmlNode>(*other.top_)) {}
+    CQpiXml& operator=(const CQpiXml& other);
     /// 0 or the code of what is wrong; nodes made before stay. `trim` takes white space off the end of texts,
     /// and elements without content get an empty one.
     int Parse(std::string_view text, bool skip = false, bool trim = false);

@@ -76,6 +76,21 @@ TEST(SmallXml, MayBeDeepButNotEndless) {
     for (int i = 0; i < 200'000; ++i) node = &node->NewAsFirstChild();
 }
 
+TEST(SmallXml, IsCopiedWhole) {
+    CQpiXml document, other;
+    const std::string text = "<a x=\"1\"><b><c/>text</b><!-- d --><e><f></f></e></a>";
+    ASSERT_EQ(document.Parse(text), 0);
+    CQpiXml copy(document);
+    other = copy;
+    document.Empty();
+    EXPECT_EQ(Written(copy, false), text);
+    EXPECT_EQ(Written(other, false), text);
+    QPIXMLNODE* root = other.GetRoot();
+    *root = *root->LastChild();
+    EXPECT_EQ(Written(other, false), "<e><f></f></e>") << "a part in place of the whole";
+    EXPECT_EQ(root->FirstChild()->Parent(), root);
+}
+
 TEST(SmallXml, IsBuiltNodeByNode) {
     QPIXML document;
     QPIXMLNODE *root, *child, *node;

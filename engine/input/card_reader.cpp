@@ -48,7 +48,7 @@ Found CardReader::Read(const InputType& type, uint32_t at, const Context& contex
         const auto length = Match(*type.initiator, Edge::Initiator, at, type);
         if (!length) return {};
         found.start += *length;
-        found.hasSyntax = true;
+        found.hasSyntax = found.isNamed = true;
         if (context.byInitiator || (type.partByInitiators && !type.hasIdentifier)) {
             // Data that only look like the initiator have no delimiter behind them.
             const bool isPending = type.group && type.group->delimiter && type.group->place == DelimiterPlace::Prefix;

@@ -48,6 +48,7 @@ struct Found {
     bool isClean = true;     ///< nothing inside is invalid either
     bool isCertain = false;  ///< it is there, whatever its data are like
     bool hasSyntax = false;  ///< an initiator or terminator stood around it
+    bool isNamed = false;    ///< it begins as no other type does: with an initiator or a certain part
     bool hasOwnValue = false;
     bool isRow = false;  ///< see engine/output/row_plan.h
     uint32_t start = 0;  ///< of the data, behind the initiator

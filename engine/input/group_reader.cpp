@@ -63,6 +63,7 @@ class GroupReader {
         found.fault = now_.fault;
         found.isClean = now_.isClean;
         found.isCertain = found.isCertain || now_.isProven;
+        found.isNamed = found.isNamed || now_.isNamed;
     }
 
   private:
@@ -75,6 +76,7 @@ class GroupReader {
         bool hasContent = false;    // a component was found
         bool isKnown = false;       // the group exists, whatever comes
         bool isProven = false;      // ... and it can be no other type
+        bool isNamed = false;       // the first component shows which group it is
         bool isAbandoned = false;   // there is no such group here
         bool isClean = true;
         Fault fault = Fault::None;
@@ -92,7 +94,7 @@ class GroupReader {
     enum class Wanted : uint8_t {
         AnyFault,
         Right,
-        RightOrNamed,  // an initiator is reason enough, whatever comes behind it
+        RightOrNamed,  // how it begins is reason enough, whatever comes behind it
     };
 
     static constexpr size_t kNone = SIZE_MAX;
@@ -131,9 +133,10 @@ class GroupReader {
             if (now_.isAbandoned) return index;
             if (outcome != Outcome::Missing) {
                 ++occurrences;
-                // What moves nothing could go on for ever.
-                if (now_.at == before) occurrences = std::max(occurrences, component.minimum);
-                if (now_.at == before || EndSize()) break;
+                // What moves nothing could go on for ever, unless there must be a delimiter before the next.
+                const bool isStuck = now_.at == before && !IsDelimited();
+                if (isStuck) occurrences = std::max(occurrences, component.minimum);
+                if (isStuck || EndSize()) break;
                 continue;
             }
             if (ReadComments()) continue;
@@ -263,7 +266,7 @@ class GroupReader {
             wasUnclean_ = true;
             const bool isOptional = occurrences >= component.minimum;
             const bool isNamed = wanted == Wanted::RightOrNamed || (wanted == Wanted::Right && r_.isRestarting);
-            const bool isCertain = found.isCertain || (isNamed && found.type->initiator);
+            const bool isCertain = found.isCertain || (isNamed && found.isNamed);
             if (!isCertain && wanted != Wanted::AnyFault) return GiveUp(mark);
             if (!isCertain && isOptional && GivesWay(index, found)) {
                 r_.Undo(mark);
@@ -289,6 +292,7 @@ class GroupReader {
 
         if (breaksRule && now_.fault == Fault::None) now_.fault = Fault::BadComponent;
         now_.isClean = now_.isClean && found.isClean;
+        now_.isNamed = now_.isBegun ? now_.isNamed : (found.isNamed || found.isCertain);
         now_.hasContent = now_.hasContent || !found.HasNothing();
         TakePlace(found.end);
         const bool isIdentified = component.flags.Has(ComponentFlag::Identifier) && !found.IsInvalid() &&
@@ -372,7 +376,7 @@ class GroupReader {
         if (r_.AtEnd(now_.at)) return true;
         const InputType& type = *component.type;
         if (type.initiator || type.emptyValue || type.IsSyntaxItem() || (type.item && type.item->binary) ||
-            (type.group && type.group->mayBeginBinary) || now_.isSized)
+            (type.group && type.group->mayBeginBinary) || now_.isSized || !EndOfEmpty(component))
             return false;
         return r_.IsStop(now_.at);
     }
@@ -382,8 +386,9 @@ class GroupReader {
         if (component.flags.Has(ComponentFlag::Identifier)) return Outcome::Missing;
         const bool atEnd = r_.AtEnd(now_.at);
         if (group_.isExplicit) {
-            if (component.sharedDelimiters != 0 && !SkipShared(component)) return Outcome::Missing;
-            if (!isOptional && type.needsContent) return Outcome::Missing;
+            const std::optional<uint32_t> end = EndOfEmpty(component);
+            if (!end || (!isOptional && type.needsContent)) return Outcome::Missing;
+            now_.at = *end;
         } else if (type.needsContent || atEnd || (isOptional && !IsDelimited())) {
             return Outcome::Missing;
         }
@@ -400,16 +405,17 @@ class GroupReader {
         return Outcome::Empty;
     }
 
-    /// A missing group that has the same delimiter leaves those between its own components.
-    bool SkipShared(const InputComponent& component) {
+    /// A missing group that has the same delimiter leaves those between its own components, as far as anything follows.
+    /// Null: there are data between them.
+    std::optional<uint32_t> EndOfEmpty(const InputComponent& component) {
         uint32_t at = now_.at;
+        if (component.sharedDelimiters == 0) return at;
         for (uint32_t i = 0; i < component.sharedDelimiters; ++i) {
             const std::optional<uint32_t> length = DelimiterAt(at);
-            if (!length) return false;
+            if (!length) break;
             at += *length;
         }
-        now_.at = at;
-        return true;
+        return r_.AtEnd(at) || r_.IsStop(at) ? std::optional(at) : std::nullopt;
     }
 
     // ------------------------------------------------------------------------------------------------ size components

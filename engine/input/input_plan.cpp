@@ -155,12 +155,23 @@ class Planner {
         for (InputComponent& component : outer.components) {
             if (!component.type || !component.type->group || component.type->HasSyntax()) continue;
             const InputGroup& inner = *component.type->group;
-            if (!inner.isExplicit || !SameSyntax(*outer.delimiter, *inner.delimiter)) continue;
-            uint64_t places = 0;
-            for (const InputComponent& part : inner.components) places += part.maximum;
+            const uint64_t places = SharedPlaces(outer, inner, 0);
             component.sharedDelimiters =
                 static_cast<uint32_t>(places - (inner.place == DelimiterPlace::Infix && places != 0));
         }
+    }
+
+    /// How many places a group takes up among those of the group around it, with the places of its own groups.
+    static uint64_t SharedPlaces(const InputGroup& outer, const InputGroup& inner, int depth) {
+        constexpr int kDeepest = 4;  // a group that contains itself has no end
+        if (!inner.isExplicit || depth == kDeepest || !SameSyntax(*outer.delimiter, *inner.delimiter)) return 0;
+        uint64_t places = 0;
+        for (const InputComponent& part : inner.components) {
+            const bool isGroup = part.type && part.type->group && !part.type->HasSyntax();
+            const uint64_t own = isGroup ? SharedPlaces(inner, *part.type->group, depth + 1) : 0;
+            places = std::min<uint64_t>(places + part.maximum * std::max<uint64_t>(own, 1), UINT32_MAX);
+        }
+        return places;
     }
 
     static void FindFlat(const InputType& type, InputGroup& group) {

@@ -56,8 +56,9 @@ bool CardBuilder::CopyObject(uint16_t number, const OpenGroup* around, Card& fro
 void CardBuilder::CopyParts(OpenGroup& group, Card& from, size_t next) {
     const size_t end = originals_.size();
     const InputGroup& input = group.Input();
-    const auto copy = [&](uint16_t type, const Place& place) {
+    const auto copy = [&](uint16_t type, Place place) {
         const bool isThere = next < end && IsOfType(originals_[next].type, type);
+        place.staysEmpty |= isThere && input.isExplicit;  // where places are tracked, those without data are parts too
         const Original original = isThere ? originals_[next] : Original{};
         const bool isBuilt =
             FillPlace(group, place, [&] { return isThere && CopyObject(type, &group, from, original); });

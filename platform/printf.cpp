@@ -1,6 +1,7 @@
 #include "platform/printf.h"
 
 #include <cstdio>
+#include <cstdlib>
 #include <string_view>
 
 #include "host/texts.h"
@@ -30,7 +31,7 @@ class Formatter {
             place.width = Take(++at, "-+ #0'");
             place.width += TakeNumber(at);
             if (*at == '.') place.precision = "." + TakeNumber(++at);
-            // Without a precision of its own, a negative one counts as none.
+            // A negative precision counts as none.
             if (place.precision.starts_with(".-")) place.precision.clear();
             place.length = Take(at, "hlqjztL");
             if (!*at) break;

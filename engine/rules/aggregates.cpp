@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "engine/input/input_plan.h"
 #include "engine/rules/frame.h"
 #include "engine/rules/joined_text.h"
 #include "engine/rules/places.h"
@@ -34,9 +35,15 @@ void ForEachValue(Call& call, Use&& use) {
     } while (frame.NextCombination(node.series));
 }
 
+/// Groups that may be there without data; an empty object of another one is only a place where it could be.
+bool MayBeEmpty(const Run& run, uint16_t type) {
+    const InputType& input = run.map.input->Type(type);
+    return run.map.rules->FormOf(type).isGroup && (input.HasSyntax() || !input.needsContent);
+}
+
 /// Groups count when they are there, items when they have a value.
 bool IsCounted(const Run& run, const Value& value) {
-    return !value.IsNone() || (value.object && run.map.rules->FormOf(value.type).isGroup);
+    return !value.IsNone() || (value.object && MayBeEmpty(run, value.type));
 }
 
 Value Count(Call& call) {
@@ -50,12 +57,15 @@ Value Count(Call& call) {
         return MakeWholeNumber(count);
     }
     // For groups nobody has to look at the data.
-    const bool isGroup = call.run.map.rules->FormOf(call.TypeOfArgument(0)).isGroup;
+    const uint16_t type = call.TypeOfArgument(0);
+    const bool isGroup = call.run.map.rules->FormOf(type).isGroup, mayBeEmpty = MayBeEmpty(call.run, type);
+    const auto isThere = [&](const Place& place) {
+        return place.open || (place.object && (mayBeEmpty || place.card->objects.Get(place.object).length != 0));
+    };
     if (!frame.BeginSeries(node.series)) return MakeWholeNumber(0);
     do {
         const Arena::Scope scope(call.run.arena);
-        const bool isThere = isGroup && frame.At(source).Exists();
-        count += countsAll || isThere || IsCounted(call.run, frame.Evaluate(source));
+        count += countsAll || (isGroup && isThere(frame.At(source))) || IsCounted(call.run, frame.Evaluate(source));
     } while (frame.NextCombination(node.series));
     return MakeWholeNumber(count);
 }

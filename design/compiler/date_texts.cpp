@@ -15,16 +15,17 @@ struct Width {
     unsigned minimum = 0, maximum = 0;
 };
 
-/// How the names and signs of a field are measured, as Japanese texts have other ones.
+/// How the names and signs of a field are measured, as Japanese texts have other ones. "AM" and "PM" are also written
+/// there.
 Width NameWidth(DateCode code, bool isJapanese, CharsetCode charset) {
     struct Row {
         DateCode code;
         Width western, units, korvaneKanji, utf8, other;  // the last four: of Japanese texts
     };
     constexpr Row kRows[] = {
-        {DateCode::AmPm, {2, 2}, {2, 2}, {4, 6}, {6, 6}, {4, 4}},
+        {DateCode::AmPm, {2, 2}, {2, 2}, {2, 6}, {2, 6}, {2, 4}},
         {DateCode::DayName, {6, 9}, {3, 3}, {6, 10}, {9, 9}, {6, 6}},
-        {DateCode::DayShortName, {3, 3}, {3, 3}, {6, 8}, {5, 5}, {6, 6}},
+        {DateCode::DayShortName, {3, 3}, {3, 3}, {6, 8}, {3, 9}, {6, 6}},
         {DateCode::EraNameYear, {6, 8}, {3, 4}, {6, 8}, {7, 8}, {5, 6}},
     };
     const Row& row = *std::ranges::find(kRows, code, &Row::code);
@@ -35,7 +36,16 @@ Width NameWidth(DateCode code, bool isJapanese, CharsetCode charset) {
     return charset == kCharsetUtf8 ? row.utf8 : row.other;
 }
 
-Width FieldWidth(const DateElement& element, bool isJapanese, CharsetCode charset) {
+bool IsName(DateCode code) {
+    constexpr DateCode kNames[] = {DateCode::MonthName, DateCode::MonthShortName, DateCode::DayName,
+                                   DateCode::DayShortName, DateCode::AmPm};
+    return std::ranges::find(kNames, code) != std::end(kNames);
+}
+
+Width FieldWidth(const DateElement& element, uint8_t language, CharsetCode charset) {
+    constexpr uint8_t kJapanese = 1;
+    constexpr Width kForeignName = {1, 20};  // a run takes the names of all other languages from its locales
+    if (language > kJapanese && IsName(element.code)) return kForeignName;
     // There every digit and sign takes two bytes.
     const unsigned wide = charset == kCharsetCiiKanji ? 2 : 1;
     switch (element.code) {
@@ -67,7 +77,7 @@ Width FieldWidth(const DateElement& element, bool isJapanese, CharsetCode charse
         case DateCode::DayName:
         case DateCode::DayShortName:
         case DateCode::EraNameYear:
-            return NameWidth(element.code, isJapanese, charset);
+            return NameWidth(element.code, language == kJapanese, charset);
         case DateCode::ZoneOffset:
         case DateCode::ZoneShort:
             return {wide, 5 * wide};
@@ -115,7 +125,6 @@ std::u16string LiteralText(ByteView bytes) {
 void CompileDateText(Compilation& c, CompiledType& type, const StructDateTimeAttributesEx& date,
                      const ItemTexts& texts) {
     const CharsetCode charset = texts.Charset();
-    const bool isJapanese = date.byLanguage == 1;
     const size_t width = CharacterWidth(charset);
 
     std::vector<uint8_t> elements;
@@ -135,7 +144,7 @@ void CompileDateText(Compilation& c, CompiledType& type, const StructDateTimeAtt
             AppendDateElement(elements, *element);
             continue;
         }
-        const Width field = FieldWidth(*element, isJapanese, charset);
+        const Width field = FieldWidth(*element, date.byLanguage, charset);
         if (element->optional) isOptional = true;
         if (EndsOptionalPart(*element)) isOptional = element->optional;
         if (!isOptional) minimum += field.minimum * width;

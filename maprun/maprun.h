@@ -113,7 +113,7 @@ typedef struct MapReport {
     const char* lpszMap;     /* its path; null when the command line was refused */
     int32_t nReturn;         /* as nReturn of RunMap */
     const char* lpszMessage; /* its text */
-    const char* lpszReason;  /* which file or option, and why; may be empty */
+    const char* lpszReason;  /* which file or option, and why, also of trouble beside a success; may be empty */
     int64_t nElapsed;        /* in 1/10,000 s */
     int32_t bShowElapsed;    /* unless the option -R0 wants silence; -R0T wants this alone */
 } MapReport;

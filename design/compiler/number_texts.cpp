@@ -248,8 +248,10 @@ void CompileNumberText(Compilation& c, CompiledType& type, const StructNumberAtt
 
     ItemFields& item = type.record.item;
     const auto padLength = static_cast<uint16_t>(number.paPad.wLength);
+    const bool countsCharacters = Flags<PadUsing>{number.paPad.byPadUsing}.Has(PadUsing::Characters);
     if (number.wMax != 0 && padLength >= number.wMax) {
-        item.maxSize = padLength;
+        const size_t size = padLength * (countsCharacters ? CharacterWidth(texts.Charset()) : 1);
+        item.maxSize = static_cast<uint16_t>(std::min<size_t>(size, UINT16_MAX));
     } else if (const std::optional<size_t> size = spelling.FixedSize()) {
         item.minSize = item.maxSize = static_cast<uint16_t>(std::min<size_t>(*size, UINT16_MAX));
     }

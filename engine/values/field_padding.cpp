@@ -19,6 +19,10 @@ size_t DigitWidth(const Charset& set) {
     return std::max<size_t>(EncodeAscii(set, "0").size(), 1);
 }
 
+size_t PaddedLength(const Charset& set, const ItemFields& item) {
+    return item.padUsing.Has(PadUsing::Characters) ? item.paddedSize : item.paddedSize / DigitWidth(set);
+}
+
 FieldPadding DecodePadding(const TextState& state, const Charset& set, const ItemFields& item, ByteView pad,
                            bool padsInFixedGroups, ByteOrder order) {
     FieldPadding padding;
@@ -27,7 +31,8 @@ FieldPadding DecodePadding(const TextState& state, const Charset& set, const Ite
     if (!inForce) return padding;
     const ByteView text = ReadPadText(pad, order);
     padding.text = PlainText(state, set, {reinterpret_cast<const char*>(text.data()), text.size()}).View();
-    padding.length = (item.padFlags.Has(PadFlag::InCharacters) ? item.minSize : item.paddedSize) / DigitWidth(set);
+    padding.length =
+        item.padFlags.Has(PadFlag::InCharacters) ? item.minSize / DigitWidth(set) : PaddedLength(set, item);
     padding.left = item.padFlags.Has(PadFlag::OnTheLeft);
     // Zeros in front of a sign would be no number.
     padding.afterSign = !item.padFlags.Has(PadFlag::Fill) || padding.text == "0";

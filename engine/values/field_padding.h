@@ -29,5 +29,7 @@ void PadField(const FieldPadding& padding, size_t start, std::string& out, size_
 
 /// Bytes that a digit takes in the set.
 size_t DigitWidth(const Charset& set);
+/// Characters of a field that is padded to a fixed size; 0 when it has none.
+size_t PaddedLength(const Charset& set, const ItemFields& item);
 
 }  // namespace weft

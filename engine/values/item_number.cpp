@@ -99,7 +99,7 @@ NumberFormat DecodeNumberFormat(const TextState& state, const TypeRecord& type, 
     format.padding = DecodePadding(state, set, item, pad, padsInFixedGroups, order);
     format.style = DecodeNumberStyle(state, set, presentation, order);
     if (format.form == Form::Zoned) format.style = DigitsOnly(std::move(format.style));
-    format.maxLength = item.paddedSize / DigitWidth(set);
+    format.maxLength = PaddedLength(set, item);
     constexpr size_t kWithoutLimits = 10;
     for (const size_t width :
          {format.maxLength, size_t{item.maxDigits}, size_t{item.minDigits}, size_t{item.maxIntDigits},

@@ -333,6 +333,13 @@ std::error_code FileReplacement::Commit() {
     return error_;
 }
 
+std::error_code FileReplacement::CommitKeepingOld(const PathArg& old) {
+    const bool hasOld = !temporary_.empty() && FileExists(target_) && !IsSameFile(target_, old);
+    if (!error_) error_ = file_.Error();
+    if (!error_ && hasOld) error_ = CopyFile(target_, old);
+    return Commit();
+}
+
 std::optional<std::string> ReadTextFile(const PathArg& path, std::error_code* error) {
     return ReadAll<std::string>(path, error);
 }
@@ -411,17 +418,6 @@ std::error_code RenameFileIfNew(const PathArg& from, const PathArg& to) {
     // A file system without that operation: a hard link fails just so when the target exists.
     if (link(source.c_str(), target.c_str()) != 0) return LastError();
     return ErrorUnless(unlink(source.c_str()) == 0);
-}
-
-std::error_code ReplaceFileKeepingOld(const PathArg& path, const PathArg& finished, const PathArg& old) {
-    const bool hadFile = FileExists(path);
-    std::error_code error = hadFile ? RenameFile(path, old) : std::error_code();
-    if (!error) {
-        error = RenameFile(finished, path);
-        if (error && hadFile) RenameFile(old, path);
-    }
-    if (error) RemoveFile(finished);
-    return error;
 }
 
 std::error_code CopyFile(const PathArg& from, const PathArg& to) {

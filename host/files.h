@@ -92,6 +92,8 @@ class FileReplacement {
 
     File& Content() { return file_; }
     std::error_code Commit();
+    /// Copies the old file, if there is one, to another name first.
+    std::error_code CommitKeepingOld(const PathArg& old);
 
   private:
     std::string target_;
@@ -139,9 +141,6 @@ std::error_code RenameFile(const PathArg& from, const PathArg& to);
 std::error_code ReplaceFile(const PathArg& path, const PathArg& finished);
 /// Fails with std::errc::file_exists when the target exists.
 std::error_code RenameFileIfNew(const PathArg& from, const PathArg& to);
-/// Puts a finished file in place of another one, which gets the name `old`; an earlier file of that name goes. When a
-/// step fails, the other one is where it was, and the finished file is removed.
-std::error_code ReplaceFileKeepingOld(const PathArg& path, const PathArg& finished, const PathArg& old);
 /// Replaces an existing target, which stays as it was when the copy fails.
 std::error_code CopyFile(const PathArg& from, const PathArg& to);
 

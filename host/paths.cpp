@@ -118,6 +118,11 @@ PathParts<std::u16string_view> SplitPath(std::u16string_view path) {
     return Split(path);
 }
 
+std::string WithExtension(std::string_view path, std::string_view extension) {
+    const PathParts<std::string_view> parts = SplitPath(path);
+    return std::string(parts.folder).append(parts.base).append(extension);
+}
+
 bool IsAbsolutePath(std::string_view path) {
     return IsAbsolute(path);
 }

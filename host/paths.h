@@ -39,6 +39,8 @@ struct PathParts {
 
 PathParts<std::string_view> SplitPath(std::string_view path);
 PathParts<std::u16string_view> SplitPath(std::u16string_view path);
+/// The path with another extension, which begins with its dot.
+std::string WithExtension(std::string_view path, std::string_view extension);
 
 /// Begins with a separator, or has a drive letter.
 bool IsAbsolutePath(std::string_view path);

@@ -60,24 +60,13 @@ MapSourceHandle Create(const std::string& path) {
     return OpenSources().Add({std::move(source), kSourceReadWrite, {}});
 }
 
-std::string WithExtension(std::string_view path, std::string_view extension) {
-    const PathParts<std::string_view> parts = SplitPath(path);
-    return std::string(parts.folder).append(parts.base).append(extension);
-}
-
+/// Keeps a copy of the previous file when asked.
 bool WriteSource(const std::string& path, uint16_t backup, const std::vector<uint8_t>& content) {
-    const std::string temporary = WithExtension(path, ".bc$");
-    const bool isOwnTemporary = temporary == path || IsSameFile(temporary, path);
-    if (backup == kSourceInPlace || isOwnTemporary) return !WriteFileSafely(path, content);
-    File file(temporary, FileMode::Create);
-    if (!file) return false;
-    const bool isWritten = file.Write(ByteView(content)) && file.Flush();
-    if (!file.Close() || !isWritten) {
-        RemoveFile(temporary);
-        return false;
-    }
+    FileReplacement replacement(path);
+    replacement.Content().Write(ByteView(content));
+    if (backup == kSourceInPlace) return !replacement.Commit();
     const std::string_view extension = backup == kSourceKeepBak ? ".bak" : backup == kSourceKeepOqm ? ".oqm" : "";
-    return !ReplaceFileKeepingOld(path, temporary, WithExtension(path, extension));
+    return !replacement.CommitKeepingOld(WithExtension(path, extension));
 }
 
 template <class Char>

@@ -381,8 +381,7 @@ using namespace weft::sourcestore;
 extern "C" int CheckMapStructure(MapSourceHandle handle) {
     return Answer<int>([&] {
         MapSource& source = SourceOf(handle);
-        const PathParts<std::string_view> parts = SplitPath(std::string_view(source.path));
-        File file(std::string(parts.folder).append(parts.base).append(".QSE"), FileMode::Create);
+        File file(WithExtension(source.path, ".QSE"), FileMode::Create);
         if (!file) throw Refused();
         std::string bytes;
         for (char16_t c : StructureCheck(source).Run()) AppendLe(bytes, static_cast<uint16_t>(c));

@@ -73,22 +73,17 @@ bool Reach(const std::string& path, uint8_t access) {
     return File(path, access == kTreeRead ? FileMode::Read : FileMode::ReadWrite).IsOpen();
 }
 
-std::string WithExtension(const std::string& path, std::string_view extension) {
-    const PathParts<std::string_view> parts = SplitPath(std::string_view(path));
-    return std::string(parts.folder) + std::string(parts.base) + std::string(extension);
-}
-
 enum BackupMode : uint32_t { kNoBackup = 0, kBackup = 1, kOldBackup = 2 };
 
-/// Keeps a copy of the previous file when asked. At every moment the file is there, as it was or as it will be.
+/// Keeps a copy of the previous file when asked.
 uint16_t WriteTree(const std::string& path, uint32_t backup, bool keepsOldFile, const std::vector<uint8_t>& content) {
-    const std::string old = WithExtension(path, backup == kOldBackup ? ".old" : keepsOldFile ? ".OQT" : ".bak");
-    const bool keepsOld = backup != kNoBackup && FileExists(path) && !IsSameFile(path, old);
     FileReplacement replacement(path);
     if (!replacement.Content()) return kTreeErrorOpen;
-    if (!replacement.Content().Write(ByteView(content))) return kTreeErrorWrite;
-    if (keepsOld && CopyFile(path, old)) return kTreeErrorWrite;
-    return replacement.Commit() ? kTreeErrorWrite : kTreeErrorNone;
+    replacement.Content().Write(ByteView(content));
+    const std::string_view extension = backup == kOldBackup ? ".old" : keepsOldFile ? ".OQT" : ".bak";
+    const std::error_code error =
+        backup == kNoBackup ? replacement.Commit() : replacement.CommitKeepingOld(WithExtension(path, extension));
+    return error ? kTreeErrorWrite : kTreeErrorNone;
 }
 
 /// The tree as the file will hold it. Only a copy is changed.

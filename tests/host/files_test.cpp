@@ -115,6 +115,12 @@ TEST_F(Files, ReplacementsKeepTheOldFileUntilTheEnd) {
     std::filesystem::create_symlink("made", folder / "early");
     EXPECT_FALSE(WriteFileSafely(folder / "early", "x"));
     EXPECT_EQ(ReadTextFile(folder / "made"), "x") << "a link may be there before its file";
+    for (const char* content : {"newer", "newest"}) {
+        FileReplacement keeping(folder / "link");
+        keeping.Content().Write(content);
+        EXPECT_FALSE(keeping.CommitKeepingOld(folder / "old"));
+    }
+    EXPECT_EQ(*ReadTextFile(path) + " " + *ReadTextFile(folder / "old"), "newest newer");
     EXPECT_TRUE(WriteFileSafely(folder / "missing/file", "x"));
     EXPECT_EQ(WriteFileSafely("/dev/full", "x"), std::errc::no_space_on_device);
     EXPECT_TRUE(RemoveFile("/dev/full")) << "whoever asks";

@@ -3,10 +3,10 @@
 #include <gtest/gtest.h>
 
 #include <filesystem>
-#include <functional>
 
 #include "tests/host/scratch_folder.h"
 #include "tests/sourcestore/open_source.h"
+#include "tests/support/full_disk.h"
 #include "tests/support/hex.h"
 
 namespace weft {
@@ -151,36 +151,34 @@ TEST(SourceFile, SeventyThousandRecords) {
 
 TEST(SourceFile, FailuresLoseNothing) {
     const ScratchFolder folder;
-    const std::string path = folder / "trade.qms", temporary = folder / "trade.bc$", backup = folder / "trade.bak";
+    const std::string path = folder / "trade.qms", backup = folder / "trade.bak", other = folder / "other.qms";
     const OpenSource source = TradeSource(path);
     ASSERT_EQ(SaveMapFile(source, "", kSourceKeepBak), 1);
+    EXPECT_FALSE(FileExists(backup));
     const Bytes before = ReadAll(path);
     source.AddMap("Added");
     const std::string changed = source.Describe();
+    std::filesystem::create_directories(other + "/x");
 
-    struct Obstacle {
-        const char* what;
-        std::function<void()> make;
-        std::string where, target;
+    const auto expectRefused = [&](const char* what, const char* newPath = "") {
+        EXPECT_EQ(SaveMapFile(source, newPath, kSourceKeepBak), 0) << what;
+        EXPECT_EQ(ReadAll(path), before) << what;
+        EXPECT_EQ(GetMSFChangedFlag(source), 1) << what;
     };
-    for (const Obstacle& obstacle : {
-             Obstacle{"full disk", [&] { std::filesystem::create_symlink("/dev/full", temporary); }, temporary, ""},
-             {"no temporary file", [&] { std::filesystem::create_directories(temporary + "/x"); }, temporary, ""},
-             {"no backup", [&] { std::filesystem::create_directories(backup + "/x"); }, backup, ""},
-             {"another name", [&] { std::filesystem::create_directories(folder / "new.qms/x"); }, folder / "new.qms",
-              folder / "new.qms"},
-         }) {
-        obstacle.make();
-        EXPECT_EQ(SaveMapFile(source, obstacle.target.c_str(), kSourceKeepBak), 0) << obstacle.what;
-        EXPECT_EQ(ReadAll(path), before) << obstacle.what;
-        EXPECT_EQ(source.Describe(), changed) << obstacle.what;
-        EXPECT_EQ(GetMSFChangedFlag(source), 1);
-        std::filesystem::remove_all(obstacle.where);
+    expectRefused("another name", other.c_str());
+    {
+        const test::FullDisk disk(before.size() / 2);
+        expectRefused("full disk");
     }
+    std::filesystem::create_directories(backup + "/x");
+    expectRefused("no backup");
+    std::filesystem::remove_all(backup);
+    EXPECT_EQ(source.Describe(), changed);
+
     ASSERT_EQ(SaveMapFile(source, "", kSourceKeepBak), 1);
     EXPECT_EQ(OpenSource::Open(path).Describe(), changed);
     EXPECT_EQ(ReadAll(backup), before);
-    EXPECT_FALSE(FileExists(temporary));
+    EXPECT_EQ(ListFolder(folder.Path()), (std::vector<std::string>{"other.qms", "trade.bak", "trade.qms"}));
 }
 
 TEST(SourceFile, RefusesCutFiles) {

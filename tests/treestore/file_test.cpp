@@ -1,16 +1,15 @@
 // Trees in files: their bytes, what comes back, and what is left when something goes wrong.
 
 #include <gtest/gtest.h>
-#include <sys/resource.h>
 #include <sys/stat.h>
 
-#include <csignal>
 #include <filesystem>
 #include <functional>
 
 #include "host/blocks.h"
 #include "host/files.h"
 #include "tests/host/scratch_folder.h"
+#include "tests/support/full_disk.h"
 #include "tests/support/hex.h"
 #include "tests/treestore/attribute_records.h"
 #include "tests/treestore/open_tree.h"
@@ -285,14 +284,9 @@ TEST(TreeFile, FailuresLoseNothing) {
         uint16_t error;
     };
     const std::string backup = folder / "trade.bak";
-    const auto limitFiles = [](rlim_t size) {
-        const rlimit limit{size, RLIM_INFINITY};
-        setrlimit(RLIMIT_FSIZE, &limit);
-    };
-    signal(SIGXFSZ, SIG_IGN);
+    std::optional<test::FullDisk> disk;
     for (const Obstacle& obstacle : {
-             Obstacle{"full disk", [&] { limitFiles(before.size() / 2); }, [&] { limitFiles(RLIM_INFINITY); },
-                      kTreeErrorWrite},
+             Obstacle{"full disk", [&] { disk.emplace(before.size() / 2); }, [&] { disk.reset(); }, kTreeErrorWrite},
              {"read-only file", [&] { chmod(path.c_str(), 0444); }, [&] { chmod(path.c_str(), 0644); }, kTreeErrorOpen},
              {"no backup", [&] { std::filesystem::create_directories(backup + "/x"); },
               [&] { std::filesystem::remove_all(backup); }, kTreeErrorWrite},

@@ -30,8 +30,7 @@ uint16_t ToWord(size_t count) {
 std::string ReportPath(const Tree& tree) {
     constexpr std::string_view kExtension = ".dbe";
     if (!tree.hasFile) return MessageText(kUntitled) += kExtension;
-    const PathParts<std::string_view> parts = SplitPath(std::string_view(tree.fileName));
-    return (std::string(parts.folder) += parts.base) += kExtension;
+    return WithExtension(tree.fileName, kExtension);
 }
 
 }  // namespace

@@ -27,11 +27,12 @@ extern "C" {
 typedef struct MapContext MapContext;           /* a loaded map */
 typedef struct InstanceContext InstanceContext; /* a run instance of a loaded map */
 
-/* A value of a running map, as debug hooks name it: GetData makes its bytes resident. */
+/* A value of a running map, as debug hooks name it. */
 typedef struct ObjectData {
-    uint16_t value;   /* index of a temporary value; 0: the text of the current rule */
+    uint16_t value;   /* what the hook was given; 0: the text of the current rule */
     uint32_t offset;  /* first wanted byte */
     uint32_t length;  /* wanted bytes; afterwards the bytes at data */
+    uint32_t size;    /* out: bytes of the whole value; of a binary item those of its field */
     const void* data; /* out: null when there is nothing to show; valid until the hook returns */
 } ObjectData;
 
@@ -65,15 +66,16 @@ WEFT_EXPORT CARDINFO* GetCardInfo(const char* path, uint16_t* cardCount, MapEnvi
 WEFT_EXPORT void* GetDBInfo(const char* reference);
 WEFT_EXPORT void* GetDBInfoFromQMC(const char* path, const char* entry, MapEnvironment* environment);
 
-/* Changes to a loaded map, while no instance of it runs. 0 or kMapBadMmh. Without `append` the breakpoint replaces
- * all others. */
+/* Changes to a loaded map, for runs that begin afterwards. 0 or kMapBadMmh. Without `append` the breakpoint replaces
+ * all others; null then leaves none. */
 WEFT_EXPORT int32_t SetBreakPoint(MapContext* map, MapEnvironment* environment, const BreakpointRecord* breakpoint,
                                   uint8_t append);
 /* `card` counts from 1, input cards first. Always 1. */
 WEFT_EXPORT int32_t SetCardCharset(MapContext* map, MapEnvironment* environment, uint16_t card, uint32_t charset);
 
-/* For debuggers, from inside a debug hook. 1 when there are data, else 0. */
+/* For debuggers, from inside a debug hook. 1 when there is something to tell, else 0. */
 WEFT_EXPORT int32_t GetData(InstanceContext* instance, ObjectData* request);
+WEFT_EXPORT int32_t GetDebugPosition(InstanceContext* instance, DebugPosition* position);
 
 /* Kept for callers that bind them; they do nothing. */
 WEFT_EXPORT int32_t LibMain(void* module, uintptr_t reserved1, uintptr_t reserved2, uintptr_t reserved3); /* 1 */

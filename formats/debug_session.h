@@ -18,7 +18,7 @@ typedef struct BreakpointRecord {
     int32_t nOutputCard;                  /* from 1 */
     int32_t nItemNumber;                  /* the debugger's own */
     uint8_t byReserved;                   /* 0 */
-    int32_t nRule;                        /* the engine's number of the rule, -1 when unknown */
+    int32_t nRule;                        /* as the compiler's list of rules numbers it; -1 when unknown */
     uint16_t wCountHits;                  /* stop only at hit wHitCount */
     uint16_t wHitCount;
     uint16_t wHits; /* hits so far */
@@ -28,13 +28,24 @@ typedef struct BreakpointRecord {
 enum {
     DEBUG_MODE_OFF = 0,
     DEBUG_MODE_STARTED = -1,
-    DEBUG_MODE_EVERY_EVENT = 4, /* this and the next also want events that carry no card */
+    DEBUG_MODE_EVERY_EVENT = 4, /* this and the next also want to hear of every expression in a rule */
     DEBUG_MODE_TO_BREAKPOINT = 5,
     DEBUG_MODE_ABORT = 6
 };
 
-/* The callbacks get the session's user word first, then the event's number, -1 for a function within a rule. Their
- * answers are ignored. `value` is the index of a temporary value of the run. */
+/* Where a run is. */
+typedef struct DebugPosition {
+    char szMapName[BREAKPOINT_NAME_SIZE]; /* the executable or functional map whose rule it is */
+    int32_t nOutputCard;                  /* from 1; 0 while input is read */
+    int32_t nRule;                        /* as in breakpoints; 0 while input is read */
+    /* The rule's compiled code (formats/rule_code.h) from the expression on that is evaluated. The two bytes in front
+     * of the whole rule are its length. Valid as long as the map is loaded; may be null. */
+    const uint8_t* lpCode;
+} DebugPosition;
+
+/* The callbacks get the session's user word first, then the index of the breakpoint that stops there, -1 without one
+ * and for an expression within a rule. Their answers are ignored. `value` is for GetData, the rule's number for
+ * onRule. */
 typedef struct DebugSession {
     int32_t (*onValue)(void* user, int16_t event, uint16_t value, struct InstanceContext* instance);
     int32_t (*onRule)(void* user, int16_t event, struct InstanceContext* instance, int32_t value);

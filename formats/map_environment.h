@@ -64,8 +64,9 @@ typedef struct MapEnvironment {
     int64_t (*seek64)(void* user, int32_t handle, int64_t offset, int32_t origin); /* optional; position or -1 */
     int32_t (*startTask)(void* user, int32_t (*function)(int32_t), int32_t value); /* a task's number, 0 on failure */
     int32_t (*taskDone)(void* user, int32_t task);
-    /* Hooks of a debugger, all optional; answers are ignored. `event` is the debugger's number of what happens, -1 for
-     * a function within a rule; `value` is the index of a temporary value. */
+    /* Hooks of a debugger, all optional; answers are ignored. A rule is reached and its object has its value; in
+     * between, expressions of the rule are called and have theirs, and objects are placed. `event` is the index of the
+     * breakpoint that stops there, else -1. `value` is for GetData; for debugRule it is the rule's number. */
     int32_t (*debugRule)(void* user, uint16_t event, struct InstanceContext* instance, int32_t value);
     int32_t (*debugValue)(void* user, uint16_t value, uint16_t event, struct InstanceContext* instance);
     int32_t (*debugCall)(void* user, int16_t event, struct InstanceContext* instance);

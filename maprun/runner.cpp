@@ -118,7 +118,8 @@ class Runner {
 
     void SetBreakpoints(MapContext* map) {
         const int32_t count = std::min(call_.debug->nBreakpoints, MAX_BREAKPOINTS);
-        for (int32_t i = 0; i < count; ++i) SetBreakPoint(map, &files_.Slots(), &call_.debug->breakpoints[i], i != 0);
+        SetBreakPoint(map, &files_.Slots(), nullptr, false);  // without those of an earlier session
+        for (int32_t i = 0; i < count; ++i) SetBreakPoint(map, &files_.Slots(), &call_.debug->breakpoints[i], true);
     }
 
     void RemoveWorkFiles() {

@@ -1,6 +1,7 @@
 // Running a map under a debugger: what the run library reports becomes calls of the client's procedure.
 
 #include <algorithm>
+#include <utility>
 
 #include "host/texts.h"
 #include "platform/entry.h"
@@ -30,15 +31,17 @@ void CQpiMap::InitDebugCallBacks() {
     static constexpr auto Of = [](void* user) -> CQpiMap& { return *static_cast<CQpiMap*>(user); };
     DebugSession& session = Session();
     session.onValue = [](void* user, int16_t event, uint16_t value, InstanceContext* instance) {
-        return Of(user).TellValue(1, event, value, instance);
+        return Of(user).TellValue(QPI_DEBUG_VALUE, event, value, instance);
     };
-    session.onRule = [](void* user, int16_t event, InstanceContext*, int32_t value) {
-        return Of(user).TellRule(event, value);
+    session.onRule = [](void* user, int16_t event, InstanceContext* instance, int32_t rule) {
+        return Of(user).TellRule(event, rule, instance);
     };
     session.onResult = [](void* user, int16_t event, uint16_t value, InstanceContext* instance) {
-        return Of(user).TellValue(3, event, value, instance);
+        return Of(user).TellValue(QPI_DEBUG_RESULT, event, value, instance);
     };
-    session.onCall = [](void* user, int16_t event, InstanceContext*) { return Of(user).TellCall(event); };
+    session.onCall = [](void* user, int16_t event, InstanceContext* instance) {
+        return Of(user).TellCall(event, instance);
+    };
     session.nMode = DEBUG_MODE_STARTED;
     session.user = this;
 }
@@ -74,54 +77,65 @@ void CQpiMap::RemoveAllBreakPoints() {
 
 // --- Events ---------------------------------------------------------------------------------------------------------
 
-struct CQpiMap::Shown {
+namespace {
+
+/// What a debugger gets to see of a value, or of the rule that gave none.
+struct Shown {
     std::string text = "=NONE";
-    int length = -1;  ///< of the whole value
+    int length = -1;  ///< of all that follows the offset
 };
 
-CQpiMap::Shown CQpiMap::Show(uint16_t value, InstanceContext* instance) const {
-    constexpr uint16_t kRuleText = 0;
-    constexpr size_t kLongestValue = 1024, kLongestRule = 2048;
-    const auto Ask = [&](ObjectData request) {
-        if (!TheEngine().GetData(instance, &request) || !request.data) return Shown();
-        const std::string_view all(static_cast<const char*>(request.data), request.length);
-        std::string text(CutText(all, request.value == kRuleText ? kLongestRule : kLongestValue));
-        std::replace(text.begin(), text.end(), '\0', ' ');
-        return Shown{text, int(all.size())};
-    };
-    Shown shown = value == kRuleText ? Shown() : Ask({value, 0, UINT32_MAX, nullptr});
-    return shown.length < 0 ? Ask({kRuleText, uint32_t(debugOffset_), UINT32_MAX, nullptr}) : shown;
+Shown Ask(InstanceContext* instance, uint16_t value, int offset, uint32_t longest) {
+    ObjectData request{.value = value, .offset = uint32_t(offset), .length = longest + 1};
+    if (!TheEngine().GetData(instance, &request)) return {};
+    std::string text(CutText({static_cast<const char*>(request.data), request.length}, longest));
+    std::replace(text.begin(), text.end(), '\0', ' ');
+    return {text, int(request.size - request.offset)};
 }
 
-// The engine does not tell which object it is at, so names are empty, and levels, numbers of rules and the stack 0.
+Shown Show(InstanceContext* instance, uint16_t value, int ruleOffset) {
+    constexpr uint16_t kRuleText = 0;
+    constexpr uint32_t kLongestValue = 1024, kLongestRule = 2048;
+    const Shown shown = value == kRuleText ? Shown() : Ask(instance, value, 0, kLongestValue);
+    return shown.length < 0 ? Ask(instance, kRuleText, ruleOffset, kLongestRule) : shown;
+}
+
+}  // namespace
+
+/// Calls `tell` with the place where the run is, unless nobody wants to hear of it.
+template <typename Tell>
+int CQpiMap::TellDebugger(InstanceContext* instance, Tell tell) {
+    if (session_->nMode == DEBUG_MODE_ABORT) return 0;
+    try {
+        DebugPosition position{};
+        TheEngine().GetDebugPosition(instance, &position);
+        if (debugger_) tell(position, reinterpret_cast<const char*>(position.lpCode));
+    } catch (const std::exception&) {
+        // The run goes on without the debugger.
+    }
+    return 1;
+}
 
 int CQpiMap::TellValue(int kind, int item, uint16_t value, InstanceContext* instance) {
-    if (session_->nMode == DEBUG_MODE_ABORT) return 0;
-    Shown shown;
-    try {
-        shown = Show(value, instance);
-    } catch (const std::exception&) {
-        // There is nothing to show, which the text says already.
-    }
-    if (debugger_) debugger_(this, kind, item, 0, 0, debugOffset_, shown.length, 0, "", shown.text.c_str());
-    return 1;
+    return TellDebugger(instance, [&](const DebugPosition& position, const char*) {
+        const Shown shown = Show(instance, value, debugOffset_);
+        const int level = kind == QPI_DEBUG_VALUE ? position.nOutputCard : 0;
+        debugger_(this, kind, item, level, 0, debugOffset_, shown.length, 0, position.szMapName, shown.text.c_str());
+    });
 }
 
-int CQpiMap::TellRule(int item, int value) {
-    if (session_->nMode == DEBUG_MODE_ABORT) return 0;
-    if (!debugger_) return 1;
-    if (!isStackInitialized_) {
-        isStackInitialized_ = 1;
-        debugger_(this, 5, 0, 0, 0, 0, 0, 0, nullptr, nullptr);
-    }
-    debugger_(this, 2, item, 0, value, 0, 0, 0, "", nullptr);
-    return 1;
+int CQpiMap::TellRule(int item, int rule, InstanceContext* instance) {
+    return TellDebugger(instance, [&](const DebugPosition& position, const char* code) {
+        if (!std::exchange(isStackInitialized_, 1)) debugger_(this, QPI_DEBUG_BEGINS, 0, 0, 0, 0, 0, 0, nullptr, code);
+        debugger_(this, QPI_DEBUG_RULE, item, position.nOutputCard, rule, 0, 0, position.nRule, position.szMapName,
+                  code);
+    });
 }
 
-int CQpiMap::TellCall(int item) {
-    if (session_->nMode == DEBUG_MODE_ABORT) return 0;
-    if (debugger_) debugger_(this, 4, item, 0, 0, 0, 0, 0, "", nullptr);
-    return 1;
+int CQpiMap::TellCall(int item, InstanceContext* instance) {
+    return TellDebugger(instance, [&](const DebugPosition& position, const char* code) {
+        debugger_(this, QPI_DEBUG_CALL, item, 0, 0, 0, 0, 0, position.szMapName, code);
+    });
 }
 
 // --- Entries of rule code -------------------------------------------------------------------------------------------

@@ -23,8 +23,18 @@
 /* Hears of a run: 64 it begins, 16 a burst begins, 1 and 2 an input card begins and is done, 4 and 8 an output card, 32
  * the burst is done, 128 the run is done. The mask of qpiMapRegisterStatusMethod is made of these numbers. */
 typedef void (*QPIMAPSTATUSPROC)(QPIOBJ* map, int event, int value1, int value2);
-/* Hears of a debugged run: 1 a value, 2 a rule, 3 the result of a function, 4 a function is called, 5 before the first
- * rule. `length` is that of the whole value, -1 when there is none to show. */
+/* What a debugger hears of a run. */
+enum {
+    QPI_DEBUG_VALUE = 1,  /* a rule's object has its value */
+    QPI_DEBUG_RULE = 2,   /* a rule is reached */
+    QPI_DEBUG_RESULT = 3, /* an expression within a rule has its value */
+    QPI_DEBUG_CALL = 4,   /* ... begins */
+    QPI_DEBUG_BEGINS = 5  /* before the first rule; only `text` is given */
+};
+/* `item` is the breakpoint that stops there, from 0, else -1; `name` the map whose rule it is; `level` the number of
+ * its output card; `value` and `rule` that of the rule. Values come as text, NONE as the text of its rule from `offset`
+ * on; `length` is that of the whole, -1 when there is nothing to show. Otherwise `text` is the compiled code of the
+ * rule from the expression on, for CQpiMap::GetStackPos; the two bytes in front of the whole rule are its length. */
 typedef void (*QPIMAPDEBUGPROC)(QPIOBJ* map, int kind, int item, int level, int value, int offset, int length, int rule,
                                 const char* name, const char* text);
 
@@ -158,8 +168,9 @@ class WEFT_EXPORT CQpiMap : public CQpiObject {
     void DeleteDebugCallBacks();
     /// DEBUG_MODE_ABORT also aborts the run.
     void setDebugMode(int mode);
-    /// The first number means nothing; the others are the fields of a BreakpointRecord from nOutputCard on. What does
-    /// not fit into the table is left out.
+    /// Where the rule of an object stands is told by the compiler's list of rules ("<map>.qdg"). The first number means
+    /// nothing; the others are the fields of a BreakpointRecord from nOutputCard on. What does not fit into the table
+    /// is left out.
     void AddBreakPoint(const char* map, int unused, int outputCard, int item, int reserved, int rule, int countHits,
                        int hitCount, int hits);
     void RemoveAllBreakPoints();
@@ -183,7 +194,6 @@ class WEFT_EXPORT CQpiMap : public CQpiObject {
   private:
     struct Loaded;
     struct Audit;
-    struct Shown;
     /// Records of cards, and the objects that are bound to them.
     struct Deck {
         std::vector<CARDINFO> records;
@@ -197,10 +207,11 @@ class WEFT_EXPORT CQpiMap : public CQpiObject {
     CQpiCard* CardAt(int number, int first, int count, const char* function);
 
     DebugSession& Session();
-    Shown Show(uint16_t value, InstanceContext* instance) const;
+    template <typename Tell>
+    int TellDebugger(InstanceContext* instance, Tell tell);
     int TellValue(int kind, int item, uint16_t value, InstanceContext* instance);
-    int TellRule(int item, int value);
-    int TellCall(int item);
+    int TellRule(int item, int rule, InstanceContext* instance);
+    int TellCall(int item, InstanceContext* instance);
 
     std::string name_;
     std::unique_ptr<Loaded> loaded_;  ///< outlives the cards, whose records point into it

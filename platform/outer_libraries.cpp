@@ -71,7 +71,10 @@ const AdapterLibrary& TheAdapterLibrary() {
 
 const EngineLibrary& TheEngine() {
     static Immortal<Binding<EngineLibrary>> binding;
-    return binding->Get("mapengine", [](EngineLibrary& engine, auto bind) { bind(engine.GetData, "GetData"); });
+    return binding->Get("mapengine", [](EngineLibrary& engine, auto bind) {
+        bind(engine.GetData, "GetData");
+        bind(engine.GetDebugPosition, "GetDebugPosition");
+    });
 }
 
 }  // namespace weft::platform

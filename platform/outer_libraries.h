@@ -44,6 +44,7 @@ const AdapterLibrary& TheAdapterLibrary();
 
 struct EngineLibrary {
     decltype(&::GetData) GetData;
+    decltype(&::GetDebugPosition) GetDebugPosition;
 };
 const EngineLibrary& TheEngine();
 

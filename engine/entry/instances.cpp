@@ -6,6 +6,7 @@
 #include "engine/input/validator.h"
 #include "engine/map/card_info.h"
 #include "engine/output/builder.h"
+#include "engine/rules/debugger.h"
 #include "engine/run/run_driver.h"
 #include "host/blocks.h"
 
@@ -89,6 +90,12 @@ uint16_t RunOnce(Instance& instance, const RunRequest& request) {
     if (!run.pages.Layout().IsPossible()) return kMapPageSizeTooSmall;
     if (!ApplyOverrides(map.file, request.cards, run.sources)) return kMapBadCardNo;
 
+    std::optional<Debugger> debugger;
+    if (Debugger::IsWanted(request.environment)) {
+        const CallerLock lock(&request.environment);
+        run.debugger = &debugger.emplace(run, map.breakpoints);
+    }
+
     const Put<Run*> current(instance.run, &run);
     const RunCode code = DriveProfiled(instance, run);
     instance.map->calledXmlExits = instance.map->calledXmlExits || instance.services->CalledXmlExits();
@@ -99,6 +106,18 @@ uint16_t RunOnce(Instance& instance, const RunRequest& request) {
         request.failText->dwLength = static_cast<uint32_t>(text.size());
     }
     return code;
+}
+
+/// 1 when the debugger of the instance's run has an answer.
+template <class Question>
+int32_t AskDebugger(InstanceContext* handle, Question* question, bool (Debugger::*ask)(Question&)) {
+    return Guarded(
+        [&]() -> int32_t {
+            const std::shared_ptr<Instance> instance = Instances().Find(handle);
+            Debugger* debugger = instance && instance->run ? instance->run->debugger : nullptr;
+            return question && debugger && (debugger->*ask)(*question);
+        },
+        [](RunCode) { return 0; });
 }
 
 }  // namespace
@@ -190,14 +209,12 @@ uint16_t PerformMapping(const char* path, MessageCallback status, const MapLoadS
 }
 
 int32_t GetData(InstanceContext* handle, ObjectData* request) {
-    return Guarded(
-        [&]() -> int32_t {
-            if (!request) return 0;
-            request->data = nullptr;
-            const std::shared_ptr<Instance> instance = Instances().Find(handle);
-            return instance && instance->run && instance->run->values && instance->run->values->Show(*request);
-        },
-        [](RunCode) { return 0; });
+    if (request) request->data = nullptr;
+    return AskDebugger(handle, request, &Debugger::Show);
+}
+
+int32_t GetDebugPosition(InstanceContext* handle, DebugPosition* position) {
+    return AskDebugger(handle, position, &Debugger::Locate);
 }
 
 int32_t GetQuilmaprTimingValues(uintptr_t) {

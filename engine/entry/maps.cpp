@@ -112,9 +112,10 @@ int32_t SetBreakPoint(MapContext* handle, MapEnvironment* environment, const Bre
     return CodeOf([&]() -> uint16_t {
         const CallerLock lock(environment);
         const std::shared_ptr<OpenMap> open = Maps().Find(handle);
-        if (!open || !breakpoint) return kMapBadMmh;
+        if (!open || (!breakpoint && append)) return kMapBadMmh;
         std::vector<BreakpointRecord>& breakpoints = open->map.breakpoints;
         if (!append) breakpoints.clear();
+        if (!breakpoint) return 0;
         if (breakpoints.size() >= MAX_BREAKPOINTS) return kMapBadMmh;
 
         BreakpointRecord copy = *breakpoint;

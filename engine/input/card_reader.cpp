@@ -120,14 +120,17 @@ ObjectRef CardReader::Record(const Found& found, bool always) {
         object.start = found.valueStart;
         object.length = found.valueLength;
     }
-    object.flags.bits = static_cast<uint8_t>(found.fault);
-    object.flags.Set(found.isWarning ? ObjectFlag::Warning : ObjectFlag::Invalid, found.fault != Fault::None);
+    const bool isRefused = found.type->hasExit && !isOutside && !IsConfirmed(*this, found);
+    const bool isInvalid = found.IsInvalid() || isRefused;
+    const Fault fault = isRefused ? Fault::NoPartition : found.fault;
+    object.flags.bits = static_cast<uint8_t>(fault);
+    object.flags.Set(isInvalid ? ObjectFlag::Invalid : ObjectFlag::Warning, fault != Fault::None);
     object.flags.Set(ObjectFlag::Row, found.isRow);
-    hasInvalid |= found.IsInvalid();
+    hasInvalid |= isInvalid;
     const bool isWorthIt = object.length != 0 || found.hasSyntax || always || depth == 1;
     const char* const message = isRestarting ? kRestarting : nullptr;
 
-    if (found.type->IsSyntaxItem() && object.length != 0 && !found.IsInvalid()) {
+    if (found.type->IsSyntaxItem() && object.length != 0 && !isInvalid) {
         const std::string_view value =
             found.hasOwnValue ? std::string_view(value_) : Ahead(object.start, object.length).substr(0, object.length);
         literals.Learn(found.type->number, value);
@@ -135,8 +138,8 @@ ObjectRef CardReader::Record(const Found& found, bool always) {
     ObjectRef first;
     for (const InputType* type = found.type; type; type = type->whole) {
         run.CountObject(message);
-        Trace(found.IsInvalid() ? TraceEvent::FoundInvalid : TraceEvent::Found, *type, found.start, found.length);
-        if (found.fault != Fault::None || (isWorthIt && (IsWanted(*type) || depth == 1))) {
+        Trace(isInvalid ? TraceEvent::FoundInvalid : TraceEvent::Found, *type, found.start, found.length);
+        if (fault != Fault::None || (isWorthIt && (IsWanted(*type) || depth == 1))) {
             object.type = type->number;
             const ObjectRef ref = card.objects.Add(object);
             if (found.hasOwnValue) card.objects.StoreValue(ref, value_);

@@ -161,6 +161,7 @@ class CardReader final : private SeparatorItems {
     bool hasInvalid = false;  ///< an invalid object was recorded
     bool isProbing = false;   ///< what is read now will be undone in any case
     bool isRestarting = false;
+    bool isOutside = false;  ///< another parser hands over its objects
 
     /// What was decided about a type or component at a place, if it was read there before.
     std::optional<uint32_t> Decided(const void* about, uint32_t at) const {

@@ -75,6 +75,7 @@ class Planner {
         type.isRecordedForAudit = record.classes.Has(TypeClass::RecordedForAudit);
         constexpr uint16_t kFirstOutsideParser = 2;
         type.outside = record.documentType >= kFirstOutsideParser;
+        type.hasExit = record.documentType != 0;
 
         type.set = &state_.Set(record.IsGroup() ? record.group.syntaxCharset : record.item.charset);
         type.initiator =
@@ -199,7 +200,7 @@ class Planner {
     }
 
     static bool IsPlainItem(const InputType& type, bool inFixedGroup) {
-        if (!type.item || !type.partitions.empty() || type.whole || type.outside || type.HasSyntax() ||
+        if (!type.item || !type.partitions.empty() || type.whole || type.hasExit || type.HasSyntax() ||
             type.emptyValue || type.IsSyntaxItem())
             return false;
         const InputItem& item = *type.item;

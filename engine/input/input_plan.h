@@ -137,6 +137,7 @@ struct InputType {
     bool isRecordedForAudit = false;
     bool emptyRequired = false;  ///< an empty value is right only as `emptyValue`
     bool outside = false;        ///< another parser reads it
+    bool hasExit = false;        ///< ... or may be asked what it thinks of its objects
     bool needsContent = false;   ///< cannot be there without data
 
     const Charset* set = nullptr;  ///< of the data; of a group, of its syntax

@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <cstring>
 #include <string>
+#include <utility>
 #include <vector>
 
 #include "engine/rules/rules.h"
@@ -165,23 +166,19 @@ void TellMessage(CardReader& reader, const InputType& type, const EXITPARAM& ans
     reader.run.trace.Write(TraceEvent::OutsideParserError, facts);
 }
 
-}  // namespace
-
-Found ReadOutside(CardReader& reader, const InputType& type, uint32_t at) {
+/// Lets the exit look at the data. Negative when it refuses them.
+int32_t AskExit(CardReader& reader, const InputType& type, const ExitKind& kind, uint32_t at, std::string data,
+                ObjectReceiver* objects) {
     Run& run = reader.run;
     if (!run.map.hook) {
         run.CallStatus("Exit not implemented");
-        return {.fault = Fault::NoPartition};
+        return -1;
     }
-    // Exits with a schema read the card through the run's services; the others get what is in memory.
-    std::string data(reader.Ahead(at, 1));
-    const size_t size = data.size();
-    data.resize(size + kSpareRoom);
+    data.resize(data.size() + kSpareRoom);
     std::string schema = reader.card.source.metadataLocation;
     schema.resize(schema.size() + kSpareRoom);
     std::string path = run.map.path;
 
-    const ExitKind kind = KindOf(reader, type);
     ServiceTable& table = *run.services->Table();
     table.wExitEntry = kind.entry;
     table.validation = {schema.data(), at, reader.card.index, run.texts.native, 1};
@@ -194,19 +191,39 @@ Found ReadOutside(CardReader& reader, const InputType& type, uint32_t at) {
     parameters.lpszMapDirectory = path.data();
     parameters.wCardNum = reader.card.number;
 
-    OutsideObjects objects(reader, type);
     run.services->NoteXmlExit(kind.callType);
     {
-        const Services::Session session(run, reader.card, &objects);
+        const Services::Session session(run, reader.card, objects);
         run.map.hook(run.environment.Slots().user, kind.callType, nullptr, nullptr, &parameters);
     }
     const Block message = Block::Adopt(parameters.lpDataFromApp);
     run.Rethrow();
     reader.card.data.File().ForgetPosition();
     TellMessage(reader, type, parameters, message);
+    return parameters.nReturn;
+}
+
+}  // namespace
+
+Found ReadOutside(CardReader& reader, const InputType& type, uint32_t at) {
+    // Exits with a schema read the card through the run's services; the others get what is in memory.
+    std::string data(reader.Ahead(at, 1));
+    OutsideObjects objects(reader, type);
+    const bool wasOutside = std::exchange(reader.isOutside, true);
+    const int32_t answer = AskExit(reader, type, KindOf(reader, type), at, std::move(data), &objects);
+    reader.isOutside = wasOutside;
     Found found = objects.Root();
-    if (parameters.nReturn < 0) found.fault = Fault::NoPartition;
+    if (answer < 0) found.fault = Fault::NoPartition;
     return found;
+}
+
+bool IsConfirmed(CardReader& reader, const Found& found) {
+    enum : uint8_t { kAlways = 1, kInvalid = 2, kValid = 3 };  // what a card wants to be verified
+    const uint8_t wanted = reader.card.source.verification;
+    if (wanted != kAlways && wanted != (found.IsInvalid() ? kInvalid : kValid)) return true;
+    std::string data(reader.Ahead(found.start, found.length).substr(0, found.length));
+    return AskExit(reader, *found.type, {EXIT_CALL_XML, XML_EXIT_VALIDATE_OUTSIDE}, found.start, std::move(data),
+                   nullptr) >= 0;
 }
 
 }  // namespace weft::engine

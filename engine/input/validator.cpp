@@ -65,7 +65,10 @@ RunCode ReadCard(Run& run, Card& card) {
             root.length += root.start;
             root.start = 0;
         }
-        reader.Record(root);
+        if (card.objects.Get(reader.Record(root)).IsInvalid() && !root.IsInvalid()) {  // an exit refused it
+            root.fault = Fault::NoPartition;
+            root.isWarning = false;
+        }
         card.root = card.objects.Last(type.number);
     }
     return Conclude(run, card, type, root, reader.hasInvalid);

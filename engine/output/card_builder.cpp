@@ -5,6 +5,7 @@
 
 #include "engine/output/builder.h"
 #include "engine/output/output_state.h"
+#include "engine/rules/debugger.h"
 #include "engine/rules/value_forms.h"
 
 namespace weft::engine {
@@ -115,6 +116,7 @@ bool CardBuilder::BuildObject(const OutputPart& part, const OpenGroup* around, C
             return false;
         }
         case OutputPart::Kind::Nothing:
+            if (part.number != 0) DebuggedRule(run_, *scope_, card_, part.number, part.rule).Gives({});
             break;
     }
     return false;
@@ -184,13 +186,19 @@ bool CardBuilder::BuildByRule(const OutputPart& part, const OpenGroup* around, C
 }
 
 bool CardBuilder::BuildResult(const OutputPart& part, const OpenGroup* around, RuleWalk& walk) {
+    DebuggedRule rule(run_, *scope_, card_, part.number, part.rule);
     const HeldMark mark = Mark();
+    const uint32_t start = Position();
     RuleResult result = walk.Evaluate();
     while (result.call) {
-        if (BuildCall(part.type, around, *result.call)) return true;
+        if (BuildCall(part.type, around, *result.call)) {
+            rule.HasBuilt(card_, start);
+            return true;
+        }
         Restore(mark);
         result = walk.EvaluateOther();
     }
+    rule.Gives(result.value);
     return !result.value.IsNone() && PlaceValue(part.type, around, result.value);
 }
 

@@ -5,6 +5,7 @@
 #include <utility>
 
 #include "engine/output/card_builder.h"
+#include "engine/rules/debugger.h"
 #include "formats/exit_param.h"
 
 namespace weft::engine {
@@ -240,6 +241,7 @@ ObjectRef CardBuilder::Record(uint16_t number, uint32_t start, uint32_t length, 
         ref = card_.objects.Add(object);
         if (!ownValue.empty()) card_.objects.StoreValue(ref, ownValue);
     }
+    if (run_.debugger) run_.debugger->TellPlaced();
     return ref;
 }
 

@@ -75,6 +75,7 @@ struct OutputPart {
     uint16_t type = 0;              ///< 0 when the program does not tell
     uint16_t component = 0;         ///< its number in the group, from 1; 0 unknown
     uint32_t rule = 0;              ///< Pool::Rules
+    int32_t number = 0;             ///< of the rule on its card, for debuggers; 0 when their lists leave it out
     uint32_t required = 0;          ///< occurrences that must be there
     uint32_t optional = 0;          ///< those that may follow
     uint32_t firstOccurrence = 1;   ///< 0: the one behind those that the part before has built

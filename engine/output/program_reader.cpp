@@ -63,6 +63,15 @@ class ProgramReader {
         return parts;
     }
 
+    /// As the compiler's list for debuggers has them.
+    void NumberRules(std::vector<OutputPart>& parts, const InputGroup* group = nullptr) {
+        for (OutputPart& part : parts) {
+            if (IsListed(part, group)) part.number = ++lastNumber_;
+            NumberRules(part.parts,
+                        part.kind == OutputPart::Kind::Group ? map_.input->Type(part.type).group.get() : nullptr);
+        }
+    }
+
   private:
     /// What was said about the next part.
     struct Place {
@@ -179,10 +188,18 @@ class ProgramReader {
         return from;
     }
 
+    /// A rule that gives nothing is listed only where an object must be.
+    bool IsListed(const OutputPart& part, const InputGroup* group) const {
+        if (part.kind != OutputPart::Kind::Nothing) return part.kind == OutputPart::Kind::Rule;
+        return group && part.component != 0 && part.required != 0 &&
+               group->components[part.component - 1u].minimum != 0 && map_.input->Type(part.type).partitions.empty();
+    }
+
     const LoadedMap& map_;
     const uint16_t card_;
     ByteView programs_;
     size_t at_;
+    int32_t lastNumber_ = 0;
     std::vector<uint16_t> around_;  ///< types of the groups whose parts are being read, outermost first
 };
 
@@ -193,6 +210,7 @@ OutputPart ReadProgram(const LoadedMap& map, uint16_t card) {
     std::vector<OutputPart> parts = reader.ReadList(ItemCode::End, nullptr, 0);
     if (parts.empty()) return {};
     if (parts.size() != 1) Refuse("a card has several objects");
+    reader.NumberRules(parts);
     parts[0].required = 1;
     parts[0].optional = 0;
     return std::move(parts[0]);

@@ -1,61 +1,156 @@
 #include "engine/rules/debugger.h"
 
 #include <algorithm>
-#include <string>
 #include <utility>
 
-#include "engine/engine.h"
 #include "engine/rules/value_forms.h"
 #include "formats/rule_code.h"
+#include "host/texts.h"
 
 namespace weft::engine {
 namespace {
 
-constexpr int16_t kInsideRule = -1;  // an event that belongs to no breakpoint
+constexpr int16_t kNoBreakpoint = -1;
 constexpr uint16_t kRuleText = 0, kResult = 1;
 
-class ResultViewer final : public ValueViewer {
-  public:
-    ResultViewer(Run& run, uint32_t rule, const Value& value) : run_(run), outer_(std::exchange(run.values, this)) {
-        texts_[kRuleText] = DumpRule(run.map.file.Entry(Pool::Rules, rule), RuleForm::Compiled);
-        texts_[kResult] = TextOf(run, value);
-    }
-    ~ResultViewer() override { run_.values = outer_; }
-
-    bool Show(ObjectData& request) override {
-        if (request.value > kResult) return false;
-        const std::string& text = texts_[request.value];
-        if (request.offset >= text.size()) return false;
-        request.data = text.data() + request.offset;
-        request.length = static_cast<uint32_t>(std::min<size_t>(request.length, text.size() - request.offset));
-        return true;
-    }
-
-  private:
-    Run& run_;
-    ValueViewer* const outer_;
-    std::string texts_[2];
-};
+std::string ShownDate(const DateTime& date) {
+    std::string text;
+    if (date.HasAnyDate()) text = FormatTemplate("%d/%d/%d ", date.month, date.day, date.year);
+    if (date.HasAnyTime()) text += FormatTemplate("%d:%d", date.hour, date.minute);
+    return text;
+}
 
 }  // namespace
 
-bool HasDebugger(Run& run) {
-    const MapEnvironment& slots = run.environment.Slots();
-    return slots.debugCall || slots.debugResult;
+bool Debugger::IsWanted(const MapEnvironment& slots) {
+    return slots.debugRule || slots.debugValue || slots.debugCall || slots.debugResult || slots.debugPlace;
 }
 
-void TellDebuggerOfCall(Run& run) {
-    const MapEnvironment& slots = run.environment.Slots();
-    if (slots.debugCall) slots.debugCall(slots.user, kInsideRule, run.instance);
-    run.Rethrow();
+Debugger::Debugger(Run& run, std::vector<BreakpointRecord> breakpoints)
+    : run_(run), breakpoints_(std::move(breakpoints)) {}
+
+// --------------------------------------------------------------------------------------------------------------- rules
+
+void Debugger::BeginRule(const Scope& scope, const Card& card, int32_t number, uint32_t rule) {
+    const uint16_t outputCard = scope.depth == 0 ? card.number : 1;  // called maps give their first one
+    Visit& visit = visits_.emplace_back(Visit{scope.map, outputCard, number, rule, 0, lasts_.size()});
+    visit.event = FindBreakpoint(visit);
+    const MapEnvironment& slots = run_.environment.Slots();
+    Tell({.rule = rule}, slots.debugRule, visit.event, run_.instance, number);
+    run_.CallStatus();  // the debugger may have stopped the run
 }
 
-void TellDebuggerOfResult(Run& run, uint32_t rule, const Value& value) {
-    const MapEnvironment& slots = run.environment.Slots();
-    if (!slots.debugResult) return;
-    const ResultViewer viewer(run, rule, value);
-    slots.debugResult(slots.user, value.IsNone() ? 0 : kResult, kInsideRule, run.instance);
-    run.Rethrow();
+uint16_t Debugger::FindBreakpoint(const Visit& visit) {
+    for (size_t i = 0; i < breakpoints_.size(); ++i) {
+        BreakpointRecord& breakpoint = breakpoints_[i];
+        if (breakpoint.dwMapIndex != visit.map || breakpoint.nOutputCard != visit.outputCard ||
+            breakpoint.nRule != visit.number)
+            continue;
+        if (!breakpoint.wCountHits || ++breakpoint.wHits == breakpoint.wHitCount) return static_cast<uint16_t>(i);
+    }
+    return static_cast<uint16_t>(kNoBreakpoint);
+}
+
+void Debugger::TellValue(const Value& value) {
+    TellRuleValue({.rule = visits_.back().rule, .value = &value});
+}
+
+void Debugger::TellBuilt(Card& card, uint32_t start) {
+    TellRuleValue({.rule = visits_.back().rule, .built = &card, .start = start});
+}
+
+void Debugger::TellRuleValue(const View& view) {
+    for (; lasts_.size() > visits_.back().firstLast; lasts_.pop_back()) TellResult(view);
+    Tell(view, run_.environment.Slots().debugValue, view.Index(), visits_.back().event, run_.instance);
+    run_.CallStatus();
+}
+
+// --------------------------------------------------------------------------------------------------------- expressions
+
+void Debugger::BeginExpression(const Rule& rule, const RuleNode& node) {
+    Tell({.rule = rule.id, .place = node.place}, run_.environment.Slots().debugCall, kNoBreakpoint, run_.instance);
+}
+
+void Debugger::EndExpression(const Rule& rule, const Value& value) {
+    TellResult({.rule = rule.id, .value = &value});
+}
+
+void Debugger::TellResult(const View& view) {
+    Tell(view, run_.environment.Slots().debugResult, view.Index(), kNoBreakpoint, run_.instance);
+}
+
+void Debugger::BeginLast(const Rule& rule, const RuleNode& node) {
+    lasts_.push_back(&node);
+    BeginExpression(rule, node);
+}
+
+void Debugger::EndInside(const Rule& rule, const RuleNode& either) {
+    for (; lasts_.back() != &either; lasts_.pop_back()) EndExpression(rule, {});
+}
+
+void Debugger::TellPlaced() {
+    Tell({.rule = visits_.empty() ? 0 : visits_.back().rule}, run_.environment.Slots().debugPlace, run_.instance);
+}
+
+// --------------------------------------------------------------------------------------------------------------- hooks
+
+template <class Hook, class... Arguments>
+void Debugger::Tell(const View& view, Hook hook, Arguments... arguments) {
+    if (!hook) return;
+    view_ = &view;
+    hook(run_.environment.Slots().user, arguments...);
+    view_ = nullptr;
+    run_.Rethrow();
+}
+
+uint16_t Debugger::View::Index() const {
+    return built || (value && !value->IsNone()) ? kResult : kRuleText;
+}
+
+bool Debugger::Show(ObjectData& request) {
+    const uint32_t wanted = std::exchange(request.length, 0);
+    request.data = nullptr;
+    if (!view_ || request.value > view_->Index()) return false;
+    const auto show = [&](size_t size, auto&& part) {
+        request.size = static_cast<uint32_t>(size);
+        if (request.offset >= size) return false;
+        const std::string_view data = part(request.offset, std::min<size_t>(wanted, size - request.offset));
+        request.data = data.data();
+        request.length = static_cast<uint32_t>(data.size());
+        return true;
+    };
+    const bool isResult = request.value == kResult;
+    if (isResult && view_->built) {
+        CardData& data = view_->built->data;
+        return show(data.Written() - std::min(view_->start, data.Written()), [&](size_t offset, size_t length) {
+            return data.Get(static_cast<uint32_t>(view_->start + offset), static_cast<uint32_t>(length), text_);
+        });
+    }
+    if (!isResult) {
+        text_ = DumpRule(run_.map.file.Entry(Pool::Rules, view_->rule), RuleForm::Compiled);
+    } else {
+        const Value& value = *view_->value;
+        text_ = value.kind == Value::Kind::DateTime ? ShownDate(*value.date) : std::string(TextOf(run_, value));
+    }
+    const bool isShown = show(
+        text_.size(), [&](size_t offset, size_t length) { return std::string_view(text_).substr(offset, length); });
+    if (isResult && view_->value->kind == Value::Kind::Bytes)
+        request.size = static_cast<uint32_t>(view_->value->text.size());
+    return isShown;
+}
+
+bool Debugger::Locate(DebugPosition& position) {
+    position = {};
+    if (!view_) return false;
+    const CompiledMap& file = run_.map.file;
+    if (const std::optional<RuleBody> body = OpenRule(file.Entry(Pool::Rules, view_->rule)))
+        position.lpCode = body->code.data() + view_->place;
+    if (!visits_.empty()) {
+        position.nOutputCard = visits_.back().outputCard;
+        position.nRule = visits_.back().number;
+    }
+    CopyText(position.szMapName, sizeof position.szMapName, file.MapName(visits_.empty() ? 0 : visits_.back().map));
+    return true;
 }
 
 }  // namespace weft::engine

@@ -60,7 +60,15 @@ void RuleFrame::Begin(const Rule& rule, const Scope* scope, const ComponentQuest
 
 // -------------------------------------------------------------------------------------------------------- expressions
 
-Value RuleFrame::Evaluate(const RuleNode& node) {
+/// For a debugger, who hears of every expression.
+Value RuleFrame::Watch(const RuleNode& node) {
+    run.debugger->BeginExpression(*rule_, node);
+    Value value = ValueOf(node);
+    run.debugger->EndExpression(*rule_, value);
+    return value;
+}
+
+Value RuleFrame::ValueOf(const RuleNode& node) {
     switch (node.kind) {
         case NodeKind::Literal:
             return node.literal->value;
@@ -91,8 +99,11 @@ Value RuleFrame::Evaluate(const RuleNode& node) {
 
 Value RuleFrame::CallFunctions(const RuleNode& last) {
     const RuleNode* next = FirstInRow(last);
+    for (const RuleNode* inner = &last; run.debugger && inner != next;)
+        run.debugger->BeginExpression(*rule_, *(inner = inner->operands));
     Value value = CallFunction(*next, nullptr);
     while (next != &last) {
+        if (run.debugger) run.debugger->EndExpression(*rule_, value);
         next = next->next;
         value = CallFunction(*next, &value);
     }
@@ -102,11 +113,7 @@ Value RuleFrame::CallFunctions(const RuleNode& last) {
 Value RuleFrame::CallFunction(const RuleNode& node, Value* first) {
     const Evaluation evaluation(*this, node);
     Call call(run, *this, node, first);
-    if (!state.isDebugged) return node.function(call);
-    TellDebuggerOfCall(run);
-    Value value = node.function(call);
-    TellDebuggerOfResult(run, rule_->id, value);
-    return value;
+    return node.function(call);
 }
 
 bool RuleFrame::Holds(const RuleNode& node) {
@@ -316,9 +323,9 @@ RuleResult RuleFrame::Result() {
 
 RuleResult RuleFrame::OtherResult() {
     while (!alternatives_.empty()) {
-        const RuleNode* other = alternatives_.back();
+        const RuleNode* either = alternatives_.back();
         alternatives_.pop_back();
-        RuleResult result = Tail(*other);
+        RuleResult result = TailBehind(*either);
         if (result.call || !result.value.IsNone()) return result;
     }
     return {};
@@ -326,6 +333,8 @@ RuleResult RuleFrame::OtherResult() {
 
 /// A map call that is the whole value, or the branch that IF or EITHER takes, is left to the caller.
 RuleResult RuleFrame::Tail(const RuleNode& node) {
+    const bool isLast = node.kind == NodeKind::If || node.kind == NodeKind::Either || node.kind == NodeKind::MapCall;
+    if (isLast && run.debugger) run.debugger->BeginLast(*rule_, node);
     switch (node.kind) {
         case NodeKind::If: {
             const Evaluation evaluation(*this, node);
@@ -334,17 +343,23 @@ RuleResult RuleFrame::Tail(const RuleNode& node) {
         case NodeKind::Either: {
             const Evaluation evaluation(*this, node);
             const size_t before = alternatives_.size();
-            alternatives_.push_back(&node.operands[1]);
+            alternatives_.push_back(&node);
             RuleResult first = Tail(node.operands[0]);
             if (first.call) return first;
             alternatives_.resize(before);
-            return first.value.IsNone() ? Tail(node.operands[1]) : std::move(first);
+            return first.value.IsNone() ? TailBehind(node) : std::move(first);
         }
         case NodeKind::MapCall:
             return BindCall(node, *this) ? RuleResult{{}, &called_} : RuleResult{};
         default:
             return {Evaluate(node), nullptr};
     }
+}
+
+/// The first operand of an EITHER gave nothing.
+RuleResult RuleFrame::TailBehind(const RuleNode& either) {
+    if (run.debugger) run.debugger->EndInside(*rule_, either);
+    return Tail(either.operands[1]);
 }
 
 // ---------------------------------------------------------------------------------------------------------- map calls

@@ -46,7 +46,7 @@ class RuleFrame {
         if (places_.size() < rule.steps.size()) places_.resize(rule.steps.size());
     }
 
-    Value Evaluate(const RuleNode& node);
+    Value Evaluate(const RuleNode& node) { return run.debugger ? Watch(node) : ValueOf(node); }
     bool Holds(const RuleNode& node);
     /// A member of a series as the value of the function that selected it.
     Value ReadMember(const Place& place, const RuleNode& function);
@@ -71,6 +71,8 @@ class RuleFrame {
     Selection& SelectionOf(const RuleNode& node) { return selections_[node.selection - 1]; }
 
   private:
+    Value ValueOf(const RuleNode& node);
+    Value Watch(const RuleNode& node);
     const CardBinding* BindingOf(const RuleStep& step) const;
     Value CallFunctions(const RuleNode& last);
     Value CallFunction(const RuleNode& node, Value* first);
@@ -88,6 +90,7 @@ class RuleFrame {
     bool Advance(const RuleSeries& series, size_t begin, size_t end);
 
     RuleResult Tail(const RuleNode& node);
+    RuleResult TailBehind(const RuleNode& either);
     bool BindCall(const RuleNode& node, RuleFrame& keeper);
     bool BindArgument(const RuleNode& argument, CardBinding& binding, Value& computed);
     Value BuildAside(const RuleNode& node);
@@ -99,7 +102,7 @@ class RuleFrame {
     std::vector<Selection> selections_;
     bool begun_ = false;
     bool readsOpenCard_ = false;                 ///< one that is being built
-    std::vector<const RuleNode*> alternatives_;  // operands of EITHER that were not needed so far
+    std::vector<const RuleNode*> alternatives_;  // each EITHER whose second operand was not needed so far
     Scope called_;
     std::vector<Value> computed_;           // arguments of the call that are no objects
     const RuleNode* objectOnly_ = nullptr;  // nobody will look at the text of this function's value

@@ -105,6 +105,7 @@ struct RuleNode {
     bool isList = false;              ///< a function that selects, and all of its members are wanted
     uint16_t number = 0;              ///< a map, a type, a database entry, or a ComponentQuestion
     uint32_t site = 0;
+    uint16_t place = 0;                  ///< of its record in the rule's code
     const RuleNode* operands = nullptr;  ///< of a literal series its members
     const RuleNode* next = nullptr;      ///< of an operator in a row such as a + b - c: the one behind it
     const RuleLiteral* literal = nullptr;

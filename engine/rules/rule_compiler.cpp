@@ -149,6 +149,7 @@ void RuleCompiler::Build(RuleReader& reader, RuleNode& node, Context context) {
         reader.SkipExpression();
         return;
     }
+    node.place = static_cast<uint16_t>(reader.Position());
     const std::optional<RuleRecord> record = reader.Next();
     if (!record) return;
     node.code = static_cast<Opcode>(record->code);

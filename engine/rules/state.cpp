@@ -1,7 +1,5 @@
 #include "engine/rules/state.h"
 
-#include "engine/rules/debugger.h"
-
 namespace weft::engine {
 namespace {
 
@@ -19,11 +17,7 @@ DateRules RulesForDates(const Run& run, int currentYear) {
 }  // namespace
 
 RuleState::RuleState(Run& stateRun)
-    : run(stateRun),
-      plan(*stateRun.map.rules),
-      isDebugged(HasDebugger(stateRun)),
-      now(LocalNow()),
-      dates(RulesForDates(stateRun, now.year)) {}
+    : run(stateRun), plan(*stateRun.map.rules), now(LocalNow()), dates(RulesForDates(stateRun, now.year)) {}
 
 std::unique_ptr<RuleFrame> RuleState::TakeFrame() {
     if (stock_.empty()) return std::make_unique<RuleFrame>(run, *this);

@@ -73,7 +73,6 @@ class RuleState {
 
     Run& run;
     const RulePlan& plan;
-    const bool isDebugged;
     uint32_t depth = 0;  ///< functions being evaluated, one inside the other
 
     CalledMapBuilder builder = nullptr;

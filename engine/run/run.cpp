@@ -11,9 +11,9 @@ PagePool MakePages(const LoadedMap& map, const RunSettings& settings) {
             settings.InMemory() ? PagePool::kNoLimit : settings.objectPages};
 }
 
-bool MayPassRows(const RunSettings& settings, const MapEnvironment& slots) {
+bool MayPassRows(const RunSettings& settings) {
     const bool isWatched = settings.trace.input || settings.trace.rules || settings.auditLogOpen;
-    return !isWatched && !settings.keepsWorkFiles && !slots.debugCall && !slots.debugResult;
+    return !isWatched && !settings.keepsWorkFiles;
 }
 
 }  // namespace
@@ -27,7 +27,7 @@ Run::Run(const LoadedMap& loadedMap, MapEnvironment& slots, RunSettings runSetti
       pages(MakePages(map, settings)),
       cards(map.sources.size()),
       sources(map.sources),
-      passesRows_(MayPassRows(settings, slots)) {
+      passesRows_(MayPassRows(settings)) {
     texts.native = map.NativeCharset();
     texts.substituteCharacters = settings.substituteCharacters.value_or(map.file.Options().byCPSubstitute != 0);
     status.nInputCards = map.InputCount();

@@ -48,15 +48,7 @@ class InputState;
 class RuleState;
 class FunctionState;
 class OutputState;
-
-/// Shows the values of a running rule to a debugger. Implemented by engine/rules, which sets Run::values while it calls
-/// a debug hook.
-class ValueViewer {
-  public:
-    virtual ~ValueViewer() = default;
-    /// False when there is nothing to show. The data stay valid until the hook returns.
-    virtual bool Show(ObjectData& request) = 0;
-};
+class Debugger;
 
 /// What outlives the run; both missing in tests of a stage.
 struct RunOwner {
@@ -81,6 +73,7 @@ class Run {
     Arena arena;
     Trace trace{*this};
     Profiler* profiler = nullptr;              ///< null unless the run is profiled; see ProfiledCall
+    Debugger* debugger = nullptr;              ///< null unless the run is debugged (engine/rules/debugger.h)
     const std::shared_ptr<Services> services;  ///< what exits inside the map may call
 
     PagePool pages;
@@ -95,8 +88,6 @@ class Run {
     std::shared_ptr<RuleState> rules;
     std::shared_ptr<FunctionState> functions;
     std::shared_ptr<OutputState> output;
-
-    ValueViewer* values = nullptr;
 
     /// Opens a card's source or target and makes room for its objects. Aborts with kMapOpenInputFailed or
     /// kMapOpenOutputFailed when the caller cannot open it.
@@ -125,7 +116,7 @@ class Run {
     void BeginPhase(bool input);
 
     /// Whether records may be taken as rows (engine/output/row_plan.h): nobody wants to hear of each of their items.
-    bool PassesRows() const { return passesRows_ && !profiler; }
+    bool PassesRows() const { return passesRows_ && !profiler && !debugger; }
 
     /// Ends the run with kMapFailFunction and a text for its caller.
     [[noreturn]] void Fail(std::string text);

@@ -5,6 +5,7 @@
 
 #include "engine/input/validator.h"
 #include "engine/output/builder.h"
+#include "engine/rules/debugger.h"
 
 namespace weft::engine {
 
@@ -16,6 +17,18 @@ std::shared_ptr<const InputPlan> PlanInput(const LoadedMap&) {
 }
 std::shared_ptr<const OutputPlan> PlanOutput(const LoadedMap&) {
     return nullptr;
+}
+
+// There are no rules to debug.
+bool Debugger::IsWanted(const MapEnvironment&) {
+    return false;
+}
+Debugger::Debugger(Run& run, std::vector<BreakpointRecord>) : run_(run) {}
+bool Debugger::Show(ObjectData&) {
+    return false;
+}
+bool Debugger::Locate(DebugPosition&) {
+    return false;
 }
 
 RunCode ValidateInput(Run& run, Card& card) {

@@ -233,6 +233,8 @@ TEST(Breakpoints, ReplaceEachOtherOrPileUp) {
     while (breakpoints.size() < MAX_BREAKPOINTS) ASSERT_EQ(set("Other", true), 0);
     EXPECT_EQ(breakpoints.back().dwMapIndex, 1u) << "the number of maps stands for none";
     EXPECT_EQ(set("Other", true), kMapBadMmh);
+    EXPECT_EQ(SetBreakPoint(loaded, &caller.Slots(), nullptr, false), 0);
+    EXPECT_TRUE(breakpoints.empty());
     UnLoadQuilMap(loaded, &caller.Slots());
 }
 

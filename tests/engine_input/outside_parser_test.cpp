@@ -43,5 +43,36 @@ TEST(OutsideParser, HandsOverObjects) {
     EXPECT_EQ(tree.Read(documentType, "no document").code, kMapInputInvalid);
 }
 
+TEST(OutsideParser, ConfirmsWhatTheCardWantsVerified) {
+    static std::string asked;
+    const uint8_t kNever = 0, kAlways = 1, kOnFailure = 2, kOnSuccess = 3, kWellFormed = 4;
+    Tree tree;
+    const uint16_t name = tree.Item("Name", {.max = 3}), list = tree.Delimited("List", ",", {{name, 1, 0}});
+    tree.Map().types[name].documentType = 1;
+    tree.hook = [](void*, uint16_t callType, const char*, const char*, EXITPARAM* parameters) -> int32_t {
+        EXPECT_EQ(callType, EXIT_CALL_XML);
+        EXPECT_EQ(*static_cast<const uint16_t*>(parameters->lpv), XML_EXIT_VALIDATE_OUTSIDE);
+        const std::string data(static_cast<const char*>(parameters->lpDataToApp));
+        asked += data + " ";
+        parameters->nReturn = data == "b" ? -1 : 0;
+        return 1;
+    };
+    for (const auto& [verification, expected, isRefused] : {std::tuple(kNever, "", false),
+                                                            {kAlways, "a b long ", true},
+                                                            {kOnFailure, "long ", false},
+                                                            {kOnSuccess, "a b ", true},
+                                                            {kWellFormed, "", false}}) {
+        asked.clear();
+        tree.Map().cards[0].verification = verification;
+        const std::string b = isRefused ? "2 Name 2+1!8" : "2 Name 2+1";
+        EXPECT_EQ(tree.Read(list, "a,b,long").objects, "2 Name 0+1, " + b + ", 2 Name 4+4!14, 1 List 0+8");
+        EXPECT_EQ(asked, expected) << int(verification);
+    }
+    tree.Map().types[list].documentType = 1;
+    tree.Map().cards[0].verification = kOnSuccess;
+    EXPECT_EQ(tree.Read(list, "a,b").code, kMapInContainsErrWarn);
+    EXPECT_EQ(tree.Read(list, "b").code, kMapInputInvalid) << "the whole card is refused";
+}
+
 }  // namespace
 }  // namespace weft::engine::test

@@ -5,6 +5,7 @@
 #include <cstring>
 
 #include "engine/engine.h"
+#include "engine/rules/debugger.h"
 #include "engine/rules/value_forms.h"
 #include "host/blocks.h"
 #include "tests/engine_rules/bench.h"
@@ -140,28 +141,42 @@ TEST(ExternalCalls, TheCallerMayEndTheRun) {
     EXPECT_EQ(bench.CodeOf("FAIL(\"enough\")"), kMapFailFunction);
 }
 
-TEST(Debuggers, SeeEveryFunctionAndItsValue) {
+TEST(Debuggers, SeeEveryExpressionAndItsValue) {
     Bench bench;
+    bench.In("Binary=%00%C8 Total=7.50");
     static std::string seen;
-    static engine::Run* run;
-    seen.clear();
+    static Debugger* debugger;
     bench.files.Slots().debugCall = [](void*, int16_t, InstanceContext*) -> int32_t {
         seen += "(";
         return 1;
     };
     bench.files.Slots().debugResult = [](void*, uint16_t value, int16_t, InstanceContext*) -> int32_t {
-        ObjectData wanted{value, 0, 100, nullptr};
-        if (run->values->Show(wanted)) seen.append(static_cast<const char*>(wanted.data), wanted.length);
+        ObjectData wanted{.value = value, .length = 100};
+        if (value != 0 && debugger->Show(wanted)) {
+            seen.append(static_cast<const char*>(wanted.data), wanted.length);
+            if (wanted.size != wanted.length) seen += "/" + std::to_string(wanted.size);
+        }
         seen += ")";
         return 1;
     };
-    Bench::Trial trial = bench.Start(CompileMapRule(bench.names, "ABS(1 - 3) + 5"));
-    run = trial.run.get();
-    const Scope scope = OwnScope(*run);
-    RuleWalk walk(*run, trial.rule, scope);
-    ASSERT_TRUE(walk.Next());
-    walk.Evaluate();
-    EXPECT_EQ(seen, "(((-2)2)7)");
+    for (const auto& [rule, expected] :
+         {std::pair("ABS(1 - 3) + 5", "((((1)(3)-2)2)(5)7)"),
+          {"1 + 2 - 3", "(((1)(2)3)(3)0)"},
+          {"Binary:Src", "(200/2)"},
+          {"Total:Src", "(7.50)"},
+          {"Name:Src", "()"},
+          {"TODATETIME(\"20240305\", \"{CCYYMMDD}\")", "((20240305)({CCYYMMDD})3/5/2024 )"},
+          {"TODATETIME(\"1405\", \"{HH24MM}\")", "((1405)({HH24MM})14:5)"}}) {
+        seen.clear();
+        Bench::Trial trial = bench.Start(CompileMapRule(bench.names, rule));
+        Debugger ofRun(*trial.run, {});
+        trial.run->debugger = debugger = &ofRun;
+        const Scope scope = OwnScope(*trial.run);
+        RuleWalk walk(*trial.run, trial.rule, scope);
+        ASSERT_TRUE(walk.Next());
+        walk.Evaluate();
+        EXPECT_EQ(seen, expected) << rule;
+    }
 }
 
 // ---------------------------------------------------------------------------------------------------- component rules

@@ -6,6 +6,7 @@
 
 #include <thread>
 
+#include "formats/opcodes.h"
 #include "formats/run_codes.h"
 #include "host/files.h"
 #include "host/settings.h"
@@ -248,31 +249,111 @@ TEST_F(Maps, RunOnManyThreads) {
     for (std::thread& thread : threads) thread.join();
 }
 
+/// Writes down what a debugger hears. It steps into the rule where the second breakpoint stops, and ends the run behind
+/// it when it is to.
+struct Steps {
+    static inline std::string heard;
+    static inline bool ends;
+
+    static void Hear(QPIOBJ* map, int kind, int item, int level, int value, int, int length, int rule, const char* name,
+                     const char* text) {
+        auto& object = static_cast<CQpiMap&>(*map);
+        const std::string place = std::string(name ? name : "") + "." + std::to_string(level);
+        const std::string stop = item == -1 ? "" : " stop " + std::to_string(item);
+        const auto opcode = [&] { return std::string(FindOpcode(uint8_t(text[0]) | uint8_t(text[1]) << 8)->name); };
+        static const char* whole;
+        switch (kind) {
+            case QPI_DEBUG_BEGINS:
+                heard += "begin";
+                break;
+            case QPI_DEBUG_RULE:
+                EXPECT_EQ(value, rule);
+                whole = text;
+                heard += "rule " + place + "#" + std::to_string(rule) + stop;
+                if (item == 1) object.setDebugMode(DEBUG_MODE_EVERY_EVENT);
+                break;
+            case QPI_DEBUG_CALL: {
+                const auto* end = reinterpret_cast<const unsigned char*>(text);
+                heard += "  " + opcode() + " at " +
+                         std::to_string(CQpiMap::GetStackPos(end, reinterpret_cast<const unsigned char*>(whole)));
+                break;
+            }
+            default:
+                heard += (kind == QPI_DEBUG_VALUE ? "value " + place + stop : "  gives") + " " +
+                         std::to_string(length) + ":" + text;
+                if (item != 1) break;
+                object.setDebugMode(ends ? DEBUG_MODE_ABORT : DEBUG_MODE_STARTED);
+        }
+        if (!heard.ends_with('\n')) heard += '\n';
+    }
+};
+
 TEST_F(Maps, AreSteppedThroughByDebuggers) {
-    static std::string steps;
-    static bool isAborted;
-    const auto Note = [](QPIOBJ* map, int kind, int item, int, int, int, int length, int, const char*,
-                         const char* text) {
-        EXPECT_EQ(item, -1);
-        steps += std::to_string(kind) + "(" + std::to_string(length) + "," + (text ? text : "") + ") ";
-        if (isAborted) static_cast<CQpiMap*>(map)->setDebugMode(DEBUG_MODE_ABORT);
-    };
-    const auto AskForFunctions = [](QPIOBJ* map, int, int, int) {
-        static_cast<CQpiMap*>(map)->setDebugMode(DEBUG_MODE_EVERY_EVENT);
-    };
+    Mill mill;
+    mill.Text("Id", 1, 12);
+    mill.Number("Count", 5);
+    mill.Row("Order", {{"Id"}, {"Count"}});
+    mill.Row("Invoice", {{"Id"}, {"Count", 0, 1}});
+    mill.Group("Orders", {{"Order", 0, 0}});
+    mill.Group("Invoices", {{"Invoice", 0, 0}});
+    mill.Map("Main", {{"Source", "Orders"}}, {{"Target", "Invoices"}}, {{"Invoice:Target", "=Bill(Order:Source)"}});
+    mill.Map("Bill", {{"Bought", "Order"}}, {{"Billed", "Invoice"}},
+             {{"Id:Billed", "=Id:Bought"}, {"Count:Billed", "=IF(Count:Bought > 1, Count:Bought * 2)"}});
+    const std::vector<uint8_t> compiled = mill.TryCompile("Main").file;
+    Write("Main.qmc", {compiled.begin(), compiled.end()});
+    Write("Source.txt", "A,1\nB,2\n");
+
     auto& map = static_cast<CQpiMap&>(*Load());
-    map.RegisterDebugMethod(Note);
-    map.RegisterStatusMethod(AskForFunctions, 64);
-    const std::pair<bool, std::string> cases[] = {
-        {false, "4(0,) 3(5,36.75) "}, {true, "4(0,) "}, {false, "4(0,) 3(5,36.75) "}};
-    for (const auto& [aborts, expected] : cases) {
-        steps.clear();
-        isAborted = aborts;
-        for (int i = 0; i < 2 * MAX_BREAKPOINTS; ++i)
-            map.AddBreakPoint(std::string(300, 'x').c_str(), 1, 2, 3, 4, 5, 6, 7, 8);
+    map.RegisterDebugMethod(Steps::Hear);
+    for (const bool ends : {false, true}) {
+        Steps::heard.clear();
+        Steps::ends = ends;
+        map.AddBreakPoint("Main", 0, 1, 0, 0, 1, 0, 0, 0);
+        map.AddBreakPoint("Bill", 0, 1, 0, 0, 2, 1, 2, 0);  // when it is reached for the second time
+        map.SetInitializeStack(0);
         map.Debug();
-        EXPECT_EQ(steps, expected);
-        EXPECT_EQ(map.StatusProcedure(), !aborts);
+        const std::string lastValue = "value Main.1 stop 0 4:B,4\n";
+        EXPECT_EQ(Steps::heard, R"(begin
+rule Main.1#1 stop 0
+rule Bill.1#1
+value Bill.1 1:A
+rule Bill.1#2
+value Bill.1 110:IF
+  GT_OP
+    TYPE_NAME 2 5
+    FLOAT_CONSTANT "1"
+  MULT_OP
+    TYPE_NAME 2 5
+    FLOAT_CONSTANT "2"
+  NONE
+value Main.1 stop 0 2:A
+rule Main.1#1 stop 0
+rule Bill.1#1
+value Bill.1 1:B
+rule Bill.1#2 stop 1
+  IF at 1
+  TYPE_NAME at 2
+  gives 1:2
+  FLOAT_CONSTANT at 3
+  gives 1:1
+  MULT_OP at 3
+  TYPE_NAME at 3
+  gives 1:2
+  FLOAT_CONSTANT at 4
+  gives 1:2
+  gives 1:4
+  gives 1:4
+value Bill.1 stop 1 1:4
+)" + (ends ? "" : lastValue));
+        EXPECT_EQ(Number(&map, QPI_ERROR_CODE), ends ? kMapUserAborted : 0);
+    }
+
+    // Breakpoints hold for one run, and a table that is full takes no more.
+    for (const int count : {0, 2 * MAX_BREAKPOINTS}) {
+        Steps::heard.clear();
+        for (int i = 0; i < count; ++i) map.AddBreakPoint(std::string(300, 'x').c_str(), 1, 2, 3, 4, 5, 6, 7, 8);
+        map.Debug();
+        EXPECT_EQ(Steps::heard.find("stop"), std::string::npos) << Steps::heard;
     }
     EXPECT_EQ(qpiMapUnload(&map), 0);
 }

@@ -42,6 +42,7 @@ class Runner {
         const Outcome outcome = Classify(code, map_.options.dwFailFlags);
         if (!map_.WorksInMemory() && (map_.options.bDeleteWorkFiles || code == kMapUserAborted)) RemoveWorkFiles();
         RemoveSettledFiles(map_, outcome.succeeded);
+        if (map_.failText.lpszText) map_.trouble.assign(map_.failText.lpszText, map_.failText.dwLength);
         BlockFree(map_.failText.lpszText);
         map_.failText = {};
         map_.object.Report(MapEvent::RunDone);

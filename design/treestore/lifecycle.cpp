@@ -183,9 +183,7 @@ int SaveTypeDBEx(TypeTreeHandle handle, const char16_t* path, uint32_t backup, u
 }
 
 int CloseTypeDB(TypeTreeHandle handle) {
-    if (!FindTypeDBState(handle, Access::Close)) return 0;
-    CloseHandle(handle);
-    return 1;
+    return CloseHandle(handle);
 }
 
 char16_t* GetTreeFileNameEx(TypeTreeHandle handle, char16_t* buffer, uint32_t capacity) {

@@ -13,7 +13,7 @@ uint16_t libraryError = kTreeErrorNone;
 namespace {
 
 constexpr TypeTreeHandle kFirstOrdinaryHandle = 598;  ///< those below belong to trees that a schema backs
-constexpr uint8_t kAccessBits = 0x07, kEvenFailedBits = 0xC0;
+constexpr uint8_t kAccessBits = 0x07, kEvenFailedBit = 0x40;
 
 struct OpenHandle {
     std::shared_ptr<Tree> tree;
@@ -32,15 +32,16 @@ TypeTreeHandle AddHandle(std::shared_ptr<Tree> tree, uint8_t access) {
     return Handles().Add({std::move(tree), static_cast<uint8_t>(access & kAccessBits)});
 }
 
-void CloseHandle(TypeTreeHandle handle) {
+bool CloseHandle(TypeTreeHandle handle) {
     OpenHandle* closed = Handles().Find(handle);
-    if (!closed) return;
+    if (!closed) return false;
     const std::shared_ptr<Tree> tree = std::move(closed->tree);
     Handles().Remove(handle);
     tree->access = 0;
     for (const auto& [other, open] : Handles()) {
         if (open.tree == tree) tree->access |= open.access;
     }
+    return true;
 }
 
 std::shared_ptr<Tree> FindOpenTree(std::string_view fileName) {
@@ -56,7 +57,7 @@ Tree* FindTypeDBState(TypeTreeHandle handle, Access access) {
     const uint8_t wanted = static_cast<uint8_t>(access);
     if (!open || (open->access & wanted & kAccessBits) == 0) return nullptr;
     Tree* tree = open->tree.get();
-    return tree->failure == Failure::None || (wanted & kEvenFailedBits) != 0 ? tree : nullptr;
+    return tree->failure == Failure::None || (wanted & kEvenFailedBit) != 0 ? tree : nullptr;
 }
 
 }  // namespace weft::treestore

@@ -14,7 +14,8 @@ extern uint16_t libraryError;
 
 /// A tree may have several handles and lives as long as one of them.
 TypeTreeHandle AddHandle(std::shared_ptr<Tree> tree, uint8_t access);
-void CloseHandle(TypeTreeHandle handle);
+/// Whatever the handle may do. False when it is none of an open tree.
+bool CloseHandle(TypeTreeHandle handle);
 
 /// The open tree of that file.
 std::shared_ptr<Tree> FindOpenTree(std::string_view fileName);

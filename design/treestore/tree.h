@@ -209,7 +209,6 @@ enum class Access : uint8_t {
     Read = 1,
     Write = 3,  ///< any handle passes that may read or write
     EvenFailed = 0x41,
-    Close = 0x81,
 };
 
 /// The tree of a handle; null when the handle is none of an open tree, lacks the access, or the tree has failed.

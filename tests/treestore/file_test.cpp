@@ -351,6 +351,12 @@ TEST(TreeFile, SharesWhatIsOpen) {
         EXPECT_EQ(TDBGetLastError(0), kTreeErrorInUse);
     }
 
+    const std::string other = folder / "other.qtt";
+    ASSERT_EQ(SaveTypeDB(TradeTree(), other.c_str(), 0, 0), 1);
+    for (int access : {0, int{kTreeWrite}, int{kTreeExclusive}, kTreeRead | kTreeExclusive}) {
+        EXPECT_EQ(CloseTypeDB(OpenTypeDB(other.c_str(), uint32_t(access))), 1) << "opened with " << access;
+    }
+
     const std::string schema = folder / "order.xsd";
     ASSERT_FALSE(WriteFileSafely(schema, "<xsd:schema></xsd:schema>"));
     EXPECT_EQ(OpenTypeDB(schema.c_str(), kTreeRead), 0u);

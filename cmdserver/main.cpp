@@ -40,6 +40,23 @@ How it runs:
   -?, --help       this text                            --version
 )";
 
+/// Where people find the objects that made a run end so; empty for other codes.
+std::string WhereToLook(int32_t code) {
+    constexpr const char *kInput = "look for INVALID in the trace that -TI writes",
+                         *kOutput = "look for \"invalid\" in the trace that -TO writes";
+    constexpr struct {
+        RunCode code;
+        const char* place;
+    } kPlaces[] = {
+        {kMapInputInvalid, kInput},   {kMapInputNoConsumed, kInput},    {kMapInContainsErrWarn, kInput},
+        {kMapOutputInvalid, kOutput}, {kMapOutputInErrorWarn, kOutput}, {kMapOutContainsErrWarn, kOutput},
+    };
+    for (const auto& row : kPlaces) {
+        if (row.code == std::abs(code)) return row.place;
+    }
+    return {};
+}
+
 class Server {
   public:
     explicit Server(const Arguments& arguments) : arguments_(arguments) {}
@@ -113,7 +130,8 @@ class Server {
         text += report.lpszMessage;
         if (text.ends_with('.')) text.pop_back();
         text += " (" + std::to_string(report.nReturn) + ")";
-        if (*report.lpszReason) text.append(": ").append(report.lpszReason);
+        const std::string reason = *report.lpszReason ? report.lpszReason : WhereToLook(report.nReturn);
+        if (!reason.empty()) text += ": " + reason;
         Notify("lumo", text);
     }
 

@@ -28,7 +28,8 @@ void Importer::EndCard() {
     card.lpszDBCommand = card_.command.data();
     card.lpszXmlNameSpacePairs = card_.nameSpaces.data();
     card.lpszMetaDataLocation = card_.metaData.data();
-    if (!(isInput_ ? CreateInputCard : CreateOutputCard)(source_, map_, &card)) throw Refused{};
+    if (!(isInput_ ? CreateInputCard : CreateOutputCard)(source_, map_, &card))
+        throw Refused{"the card '" + card_.name + "' needs a name of its own"};
 }
 
 void Importer::TakeSchema(const Tag& tag) {
@@ -42,7 +43,7 @@ void Importer::TakeAdapter(const Tag& tag) {
     if (tag.isEmpty) return;
     const Tag adapter = reader_.Next();
     const uint16_t id = GetAdptFromString(adapter.name.substr(0, adapter.name.find('_')));
-    if (id > UINT8_MAX) throw Refused{};
+    if (id > UINT8_MAX) throw Refused{"<" + std::string(adapter.name) + "> is no kind of source or target"};
     cardNumbers_.byIOType = static_cast<uint8_t>(id);
 }
 

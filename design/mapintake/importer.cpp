@@ -84,7 +84,7 @@ const Importer::Element Importer::kCardElements[] = {
 };
 
 void SetPath(std::span<char> target, std::string_view text) {
-    if (CopyText(target.data(), target.size(), text) != text.size()) throw Refused{};
+    if (CopyText(target.data(), target.size(), text) != text.size()) throw Refused{"the path is too long"};
 }
 
 const Importer::Element* Importer::Find(std::string_view name) const {
@@ -100,7 +100,7 @@ void Importer::TakeElement(const Tag& tag) {
     if (!tag.EndsElement()) {
         const Element* element = Find(tag.name);
         if (isInCardRule_ && tag.variant == "Transaction") return TakeTransaction(tag);
-        if (!element && !isInCardRule_) throw Refused{};
+        if (!element && !isInCardRule_) throw Refused{"<" + std::string(tag.name) + "> is not known here"};
         if (element && element->begin) (this->*element->begin)(tag);
         if (!tag.isEmpty) return;
     }
@@ -126,18 +126,37 @@ std::string EncodingOf(std::string_view document) {
     return std::string(name.substr(0, name.find('"')));
 }
 
-/// Null for an encoding that nobody knows.
-std::optional<std::string> InUtf8(std::string document) {
+std::string InUtf8(std::string document) {
     const std::string encoding = EncodingOf(document);
     if (EqualFolded(encoding, "UTF-8")) return document;
     UErrorCode error = U_ZERO_ERROR;
     const auto size = static_cast<int32_t>(document.size());
     const int32_t needed = ucnv_convert("UTF-8", encoding.c_str(), nullptr, 0, document.data(), size, &error);
-    if (error != U_BUFFER_OVERFLOW_ERROR) return std::nullopt;
+    if (error != U_BUFFER_OVERFLOW_ERROR) throw Refused{"the encoding '" + encoding + "' is unknown"};
     error = U_ZERO_ERROR;
     std::string text(static_cast<size_t>(needed), '\0');
     ucnv_convert("UTF-8", encoding.c_str(), text.data(), needed, document.data(), size, &error);
-    return U_SUCCESS(error) ? std::optional(text) : std::nullopt;
+    if (U_FAILURE(error)) throw Refused{"the document is not in the encoding '" + encoding + "'"};
+    return text;
+}
+
+MapSourceHandle Import(const char* path) {
+    constexpr size_t kMaxSize = INT32_MAX;
+    std::optional<std::string> file = ReadTextFile(TextView(path));
+    if (!file || file->size() > kMaxSize) throw Refused{"the document cannot be read"};
+    const std::string document = InUtf8(std::move(*file));
+    Importer importer(document);
+    try {
+        return importer.Run();
+    } catch (const Refused& refused) {
+        throw Refused{"line " + std::to_string(importer.Line()) + ": " + refused.reason};
+    }
+}
+
+/// Why the thread's last import failed.
+std::string& LastError() {
+    thread_local std::string error;
+    return error;
 }
 
 }  // namespace
@@ -147,16 +166,22 @@ std::optional<std::string> InUtf8(std::string document) {
 using namespace weft;
 using namespace weft::mapintake;
 
-extern "C" MapSourceHandle ImportMap(const char* path) {
-    constexpr size_t kMaxSize = INT32_MAX;
+extern "C" {
+
+MapSourceHandle ImportMap(const char* path) {
     try {
-        std::optional<std::string> file = ReadTextFile(TextView(path));
-        if (!file || file->size() > kMaxSize) return 0;
-        const std::optional<std::string> document = InUtf8(std::move(*file));
-        return document ? Importer(*document).Run() : 0;
-    } catch (const Refused&) {
-        return 0;
+        LastError().clear();
+        return Import(path);
+    } catch (const Refused& refused) {
+        LastError() = refused.reason;
     } catch (const std::bad_alloc&) {
-        return 0;
+        LastError() = "no memory";
     }
+    return 0;
 }
+
+const char* GetLastImportError() {
+    return LastError().c_str();
+}
+
+}  // extern "C"

@@ -21,6 +21,8 @@ class Importer {
 
     /// Throws Refused.
     MapSourceHandle Run();
+    /// Where it has come to, from 1.
+    size_t Line() const { return reader_.Line(); }
 
   private:
     struct Element {

@@ -18,4 +18,7 @@ extern "C" {
 /// An open map source that has not been saved; 0 when the document cannot be read or says something unknown.
 WEFT_EXPORT MapSourceHandle ImportMap(const char* path);
 
+/// Why there is none, as in "line 7: <Mpa> is not known here". Valid until the thread's next import.
+WEFT_EXPORT const char* GetLastImportError();
+
 }  // extern "C"

@@ -8,14 +8,14 @@ namespace weft::mapintake {
 void Importer::BeginSource(const Tag& tag) {
     CloseMapFile(source_);
     source_ = CreateMapFile(tag["path"].c_str());
-    if (source_ == 0) throw Refused{};
+    if (source_ == 0) throw Refused{R"(<QMS> needs a path, as in path="trade.qms")"};
 }
 
 void Importer::BeginMap(const Tag& tag) {
     constexpr uint16_t kStandard = 0, kAppliance = 2;
     const std::string &name = tag["name"], &reference = tag["Source"], &runtime = tag["Runtime"];
     map_ = reference.empty() ? CreateMap(source_, name.c_str()) : InsertMap(source_, name.c_str(), reference.c_str());
-    if (map_ == 0) throw Refused{};
+    if (map_ == 0) throw Refused{"the map '" + name + "' needs a name of its own"};
     const bool isForAppliance = EqualFolded(runtime, "KQR") || EqualFolded(runtime, "SQRM");
     SetMapRuntime(source_, map_, isForAppliance ? kAppliance : kStandard);
 }
@@ -23,7 +23,7 @@ void Importer::BeginMap(const Tag& tag) {
 void Importer::AddRemark(const Tag& tag) {
     std::string topic = tag["Topic"], text = reader_.Text(tag);
     const SourceRemark remark = {topic.data(), text.data()};
-    if (!CreateRemark(source_, map_, &remark)) throw Refused{};
+    if (!CreateRemark(source_, map_, &remark)) throw Refused{"the remark cannot be taken"};
 }
 
 void Importer::AddAudit(const Tag& tag) {
@@ -32,7 +32,7 @@ void Importer::AddAudit(const Tag& tag) {
     };
     std::string object = reader_.Text(tag);
     const SourceAudit audit = {object.data(), read("track"), read("details"), read("itemdata")};
-    if (!CreateAudit(source_, map_, &audit)) throw Refused{};
+    if (!CreateAudit(source_, map_, &audit)) throw Refused{"the object cannot be audited"};
 }
 
 void Importer::TakeObject(const Tag& tag) {
@@ -54,7 +54,7 @@ void Importer::TakeUnresolvedRule(const Tag& tag) {
 
 void Importer::EndRule() {
     const SourceRule rule = {object_.data(), rule_.data()};
-    if (!CreateRule(source_, map_, &rule)) throw Refused{};
+    if (!CreateRule(source_, map_, &rule)) throw Refused{"the rule of '" + object_ + "' cannot be taken"};
 }
 
 }  // namespace weft::mapintake

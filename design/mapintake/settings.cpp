@@ -32,11 +32,11 @@ uint32_t TraceKindOf(std::string_view variant) {
 }  // namespace
 
 void Importer::BeginSettings(const Tag&) {
-    if (!GetExecOptions(source_, map_, &options_)) throw Refused{};
+    if (!GetExecOptions(source_, map_, &options_)) throw Refused{"there is no map for these settings"};
 }
 
 void Importer::EndSettings() {
-    if (!SetExecOptions(source_, map_, &options_)) throw Refused{};
+    if (!SetExecOptions(source_, map_, &options_)) throw Refused{"the settings cannot be taken"};
 }
 
 // ---- Audit log

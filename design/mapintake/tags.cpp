@@ -27,7 +27,7 @@ std::string Decoded(std::string_view text) {
 }
 
 std::string_view TakeUpTo(std::string_view& text, size_t end) {
-    if (end == text.npos) throw Refused{};
+    if (end == text.npos) throw Refused{"what begins here has no end"};
     const std::string_view taken = text.substr(0, end);
     text.remove_prefix(end);
     return taken;
@@ -55,11 +55,16 @@ bool Tag::Has(std::string_view attribute) const {
                        [attribute](const Attribute& known) { return known.name == attribute; });
 }
 
+size_t TagReader::Line() const {
+    return 1 + static_cast<size_t>(std::count(document_.data(), left_.data(), '\n'));
+}
+
 void TagReader::SkipProlog() {
-    if (!left_.starts_with("<?xml")) throw Refused{};
+    const Refused noProlog{R"(the document must begin with <?xml version="1.0"?> and <!DOCTYPE QMS>)"};
+    if (!left_.starts_with("<?xml")) throw noProlog;
     left_.remove_prefix(1);
     TakeUpTo(left_, left_.find('<'));
-    if (!left_.starts_with("<!DOCTYPE")) throw Refused{};
+    if (!left_.starts_with("<!DOCTYPE")) throw noProlog;
     left_.remove_prefix(1);
 }
 

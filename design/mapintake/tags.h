@@ -8,7 +8,9 @@
 namespace weft::mapintake {
 
 /// The document says something that an import cannot go on with.
-struct Refused {};
+struct Refused {
+    std::string reason;
+};
 
 /// <Name.Variant first="1" second="2"/>, or the end of an element.
 struct Tag {
@@ -31,7 +33,10 @@ struct Tag {
 /// Walks through a document in UTF-8 from tag to tag. The document need not be well-formed.
 class TagReader {
   public:
-    explicit TagReader(std::string_view document) : left_(document) {}
+    explicit TagReader(std::string_view document) : document_(document), left_(document) {}
+
+    /// Where it has come to, from 1.
+    size_t Line() const;
 
     /// Behind the XML declaration and the document type, which both must be there.
     void SkipProlog();
@@ -45,7 +50,7 @@ class TagReader {
   private:
     std::string TextUpTo(std::string_view end);
 
-    std::string_view left_;
+    std::string_view document_, left_;
 };
 
 /// An unsigned number that may have been written as a negative one; 0 for other texts.

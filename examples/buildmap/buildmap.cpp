@@ -3,6 +3,7 @@
 // Makes a compiled map from text: the type trees of a script (.qts), the maps of an XML document, and the name of the
 // map that is to run. The result, FOLDER/MAP.qmc, is what lumo runs.
 
+#include <algorithm>
 #include <cstdio>
 #include <string>
 
@@ -10,6 +11,7 @@
 #include "design/mapintake/mapintake.h"
 #include "design/ruleparse/ruleparse.h"
 #include "design/treesmith/treesmith.h"
+#include "host/blocks.h"
 #include "host/paths.h"
 #include "host/process.h"
 #include "host/texts.h"
@@ -19,6 +21,15 @@ namespace {
 using namespace weft;
 
 constexpr uint32_t kLinuxPlatform = 23;
+
+constexpr const char* kUsage = R"(usage: buildmap SCRIPT MAPS MAP FOLDER
+
+Makes the compiled map FOLDER/MAP.qmc, which lumo runs, of two texts:
+  SCRIPT  the types of the data (.qts)
+  MAPS    the maps with their cards and rules (.xml)
+  MAP     the name of the map that is to run; the maps that its rules call come along
+
+examples/README.md says how both are written.)";
 
 int Fail(const std::string& text) {
     std::fprintf(stderr, "%s\n", text.c_str());
@@ -55,44 +66,58 @@ const char* Explain(uint16_t status) {
 bool MakeTree(const std::string& script, const std::string& folder) {
     char tree[4096] = {};
     CopyText(tree, sizeof tree, JoinPath(folder, std::string(SplitPath(script).base) + ".qtt"));
+    std::string messages;
     SetTreeMakerCallback(
-        [](const TreeMakerProgress* progress, void*) {
-            if (progress->message) std::fputs(progress->message, stderr);
+        [](const TreeMakerProgress* progress, void* user) {
+            if (progress->message) *static_cast<std::string*>(user) += progress->message;
         },
-        nullptr);
+        &messages);
     uint16_t errors = 0, warnings = 0;
     ImportMts(("'" + script + "' -a").c_str(), &errors, &warnings, tree);
+    if (errors + warnings != 0) std::fputs(messages.c_str(), stderr);
     return errors == 0;
+}
+
+/// What the parser misses, and the rest of the rule from there on.
+std::string WhyBadRule(std::string_view objectAndRule) {
+    const std::u16string rule = ToUtf16(objectAndRule.substr(std::min(objectAndRule.find('='), objectAndRule.size())));
+    ParsedRule* parsed = nullptr;
+    const int32_t position = ParseMapRule(rule.c_str(), &parsed);
+    BlockFree(parsed);
+    char reason[512] = {};
+    GetLastParseErrorEx(reason, sizeof reason);
+    if (position < 1 || static_cast<size_t>(position) > rule.size()) return reason;
+    return std::string(reason) + " It fails at: " + ToUtf8(std::u16string_view(rule).substr(position - size_t{1}));
 }
 
 int Build(const std::string& script, const std::string& document, const std::string& map, const std::string& folder) {
     if (!MakeTree(script, folder)) return Fail(script + " has errors.");
 
     const MapSourceHandle source = ImportMap(document.c_str());
-    if (source == 0) return Fail(document + " is no description of maps.");
+    if (source == 0) return Fail(document + ": " + GetLastImportError() + ".");
     const std::string sourcePath = JoinPath(folder, map + ".qms");
     const bool saved = SaveMapFile(source, sourcePath.c_str(), kSourceInPlace) != 0;
     CloseMapFile(source);
     if (!saved) return Fail(sourcePath + " cannot be written.");
 
     constexpr uint32_t kObjectSize = 2000;
-    std::u16string object(kObjectSize, u'\0');
+    std::u16string buffer(kObjectSize, u'\0');
     const std::string compiledPath = JoinPath(folder, map + ".qmc");
     const uint16_t status = CompileMap(ToUtf16(sourcePath).c_str(), ToUtf16(map).c_str(), ToUtf16(compiledPath).c_str(),
-                                       nullptr, object.data(), kLinuxPlatform, kObjectSize, 0);
+                                       nullptr, buffer.data(), kLinuxPlatform, kObjectSize, 0);
     if (status == kCompiled) return 0;
-    std::fprintf(stderr, "%s: %s (%u): %s\n", map.c_str(), Explain(status), status,
-                 ToUtf8(TextView(object.c_str())).c_str());
-    if (status != kCompileBadRule) return 1;
-    char reason[512] = {};
-    GetLastParseErrorEx(reason, sizeof reason);
-    return Fail(reason);
+    const std::string object = ToUtf8(TextView(buffer.c_str()));
+    std::string text = document + ": " + Explain(status) + " (" + std::to_string(status) + "): " + object;
+    if (status == kCompileBadRule) text += "\n" + WhyBadRule(object);
+    if (status == kCompileBadReference)
+        text += "\nA reference names each level from the object to its card, as in Price:Order:OrdersIn.";
+    return Fail(text);
 }
 
 }  // namespace
 
 int main(int count, char** arguments) {
-    if (count != 5) return Fail("usage: buildmap SCRIPT MAPS MAP FOLDER");
+    if (count != 5) return Fail(kUsage);
     const auto Path = [&](int i) { return AbsolutePath(arguments[i], CurrentFolder()); };
     return Build(Path(1), Path(2), arguments[3], Path(4));
 }

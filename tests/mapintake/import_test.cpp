@@ -190,29 +190,37 @@ TEST(MapImport, KnowsTheEncodingOfTheDocument) {
         const OpenSource source = Import(document);
         EXPECT_EQ(GetMapNumber(source, expected), 1) << encoding;
     }
-    EXPECT_EQ(Import("<?xml encoding=\"none-such\"?><!DOCTYPE QMS><QMS path=\"x\"></QMS>"), 0u);
 }
 
-TEST(MapImport, RefusesWhatItCannotRead) {
-    EXPECT_EQ(ImportMap("/missing.xml"), 0u);
+TEST(MapImport, RefusesWhatItCannotReadAndSaysWhy) {
     EXPECT_EQ(ImportMap(nullptr), 0u);
+    EXPECT_EQ(ImportMap("/missing.xml"), 0u);
+    EXPECT_STREQ(GetLastImportError(), "the document cannot be read");
     EXPECT_NE(Import(WithMap("")), 0u);
+    EXPECT_STREQ(GetLastImportError(), "");
+    constexpr const char* kBadStart = "line 1: the document must begin with <?xml version=\"1.0\"?> and <!DOCTYPE QMS>";
     const std::string longPath(300, 'x');
-    for (const std::string& document : {
-             std::string(),
-             std::string("<QMS path=\"x\"></QMS>"),
-             std::string("\xEF\xBB\xBF") + WithMap(""),
-             std::string("<?xml version=\"1.0\"?><QMS path=\"x\"></QMS>"),
-             std::string(kProlog) + "<QMS path=\"x\"><Map name=\"M\">",
-             std::string(kProlog) + "<Map name=\"M\"></Map>",
-             WithMap("<Unheard/>"),
-             WithMap("</Map><Map name=\"M\">"),
-             WithMap("<Input></Input>"),
-             WithMap("<MapRule><objectset>A</objectset><objectrule>=1</MapRule>"),
-             WithMap("<MapSettings><TraceLocation.File><Directory.Custom>" + longPath + "</Directory.Custom>"),
-             WithMap("<Input><SourceRule><GET><Unheard_Source></Unheard_Source></GET></SourceRule></Input>"),
+    for (const auto& [document, reason] : std::initializer_list<std::pair<std::string, const char*>>{
+             {"", kBadStart},
+             {"<QMS path=\"x\"></QMS>", kBadStart},
+             {"\xEF\xBB\xBF" + WithMap(""), kBadStart},
+             {"<?xml version=\"1.0\"?><QMS path=\"x\"></QMS>", kBadStart},
+             {"<?xml encoding=\"none-such\"?>", "the encoding 'none-such' is unknown"},
+             {std::string(kProlog) + "<QMS>", "line 1: <QMS> needs a path, as in path=\"trade.qms\""},
+             {std::string(kProlog) + "<QMS path=\"x\">\n<Map name=\"M\">", "line 2: what begins here has no end"},
+             {std::string(kProlog) + "<Map name=\"M\"></Map>", "line 1: the map 'M' needs a name of its own"},
+             {WithMap("\n\n<Unheard/>"), "line 3: <Unheard> is not known here"},
+             {WithMap("</Map><Map name=\"M\">"), "line 1: the map 'M' needs a name of its own"},
+             {WithMap("<Input></Input>"), "line 1: the card '' needs a name of its own"},
+             {WithMap("<MapRule><objectset>A</objectset><objectrule>=1</MapRule>"),
+              "line 1: what begins here has no end"},
+             {WithMap("<MapSettings><TraceLocation.File><Directory.Custom>" + longPath + "</Directory.Custom>"),
+              "line 1: the path is too long"},
+             {WithMap("<Input><SourceRule><GET><Unheard_Source></Unheard_Source></GET></SourceRule></Input>"),
+              "line 1: <Unheard_Source> is no kind of source or target"},
          }) {
         EXPECT_EQ(Import(document), 0u) << document.substr(0, 200);
+        EXPECT_EQ(GetLastImportError(), std::string(reason)) << document.substr(0, 200);
     }
 }
 

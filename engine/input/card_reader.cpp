@@ -125,6 +125,8 @@ ObjectRef CardReader::Record(const Found& found, bool always) {
     const Fault fault = isRefused ? Fault::NoPartition : found.fault;
     object.flags.bits = static_cast<uint8_t>(fault);
     object.flags.Set(isInvalid ? ObjectFlag::Invalid : ObjectFlag::Warning, fault != Fault::None);
+    if (always && fault == Fault::None && found.HasNothing())
+        object.flags.bits = static_cast<uint8_t>(Fault::OnlyPlace);
     object.flags.Set(ObjectFlag::Row, found.isRow);
     hasInvalid |= isInvalid;
     const bool isWorthIt = object.length != 0 || found.hasSyntax || always || depth == 1;

@@ -37,6 +37,7 @@ enum class Fault : uint8_t {
     TooMany = 12,
     TooShort = 13,
     TooLong = 14,
+    OnlyPlace = 15,  ///< nothing: an empty place in a group that tracks places
 };
 
 class RowPlan;

@@ -24,13 +24,13 @@ bool CardBuilder::Build(const OutputPart& root, Scope& scope, size_t output) {
     open_.clear();
     originals_.clear();
     openEnds_.clear();
-    Restore({0, 0});
+    Restore({});
     stands_ = 0;
     hasInvalid_ = false;
     Course course;
     const bool isBuilt = BuildObject(root, nullptr, course, 1, true);
     if (isBuilt) card_.data.Append(std::string_view(held_).substr(0, firm_));
-    Restore({0, 0});
+    Restore({});
     return isBuilt;
 }
 

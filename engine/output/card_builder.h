@@ -54,7 +54,7 @@ class CardBuilder {
 
   private:
     struct HeldMark {
-        uint32_t size, firm;
+        uint32_t size = 0, firm = 0, emptyPlaces = 0;
     };
 
     /// A group that is being built.
@@ -170,11 +170,15 @@ class CardBuilder {
     std::string_view Release(const OutputType& type, const OpenGroup* around, std::string_view text);
 
     // Bytes (group_syntax.cpp).
-    HeldMark Mark() const { return {static_cast<uint32_t>(held_.size()), static_cast<uint32_t>(firm_)}; }
+    HeldMark Mark() const {
+        return {static_cast<uint32_t>(held_.size()), static_cast<uint32_t>(firm_),
+                static_cast<uint32_t>(emptyPlaces_.size())};
+    }
     /// Only while no data were placed since the mark.
     void Restore(const HeldMark& mark) {
         held_.resize(mark.size);
         firm_ = mark.firm;
+        emptyPlaces_.resize(mark.emptyPlaces);
     }
     /// `isFirm`: it stands as soon as there are data in the group, even if none follow.
     void Hold(std::string_view text, bool isFirm) {
@@ -216,6 +220,14 @@ class CardBuilder {
         size_t held;
     };
     std::vector<OpenEnd> openEnds_;
+
+    /// Places without data in groups that track them. They are objects too, once something follows in their group.
+    struct EmptyPlace {
+        uint16_t type = 0;
+        uint8_t level = 0;
+        uint32_t held = 0;  ///< where it is in held_
+    };
+    std::vector<EmptyPlace> emptyPlaces_;
 
     std::string held_;
     size_t firm_ = 0;      ///< held text that must stand ends here

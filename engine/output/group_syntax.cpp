@@ -19,6 +19,11 @@ constexpr size_t kMostHeld = size_t{1} << 30;
 
 char* CardBuilder::Reserve(size_t size) {
     ++placed_;
+    for (const EmptyPlace& empty : emptyPlaces_) {
+        constexpr Flags<ObjectFlag> kOnlyPlace{static_cast<uint8_t>(ObjectFault::OnlyPlace)};
+        card_.objects.Add({empty.type, empty.level, kOnlyPlace, card_.data.Written() + empty.held, 0});
+    }
+    emptyPlaces_.clear();
     if (held_.empty()) return card_.data.Reserve(size);
     char* const place = card_.data.Reserve(held_.size() + size);
     std::memcpy(place, held_.data(), held_.size());
@@ -92,6 +97,7 @@ bool CardBuilder::Close(OpenGroup& group) {
         return false;
     }
 
+    emptyPlaces_.clear();
     if (!held_.empty() && !isOutside) {
         // Delimiters behind the last data: those of required components stand, others only when the group goes on in
         // the one around it.
@@ -128,19 +134,20 @@ void CardBuilder::BeginPlace(OpenGroup& group, bool isRequired) {
 
 /// There is no object for the place. False when there is no place, either.
 bool CardBuilder::LeavePlace(OpenGroup& group, const Place& place, const HeldMark& before, const HeldMark& behind) {
+    if (!place.isRequired && !place.staysEmpty) {
+        Restore(before);
+        return false;
+    }
+    Restore(behind);
+    if (group.Input().tracksPlaces && place.type != 0 && IsRecorded(*plan_.Type(place.type).input))
+        emptyPlaces_.push_back({place.type, static_cast<uint8_t>(open_.size() + 1), behind.size});
     if (place.isRequired) {
-        Restore(behind);
         if (!HoldNothing(place.type, &group) && !group.isIncomplete) {
             group.isIncomplete = true;
             group.missing = place.component;
         }
         return true;
     }
-    if (!place.staysEmpty) {
-        Restore(before);
-        return false;
-    }
-    Restore(behind);
     for (uint32_t i = 0; i < place.sharedDelimiters; ++i) Hold(TextOf(group.type.delimiter), false);
     return true;
 }
@@ -152,8 +159,7 @@ void CardBuilder::EndPlace(OpenGroup& group, bool isRequired, bool isBuilt) {
     isBuilt ? Append(TextOf(type.delimiter)) : Hold(TextOf(type.delimiter), isRequired && type.isExplicit);
 }
 
-// ------------------------------------------------------------------------------------------------------ missing
-// objects
+// ----------------------------------------------------------------------------------------------------- missing objects
 
 bool CardBuilder::HoldNothing(uint16_t number, const OpenGroup* around) {
     if (held_.size() > kMostHeld) Abort(kMapNoMemory);

@@ -2,7 +2,6 @@
 
 #include <algorithm>
 
-#include "engine/input/input_plan.h"
 #include "engine/rules/frame.h"
 #include "engine/rules/joined_text.h"
 #include "engine/rules/places.h"
@@ -35,15 +34,13 @@ void ForEachValue(Call& call, Use&& use) {
     } while (frame.NextCombination(node.series));
 }
 
-/// Groups that may be there without data; an empty object of another one is only a place where it could be.
-bool MayBeEmpty(const Run& run, uint16_t type) {
-    const InputType& input = run.map.input->Type(type);
-    return run.map.rules->FormOf(type).isGroup && (input.HasSyntax() || !input.needsContent);
-}
-
-/// Groups count when they are there, items when they have a value.
-bool IsCounted(const Run& run, const Value& value) {
-    return !value.IsNone() || (value.object && MayBeEmpty(run, value.type));
+/// Groups count when they are there, if only with their syntax; items when they have a value.
+bool IsCounted(Run& run, const Place& place) {
+    if (place.open) return true;
+    const Object object = place.card->objects.Get(place.object);
+    if (run.map.rules->FormOf(object.type).isGroup) return object.Fault() != ObjectFault::OnlyPlace;
+    const Arena::Scope scope(run.arena);
+    return !ReadObject(run, *place.card, place.object).IsNone();
 }
 
 Value Count(Call& call) {
@@ -52,21 +49,21 @@ Value Count(Call& call) {
     const RuleNode& source = node.operands[0];
     const bool countsAll = node.code == Opcode::CountAbs && (source.isList || frame.HasSteps(node.series));
     uint64_t count = 0;
-    if (source.kind != NodeKind::Reference) {
-        ForEachValue(call, [&](const Value& value) { count += countsAll || IsCounted(call.run, value); });
-        return MakeWholeNumber(count);
-    }
-    // For groups nobody has to look at the data.
-    const uint16_t type = call.TypeOfArgument(0);
-    const bool isGroup = call.run.map.rules->FormOf(type).isGroup, mayBeEmpty = MayBeEmpty(call.run, type);
-    const auto isThere = [&](const Place& place) {
-        return place.open || (place.object && (mayBeEmpty || place.card->objects.Get(place.object).length != 0));
+    const auto countPlace = [&](const Place& place) {
+        count += countsAll || IsCounted(call.run, place);
+        return true;
     };
-    if (!frame.BeginSeries(node.series)) return MakeWholeNumber(0);
-    do {
-        const Arena::Scope scope(call.run.arena);
-        count += countsAll || (isGroup && isThere(frame.At(source))) || IsCounted(call.run, frame.Evaluate(source));
-    } while (frame.NextCombination(node.series));
+    const auto countValue = [&](const Value& value) { count += countsAll || !value.IsNone(); };
+    if (source.isList) {
+        ForEachMember(frame, source, node.series, countPlace);
+    } else if (source.kind != NodeKind::Reference) {
+        ForEachValue(call, countValue);
+    } else if (frame.BeginSeries(node.series)) {
+        do {
+            const Place& place = frame.At(source);
+            place.Exists() ? void(countPlace(place)) : countValue(frame.Evaluate(source));
+        } while (frame.NextCombination(node.series));
+    }
     return MakeWholeNumber(count);
 }
 

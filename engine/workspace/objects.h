@@ -49,6 +49,7 @@ enum class ObjectFault : uint8_t {
     TooManyOccurrences = 12,
     TooShort = 13,
     TooLong = 14,
+    OnlyPlace = 15,  ///< nothing: an empty place in a group that tracks places
 };
 
 struct Object {

@@ -33,7 +33,7 @@ ComponentSettings SettingsOf(const Tree& tree, const Component<Char>& record) {
     ComponentSettings settings;
     settings.minimum = record.lMin;
     settings.maximum = record.lMax;
-    if (record.hType != 0 && tree.Type(record.hType - 1u)) settings.type = record.hType - 1;
+    if (record.hType > 1 && tree.Type(record.hType - 1u)) settings.type = record.hType - 1;  // the root is in no group
     settings.name = FromCaller(TextView(record.lpszComponent));
     settings.pathName = FromCaller(TextView(record.lpszPathName));
     settings.rule = FromCaller(TextView(record.lpszRule));

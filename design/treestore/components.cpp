@@ -78,7 +78,8 @@ std::string ComponentName(const Tree& tree, uint16_t group, const ComponentRecor
 }
 
 bool AddComponent(Tree& tree, uint16_t group, const ComponentSettings& settings, bool resolve) {
-    if (!tree.GroupOf(group) || settings.type == group) return false;
+    const bool isNothing = !settings.type && settings.name.find_first_not_of(' ') == std::string::npos;
+    if (!tree.GroupOf(group) || settings.type == group || isNothing) return false;
     const Target target = FindTarget(tree, group, settings, resolve);
     const uint16_t number = tree.components.Take();
     ComponentRecord& component = tree.components[number];

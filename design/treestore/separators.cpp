@@ -28,6 +28,7 @@ Separator MakeSeparator(NewTexts& texts, const Tree& tree, uint16_t type, const 
                         const SeparatorValue& value, Use use) {
     const auto local = [&](std::string_view text) { return LocalText{number.language, number.charSet, text}.Pack(); };
     const auto item = [&](uint16_t handle) {
+        if (handle != 0 && !tree.Type(handle - 1u)) throw TreeRefusal{};
         std::string bytes;
         AppendLe(bytes, handle);
         return texts.Add(Pool::Syntax, bytes + local(value.standIn));

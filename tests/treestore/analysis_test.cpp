@@ -215,6 +215,7 @@ TEST(TreeAnalysis, ComponentsMayBeNamedBeforeTheirTypes) {
     Delimit(tree, "Groups:Order", ",");
     EXPECT_TRUE(tree.AddPart("Groups:Order", u"Amount Fields", u"Amount Fields > 0"));
     EXPECT_TRUE(tree.AddPart("Groups:Order", u"Note Fields", u"PRESENT(Amount Fields)", 0, 1));
+    EXPECT_TRUE(tree.AddPart("Groups", u"Note Fields ANY"));
     tree.Add("", "Fields", kClassCategory);
     tree.Add("Fields", "Amount", kClassItem);
     tree.Add("Fields", "Note", kClassItem);
@@ -224,6 +225,7 @@ TEST(TreeAnalysis, ComponentsMayBeNamedBeforeTheirTypes) {
     EXPECT_EQ(findings.result, 1);
     EXPECT_EQ(DBAnalyzedOK(tree), 1);
     EXPECT_EQ(tree.PartAt(tree.At("Groups:Order"), 0).type, tree.At("Fields:Amount"));
+    EXPECT_EQ(tree.PartAt(tree.At("Groups"), 0).name, "Note Fields ANY");
     uint8_t* rule = nullptr;
     EXPECT_GT(GetParsedRule(tree, tree.At("Groups:Order"), 1, &rule), 0);
     BlockFree(rule);

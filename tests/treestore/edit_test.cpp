@@ -208,8 +208,10 @@ TEST(TreeEdit, EditsComponents) {
         return all;
     };
     StructComponentEx component{};
-    component.hType = order;
-    EXPECT_EQ(AddComponentEx(tree, order, &component, 0), 0);
+    for (uint16_t nothingToAdd : {uint16_t{0}, uint16_t{1}, order}) {
+        component.hType = nothingToAdd;
+        EXPECT_EQ(AddComponentEx(tree, order, &component, 0), 0) << nothingToAdd;
+    }
     component.hType = tree.At("Groups:File");
     EXPECT_EQ(InsertComponentEx(tree, order, 9, &component), 0);
     EXPECT_EQ(InsertComponentEx(tree, order, 0, &component), 1);

@@ -47,7 +47,8 @@ void ResolveComponent(Analysis& analysis, uint16_t group, ComponentRecord& compo
     Tree& tree = analysis.tree;
     const bool wasText = component.IsText();
     const ComponentPath path = ClassifyPath(tree, group, name);
-    if (path.hasAny) {
+    if (wasText && path.hasAny) {
+        component.flags.Set(ComponentFlag::HasAny);
         component.flags.Set(ComponentFlag::ByText, path.fit != PathFit::One);
         component.flags.Set(ComponentFlag::OfParent, path.parentPosition != 0);
         component.parentPosition = path.parentPosition;

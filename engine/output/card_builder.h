@@ -24,8 +24,6 @@ namespace weft::engine {
 
 class OutputState;
 
-inline constexpr size_t kDeepestOutput = 255;  ///< levels have a byte in objects
-
 /// How far a part has come. What occurs again goes on where it was.
 struct Course {
     std::optional<RuleWalk> walk;
@@ -162,6 +160,9 @@ class CardBuilder {
     bool IsOfType(uint16_t type, uint16_t wanted) const;
 
     // Items (items.cpp).
+    const OutputItem::Form& FormOf(const OutputType& item, bool inFixedGroup) const {
+        return item.item->FormIn(inFixedGroup && run_.settings.padsFixedGroups);
+    }
     bool PlaceItem(const OutputType& type, const OpenGroup* around, const Value& value);
     std::string_view MakeField(const OutputType& type, const OutputItem::Form& form, const Value& value);
     std::string_view MakeText(const OutputType& type, const OutputItem::Form& form, const Value& value);

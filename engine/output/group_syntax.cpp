@@ -179,8 +179,7 @@ bool CardBuilder::HoldNothing(uint16_t number, const OpenGroup* around) {
         Hold(item.emptyValue, true);
         return true;
     }
-    const bool isPadded = around && around->type.isFixed && run_.settings.padsFixedGroups;
-    const std::string& text = item.FormIn(isPadded).absent;
+    const std::string& text = FormOf(type, around && around->type.isFixed).absent;
     if (text.empty()) return !type.input->needsContent;
     Hold(TextOf(type.initiator), true);
     Hold(text, true);

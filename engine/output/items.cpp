@@ -13,8 +13,6 @@
 namespace weft::engine {
 namespace {
 
-constexpr char kShiftOut = '\x0E', kShiftIn = '\x0F';
-
 /// Separators of numbers that other items of the card give.
 class WrittenSeparators final : public SeparatorItems {
   public:
@@ -25,10 +23,6 @@ class WrittenSeparators final : public SeparatorItems {
   private:
     const LiteralsInForce& literals_;
 };
-
-size_t LengthOf(const OutputItem::Form& form, const Charset& set, std::string_view text) {
-    return form.padsCharacters ? CountCharacters(set, text) : text.size();
-}
 
 /// As many whole characters as fit, from the beginning or the end.
 std::string_view CutToBytes(const Charset& set, std::string_view text, size_t most, bool keepsEnd) {
@@ -63,8 +57,7 @@ void FillWithDigits(Value::Digits digits, size_t width, std::string& field) {
 }  // namespace
 
 bool CardBuilder::PlaceItem(const OutputType& type, const OpenGroup* around, const Value& value) {
-    const bool isPadded = around && around->type.isFixed && run_.settings.padsFixedGroups;
-    const OutputItem::Form& form = type.item->FormIn(isPadded);
+    const OutputItem::Form& form = FormOf(type, around && around->type.isFixed);
     fault_ = ObjectFault::None;
     const std::string_view field = MakeField(type, form, value);
     if (type.input->outside) return PlaceOutsideItem(type, field);
@@ -131,16 +124,10 @@ std::string_view CardBuilder::FitText(const OutputType& type, const OutputItem::
     const Charset& set = *type.input->set;
     const bool isLeft = item.pad.left;
     const bool isPadded = !form.padText.empty();
-    if (isPadded) {
-        const size_t length = LengthOf(form, set, text);
-        if (length < form.padLength) {
-            const size_t unit = std::max<size_t>(LengthOf(form, set, form.padText), 1);
-            field_.clear();
-            if (!isLeft) field_ = text;
-            for (size_t pads = (form.padLength - length) / unit; pads > 0; --pads) field_ += form.padText;
-            if (isLeft) field_ += text;
-            return field_;
-        }
+    if (isPadded && form.LengthOf(set, text) < form.padLength) {
+        field_ = text;
+        form.Pad(set, isLeft, field_);
+        return field_;
     }
     if (item.maxChars != 0) {
         if (text.size() <= item.maxChars || CountCharacters(set, text) <= item.maxChars) return text;

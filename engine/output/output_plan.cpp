@@ -74,9 +74,7 @@ class TypePlanner {
             default:
                 PlanTextPad(type, fields, pad, padsInFixedGroups, form);
                 form.absent = AsText(ReadNoneText(presentation));
-                for (size_t length = LengthOf(form, *type.set, form.absent);
-                     length < form.padLength && !form.padText.empty(); length += PadStep(form, *type.set))
-                    type.item->pad.left ? form.absent.insert(0, form.padText) : form.absent.append(form.padText);
+                form.Pad(*type.set, type.item->pad.left, form.absent);
         }
         if (type.item->binary && form.absent.empty()) form.absent = BinaryNothing(*type.item, fields);
         return form;
@@ -97,12 +95,6 @@ class TypePlanner {
         form.padLength = !flags.Has(PadFlag::InCharacters) ? fields.paddedSize
                          : form.padsCharacters             ? fields.minChars
                                                            : fields.minSize;
-    }
-    static size_t LengthOf(const OutputItem::Form& form, const Charset& set, std::string_view text) {
-        return form.padsCharacters ? CountCharacters(set, text) : text.size();
-    }
-    static size_t PadStep(const OutputItem::Form& form, const Charset& set) {
-        return std::max<size_t>(LengthOf(form, set, form.padText), 1);
     }
 
     /// The bytes of a binary field without a value.
@@ -134,7 +126,9 @@ class ReadTypes {
         for (const RuleNode& node : rule->nodes) {
             if (node.kind != NodeKind::Reference || node.step >= rule->steps.size()) continue;
             const RuleStep& step = rule->steps[node.step];
-            if (IsInOutput(*rule, step)) AddContent(step.type);
+            if (!IsInOutput(*rule, step)) continue;
+            ForEachInside(*types_[step.type].input, hasContent_,
+                          [this](const InputType& type) { types_[type.number].isRecorded = true; });
         }
     }
 
@@ -145,29 +139,24 @@ class ReadTypes {
         return root->relation == Relation::Card && !root->isInput && root->type != 0;
     }
 
-    void AddContent(uint16_t root) {
-        std::vector<uint16_t> left = {root};
-        while (!left.empty()) {
-            const uint16_t number = left.back();
-            left.pop_back();
-            if (hasContent_[number]) continue;
-            hasContent_[number] = true;
-            types_[number].isRecorded = true;
-            const InputType& type = *types_[number].input;
-            for (const InputType* partition : type.partitions) left.push_back(partition->number);
-            if (!type.group) continue;
-            for (const InputComponent& component : type.group->components)
-                if (component.type) left.push_back(component.type->number);
-            if (type.group->comment) left.push_back(type.group->comment->number);
-        }
-    }
-
     const LoadedMap& map_;
     std::vector<OutputType>& types_;
     std::vector<bool> hasContent_;  // by type: all inside is recorded
 };
 
 }  // namespace
+
+size_t OutputItem::Form::LengthOf(const Charset& set, std::string_view text) const {
+    return padsCharacters ? CountCharacters(set, text) : text.size();
+}
+
+void OutputItem::Form::Pad(const Charset& set, bool onTheLeft, std::string& text) const {
+    const size_t size = text.size(), length = LengthOf(set, text);
+    if (padText.empty() || length >= padLength) return;
+    const size_t unit = std::max<size_t>(LengthOf(set, padText), 1);
+    for (size_t pads = (padLength - length) / unit; pads > 0; --pads) text += padText;
+    if (onTheLeft) std::rotate(text.begin(), text.begin() + static_cast<ptrdiff_t>(size), text.end());
+}
 
 OutputPlan::OutputPlan(const LoadedMap& map) : cards_(map.file.Cards().size()) {
     const TypePlanner planner(map);
@@ -180,11 +169,7 @@ OutputPlan::OutputPlan(const LoadedMap& map) : cards_(map.file.Cards().size()) {
         if (!map.file.Cards()[i].IsInput()) cards_[i] = ReadProgram(map, static_cast<uint16_t>(i));
 
     ReadTypes readTypes(map, types_);
-    const auto addRules = [&readTypes](const auto& self, const OutputPart& part) -> void {
-        if (part.kind == OutputPart::Kind::Rule) readTypes.AddRule(part.rule);
-        for (const OutputPart& inner : part.parts) self(self, inner);
-    };
-    for (const OutputPart& card : cards_) addRules(addRules, card);
+    for (const OutputPart& card : cards_) ForEachRule(card, [&](uint32_t rule) { readTypes.AddRule(rule); });
     rows_ = std::make_unique<const RowPlan>(map, *this);
 }
 

@@ -33,6 +33,11 @@ struct OutputItem {
         size_t padLength = 0;
         bool padsCharacters = false;  ///< padLength counts characters, else bytes
         std::string absent;           ///< what holds the place of a required value that there is not
+
+        /// In what padLength counts.
+        size_t LengthOf(const Charset& set, std::string_view text) const;
+        /// Adds as many whole pads as fit.
+        void Pad(const Charset& set, bool onTheLeft, std::string& text) const;
     };
 
     const InputItem* input = nullptr;
@@ -84,6 +89,33 @@ struct OutputPart {
 
     bool OccursOnce() const { return uint64_t{required} + optional <= 1; }
 };
+
+inline constexpr size_t kDeepestOutput = 255;  ///< levels have a byte in objects
+
+/// Calls `visit` with the id of every rule that fills the object or a part of it.
+template <class Visit>
+void ForEachRule(const OutputPart& object, const Visit& visit) {
+    if (object.kind == OutputPart::Kind::Rule) visit(object.rule);
+    for (const OutputPart& part : object.parts) ForEachRule(part, visit);
+}
+
+/// Calls `visit` with the type and all that its objects can hold, but for those that are known, by their number.
+template <class Visit>
+void ForEachInside(const InputType& whole, std::vector<bool>& known, const Visit& visit) {
+    std::vector<const InputType*> left = {&whole};
+    while (!left.empty()) {
+        const InputType& type = *left.back();
+        left.pop_back();
+        if (known[type.number]) continue;
+        known[type.number] = true;
+        visit(type);
+        left.insert(left.end(), type.partitions.begin(), type.partitions.end());
+        if (!type.group) continue;
+        for (const InputComponent& component : type.group->components)
+            if (component.type) left.push_back(component.type);
+        if (type.group->comment) left.push_back(type.group->comment);
+    }
+}
 
 class OutputPlan {
   public:

@@ -9,8 +9,6 @@
 namespace weft::engine {
 namespace {
 
-constexpr int kDeepest = 255;  // levels have a byte in objects
-
 [[noreturn]] void Refuse(const char* what) {
     throw MapLoadError(kMapReadMapFailed, std::string("item program: ") + what);
 }
@@ -20,8 +18,8 @@ class ProgramReader {
     ProgramReader(const LoadedMap& map, uint16_t card)
         : map_(map), card_(card), programs_(map.file.ItemPrograms()), at_(map.file.Cards()[card].program) {}
 
-    std::vector<OutputPart> ReadList(ItemCode end, const InputType* group, int depth) {
-        if (depth > kDeepest) Refuse("groups are nested too deeply");
+    std::vector<OutputPart> ReadList(ItemCode end, const InputType* group, size_t depth) {
+        if (depth > kDeepestOutput) Refuse("groups are nested too deeply");
         std::vector<OutputPart> parts;
         Place place;
         for (;;) {
@@ -87,7 +85,7 @@ class ProgramReader {
         return *item;
     }
 
-    OutputPart ReadPart(const ItemInstruction& item, int depth) {
+    OutputPart ReadPart(const ItemInstruction& item, size_t depth) {
         OutputPart part;
         if (item.code == ItemCode::ComponentsStart) {
             part.kind = OutputPart::Kind::Group;

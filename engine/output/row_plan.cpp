@@ -226,18 +226,8 @@ class PartUse {
     /// Whoever gets a group may look at everything inside.
     void AddValue(const Rule& rule, const RuleNode& node) {
         if (node.kind != NodeKind::Reference) return;
-        std::vector<const InputType*> left = {&map_.input->Type(rule.steps[node.step].type)};
-        while (!left.empty()) {
-            const InputType& type = *left.back();
-            left.pop_back();
-            if (hasContent_[type.number]) continue;
-            hasContent_[type.number] = isRead_[type.number] = true;
-            left.insert(left.end(), type.partitions.begin(), type.partitions.end());
-            if (!type.group) continue;
-            for (const InputComponent& component : type.group->components)
-                if (component.type) left.push_back(component.type);
-            if (type.group->comment) left.push_back(type.group->comment);
-        }
+        ForEachInside(map_.input->Type(rule.steps[node.step].type), hasContent_,
+                      [this](const InputType& type) { isRead_[type.number] = true; });
     }
 
     const LoadedMap& map_;
@@ -255,14 +245,10 @@ RowPlan::RowPlan(const LoadedMap& map, const OutputPlan& output) : uses_(map.inp
     for (size_t i = 0; i < maps.size(); ++i) maps_.push_back(finder.Find(static_cast<uint16_t>(i)));
 
     PartUse use(map, maps_);
-    const auto addRules = [&](const auto& self, const OutputPart& part) -> void {
-        if (part.kind == OutputPart::Kind::Rule) use.AddRule(*map.rules->Find(part.rule));
-        for (const OutputPart& inner : part.parts) self(self, inner);
-    };
     for (size_t i = 0; i < maps.size(); ++i) {
         const uint16_t first = maps[i].firstOutput + (maps_[i].type ? 1 : 0);
         for (uint16_t card = first; card < maps[i].firstOutput + maps[i].outputCount; ++card)
-            addRules(addRules, output.Card(card));
+            ForEachRule(output.Card(card), [&](uint32_t rule) { use.AddRule(*map.rules->Find(rule)); });
     }
     for (const ComponentRecord& component : map.file.Components())
         if (const Rule* rule = map.rules->Find(component.rule)) use.AddRule(*rule);

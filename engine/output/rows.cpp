@@ -92,8 +92,7 @@ bool CardBuilder::WriteRow(RowWork& work, const Scope& called, uint32_t& count) 
             ++count;
             end = text.size();
         } else if (item.isRequired) {
-            const bool isPadded = type.isFixed && run_.settings.padsFixedGroups;
-            const std::string& absent = item.type->item->FormIn(isPadded).absent;
+            const std::string& absent = FormOf(*item.type, type.isFixed).absent;
             if (absent.empty() && item.type->input->needsContent) return false;
             text += absent;
             if (!absent.empty()) end = text.size();
@@ -130,9 +129,8 @@ bool CardBuilder::WriteField(const RowItem& item, const Scope& called, RowWork& 
     work.frame.BeginRow(*item.rule, called, {item.fields.data(), work.fields.data()});
     const Value value = work.frame.Evaluate(item.rule->nodes[0]);
     if (value.IsNone()) return true;
-    const bool isPadded = work.map.type->isFixed && run_.settings.padsFixedGroups;
     fault_ = ObjectFault::None;
-    work.text += MakeField(*item.type, item.type->item->FormIn(isPadded), value);
+    work.text += MakeField(*item.type, FormOf(*item.type, work.map.type->isFixed), value);
     isThere = true;
     return std::exchange(fault_, ObjectFault::None) == ObjectFault::None;
 }

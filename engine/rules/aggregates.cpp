@@ -82,21 +82,15 @@ Value Sum(Call& call) {
 /// The first of the members that none exceeds.
 Value Extreme(Call& call) {
     const int wanted = call.Code() == Opcode::MaxOp ? 1 : -1;
-    Value best;
-    std::string text;
-    DateTime date;
+    KeptValue best;
     ForEachValue(call, [&](const Value& value) {
         if (value.IsNone() || (value.kind == Value::Kind::Text && value.text.empty())) return;
-        if (!best.IsNone() && CompareValues(call.run, value, best) != wanted) return;
-        best = value;
-        text = value.text;
-        best.text = text;
-        if (value.date) date = *value.date;
-        if (value.date) best.date = &date;
+        if (best->IsNone() || CompareValues(call.run, value, best) == wanted) best.Set(value);
     });
-    best.text = call.run.arena.Keep(text);
-    if (best.date) best.date = MakeDate(call.run, date).date;
-    return best;
+    Value result = best;
+    result.text = call.run.arena.Keep(result.text);
+    if (result.date) result.date = MakeDate(call.run, *result.date).date;
+    return result;
 }
 
 Value SeriesToText(Call& call) {

@@ -5,6 +5,7 @@
 #pragma once
 
 #include <cstdint>
+#include <deque>
 #include <vector>
 
 #include "engine/rules/plan.h"
@@ -99,7 +100,7 @@ class RuleFrame {
     const Scope* scope_ = nullptr;
     RowFields fields_;
     std::vector<Place> places_;
-    std::vector<Selection> selections_;
+    std::deque<Selection> selections_;
     bool begun_ = false;
     bool readsOpenCard_ = false;                 ///< one that is being built
     std::vector<const RuleNode*> alternatives_;  // each EITHER whose second operand was not needed so far

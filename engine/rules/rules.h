@@ -36,8 +36,8 @@ struct InputType;
 struct OpenObject {
     uint16_t type = 0;
     uint8_t level = 0;
-    ObjectRef before;         ///< the last object that was recorded when it began
-    uint32_t occurrence = 1;  ///< its number among its like
+    ObjectRef before;                 ///< the last object that was recorded when it began
+    uint32_t occurrence = 1;          ///< its number among its like
     const InputType* form = nullptr;  ///< tells of what type it is a partition; may be missing
 };
 

@@ -14,7 +14,7 @@
 namespace weft::engine {
 namespace {
 
-/// Values that were met, each with its text.
+/// Different values.
 class MetValues {
   public:
     explicit MetValues(Run& run) : values_(Less{run}) {}
@@ -28,20 +28,6 @@ class MetValues {
     }
 
   private:
-    struct Kept {
-        explicit Kept(const Value& original) : value(original), text(original.text) {
-            value.text = text;
-            if (!value.date) return;
-            date = *value.date;
-            value.date = &date;
-        }
-        Kept(const Kept&) = delete;
-        operator const Value&() const { return value; }
-
-        Value value;
-        std::string text;
-        DateTime date;
-    };
     struct Less {
         using is_transparent = void;
         bool operator()(const Value& a, const Value& b) const { return CompareValues(run, a, b) < 0; }
@@ -49,7 +35,7 @@ class MetValues {
         Run& run;
     };
 
-    std::set<Kept, Less> values_;
+    std::set<KeptValue, Less> values_;
 };
 
 /// All members of a series in the order of their values. Each is kept with the objects around it that move with the
@@ -256,13 +242,9 @@ void Selection::Make(RuleFrame& frame, const RuleNode& node) {
     node_ = &node;
     next_ = count_ = 0;
     if (node.code == Opcode::Clone) {
-        copy_ = frame.Evaluate(node.operands[0]);
-        if (copy_.IsNone()) return;
+        copy_.Set(frame.Evaluate(node.operands[0]));
+        if (copy_->IsNone()) return;
         count_ = static_cast<size_t>(std::max<int64_t>(WholeOf(frame.run, frame.Evaluate(node.operands[1])), 0));
-        text_ = copy_.text;
-        copy_.text = text_;
-        if (copy_.date) date_ = *copy_.date;
-        if (copy_.date) copy_.date = &date_;
     } else if (IsSearch()) {
         const RuleNode& source = node.operands[0];
         atEnd_ = source.kind != NodeKind::Reference || !frame.BeginSeries(node.series);

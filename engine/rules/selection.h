@@ -7,7 +7,6 @@
 #pragma once
 
 #include <cstdint>
-#include <string>
 #include <unordered_set>
 #include <vector>
 
@@ -47,7 +46,6 @@ class MetObjects {
 /// What a function has selected for the rule's walk.
 class Selection {
   public:
-    bool IsMade() const { return made_; }
     void Clear() {
         made_ = false;
         places_.clear();
@@ -72,10 +70,7 @@ class Selection {
     size_t count_ = 0;
     std::vector<Place> places_;
     MetObjects met_;
-    // Of CLONE:
-    Value copy_;
-    std::string text_;
-    DateTime date_;
+    KeptValue copy_;  // of CLONE
 };
 
 /// A function that is called for every member; false ends the walk. Refers to what it was made of.

@@ -6,6 +6,7 @@
 #pragma once
 
 #include <cstdint>
+#include <string>
 #include <string_view>
 
 #include "engine/values/date_time.h"
@@ -55,6 +56,30 @@ struct Value {
     bool IsDate() const { return format.Has(ItemFormat::DateTime); }
     /// Bytes that stand for nothing that people write.
     bool IsRaw() const { return kind == Kind::Bytes && !IsNumeric() && !IsDate(); }
+};
+
+/// A value whose text and date are its own, so that it outlives the evaluation that gave it.
+class KeptValue {
+  public:
+    KeptValue() = default;
+    explicit KeptValue(const Value& original) { Set(original); }
+    KeptValue(const KeptValue&) = delete;
+
+    void Set(const Value& original) {
+        value_ = original;
+        text_ = original.text;
+        value_.text = text_;
+        if (!original.date) return;
+        date_ = *original.date;
+        value_.date = &date_;
+    }
+    operator const Value&() const { return value_; }
+    const Value* operator->() const { return &value_; }
+
+  private:
+    Value value_;
+    std::string text_;
+    DateTime date_;
 };
 
 }  // namespace weft::engine

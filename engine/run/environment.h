@@ -27,7 +27,9 @@ class Environment {
         return slots_->write(slots_->user, handle, bytes.data(), size) == size;
     }
     bool Close(int32_t handle) { return slots_->close(slots_->user, handle, 0) != -1; }
-    void Remove(const std::string& name, int32_t kind) { slots_->remove(slots_->user, name.c_str(), kind); }
+    void Remove(const std::string& name, int32_t kind) {
+        if (slots_->remove) slots_->remove(slots_->user, name.c_str(), kind);
+    }
 
     MapEnvironment& Slots() { return *slots_; }
 

@@ -1,14 +1,19 @@
 #include "engine/run/run.h"
 
+#include <algorithm>
+
 #include "engine/run/card_files.h"
 
 namespace weft::engine {
 namespace {
 
 PagePool MakePages(const LoadedMap& map, const RunSettings& settings) {
+    // With fewer, steps that look back and forth would read their pages again and again.
+    constexpr size_t kFewPages = 4;
     const size_t types = map.file.Types().size();
-    return {PageLayout(PageLayout::ChoosePageSize(settings.pageSize, types), types),
-            settings.InMemory() ? PagePool::kNoLimit : settings.objectPages};
+    const PageLayout layout(PageLayout::ChoosePageSize(settings.pageSize, types), types);
+    const size_t limit = size_t{settings.objectPages} * layout.asked / layout.size;
+    return {layout, settings.InMemory() ? PagePool::kNoLimit : std::max(limit, kFewPages)};
 }
 
 bool MayPassRows(const RunSettings& settings) {

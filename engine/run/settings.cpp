@@ -9,9 +9,8 @@ std::string TextOf(const char* text) {
     return text ? text : "";
 }
 
-/// Half of the pages each for data and for objects. Few pages are enough: those that a step works on stay anyway.
-constexpr uint16_t kFewPages = 4;
-constexpr uint16_t kMostPages = 1024;
+constexpr int kFewBlocks = 4;
+constexpr int kMostPages = 1024;
 
 TraceSettings TraceOf(const MapLoadSettings& settings) {
     TraceSettings trace;
@@ -61,9 +60,10 @@ RunSettings::RunSettings(const MapLoadSettings& settings)
     if (settings.bCommandSwitch != 0) substituteCharacters = settings.bCommandSwitch == 2;
     if (settings.lpProfile) profile = ProfileOf(*settings.lpProfile);
 
-    const uint16_t pages = settings.wPageCount;
-    dataBlocks = std::min<uint16_t>(pages == 0 ? kFewPages : std::max(pages / 2, 1), kMostPages);
-    objectPages = std::min<uint16_t>(pages <= 1 ? kFewPages : pages - pages / 2, kMostPages);
+    // Half of the pages each for data and for objects.
+    const int pages = settings.wPageCount;
+    dataBlocks = static_cast<uint16_t>(std::clamp(pages / 2, kFewBlocks, kMostPages));
+    objectPages = static_cast<uint16_t>(std::min(pages - pages / 2, kMostPages));
 }
 
 }  // namespace weft::engine

@@ -57,7 +57,7 @@ struct RunSettings {
     bool keepsWorkFiles = false;  ///< whole, for later runs over the same input
     std::string workPrefix;       ///< work files begin with it; empty: everything stays in memory
     uint32_t pageSize = 0;        ///< 0: as the map needs
-    uint16_t objectPages = 4;     ///< in memory at the same time
+    uint16_t objectPages = 0;     ///< in memory at the same time; a few always are
     uint16_t dataBlocks = 4;
 
     std::string handleInFile;  ///< of the HANDLEIN function

@@ -48,7 +48,8 @@ void CardObjects::BeginPage() {
     if (!pages_.empty()) PageOf(current_).pinned = false;
     const auto number = static_cast<uint32_t>(pages_.size());
     Page* page = pool_.Take(*this, number);
-    std::fill_n(page->bytes, size_t{8} * layout_.lists, '\0');
+    std::fill_n(page->Lists(), layout_.lists, PageList());
+    page->Lists()[0] = layout_.Head();
     page->pinned = true;
     page->dirty = true;
     pages_.push_back(page);
@@ -152,17 +153,23 @@ Page& CardObjects::Load(uint32_t number) {
 }
 
 void CardObjects::CheckPage(Page& page) const {
-    const auto fits = [this](uint16_t index) { return index < layout_.slots; };
     const PageList* lists = page.Lists();
     const PageEntry* entries = page.Entries(layout_);
-    bool sound = true;
-    for (size_t type = 1; type < typePages_.size(); ++type)
-        sound = sound && fits(lists[type].first) && fits(lists[type].last) && fits(lists[type].found);
     const uint16_t end = page.number == current_ ? next_ : static_cast<uint16_t>(layout_.slots);
-    for (uint16_t index = 1; index < end; ++index) {
+    std::vector<uint16_t> latest(typePages_.size());  // by type
+    bool sound = true;
+    for (uint16_t index = 1; index < end && sound; ++index) {
         const PageEntry& entry = entries[index];
-        sound = sound && (entry.next == 0 || (entry.next > index && entry.next < end)) && entry.previous < index &&
-                entry.type != 0 && entry.type < typePages_.size();
+        if (entry.type == 0 || entry.type >= latest.size()) Abort(kMapCantReuseWorkFile);
+        uint16_t& before = latest[entry.type];
+        sound = entry.previous == before && (before ? entries[before].next : lists[entry.type].first) == index;
+        before = index;
+    }
+    for (size_t type = 1; type < latest.size() && sound; ++type) {
+        const PageList& list = lists[type];
+        sound = list.last == latest[type] && (list.last == 0 || entries[list.last].next == 0) && list.found < end &&
+                (list.found == 0 || entries[list.found].type == type) &&
+                std::ranges::binary_search(typePages_[type], page.number) == (list.last != 0);
     }
     if (!sound) Abort(kMapCantReuseWorkFile);
 }
@@ -353,6 +360,8 @@ bool CardObjects::Reuse(EnvironmentFile file) {
         pageCount * layout_.size + kTrailerSize + behind > size ||
         (trailer.objects + uint64_t{perPage} - 1) / perPage != pageCount)
         return false;
+    PageList head;
+    if (pageCount != 0 && (file.ReadAt(0, &head, sizeof head) != sizeof head || head != layout_.Head())) return false;
     bytes.resize(behind);
     if (file.ReadAt(pageCount * layout_.size + kTrailerSize, bytes.data(), static_cast<uint32_t>(behind)) !=
         static_cast<int64_t>(behind))

@@ -3,6 +3,7 @@
 
 #pragma once
 
+#include <algorithm>
 #include <cstddef>
 #include <cstdint>
 #include <memory>
@@ -18,6 +19,8 @@ struct PageList {
     uint16_t first = 0;
     uint16_t last = 0;
     uint16_t found = 0;  ///< where the last search for an object of the type ended
+
+    bool operator==(const PageList&) const = default;
 };
 
 struct PageEntry {
@@ -31,19 +34,30 @@ struct PageEntry {
 };
 static_assert(sizeof(PageList) == 8 && sizeof(PageEntry) == 16, "pages go to work files as they are");
 
-/// How a page of P bytes is laid out for a map of T types: a list for each type, then the entries. The list of type 0
-/// is the page's head, entry 0 is never used.
+/// How a page is laid out for a map of T types: a list for each type, then the entries. The list of type 0 is the
+/// page's head, entry 0 is never used.
+///
+/// A card has at most 65,535 pages. For that small ones do not cut short what it holds, pages are larger than asked
+/// for.
 struct PageLayout {
-    PageLayout(uint32_t pageSize, size_t typeCount)
-        : size(pageSize), lists(static_cast<uint32_t>(typeCount + 1) & ~1u), slots(pageSize / 16 - lists / 2) {}
+    PageLayout(uint32_t askedSize, size_t typeCount, uint32_t least = kLeast)
+        : asked(askedSize),
+          size(std::max(asked, least)),
+          lists(static_cast<uint32_t>(typeCount + 1) & ~1u),
+          slots(size / 16 - lists / 2) {}
 
+    uint32_t asked;
     uint32_t size;
     uint32_t lists;
     uint32_t slots;
 
-    bool IsPossible() const { return size >= 16 * lists && slots >= 2; }
+    bool IsPossible() const { return asked >= 16 * lists; }
+    PageList Head() const {
+        return {.last = static_cast<uint16_t>(asked / 256), .found = static_cast<uint16_t>(lists)};
+    }
 
     static constexpr uint32_t kSmallest = 2048;
+    static constexpr uint32_t kLeast = 64 * 1024;
     static constexpr uint32_t kLargest = 1u << 20;
     /// The wanted size when it is a possible one, else what suits the number of types.
     static uint32_t ChoosePageSize(uint32_t wanted, size_t typeCount);

@@ -29,8 +29,7 @@ TEST(WorkFileNames, HaveTwoCharactersForAnyCard) {
 }
 
 TEST(Settings, SplitPagesBetweenObjectsAndData) {
-    const std::tuple<uint16_t, uint16_t, uint16_t> cases[] = {
-        {0, 4, 4}, {1, 4, 1}, {2, 1, 1}, {7, 4, 3}, {5000, 1024, 1024}};
+    const std::tuple<uint16_t, uint16_t, uint16_t> cases[] = {{0, 0, 4}, {9, 5, 4}, {5000, 1024, 1024}};
     for (const auto& [pages, objects, data] : cases) {
         MapLoadSettings settings{};
         settings.wPageCount = pages;

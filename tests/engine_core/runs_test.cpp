@@ -77,6 +77,11 @@ const CodeCase kCodes[] = {
          c.room = 0;
      }},
     {"no source", kMapOpenInputFailed, [](Caller& c) { c.locked = "more"; }},
+    {"no slot that removes work files", kMapCompleted,
+     [](Caller& c) {
+         c.settings.lpszWorkPrefix = "work.";
+         c.Slots().remove = nullptr;
+     }},
     {"no folder for work files", kMapOpenWorkFailed,
      [](Caller& c) {
          c.settings.lpszWorkPrefix = "work.";
@@ -245,6 +250,17 @@ TEST(Cards, AreOpenedAsTheCallerOfTheRunWants) {
     std::strcpy(caller.settings.lpCardInfo->szFileName, "target");
     EXPECT_EQ(caller.Run(), kMapCompleted);
     EXPECT_EQ(caller["target"], "y\ny\n") << "an override is for one run";
+}
+
+TEST(Cards, ThatAreInvalidEndTheRunAtOnceFromAWantedNumberOn) {
+    for (const auto& [stop, read] : {std::pair(0, 2), std::pair(1, 1), std::pair(2, 2)}) {
+        Caller caller;
+        caller["in"] = "~\n";
+        caller["more"] = "b\n";
+        caller.settings.wStopOnError = static_cast<int16_t>(stop);
+        EXPECT_EQ(caller.Run(), kMapInputInvalid);
+        EXPECT_EQ(caller.told.size(), read + 1u) << "cards and the burst";
+    }
 }
 
 TEST(Cards, AppendToTheirTarget) {

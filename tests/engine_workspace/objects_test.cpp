@@ -37,7 +37,7 @@ class ObjectsTest : public testing::TestWithParam<size_t> {
   protected:
     test::MemoryEnvironment files;
     Environment environment{files.Slots()};
-    PagePool pool{PageLayout(PageLayout::kSmallest, kTypes), GetParam()};
+    PagePool pool{PageLayout(PageLayout::kSmallest, kTypes, PageLayout::kSmallest), GetParam()};
     CardObjects objects{pool, kTypes, [this] {
                             return EnvironmentFile(environment, environment.OpenForWriting("I01", ENV_KIND_WORK_FILE));
                         }};
@@ -124,7 +124,40 @@ TEST_P(ObjectsTest, KeepTheirOwnValuesAndServeALaterRun) {
     EXPECT_FALSE(cut.Reuse(EnvironmentFile(environment, environment.OpenForReading("I01", ENV_KIND_WORK_FILE))));
 }
 
+TEST_P(ObjectsTest, OfADamagedFileAreRefusedOrReadSafely) {
+    while (plain.all.size() < 700) AddGroup(2);
+    objects.Keep();
+    const std::string kept = files["I01"];
+    for (int i = 0; i < 300; ++i) {
+        files["I01"] = kept;
+        files["I01"][random() % kept.size()] ^= static_cast<char>(1 << random() % 8);
+        CardObjects later(pool, kTypes, {});
+        if (!later.Reuse(EnvironmentFile(environment, environment.OpenForReading("I01", ENV_KIND_WORK_FILE)))) continue;
+        try {
+            size_t count = 0;
+            for (uint16_t type = 1; type < kTypes; ++type)
+                for (ObjectRef at = later.First(type); at; at = later.Next(at)) ++count;
+            EXPECT_EQ(count, plain.all.size());
+        } catch (const RunAbort& abort) {
+            EXPECT_EQ(abort.code, kMapCantReuseWorkFile);
+        }
+    }
+}
+
 INSTANTIATE_TEST_SUITE_P(Pages, ObjectsTest, testing::Values(1, 3, PagePool::kNoLimit));
+
+TEST(SmallPages, HoldAsManyObjectsAsLargeOnes) {
+    test::MemoryEnvironment files;
+    files.Slots().write = [](void*, int32_t, const void*, uint32_t size) { return int64_t{size}; };
+    Environment environment{files.Slots()};
+    PagePool pool(PageLayout(PageLayout::kSmallest, kTypes), 4);
+    CardObjects objects(pool, kTypes, [&] {
+        return EnvironmentFile(environment, environment.OpenForWriting("I01", ENV_KIND_WORK_FILE));
+    });
+    constexpr uint32_t kCount = 10'000'000;
+    for (uint32_t i = 0; i < kCount; ++i) objects.Add({.type = 1, .level = 1, .start = i});
+    EXPECT_EQ(objects.Get(objects.Latest()).start, kCount - 1);
+}
 
 TEST(CardDataTest, ReadsAheadAndBackWhateverTheSize) {
     test::MemoryEnvironment files;

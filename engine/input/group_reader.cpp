@@ -171,7 +171,7 @@ class GroupReader {
 
     void MissRequired(size_t index, uint32_t occurrences) {
         const InputComponent& component = group_.components[index];
-        if (r_.IsTraced()) TraceAt(TraceEvent::TooFewOccurrences, index, occurrences, component.minimum);
+        if (r_.IsTraced()) TraceAt(TraceEvent::TooFewOccurrences, index, occurrences + 1, component.minimum);
         now_.fault = Fault::MissingComponent;
         now_.isClean = false;
         if (!now_.isKnown) {

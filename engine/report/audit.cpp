@@ -2,6 +2,8 @@
 
 #include <algorithm>
 #include <array>
+#include <deque>
+#include <utility>
 
 namespace weft::engine {
 namespace {
@@ -66,6 +68,23 @@ void AppendAttribute(std::string& line, size_t column, std::string_view name, co
     line.append(name).append("=\"").append(value).append("\"");
 }
 
+/// An output card whose data are read like those of an input card.
+class OutputAsInput {
+  public:
+    explicit OutputAsInput(Card& output) : card(output), written_(std::exchange(card.data, card.data.WrittenData())) {
+        card.objects.Clear();
+        card.root = {};
+    }
+    ~OutputAsInput() { card.data = std::move(written_); }
+    OutputAsInput(const OutputAsInput&) = delete;
+    OutputAsInput& operator=(const OutputAsInput&) = delete;
+
+    Card& card;
+
+  private:
+    CardData written_;
+};
+
 class AuditWriter {
   public:
     AuditWriter(Run& run, RunCode (*validate)(Run&, Card&)) : run_(run), validate_(validate), file_(run.map.file) {}
@@ -83,10 +102,12 @@ class AuditWriter {
 
     RunCode WriteLog() {
         const MapRecord& map = file_.Maps()[0];
-        std::vector<std::unique_ptr<Card>> outputs;
+        std::deque<OutputAsInput> outputs;
         RunCode code = kMapCompleted;
         for (uint16_t i = 0; i < map.outputCount; ++i) {
-            outputs.push_back(IsAudited(map.firstOutput + i) ? ReadOutput(map.firstOutput + i, code) : nullptr);
+            const uint16_t index = map.firstOutput + i;
+            if (!IsAudited(index)) continue;
+            code = static_cast<RunCode>(Graver(code, Read(outputs.emplace_back(*run_.cards[index]).card)));
         }
         if (!run_.TellStatus("Auditing Data")) return code;
 
@@ -95,8 +116,7 @@ class AuditWriter {
             const uint16_t index = map.firstInput + i;
             if (run_.cards[index] && IsAudited(index)) WriteCard(*run_.cards[index], "input");
         }
-        for (const auto& card : outputs)
-            if (card) WriteCard(*card, "output");
+        for (const OutputAsInput& output : outputs) WriteCard(output.card, "output");
         Put(std::string(kIndent) + "</DataLog>\r\n");
         return code;
     }
@@ -121,27 +141,23 @@ class AuditWriter {
         return !PathsOf(card, records).empty();
     }
 
-    std::unique_ptr<Card> ReadOutput(uint16_t index, RunCode& code) {
-        Card& built = *run_.cards[index];
-        run_.TellStatus(("Validating output card " + std::to_string(built.number)).c_str());
-        auto card = std::make_unique<Card>(index, built.record, run_.pages, file_.Types().size(), nullptr);
-        card->number = built.number;
-        card->source = built.source;
-        card->data = built.data.WrittenData();
-        run_.trace.BeginCard(false, built.number);
+    /// What a partner would say of an output card.
+    RunCode Read(Card& card) {
+        run_.TellStatus(("Validating output card " + std::to_string(card.number)).c_str());
+        run_.trace.BeginCard(false, card.number);
         RunCode found = kMapCompleted;
         {
             const Trace::Silence silence(run_.trace);
-            found = validate_(run_, *card);
+            const uint32_t built = run_.status.dwObjectsBuilt;
+            found = validate_(run_, card);
+            run_.status.dwObjectsBuilt = built;  // they were counted when they were built
         }
         run_.trace.Write(TraceEvent::EndOfOutputValidation);
         run_.trace.EndCard();
-        const RunCode warning = found == kMapInputNoConsumed     ? kMapUnknownInOutWarn
-                                : found == kMapInContainsErrWarn ? kMapOutContainsErrWarn
-                                : found == kMapCompleted         ? kMapCompleted
-                                                                 : kMapOutputInErrorWarn;
-        code = static_cast<RunCode>(Graver(code, warning));
-        return card;
+        return found == kMapInputNoConsumed     ? kMapUnknownInOutWarn
+               : found == kMapInContainsErrWarn ? kMapOutContainsErrWarn
+               : found == kMapCompleted         ? kMapCompleted
+                                                : kMapOutputInErrorWarn;
     }
 
     // -------------------------------------------------------------------------------------------------------- cards

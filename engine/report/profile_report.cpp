@@ -72,9 +72,17 @@ class Profiler::Report {
         Print(commas_ ? "%s,%s,%s\r\n" : "      %s      %s                 \t%s\r\n", Label("Time").c_str(),
               Label("Map").c_str(), Label("Type").c_str());
     }
+    void TypeTotalHeadings() {
+        Print(commas_ ? "%s,%s,%s,%s\r\n" : "%10s  %10s  %-20s\t%s\r\n", Label("Iterations").c_str(),
+              Label("Time").c_str(), Label("Map").c_str(), Label("Type").c_str());
+    }
     void TypeTotal(uint32_t count, uint64_t time, const std::string& map, const std::string& type) {
         Print(commas_ ? "%d,%d,%s,%s\r\n" : "%10d  %10d  %-20s\t%s\r\n", static_cast<int>(count),
               static_cast<int>(time), map.c_str(), type.c_str());
+    }
+    void FunctionTotalHeadings() {
+        Print(commas_ ? "%s,%s,%s\r\n" : "%-15s\t%10s\t%10s\r\n", Label("Function").c_str(),
+              Label("Iterations").c_str(), Label("Time").c_str());
     }
     void FunctionTotal(const std::string& function, uint32_t calls, uint64_t time) {
         Print(commas_ ? "%s,%d,%d\r\n" : "%-15s\t%10d\t%10d\r\n", function.c_str(), static_cast<int>(calls),
@@ -213,11 +221,13 @@ void Profiler::WriteReport(Environment environment, const std::string& mapName, 
 
     if (options_.typeSummary && tell("LoggingTypeData")) {
         report.Section("TypePerRuleSummary");
+        report.TypeTotalHeadings();
         for (const auto& [key, total] : types)
             report.TypeTotal(total.count, total.time, mapOf(key.first), texts_[key.second]);
     }
     if (options_.functionSummary) {
         report.Section("FunctionSummary");
+        report.FunctionTotalHeadings();
         for (const auto& [code, total] : functions) report.FunctionTotal(FunctionName(code), total.count, total.time);
     }
 }

@@ -65,6 +65,9 @@ void AppendValue(std::string& out, char name, Run& run, const TraceFacts& facts)
         case 'Q':
             out += std::to_string(facts.occurrence);
             return;
+        case 'B':
+            out += std::to_string(facts.occurrence - 1);
+            return;
         case 'V':
             out += std::to_string(facts.number);
             return;

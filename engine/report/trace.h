@@ -97,7 +97,7 @@ struct TraceFacts {
     uint32_t length = 0;
     uint16_t component = 0;       ///< from 1
     uint16_t componentCount = 0;  ///< of the group
-    uint32_t occurrence = 0;      ///< from 1; for TooFewOccurrences how often the component occurred
+    uint32_t occurrence = 0;      ///< from 1; for TooFewOccurrences the one that is missing
     uint16_t map = 0;             ///< whose rules build the object
 
     uint16_t type = 0;

@@ -45,7 +45,7 @@ constexpr EventText kTexts[] = {
     {TraceEvent::TerminatorRestricted,
      "\r\nData at offset {O} ('{D}') not in RESTRICTION LIST of TERMINATOR TYPE\r\n   X'{T}' ({N}).\r\n"},
     {TraceEvent::TooFewOccurrences,
-     "\r\nCOMPONENT number {C} of TYPE X'{T}' ({N})\r\noccurred {Q} times: minimum count is {V}.\r\n"},
+     "\r\nCOMPONENT number {C} of TYPE X'{T}' ({N})\r\noccurred {B} times: minimum count is {V}.\r\n"},
     {TraceEvent::TooManyOccurrences,
      "\r\nCOMPONENT number {C} of TYPE X'{T}' ({N})\r\n  may occur more than 'maximum count' times ({V}).\r\n"},
     {TraceEvent::DelimiterMissing,
@@ -120,7 +120,7 @@ constexpr EventText kTextsForOneByte[] = {
 }  // namespace
 
 std::string_view TraceText(TraceEvent event, const TraceFacts& facts) {
-    if (event == TraceEvent::TooFewOccurrences && facts.occurrence == 0) return kMissingComponent;
+    if (event == TraceEvent::TooFewOccurrences && facts.occurrence <= 1) return kMissingComponent;
     if (facts.number == 1) {
         for (const EventText& text : kTextsForOneByte)
             if (text.event == event) return text.text;

@@ -117,7 +117,8 @@ TEST(Profile, ReportsTheTimeOfCardsAndIsWrittenWhenTheInstanceGoes) {
     EXPECT_NE(report.find("ProfilingFor map\r\nTotalEntries: 2\r\nTotalMapSets: 1\r\n"), std::string::npos) << report;
     EXPECT_NE(report.find("Validation\r\nVALIDATE_CARD,0,2,"), std::string::npos) << report;
     EXPECT_NE(report.find("\r\nBuilding:\r\nBUILD_CARD,0,1,"), std::string::npos) << report;
-    EXPECT_NE(report.find("FunctionSummary\r\nVALIDATE_CARD,2,"), std::string::npos) << report;
+    EXPECT_NE(report.find("FunctionSummary\r\nFunction,Iterations,Time\r\nVALIDATE_CARD,2,"), std::string::npos)
+        << report;
 }
 
 }  // namespace

@@ -62,7 +62,7 @@ TEST_F(Orders, AreTheSameWholeAndInBursts) {
 }
 
 TEST_F(Orders, AreTheSameInASmallAndALargeWorkSpace) {
-    files["Source.txt"] = ManyOrders(10'000);
+    files["Source.txt"] = ManyOrders(30'000);
     settings.lpszWorkPrefix = "work.";
     std::string outputs[2];
     for (const uint16_t pages : {4, 1000}) {
@@ -89,6 +89,20 @@ TEST_F(Orders, AreListedInTheAuditLog) {
               "\r\n </input>\r\n\r\n <output card=\"1\">"
               "\r\n <count  total=\"2\"          level=\"2\">Invoice Trade</count>"
               "\r\n </output>\r\n </DataLog>\r\n");
+}
+
+TEST_F(Orders, AreCountedOnceWhenTheyAreAudited) {
+    static uint32_t built;
+    const MessageCallback look = [](void*, const char*, MAPSTATUS* status) -> int32_t {
+        built = status->dwObjectsBuilt;
+        return 1;
+    };
+    files["Source.txt"] = ManyOrders(10);
+    ASSERT_EQ(PerformMapping("map", look, &settings, &files.Slots(), nullptr, nullptr), kMapCompleted);
+    const uint32_t plain = std::exchange(built, 0);
+    settings.hAudit = files.Slots().openForWriting(files.Slots().user, "audit", ENV_KIND_AUDIT_LOG, 0);
+    ASSERT_EQ(PerformMapping("map", look, &settings, &files.Slots(), nullptr, nullptr), kMapCompleted);
+    EXPECT_EQ(built, plain);
 }
 
 TEST(AuditedPaths, MeanPartsWhereTheyStand) {

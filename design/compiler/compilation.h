@@ -72,7 +72,7 @@ struct CompiledCard {
     std::u16string name;
     SourceTree* tree = nullptr;
     uint16_t map = 0;
-    ObjectTree objects;  ///< of an output card
+    ObjectNode objects;  ///< of an output card
 };
 
 struct CompiledMapEntry {

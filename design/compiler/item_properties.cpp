@@ -20,8 +20,12 @@ StructPadAttributesEx PadBuffers(TextBuffers& buffers) {
     return pad;
 }
 
-void CompilePad(Compilation& c, ItemFields& item, const StructPadAttributesEx& pad, const ItemTexts& texts) {
+void SetPadUsing(ItemFields& item, const StructPadAttributesEx& pad) {
     item.padUsing.bits = pad.byPadUsing != 0 ? pad.byPadUsing : static_cast<uint8_t>(PadUsing::WholePads);
+}
+
+void CompilePad(Compilation& c, ItemFields& item, const StructPadAttributesEx& pad, const ItemTexts& texts) {
+    SetPadUsing(item, pad);
     if ((pad.byPadFlags & kPadGiven) == 0) return;
     item.padFlags.Set(PadFlag::Padded);
     item.padFlags.Set(PadFlag::OnTheLeft, (pad.byJustify & kJustifyRight) != 0);
@@ -64,7 +68,7 @@ void CompileText(Compilation& c, CompiledType& type) {
     if (!type.Is(TypeClass::Binary)) return CompilePad(c, item, text.paPad, texts);
 
     constexpr uint8_t kZero = 0;
-    item.padUsing.bits = text.paPad.byPadUsing != 0 ? text.paPad.byPadUsing : static_cast<uint8_t>(PadUsing::WholePads);
+    SetPadUsing(item, text.paPad);
     item.padFlags.Set(PadFlag::Padded);
     item.pad = c.Intern(Pool::Literals, ByteView(WritePadText({&kZero, 1}, c.platform.order)));
     item.paddedSize = text.wMax;

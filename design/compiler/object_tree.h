@@ -36,6 +36,4 @@ struct ObjectNode {
     }
 };
 
-using ObjectTree = ObjectNode;
-
 }  // namespace weft::compiler

@@ -54,11 +54,6 @@ void CompileValues(Compilation& c, CompiledType& type, const std::vector<Restric
 /// Bits of a character's byte: it may begin the item, and it may follow.
 constexpr uint8_t kMayBegin = 1, kMayFollow = 2;
 
-constexpr std::u16string_view kControlNames[] = {
-    u"NULL", u"SOH", u"STX", u"ETX", u"EOT", u"ENQ", u"ACK", u"BELL", u"BS",  u"HT",  u"LF",
-    u"VT",   u"FF",  u"CR",  u"SO",  u"SI",  u"DLE", u"DC1", u"DC2",  u"DC3", u"DC4", u"NAK",
-    u"SYNI", u"ETB", u"CAN", u"EM",  u"SUB", u"ESC", u"FS",  u"GS",   u"RS",  u"US",  u"SP"};
-
 struct NamedClass {
     std::u16string_view name;
     std::u16string_view pattern;  ///< for the conversion library
@@ -79,22 +74,11 @@ std::u16string_view SymbolName(std::u16string_view text) {
     return text;
 }
 
-template <class Rows, class Name>
-auto FindNamed(const Rows& rows, std::u16string_view wanted, Name name) {
-    return std::ranges::find_if(rows, [&](const auto& row) { return EqualFolded(name(row), wanted); });
-}
-
-int ControlCharacter(std::u16string_view symbol) {
-    const auto found = FindNamed(kControlNames, symbol, [](std::u16string_view name) { return name; });
-    return found == std::end(kControlNames) ? -1 : static_cast<int>(found - std::begin(kControlNames));
-}
-
-/// <<0D>>, that is "<0D>" between the outer brackets; -1 for anything else.
-int NumberedByte(std::u16string_view symbol) {
-    constexpr std::u16string_view kDigits = u"0123456789ABCDEF";
-    if (symbol.size() != 4 || symbol.front() != u'<' || symbol.back() != u'>') return -1;
-    const size_t high = kDigits.find(UpperAscii(symbol[1])), low = kDigits.find(UpperAscii(symbol[2]));
-    return high == kDigits.npos || low == kDigits.npos ? -1 : static_cast<int>(high << 4 | low);
+/// Null for other symbols.
+const NamedClass* FindClass(std::u16string_view symbol) {
+    const auto* found =
+        std::ranges::find_if(kNamedClasses, [&](const auto& row) { return EqualFolded(row.name, symbol); });
+    return found == std::end(kNamedClasses) ? nullptr : found;
 }
 
 class CharacterTable {
@@ -109,8 +93,7 @@ class CharacterTable {
             bytes_[static_cast<size_t>(byte)] |= bit;
         } else if (const int control = ControlCharacter(symbol); control >= 0) {
             MarkCharacter(static_cast<char16_t>(control), bit);
-        } else if (const auto* named = FindNamed(kNamedClasses, symbol, [](const NamedClass& row) { return row.name; });
-                   named != std::end(kNamedClasses)) {
+        } else if (const NamedClass* named = FindClass(symbol)) {
             for (size_t i = 0; i < named->ranges.size(); i += 2) {
                 for (char16_t c = named->ranges[i]; c <= named->ranges[i + 1]; ++c) MarkCharacter(c, bit);
             }
@@ -136,10 +119,7 @@ class CharacterTable {
 std::u16string CharacterPattern(std::u16string_view text) {
     constexpr std::u16string_view kDigits = u"0123456789abcdef";
     const std::u16string_view symbol = SymbolName(text);
-    if (const auto* named = FindNamed(kNamedClasses, symbol, [](const NamedClass& row) { return row.name; });
-        named != std::end(kNamedClasses)) {
-        return std::u16string(named->pattern);
-    }
+    if (const NamedClass* named = FindClass(symbol)) return std::u16string(named->pattern);
     const int control = ControlCharacter(symbol);
     if (control < 0) return std::u16string(text);
     return std::u16string(u"\\u00") + kDigits[static_cast<size_t>(control >> 4)] +

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <optional>
+#include <span>
 
 #include "design/compiler/target_texts.h"
 #include "formats/literals.h"
@@ -64,11 +65,11 @@ class SyntaxParser {
     /// <<0D>>
     bool TakeByte() {
         constexpr size_t kLength = 6;
-        if (rest_.size() < kLength || rest_[1] != u'<' || rest_.substr(4, 2) != u">>") return false;
-        const int high = HexDigit(rest_[2]), low = HexDigit(rest_[3]);
-        if (high < 0 || low < 0) return false;
+        if (rest_.size() < kLength || rest_[kLength - 1] != u'>') return false;
+        const int byte = NumberedByte(rest_.substr(1, kLength - 2));
+        if (byte < 0) return false;
         Element element{Symbol::Byte};
-        element.byte = static_cast<uint8_t>(high << 4 | low);
+        element.byte = static_cast<uint8_t>(byte);
         elements_.push_back(element);
         rest_.remove_prefix(kLength);
         return true;
@@ -213,6 +214,18 @@ std::optional<LiteralCode> LiteralSymbol(Symbol symbol) {
 }
 
 }  // namespace
+
+int ControlCharacter(std::u16string_view name) {
+    const auto controls = std::span(kNames).first(kLineEndName);
+    const auto found = std::ranges::find_if(controls, [name](auto control) { return EqualFolded(control, name); });
+    return found == controls.end() ? -1 : static_cast<int>(found - controls.begin());
+}
+
+int NumberedByte(std::u16string_view text) {
+    if (text.size() != 4 || text.front() != u'<' || text.back() != u'>') return -1;
+    const int high = HexDigit(text[1]), low = HexDigit(text[2]);
+    return high < 0 || low < 0 ? -1 : high << 4 | low;
+}
 
 std::vector<uint8_t> CodeLiteral(const TextTarget& target, std::u16string_view text) {
     SegmentWriter writer(target);

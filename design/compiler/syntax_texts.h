@@ -27,6 +27,10 @@ std::vector<uint8_t> CodeLiteral(const TextTarget& target, std::u16string_view t
 /// One run of bytes. Symbols that have no character are single bytes from 250 up.
 std::vector<uint8_t> FlatText(const TextTarget& target, std::u16string_view text);
 
+// What stands between "<" and ">" in such texts; -1 for anything else.
+int ControlCharacter(std::u16string_view name);  ///< "CR": the characters 0 to 32
+int NumberedByte(std::u16string_view text);      ///< "<0D>"
+
 /// The coded literal as output cards have it: white space is one blank, a quote a quotation mark, of ignored text its
 /// second part.
 std::vector<uint8_t> WrittenForm(CharsetCode charset, ByteView literal);

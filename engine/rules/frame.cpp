@@ -31,11 +31,23 @@ class Evaluation {
     const ProfiledCall profiled_;
 };
 
+/// The operator in front of this one in a row such as a + b - c; null for the first.
+const RuleNode* OperatorBefore(const RuleNode& node) {
+    return node.operandCount != 0 && node.operands->next ? node.operands : nullptr;
+}
+
 /// Operators in a row, the last one given, are taken in their order: there may be thousands, too many for the stack.
-const RuleNode* FirstInRow(const RuleNode& last) {
+/// `apply` gets each with what the one before it gave.
+template <class Result, class Apply>
+Result ApplyRow(const RuleNode& last, const Apply& apply) {
     const RuleNode* node = &last;
-    while (node->operandCount != 0 && node->operands->next) node = node->operands;
-    return node;
+    while (const RuleNode* before = OperatorBefore(*node)) node = before;
+    Result result = apply(*node, nullptr);
+    while (node != &last) {
+        node = node->next;
+        result = apply(*node, &result);
+    }
+    return result;
 }
 
 }  // namespace
@@ -62,7 +74,7 @@ void RuleFrame::Begin(const Rule& rule, const Scope* scope, const ComponentQuest
 
 /// For a debugger, who hears of every expression.
 Value RuleFrame::Watch(const RuleNode& node) {
-    run.debugger->BeginExpression(*rule_, node);
+    for (const RuleNode* next = &node; next; next = OperatorBefore(*next)) run.debugger->BeginExpression(*rule_, *next);
     Value value = ValueOf(node);
     run.debugger->EndExpression(*rule_, value);
     return value;
@@ -75,7 +87,7 @@ Value RuleFrame::ValueOf(const RuleNode& node) {
         case NodeKind::Reference:
             return ReadReference(node);
         case NodeKind::Function:
-            return CallFunctions(node);
+            return ApplyRow<Value>(node, [this](const auto& next, Value* first) { return CallFunction(next, first); });
         case NodeKind::If: {
             const Evaluation evaluation(*this, node);
             return Evaluate(node.operands[Holds(node.operands[0]) ? 1 : 2]);
@@ -97,20 +109,8 @@ Value RuleFrame::ValueOf(const RuleNode& node) {
     return {};
 }
 
-Value RuleFrame::CallFunctions(const RuleNode& last) {
-    const RuleNode* next = FirstInRow(last);
-    for (const RuleNode* inner = &last; run.debugger && inner != next;)
-        run.debugger->BeginExpression(*rule_, *(inner = inner->operands));
-    Value value = CallFunction(*next, nullptr);
-    while (next != &last) {
-        if (run.debugger) run.debugger->EndExpression(*rule_, value);
-        next = next->next;
-        value = CallFunction(*next, &value);
-    }
-    return value;
-}
-
 Value RuleFrame::CallFunction(const RuleNode& node, Value* first) {
+    if (first && run.debugger) run.debugger->EndExpression(*rule_, *first);
     const Evaluation evaluation(*this, node);
     Call call(run, *this, node, first);
     return node.function(call);
@@ -121,13 +121,7 @@ bool RuleFrame::Holds(const RuleNode& node) {
         const bool isNumber = node.kind == NodeKind::Literal && node.literal->value.kind == Value::Kind::Number;
         return isNumber && !node.literal->value.number.decimal.IsZero();
     }
-    const RuleNode* next = FirstInRow(node);
-    bool holds = AskCondition(*next, nullptr);
-    while (next != &node) {
-        next = next->next;
-        holds = AskCondition(*next, &holds);
-    }
-    return holds;
+    return ApplyRow<bool>(node, [this](const auto& next, const bool* first) { return AskCondition(next, first); });
 }
 
 bool RuleFrame::AskCondition(const RuleNode& node, const bool* first) {

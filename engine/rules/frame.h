@@ -75,7 +75,6 @@ class RuleFrame {
     Value ValueOf(const RuleNode& node);
     Value Watch(const RuleNode& node);
     const CardBinding* BindingOf(const RuleStep& step) const;
-    Value CallFunctions(const RuleNode& last);
     Value CallFunction(const RuleNode& node, Value* first);
     bool AskCondition(const RuleNode& node, const bool* first);
     Value ReadReference(const RuleNode& reference);

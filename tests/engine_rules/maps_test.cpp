@@ -116,6 +116,9 @@ TEST(ComponentRules, DecideWhatIsValid) {
     mill.Control("End", kControlInitiator, "E");
     mill.Group("Order", {{"Line", 0, 0}, {"End", 1, 1, "Total:End = SUM(Qty:Line) & COUNT(Line) > 1"}});
     mill.Map("Main", {{"Source", "Order"}}, {{"Target", "Total"}}, {{"Target", "=Total:End:Source"}});
+    EXPECT_EQ(mill.Run({"La,1\nLb,2\nE3\n"}), "3");
+    for (const char* wrong : {"La,0\nLb,3\nE3\n", "La,1\nLb,2\nE4\n", "La,3\nE3\n"})
+        EXPECT_NE(mill.Run({wrong}).code, kMapCompleted) << wrong;
 }
 
 }  // namespace

@@ -26,8 +26,8 @@ Sources and targets, for card number N; their files are looked for in the map's 
   -OFN FILE        output card N writes FILE            -OFN+   or appends to it
   -IEN DATA        input card N reads DATA              -IFNUF9 FILE  in bursts of 9 records
 What a run leaves behind:
-  -AE[=FILE]       audit log with a summary (D data, P map settings, C card settings, B bursts)
-  -TI[=FILE]       trace of the input (O rules, S summary); -TIO both
+  -AE[=FILE]       audit log MAP.log with a summary (D data, P map settings, C card settings, B bursts)
+  -TI[=FILE]       trace MAP.qtr of the input; -TO of what the rules build, -TIO of both (S summary)
   -W[DUM][=FOLDER] work files: D deleted, U with unique names, M none but memory
 How it runs:
   -P64:8           8 pages of 64 KB for the work space
@@ -38,6 +38,8 @@ How it runs:
   -R0              says nothing unless something goes wrong; -R0T only how long it took
   @FILE            more maps and options from a file; the last argument
   -?, --help       this text                            --version
+
+For example: lumo MakeInvoices.qmc -IF1 march.txt -AE
 )";
 
 /// Where people find the objects that made a run end so; empty for other codes.

@@ -10,12 +10,6 @@ namespace weft::treestore {
 
 namespace {
 
-/// The only type of that full name.
-std::optional<uint16_t> FindOnly(const Tree& tree, std::string_view fullName) {
-    const std::vector<uint16_t> types = FindByFullName(tree, fullName);
-    return types.size() == 1 ? std::optional(types.front()) : std::nullopt;
-}
-
 struct Target {
     std::optional<uint16_t> type;
     ComponentPath path;
@@ -27,10 +21,10 @@ Target FindTarget(const Tree& tree, uint16_t group, const ComponentSettings& set
     const PathFit fit = target.path.fit;
     if (target.path.hasAny) return target;
     if (fit == PathFit::One) target.type = target.path.type;
-    if (fit == PathFit::None && resolve) target.type = FindOnly(tree, settings.name);
-    const bool isAmbiguous =
-        fit == PathFit::Several || (fit == PathFit::None && resolve && FindByFullName(tree, settings.name).size() > 1);
-    if (isAmbiguous && !settings.pathName.empty()) target.type = FindOnly(tree, settings.pathName);
+    std::vector<uint16_t> found;
+    if (fit == PathFit::None && resolve) found = FindParts(tree, settings.name);
+    if (fit == PathFit::Several || found.size() > 1) found = FindParts(tree, settings.pathName);
+    if (found.size() == 1) target.type = found.front();
     return target;
 }
 
@@ -46,6 +40,12 @@ void SetIdentifier(Tree& tree, uint16_t group, ComponentRecord& component, bool 
 }
 
 }  // namespace
+
+std::vector<uint16_t> FindParts(const Tree& tree, std::string_view fullName) {
+    std::vector<uint16_t> types = FindByFullName(tree, fullName);
+    std::erase(types, 0);
+    return types;
+}
 
 void SetComponentFlags(Tree& tree, uint16_t group, ComponentRecord& component, const ComponentSettings& settings) {
     SetIdentifier(tree, group, component, settings.isIdentifier);

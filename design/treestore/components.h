@@ -18,6 +18,9 @@ struct ComponentSettings {
     bool isIdentifier = false, recovers = false, isSized = false, includesSelf = false;
 };
 
+/// Every type of that full name but the root, which is in no group.
+std::vector<uint16_t> FindParts(const Tree& tree, std::string_view fullName);
+
 /// Appends a component. With `resolve`, a name that fits no type near the group may be a full name.
 bool AddComponent(Tree& tree, uint16_t group, const ComponentSettings& settings, bool resolve);
 

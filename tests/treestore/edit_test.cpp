@@ -223,6 +223,8 @@ TEST(TreeEdit, EditsComponents) {
     EXPECT_EQ(names(), "ANO");
     EXPECT_EQ(DeleteComponentList(tree, order), 1);
     EXPECT_EQ(GetComponentCount(tree, order), 0);
+    EXPECT_TRUE(tree.AddPart("Groups:Order", u"Trade"));
+    EXPECT_EQ(tree.PartAt(order, 0).type, 0) << "a type yet to come, not the root";
 
     char16_t name[4];
     StructComponentEx cut{};

@@ -38,8 +38,8 @@ bool HasComponentsAround(const Tree& tree, uint16_t group) {
 /// The only type of that name anywhere. A name without the whole way to the root may only lead out of a group whose
 /// surroundings have no components: those of its own would be parts of theirs.
 std::optional<uint16_t> FindFar(const Tree& tree, std::string_view name, bool mayLeadOut) {
-    const std::vector<uint16_t> types = FindByFullName(tree, name);
-    if (types.size() != 1 || types.front() == 0) return std::nullopt;
+    const std::vector<uint16_t> types = FindParts(tree, name);
+    if (types.size() != 1) return std::nullopt;
     return mayLeadOut || ReversePathName(tree, types.front()) == name ? std::optional(types.front()) : std::nullopt;
 }
 

@@ -4,9 +4,9 @@
 
 #include <filesystem>
 
+#include "tests/host/full_disk.h"
 #include "tests/host/scratch_folder.h"
 #include "tests/sourcestore/open_source.h"
-#include "tests/support/full_disk.h"
 #include "tests/support/hex.h"
 
 namespace weft {

@@ -1,15 +1,14 @@
 // Trees in files: their bytes, what comes back, and what is left when something goes wrong.
 
 #include <gtest/gtest.h>
-#include <sys/stat.h>
 
 #include <filesystem>
 #include <functional>
 
 #include "host/blocks.h"
 #include "host/files.h"
+#include "tests/host/full_disk.h"
 #include "tests/host/scratch_folder.h"
-#include "tests/support/full_disk.h"
 #include "tests/support/hex.h"
 #include "tests/treestore/attribute_records.h"
 #include "tests/treestore/open_tree.h"

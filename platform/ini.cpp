@@ -132,10 +132,6 @@ int CQpiIni::Save(const char* path) const {
     return path && !weft::WriteFileSafely(std::string_view(path), text_);
 }
 
-bool CQpiIni::HasKey(const char* section, const char* key) const {
-    return section && key && Find(text_, section, key, Match::Ending).hasKey;
-}
-
 int CQpiIni::GetInt(const char* section, const char* key, int otherwise) const {
     if (!section || !key) return otherwise;
     Place place = Find(text_, section, key, Match::Ending);

@@ -47,8 +47,6 @@ class WEFT_EXPORT CQpiIni {
 
     int GetInt(const char* section, const char* key, int otherwise) const;
     const char* GetText(const char* section, const char* key, const char* otherwise, CQpiString<char>& out) const;
-    /// Also a key without value.
-    bool HasKey(const char* section, const char* key) const;
     int SetInt(const char* section, const char* key, int value);
     int SetText(const char* section, const char* key, const char* value);
 

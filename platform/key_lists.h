@@ -51,11 +51,6 @@ QPI_KEY_LIST_FAMILY(qpiStrKeyList, QPISTRKEYLIST, const char*)
 }
 
 #include <cstdint>
-#include <memory>
-#include <new>
-
-#include "host/threads.h"
-#include "platform/results.h"
 
 namespace weft::platform {
 
@@ -104,12 +99,9 @@ class WEFT_EXPORT KeyTree {
 
 /// K is int or std::string; a value is made by its default constructor.
 template <typename K, typename V>
-class CQpiKeyList {
+class CQpiKeyList : public weft::platform::ListLock {
   public:
-    explicit CQpiKeyList(int locked = 0) {
-        if (locked)
-            lock_ = Made("CQpiKeyList<>::CQpiKeyList", [] { return std::make_unique<weft::CriticalSection>(); });
-    }
+    explicit CQpiKeyList(int locked = 0) : ListLock(locked, "CQpiKeyList<>::CQpiKeyList") {}
 
     QPIPOS FirstPos() const { return ToPosition(tree_.First()); }
     QPIPOS LastPos() const { return ToPosition(tree_.Last()); }
@@ -126,7 +118,7 @@ class CQpiKeyList {
         Tree::Node* met;
         found = Find(key, met);
         if (found == QPI_KEY_FOUND) return static_cast<Node*>(met)->value;
-        auto made = Made("CQpiKeyList<>::NewAt", [&] { return std::make_unique<Node>(this, key); });
+        auto made = weft::platform::Made("CQpiKeyList<>::NewAt", [&] { return std::make_unique<Node>(this, key); });
         return static_cast<Node*>(tree_.Insert(std::move(made), met, found == QPI_KEY_BEFORE))->value;
     }
 
@@ -146,13 +138,6 @@ class CQpiKeyList {
         if (position) tree_.Remove(Check(position, "CQpiKeyList<>::DelAt"));
     }
     void Empty() { tree_.Clear(); }
-
-    void Lock() {
-        if (lock_) lock_->lock();
-    }
-    void Unlock() {
-        if (lock_) lock_->unlock();
-    }
 
   private:
     using Tree = weft::platform::KeyTree;
@@ -176,14 +161,6 @@ class CQpiKeyList {
         return order;
     }
     static QPIPOS ToPosition(Tree::Node* node) { return reinterpret_cast<QPIPOS>(node); }
-    template <typename Make>
-    static auto Made(const char* function, Make make) {
-        try {
-            return make();
-        } catch (const std::bad_alloc&) {
-            throw CQpiException(QPI_NO_MEMORY, function);
-        }
-    }
     Node* Check(QPIPOS position, const char* function) const {
         if (!position) throw CQpiException(QPI_NULL_ARGUMENT, function);
         Tree::Node* node = reinterpret_cast<Tree::Node*>(position);
@@ -193,7 +170,6 @@ class CQpiKeyList {
 
     Tree tree_;
     mutable Tree::Node nowhere_{nullptr};  ///< the position that a look-up in an empty list gives
-    std::unique_ptr<weft::CriticalSection> lock_;
 };
 
 #endif

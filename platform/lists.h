@@ -55,16 +55,43 @@ WEFT_EXPORT void qpiListUnlock(QPILIST* list);
 #include "host/threads.h"
 #include "platform/results.h"
 
+namespace weft::platform {
+
+/// What `make` gives. Lists tell their callers that memory is short with the member's name.
+template <typename Make>
+auto Made(const char* function, Make make) {
+    try {
+        return make();
+    } catch (const std::bad_alloc&) {
+        throw CQpiException(QPI_NO_MEMORY, function);
+    }
+}
+
+/// For the callers of a list that was created with a lock; its other members do not take it.
+class ListLock {
+  public:
+    ListLock(int locked, const char* function) {
+        if (locked) lock_ = Made(function, [] { return std::make_unique<CriticalSection>(); });
+    }
+    void Lock() {
+        if (lock_) lock_->lock();
+    }
+    void Unlock() {
+        if (lock_) lock_->unlock();
+    }
+
+  private:
+    std::unique_ptr<CriticalSection> lock_;
+};
+
+}  // namespace weft::platform
+
 /// Elements are made in place by their default constructor, and pointers are null; they need not be copyable.
 template <typename T>
-class CQpiList {
+class CQpiList : public weft::platform::ListLock {
   public:
-    explicit CQpiList(int locked = 0)
-        : lock_(Made("CQpiList<>::CQpiList", [&] {
-              return locked ? std::make_unique<weft::CriticalSection>() : std::unique_ptr<weft::CriticalSection>();
-          })) {}
+    explicit CQpiList(int locked = 0) : ListLock(locked, "CQpiList<>::CQpiList") {}
     CQpiList(const CQpiList&) = delete;
-    CQpiList& operator=(const CQpiList&) = delete;
 
     QPIPOS HeadPos() const { return ToPosition(nodes_.begin()); }
     QPIPOS TailPos() const { return nodes_.empty() ? nullptr : ToPosition(std::prev(nodes_.end())); }
@@ -92,13 +119,6 @@ class CQpiList {
     }
     void Empty() { nodes_.clear(); }
 
-    void Lock() {
-        if (lock_) lock_->lock();
-    }
-    void Unlock() {
-        if (lock_) lock_->unlock();
-    }
-
   private:
     struct Node;
     using Iterator = typename std::list<Node>::iterator;
@@ -110,16 +130,8 @@ class CQpiList {
     };
     enum Direction { Next, Previous };
 
-    template <typename Make>
-    static auto Made(const char* function, Make make) {
-        try {
-            return make();
-        } catch (const std::bad_alloc&) {
-            throw CQpiException(QPI_NO_MEMORY, function);
-        }
-    }
     T& New(Iterator before, const char* function) {
-        Iterator node = Made(function, [&] { return nodes_.emplace(before, this); });
+        Iterator node = weft::platform::Made(function, [&] { return nodes_.emplace(before, this); });
         node->self = node;
         return node->data;
     }
@@ -141,7 +153,6 @@ class CQpiList {
     }
 
     mutable std::list<Node> nodes_;
-    std::unique_ptr<weft::CriticalSection> lock_;
 };
 
 #endif

@@ -17,33 +17,24 @@ inline constexpr uint16_t kAdapterDatabase = CARD_ADAPTER_DATABASE;
 inline constexpr uint16_t kAdapterUnknown = CARD_ADAPTER_NONE;
 
 enum class AdapterText {
-    LongName = 0,
-    ShortName = 2,  ///< as commands and exports name it, for example FILE
-    Library = 5,
-    GetEntry = 8,
-    PutEntry = 9,
+    LongName,
+    ShortName,  ///< as commands and exports name it, for example FILE
 };
 
 /// Sets of values that a card of the adapter may choose from.
 enum class AdapterChoice {
-    SourceOnSuccess = 1,  ///< 1 keep, 2 delete, 4 keep when it had content
-    SourceScope = 2,      ///< 1 map, 2 burst, 4 card
-    TargetScope = 3,
-    TargetOnSuccess = 4,  ///< 1 create, 2 do not create, 4 create with content, 8 append
-    SourceOnFailure = 5,  ///< 1 roll back, 2 commit
-    TargetOnFailure = 6,
+    SourceOnSuccess,  ///< 1 keep, 2 delete, 4 keep when it had content
+    SourceScope,      ///< 1 map, 2 burst, 4 card
+    TargetScope,
+    TargetOnSuccess,  ///< 1 create, 2 do not create, 4 create with content, 8 append
+    SourceOnFailure,  ///< 1 roll back, 2 commit
+    TargetOnFailure,
 };
 
 enum class AdapterAbility {
-    SourceWarnings = 1,   ///< a source may ignore warnings
-    Retry = 2,            ///< a failed call may be tried again
-    NeedsCommand = 3,     ///< a card without file name or command cannot run
-    FetchUnit = 4,        ///< a source is read in parts
-    TrackedTarget = 5,    ///< runs that write the same resource wait for each other
-    ResourceManager = 6,  ///< its calls go through the resource manager
-    KeepsData = 7,        ///< a card's data stays in memory from burst to burst
-    TargetWarnings = 10,
-    TrackedSource = 11,
+    SourceWarnings,  ///< a source may ignore warnings
+    TargetWarnings,
+    Retry,  ///< a failed call may be tried again
 };
 
 /// The adapter that a text names at its start, up to a blank; A to Z are folded. An empty text is the file adapter.

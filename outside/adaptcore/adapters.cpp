@@ -24,10 +24,9 @@ struct Adapter {
 using enum AdapterAbility;
 constexpr Adapter kAdapters[] = {
     {kAdapterFile, "FILE", "File", 1 | 2 | 4, 1 | 2 | 4 | 8, 1 | 2, 1 | 2 | 4,
-     Bits({SourceWarnings, TargetWarnings, Retry, NeedsCommand, FetchUnit, TrackedSource, TrackedTarget})},
+     Bits({SourceWarnings, TargetWarnings, Retry})},
     {kAdapterDatabase, "DB", "Database", 1 | 2 | 4, 1 | 2 | 4 | 8, 1 | 2, 1 | 2 | 4,
-     Bits({SourceWarnings, TargetWarnings, Retry, NeedsCommand, FetchUnit, ResourceManager, TrackedSource,
-           TrackedTarget})},
+     Bits({SourceWarnings, TargetWarnings, Retry})},
 };
 
 const Adapter* Find(uint16_t id) {

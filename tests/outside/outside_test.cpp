@@ -14,8 +14,8 @@ TEST(Adapters, AreFoundByTheNameInFront) {
     EXPECT_EQ(GetAdptFromString("DBX"), kAdapterUnknown);
     EXPECT_EQ(GetAdptString(kAdapterDatabase, AdapterText::ShortName), "DB");
     EXPECT_EQ(GetAdptString(199, AdapterText::ShortName), "");
-    EXPECT_TRUE(AdptTestCondition(kAdapterDatabase, AdapterAbility::ResourceManager));
-    EXPECT_FALSE(AdptTestCondition(kAdapterFile, AdapterAbility::ResourceManager));
+    EXPECT_TRUE(AdptTestCondition(kAdapterDatabase, AdapterAbility::Retry));
+    EXPECT_FALSE(AdptTestCondition(199, AdapterAbility::Retry));
     EXPECT_EQ(AdptGetFlags(199, AdapterChoice::SourceScope), 0);
 }
 

@@ -158,8 +158,6 @@ TEST(IniFiles, AnswerByNamesInAnyCase) {
     EXPECT_EQ(ini.GetInt("Execution", "MaxCount", 9), 5);
     EXPECT_EQ(ini.GetInt("Execution", "None", 9), 9);
     EXPECT_EQ(ini.GetInt("Execution", "Path", 9), 0);
-    EXPECT_TRUE(ini.HasKey("Execution", "None"));
-    EXPECT_FALSE(ini.HasKey("Execution", "Absent"));
 }
 
 TEST(IniFiles, ChangeOnlyWhatIsSet) {

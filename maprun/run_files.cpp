@@ -109,9 +109,9 @@ struct RunFiles::OpenFile {
     }
 
     bool Flush() {
-        const std::string pieces = std::move(gathered);
+        const bool done = gathered.empty() || WriteNow(gathered.data(), gathered.size());
         gathered.clear();
-        return pieces.empty() || WriteNow(pieces.data(), pieces.size());
+        return done;
     }
 };
 
@@ -320,10 +320,11 @@ int64_t RunFiles::Write(int32_t handle, const void* data, uint32_t size) {
     if (!file) return -1;
     if (map_ && map_->audit && (file->card || handle == audit_)) map_->audit->BeginBurst();
     bool done = true;
-    if (file->gathers && file->gathered.size() + size <= kGathered) {
+    if (file->gathers) {
         file->gathered.append(static_cast<const char*>(data), size);
+        done = file->gathered.size() <= kGathered || file->Flush();
     } else {
-        done = file->Flush() && file->WriteNow(data, size);
+        done = file->WriteNow(data, size);
     }
     if (!done) NoteTrouble(*file);
     return done ? int64_t{size} : -1;

@@ -284,10 +284,14 @@ class AuditWriter {
                             (detail.Has(AuditDetail::DataOfError) && object.IsInvalid());
         if (!wanted || !type.IsItem()) return;
 
+        // What is no value is shown with what stands behind it.
+        const bool unknown =
+            object.Fault() == ObjectFault::TerminatorMissing || object.Fault() == ObjectFault::SkippedData;
+        const uint32_t length = unknown ? kShownText : std::min(object.length, kShownText);
         const Arena::Scope scope(run_.arena);
-        std::string_view data = object.flags.Has(ObjectFlag::OwnValue)
-                                    ? card.objects.StoredValue(ref).substr(0, kShownText)
-                                    : card.data.Peek(object.start, std::min(object.length, kShownText), run_.arena);
+        const std::string_view data = object.flags.Has(ObjectFlag::OwnValue)
+                                          ? card.objects.StoredValue(ref).substr(0, kShownText)
+                                          : card.data.Peek(object.start, length, run_.arena);
         line.append("\r\n").append(kDataColumn, ' ');
         if (type.classes.Has(TypeClass::Binary)) {
             line += "<Hex>";
@@ -295,8 +299,6 @@ class AuditWriter {
             line += "</Hex>";
             return;
         }
-        const bool unknown =
-            object.Fault() == ObjectFault::TerminatorMissing || object.Fault() == ObjectFault::SkippedData;
         line += unknown ? "<UFO>" : "<Text>";
         AppendText(line, data);
         line += unknown ? "</UFO>" : "</Text>";

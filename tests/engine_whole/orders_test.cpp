@@ -105,6 +105,19 @@ TEST_F(Orders, AreCountedOnceWhenTheyAreAudited) {
     EXPECT_EQ(built, plain);
 }
 
+/// What a run of the map "Main" writes into its audit log.
+std::string AuditOf(Mill& mill, const char* data, RunCode code) {
+    const Workshop::Result result = mill.TryCompile("Main");
+    EXPECT_EQ(result.status, kCompiled) << result.object;
+    MemoryEnvironment files;
+    files["map"] = {result.file.begin(), result.file.end()};
+    files["Source.txt"] = data;
+    MapLoadSettings settings{};
+    settings.hAudit = files.Slots().openForWriting(files.Slots().user, "audit", ENV_KIND_AUDIT_LOG, 0);
+    EXPECT_EQ(PerformMapping("map", nullptr, &settings, &files.Slots(), nullptr, nullptr), code);
+    return files["audit"];
+}
+
 TEST(AuditedPaths, MeanPartsWhereTheyStand) {
     constexpr uint16_t kCount = 4;
     const std::pair<const char*, int> audits[] = {
@@ -126,22 +139,27 @@ TEST(AuditedPaths, MeanPartsWhereTheyStand) {
         counts += std::to_string(count) + " ";
         if (std::string_view(audit).starts_with("Id:ANY")) counts += "1 ";
     }
-    const Workshop::Result result = mill.TryCompile("Main");
-    ASSERT_EQ(result.status, kCompiled) << result.object;
-
-    MemoryEnvironment files;
-    files["map"] = {result.file.begin(), result.file.end()};
-    files["Source.txt"] = "A1,Cash:B\nA2,Card:C\n";
-    MapLoadSettings settings{};
-    settings.hAudit = files.Slots().openForWriting(files.Slots().user, "audit", ENV_KIND_AUDIT_LOG, 0);
-    EXPECT_EQ(PerformMapping("map", nullptr, &settings, &files.Slots(), nullptr, nullptr), kMapCompleted);
-    std::string found, log = files["audit"];
+    const std::string log = AuditOf(mill, "A1,Cash:B\nA2,Card:C\n", kMapCompleted);
+    std::string found;
     constexpr std::string_view kTotal = "total=\"";
     for (size_t at = log.find(kTotal); at != log.npos; at = log.find(kTotal, at + 1)) {
         found += log[at + kTotal.size()];
         found += ' ';
     }
     EXPECT_EQ(found, counts) << log;
+}
+
+TEST(AuditedItems, ThatAreMissingAreShownWithWhatStandsThere) {
+    Mill mill;
+    mill.Text("Id", 1, 12);
+    mill.Number("Count", 5);
+    mill.Row("Order", {{"Id"}, {"Count"}});
+    mill.Group("Orders", {{"Order", 0, 0}});
+    const uint16_t map = mill.Map("Main", {{"Source", "Orders"}}, {{"Target", "Id"}}, {});
+    EXPECT_NE(mill.source.AddAudit(map, "Count:Order:Source"), 0);
+    const std::string log = AuditOf(mill, "A1,5\nA2\nA3,x\n", kMapInContainsErrWarn);
+    EXPECT_NE(log.find("<UFO><LF/>A3,x<LF/></UFO>"), std::string::npos) << log;
+    EXPECT_NE(log.find("<Text>x</Text>"), std::string::npos) << log;
 }
 
 TEST_F(Orders, ComeFromManyThreadsAtOnce) {

@@ -78,7 +78,7 @@ Found CardReader::Read(const InputType& type, uint32_t at, const Context& contex
             found.end += *length;
             found.hasSyntax = true;
         } else if (!found.HasNothing()) {
-            SetFault(found, Fault::NoTerminator, false);
+            SetFault(found, Fault::TerminatorMissing, false);
         }
     }
     return found.HasNothing() && !context.known ? Found{} : found;
@@ -109,7 +109,7 @@ Found CardReader::ReadPartition(const InputType& type, uint32_t at, const Contex
     }
     if (taken != count) return Read(*type.partitions[taken], at, trial);
     Trace(TraceEvent::PartitionFailed, type, at);
-    return {.fault = Fault::NoPartition};
+    return {.fault = Fault::WrongType};
 }
 
 // ---------------------------------------------------------------------------------------------------------- recording
@@ -122,11 +122,9 @@ ObjectRef CardReader::Record(const Found& found, bool always) {
     }
     const bool isRefused = found.type->hasExit && !isOutside && !IsConfirmed(*this, found);
     const bool isInvalid = found.IsInvalid() || isRefused;
-    const Fault fault = isRefused ? Fault::NoPartition : found.fault;
-    object.flags.bits = static_cast<uint8_t>(fault);
-    object.flags.Set(isInvalid ? ObjectFlag::Invalid : ObjectFlag::Warning, fault != Fault::None);
-    if (always && fault == Fault::None && found.HasNothing())
-        object.flags.bits = static_cast<uint8_t>(Fault::OnlyPlace);
+    const Fault fault = isRefused ? Fault::WrongType : found.fault;
+    if (fault != Fault::None) object.SetFault(fault, isInvalid ? ObjectFlag::Invalid : ObjectFlag::Warning);
+    if (fault == Fault::None && always && found.HasNothing()) object.flags = Object::kOnlyPlace;
     object.flags.Set(ObjectFlag::Row, found.isRow);
     hasInvalid |= isInvalid;
     const bool isWorthIt = object.length != 0 || found.hasSyntax || always || depth == 1;
@@ -152,12 +150,10 @@ ObjectRef CardReader::Record(const Found& found, bool always) {
 }
 
 void CardReader::MarkInvalid(ObjectRef first, Fault fault) {
-    constexpr uint8_t kWithoutFault = 0xC0;
     hasInvalid = true;
     for (ObjectRef ref = card.objects.Latest(); ref >= first; ref = card.objects.Before(ref)) {
         Object object = card.objects.Get(ref);
-        object.flags.bits = static_cast<uint8_t>((object.flags.bits & kWithoutFault) | static_cast<uint8_t>(fault));
-        object.flags.Set(ObjectFlag::Invalid);
+        object.SetFault(fault, ObjectFlag::Invalid);
         card.objects.Change(ref, object);
     }
 }

@@ -22,23 +22,7 @@
 
 namespace weft::engine {
 
-/// What is wrong with an object. The numbers stand in its flags, in the audit log and in traces' names.
-enum class Fault : uint8_t {
-    None = 0,
-    Restricted = 1,
-    Presentation = 2,
-    WrongSize = 3,
-    NoTerminator = 5,
-    MissingComponent = 6,
-    BadComponent = 7,  ///< one failed its rule or occurred too often
-    NoPartition = 8,
-    Rule = 9,
-    Foreign = 10,  ///< data that are no object at all, or a place without one
-    TooMany = 12,
-    TooShort = 13,
-    TooLong = 14,
-    OnlyPlace = 15,  ///< nothing: an empty place in a group that tracks places
-};
+using Fault = ObjectFault;
 
 class RowPlan;
 

@@ -172,7 +172,7 @@ class GroupReader {
     void MissRequired(size_t index, uint32_t occurrences) {
         const InputComponent& component = group_.components[index];
         if (r_.IsTraced()) TraceAt(TraceEvent::TooFewOccurrences, index, occurrences + 1, component.minimum);
-        now_.fault = Fault::MissingComponent;
+        now_.fault = Fault::TooFewComponents;
         now_.isClean = false;
         if (!now_.isKnown) {
             now_.isAbandoned = true;
@@ -202,7 +202,7 @@ class GroupReader {
     ObjectRef RecordForeign(const InputComponent& component, uint32_t at, uint32_t length) {
         if (!component.type) return {};
         return r_.Record({.type = component.type,
-                          .fault = Fault::Foreign,
+                          .fault = Fault::SkippedData,
                           .isClean = false,
                           .start = at,
                           .length = length,
@@ -251,16 +251,16 @@ class GroupReader {
     Outcome Accept(size_t index, uint32_t occurrences, Wanted wanted, const CardReader::Mark& mark, Found found) {
         const InputComponent& component = group_.components[index];
         if (isOneTooMany_) {
-            found.fault = Fault::TooMany;
+            found.fault = Fault::TooManyOccurrences;
             found.isWarning = false;
         }
         const ObjectRef object = r_.Record(found, group_.tracksPlaces || component.rule != 0);
         const bool breaksRule = component.rule != 0 && !found.IsInvalid() && !HoldsRule(component, occurrences, object);
         if (breaksRule) {
             r_.Trace(TraceEvent::RuleFailed, *component.type, found.start, found.length);
-            found.fault = Fault::Rule;
+            found.fault = Fault::RuleFailed;
             found.isWarning = found.isClean = false;
-            object ? r_.MarkInvalid(object, Fault::Rule) : void(r_.Record(found));
+            object ? r_.MarkInvalid(object, Fault::RuleFailed) : void(r_.Record(found));
         }
         if (!found.isClean) {
             wasUnclean_ = true;
@@ -303,7 +303,7 @@ class GroupReader {
 
     static bool IsWrongSize(Fault fault) {
         return fault == Fault::WrongSize || fault == Fault::TooShort || fault == Fault::TooLong ||
-               fault == Fault::MissingComponent;
+               fault == Fault::TooFewComponents;
     }
 
     bool HoldsRule(const InputComponent& component, uint32_t occurrences, ObjectRef object) {
@@ -608,7 +608,7 @@ class GroupReader {
         }
         if (unclean < count && ReadOccurrence(unclean, 0, Wanted::AnyFault) == Outcome::Found) return;
         now_.isAbandoned = !isRoot_;
-        now_.fault = Fault::MissingComponent;
+        now_.fault = Fault::TooFewComponents;
         now_.isClean = false;
     }
 

@@ -190,7 +190,7 @@ void CardReader::ReadItem(const Context& context, Found& found) {
     if (type.set->form == CharForm::Shifted) KeepShifts(doubleByte, found);
     if (found.length == 0) {
         if (type.emptyRequired && type.emptyValue) {
-            SetItemFault(found, Fault::Presentation);
+            SetItemFault(found, Fault::WrongPresentation);
         } else if (found.hasSyntax && (item.minBytes != 0 || item.minChars != 0)) {
             SetItemFault(found, Fault::TooShort);
         }
@@ -250,7 +250,7 @@ void CardReader::SetItemFault(Found& found, Fault fault) {
     };
     constexpr FaultRow kFaults[] = {
         {Fault::Restricted, TraceEvent::Restricted, TraceEvent::RestrictedWarning, &RunSettings::restrictionErrorsWarn},
-        {Fault::Presentation, TraceEvent::WrongPresentation, TraceEvent::WrongPresentationWarning,
+        {Fault::WrongPresentation, TraceEvent::WrongPresentation, TraceEvent::WrongPresentationWarning,
          &RunSettings::presentationErrorsWarn},
         {Fault::WrongSize, TraceEvent::WrongSize, TraceEvent::WrongSizeWarning, &RunSettings::sizeErrorsWarn},
         {Fault::TooShort, TraceEvent::TooShort, TraceEvent::TooShortWarning, &RunSettings::sizeErrorsWarn},
@@ -284,7 +284,7 @@ Fault CardReader::ContentFault(const InputType& type, bool padded, std::string_v
     const InputItem& item = *type.item;
     // Values that are allowed are right as they stand; to be none of the others is not enough.
     const bool needsPresentation = !item.restriction.Given() || item.restriction.excludes;
-    if (needsPresentation && !FitsPresentation(item, padded, value)) return Fault::Presentation;
+    if (needsPresentation && !FitsPresentation(item, padded, value)) return Fault::WrongPresentation;
     if (!item.restriction.Given()) return Fault::None;
     if (run.settings.skipRestrictions && !type.partByRestrictions) return Fault::None;
     return FitsRestriction(item, *type.set, padded, value) ? Fault::None : Fault::Restricted;

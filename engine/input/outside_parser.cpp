@@ -114,7 +114,7 @@ class OutsideObjects final : public ObjectReceiver {
         const ObjectRef ref = r_.Record(found);
         if (!FitsGroup(object, ref)) {
             r_.Trace(TraceEvent::RuleFailed, *object.type, found.start, found.length);
-            if (ref) r_.MarkInvalid(ref, Fault::Rule);
+            if (ref) r_.MarkInvalid(ref, Fault::RuleFailed);
         }
         r_.depth -= static_cast<int>(open_.size());
     }
@@ -213,7 +213,7 @@ Found ReadOutside(CardReader& reader, const InputType& type, uint32_t at) {
     const int32_t answer = AskExit(reader, type, KindOf(reader, type), at, std::move(data), &objects);
     reader.isOutside = wasOutside;
     Found found = objects.Root();
-    if (answer < 0) found.fault = Fault::NoPartition;
+    if (answer < 0) found.fault = Fault::WrongType;
     return found;
 }
 

@@ -66,7 +66,7 @@ RunCode ReadCard(Run& run, Card& card) {
             root.start = 0;
         }
         if (card.objects.Get(reader.Record(root)).IsInvalid() && !root.IsInvalid()) {  // an exit refused it
-            root.fault = Fault::NoPartition;
+            root.fault = Fault::WrongType;
             root.isWarning = false;
         }
         card.root = card.objects.Last(type.number);

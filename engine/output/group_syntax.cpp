@@ -19,10 +19,8 @@ constexpr size_t kMostHeld = size_t{1} << 30;
 
 char* CardBuilder::Reserve(size_t size) {
     ++placed_;
-    for (const EmptyPlace& empty : emptyPlaces_) {
-        constexpr Flags<ObjectFlag> kOnlyPlace{static_cast<uint8_t>(ObjectFault::OnlyPlace)};
-        card_.objects.Add({empty.type, empty.level, kOnlyPlace, card_.data.Written() + empty.held, 0});
-    }
+    for (const EmptyPlace& empty : emptyPlaces_)
+        card_.objects.Add({empty.type, empty.level, Object::kOnlyPlace, card_.data.Written() + empty.held, 0});
     emptyPlaces_.clear();
     if (held_.empty()) return card_.data.Reserve(size);
     char* const place = card_.data.Reserve(held_.size() + size);
@@ -126,6 +124,7 @@ bool CardBuilder::Close(OpenGroup& group) {
 }
 
 void CardBuilder::BeginPlace(OpenGroup& group, bool isRequired) {
+    if (held_.size() + emptyPlaces_.size() * sizeof(EmptyPlace) > kMostHeld) Abort(kMapNoMemory);
     const OutputType& type = group.type;
     if (type.delimited == OutputType::Delimited::Before ||
         (type.delimited == OutputType::Delimited::Between && group.hasPlace))
@@ -162,7 +161,6 @@ void CardBuilder::EndPlace(OpenGroup& group, bool isRequired, bool isBuilt) {
 // ----------------------------------------------------------------------------------------------------- missing objects
 
 bool CardBuilder::HoldNothing(uint16_t number, const OpenGroup* around) {
-    if (held_.size() > kMostHeld) Abort(kMapNoMemory);
     if (number == 0) return true;
     const OutputType& type = plan_.Type(number);
     if (!type.item) return HoldEmptyGroup(type, around);

@@ -38,7 +38,7 @@ void ForEachValue(Call& call, Use&& use) {
 bool IsCounted(Run& run, const Place& place) {
     if (place.open) return true;
     const Object object = place.card->objects.Get(place.object);
-    if (run.map.rules->FormOf(object.type).isGroup) return object.Fault() != ObjectFault::OnlyPlace;
+    if (run.map.rules->FormOf(object.type).isGroup) return !object.IsOnlyPlace();
     const Arena::Scope scope(run.arena);
     return !ReadObject(run, *place.card, place.object).IsNone();
 }

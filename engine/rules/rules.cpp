@@ -64,7 +64,7 @@ bool ComponentRuleHolds(Run& run, uint16_t rule, const ComponentQuestionScope& s
     const Rule* found = run.map.rules->Find(rule);
     if (!found) return false;
     const RuleNode& condition = found->nodes[0];
-    if (condition.code == Opcode::None && condition.kind == NodeKind::Nothing && !condition.condition) return true;
+    if (condition.code == Opcode::None) return true;
     RuleState::Lease frame(RulesOf(run));
     frame->type = scope.component;
     frame->Begin(*found, nullptr, &scope);

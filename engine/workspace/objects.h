@@ -45,11 +45,10 @@ enum class ObjectFault : uint8_t {
     BadComponent = 7,
     WrongType = 8,  ///< no partition fits, or the card's type is in error
     RuleFailed = 9,
-    SkippedData = 10,
+    SkippedData = 10,  ///< no object at all, or the place of one that is missing
     TooManyOccurrences = 12,
     TooShort = 13,
     TooLong = 14,
-    OnlyPlace = 15,  ///< nothing: an empty place in a group that tracks places
 };
 
 struct Object {
@@ -59,7 +58,11 @@ struct Object {
     uint32_t start = 0;  ///< in the card's data
     uint32_t length = 0;
 
+    /// Of what is nothing but an empty place in a group that tracks them.
+    static constexpr Flags<ObjectFlag> kOnlyPlace{0x0F};
+
     bool IsInvalid() const { return flags.Has(ObjectFlag::Invalid); }
+    bool IsOnlyPlace() const { return flags == kOnlyPlace; }
     ObjectFault Fault() const { return static_cast<ObjectFault>(flags.bits & 0x0F); }
     void SetFault(ObjectFault fault, ObjectFlag gravity) {
         flags.bits =

@@ -55,6 +55,7 @@ struct RunFiles::OpenFile {
     OpenFile* owner = nullptr;  ///< Segment: the file, where the part begins in it, and its length
     uint64_t start = 0, length = 0;
     std::string gathered;  ///< what belongs at `position`
+    File passed;           ///< what a pipe has given up to `systemPosition`: rules look back at it
 
     uint64_t Size() {
         switch (place) {
@@ -81,12 +82,33 @@ struct RunFiles::OpenFile {
         return size;
     }
 
-    /// Moves the system's position only when it stands elsewhere, so that pipes can be read and written too.
+    /// Moves the system's position only when it stands elsewhere, so that pipes can be written too.
     bool Move() {
         if (systemPosition != position && !file.Seek(position)) return false;
         systemPosition = position;
         return true;
     }
+
+    size_t ReadNow(char* buffer, size_t size) {
+        if (!passed) {
+            const size_t got = Move() ? file.Read(buffer, size) : 0;
+            systemPosition += got;
+            return got;
+        }
+        size_t got = 0;
+        const auto readOn = [&](size_t wanted) {
+            const size_t more = file.Read(buffer + got, wanted);
+            systemPosition += more;
+            return passed.Write(buffer + got, more) ? more : 0;
+        };
+        while (systemPosition < position)
+            if (readOn(std::min<uint64_t>(size, position - systemPosition)) == 0) return 0;
+        if (position < systemPosition)
+            got = passed.ReadAt(position, buffer, std::min<uint64_t>(size, systemPosition - position));
+        return got < size ? got + readOn(size - got) : got;
+    }
+
+    std::error_code Error() const { return file.Error() ? file.Error() : passed.Error(); }
 
     bool WriteNow(const void* data, size_t size) {
         if (place == Place::Grown) {
@@ -222,8 +244,13 @@ std::error_code RunFiles::OpenCardFile(RunCard& card, OpenFile& file, int32_t op
         file.file = std::move(opened);
         return file.file.IsOpen() ? std::error_code() : file.file.Error();
     };
-    if (card.input && option == ENV_OPEN_SHARED)
-        return Use(File(card.text, FileMode::Read, info && info->isDevice ? FileLock::None : FileLock::Shared));
+    if (card.input && info && info->isDevice && option == ENV_OPEN_SHARED) {
+        file.passed = File::CreateUnique(TemporaryFolder(), "Qil_");
+        if (!file.passed) return file.passed.Error();
+        RemoveExactly(file.passed.Path());
+        return Use(File(card.text, FileMode::Read));
+    }
+    if (card.input && option == ENV_OPEN_SHARED) return Use(File(card.text, FileMode::Read, FileLock::Shared));
     if (card.input && !info) return ErrorOf(std::errc::no_such_file_or_directory);
     if (info && info->isReadOnly) return ErrorOf(std::errc::permission_denied);
     // Nothing can take the place of a device.
@@ -298,20 +325,14 @@ int64_t RunFiles::Read(int32_t handle, void* buffer, uint32_t size) {
     if (!file || !file->Flush()) return -1;
     if (file->card && map_->audit) map_->audit->BeginBurst();
     auto* to = static_cast<char*>(buffer);
-    size_t got = 0;
-    if (file->place != OpenFile::Place::Disk) {
-        got = file->ReadAt(file->position, to, size);
-    } else {
-        if (!file->Move()) return -1;
-        got = file->file.Read(to, size);
-        if (got < size && file->file.Error()) {
-            NoteTrouble(*file);
-            return -1;
-        }
+    const bool isOnDisk = file->place == OpenFile::Place::Disk;
+    const size_t got = isOnDisk ? file->ReadNow(to, size) : file->ReadAt(file->position, to, size);
+    if (isOnDisk && got < size && file->Error()) {
+        NoteTrouble(*file);
+        return -1;
     }
     file->atEnd |= got < size;
     file->position += got;
-    file->systemPosition = file->position;
     return static_cast<int64_t>(got);
 }
 
@@ -333,7 +354,7 @@ int64_t RunFiles::Write(int32_t handle, const void* data, uint32_t size) {
 void RunFiles::NoteTrouble(const OpenFile& file) {
     if (!map_) return;
     const std::string& name = file.card ? file.card->text : file.file.Path();
-    const std::string reason = file.file.Error().message();
+    const std::string reason = file.Error().message();
     map_->NoteTrouble(name, reason);
     if (!file.card) return;
     file.card->adapterReturn = kFileNotAccessible;

@@ -78,6 +78,18 @@ TEST_F(Lumo, EndsWithTheReturnCodeAndSaysWhatIsWrong) {
     EXPECT_TRUE(Lumos({"Main"}).output.starts_with(Path("Main.qmc") + ": done in "));
 }
 
+TEST_F(Lumo, ReadsWhatComesThroughAPipe) {
+    WriteManyOrders();
+    ASSERT_EQ(Lumos({"Main", "-IF1", "many.txt", "-R0"}).status, 0);
+    const std::string whole = Read("Target.txt");
+    for (const char* source : {"-IF1", "-IF1UF1000"}) {
+        const Outcome outcome =
+            Start({"bash", "-c", "cat many.txt | \"$@\"", "bash", WEFT_LUMO, "Main", "-R0", source, "/dev/stdin"});
+        EXPECT_EQ(outcome.status, 0) << outcome.output;
+        EXPECT_TRUE(Read("Target.txt") == whole) << source;
+    }
+}
+
 TEST_F(Lumo, LeavesTheOldTargetWhenItIsKilled) {
     WriteManyOrders();
     ASSERT_EQ(Lumos({"Main", "-IF1", "many.txt", "-R0"}).status, 0);

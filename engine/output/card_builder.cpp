@@ -179,7 +179,7 @@ bool CardBuilder::BuildByRule(const OutputPart& part, const OpenGroup* around, C
         state_.ReleaseAsides(asides);
         walk.Rest();
         if (isBuilt) return true;
-        Trace(TraceEvent::RuleGaveNone, part.type);
+        Trace(TraceEvent::RuleGaveNone, part.type, Position());
         if (isOnce) break;
     }
     return false;

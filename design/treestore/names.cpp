@@ -169,10 +169,13 @@ std::optional<uint16_t> FindByPath(const Tree& tree, std::string_view pathName) 
         if (colon == pathName.npos) break;
         pathName = pathName.substr(0, colon);
     }
+    std::optional<uint16_t> found;
     for (uint16_t type : tree.TypesNamed(names.front())) {
-        if (Match(tree, type, names)) return type;
+        const std::optional<NameMatch> match = Match(tree, type, names);
+        if (match && match->outermost == 0) return type;
+        if (match && !found) found = type;
     }
-    return std::nullopt;
+    return found;
 }
 
 std::vector<uint16_t> FindByFullName(const Tree& tree, std::string_view name) {

@@ -54,6 +54,7 @@ class Surroundings {
     std::vector<uint16_t> names_;
 };
 
+/// The path may begin below the root; one that begins there goes before.
 std::optional<uint16_t> FindByPath(const Tree& tree, std::string_view pathName);
 /// Every type that bears the name as far as it goes; none for a name with ANY.
 std::vector<uint16_t> FindByFullName(const Tree& tree, std::string_view name);

@@ -102,6 +102,7 @@ TEST(Scripts, ChangeTypesThatAreThere) {
               "T,D\n"
               "<PROPAGATE>B T,DESCRIPTION\n<PROPAGATE>B T,INITIATOR\n<PROPAGATE>C B T,empty",
               "<GROUP>C B T,D,,,About,[<TypeSyntax>[<INITIATOR>[<Literal>[<Western>NATIVE],!,NO]]],ASCENDING"},
+             {"<CATEGORY>T,T\n<GROUP>T T,B\n<GROUP>T,B", "<GROUP>T,B,"},  // not the B of the inner T
              {"<CharTextWestern>[<French>1,2],[<Size,3,4]", "[<SIZE>1,2],[<CHARSIZE>3,4]"},
              {"<CharText>[<Size>1,2],[<French>Latin1]", "<CharText>[<SIZE>1,2],[<CHARSIZE>0,S],[<French>LATIN1]"},
              {"<CharText>[<Size>0,+5],\\\n [<Size>1,99999],[<Spanish>Latin1]\n<GROUP>T,B,,,,,\\\n DESCENDING",

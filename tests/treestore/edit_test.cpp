@@ -30,12 +30,15 @@ TEST(TreeEdit, BuildsAndTells) {
 }
 
 TEST(TreeEdit, FindsTypesByPath) {
-    const OpenTree tree = TradeTree();
+    OpenTree tree = TradeTree();
     EXPECT_EQ(GetTypeHandle(tree, "Trade"), 1);
     EXPECT_EQ(GetTypeHandle(tree, "Order"), 0);
     EXPECT_EQ(GetTypeHandle(tree, "Groups:Order"), tree.At("Groups:Order"));
     EXPECT_EQ(GetTypeHandle(tree, "Fields:Order"), 0);
     EXPECT_EQ(GetTypeHandleEx(tree, u"Fields:Nothing"), 0);
+    tree.Add("Fields", "Trade", kClassItem);
+    tree.Add("Fields:Trade", "Fields", kClassItem);
+    EXPECT_EQ(GetTypeHandle(tree, "Trade:Fields"), 2) << "a path from the root goes before";
 
     char16_t path[40];
     EXPECT_EQ(GetPathNameEx(tree, tree.At("Fields:Note"), path, 39), path);

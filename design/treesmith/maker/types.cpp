@@ -69,7 +69,7 @@ uint16_t Maker::FindOrAdd(uint16_t parent, const std::string& name, TypeClass ty
     if (parentPath.empty()) return refuse(kPathTooLong);
 
     const uint16_t existing = GetTypeHandle(tree_, (parentPath + ":" + name).c_str());
-    if (existing == 0 || existing == parent) {
+    if (GetParentType(tree_, existing) != parent) {
         if (!IsTypeNameEx(name.c_str()) || IsReservedWordEx(name.c_str())) return refuse(kTypeName);
         const uint16_t added = AddType(tree_, parent, name.c_str(), typeClass);
         return added != 0 ? added : refuse(kTypeNotAdded);

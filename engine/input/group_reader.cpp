@@ -392,16 +392,17 @@ class GroupReader {
         } else if (type.needsContent || atEnd || (isOptional && !IsDelimited())) {
             return Outcome::Missing;
         }
+        uint32_t next = now_.at;
         if (IsDelimited() && group_.place == DelimiterPlace::Postfix) {
             const std::optional<uint32_t> length = DelimiterAt(now_.at);
             if (!length) return Outcome::Missing;
-            now_.at += *length;
+            next += *length;
         } else if (atEnd && !now_.hasDelimiter) {
             return Outcome::Missing;
         }
         if (group_.tracksPlaces)
             r_.Record({.type = &type, .start = now_.at, .end = now_.at, .valueStart = now_.at}, true);
-        TakePlace(now_.at);
+        TakePlace(next);
         return Outcome::Empty;
     }
 

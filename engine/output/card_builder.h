@@ -222,13 +222,14 @@ class CardBuilder {
     };
     std::vector<OpenEnd> openEnds_;
 
-    /// Places without data in groups that track them. They are objects too, once something follows in their group.
+    /// Places without data in groups that track them. They are objects too, once their delimiters stand.
     struct EmptyPlace {
         uint16_t type = 0;
         uint8_t level = 0;
-        uint32_t held = 0;  ///< where it is in held_
+        uint32_t begin = 0, end = 0;  ///< in held_: of the delimiter in front of it
     };
     std::vector<EmptyPlace> emptyPlaces_;
+    void RecordEmptyPlaces(size_t heldText);
 
     std::string held_;
     size_t firm_ = 0;      ///< held text that must stand ends here

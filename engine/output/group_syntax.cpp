@@ -19,9 +19,7 @@ constexpr size_t kMostHeld = size_t{1} << 30;
 
 char* CardBuilder::Reserve(size_t size) {
     ++placed_;
-    for (const EmptyPlace& empty : emptyPlaces_)
-        card_.objects.Add({empty.type, empty.level, Object::kOnlyPlace, card_.data.Written() + empty.held, 0});
-    emptyPlaces_.clear();
+    if (!emptyPlaces_.empty()) RecordEmptyPlaces(SIZE_MAX);
     if (held_.empty()) return card_.data.Reserve(size);
     char* const place = card_.data.Reserve(held_.size() + size);
     std::memcpy(place, held_.data(), held_.size());
@@ -34,6 +32,15 @@ char* CardBuilder::Reserve(size_t size) {
     held_.clear();
     firm_ = 0;
     return place + held;
+}
+
+/// Those that begin in so much held text, which is about to be written.
+void CardBuilder::RecordEmptyPlaces(size_t heldText) {
+    for (const EmptyPlace& empty : emptyPlaces_) {
+        if (empty.begin >= heldText) break;
+        card_.objects.Add({empty.type, empty.level, Object::kOnlyPlace, card_.data.Written() + empty.end, 0});
+    }
+    emptyPlaces_.clear();
 }
 
 void CardBuilder::Append(std::string_view text) {
@@ -95,7 +102,7 @@ bool CardBuilder::Close(OpenGroup& group) {
         return false;
     }
 
-    emptyPlaces_.clear();
+    RecordEmptyPlaces(firm_);
     if (!held_.empty() && !isOutside) {
         // Delimiters behind the last data: those of required components stand, others only when the group goes on in
         // the one around it.
@@ -139,7 +146,7 @@ bool CardBuilder::LeavePlace(OpenGroup& group, const Place& place, const HeldMar
     }
     Restore(behind);
     if (group.Input().tracksPlaces && place.type != 0 && IsRecorded(*plan_.Type(place.type).input))
-        emptyPlaces_.push_back({place.type, static_cast<uint8_t>(open_.size() + 1), behind.size});
+        emptyPlaces_.push_back({place.type, static_cast<uint8_t>(open_.size() + 1), before.size, behind.size});
     if (place.isRequired) {
         if (!HoldNothing(place.type, &group) && !group.isIncomplete) {
             group.isIncomplete = true;

@@ -63,6 +63,27 @@ TEST(ReadBack, DelimitedRecords) {
         CheckCopy(mill, "File", "File", {{"Row:Target", "=Row:Source"}}, input, input);
 }
 
+TEST(ReadBack, EmptyPlacesThatAreTracked) {
+    const std::vector<std::string> inputs[] = {
+        {",a,,b,,c,d\n,,,,,,c\n", ",,b,,,,\n", ",a,,,,,\n"},
+        {"a,,b,,c,d\n,,,,,c\n", ",b,,,,\n", "a,,,,,\n"},
+        {"a,,b,,c,d,\n,,,,,c,\n", ",b,,,,,\n", "a,,,,,,\n"},
+    };
+    for (uint8_t place = 0; place < std::size(inputs); ++place) {
+        Mill mill;
+        for (const char* item : {"A", "B", "C"}) mill.Text(item);
+        mill.Row("Row", {{"A"}, {"B", 0, 3}, {"C", 2, 3}});
+        mill.Delimit("Row", ",", place);
+        StructTypeInfo info{};
+        ASSERT_TRUE(GetTypeInfo(mill.tree, mill.tree.At("Row"), &info));
+        info.bAddTrack = 1;
+        ASSERT_TRUE(SetTypeInfo(mill.tree, mill.tree.At("Row"), &info));
+        mill.Group("File", {{"Row", 0, 0}});
+        for (const std::string& input : inputs[place])
+            CheckCopy(mill, "File", "File", {{"Row:Target", "=Row:Source"}}, input, input);
+    }
+}
+
 TEST(ReadBack, NestedGroupsWithTheSameDelimiter) {
     Mill mill;
     for (const char* item : {"A", "B", "C"}) mill.Text(item);

@@ -52,7 +52,7 @@ class CardBuilder {
 
   private:
     struct HeldMark {
-        uint32_t size = 0, firm = 0, emptyPlaces = 0;
+        size_t size = 0, firm = 0, emptyPlaces = 0;
     };
 
     /// A group that is being built.
@@ -171,10 +171,7 @@ class CardBuilder {
     std::string_view Release(const OutputType& type, const OpenGroup* around, std::string_view text);
 
     // Bytes (group_syntax.cpp).
-    HeldMark Mark() const {
-        return {static_cast<uint32_t>(held_.size()), static_cast<uint32_t>(firm_),
-                static_cast<uint32_t>(emptyPlaces_.size())};
-    }
+    HeldMark Mark() const { return {held_.size(), firm_, emptyPlaces_.size()}; }
     /// Only while no data were placed since the mark.
     void Restore(const HeldMark& mark) {
         held_.resize(mark.size);
@@ -226,7 +223,7 @@ class CardBuilder {
     struct EmptyPlace {
         uint16_t type = 0;
         uint8_t level = 0;
-        uint32_t begin = 0, end = 0;  ///< in held_: of the delimiter in front of it
+        size_t begin = 0, end = 0;  ///< in held_: of the delimiter in front of it
     };
     std::vector<EmptyPlace> emptyPlaces_;
     void RecordEmptyPlaces(size_t heldText);

@@ -38,7 +38,8 @@ char* CardBuilder::Reserve(size_t size) {
 void CardBuilder::RecordEmptyPlaces(size_t heldText) {
     for (const EmptyPlace& empty : emptyPlaces_) {
         if (empty.begin >= heldText) break;
-        card_.objects.Add({empty.type, empty.level, Object::kOnlyPlace, card_.data.Written() + empty.end, 0});
+        const auto start = static_cast<uint32_t>(card_.data.Written() + empty.end);
+        card_.objects.Add({empty.type, empty.level, Object::kOnlyPlace, start, 0});
     }
     emptyPlaces_.clear();
 }

@@ -11,21 +11,33 @@
 
 #define EXEOPTS_TEXT_SIZE 264 /* bytes of each text field, its NUL included */
 
-/* All words named b... are 0 or 1. "Kinds of an audit": 0 never, 1 always, 2 on error, 3 on warning or error. */
+/* When a part of the audit log is written. */
+enum { AUDIT_NEVER = 0, AUDIT_ALWAYS = 1, AUDIT_ON_ERROR = 2, AUDIT_ON_WARNING = 3 };
+/* Parts of dwDataLog. */
+enum {
+    DATA_AUDIT = 0xFFFF,             /* AUDIT_NEVER ... */
+    DATA_AUDIT_EXACT_SIZES = 0x10000 /* tells too long from too short */
+};
+/* Halves of dwTraceFlags: the low one is the input trace, the high one that of the rules, which has no range. */
+enum { TRACE_ALL = 1, TRACE_ONE_CARD = 2, TRACE_RANGE = 3 };
+/* Values of nWorkFileType. */
+enum { WORK_FILES_OF_MAP = 0 /* named after it */, WORK_FILES_UNIQUE = 1, WORK_IN_MEMORY = 2 };
+
+/* All words named b... are 0 or 1. */
 typedef struct EXEOPTS {
-    uint32_t dwTraceFlags; /* low half input trace: 1 all, 2 one card, 3 a range; high half rules: 1 all, 2 one card */
+    uint32_t dwTraceFlags;   /* TRACE_ALL ... */
     uint32_t dwTraceInStart; /* first object of the traced range */
     uint32_t dwTraceInEnd;   /* last object of the traced range */
     uint32_t dwFailFlags;    /* for warning kind k, 0 to 7: bit k the map fails, bit k + 16 the warning is ignored */
-    int32_t nWorkFileType;   /* 0 work files named after the map, 1 with unique names, 2 work space in memory */
+    int32_t nWorkFileType;   /* WORK_FILES_OF_MAP ... */
     int32_t bAuditOn;        /* write the audit log */
     int32_t bUniqueLog;      /* give the audit log a unique name */
-    uint32_t dwDataLog;      /* low half burst data audit: kinds of an audit; bit 16 tells too long from too short */
+    uint32_t dwDataLog;      /* data of each burst: DATA_AUDIT ... */
     int32_t bAppendLog;      /* append to the audit log */
-    uint32_t dwAuditLog;     /* execution summary: kinds of an audit */
-    uint32_t dwMSAudit;      /* the map's settings: kinds of an audit */
-    uint32_t dwCSAudit;      /* the cards' settings: kinds of an audit */
-    uint32_t dwBurstAudit;   /* execution of each burst: kinds of an audit */
+    uint32_t dwAuditLog;     /* execution summary: AUDIT_NEVER ..., as the next three */
+    uint32_t dwMSAudit;      /* the map's settings */
+    uint32_t dwCSAudit;      /* the cards' settings */
+    uint32_t dwBurstAudit;   /* execution of each burst */
     int32_t bUseQMCforAudit; /* the audit log goes to the compiled map's folder, else to szAuditDir */
     int32_t bTraceOn;        /* write the trace */
     int32_t bUseQMCforTrace; /* the trace goes to the compiled map's folder, else to szTraceDir */

@@ -25,9 +25,9 @@ Grade GradeOf(const Outcome& outcome) {
     return !outcome.succeeded ? Grade::Error : outcome.code != 0 ? Grade::Warning : Grade::Clean;
 }
 
-/// 0 never, 1 always, 2 on error, 3 on warning or error.
 bool IsWanted(uint32_t kind, Grade grade) {
-    return kind == 1 || (kind == 2 && grade == Grade::Error) || (kind == 3 && grade != Grade::Clean);
+    return kind == AUDIT_ALWAYS || (kind == AUDIT_ON_ERROR && grade == Grade::Error) ||
+           (kind == AUDIT_ON_WARNING && grade != Grade::Clean);
 }
 
 /// Seconds with four decimals.
@@ -45,27 +45,33 @@ std::string Date(int64_t time) {
                           local.day, local.year);
 }
 
-std::string AdapterName(uint16_t adapter) {
-    switch (adapter) {
-        case CARD_ADAPTER_MEMORY:
-            return "Echo";
-        case CARD_ADAPTER_DATABASE:
-            return "DB";
-        case CARD_ADAPTER_APPLICATION:
-            return "App";
-        case CARD_ADAPTER_HANDLE:
-            return "Handle";
-        case CARD_ADAPTER_STREAM:
-            return "Stream";
-        default:
-            return std::string(GetAdptString(adapter, AdapterText::LongName));
-    }
+std::string_view AdapterName(uint16_t adapter) {
+    constexpr std::pair<uint16_t, std::string_view> kNames[] = {{CARD_ADAPTER_MEMORY, "Echo"},
+                                                                {CARD_ADAPTER_DATABASE, "DB"},
+                                                                {CARD_ADAPTER_APPLICATION, "App"},
+                                                                {CARD_ADAPTER_HANDLE, "Handle"},
+                                                                {CARD_ADAPTER_STREAM, "Stream"}};
+    for (const auto& [known, name] : kNames)
+        if (known == adapter) return name;
+    return GetAdptString(adapter, AdapterText::LongName);
 }
 
 /// Never with a password.
 std::string Resource(const RunCard& card) {
     if (card.adapter == CARD_ADAPTER_MEMORY || card.adapter == CARD_ADAPTER_STREAM) return {};
     return card.adapter == CARD_ADAPTER_FILE ? card.text : GetAdptMaskedCmd(card.text);
+}
+
+/// A file as settings describe it: they have chosen its folder and name, or left them to the map.
+struct Place {
+    const char *folderType, *nameType;
+    std::string_view folder, name;
+};
+Place PlaceOf(const MapRun& map, std::string_view file, bool hasDefaultName) {
+    const PathParts<std::string_view> parts = SplitPath(file);
+    std::string_view folder = parts.folder;
+    if (folder.size() > 1) folder.remove_suffix(1);
+    return {folder == map.folder ? "Map" : "Custom", hasDefaultName ? "Default" : "Custom", folder, parts.Name()};
 }
 
 /// What the report of a file says: its time, its size, and whether it is there.
@@ -91,13 +97,9 @@ void ExamineFile(RunCard& card, uint64_t& bytes) {
 
 }  // namespace
 
-void AuditLog::Put(std::string_view text) {
-    files_.WriteAudit(text);
-}
-
 void AuditLog::Begin() {
-    Put(FormatTemplate("<MapAudit StartTime=\"%s\">\r\n\r\n<Platform>%s - Version %s</Platform>\r\n",
-                       Date(NanosecondsSince1970()), call_.platform, kProductVersion));
+    Print("<MapAudit StartTime=\"%s\">\r\n\r\n<Platform>%s - Version %s</Platform>\r\n", Date(NanosecondsSince1970()),
+          call_.platform, kProductVersion);
     lastBurstEnd_ = map_.started;
     BeginBurst();
 }
@@ -107,7 +109,7 @@ void AuditLog::Begin() {
 void AuditLog::OpenBurst() {
     inBurst_ = true;
     burstAt_ = files_.AuditPosition();
-    Put(FormatTemplate("\r\n<Burst count=\"%d\">\r\n", map_.burstCount + 1));
+    Print("\r\n<Burst count=\"%d\">\r\n", map_.burstCount + 1);
     burstDataAt_ = files_.AuditPosition();
 }
 
@@ -130,14 +132,13 @@ void AuditLog::EndBurst(uint16_t code) {
     isWorthKeeping_ = true;
     if (keepsLog) {
         const int64_t now = SteadyNanoseconds();
-        Put(FormatTemplate("\r\n<ExecutionLog   burstreturn=\"%d\" ElapsedSec=\"%s\">\r\n", code,
-                           Seconds(now - lastBurstEnd_)));
+        Print("\r\n<ExecutionLog   burstreturn=\"%d\" ElapsedSec=\"%s\">\r\n", code, Seconds(now - lastBurstEnd_));
         lastBurstEnd_ = now;
         for (const RunCard& card : map_.cards) {
             if (!card.isOpened) continue;
-            Put(FormatTemplate("\r\n<%s card=\"%d\"   bytes=\"%u\"   adapterreturn=\"%d\"   contentreturn=\"%d\"/>",
-                               card.input ? "inputstatus   " : "outputstatus  ", card.number, card.burstBytes,
-                               card.adapterReturn, card.code));
+            Print("\r\n<%s card=\"%d\"   bytes=\"%u\"   adapterreturn=\"%d\"   contentreturn=\"%d\"/>",
+                  card.input ? "inputstatus   " : "outputstatus  ", card.number, card.burstBytes, card.adapterReturn,
+                  card.code);
         }
         Put("\r\n\r\n</ExecutionLog>\r\n");
     }
@@ -153,13 +154,13 @@ void AuditLog::WriteSummary(uint16_t code, int64_t elapsed) {
     std::string message(CutText(ReturnText(code), kLongestMessage));
     if (code == kMapFailFunction && map_.failText.lpszText)
         message.append(":").append(map_.failText.lpszText, map_.failText.dwLength);
-    Put(
-        FormatTemplate("\r\n<ExecutionSummary MapStatus=\"%s\" mapreturn=\"%d\" ElapsedSec=\"%s\" "
-                       "BurstRestartCount=\"%d\">\r\n   <Message>%s</Message>\r\n   <CommandLine>%s</CommandLine>\r\n",
-                       status, outcome.code, Seconds(elapsed), map_.restarts, message, map_.commandText));
+    Print(
+        "\r\n<ExecutionSummary MapStatus=\"%s\" mapreturn=\"%d\" ElapsedSec=\"%s\" "
+        "BurstRestartCount=\"%d\">\r\n   <Message>%s</Message>\r\n   <CommandLine>%s</CommandLine>\r\n",
+        status, outcome.code, Seconds(elapsed), map_.restarts, message, map_.commandText);
     if (map_.status.dwObjectsFound != 0 || map_.status.dwObjectsBuilt != 0)
-        Put(FormatTemplate("   <ObjectsFound>%u</ObjectsFound>\r\n   <ObjectsBuilt>%u</ObjectsBuilt>\r\n",
-                           map_.status.dwObjectsFound, map_.status.dwObjectsBuilt));
+        Print("   <ObjectsFound>%u</ObjectsFound>\r\n   <ObjectsBuilt>%u</ObjectsBuilt>\r\n",
+              map_.status.dwObjectsFound, map_.status.dwObjectsBuilt);
     for (RunCard& card : map_.cards)
         if (card.isOpened) WriteCardReport(card);
     WriteWorkArea();
@@ -175,14 +176,14 @@ void AuditLog::WriteCardReport(RunCard& card) {
         if (card.memory) bytes = card.memory->Data().size();
     }
     const char* element = card.input ? "SourceReport" : "TargetReport";
-    Put(
-        FormatTemplate("\r\n<%s   card=\"%d\"   adapter=\"%s\"   bytes=\"%u\"   adapterreturn=\"%d\">\r\n"
-                       "   <Message>%s</Message>",
-                       element, card.number, AdapterName(card.adapter), bytes, card.adapterReturn, card.message));
+    Print(
+        "\r\n<%s   card=\"%d\"   adapter=\"%s\"   bytes=\"%u\"   adapterreturn=\"%d\">\r\n"
+        "   <Message>%s</Message>",
+        element, card.number, AdapterName(card.adapter), bytes, card.adapterReturn, card.message);
     if (const std::string resource = Resource(card); !resource.empty())
-        Put(FormatTemplate("\r\n   <Settings>%s</Settings>", resource));
-    if (card.adapterReturn >= 0) Put(FormatTemplate("\r\n   <TimeStamp>%s</TimeStamp>", Date(card.time)));
-    Put(FormatTemplate("\r\n</%s>\r\n", element));
+        Print("\r\n   <Settings>%s</Settings>", resource);
+    if (card.adapterReturn >= 0) Print("\r\n   <TimeStamp>%s</TimeStamp>", Date(card.time));
+    Print("\r\n</%s>\r\n", element);
 }
 
 void AuditLog::WriteWorkArea() {
@@ -194,9 +195,8 @@ void AuditLog::WriteWorkArea() {
         if (!file) continue;
         if (!isOpen) Put("\r\n<WorkArea type=\"File\">");
         isOpen = true;
-        Put(FormatTemplate("\r\n<%s card=\"%d\"   Path=\"%s\" TimeStamp=\"%s\" bytes=\"%u\"/>",
-                           card.input ? "inputarea " : "outputarea", card.number, name, Date(file->modified),
-                           file->size));
+        Print("\r\n<%s card=\"%d\"   Path=\"%s\" TimeStamp=\"%s\" bytes=\"%u\"/>",
+              card.input ? "inputarea " : "outputarea", card.number, name, Date(file->modified), file->size);
     }
     if (isOpen) Put("\r\n</WorkArea>\r\n");
 }
@@ -204,74 +204,14 @@ void AuditLog::WriteWorkArea() {
 // ----------------------------------------------------------------------------------------------------------- settings
 
 void AuditLog::WriteMapSettings() {
-    constexpr const char* kKinds[] = {"Never", "Always", "OnError", "OnWarningOrError"};
-    constexpr const char* kBurstKinds[] = {"Never", "Always", "OnBurstError", "OnBurstWarningOrError"};
-    constexpr uint32_t kKindBits = 3, kExactSizes = 0x10000;
     const EXEOPTS& options = map_.options;
-    const auto PlaceOf = [this](std::string_view file, bool isDefault) {
-        const PathParts<std::string_view> parts = SplitPath(file);
-        std::string_view folder = parts.folder;
-        if (folder.size() > 1) folder.remove_suffix(1);
-        struct Place {
-            const char* folderType;
-            std::string_view folder;
-            const char* nameType;
-            std::string name;
-        };
-        return Place{folder == map_.folder ? "Map" : "Custom", folder, isDefault ? "Default" : "Custom",
-                     std::string(parts.Name())};
-    };
-
     Put("\r\n<MapSettings>\r\n\r\n");
-    Put(
-        FormatTemplate("<MapAudit switch=\"ON\">\r\n   <Log executionsummary=\"%s\" databurst=\"%s\" "
-                       "databurst_sizevalidation=\"%s\" executionburst=\"%s\" mapsettings=\"%s\" "
-                       "datasettings=\"%s\"/>\r\n",
-                       kKinds[options.dwAuditLog & kKindBits], kBurstKinds[BurstData() & kKindBits],
-                       options.dwDataLog & kExactSizes ? "TooLongTooShort" : "WrongSize",
-                       kBurstKinds[options.dwBurstAudit & kKindBits], kKinds[options.dwMSAudit & kKindBits],
-                       kKinds[options.dwCSAudit & kKindBits]));
-    if (map_.AuditInMemory()) {
-        Put(FormatTemplate("   <Location type=\"Memory\" action=\"%s\">\r\n   </Location>\r\n</MapAudit>\r\n",
-                           options.bMemoryActionSized ? "Sized" : "!Sized"));
-    } else {
-        const auto place = PlaceOf(map_.auditFile, options.bUniqueLog || map_.auditFile.ends_with(map_.name + ".log"));
-        Put(FormatTemplate(
-            "   <Location type=\"File\" action=\"%s\">\r\n      <Directory type=\"%s\">%s</Directory>\r\n"
-            "      <FileName type=\"%s\" prefix=\"%s\">%s</FileName>\r\n   </Location>\r\n"
-            "</MapAudit>\r\n\r\n",
-            options.bAppendLog ? "Append" : "Create", place.folderType, place.folder, place.nameType,
-            options.bUniqueLog ? "Unique" : "MapName", place.name));
-    }
-    if (options.bTraceOn) {
-        const auto place = PlaceOf(map_.traceFile, map_.traceFile.ends_with(map_.name + ".qtr"));
-        Put(FormatTemplate(
-            "<MapTrace switch=\"ON\">\r\n   <Location type=\"File\">\r\n"
-            "      <Directory type=\"%s\">%s</Directory>\r\n      <FileName type=\"%s\">%s</FileName>\r\n"
-            "   </Location>\r\n",
-            place.folderType, place.folder, place.nameType, place.name));
-    }
+    WriteAuditSettings();
     WriteTraceSettings();
-
-    if (map_.WorksInMemory()) {
-        Put("<WorkSpace>\r\n   <Location type=\"Memory\">\r\n   </Location>\r\n");
-    } else {
-        const auto place = PlaceOf(map_.workFiles, true);
-        Put(
-            FormatTemplate("<WorkSpace>\r\n   <Location type=\"File\" action=\"%s\">\r\n"
-                           "      <Directory type=\"%s\">%s</Directory>\r\n"
-                           "      <FileName type=\"Default\" prefix=\"%s\"></FileName>\r\n   </Location>\r\n",
-                           options.bDeleteWorkFiles ? "Delete" : "Create", place.folderType, place.folder,
-                           options.nWorkFileType == 1 ? "Unique" : "MapName"));
-    }
-    Put(
-        FormatTemplate("   <Paging>\r\n      <PageSize>%d</PageSize>\r\n      <PageCount>%d</PageCount>\r\n"
-                       "   </Paging>\r\n</WorkSpace>\r\n\r\n",
-                       options.wPageSizeInK, options.wPageCount));
+    WriteWorkSpaceSettings();
 
     const auto Switch = [this](const char* element, bool isOn, const std::string& content) {
-        Put(FormatTemplate("<%s switch=\"%s\">%s</%s>\r\n\r\n", element, isOn ? "ON" : "OFF", isOn ? content : "",
-                           element));
+        Print("<%s switch=\"%s\">%s</%s>\r\n\r\n", element, isOn ? "ON" : "OFF", isOn ? content : "", element);
     };
     Switch("SlidingCentury", options.wDateResolution != 0, std::to_string(options.wDateResolution));
     const auto Ignored = [](int32_t isIgnored) { return isIgnored ? "Ignore" : "Validate"; };
@@ -290,26 +230,78 @@ void AuditLog::WriteMapSettings() {
     Put("</MapSettings>\r\n");
 }
 
+void AuditLog::WriteAuditSettings() {
+    constexpr const char* kKinds[] = {"Never", "Always", "OnError", "OnWarningOrError"};
+    constexpr const char* kBurstKinds[] = {"Never", "Always", "OnBurstError", "OnBurstWarningOrError"};
+    constexpr uint32_t kKindBits = 3;
+    const EXEOPTS& options = map_.options;
+    Print(
+        "<MapAudit switch=\"ON\">\r\n   <Log executionsummary=\"%s\" databurst=\"%s\" "
+        "databurst_sizevalidation=\"%s\" executionburst=\"%s\" mapsettings=\"%s\" "
+        "datasettings=\"%s\"/>\r\n",
+        kKinds[options.dwAuditLog & kKindBits], kBurstKinds[BurstData() & kKindBits],
+        options.dwDataLog & DATA_AUDIT_EXACT_SIZES ? "TooLongTooShort" : "WrongSize",
+        kBurstKinds[options.dwBurstAudit & kKindBits], kKinds[options.dwMSAudit & kKindBits],
+        kKinds[options.dwCSAudit & kKindBits]);
+    if (map_.AuditInMemory()) {
+        Print("   <Location type=\"Memory\" action=\"%s\">\r\n   </Location>\r\n</MapAudit>\r\n",
+              options.bMemoryActionSized ? "Sized" : "!Sized");
+    } else {
+        const Place place =
+            PlaceOf(map_, map_.auditFile, options.bUniqueLog || map_.auditFile.ends_with(map_.name + ".log"));
+        Print(
+            "   <Location type=\"File\" action=\"%s\">\r\n      <Directory type=\"%s\">%s</Directory>\r\n"
+            "      <FileName type=\"%s\" prefix=\"%s\">%s</FileName>\r\n   </Location>\r\n"
+            "</MapAudit>\r\n\r\n",
+            options.bAppendLog ? "Append" : "Create", place.folderType, place.folder, place.nameType,
+            options.bUniqueLog ? "Unique" : "MapName", place.name);
+    }
+}
+
 void AuditLog::WriteTraceSettings() {
     const EXEOPTS& options = map_.options;
     if (!options.bTraceOn) return Put("<MapTrace switch=\"OFF\"></MapTrace>\r\n\r\n");
+    const Place place = PlaceOf(map_, map_.traceFile, map_.traceFile.ends_with(map_.name + ".qtr"));
+    Print(
+        "<MapTrace switch=\"ON\">\r\n   <Location type=\"File\">\r\n"
+        "      <Directory type=\"%s\">%s</Directory>\r\n      <FileName type=\"%s\">%s</FileName>\r\n"
+        "   </Location>\r\n",
+        place.folderType, place.folder, place.nameType, place.name);
     const auto Detail = [this](const char* element, bool isOn, uint16_t card, uint32_t from, uint32_t to) {
-        if (!isOn) return Put(FormatTemplate("   <%s switch=\"OFF\"></%s>\r\n", element, element));
-        Put(FormatTemplate("   <%s switch=\"ON\">\r\n", element));
+        if (!isOn) return Print("   <%s switch=\"OFF\"></%s>\r\n", element, element);
+        Print("   <%s switch=\"ON\">\r\n", element);
         if (card != 0) {
-            Put(FormatTemplate("      <Detail type=\"Card\">\r\n         <CardNumber>%d</CardNumber>\r\n", card));
+            Print("      <Detail type=\"Card\">\r\n         <CardNumber>%d</CardNumber>\r\n", card);
         } else if (from != 0 || to != 0) {
-            Put(FormatTemplate(
-                "      <Detail type=\"Range\">\r\n         <Start>%d</Start>\r\n         <End>%d</End>\r\n", from, to));
+            Print("      <Detail type=\"Range\">\r\n         <Start>%d</Start>\r\n         <End>%d</End>\r\n", from,
+                  to);
         } else {
             Put("      <Detail type=\"All\">\r\n");
         }
-        Put(FormatTemplate("      </Detail>\r\n   </%s>\r\n", element));
+        Print("      </Detail>\r\n   </%s>\r\n", element);
     };
     Detail("InputTrace", options.bTraceIn, options.wTraceICardNo, options.dwTraceInStart, options.dwTraceInEnd);
     Detail("OutputTrace", options.bTraceOut, options.wTraceOCardNo, 0, 0);
-    Put(FormatTemplate("   <SummaryTrace switch=\"%s\"></SummaryTrace>\r\n</MapTrace>\r\n\r\n",
-                       options.bCardSummary ? "ON" : "OFF"));
+    Print("   <SummaryTrace switch=\"%s\"></SummaryTrace>\r\n</MapTrace>\r\n\r\n", options.bCardSummary ? "ON" : "OFF");
+}
+
+void AuditLog::WriteWorkSpaceSettings() {
+    const EXEOPTS& options = map_.options;
+    if (map_.WorksInMemory()) {
+        Put("<WorkSpace>\r\n   <Location type=\"Memory\">\r\n   </Location>\r\n");
+    } else {
+        const Place place = PlaceOf(map_, map_.workFiles, true);
+        Print(
+            "<WorkSpace>\r\n   <Location type=\"File\" action=\"%s\">\r\n"
+            "      <Directory type=\"%s\">%s</Directory>\r\n"
+            "      <FileName type=\"Default\" prefix=\"%s\"></FileName>\r\n   </Location>\r\n",
+            options.bDeleteWorkFiles ? "Delete" : "Create", place.folderType, place.folder,
+            options.nWorkFileType == WORK_FILES_UNIQUE ? "Unique" : "MapName");
+    }
+    Print(
+        "   <Paging>\r\n      <PageSize>%d</PageSize>\r\n      <PageCount>%d</PageCount>\r\n"
+        "   </Paging>\r\n</WorkSpace>\r\n\r\n",
+        options.wPageSizeInK, options.wPageCount);
 }
 
 void AuditLog::WriteWarningSettings() {
@@ -319,7 +311,7 @@ void AuditLog::WriteWarningSettings() {
     };
     if (map_.options.bEveryMapWarning) {
         constexpr uint32_t kAll = 0xFF;
-        return Put(FormatTemplate("<Warnings type=\"Every\" action=\"%s\"></Warnings>\r\n\r\n", Action(kAll)));
+        return Print("<Warnings type=\"Every\" action=\"%s\"></Warnings>\r\n\r\n", Action(kAll));
     }
     struct Warning {
         const char* text;
@@ -351,39 +343,38 @@ void AuditLog::WriteCardSettings() {
         const RunCard& card = map_.cards[i];
         const CARDINFO& info = map_.cardInfo[i];
         if (card.input) {
-            Put(FormatTemplate("\r\n<InputData card=\"%d\"   CardMode=\"%s\"   WorkArea=\"%s\">\r\n", card.number,
-                               card.inBursts ? "Burst" : "Integral",
-                               info.byFlag & CARD_REUSE_WORK_FILE ? "Reuse" : "!Reuse"));
+            Print("\r\n<InputData card=\"%d\"   CardMode=\"%s\"   WorkArea=\"%s\">\r\n", card.number,
+                  card.inBursts ? "Burst" : "Integral", info.byFlag & CARD_REUSE_WORK_FILE ? "Reuse" : "!Reuse");
         } else {
-            Put(FormatTemplate("\r\n<OutputData card=\"%d\">\r\n", card.number));
+            Print("\r\n<OutputData card=\"%d\">\r\n", card.number);
         }
         if (card.backup != RunCard::Backup::None) {
-            Put(
-                FormatTemplate("   <Backup switch=\"ON\"   when=\"%s\"   action=\"%s\">\r\n      <Path>%s</Path>\r\n"
-                               "   </Backup>\r\n",
-                               card.backup == RunCard::Backup::Always ? "Always" : "OnError",
-                               card.appendsBackup ? "Append" : "Create", card.backupFile));
+            Print(
+                "   <Backup switch=\"ON\"   when=\"%s\"   action=\"%s\">\r\n      <Path>%s</Path>\r\n"
+                "   </Backup>\r\n",
+                card.backup == RunCard::Backup::Always ? "Always" : "OnError", card.appendsBackup ? "Append" : "Create",
+                card.backupFile);
         } else {
             Put("   <Backup switch=\"OFF\"></Backup>\r\n");
         }
         const char* element = card.input ? "Source" : "Target";
         const char* scope = card.scope == 1 ? "Map" : card.scope == 2 ? "Burst" : card.scope == 4 ? "Card" : "Rule";
-        Put(
-            FormatTemplate("   <%s adapter=\"%s\" OnSuccess=\"%s\" OnFailure=\"%s\" Scope=\"%s\" Warnings=\"%s\">\r\n"
-                           "      <Resource>%s</Resource>\r\n",
-                           element, AdapterName(card.adapter),
-                           card.appends ? "Append" : kOnSuccess[card.input][static_cast<int>(card.success)],
-                           card.rollback ? "Rollback" : "Commit", scope,
-                           info.bIgnoreAdapterWarnings ? "Ignore" : "Fail", Resource(card)));
+        Print(
+            "   <%s adapter=\"%s\" OnSuccess=\"%s\" OnFailure=\"%s\" Scope=\"%s\" Warnings=\"%s\">\r\n"
+            "      <Resource>%s</Resource>\r\n",
+            element, AdapterName(card.adapter),
+            card.appends ? "Append" : kOnSuccess[card.input][static_cast<int>(card.success)],
+            card.rollback ? "Rollback" : "Commit", scope, info.bIgnoreAdapterWarnings ? "Ignore" : "Fail",
+            Resource(card));
         if (card.retry.attempts != 0 && card.retry.interval != 0) {
-            Put(
-                FormatTemplate("      <Retry switch=\"ON\">\r\n         <MaxAttempts>%d</MaxAttempts>\r\n"
-                               "         <Interval>%d</Interval>\r\n      </Retry>\r\n",
-                               card.retry.attempts, card.retry.interval));
+            Print(
+                "      <Retry switch=\"ON\">\r\n         <MaxAttempts>%d</MaxAttempts>\r\n"
+                "         <Interval>%d</Interval>\r\n      </Retry>\r\n",
+                card.retry.attempts, card.retry.interval);
         } else {
             Put("      <Retry switch=\"OFF\"></Retry>\r\n");
         }
-        Put(FormatTemplate("   </%s>\r\n</%s>\r\n", element, card.input ? "InputData" : "OutputData"));
+        Print("   </%s>\r\n</%s>\r\n", element, card.input ? "InputData" : "OutputData");
     }
     Put("\r\n</DataSettings>\r\n");
 }

@@ -9,7 +9,8 @@
 #include <string>
 #include <string_view>
 
-#include "maprun/run_records.h"
+#include "host/texts.h"
+#include "maprun/run_files.h"
 
 namespace weft::maprun {
 
@@ -29,15 +30,21 @@ class AuditLog {
 
   private:
     bool WantsBursts() const { return BurstData() != 0 || map_.options.dwBurstAudit != 0; }
-    uint32_t BurstData() const { return map_.options.dwDataLog & 0xFFFF; }
+    uint32_t BurstData() const { return map_.options.dwDataLog & DATA_AUDIT; }
     void OpenBurst();
     void CloseBurst();
-    void Put(std::string_view text);
+    void Put(std::string_view text) { files_.WriteAudit(text); }
+    template <typename... Values>
+    void Print(std::string_view text, const Values&... values) {
+        Put(FormatTemplate(text, values...));
+    }
     void WriteSummary(uint16_t code, int64_t elapsed);
     void WriteCardReport(RunCard& card);
     void WriteWorkArea();
     void WriteMapSettings();
+    void WriteAuditSettings();
     void WriteTraceSettings();
+    void WriteWorkSpaceSettings();
     void WriteWarningSettings();
     void WriteCardSettings();
     void Close();

@@ -2,8 +2,7 @@
 //
 //     -IF1 monday.txt       input card 1 reads this file          -OF1+ all.txt     output card 1 appends to it
 //     -IE1 'some data'      input card 1 reads these data         -OE1S             output card 1 comes back in memory
-//     -IE1S5 a b c          five bytes, whatever they are         -IF1XR3:10        deleted after success, three
-//     retries
+//     -IE1S5 a b c          five bytes, whatever they are         -IF1XR3:10        three more attempts, then deleted
 //
 // A source letter (F file, E data in memory, P a number, A'name' or M'name' an adapter, D database, H a part of a file
 // of the calling map), the card's number, its settings without a blank, then the file, command or data.
@@ -12,13 +11,13 @@
 #include <utility>
 
 #include "host/texts.h"
+#include "maprun/card_preparation.h"
 #include "maprun/command_parser.h"
 #include "outside/adaptcore/adaptcore.h"
 
 namespace weft::maprun {
 namespace {
 
-constexpr std::string_view kInMemory = "%lt;data;%gt;";  // the text of a card whose data lie in memory
 constexpr size_t kLongestAdapterName = 128;
 constexpr uint16_t kLastNumberWithData = 360;
 
@@ -225,7 +224,7 @@ void CommandParser::ReadMemoryCard(CardReading& reading) {
     memory.isSkipped = reading.isSkipped;
     memory.isSized = reading.isSized;
     memory.isNumber = reading.isNumber;
-    reading.card.text = kInMemory;
+    reading.card.text = kDataInMemory;
     if (!reading.input) {
         if (!memory.isSkipped) Map().returnsNoCode = true;
     } else if (memory.number > kLastNumberWithData) {

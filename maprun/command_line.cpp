@@ -25,8 +25,6 @@ constexpr std::string_view kMapExtension = ".qmc";
 
 constexpr uint32_t kAllWarnings = 0xFF;
 
-constexpr uint32_t kExactSizeErrors = 0x10000;  // in dwDataLog
-
 std::string SystemText(const char* text) {
     return ToUtf8(SystemTextToUtf16(TextView(text, EXEOPTS_TEXT_SIZE)));
 }
@@ -51,10 +49,7 @@ void BeginWithOptions(MapRun& map) {
     EXEOPTS& options = map.options;
     map.retry = {};
     if (options.bMapRetry) map.retry = {options.wRetryCount, options.wRetryInterval};
-    constexpr uint32_t kBurstData = 0xFFFF;
-    const uint32_t auditParts = options.dwAuditLog | (options.dwDataLog & kBurstData) | options.dwMSAudit |
-                                options.dwCSAudit | options.dwBurstAudit;
-    if (!options.bAuditOn || auditParts == 0) {
+    if (!options.bAuditOn || map.HighestAuditKind() == AUDIT_NEVER) {
         options.bAuditOn = 0;
         options.dwAuditLog = options.dwDataLog = options.dwMSAudit = options.dwCSAudit = options.dwBurstAudit = 0;
         options.bUniqueLog = options.bAppendLog = options.bMemoryLog = options.bMemoryActionSized = 0;
@@ -66,7 +61,7 @@ void BeginWithOptions(MapRun& map) {
     if (!options.bCustomValidation)
         options.bStopOnFirstError = options.nRestrictions = options.bOmitPresentation = options.bOmitSize = 0;
     if (!options.bCenturySwitch) options.wDateResolution = 0;
-    if (options.nWorkFileType == 1) options.bDeleteWorkFiles = 1;
+    if (options.nWorkFileType == WORK_FILES_UNIQUE) options.bDeleteWorkFiles = 1;
 
     if (!options.bUseQMCforWork) map.workFolder = SystemText(options.szWorkDir);
     map.traceFile = FileOfOptions(options.szTraceDir, options.bUseQMCforTrace, options.bDefaultTraceFileName);
@@ -259,15 +254,15 @@ void CommandParser::ReadAudit() {
         if (const auto* part = std::ranges::find(kParts, letter, &Part::letter); part != std::end(kParts)) {
             last = part;
             isGraded = false;
-            options.*part->kind = 1;
+            options.*part->kind = AUDIT_ALWAYS;
             options.bAuditOn = 1;
         } else if (letter == 'R' || letter == 'W') {
             if (!last || isGraded) Refuse(kMapBadCmdLine, "-A");
-            options.*last->kind = letter == 'R' ? 2 : 3;
+            options.*last->kind = letter == 'R' ? AUDIT_ON_ERROR : AUDIT_ON_WARNING;
             isGraded = true;
         } else if (letter == '1' || letter == '2') {
             if (!last || last->letter != 'D') Refuse(kMapBadCmdLineA);
-            if (letter == '2') options.dwDataLog |= kExactSizeErrors;
+            if (letter == '2') options.dwDataLog |= DATA_AUDIT_EXACT_SIZES;
             last = nullptr;
         } else if (letter == 'U' || letter == 'M' || letter == 'S') {
             (letter == 'U' ? options.bUniqueLog : letter == 'M' ? options.bMemoryLog : options.bMemoryActionSized) = 1;
@@ -286,10 +281,12 @@ void CommandParser::ReadAudit() {
         return (kind & 3) == 0 ? std::string() : letter + std::string(kGrades[kind & 3]);
     };
     Keep(" -A" + Show('E', options.dwAuditLog) + Show('D', options.dwDataLog) +
-         (options.dwDataLog & kExactSizeErrors ? "2" : "") + (options.bUniqueLog ? "U" : "") +
+         (options.dwDataLog & DATA_AUDIT_EXACT_SIZES ? "2" : "") + (options.bUniqueLog ? "U" : "") +
          (options.bMemoryLog ? "M" : "") + (options.bMemoryActionSized ? "S" : "") + Show('P', options.dwMSAudit) +
          Show('C', options.dwCSAudit) + Show('B', options.dwBurstAudit) + (options.bAppendLog ? "+" : "") + lastFile_);
 }
+
+// Three for programs with windows
 
 void CommandParser::ReadCloseMode() {
     const bool onSuccess = Take('I');
@@ -297,8 +294,10 @@ void CommandParser::ReadCloseMode() {
     Keep(onSuccess ? " -BI" : " -B");
 }
 
-/// For windows, as the one before and the next.
 void CommandParser::ReadConfirmExit() {}
+void CommandParser::ReadKeepSettings() {
+    Keep(" -N");
+}
 
 void CommandParser::ReadCentury() {
     constexpr uint32_t kFirstYear = 1000;
@@ -369,10 +368,6 @@ void CommandParser::ReadResultFile() {
     Keep(" -J");
 }
 
-void CommandParser::ReadKeepSettings() {
-    Keep(" -N");
-}
-
 void CommandParser::ReadPaging() {
     constexpr uint32_t kUsualSize = 64, kSmallest = 2, kLargest = 1024;  // in KiB
     uint32_t size = TakeNumber(4).value_or(UINT32_MAX);
@@ -402,7 +397,6 @@ void CommandParser::ReadCharacters() {
 }
 
 void CommandParser::ReadTrace() {
-    constexpr uint32_t kAll = 1, kOneCard = 2, kRange = 3;
     EXEOPTS& options = Options();
     options.bTraceOn = options.bTraceIn = options.bTraceOut = options.bCardSummary = 0;
     options.dwTraceFlags = options.dwTraceInStart = options.dwTraceInEnd = 0;
@@ -412,28 +406,28 @@ void CommandParser::ReadTrace() {
     for (;;) {
         if (Take('I')) {
             options.bTraceIn = 1;
-            input = kAll;
+            input = TRACE_ALL;
             inputText = "I";
             options.wTraceICardNo = 0;
             options.dwTraceInStart = options.dwTraceInEnd = 0;
             if (Take('C')) {
                 options.wTraceICardNo = static_cast<uint16_t>(TakeNumber(2).value_or(0));
-                if (options.wTraceICardNo != 0) input = kOneCard;
+                if (options.wTraceICardNo != 0) input = TRACE_ONE_CARD;
                 inputText += "C" + std::to_string(options.wTraceICardNo);
             } else if (const std::optional<uint32_t> from = TakeNumber(9)) {
-                input = kRange;
+                input = TRACE_RANGE;
                 options.dwTraceInStart = *from;
                 if (Take(':')) options.dwTraceInEnd = TakeNumber(9).value_or(0);
                 inputText += std::to_string(*from) + ":" + std::to_string(options.dwTraceInEnd);
             }
         } else if (Take('O')) {
             options.bTraceOut = 1;
-            rules = kAll;
+            rules = TRACE_ALL;
             rulesText = "O";
             options.wTraceOCardNo = 0;
             if (Take('C')) {
                 options.wTraceOCardNo = static_cast<uint16_t>(TakeNumber(2).value_or(0));
-                if (options.wTraceOCardNo != 0) rules = kOneCard;
+                if (options.wTraceOCardNo != 0) rules = TRACE_ONE_CARD;
                 rulesText += "C" + std::to_string(options.wTraceOCardNo);
             }
         } else if (Take('S')) {
@@ -464,7 +458,6 @@ void CommandParser::ReadStopOnError() {
 }
 
 void CommandParser::ReadWorkSpace() {
-    constexpr int32_t kNamed = 0, kUnique = 1, kInMemory = 2;
     bool deletes = false, unique = false, inMemory = false;
     for (;;) {
         if (Take('D')) {
@@ -480,7 +473,7 @@ void CommandParser::ReadWorkSpace() {
     Map().workFolder = TakeFileSetting();
     NeedBreak(kMapBadCmdLineW);
     Options().bDeleteWorkFiles = deletes || unique;
-    Options().nWorkFileType = inMemory ? kInMemory : unique ? kUnique : kNamed;
+    Options().nWorkFileType = inMemory ? WORK_IN_MEMORY : unique ? WORK_FILES_UNIQUE : WORK_FILES_OF_MAP;
     Keep(std::string(" -W") + (deletes ? "D" : "") + (unique ? "U" : "") + (inMemory ? "M" : "") + lastFile_);
 }
 

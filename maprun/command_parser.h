@@ -62,13 +62,13 @@ class CommandParser {
     void ReadAudit();
     void ReadCloseMode();
     void ReadConfirmExit();
+    void ReadKeepSettings();
     void ReadCentury();
     void ReadFailingWarnings();
     void ReadIgnoredWarnings();
     void ReadWarnings(char letter, int shift, RunCode code);
     void ReadValidation();
     void ReadResultFile();
-    void ReadKeepSettings();
     void ReadPaging();
     void ReadRefresh();
     void ReadCharacters();

@@ -169,24 +169,16 @@ uint16_t RunSet(const Request& request, char* message, uint16_t messageSize) {
     return static_cast<uint16_t>(code);
 }
 
-/// The entry for one run. Other threads may change the number of its instances meanwhile, so that is left out.
-MapSetEntry ForRun(const MapSetEntry& entry) {
+/// What one run needs of the entry. Other threads may change the number of its instances meanwhile.
+MapSetEntry ForRun(const MapSetEntry& entry, InstanceContext* instance) {
     MapSetEntry copy{};
     copy.lpCardInfo = entry.lpCardInfo;
     copy.ExeOpts = entry.ExeOpts;
     copy.hMap = entry.hMap;
-    copy.hInstance = entry.hInstance;
-    copy.hQpiMap = entry.hQpiMap;
+    copy.hInstance = instance;
     copy.nCards = entry.nCards;
-    copy.nTableIndex = entry.nTableIndex;
-    CopyText(copy.szPath, sizeof copy.szPath, TextView(entry.szPath, MAP_PATH_SIZE));
+    CopyText(copy.szPath, sizeof copy.szPath, entry.szPath);
     return copy;
-}
-
-uint16_t RunInstanceOf(MapInstanceRecord* instance, Request request, char* message, uint16_t messageSize) {
-    request.status = &instance->Status;
-    request.entry.hInstance = instance->hInstance;
-    return RunSet(request, message, messageSize);
 }
 
 }  // namespace
@@ -242,7 +234,7 @@ int32_t MapSetCardCharset(RunCallerRecord* set, uint16_t card, uint8_t charset) 
 uint16_t RunMapSet(RunCallerRecord* set, const EXEOPTS* options, const CARDINFO* cards, uint16_t cardCount,
                    const EchoData* input, EchoData* output, char* message, uint16_t messageSize) {
     if (!set || !set->lpMapEntry) return kNotRun;
-    MapSetEntry entry = ForRun(*set->lpMapEntry);
+    MapSetEntry entry = ForRun(*set->lpMapEntry, nullptr);
     return RunSet({entry, nullptr, nullptr, options, cards, cardCount, input, output}, message, messageSize);
 }
 
@@ -284,9 +276,9 @@ uint16_t DebugMapInstance(MapInstanceRecord* instance, void* map, const EXEOPTS*
                           uint16_t cardCount, const EchoData* input, EchoData* output, char* message,
                           uint16_t messageSize, DebugSession* session) {
     if (!instance || !instance->lpMapEntry) return kNotRun;
-    MapSetEntry entry = ForRun(*instance->lpMapEntry);
-    return RunInstanceOf(instance, {entry, map, nullptr, options, cards, cardCount, input, output, session}, message,
-                         messageSize);
+    MapSetEntry entry = ForRun(*instance->lpMapEntry, instance->hInstance);
+    return RunSet({entry, map, &instance->Status, options, cards, cardCount, input, output, session}, message,
+                  messageSize);
 }
 
 int32_t FreeEchoData(EchoData* data) {

@@ -24,10 +24,6 @@ bool IsCard(int32_t kind) {
     return kind >= CARD_ADAPTER_FIRST_BY_NUMBER || std::ranges::find(kCards, kind) != std::end(kCards);
 }
 
-std::error_code ErrorOf(std::errc error) {
-    return std::make_error_code(error);
-}
-
 }  // namespace
 
 struct RunFiles::OpenFile {
@@ -192,9 +188,9 @@ int32_t RunFiles::Open(const char* name, int32_t kind, int32_t option, bool crea
         } else if (FileExists(name)) {
             file.file = File(name, FileMode::ReadWrite, FileLock::Exclusive);
         } else {
-            return ErrorOf(std::errc::no_such_file_or_directory);
+            return make_error_code(std::errc::no_such_file_or_directory);
         }
-        return file.file.IsOpen() ? std::error_code() : file.file.Error();
+        return file.file.Error();
     };
     std::error_code error;
     if (OpenPatiently(map_ ? map_->retry : CardOption::Retry(), [&] { return error = TryOpen(); }))
@@ -239,10 +235,10 @@ int32_t RunFiles::Fail(RunCard& card, AdapterReturn result, const char* text, st
 
 std::error_code RunFiles::OpenCardFile(RunCard& card, OpenFile& file, int32_t option) {
     const std::optional<FileInfo> info = GetFileInfo(card.text);
-    if (info && info->isFolder) return ErrorOf(std::errc::is_a_directory);
+    if (info && info->isFolder) return make_error_code(std::errc::is_a_directory);
     const auto Use = [&file](File opened) {
         file.file = std::move(opened);
-        return file.file.IsOpen() ? std::error_code() : file.file.Error();
+        return file.file.Error();
     };
     if (card.input && info && info->isDevice && option == ENV_OPEN_SHARED) {
         file.passed = File::CreateUnique(TemporaryFolder(), "Qil_");
@@ -251,8 +247,8 @@ std::error_code RunFiles::OpenCardFile(RunCard& card, OpenFile& file, int32_t op
         return Use(File(card.text, FileMode::Read));
     }
     if (card.input && option == ENV_OPEN_SHARED) return Use(File(card.text, FileMode::Read, FileLock::Shared));
-    if (card.input && !info) return ErrorOf(std::errc::no_such_file_or_directory);
-    if (info && info->isReadOnly) return ErrorOf(std::errc::permission_denied);
+    if (card.input && !info) return make_error_code(std::errc::no_such_file_or_directory);
+    if (info && info->isReadOnly) return make_error_code(std::errc::permission_denied);
     // Nothing can take the place of a device.
     if (info && info->isDevice) return Use(File(card.text, FileMode::Append));
 
@@ -447,7 +443,7 @@ bool RunFiles::OpenAudit() {
     const bool appends = map_->options.bAppendLog && map_->temporaryAudit.empty();
     const auto tryOpen = [&] {
         file.file = File(name, appends ? FileMode::ReadWrite : FileMode::Create, FileLock::Exclusive);
-        return file.file.IsOpen() ? std::error_code() : file.file.Error();
+        return file.file.Error();
     };
     if (!OpenPatiently(map_->retry, tryOpen)) {
         map_->NoteTrouble(name, file.file.Error().message());

@@ -85,13 +85,10 @@ void BuildRunFileNames(const RunCall& call, MapRun& map) {
     if (options.bTraceOn) map.traceFile = FileOfSetting(call, map.traceFile, map, map.name + ".qtr");
     if (!options.bAuditOn) return;
 
-    constexpr uint32_t kOnError = 2, kKinds = 0xFFFF;
     map.auditFile = FileOfSetting(call, map.auditFile, map, (options.bUniqueLog ? unique : map.name) + ".log");
     if (options.bUniqueLog || options.bMemoryLog) options.bAppendLog = 0;
     // A log that may come to nothing must not replace the one before.
-    const bool mayStayEmpty = options.dwAuditLog >= kOnError || (options.dwDataLog & kKinds) >= kOnError ||
-                              options.dwMSAudit >= kOnError || options.dwCSAudit >= kOnError ||
-                              options.dwBurstAudit >= kOnError;
+    const bool mayStayEmpty = map.HighestAuditKind() >= AUDIT_ON_ERROR;
     const bool forLauncher = call.caller == Caller::Launcher && !options.bAppendLog;
     if (options.bMemoryLog || !(mayStayEmpty || forLauncher)) return;
     const std::string_view folder = SplitPath(std::string_view(map.auditFile)).folder;

@@ -2,6 +2,7 @@
 
 #pragma once
 
+#include <algorithm>
 #include <cstdint>
 #include <memory>
 #include <optional>
@@ -91,7 +92,6 @@ struct RunCard : CardCourse {
     SuccessAction success = SuccessAction::Keep;
     bool rollback = false;  ///< after a failed run nothing has happened
     bool appends = false;
-    bool alsoWritten = false;  ///< an input that rules change in place
     bool inBursts = false;
     uint16_t scope = 1;  ///< 1 map, 2 burst, 4 card
     CardOption::Retry retry;
@@ -107,19 +107,19 @@ struct RunCard : CardCourse {
 
 /// A map of a command line, with its settings, its cards and how its run went.
 struct MapRun {
-    std::string path;              ///< absolute
-    std::string folder;            ///< the path's
-    std::string name;              ///< the path's, without extension
-    EXEOPTS options{};             ///< the map's own, changed by the command line; parts that are off are cleared
-    std::string auditFile;         ///< as set, then absolute, as the next one
-    std::string traceFile;         ///< "" and a folder mean the map's own name there
-    std::string workFolder;        ///< as set
-    std::string workFiles;         ///< the beginning of the names of all work files
-    std::string keptWorkFiles;     ///< the same for runs that leave them
-    std::string handleInFile;      ///< for the HANDLEIN function
-    std::string temporaryAudit;    ///< becomes the audit log in the end; may be empty
-    uint8_t unknownCharacters = 0; /**< bCommandSwitch of MapLoadSettings */
-    CardOption::Retry retry;       ///< for files that cannot be opened
+    std::string path;               ///< absolute
+    std::string folder;             ///< the path's
+    std::string name;               ///< the path's, without extension
+    EXEOPTS options{};              ///< the map's own, changed by the command line; parts that are off are cleared
+    std::string auditFile;          ///< as set, then absolute, as the next one
+    std::string traceFile;          ///< "" and a folder mean the map's own name there
+    std::string workFolder;         ///< as set
+    std::string workFiles;          ///< the beginning of the names of all work files
+    std::string keptWorkFiles;      ///< the same for runs that leave them
+    std::string handleInFile;       ///< for the HANDLEIN function
+    std::string temporaryAudit;     ///< becomes the audit log in the end; may be empty
+    uint8_t unknownCharacters = 0;  ///< bCommandSwitch of MapLoadSettings
+    CardOption::Retry retry;        ///< for files that cannot be opened
 
     std::vector<CARDINFO> cardInfo;  ///< empty when the map could not be read
     std::vector<CardOption> cardOptions;
@@ -142,8 +142,13 @@ struct MapRun {
     EchoPlace auditPlace;  ///< of an audit log in memory
     std::string trouble;   ///< the first file that failed and why, for people
 
+    /// Of all parts of the audit log.
+    uint32_t HighestAuditKind() const {
+        return std::max({options.dwAuditLog, options.dwDataLog & DATA_AUDIT, options.dwMSAudit, options.dwCSAudit,
+                         options.dwBurstAudit});
+    }
     bool AuditInMemory() const { return options.bAuditOn != 0 && options.bMemoryLog != 0; }
-    bool WorksInMemory() const { return options.nWorkFileType == 2; }
+    bool WorksInMemory() const { return options.nWorkFileType == WORK_IN_MEMORY; }
     void NoteTrouble(std::string_view file, std::string_view reason) {
         if (trouble.empty()) trouble.append(file).append(": ").append(reason);
     }

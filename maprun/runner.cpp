@@ -72,8 +72,7 @@ class Runner {
     uint16_t CallEngine() {
         MapLoadSettings settings = LoadSettingsOf(map_);
         settings.lpProfile = call_.profile;
-        constexpr uint32_t kBurstData = 0xFFFF;
-        if (map_.options.dwDataLog & kBurstData) settings.hAudit = files_.AuditHandle();
+        if (map_.options.dwDataLog & DATA_AUDIT) settings.hAudit = files_.AuditHandle();
 
         uint16_t error = kMapCompleted;
         MapSetEntry* prepared = call_.prepared;
@@ -166,8 +165,6 @@ int32_t RunOneMap(RunCall& call, MapRun& map) {
 }
 
 MapLoadSettings LoadSettingsOf(const MapRun& map) {
-    constexpr uint32_t kExactSizeErrors = 0x10000;
-    constexpr uint16_t kOneCard = 2, kRange = 3;
     const EXEOPTS& options = map.options;
     const auto inputTrace = static_cast<uint16_t>(options.dwTraceFlags);
     const auto rulesTrace = static_cast<uint16_t>(options.dwTraceFlags >> 16);
@@ -177,13 +174,13 @@ MapLoadSettings LoadSettingsOf(const MapRun& map) {
     settings.lpszWorkPrefix = map.WorksInMemory() ? "" : map.workFiles.c_str();
     settings.lpszTraceFile = map.traceFile.c_str();
     settings.lpszHfnFile = map.handleInFile.c_str();
-    settings.dwTraceFrom = inputTrace == kRange ? options.dwTraceInStart : 0;
-    settings.dwTraceTo = inputTrace == kRange ? options.dwTraceInEnd : 0;
+    settings.dwTraceFrom = inputTrace == TRACE_RANGE ? options.dwTraceInStart : 0;
+    settings.dwTraceTo = inputTrace == TRACE_RANGE ? options.dwTraceInEnd : 0;
     settings.dwPageSize = uint32_t{options.wPageSizeInK} << 10;
     settings.wPageCount = options.wPageCount;
     settings.hAudit = ENV_NO_HANDLE;
-    settings.wTraceInputCard = inputTrace == kOneCard ? options.wTraceICardNo : 0;
-    settings.wTraceRulesCard = rulesTrace == kOneCard ? options.wTraceOCardNo : 0;
+    settings.wTraceInputCard = inputTrace == TRACE_ONE_CARD ? options.wTraceICardNo : 0;
+    settings.wTraceRulesCard = rulesTrace == TRACE_ONE_CARD ? options.wTraceOCardNo : 0;
     settings.wStopOnError = static_cast<int16_t>(options.bStopOnFirstError);
     settings.wCenturyLookup = options.wDateResolution;
     settings.bTraceFlags =
@@ -193,7 +190,7 @@ MapLoadSettings LoadSettingsOf(const MapRun& map) {
                                                      (options.bOmitSize ? IGNORE_SIZE_ERRORS : 0) |
                                                      (options.bOmitPresentation ? IGNORE_PRESENTATION_ERRORS : 0) |
                                                      (options.nRestrictions == 2 ? SKIP_RESTRICTIONS : 0));
-    settings.bAuditDataSized = (options.dwDataLog & kExactSizeErrors) != 0;
+    settings.bAuditDataSized = (options.dwDataLog & DATA_AUDIT_EXACT_SIZES) != 0;
     settings.bCommandSwitch = map.unknownCharacters;
     settings.bKeepWorkFiles = !options.bDeleteWorkFiles;
     return settings;

@@ -114,12 +114,10 @@ constexpr Number Warning(int id) {
             }};
 }
 
-enum WorkFileType { kWorkFilesOfMap = 0, kUniqueWorkFiles = 1, kWorkInMemory = 2 };
-
 constexpr Number kNumbers[] = {
     {QPI_MAP_AUDIT_BURST_DATA, [](EXEOPTS& options) { return ReadHalf<&EXEOPTS::dwDataLog, 0>(options, 0, 3); },
      [](EXEOPTS& options, int value) { return WriteHalf<&EXEOPTS::dwDataLog, 0>(options, value, 0, 3); }},
-    Bit<&EXEOPTS::dwDataLog, 0x10000, 1>(QPI_MAP_AUDIT_BURST_DATA_SIZE_VALIDATION),
+    Bit<&EXEOPTS::dwDataLog, DATA_AUDIT_EXACT_SIZES, 1>(QPI_MAP_AUDIT_BURST_DATA_SIZE_VALIDATION),
     // 2 a unique name, which stays in force; 1 the default name; 0 a name of its own.
     {QPI_MAP_AUDIT_FILENAME,
      [](EXEOPTS& options) { return Value(options.bUniqueLog ? 2 : options.bDefaultAuditFileName != 0); },
@@ -133,26 +131,26 @@ constexpr Number kNumbers[] = {
     TraceLevel<&EXEOPTS::bTraceOut, 16, 2>(QPI_MAP_TRACE_RULES_CONTENT),
     {QPI_MAP_WORKSPACE_LOCATION,
      [](EXEOPTS& options) {
-         const bool isKnown = options.nWorkFileType >= kWorkFilesOfMap && options.nWorkFileType <= kWorkInMemory;
-         return isKnown ? Value(options.nWorkFileType == kWorkInMemory) : std::nullopt;
+         const bool isKnown = options.nWorkFileType >= WORK_FILES_OF_MAP && options.nWorkFileType <= WORK_IN_MEMORY;
+         return isKnown ? Value(options.nWorkFileType == WORK_IN_MEMORY) : std::nullopt;
      },
      [](EXEOPTS& options, int value) {
          if (value != 0 && value != 1) return false;
-         const int onDisk = options.bUniqueWorkFilePrefix ? kUniqueWorkFiles : kWorkFilesOfMap;
-         options.nWorkFileType = value ? int(kWorkInMemory) : onDisk;
+         const int onDisk = options.bUniqueWorkFilePrefix ? WORK_FILES_UNIQUE : WORK_FILES_OF_MAP;
+         options.nWorkFileType = value ? int(WORK_IN_MEMORY) : onDisk;
          return true;
      }},
     // The flag remembers the kind of work files while the work space is in memory.
     {QPI_MAP_WORKSPACE_FILE_PREFIX,
      [](EXEOPTS& options) {
-         if (options.nWorkFileType == kWorkFilesOfMap || options.nWorkFileType == kUniqueWorkFiles)
+         if (options.nWorkFileType == WORK_FILES_OF_MAP || options.nWorkFileType == WORK_FILES_UNIQUE)
              options.bUniqueWorkFilePrefix = options.nWorkFileType;
          return Value(options.bUniqueWorkFilePrefix != 0);
      },
      [](EXEOPTS& options, int value) {
          if (value != 0 && value != 1) return false;
          options.bUniqueWorkFilePrefix = value;
-         if (options.nWorkFileType == kWorkFilesOfMap || options.nWorkFileType == kUniqueWorkFiles)
+         if (options.nWorkFileType == WORK_FILES_OF_MAP || options.nWorkFileType == WORK_FILES_UNIQUE)
              options.nWorkFileType = value;
          return true;
      }},

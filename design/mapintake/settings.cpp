@@ -9,24 +9,21 @@ namespace {
 /// Kinds of an audit.
 uint32_t AuditKind(std::string_view word) {
     return Choose<uint32_t>(word,
-                            {{"Always", 1},
-                             {"ON", 1},
-                             {"OnError", 2},
-                             {"OnBurstError", 2},
-                             {"OnWarningOrError", 3},
-                             {"OnBurstWarningOrError", 3}},
-                            0);
+                            {{"Always", AUDIT_ALWAYS},
+                             {"ON", AUDIT_ALWAYS},
+                             {"OnError", AUDIT_ON_ERROR},
+                             {"OnBurstError", AUDIT_ON_ERROR},
+                             {"OnWarningOrError", AUDIT_ON_WARNING},
+                             {"OnBurstWarningOrError", AUDIT_ON_WARNING}},
+                            AUDIT_NEVER);
 }
 
 uint16_t Number16(std::string_view text) {
     return static_cast<uint16_t>(Number(text));
 }
 
-// Both halves of dwTraceFlags
-enum TraceKind : uint32_t { kTraceAll = 1, kTraceCard = 2, kTraceRange = 3 };
-
 uint32_t TraceKindOf(std::string_view variant) {
-    return Choose<uint32_t>(variant, {{"ALL", kTraceAll}, {"CARD", kTraceCard}, {"RANGE", kTraceRange}}, 0);
+    return Choose<uint32_t>(variant, {{"ALL", TRACE_ALL}, {"CARD", TRACE_ONE_CARD}, {"RANGE", TRACE_RANGE}}, 0);
 }
 
 }  // namespace
@@ -53,9 +50,8 @@ void Importer::TakeBurstAudit(const Tag& tag) {
 }
 
 void Importer::TakeBurstData(const Tag& tag) {
-    constexpr uint32_t kTellsTooLongFromTooShort = 0x10000;
     options_.dwDataLog =
-        AuditKind(tag.variant) | (tag["SizeValidation"] == "TooLongTooShort" ? kTellsTooLongFromTooShort : 0);
+        AuditKind(tag.variant) | (tag["SizeValidation"] == "TooLongTooShort" ? uint32_t{DATA_AUDIT_EXACT_SIZES} : 0);
 }
 
 void Importer::TakeBurstExecution(const Tag& tag) {
@@ -92,8 +88,8 @@ void Importer::TakeInputTrace(const Tag& tag) {
     options_.bTraceIn = kind != 0;
     if (kind == 0) return;
     options_.dwTraceFlags = (options_.dwTraceFlags & 0xFFFF0000) | kind;
-    if (kind == kTraceCard) options_.wTraceICardNo = Number16(tag["CardNumber"]);
-    if (kind != kTraceRange) return;
+    if (kind == TRACE_ONE_CARD) options_.wTraceICardNo = Number16(tag["CardNumber"]);
+    if (kind != TRACE_RANGE) return;
     options_.dwTraceInStart = Number(tag["StartObject"]);
     options_.dwTraceInEnd = Number(tag["EndObject"]);
 }
@@ -103,7 +99,7 @@ void Importer::TakeRulesTrace(const Tag& tag) {
     options_.bTraceOut = kind != 0;
     if (kind == 0) return;
     options_.dwTraceFlags = (options_.dwTraceFlags & 0xFFFF) | kind << 16;
-    if (kind == kTraceCard) options_.wTraceOCardNo = Number16(tag["CardNumber"]);
+    if (kind == TRACE_ONE_CARD) options_.wTraceOCardNo = Number16(tag["CardNumber"]);
 }
 
 void Importer::TakeTraceSummary(const Tag& tag) {
@@ -112,17 +108,15 @@ void Importer::TakeTraceSummary(const Tag& tag) {
 
 // ---- Work space
 
-constexpr int32_t kFilesOfMap = 0, kUniqueFiles = 1, kInMemory = 2;  // nWorkFileType
-
 void Importer::BeginWorkSpace(const Tag& tag) {
     location_ = Location::Work;
-    options_.nWorkFileType = tag.variant == "Memory" ? kInMemory : kFilesOfMap;
+    options_.nWorkFileType = tag.variant == "Memory" ? WORK_IN_MEMORY : WORK_FILES_OF_MAP;
     options_.wPageSizeInK = Number16(tag["PageSize"]);
     options_.wPageCount = Number16(tag["PageCount"]);
 }
 
 void Importer::TakeWorkFiles(const Tag& tag) {
-    options_.nWorkFileType = tag.variant == "Unique" ? kUniqueFiles : kFilesOfMap;
+    options_.nWorkFileType = tag.variant == "Unique" ? WORK_FILES_UNIQUE : WORK_FILES_OF_MAP;
     if (tag.Has("action")) options_.bDeleteWorkFiles = tag["action"] != "Create";
 }
 

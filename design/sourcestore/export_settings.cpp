@@ -52,11 +52,10 @@ void WriteAuditLocation(Document& document, const EXEOPTS& options) {
 }
 
 void WriteAudit(Document& document, const EXEOPTS& options) {
-    constexpr uint32_t kSizesApart = 0x10000;
     document.Line(3, "<MapAudit Switch=\"", OnOff(options.bAuditOn), "\">");
     document.Line(4, "<BurstAudit>");
-    document.Line(5, "<Data.", Word(kBurstAudit, options.dwDataLog & 0xFFFF), " SizeValidation=\"",
-                  options.dwDataLog & kSizesApart ? "TooLongTooShort" : "WrongSize", "\"/>");
+    document.Line(5, "<Data.", Word(kBurstAudit, options.dwDataLog & DATA_AUDIT), " SizeValidation=\"",
+                  options.dwDataLog & DATA_AUDIT_EXACT_SIZES ? "TooLongTooShort" : "WrongSize", "\"/>");
     document.Line(5, "<Execution.", Word(kBurstAudit, options.dwBurstAudit), "/>");
     document.Line(4, "</BurstAudit>");
     document.Line(4, "<SummaryAudit execution=\"", Word(kMapAudit, options.dwAuditLog), "\"/>");
@@ -67,29 +66,27 @@ void WriteAudit(Document& document, const EXEOPTS& options) {
 }
 
 void WriteInputTrace(Document& document, const EXEOPTS& options) {
-    enum Kind : uint32_t { All = 1, Card = 2, Range = 3 };
     const auto decimal = [](uint32_t number) { return std::to_string(static_cast<int32_t>(number)); };
     const uint32_t kind = options.dwTraceFlags & 0xFFFF;
     if (!options.bTraceIn) {
         document.Line(5, "<InputContentTrace.OFF/>");
-    } else if (kind == All) {
+    } else if (kind == TRACE_ALL) {
         document.Line(5, "<InputContentTrace.ALL/>");
-    } else if (kind == Card) {
+    } else if (kind == TRACE_ONE_CARD) {
         document.Line(5, "<InputContentTrace.CARD CardNumber=\"", std::to_string(options.wTraceICardNo), "\"/>");
-    } else if (kind == Range) {
+    } else if (kind == TRACE_RANGE) {
         document.Line(5, "<InputContentTrace.RANGE StartObject=\"", decimal(options.dwTraceInStart), "\" EndObject=\"",
                       decimal(options.dwTraceInEnd), "\"/>");
     }
 }
 
 void WriteRulesTrace(Document& document, const EXEOPTS& options) {
-    enum Kind : uint32_t { All = 1, Card = 2 };
     const uint32_t kind = options.dwTraceFlags >> 16;
     if (!options.bTraceOut) {
         document.Line(5, "<RulesTrace.OFF/>");
-    } else if (kind == All) {
+    } else if (kind == TRACE_ALL) {
         document.Line(5, "<RulesTrace.ALL/>");
-    } else if (kind == Card) {
+    } else if (kind == TRACE_ONE_CARD) {
         document.Line(5, "<RulesTrace.CARD CardNumber=\"", std::to_string(options.wTraceOCardNo), "\"/>");
     }
 }
@@ -117,16 +114,15 @@ void WriteTrace(Document& document, const EXEOPTS& options) {
 }
 
 void WriteWorkSpace(Document& document, const EXEOPTS& options) {
-    constexpr int32_t kUniqueFiles = 1, kMemory = 2;
     const std::string pages = "PageSize=\"" + std::to_string(options.wPageSizeInK) + "\" PageCount=\"" +
                               std::to_string(options.wPageCount) + "\"";
-    if (options.nWorkFileType == kMemory) {
+    if (options.nWorkFileType == WORK_IN_MEMORY) {
         document.Line(3, "<WorkSpace.Memory ", pages, "/>");
         return;
     }
     document.Line(3, "<WorkSpace.File ", pages, ">");
     WriteFolder(document, 4, options.bUseQMCforWork, TextView(options.szWorkDir, EXEOPTS_TEXT_SIZE));
-    if (options.nWorkFileType == kUniqueFiles) {
+    if (options.nWorkFileType == WORK_FILES_UNIQUE) {
         document.Line(4, "<WorkFilePrefix.Unique/>");
     } else {
         document.Line(4, "<WorkFilePrefix.MapName action=\"", options.bDeleteWorkFiles ? "Delete" : "Create", "\"/>");

@@ -49,8 +49,6 @@ constexpr uint16_t EXEOPTS::*kWords[] = {&EXEOPTS::wDateResolution, &EXEOPTS::wT
 constexpr char (EXEOPTS::*kFolders[])[EXEOPTS_TEXT_SIZE] = {&EXEOPTS::szAuditDir, &EXEOPTS::szTraceDir,
                                                             &EXEOPTS::szWorkDir};
 
-constexpr uint32_t kSizesApart = 0x10000;  ///< in dwDataLog
-
 template <class Options, class Record, class Link>
 void LinkNumbers(Options& options, Record& record, Link&& link) {
     link(options.dwTraceFlags, record.traceFlags);
@@ -69,8 +67,8 @@ void LinkNumbers(Options& options, Record& record, Link&& link) {
 
 EXEOPTS Defaults() {
     EXEOPTS options = {};
-    options.dwTraceFlags = 0x00010001;
-    options.dwAuditLog = options.dwBurstAudit = 1;
+    options.dwTraceFlags = TRACE_ALL | TRACE_ALL << 16;
+    options.dwAuditLog = options.dwBurstAudit = AUDIT_ALWAYS;
     for (auto option : {&EXEOPTS::bUseQMCforAudit, &EXEOPTS::bUseQMCforTrace, &EXEOPTS::bDefaultAuditFileName,
                         &EXEOPTS::bDeleteWorkFiles, &EXEOPTS::bUseQMCforWork, &EXEOPTS::bMemoryActionSized,
                         &EXEOPTS::bEveryMapWarning, &EXEOPTS::bDefaultTraceFileName}) {
@@ -88,10 +86,10 @@ EXEOPTS Defaults() {
 EXEOPTS Unpack(const MapSource& source, const OptionsRecord& record) {
     EXEOPTS options = {};
     LinkNumbers(options, record, [](auto& to, auto from) { to = from; });
-    constexpr int32_t kUniqueFiles = 1, kMemory = 2;
-    if (options.nWorkFileType != kUniqueFiles && options.nWorkFileType != kMemory) options.nWorkFileType = 0;
+    if (options.nWorkFileType != WORK_FILES_UNIQUE && options.nWorkFileType != WORK_IN_MEMORY)
+        options.nWorkFileType = 0;
     for (const auto& place : kSwitches) options.*place.option = (record.switches[place.byte] & place.bit) != 0;
-    options.dwDataLog = record.dataLog + ((record.dataLogSizes & 1) != 0 ? kSizesApart : 0);
+    options.dwDataLog = record.dataLog + ((record.dataLogSizes & 1) != 0 ? uint32_t{DATA_AUDIT_EXACT_SIZES} : 0);
     for (size_t i = 0; i < std::size(kFolders); ++i) {
         // A text of the file may be longer than any that was taken in.
         const std::string_view folder = UpToZero(source.Texts(Pool::Texts).Text(record.folders[i]));
@@ -107,7 +105,7 @@ void Pack(const EXEOPTS& options, OptionsRecord& record) {
         if (options.*place.option) record.switches[place.byte] |= place.bit;
     }
     record.dataLog = static_cast<uint8_t>(options.dwDataLog);
-    record.dataLogSizes = (options.dwDataLog & kSizesApart) != 0;
+    record.dataLogSizes = (options.dwDataLog & DATA_AUDIT_EXACT_SIZES) != 0;
 }
 
 OptionsRecord* FindOptions(MapSource& source, const MapRecord& map) {

@@ -1,3 +1,6 @@
+// Fills a new map source from one document. The elements are taken one after another; each writes where its map or
+// card has it, and the end of a map's settings or of a card hands them to the store.
+
 #pragma once
 
 #include <initializer_list>
@@ -11,8 +14,6 @@
 
 namespace weft::mapintake {
 
-/// Fills a new map source from one document. The elements are taken one after another; each writes where its map or
-/// card has it, and the end of a map's settings or of a card hands them to the store.
 class Importer {
   public:
     explicit Importer(std::string_view document) : reader_(document) {}

@@ -1,5 +1,3 @@
-#pragma once
-
 // The map importer: makes a map source from the XML document that ExportMap (design/sourcestore) writes, or that people
 // write by hand.
 //
@@ -10,6 +8,8 @@
 //
 // A document may leave out whatever has its default value. Exported paths are not always well-formed XML, and rules may
 // hold plain "<" and "&"; both are read as they stand.
+
+#pragma once
 
 #include "design/sourcestore/sourcestore.h"
 

@@ -45,14 +45,12 @@ const std::string& Tag::operator[](size_t position) const {
 }
 
 const std::string& Tag::operator[](std::string_view attribute) const {
-    const auto found = std::find_if(attributes.begin(), attributes.end(),
-                                    [attribute](const Attribute& known) { return known.name == attribute; });
+    const auto found = std::ranges::find(attributes, attribute, &Attribute::name);
     return found == attributes.end() ? Nothing() : found->value;
 }
 
 bool Tag::Has(std::string_view attribute) const {
-    return std::any_of(attributes.begin(), attributes.end(),
-                       [attribute](const Attribute& known) { return known.name == attribute; });
+    return std::ranges::find(attributes, attribute, &Attribute::name) != attributes.end();
 }
 
 size_t TagReader::Line() const {

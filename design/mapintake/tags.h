@@ -1,3 +1,5 @@
+// Walks through a document in UTF-8 from tag to tag. The document need not be well-formed.
+
 #pragma once
 
 #include <cstdint>
@@ -30,7 +32,6 @@ struct Tag {
     bool Has(std::string_view attribute) const;
 };
 
-/// Walks through a document in UTF-8 from tag to tag. The document need not be well-formed.
 class TagReader {
   public:
     explicit TagReader(std::string_view document) : document_(document), left_(document) {}

@@ -1,5 +1,3 @@
-#pragma once
-
 // The rule parser: checks the text of one rule, turns it into rule code, and tells rule editors about its tokens.
 //
 //     ParsedRule* rule = nullptr;
@@ -13,6 +11,8 @@
 // Entries whose names end in A or Ex take UTF-8, the others UTF-16; texts end with a zero. The library keeps what the
 // last scan found: tokens, brackets and the error describe the text of the last parse or name check. One thread at a
 // time may use it. Blocks that an entry hands out are freed with BlockFree.
+
+#pragma once
 
 #include <cstddef>
 #include <cstdint>

@@ -1,5 +1,3 @@
-#pragma once
-
 // The type-tree maker: builds type trees from scripts, which people write and the type-tree store exports (MakeMTS).
 //
 //     uint16_t errors, warnings;
@@ -19,6 +17,8 @@
 //
 // A command line is the path of the script, in quotes (' or ", doubled inside) when it holds blanks, then options: -a
 // analyses the tree, as the word ANALYZE of a script does. -b, -h and -n, which choose among windows, change nothing.
+
+#pragma once
 
 #include <cstdint>
 

@@ -1,3 +1,5 @@
+// What the parser does with each production of the grammar.
+
 #pragma once
 
 #include <cstdint>

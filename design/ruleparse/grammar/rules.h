@@ -1,11 +1,11 @@
-#pragma once
-
 // The grammar of the rule language.
 //
 // Words in capitals are tokens, by their printable names, and lone characters are tokens too; words in small letters
 // stand for what other rows say. Brackets are written as they are. What a rule does when it has been read stands behind
 // it: nothing or a number (its value is that symbol), an opcode and its operands (a node of the parse tree), or an
 // action of production.h. Operands are symbols by number, and the ready-made "none", "zero", "one" and "dollar".
+
+#pragma once
 
 #include <string_view>
 

@@ -99,18 +99,9 @@ uint16_t FindKeyword(std::u16string_view word) {
 }
 
 bool IsReservedToken(int token) {
-    switch (static_cast<Opcode>(token)) {
-        case Opcode::Any:
-        case Opcode::None:
-        case Opcode::WhereTok:
-        case Opcode::TrueTok:
-        case Opcode::FalseTok:
-        case Opcode::InOp:
-        case Opcode::ComponentOp:
-            return true;
-        default:
-            return false;
-    }
+    using enum Opcode;
+    constexpr Opcode kReserved[] = {Any, None, WhereTok, TrueTok, FalseTok, InOp, ComponentOp};
+    return std::ranges::find(kReserved, Opcode(token)) != std::end(kReserved);
 }
 
 }  // namespace weft::ruleparse

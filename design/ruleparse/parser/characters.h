@@ -1,7 +1,7 @@
-#pragma once
-
 // How the rule language sees a text: full-width forms of ASCII characters count as these, and every other character
 // above 128 is one more letter for names.
+
+#pragma once
 
 #include <cstdint>
 #include <string>

@@ -1,3 +1,5 @@
+// What the parser does, for its developers, in yydebug.txt of the current folder. Costs nothing while it is off.
+
 #pragma once
 
 #include <string_view>
@@ -6,7 +8,6 @@
 
 namespace weft::ruleparse {
 
-/// What the parser does, for its developers, in yydebug.txt of the current folder. Costs nothing while it is off.
 class DebugTrace {
   public:
     bool IsOn() const { return isOn_; }

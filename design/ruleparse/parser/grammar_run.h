@@ -1,3 +1,8 @@
+// Reads the tokens of one rule by the grammar and builds its code.
+//
+// After an error it goes on behind the token that does not fit: the rule is lost, but editors still get the brackets
+// of the rest.
+
 #pragma once
 
 #include <optional>
@@ -12,10 +17,6 @@
 
 namespace weft::ruleparse {
 
-/// Reads the tokens of one rule by the grammar and builds its code.
-///
-/// After an error it goes on behind the token that does not fit: the rule is lost, but editors still get the brackets
-/// of the rest.
 class GrammarRun {
   public:
     GrammarRun(Lexer& lexer, TokenLog& log, ParseError& error, DebugTrace& trace, bool isMapRule, PathForm form)

@@ -1,3 +1,5 @@
+// Cuts the text of a rule into tokens and notes them for the editors. The text must outlive the lexer.
+
 #pragma once
 
 #include <string>
@@ -17,7 +19,6 @@ struct Token {
     bool Is(Opcode opcode) const { return number == int(opcode); }
 };
 
-/// Cuts the text of a rule into tokens and notes them for the editors. The text must outlive the lexer.
 class Lexer {
   public:
     Lexer(std::u16string_view text, TokenLog& log);

@@ -1,5 +1,6 @@
 // Functions of outside libraries, which rules call as "library->function(...)".
 
+#include <algorithm>
 #include <functional>
 #include <map>
 #include <string>
@@ -46,30 +47,15 @@ const Library* FindLibrary(const std::string& name) {
     return nullptr;
 }
 
-int DescriptionOf(int32_t kind) {
-    switch (static_cast<ValueKind>(kind)) {
-        case ValueKind::Any:
-        case ValueKind::Object:
-            return 1062;
-        case ValueKind::OptionalCondition:
-            return 1087;
-        case ValueKind::Condition:
-            return 1003;
-        case ValueKind::Date:
-            return 1047;
-        case ValueKind::Number:
-            return 1060;
-        case ValueKind::Text:
-            return 1070;
-        case ValueKind::Time:
-            return 1072;
-        case ValueKind::Stream:
-            return 1044;
-        case ValueKind::OptionalText:
-            return 1069;
-        default:
-            return kind;
-    }
+const char16_t* DescriptionOf(int32_t kind) {
+    using enum ValueKind;
+    constexpr std::pair<ValueKind, int> kTexts[] = {{Any, 1062},         {Object, 1062}, {OptionalCondition, 1087},
+                                                    {Condition, 1003},   {Date, 1047},   {Number, 1060},
+                                                    {Text, 1070},        {Time, 1072},   {Stream, 1044},
+                                                    {OptionalText, 1069}};
+    for (const auto& [known, text] : kTexts)
+        if (int32_t(known) == kind) return Description(text);
+    return Description(kind);
 }
 
 }  // namespace
@@ -100,20 +86,16 @@ bool FillLibrarySignature(std::u16string_view text, FunctionSignature& signature
     if (!count || !kind || !result) return false;
 
     const char* function = call.function.c_str();
-    signature.parameterCount = count(function);
-    if (signature.parameterCount < 0) return false;
-    if (signature.parameterCount == 0) {  // such a call passes the number 1
-        signature.parameterCount = 1;
-        signature.parameterKinds[0] = int32_t(ValueKind::Number);
-    } else {
-        for (size_t i = 0; i < FunctionSignature::kMaxParameters; ++i)
-            if (int32_t(i) < signature.parameterCount) signature.parameterKinds[i] = kind(function, int32_t(i));
+    const int32_t taken = count(function);
+    if (taken < 0) return false;
+    signature.parameterCount = std::max(taken, 1);  // where none is taken, a call passes the number 1
+    const auto described = std::min(signature.parameterCount, int32_t(FunctionSignature::kMaxParameters));
+    for (int32_t i = 0; i < described; ++i) {
+        signature.parameterKinds[i] = taken == 0 ? int32_t(ValueKind::Number) : kind(function, i);
+        signature.parameterTexts[i] = DescriptionOf(signature.parameterKinds[i]);
     }
-    for (size_t i = 0; i < FunctionSignature::kMaxParameters; ++i)
-        if (int32_t(i) < signature.parameterCount)
-            signature.parameterTexts[i] = Description(DescriptionOf(signature.parameterKinds[i]));
     signature.returnKind = result(function);
-    signature.returnText = Description(DescriptionOf(signature.returnKind));
+    signature.returnText = DescriptionOf(signature.returnKind);
     return true;
 }
 

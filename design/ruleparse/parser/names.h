@@ -1,6 +1,6 @@
-#pragma once
-
 // What may be a name in a type tree or a map.
+
+#pragma once
 
 #include <cstdint>
 #include <optional>

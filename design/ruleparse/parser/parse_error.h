@@ -1,3 +1,5 @@
+// The first error of a parse, in words.
+
 #pragma once
 
 #include <cstdint>
@@ -19,7 +21,6 @@ enum class ErrorCode : int32_t {
     Internal = 1000,
 };
 
-/// The first error of a parse, in words.
 class ParseError {
   public:
     /// The next error to be recorded is the first one again. What is recorded stays until then.

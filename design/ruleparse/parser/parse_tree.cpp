@@ -8,31 +8,16 @@ namespace weft::ruleparse {
 namespace {
 
 bool IsPath(Opcode opcode) {
-    switch (opcode) {
-        case Opcode::TypeName:
-        case Opcode::TypePath:
-        case Opcode::StructureComponent:
-        case Opcode::AbrevStructureComponent:
-        case Opcode::Partition:
-        case Opcode::InOp:
-        case Opcode::Comment:
-            return true;
-        default:
-            return false;
-    }
+    using enum Opcode;
+    constexpr Opcode kPath[] = {TypeName, TypePath, StructureComponent, AbrevStructureComponent, Partition,
+                                InOp,     Comment};
+    return std::ranges::find(kPath, opcode) != std::end(kPath);
 }
 
 bool HasText(Opcode opcode) {
-    switch (opcode) {
-        case Opcode::StringLiteral:
-        case Opcode::LiteralSeries:
-        case Opcode::FloatConstant:
-        case Opcode::MapName:
-        case Opcode::ExternalFunc:
-            return true;
-        default:
-            return false;
-    }
+    using enum Opcode;
+    constexpr Opcode kWithText[] = {StringLiteral, LiteralSeries, FloatConstant, MapName, ExternalFunc};
+    return std::ranges::find(kWithText, opcode) != std::end(kWithText);
 }
 
 std::u16string_view SeparatorText(Opcode opcode) {

@@ -1,3 +1,5 @@
+// The tree of one rule. Nodes are numbers, 0 is none; a node has text or children.
+
 #pragma once
 
 #include <cstdint>
@@ -18,7 +20,6 @@ enum class PathForm : uint8_t {
     Text,     ///< one TYPE_NAME with the whole path
 };
 
-/// The tree of one rule. Nodes are numbers, 0 is none; a node has text or children.
 class ParseTree {
   public:
     using Node = uint32_t;

@@ -1,3 +1,5 @@
+// One parser and what it knows of the text that it saw last.
+
 #pragma once
 
 #include <string_view>
@@ -10,7 +12,6 @@
 
 namespace weft::ruleparse {
 
-/// One parser and what it knows of the text that it saw last.
 class RuleParser {
   public:
     /// A ParseResult, or the position of the error. The caller frees the output.

@@ -1,6 +1,6 @@
-#pragma once
-
 // The parser's tables: what to do in a state, and what each production means.
+
+#pragma once
 
 #include <cstdint>
 #include <iterator>

@@ -1,3 +1,5 @@
+// What the functions of rules take and give.
+
 #pragma once
 
 #include <string_view>

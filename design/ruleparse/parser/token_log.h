@@ -1,6 +1,6 @@
-#pragma once
-
 // What rule editors want to know of the last scanned text: where its tokens, lines and brackets are.
+
+#pragma once
 
 #include <cstdint>
 #include <vector>

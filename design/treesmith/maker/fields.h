@@ -1,3 +1,11 @@
+// What a statement says behind its keyword, read from left to right:
+//
+//     Trade,OrderId,[<Size>1,8],YES
+//
+// Fields end at a comma. A group stands in brackets and begins with its word; one that is not there may leave its
+// comma, as any empty field does. A backslash makes the next character plain text. What has no place where it stands
+// is reported, and the reading goes on.
+
 #pragma once
 
 #include <algorithm>
@@ -13,13 +21,6 @@
 
 namespace weft::treesmith {
 
-/// What a statement says behind its keyword, read from left to right:
-///
-///     Trade,OrderId,[<Size>1,8],YES
-///
-/// Fields end at a comma. A group stands in brackets and begins with its word; one that is not there may leave its
-/// comma, as any empty field does. A backslash makes the next character plain text. What has no place where it stands
-/// is reported, and the reading goes on.
 class Fields {
   public:
     Fields(std::string_view text, MessageLog& log) : text_(text), log_(log) {}

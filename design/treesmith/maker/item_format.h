@@ -1,3 +1,5 @@
+// The properties of an item, of whatever kind it is.
+
 #pragma once
 
 #include <cstdint>
@@ -10,7 +12,6 @@
 
 namespace weft::treesmith {
 
-/// The properties of an item, of whatever kind it is.
 struct ItemFormat {
     struct Range {
         uint16_t minimum = 0, maximum = 0;

@@ -1,3 +1,6 @@
+// Runs the statements of one script. Statements that define a type are followed by others that say more of it; what
+// the type store needs in one piece is gathered and written when the next type begins.
+
 #pragma once
 
 #include <atomic>
@@ -14,8 +17,6 @@
 
 namespace weft::treesmith {
 
-/// Runs the statements of one script. Statements that define a type are followed by others that say more of it; what
-/// the type store needs in one piece is gathered and written when the next type begins.
 class Maker {
   public:
     /// `treeName` stands in place of the names that the script gives to new trees, unless it is empty.

@@ -1,3 +1,5 @@
+// Counts what went wrong in one run and writes it down.
+
 #pragma once
 
 #include <cstdint>
@@ -63,7 +65,6 @@ enum Message : int32_t {
     kGroupUnread = 63,
 };
 
-/// Counts what went wrong in one run and writes it down.
 class MessageLog {
   public:
     MessageLog();

@@ -1,3 +1,5 @@
+// A script as a row of statements. Each ends at CR LF; a backslash before that continues it in the next line.
+
 #pragma once
 
 #include <cstdint>
@@ -6,7 +8,6 @@
 
 namespace weft::treesmith {
 
-/// A script as a row of statements. Each ends at CR LF; a backslash before that continues it in the next line.
 class Script {
   public:
     /// In a text without any CR LF, every LF ends a line.

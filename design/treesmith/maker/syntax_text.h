@@ -1,3 +1,5 @@
+// An initiator, terminator, release character, delimiter or empty value.
+
 #pragma once
 
 #include <optional>
@@ -15,7 +17,6 @@ struct Locale {
 /// [<Western>ASCII]; the default when there is none.
 Locale ReadLocale(Fields&, MessageLog&);
 
-/// An initiator, terminator, release character, delimiter or empty value.
 struct SyntaxText {
     std::string text;    ///< of a variable one the name of the type that gives the value
     std::string output;  ///< of a variable one: written while it has no value

@@ -1,3 +1,5 @@
+// What a word means that stands in a field of its own, or behind the bracket of a group.
+
 #pragma once
 
 #include <cstdint>
@@ -5,7 +7,6 @@
 
 namespace weft::treesmith {
 
-/// What a word means that stands in a field of its own, or behind the bracket of a group.
 enum class Word : uint8_t {
     Unknown,
     Empty,  ///< no word at all

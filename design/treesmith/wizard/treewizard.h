@@ -1,5 +1,3 @@
-#pragma once
-
 // Importers that a host program offers to its users, and the one for type-tree scripts.
 //
 //     std::unique_ptr<CImporter> importer(CreateImporter(u"Scripts"));
@@ -8,6 +6,8 @@
 //     ... load importer->GetTTMakerDllName() and run it on Importer.qts beside the library ...
 //
 // Wizard pages come with a graphical shell; until then an importer has none.
+
+#pragma once
 
 #include <cstdint>
 #include <cstdio>

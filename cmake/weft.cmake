@@ -52,9 +52,7 @@ endif()
 
 function(weft_modules)
     foreach(module IN LISTS ARGN)
-        if(EXISTS ${CMAKE_CURRENT_SOURCE_DIR}/${module}/CMakeLists.txt)
-            add_subdirectory(${module})
-        endif()
+        add_subdirectory(${module})
     endforeach()
 endfunction()
 

@@ -1,5 +1,6 @@
 // lumo MAP [OPTION]...   runs compiled maps and ends with the last one's return code.
 
+#include <algorithm>
 #include <cstdio>
 #include <cstdlib>
 
@@ -97,7 +98,9 @@ class Server {
         const std::optional<IniFile> found = IniFile::Load(path);
         if (!found && !given.empty()) Notify("lumo", "The settings in " + path + " cannot be read.");
         const IniFile settings = found.value_or(IniFile());
-        runs_ = static_cast<int32_t>(settings.GetNumber("Execution", "UseRunQuilMap", 0));
+        constexpr int64_t kMostRuns = INT32_MAX;
+        const int64_t runs = settings.GetNumber("Execution", "UseRunQuilMap", 0);
+        runs_ = static_cast<int32_t>(std::clamp(runs, -kMostRuns, kMostRuns));
         const std::string names = settings.Get("Execution", "ResourceCfgFile", "");
         if (InitPAPI(names.empty() ? nullptr : AbsolutePath(names, home).c_str()) != 0)
             Notify("lumo", "The resource names in " + names + " cannot be read.");

@@ -45,6 +45,11 @@ Converter OpenCodePage(int32_t number) {
     return nullptr;
 }
 
+Converter OpenCharset(int32_t charset) {
+    const auto code = CharsetCode(charset);
+    return IsConverterCharset(code) ? OpenConverter(ConverterName(code).c_str()) : nullptr;
+}
+
 /// Null when a sequence is invalid and `strict`, or without a converter.
 std::optional<std::u16string> Decode(const Converter& converter, std::string_view bytes, bool strict) {
     if (!converter) return std::nullopt;
@@ -162,15 +167,13 @@ int32_t textcodec_convertUTF8ToPlatform(const char* source, char* target, int32_
 }
 
 int32_t textcodec_getCharLen(int32_t charset) {
-    const auto code = CharsetCode(charset);
-    const Converter converter = IsConverterCharset(code) ? OpenConverter(ConverterName(code).c_str()) : nullptr;
+    const Converter converter = OpenCharset(charset);
     if (!converter) return 0;
     const int32_t width = ucnv_getMinCharSize(converter.get());
     return width == ucnv_getMaxCharSize(converter.get()) ? width : 0;
 }
 
 int32_t textcodec_getMaxCharLen(int32_t charset) {
-    const auto code = CharsetCode(charset);
-    const Converter converter = IsConverterCharset(code) ? OpenConverter(ConverterName(code).c_str()) : nullptr;
+    const Converter converter = OpenCharset(charset);
     return converter ? ucnv_getMaxCharSize(converter.get()) : 0;
 }

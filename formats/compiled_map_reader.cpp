@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "formats/compiled_map_check.h"
+#include "host/texts.h"
 
 namespace weft {
 namespace {
@@ -46,13 +47,6 @@ std::vector<Number> ReadNumbers(const uint8_t* from, size_t count) {
     return numbers;
 }
 
-template <size_t size>
-void CopyText(char (&to)[size], std::string_view text) {
-    const size_t length = std::min(text.size(), size - 1);
-    std::ranges::copy(text.substr(0, length), to);
-    to[length] = '\0';
-}
-
 }  // namespace
 
 uint64_t CompiledMap::FileSize(ByteView head) {
@@ -89,9 +83,9 @@ CompiledMap::CompiledMap(std::vector<uint8_t> file) : file_(std::move(file)), he
 
     if (const std::string fault = CompiledMapCheck(*this).Run(); !fault.empty()) Damaged(fault);
 
-    CopyText(settings_.options.szAuditDir, Text(Pool::Texts, settings_.auditPath));
-    CopyText(settings_.options.szTraceDir, Text(Pool::Texts, settings_.tracePath));
-    CopyText(settings_.options.szWorkDir, Text(Pool::Texts, settings_.workFolder));
+    CopyText(settings_.options.szAuditDir, EXEOPTS_TEXT_SIZE, Text(Pool::Texts, settings_.auditPath));
+    CopyText(settings_.options.szTraceDir, EXEOPTS_TEXT_SIZE, Text(Pool::Texts, settings_.tracePath));
+    CopyText(settings_.options.szWorkDir, EXEOPTS_TEXT_SIZE, Text(Pool::Texts, settings_.workFolder));
 }
 
 std::span<const uint16_t> CompiledMap::RestrictionsOf(const TypeRecord& type) const {
@@ -114,7 +108,7 @@ AuditPath CompiledMap::PathOf(const AuditRecord& audit) const {
     const auto steps = ReadObjectSteps(entry.Take(words * 2));
     const ByteView name = entry.Take(entry.Remaining());
     if (!entry.Ok() || !steps) return {};
-    return {*steps, {reinterpret_cast<const char*>(name.data()), name.size()}};
+    return {*steps, AsText(name)};
 }
 
 }  // namespace weft

@@ -80,10 +80,7 @@ class CompiledMap {
         const size_t data = at + area.lengthAt + 2;
         return data + length > area.bytes.size() ? ByteView{} : area.bytes.subspan(data, length);
     }
-    std::string_view Text(Pool pool, uint32_t id) const {
-        const ByteView entry = Entry(pool, id);
-        return {reinterpret_cast<const char*>(entry.data()), entry.size()};
-    }
+    std::string_view Text(Pool pool, uint32_t id) const { return AsText(Entry(pool, id)); }
 
     std::string_view TypeName(size_t type) const { return Text(Pool::TypeNames, types_[type].name); }
     std::string_view MapName(size_t map) const { return Text(Pool::MapNames, maps_[map].name); }

@@ -15,26 +15,6 @@ void AppendOperand(std::vector<uint8_t>& out, ItemOperand operand, size_t size, 
     for (size_t i = 0; i < size; ++i) out.push_back(static_cast<uint8_t>(value >> (8 * i)));
 }
 
-std::string DumpOperand(ItemOperand operand, uint32_t value, size_t at) {
-    switch (operand) {
-        case ItemOperand::None:
-            return {};
-        case ItemOperand::Type:
-            return " type " + std::to_string(value);
-        case ItemOperand::Literal:
-            return " literal " + std::to_string(value);
-        case ItemOperand::Rule:
-            return " rule " + std::to_string(value);
-        case ItemOperand::Count:
-            return " count " + std::to_string(value);
-        case ItemOperand::Back:
-            return " from " + (value > at ? "?" : std::to_string(at - value));
-        case ItemOperand::Ahead:
-            return " to " + std::to_string(at + value);
-    }
-    return {};
-}
-
 ItemCode LongForm(ItemCode code) {
     switch (code) {
         case ItemCode::RepeatWhilePresent:
@@ -50,14 +30,12 @@ ItemCode LongForm(ItemCode code) {
 
 }  // namespace
 
-std::optional<ItemInstruction> ReadItemInstruction(ByteView programs, size_t at, ByteOrder order) {
+std::optional<ItemInstruction> ReadItemInstruction(ByteView programs, size_t at) {
     if (at >= programs.size()) return std::nullopt;
     const ItemCodeInfo* info = FindItemCode(programs[at]);
     if (info == nullptr || info->Length() > programs.size() - at) return std::nullopt;
-    const auto number = [order](const uint8_t* from, size_t size) -> uint32_t {
-        if (size == 4) return order == ByteOrder::Little ? LoadLe32(from) : LoadBe32(from);
-        if (size == 2) return order == ByteOrder::Little ? LoadLe16(from) : LoadBe16(from);
-        return size == 1 ? *from : 0;
+    const auto number = [](const uint8_t* from, size_t size) -> uint32_t {
+        return size == 4 ? LoadLe32(from) : size == 2 ? LoadLe16(from) : size == 1 ? *from : 0;
     };
     const uint8_t* first = programs.data() + at + 1;
     ItemInstruction item{static_cast<ItemCode>(programs[at])};
@@ -92,20 +70,6 @@ bool ReverseItemPrograms(std::span<uint8_t> programs) {
         at += info.Length();
     }
     return true;
-}
-
-std::string DumpItemProgram(ByteView programs, size_t from, ByteOrder order) {
-    std::string text;
-    for (size_t at = from;;) {
-        const auto item = ReadItemInstruction(programs, at, order);
-        text += std::to_string(at) + ' ';
-        if (!item) return text + "damaged\n";
-        const ItemCodeInfo& info = item->Info();
-        text += info.name;
-        text += DumpOperand(info.first, item->first, at) + DumpOperand(info.second, item->second, at) + '\n';
-        if (item->code == ItemCode::End) return text;
-        at += item->Length();
-    }
 }
 
 }  // namespace weft

@@ -14,11 +14,9 @@
 #include <cstdint>
 #include <optional>
 #include <span>
-#include <string>
 #include <string_view>
 #include <vector>
 
-#include "formats/record_fields.h"
 #include "host/bytes.h"
 
 namespace weft {
@@ -165,7 +163,7 @@ struct ItemInstruction {
 };
 
 /// The instruction at `at`; null when there is none or when it is cut off.
-std::optional<ItemInstruction> ReadItemInstruction(ByteView programs, size_t at, ByteOrder order = ByteOrder::Little);
+std::optional<ItemInstruction> ReadItemInstruction(ByteView programs, size_t at);
 
 /// Programs are built in little-endian order; ReverseItemPrograms makes finished ones big-endian.
 void AppendItemInstruction(std::vector<uint8_t>& program, const ItemInstruction& item);
@@ -176,9 +174,5 @@ void AppendRepeat(std::vector<uint8_t>& program, ItemCode code, size_t body);
 
 /// Turns every operand from little-endian to big-endian. False, and nothing changed, when the bytes are no programs.
 bool ReverseItemPrograms(std::span<uint8_t> programs);
-
-/// One line an instruction: offset, name, operands. Up to and including the first End from `from` on; damaged programs
-/// end with a line that says so.
-std::string DumpItemProgram(ByteView programs, size_t from = 0, ByteOrder order = ByteOrder::Little);
 
 }  // namespace weft

@@ -4,28 +4,6 @@
 
 namespace weft {
 
-size_t LiteralLength(ByteView literal) {
-    size_t length = 0;
-    for (LiteralReader reader(literal); auto element = reader.Next();) {
-        switch (element->code) {
-            case LiteralCode::Text:
-                length += element->text.size();
-                break;
-            case LiteralCode::WhiteSpace:
-            case LiteralCode::OpeningQuote:
-            case LiteralCode::ClosingQuote:
-                length += 1;
-                break;
-            case LiteralCode::Ignored:
-                length += element->Written().size();
-                break;
-            default:
-                break;
-        }
-    }
-    return length;
-}
-
 size_t LiteralWidth(ByteView literal) {
     constexpr size_t kWidthOfWhiteSpace = 512;
     size_t width = 0;
@@ -72,6 +50,20 @@ bool AppendIgnoredText(std::vector<uint8_t>& literal, ByteView before, ByteView 
         literal.insert(literal.end(), part.begin(), part.end());
     }
     return true;
+}
+
+ByteView ReadPadText(ByteView entry) {
+    ByteReader in(entry);
+    return in.Take(in.Le16());
+}
+
+std::vector<uint8_t> WritePadText(ByteView text, ByteOrder order) {
+    text = text.first(std::min<size_t>(text.size(), UINT16_MAX));
+    std::vector<uint8_t> entry;
+    entry.reserve(sizeof(uint16_t) + text.size());
+    AppendOrdered(entry, static_cast<uint16_t>(text.size()), order);
+    entry.insert(entry.end(), text.begin(), text.end());
+    return entry;
 }
 
 }  // namespace weft

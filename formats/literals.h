@@ -17,6 +17,7 @@
 #include <optional>
 #include <vector>
 
+#include "formats/record_fields.h"
 #include "host/bytes.h"
 
 namespace weft {
@@ -71,9 +72,6 @@ class LiteralReader {
     ByteReader in_;
 };
 
-/// Length of a literal's text as the engine counts it for syntax: white space and quotes are one byte.
-size_t LiteralLength(ByteView literal);
-
 /// Width by which values of a restriction list are ordered and empty literals are measured: white space, optional or
 /// not, counts 512.
 size_t LiteralWidth(ByteView literal);
@@ -83,5 +81,10 @@ void AppendLiteralText(std::vector<uint8_t>& literal, ByteView text);
 void AppendLiteralSymbol(std::vector<uint8_t>& literal, LiteralCode symbol);
 /// False, and nothing added, when a part has more than 255 bytes.
 bool AppendIgnoredText(std::vector<uint8_t>& literal, ByteView before, ByteView written, ByteView after);
+
+/// The text that fills a padded item is no literal, but its entry in Pool::Literals stands among them: a length, then
+/// the text. Empty when damaged.
+ByteView ReadPadText(ByteView entry);
+std::vector<uint8_t> WritePadText(ByteView text, ByteOrder order = ByteOrder::Little);
 
 }  // namespace weft

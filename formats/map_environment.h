@@ -35,7 +35,6 @@ enum {
 enum { ENV_SEEK_START = 0, ENV_SEEK_CURRENT = 1, ENV_SEEK_END = 2 };
 
 #define ENV_NO_HANDLE (-1) /* an open that failed */
-#define ENV_MESSAGE_SIZE 100
 
 /* The function slots marked optional may be null. File handles are numbers of the caller, from 1 up. */
 typedef struct MapEnvironment {

@@ -248,7 +248,7 @@ class DateParser {
             const size_t size = std::max<size_t>(1, CutText(text, kDateLiteralSize).size());
             DateElement element{DateCode::Literal};
             element.optional = optional_;
-            element.text = {reinterpret_cast<const uint8_t*>(text.data()), size};
+            element.text = AsBytes(text.substr(0, size));
             AppendDateElement(out_, element);
             text.remove_prefix(size);
         }
@@ -501,10 +501,6 @@ std::string SignsText(const NumberPattern& pattern, std::string NumberSign::*pla
     return text.empty() ? text : mode + text;
 }
 
-ByteView BytesOf(const std::string& text) {
-    return {reinterpret_cast<const uint8_t*>(text.data()), text.size()};
-}
-
 }  // namespace
 
 std::optional<NumberPattern> ParseNumberPattern(std::string_view text) {
@@ -531,7 +527,7 @@ std::string NumberPatternText(const NumberPattern& pattern) {
 std::vector<uint8_t> NumberPresentation(const NumberPattern& pattern) {
     std::vector<uint8_t> out;
     const auto add = [&out](NumberCode code, const std::string& text, bool required) {
-        NumberElement element{code, BytesOf(text)};
+        NumberElement element{code, AsBytes(text)};
         element.required = required;
         AppendNumberElement(out, element);
     };

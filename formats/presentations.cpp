@@ -50,10 +50,9 @@ void AppendShortText(std::vector<uint8_t>& out, ByteView text) {
 }
 
 /// The none values of texts and numbers, whatever the target: low byte first.
-void AppendLongText(std::vector<uint8_t>& out, ByteView text, ByteOrder order = ByteOrder::Little) {
+void AppendLongText(std::vector<uint8_t>& out, ByteView text) {
     text = text.first(std::min<size_t>(text.size(), UINT16_MAX));
-    const auto size = static_cast<uint16_t>(text.size());
-    order == ByteOrder::Little ? AppendLe(out, size) : AppendBe(out, size);
+    AppendLe(out, static_cast<uint16_t>(text.size()));
     out.insert(out.end(), text.begin(), text.end());
 }
 
@@ -83,7 +82,7 @@ std::optional<NumberElement> NumberPresentationReader::Next() {
             break;
         case NumberCode::ItemThousands:
         case NumberCode::ItemDecimal:
-            element.type = order_ == ByteOrder::Little ? in_.Le16() : in_.Be16();
+            element.type = in_.Le16();
             element.text = in_.Take(in_.U8());
             break;
         default:
@@ -107,7 +106,7 @@ void AppendNumberElement(std::vector<uint8_t>& presentation, const NumberElement
             return presentation.push_back(element.places);
         case NumberCode::ItemThousands:
         case NumberCode::ItemDecimal:
-            order == ByteOrder::Little ? AppendLe(presentation, element.type) : AppendBe(presentation, element.type);
+            AppendOrdered(presentation, element.type, order);
             return AppendShortText(presentation, element.text);
         default:
             return AppendShortText(presentation, element.text);
@@ -165,7 +164,7 @@ void AppendDateElement(std::vector<uint8_t>& presentation, const DateElement& el
     }
 }
 
-// ----------------------------------------------------------------------------------------------- lengths and texts
+// ---------------------------------------------------------------------------------------------------------- texts
 
 ByteView ReadNoneText(ByteView entry) {
     ByteReader in(entry);
@@ -176,17 +175,6 @@ ByteView ReadNoneText(ByteView entry) {
 std::vector<uint8_t> WriteNoneText(ByteView text) {
     std::vector<uint8_t> entry = {static_cast<uint8_t>(NumberCode::None)};
     AppendLongText(entry, text);
-    return entry;
-}
-
-ByteView ReadPadText(ByteView entry, ByteOrder order) {
-    ByteReader in(entry);
-    return in.Take(order == ByteOrder::Little ? in.Le16() : in.Be16());
-}
-
-std::vector<uint8_t> WritePadText(ByteView text, ByteOrder order) {
-    std::vector<uint8_t> entry;
-    AppendLongText(entry, text, order);
     return entry;
 }
 

@@ -1,7 +1,5 @@
 // Presentations: how a number or a date is spelled. Rows of elements, closed by a zero byte, as type trees, compiled
 // maps and the patterns of rule functions have them. Texts are in the item's character set.
-//
-// Also here: the two entries of compiled maps that are just a length and a text, the pad and a text's none value.
 
 #pragma once
 
@@ -53,8 +51,7 @@ struct NumberElement {
 /// for (NumberPresentationReader reader(entry); auto element = reader.Next();) ...
 class NumberPresentationReader {
   public:
-    explicit NumberPresentationReader(ByteView presentation, ByteOrder order = ByteOrder::Little)
-        : in_(presentation), order_(order) {}
+    explicit NumberPresentationReader(ByteView presentation) : in_(presentation) {}
 
     /// Null at the end, and at an element that is unknown or longer than the presentation.
     std::optional<NumberElement> Next();
@@ -64,7 +61,6 @@ class NumberPresentationReader {
 
   private:
     ByteReader in_;
-    ByteOrder order_;
     bool ok_ = true;
 };
 
@@ -143,14 +139,10 @@ class DatePresentationReader {
 /// 255 bytes.
 void AppendDateElement(std::vector<uint8_t>& presentation, const DateElement& element);
 
-// ----------------------------------------------------------------------------------------------- lengths and texts
+// ---------------------------------------------------------------------------------------------------------- texts
 
 /// The text that a text item writes for an absent value, from its entry in Pool::Presentations. Empty when damaged.
 ByteView ReadNoneText(ByteView entry);
 std::vector<uint8_t> WriteNoneText(ByteView text);
-
-/// The text that fills a padded item, from its entry in Pool::Literals. Empty when damaged.
-ByteView ReadPadText(ByteView entry, ByteOrder order = ByteOrder::Little);
-std::vector<uint8_t> WritePadText(ByteView text, ByteOrder order = ByteOrder::Little);
 
 }  // namespace weft

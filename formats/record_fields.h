@@ -1,6 +1,6 @@
 // Fixed-size records of files, field by field.
 //
-// A record type names its size and tells once where its fields lie; reading, writing and both byte orders follow:
+// A record type names its size and tells once where its fields lie; reading and writing follow:
 //
 //   struct Pair {
 //       static constexpr size_t kSize = 8;
@@ -15,7 +15,8 @@
 //   Pair pair = ReadRecord<Pair>(bytes);
 //   WriteRecord(pair, bytes, ByteOrder::Big);
 //
-// Bytes that belong to no field are written as 0. While a record is written, Self is const.
+// Files are written for machines of both byte orders, but only little-endian ones are read. Bytes that belong to no
+// field are written as 0. While a record is written, Self is const.
 
 #pragma once
 
@@ -24,6 +25,7 @@
 #include <cstdint>
 #include <cstring>
 #include <type_traits>
+#include <vector>
 
 #include "host/bytes.h"
 
@@ -39,19 +41,17 @@ using UnsignedOf = std::conditional_t<size == 1, uint8_t, std::conditional_t<siz
 /// A field may be an integer, an enum or Flags, of one, two or four bytes.
 class FieldReader {
   public:
-    FieldReader(const uint8_t* record, ByteOrder order) : record_(record), order_(order) {}
+    explicit FieldReader(const uint8_t* record) : record_(record) {}
 
     template <class T>
     void operator()(size_t offset, T& value) const {
         using Unsigned = detail::UnsignedOf<sizeof(T)>;
         static_assert(sizeof(T) == sizeof(Unsigned));
-        const uint8_t* at = record_ + offset;
-        value = std::bit_cast<T>(order_ == ByteOrder::Little ? LoadLe<Unsigned>(at) : LoadBe<Unsigned>(at));
+        value = std::bit_cast<T>(LoadLe<Unsigned>(record_ + offset));
     }
 
   private:
     const uint8_t* record_;
-    ByteOrder order_;
 };
 
 class FieldWriter {
@@ -73,9 +73,9 @@ class FieldWriter {
 
 /// `bytes` holds at least Record::kSize bytes.
 template <class Record>
-Record ReadRecord(const uint8_t* bytes, ByteOrder order = ByteOrder::Little) {
+Record ReadRecord(const uint8_t* bytes) {
     Record record;
-    Record::Fields(record, FieldReader(bytes, order));
+    Record::Fields(record, FieldReader(bytes));
     return record;
 }
 
@@ -83,6 +83,12 @@ template <class Record>
 void WriteRecord(const Record& record, uint8_t* bytes, ByteOrder order = ByteOrder::Little) {
     std::memset(bytes, 0, Record::kSize);
     Record::Fields(record, FieldWriter(bytes, order));
+}
+
+/// A number between records.
+template <std::unsigned_integral Number>
+void AppendOrdered(std::vector<uint8_t>& out, Number value, ByteOrder order) {
+    order == ByteOrder::Little ? AppendLe(out, value) : AppendBe(out, value);
 }
 
 }  // namespace weft

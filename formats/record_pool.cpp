@@ -83,7 +83,7 @@ std::optional<RecordPool> RecordPool::Read(PoolTraits traits, PoolImage image) {
         Entry entry;
         if (traits.chained) entry.chain = in.Le16();
         entry.uses = in.Le16();
-        entry.text = TextOf(in.Take(in.Le16()));
+        entry.text = AsText(in.Take(in.Le16()));
         if (!in.Ok() || record >= records) return std::nullopt;
 
         std::unique_ptr<Entry>& place = pool.entries_[record + size_t{1}];
@@ -185,11 +185,6 @@ void RecordPool::Remove(uint16_t id) {
 std::string_view RecordPool::Text(uint16_t id) const {
     const Entry* entry = Get(id);
     return entry ? std::string_view(entry->text) : std::string_view();
-}
-
-ByteView RecordPool::Data(uint16_t id) const {
-    const std::string_view text = Text(id);
-    return {reinterpret_cast<const uint8_t*>(text.data()), text.size()};
 }
 
 uint16_t RecordPool::Uses(uint16_t id) const {

@@ -86,13 +86,13 @@ class RecordPool {
     /// The last use takes the entry away.
     void Release(uint16_t id);
 
-    uint16_t Find(ByteView data) const { return Find(TextOf(data)); }
-    uint16_t Intern(ByteView data) { return Intern(TextOf(data)); }
+    uint16_t Find(ByteView data) const { return Find(AsText(data)); }
+    uint16_t Intern(ByteView data) { return Intern(AsText(data)); }
 
     bool Has(uint16_t id) const { return Get(id) != nullptr; }
     /// Empty for an id that no entry has. Valid until the entry goes.
     std::string_view Text(uint16_t id) const;
-    ByteView Data(uint16_t id) const;
+    ByteView Data(uint16_t id) const { return AsBytes(Text(id)); }
     uint16_t Uses(uint16_t id) const;
     /// For whoever has counted anew; 0 takes the entry away.
     void SetUses(uint16_t id, uint16_t uses);
@@ -128,7 +128,6 @@ class RecordPool {
         }
     };
 
-    static std::string_view TextOf(ByteView data) { return {reinterpret_cast<const char*>(data.data()), data.size()}; }
     /// Chain word, uses and length before the text, a zero behind it.
     size_t EntrySize(std::string_view text) const { return (traits_.chained ? 6 : 4) + text.size() + 1; }
     std::string_view Trimmed(std::string_view text) const;

@@ -6,29 +6,22 @@ namespace {
 constexpr uint8_t kExcludesHigh = 0x01;
 constexpr uint8_t kExcludesLow = 0x02;
 
-template <std::unsigned_integral Number>
-void Append(std::vector<uint8_t>& out, Number value, ByteOrder order) {
-    order == ByteOrder::Little ? AppendLe(out, value) : AppendBe(out, value);
-}
-
 void Append(std::vector<uint8_t>& out, ByteView bytes) {
     out.insert(out.end(), bytes.begin(), bytes.end());
 }
 
 }  // namespace
 
-std::optional<RestrictionRange> ReadRestrictionRange(ByteView entry, ByteOrder order) {
+std::optional<RestrictionRange> ReadRestrictionRange(ByteView entry) {
     ByteReader in(entry);
-    const auto text = [&] { return in.Take(order == ByteOrder::Little ? in.Le16() : in.Be16()); };
-
     RestrictionRange range;
     const uint8_t flags = in.U8();
     range.excludesLow = (flags & kExcludesLow) != 0;
     range.excludesHigh = (flags & kExcludesHigh) != 0;
     in.Skip(1);
-    range.low = text();
+    range.low = in.Take(in.Le16());
     in.Skip(range.low.size() % 2);
-    range.high = text();
+    range.high = in.Take(in.Le16());
     return in.Ok() ? std::optional(range) : std::nullopt;
 }
 
@@ -37,10 +30,10 @@ std::vector<uint8_t> WriteRestrictionRange(const RestrictionRange& range, ByteOr
     entry.push_back(
         static_cast<uint8_t>((range.excludesLow ? kExcludesLow : 0) | (range.excludesHigh ? kExcludesHigh : 0)));
     entry.push_back(0);
-    Append(entry, static_cast<uint16_t>(range.low.size()), order);
+    AppendOrdered(entry, static_cast<uint16_t>(range.low.size()), order);
     Append(entry, range.low);
     if (range.low.size() % 2 != 0) entry.push_back(0);
-    Append(entry, static_cast<uint16_t>(range.high.size()), order);
+    AppendOrdered(entry, static_cast<uint16_t>(range.high.size()), order);
     Append(entry, range.high);
     return entry;
 }
@@ -66,11 +59,11 @@ void AppendCharacterClass(std::vector<uint8_t>& records, const CharacterClass& c
     const size_t bytes = CharacterClass::kHeadSize + characters.table.size() + characters.firstPairs.size() +
                          characters.secondPairs.size();
     const size_t size = (bytes + 3) / 4 * 4;
-    Append(records, static_cast<uint32_t>(size), order);
-    Append(records, static_cast<uint16_t>(characters.firstPairs.size()), order);
-    Append(records, static_cast<uint16_t>(characters.secondPairs.size()), order);
+    AppendOrdered(records, static_cast<uint32_t>(size), order);
+    AppendOrdered(records, static_cast<uint16_t>(characters.firstPairs.size()), order);
+    AppendOrdered(records, static_cast<uint16_t>(characters.secondPairs.size()), order);
     if (characters.IsExclusion()) {
-        for (int i = 0; i < 256; ++i) Append(records, characters.Word(static_cast<uint8_t>(i)), order);
+        for (int i = 0; i < 256; ++i) AppendOrdered(records, characters.Word(static_cast<uint8_t>(i)), order);
     } else {
         Append(records, characters.table);
     }

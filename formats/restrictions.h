@@ -23,7 +23,7 @@ struct RestrictionRange {
 };
 
 /// Null when the entry is damaged.
-std::optional<RestrictionRange> ReadRestrictionRange(ByteView entry, ByteOrder order = ByteOrder::Little);
+std::optional<RestrictionRange> ReadRestrictionRange(ByteView entry);
 std::vector<uint8_t> WriteRestrictionRange(const RestrictionRange& range, ByteOrder order = ByteOrder::Little);
 
 /// Characters that an item allows, or (RestrictionFlag::Exclude) character pairs that take each other's place.

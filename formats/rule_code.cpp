@@ -100,8 +100,8 @@ std::u16string WideRuleText(ByteView data) {
 }
 
 std::string_view NarrowRuleText(ByteView data) {
-    const auto end = std::find(data.begin(), data.end(), 0);
-    return {reinterpret_cast<const char*>(data.data()), static_cast<size_t>(end - data.begin())};
+    const std::string_view text = AsText(data);
+    return text.substr(0, text.find('\0'));
 }
 
 std::optional<std::vector<ObjectStep>> ReadObjectSteps(ByteView data) {
@@ -121,12 +121,6 @@ std::optional<std::vector<ObjectStep>> ReadObjectSteps(ByteView data) {
     }
     if (!words.Ok()) return std::nullopt;
     return steps;
-}
-
-std::optional<ComponentQuestion> ReadComponentQuestion(ByteView data) {
-    const std::optional<uint16_t> word = ReadLe16(data, 0);
-    if (!word || *word > static_cast<uint16_t>(ComponentQuestion::Index)) return std::nullopt;
-    return static_cast<ComponentQuestion>(*word);
 }
 
 std::optional<StringLiteral> ReadStringLiteral(ByteView data) {
@@ -263,7 +257,7 @@ std::string Quoted(std::string_view text) {
 }
 
 std::string Quoted(ByteView bytes) {
-    return Quoted(std::string_view(reinterpret_cast<const char*>(bytes.data()), bytes.size()));
+    return Quoted(AsText(bytes));
 }
 
 std::string StepsText(ByteView data) {

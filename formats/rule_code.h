@@ -120,8 +120,8 @@ std::string_view NarrowRuleText(ByteView data);
 enum class Pick : uint8_t { Every, First, Last, Numbered };
 
 /// One step of the path to an object, outermost first. In a map rule the first step is the card (its number among the
-/// cards of all maps), and the types follow from the one below the card's own. In a compiled map, where no object has the
-/// type 0, a 0 in front of a type means that it is looked for at every depth.
+/// cards of all maps), and the types follow from the one below the card's own. In a compiled map, where no object has
+/// the type 0, a 0 in front of a type means that it is looked for at every depth.
 struct ObjectStep {
     uint16_t number = 0;
     Pick pick = Pick::Every;
@@ -135,7 +135,6 @@ std::optional<std::vector<ObjectStep>> ReadObjectSteps(ByteView data);
 
 /// COUNT($) and INDEX($) of a component rule are one DollarName record.
 enum class ComponentQuestion : uint8_t { Count = 0, Index = 1 };
-std::optional<ComponentQuestion> ReadComponentQuestion(ByteView data);
 
 /// A text of a compiled rule, in coded segments.
 struct StringLiteral {

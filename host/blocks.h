@@ -53,11 +53,6 @@ class Block {
         return result;
     }
 
-    void Resize(size_t size) {
-        void* resized = BlockRealloc(data_, size);
-        if (!resized) throw std::bad_alloc();
-        data_ = resized;
-    }
     /// The caller frees the block from now on.
     [[nodiscard]] void* Release() { return std::exchange(data_, nullptr); }
 

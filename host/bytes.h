@@ -11,11 +11,19 @@
 #include <cstring>
 #include <optional>
 #include <span>
+#include <string_view>
 #include <type_traits>
 
 namespace weft {
 
 using ByteView = std::span<const uint8_t>;
+
+inline ByteView AsBytes(std::string_view text) {
+    return {reinterpret_cast<const uint8_t*>(text.data()), text.size()};
+}
+inline std::string_view AsText(ByteView bytes) {
+    return {reinterpret_cast<const char*>(bytes.data()), bytes.size()};
+}
 
 template <typename T>
 concept ByteLike = sizeof(T) == 1;
@@ -56,9 +64,7 @@ template <std::unsigned_integral N, ByteLike B> constexpr N LoadLe(const B* from
 template <std::unsigned_integral N, ByteLike B> constexpr N LoadBe(const B* from) { return LoadNumber<std::endian::big, N>(from); }
 template <std::unsigned_integral N, ByteLike B> constexpr void StoreLe(B* to, N value) { StoreNumber<std::endian::little>(to, value); }
 template <std::unsigned_integral N, ByteLike B> constexpr void StoreBe(B* to, N value) { StoreNumber<std::endian::big>(to, value); }
-// clang-format on
 
-// clang-format off
 template <ByteLike B> constexpr uint16_t LoadLe16(const B* from) { return LoadLe<uint16_t>(from); }
 template <ByteLike B> constexpr uint32_t LoadLe32(const B* from) { return LoadLe<uint32_t>(from); }
 template <ByteLike B> constexpr uint64_t LoadLe64(const B* from) { return LoadLe<uint64_t>(from); }
@@ -104,10 +110,7 @@ class ByteReader {
     constexpr uint8_t U8() { return Le<uint8_t>(); }
     constexpr uint16_t Le16() { return Le<uint16_t>(); }
     constexpr uint32_t Le32() { return Le<uint32_t>(); }
-    constexpr uint64_t Le64() { return Le<uint64_t>(); }
     constexpr uint16_t Be16() { return Be<uint16_t>(); }
-    constexpr uint32_t Be32() { return Be<uint32_t>(); }
-    constexpr uint64_t Be64() { return Be<uint64_t>(); }
 
     constexpr ByteView Take(size_t size) {
         if (!Has(size)) return {};

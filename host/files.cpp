@@ -13,6 +13,7 @@
 #include <filesystem>
 #include <utility>
 
+#include "host/clock.h"
 #include "host/process.h"
 
 namespace weft {
@@ -84,10 +85,6 @@ size_t MoveAll(Byte* data, size_t size, Call call) {
         done += size_t(moved);
     }
     return done;
-}
-
-int64_t Nanoseconds(const timespec& time) {
-    return int64_t(time.tv_sec) * 1'000'000'000 + time.tv_nsec;
 }
 
 /// /dev/stdout and the like, which the shell may have led to a file.
@@ -266,10 +263,6 @@ bool File::Seek(uint64_t position) {
     return (int64_t(position) >= 0 && lseek(handle_, off_t(position), SEEK_SET) >= 0) || Fail(errno);
 }
 
-bool File::SeekToEnd() {
-    return lseek(handle_, 0, SEEK_END) >= 0 || Fail(errno);
-}
-
 std::optional<uint64_t> File::Position() {
     off_t position = lseek(handle_, 0, SEEK_CUR);
     if (position < 0) Fail(errno);
@@ -355,7 +348,7 @@ std::error_code WriteFileSafely(const PathArg& path, ByteView content) {
 }
 
 std::error_code WriteFileSafely(const PathArg& path, std::string_view content) {
-    return WriteFileSafely(path, ByteView(reinterpret_cast<const uint8_t*>(content.data()), content.size()));
+    return WriteFileSafely(path, AsBytes(content));
 }
 
 std::optional<FileInfo> GetFileInfo(const PathArg& path) {
@@ -363,9 +356,7 @@ std::optional<FileInfo> GetFileInfo(const PathArg& path) {
     std::optional<struct stat> status = Status(native);
     if (!status) return std::nullopt;
     return FileInfo{.size = uint64_t(status->st_size),
-                    .modified = Nanoseconds(status->st_mtim),
-                    .accessed = Nanoseconds(status->st_atim),
-                    .changed = Nanoseconds(status->st_ctim),
+                    .modified = status->st_mtim.tv_sec * kNanosecondsPerSecond + status->st_mtim.tv_nsec,
                     .isFolder = S_ISDIR(status->st_mode),
                     .isDevice = !S_ISDIR(status->st_mode) && (!S_ISREG(status->st_mode) || IsStream(native)),
                     .isReadOnly = IsReadOnly(native, *status),
@@ -435,10 +426,6 @@ std::error_code CreateFolder(const PathArg& path) {
     std::error_code error;
     std::filesystem::create_directories(ResolvePath(path), error);
     return error;
-}
-
-std::error_code RemoveEmptyFolder(const PathArg& path) {
-    return ErrorUnless(rmdir(ResolvePath(path).c_str()) == 0);
 }
 
 bool CanEnterFolder(const PathArg& path) {

@@ -64,7 +64,6 @@ class File {
     bool WriteAt(uint64_t position, const void* data, size_t size);
 
     bool Seek(uint64_t position);
-    bool SeekToEnd();
     std::optional<uint64_t> Position();
     std::optional<uint64_t> Size();
     /// Cuts (or extends with zeros) to this size; the position stays.
@@ -115,9 +114,7 @@ std::error_code WriteFileSafely(const PathArg& path, ByteView content);
 
 struct FileInfo {
     uint64_t size = 0;
-    int64_t modified = 0;  ///< nanoseconds since 1970, as are the next two
-    int64_t accessed = 0;
-    int64_t changed = 0;
+    int64_t modified = 0;  ///< nanoseconds since 1970
     bool isFolder = false;
     bool isDevice = false;            ///< to be used in place: a pipe, a terminal, /dev/null, /dev/stdout
     bool isReadOnly = false;          ///< no write permission at all, or none for this process
@@ -148,7 +145,6 @@ std::error_code CopyFile(const PathArg& from, const PathArg& to);
 
 /// Also makes the folders above; an existing folder is fine.
 std::error_code CreateFolder(const PathArg& path);
-std::error_code RemoveEmptyFolder(const PathArg& path);
 /// True when files in the folder can be reached.
 bool CanEnterFolder(const PathArg& path);
 /// Names of files and folders in it, sorted; null when it cannot be read.

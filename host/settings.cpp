@@ -1,9 +1,7 @@
 #include "host/settings.h"
 
-#include <algorithm>
 #include <charconv>
 #include <mutex>
-#include <set>
 
 #include "host/files.h"
 #include "host/immortal.h"
@@ -108,42 +106,29 @@ std::string SectionOf(std::string_view key) {
     return Encode(section, true);
 }
 
-/// What follows "key/" in the section's name; null when the section does not lie below the key.
-std::optional<std::string_view> BelowKey(std::string_view section, std::string_view key) {
-    if (key.empty()) return section;
-    if (section.size() <= key.size() || section[key.size()] != '/') return std::nullopt;
-    if (!EqualFolded(section.substr(0, key.size()), key)) return std::nullopt;
-    return section.substr(key.size() + 1);
-}
-
-IniFile Store() {
-    return IniFile::Load(SettingsPath()).value_or(IniFile());
-}
-
-/// The text with one value set or, for null, taken out; everything else stays as people wrote it.
+/// The text with one value set; everything else stays as people wrote it.
 std::string WithValue(std::string_view text, const std::string& section, const std::string& name,
-                      const std::optional<std::string>& value) {
+                      const std::string& value) {
     std::vector<std::string> result;
     std::optional<size_t> sectionEnd;
     bool inside = false;
-    bool isDone = !value;
+    bool isDone = false;
     for (std::string_view line : Lines(text)) {
         Line parsed(line);
         if (parsed.isSection) inside = EqualFolded(parsed.name, section);
         if (inside && parsed.isValue && EqualFolded(parsed.name, name)) {
-            if (!isDone) result.push_back(name + "=" + *value);
+            if (!isDone) result.push_back(name + "=" + value);
             isDone = true;
             continue;
         }
         result.emplace_back(line);
-        if (inside && !Trim(line).empty() && !sectionEnd.has_value()) sectionEnd = 0;
         if (inside && !Trim(line).empty()) sectionEnd = result.size();
     }
     if (!isDone && !sectionEnd) {
         result.push_back("[" + section + "]");
         sectionEnd = result.size();
     }
-    if (!isDone) result.insert(result.begin() + ptrdiff_t(*sectionEnd), name + "=" + *value);
+    if (!isDone) result.insert(result.begin() + ptrdiff_t(*sectionEnd), name + "=" + value);
     std::string joined;
     for (const std::string& line : result) joined += line + "\n";
     return joined;
@@ -163,25 +148,17 @@ File LockStore(const std::string& path) {
     return lock;
 }
 
-std::error_code Change(std::string_view key, std::string_view name, const std::optional<std::string>& value) {
-    std::string path = SettingsPath();
-    File lock = LockStore(path);
-    if (!lock) return lock.Error();
-    std::error_code error;
-    std::optional<std::string> text = ReadTextFile(path, &error);
-    if (!text && error != std::errc::no_such_file_or_directory) return error;
-    return WriteFileSafely(path, WithValue(text.value_or(""), SectionOf(key), Encode(name, true), value));
-}
-
 }  // namespace
 
 IniFile::IniFile(std::string_view text) {
     constexpr std::string_view kByteOrderMark = "\xEF\xBB\xBF";
     if (text.starts_with(kByteOrderMark)) text.remove_prefix(kByteOrderMark.size());
+    std::optional<std::string> section;
     for (std::string_view line : Lines(text)) {
         Line parsed(line);
-        if (parsed.isSection) sections_.push_back({std::string(parsed.name), {}});
-        if (parsed.isValue && !sections_.empty()) sections_.back().values.emplace_back(parsed.name, parsed.value);
+        if (parsed.isSection) section = parsed.name;
+        if (parsed.isValue && section)
+            entries_.push_back({*section, std::string(parsed.name), std::string(parsed.value)});
     }
 }
 
@@ -191,11 +168,8 @@ std::optional<IniFile> IniFile::Load(const PathArg& path) {
 }
 
 std::optional<std::string> IniFile::Get(std::string_view section, std::string_view name) const {
-    for (const Section& candidate : sections_) {
-        if (!EqualFolded(candidate.name, section)) continue;
-        for (const auto& [valueName, value] : candidate.values)
-            if (EqualFolded(valueName, name)) return value;
-    }
+    for (const Entry& entry : entries_)
+        if (EqualFolded(entry.section, section) && EqualFolded(entry.name, name)) return entry.value;
     return std::nullopt;
 }
 
@@ -219,48 +193,20 @@ std::string SettingsPath() {
 }
 
 std::optional<std::string> GetSetting(std::string_view key, std::string_view name) {
-    std::optional<std::string> value = Store().Get(SectionOf(key), Encode(name, true));
+    IniFile store = IniFile::Load(SettingsPath()).value_or(IniFile());
+    std::optional<std::string> value = store.Get(SectionOf(key), Encode(name, true));
     return value ? std::optional(Decode(*value)) : std::nullopt;
 }
 
 std::error_code SetSetting(std::string_view key, std::string_view name, std::string_view value) {
-    return Change(key, name, Encode(value, false));
-}
-
-std::error_code RemoveSetting(std::string_view key, std::string_view name) {
-    return Change(key, name, std::nullopt);
-}
-
-bool HasSettingKey(std::string_view key) {
-    std::string section = SectionOf(key);
-    IniFile store = Store();
-    return std::ranges::any_of(store.Sections(), [&](const IniFile::Section& candidate) {
-        bool matches = EqualFolded(candidate.name, section) || BelowKey(candidate.name, section);
-        return matches && !candidate.values.empty();
-    });
-}
-
-std::vector<std::string> SettingNames(std::string_view key) {
-    std::string section = SectionOf(key);
-    std::set<std::string, FoldedLess> names;
-    IniFile store = Store();
-    for (const IniFile::Section& candidate : store.Sections()) {
-        if (!EqualFolded(candidate.name, section)) continue;
-        for (const auto& value : candidate.values) names.insert(Decode(value.first));
-    }
-    return {names.begin(), names.end()};
-}
-
-std::vector<std::string> SettingKeysBelow(std::string_view key) {
-    std::string section = SectionOf(key);
-    std::set<std::string, FoldedLess> keys;
-    IniFile store = Store();
-    for (const IniFile::Section& candidate : store.Sections()) {
-        std::optional<std::string_view> below = BelowKey(candidate.name, section);
-        if (below && !below->empty() && !candidate.values.empty())
-            keys.insert(Decode(below->substr(0, below->find('/'))));
-    }
-    return {keys.begin(), keys.end()};
+    std::string path = SettingsPath();
+    File lock = LockStore(path);
+    if (!lock) return lock.Error();
+    std::error_code error;
+    std::optional<std::string> text = ReadTextFile(path, &error);
+    if (!text && error != std::errc::no_such_file_or_directory) return error;
+    return WriteFileSafely(path,
+                           WithValue(text.value_or(""), SectionOf(key), Encode(name, true), Encode(value, false)));
 }
 
 }  // namespace weft

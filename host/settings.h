@@ -10,7 +10,6 @@
 #include <string>
 #include <string_view>
 #include <system_error>
-#include <utility>
 #include <vector>
 
 #include "host/paths.h"
@@ -32,25 +31,16 @@ class IniFile {
     /// The number that the value begins with, else `otherwise`.
     int64_t GetNumber(std::string_view section, std::string_view name, int64_t otherwise) const;
 
-    struct Section {
-        std::string name;
-        std::vector<std::pair<std::string, std::string>> values;
-    };
-    const std::vector<Section>& Sections() const { return sections_; }
-
   private:
-    std::vector<Section> sections_;
+    struct Entry {
+        std::string section, name, value;
+    };
+    std::vector<Entry> entries_;
 };
 
 /// Any bytes may be stored. Changes by other processes are seen at the next call.
 std::optional<std::string> GetSetting(std::string_view key, std::string_view name);
 std::error_code SetSetting(std::string_view key, std::string_view name, std::string_view value);
-std::error_code RemoveSetting(std::string_view key, std::string_view name);
-/// True when the key, or one below it, holds a value.
-bool HasSettingKey(std::string_view key);
-/// Names of the values of a key, and of the keys right below it.
-std::vector<std::string> SettingNames(std::string_view key);
-std::vector<std::string> SettingKeysBelow(std::string_view key);
 std::string SettingsPath();
 
 }  // namespace weft

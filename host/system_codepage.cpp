@@ -54,13 +54,6 @@ uint32_t SystemCodePage() {
     return current;
 }
 
-bool SetSystemCodePage(uint32_t codePage) {
-    if (codePage == kNotReadYet) return false;
-    if (codePage != kCodePageUtf8 && !OpenConverter(codePage)) return false;
-    current = codePage;
-    return true;
-}
-
 std::u16string SystemTextToUtf16(std::string_view text) {
     uint32_t codePage = SystemCodePage();
     if (codePage == kCodePageUtf8) return ToUtf16(text);

@@ -13,8 +13,6 @@ inline constexpr uint32_t kCodePageUtf8 = 65001;
 inline constexpr uint32_t kCodePageJapanese = 932;
 
 uint32_t SystemCodePage();
-/// For this process only; false when no converter exists for the number.
-bool SetSystemCodePage(uint32_t codePage);
 
 /// Texts as stored. In UTF-8, what is not valid is read as windows-1252; what the code page lacks is written as its
 /// substitute.

@@ -68,7 +68,6 @@ size_t FindFolded(std::string_view text, std::string_view part, size_t from = 0)
 struct FoldedLess {
     using is_transparent = void;
     bool operator()(std::string_view a, std::string_view b) const { return CompareFolded(a, b) < 0; }
-    bool operator()(std::u16string_view a, std::u16string_view b) const { return CompareFolded(a, b) < 0; }
 };
 
 // --- The system's own message templates -----------------------------------------------------------------------------

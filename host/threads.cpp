@@ -27,11 +27,6 @@ void Event::Reset() {
     set_ = false;
 }
 
-bool Event::IsSet() const {
-    std::lock_guard guard(lock_);
-    return set_;
-}
-
 void Event::Wait() {
     std::unique_lock guard(lock_);
     changed_.wait(guard, [&] { return set_; });
@@ -53,8 +48,7 @@ Semaphore::~Semaphore() {
 
 bool Semaphore::Take(std::optional<std::chrono::milliseconds> time) {
     std::unique_lock guard(lock_);
-    uint64_t wakesBefore = wakes_;
-    auto mayPass = [&] { return count_ > 0 || wakes_ != wakesBefore || closing_; };
+    auto mayPass = [&] { return count_ > 0 || closing_; };
     ++waiting_;
     bool passed = true;
     if (time) {
@@ -63,7 +57,7 @@ bool Semaphore::Take(std::optional<std::chrono::milliseconds> time) {
         changed_.wait(guard, mayPass);
     }
     --waiting_;
-    if (passed && wakes_ == wakesBefore && !closing_) --count_;
+    if (passed && !closing_) --count_;
     if (!waiting_) left_.notify_all();
     return passed;
 }
@@ -81,12 +75,6 @@ bool Semaphore::Release(uint32_t count) {
     count_ += count;
     changed_.notify_all();
     return true;
-}
-
-void Semaphore::WakeAll() {
-    std::lock_guard guard(lock_);
-    ++wakes_;
-    changed_.notify_all();
 }
 
 uint32_t Semaphore::Waiting() const {

@@ -35,13 +35,12 @@ class Event {
     explicit Event(bool set = false) : set_(set) {}
     void Set();
     void Reset();
-    bool IsSet() const;
     void Wait();
     /// False when the time ran out.
     bool WaitFor(std::chrono::milliseconds time);
 
   private:
-    mutable std::mutex lock_;
+    std::mutex lock_;
     std::condition_variable changed_;
     bool set_;
 };
@@ -56,8 +55,6 @@ class Semaphore {
     bool AcquireFor(std::chrono::milliseconds time);
     /// False, with nothing changed, when the count would pass the maximum.
     bool Release(uint32_t count = 1);
-    /// Lets every present waiter pass.
-    void WakeAll();
     /// Threads inside Acquire.
     uint32_t Waiting() const;
 
@@ -70,7 +67,6 @@ class Semaphore {
     uint32_t maximum_, count_;
     uint32_t waiting_ = 0;
     bool closing_ = false;  ///< everyone passes, whoever still comes too
-    uint64_t wakes_ = 0;    ///< a waiter that came before the last of them passes without taking from the count
 };
 
 struct ThreadOptions {

@@ -4,6 +4,7 @@
 
 #include "design/compiler/target_texts.h"
 #include "design/compiler/types.h"
+#include "formats/literals.h"
 #include "formats/presentations.h"
 
 namespace weft::compiler {

@@ -60,7 +60,7 @@ class MapFileWriter {
     void Append(const std::vector<uint8_t>& bytes) { file_.insert(file_.end(), bytes.begin(), bytes.end()); }
     template <std::unsigned_integral Number>
     void AppendNumber(Number number) {
-        order_ == ByteOrder::Little ? AppendLe(file_, number) : AppendBe(file_, number);
+        AppendOrdered(file_, number, order_);
     }
 
     /// The lists in the order of the types that have them.

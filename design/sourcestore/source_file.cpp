@@ -234,8 +234,7 @@ std::unique_ptr<MapSource> DecodeSource(ByteView file) {
     std::copy_n(file.begin(), kHeaderSize, source->header.begin());
     ByteReader in(file);
     in.Seek(AdoptHeader(source->header));
-    Header header;
-    Header::Fields(header, FieldReader(source->header.data(), ByteOrder::Little));
+    const auto header = ReadRecord<Header>(source->header.data());
     source->lastMapUsed = header.lastMapUsed;
 
     // Without texts there is neither a map nor a card.
@@ -270,8 +269,7 @@ std::unique_ptr<MapSource> DecodeSource(ByteView file) {
 
 std::optional<std::vector<uint8_t>> EncodeSource(const MapSource& source, uint32_t now) {
     Tables tables = source.tables;
-    Header header;
-    Header::Fields(header, FieldReader(source.header.data(), ByteOrder::Little));
+    auto header = ReadRecord<Header>(source.header.data());
     header.flags.Clear(FileFlag::Japanese);
     header.version = kVersion;
     header.revision = kRevision;

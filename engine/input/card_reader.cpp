@@ -239,7 +239,6 @@ std::optional<uint32_t> CardReader::Match(const InputSyntax& syntax, Edge edge, 
 }
 
 uint32_t CardReader::SkipWhiteSpace(const InputGroup& group, const Charset& set, uint32_t at) {
-    constexpr size_t kLongestCharacter = 8;
     bool doubleByte = false;
     for (;;) {
         const std::string_view data = Ahead(at, kLongestCharacter);

@@ -186,8 +186,8 @@ class CardReader final : private SeparatorItems {
     const StopSet& StopsInside(const InputType& record, const SyntaxLiteral& delimiter);
     bool ReadFlatFixed(const Context& context, Found& found);
     bool IsRight(const InputType& type, bool padded, std::string_view value);
-    template <class Fields>
-    bool RecordFlat(const Fields& fields, Found& found);
+    struct FlatFields;
+    bool RecordFlat(const FlatFields& fields, Found& found);
 
     static void SetFault(Found& found, Fault fault, bool isWarning);
 

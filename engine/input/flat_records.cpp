@@ -9,22 +9,18 @@
 #include "engine/output/row_plan.h"
 
 namespace weft::engine {
-namespace {
-
-struct Field {
-    const InputType* type;
-    size_t start, length;
-};
 
 /// The fields that somebody wants, until the whole record is known to be right.
-struct Fields {
+struct CardReader::FlatFields {
+    struct Field {
+        const InputType* type;
+        size_t start, length;
+    };
     std::array<Field, kMostOfFlat> wanted;
     size_t count = 0;
     uint32_t found = 0;
     bool isIdentified = false;
 };
-
-}  // namespace
 
 bool CardReader::ReadFlat(const Context& context, Found& found) {
     if (limit != kNoLimit || isProbing) return false;
@@ -52,7 +48,7 @@ bool CardReader::ReadFlatDelimited(Found& found) {
     const StopSet& stops = StopsInside(record, *literal);
     if (!stops.AreAllOneByte()) return false;
 
-    Fields fields;
+    FlatFields fields;
     const std::string_view data = card.data.Ahead(found.start, 1);
     const bool beginsWithDelimiter = group.place == DelimiterPlace::Prefix;
     if (beginsWithDelimiter && (data.empty() || data[0] != delimiter)) return false;
@@ -94,7 +90,7 @@ bool CardReader::ReadFlatFixed(const Context& context, Found& found) {
     const std::string_view data = card.data.Ahead(found.start, group.width + 1);
     if (data.size() <= group.width || !stops.KeysDecide()) return false;
 
-    Fields fields;
+    FlatFields fields;
     size_t at = 0;
     for (const InputComponent& component : group.components) {
         const InputType& type = *component.type;
@@ -122,14 +118,13 @@ bool CardReader::IsRight(const InputType& type, bool padded, std::string_view va
     return !item.needsLook || ContentFault(type, padded, value) == Fault::None;
 }
 
-template <class Fields>
-bool CardReader::RecordFlat(const Fields& fields, Found& found) {
+bool CardReader::RecordFlat(const FlatFields& fields, Found& found) {
     run.CountObjects(fields.found, isRestarting ? kRestarting : nullptr);
     found.isCertain |= fields.isIdentified;
     found.isRow = depth > 1 && rows_ && rows_->IsRow(found.type->number);
     if (found.isRow && rows_->IsRowOnly(found.type->number)) return true;
     for (size_t i = 0; i < fields.count; ++i) {
-        const auto& field = fields.wanted[i];
+        const FlatFields::Field& field = fields.wanted[i];
         card.objects.Add({.type = field.type->number,
                           .level = static_cast<uint8_t>(depth + 1),
                           .start = static_cast<uint32_t>(found.start + field.start),

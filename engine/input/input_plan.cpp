@@ -5,7 +5,7 @@
 #include "engine/values/literal_text.h"
 #include "engine/values/plain_text.h"
 #include "engine/values/text_convert.h"
-#include "formats/presentations.h"
+#include "formats/literals.h"
 #include "formats/restrictions.h"
 #include "host/clock.h"
 
@@ -252,11 +252,10 @@ class Planner {
         item->width = WidthOf(*item, set);
         PlanRestriction(*item, record, set);
         item->needsLook = item->HasPresentation() || item->restriction.Given();
-        // A character has at least one byte and no more than eight.
-        constexpr uint32_t kLongestCharacter = 8;
         const bool isCounted = set.form != CharForm::Byte && item->minChars > 1;
-        item->leastSafe = std::max(item->minBytes, item->minChars * (isCounted ? kLongestCharacter : 1));
-        for (const uint32_t most : {item->maxBytes, item->maxChars})
+        const uint32_t bytesOfCharacter = isCounted ? kLongestCharacter : 1;
+        item->leastSafe = std::max(item->minBytes, item->minChars * bytesOfCharacter);
+        for (const uint32_t most : {item->maxBytes, item->maxChars})  // a character has at least one byte
             if (most != 0) item->mostSafe = std::min(item->mostSafe, most);
         return item;
     }

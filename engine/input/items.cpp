@@ -25,7 +25,6 @@ uint32_t CardReader::Remaining(uint32_t at) {
 uint32_t CardReader::FixedLength(const InputType& type, bool padded, uint32_t at) {
     const InputItem& item = *type.item;
     const auto ofCharacters = [&](size_t count) {
-        constexpr size_t kLongestCharacter = 8;
         const size_t wanted = count;
         const std::string_view data = Ahead(at, count * (type.set->width ? type.set->width : kLongestCharacter));
         const size_t length = BytesOfFirst(*type.set, data, count);
@@ -271,8 +270,7 @@ Fault CardReader::SizeFaultOf(const InputType& type, std::string_view value, siz
     const InputItem& item = *type.item;
     const Fault fault = SizeFault(length, item.minBytes, item.maxBytes);
     if (fault != Fault::None || (item.minChars == 0 && item.maxChars == 0)) return fault;
-    // A character has at least one byte and no more than eight, so most texts need no counting.
-    constexpr size_t kLongestCharacter = 8;
+    // A character has at least one byte and at most kLongestCharacter, so most texts need no counting.
     const bool isShort = item.minChars <= 1 && length <= item.maxChars;
     const bool isLong = item.maxChars != 0 && length > item.maxChars * kLongestCharacter;
     const size_t count = isShort ? length : isLong ? item.maxChars + 1 : CountCharacters(*type.set, value);

@@ -14,10 +14,9 @@ namespace weft::engine {
 
 class ValueList {
   public:
-    explicit ValueList(const Charset& set, Case mode) : set_(&set), mode_(mode) {}
+    ValueList(const Charset& set, Case mode) : set_(&set), mode_(mode) {}
 
     void Add(std::string_view coded);
-    bool Empty() const { return plain_.empty() && others_.empty(); }
 
     /// Whether the text is one of the values, which `pad` may follow any number of times.
     bool Has(TextState& state, std::string_view text, std::string_view pad) const;

@@ -136,7 +136,7 @@ bool IsNumber(Call& call) {
 template <CharClass Wanted>
 bool IsOfClass(Call& call) {
     const Value value = call.Argument(0);
-    return !value.IsNone() && AllCharacters(call.run.texts, call.Set(value), call.Text(value), Wanted);
+    return !value.IsNone() && AllCharacters(call.Set(value), call.Text(value), Wanted);
 }
 
 bool TestBit(Call& call) {

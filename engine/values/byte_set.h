@@ -27,19 +27,12 @@ class ByteSet {
         if (size_ < kVectorLimit) needles_[size_].fill(byte);
         ++size_;
     }
-    void AddAll(const ByteSet& other) {
-        for (unsigned byte = 0; byte < 256; ++byte)
-            if (other.member_[byte]) Add(static_cast<uint8_t>(byte));
-    }
     void AddEveryByte() {
         for (unsigned byte = 0; byte < 256; ++byte) Add(static_cast<uint8_t>(byte));
     }
-    void Clear() { *this = ByteSet(); }
 
     bool Has(uint8_t byte) const { return member_[byte] != 0; }
     bool Has(char byte) const { return Has(static_cast<uint8_t>(byte)); }
-    bool Empty() const { return size_ == 0; }
-    size_t Size() const { return size_; }
 
     /// Position of the first member at or behind `from`, or the text's size.
     size_t Find(std::string_view text, size_t from = 0) const {

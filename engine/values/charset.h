@@ -71,13 +71,12 @@ struct Charset {
     std::vector<std::pair<uint16_t, uint8_t>>
         narrow;  // full-width characters and the plain ones that equal them, sorted
 
-    bool Usable() const { return form != CharForm::Unknown; }
     /// An ASCII character in this set; only for sets whose ASCII characters take one byte.
     uint8_t Byte(char ascii) const;
 };
 
-/// The set of a code, made at the first call; valid as long as the process. Codes without a converter give a set that
-/// is not Usable. Code 0 is ASCII here: a run's own meaning of 0 is TextState::Set.
+/// The set of a code, made at the first call; valid as long as the process. Codes without a converter give
+/// CharForm::Unknown. Code 0 is ASCII here: a run's own meaning of 0 is TextState::Set.
 const Charset& GetCharset(CharsetCode code);
 
 /// What all texts of one run share, and what matching remembers from one literal to the next. A run owns one, and only
@@ -107,6 +106,9 @@ inline bool IsAscii(std::string_view text) {
     return (bits & kHighBits) == 0;
 }
 
+/// Bytes that one character has at the most, shift codes included.
+inline constexpr size_t kLongestCharacter = 8;
+
 /// Length of the first character of `text`, with the shift codes around it; 0 for an empty text, never more than the
 /// text has. `doubleByte` is the shift state, kept up to date by the call.
 size_t FirstCharacter(const Charset& set, std::string_view text, bool& doubleByte);
@@ -129,8 +131,6 @@ uint8_t KeyOf(const Charset& set, std::string_view text, size_t at);
 /// Full-width digits count where the set has them.
 int FirstDigit(const Charset& set, std::string_view text, size_t& length, bool& doubleByte);
 
-/// Part of a text as a text of its own: where shift codes were in force, they are put around it.
-std::string SliceText(const Charset& set, std::string_view text, size_t begin, size_t end);
 /// Joins two texts. Shift codes that cancel each other at the join are dropped.
 void AppendText(const Charset& set, std::string& text, std::string_view more);
 

@@ -170,7 +170,7 @@ uint8_t UnicodeClasses(char32_t character) {
 
 uint32_t Narrowed(const Charset& set, uint32_t wide) {
     if (set.form == CharForm::Utf16Be || set.form == CharForm::Utf16Le) {
-        if (wide >= 0xFF01 && wide <= 0xFF5E) return wide - 0xFEE0;
+        if (wide >= 0xFF01 && wide <= 0xFF5E) return wide - kFullWidthDistance;
         return wide == 0x3000 ? ' ' : wide == 0xFF61 ? '.' : wide == 0xFF64 ? ',' : wide;
     }
     const auto found = std::ranges::lower_bound(set.narrow, wide, {}, &std::pair<uint16_t, uint8_t>::first);

@@ -47,12 +47,15 @@ class CharacterReader {
     const Charset& set_;
     std::string_view text_;
     size_t at_ = 0, begin_ = 0, end_ = 0;
-    bool doubleByte_, wide_ = false;
+    bool doubleByte_;
     char32_t code_ = 0;
     std::optional<ConverterLoan> loan_;
 };
 
 inline constexpr char32_t kNoCodePoint = 0xFFFF;
+
+/// From a printable ASCII character, the space aside, to its full-width form.
+inline constexpr char16_t kFullWidthDistance = 0xFEE0;
 
 /// CharClass bits of a character by Unicode's properties.
 uint8_t UnicodeClasses(char32_t character);

@@ -6,7 +6,6 @@
 #include <mutex>
 
 #include "engine/values/collation.h"
-#include "engine/values/japanese_words.h"
 #include "formats/charsets.h"
 #include "host/immortal.h"
 #include "host/texts.h"
@@ -37,10 +36,9 @@ DateNames EasternNames(CharsetCode code, bool japanese) {
             names.months[month - 1] = names.shortMonths[month - 1] = digits;
         }
     }
-    const CommonDateWords& words = DateWords();
     for (size_t i = 0; japanese && i < names.days.size(); ++i) {
-        names.days[i] = words.weekdays[i] + words.weekday;
-        names.shortDays[i] = words.open + words.weekdays[i] + words.close;
+        names.days[i] = std::string(kJapaneseWeekdays[i]).append(kWeekdayWord);
+        names.shortDays[i] = std::string(kWideOpen).append(kJapaneseWeekdays[i]).append(kWideClose);
     }
     return names;
 }
@@ -85,20 +83,6 @@ class NameTable {
 };
 
 }  // namespace
-
-CommonDateWords::CommonDateWords()
-    : japaneseHalves{ToUtf8(kJapaneseWords.morning), ToUtf8(kJapaneseWords.afternoon)},
-      weekday(ToUtf8(kJapaneseWords.weekday)),
-      open(ToUtf8(kJapaneseWords.open)),
-      close(ToUtf8(kJapaneseWords.close)) {
-    for (size_t i = 0; i < eras.size(); ++i) eras[i] = ToUtf8(kJapaneseWords.eras[i]);
-    for (size_t i = 0; i < weekdays.size(); ++i) weekdays[i] = ToUtf8(kJapaneseWords.weekdays[i]);
-}
-
-const CommonDateWords& DateWords() {
-    static Immortal<CommonDateWords> words;
-    return *words;
-}
 
 const DateNames& GetDateNames(const Charset& set, uint8_t language) {
     constexpr uint8_t kJapanese = 1;

@@ -23,18 +23,12 @@ struct DateNames {
 /// Items of the engine's own character sets have English or Japanese names, all others those of their locale.
 const DateNames& GetDateNames(const Charset& set, uint8_t language);
 
-/// Words that dates of any language may have.
-struct CommonDateWords {
-    std::array<std::string, 2> englishHalves = {"AM", "PM"};
-    std::array<std::string, 2> japaneseHalves;
-    std::array<std::string, 4> eras;
-    std::array<std::string, 7> weekdays;  ///< one character each, Sunday first
-    std::string weekday;                  ///< may stand behind it
-    std::string open, close;              ///< full-width parentheses
-
-    CommonDateWords();
-};
-const CommonDateWords& DateWords();
+// Words that dates of any language may have.
+inline constexpr std::array<std::string_view, 2> kEnglishHalves = {"AM", "PM"}, kJapaneseHalves = {"午前", "午後"};
+inline constexpr std::array<std::string_view, 4> kEraNames = {"明治", "大正", "昭和", "平成"};
+inline constexpr std::array<std::string_view, 7> kJapaneseWeekdays = {"日", "月", "火", "水", "木", "金", "土"};
+inline constexpr std::string_view kWeekdayWord = "曜日";  ///< may stand behind them
+inline constexpr std::string_view kWideOpen = "（", kWideClose = "）";
 
 /// Zone n is n hours west of GMT, or 24 - n hours east from 12 on; those from kFirstDaylightZone on are daylight saving
 /// times.

@@ -95,7 +95,7 @@ class DateReader {
                 if (Rest().starts_with('Q')) ++at_;
                 return ReadDigits(1, 1, fields_.quarter);
             case DateCode::EraNameYear:
-                return ReadName(DateWords().eras, fields_.era) && ReadDigits(2, 2, fields_.eraYear);
+                return ReadName(kEraNames, fields_.era) && ReadDigits(2, 2, fields_.eraYear);
             case DateCode::EraInitialYear: {
                 const size_t era = Rest().empty() ? std::string_view::npos : kEraInitials.find(UpperAscii(text_[at_]));
                 if (era == std::string_view::npos) return false;
@@ -129,11 +129,11 @@ class DateReader {
     }
 
     /// The longest of the names that stands here; `value` counts them from 1.
-    template <size_t count>
-    bool ReadName(const std::array<std::string, count>& names, int16_t& value) {
+    template <class Names>
+    bool ReadName(const Names& names, int16_t& value) {
         size_t longest = 0;
-        for (size_t i = 0; i < count; ++i) {
-            const std::string& name = names[i];
+        for (size_t i = 0; i < names.size(); ++i) {
+            const std::string_view name = names[i];
             if (name.size() <= longest || !EqualFolded(Rest().substr(0, name.size()), name)) continue;
             longest = name.size();
             value = static_cast<int16_t>(i + 1);
@@ -149,21 +149,21 @@ class DateReader {
     }
 
     bool ReadJapaneseDay() {
-        const bool inParentheses = Skip(DateWords().open);
-        if (!ReadName(DateWords().weekdays, fields_.weekday)) return false;
-        if (inParentheses) return Skip(DateWords().close);
-        Skip(DateWords().weekday);
+        const bool inParentheses = Skip(kWideOpen);
+        if (!ReadName(kJapaneseWeekdays, fields_.weekday)) return false;
+        if (inParentheses) return Skip(kWideClose);
+        Skip(kWeekdayWord);
         return true;
     }
 
     bool ReadHalf() {
         int16_t half = 0;
-        const bool inParentheses = Skip(DateWords().open);
+        const bool inParentheses = Skip(kWideOpen);
         if (!ReadName(format_.names->halves, half)) {
-            if (!ReadName(DateWords().englishHalves, half) && !ReadName(DateWords().japaneseHalves, half)) return false;
+            if (!ReadName(kEnglishHalves, half) && !ReadName(kJapaneseHalves, half)) return false;
         }
         fields_.half = static_cast<int16_t>(half - 1);
-        return !inParentheses || Skip(DateWords().close);
+        return !inParentheses || Skip(kWideClose);
     }
 
     bool ReadFraction(const Element& element) {

@@ -19,7 +19,6 @@
 #include "engine/values/charset.h"
 #include "engine/values/date_time.h"
 #include "engine/values/fixed_date.h"
-#include "formats/compiled_map.h"
 #include "formats/presentations.h"
 
 namespace weft {
@@ -81,10 +80,5 @@ DateReading ReadDate(const DateFormat& format, const DateRules& rules, std::stri
 /// What the format asks for and the value lacks is filled with "#" and makes the result false. A null value gives the
 /// format's text for it.
 bool AppendDate(const DateFormat& format, const DateRules& rules, const DateTime* value, std::string& out);
-
-/// Date text as packed or binary-coded digits. Anything but digits gives "#" bytes and false.
-bool PackDateDigits(std::string_view text, BinaryKind kind, std::string& out);
-/// The digits of such bytes, at most `maxDigits` from the right unless that is 0. Null when they hold something else.
-std::optional<std::string> UnpackDateDigits(std::string_view bytes, BinaryKind kind, size_t maxDigits = 0);
 
 }  // namespace weft

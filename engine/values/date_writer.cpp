@@ -181,7 +181,7 @@ class DateWriter {
             case EraInitialYear: {
                 const Era era = EraOf(value_);
                 if (code == EraNameYear) {
-                    out_ += DateWords().eras[era.number - 1];
+                    out_ += kEraNames[era.number - 1];
                 } else {
                     out_ += kEraInitials[era.number - 1];
                 }

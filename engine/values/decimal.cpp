@@ -116,7 +116,7 @@ Decimal Decimal::Overflow() {
 }
 
 Decimal Decimal::NoQuotient() {
-    return Decimal().WithMarks(kOverflow | kDividedByZero);
+    return Decimal().WithMarks(kOverflow);
 }
 
 Decimal Decimal::FromWide(Wide magnitude, int scale, bool negative) {
@@ -455,10 +455,9 @@ Decimal Multiply(const Decimal& a, const Decimal& b) {
 }
 
 Decimal Divide(const Decimal& a, const Decimal& b) {
-    constexpr int kNoQuotient = Decimal::kOverflow | Decimal::kDividedByZero;
     if (b.IsZero()) {
         Decimal result;
-        result.marks_ = a.marks_ | kNoQuotient;
+        result.marks_ = a.marks_ | Decimal::kOverflow;
         return result;
     }
     if (a.IsZero()) return {};

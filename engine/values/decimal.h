@@ -58,7 +58,6 @@ class Decimal {
     bool IsNegative() const { return marks_ & kNegative; }
     /// Not a number: too many digits, or a division by zero.
     bool IsOverflow() const { return marks_ & kOverflow; }
-    bool IsDivisionByZero() const { return marks_ & kDividedByZero; }
 
     int Scale() const { return scale_; }
     /// All digits, the zeros between the point and the first fraction digit included; 1 for zero.
@@ -109,7 +108,7 @@ class Decimal {
     friend int Compare(const Decimal& a, const Decimal& b);
 
   private:
-    enum Mark : uint8_t { kNegative = 1, kZero = 2, kDividedByZero = 8, kOverflow = 16 };
+    enum Mark : uint8_t { kNegative = 1, kZero = 2, kOverflow = 4 };
 
     /// Without leading zeros; in use when the coefficient is kWordLimit or more.
     struct LongDigits {

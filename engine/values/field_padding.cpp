@@ -4,7 +4,7 @@
 
 #include "engine/values/plain_text.h"
 #include "engine/values/text_convert.h"
-#include "formats/presentations.h"
+#include "formats/literals.h"
 
 namespace weft {
 namespace {
@@ -24,13 +24,12 @@ size_t PaddedLength(const Charset& set, const ItemFields& item) {
 }
 
 FieldPadding DecodePadding(const TextState& state, const Charset& set, const ItemFields& item, ByteView pad,
-                           bool padsInFixedGroups, ByteOrder order) {
+                           bool padsInFixedGroups) {
     FieldPadding padding;
     const bool inForce =
         item.padFlags.Has(PadFlag::Padded) && (padsInFixedGroups || !item.padFlags.Has(PadFlag::InFixedGroup));
     if (!inForce) return padding;
-    const ByteView text = ReadPadText(pad, order);
-    padding.text = PlainText(state, set, {reinterpret_cast<const char*>(text.data()), text.size()}).View();
+    padding.text = PlainText(state, set, AsText(ReadPadText(pad))).View();
     padding.length =
         item.padFlags.Has(PadFlag::InCharacters) ? item.minSize / DigitWidth(set) : PaddedLength(set, item);
     padding.left = item.padFlags.Has(PadFlag::OnTheLeft);

@@ -22,7 +22,7 @@ struct FieldPadding {
 /// `pad` is the type's entry in Pool::Literals. `padsInFixedGroups` is the run's option for items that are padded only
 /// there.
 FieldPadding DecodePadding(const TextState& state, const Charset& set, const ItemFields& item, ByteView pad,
-                           bool padsInFixedGroups, ByteOrder order = ByteOrder::Little);
+                           bool padsInFixedGroups);
 
 /// Fills up what `out` holds from `start` on, with whole pads; `sign` is the length of the sign it begins with.
 void PadField(const FieldPadding& padding, size_t start, std::string& out, size_t sign = 0);

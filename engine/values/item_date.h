@@ -30,7 +30,7 @@ struct DateItem {
 
 /// `presentation` and `pad` are the type's entries of the map, empty when it has none.
 DateItem DecodeDateItem(const TextState& state, const TypeRecord& type, ByteView presentation, ByteView pad,
-                        bool padsInFixedGroups, ByteOrder order = ByteOrder::Little);
+                        bool padsInFixedGroups);
 
 /// `used` counts the bytes of the field.
 DateReading ReadItemDate(const TextState& state, const DateItem& item, const DateRules& rules, std::string_view bytes);

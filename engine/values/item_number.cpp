@@ -82,7 +82,7 @@ int CompareNumbers(const Number& a, const Number& b) {
 }
 
 NumberFormat DecodeNumberFormat(const TextState& state, const TypeRecord& type, ByteView presentation, ByteView pad,
-                                bool padsInFixedGroups, ByteOrder order) {
+                                bool padsInFixedGroups) {
     const ItemFields& item = type.item;
     NumberFormat format;
     format.form = FormOf(type);
@@ -96,8 +96,8 @@ NumberFormat DecodeNumberFormat(const TextState& state, const TypeRecord& type, 
 
     format.charset = state.Resolve(item.charset);
     const Charset& set = state.Set(format.charset);
-    format.padding = DecodePadding(state, set, item, pad, padsInFixedGroups, order);
-    format.style = DecodeNumberStyle(state, set, presentation, order);
+    format.padding = DecodePadding(state, set, item, pad, padsInFixedGroups);
+    format.style = DecodeNumberStyle(state, set, presentation);
     if (format.form == Form::Zoned) format.style = DigitsOnly(std::move(format.style));
     format.maxLength = PaddedLength(set, item);
     constexpr size_t kWithoutLimits = 10;

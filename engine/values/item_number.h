@@ -57,7 +57,7 @@ struct NumberFormat {
 /// `presentation` and `pad` are the type's entries of the map, empty when it has none. `padsInFixedGroups` is the run's
 /// option for items that are padded only then.
 NumberFormat DecodeNumberFormat(const TextState& state, const TypeRecord& type, ByteView presentation, ByteView pad,
-                                bool padsInFixedGroups, ByteOrder order = ByteOrder::Little);
+                                bool padsInFixedGroups);
 
 /// Null when the bytes stand for no value or are no number.
 std::optional<Number> ReadItemNumber(const TextState& state, const NumberFormat& format, std::string_view bytes,

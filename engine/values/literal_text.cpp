@@ -54,15 +54,6 @@ std::string LiteralText(const TextState& state, const Charset& set, std::string_
     return text;
 }
 
-size_t FixedLiteralLength(std::string_view coded) {
-    for (LiteralReader elements(AsBytes(coded)); const auto element = elements.Next();) {
-        const bool open = element->code == LiteralCode::WhiteSpace ||
-                          element->code == LiteralCode::OptionalWhiteSpace || element->code == LiteralCode::Ignored;
-        if (open) return 0;
-    }
-    return LiteralLength(AsBytes(coded));
-}
-
 std::string CodeLiteral(std::string_view text) {
     std::string coded;
     AppendRuns(text, coded);

@@ -243,8 +243,8 @@ const NumberStyle& WholeNumberStyle() {
     return *style;
 }
 
-NumberStyle DecodeNumberStyle(const TextState& state, const Charset& set, ByteView presentation, ByteOrder order) {
-    NumberPresentationReader reader(presentation, order);
+NumberStyle DecodeNumberStyle(const TextState& state, const Charset& set, ByteView presentation) {
+    NumberPresentationReader reader(presentation);
     std::optional<NumberElement> element = reader.Next();
     if (!element && reader.Ok()) return WholeNumberStyle();
 
@@ -254,8 +254,7 @@ NumberStyle DecodeNumberStyle(const TextState& state, const Charset& set, ByteVi
     };
     bool required = false;  // a marker stands before the sign
     for (; element; element = reader.Next()) {
-        const auto* bytes = reinterpret_cast<const char*>(element->text.data());
-        std::string text(PlainText(state, set, {bytes, element->text.size()}).View());
+        std::string text(PlainText(state, set, AsText(element->text)).View());
         const auto sign =
             std::find_if(kSigns.begin(), kSigns.end(), [&](auto& row) { return row.code == element->code; });
         if (sign != kSigns.end()) (style.*sign->side)[sign->kind] = {text, required};

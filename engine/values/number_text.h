@@ -50,8 +50,7 @@ const NumberStyle& DefaultNumberStyle();
 const NumberStyle& WholeNumberStyle();
 
 /// `presentation` may lack its end byte. An empty one gives the WholeNumberStyle.
-NumberStyle DecodeNumberStyle(const TextState& state, const Charset& set, ByteView presentation,
-                              ByteOrder order = ByteOrder::Little);
+NumberStyle DecodeNumberStyle(const TextState& state, const Charset& set, ByteView presentation);
 
 /// Separators that items of the data give. The run answers.
 class SeparatorItems {

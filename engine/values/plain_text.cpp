@@ -19,11 +19,6 @@ std::u16string WithAsciiDigits(std::u16string text) {
     return text;
 }
 
-size_t Utf8Length(char lead) {
-    const auto byte = static_cast<uint8_t>(lead);
-    return byte < 0xC0 ? 1 : byte < 0xE0 ? 2 : byte < 0xF0 ? 3 : 4;
-}
-
 }  // namespace
 
 PlainText::PlainText(const TextState& state, const Charset& set, std::string_view bytes) : set_(set), bytes_(bytes) {
@@ -37,12 +32,8 @@ PlainText::PlainText(const TextState& state, const Charset& set, std::string_vie
 
 size_t PlainText::OriginalBytes(size_t count) const {
     if (!converted_) return count;
-    size_t original = 0;
-    bool doubleByte = false;
-    for (size_t at = 0; at < count && original < bytes_.size(); at += Utf8Length(text_[at])) {
-        original += FirstCharacter(set_, bytes_.substr(original), doubleByte);
-    }
-    return original;
+    size_t characters = CountCharacters(GetCharset(kCharsetUtf8), View().substr(0, count));
+    return BytesOfFirst(set_, bytes_, characters);
 }
 
 void EncodePlain(const TextState& state, const Charset& set, size_t start, std::string& out) {

@@ -1,13 +1,10 @@
 #include "engine/values/text_case.h"
 
 #include <unicode/uchar.h>
-#include <unicode/uregex.h>
 #include <unicode/ustring.h>
 #include <unicode/utf16.h>
 
 #include <algorithm>
-#include <memory>
-#include <unordered_map>
 
 #include "engine/values/charset_reader.h"
 #include "engine/values/collation.h"
@@ -129,7 +126,7 @@ std::string KeepCharacters(const TextState& state, const Charset& set, std::stri
     return kept;
 }
 
-bool AllCharacters(const TextState&, const Charset& set, std::string_view text, CharClass wanted) {
+bool AllCharacters(const Charset& set, std::string_view text, CharClass wanted) {
     const bool units = set.builtIn && set.width == 2;
     bool all = false;
     for (CharacterReader reader(set, text); !reader.AtEnd(); all = true) {
@@ -181,31 +178,6 @@ size_t TrailingSpaces(const Charset& set, std::string_view text) {
         if (!IsBlank(set, reader)) used = reader.Position();
     }
     return text.size() - used;
-}
-
-bool MatchesExpression(const TextState& state, const Charset& set, std::string_view text,
-                       std::u16string_view expression) {
-    struct Close {
-        void operator()(URegularExpression* regex) const { uregex_close(regex); }
-    };
-    using OwnedRegex = std::unique_ptr<URegularExpression, Close>;
-    constexpr size_t kMostKept = 64;
-    thread_local std::unordered_map<std::u16string, OwnedRegex> known;
-
-    std::u16string units;
-    if (!DecodeText(state, set, text, units)) return false;
-    UErrorCode error = U_ZERO_ERROR;
-    auto found = known.find(std::u16string(expression));
-    if (found == known.end()) {
-        OwnedRegex regex(uregex_open(expression.data(), static_cast<int32_t>(expression.size()), 0, nullptr, &error));
-        if (U_FAILURE(error)) return false;
-        if (known.size() >= kMostKept) known.clear();
-        found = known.emplace(expression, std::move(regex)).first;
-    }
-    URegularExpression* regex = found->second.get();
-    uregex_setText(regex, units.data(), static_cast<int32_t>(units.size()), &error);
-    const bool matches = uregex_matches(regex, 0, &error);
-    return U_SUCCESS(error) && matches;
 }
 
 }  // namespace weft

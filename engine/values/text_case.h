@@ -26,14 +26,10 @@ bool ChangeCase(const Charset& set, std::string_view text, CaseChange change, ch
 std::string KeepCharacters(const TextState& state, const Charset& set, std::string_view text, uint8_t classes);
 
 /// Whether every character has the class; kLower asks for letters that are not capitals. False for an empty text.
-bool AllCharacters(const TextState& state, const Charset& set, std::string_view text, CharClass wanted);
+bool AllCharacters(const Charset& set, std::string_view text, CharClass wanted);
 
 /// Bytes of blanks that the text begins or ends with.
 size_t LeadingSpaces(const Charset& set, std::string_view text);
 size_t TrailingSpaces(const Charset& set, std::string_view text);
-
-/// Whether the whole text matches a regular expression.
-bool MatchesExpression(const TextState& state, const Charset& set, std::string_view text,
-                       std::u16string_view expression);
 
 }  // namespace weft

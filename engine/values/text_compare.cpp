@@ -201,57 +201,14 @@ int CollateTexts(const Charset& set, std::string_view a, std::string_view b, Cas
 
 // --- Literals -------------------------------------------------------------------------------------------------------
 
-/// Reads the flat form of presentations like a coded literal.
-class PatternReader {
-  public:
-    PatternReader(const Charset& set, std::string_view pattern) : unit_(set.unit), in_(pattern) {}
-
-    std::optional<LiteralElement> Next() {
-        if (in_.empty()) return std::nullopt;
-        const auto code = static_cast<uint8_t>(in_[0]);
-        LiteralElement element;
-        if (IsCode(code)) {
-            in_.remove_prefix(1);
-            element.code = static_cast<LiteralCode>(kWhiteSpace - code + static_cast<int>(LiteralCode::WhiteSpace));
-            if (element.code == LiteralCode::Ignored) ReadParts(element);
-            return element;
-        }
-        size_t size = 0;
-        while (size < in_.size() && !IsCode(static_cast<uint8_t>(in_[size]))) size = std::min(size + unit_, in_.size());
-        element.code = LiteralCode::Text;
-        element.text = AsBytes(in_.substr(0, size));
-        in_.remove_prefix(size);
-        return element;
-    }
-    bool Ok() const { return true; }
-
-  private:
-    static constexpr uint8_t kWhiteSpace = 0xFE, kIgnored = 0xFA;
-    static bool IsCode(uint8_t byte) { return byte >= kIgnored && byte <= kWhiteSpace; }
-
-    /// Ignored text may stand without its three parts.
-    void ReadParts(LiteralElement& element) {
-        ByteReader reader(AsBytes(in_));
-        std::array<ByteView, 3> parts;
-        for (ByteView& part : parts) part = reader.Take(reader.U8());
-        if (!reader.Ok()) return;
-        element.parts = parts;
-        in_.remove_prefix(reader.Position());
-    }
-
-    size_t unit_;
-    std::string_view in_;
-};
-
 class LiteralMatcher {
   public:
     /// `ordered`: the caller wants to know which side comes first, not only whether they differ.
-    LiteralMatcher(TextState& state, const Charset& set, Case mode, bool collate, bool ordered)
-        : state_(state), set_(set), mode_(mode), rule_(RuleOf(set)), collate_(collate), ordered_(ordered) {}
+    LiteralMatcher(TextState& state, const Charset& set, Case mode, bool ordered)
+        : state_(state), set_(set), mode_(mode), rule_(RuleOf(set)), ordered_(ordered) {}
 
     /// Leaves the state as it was unless the text matches.
-    template <class Elements>
-    TextMatch Match(std::string_view text, Elements elements) {
+    TextMatch Match(std::string_view text, LiteralReader elements) {
         const char32_t quote = state_.openQuote;
         const bool doubleByte = state_.doubleByte;
         const TextMatch match = MatchElements(text, elements);
@@ -263,8 +220,7 @@ class LiteralMatcher {
     }
 
   private:
-    template <class Elements>
-    TextMatch MatchElements(std::string_view text, Elements elements) {
+    TextMatch MatchElements(std::string_view text, LiteralReader elements) {
         size_t at = 0;
         while (const std::optional<LiteralElement> element = elements.Next()) {
             const std::string_view rest = text.substr(at);
@@ -301,7 +257,7 @@ class LiteralMatcher {
         if (rule_ == Rule::Bytes) return MatchBytes(set_, text, data, mode_);
         const bool ownBytes = set_.form != CharForm::Shifted && set_.form != CharForm::Converter;
         if (ownBytes && text.starts_with(data)) return {0, data.size()};
-        if (rule_ == Rule::Widths || !collate_) return MatchCharacters(set_, text, data, mode_, state_.doubleByte);
+        if (rule_ == Rule::Widths) return MatchCharacters(set_, text, data, mode_, state_.doubleByte);
 
         size_t count = CountCharacters(set_, data);
         const std::string_view part = text.substr(0, BytesOfFirst(set_, text, count));
@@ -362,8 +318,7 @@ class LiteralMatcher {
     }
 
     /// Something begins the ignored text, then words may follow, until its end and the rest of the literal match.
-    template <class Elements>
-    TextMatch MatchIgnored(std::string_view text, const LiteralElement& element, const Elements& rest) {
+    TextMatch MatchIgnored(std::string_view text, const LiteralElement& element, const LiteralReader& rest) {
         constexpr int kMostIgnored = 128;
         const TextMatch begin = Match(text, LiteralReader(element.parts[0]));
         if (!begin) return begin;
@@ -390,7 +345,7 @@ class LiteralMatcher {
     const Charset& set_;
     Case mode_;
     Rule rule_;
-    bool collate_, ordered_;
+    bool ordered_;
 };
 
 // --- Keys -----------------------------------------------------------------------------------------------------------
@@ -425,7 +380,6 @@ void AddTextKeys(const Charset& set, std::string_view text, Case mode, ByteSet& 
     const bool ascii = code < 0x80;
     if (rule == Rule::Bytes || code >= 0x10000 || (rule == Rule::Unicode && ascii && mode == Case::Exact)) return;
 
-    constexpr char16_t kFullWidthDistance = 0xFEE0;
     std::u16string equals(1, static_cast<char16_t>(code));
     if (code > ' ' && ascii) equals += static_cast<char16_t>(code + kFullWidthDistance);
     if (code == ' ') equals += u'\u3000';
@@ -508,12 +462,7 @@ int CompareTexts(const Charset& set, std::string_view a, std::string_view b, Cas
 TextMatch MatchLiteral(TextState& state, const Charset& set, std::string_view text, std::string_view coded, Case mode) {
     if (RuleOf(set) == Rule::Bytes)
         if (const auto data = OnlyText(coded)) return MatchBytes(set, text, *data, mode);
-    return LiteralMatcher(state, set, mode, true, true).Match(text, LiteralReader(AsBytes(coded)));
-}
-
-TextMatch MatchPattern(TextState& state, const Charset& set, std::string_view text, std::string_view pattern,
-                       Case mode) {
-    return LiteralMatcher(state, set, mode, false, true).Match(text, PatternReader(set, pattern));
+    return LiteralMatcher(state, set, mode, true).Match(text, LiteralReader(AsBytes(coded)));
 }
 
 std::optional<size_t> MatchData(const Charset& set, std::string_view text, std::string_view data, Case mode) {
@@ -555,8 +504,7 @@ void SyntaxLiteral::FindPlainText() {
 
 std::optional<size_t> SyntaxLiteral::MatchCoded(TextState& state, std::string_view text) const {
     if (!set_ || coded_.empty()) return std::nullopt;
-    const TextMatch match =
-        LiteralMatcher(state, *set_, mode_, true, false).Match(text, LiteralReader(AsBytes(coded_)));
+    const TextMatch match = LiteralMatcher(state, *set_, mode_, false).Match(text, LiteralReader(AsBytes(coded_)));
     return match ? std::optional(match.length) : std::nullopt;
 }
 

@@ -3,8 +3,8 @@
 // Three questions, one result each:
 //
 //   CompareTexts     how are two texts ordered? Every byte is data.
-//   MatchLiteral     does the text begin with this coded literal of the compiled map (formats/literals.h)?
-//   MatchPattern     the same for the flat form that presentations use: text with the bytes 0xFA to 0xFE as codes.
+//   MatchData        does the text begin with this data?
+//   MatchLiteral     does it begin with this coded literal of the compiled map (formats/literals.h)?
 //
 // Both sides are in the character set of the call; ConvertText and ConvertLiteral (text_convert.h) bring them there.
 // A SyntaxLiteral is a coded literal made ready for being looked for at many places:
@@ -31,8 +31,7 @@ struct TextMatch {
     int order = 0;      // 0: matches; below 0: the text comes first, or ends too early; above 0: it comes behind
     size_t length = 0;  // bytes of the text that matched
 
-    bool Matched() const { return order == 0; }
-    explicit operator bool() const { return Matched(); }
+    explicit operator bool() const { return order == 0; }
 };
 
 /// -1, 0 or 1. The shorter text counts as followed by blanks. Locale 0 orders by character code; the other locales of
@@ -42,8 +41,6 @@ int CompareTexts(const Charset& set, std::string_view a, std::string_view b, Cas
 /// White space, quotes and ignored parts of the literal match what they stand for. In sets that follow Unicode, texts
 /// that differ are ordered as a dictionary has them, and full-width letters of the literal also match plain ones.
 TextMatch MatchLiteral(TextState& state, const Charset& set, std::string_view text, std::string_view coded,
-                       Case mode = Case::Exact);
-TextMatch MatchPattern(TextState& state, const Charset& set, std::string_view text, std::string_view pattern,
                        Case mode = Case::Exact);
 
 /// Does the text begin with exactly this data, character by character? The bytes that matched.

@@ -176,7 +176,6 @@ std::u16string DecodeRows(const ConverterLoan& jis, std::string_view text) {
 
 /// Plain letters, digits and signs have no place of their own there and become full-width ones.
 std::string EncodeRows(const ConverterLoan& jis, std::u16string_view text) {
-    constexpr char16_t kFullWidthDistance = 0xFEE0;
     std::u16string wide(text);
     for (char16_t& unit : wide) {
         if (unit == u'"')

@@ -57,12 +57,11 @@ void AddRichMap(Workshop& shop) {
 template <class Record>
 void ExpectSameRecords(const std::vector<Record>& little, ByteView file, size_t at, const char* what) {
     for (size_t i = 0; i < little.size(); ++i) {
-        Record record = ReadRecord<Record>(file.data() + at + i * Record::kSize, ByteOrder::Big);
-        if constexpr (std::is_same_v<Record, MapRecord>) record.compiled = 1;
-        Bytes a(Record::kSize), b(Record::kSize);
-        WriteRecord(little[i], a.data());
-        WriteRecord(record, b.data());
-        EXPECT_EQ(a, b) << what << ' ' << i;
+        Record record = little[i];
+        if constexpr (std::is_same_v<Record, MapRecord>) record.compiled = 0;
+        Bytes bytes(Record::kSize);
+        WriteRecord(record, bytes.data(), ByteOrder::Big);
+        EXPECT_TRUE(std::ranges::equal(bytes, file.subspan(at + i * Record::kSize, Record::kSize))) << what << ' ' << i;
     }
 }
 
@@ -72,7 +71,7 @@ TEST(Platforms, BigEndianMapsHoldTheSameInOtherOrder) {
     const CompiledMap little = shop.Compile("Main");
     const Bytes file = shop.TryCompile("Main", kBigEndian).file;
     ASSERT_GT(file.size(), kMapHeadSize);
-    const auto header = ReadRecord<CompiledMapHeader>(file.data(), ByteOrder::Big);
+    const CompiledMapHeader& header = little.Header();
     const MapLayout layout(header);
     ASSERT_EQ(layout.end, file.size());
     EXPECT_EQ(std::string(file.begin(), file.begin() + 11), kMapMagic);

@@ -27,11 +27,11 @@ TEST(Charsets, EverySetThatOpensIsReadAndWritten) {
     for (CharsetCode code = kCharsetAscii; code <= kLastCharset; ++code) {
         const Charset& set = GetCharset(code);
         if (code >= kFirstConverterCharset && ConverterName(code).empty()) {
-            EXPECT_FALSE(set.Usable()) << int(code);
+            EXPECT_EQ(set.form, CharForm::Unknown) << int(code);
             continue;
         }
         SCOPED_TRACE(testing::Message() << int(code) << " " << CharsetName(code));
-        ASSERT_TRUE(set.Usable());
+        ASSERT_NE(set.form, CharForm::Unknown);
         ++opened;
         const TextState state;
         std::string text;
@@ -66,7 +66,7 @@ TEST(Charsets, ManyThreadsShareThem) {
     for (int i = 0; i < kThreads; ++i)
         threads.emplace_back([&] {
             for (CharsetCode code = kLastCharset; code >= kFirstConverterCharset; --code) {
-                if (!GetCharset(code).Usable()) continue;
+                if (GetCharset(code).form == CharForm::Unknown) continue;
                 const std::string there = ConvertedText({}, kCharsetUtf16Le, code, "X\0"s);
                 ++(ConvertedText({}, code, kCharsetUtf16Le, there) == "X\0"s ? right : lost);
             }
@@ -147,13 +147,9 @@ TEST(ByteSets, FindTheFirstMember) {
     EXPECT_EQ(ByteSet().Find(text), text.size());
 }
 
-TEST(Charsets, ShiftCodesFollowTheirText) {
-    const Charset& set = GetCharset(kCharsetKorvaneKanji);
-    const std::string_view text = "\xC1\x0E\x42\xC1\x42\xC2\x0F\xC1";
-    EXPECT_EQ(SliceText(set, text, 1, 4), "\x0E\x42\xC1\x0F");
-    EXPECT_EQ(SliceText(set, text, 4, 8), "\x0E\x42\xC2\x0F\xC1");
+TEST(Charsets, ShiftCodesThatCancelEachOtherAreDropped) {
     std::string joined = "\x0E\x42\xC1\x0F";
-    AppendText(set, joined, "\x0E\x42\xC2\x0F");
+    AppendText(GetCharset(kCharsetKorvaneKanji), joined, "\x0E\x42\xC2\x0F");
     EXPECT_EQ(joined, "\x0E\x42\xC1\x42\xC2\x0F");
 }
 

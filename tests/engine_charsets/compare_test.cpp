@@ -144,20 +144,6 @@ TEST(Literals, KnowWhetherTheyMayBeEmpty) {
     EXPECT_FALSE(SyntaxLiteral(set, "\3\1\1;").IsOneByte());
 }
 
-TEST(Patterns, Match) {
-    const Matched cases[] = {
-        {kCharsetAscii, "A\xFD", "A", 1},       {kCharsetAscii, "A\xFE", "A", kNone},
-        {kCharsetAscii, "A\xFE,", "A  ,", 4},   {kCharsetAscii, "\xFCx\xFB", "'x'", 3},
-        {kCharsetAscii, "-", "-1", 1},          {kConverterUtf8, "é\xFE", "é ", 3},
-        {kCharsetUtf16Be, "\0-"sv, "\0-"sv, 2},
-    };
-    for (const Matched& test : cases) {
-        TextState state;
-        const TextMatch match = MatchPattern(state, GetCharset(test.code), test.text, test.literal);
-        EXPECT_EQ(match ? match.length : kNone, test.length) << test.literal;
-    }
-}
-
 TEST(Texts, BeginWithData) {
     const auto length = [](CharsetCode code, std::string_view text, std::string_view data, Case mode = Case::Exact) {
         return MatchData(GetCharset(code), text, data, mode).value_or(kNone);
@@ -174,9 +160,6 @@ TEST(Literals, AreWrittenAsText) {
     const TextState state;
     EXPECT_EQ(LiteralText(state, GetCharset(kCharsetAscii), literal), "AB ,");
     EXPECT_EQ(LiteralText(state, GetCharset(kCharsetEbcdic), literal), "AB\x40,");
-    EXPECT_EQ(LiteralLength(AsBytes(literal)), 4u);
-    EXPECT_EQ(FixedLiteralLength(literal), 0u);
-    EXPECT_EQ(FixedLiteralLength("\4\1\1x\5"), 3u);
 
     TextState quoted;
     quoted.openQuote = U'\'';
@@ -189,7 +172,7 @@ TEST(Literals, ChangeTheirSet) {
     const TextState state;
     EXPECT_EQ(ConvertLiteral(state, kCharsetAscii, kCharsetUtf16Be, "\1\2AB\2\5"), "\1\4\0A\0B\2\5"s);
     const std::string wide = ConvertLiteral(state, kCharsetAscii, kCharsetUtf16Le, CodeLiteral(std::string(200, 'x')));
-    EXPECT_EQ(LiteralLength(AsBytes(wide)), 400u);
+    EXPECT_EQ(LiteralWidth(AsBytes(wide)), 400u);
     EXPECT_EQ(static_cast<uint8_t>(wide[1]), 254);
     const std::string ignored = ConvertLiteral(state, kCharsetAscii, kCharsetEbcdic, "\x6\3\1\1<\0\3\1\1>"sv);
     EXPECT_EQ(ignored, "\x6\3\1\1\x4C\0\3\1\1\x6E"s);

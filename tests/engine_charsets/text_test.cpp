@@ -3,11 +3,9 @@
 #include <string>
 
 #include "engine/values/collation.h"
-#include "engine/values/japanese_words.h"
 #include "engine/values/text_bidi.h"
 #include "engine/values/text_case.h"
 #include "engine/values/text_convert.h"
-#include "engine/values/text_table.h"
 
 namespace weft {
 namespace {
@@ -54,12 +52,12 @@ TEST(Classes, KeepAndTest) {
     EXPECT_EQ(KeepCharacters(state, GetCharset(kCharsetKorvaneKanji), "\xF1\x0E\x44\x81\x0F", kLetter),
               "\x0E\x44\x81\x0F");
 
-    EXPECT_TRUE(AllCharacters(state, ascii, "ab", kLower));
-    EXPECT_FALSE(AllCharacters(state, ascii, "aB", kLower));
-    EXPECT_FALSE(AllCharacters(state, ascii, "A1", kUpper));
-    EXPECT_TRUE(AllCharacters(state, utf8, "éa", kLetter));
-    EXPECT_FALSE(AllCharacters(state, utf8, "", kLetter));
-    EXPECT_TRUE(AllCharacters(state, units, "\0a\x30\x42"sv, kLetter));
+    EXPECT_TRUE(AllCharacters(ascii, "ab", kLower));
+    EXPECT_FALSE(AllCharacters(ascii, "aB", kLower));
+    EXPECT_FALSE(AllCharacters(ascii, "A1", kUpper));
+    EXPECT_TRUE(AllCharacters(utf8, "éa", kLetter));
+    EXPECT_FALSE(AllCharacters(utf8, "", kLetter));
+    EXPECT_TRUE(AllCharacters(units, "\0a\x30\x42"sv, kLetter));
 }
 
 TEST(Spaces, AreMeasuredAtBothEnds) {
@@ -78,13 +76,6 @@ TEST(Spaces, AreMeasuredAtBothEnds) {
         EXPECT_EQ(LeadingSpaces(GetCharset(test.code), test.text), test.leading) << test.text;
         EXPECT_EQ(TrailingSpaces(GetCharset(test.code), test.text), test.trailing) << test.text;
     }
-}
-
-TEST(Expressions, MatchWholeTexts) {
-    const Charset& set = GetCharset(kConverterUtf8);
-    EXPECT_TRUE(MatchesExpression({}, set, "123", u"[0-9]+"));
-    EXPECT_FALSE(MatchesExpression({}, set, "12a", u"[0-9]+"));
-    EXPECT_FALSE(MatchesExpression({}, set, "1", u"["));
 }
 
 TEST(Bidi, OrderChangesOnceAndBack) {
@@ -117,22 +108,8 @@ TEST(Locales, HaveOrdersAndFormats) {
     EXPECT_NE(NumberFormatOf(kJapanese), nullptr);
     EXPECT_NE(DateFormatOf(kJapanese), DateFormatOf(0));
     std::string word;
-    EncodeText({}, GetCharset(kCharsetShiftJis), kJapaneseWords.eras[3], word);
+    EncodeText({}, GetCharset(kCharsetShiftJis), u"平成", word);
     EXPECT_EQ(word, "\x95\xBD\x90\xAC");
-}
-
-TEST(TextTables, NumberDistinctTexts) {
-    TextTable table;
-    EXPECT_EQ(table.Intern("ab  "), 1u);
-    EXPECT_EQ(table.Intern("ab"), 1u);
-    EXPECT_EQ(table.Intern("   "), 0u);
-    EXPECT_EQ(table.Intern(std::string(100, 'x')), 2u);
-    EXPECT_EQ(table.AddNew("ab"), 0u);
-    EXPECT_EQ(table.AddNew("new"), 3u);
-    EXPECT_EQ(table.Find("absent"), 0u);
-    EXPECT_EQ(table.Text(1), "ab");
-    TextTable exact(TextTable::Ends::Keep);
-    EXPECT_NE(exact.Intern("a "), exact.Intern("a"));
 }
 
 }  // namespace

@@ -107,7 +107,7 @@ TEST(AnyData, EndsWithSomeValue) {
     std::vector<fuzz::Bytes> seeds;
     for (const std::string& card : cards) seeds.emplace_back(card.begin(), card.end());
     fuzz::Run(seeds, [&](ByteView card) {
-        const uint16_t code = runner.Run({reinterpret_cast<const char*>(card.data()), card.size()});
+        const uint16_t code = runner.Run(std::string(AsText(card)));
         EXPECT_TRUE(code == kMapCompleted || code == kMapInputInvalid) << code;
     });
 }

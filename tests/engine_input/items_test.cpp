@@ -129,10 +129,7 @@ TEST(Items, BinaryNumbers) {
                    coded = number("Coded", 1, BinaryKind::BinaryCoded);
     const uint16_t text = tree.Item("Text", {.max = 9});
     const uint16_t record = tree.Plain("Record", {{size, 1, 1, {ComponentFlag::Sized}}, {text}, {packed}, {coded}});
-    const auto read = [&](std::string_view hex) {
-        const auto bytes = weft::test::Hex(hex);
-        return tree.Read(record, {reinterpret_cast<const char*>(bytes.data()), bytes.size()}).objects;
-    };
+    const auto read = [&](std::string_view hex) { return tree.Read(record, AsText(weft::test::Hex(hex))).objects; };
     EXPECT_EQ(read("0003 61 62 63 123C 45"), "2 Size 0+2, 2 Text 2+3, 2 Packed 5+2, 2 Coded 7+1, 1 Record 0+8");
     EXPECT_EQ(read("0001 61 123A 4A"), "2 Size 0+2, 2 Text 2+1, 2 Packed 3+2!2, 2 Coded 5+1!2, 1 Record 0+6");
 }

@@ -1,8 +1,5 @@
 #include "tests/engine_input/tree.h"
 
-#include <chrono>
-#include <stdexcept>
-
 #include "engine/input/validator.h"
 #include "formats/literals.h"
 #include "formats/presentations.h"
@@ -10,13 +7,9 @@
 namespace weft::engine::test {
 namespace {
 
-ByteView Bytes(std::string_view text) {
-    return {reinterpret_cast<const uint8_t*>(text.data()), text.size()};
-}
-
 std::vector<uint8_t> Coded(std::string_view text) {
     std::vector<uint8_t> literal;
-    AppendLiteralText(literal, Bytes(text));
+    AppendLiteralText(literal, AsBytes(text));
     return literal;
 }
 
@@ -62,7 +55,7 @@ uint16_t Tree::AddItem(std::string_view name, ItemFormat format, const ItemIs& i
         item.maxChars = is.maxChars;
     }
     if (!is.pad.empty()) {
-        item.pad = map_.Add(Pool::Literals, WritePadText(Bytes(is.pad)));
+        item.pad = map_.Add(Pool::Literals, WritePadText(AsBytes(is.pad)));
         item.paddedSize = is.padded;
         item.padFlags.Set(PadFlag::Padded);
         item.padFlags.Set(PadFlag::OnTheLeft, is.padLeft);
@@ -88,8 +81,8 @@ uint16_t Tree::AddItem(std::string_view name, ItemFormat format, const ItemIs& i
 
 uint16_t Tree::Number(std::string_view name, const ItemIs& is, uint8_t fraction, const Syntax& syntax) {
     std::vector<uint8_t> presentation;
-    AppendNumberElement(presentation, {NumberCode::LeadingMinus, Bytes("-")});
-    if (fraction != 0) AppendNumberElement(presentation, {NumberCode::Decimal, Bytes(".")});
+    AppendNumberElement(presentation, {NumberCode::LeadingMinus, AsBytes("-")});
+    if (fraction != 0) AppendNumberElement(presentation, {NumberCode::Decimal, AsBytes(".")});
     AppendNumberElement(presentation, {});
     return AddItem(name, ItemFormat::Number, is, syntax, presentation, fraction);
 }
@@ -234,17 +227,6 @@ std::string Tree::Trace(uint16_t root, std::string_view data) const {
     settings.trace.input = true;
     Read(root, data, settings);
     return trace_;
-}
-
-double Tree::Time(uint16_t root, std::string_view data) const {
-    using Clock = std::chrono::steady_clock;
-    double seconds = 0;
-    Run(root, data, {}, [&](engine::Run& run, Card& card) {
-        const Clock::time_point start = Clock::now();
-        if (ValidateInput(run, card) != kMapCompleted) throw std::runtime_error("the data are not valid");
-        seconds = std::chrono::duration<double>(Clock::now() - start).count();
-    });
-    return seconds;
 }
 
 }  // namespace weft::engine::test

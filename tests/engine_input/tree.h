@@ -106,8 +106,6 @@ class Tree {
     Reading Read(uint16_t root, std::string_view data, RunSettings settings = {}) const;
     /// The trace that reading leaves.
     std::string Trace(uint16_t root, std::string_view data) const;
-    /// Seconds that reading takes, without showing what was found.
-    double Time(uint16_t root, std::string_view data) const;
 
     weft::test::MapBuilder& Map() { return map_; }
     ExitHook hook = nullptr;

@@ -6,6 +6,7 @@
 #include "engine/values/date_text.h"
 #include "engine/values/item_date.h"
 #include "formats/charsets.h"
+#include "formats/literals.h"
 #include "formats/patterns.h"
 
 namespace weft {
@@ -139,22 +140,6 @@ TEST(DateText, ZoneOfAClock) {
     EXPECT_EQ(text, "19700101 EDT -0400");
 }
 
-TEST(DateText, PackedDigits) {
-    std::string packed;
-    EXPECT_TRUE(PackDateDigits("240131", BinaryKind::Packed, packed));
-    EXPECT_EQ(packed, "\x02\x40\x13\x1F");
-    EXPECT_EQ(UnpackDateDigits(packed, BinaryKind::Packed, 6), "240131");
-    packed.clear();
-    EXPECT_TRUE(PackDateDigits("24060", BinaryKind::BinaryCoded, packed));
-    EXPECT_EQ(packed, "\xF2\x40\x60");
-    EXPECT_EQ(UnpackDateDigits(packed, BinaryKind::BinaryCoded), "24060");
-    packed.clear();
-    EXPECT_FALSE(PackDateDigits("24-01", BinaryKind::Packed, packed));
-    EXPECT_EQ(packed, "###");
-    EXPECT_FALSE(UnpackDateDigits("\x02\x4A\x13\x1F", BinaryKind::Packed));
-    EXPECT_FALSE(UnpackDateDigits("\x02\x40\x13\x1D", BinaryKind::Packed));
-}
-
 DateTime Read(std::string_view pattern, std::string_view text) {
     const DateReading reading = ReadDate(Format(pattern), kRules, text);
     EXPECT_TRUE(reading.Complete(text.size())) << text;
@@ -242,6 +227,12 @@ TEST(ItemDate, Fields) {
     type.classes.Set(TypeClass::Binary);
     type.item.flags.bits = static_cast<uint8_t>(BinaryKind::Packed);
     EXPECT_EQ(write(), "\x02\x02\x40\x13\x1F");
+    const DateItem packed = DecodeDateItem(state, type, presentation, {}, false);
+    for (const char* damaged : {"\x02\x02\x4A\x13\x1F", "\x02\x02\x40\x13\x1D"})
+        EXPECT_EQ(ReadItemDate(state, packed, kRules, damaged).kind, DateReading::Kind::Invalid);
+    std::string missing;
+    EXPECT_FALSE(AppendItemDate(state, packed, kRules, Read("HH24MM", "1200"), missing));
+    EXPECT_EQ(missing, "#####");
     type.item.flags.bits = static_cast<uint8_t>(BinaryKind::BinaryCoded);
     EXPECT_EQ(write(), "\x20\x24\x01\x31");
 }

@@ -93,7 +93,7 @@ TEST(Decimal, OperandsThatAreNone) {
 
     // Divided by NONE a value counts as zero in later sums; divided by zero it stays an overflow.
     const std::optional<Decimal> byNone = Calculate(Arithmetic::Divide, &four, nullptr);
-    EXPECT_TRUE(byNone->IsDivisionByZero());
+    EXPECT_TRUE(byNone->IsOverflow());
     EXPECT_EQ(Add(Of("5"), *byNone).ToText(), "5");
     EXPECT_TRUE(Add(Of("5"), Divide(four, zero)).IsOverflow());
 }

@@ -1,6 +1,5 @@
 #include <gtest/gtest.h>
 
-#include <cstring>
 #include <string>
 
 #include "engine/values/item_number.h"
@@ -8,7 +7,9 @@
 #include "engine/values/packed_numbers.h"
 #include "engine/values/text_convert.h"
 #include "formats/charsets.h"
+#include "formats/literals.h"
 #include "formats/patterns.h"
+#include "tests/support/hex.h"
 
 namespace weft {
 namespace {
@@ -115,21 +116,9 @@ TEST(NumberText, Writes) {
     }
 }
 
-std::string Hex(std::string_view bytes) {
-    std::string text;
-    for (const char c : bytes) {
-        char two[3];
-        std::snprintf(two, sizeof two, "%02X", static_cast<uint8_t>(c));
-        text += two;
-    }
-    return text;
-}
-
 std::string Bytes(std::string_view hex) {
-    std::string bytes;
-    for (size_t at = 0; at < hex.size(); at += 2)
-        bytes += static_cast<char>(std::stoi(std::string(hex.substr(at, 2)), nullptr, 16));
-    return bytes;
+    const test::Bytes bytes = test::Hex(hex);
+    return {bytes.begin(), bytes.end()};
 }
 
 TEST(PackedNumbers, Reads) {
@@ -218,7 +207,7 @@ TEST(ItemNumber, BinaryIntegers) {
         type.item.flags.Set(ItemFlag::Signed, c.isSigned);
         type.item.flags.Set(ItemFlag::BigEndian, c.big);
         const ItemResult result = WriteItem(type, Value(c.value));
-        EXPECT_EQ(Hex(result.bytes), c.bytes) << c.value;
+        EXPECT_EQ(result.bytes, Bytes(c.bytes)) << c.value;
         EXPECT_EQ(result.fits, c.fits) << c.value;
         EXPECT_EQ(result.readBack, c.readBack) << c.value;
     }
@@ -231,7 +220,7 @@ TEST(ItemNumber, FloatsAndDigits) {
          {std::pair<int, std::string_view>{4, "0000C03F"}, {8, "000000000000F83F"}, {10, "00000000000000C0FF3F"}}) {
         type.item.maxSize = width;
         const ItemResult result = WriteItem(type, Value("1.5"));
-        EXPECT_EQ(Hex(result.bytes), bytes);
+        EXPECT_EQ(result.bytes, Bytes(bytes));
         EXPECT_EQ(result.readBack, "1.5");
         EXPECT_EQ(WriteItem(type, Value("-0.25")).readBack, "-.25");
         EXPECT_EQ(WriteItem(type, Value("0")).readBack, "0");
@@ -243,7 +232,7 @@ TEST(ItemNumber, FloatsAndDigits) {
     type.item.maxSize = 3;
     type.item.minFracDigits = type.item.maxFracDigits = 2;
     ItemResult result = WriteItem(type, Value("-12.345"));
-    EXPECT_EQ(Hex(result.bytes), "01235D");
+    EXPECT_EQ(result.bytes, Bytes("01235D"));
     EXPECT_EQ(result.readBack, "-12.35");
     type.item.maxSize = 2;
     type.item.minFracDigits = type.item.maxFracDigits = 0;
@@ -253,7 +242,7 @@ TEST(ItemNumber, FloatsAndDigits) {
 
     type.item.flags.bits = static_cast<uint8_t>(BinaryKind::BinaryCoded);
     result = WriteItem(type, Value("7"));
-    EXPECT_EQ(Hex(result.bytes), "0007");
+    EXPECT_EQ(result.bytes, Bytes("0007"));
     EXPECT_EQ(result.readBack, "7");
 }
 
@@ -262,7 +251,7 @@ TEST(ItemNumber, TextsWithPadding) {
     type.item.padFlags.Set(PadFlag::Padded);
     type.item.padFlags.Set(PadFlag::OnTheLeft);
     type.item.paddedSize = 6;
-    const auto pad = [](char c) { return WritePadText(ByteView(reinterpret_cast<const uint8_t*>(&c), 1)); };
+    const auto pad = [](char c) { return WritePadText(AsBytes({&c, 1})); };
 
     ItemResult result = WriteItem(type, Value("-12"), {}, pad('0'));
     EXPECT_EQ(result.bytes, "-00012");

@@ -16,9 +16,6 @@ namespace {
 using test::Bytes;
 using test::Hex;
 
-ByteView View(std::string_view text) {
-    return {reinterpret_cast<const uint8_t*>(text.data()), text.size()};
-}
 std::string Text(ByteView bytes) {
     return {bytes.begin(), bytes.end()};
 }
@@ -27,7 +24,7 @@ std::string Text(ByteView bytes) {
 
 TEST(Literals, ElementsAndTheirLengths) {
     Bytes literal;
-    AppendLiteralText(literal, View("AB"));
+    AppendLiteralText(literal, AsBytes("AB"));
     AppendLiteralSymbol(literal, LiteralCode::WhiteSpace);
     AppendLiteralSymbol(literal, LiteralCode::OptionalWhiteSpace);
     AppendLiteralSymbol(literal, LiteralCode::OpeningQuote);
@@ -40,7 +37,6 @@ TEST(Literals, ElementsAndTheirLengths) {
         seen += std::to_string(static_cast<int>(element->code)) + Text(element->text) + ' ';
     }
     EXPECT_EQ(seen, "1AB 2 3 4 6 35# ");
-    EXPECT_EQ(LiteralLength(literal), 2u + 1 + 0 + 1 + 5);
     EXPECT_EQ(LiteralWidth(literal), 2u + 512 + 512 + 1 + 5 + 1);
 }
 
@@ -48,7 +44,7 @@ TEST(Literals, LongTextTakesSeveralElements) {
     Bytes literal;
     AppendLiteralText(literal, Bytes(300, 'x'));
     EXPECT_EQ(literal.size(), 304u);
-    EXPECT_EQ(LiteralLength(literal), 300u);
+    EXPECT_EQ(LiteralWidth(literal), 300u);
     EXPECT_FALSE(AppendIgnoredText(literal, Bytes(256), {}, {}));
 }
 
@@ -62,6 +58,12 @@ TEST(Literals, DamagedOnesEndWithoutTheBadElement) {
     }
 }
 
+TEST(Literals, PadTexts) {
+    EXPECT_EQ(WritePadText(AsBytes("*"), ByteOrder::Big), Hex("0001 2A"));
+    EXPECT_EQ(Text(ReadPadText(WritePadText(AsBytes("*")))), "*");
+    EXPECT_TRUE(ReadPadText(Hex("0200 2A")).empty());
+}
+
 // -------------------------------------------------------------------------------------------------- presentations
 
 TEST(Presentations, NumberElements) {
@@ -70,19 +72,19 @@ TEST(Presentations, NumberElements) {
         const char* little;
         const char* big;
     } cases[] = {
-        {{NumberCode::None, View("n/a")}, "01 0300 6E2F61", "01 0300 6E2F61"},
-        {{NumberCode::Zero, View("-")}, "02 01 2D", "02 01 2D"},
+        {{NumberCode::None, AsBytes("n/a")}, "01 0300 6E2F61", "01 0300 6E2F61"},
+        {{NumberCode::Zero, AsBytes("-")}, "02 01 2D", "02 01 2D"},
         {{NumberCode::LeadingSign}, "03", "03"},
-        {{NumberCode::LeadingMinus, View("-")}, "05 01 2D", "05 01 2D"},
-        {{NumberCode::Thousands, View(",")}, "07 01 2C", "07 01 2C"},
-        {{NumberCode::Thousands, View(","), true}, "08 01 2C", "08 01 2C"},
-        {{NumberCode::ItemThousands, View(","), false, false, 0x0102}, "09 0201 01 2C", "09 0102 01 2C"},
+        {{NumberCode::LeadingMinus, AsBytes("-")}, "05 01 2D", "05 01 2D"},
+        {{NumberCode::Thousands, AsBytes(",")}, "07 01 2C", "07 01 2C"},
+        {{NumberCode::Thousands, AsBytes(","), true}, "08 01 2C", "08 01 2C"},
+        {{NumberCode::ItemThousands, AsBytes(","), false, false, 0x0102}, "09 0201 01 2C", "09 0102 01 2C"},
         {{NumberCode::ItemThousands, {}, false, true, 3}, "0A 0300 00", "0A 0003 00"},
         {{NumberCode::ItemThousands, {}, true, true, 3}, "0C 0300 00", "0C 0003 00"},
-        {{NumberCode::Decimal, View("."), true}, "0F 01 2E", "0F 01 2E"},
-        {{NumberCode::ItemDecimal, View("."), true, false, 3}, "12 0300 01 2E", "12 0003 01 2E"},
+        {{NumberCode::Decimal, AsBytes("."), true}, "0F 01 2E", "0F 01 2E"},
+        {{NumberCode::ItemDecimal, AsBytes("."), true, false, 3}, "12 0300 01 2E", "12 0003 01 2E"},
         {{NumberCode::ImpliedPlaces, {}, false, false, 0, 4}, "14 04", "14 04"},
-        {{NumberCode::TrailingPlusToo, View("+")}, "1B 01 2B", "1B 01 2B"},
+        {{NumberCode::TrailingPlusToo, AsBytes("+")}, "1B 01 2B", "1B 01 2B"},
     };
     Bytes all = {kBeforeDecimal};
     for (const auto& c : cases) {
@@ -116,12 +118,12 @@ TEST(Presentations, DateElements) {
         DateElement element;
         const char* bytes;
     } cases[] = {
-        {{DateCode::None, false, View("?")}, "01 01 3F"},
-        {{DateCode::Zero, false, View("00")}, "1E 02 3030"},
+        {{DateCode::None, false, AsBytes("?")}, "01 01 3F"},
+        {{DateCode::Zero, false, AsBytes("00")}, "1E 02 3030"},
         {{DateCode::Year4}, "02"},
-        {{DateCode::Literal, false, View("-")}, "81 2D"},
+        {{DateCode::Literal, false, AsBytes("-")}, "81 2D"},
         {{DateCode::Month2, true}, "46"},
-        {{DateCode::Literal, true, View(", ")}, "C2 2C20"},
+        {{DateCode::Literal, true, AsBytes(", ")}, "C2 2C20"},
         {{DateCode::Fraction, false, {}, 1, 3}, "13 0103"},
         {{DateCode::ZoneOffsetColon}, "20"},
     };
@@ -162,12 +164,10 @@ TEST(Presentations, DamagedOnes) {
     }
 }
 
-TEST(Presentations, NoneAndPadTexts) {
-    EXPECT_EQ(WriteNoneText(View("N/A")), Hex("01 0300 4E2F41"));
-    EXPECT_EQ(WritePadText(View("*"), ByteOrder::Big), Hex("0001 2A"));
+TEST(Presentations, NoneTexts) {
+    EXPECT_EQ(WriteNoneText(AsBytes("N/A")), Hex("01 0300 4E2F41"));
     EXPECT_EQ(Text(ReadNoneText(Hex("01 0100 2D"))), "-");
     EXPECT_TRUE(ReadNoneText(Hex("01 0200 2D")).empty());
-    EXPECT_TRUE(ReadPadText(Hex("0200 2A")).empty());
 }
 
 // ---------------------------------------------------------------------------------------------------- restrictions
@@ -176,11 +176,11 @@ TEST(Restrictions, Ranges) {
     const Bytes low = Hex("01 01 41");
     const Bytes high = Hex("01 02 5A5A");
     const RestrictionRange range{true, false, low, high};
-    EXPECT_EQ(WriteRestrictionRange(range), Hex("02 00 0300 010141 00 0400 01025A5A"));
-    const Bytes big = WriteRestrictionRange(range, ByteOrder::Big);
-    EXPECT_EQ(big, Hex("02 00 0003 010141 00 0004 01025A5A"));
+    const Bytes entry = WriteRestrictionRange(range);
+    EXPECT_EQ(entry, Hex("02 00 0300 010141 00 0400 01025A5A"));
+    EXPECT_EQ(WriteRestrictionRange(range, ByteOrder::Big), Hex("02 00 0003 010141 00 0004 01025A5A"));
 
-    const auto read = ReadRestrictionRange(big, ByteOrder::Big);
+    const auto read = ReadRestrictionRange(entry);
     ASSERT_TRUE(read);
     EXPECT_TRUE(read->excludesLow);
     EXPECT_FALSE(read->excludesHigh);
@@ -229,19 +229,19 @@ TEST(Restrictions, CharactersThatTakeEachOthersPlace) {
     const CharacterSubstitute substitutes[] = {{"&", "&amp;"}, {"<", "&lt;"}, {"<=", "&le;"}};
     const SubstitutionTable table(substitutes, 1, false);
     const CharacterClass view = table.View();
-    EXPECT_EQ(Text(FindCharacterPair(table.firstPairs, View("&lt;b"))->to), "<");
-    EXPECT_FALSE(FindCharacterPair(table.firstPairs, View("&l")));
+    EXPECT_EQ(Text(FindCharacterPair(table.firstPairs, AsBytes("&lt;b"))->to), "<");
+    EXPECT_FALSE(FindCharacterPair(table.firstPairs, AsBytes("&l")));
     EXPECT_EQ(Text(PlainCharacterPair(view, view.Word('&'))->from), "&amp;");
     EXPECT_EQ(view.Word('<') & (kBeginsData | kBeginsValue | kValueIsPlain), kBeginsValue | kValueIsPlain);
-    EXPECT_EQ(Text(FindCharacterPair(table.secondPairs, View("<=>"))->to), "&le;");
+    EXPECT_EQ(Text(FindCharacterPair(table.secondPairs, AsBytes("<=>"))->to), "&le;");
     EXPECT_EQ(table.firstPairs.size() % 2, 0u);
 
     // Whatever is cut off or changed, nothing beyond the area is read.
     for (size_t size = 0; size < table.firstPairs.size(); ++size) {
         Bytes damaged(table.firstPairs.begin(), table.firstPairs.begin() + static_cast<ptrdiff_t>(size));
-        FindCharacterPair(damaged, View("&lt;"));
+        FindCharacterPair(damaged, AsBytes("&lt;"));
         if (size != 0) damaged[size - 1] = 0xFF;
-        FindCharacterPair(damaged, View("&lt;"));
+        FindCharacterPair(damaged, AsBytes("&lt;"));
     }
 }
 
@@ -267,15 +267,14 @@ TEST(ItemPrograms, Instructions) {
         Bytes bytes;
         AppendItemInstruction(bytes, c.item);
         EXPECT_EQ(bytes, Hex(c.little));
-        EXPECT_TRUE(ReverseItemPrograms(bytes));
-        EXPECT_EQ(bytes, Hex(c.big));
-        const auto read = ReadItemInstruction(bytes, 0, ByteOrder::Big);
+        const auto read = ReadItemInstruction(bytes, 0);
         ASSERT_TRUE(read);
         EXPECT_EQ(read->code, c.item.code);
         EXPECT_EQ(read->first, c.item.first);
         EXPECT_EQ(read->second, c.item.second);
-        bytes.pop_back();
-        EXPECT_FALSE(ReadItemInstruction(bytes, 0));
+        EXPECT_FALSE(ReadItemInstruction(ByteView(bytes).first(bytes.size() - 1), 0));
+        EXPECT_TRUE(ReverseItemPrograms(bytes));
+        EXPECT_EQ(bytes, Hex(c.big));
     }
     Bytes unknown = Hex("01 2D 0000 0000");
     EXPECT_FALSE(ReverseItemPrograms(unknown));
@@ -287,17 +286,6 @@ TEST(ItemPrograms, RepeatsTakeTheLongFormWhenTheyMust) {
     EXPECT_EQ(Bytes(program.begin() + UINT16_MAX, program.end()), Hex("20 FFFF"));
     AppendRepeat(program, ItemCode::RepeatWhilePresent, 2);
     EXPECT_EQ(Bytes(program.begin() + UINT16_MAX + 3, program.end()), Hex("24 00000100"));
-}
-
-TEST(ItemPrograms, Dump) {
-    const Bytes program = Hex("2B 02000000  1D 0400  20 0300  23 0100 0000  00 01");
-    EXPECT_EQ(DumpItemProgram(program),
-              "0 RepeatStart count 2\n"
-              "5 CallType type 4\n"
-              "8 RepeatShared from 5\n"
-              "11 Rule type 1 rule 1\n"
-              "16 End\n");
-    EXPECT_EQ(DumpItemProgram(program, 17), "17 Required\n18 damaged\n");
 }
 
 // --------------------------------------------------------------------------------------------------- database keys

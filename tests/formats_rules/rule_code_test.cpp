@@ -72,7 +72,6 @@ TEST(RuleCode, RecordsOfCompiledRules) {
         EXPECT_EQ(DumpRule(code, RuleForm::Compiled), c.dump);
     }
     EXPECT_EQ(ReadObjectSteps(cases[0].data), steps);
-    EXPECT_EQ(ReadComponentQuestion(cases[3].data), ComponentQuestion::Index);
 }
 
 Bytes Code(std::initializer_list<Opcode> opcodes) {

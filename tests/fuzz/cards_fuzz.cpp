@@ -19,7 +19,7 @@ void Read(const Tree& tree, uint16_t root, std::initializer_list<std::string_vie
     traced.trace.file = "trace";
     traced.trace.input = true;
     fuzz::Run(seeds, [&](ByteView data) {
-        const std::string_view text(reinterpret_cast<const char*>(data.data()), data.size());
+        const std::string_view text = AsText(data);
         const Reading reading = tree.Read(root, text), again = tree.Read(root, text, traced);
         ASSERT_EQ(reading.objects, again.objects) << ::testing::PrintToString(std::string(text));
         ASSERT_EQ(reading.code, again.code);

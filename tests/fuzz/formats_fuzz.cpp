@@ -76,15 +76,17 @@ TEST(Fuzz, EntriesOfCompiledMaps) {
         {2, 0, 3, 0, 1, 1, 'a', 0, 3, 0, 1, 1, 'z'},
         test::RichMap().itemPrograms,
     };
-    fuzz::Run(seeds, [](ByteView data) {
-        size_t sum = LiteralLength(data) + LiteralWidth(data) + Touch(ReadNoneText(data)) + Touch(ReadPadText(data));
+    size_t sum = 0;
+    fuzz::Run(seeds, [&sum](ByteView data) {
+        sum += LiteralWidth(data) + Touch(ReadNoneText(data)) + Touch(ReadPadText(data));
         for (NumberPresentationReader reader(data); auto element = reader.Next();) sum += Touch(element->text);
         for (DatePresentationReader reader(data); auto element = reader.Next();) sum += Touch(element->text);
         if (const auto range = ReadRestrictionRange(data)) sum += Touch(range->low) + Touch(range->high);
         ByteView records = data;
         while (const auto characters = TakeCharacterClass(records)) sum += Touch(characters->secondPairs);
-        EXPECT_GT(sum + DumpItemProgram(data).size(), 0u);
+        for (size_t at = 0; const auto item = ReadItemInstruction(data, at); at += item->Length()) sum += item->first;
     });
+    EXPECT_NE(sum, 0u);
 }
 
 }  // namespace

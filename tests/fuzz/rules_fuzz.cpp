@@ -32,7 +32,7 @@ void AskAboutTokens(size_t units) {
 }
 
 void ParseEverything(ByteView data) {
-    const std::u16string text = ToUtf16({reinterpret_cast<const char*>(data.data()), data.size()});
+    const std::u16string text = ToUtf16(AsText(data));
     char16_t message[100];
     for (int32_t kind : {kRuleMap, kRuleStructure}) {
         ParsedRule* rule = nullptr;

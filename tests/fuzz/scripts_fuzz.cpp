@@ -32,9 +32,8 @@ TEST(Fuzz, TypeTreeScripts) {
     const std::vector<fuzz::Bytes> seeds = SmallScripts(everything);
     size_t made = 0;
     fuzz::Run(seeds, [&](ByteView data) {
-        const std::string_view script(reinterpret_cast<const char*>(data.data()), data.size());
         RemoveFile(folder / "tree.qtt");
-        folder.Run(script, data.size() % 4 == 0 ? " -a" : "");
+        folder.Run(AsText(data), data.size() % 4 == 0 ? " -a" : "");
         if (!FileExists(folder / "tree.qtt")) return;
         ++made;
         EXPECT_FALSE(folder.Export().empty());

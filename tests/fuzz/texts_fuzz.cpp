@@ -22,7 +22,7 @@ void UseTexts(ByteView input) {
     const ByteView literal = reader.Take(std::min<size_t>(reader.U8(), reader.Remaining()));
     const std::string_view coded = AsText(literal), text = AsText(reader.Take(reader.Remaining()));
     const Charset& set = GetCharset(code);
-    if (!set.Usable()) return;
+    if (set.form == CharForm::Unknown) return;
 
     TextState state;
     size_t characters = 0;
@@ -44,14 +44,13 @@ void UseTexts(ByteView input) {
         ASSERT_LE(found, text.size());
         ASSERT_LE(syntax.Match(state, text.substr(found)).value_or(0), text.size() - found);
         ASSERT_LE(MatchLiteral(state, set, text, coded, mode).length, text.size());
-        ASSERT_LE(MatchPattern(state, set, text, coded, mode).length, text.size());
         ASSERT_LE(MatchData(set, text, coded, mode).value_or(0), text.size());
         ASSERT_EQ(CompareTexts(set, text, coded, mode), -CompareTexts(set, coded, text, mode));
     }
     size_t half = characters / 2;
     const size_t middle = BytesOfFirst(set, text, half);
-    std::string joined = SliceText(set, text, 0, middle);
-    AppendText(set, joined, SliceText(set, text, middle, text.size()));
+    std::string joined(text.substr(0, middle));
+    AppendText(set, joined, text.substr(middle));
     ASSERT_LE(LeadingSpaces(set, text) + TrailingSpaces(set, text), 2 * text.size());
     for (const CharsetCode other : {kCharsetLatin1, kConverterUtf8, kCharsetShiftJis, kCharsetCiiKanji}) {
         ConvertedText(state, code, other, text);

@@ -10,10 +10,6 @@
 namespace weft {
 namespace {
 
-std::string_view AsText(ByteView data) {
-    return {reinterpret_cast<const char*>(data.data()), data.size()};
-}
-
 /// A presentation, the byte that ends it, and the text that it is tried on.
 fuzz::Bytes Sample(std::vector<uint8_t> presentation, std::string_view text) {
     presentation.push_back(0xFF);

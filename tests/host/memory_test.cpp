@@ -27,11 +27,10 @@ TEST(Blocks, NewPartsAreZeroAndTheSizeIsKnown) {
     EXPECT_EQ(block.Size(), 100u);
     EXPECT_TRUE(IsZero(block.Bytes()));
     std::ranges::fill(block.Bytes(), 7);
-    block.Resize(10);
-    block.Resize(5000);
-    EXPECT_EQ(block.Size(), 5000u);
-    EXPECT_EQ(block.Bytes()[9], 7);
-    EXPECT_TRUE(IsZero(block.Bytes().subspan(10)));
+    const Block resized = Block::Adopt(BlockRealloc(BlockRealloc(block.Release(), 10), 5000));
+    EXPECT_EQ(resized.Size(), 5000u);
+    EXPECT_EQ(resized.Bytes()[9], 7);
+    EXPECT_TRUE(IsZero(resized.Bytes().subspan(10)));
 }
 
 TEST(Blocks, ForeignAndFreedPointersAreLeftAlone) {

@@ -110,18 +110,12 @@ TEST(Settings, KeepAnyBytesAndWhatPeopleWroteBeside) {
         ASSERT_FALSE(SetSetting("Adapters\\File", "a=[b] ", value));
         EXPECT_EQ(GetSetting("/adapters/file/", "A=[B] "), value);
     }
-    WriteFileSafely(path, "; mine\n[Adapters/File]\nx = 1\n\n[Adapters/File/Deep/er]\ny=2\n");
+    WriteFileSafely(path, "; mine\n[Adapters/File]\nx = 1\n\n[Adapters/File/Deep]\ny=2\n");
     ASSERT_FALSE(SetSetting("adapters/file", "z", "3"));
     ASSERT_FALSE(SetSetting("adapters/file", "X", "4"));
-    ASSERT_FALSE(RemoveSetting("Adapters/File/Deep/er", "y"));
     ASSERT_FALSE(SetSetting("Adapters/File/Other", "q", "5"));
     EXPECT_EQ(ReadTextFile(path),
-              "; mine\n[Adapters/File]\nX=4\nz=3\n\n[Adapters/File/Deep/er]\n[Adapters/File/Other]\nq=5\n");
-    EXPECT_EQ(SettingNames("Adapters/File"), (std::vector<std::string>{"X", "z"}));
-    EXPECT_EQ(SettingKeysBelow(""), std::vector<std::string>{"Adapters"});
-    EXPECT_EQ(SettingKeysBelow("Adapters/File"), std::vector<std::string>{"Other"});
-    EXPECT_TRUE(HasSettingKey("adapters"));
-    EXPECT_FALSE(HasSettingKey("Adapters/File/Deep"));
+              "; mine\n[Adapters/File]\nX=4\nz=3\n\n[Adapters/File/Deep]\ny=2\n[Adapters/File/Other]\nq=5\n");
 }
 
 TEST(Settings, NoChangeIsLostWhenThreadsWrite) {
@@ -131,23 +125,19 @@ TEST(Settings, NoChangeIsLostWhenThreadsWrite) {
     for (int i = 0; i < 8; ++i)
         threads.emplace_back([i] { EXPECT_FALSE(SetSetting("Key", std::to_string(i), "value")); });
     threads.clear();
-    EXPECT_EQ(SettingNames("Key").size(), 8u);
+    for (int i = 0; i < 8; ++i) EXPECT_EQ(GetSetting("Key", std::to_string(i)), "value");
 }
 
-TEST(Clock, CalendarBothWays) {
+TEST(Clock, KnowsTheLocalTime) {
     constexpr int64_t kSummer = 1'720'000'000'123 * kNanosecondsPerMillisecond;  // 2024-07-03 09:46:40.123 UTC
     Variable zone("TZ", "CET-1CEST,M3.5.0,M10.5.0/3");
-    CalendarTime time = LocalTime(kSummer);
-    EXPECT_EQ(FormatTemplate("%d-%02d-%02d %02d:%02d:%02d.%03d %d %d %s", time.year, time.month, time.day, time.hour,
-                             time.minute, time.second, time.millisecond, time.weekday, time.minutesWest, time.zone),
-              "2024-07-03 11:46:40.123 3 -120 CEST");
-    EXPECT_TRUE(time.daylight);
-    EXPECT_EQ(time.yearday, 185);
-    EXPECT_EQ(FromLocalTime(time), kSummer);
-    EXPECT_EQ(UtcTime(kSummer).hour, 9);
-    EXPECT_EQ(UtcTime(-1).millisecond, 999);
-    EXPECT_EQ(UtcTime(-1).year, 1969);
-    EXPECT_EQ(ToStepsSince1601(0), 116444736000000000u);
+    const auto local = [](int64_t nanoseconds) {
+        const CalendarTime time = LocalTime(nanoseconds);
+        return FormatTemplate("%d-%02d-%02d %02d:%02d:%02d.%03d %d %d", time.year, time.month, time.day, time.hour,
+                              time.minute, time.second, time.millisecond, time.minutesWest, time.daylight);
+    };
+    EXPECT_EQ(local(kSummer), "2024-07-03 11:46:40.123 -120 1");
+    EXPECT_EQ(local(-1), "1970-01-01 00:59:59.999 -60 0");
     int64_t start = SteadyNanoseconds();
     EXPECT_LE(start, SteadyNanoseconds());
 }

@@ -2,8 +2,10 @@
 
 #include <gtest/gtest.h>
 
+#include "host/files.h"
 #include "host/paths.h"
 #include "host/system_codepage.h"
+#include "scratch_folder.h"
 
 namespace weft {
 namespace {
@@ -84,15 +86,29 @@ TEST(Templates, AreFilledLikeTheirPlacesSay) {
     EXPECT_EQ(FormatTemplate(u"%s=%s", "é", u"\xD800"), u"é=\xD800");
 }
 
+/// The setting is read once, so each one needs a process of its own.
 TEST(SystemCodePage, NamesHowTextsAreStored) {
-    EXPECT_EQ(SystemCodePage(), kCodePageUtf8);
-    EXPECT_EQ(SystemTextToUtf16("\xE9"), u"é");
-    for (auto [codePage, stored] : {std::pair(kCodePageJapanese, "\x93\xFA\x96\x7B"), {kCodePageUtf8, "日本"}}) {
-        ASSERT_TRUE(SetSystemCodePage(codePage));
-        EXPECT_EQ(SystemTextToUtf16(stored), u"日本");
-        EXPECT_EQ(Utf16ToSystemText(u"日本"), stored);
+    GTEST_FLAG_SET(death_test_style, "threadsafe");
+    struct Case {
+        std::string setting;
+        uint32_t codePage;
+        std::string stored;
+    };
+    const Case kCases[] = {{"932", kCodePageJapanese, "\x93\xFA\x96\x7B"},
+                           {"65001", kCodePageUtf8, "日本"},
+                           {"1200", kCodePageUtf8, "日本"},  // no single bytes
+                           {"99999", kCodePageUtf8, "日本"},
+                           {"x", kCodePageUtf8, "日本"}};
+    for (const Case& c : kCases) {
+        const auto isRight = [&] {
+            const ScratchFolder folder;
+            SetVariable("VRX_SETTINGS", folder / "settings.ini");
+            WriteFileSafely(folder / "settings.ini", "[System]\nCodePage=" + c.setting + "\n");
+            return SystemCodePage() == c.codePage && SystemTextToUtf16(c.stored) == u"日本" &&
+                   Utf16ToSystemText(u"日本") == c.stored;
+        };
+        EXPECT_EXIT(std::_Exit(isRight() ? 0 : 1), testing::ExitedWithCode(0), "") << c.setting;
     }
-    for (uint32_t unusable : {0u, 1200u, 99999u}) EXPECT_FALSE(SetSystemCodePage(unusable));
 }
 
 TEST(Paths, AreSplitWithoutLoss) {

@@ -97,7 +97,7 @@ TEST(Events, LetEveryoneThroughUntilReset) {
     first.join();
     second.join();
     event.Reset();
-    EXPECT_FALSE(event.IsSet());
+    EXPECT_FALSE(event.WaitFor(0ms));
 }
 
 TEST(Semaphores, CountUpToTheirMaximum) {

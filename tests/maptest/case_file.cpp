@@ -208,19 +208,19 @@ Case ReadCase(std::string_view text) {
     if (text.starts_with(kByteOrderMark)) text.remove_prefix(kByteOrderMark.size());
     Case result;
     for (const Section& section : SplitSections(text)) {
-        const auto Needs = [&section](bool name) {
+        const auto needs = [&section](bool name) {
             if (section.name.empty() == name)
                 throw CaseError(section.line, name ? "the section's name is missing" : "the section has no name");
         };
         if (section.kind == "about") {
         } else if (section.kind == "tree") {
-            Needs(true);
+            needs(true);
             result.trees.push_back({std::string(section.name), Join(section.body) + "\n", section.line});
         } else if (section.kind == "map") {
-            Needs(true);
+            needs(true);
             result.maps.push_back(ReadMap(section));
         } else if (section.kind == "values") {
-            Needs(false);
+            needs(false);
             for (ValueLine& value : ReadValues(section)) result.values.push_back(std::move(value));
         } else if (section.kind == "data") {
             result.steps.push_back(ReadFileStep(Step::Kind::Data, section));

@@ -12,6 +12,7 @@
 #include <algorithm>
 #include <atomic>
 #include <cstdio>
+#include <filesystem>
 #include <mutex>
 #include <optional>
 #include <string>
@@ -40,16 +41,6 @@ std::vector<std::string> SplitLines(std::string_view text) {
     return lines;
 }
 
-void RemoveTree(const std::string& path) {
-    if (FolderExists(path)) {
-        for (const std::string& name : ListFolder(path).value_or(std::vector<std::string>{}))
-            RemoveTree(JoinPath(path, name));
-        RemoveEmptyFolder(path);
-    } else {
-        RemoveFile(path);
-    }
-}
-
 // ------------------------------------------------------------------------------------------------------------- worker
 
 int Work(const std::string& list, const std::string& folder) {
@@ -61,7 +52,7 @@ int Work(const std::string& list, const std::string& folder) {
     for (const std::string& path : SplitLines(ReadTextFile(list).value_or(""))) {
         std::printf("= %s\n", path.c_str());
         std::fflush(stdout);
-        const auto Report = [](const std::string& text) {
+        const auto report = [](const std::string& text) {
             for (const std::string& line : SplitLines(text)) std::printf("  %s\n", line.c_str());
         };
         const std::string caseFolder = JoinPath(folder, "case" + std::to_string(++number));
@@ -69,13 +60,13 @@ int Work(const std::string& list, const std::string& folder) {
         try {
             const std::optional<std::string> text = ReadTextFile(path);
             if (!text) throw std::runtime_error("the file cannot be read");
-            RunCase(ReadCase(*text), caseFolder, Report);
+            RunCase(ReadCase(*text), caseFolder, report);
         } catch (const std::exception& error) {
-            Report(error.what());
+            report(error.what());
         }
         std::printf(".\n");
         std::fflush(stdout);
-        RemoveTree(caseFolder);
+        std::filesystem::remove_all(caseFolder);
     }
     return 0;
 }
@@ -84,9 +75,7 @@ int Work(const std::string& list, const std::string& folder) {
 
 void FindCases(const std::string& path, std::vector<std::string>& cases) {
     if (!FolderExists(path)) return cases.push_back(path);
-    std::vector<std::string> names = ListFolder(path).value_or(std::vector<std::string>{});
-    std::sort(names.begin(), names.end());
-    for (const std::string& name : names) {
+    for (const std::string& name : ListFolder(path).value_or(std::vector<std::string>{})) {
         const std::string inside = JoinPath(path, name);
         if (FolderExists(inside) || name.ends_with(".case")) FindCases(inside, cases);
     }
@@ -129,7 +118,7 @@ class Program {
         const std::optional<int> status =
             RunCommand({ProgramPath(), std::string(kWorkerOption), listPath, folder}, {.output = &output});
         RemoveFile(listPath);
-        RemoveTree(folder);
+        std::filesystem::remove_all(folder);
 
         size_t done = 0;
         std::string path, differences;

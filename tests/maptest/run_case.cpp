@@ -47,11 +47,11 @@ std::string Difference(std::string_view wanted, std::string_view got) {
     while (at < wanted.size() && at < got.size() && wanted[at] == got[at]) ++at;
     const size_t lineStart = at == 0 ? 0 : wanted.rfind('\n', at - 1) + 1;
     const size_t from = std::max(lineStart, at > kShownBytes / 2 ? at - kShownBytes / 2 : 0);
-    const auto Show = [from](std::string_view text) {
+    const auto show = [from](std::string_view text) {
         return text.size() <= from ? std::string("(ends here)") : Escape(text.substr(from, kShownBytes));
     };
     return "byte " + std::to_string(at) + " of " + std::to_string(got.size()) + " (expected " +
-           std::to_string(wanted.size()) + ")\n  expected: " + Show(wanted) + "\n  got:      " + Show(got);
+           std::to_string(wanted.size()) + ")\n  expected: " + show(wanted) + "\n  got:      " + show(got);
 }
 
 class CaseRun {

@@ -47,9 +47,7 @@ class MapBuilder {
         ++header[pool].entries;
         return static_cast<uint16_t>(start / record + 1);
     }
-    uint16_t Add(Pool pool, std::string_view text) {
-        return Add(pool, ByteView(reinterpret_cast<const uint8_t*>(text.data()), text.size()));
-    }
+    uint16_t Add(Pool pool, std::string_view text) { return Add(pool, AsBytes(text)); }
     uint16_t AddCardName(uint16_t map, std::string_view name) {
         std::vector<uint8_t> entry;
         AppendLe(entry, map);

@@ -11,13 +11,9 @@
 
 namespace weft::test {
 
-inline ByteView BytesOf(std::string_view text) {
-    return {reinterpret_cast<const uint8_t*>(text.data()), text.size()};
-}
-
 inline std::vector<uint8_t> TextLiteral(std::string_view text) {
     std::vector<uint8_t> literal;
-    AppendLiteralText(literal, BytesOf(text));
+    AppendLiteralText(literal, AsBytes(text));
     return literal;
 }
 
@@ -47,9 +43,9 @@ inline MapBuilder RichMap() {
     number.item.format.Set(ItemFormat::Number);
     number.item.maxIntDigits = 9;
     std::vector<uint8_t> presentation;
-    AppendNumberElement(presentation, {NumberCode::None, BytesOf("n/a")});
-    AppendNumberElement(presentation, {NumberCode::ItemThousands, BytesOf(","), true, false, 1});
-    AppendNumberElement(presentation, {NumberCode::Decimal, BytesOf("."), true});
+    AppendNumberElement(presentation, {NumberCode::None, AsBytes("n/a")});
+    AppendNumberElement(presentation, {NumberCode::ItemThousands, AsBytes(","), true, false, 1});
+    AppendNumberElement(presentation, {NumberCode::Decimal, AsBytes("."), true});
     AppendNumberElement(presentation, {});
     number.item.presentation = map.Add(Pool::Presentations, presentation);
     number.item.restrictionFlags.Set(RestrictionFlag::Ranges);
@@ -63,7 +59,7 @@ inline MapBuilder RichMap() {
     date.item.format.Set(ItemFormat::DateTime);
     presentation.clear();
     AppendDateElement(presentation, {DateCode::Year4});
-    AppendDateElement(presentation, {DateCode::Literal, false, BytesOf("-")});
+    AppendDateElement(presentation, {DateCode::Literal, false, AsBytes("-")});
     AppendDateElement(presentation, {DateCode::Month2, true});
     date.item.presentation = map.Add(Pool::Presentations, presentation);
     date.state.Set(TypeState::RestrictionList);

@@ -73,8 +73,7 @@ class RuleTextCompiler {
 
     static std::vector<uint8_t> Coded(std::u16string_view text) {
         std::vector<uint8_t> coded;
-        const std::string utf8 = ToUtf8(text);
-        AppendLiteralText(coded, {reinterpret_cast<const uint8_t*>(utf8.data()), utf8.size()});
+        AppendLiteralText(coded, AsBytes(ToUtf8(text)));
         return coded;
     }
     static CharsetCode CharsetOf(std::u16string_view text) {

@@ -1,9 +1,9 @@
-#pragma once
-
 // Handles of what a design library keeps open: numbers that callers hold and the library looks up at every call.
 //
 // They begin at 0x10000, as smaller numbers have other meanings for some callers, and stay below 2^31, as some callers
 // keep them in signed words. Numbers come back only after all others were used, so that an old handle is known as such.
+
+#pragma once
 
 #include <cstdint>
 #include <map>

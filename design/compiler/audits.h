@@ -1,9 +1,9 @@
-#pragma once
-
 // Audit settings: which objects of a card the audit log tells about.
 //
 // A setting is a path with the card's name last: "Qty:Line:Order:OrdersIn". Its parts may say ANY in place of words, IN
 // for any depth, "<>" for partitions and [n] for one occurrence, so that it can mean several objects.
+
+#pragma once
 
 #include <vector>
 

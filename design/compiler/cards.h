@@ -1,6 +1,6 @@
-#pragma once
-
 // Input and output cards of a map.
+
+#pragma once
 
 #include "design/compiler/compilation.h"
 

@@ -1,10 +1,10 @@
-#pragma once
-
 // Everything that one compilation knows: the tables of the map to be, its pools, and the type trees it comes from.
 //
 // The steps are functions that get the compilation and add to it: cards, types, rules, item programs. A step that
 // cannot go on throws CompileError. A pool that is full throws PoolFull; the driver then begins again with larger pool
 // records, as rules and programs hold ids that cannot change.
+
+#pragma once
 
 #include <array>
 #include <deque>

@@ -1,5 +1,3 @@
-#pragma once
-
 // The map compiler: turns a map of a map source, every map that its rules call, and the type trees of their cards into
 // one compiled map (formats/compiled_map.h), for one row of the table of target platforms.
 //
@@ -8,6 +6,8 @@
 //     if (status != kCompiled) ... `object` names what could not be compiled ...
 //
 // One thread at a time may use the library, as the rule parser and the stores that it asks allow no more.
+
+#pragma once
 
 #include <unicode/ucnv.h>
 

@@ -1,6 +1,6 @@
-#pragma once
-
 // Item programs (formats/item_program.h): how the objects of an output card are built, from its object tree and types.
+
+#pragma once
 
 #include "design/compiler/compilation.h"
 

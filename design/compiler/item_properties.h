@@ -1,6 +1,6 @@
-#pragma once
-
 // Properties of items: sizes, pads, default and absent values, and how numbers and dates are spelled.
+
+#pragma once
 
 #include "design/compiler/compilation.h"
 

@@ -1,6 +1,6 @@
-#pragma once
-
 // What the calls of functional maps mean for the cards of the maps that take part.
+
+#pragma once
 
 #include "design/compiler/compilation.h"
 

@@ -1,6 +1,6 @@
-#pragma once
-
 // The compiled map as a file, in the byte order and character set of its target.
+
+#pragma once
 
 #include <vector>
 

@@ -1,6 +1,6 @@
-#pragma once
-
 // Goes through the map that is to be compiled and all that its rules call, whatever map source they live in.
+
+#pragma once
 
 #include <string>
 

@@ -1,6 +1,6 @@
-#pragma once
-
 // Rules of maps: each fills one object of an output card.
+
+#pragma once
 
 #include "design/compiler/compilation.h"
 

@@ -1,6 +1,6 @@
-#pragma once
-
 // References to objects in rules of maps: from the names that the parser gives to cards and types.
+
+#pragma once
 
 #include "design/compiler/compilation.h"
 #include "formats/rule_code.h"

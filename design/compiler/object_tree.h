@@ -1,7 +1,7 @@
-#pragma once
-
 // The objects of an output card that rules name, with their surroundings: below the card's type the components of each
 // group that a rule looks into, or the partitions of a partitioned type.
+
+#pragma once
 
 #include <cstdint>
 #include <memory>

@@ -1,6 +1,6 @@
-#pragma once
-
 // The platforms that maps can be compiled for.
+
+#pragma once
 
 #include <cstdint>
 #include <string_view>

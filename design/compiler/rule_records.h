@@ -1,6 +1,6 @@
-#pragma once
-
 // Records that rules of maps and of components share, as compiled maps have them.
+
+#pragma once
 
 #include "design/compiler/compilation.h"
 #include "formats/rule_code.h"

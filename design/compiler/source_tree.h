@@ -1,6 +1,6 @@
-#pragma once
-
 // A type tree as the compiler reads it from the store: records with texts of their own.
+
+#pragma once
 
 #include <cstdint>
 #include <memory>

@@ -1,7 +1,7 @@
-#pragma once
-
 // Texts of type trees and rules, in which "<CR>", "<<0D>>", "<WSP>" and other symbols stand among the characters, as
 // the compiled map has them: coded literals (formats/literals.h) or plain bytes.
+
+#pragma once
 
 #include <array>
 #include <cstdint>

@@ -1,6 +1,6 @@
-#pragma once
-
 // Texts in the character sets of the data that a map reads and writes.
+
+#pragma once
 
 #include <stdexcept>
 #include <string>

@@ -1,6 +1,6 @@
-#pragma once
-
 // Names in rules and audits, looked up among the types of the compiled map.
+
+#pragma once
 
 #include <optional>
 

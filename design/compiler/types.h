@@ -1,6 +1,6 @@
-#pragma once
-
 // Types of type trees become types of the compiled map, each at the first request for it.
+
+#pragma once
 
 #include "design/compiler/compilation.h"
 

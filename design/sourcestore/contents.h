@@ -1,6 +1,6 @@
-#pragma once
-
 // What goes when a map goes.
+
+#pragma once
 
 #include "design/sourcestore/source.h"
 

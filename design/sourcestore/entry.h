@@ -1,6 +1,6 @@
-#pragma once
-
 // What exported functions have in common: a refusal becomes the answer 0, and texts come and go in both forms.
+
+#pragma once
 
 #include <new>
 #include <string>

@@ -1,6 +1,6 @@
-#pragma once
-
 // The XML document of a map source. Its layout is fixed down to the last blank, as readers scan for just this text.
+
+#pragma once
 
 #include <string>
 #include <string_view>

@@ -1,6 +1,6 @@
-#pragma once
-
 // Files of the revisions 0 to 16, brought up to the present one while they are read.
+
+#pragma once
 
 #include "design/sourcestore/source.h"
 

@@ -1,7 +1,7 @@
-#pragma once
-
 // The map sources that are open in this process, the handles to them, and the way from an external map to the map
 // source that it lives in.
+
+#pragma once
 
 #include <map>
 #include <memory>

@@ -1,6 +1,6 @@
-#pragma once
-
 // Paths as map sources hold them.
+
+#pragma once
 
 #include <string>
 #include <string_view>

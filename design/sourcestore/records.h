@@ -1,9 +1,9 @@
-#pragma once
-
 // The records of a map source, as its file holds them and as they live in memory.
 //
 // Texts are ids of the source's pools, 0 none. Numbers of records count from 0 unless it is said otherwise. What the
 // file keeps in its area of lists are vectors here, and so is the chain of a map's audits.
+
+#pragma once
 
 #include <array>
 #include <cstdint>

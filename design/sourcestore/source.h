@@ -1,6 +1,6 @@
-#pragma once
-
 // An open map source in memory: its tables and its pools of texts.
+
+#pragma once
 
 #include <array>
 #include <optional>

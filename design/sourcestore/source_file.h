@@ -1,6 +1,6 @@
-#pragma once
-
 // Map sources as files: a header, seven pools of texts, the lists, and the tables.
+
+#pragma once
 
 #include <memory>
 

@@ -1,5 +1,3 @@
-#pragma once
-
 // The map source store: the maps that people write, with their cards, rules and settings, kept in files.
 //
 //     MapSourceHandle source = OpenMapFile("trade.qms", kSourceRead);
@@ -19,6 +17,8 @@
 // Entries whose names end in Ex take and give UTF-16 texts, the others UTF-8; texts end with a zero. Entries answer 0
 // or null when they refuse. Texts that an entry hands out are blocks of the caller (host/blocks.h). One thread at a
 // time may use the store.
+
+#pragma once
 
 #include <cstdint>
 

@@ -1,7 +1,7 @@
-#pragma once
-
 // Rules and remarks are two texts in one entry of a pool, each behind its length. Some writers count the zero at the
 // end of each text, some write none.
+
+#pragma once
 
 #include <algorithm>
 #include <string>

@@ -1,7 +1,7 @@
-#pragma once
-
 // Texts in the records of callers: UTF-8 or UTF-16 there, UTF-8 in here. The getters and setters of a record are one
 // template for both forms.
+
+#pragma once
 
 #include <algorithm>
 #include <limits>

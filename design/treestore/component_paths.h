@@ -1,6 +1,6 @@
-#pragma once
-
 // What the name of a component means, seen from its group.
+
+#pragma once
 
 #include "design/treestore/names.h"
 

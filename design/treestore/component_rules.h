@@ -1,6 +1,6 @@
-#pragma once
-
 // Rules of components: what is stored for a rule's text, and the text that is shown again with today's names.
+
+#pragma once
 
 #include <string>
 #include <string_view>

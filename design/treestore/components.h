@@ -1,6 +1,6 @@
-#pragma once
-
 // Components of groups and categories.
+
+#pragma once
 
 #include <optional>
 #include <string>

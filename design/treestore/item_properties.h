@@ -1,6 +1,6 @@
-#pragma once
-
 // What the kinds of items have in common: how their records are read and replaced, and their padding.
+
+#pragma once
 
 #include "design/treestore/caller_texts.h"
 #include "design/treestore/new_texts.h"

@@ -1,11 +1,11 @@
-#pragma once
-
 // Names of types: paths from the root, names relative to another type, and the way back to the type.
 //
 // A path name goes from the root down, "Root:Group:Item". All other names go from the inside out, "Item Group": the
 // names of a type and of the types around it, separated by one blank. A relative name stops below what the two types
 // have in common, but keeps the name of the type that it is relative to: a subtype C of A is "C A" there, a sibling S
 // is "S". Everything is UTF-8; types are record numbers.
+
+#pragma once
 
 #include <optional>
 #include <string>

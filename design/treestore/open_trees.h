@@ -1,6 +1,6 @@
-#pragma once
-
 // The trees that are open in this process, and the handles to them.
+
+#pragma once
 
 #include <memory>
 #include <string_view>

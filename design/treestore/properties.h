@@ -1,8 +1,8 @@
-#pragma once
-
 // Property records of types: taking them, emptying them, copying them, giving them back.
 //
 // A record that is handed out stays in place until the next one is taken from its table.
+
+#pragma once
 
 #include "design/treestore/names.h"
 #include "design/treestore/tree.h"

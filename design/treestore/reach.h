@@ -1,6 +1,6 @@
-#pragma once
-
 // Which types lie inside another one in the data: as its components, theirs, and the partitions of each.
+
+#pragma once
 
 #include "design/treestore/names.h"
 

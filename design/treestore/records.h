@@ -1,10 +1,10 @@
-#pragma once
-
 // The records of a type tree, as its file holds them and as they live in memory.
 //
 // Links between records are 0-based record numbers, in which 0 means none: record 0 of every table is the root's.
 // Texts are ids of the tree's pools (tree.h), 0 none. What the file keeps in list pools, the components of a
 // group and the restriction values of an item, are vectors here; a mark of the type tells which form the file has.
+
+#pragma once
 
 #include <array>
 #include <vector>

@@ -1,6 +1,6 @@
-#pragma once
-
 // What the records of a tree refer to, told once for all who load, save, release, copy, count or renumber.
+
+#pragma once
 
 #include <functional>
 

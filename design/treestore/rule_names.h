@@ -1,6 +1,6 @@
-#pragma once
-
 // Finds the types that the names in a component's rule denote.
+
+#pragma once
 
 #include <string>
 #include <vector>

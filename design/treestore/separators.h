@@ -1,6 +1,6 @@
-#pragma once
-
 // Thousands and decimal separators of number items.
+
+#pragma once
 
 #include "design/treestore/names.h"
 #include "design/treestore/new_texts.h"

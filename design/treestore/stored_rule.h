@@ -1,7 +1,7 @@
-#pragma once
-
 // The rule of a component as Pool::Rules keeps it: its text, in which the names of types are references, so that it
 // follows every renaming, and the code that the parser made of it, with types in place of names.
+
+#pragma once
 
 #include <functional>
 #include <string>

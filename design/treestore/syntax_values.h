@@ -1,6 +1,6 @@
-#pragma once
-
 // Initiators, terminators, release characters and delimiters as callers know them.
+
+#pragma once
 
 #include "design/treestore/caller_texts.h"
 #include "design/treestore/names.h"

@@ -1,5 +1,3 @@
-#pragma once
-
 // An open type tree: its tables, its texts, and how the exported entries reach it.
 //
 // An entry looks its handle up and works on the tree; types are record numbers here, one less than the callers'
@@ -11,6 +9,8 @@
 //
 // Whatever grows may throw TreeFailure. WithTree keeps it as the tree's state, from which there is no way back but
 // closing: so an edit that fails half way leaves nothing that could be saved.
+
+#pragma once
 
 #include <array>
 #include <memory>

@@ -1,7 +1,7 @@
-#pragma once
-
 // Type-tree files: a header of 172 bytes, the text pools, the lists, and the record tables, each as it lies in memory
 // but for ids and lists. Nothing stands behind the last table.
+
+#pragma once
 
 #include <memory>
 #include <vector>

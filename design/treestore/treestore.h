@@ -1,5 +1,3 @@
-#pragma once
-
 // The type-tree store: type trees, kept in files, asked and edited through handles.
 //
 //     TypeTreeHandle tree = OpenTypeDB("trade.qtt", kTreeRead);
@@ -11,6 +9,8 @@
 // restriction values count from 0. Entries whose names end in Ex take UTF-16 texts, the others UTF-8; texts end with a
 // zero. Most entries answer 0 or null when they refuse; TDBGetLastError tells more. One thread at a time may use the
 // store. Blocks that an entry hands out are freed with BlockFree.
+
+#pragma once
 
 #include <cstdint>
 

@@ -1,6 +1,6 @@
-#pragma once
-
 // Names and places of types: siblings stand in the order that their parent asks for, and no two bear one name.
+
+#pragma once
 
 #include <string_view>
 

@@ -1,5 +1,3 @@
-#pragma once
-
 // What the checks of a tree's structure have at hand: the tree, the report of what they find, and the caller who
 // watches and may stop them.
 //
@@ -12,6 +10,8 @@
 //
 // A message is a text of the store by its number. Its values are those given and, at the end, the full name of the type
 // that it is about. Each one is a line of the report, which lies beside the tree with the extension ".dbe".
+
+#pragma once
 
 #include <cstdint>
 #include <string>

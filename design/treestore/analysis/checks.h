@@ -1,7 +1,7 @@
-#pragma once
-
 // The checks of a tree's structure, in the order in which they run. Some also mend what they find, or write into the
 // tree what they found out.
+
+#pragma once
 
 #include "design/treestore/analysis/analysis.h"
 

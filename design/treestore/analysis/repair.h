@@ -1,6 +1,6 @@
-#pragma once
-
 // Mending the records of a tree that a damaged file left in disorder.
+
+#pragma once
 
 #include <array>
 #include <vector>

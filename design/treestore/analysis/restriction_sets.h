@@ -1,6 +1,6 @@
-#pragma once
-
 // Whether data that one item accepts could also be another one's, as far as their restriction values tell.
+
+#pragma once
 
 #include <map>
 #include <set>

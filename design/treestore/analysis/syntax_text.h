@@ -1,6 +1,6 @@
-#pragma once
-
 // Texts of syntax objects and restriction values: characters, and symbols such as "<CR>" or "<<0D>>" in place of one.
+
+#pragma once
 
 #include <string_view>
 

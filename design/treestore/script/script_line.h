@@ -1,7 +1,7 @@
-#pragma once
-
 // One line of a type-tree script: fields with commas between them. What stands at the end of a line and is left out
 // leaves no commas behind.
+
+#pragma once
 
 #include <string>
 #include <string_view>

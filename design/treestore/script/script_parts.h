@@ -1,6 +1,6 @@
-#pragma once
-
 // The parts of a type-tree script that describe one type.
+
+#pragma once
 
 #include <string>
 

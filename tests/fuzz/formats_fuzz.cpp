@@ -84,7 +84,11 @@ TEST(Fuzz, EntriesOfCompiledMaps) {
         if (const auto range = ReadRestrictionRange(data)) sum += Touch(range->low) + Touch(range->high);
         ByteView records = data;
         while (const auto characters = TakeCharacterClass(records)) sum += Touch(characters->secondPairs);
-        for (size_t at = 0; const auto item = ReadItemInstruction(data, at); at += item->Length()) sum += item->first;
+        size_t at = 0;
+        while (const auto item = ReadItemInstruction(data, at)) {
+            sum += item->first;
+            at += item->Length();
+        }
     });
     EXPECT_NE(sum, 0u);
 }

@@ -40,6 +40,7 @@ const RuleNode* OperatorBefore(const RuleNode& node) {
 /// `apply` gets each with what the one before it gave.
 template <class Result, class Apply>
 Result ApplyRow(const RuleNode& last, const Apply& apply) {
+    if (!OperatorBefore(last)) return apply(last, nullptr);  // as most do
     const RuleNode* node = &last;
     while (const RuleNode* before = OperatorBefore(*node)) node = before;
     Result result = apply(*node, nullptr);

@@ -10,6 +10,7 @@
 #include "host/notices.h"
 #include "host/texts.h"
 #include "maprun/audit_log.h"
+#include "maprun/open_file.h"
 #include "maprun/run_names.h"
 
 namespace weft::maprun {
@@ -26,113 +27,6 @@ bool IsCard(int32_t kind) {
 
 }  // namespace
 
-struct RunFiles::OpenFile {
-    enum class Place : uint8_t {
-        Disk,
-        Given,   ///< data of the caller
-        Grown,   ///< data that the run makes
-        Segment  ///< a part of a file that the calling map has open
-    };
-
-    Place place = Place::Disk;
-    bool gathers = false;  ///< small pieces are written together
-    bool atEnd = false;    ///< a read has found the end
-    File file;
-    uint64_t systemPosition = 0;  ///< where the system reads and writes next
-    uint64_t position = 0;
-    uint64_t burstStart = 0;  ///< positions of the engine count from here
-    uint32_t burstBytes = 0;  ///< to be added to it once the burst is done
-    bool isDone = false;      ///< in this burst
-    uint64_t sizeBefore = 0;  ///< of an output card's file that grows
-    RunCard* card = nullptr;
-
-    std::string_view given;
-    std::string* grown = nullptr;
-    OpenFile* owner = nullptr;  ///< Segment: the file, where the part begins in it, and its length
-    uint64_t start = 0, length = 0;
-    std::string gathered;  ///< what belongs at `position`
-    File passed;           ///< what a pipe has given up to `systemPosition`: rules look back at it
-
-    uint64_t Size() {
-        switch (place) {
-            case Place::Disk:
-                return file.Size().value_or(0);
-            case Place::Given:
-                return given.size();
-            case Place::Grown:
-                return grown->size();
-            case Place::Segment:
-                return length;
-        }
-        return 0;
-    }
-
-    /// Leaves the position alone.
-    size_t ReadAt(uint64_t at, char* buffer, size_t size) {
-        if (place == Place::Disk) return file.ReadAt(at, buffer, size);
-        const uint64_t whole = Size();
-        size = static_cast<size_t>(std::min<uint64_t>(size, whole - std::min(at, whole)));
-        if (place == Place::Segment) return owner->ReadAt(start + at, buffer, size);
-        const std::string_view data = place == Place::Given ? given : std::string_view(*grown);
-        if (size != 0) std::memcpy(buffer, data.data() + at, size);
-        return size;
-    }
-
-    /// Moves the system's position only when it stands elsewhere, so that pipes can be written too.
-    bool Move() {
-        if (systemPosition != position && !file.Seek(position)) return false;
-        systemPosition = position;
-        return true;
-    }
-
-    size_t ReadNow(char* buffer, size_t size) {
-        if (!passed) {
-            const size_t got = Move() ? file.Read(buffer, size) : 0;
-            systemPosition += got;
-            return got;
-        }
-        size_t got = 0;
-        const auto readOn = [&](size_t wanted) {
-            const size_t more = file.Read(buffer + got, wanted);
-            systemPosition += more;
-            return passed.Write(buffer + got, more) ? more : 0;
-        };
-        while (systemPosition < position)
-            if (readOn(std::min<uint64_t>(size, position - systemPosition)) == 0) return 0;
-        if (position < systemPosition)
-            got = passed.ReadAt(position, buffer, std::min<uint64_t>(size, systemPosition - position));
-        return got < size ? got + readOn(size - got) : got;
-    }
-
-    std::error_code Error() const { return file.Error() ? file.Error() : passed.Error(); }
-
-    bool WriteNow(const void* data, size_t size) {
-        if (place == Place::Grown) {
-            if (grown->size() < position + size) grown->resize(position + size);
-            std::memcpy(grown->data() + position, data, size);
-        } else if (place != Place::Disk || !Move() || !file.Write(data, size)) {
-            return false;
-        }
-        position += size;
-        systemPosition = position;
-        return true;
-    }
-
-    void CutTo(uint64_t size) {
-        if (place == Place::Grown) {
-            grown->resize(size);
-        } else {
-            file.Truncate(size);
-        }
-    }
-
-    bool Flush() {
-        const bool done = gathered.empty() || WriteNow(gathered.data(), gathered.size());
-        gathered.clear();
-        return done;
-    }
-};
-
 RunFiles::RunFiles(RunCall* call, MapRun* map) : call_(call), map_(map) {
     FillSlots();
     if (call && call->debug) FillDebugSlots();
@@ -145,7 +39,7 @@ int32_t RunFiles::Add(OpenFile file) {
     return static_cast<int32_t>(files_.size());
 }
 
-RunFiles::OpenFile* RunFiles::Find(int32_t handle) const {
+OpenFile* RunFiles::Find(int32_t handle) const {
     return handle >= 1 && static_cast<size_t>(handle) <= files_.size() ? files_[handle - 1].get() : nullptr;
 }
 
@@ -472,11 +366,7 @@ void RunFiles::CutAudit(uint64_t position) {
     if (position >= file.position) return file.gathered.resize(position - file.position);
     file.gathered.clear();
     file.position = position;
-    if (file.place == OpenFile::Place::Grown) {
-        auditText_.resize(position);
-    } else {
-        file.file.Truncate(position);
-    }
+    file.CutTo(position);
 }
 
 bool RunFiles::CloseAudit() {

@@ -20,6 +20,8 @@
 
 namespace weft::maprun {
 
+struct OpenFile;
+
 class RunFiles {
   public:
     RunFiles() : RunFiles(nullptr, nullptr) {}
@@ -55,8 +57,6 @@ class RunFiles {
     int32_t Close(int32_t handle, bool keepOpen);
 
   private:
-    struct OpenFile;
-
     OpenFile* Find(int32_t handle) const;
     int32_t Add(OpenFile file);
     int32_t OpenCard(const char* name, int32_t kind, int32_t option);

@@ -1,52 +1,17 @@
 #include "formats/patterns.h"
 
 #include <algorithm>
-#include <array>
 #include <utility>
 
+#include "formats/pattern_scanner.h"
 #include "formats/presentations.h"
-#include "host/texts.h"
 
 namespace weft {
 namespace {
 
-bool IsDigit(char c) {
-    return c >= '0' && c <= '9';
-}
 bool IsLetter(char c) {
     return UpperAscii(c) >= 'A' && UpperAscii(c) <= 'Z';
 }
-
-/// A text that is read from its beginning.
-class Scanner {
-  public:
-    explicit Scanner(std::string_view text) : rest(text) {}
-
-    bool AtEnd() const { return rest.empty(); }
-    char Peek() const { return rest.empty() ? '\0' : rest.front(); }
-    bool Sees(std::string_view word) const { return EqualFolded(rest.substr(0, word.size()), word); }
-    bool Take(std::string_view word) {
-        const bool sees = Sees(word);
-        if (sees) rest.remove_prefix(word.size());
-        return sees;
-    }
-    char TakeChar() {
-        const char c = Peek();
-        rest.remove_prefix(1);
-        return c;
-    }
-    /// The digits ahead as a number, `most` at the most; null for a larger number and without digits.
-    std::optional<uint8_t> TakeNumber(unsigned most) {
-        if (!IsDigit(Peek())) return std::nullopt;
-        unsigned number = 0;
-        while (IsDigit(Peek())) number = std::min(most + 1, 10 * number + unsigned(TakeChar() - '0'));
-        return number > most ? std::nullopt : std::optional(static_cast<uint8_t>(number));
-    }
-
-    std::string_view rest;
-};
-
-// -------------------------------------------------------------------------------------------------------------- dates
 
 enum class Part : uint8_t { Date, Month, Minute, Hour, Second, AmPm };
 
@@ -110,7 +75,7 @@ int HexDigit(char c) {
 }
 
 /// What begins with "<": the text of <NL> and its like, the byte of <<41>>, or "<" itself.
-std::string TakeEscape(Scanner& in) {
+std::string TakeEscape(PatternScanner& in) {
     in.TakeChar();
     constexpr size_t kByteSize = 5;  // <41>>
     const std::string_view byte = in.rest.substr(0, kByteSize);
@@ -275,7 +240,7 @@ class DateParser {
         return AddLiteral(text);
     }
 
-    Scanner in_;
+    PatternScanner in_;
     std::vector<uint8_t> out_;
     unsigned progress_ = kNothing;
     int depth_ = 0;
@@ -352,207 +317,6 @@ std::string DatePatternText(ByteView presentation) {
     if (!between) out += '}';
     if (optionalPart) out += ']';
     return out == "{}" ? std::string() : out;
-}
-
-// ------------------------------------------------------------------------------------------------------------ numbers
-
-namespace {
-
-class NumberParser {
-  public:
-    explicit NumberParser(std::string_view text) : in_(text) {}
-
-    std::optional<NumberPattern> Parse() {
-        while (!in_.AtEnd()) {
-            if (!ParseNext()) return std::nullopt;
-        }
-        if (inBraces_ || depth_ != 0) return std::nullopt;
-        return pattern_;
-    }
-
-  private:
-    enum class Place : uint8_t { None, Leading, Trailing };
-
-    static constexpr unsigned kMostDigits = 255;
-
-    bool ParseNext() {
-        if (IsDigit(in_.Peek())) return TakeCount(pattern_.minIntDigits);
-        switch (UpperAscii(in_.TakeChar())) {
-            case '{':
-                return !std::exchange(inBraces_, true);
-            case '}':
-                return hasDigits_ && std::exchange(inBraces_, false);
-            case '[':
-                return ++depth_, true;
-            case ']':
-                return depth_-- > 0;
-            case 'L':
-                return place_ = Place::Leading, true;
-            case 'T':
-                return place_ = Place::Trailing, true;
-            case '+':
-                return ParseSign(pattern_.plus, "+");
-            case '-':
-                return ParseSign(pattern_.minus, "-");
-            case 'Z':
-                return in_.Peek() == '\'' && ParseSign(pattern_.zero, {});
-            case '#':
-                return hasDigits_ = ParseDigits();
-            default:
-                return false;
-        }
-    }
-
-    /// 0 when there are no digits; false when the number is too large.
-    bool TakeCount(uint8_t& count) {
-        if (!IsDigit(in_.Peek())) return true;
-        const auto number = in_.TakeNumber(kMostDigits);
-        count = number.value_or(0);
-        return number.has_value();
-    }
-
-    /// True also when there is no text in apostrophes.
-    bool TakeQuoted(std::string& text) {
-        if (!in_.Take("'")) return true;
-        text.clear();
-        while (!in_.AtEnd()) {
-            if (in_.Take("'")) return true;
-            if (in_.Take("/'")) {
-                text += '\'';
-            } else if (in_.Take("//")) {
-                text += '/';
-            } else {
-                text += in_.TakeChar();
-            }
-        }
-        return false;
-    }
-
-    bool ParseSign(NumberSign& sign, std::string_view usual) {
-        std::string text(usual);
-        if (!TakeQuoted(text) || text.empty()) return false;
-        const bool isZero = &sign == &pattern_.zero;
-        if (place_ == Place::None && depth_ == 0 && !isZero) return false;
-        if (place_ != Place::None && depth_ == 0) sign.required = true;
-        (place_ == Place::Trailing ? sign.trailing : sign.leading) = std::move(text);
-        return true;
-    }
-
-    /// Behind the first "#".
-    bool ParseDigits() {
-        if (hasDigits_) return false;
-        const bool groupsMayLack = in_.Take("[");
-        if (!TakeQuoted(pattern_.thousands.text)) return false;
-        if (groupsMayLack && (pattern_.thousands.text.empty() || !in_.Take("]"))) return false;
-        pattern_.thousands.required = !groupsMayLack;
-        if (!in_.Take("###") || !TakeCount(pattern_.maxIntDigits)) return false;
-        if (in_.AtEnd() || in_.Sees("T") || in_.Sees("}")) return true;
-        if (in_.Take("V")) return IsDigit(in_.Peek()) && TakeCount(pattern_.impliedPlaces);
-
-        const bool fractionMayLack = in_.Take("[");
-        if (!TakeQuoted(pattern_.decimal.text) || !TakeCount(pattern_.minFracDigits)) return false;
-        pattern_.decimal.required = !fractionMayLack;
-        return in_.Take("##") && TakeCount(pattern_.maxFracDigits) && (!fractionMayLack || in_.Take("]"));
-    }
-
-    Scanner in_;
-    NumberPattern pattern_;
-    Place place_ = Place::None;
-    int depth_ = 0;
-    bool inBraces_ = false;
-    bool hasDigits_ = false;
-};
-
-std::string QuotedNumberText(std::string_view text) {
-    std::string result = "'";
-    for (char c : text) {
-        if (c == '\'' || c == '/') result += '/';
-        result += c;
-    }
-    return result + "'";
-}
-
-std::string CountText(uint8_t count) {
-    return count == 0 ? std::string() : std::to_string(count);
-}
-
-/// The signs in the order in which presentations have them.
-struct SignKind {
-    NumberSign NumberPattern::*sign;
-    char letter;
-    NumberCode leading, trailing, trailingToo;
-};
-constexpr std::array<SignKind, 3> kSigns = {{
-    {&NumberPattern::minus, '-', NumberCode::LeadingMinus, NumberCode::TrailingMinus, NumberCode::TrailingMinusToo},
-    {&NumberPattern::plus, '+', NumberCode::LeadingPlus, NumberCode::TrailingPlus, NumberCode::TrailingPlusToo},
-    {&NumberPattern::zero, 'Z', NumberCode::LeadingZero, NumberCode::TrailingZero, NumberCode::TrailingZero},
-}};
-
-std::string SignsText(const NumberPattern& pattern, std::string NumberSign::*place, char mode) {
-    std::string text;
-    for (const SignKind& kind : kSigns) {
-        const NumberSign& sign = pattern.*kind.sign;
-        const std::string& written = sign.*place;
-        if (written.empty()) continue;
-        std::string one(1, kind.letter);
-        if (written != one || kind.letter == 'Z') one += QuotedNumberText(written);
-        text += sign.required ? one : "[" + one + "]";
-    }
-    return text.empty() ? text : mode + text;
-}
-
-}  // namespace
-
-std::optional<NumberPattern> ParseNumberPattern(std::string_view text) {
-    return NumberParser(text).Parse();
-}
-
-std::string NumberPatternText(const NumberPattern& pattern) {
-    std::string text = "{" + SignsText(pattern, &NumberSign::leading, 'L') + CountText(pattern.minIntDigits) + "#";
-    if (!pattern.thousands.text.empty()) {
-        const std::string separator = QuotedNumberText(pattern.thousands.text);
-        text += pattern.thousands.required ? separator : "[" + separator + "]";
-    }
-    text += "###" + CountText(pattern.maxIntDigits);
-    if (pattern.impliedPlaces != 0) {
-        text += "V" + CountText(pattern.impliedPlaces);
-    } else if (!pattern.decimal.text.empty()) {
-        const std::string fraction = QuotedNumberText(pattern.decimal.text) + CountText(pattern.minFracDigits) + "##" +
-                                     CountText(pattern.maxFracDigits);
-        text += pattern.decimal.required ? fraction : "[" + fraction + "]";
-    }
-    return text + SignsText(pattern, &NumberSign::trailing, 'T') + "}";
-}
-
-std::vector<uint8_t> NumberPresentation(const NumberPattern& pattern) {
-    std::vector<uint8_t> out;
-    const auto add = [&out](NumberCode code, const std::string& text, bool required) {
-        NumberElement element{code, AsBytes(text)};
-        element.required = required;
-        AppendNumberElement(out, element);
-    };
-    const auto addSign = [&](NumberCode mark, NumberCode code, const std::string& text, bool required) {
-        if (text.empty()) return;
-        if (required) add(mark, {}, false);
-        add(code, text, false);
-    };
-    for (const SignKind& kind : kSigns) {
-        const NumberSign& sign = pattern.*kind.sign;
-        addSign(NumberCode::LeadingSign, kind.leading, sign.leading, sign.required);
-    }
-    if (!pattern.thousands.text.empty()) add(NumberCode::Thousands, pattern.thousands.text, pattern.thousands.required);
-    if (!pattern.decimal.text.empty()) add(NumberCode::Decimal, pattern.decimal.text, pattern.decimal.required);
-    if (pattern.impliedPlaces != 0) {
-        NumberElement element{NumberCode::ImpliedPlaces};
-        element.places = pattern.impliedPlaces;
-        AppendNumberElement(out, element);
-    }
-    for (const SignKind& kind : kSigns) {
-        const NumberSign& sign = pattern.*kind.sign;
-        addSign(NumberCode::TrailingSign, sign.leading.empty() ? kind.trailing : kind.trailingToo, sign.trailing,
-                sign.required);
-    }
-    return out;
 }
 
 }  // namespace weft

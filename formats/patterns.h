@@ -13,8 +13,9 @@
 //
 // Numbers. Least integer digits, "#", thousands separator, "###", most integer digits, decimal separator, least
 // fraction digits, "##", most fraction digits; or "V" and the number of implied decimal places in place of the
-// fraction. Separators stand in apostrophes and are optional in brackets. L and T choose leading or trailing signs: +
-// and - and, for zero, Z, each with a text in apostrophes where it is not the sign itself.
+// fraction. Separators stand in apostrophes. Brackets around the thousands separator, or around the whole fraction,
+// make it optional. L and T choose leading or trailing signs: + and - and, for zero, Z, each with a text in apostrophes
+// where it is not the sign itself.
 
 #pragma once
 

@@ -1,75 +1,36 @@
 #include "host/process.h"
 
 #include <dlfcn.h>
-#include <fcntl.h>
 #include <link.h>
 #include <signal.h>
-#include <spawn.h>
-#include <sys/wait.h>
 #include <unistd.h>
 
-#include <array>
 #include <atomic>
 #include <cerrno>
 #include <cstdlib>
 #include <filesystem>
 #include <mutex>
-#include <thread>
 
+#include "host/child_process.h"
+#include "host/environment_lock.h"
 #include "host/immortal.h"
 #include "host/paths.h"
 
 namespace weft {
 namespace {
 
-std::mutex& EnvironmentLock() {
-    static Immortal<std::mutex> lock;
-    return *lock;
-}
-
 std::string FolderOf(const std::string& file) {
     return std::filesystem::path(file).parent_path().string();
-}
-
-/// What a new process gets for its standard files.
-class SpawnActions {
-  public:
-    SpawnActions() { posix_spawn_file_actions_init(&actions_); }
-    ~SpawnActions() { posix_spawn_file_actions_destroy(&actions_); }
-    SpawnActions(const SpawnActions&) = delete;
-
-    void Open(int target, const char* path, int flags) {
-        posix_spawn_file_actions_addopen(&actions_, target, path, flags, 0);
-    }
-    void Use(int target, int source) { posix_spawn_file_actions_adddup2(&actions_, source, target); }
-    void Enter(const std::string& folder) { posix_spawn_file_actions_addchdir_np(&actions_, folder.c_str()); }
-    const posix_spawn_file_actions_t* Get() const { return &actions_; }
-
-  private:
-    posix_spawn_file_actions_t actions_;
-};
-
-std::string ReadToEnd(int pipe) {
-    std::string text;
-    std::array<char, 4096> piece;
-    for (;;) {
-        ssize_t got = read(pipe, piece.data(), piece.size());
-        if (got > 0) text.append(piece.data(), size_t(got));
-        if (got == 0 || (got < 0 && errno != EINTR)) return text;
-    }
-}
-
-int WaitFor(pid_t process) {
-    constexpr int kEndedBySignal = 128;
-    int status = 0;
-    while (waitpid(process, &status, 0) < 0 && errno == EINTR) {
-    }
-    return WIFSIGNALED(status) ? kEndedBySignal + WTERMSIG(status) : WEXITSTATUS(status);
 }
 
 std::atomic<bool> interrupted = false;
 
 }  // namespace
+
+std::mutex& EnvironmentLock() {
+    static Immortal<std::mutex> lock;
+    return *lock;
+}
 
 uint32_t ProcessId() {
     return uint32_t(getpid());
@@ -133,46 +94,18 @@ bool IsTerminal(StandardStream stream) {
 
 std::optional<int> RunCommand(const std::vector<std::string>& command, const CommandOptions& options,
                               std::error_code* error) {
-    auto fail = [&](int number) {
-        if (error) *error = std::error_code(number, std::system_category());
-        return std::nullopt;
-    };
-    std::vector<char*> arguments;
-    for (const std::string& argument : command) {
-        if (argument.find('\0') != argument.npos) return fail(EINVAL);
-        arguments.push_back(const_cast<char*>(argument.c_str()));
+    ChildOptions child{.folder = options.folder, .joinsOutputs = true};
+    if (options.output) options.output->clear();
+    if (options.output && options.wait) child.output = AppendTo(*options.output);
+    ChildProcess process(command, std::move(child));
+    std::optional<int> status;
+    if (process && options.wait) status = process.Wait();
+    if (process && !options.wait) {
+        process.LetGo();
+        status = 0;
     }
-    if (arguments.empty()) return fail(EINVAL);
-    arguments.push_back(nullptr);
-
-    bool keepsOutput = options.output && options.wait;
-    int ends[2] = {-1, -1};
-    if (keepsOutput && pipe2(ends, O_CLOEXEC) != 0) return fail(errno);
-    SpawnActions actions;
-    actions.Open(STDIN_FILENO, "/dev/null", O_RDONLY);
-    if (keepsOutput) {
-        actions.Use(STDOUT_FILENO, ends[1]);
-    } else {
-        actions.Open(STDOUT_FILENO, "/dev/null", O_WRONLY);
-    }
-    actions.Use(STDERR_FILENO, STDOUT_FILENO);
-    if (!options.folder.empty()) actions.Enter(ResolvePath(options.folder));
-
-    pid_t process = 0;
-    int failure = 0;
-    {
-        std::lock_guard guard(EnvironmentLock());
-        failure = posix_spawnp(&process, arguments[0], actions.Get(), nullptr, arguments.data(), environ);
-    }
-    if (keepsOutput) {
-        close(ends[1]);
-        if (!failure) *options.output = ReadToEnd(ends[0]);
-        close(ends[0]);
-    }
-    if (failure) return fail(failure);
-    if (options.wait) return WaitFor(process);
-    std::thread(WaitFor, process).detach();
-    return 0;
+    if (error) *error = process.Error();
+    return status;
 }
 
 void WatchInterrupts() {
@@ -186,6 +119,9 @@ void WatchInterrupts() {
     action.sa_handler = [](int) {};
     action.sa_flags = SA_RESTART;
     sigaction(SIGPIPE, &action, nullptr);
+    // Whoever started this program may ignore the end of children; the exit status of ours would be lost.
+    action.sa_handler = SIG_DFL;
+    sigaction(SIGCHLD, &action, nullptr);
 }
 
 bool Interrupted() {

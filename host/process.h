@@ -42,7 +42,7 @@ struct CommandOptions {
 
 /// Runs a program without window or input: its name, searched in PATH unless it holds "/", then its arguments as they
 /// are; no shell reads them. Gives its exit status (128 + n when signal n ended it; 0 when not waited for), or null
-/// with `error` when it cannot be started.
+/// with `error` when it cannot be started or its status is lost. More than that: host/child_process.h.
 std::optional<int> RunCommand(const std::vector<std::string>& command, const CommandOptions& options = {},
                               std::error_code* error = nullptr);
 

@@ -15,6 +15,7 @@
 #include <thread>
 #include <utility>
 
+#include "host/descriptor.h"
 #include "host/environment_lock.h"
 #include "host/paths.h"
 
@@ -30,27 +31,6 @@ constexpr char kNothing[] = "/dev/null";
 std::error_code ErrorOf(int number) {
     return {number, std::system_category()};
 }
-
-/// A descriptor of this process, closed with the object.
-class Descriptor {
-  public:
-    explicit Descriptor(int number = -1) : number_(number) {}
-    Descriptor(Descriptor&& other) noexcept : number_(std::exchange(other.number_, -1)) {}
-    Descriptor& operator=(Descriptor&& other) noexcept {
-        std::swap(number_, other.number_);
-        return *this;
-    }
-    ~Descriptor() { Close(); }
-
-    void Close() {
-        if (number_ >= 0) close(std::exchange(number_, -1));
-    }
-    int Number() const { return number_; }
-    bool IsOpen() const { return number_ >= 0; }
-
-  private:
-    int number_;
-};
 
 /// What a new process gets for its files and signals.
 class SpawnSettings {

@@ -1,0 +1,107 @@
+#include "host/folder_watch.h"
+
+#include <fcntl.h>
+#include <poll.h>
+#include <signal.h>
+#include <sys/inotify.h>
+#include <sys/stat.h>
+
+#include <algorithm>
+#include <array>
+#include <cstring>
+#include <mutex>
+#include <set>
+
+#include "host/descriptor.h"
+
+namespace weft {
+
+std::optional<bool> IsBeingWritten(const PathArg& path) {
+    // Without O_NONBLOCK a pipe would wait for its writer.
+    const Descriptor file(open(ResolvePath(path).c_str(), O_RDONLY | O_CLOEXEC | O_NONBLOCK));
+    struct stat status;
+    if (!file.IsOpen() || fstat(file.Number(), &status) != 0 || !S_ISREG(status.st_mode)) return std::nullopt;
+    // The system refuses a read lease while there is a writer. A writer that comes while we hold it raises a signal,
+    // by default one that ends the process: ask for one that nobody minds.
+    fcntl(file.Number(), F_SETSIG, SIGURG);
+    if (fcntl(file.Number(), F_SETLEASE, F_RDLCK) == 0) {
+        fcntl(file.Number(), F_SETLEASE, F_UNLCK);
+        return false;
+    }
+    return errno == EAGAIN ? std::optional(true) : std::nullopt;
+}
+
+struct FolderWatch::State {
+    /// A file is whole when its writer closes it. A hard link appears without any writer.
+    static constexpr uint32_t kArrivals = IN_CLOSE_WRITE | IN_MOVED_TO | IN_CREATE;
+
+    Descriptor queue{inotify_init1(IN_CLOEXEC | IN_NONBLOCK)};
+    Bell bell;
+    std::mutex lock;
+    std::set<int> folders;
+
+    void Take(const inotify_event& event, std::vector<FolderEvent>& events) {
+        const std::lock_guard guard(lock);
+        if (event.mask & IN_Q_OVERFLOW) {
+            for (const int folder : folders) events.push_back({.folder = folder});
+        } else if (event.mask & IN_IGNORED) {
+            if (folders.erase(event.wd)) events.push_back({.folder = event.wd, .isGone = true});
+        } else if (event.len && !(event.mask & IN_ISDIR)) {
+            events.push_back({.folder = event.wd, .name = event.name});
+        }
+    }
+};
+
+FolderWatch::FolderWatch() : state_(std::make_unique<State>()) {
+    if (!state_->queue.IsOpen()) throw std::system_error(errno, std::system_category());
+}
+
+FolderWatch::~FolderWatch() = default;
+
+std::optional<int> FolderWatch::Add(const PathArg& folder) {
+    const std::lock_guard guard(state_->lock);
+    const int number =
+        inotify_add_watch(state_->queue.Number(), ResolvePath(folder).c_str(), State::kArrivals | IN_ONLYDIR);
+    if (number < 0) return std::nullopt;
+    state_->folders.insert(number);
+    return number;
+}
+
+void FolderWatch::Remove(int folder) {
+    const std::lock_guard guard(state_->lock);
+    if (state_->folders.erase(folder)) inotify_rm_watch(state_->queue.Number(), folder);
+}
+
+std::vector<FolderEvent> FolderWatch::Wait(std::optional<std::chrono::milliseconds> time) {
+    std::array<pollfd, 2> places = {{{state_->queue.Number(), POLLIN, 0}, {state_->bell.Number(), POLLIN, 0}}};
+    std::vector<FolderEvent> events;
+    const auto start = std::chrono::steady_clock::now();
+    while (events.empty()) {
+        int left = -1;
+        if (time) {
+            const auto passed = std::chrono::steady_clock::now() - start;
+            left = int(std::max<int64_t>(std::chrono::ceil<std::chrono::milliseconds>(*time - passed).count(), 0));
+        }
+        const int ready = poll(places.data(), places.size(), left);
+        if (ready == 0 || (ready < 0 && errno != EINTR)) break;
+        if (ready > 0 && places[1].revents) {
+            state_->bell.Quiet();
+            break;
+        }
+        alignas(inotify_event) std::array<char, 64 * 1024> buffer;
+        for (ssize_t got; (got = read(state_->queue.Number(), buffer.data(), buffer.size())) > 0;) {
+            for (const char* at = buffer.data(); at < buffer.data() + got;) {
+                const auto& event = *reinterpret_cast<const inotify_event*>(at);
+                state_->Take(event, events);
+                at += sizeof event + event.len;
+            }
+        }
+    }
+    return events;
+}
+
+void FolderWatch::Wake() {
+    state_->bell.Ring();
+}
+
+}  // namespace weft

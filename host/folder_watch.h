@@ -1,0 +1,52 @@
+// Folders in which files arrive, and whether an arrived file is whole.
+//
+//     FolderWatch watch;
+//     std::optional<int> in = watch.Add("/data/in");
+//     for (const FolderEvent& event : watch.Wait(1s))        // event.name appeared, or was closed by its writer
+//         if (IsBeingWritten("/data/in/" + event.name) == false) ...
+//
+// Folders of other machines tell nothing of what those do there: look at them from time to time as well.
+#pragma once
+
+#include <chrono>
+#include <memory>
+#include <optional>
+#include <string>
+#include <vector>
+
+#include "host/paths.h"
+
+namespace weft {
+
+/// True while anyone, this process included, has the file open for writing. Null when that cannot be told: the file is
+/// another user's and this process not root's, its file system does not know, or it is no ordinary file.
+std::optional<bool> IsBeingWritten(const PathArg& path);
+
+struct FolderEvent {
+    int folder = 0;       ///< as Add gave it
+    std::string name;     ///< a file that appeared or was written; empty: events were lost, look at the whole folder
+    bool isGone = false;  ///< the folder itself was removed or unmounted and is watched no more
+};
+
+class FolderWatch {
+  public:
+    /// Throws std::system_error when the system has no more room for watches.
+    FolderWatch();
+    ~FolderWatch();
+    FolderWatch(const FolderWatch&) = delete;
+
+    /// A number for the folder, the same for each of its names; null when it cannot be watched.
+    std::optional<int> Add(const PathArg& folder);
+    void Remove(int folder);
+
+    /// What happened since the last call, in its order, or what happens first; empty when the time ran out or Wake was
+    /// called. For one thread at a time; the others may be called beside it.
+    std::vector<FolderEvent> Wait(std::optional<std::chrono::milliseconds> time = std::nullopt);
+    void Wake();
+
+  private:
+    struct State;
+    std::unique_ptr<State> state_;
+};
+
+}  // namespace weft

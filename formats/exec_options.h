@@ -73,7 +73,7 @@ typedef struct EXEOPTS {
     char szTraceDir[EXEOPTS_TEXT_SIZE];      /* folder and name of the trace file */
     char szWorkDir[EXEOPTS_TEXT_SIZE];       /* folder of the work files */
     char szAdptTraceFile[EXEOPTS_TEXT_SIZE]; /* common trace file of the adapters; set at run time only */
-    uint16_t wAdptTraceSwitch; /* common adapter trace: 1 off, 2 each adapter's own, 3 to szAdptTraceFile */
+    uint16_t wAdptTraceSwitch; /* common adapter trace: 1 each adapter's own, 2 none, 3 to szAdptTraceFile */
     uint16_t wAdptTraceAction; /* 2 append to szAdptTraceFile, else begin it anew */
     uint8_t byCPSubstitute;    /* characters without a counterpart: 1 are substituted, 0 are skipped */
     uint8_t reserved[3];

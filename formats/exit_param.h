@@ -53,7 +53,7 @@ typedef struct EXITPARAM {
     int32_t bSource;                             /* the card is a source */
     uint32_t dwRecords;                          /* records fetched or written */
     char szCommonTraceFile[EXITPARAM_FILE_SIZE]; /* common trace of the adapters */
-    uint16_t wCommonTraceSwitch;                 /* 1 off, 2 each adapter's own, 3 to szCommonTraceFile */
+    uint16_t wCommonTraceSwitch;                 /* 1 each adapter's own, 2 none, 3 to szCommonTraceFile */
     uint16_t wCommonTraceAction;                 /* 2 append, else begin the file anew */
 } EXITPARAM;
 

@@ -1,0 +1,57 @@
+/* Events between the adapters that watch for them, the resource manager and whoever runs maps when they arrive.
+ *
+ * The resource manager hands all file patterns to the file adapter as TriggerEntries, and gets TriggerEvents back, as
+ * it gets them from all listening adapters. It passes them on in batches. Texts are valid during the callback.
+ */
+#pragma once
+
+#include <stdint.h>
+
+/* Something arrived for an input card of a watched map. */
+typedef struct TriggerEvent {
+    const char* lpszData;   /* full path of a file; else the card's command with " -event ID" behind it, by which the
+                               run of the map gets what has arrived */
+    const char* lpWildcard; /* what the wildcard in the card's source stood for; may be null */
+    uint32_t dwWildcardLength;
+    uint16_t wWatch; /* number of the watch: property QPI_MAP_WATCH_NUMBER of its map */
+    uint16_t wCard;  /* index of the card among the map's inputs, from 0 */
+} TriggerEvent;
+
+/* A pattern of files that is to be watched. */
+typedef struct TriggerEntry {
+    const char* lpszPattern; /* folder and name; "*" and "?" in the name are wildcards */
+    uint16_t wWatch, wCard;  /* as in the events that come of it */
+    uint32_t dwLow, dwHigh;  /* marks of the watch's pending runs: properties 161 and 160 of its map */
+} TriggerEntry;
+
+/* At lpv for the file adapter's SetFileAdapterExtras. */
+typedef struct FileAdapterExtras {
+    const char* lpszTrace;   /* path of its trace file, null or empty for none */
+    const char* lpszTraceId; /* a text that tells this process's part of the trace */
+    uint32_t dwListenCount;  /* files looked at in one go; 0 all */
+    uint32_t dwSleepMilliseconds;
+    uint32_t dwSpare;
+    uint32_t dwSettleSeconds; /* a file written anew within them is no new file */
+    uint32_t bWatchHidden;
+} FileAdapterExtras;
+
+typedef struct JournalInput {
+    const char* lpszPath;
+    uint32_t dwSize, dwTime; /* bytes; time of its last change, seconds since 1970 */
+} JournalInput;
+
+typedef struct JournalOutput {
+    const char* lpszPath;
+    const char* lpszNew; /* where it is written until the run is settled */
+    uint16_t wStatus;    /* 0 not written, 5 is being put in its place, 6 is there */
+    uint16_t wKind;      /* bits: 1 drop it, 2 drop it when it is empty, 4 append it to what is there */
+    uint32_t dwStatusAt; /* of the file adapter: where the status stands in the journal */
+} JournalOutput;
+
+/* What a triggered run takes and makes; at lpDataToApp for the file adapter's JournalFileTrigger. */
+typedef struct JournalRecord {
+    int32_t hFile; /* of the file adapter */
+    uint16_t wInputs, wOutputs;
+    JournalInput* lpInputs;
+    JournalOutput* lpOutputs;
+} JournalRecord;

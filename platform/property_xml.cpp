@@ -16,6 +16,7 @@
 #include "platform/entry.h"
 #include "platform/log.h"
 #include "platform/objects.h"
+#include "platform/xml_parser.h"
 
 using namespace weft;
 using namespace weft::platform;
@@ -239,16 +240,16 @@ void SetFrom(const xml::DOMElement& element, CQpiObject& target, int depth = 0) 
         SetFrom(*child, *inner, depth + 1);
 }
 
-void StartXmlLibrary() {
+}  // namespace
+
+void StartXmlParser() {
     static Once once;
     once.Run([] { xml::XMLPlatformUtils::Initialize(); });
 }
 
-}  // namespace
-
 void CQpiObject::SetPropertiesXML(const char* text) {
     if (!text) Fail(QPI_NULL_ARGUMENT, kReader);
-    StartXmlLibrary();
+    StartXmlParser();
     try {
         Parser parser;
         // References to control characters are only known to version 1.1.

@@ -1,9 +1,9 @@
-#include "formats/patterns.h"
-
 #include <algorithm>
 #include <utility>
 
+#include "formats/named_characters.h"
 #include "formats/pattern_scanner.h"
+#include "formats/patterns.h"
 #include "formats/presentations.h"
 
 namespace weft {
@@ -55,40 +55,10 @@ constexpr DateWord kDateWords[] = {
     {"+/-ZZ[ZZ]", DateCode::ZoneShort},
 };
 
-struct NamedText {
-    std::string_view name;
-    std::string_view text;
-};
-
-constexpr NamedText kNamedTexts[] = {
-    {"NULL", {"\0", 1}}, {"SOH", "\x01"},  {"STX", "\x02"}, {"ETX", "\x03"}, {"EOT", "\x04"},  {"ENQ", "\x05"},
-    {"ACK", "\x06"},     {"BELL", "\x07"}, {"BS", "\x08"},  {"HT", "\x09"},  {"LF", "\x0A"},   {"VT", "\x0B"},
-    {"FF", "\x0C"},      {"CR", "\x0D"},   {"SO", "\x0E"},  {"SI", "\x0F"},  {"DLE", "\x10"},  {"DC1", "\x11"},
-    {"DC2", "\x12"},     {"DC3", "\x13"},  {"DC4", "\x14"}, {"NAK", "\x15"}, {"SYNI", "\x16"}, {"ETB", "\x17"},
-    {"CAN", "\x18"},     {"EM", "\x19"},   {"SUB", "\x1A"}, {"ESC", "\x1B"}, {"FS", "\x1C"},   {"GS", "\x1D"},
-    {"RS", "\x1E"},      {"US", "\x1F"},   {"SP", " "},     {"NL", "\r\n"},  {"WSP", " "},     {"KSP", " "},
-};
-
-int HexDigit(char c) {
-    const char upper = UpperAscii(c);
-    return IsDigit(c) ? c - '0' : upper >= 'A' && upper <= 'F' ? upper - 'A' + 10 : -1;
-}
-
 /// What begins with "<": the text of <NL> and its like, the byte of <<41>>, or "<" itself.
 std::string TakeEscape(PatternScanner& in) {
+    if (const std::optional<std::string> text = TakeNamedCharacter(in.rest, "\r\n")) return *text;
     in.TakeChar();
-    constexpr size_t kByteSize = 5;  // <41>>
-    const std::string_view byte = in.rest.substr(0, kByteSize);
-    if (byte.size() == kByteSize && byte[0] == '<' && byte.ends_with(">>")) {
-        const int high = HexDigit(byte[1]), low = HexDigit(byte[2]);
-        if (high >= 0 && low >= 0) {
-            in.rest.remove_prefix(kByteSize);
-            return std::string(1, static_cast<char>(high * 16 + low));
-        }
-    }
-    for (const NamedText& named : kNamedTexts) {
-        if (in.Take(std::string(named.name) + ">")) return std::string(named.text);
-    }
     return "<";
 }
 

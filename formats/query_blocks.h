@@ -1,0 +1,50 @@
+// What a compiled map carries about a database card: made from a query file and a type tree when the map is compiled,
+// read by the database adapters when it runs. The records hold only characters, so they have no gaps; numbers are
+// decimal texts, offsets count from the end of the QueryBlock. Behind it lie the texts, then a ColumnEntry a column.
+
+#pragma once
+
+namespace weft {
+
+struct QueryBlock {
+    char szVersion[4];   ///< "003"
+    char szType[10];     ///< the beginning of DatabaseType::keyword, which tells all of them apart
+    char cForm;          ///< 'F' rows of fixed columns, 'D' delimited ones
+    char szPath[100];    ///< for messages: query file, database and query; empty when that does not fit
+    char cQualified;     ///< 'Y', 'N', or zero when the query file does not tell
+    char szSurround[4];  ///< what stands around names; no zero behind four characters
+    char Connection[336];
+    char nKeysAt[6], nKeys[6];  ///< of a table: names of its key columns, each with its zero
+    char nText[6];              ///< length of the statement, or of the table's name, at 0
+    char nColumnsAt[6], nColumns[6];
+    char nTriggerAt[6], nTrigger[6];
+    char nTablesAt[6], nTables[6];  ///< of a query: the tables that it reads, parted by commas or zeros
+    char nExtraAt[6], nExtra[6];    ///< the card's options
+    char Layout[136];               ///< a RowLayout
+    char cRelease;
+};
+static_assert(sizeof(QueryBlock) == 659);
+
+struct RowLayout {
+    char nDelimiter[4], nTerminator[3];
+    char cHasRelease;  ///< '0' when it has one
+    char Delimiter[64], Terminator[64];
+};
+static_assert(sizeof(RowLayout) == sizeof(QueryBlock::Layout));
+
+struct ColumnEntry {
+    char szName[33];
+    char cBinary;           ///< 'Y' when the item holds no characters
+    char nKind[4];          ///< 0 number, 1 text, 2 date and time
+    char nPresentation[4];  ///< of binary items
+    char cSigned;           ///< 'Y', 'N', or a blank for a text
+    char nSize[11];         ///< bytes
+    char nLanguage[3], nCharset[3];
+};
+static_assert(sizeof(ColumnEntry) == 60);
+
+/// What a DBQUERY or DBLOOKUP with a literal query file carries: this, the type's keyword, source, user, password and
+/// the text behind the database's name, each with its zero.
+inline constexpr char kDatabaseBlockMark[] = "DBInfoBlock";
+
+}  // namespace weft

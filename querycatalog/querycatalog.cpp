@@ -1,0 +1,157 @@
+#include "querycatalog/querycatalog.h"
+
+#include <algorithm>
+
+#include "host/blocks.h"
+#include "host/texts.h"
+#include "querycatalog/blocks.h"
+
+using namespace weft;
+using namespace weft::querycatalog;
+
+namespace {
+
+constexpr const char* kLineFeed = "\n";
+constexpr const char* kCrLf = "\r\n";
+
+std::string_view LineEnd(uint32_t platformRow) {
+    constexpr uint32_t kWithCrLf[] = {0, 2, 3, 13, 14, 15, 16, 17, 21, 22, 26};
+    return std::ranges::find(kWithCrLf, platformRow) == std::end(kWithCrLf) ? kLineFeed : kCrLf;
+}
+
+/// Failures of the C++ inside become statuses.
+template <class Work>
+int Guarded(Work&& work) {
+    try {
+        return work();
+    } catch (const std::bad_alloc&) {
+        return kQueryFileMemory;
+    }
+}
+
+int GiveBlock(const std::vector<uint8_t>& bytes, int32_t* size, void** block) {
+    *block = Block::CopyOf(bytes.data(), bytes.size()).Release();
+    *size = static_cast<int32_t>(bytes.size());
+    return 0;
+}
+
+enum class Names : uint8_t { Exact, Folded };
+
+/// `name` null: the first one.
+const Database* FindDatabase(const QueryFile& file, const char* name, Names names = Names::Exact) {
+    for (const Database& database : file.databases) {
+        const bool isWanted =
+            !name || (names == Names::Folded ? EqualFolded(database.name, name) : database.name == name);
+        if (isWanted) return &database;
+    }
+    return nullptr;
+}
+
+/// Upper case but for what stands in quotes, which fall away.
+std::string TableName(std::string_view name) {
+    std::string out;
+    char quote = '\0';
+    for (const char c : name) {
+        if (c == quote) {
+            quote = '\0';
+        } else if (quote == '\0' && (c == '"' || c == '`')) {
+            quote = c;
+        } else {
+            out += quote == '\0' ? UpperAscii(c) : c;
+        }
+    }
+    const size_t first = std::min(out.find_first_not_of(' '), out.size());
+    return out.substr(first, out.find_last_not_of(' ') + 1 - first);
+}
+
+std::string_view WithoutSchema(std::string_view name) {
+    const size_t dot = name.find('.');
+    return dot == name.npos ? name : name.substr(dot + 1);
+}
+
+/// The very name first; else without regard to case, and to a schema that only one of the two has.
+const TableKeys* FindKeys(const QueryFile& file, const std::string& database, std::string_view table) {
+    const std::string wanted = TableName(table), upper = UpperAscii(wanted);
+    const TableKeys* found = nullptr;
+    for (const TableKeys& keys : file.keys) {
+        if (keys.database != database) continue;
+        if (keys.table == wanted) return &keys;
+        const std::string stored = UpperAscii(keys.table);
+        const bool fits = stored == upper || WithoutSchema(stored) == upper || stored == WithoutSchema(upper);
+        if (fits && !found) found = &keys;
+    }
+    return found;
+}
+
+}  // namespace
+
+extern "C" {
+
+int RetrieveDBInfo(const char* path, const char* database, const char* tail, int32_t* length, void** block) {
+    if (!path || !database || !length || !block) return kQueryFileArgument;
+    return Guarded([&] {
+        std::string_view name = database, rest = TextView(tail);
+        if (const size_t colon = name.find(':'); !tail && colon != name.npos) {
+            rest = name.substr(colon + 1);
+            name = name.substr(0, colon);
+        }
+        QueryFile file;
+        const int status = ReadQueryFile(path, file);
+        const Database* found = FindDatabase(file, std::string(name).c_str());
+        if (!found) return status != 0 ? status : kQueryFileNoDatabase;
+        return GiveBlock(MakeDatabaseBlock(*found, file.form, rest), length, block);
+    });
+}
+
+int RetrieveQueryInfo(const char* path, const char* query, const char* database, const char* extra, uint32_t tree,
+                      uint16_t type, int32_t* size, void** block, uint32_t lineEndMode) {
+    if ((!extra && (!path || !query)) || !size || !block) return kQueryFileArgument;
+    return Guarded([&]() -> int {
+        Row row;
+        if (!DescribeRow(tree, type, LineEnd(lineEndMode), row)) return kQueryFileNoRow;
+        QueryFile file;
+        const int status = path ? ReadQueryFile(path, file) : 0;
+        const Database* source = nullptr;
+        BlockTexts texts{.extra = std::string(TextView(extra))};
+        if (path) {
+            if (database && !FindDatabase(file, database)) return status != 0 ? status : kQueryFileNoDatabase;
+            const auto found = std::ranges::find_if(file.queries, [&](const Query& candidate) {
+                return (!query || candidate.name == query) && (!database || EqualFolded(candidate.database, database));
+            });
+            if (found == file.queries.end()) return status != 0 ? status : kQueryFileNoQuery;
+            source = FindDatabase(file, found->database.c_str(), Names::Folded);
+            if (!source) return status != 0 ? status : kQueryFileNoDatabase;
+            texts.path = std::string(path) + ':' + source->name + ':' + found->name;
+            texts.text = found->statement;
+            texts.trigger = found->trigger;
+            texts.tables = found->tables;
+        }
+        std::vector<uint8_t> bytes;
+        const int made = MakeQueryBlock(source, file.form, texts, row, bytes);
+        return made != 0 ? made : GiveBlock(bytes, size, block);
+    });
+}
+
+int RetrieveDBTableInfo(const char* path, const char* database, const char* table, const char* extra, uint32_t tree,
+                        uint16_t type, int32_t* size, void** block, uint32_t lineEndMode) {
+    if ((!extra && (!path || !database)) || !size || !block) return kQueryFileArgument;
+    return Guarded([&]() -> int {
+        Row row;
+        if (!DescribeRow(tree, type, LineEnd(lineEndMode), row)) return kQueryFileNoRow;
+        QueryFile file;
+        const int status = path ? ReadQueryFile(path, file) : 0;
+        const Database* source = nullptr;
+        BlockTexts texts{.isQuery = false, .text = std::string(TextView(table)), .extra = std::string(TextView(extra))};
+        if (path) {
+            source = FindDatabase(file, database, Names::Folded);
+            if (!source) return status != 0 ? status : kQueryFileNoDatabase;
+            texts.path = std::string(path) + ':' + source->name;
+            if (const TableKeys* keys = FindKeys(file, source->name, texts.text)) texts.keys = keys->columns;
+        }
+        std::vector<uint8_t> bytes;
+        const int made = MakeQueryBlock(source, file.form, texts, row, bytes);
+        return made != 0 ? made : GiveBlock(bytes, size, block);
+    });
+}
+
+}  // extern "C"

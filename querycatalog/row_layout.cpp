@@ -1,0 +1,238 @@
+#include "querycatalog/row_layout.h"
+
+#include <algorithm>
+#include <cstring>
+#include <set>
+
+#include "design/treestore/text_buffers.h"
+#include "formats/date_widths.h"
+#include "formats/named_characters.h"
+#include "host/texts.h"
+
+namespace weft::querycatalog {
+namespace {
+
+/// A number may fill its field.
+template <size_t kSize>
+void PutNumber(char (&field)[kSize], size_t number) {
+    std::to_string(number).copy(field, kSize);
+}
+
+class RowFinder {
+  public:
+    explicit RowFinder(TypeTreeHandle tree) : tree_(tree) {}
+
+    /// 0 when there is none.
+    uint16_t Find(uint16_t type) {
+        for (const bool byName : {true, false}) {
+            seen_.clear();
+            if (const uint16_t group = FindBelow(type, byName)) return group;
+        }
+        return 0;
+    }
+
+    std::vector<uint16_t> Items(uint16_t group) {
+        seen_.clear();
+        std::vector<uint16_t> items;
+        CollectItems(group, items);
+        return items;
+    }
+
+    std::vector<uint16_t> Parts(uint16_t group) const {
+        std::vector<uint16_t> parts;
+        for (uint16_t i = 0; i < GetComponentCount(tree_, group); ++i) {
+            StructComponentEx component{};
+            if (GetComponentEx(tree_, group, i, &component) && component.hType != 0) parts.push_back(component.hType);
+        }
+        return parts;
+    }
+
+    StructTypeInfo Info(uint16_t type) const {
+        StructTypeInfo info{};
+        GetTypeInfo(tree_, type, &info);
+        return info;
+    }
+
+  private:
+    uint16_t FindBelow(uint16_t type, bool byName) {
+        const StructTypeInfo info = Info(type);
+        if (info.byClass != kClassGroup || !seen_.insert(type).second) return 0;  // groups may hold themselves
+        if (byName ? HasRowName(type) : info.wGroupFormat != kFormatImplicit) return type;
+        for (const uint16_t part : Parts(type)) {
+            if (const uint16_t found = FindBelow(part, byName)) return found;
+        }
+        return 0;
+    }
+
+    bool HasRowName(uint16_t type) const {
+        constexpr uint16_t kLongest = 32;
+        char16_t buffer[kLongest + 1] = {};
+        GetTypeNameEx(tree_, type, buffer, kLongest);
+        const std::u16string_view name = buffer;
+        return name == u"Row" || name == u"ProcedureCall";
+    }
+
+    void CollectItems(uint16_t group, std::vector<uint16_t>& items) {
+        if (!seen_.insert(group).second) return;
+        for (const uint16_t part : Parts(group)) {
+            const StructTypeInfo info = Info(part);
+            if (info.byClass == kClassGroup) CollectItems(part, items);
+            if (info.byClass == kClassItem && !info.bRuleExclude) items.push_back(part);
+        }
+        seen_.erase(group);  // it may stand in the row a second time
+    }
+
+    TypeTreeHandle tree_;
+    std::set<uint16_t> seen_;
+};
+
+// ---- Delimiter, terminator, release character
+
+std::string Decoded(std::u16string_view text, std::string_view lineEnd) {
+    const std::string stored = ToUtf8(text);
+    std::string out;
+    for (std::string_view rest = stored; !rest.empty();) {
+        if (const auto named = TakeNamedCharacter(rest, lineEnd)) {
+            out += *named;
+            continue;
+        }
+        out += rest.front();
+        rest.remove_prefix(1);
+    }
+    return out;
+}
+
+void SetBuffers(StructControlCharEx& record, TextBuffers& buffers) {
+    record.byInput = buffers.Next();
+    record.byOutput = buffers.Next();
+    record.nInputLen = record.nOutputLen = TextBuffers::kBytes;
+}
+
+template <size_t kLength, size_t kSize>
+void PutSyntax(char (&length)[kLength], char (&field)[kSize], std::string_view bytes) {
+    constexpr size_t kLongest = 32;
+    const size_t size = std::min(bytes.size(), kLongest);
+    std::memcpy(field, bytes.data(), size);
+    PutNumber(length, size);
+}
+
+void DescribeSyntax(TypeTreeHandle tree, uint16_t group, uint16_t format, std::string_view lineEnd, Row& row) {
+    if (format == kFormatFixed) row.form = 'F';
+    TextBuffers buffers;
+    StructDelimitedAttributesEx delimited{};
+    SetBuffers(delimited.ccDelimiter, buffers);
+    delimited.lpszComment = buffers.Next();
+    delimited.nCommentLen = TextBuffers::kBytes;
+    if (format == kFormatDelimited && GetDelimitedAttributesEx(tree, group, &delimited)) {
+        PutSyntax(row.layout.nDelimiter, row.layout.Delimiter, Decoded(delimited.ccDelimiter.byInput, lineEnd));
+    }
+    StructControlCharEx release{}, terminator{};
+    SetBuffers(release, buffers);
+    SetBuffers(terminator, buffers);
+    if (GetControlEx(tree, group, kControlRelease, &release)) {
+        row.release = Decoded(release.byInput, lineEnd)[0];
+        if (row.release != '\0') row.layout.cHasRelease = '0';
+    }
+    if (GetControlEx(tree, group, kControlTerminator, &terminator)) {
+        PutSyntax(row.layout.nTerminator, row.layout.Terminator, Decoded(terminator.byInput, lineEnd));
+    }
+}
+
+// ---- Columns
+
+constexpr uint8_t kIsPadded = 0x80;
+
+/// Rows of fixed columns are cut by these sizes.
+size_t SizeOf(const StructNumberAttributesEx& number) {
+    constexpr uint8_t kEachLeading = 2, kEachTrailing = 3, kPlusAndMinus = 3;
+    if ((number.paPad.byPadFlags & kIsPadded) != 0 && number.paPad.wLength > 0) return number.paPad.wLength;
+    const size_t decimal = TextView(number.lpbyDecSep).size();
+    const size_t whole = number.wMax - std::min(number.wMax, number.wRightMax);
+    size_t size = number.wMax + decimal;
+    if (whole > 0) size += (whole - 1) / 3 * TextView(number.lpbyNumSep).size();
+    if (number.bySign == kEachLeading || number.bySign == kEachTrailing) ++size;
+    if ((number.bySignFlags & kPlusAndMinus) == kPlusAndMinus) {
+        size += TextView(number.ssSignPlus.lpbyLeading).size() + TextView(number.ssSignPlus.lpbyTrailing).size();
+    }
+    return size;
+}
+
+size_t SizeOf(const StructDateTimeAttributesEx& date) {
+    if ((date.padattrib.byPadFlags & kIsPadded) != 0 && date.padattrib.wLength > 0) return date.padattrib.wLength;
+    size_t size = 0;
+    const auto length = static_cast<size_t>(std::clamp<int>(date.nDTLen, 0, TextBuffers::kBytes));
+    for (DatePresentationReader format(ByteView(date.byDTDString, length)); const auto element = format.Next();) {
+        size += element->code == DateCode::Literal ? element->text.size()
+                                                   : WidthOf(*element, date.byLanguage, date.byCharset).maximum;
+    }
+    return size;
+}
+
+void DescribeNumber(TypeTreeHandle tree, uint16_t type, bool isBinary, ColumnEntry& column) {
+    constexpr uint8_t kUnsigned = 4;
+    TextBuffers buffers;
+    StructNumberAttributesEx number{};
+    for (StructSignStringEx* sign : {&number.ssSignPlus, &number.ssSignMinus, &number.ssSignZero}) {
+        sign->lpbyLeading = buffers.Next();
+        sign->lpbyTrailing = buffers.Next();
+    }
+    number.lpbyNumSep = buffers.Next();
+    number.lpbyDecSep = buffers.Next();
+    number.paPad.lpbyPad = buffers.Next();
+    GetNumberAttributesEx(tree, type, &number);
+    PutNumber(column.nPresentation, number.wPresent);
+    column.cSigned = number.bySign == kUnsigned ? 'N' : 'Y';
+    PutNumber(column.nSize, isBinary ? number.wMin : SizeOf(number));
+}
+
+void DescribeText(TypeTreeHandle tree, uint16_t type, bool isBinary, ColumnEntry& column) {
+    constexpr size_t kBinary = 12;
+    TextBuffers buffers;
+    StructTextAttributesEx text{};
+    text.paPad.lpbyPad = buffers.Next();
+    GetTextAttributesEx(tree, type, &text);
+    const bool isPadded = (text.paPad.byPadFlags & kIsPadded) != 0 && text.paPad.wLength > 0;
+    PutNumber(column.nPresentation, isBinary ? kBinary : 0);
+    column.cSigned = ' ';
+    PutNumber(column.nSize, isPadded ? size_t(text.paPad.wLength) : text.wMaxBytes);
+    PutNumber(column.nLanguage, text.byLanguage);
+    PutNumber(column.nCharset, text.byCharSet);
+}
+
+void DescribeDate(TypeTreeHandle tree, uint16_t type, ColumnEntry& column) {
+    TextBuffers buffers;
+    StructDateTimeAttributesEx date{};
+    date.byDTDString = reinterpret_cast<uint8_t*>(buffers.Next());
+    date.padattrib.lpbyPad = buffers.Next();
+    GetDateTimeAttributesEx(tree, type, &date);
+    PutNumber(column.nSize, SizeOf(date));
+}
+
+ColumnEntry Describe(TypeTreeHandle tree, uint16_t type, const StructTypeInfo& info) {
+    ColumnEntry column{};
+    constexpr uint16_t kLongest = sizeof column.szName - 1;
+    char name[kLongest + 1] = {};
+    GetTypeName(tree, type, name, kLongest);
+    CopyText(column.szName, sizeof column.szName, name);
+    const bool isBinary = info.wItemFormat == 1;
+    column.cBinary = isBinary ? 'Y' : 'N';
+    PutNumber(column.nKind, info.byItemType);
+    if (info.byItemType == kItemNumber) DescribeNumber(tree, type, isBinary, column);
+    if (info.byItemType == kItemText) DescribeText(tree, type, isBinary, column);
+    if (info.byItemType == kItemDateTime) DescribeDate(tree, type, column);
+    return column;
+}
+
+}  // namespace
+
+bool DescribeRow(TypeTreeHandle tree, uint16_t type, std::string_view lineEnd, Row& row) {
+    if (tree == 0) return true;
+    RowFinder finder(tree);
+    const uint16_t group = finder.Find(type);
+    if (group == 0) return false;
+    DescribeSyntax(tree, group, finder.Info(group).wGroupFormat, lineEnd, row);
+    for (const uint16_t item : finder.Items(group)) row.columns.push_back(Describe(tree, item, finder.Info(item)));
+    return true;
+}
+
+}  // namespace weft::querycatalog

@@ -1,0 +1,95 @@
+// XML, checked against the schema that the library carries. Nothing that a file names is opened.
+#include <memory>
+#include <xercesc/framework/MemBufInputSource.hpp>
+#include <xercesc/sax2/Attributes.hpp>
+#include <xercesc/sax2/DefaultHandler.hpp>
+#include <xercesc/sax2/SAX2XMLReader.hpp>
+#include <xercesc/sax2/XMLReaderFactory.hpp>
+#include <xercesc/util/OutOfMemoryException.hpp>
+#include <xercesc/util/XMLUni.hpp>
+
+#include "host/bytes.h"
+#include "host/texts.h"
+#include "platform/xml_parser.h"
+#include "querycatalog/element_reader.h"
+#include "querycatalog/querycatalog.h"
+#include "querycatalog/schema.h"
+
+namespace weft::querycatalog {
+namespace {
+
+namespace xml = xercesc;
+
+constexpr char16_t kSchemaName[] = u"qdq.xsd";
+
+struct Refused {};  ///< ends the parse
+
+class Handler : public xml::DefaultHandler {
+  public:
+    explicit Handler(QueryFile& file) : elements_(file) {}
+
+    void startElement(const XMLCh*, const XMLCh* element, const XMLCh*, const xml::Attributes& attributes) override {
+        const XMLCh* name = attributes.getValue(u"name");
+        elements_.Begin(ToUtf8(element), name ? ToUtf8(name) : std::string());
+        text_.clear();
+    }
+    void characters(const XMLCh* text, XMLSize_t length) override { text_.append(text, length); }
+    void endElement(const XMLCh*, const XMLCh*, const XMLCh*) override {
+        if (!elements_.End(ToUtf8(text_))) throw Refused();
+        text_.clear();
+    }
+
+    void startDTD(const XMLCh*, const XMLCh*, const XMLCh*) override { throw Refused(); }
+    void warning(const xml::SAXParseException&) override { throw Refused(); }
+    void error(const xml::SAXParseException&) override { throw Refused(); }
+    void fatalError(const xml::SAXParseException&) override { throw Refused(); }
+    void resetErrors() override {}
+
+    xml::InputSource* resolveEntity(const XMLCh*, const XMLCh* systemId) override {
+        if (!std::u16string_view(systemId).ends_with(kSchemaName)) throw Refused();
+        return new xml::MemBufInputSource(AsBytes(kSchema).data(), kSchema.size(), kSchemaName);
+    }
+
+  private:
+    ElementReader elements_;
+    std::u16string text_;
+};
+
+int Parse(std::string_view text, QueryFile& file) {
+    const std::unique_ptr<xml::SAX2XMLReader> reader(xml::XMLReaderFactory::createXMLReader());
+    reader->setFeature(xml::XMLUni::fgXercesDynamic, false);
+    reader->setFeature(xml::XMLUni::fgSAX2CoreValidation, true);
+    reader->setFeature(xml::XMLUni::fgXercesSchema, true);
+    reader->setFeature(xml::XMLUni::fgXercesLoadExternalDTD, false);
+    reader->setProperty(xml::XMLUni::fgXercesSchemaExternalNoNameSpaceSchemaLocation,
+                        const_cast<char16_t*>(kSchemaName));
+    Handler handler(file);
+    reader->setContentHandler(&handler);
+    reader->setErrorHandler(&handler);
+    reader->setEntityResolver(&handler);
+    reader->setLexicalHandler(&handler);
+    reader->parse(xml::MemBufInputSource(AsBytes(text).data(), text.size(), u"query file"));
+    return 0;
+}
+
+}  // namespace
+
+int ReadXmlForm(std::string_view text, QueryFile& file) {
+    file.form = Form::Xml;
+    StartXmlParser();
+    int status = kQueryFileInvalid;
+    try {
+        status = Parse(text, file);
+    } catch (const std::bad_alloc&) {
+        status = kQueryFileMemory;
+    } catch (const xml::OutOfMemoryException&) {
+        status = kQueryFileMemory;
+    } catch (const Refused&) {
+    } catch (const xml::XMLException&) {
+    } catch (const xml::SAXException&) {
+    }
+    if (status != 0) file = {Form::Xml};
+    return status;
+}
+
+}  // namespace weft::querycatalog

@@ -52,4 +52,18 @@ CalendarTime LocalNow() {
     return LocalTime(NanosecondsSince1970());
 }
 
+int64_t SecondsOf(const CalendarTime& local) {
+    using namespace std::chrono;
+    constexpr int64_t kDay = 86'400;
+    const sys_days month{year_month_day{year(local.year), std::chrono::month(unsigned(local.month)), day(1)}};
+    const int64_t days = month.time_since_epoch().count() + local.day - 1;
+    const int64_t utc = days * kDay + local.hour * 3600 + local.minute * 60 + local.second;
+    const auto behindUtc = [](int64_t seconds) {
+        return LocalTime(seconds * kNanosecondsPerSecond).minutesWest * int64_t{60};
+    };
+    const int64_t before = utc + behindUtc(utc - kDay), after = utc + behindUtc(utc + kDay);
+    const bool isAfterChange = behindUtc(before) != before - utc && behindUtc(after) == after - utc;
+    return isAfterChange ? after : before;
+}
+
 }  // namespace weft

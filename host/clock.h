@@ -25,5 +25,9 @@ struct CalendarTime {
 
 CalendarTime LocalTime(int64_t nanosecondsSince1970);
 CalendarTime LocalNow();
+/// Seconds since 1970 of a local time, by year to second; the day may lie outside its month. Of a time that comes twice
+/// when the clock goes back this is the first; one that the clock passes over when it goes forward is taken by the
+/// clock before.
+int64_t SecondsOf(const CalendarTime& local);
 
 }  // namespace weft

@@ -1,0 +1,143 @@
+#include "launcher/waiting_runs.h"
+
+#include <algorithm>
+
+#include "launcher/schedule.h"
+#include "launcher/wildcards.h"
+
+namespace weft::launcher {
+namespace {
+
+constexpr std::string_view kExpired = "(expired)";
+
+}  // namespace
+
+bool WaitingRun::IsComplete() const {
+    return std::ranges::none_of(inputs, &WaitingInput::isMissing);
+}
+
+WaitingRuns::WaitingRuns(const WatchDefinition& watch, int64_t now) : watch_(watch) {
+    const WatchSchedule& schedule = watch.schedule;
+    const auto triggers = std::ranges::count(watch.cards, true, &WatchedCard::triggers);
+    const bool hasSchedule = schedule.interval != 0 || schedule.OnlyOnce();
+    hasOneTrigger_ = triggers + hasSchedule == 1;
+    if (triggers != 0) mode_ = schedule.AllOrNone() ? TriggerMode::AllOrNone : TriggerMode::AnyInput;
+    due_ = FirstDueTime(schedule, now);
+}
+
+WaitingRuns::Run WaitingRuns::NewRun(int64_t now) {
+    auto run = std::make_unique<WaitingRun>();
+    run->created = now;
+    for (const WatchedCard& card : watch_.cards)
+        if (card.isInput) run->inputs.push_back({.isMissing = card.triggers});
+    if (mode_ == TriggerMode::NoInput || !due_) return run;
+    // The schedule is a gate here: a run starts not before the due time that it takes.
+    run->notBefore = *due_;
+    if (mode_ == TriggerMode::AnyInput)
+        if (const std::optional<int64_t> next = NextDueTime(watch_.schedule, *due_)) due_ = next;
+    return run;
+}
+
+std::list<WaitingRuns::Run>::iterator WaitingRuns::FindOpen(const ArrivedInput& event,
+                                                            const std::optional<std::string>& wildcard) {
+    return std::ranges::find_if(incomplete_, [&](const Run& run) {
+        const bool belongs = !wildcard || !run->wildcard || *wildcard == *run->wildcard;
+        return run->inputs[event.card].isMissing && belongs;
+    });
+}
+
+bool WaitingRuns::Add(const ArrivedInput& event, int64_t now) {
+    if (isDone_ || event.card >= watch_.InputCount() || !watch_.cards[event.card].triggers) return false;
+    if (!arrived_.emplace(event.card, event.text).second) return false;
+
+    std::optional<std::string> wildcard(event.wildcard);
+    const WatchedCard& card = watch_.cards[event.card];
+    if (!wildcard && card.adapter == CARD_ADAPTER_FILE) wildcard = WildcardText(card.text, event.text);
+    auto place = FindOpen(event, wildcard);
+    if (place == incomplete_.end()) place = incomplete_.insert(place, NewRun(now));
+    WaitingRun& run = **place;
+    run.inputs[event.card] = {false, std::string(event.text), event.entry};
+    if (wildcard && !run.wildcard) run.wildcard = std::move(wildcard);
+    if (!run.IsComplete()) return true;
+
+    Run complete = std::move(*place);
+    incomplete_.erase(place);
+    Complete(std::move(complete));
+    // All that come before the due time of "all or none" still count.
+    if (watch_.schedule.OnlyOnce() && mode_ != TriggerMode::AllOrNone) isDone_ = true;
+    return true;
+}
+
+void WaitingRuns::Complete(Run run) {
+    Order order{{}, ++count_};
+    for (size_t i = 0; !hasOneTrigger_ && order.name.empty() && i < run->inputs.size(); ++i)
+        if (watch_.cards[i].triggers) order.name = run->inputs[i].text;
+    complete_.emplace(std::move(order), std::move(run));
+}
+
+void WaitingRuns::Tick(int64_t now, bool isBusy) {
+    const uint32_t expiry = watch_.ExpirySeconds();
+    while (expiry != 0 && !incomplete_.empty() && incomplete_.front()->created + expiry < now) {
+        Run run = std::move(incomplete_.front());
+        incomplete_.pop_front();
+        run->isExpired = true;
+        for (WaitingInput& input : run->inputs)
+            if (input.isMissing) input = {false, std::string(kExpired)};
+        Complete(std::move(run));
+    }
+    if (mode_ == TriggerMode::AnyInput) return;
+    while (due_ && *due_ <= now) {
+        const std::optional<int64_t> next = NextDueTime(watch_.schedule, *due_);
+        if (mode_ == TriggerMode::AllOrNone) {
+            if (!next) return;  // the gate stays open
+            due_ = next;
+            continue;
+        }
+        if (!isBusy || !watch_.schedule.skipsIfBusy) Complete(NewRun(now));
+        due_ = watch_.schedule.OnlyOnce() ? std::nullopt : next;
+        return;  // one run a round; a time that was missed comes with the next
+    }
+}
+
+std::unique_ptr<WaitingRun> WaitingRuns::TakeNext(int64_t now) {
+    for (auto place = complete_.begin(); place != complete_.end(); ++place) {
+        if (place->second->notBefore <= now) {
+            Run run = std::move(place->second);
+            complete_.erase(place);
+            Forget(*run);
+            if (watch_.schedule.OnlyOnce()) isDone_ = true;
+            return run;
+        }
+        if (hasOneTrigger_) break;  // nobody overtakes
+    }
+    return nullptr;
+}
+
+std::vector<std::unique_ptr<WaitingRun>> WaitingRuns::TakeAll() {
+    std::vector<Run> runs;
+    for (auto& [order, run] : complete_) runs.push_back(std::move(run));
+    for (Run& run : incomplete_) runs.push_back(std::move(run));
+    complete_.clear();
+    incomplete_.clear();
+    arrived_.clear();
+    return runs;
+}
+
+void WaitingRuns::Forget(const WaitingRun& run) {
+    for (size_t i = 0; i < run.inputs.size(); ++i) arrived_.erase({static_cast<uint16_t>(i), run.inputs[i].text});
+}
+
+std::optional<int64_t> WaitingRuns::NextTime(int64_t now) const {
+    std::optional<int64_t> next;
+    const auto Consider = [&](int64_t time) {
+        if (time > now && (!next || time < *next)) next = time;
+    };
+    if (due_ && mode_ != TriggerMode::AnyInput) Consider(std::max(*due_, now + 1));
+    if (const uint32_t expiry = watch_.ExpirySeconds(); expiry != 0 && !incomplete_.empty())
+        Consider(incomplete_.front()->created + expiry + 1);
+    if (due_)
+        for (const auto& [order, run] : complete_) Consider(run->notBefore);
+    return next;
+}
+
+}  // namespace weft::launcher

@@ -1,0 +1,108 @@
+// The runs of one watch that wait: for the rest of their inputs, for their time, or for their turn.
+//
+// An event fills an input of the run that misses it, or begins a new run. Inputs belong together when their wildcards
+// stood for the same text: A7.dat and A7.idx meet, in whatever order they come. A complete run is taken out with
+// TakeNext and then belongs to whoever runs it.
+//
+// There is no clock and no lock in here: the caller tells the time (seconds since 1970) and holds the watch's lock.
+
+#pragma once
+
+#include <cstdint>
+#include <list>
+#include <map>
+#include <memory>
+#include <optional>
+#include <set>
+#include <string>
+#include <string_view>
+#include <vector>
+
+#include "formats/system_file.h"
+
+namespace weft::launcher {
+
+struct WaitingInput {
+    bool isMissing = false;
+    std::string text;    ///< what arrived; empty: as the watch says
+    int32_t entry = -1;  ///< of the table of resources in use, below 0 none; whoever drops the run removes it
+};
+
+struct WaitingRun {
+    std::vector<WaitingInput> inputs;
+    std::optional<std::string> wildcard;  ///< what a "*" in the names of this run stands for
+    int64_t created = 0;
+    int64_t notBefore = 0;
+    bool isExpired = false;  ///< inputs are missing and will not be waited for
+
+    bool IsComplete() const;
+};
+
+/// What drives a watch.
+enum class TriggerMode : uint16_t {
+    AnyInput = 0,   ///< events; with a schedule, one run each time
+    AllOrNone = 1,  ///< events; with a schedule, all that came before start together
+    NoInput = 2     ///< the schedule alone
+};
+
+struct ArrivedInput {
+    uint16_t card = 0;  ///< index among the inputs
+    std::string_view text;
+    std::optional<std::string_view> wildcard;
+    int32_t entry = -1;
+};
+
+class WaitingRuns {
+  public:
+    /// The watch's paths are complete, and its inputs trigger only if they can.
+    WaitingRuns(const WatchDefinition& watch, int64_t now);
+
+    /// False when the event changes nothing: it is told already, or the watch ran once and is done.
+    bool Add(const ArrivedInput& event, int64_t now);
+    /// Lets time pass: a due schedule begins a run, missing inputs expire. `isBusy`: a run of the watch is under way.
+    void Tick(int64_t now, bool isBusy);
+    /// Null when no run may start now.
+    std::unique_ptr<WaitingRun> TakeNext(int64_t now);
+    /// All that are left, for a stop.
+    std::vector<std::unique_ptr<WaitingRun>> TakeAll();
+
+    /// When Tick or TakeNext will have something to do that they do not have at `now`.
+    std::optional<int64_t> NextTime(int64_t now) const;
+    size_t Complete() const { return complete_.size(); }
+    size_t Count() const { return complete_.size() + incomplete_.size(); }
+    TriggerMode Mode() const { return mode_; }
+    std::optional<int64_t> DueTime() const { return due_; }
+
+    /// In the order in which they would start; those that miss something last.
+    template <class Visitor>
+    void ForEach(Visitor&& visit) const {
+        for (const auto& [order, run] : complete_) visit(*run);
+        for (const auto& run : incomplete_) visit(*run);
+    }
+
+  private:
+    struct Order {
+        std::string name;  ///< of the first input that triggers; empty when the order of arrival counts alone
+        uint64_t number = 0;
+        auto operator<=>(const Order&) const = default;
+    };
+    using Run = std::unique_ptr<WaitingRun>;
+
+    Run NewRun(int64_t now);
+    std::list<Run>::iterator FindOpen(const ArrivedInput& event, const std::optional<std::string>& wildcard);
+    void Complete(Run run);
+    void Forget(const WaitingRun& run);
+
+    const WatchDefinition& watch_;
+    TriggerMode mode_ = TriggerMode::NoInput;
+    bool hasOneTrigger_ = false;
+    bool isDone_ = false;  ///< it was to run once, and did
+    std::optional<int64_t> due_;
+    uint64_t count_ = 0;
+
+    std::list<Run> incomplete_;  ///< in order of arrival
+    std::map<Order, Run> complete_;
+    std::set<std::pair<uint16_t, std::string>> arrived_;  ///< what waits, by card
+};
+
+}  // namespace weft::launcher

@@ -1,0 +1,80 @@
+#include "launcher/wildcards.h"
+
+#include <algorithm>
+
+#include "host/paths.h"
+
+namespace weft::launcher {
+namespace {
+
+constexpr std::string_view kWildcards = "*?", kBlanks = " \t\r\n", kQuotes = "'\"";
+
+bool IsControl(char c) {
+    constexpr char kDelete = 0x7F;
+    return static_cast<unsigned char>(c) < ' ' || c == kDelete;
+}
+
+std::string Replace(std::string_view text, std::string_view wildcard) {
+    std::string result;
+    for (const char c : text) {
+        if (c == '*') {
+            result += wildcard;
+        } else {
+            result += c;
+        }
+    }
+    return result;
+}
+
+}  // namespace
+
+bool HasWildcard(std::string_view pattern) {
+    return pattern.find_first_of(kWildcards) != pattern.npos;
+}
+
+std::optional<std::string> WildcardText(std::string_view pattern, std::string_view name) {
+    const size_t first = pattern.find_first_of(kWildcards);
+    if (first == pattern.npos) return std::nullopt;
+    const size_t behind = pattern.size() - pattern.find_last_of(kWildcards) - 1;
+    if (name.size() < first + behind) return std::nullopt;
+    return std::string(name.substr(first, name.size() - first - behind));
+}
+
+std::optional<std::string> FillPath(std::string_view text, std::string_view wildcard) {
+    if (text.find('*') == text.npos) return std::string(text);
+    if (wildcard.find_first_of("/\\") != wildcard.npos || std::ranges::any_of(wildcard, IsControl)) return std::nullopt;
+    const std::string path = Replace(text, wildcard);
+    for (std::string_view rest = path; !rest.empty();) {
+        const std::string_view part = rest.substr(0, rest.find_first_of("/\\"));
+        rest.remove_prefix(std::min(rest.size(), part.size() + 1));
+        // Parts of dots are the stored path's own when they stand there already.
+        if ((part == "." || part == "..") && text.find(part) == text.npos) return std::nullopt;
+    }
+    return path;
+}
+
+std::optional<std::string> FillCommand(std::string_view text, std::string_view wildcard) {
+    std::string command;
+    char quote = 0;
+    for (const char c : text) {
+        if (c != '*') {
+            if (quote == 0 && kQuotes.find(c) != kQuotes.npos) {
+                quote = c;
+            } else if (c == quote) {
+                quote = 0;
+            }
+            command += c;
+            continue;
+        }
+        const bool beginsWord = command.empty() || kBlanks.find(command.back()) != kBlanks.npos;
+        const bool isUnsafe = wildcard.find_first_of(kQuotes) != wildcard.npos ||
+                              std::ranges::any_of(wildcard, IsControl) ||
+                              (quote == 0 && wildcard.find_first_of(kBlanks) != wildcard.npos) ||
+                              (quote == 0 && beginsWord && wildcard.starts_with('-'));
+        if (isUnsafe) return std::nullopt;
+        command += wildcard;
+    }
+    return command;
+}
+
+}  // namespace weft::launcher

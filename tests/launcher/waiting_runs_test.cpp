@@ -1,0 +1,134 @@
+#include "launcher/waiting_runs.h"
+
+#include <gtest/gtest.h>
+
+#include "launcher/wildcards.h"
+
+namespace weft::launcher {
+namespace {
+
+WatchDefinition Watching(const std::vector<std::string>& triggers) {
+    WatchDefinition watch;
+    for (const std::string& text : triggers)
+        watch.cards.push_back({.isInput = true, .text = text, .triggers = !text.empty()});
+    watch.cards.push_back({.text = "/out/*"});
+    return watch;
+}
+
+/// "0 /in/A7.dat" is an event for the first input.
+bool Add(WaitingRuns& runs, std::string_view event, int64_t now = 0) {
+    return runs.Add({static_cast<uint16_t>(event[0] - '0'), event.substr(2)}, now);
+}
+
+/// The inputs of the runs that may start now, in their order.
+std::string Started(WaitingRuns& runs, int64_t now = 0) {
+    std::string text;
+    while (const std::unique_ptr<WaitingRun> run = runs.TakeNext(now)) {
+        for (const WaitingInput& input : run->inputs) text += input.text.substr(input.text.rfind('/') + 1) + " ";
+        text += "| ";
+    }
+    return text;
+}
+
+TEST(WaitingRuns, InputsMeetInWhateverOrderTheyCome) {
+    const struct {
+        const char* about;
+        std::vector<std::string> triggers;
+        std::vector<const char*> events;
+        const char* started;
+    } kCases[] = {
+        {"one input, in order of arrival", {"/in/*"}, {"0 /in/b", "0 /in/a", "0 /in/b"}, "b | a | "},
+        {"two fixed names", {"/a.txt", "/b.txt"}, {"1 /b.txt", "0 /a.txt"}, "a.txt b.txt | "},
+        {"two fixed names, one twice", {"/a.txt", "/b.txt"}, {"0 /a.txt", "0 /a.txt", "1 /b.txt"}, "a.txt b.txt | "},
+        {"several pairs at once",
+         {"/in/*.dat", "/in/*.idx"},
+         {"0 /in/A7.dat", "1 /in/B3.idx", "0 /in/C1.dat", "1 /in/A7.idx", "0 /in/B3.dat", "1 /in/X.idx"},
+         "A7.dat A7.idx | B3.dat B3.idx | "},
+        {"a question mark", {"/in/A?.dat", "/in/B?"}, {"0 /in/A1.dat", "1 /in/B2", "1 /in/B1"}, "A1.dat B1 | "},
+        {"a wildcard and a fixed name", {"/in/*.dat", "/in/go"}, {"1 /in/go", "0 /in/A7.dat"}, "A7.dat go | "},
+        {"one that does not trigger", {"", "/in/*"}, {"0 /x", "1 /in/a"}, " a | "},
+    };
+    for (const auto& row : kCases) {
+        const WatchDefinition watch = Watching(row.triggers);
+        WaitingRuns runs(watch, 0);
+        for (const char* event : row.events) Add(runs, event);
+        EXPECT_EQ(Started(runs), row.started) << row.about;
+    }
+}
+
+TEST(WaitingRuns, InputsThatStayAwayExpire) {
+    WatchDefinition watch = Watching({"/a", "/b"});
+    watch.expiry = 60;
+    watch.expiryUnit = WatchDefinition::Expiry::Seconds;
+    WaitingRuns runs(watch, 0);
+    Add(runs, "0 /a", 100);
+    EXPECT_EQ(runs.Complete(), 0u) << "it does not count for the marks";
+    EXPECT_EQ(runs.NextTime(100), 161);
+    runs.Tick(160, false);
+    EXPECT_EQ(Started(runs, 160), "");
+    runs.Tick(161, false);
+    EXPECT_EQ(Started(runs, 161), "a (expired) | ");
+}
+
+TEST(WaitingRuns, SchedulesStartOrHoldRuns) {
+    WatchSchedule each10 = {.interval = 10, .unit = WatchSchedule::Unit::Seconds, .startSecond = 10};
+    {
+        WatchDefinition watch = Watching({""});
+        watch.schedule = each10;
+        WaitingRuns runs(watch, 0);
+        EXPECT_EQ(runs.NextTime(0), 10);
+        runs.Tick(9, false);
+        EXPECT_EQ(runs.Count(), 0u);
+        runs.Tick(10, false);
+        EXPECT_EQ(runs.Count(), 1u);
+        runs.Tick(20, true);
+        EXPECT_EQ(runs.Count(), 2u) << "a busy watch queues";
+        watch.schedule.skipsIfBusy = true;
+        runs.Tick(30, true);
+        EXPECT_EQ(runs.Count(), 2u);
+        EXPECT_EQ(runs.DueTime(), 40);
+    }
+    {
+        WatchDefinition watch = Watching({"/in/*"});
+        watch.schedule = each10;
+        WaitingRuns runs(watch, 0);
+        for (const char* event : {"0 /in/a", "0 /in/b", "0 /in/c"}) Add(runs, event, 25);
+        EXPECT_EQ(Started(runs, 25), "a | b | ") << "one for each due time, also for those that passed";
+        EXPECT_EQ(runs.NextTime(25), 30);
+        EXPECT_EQ(Started(runs, 30), "c | ");
+
+        watch.schedule.options = WatchSchedule::kAllOrNone;
+        WaitingRuns together(watch, 0);
+        for (const char* event : {"0 /in/a", "0 /in/b"}) Add(together, event, 5);
+        together.Tick(9, false);
+        EXPECT_EQ(Started(together, 9), "");
+        together.Tick(10, false);
+        EXPECT_EQ(Started(together, 10), "a | b | ");
+        Add(together, "0 /in/c", 11);
+        EXPECT_EQ(Started(together, 11), "");
+    }
+    {
+        WatchDefinition watch = Watching({"/in/*"});
+        watch.schedule = {.options = WatchSchedule::kOnlyOnce, .startSecond = 5};
+        WaitingRuns runs(watch, 0);
+        EXPECT_TRUE(Add(runs, "0 /in/a"));
+        EXPECT_FALSE(Add(runs, "0 /in/b")) << "the run of a has not begun, but it is the one";
+        EXPECT_EQ(Started(runs, 4), "");
+        EXPECT_EQ(Started(runs, 5), "a | ");
+        EXPECT_FALSE(Add(runs, "0 /in/c"));
+    }
+}
+
+TEST(Wildcards, StayPartOfANameOrAWord) {
+    EXPECT_EQ(FillPath("/out/*.txt", "A7"), "/out/A7.txt");
+    EXPECT_EQ(FillPath("../out/*", "A..7"), "../out/A..7");
+    for (const char* bad : {"../x", "a/b", "a\\b", "..", "a\nb"})
+        EXPECT_EQ(FillPath("/out/*", bad), std::nullopt) << bad;
+    EXPECT_EQ(FillCommand("-F *.dat -X", "A7"), "-F A7.dat -X");
+    EXPECT_EQ(FillCommand("-F '* x'", "a b"), "-F 'a b x'");
+    for (const char* bad : {"a -X b", "a'b", "-X"}) EXPECT_EQ(FillCommand("-F *", bad), std::nullopt) << bad;
+    EXPECT_EQ(FillCommand("-F '*'", "a' -X '"), std::nullopt);
+}
+
+}  // namespace
+}  // namespace weft::launcher

@@ -1,5 +1,6 @@
 #include "host/clock.h"
 
+#include <atomic>
 #include <chrono>
 #include <ctime>
 #include <mutex>
@@ -33,8 +34,13 @@ CalendarTime LocalTime(int64_t nanosecondsSince1970) {
     {
         // The C library guards its zone itself, but thread sanitizers do not see that.
         static std::mutex zoneLock;
-        const std::lock_guard guard(zoneLock);
-        tzset();  // localtime_r alone keeps the zone that the process began with
+        static std::atomic<int64_t> known = 0;  // when the zone was last looked up
+        const int64_t now = SecondsSince1970();
+        if (known.load(std::memory_order_acquire) != now) {
+            const std::lock_guard guard(zoneLock);
+            tzset();  // localtime_r alone keeps the zone that the process began with
+            known.store(now, std::memory_order_release);
+        }
         if (!localtime_r(&seconds, &parts)) return {};
     }
     return {.year = parts.tm_year + 1900,

@@ -387,7 +387,7 @@ std::error_code RemoveFile(const PathArg& path) {
 
 bool RemoveExactly(const PathArg& path) {
     std::string native = PathOfNew(path);
-    return !CheckReplaceable(native) && unlink(native.c_str()) == 0;
+    return Status(native) && !CheckReplaceable(native) && unlink(native.c_str()) == 0;
 }
 
 std::error_code RenameFile(const PathArg& from, const PathArg& to) {

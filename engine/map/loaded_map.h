@@ -7,6 +7,7 @@
 
 #pragma once
 
+#include <atomic>
 #include <memory>
 #include <string>
 #include <vector>
@@ -40,6 +41,8 @@ class LoadedMap {
     MessageCallback callback = nullptr;
     ExitHook hook = nullptr;
     uint32_t number = 0;              ///< names the map in DatabaseKey; 0 for a map that nobody looks up
+    /// A run has found that work files can be written.
+    std::shared_ptr<std::atomic<bool>> hasWorkFolder = std::make_shared<std::atomic<bool>>(false);
     RunSettings settings;             ///< for runs that bring none
     std::vector<CardSource> sources;  ///< of the compiled map's own cards, inputs first
     std::vector<BreakpointRecord> breakpoints;

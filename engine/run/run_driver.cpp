@@ -56,12 +56,14 @@ class RunDriver {
 
     void Prepare() {
         if (!run_.pages.Layout().IsPossible()) Abort(kMapPageSizeTooSmall);
-        if (run_.settings.InMemory()) return;
+        std::atomic<bool>& known = *run_.map.hasWorkFolder;
+        if (run_.settings.InMemory() || known) return;
         // Work files come late or never; that they cannot be written must be known before a target is replaced.
         const int32_t probe = run_.environment.OpenForWriting(ProbeName(), ENV_KIND_WORK_FILE);
         if (probe == ENV_NO_HANDLE) Abort(kMapOpenWorkFailed);
         run_.environment.Close(probe);
         run_.environment.Remove(ProbeName(), ENV_KIND_WORK_FILE);
+        known = true;
     }
 
     // ------------------------------------------------------------------------------------------------------- bursts

@@ -14,7 +14,10 @@ std::string_view CardData::MoveWindow(uint32_t offset, size_t wanted) {
         const size_t kept = overlaps ? static_cast<size_t>(windowEnd_ - offset) : 0;
         const bool atEnd = endKnown_ && windowEnd_ == size_ && overlaps;
         if (!atEnd) {
-            const size_t capacity = std::max(kBlockSize, wanted + kBlockSize / 2);
+            // Most cards are small, and most runs have small cards: those need no large block.
+            const bool isSmall = !window_ && offset == 0 && file_.IsOpen() && Size() < kSmallCard && size_ != 0;
+            const size_t capacity = isSmall ? std::max<size_t>(size_ + 1, wanted + 1)
+                                            : std::max(kBlockSize, wanted + kBlockSize / 2);
             if (windowCapacity_ < capacity) {
                 auto grown = std::make_unique_for_overwrite<char[]>(capacity);
                 if (kept) std::memcpy(grown.get(), window_.get() + (offset - windowStart_), kept);
@@ -148,11 +151,13 @@ CardData CardData::WrittenData() {
 }
 
 void CardData::MakeRoom(size_t size) {
-    Flush();
+    const bool mayGrow = capacity_ < kBlockSize;
+    if (!mayGrow) Flush();
     const size_t needed = used_ + size;
     if (flushed_ + needed > UINT32_MAX) Abort(kMapOpenInputFailed);
     if (needed <= capacity_) return;
-    capacity_ = file_.IsOpen() ? std::max(kBlockSize, needed) : 2 * needed;
+    const size_t next = capacity_ == 0 ? kSmallCard : kBlockSize;
+    capacity_ = file_.IsOpen() ? std::max(next, needed) : 2 * needed;
     auto grown = std::make_unique_for_overwrite<char[]>(capacity_);
     if (used_) std::memcpy(grown.get(), out_.get(), used_);
     out_ = std::move(grown);

@@ -80,6 +80,7 @@ class CardData {
 
   private:
     static constexpr size_t kBlockSize = 256 * 1024;
+    static constexpr size_t kSmallCard = 8 * 1024;
 
     struct Block {
         std::unique_ptr<char[]> bytes;

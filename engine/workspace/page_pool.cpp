@@ -35,7 +35,7 @@ Page* PagePool::MakePage() {
     constexpr size_t kLargestSlab = size_t{4} << 20;
     if (unusedPages_ == 0) {
         slabPages_ = slabPages_ == 0 ? 2 : std::max<size_t>(std::min(2 * slabPages_, kLargestSlab / layout_.size), 1);
-        slabs_.push_back(std::make_unique<char[]>(slabPages_ * layout_.size));
+        slabs_.push_back(std::make_unique_for_overwrite<char[]>(slabPages_ * layout_.size));
         unusedPages_ = slabPages_;
     }
     pages_.push_back(std::make_unique<Page>());

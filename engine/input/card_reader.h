@@ -17,6 +17,7 @@
 #include "engine/input/decisions.h"
 #include "engine/input/input_plan.h"
 #include "engine/input/literals_in_force.h"
+#include "engine/input/record_scan.h"
 #include "engine/run/run.h"
 #include "engine/workspace/card.h"
 
@@ -78,6 +79,10 @@ class CardReader final : private SeparatorItems {
     /// Gives an accepted object its place among the others, if anybody can ask for it, and its partitioned types too.
     /// `always`: even when it is valid and empty.
     ObjectRef Record(const Found& found, bool always = false);
+
+    /// Occurrences of a component that follow right ones, as long as they are plain records and right too. Those that
+    /// were recorded; `at` moves behind them.
+    uint32_t ReadRun(const InputComponent& component, uint32_t& at, uint32_t most);
 
     /// For an object that turned out to be wrong just after it was recorded, as `first`.
     void MarkInvalid(ObjectRef first, Fault fault);
@@ -199,6 +204,15 @@ class CardReader final : private SeparatorItems {
         return type.isRecorded || (type.isRecordedForAudit && run.settings.auditLogOpen) || type.IsSyntaxItem();
     }
 
+    const RecordScan* ScanOf(const InputType& type);
+
+    struct KnownScan {
+        const InputType* type = nullptr;
+        const StopSet* stops = nullptr;
+        RecordScan scan;
+    };
+    KnownScan scan_;
+    RecordScan::Result records_;
     Decisions decisions_;
     const DateRules& dateRules_;
     const RowPlan* const rows_;  // null: all items are recorded

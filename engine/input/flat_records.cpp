@@ -133,4 +133,55 @@ bool CardReader::RecordFlat(const FlatFields& fields, Found& found) {
     return true;
 }
 
+// ---------------------------------------------------------------------------------------------------------------- runs
+
+/// Null when its records are not of the plainest kind.
+const RecordScan* CardReader::ScanOf(const InputType& type) {
+    const bool isPlain = type.group && type.group->isFlat && type.partitions.empty() && !type.whole && !type.hasExit &&
+                         !type.emptyValue && !type.outside && type.terminator && rows_ && rows_->IsRow(type.number) &&
+                         rows_->IsRowOnly(type.number) && IsWanted(type) && type.group->delimiter &&
+                         type.group->place == DelimiterPlace::Infix;
+    if (!isPlain) return nullptr;
+    if (scan_.type == &type && scan_.stops == &literals.Stops()) return scan_.scan.IsUsable() ? &scan_.scan : nullptr;
+    scan_ = {&type, &literals.Stops(), {}};
+    const SyntaxLiteral* delimiter = literals.LiteralOf(*type.group->delimiter);
+    const SyntaxLiteral* terminator = literals.LiteralOf(*type.terminator);
+    if (!delimiter || !terminator || !delimiter->IsOneByte() || !terminator->IsOneByte()) return nullptr;
+    const char first = delimiter->OnlyByte(), second = terminator->OnlyByte();
+    std::string_view initiator;
+    if (type.initiator) {
+        const SyntaxLiteral* literal = literals.LiteralOf(*type.initiator);
+        if (!literal || literal->ExactText().empty() || !type.initiator->choices.empty()) return nullptr;
+        initiator = literal->ExactText();
+    }
+    const LiteralsInForce::State around = literals.Save();
+    if (type.initiator) literals.BeginScope();
+    literals.Add(*type.terminator, type.release ? &*type.release : nullptr);
+    const StopSet& stops = StopsInside(type, *delimiter);
+    literals.Restore(around);
+    if (first != second && stops.KeysDecide() && stops.Keys().IsJust(first, second))
+        scan_.scan = RecordScan(type, initiator, first, second);
+    return scan_.scan.IsUsable() ? &scan_.scan : nullptr;
+}
+
+uint32_t CardReader::ReadRun(const InputComponent& component, uint32_t& at, uint32_t most) {
+    if (limit != kNoLimit || isProbing || isRestarting || IsTraced() || !component.type) return 0;
+    const RecordScan* scan = ScanOf(*component.type);
+    if (!scan) return 0;
+    constexpr size_t kLook = 32 * 1024;
+    uint32_t count = 0;
+    while (count < most) {
+        const std::string_view data = card.data.Ahead(at, kLook);
+        scan->Read(data, most - count, records_);
+        if (records_.records.empty()) break;
+        Object like{.type = component.type->number, .level = static_cast<uint8_t>(depth)};
+        like.flags.Set(ObjectFlag::Row);
+        card.objects.AddRun(like, at, std::span<const RecordScan::Record>(records_.records));
+        run.CountObjects(records_.objects);
+        count += static_cast<uint32_t>(records_.records.size());
+        at += static_cast<uint32_t>(records_.end);
+    }
+    return count;
+}
+
 }  // namespace weft::engine

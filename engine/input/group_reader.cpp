@@ -127,6 +127,8 @@ class GroupReader {
             isRoot_ && r_.card.source.inBursts && r_.card.recordLimit != 0 && group_.components.size() == 1
                 ? r_.card.recordLimit
                 : component.maximum;
+        if (now_.isBegun && !component.flags.Has(ComponentFlag::Identifier))
+            occurrences += ReadRun(component, occurrences, most);
         while (most == 0 || occurrences < most) {
             const uint32_t before = now_.at;
             const Outcome outcome = ReadOccurrence(index, occurrences, Wanted::AnyFault);
@@ -137,6 +139,7 @@ class GroupReader {
                 const bool isStuck = now_.at == before && !IsDelimited();
                 if (isStuck) occurrences = std::max(occurrences, component.minimum);
                 if (isStuck || EndSize()) break;
+                if (outcome == Outcome::Found) occurrences += ReadRun(component, occurrences, most);
                 continue;
             }
             if (ReadComments()) continue;
@@ -162,6 +165,21 @@ class GroupReader {
         }
         if (index == restart_) restartCount_ = occurrences;
         return index + 1;
+    }
+
+    /// What comes is like what was just found, nearly always.
+    uint32_t ReadRun(const InputComponent& component, uint32_t occurrences, uint32_t most) {
+        const bool isPlain = group_.Is(InputGroup::Format::Plain) && !group_.skipsWhiteSpace && component.rule == 0 &&
+                             !component.flags.Has(ComponentFlag::Sized) && !now_.size && !now_.isSized &&
+                             (most == 0 || occurrences < most) &&
+                             (occurrences >= component.minimum || !component.flags.Has(ComponentFlag::Identifier));
+        if (!isPlain) return 0;
+        uint32_t at = now_.at;
+        const uint32_t count = r_.ReadRun(component, at, most == 0 ? UINT32_MAX : most - occurrences);
+        if (count == 0) return 0;
+        now_.hasContent = true;
+        TakePlace(at);
+        return count;
     }
 
     /// Whether nothing is as good as the component here.

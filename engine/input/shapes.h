@@ -18,6 +18,12 @@ class NumberShape {
 
     bool Fits(std::string_view text) const;
 
+    // For those who count the digits themselves.
+    bool IsUsable() const { return isUsable_; }
+    bool NeedsPoint() const { return needsPoint_; }
+    char Point() const { return point_; }
+    const DigitLimits& Digits() const { return digits_; }
+
   private:
     bool isUsable_ = false;
     bool hasMinus_ = false;

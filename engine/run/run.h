@@ -104,9 +104,13 @@ class Run {
         if (--untilStatusCall_ == 0) CallStatus(text);
     }
     void CountObjects(uint32_t count, const char* text = nullptr) {
-        if (count >= untilStatusCall_)
-            for (; count != 0; --count) CountObject(text);
-        (status.bInput ? status.dwObjectsFound : status.dwObjectsBuilt) += count;
+        uint32_t& total = status.bInput ? status.dwObjectsFound : status.dwObjectsBuilt;
+        while (count >= untilStatusCall_ && untilStatusCall_ != 0) {
+            total += untilStatusCall_;
+            count -= untilStatusCall_;
+            CallStatus(text);
+        }
+        total += count;
         untilStatusCall_ -= count;
     }
     /// Asks at once.

@@ -32,6 +32,7 @@ class ByteSet {
     }
 
     bool Has(uint8_t byte) const { return member_[byte] != 0; }
+    bool IsJust(char a, char b) const { return size_ == (a == b ? 1u : 2u) && Has(a) && Has(b); }
     bool Has(char byte) const { return Has(static_cast<uint8_t>(byte)); }
 
     /// Position of the first member at or behind `from`, or the text's size.

@@ -25,6 +25,14 @@ class FixedDate {
     std::optional<DateTime> Read(std::string_view text) const;
     /// False, and nothing written, when the value lacks something.
     bool Append(const DateTime& value, std::string& out) const;
+    /// A text of this form in another one that it Holds all parts of: the end of what was written, which may take kMost
+    /// bytes. Null when the text is no valid date.
+    char* Rewrite(std::string_view text, const FixedDate& to, char* out) const;
+    bool Holds(const FixedDate& other) const { return (parts_.bits & other.parts_.bits) == other.parts_.bits; }
+
+    bool IsUsable() const { return size_ != 0; }
+    /// Whether Read gives a date.
+    bool Fits(std::string_view text) const;
 
   private:
     /// Two digits each; a year has two such parts.
@@ -40,7 +48,11 @@ class FixedDate {
     bool Add(Part part, DatePart given);
     bool AddText(std::string_view text);
 
-    uint8_t size_ = 0;  // 0: the format is not of this kind
+    void WriteParts(const std::array<uint8_t, kPartCount>& values, char* out) const;
+    bool ReadParts(std::string_view text, std::array<uint8_t, kPartCount>& values) const;
+
+    uint8_t size_ = 0;      // 0: the format is not of this kind
+    bool isDense_ = false;  // eight digits and nothing else
     uint8_t digitCount_ = 0, markCount_ = 0;
     Flags<DatePart> parts_;
     std::array<Digits, kPartCount> digits_{};

@@ -16,10 +16,10 @@ std::string_view CardData::MoveWindow(uint32_t offset, size_t wanted) {
         if (!atEnd) {
             // Most cards are small, and most runs have small cards: those need no large block.
             const bool isSmall = !window_ && offset == 0 && file_.IsOpen() && Size() < kSmallCard && size_ != 0;
-            const size_t capacity = isSmall ? std::max<size_t>(size_ + 1, wanted + 1)
-                                            : std::max(kBlockSize, wanted + kBlockSize / 2);
+            const size_t capacity =
+                isSmall ? std::max<size_t>(size_ + 1, wanted + 1) : std::max(kBlockSize, wanted + kBlockSize / 2);
             if (windowCapacity_ < capacity) {
-                auto grown = std::make_unique_for_overwrite<char[]>(capacity);
+                auto grown = std::make_unique_for_overwrite<char[]>(capacity + kBehind);
                 if (kept) std::memcpy(grown.get(), window_.get() + (offset - windowStart_), kept);
                 window_ = std::move(grown);
                 windowCapacity_ = capacity;
@@ -31,6 +31,7 @@ std::string_view CardData::MoveWindow(uint32_t offset, size_t wanted) {
             const int64_t got = file_.IsOpen() ? file_.ReadAt(start_ + offset + kept, window_.get() + kept, room) : 0;
             if (got < 0) Abort(kMapOpenInputFailed);
             windowEnd_ = offset + kept + static_cast<uint64_t>(got);
+            std::memset(window_.get() + kept + got, 0, kBehind);
             if (windowEnd_ > UINT32_MAX) Abort(kMapOpenInputFailed);
             if (got < room) {
                 endKnown_ = true;
@@ -41,6 +42,12 @@ std::string_view CardData::MoveWindow(uint32_t offset, size_t wanted) {
     }
     if (offset >= windowEnd_) return {};
     return {window_.get() + (offset - windowStart_), static_cast<size_t>(windowEnd_ - offset)};
+}
+
+size_t CardData::Read(uint64_t offset, char* buffer, uint32_t size) {
+    const int64_t got = file_.ReadAt(start_ + offset, buffer, size);
+    if (got < 0) Abort(kMapDiskReadError);
+    return static_cast<size_t>(got);
 }
 
 uint32_t CardData::Size() {
@@ -58,7 +65,7 @@ const CardData::Block& CardData::BlockOf(uint64_t number) {
     lastBlock_ = static_cast<size_t>(found - blocks_.begin());
     if (found == blocks_.end()) {
         if (blocks_.size() < blockLimit_) {
-            blocks_.push_back({std::make_unique_for_overwrite<char[]>(kBlockSize)});
+            blocks_.push_back({std::make_unique<char[]>(kBlockSize + kBehind)});
         } else {
             const auto oldest = std::min_element(blocks_.begin(), blocks_.end(),
                                                  [](const Block& a, const Block& b) { return a.used < b.used; });

@@ -20,6 +20,7 @@ namespace weft::engine {
 
 class CardData {
   public:
+    static constexpr size_t kBehind = 64;
     /// Blocks that are read back at the same time.
     static constexpr size_t kDefaultBlocks = 8;
 
@@ -31,12 +32,15 @@ class CardData {
     EnvironmentFile& File() { return file_; }
 
     // Reading ahead, for the validator. The view begins at `offset` and has at least `wanted` bytes unless the data end
-    // before; it often has more. It stays valid until the next call for this card.
+    // before; it often has more. It stays valid until the next call for this card. kBehind more bytes may be read,
+    // whatever they are.
     std::string_view Ahead(uint32_t offset, size_t wanted) {
         if (offset >= windowStart_ && uint64_t{offset} + wanted <= windowEnd_)
             return {window_.get() + (offset - windowStart_), static_cast<size_t>(windowEnd_ - offset)};
         return MoveWindow(offset, wanted);
     }
+    /// Bytes from `offset` on into a buffer of the caller's.
+    size_t Read(uint64_t offset, char* buffer, uint32_t size);
     /// Whether no data follow `offset`.
     bool EndsAt(uint32_t offset) { return Ahead(offset, 1).empty(); }
     /// The whole size; looks for the end when it is not known yet.
@@ -54,6 +58,19 @@ class CardData {
         return ReadBack(offset, length, copy.data());
     }
 
+    /// The same, but only until the next call, and with kBehind more bytes that may be read.
+    std::string_view Look(uint32_t offset, uint32_t length, std::string& copy) {
+        const uint64_t end = uint64_t{offset} + length;
+        if (offset >= windowStart_ && end <= windowEnd_) return {window_.get() + (offset - windowStart_), length};
+        if (lastBlock_ < blocks_.size()) {
+            const Block& block = blocks_[lastBlock_];
+            const uint64_t start = block.number * kBlockSize;
+            if (offset >= start && end <= start + block.size) return {block.bytes.get() + (offset - start), length};
+        }
+        copy.resize(length + kBehind);
+        return ReadBack(offset, length, copy.data());
+    }
+
     // Writing, for output cards. Without a file everything stays in memory.
     uint32_t Written() const { return static_cast<uint32_t>(flushed_ + used_); }
     void Append(std::string_view bytes) { bytes.copy(Reserve(bytes.size()), bytes.size()); }
@@ -64,6 +81,12 @@ class CardData {
         used_ += size;
         return place;
     }
+    /// At least so much room at the end; Use tells how much of it was filled.
+    char* Room(size_t size) {
+        if (size > capacity_ - used_) MakeRoom(size);
+        return out_.get() + used_;
+    }
+    void Use(size_t size) { used_ += size; }
     void Flush();
     /// What was written in this burst, to be read like input. Nothing more may be written while somebody reads it.
     CardData WrittenData();

@@ -90,8 +90,14 @@ void CardBuilder::BuildPart(const OutputPart& part, OpenGroup& group, Course& co
     place.isRequired = false;
     place.staysEmpty = staysEmpty;
     place.sharedDelimiters = part.sharedDelimiters;
-    for (uint32_t i = 0; i < part.optional; ++i, ++occurrence)
-        if (!FillPlace(group, place, build) && !place.staysEmpty) break;
+    for (uint32_t i = 0; i < part.optional; ++i, ++occurrence) {
+        const bool isBuilt = FillPlace(group, place, build);
+        if (!isBuilt && !place.staysEmpty) break;
+        if (!isBuilt || part.kind != OutputPart::Kind::Rule) continue;
+        const uint32_t more = BuildRun(part, group, course, part.optional - i - 1);
+        i += more;
+        occurrence += more;
+    }
     group.nextOccurrence = occurrence;
 }
 

@@ -98,6 +98,12 @@ class CardBuilder {
     /// What BuildCall does, the straight way. Null when the general one has to be taken.
     std::optional<bool> BuildRow(const OpenGroup* around, Scope& called);
     bool ReadRows(const Scope& called, RowWork& work);
+    static bool ReadFields(Card& card, ObjectRef ref, const RowArgument& argument, std::string& copy, bool keeps,
+                           std::string_view* fields);
+    bool WriteQuickly(RowWork& work);
+    /// More occurrences of what was built last by a map that makes rows, as long as nothing about them is unusual.
+    uint32_t BuildBlocks(RowWork& work, size_t moving, engine::Place& place, ObjectRef whole, uint32_t most);
+    uint32_t BuildRun(const OutputPart& part, const OpenGroup& group, Course& course, uint32_t most);
     bool WriteRow(RowWork& work, const Scope& called, uint32_t& count);
     bool WriteField(const RowItem& item, const Scope& called, RowWork& work, bool& isThere);
 

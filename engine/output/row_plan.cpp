@@ -4,6 +4,7 @@
 
 #include "engine/input/item_rules.h"
 #include "engine/output/output_plan.h"
+#include "engine/values/byte_edges.h"
 
 namespace weft::engine {
 
@@ -24,8 +25,11 @@ void RowForm::Cut(std::string_view data, std::string_view* fields) const {
     if (group_->delimiter) {
         const std::string_view* const end = fields + components.size();
         const bool beginsWithDelimiter = group_->place == DelimiterPlace::Prefix;
+        if (data.empty()) return;
+        ByteEdges edges(data, delimiter_, delimiter_);
+        if (beginsWithDelimiter) edges.Next();
         for (size_t at = beginsWithDelimiter ? 1 : 0; at < data.size() && fields != end; ++fields) {
-            const size_t next = std::min(data.find(delimiter_, at), data.size());
+            const size_t next = edges.Next();
             *fields = data.substr(at, next - at);
             at = next + 1;
         }
@@ -88,6 +92,13 @@ class RowMapFinder {
         for (const OutputPart& part : root.parts)
             if (!AddItem(number, part, found)) return {};
         found.type = &type;
+        found.needsFieldsOnly = std::ranges::all_of(found.items, [](const RowItem& item) {
+            return !item.rule || std::ranges::none_of(item.rule->nodes, [&](const RuleNode& node) {
+                return node.kind == NodeKind::Reference && item.fields[node.step] == RowFields::kNone;
+            });
+        });
+        found.isQuick = type.delimited == OutputType::Delimited::Between && !found.items.empty() &&
+                        std::ranges::all_of(found.items, [](const RowItem& item) { return item.program.IsUsable(); });
         return found;
     }
 
@@ -97,12 +108,28 @@ class RowMapFinder {
             const InputType& type = map_.input->Type(map_.file.Cards()[record.firstInput + i].type);
             RowArgument& argument = map.arguments.emplace_back();
             argument.type = type.number;
-            argument.isRow = RowForm::Has(type);
             argument.firstField = static_cast<uint16_t>(map.fieldCount);
-            if (!argument.isRow) continue;
-            argument.form = RowForm(*type.group);
-            map.fieldCount += argument.form.FieldCount();
+            if (RowForm::Has(type)) {
+                argument.kind = RowArgument::Kind::Row;
+                argument.form = RowForm(*type.group);
+                map.fieldCount += argument.form.FieldCount();
+            } else if (HasSingleItems(type)) {
+                argument.kind = RowArgument::Kind::Parts;
+                argument.group = type.group.get();
+                map.fieldCount += type.group->components.size();
+            } else if (type.item && type.partitions.empty() && !type.whole) {
+                argument.kind = RowArgument::Kind::Item;
+                ++map.fieldCount;
+            }
         }
+    }
+
+    static bool HasSingleItems(const InputType& type) {
+        if (!type.group || !type.partitions.empty() || type.whole || type.outside || type.group->comment) return false;
+        return std::ranges::all_of(type.group->components, [](const InputComponent& part) {
+            return part.type && part.type->item && part.type->partitions.empty() && !part.type->whole &&
+                   part.maximum == 1 && !part.type->IsSyntaxItem();
+        });
     }
 
     /// Objects of the type are written with fixed syntax, and nobody asks for them afterwards.
@@ -124,7 +151,15 @@ class RowMapFinder {
         if (isThere) {
             item.rule = map_.rules->Find(part.rule);
             if (!FindFields(number, map, item)) return false;
-            item.copied = CopiedField(item);
+            std::vector<uint16_t> fields = item.fields;  // arguments that are items too
+            for (size_t i = 0; i < fields.size(); ++i) {
+                const RuleStep& step = item.rule->steps[i];
+                if (step.relation != Relation::Card) continue;
+                const RowArgument& argument = map.arguments[step.position];
+                if (argument.kind == RowArgument::Kind::Item && step.type == argument.type)
+                    fields[i] = argument.firstField;
+            }
+            item.program = FieldProgram(map_, *item.rule, fields, *item.type);
         }
         if (isThere || item.isRequired || item.staysEmpty) map.items.push_back(std::move(item));
         return true;
@@ -151,7 +186,8 @@ class RowMapFinder {
             return RowFields::kNone;
         const RowArgument& argument = map.arguments[around.position];
         const InputType& type = map_.input->Type(step.type);
-        if (!argument.isRow || !type.isRecorded || HasSeparatorItems(step.type)) return RowFields::kNone;
+        const bool hasFields = argument.kind == RowArgument::Kind::Row || argument.kind == RowArgument::Kind::Parts;
+        if (!hasFields || !type.isRecorded || HasSeparatorItems(step.type)) return RowFields::kNone;
         const std::vector<InputComponent>& components = map_.input->Type(argument.type).group->components;
         if (std::ranges::count(components, &type, &InputComponent::type) != 1) return RowFields::kNone;
         const auto component = std::ranges::find(components, &type, &InputComponent::type);
@@ -162,17 +198,6 @@ class RowMapFinder {
     bool HasSeparatorItems(uint16_t type) const {
         const NumberFormat* number = map_.rules->FormOf(type).number.get();
         return number && (number->style.thousands.type != 0 || number->style.decimal.type != 0);
-    }
-
-    uint16_t CopiedField(const RowItem& item) const {
-        const RuleNode& root = item.rule->nodes[0];
-        const InputItem& target = *item.type->item->input;
-        if (root.kind != NodeKind::Reference || target.kind != InputItem::Kind::Text) return RowFields::kNone;
-        const TypeForm& source = map_.rules->FormOf(item.rule->steps[root.step].type);
-        const bool fits = source.kind == Value::Kind::Text && !source.hasNoneText &&
-                          source.charset == item.type->input->set->code && !target.binary && !target.refusesNull &&
-                          !target.restriction.characters && item.type->item->form.padText.empty();
-        return fits ? item.fields[root.step] : RowFields::kNone;
     }
 
     const LoadedMap& map_;
@@ -213,7 +238,7 @@ class PartUse {
         if (call.kind != NodeKind::MapCall || call.operands[operand].kind != NodeKind::Reference) return false;
         const RowMap& called = maps_[call.number];
         const uint16_t type = rule.steps[call.operands[operand].step].type;
-        return called.type && operand < called.arguments.size() && called.arguments[operand].isRow &&
+        return called.type && operand < called.arguments.size() && called.arguments[operand].IsRow() &&
                called.arguments[operand].type == type;
     }
 

@@ -15,8 +15,10 @@
 #include <vector>
 
 #include "engine/input/input_plan.h"
+#include "engine/output/field_program.h"
 #include "engine/rules/frame.h"
 #include "engine/rules/plan.h"
+#include "engine/values/byte_edges.h"
 
 namespace weft::engine {
 
@@ -34,8 +36,48 @@ class RowForm {
     static bool Has(const InputType& type);
 
     size_t FieldCount() const { return group_->components.size(); }
-    /// One for each component; empty where it has no data.
+    /// One for each component; empty where it has no data. CardData::kBehind bytes behind the data may be read.
     void Cut(std::string_view data, std::string_view* fields) const;
+
+    /// Cuts many rows of one block of data, one behind the other.
+    class Cutter {
+      public:
+        Cutter(const RowForm& form, std::string_view data)
+            : form_(form),
+              data_(data),
+              count_(form.FieldCount()),
+              edges_(data, form.delimiter_, form.delimiter_),
+              edge_(form.delimiter_ != 0 ? edges_.Next() : 0),
+              isPrefix_(form.group_->place == DelimiterPlace::Prefix) {}
+
+        void Cut(size_t start, size_t length, std::string_view* fields) {
+            if (form_.delimiter_ == 0) return form_.Cut(data_.substr(start, length), fields);
+            const size_t end = start + length;
+            while (edge_ < start) edge_ = edges_.Next();
+            if (isPrefix_) {
+                start = edge_ + 1;
+                edge_ = edges_.Next();
+            }
+            for (size_t i = 0; i < count_; ++i) {
+                if (edge_ < end) {
+                    fields[i] = {data_.data() + start, edge_ - start};
+                    start = edge_ + 1;
+                    edge_ = edges_.Next();
+                } else {
+                    fields[i] = {data_.data() + start, end - start};
+                    start = end;
+                }
+            }
+        }
+
+      private:
+        const RowForm& form_;
+        const std::string_view data_;
+        const size_t count_;
+        ByteEdges edges_;
+        size_t edge_;
+        const bool isPrefix_;
+    };
 
   private:
     const InputGroup* group_ = nullptr;
@@ -45,16 +87,25 @@ class RowForm {
 /// What a map that makes rows is called with.
 struct RowArgument {
     uint16_t type = 0;
-    bool isRow = false;  ///< else an item or a computed value, which rules take as it is
-    RowForm form;
+    enum class Kind : uint8_t {
+        Other,  ///< a computed value perhaps, which rules take as it is
+        Row,    ///< fields are cut out of its data
+        Parts,  ///< a group of items, one of each, which are objects just before it
+        Item,   ///< the only field
+    };
+    Kind kind = Kind::Other;
+    RowForm form;                       ///< of Row
+    const InputGroup* group = nullptr;  ///< of Parts
+
+    bool IsRow() const { return kind == Kind::Row; }
     uint16_t firstField = 0;  ///< among the fields of all arguments
 };
 
 struct RowItem {
     const OutputType* type = nullptr;
-    const Rule* rule = nullptr;          ///< null when nothing fills the item
-    std::vector<uint16_t> fields;        ///< by the rule's steps: see RowFields
-    uint16_t copied = RowFields::kNone;  ///< the rule is just this field, whose text may be written as it is
+    const Rule* rule = nullptr;    ///< null when nothing fills the item
+    std::vector<uint16_t> fields;  ///< by the rule's steps: see RowFields
+    FieldProgram program;
     bool isRequired = false;
     bool staysEmpty = false;  ///< its delimiter stays when it is missing and something follows
 };
@@ -64,6 +115,8 @@ struct RowMap {
     std::vector<RowArgument> arguments;
     std::vector<RowItem> items;
     size_t fieldCount = 0;
+    bool isQuick = false;          ///< every item has a program
+    bool needsFieldsOnly = false;  ///< no rule looks at a whole row
 };
 
 class RowPlan {

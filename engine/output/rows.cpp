@@ -26,6 +26,9 @@ struct CardBuilder::RowWork {
     std::vector<Source> sources;
     std::vector<std::string_view> fields;  ///< of all sources
     std::string text;                      ///< of the row that is made
+    std::vector<char> line;                ///< of one field
+    std::vector<char> block;               ///< of the card's data, with many rows
+    bool hasAllFields = true;              ///< those of arguments that are items too
 };
 
 std::optional<bool> CardBuilder::BuildRow(const OpenGroup* around, Scope& called) {
@@ -37,7 +40,13 @@ std::optional<bool> CardBuilder::BuildRow(const OpenGroup* around, Scope& called
 
     RowWork& work = *rowWork_[called.map];
     uint32_t count = 0;
-    if (!ReadRows(called, work) || !WriteRow(work, called, count)) return std::nullopt;
+    if (!ReadRows(called, work)) return std::nullopt;
+    if (map->isQuick && work.hasAllFields && WriteQuickly(work)) {
+        run_.CountObjects(static_cast<uint32_t>(map->items.size()) + 1);
+        stands_ = 0;
+        return true;
+    }
+    if (!WriteRow(work, called, count)) return std::nullopt;
     if (count == 0) return false;
     Append(work.text);
     run_.CountObjects(count + 1);
@@ -45,29 +54,237 @@ std::optional<bool> CardBuilder::BuildRow(const OpenGroup* around, Scope& called
     return true;
 }
 
-/// False when an argument is no row.
+/// False when an argument is not as it should be.
 bool CardBuilder::ReadRows(const Scope& called, RowWork& work) {
+    work.hasAllFields = true;
     for (size_t i = 0; i < work.sources.size(); ++i) {
         const RowArgument& argument = work.map.arguments[i];
         const CardBinding& binding = called.inputs[i];
         if (binding.open || (binding.card && !binding.object)) return false;
-        if (!argument.isRow) continue;
+        const bool isItem = argument.kind == RowArgument::Kind::Item;
+        if (argument.kind == RowArgument::Kind::Other || (isItem && binding.value)) {
+            work.hasAllFields = false;
+            continue;
+        }
         RowWork::Source& source = work.sources[i];
         if (binding.value) return false;
-        if (binding.card == source.card && binding.object == source.object) continue;
-
+        if (binding.card && binding.card == source.card && binding.object == source.object) continue;
         source.card = nullptr;
-        std::string_view data;
         if (binding.card) {
-            const Object object = binding.card->objects.Get(binding.object);
-            if (object.type != argument.type || !object.flags.Has(ObjectFlag::Row)) return false;
-            data = binding.card->data.Get(object.start, object.length, source.copy);
+            if (!ReadFields(*binding.card, binding.object, argument, source.copy, true,
+                            &work.fields[argument.firstField])) {
+                if (!isItem) return false;
+                work.hasAllFields = false;
+                continue;
+            }
+        } else {
+            const size_t end = i + 1 < work.sources.size() ? work.map.arguments[i + 1].firstField : work.fields.size();
+            std::fill(work.fields.begin() + argument.firstField, work.fields.begin() + static_cast<ptrdiff_t>(end),
+                      std::string_view());
         }
-        argument.form.Cut(data, &work.fields[argument.firstField]);
-        source.card = binding.card;
+        // Cards of maps that were built aside are used again for others.
+        source.card = binding.card && RulesOf(run_).IsLasting(binding.card) ? binding.card : nullptr;
         source.object = binding.object;
     }
     return true;
+}
+
+/// `keeps`: the fields lie in `copy` then, else they may lie in the card's blocks until its next question.
+bool CardBuilder::ReadFields(Card& card, ObjectRef ref, const RowArgument& argument, std::string& copy, bool keeps,
+                             std::string_view* fields) {
+    const Object object = card.objects.Get(ref);
+    const bool isRow = argument.IsRow();
+    Flags<ObjectFlag> right;
+    right.Set(ObjectFlag::Row, isRow);
+    if (object.type != argument.type || (isRow ? !object.flags.Has(ObjectFlag::Row) : object.flags != right))
+        return false;
+    std::string_view data = card.data.Look(object.start, object.length, copy);
+    if (keeps) {
+        if (data.data() != copy.data()) copy.assign(data.data(), data.size() + CardData::kBehind);
+        data = std::string_view(copy).substr(0, object.length);
+    }
+    if (isRow) {
+        argument.form.Cut(data, fields);
+        return true;
+    }
+    if (card.emptyIsPresent) return false;
+    if (argument.kind == RowArgument::Kind::Item) {
+        *fields = data;
+        return true;
+    }
+    const std::vector<InputComponent>& components = argument.group->components;
+    std::fill_n(fields, components.size(), std::string_view());
+    const std::span<const PageEntry> near = card.objects.UpTo(ref, components.size() + 1);
+    for (size_t i = near.size() - 1; i-- > 0;) {
+        const PageEntry& part = near[i];
+        if (part.start < object.start || part.level <= object.level) return true;
+        if (part.level != object.level + 1 || part.flags != 0) return false;
+        size_t component = 0;
+        while (component < components.size() && components[component].type->number != part.type) ++component;
+        if (component == components.size()) return false;
+        fields[component] = data.substr(part.start - object.start, part.length);
+    }
+    // There may be more of them in the page before.
+    return near.size() == components.size() + 1 || (ref.Page() == 0 && near.size() == ref.Index());
+}
+
+namespace {
+
+size_t RoomFor(const RowMap& map, const std::vector<std::string_view>& fields) {
+    size_t longest = 0;
+    for (const std::string_view field : fields) longest = std::max(longest, field.size());
+    return map.type->initiator.text.size() + map.type->terminator.text.size() +
+           map.items.size() * (map.type->delimiter.text.size() + longest + FieldProgram::kRoom);
+}
+
+/// The row, when there is something for each of its items and nothing unusual about any; else null. Any thread may use
+/// it.
+char* WriteFields(const RowMap& map, const std::string_view* fields, char* out) {
+    const auto add = [&out](const std::string& text) {
+        if (text.size() == 1) {
+            *out++ = text[0];
+        } else {
+            out = std::copy(text.begin(), text.end(), out);
+        }
+    };
+    add(map.type->initiator.text);
+    for (const RowItem& item : map.items) {
+        if (&item != &map.items.front()) add(map.type->delimiter.text);
+        out = item.program.Write(fields, out);
+        if (!out) return nullptr;
+    }
+    add(map.type->terminator.text);
+    return out;
+}
+
+}  // namespace
+
+uint32_t CardBuilder::BuildRun(const OutputPart& part, const OpenGroup& group, Course& course, uint32_t most) {
+    if (recordsAll_ || !run_.PassesRows() || !course.walk || group.type.delimited != OutputType::Delimited::No)
+        return 0;
+    RuleFrame& frame = course.walk->Frame();
+    const RuleNode& call = frame.CurrentRule().nodes[0];
+    const uint16_t mover = frame.FastestStep();
+    if (call.kind != NodeKind::MapCall || mover == RuleStep::kNone || rowWork_.size() <= call.number) return 0;
+    if (!rowWork_[call.number] || plan_.Type(part.type).item || !held_.empty()) return 0;
+    RowWork& work = *rowWork_[call.number];
+    if (!(work.map.isQuick || work.map.needsFieldsOnly) || call.operandCount != work.sources.size()) return 0;
+
+    // What does not move was read for the last row.
+    size_t moving = SIZE_MAX;
+    for (size_t i = 0; i < work.sources.size(); ++i) {
+        const RuleNode& operand = call.operands[i];
+        if (operand.kind != NodeKind::Reference || work.map.arguments[i].kind == RowArgument::Kind::Other) return 0;
+        const engine::Place& place = frame.At(operand);
+        if (operand.step == mover && moving == SIZE_MAX) {
+            moving = i;
+        } else if (place.card != work.sources[i].card || place.object != work.sources[i].object || !place.object) {
+            return 0;
+        }
+    }
+    if (moving == SIZE_MAX || !work.hasAllFields) return 0;
+
+    const RowArgument& argument = work.map.arguments[moving];
+    const RuleStep& step = frame.Step(mover);
+    engine::Place& place = frame.Mover(mover);
+    const ObjectRef whole = frame.At(step.parent).object;
+    CardObjects& objects = place.card->objects;
+    const uint8_t level = objects.Get(place.object).level;
+    Flags<ObjectFlag> right;
+    right.Set(ObjectFlag::Row, argument.IsRow());
+    std::string& copy = work.sources[moving].copy;
+    work.sources[moving].card = nullptr;
+    // Moves to the next row; its type is 0 when there is none that is as it should be.
+    const auto nextRow = [&](ObjectRef& object) {
+        object = objects.NextInside(whole, object);
+        if (!object) return Object();
+        const Object row = objects.Get(object);
+        const bool isRight = row.level == level && row.flags == right && row.type == argument.type && row.length != 0;
+        return isRight ? row : Object();
+    };
+    constexpr uint32_t kRowsBeforeBlocks = 256;
+    uint32_t count = 0;
+    for (uint32_t looks = 0; count < most; ++count, ++looks) {
+        if (looks == kRowsBeforeBlocks && argument.IsRow()) {
+            looks = 0;
+            count += BuildBlocks(work, moving, place, whole, most - count);
+            if (count == most) break;
+        }
+        ObjectRef next = place.object;
+        const Object object = nextRow(next);
+        if (object.type == 0) break;
+        if (!ReadFields(*place.card, next, argument, copy, false, &work.fields[argument.firstField])) break;
+        uint32_t items = static_cast<uint32_t>(work.map.items.size());
+        if (!work.map.isQuick || !WriteQuickly(work)) {
+            items = 0;
+            if (!work.map.needsFieldsOnly || !WriteRow(work, frame.Called(), items) || items == 0) break;
+            Append(work.text);
+        }
+        place.object = next;
+        ++place.index;
+        ++place.indexOfAll;
+        run_.CountObjects(items + 1);
+    }
+    return count;
+}
+
+bool CardBuilder::WriteQuickly(RowWork& work) {
+    if (!held_.empty() || !emptyPlaces_.empty()) return false;
+    char* const begin = card_.data.Room(RoomFor(work.map, work.fields));
+    const char* const end = WriteFields(work.map, work.fields.data(), begin);
+    if (!end) return false;
+    card_.data.Use(static_cast<size_t>(end - begin));
+    ++placed_;
+    return true;
+}
+
+/// Many rows of rows, a page of objects at a time with all of its data. Up to the first row that is not as it should
+/// be.
+uint32_t CardBuilder::BuildBlocks(RowWork& work, size_t moving, engine::Place& place, ObjectRef whole, uint32_t most) {
+    const RowArgument& argument = work.map.arguments[moving];
+    CardObjects& objects = place.card->objects;
+    const uint8_t level = objects.Get(place.object).level;
+    const auto isRight = [level, type = argument.type](const PageEntry& row) {
+        return row.type == type && row.level == level && row.flags == static_cast<uint8_t>(ObjectFlag::Row) &&
+               row.length != 0;
+    };
+    const auto quickObjects = static_cast<uint32_t>(work.map.items.size()) + 1;
+    uint32_t count = 0;
+    for (ObjectRef last = place.object; count < most;) {
+        if (last.Page() != whole.Page() && objects.Behind(last, whole).empty())
+            last = ObjectRef::At(last.Page() + 1, 0);
+        const std::span<const PageEntry> rows = objects.Behind(last, whole);
+        if (rows.empty() || !isRight(rows.front()) || !isRight(rows.back()) || rows.size() > most - count) break;
+        const uint32_t start = rows.front().start;
+        if (rows.back().start < start) break;
+        const uint32_t size = rows.back().start + rows.back().length - start;
+        if (work.block.size() < size + CardData::kBehind) work.block.resize(size + CardData::kBehind);
+        if (place.card->data.Read(start, work.block.data(), size) != size) break;
+
+        RowForm::Cutter cutter(argument.form, {work.block.data(), size});
+        uint32_t done = 0, built = 0;
+        for (const PageEntry& row : rows) {
+            if (!isRight(row) || row.start < start || row.start - start + row.length > size) break;
+            cutter.Cut(row.start - start, row.length, &work.fields[argument.firstField]);
+            if (work.map.isQuick && WriteQuickly(work)) {
+                built += quickObjects;
+            } else {
+                uint32_t items = 0;
+                if (!work.map.needsFieldsOnly || !WriteRow(work, {}, items) || items == 0) break;
+                Append(work.text);
+                built += items + 1;
+            }
+            ++done;
+        }
+        run_.CountObjects(built);
+        count += done;
+        if (done != 0) place.object = {last.value + done};
+        if (done != rows.size()) break;
+        last = place.object;
+    }
+    place.index += count;
+    place.indexOfAll += count;
+    return count;
 }
 
 /// Puts the row together in work.text. False when something about it is not as it should be.
@@ -113,15 +330,13 @@ bool CardBuilder::WriteRow(RowWork& work, const Scope& called, uint32_t& count) 
 /// Adds the item's data, if its rule gives any. False when they are wrong.
 bool CardBuilder::WriteField(const RowItem& item, const Scope& called, RowWork& work, bool& isThere) {
     if (!item.rule) return true;
-    const InputItem& target = *item.type->item->input;
-    if (item.copied != RowFields::kNone) {
-        const std::string_view field = work.fields[item.copied];
-        const bool fits = (target.maxChars == 0 || field.size() <= target.maxChars) &&
-                          (target.maxBytes == 0 || field.size() <= target.maxBytes);
-        if (fits) {
-            isThere = !field.empty();
-            work.text += field;
-            return true;
+    if (item.program.IsUsable() && work.hasAllFields) {
+        size_t room = FieldProgram::kRoom;
+        for (const std::string_view field : work.fields) room = std::max(room, field.size() + FieldProgram::kRoom);
+        if (work.line.size() < room) work.line.resize(2 * room);
+        if (const char* end = item.program.Write(work.fields.data(), work.line.data())) {
+            work.text.append(work.line.data(), static_cast<size_t>(end - work.line.data()));
+            return isThere = true;
         }
     }
     const Arena::Scope texts(run_.arena);
@@ -148,7 +363,7 @@ void OutputState::RecordParts(Scope& called) {
 
         const InputGroup& group = *run_.map.input->Type(row.type).group;
         std::string copy;
-        const std::string_view data = binding.card->data.Get(row.start, row.length, copy);
+        const std::string_view data = binding.card->data.Look(row.start, row.length, copy);
         std::vector<std::string_view> fields(group.components.size());
         RowForm(group).Cut(data, fields.data());
 

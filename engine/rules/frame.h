@@ -65,6 +65,14 @@ class RuleFrame {
     void Stand(uint16_t step, const Place& place, uint16_t series);
     bool HasSteps(uint16_t series) const { return !rule_->series[series].members.empty(); }
 
+    /// The step that the next combination moves, unless its whole has no more parts; kNone when there is no such one.
+    uint16_t FastestStep() const;
+    /// To be moved by those who know what Next would do.
+    Place& Mover(uint16_t step) { return places_[step]; }
+    const Rule& CurrentRule() const { return *rule_; }
+    /// With what the map of the last MapCall was called.
+    const Scope& Called() const { return called_; }
+
     // The rule's own walk.
     bool Next();
     RuleResult Result();

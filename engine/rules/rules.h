@@ -94,6 +94,7 @@ class RuleWalk {
     RuleResult EvaluateOther();
     /// The value was used: its texts may go. Walks that rest may go on in any order.
     void Rest() { texts_.reset(); }
+    RuleFrame& Frame() { return *frame_; }
 
   private:
     Run& run_;

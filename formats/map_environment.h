@@ -1,7 +1,8 @@
 /* Everything that the engine needs of its caller: files, locks, status calls, external calls and run settings.
  *
- * The engine opens no file, loads no library and starts no thread. Each of its entry points takes a MapEnvironment,
- * a table of functions that all get the caller's own word first. The engine keeps pointers to the records of this
+ * The engine opens no file and loads no library. Each of its entry points takes a MapEnvironment, a table of functions
+ * that all get the caller's own word first, and that are called on the caller's thread only, even while the engine has
+ * others at work. The engine keeps pointers to the records of this
  * header as long as a map is loaded or an instance lives; it never frees them. One environment serves one run at a
  * time, as the engine writes serviceTable at each run's start.
  */

@@ -6,6 +6,7 @@
 #include "engine/input/validator.h"
 #include "engine/map/card_info.h"
 #include "engine/output/builder.h"
+#include "engine/output/slices.h"
 #include "engine/rules/debugger.h"
 #include "engine/run/run_driver.h"
 #include "host/blocks.h"
@@ -65,7 +66,7 @@ class Put {
     T before_;
 };
 
-constexpr Stages kStages{ValidateInput, BuildOutput};
+constexpr Stages kStages{ValidateInput, BuildOutput, WantsSlices, BuildInSlices};
 
 RunCode DriveProfiled(Instance& instance, Run& run) {
     if (!threadProfiler && !run.settings.profile) return Drive(run, kStages);

@@ -1,9 +1,9 @@
 // Many records one after the other, each of plain items that end at single bytes: the fastest way through most cards.
 //
-//     RecordScan scan(type, '|', '\n');
-//     size_t end = scan.Read(data, records);      // of the last record that is right; what follows is for ReadGroup
+//     RecordScan scan(type, "", '|', '\n');
+//     scan.Read(data, most, result);      // what follows result.end is for ReadGroup
 //
-// It knows nothing of a run and changes nothing, so several threads may use it for different parts of a card.
+// It knows nothing of a run: whoever reads a card records what was found.
 
 #pragma once
 

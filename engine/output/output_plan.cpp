@@ -171,6 +171,7 @@ OutputPlan::OutputPlan(const LoadedMap& map) : cards_(map.file.Cards().size()) {
     ReadTypes readTypes(map, types_);
     for (const OutputPart& card : cards_) ForEachRule(card, [&](uint32_t rule) { readTypes.AddRule(rule); });
     rows_ = std::make_unique<const RowPlan>(map, *this);
+    slices_ = std::make_unique<const SlicePlan>(map, *this);
 }
 
 std::shared_ptr<const OutputPlan> PlanOutput(const LoadedMap& map) {

@@ -14,6 +14,7 @@
 #include "engine/input/input_plan.h"
 #include "engine/map/loaded_map.h"
 #include "engine/output/row_plan.h"
+#include "engine/output/slices.h"
 
 namespace weft::engine {
 
@@ -125,6 +126,7 @@ class OutputPlan {
     /// Of an output card of any map, by its number in the card table. It occurs once.
     const OutputPart& Card(uint16_t index) const { return cards_[index]; }
     const RowPlan& Rows() const { return *rows_; }
+    const SlicePlan& Slices() const { return *slices_; }
     /// Whether a release character can be needed anywhere.
     bool HasReleases() const { return hasReleases_; }
 
@@ -132,6 +134,7 @@ class OutputPlan {
     std::vector<OutputType> types_;
     std::vector<OutputPart> cards_;
     std::unique_ptr<const RowPlan> rows_;
+    std::unique_ptr<const SlicePlan> slices_;
     bool hasReleases_ = false;
 };
 

@@ -19,6 +19,9 @@ DateRules RulesForDates(const Run& run, int currentYear) {
 RuleState::RuleState(Run& stateRun)
     : run(stateRun), plan(*stateRun.map.rules), now(LocalNow()), dates(RulesForDates(stateRun, now.year)) {}
 
+RuleState::RuleState(Run& stateRun, const RuleState& like)
+    : run(stateRun), plan(like.plan), now(like.now), dates(like.dates) {}
+
 std::unique_ptr<RuleFrame> RuleState::TakeFrame() {
     if (stock_.empty()) return std::make_unique<RuleFrame>(run, *this);
     std::unique_ptr<RuleFrame> frame = std::move(stock_.back());

@@ -36,6 +36,8 @@ struct CountedPlace {
 class RuleState {
   public:
     explicit RuleState(Run& run);
+    /// For another thread of the same run: it has the same time.
+    RuleState(Run& run, const RuleState& like);
 
     /// Takes a frame out of the stock for the length of one rule.
     class Lease {

@@ -1,6 +1,7 @@
 #include "engine/run/run.h"
 
 #include <algorithm>
+#include <cstdlib>
 
 #include "engine/run/card_files.h"
 
@@ -16,6 +17,12 @@ PagePool MakePages(const LoadedMap& map, const RunSettings& settings) {
     return {layout, settings.InMemory() ? PagePool::kNoLimit : std::max(limit, kFewPages)};
 }
 
+/// For trials.
+size_t ThreadsOf() {
+    const char* const text = std::getenv("WEFT_THREADS");
+    return text ? std::strtoul(text, nullptr, 10) : 1;
+}
+
 bool MayPassRows(const RunSettings& settings) {
     const bool isWatched = settings.trace.input || settings.trace.rules || settings.auditLogOpen;
     return !isWatched && !settings.keepsWorkFiles;
@@ -26,6 +33,7 @@ bool MayPassRows(const RunSettings& settings) {
 Run::Run(const LoadedMap& loadedMap, MapEnvironment& slots, RunSettings runSettings, RunOwner owner)
     : map(loadedMap),
       settings(std::move(runSettings)),
+      threads(settings.isPart ? 1 : ThreadsOf()),
       instance(owner.instance),
       environment(slots),
       services(owner.services ? std::move(owner.services) : std::make_shared<Services>(owner.instance)),
@@ -54,7 +62,7 @@ void Run::BeginPhase(bool input) {
 }
 
 bool Run::TellStatus(const char* text) {
-    const bool goOn = !map.callback || map.callback(environment.Slots().user, text, &status) != 0;
+    const bool goOn = settings.isPart || !map.callback || map.callback(environment.Slots().user, text, &status) != 0;
     untilStatusCall_ = status.nCallInterval;  // 0 counts down from 2^32: no calls
     return goOn;
 }

@@ -65,6 +65,7 @@ class Run {
 
     const LoadedMap& map;
     const RunSettings settings;
+    const size_t threads;             ///< that work on one card
     InstanceContext* const instance;  ///< what hooks of the caller get to see
 
     Environment environment;

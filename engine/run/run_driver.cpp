@@ -2,6 +2,7 @@
 
 #include <exception>
 #include <new>
+#include <utility>
 
 #include "engine/report/audit.h"
 #include "engine/run/card_files.h"
@@ -68,9 +69,28 @@ class RunDriver {
 
     // ------------------------------------------------------------------------------------------------------- bursts
 
+    /// The whole card at once on several threads. False when it has to be done the usual way.
+    bool RunSliced() {
+        if (!stages_.wantsSlices || !stages_.wantsSlices(run_)) return false;
+        run_.BeginPhase(true);
+        run_.status.nCurInputCard = run_.status.nCurOutputCard = 1;
+        if (OpenCard(run_, map_.firstInput) != kMapCompleted) return false;
+        isOpenedAhead_ = true;
+        Card& input = *run_.cards[map_.firstInput];
+        if (!stages_.buildInSlices(run_, stages_, input)) return false;
+        Card& output = *run_.cards[map_.firstOutput];
+        input.consumed = input.data.Size();
+        if (TellDone(input, input.consumed, false, kMapCompleted) < 0) SetError(kMapInputNoConsumed);
+        run_.status.bInput = 0;
+        output.data.Flush();
+        if (TellDone(output, output.data.Written(), false, kMapCompleted) < 0) SetError(kMapOpenOutputFailed);
+        return true;
+    }
+
     void RunBurst() {
         burstCode_ = kMapCompleted;
         moreFollows_ = newData_ = false;
+        if (firstBurst_ && RunSliced()) return EndBurst();
         ReadInputs();
         if (!IsUsable(burstCode_)) {
             SetError(burstCode_);
@@ -130,6 +150,7 @@ class RunDriver {
             if (!card.reused) return Validate(card);
         }
         Card& card = *run_.cards[index];
+        if (std::exchange(isOpenedAhead_, false)) return Validate(card);
         if (card.source.inBursts && !card.reused) return ReadNextBurst(card);
         run_.trace.Write(TraceEvent::WorkFileReused);
         const bool failed = TellDone(card, firstBurst_ ? card.consumed : 0, false, kMapCompleted) < 0;
@@ -228,6 +249,7 @@ class RunDriver {
     const MapRecord& map_;
     RunCode error_ = kMapCompleted;
 
+    bool isOpenedAhead_ = false;
     bool firstBurst_ = true;
     bool inBursts_ = false;  // an input card is read in bursts, so outputs grow burst by burst
     bool moreFollows_ = false;

@@ -11,6 +11,9 @@ namespace weft::engine {
 struct Stages {
     RunCode (*validateInput)(Run&, Card&);
     RunCode (*buildOutput)(Run&, Card&);
+    // Both for whole cards on several threads; see engine/output/slices.h.
+    bool (*wantsSlices)(const Run&) = nullptr;
+    bool (*buildInSlices)(Run&, const Stages&, Card& input) = nullptr;
 };
 
 /// The run's code. Whatever happens, all cards are closed afterwards and temporary files are gone.

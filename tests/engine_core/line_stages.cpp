@@ -5,6 +5,7 @@
 
 #include "engine/input/validator.h"
 #include "engine/output/builder.h"
+#include "engine/output/slices.h"
 #include "engine/rules/debugger.h"
 
 namespace weft::engine {
@@ -28,6 +29,13 @@ bool Debugger::Show(ObjectData&) {
     return false;
 }
 bool Debugger::Locate(DebugPosition&) {
+    return false;
+}
+
+bool WantsSlices(const Run&) {
+    return false;
+}
+bool BuildInSlices(Run&, const Stages&, Card&) {
     return false;
 }
 

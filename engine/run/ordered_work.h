@@ -1,0 +1,114 @@
+// Work in pieces: the caller's thread fills them and takes them back in their order, other threads do what is between.
+//
+//     DoInOrder<Block>(threads, 16, [&](Block& block) { return Read(block); },      // false: there are no more
+//                                   [](Block& block) { Scan(block); },              // on any thread
+//                                   [&](Block& block) { return Keep(block); });     // false: the others do not count
+//
+// With one thread everything happens on the caller's. An exception of a step ends the work and reaches the caller.
+
+#pragma once
+
+#include <condition_variable>
+#include <cstddef>
+#include <exception>
+#include <memory>
+#include <mutex>
+#include <vector>
+
+#include "host/threads.h"
+
+namespace weft::engine {
+
+template <class Piece, class Fill, class Work, class Take>
+void DoInOrder(size_t threads, const Fill& fill, const Work& work, const Take& take) {
+    if (threads < 2) {
+        Piece piece;
+        while (fill(piece)) {
+            work(piece);
+            if (!take(piece)) break;
+        }
+        return;
+    }
+    struct Slot {
+        Piece piece;
+        bool isDone = false;
+        std::exception_ptr failure;
+    };
+    const size_t count = 2 * threads;
+    std::vector<Slot> slots(count);
+    std::mutex lock;
+    std::condition_variable filled, done;
+    size_t given = 0, begun = 0;  // pieces so far
+    bool isOver = false;
+
+    const auto run = [&]() -> uint32_t {
+        std::unique_lock guard(lock);
+        for (;;) {
+            filled.wait(guard, [&] { return isOver || begun < given; });
+            if (begun == given) return 0;
+            Slot& slot = slots[begun++ % count];
+            guard.unlock();
+            try {
+                work(slot.piece);
+            } catch (...) {
+                slot.failure = std::current_exception();
+            }
+            guard.lock();
+            slot.isDone = true;
+            done.notify_one();
+        }
+    };
+    std::vector<Thread> workers;
+    for (size_t i = 1; i < threads; ++i)
+        if (Thread worker = Thread::Start(run)) workers.push_back(std::move(worker));
+
+    std::exception_ptr failure;
+    size_t taken = 0;
+    const auto finish = [&] {
+        {
+            const std::lock_guard guard(lock);
+            isOver = true;
+            begun = given;
+        }
+        filled.notify_all();
+        for (Thread& worker : workers) worker.Join();
+    };
+    try {
+        for (bool hasMore = true;;) {
+            while (hasMore && given - taken < count) {
+                Slot& slot = slots[given % count];
+                slot.isDone = false;
+                hasMore = fill(slot.piece);
+                if (!hasMore) break;
+                {
+                    const std::lock_guard guard(lock);
+                    ++given;
+                }
+                filled.notify_one();
+            }
+            if (taken == given) break;
+            Slot& slot = slots[taken % count];
+            {
+                std::unique_lock guard(lock);
+                // Rather than wait, the caller's thread helps.
+                while (!slot.isDone && begun < given) {
+                    Slot& next = slots[begun++ % count];
+                    guard.unlock();
+                    work(next.piece);
+                    guard.lock();
+                    next.isDone = true;
+                }
+                done.wait(guard, [&] { return slot.isDone; });
+            }
+            ++taken;
+            if (slot.failure) std::rethrow_exception(slot.failure);
+            if (!take(slot.piece)) break;
+        }
+    } catch (...) {
+        failure = std::current_exception();
+    }
+    finish();
+    if (failure) std::rethrow_exception(failure);
+}
+
+}  // namespace weft::engine

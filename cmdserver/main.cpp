@@ -10,10 +10,10 @@
 #include "host/notices.h"
 #include "host/paths.h"
 #include "host/process.h"
+#include "host/product.h"
 #include "host/settings.h"
 #include "host/texts.h"
 #include "maprun/maprun.h"
-#include "outside/usercore/usercore.h"
 
 namespace weft::cmdserver {
 namespace {

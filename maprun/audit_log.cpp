@@ -3,16 +3,16 @@
 #include <string>
 #include <utility>
 
+#include "formats/adapters.h"
 #include "formats/run_codes.h"
 #include "host/clock.h"
 #include "host/files.h"
+#include "host/product.h"
 #include "host/texts.h"
 #include "maprun/outcome.h"
 #include "maprun/run_files.h"
 #include "maprun/run_names.h"
 #include "maprun/settlement.h"
-#include "outside/adaptcore/adaptcore.h"
-#include "outside/usercore/usercore.h"
 
 namespace weft::maprun {
 namespace {

@@ -10,10 +10,10 @@
 #include <algorithm>
 #include <utility>
 
+#include "formats/adapters.h"
 #include "host/texts.h"
 #include "maprun/card_preparation.h"
 #include "maprun/command_parser.h"
-#include "outside/adaptcore/adaptcore.h"
 
 namespace weft::maprun {
 namespace {

@@ -10,10 +10,10 @@
 #include <string_view>
 #include <vector>
 
+#include "formats/resource_names.h"
 #include "host/threads.h"
 #include "maprun/map_object.h"
 #include "maprun/maprun.h"
-#include "outside/msgtable/msgtable.h"
 
 namespace weft::maprun {
 

@@ -6,9 +6,9 @@
 
 #include "host/immortal.h"
 #include "host/process.h"
+#include "host/product.h"
 #include "host/settings.h"
 #include "host/texts.h"
-#include "outside/usercore/usercore.h"
 #include "platform/entry.h"
 #include "platform/mapped_values.h"
 #include "platform/outer_libraries.h"

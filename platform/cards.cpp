@@ -2,8 +2,8 @@
 
 #include <algorithm>
 
+#include "formats/adapters.h"
 #include "host/texts.h"
-#include "outside/adaptcore/adaptcore.h"
 #include "platform/adapters.h"
 #include "platform/entry.h"
 #include "platform/mapped_values.h"

@@ -1,7 +1,7 @@
 #include "design/compiler/rule_records.h"
 
+#include "design/compiler/database_info.h"
 #include "design/compiler/target_texts.h"
-#include "outside/dbkitw/dbkitw.h"
 
 namespace weft::compiler {
 namespace {

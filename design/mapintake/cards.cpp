@@ -1,7 +1,7 @@
 // The input and output cards of a map.
 
 #include "design/mapintake/importer.h"
-#include "outside/adaptcore/adaptcore.h"
+#include "formats/adapters.h"
 
 namespace weft::mapintake {
 

@@ -163,7 +163,7 @@ WEFT_EXPORT int32_t GetFType(int32_t token, FunctionSignature** signature);
 /// The call is "library->function"; the token is not used.
 WEFT_EXPORT int32_t GetExtFType(int32_t token, FunctionSignature** signature, const char16_t* call);
 
-// ---- Names. Other modules call these checks through outside/namecheck.
+// ---- Names. What passes these checks also works in rules; stores and scripts ask them, too.
 
 WEFT_EXPORT int32_t IsTypeName(const char16_t* text);
 WEFT_EXPORT int32_t IsTypeNameEx(const char* text);

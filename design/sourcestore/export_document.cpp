@@ -5,8 +5,8 @@
 
 #include "design/sourcestore/entry.h"
 #include "design/sourcestore/open_sources.h"
+#include "formats/adapters.h"
 #include "host/files.h"
-#include "outside/adaptcore/adaptcore.h"
 
 namespace weft::sourcestore {
 

@@ -4,9 +4,9 @@
 #include <set>
 
 #include "design/sourcestore/text_pair.h"
+#include "formats/adapters.h"
 #include "host/system_codepage.h"
 #include "host/texts.h"
-#include "outside/adaptcore/adaptcore.h"
 #include "textcodec/textcodec.h"
 
 namespace weft::sourcestore {

@@ -4,9 +4,9 @@
 
 #include "design/sourcestore/entry.h"
 #include "design/sourcestore/open_sources.h"
+#include "formats/resource_names.h"
 #include "host/immortal.h"
 #include "host/paths.h"
-#include "outside/msgtable/msgtable.h"
 
 namespace weft::sourcestore {
 

@@ -60,7 +60,7 @@ struct Card {
         wMapSuccessAction;  ///< input: 1 keep, 2 delete, 4 keep content; output: 1 create, 2 not, 4 content, 8 append
     uint16_t wScope;        ///< 1 map, 2 burst, 4 card
     uint16_t wRetryAttempts, wRetryInterval;
-    uint8_t byIOType;  ///< the adapter (outside/adaptcore): 0 file, 5 database
+    uint8_t byIOType;  ///< the adapter (formats/adapters.h): 0 file, 5 database
     uint8_t byUpdateNo;
     uint8_t byBackupIOType, bUniqueBackup;
     Char* lpszXmlNameSpacePairs;  ///< for each name space its URL, "&", its prefix and a blank

@@ -2,9 +2,9 @@
 
 #include <gtest/gtest.h>
 
+#include "design/number_format.h"
 #include "formats/patterns.h"
 #include "host/files.h"
-#include "outside/strkit/number_format.h"
 #include "tests/host/scratch_folder.h"
 #include "tests/treestore/attribute_records.h"
 #include "tests/treestore/edit_types.h"

@@ -1,8 +1,8 @@
 #include "design/ruleparse/parser/parse_error.h"
 
+#include "design/ruleparse/parser/rule_messages.h"
 #include "design/ruleparse/parser/signatures.h"
 #include "host/texts.h"
-#include "outside/rulemsgs/rulemsgs.h"
 
 namespace weft::ruleparse {
 namespace {

@@ -2,9 +2,9 @@
 
 #include <algorithm>
 
+#include "design/ruleparse/parser/rule_messages.h"
 #include "formats/opcodes.h"
 #include "host/texts.h"
-#include "outside/rulemsgs/rulemsgs.h"
 
 namespace weft::ruleparse {
 namespace {

@@ -1,6 +1,6 @@
 #include "design/treesmith/maker/item_format.h"
 
-#include "outside/strkit/number_format.h"
+#include "design/number_format.h"
 
 namespace weft::treesmith {
 

@@ -1,7 +1,7 @@
 // Statements that define types or name one to go on with.
 
+#include "design/ruleparse/ruleparse.h"
 #include "design/treesmith/maker/maker.h"
-#include "outside/namecheck/namecheck.h"
 
 namespace weft::treesmith {
 

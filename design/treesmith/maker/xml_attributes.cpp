@@ -1,8 +1,8 @@
 // What a type stands for in XML documents.
 
 #include "design/treesmith/maker/maker.h"
+#include "design/treesmith/maker/xml_statement.h"
 #include "host/texts.h"
-#include "outside/xmltypes/xmltypes.h"
 
 namespace weft::treesmith {
 

@@ -6,9 +6,9 @@
 
 #include "host/files.h"
 #include "host/process.h"
+#include "host/product.h"
 #include "host/settings.h"
 #include "host/texts.h"
-#include "outside/usercore/usercore.h"
 #include "textcodec/bundle.h"
 
 using namespace weft;

@@ -5,6 +5,7 @@
 #include <set>
 #include <unordered_map>
 
+#include "design/ruleparse/ruleparse.h"
 #include "design/treestore/analysis/checks.h"
 #include "design/treestore/analysis/restriction_sets.h"
 #include "design/treestore/analysis/syntax_text.h"
@@ -14,7 +15,6 @@
 #include "design/treestore/type_links.h"
 #include "formats/presentations.h"
 #include "formats/rule_code.h"
-#include "outside/namecheck/namecheck.h"
 
 namespace weft::treestore {
 

@@ -2,13 +2,13 @@
 
 #include <vector>
 
+#include "design/number_format.h"
 #include "design/treestore/item_properties.h"
 #include "design/treestore/references.h"
 #include "design/treestore/restriction_value.h"
 #include "design/treestore/script/script_parts.h"
 #include "design/treestore/separators.h"
 #include "formats/patterns.h"
-#include "outside/strkit/number_format.h"
 
 namespace weft::treestore {
 

@@ -1,4 +1,4 @@
-#include "outside/xmltypes/xmltypes.h"
+#include "design/treesmith/maker/xml_statement.h"
 
 #include "host/texts.h"
 

@@ -1,7 +1,7 @@
+#include "design/ruleparse/parser/rule_messages.h"
+
 #include <algorithm>
 #include <iterator>
-
-#include "outside/rulemsgs/rulemsgs.h"
 
 namespace weft {
 namespace {

@@ -1,4 +1,4 @@
-#include "outside/dbkitw/dbkitw.h"
+#include "design/compiler/database_info.h"
 
 namespace weft {
 

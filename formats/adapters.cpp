@@ -1,8 +1,9 @@
+#include "formats/adapters.h"
+
 #include <algorithm>
 #include <iterator>
 
 #include "host/texts.h"
-#include "outside/adaptcore/adaptcore.h"
 
 namespace weft {
 namespace {

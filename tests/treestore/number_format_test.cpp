@@ -1,4 +1,4 @@
-#include "outside/strkit/number_format.h"
+#include "design/number_format.h"
 
 #include <gtest/gtest.h>
 

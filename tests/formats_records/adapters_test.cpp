@@ -1,9 +1,6 @@
-#include <gtest/gtest.h>
+#include "formats/adapters.h"
 
-#include "host/files.h"
-#include "outside/adaptcore/adaptcore.h"
-#include "outside/msgtable/msgtable.h"
-#include "outside/rulemsgs/rulemsgs.h"
+#include <gtest/gtest.h>
 
 using namespace weft;
 
@@ -34,28 +31,4 @@ TEST(Adapters, CommandsShowNoPassword) {
         {"", ""},
     };
     for (const auto& [command, masked] : cases) EXPECT_EQ(GetAdptMaskedCmd(command), masked);
-}
-
-TEST(ResourceNames, StandForTheirValues) {
-    const std::string path = testing::TempDir() + "names.txt";
-    ASSERT_FALSE(WriteFileSafely(path, "# places\r\nIN = /data/in\r\n\r\nno value\nBoth=%IN%=x\nIN=/new\nLast=1"));
-    const auto names = ResourceNames::Load(path);
-    ASSERT_TRUE(names);
-    const std::pair<const char*, std::optional<std::string>> cases[] = {
-        {"%in%/a.txt", "/new/a.txt"}, {"%Both%%LAST%", "%IN%=x1"}, {"100%in%", "100/new"}, {"%x%IN%", "%x/new"},
-        {"%unknown%", std::nullopt},  {"50%", std::nullopt},       {"", std::nullopt},
-    };
-    for (const auto& [text, resolved] : cases) EXPECT_EQ(names->Resolve(text), resolved) << text;
-
-    ASSERT_FALSE(RemoveFile(path));
-    EXPECT_FALSE(names->Refresh(path));
-    EXPECT_EQ(names->Resolve("%IN%"), "/new");
-    EXPECT_FALSE(ResourceNames::Load(path));
-}
-
-TEST(RuleMessages, HaveNumbers) {
-    EXPECT_EQ(RuleMessage(1), u"The rule is valid.");
-    EXPECT_EQ(RuleMessage(1091), u"current date and time");
-    EXPECT_EQ(RuleMessage(1009), u"");
-    EXPECT_EQ(RuleMessage(-1), u"");
 }

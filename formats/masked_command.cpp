@@ -1,8 +1,8 @@
 #include <algorithm>
 #include <iterator>
 
+#include "formats/adapters.h"
 #include "host/texts.h"
-#include "outside/adaptcore/adaptcore.h"
 
 namespace weft {
 namespace {

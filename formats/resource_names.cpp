@@ -1,5 +1,6 @@
+#include "formats/resource_names.h"
+
 #include "host/files.h"
-#include "outside/msgtable/msgtable.h"
 
 namespace weft {
 namespace {

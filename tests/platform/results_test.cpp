@@ -5,7 +5,7 @@
 #include <new>
 #include <thread>
 
-#include "platform/entry.h"
+#include "platform/base/entry.h"
 
 namespace {
 

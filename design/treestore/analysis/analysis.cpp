@@ -2,7 +2,7 @@
 
 #include <algorithm>
 
-#include "design/treestore/names.h"
+#include "design/treestore/tree/names.h"
 #include "host/notices.h"
 #include "host/paths.h"
 

@@ -17,8 +17,8 @@
 #include <string>
 #include <vector>
 
-#include "design/treestore/messages.h"
-#include "design/treestore/tree.h"
+#include "design/treestore/tree/messages.h"
+#include "design/treestore/tree/tree.h"
 #include "host/files.h"
 #include "host/texts.h"
 

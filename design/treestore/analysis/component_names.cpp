@@ -4,10 +4,10 @@
 #include <set>
 
 #include "design/treestore/analysis/checks.h"
-#include "design/treestore/component_paths.h"
-#include "design/treestore/component_rules.h"
-#include "design/treestore/components.h"
-#include "design/treestore/stored_rule.h"
+#include "design/treestore/tree/component_paths.h"
+#include "design/treestore/tree/component_rules.h"
+#include "design/treestore/tree/components.h"
+#include "design/treestore/tree/stored_rule.h"
 #include "formats/rule_code.h"
 
 namespace weft::treestore {

@@ -4,7 +4,7 @@
 #include <array>
 
 #include "design/treestore/analysis/checks.h"
-#include "design/treestore/names.h"
+#include "design/treestore/tree/names.h"
 
 namespace weft::treestore {
 

@@ -2,12 +2,12 @@
 
 #include <algorithm>
 
-#include "design/treestore/component_rules.h"
-#include "design/treestore/names.h"
-#include "design/treestore/new_texts.h"
-#include "design/treestore/properties.h"
-#include "design/treestore/references.h"
-#include "design/treestore/syntax_values.h"
+#include "design/treestore/tree/component_rules.h"
+#include "design/treestore/tree/names.h"
+#include "design/treestore/tree/new_texts.h"
+#include "design/treestore/tree/properties.h"
+#include "design/treestore/tree/references.h"
+#include "design/treestore/tree/syntax_values.h"
 
 namespace weft::treestore {
 

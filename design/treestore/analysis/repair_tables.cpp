@@ -3,9 +3,9 @@
 #include <algorithm>
 
 #include "design/treestore/analysis/repair.h"
-#include "design/treestore/item_properties.h"
-#include "design/treestore/names.h"
-#include "design/treestore/properties.h"
+#include "design/treestore/tree/item_properties.h"
+#include "design/treestore/tree/names.h"
+#include "design/treestore/tree/properties.h"
 
 namespace weft::treestore {
 

@@ -3,7 +3,7 @@
 #include <algorithm>
 #include <charconv>
 
-#include "design/treestore/new_texts.h"
+#include "design/treestore/tree/new_texts.h"
 #include "host/texts.h"
 
 namespace weft::treestore {

@@ -7,8 +7,8 @@
 #include <string>
 #include <vector>
 
-#include "design/treestore/restriction_value.h"
-#include "design/treestore/tree.h"
+#include "design/treestore/tree/restriction_value.h"
+#include "design/treestore/tree/tree.h"
 
 namespace weft::treestore {
 

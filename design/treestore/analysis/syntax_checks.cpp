@@ -6,12 +6,12 @@
 
 #include "design/treestore/analysis/checks.h"
 #include "design/treestore/analysis/syntax_text.h"
-#include "design/treestore/new_texts.h"
-#include "design/treestore/properties.h"
-#include "design/treestore/references.h"
-#include "design/treestore/restriction_value.h"
-#include "design/treestore/separators.h"
-#include "design/treestore/syntax_values.h"
+#include "design/treestore/tree/new_texts.h"
+#include "design/treestore/tree/properties.h"
+#include "design/treestore/tree/references.h"
+#include "design/treestore/tree/restriction_value.h"
+#include "design/treestore/tree/separators.h"
+#include "design/treestore/tree/syntax_values.h"
 
 namespace weft::treestore {
 

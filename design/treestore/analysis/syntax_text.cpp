@@ -3,7 +3,7 @@
 #include <optional>
 #include <string>
 
-#include "design/treestore/new_texts.h"
+#include "design/treestore/tree/new_texts.h"
 #include "host/texts.h"
 
 namespace weft::treestore {

@@ -4,8 +4,8 @@
 
 #include <string_view>
 
-#include "design/treestore/records.h"
-#include "design/treestore/tree.h"
+#include "design/treestore/tree/records.h"
+#include "design/treestore/tree/tree.h"
 
 namespace weft::treestore {
 

@@ -1,7 +1,7 @@
 #include <algorithm>
 
 #include "design/treestore/analysis/repair.h"
-#include "design/treestore/references.h"
+#include "design/treestore/tree/references.h"
 
 namespace weft::treestore {
 

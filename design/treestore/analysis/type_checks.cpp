@@ -4,9 +4,9 @@
 
 #include "design/treestore/analysis/checks.h"
 #include "design/treestore/analysis/syntax_text.h"
-#include "design/treestore/item_properties.h"
-#include "design/treestore/references.h"
-#include "design/treestore/restriction_value.h"
+#include "design/treestore/tree/item_properties.h"
+#include "design/treestore/tree/references.h"
+#include "design/treestore/tree/restriction_value.h"
 
 namespace weft::treestore {
 

@@ -1,11 +1,11 @@
 // Syntax objects, groups and components in type-tree scripts.
 
-#include "design/treestore/component_paths.h"
-#include "design/treestore/component_rules.h"
-#include "design/treestore/components.h"
-#include "design/treestore/new_texts.h"
 #include "design/treestore/script/script_parts.h"
-#include "design/treestore/syntax_values.h"
+#include "design/treestore/tree/component_paths.h"
+#include "design/treestore/tree/component_rules.h"
+#include "design/treestore/tree/components.h"
+#include "design/treestore/tree/new_texts.h"
+#include "design/treestore/tree/syntax_values.h"
 #include "formats/charsets.h"
 
 namespace weft::treestore {

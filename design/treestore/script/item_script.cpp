@@ -3,11 +3,11 @@
 #include <vector>
 
 #include "design/number_format.h"
-#include "design/treestore/item_properties.h"
-#include "design/treestore/references.h"
-#include "design/treestore/restriction_value.h"
 #include "design/treestore/script/script_parts.h"
-#include "design/treestore/separators.h"
+#include "design/treestore/tree/item_properties.h"
+#include "design/treestore/tree/references.h"
+#include "design/treestore/tree/restriction_value.h"
+#include "design/treestore/tree/separators.h"
 #include "formats/patterns.h"
 
 namespace weft::treestore {

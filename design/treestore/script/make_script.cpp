@@ -1,7 +1,7 @@
 // Writing a tree as a script, from which the type-tree maker builds it again.
 
-#include "design/treestore/names.h"
 #include "design/treestore/script/script_parts.h"
+#include "design/treestore/tree/names.h"
 #include "host/files.h"
 
 namespace weft::treestore {

@@ -5,7 +5,7 @@
 #include <string>
 
 #include "design/treestore/script/script_line.h"
-#include "design/treestore/tree.h"
+#include "design/treestore/tree/tree.h"
 
 namespace weft::treestore {
 

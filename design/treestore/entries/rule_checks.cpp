@@ -1,0 +1,55 @@
+#include <vector>
+
+#include "design/treestore/tree/rule_names.h"
+#include "design/treestore/tree/stored_rule.h"
+#include "host/blocks.h"
+#include "host/texts.h"
+
+using namespace weft;
+using namespace weft::treestore;
+
+extern "C" {
+
+uint16_t GetParsedRule(TypeTreeHandle handle, uint16_t group, uint16_t position, uint8_t** output) {
+    if (output) *output = nullptr;
+    return WithType(handle, Access::Read, group, [&](Tree& tree, uint16_t index) -> uint16_t {
+        const std::vector<uint16_t> components = tree.ComponentsOf(index);
+        if (!output || position >= components.size()) return 0;
+        const uint16_t id = tree.components[components[position]].rule;
+        const StoredRule rule = StoredRule::Read(tree.Text(Pool::Rules, id));
+        if (!rule.IsComplete()) return 0;
+        Block block = Block::CopyOf(rule.code.data(), rule.code.size());
+        *output = static_cast<uint8_t*>(block.Release());
+        return static_cast<uint16_t>(rule.code.size());
+    });
+}
+
+uint16_t TestRuleEx(TypeTreeHandle handle, RuleTestRecordEx* test) {
+    if (!test) return 0;
+    return WithTree(handle, Access::Read, [&](Tree& tree) -> uint16_t {
+        constexpr uint16_t kNoParsedRule = 1;
+        test->wErrorStart = 0;
+        test->wErrorEnd = 0;
+        if (!test->lpbyParsedRule) return kNoParsedRule;
+        if (test->hType == 0 || !tree.Type(test->hType - 1u)) return 0;
+        RuleNameResolver resolver(tree, test->hType - 1, test->wComponent);
+        resolver.Resolve(RuleBytes(reinterpret_cast<const ParsedRule*>(test->lpbyParsedRule)));
+        const RuleNameResolver::Failure& failure = resolver.FirstFailure();
+        if (resolver.Ok()) return 0;
+        const size_t place = TextView(test->lpszRule).find(failure.path);
+        const size_t shift = place == std::u16string_view::npos ? 0 : place;
+        test->wErrorStart = static_cast<uint16_t>(shift + failure.begin);
+        test->wErrorEnd = static_cast<int16_t>(shift + failure.end);
+        return static_cast<uint16_t>(failure.error);
+    });
+}
+
+/// Without the place of the faulty name.
+uint16_t TestRule(TypeTreeHandle handle, RuleTestRecord* test) {
+    if (!test) return 0;
+    const std::u16string rule = ToUtf16(TextView(test->lpszRule));
+    RuleTestRecordEx wide{rule.c_str(), test->lpbyParsedRule, test->hType, test->wComponent};
+    return TestRuleEx(handle, &wide);
+}
+
+}  // extern "C"

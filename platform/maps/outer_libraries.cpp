@@ -1,0 +1,80 @@
+#include "platform/maps/outer_libraries.h"
+
+#include <mutex>
+
+#include "host/immortal.h"
+#include "host/libraries.h"
+#include "platform/base/entry.h"
+
+namespace weft::platform {
+namespace {
+
+/// The functions of one library, which stays loaded once all of them were found.
+template <typename Functions>
+class Binding {
+  public:
+    /// `bind` calls its argument with each function's place and name.
+    template <typename Bind>
+    const Functions& Get(const char* name, Bind bind) {
+        const std::lock_guard guard(lock_);
+        if (library_) return functions_;
+        Library library(name);
+        bool isComplete = bool(library);
+        bind(functions_, [&](auto& function, const char* entry) {
+            function = reinterpret_cast<std::decay_t<decltype(function)>>(library.Find(entry));
+            isComplete = isComplete && function;
+        });
+        if (!isComplete) Fail(QPI_LIBRARY_LOAD_FAILED, "CQpiLoadLibraries::EnsureLoaded");
+        library_ = std::move(library);
+        return functions_;
+    }
+
+  private:
+    std::mutex lock_;
+    Library library_;
+    Functions functions_{};
+};
+
+}  // namespace
+
+const RunLibrary& TheRunLibrary() {
+    static Immortal<Binding<RunLibrary>> binding;
+    return binding->Get("mapdriver", [](RunLibrary& run, auto bind) {
+        bind(run.LoadMapSet, "LoadMapSet");
+        bind(run.FreeMapSet, "FreeMapSet");
+        bind(run.MapSetCardCharset, "MapSetCardCharset");
+        bind(run.LoadMapInstance, "LoadMapInstance");
+        bind(run.LoadMapInstanceEx, "LoadMapInstanceEx");
+        bind(run.FreeMapInstance, "FreeMapInstance");
+        bind(run.RunMapInstance, "RunMapInstance");
+        bind(run.DebugMapInstance, "DebugMapInstance");
+        bind(run.FreeEchoData, "FreeEchoData");
+        bind(run.InitPAPI, "InitPAPI");
+        bind(run.ExitPAPI, "ExitPAPI");
+        bind(run.RefreshResourceNames, "RefreshResourceNames");
+    });
+}
+
+const ResourceManager& TheResourceManager() {
+    static Immortal<Binding<ResourceManager>> binding;
+    return binding->Get("resourcehub", [](ResourceManager& manager, auto bind) {
+        bind(manager.RMCreateAdapterObject, "RMCreateAdapterObject");
+        bind(manager.RMDestroyAdapterObject, "RMDestroyAdapterObject");
+    });
+}
+
+const AdapterLibrary& TheAdapterLibrary() {
+    static Immortal<Binding<AdapterLibrary>> binding;
+    return binding->Get("adaptcore",
+                        [](AdapterLibrary& adapters, auto bind) { bind(adapters.LoadEncoder, "LoadEncoder"); });
+}
+
+const EngineLibrary& TheEngine() {
+    static Immortal<Binding<EngineLibrary>> binding;
+    return binding->Get("mapengine", [](EngineLibrary& engine, auto bind) {
+        bind(engine.GetData, "GetData");
+        bind(engine.GetDebugPosition, "GetDebugPosition");
+    });
+}
+
+}  // namespace weft::platform

@@ -6,7 +6,7 @@
 #include <string>
 #include <vector>
 
-#include "formats/map_environment.h"
+#include "formats/calls/map_environment.h"
 
 namespace weft::cmdserver {
 

@@ -5,7 +5,7 @@
 #include <cstdint>
 #include <string>
 
-#include "formats/map_status.h"
+#include "formats/calls/map_status.h"
 
 namespace weft::cmdserver {
 

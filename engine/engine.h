@@ -14,10 +14,10 @@
 
 #include <stdint.h>
 
-#include "formats/card_info.h"
-#include "formats/debug_session.h"
-#include "formats/exec_options.h"
-#include "formats/map_environment.h"
+#include "formats/calls/card_info.h"
+#include "formats/calls/debug_session.h"
+#include "formats/calls/exec_options.h"
+#include "formats/calls/map_environment.h"
 #include "host/export.h"
 
 #ifdef __cplusplus

@@ -8,7 +8,7 @@
 #include <string>
 #include <string_view>
 
-#include "formats/card_info.h"
+#include "formats/calls/card_info.h"
 
 namespace weft {
 

@@ -7,7 +7,7 @@
 #include <cstdint>
 #include <type_traits>
 
-#include "formats/exec_options.h"
+#include "formats/calls/exec_options.h"
 #include "formats/record_fields.h"
 
 namespace weft {

@@ -4,7 +4,7 @@
 
 #include <cstdint>
 
-#include "formats/exit_param.h"
+#include "formats/calls/exit_param.h"
 
 namespace weft::maprun {
 

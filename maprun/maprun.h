@@ -20,12 +20,12 @@
 
 #include <stdint.h>
 
-#include "formats/card_info.h"
-#include "formats/debug_session.h"
-#include "formats/exec_options.h"
-#include "formats/exit_param.h"
-#include "formats/map_environment.h"
-#include "formats/map_status.h"
+#include "formats/calls/card_info.h"
+#include "formats/calls/debug_session.h"
+#include "formats/calls/exec_options.h"
+#include "formats/calls/exit_param.h"
+#include "formats/calls/map_environment.h"
+#include "formats/calls/map_status.h"
 #include "host/export.h"
 
 #ifdef __cplusplus

@@ -120,7 +120,7 @@ WEFT_EXPORT int qpiAdaptSetOutputDataObject(QPIOBJ* adapter, void* object);
 #ifdef __cplusplus
 }
 
-#include "formats/card_info.h"
+#include "formats/calls/card_info.h"
 
 class CQpiCard;
 class CQpiConnection;

@@ -10,7 +10,7 @@
  */
 #pragma once
 
-#include "formats/card_info.h"
+#include "formats/calls/card_info.h"
 #include "host/export.h"
 #include "platform/objects.h"
 

@@ -5,7 +5,7 @@
 #include "design/compiler/database_info.h"
 #include "design/compiler/type_names.h"
 #include "design/compiler/types.h"
-#include "formats/card_info.h"
+#include "formats/calls/card_info.h"
 #include "formats/database_key.h"
 #include "host/paths.h"
 #include "host/system_codepage.h"

@@ -5,7 +5,7 @@
 #include <string>
 #include <string_view>
 
-#include "formats/exec_options.h"
+#include "formats/calls/exec_options.h"
 
 namespace weft::sourcestore {
 

@@ -22,7 +22,7 @@
 
 #include <cstdint>
 
-#include "formats/exec_options.h"
+#include "formats/calls/exec_options.h"
 #include "host/blocks.h"
 #include "host/export.h"
 

@@ -8,7 +8,7 @@
 #include "engine/rules/frame.h"
 #include "engine/rules/places.h"
 #include "engine/values/text_convert.h"
-#include "formats/exit_param.h"
+#include "formats/calls/exit_param.h"
 
 namespace weft::engine {
 namespace {

@@ -7,9 +7,9 @@
 #include <vector>
 
 #include "engine/rules/rules.h"
-#include "formats/card_info.h"
-#include "formats/exit_param.h"
-#include "formats/service_table.h"
+#include "formats/calls/card_info.h"
+#include "formats/calls/exit_param.h"
+#include "formats/calls/service_table.h"
 #include "host/blocks.h"
 
 namespace weft::engine {

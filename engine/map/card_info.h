@@ -6,7 +6,7 @@
 #include <vector>
 
 #include "engine/workspace/card_source.h"
-#include "formats/card_info.h"
+#include "formats/calls/card_info.h"
 #include "formats/compiled_map_reader.h"
 
 namespace weft::engine {

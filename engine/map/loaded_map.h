@@ -14,9 +14,9 @@
 
 #include "engine/run/settings.h"
 #include "engine/workspace/card_source.h"
+#include "formats/calls/debug_session.h"
+#include "formats/calls/map_environment.h"
 #include "formats/compiled_map_reader.h"
-#include "formats/debug_session.h"
-#include "formats/map_environment.h"
 
 namespace weft::engine {
 

@@ -6,7 +6,7 @@
 
 #include "engine/output/card_builder.h"
 #include "engine/rules/debugger.h"
-#include "formats/exit_param.h"
+#include "formats/calls/exit_param.h"
 
 namespace weft::engine {
 namespace {

@@ -7,8 +7,8 @@
 #include <cstring>
 
 #include "engine/output/card_builder.h"
-#include "formats/exit_param.h"
-#include "formats/service_table.h"
+#include "formats/calls/exit_param.h"
+#include "formats/calls/service_table.h"
 
 namespace weft::engine {
 

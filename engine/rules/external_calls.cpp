@@ -9,7 +9,7 @@
 #include "engine/rules/rule_functions.h"
 #include "engine/rules/state.h"
 #include "engine/values/text_convert.h"
-#include "formats/exit_param.h"
+#include "formats/calls/exit_param.h"
 #include "host/blocks.h"
 
 namespace weft::engine {

@@ -37,7 +37,7 @@
 #include "engine/values/charset.h"
 #include "engine/workspace/card.h"
 #include "engine/workspace/page_pool.h"
-#include "formats/map_status.h"
+#include "formats/calls/map_status.h"
 #include "formats/run_codes.h"
 
 namespace weft::engine {

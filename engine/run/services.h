@@ -1,6 +1,6 @@
 // What the engine offers to exits while they run inside a map: the callbacks of a ServiceTable
-// (formats/service_table.h). Questions about types and the stream of the current card are answered here. Two kinds of
-// calls belong to other stages; these say who answers before they call an exit:
+// (formats/calls/service_table.h). Questions about types and the stream of the current card are answered here. Two
+// kinds of calls belong to other stages; these say who answers before they call an exit:
 //
 //     class SchemaObjects : public ObjectReceiver { ... };        // engine/input
 //     SchemaObjects objects(run, card);
@@ -16,8 +16,8 @@
 #include <memory>
 #include <string_view>
 
-#include "formats/map_environment.h"
-#include "formats/service_table.h"
+#include "formats/calls/map_environment.h"
+#include "formats/calls/service_table.h"
 
 namespace weft::engine {
 

@@ -6,8 +6,8 @@
 #include <optional>
 #include <string>
 
-#include "formats/exec_options.h"
-#include "formats/map_environment.h"
+#include "formats/calls/exec_options.h"
+#include "formats/calls/map_environment.h"
 
 namespace weft::engine {
 

@@ -2,7 +2,7 @@
 
 #include "engine/rules/conditions.h"
 #include "engine/rules/functions.h"
-#include "formats/service_table.h"
+#include "formats/calls/service_table.h"
 #include "tests/engine_functions/value_table.h"
 #include "tests/support/hex.h"
 

@@ -1,6 +1,6 @@
 #include <gtest/gtest.h>
 
-#include "formats/service_table.h"
+#include "formats/calls/service_table.h"
 #include "tests/engine_input/tree.h"
 
 namespace weft::engine::test {

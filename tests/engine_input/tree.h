@@ -17,7 +17,7 @@
 #include <vector>
 
 #include "engine/run/run.h"
-#include "formats/exec_options.h"
+#include "formats/calls/exec_options.h"
 #include "tests/support/map_builder.h"
 #include "tests/support/memory_environment.h"
 

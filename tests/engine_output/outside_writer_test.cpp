@@ -1,7 +1,7 @@
 // Cards in a form of which the engine knows nothing: an exit gives the texts around each object.
 
-#include "formats/exit_param.h"
-#include "formats/service_table.h"
+#include "formats/calls/exit_param.h"
+#include "formats/calls/service_table.h"
 #include "tests/engine_output/mill.h"
 
 namespace weft::test {

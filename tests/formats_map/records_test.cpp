@@ -2,7 +2,7 @@
 
 #include <gtest/gtest.h>
 
-#include "formats/card_info.h"
+#include "formats/calls/card_info.h"
 #include "formats/compiled_map.h"
 #include "formats/map_settings.h"
 #include "tests/support/hex.h"

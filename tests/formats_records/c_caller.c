@@ -2,7 +2,7 @@
 #include <stddef.h>
 
 #include "engine/engine.h"
-#include "formats/service_table.h"
+#include "formats/calls/service_table.h"
 #include "textcodec/textcodec.h"
 
 const size_t kSizesInC[] = {sizeof(EXITPARAM),      EXITPARAM_BASE_SIZE,     sizeof(CARDINFO),     sizeof(EXEOPTS),

@@ -1,7 +1,7 @@
 #include <gtest/gtest.h>
 
 #include "engine/engine.h"
-#include "formats/service_table.h"
+#include "formats/calls/service_table.h"
 
 extern "C" const size_t kSizesInC[10];
 

@@ -4,7 +4,7 @@
 
 #include <string_view>
 
-#include "formats/exec_options.h"
+#include "formats/calls/exec_options.h"
 
 namespace weft::maptest {
 

@@ -8,8 +8,8 @@
 #include <sstream>
 #include <string>
 
-#include "formats/card_info.h"
-#include "formats/exec_options.h"
+#include "formats/calls/card_info.h"
+#include "formats/calls/exec_options.h"
 
 namespace weft::test {
 

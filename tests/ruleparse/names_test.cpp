@@ -3,7 +3,7 @@
 #include <string>
 
 #include "design/ruleparse/ruleparse.h"
-#include "formats/exit_param.h"
+#include "formats/calls/exit_param.h"
 #include "host/blocks.h"
 #include "host/texts.h"
 

@@ -15,7 +15,7 @@
 #include <utility>
 #include <vector>
 
-#include "formats/map_environment.h"
+#include "formats/calls/map_environment.h"
 
 namespace weft::test {
 

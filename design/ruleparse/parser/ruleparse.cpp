@@ -8,7 +8,7 @@
 #include "design/ruleparse/parser/names.h"
 #include "design/ruleparse/parser/rule_parser.h"
 #include "design/ruleparse/parser/signatures.h"
-#include "formats/exit_param.h"
+#include "formats/calls/exit_param.h"
 #include "host/blocks.h"
 #include "host/immortal.h"
 #include "host/notices.h"

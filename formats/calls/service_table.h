@@ -8,7 +8,7 @@
 
 #include <stdint.h>
 
-#include "formats/exit_param.h"
+#include "formats/calls/exit_param.h"
 
 struct InstanceContext;
 typedef struct ServiceTable ServiceTable;

@@ -10,9 +10,9 @@
 
 #include <stdint.h>
 
-#include "formats/card_info.h"
-#include "formats/exit_param.h"
-#include "formats/map_status.h"
+#include "formats/calls/card_info.h"
+#include "formats/calls/exit_param.h"
+#include "formats/calls/map_status.h"
 
 struct InstanceContext; /* a run instance; private to the engine */
 struct ServiceTable;

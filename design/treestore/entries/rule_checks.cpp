@@ -1,5 +1,6 @@
 #include <vector>
 
+#include "design/ruleparse/ruleparse.h"
 #include "design/treestore/tree/rule_names.h"
 #include "design/treestore/tree/stored_rule.h"
 #include "host/blocks.h"

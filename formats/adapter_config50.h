@@ -49,7 +49,7 @@
 
 #include <stdint.h>
 
-#include "formats/exit_param.h"
+#include "formats/calls/exit_param.h"
 
 enum { ADAPTER_CONFIG50_LAYOUT = 52 }; /* tells the form, not its bytes */
 

@@ -17,8 +17,8 @@
 #include <string>
 #include <vector>
 
-#include "formats/card_info.h"
-#include "formats/exec_options.h"
+#include "formats/calls/card_info.h"
+#include "formats/calls/exec_options.h"
 #include "host/bytes.h"
 
 namespace weft {

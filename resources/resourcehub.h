@@ -21,8 +21,8 @@
 
 #include <stdint.h>
 
-#include "formats/exit_param.h"
-#include "formats/map_environment.h"
+#include "formats/calls/exit_param.h"
+#include "formats/calls/map_environment.h"
 #include "formats/trace_callback.h"
 #include "formats/triggers.h"
 #include "host/export.h"

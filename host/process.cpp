@@ -79,6 +79,13 @@ std::optional<std::string> GetVariable(const std::string& name) {
     return value ? std::optional<std::string>(value) : std::nullopt;
 }
 
+std::vector<std::string> Variables() {
+    std::lock_guard guard(EnvironmentLock());
+    std::vector<std::string> entries;
+    for (char** entry = environ; entry && *entry; ++entry) entries.emplace_back(*entry);
+    return entries;
+}
+
 void SetVariable(const std::string& name, const std::optional<std::string>& value) {
     std::lock_guard guard(EnvironmentLock());
     if (value) {

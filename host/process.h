@@ -28,6 +28,8 @@ std::string CurrentFolder();
 
 /// Null when the variable does not exist; an empty one gives an empty text.
 std::optional<std::string> GetVariable(const std::string& name);
+/// All of them, as NAME=value.
+std::vector<std::string> Variables();
 /// Null removes it. Outside libraries read the environment without our lock: change it before they run.
 void SetVariable(const std::string& name, const std::optional<std::string>& value);
 

@@ -1,0 +1,33 @@
+#include "adapters/common/run_context.h"
+
+namespace weft::adapters {
+namespace {
+
+thread_local AdapterError pending;
+
+}  // namespace
+
+void RecordThreadError(int32_t code, std::string_view message) {
+    if (pending.code < 0 || (pending.code > 0 && code > 0)) return;
+    pending = {code, std::string(message)};
+}
+
+void ClearThreadError() {
+    pending = {};
+}
+
+AdapterError WorstError(int32_t code, std::string_view message) {
+    AdapterError worst{code, std::string(message)};
+    if (pending.code != 0 && code >= pending.code) worst = std::move(pending);
+    pending = {};
+    return worst;
+}
+
+void SetAdapterError(EXITPARAM* call, int32_t code, std::string_view message) {
+    const AdapterError worst = WorstError(code, message);
+    if (!call) return;
+    call->nReturn = worst.code;
+    CopyText(call->szErrMsg, sizeof call->szErrMsg, worst.message);
+}
+
+}  // namespace weft::adapters

@@ -1,0 +1,130 @@
+#include "adapters/common/run_start.h"
+
+#include <algorithm>
+#include <iterator>
+
+#include "host/process.h"
+#include "outside/adaptcore/adaptcore.h"
+#include "outside/usercore/usercore.h"
+
+namespace weft::adapters {
+namespace {
+
+constexpr std::string_view kMask = "***";
+
+void TraceModule(RunContext& run) {
+    TraceLog& trace = *run.trace;
+    trace.Print(TraceLevel::Normal, "%s, Version %s", run.module.description, kProductVersion);
+    trace.Print(TraceLevel::Normal, "%s", kProductName);
+    trace.Write(TraceLevel::Normal, "Built for LINUX.");
+    const std::string program = ProgramPath();
+    const std::string_view name = SplitPath(program).base;
+    if (EqualFolded(name, "launcherapp")) trace.Print(TraceLevel::Normal, "Event Server is '%s'.", program);
+    if (EqualFolded(name, "launcherservice")) trace.Print(TraceLevel::Normal, "Command Server is '%s'.", program);
+}
+
+void TraceSettings(RunContext& run) {
+    const CallFacts& facts = run.facts;
+    run.trace->Print(TraceLevel::Normal, "Retry Count is %d. Retry Interval is %d. OnFailure is %s.", facts.retryCount,
+                     facts.retryInterval, facts.rollsBack ? "Rollback" : "Commit");
+    run.trace->Print(TraceLevel::Normal, "Fetch Unit is %d.  Card Mode is %s.", facts.fetchUnit,
+                     facts.inBursts ? "Burst" : "Integral");
+    if (facts.dataSize) run.trace->Print(TraceLevel::Normal, "Will process %d bytes of data.", facts.dataSize);
+}
+
+void DumpEnvironment(TraceLog& trace) {
+    if (!trace.Options().extended) return;
+    trace.Write(TraceLevel::Extended, "Dumping environment block...");
+    for (const std::string& entry : Variables()) trace.Print(TraceLevel::Extended, "  %s", MaskedVariable(entry));
+    trace.Write(TraceLevel::Extended, "End Dump");
+}
+
+}  // namespace
+
+std::string MaskedVariable(std::string_view entry) {
+    constexpr std::string_view kSecrets[] = {"PASS", "PWD", "SECRET", "TOKEN", "KEY"};
+    constexpr std::string_view kOptions = "_OPT", kFolders[] = {"PWD", "OLDPWD"};
+    const size_t end = entry.find('=');
+    if (end == entry.npos) return std::string(entry);
+    const std::string name = UpperAscii(entry.substr(0, end));
+    const std::string_view value = entry.substr(end + 1);
+    const bool isSecret =
+        std::ranges::find(kFolders, name) == std::end(kFolders) &&
+        std::ranges::any_of(kSecrets, [&](std::string_view part) { return name.find(part) != name.npos; });
+    std::string shown(entry.substr(0, end + 1));
+    if (isSecret) return shown.append(kMask);
+    return shown + (name.ends_with(kOptions) ? GetAdptMaskedCmd(value) : std::string(value));
+}
+
+void TraceRunStart(RunContext& run, const std::function<void()>& hook) {
+    TraceModule(run);
+    if (hook) hook();
+    TraceSettings(run);
+    run.trace->Print(TraceLevel::Normal, "Run Started at %s on %s.", TraceTime(), TraceDate());
+    DumpEnvironment(*run.trace);
+}
+
+std::string AuditName(const ModuleFacts& module) {
+    return UpperAscii(module.name);
+}
+
+void WriteAuditBanner(RunContext& run, std::string_view name, const std::function<void()>& hook) {
+    TraceLog& audit = *run.audit;
+    audit.Print(TraceLevel::Normal, "BEGIN %s AUDIT - VERSION %s [%s]", name.empty() ? AuditName(run.module) : name,
+                kProductVersion, run.module.fileVersion);
+    audit.Print(TraceLevel::Normal, "%s %s", TraceTime(), TraceDate());
+    audit.Write(TraceLevel::Normal, "");
+    if (hook) hook();
+}
+
+void DumpExitParam(const EXITPARAM& call) {
+    const std::shared_ptr<TraceLog> log = TheDebugFile().takesRecords ? TheDebugFile().log : CurrentTrace();
+    if (!log->IsOpen()) return;
+    const auto Line = [&log](std::string_view field, std::string_view place, auto value) {
+        log->Print(TraceLevel::Debug, "  lpInput->" + std::string(field) + " = " + std::string(place), value);
+    };
+    const auto Number = [&](std::string_view field, auto value) { Line(field, "%d", value); };
+    const auto Address = [&](std::string_view field, const void* value) { Line(field, "%p", value); };
+    const auto Text = [&](std::string_view field, const char* value) {
+        Line(field, "%s", value ? GetAdptMaskedCmd(value) : "(null)");
+    };
+    log->Write(TraceLevel::Debug, "Dumping EXITPARAM...");
+    Number("dwSize", call.dwSize);
+    Number("dwToLen", call.dwToLen);
+    Number("dwFromLen", call.dwFromLen);
+    Number("dwMapInstance", call.dwMapInstance);
+    Address("lpv", call.lpv);
+    Text("lpszCmdLine", call.lpszCmdLine);
+    Address("lpDataToApp", call.lpDataToApp);
+    Address("lpDataFromApp", call.lpDataFromApp);
+    Number("uRetryCount", call.uRetryCount);
+    Number("uRetryInterval", call.uRetryInterval);
+    Number("bRollback", call.bRollback);
+    Number("bCleanup", call.bCleanup);
+    Number("nReturn", call.nReturn);
+    Text("szErrMsg", call.szErrMsg);
+    Text("szFile", call.szFile);
+    if (call.dwSize == EXITPARAM_SIZE) {
+        Address("lpMapHandle", call.lpMapHandle);
+        Address("lpInternal", call.lpInternal);
+        Address("lpCmdStruct", call.lpCmdStruct);
+        Address("lpAdaptParms", call.lpAdaptParms);
+        Address("lpContext", call.lpContext);
+        Address("lpWildcard", call.lpWildcard);
+        Address("lpfnMS", call.lpfnMS);
+        Address("lpMS", call.lpMS);
+        Number("dwWildcardSize", call.dwWildcardSize);
+        Text("lpszMapDirectory", call.lpszMapDirectory);
+        Number("wCardNum", call.wCardNum);
+        Line("wCleanupAction", "%02x", call.wCleanupAction);
+        Line("wScope", "%02x", call.wScope);
+        Number("uUnitSize", call.uUnitSize);
+        Number("bBurst", call.bBurst);
+        Number("bFromRule", call.bFromRule);
+        Number("bSource", call.bSource);
+        Number("dwRecords", call.dwRecords);
+    }
+    log->Write(TraceLevel::Debug, "End Dump");
+}
+
+}  // namespace weft::adapters

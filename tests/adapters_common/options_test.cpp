@@ -1,0 +1,121 @@
+#include "adapters/common/options.h"
+
+#include <gtest/gtest.h>
+
+#include "adapters/common/run_context.h"
+
+namespace weft::adapters {
+namespace {
+
+constexpr ModuleFacts kModule{"testadapter", "1.0", "Test Adapter"};
+
+/// An adapter's options before the common ones, as adapters build them.
+struct Settings : RunContext {
+    Settings() : RunContext(kModule, {}) {
+        options = {{.name = "-data", .shortName = "-d", .help = "data in the command line", .given = &data},
+                   {.name = "-cmd", .shortName = "-c", .help = "command to execute", .value = &command},
+                   {.name = "-timeout", .shortName = "-to", .given = &hasTimeout, .value = &timeout},
+                   {.name = "-timeout~~~", .shortName = "-to~~~", .value = &attached},
+                   {.name = "-hdr", .value = &headers},
+                   {.name = "-mode", .value = &mode, .choices = {{"fast", 1}, {"slow", 2}}},
+                   {.name = kPositionalWords, .value = &words}};
+        AddCommonOptions(options, *this);
+    }
+    bool data = false, hasTimeout = false;
+    std::string command, timeout, attached, words;
+    std::vector<std::string> headers;
+    int32_t mode = 0;
+    std::vector<OptionEntry> options;
+
+    /// All that was given, in one text.
+    std::string Show() const {
+        std::string text;
+        const auto Flag = [&text](bool flag, std::string_view name) {
+            if (flag) text.append(text.empty() ? "" : " ").append(name);
+        };
+        const auto Value = [&text](const std::string& value, std::string_view name) {
+            if (!value.empty()) text.append(text.empty() ? "" : " ").append(name).append("=").append(value);
+        };
+        Flag(data, "data");
+        Value(command, "cmd");
+        Value(timeout, "timeout");
+        Value(attached, "attached");
+        for (const std::string& header : headers) Value(header, "hdr");
+        Value(mode ? std::to_string(mode) : "", "mode");
+        Value(words, "words");
+        Flag(traces, "trace");
+        Flag(traceOptions.detail, "detail");
+        Flag(traceOptions.debug, "debug");
+        Value(traceFile, "file");
+        Flag(audits, "audit");
+        Value(echoData, "echo");
+        return text;
+    }
+};
+
+TEST(Options, Texts) {
+    const std::string longName(3000, 'x');
+    const struct {
+        std::string text, given;
+    } cases[] = {
+        {"-trace -v -pgmr f.txt", "trace detail debug file=f.txt"},
+        {"-tv9 f.txt", "trace detail debug file=f.txt"},
+        {"-TRACEVERBOSE", "trace detail"},
+        {"-trace -audit", "trace audit"},
+        {"-cmd -x", "cmd=-x"},
+        {"-to30", "attached=30"},
+        {"-to 30", "timeout=30"},
+        {"-D", "data"},
+        {"-cmd 'run it' more words", "cmd=run it words=more words"},
+        {"-cmd \"say \"\"hi\"\" to\"", "cmd=say \"hi\" to"},
+        {"-cmd 'a b' -echo \"x\" -trace  ", "cmd=a b echo=\"x\" -trace  "},
+        {"-cmd 'print -echo this' -trace", "cmd=print -echo this trace"},
+        {"-cmd one -cmd two", "cmd=two"},
+        {"-hdr a -hdr b", "hdr=a hdr=b"},
+        {"-mode SLOW", "mode=2"},
+        {"-mode strange", ""},
+        {"<trace><v/></trace><cmd>a b</cmd>", "trace detail cmd=a b"},
+        {"<cmd>a", ""},
+        {"-unknown", "words=-unknown"},
+        {"-trace " + longName, "trace file=" + longName},
+        {"", ""},
+        {"'", ""},
+    };
+    for (const auto& c : cases) {
+        Settings settings;
+        ParseOptions(c.text, settings.options);
+        std::string expected = c.given;
+        // The order of Show, whatever the order of the case.
+        if (c.text.starts_with("<trace>")) expected = "cmd=a b trace detail";
+        EXPECT_EQ(settings.Show(), expected) << c.text;
+    }
+}
+
+TEST(Options, LaterTextsAddAndOverride) {
+    Settings settings;
+    ParseOptions("-cmd first -hdr a -data", settings.options);
+    ParseOptions("-cmd second -hdr b", settings.options);
+    EXPECT_EQ(settings.Show(), "data cmd=second hdr=b");
+    ResetOptions(settings.options);
+    EXPECT_EQ(settings.Show(), "");
+}
+
+TEST(Options, HelpText) {
+    bool on = false;
+    const std::vector<OptionEntry> options = {
+        {.name = "-file",
+         .shortName = "-f",
+         .help = "transfer file",
+         .given = &on,
+         .subOptions = {{.name = "-keep", .shortName = "-k", .help = "keep transfer file"},
+                        {.name = "-zip", .help = "pack it"}}},
+        {.name = "-secret", .given = &on},
+        {.name = "-wait~~~", .help = "seconds", .given = &on}};
+    EXPECT_EQ(BuildHelpText(options), "file                -f[k][zip]          transfer file [keep transfer file]\n" +
+                                          std::string(39, ' ') +
+                                          " [pack it]\n"
+                                          "wait                -wait~~~            seconds\n");
+}
+
+}  // namespace
+}  // namespace weft::adapters

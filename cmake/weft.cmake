@@ -50,6 +50,10 @@ if(WEFT_SANITIZE)
     add_link_options(-fsanitize=${WEFT_SANITIZE})
 endif()
 
+# The version, to be read from the file of each program and library.
+add_library(weft_version_label OBJECT ${CMAKE_CURRENT_LIST_DIR}/version_label.cpp)
+target_link_libraries(weft_version_label PRIVATE weft_options)
+
 function(weft_modules)
     foreach(module IN LISTS ARGN)
         add_subdirectory(${module})
@@ -69,14 +73,14 @@ endfunction()
 
 function(weft_shared name)
     _weft_sources()
-    add_library(${name} SHARED ${sources})
+    add_library(${name} SHARED ${sources} $<TARGET_OBJECTS:weft_version_label>)
     target_link_libraries(${name} PRIVATE weft_options ${ARG_LINKS})
     target_link_options(${name} PRIVATE -Wl,--exclude-libs,ALL -Wl,--no-undefined)
 endfunction()
 
 function(weft_program name)
     _weft_sources()
-    add_executable(${name} ${sources})
+    add_executable(${name} ${sources} $<TARGET_OBJECTS:weft_version_label>)
     target_link_libraries(${name} PRIVATE weft_options ${ARG_LINKS})
 endfunction()
 

@@ -5,6 +5,8 @@
 #include <ctime>
 #include <mutex>
 
+#include "host/texts.h"
+
 namespace weft {
 namespace {
 
@@ -70,6 +72,17 @@ int64_t SecondsOf(const CalendarTime& local) {
     const int64_t before = utc + behindUtc(utc - kDay), after = utc + behindUtc(utc + kDay);
     const bool isAfterChange = behindUtc(before) != before - utc && behindUtc(after) == after - utc;
     return isAfterChange ? after : before;
+}
+
+std::string CalendarText(const CalendarTime& time) {
+    constexpr std::string_view kDays = "SunMonTueWedThuFriSat", kMonths = "JanFebMarAprMayJunJulAugSepOctNovDec";
+    constexpr size_t kLetters = 3;
+    const std::chrono::year_month_day date{std::chrono::year(time.year), std::chrono::month(unsigned(time.month)),
+                                           std::chrono::day(unsigned(time.day))};
+    const unsigned day = std::chrono::weekday(std::chrono::sys_days(date)).c_encoding();
+    return FormatTemplate("%s %s %02d %02d:%02d:%02d %04d", kDays.substr(day * kLetters, kLetters),
+                          kMonths.substr(size_t(time.month - 1) * kLetters, kLetters), time.day, time.hour,
+                          time.minute, time.second, time.year);
 }
 
 }  // namespace weft

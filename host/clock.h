@@ -2,6 +2,7 @@
 #pragma once
 
 #include <cstdint>
+#include <string>
 
 namespace weft {
 
@@ -29,5 +30,7 @@ CalendarTime LocalNow();
 /// when the clock goes back this is the first; one that the clock passes over when it goes forward is taken by the
 /// clock before.
 int64_t SecondsOf(const CalendarTime& local);
+/// "Wed Jan 02 02:03:55 1980": always 24 characters, always in English.
+std::string CalendarText(const CalendarTime& time);
 
 }  // namespace weft

@@ -178,6 +178,18 @@ std::optional<Content> ReadAll(const PathArg& path, std::error_code* error) {
     return content;
 }
 
+std::optional<FileInfo> InfoOf(const std::string& native) {
+    std::optional<struct stat> status = Status(native);
+    if (!status) return std::nullopt;
+    return FileInfo{.size = uint64_t(status->st_size),
+                    .modified = status->st_mtim.tv_sec * kNanosecondsPerSecond + status->st_mtim.tv_nsec,
+                    .isFolder = S_ISDIR(status->st_mode),
+                    .isDevice = !S_ISDIR(status->st_mode) && (!S_ISREG(status->st_mode) || IsStream(native)),
+                    .isReadOnly = IsReadOnly(native, *status),
+                    .device = status->st_dev,
+                    .number = status->st_ino};
+}
+
 }  // namespace
 
 File::File(const PathArg& path, FileMode mode, FileLock lock)
@@ -304,7 +316,7 @@ FileReplacement::FileReplacement(const PathArg& path) : target_(WithoutLinks(Res
     static std::atomic<uint32_t> counter = 0;
     std::string folder(SplitPath(std::string_view(target_)).folder);
     do {
-        std::string name = FormatTemplate(".weft-%d-%d.new", ProcessId(), ++counter);
+        std::string name = FormatTemplate(".weft-%d-%d.tmp", ProcessId(), ++counter);
         file_ = File(folder + name, FileMode::CreateNew);
     } while (file_.Error() == std::errc::file_exists);
     error_ = file_.Error();
@@ -352,16 +364,18 @@ std::error_code WriteFileSafely(const PathArg& path, std::string_view content) {
 }
 
 std::optional<FileInfo> GetFileInfo(const PathArg& path) {
-    std::string native = ResolvePath(path);
-    std::optional<struct stat> status = Status(native);
-    if (!status) return std::nullopt;
-    return FileInfo{.size = uint64_t(status->st_size),
-                    .modified = status->st_mtim.tv_sec * kNanosecondsPerSecond + status->st_mtim.tv_nsec,
-                    .isFolder = S_ISDIR(status->st_mode),
-                    .isDevice = !S_ISDIR(status->st_mode) && (!S_ISREG(status->st_mode) || IsStream(native)),
-                    .isReadOnly = IsReadOnly(native, *status),
-                    .device = status->st_dev,
-                    .number = status->st_ino};
+    return InfoOf(ResolvePath(path));
+}
+
+std::optional<FileInfo> GetFileInfoExactly(const PathArg& path) {
+    return InfoOf(NativePath(path));
+}
+
+int64_t WhenCreated(const PathArg& path) {
+    struct statx status {};
+    const int failure = statx(AT_FDCWD, NativePath(path).c_str(), 0, STATX_BTIME, &status);
+    if (failure || !(status.stx_mask & STATX_BTIME)) return 0;
+    return status.stx_btime.tv_sec * kNanosecondsPerSecond + status.stx_btime.tv_nsec;
 }
 
 bool FileExists(const PathArg& path) {
@@ -372,6 +386,11 @@ bool FileExists(const PathArg& path) {
 bool FolderExists(const PathArg& path) {
     std::optional<FileInfo> info = GetFileInfo(path);
     return info && info->isFolder;
+}
+
+bool IsLink(const PathArg& path) {
+    std::error_code error;
+    return std::filesystem::is_symlink(ResolvePath(path), error);
 }
 
 bool IsSameFile(const PathArg& a, const PathArg& b) {

@@ -122,8 +122,13 @@ struct FileInfo {
 };
 
 std::optional<FileInfo> GetFileInfo(const PathArg& path);
+/// For names that arrived: other spellings are not looked for.
+std::optional<FileInfo> GetFileInfoExactly(const PathArg& path);
+/// Nanoseconds since 1970; 0 when the file system does not know. Tells a file from the next one that gets its number.
+int64_t WhenCreated(const PathArg& path);
 bool FileExists(const PathArg& path);  ///< a file, not a folder
 bool FolderExists(const PathArg& path);
+bool IsLink(const PathArg& path);
 /// True when both names lead to one existing file.
 bool IsSameFile(const PathArg& a, const PathArg& b);
 

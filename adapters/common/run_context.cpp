@@ -4,7 +4,7 @@
 #include <utility>
 
 #include "adapters/common/run_start.h"
-#include "formats/map_environment.h"
+#include "formats/calls/map_environment.h"
 #include "host/bytes.h"
 #include "host/process.h"
 #include "platform/adapters.h"

@@ -26,7 +26,7 @@
 
 #include "adapters/common/options.h"
 #include "adapters/common/trace_log.h"
-#include "formats/exit_param.h"
+#include "formats/calls/exit_param.h"
 #include "platform/objects.h"
 
 namespace weft::adapters {

@@ -4,8 +4,8 @@
 #include <iterator>
 
 #include "host/process.h"
-#include "outside/adaptcore/adaptcore.h"
-#include "outside/usercore/usercore.h"
+#include "formats/adapters.h"
+#include "host/product.h"
 
 namespace weft::adapters {
 namespace {

@@ -4,7 +4,7 @@
 
 #include <thread>
 
-#include "formats/map_environment.h"
+#include "formats/calls/map_environment.h"
 #include "host/process.h"
 #include "tests/host/scratch_folder.h"
 

@@ -63,7 +63,7 @@ TEST_F(Lumo, EndsWithTheReturnCodeAndSaysWhatIsWrong) {
         {{"@more.txt", "Main"}, 56, "lumo: A command file must be the last argument.\n"},
         {{"Main", "-R0", "-TI=none/x"}, 0, "lumo: HERE/Main.qmc: done, but HERE/none/x: No such file or directory\n"},
         {{"Main", "-R0", "-OF2", "x"}, 0, "lumo: HERE/Main.qmc: done, but output card 2: The map has no such card\n"},
-        {{"--version"}, 0, "Skyloom Weftmaker 1.0\n"},
+        {{"--version"}, 0, "Skyloom Weftmaker 8.2\n"},
     };
     for (const CallCase& call : calls) {
         std::string output = call.output;

@@ -24,7 +24,7 @@ class AuditLog : public RunFolder {
 };
 
 constexpr std::string_view kHead =
-    "<MapAudit StartTime=\"TIME\">\r\n\r\n<Platform> Platform API for Linux - Version 1.0</Platform>\r\n";
+    "<MapAudit StartTime=\"TIME\">\r\n\r\n<Platform> Platform API for Linux - Version 8.2</Platform>\r\n";
 
 TEST_F(AuditLog, SumsUpTheRun) {
     ASSERT_EQ(Run("-AEB").code, 0);

@@ -35,7 +35,7 @@ TEST(Wizard, ChecksCommandLines) {
     EXPECT_EQ(importer.IsCommand("-in")->value, "a b");
     EXPECT_TRUE(importer.IsCommand("-quiet")->isGiven);
     EXPECT_FALSE(importer.ValidateCommandLine("-other", nullptr, false));
-    EXPECT_EQ(CImporter::GetVersion(), "1.0");
+    EXPECT_EQ(CImporter::GetVersion(), "8.2");
 }
 
 }  // namespace

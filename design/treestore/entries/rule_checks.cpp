@@ -1,3 +1,4 @@
+#include "design/ruleparse/ruleparse.h"
 #include <vector>
 
 #include "design/ruleparse/ruleparse.h"

@@ -1,0 +1,15 @@
+#include "adapters/file/known_files.h"
+
+namespace weft::fileadapter {
+
+bool KnownFiles::IsNew(const std::string& name, const FileState& file, std::chrono::seconds settle) const {
+    const auto known = files_.find(name);
+    if (known == files_.end() || !known->second.IsSameFile(file)) return true;
+    return file.modified > known->second.modified + std::chrono::nanoseconds(settle).count();
+}
+
+void KnownFiles::ForgetIf(const std::function<bool(const std::string& name)>& isGone) {
+    std::erase_if(files_, [&isGone](const auto& file) { return isGone(file.first); });
+}
+
+}  // namespace weft::fileadapter

@@ -1,0 +1,34 @@
+// The files that one watch has been told of, so that each is told once.
+#pragma once
+
+#include <chrono>
+#include <cstdint>
+#include <functional>
+#include <string>
+#include <unordered_map>
+
+namespace weft::fileadapter {
+
+/// A file at one time. What gets its name later is another file; created tells two apart that had one number.
+struct FileState {
+    uint64_t device = 0, number = 0;
+    int64_t created = 0, modified = 0;  ///< nanoseconds since 1970
+
+    bool IsSameFile(const FileState& other) const {
+        return device == other.device && number == other.number && created == other.created;
+    }
+};
+
+class KnownFiles {
+  public:
+    /// False for a file that was told and not written anew after the settle time.
+    bool IsNew(const std::string& name, const FileState& file, std::chrono::seconds settle) const;
+    void Tell(const std::string& name, const FileState& file) { files_[name] = file; }
+    void Forget(const std::string& name) { files_.erase(name); }
+    void ForgetIf(const std::function<bool(const std::string& name)>& isGone);
+
+  private:
+    std::unordered_map<std::string, FileState> files_;
+};
+
+}  // namespace weft::fileadapter

@@ -1,0 +1,3 @@
+#include "host/product.h"
+
+extern "C" [[gnu::used]] const char kVersionLabel[] = "QuilVerLabel=" WEFT_FULL_LABEL;

@@ -1,8 +1,8 @@
 /* The file adapter: tells when files arrive in folders, and keeps journals of the runs that take them.
  *
- * The resource manager starts and ends the watching by the names in fileadapter_config50 (formats/calls, or formats/:
- * adapter_config50.h, triggers.h tell the records); the Launcher calls the other entries by name. A file is told once,
- * when it is whole, and again only when it was written anew after the settle time, or when it is another file.
+ * The resource manager starts and ends the watching by the names in fileadapter_config50; the Launcher calls the other
+ * entries by name. Their records are those of formats/triggers.h. A file is told once, when it is whole, and again only
+ * when it was written anew after the settle time, or when it is another file.
  */
 #pragma once
 

@@ -1,11 +1,18 @@
 #include "adapters/file/known_files.h"
 
+#include <utility>
+
 namespace weft::fileadapter {
 
 bool KnownFiles::IsNew(const std::string& name, const FileState& file, std::chrono::seconds settle) const {
     const auto known = files_.find(name);
-    if (known == files_.end() || !known->second.IsSameFile(file)) return true;
-    return file.modified > known->second.modified + std::chrono::nanoseconds(settle).count();
+    if (known == files_.end() || !known->second.state.IsSameFile(file)) return true;
+    return file.modified > known->second.state.modified + std::chrono::nanoseconds(settle).count();
+}
+
+bool KnownFiles::NoteMiss(const std::string& name) {
+    const auto known = files_.find(name);
+    return known != files_.end() && !std::exchange(known->second.wasMissed, true);
 }
 
 void KnownFiles::ForgetIf(const std::function<bool(const std::string& name)>& isGone) {

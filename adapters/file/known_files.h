@@ -23,12 +23,18 @@ class KnownFiles {
   public:
     /// False for a file that was told and not written anew after the settle time.
     bool IsNew(const std::string& name, const FileState& file, std::chrono::seconds settle) const;
-    void Tell(const std::string& name, const FileState& file) { files_[name] = file; }
+    void Tell(const std::string& name, const FileState& file) { files_[name] = {file}; }
+    /// True the first time that a known file is passed over.
+    bool NoteMiss(const std::string& name);
     void Forget(const std::string& name) { files_.erase(name); }
     void ForgetIf(const std::function<bool(const std::string& name)>& isGone);
 
   private:
-    std::unordered_map<std::string, FileState> files_;
+    struct Known {
+        FileState state;
+        bool wasMissed = false;
+    };
+    std::unordered_map<std::string, Known> files_;
 };
 
 }  // namespace weft::fileadapter

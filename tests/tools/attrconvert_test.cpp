@@ -22,7 +22,7 @@ class AttrConvert : public testing::Test {
             return type;
         };
         const auto Pad = [&](StructPadAttributes& pad) {
-            pad = {nullptr, 0, 12, 1, 0, kPadDefined, kBytes};
+            pad = {nullptr, 0, 20, 1, 0, kPadDefined, kBytes};
             texts.Put(pad.lpbyPad, pad.nPadLen, "*");
         };
         StructTextAttributes text{0, 0, 3, 20};
@@ -77,15 +77,15 @@ class AttrConvert : public testing::Test {
 
 TEST_F(AttrConvert, ChangesSizesAndWithPPaddingAndNothingElse) {
     SaveTree();
-    EXPECT_EQ(ShowTree(), "3 20 0 0 none yet nichts * 12 1 1 | 1 9 17 - * 12 1 1 | 1 2 0 0 ; ");
-    EXPECT_EQ(Convert({"-log", "*-conv", "-verbose"}), 0) << output_;
-    EXPECT_EQ(ShowTree(), "3 20 3 20 none yet nichts * 12 1 1 | 1 9 17 - * 12 1 1 | 0 0 1 2 ; ");
+    EXPECT_EQ(ShowTree(), "3 20 0 0 none yet nichts * 20 1 1 | 1 9 17 - * 20 1 1 | 1 2 0 0 ; ");
+    EXPECT_EQ(Convert({"-log", "*-conv", "-verbose"}), 0) << ReadTextFile(folder_ / "trade.dbe").value_or("");
+    EXPECT_EQ(ShowTree(), "3 20 3 20 none yet nichts * 20 1 1 | 1 9 17 - * 20 1 1 | 0 0 1 2 ; ");
     EXPECT_EQ(ReadTextFile(folder_ / "trade-conv.log"), output_);
     EXPECT_NE(output_.find("Changed: Name Trade: sizes of a text item\n"), output_.npos) << output_;
 
     EXPECT_EQ(Convert({"-P", "-nolog"}), 0);
     EXPECT_EQ(output_, "");
-    EXPECT_EQ(ShowTree(), "3 20 3 20 none yet nichts * 12 1 2 | 1 9 17 - * 12 1 2 | 0 0 1 2 ; ");
+    EXPECT_EQ(ShowTree(), "3 20 3 20 none yet nichts * 20 1 2 | 1 9 17 - * 20 1 2 | 0 0 1 2 ; ");
 }
 
 TEST_F(AttrConvert, ATreeWithErrorsIsSavedOnlyWhenAsked) {

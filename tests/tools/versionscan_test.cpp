@@ -48,7 +48,7 @@ TEST_F(VersionScan, ListsTheProgramsOfAFolder) {
     Write("quilver.h", "x \"" + key_ + "5.6\" y");
     ASSERT_FALSE(CreateFolder(folder_ / "sub"));
     Write("sub/e.dll", key_ + "5");
-    std::filesystem::create_directory_symlink(folder_.Path(), folder_ / "sub" / "around");
+    std::filesystem::create_directory_symlink(folder_.Path(), folder_ / "sub/around");
 
     const std::string here = "A.DLL 1.2(3)\nb.exe Unknown version\nd.so " + std::string(300, '7') + "\nprogram 4\n";
     EXPECT_EQ(Labels(Scan({}).output), here);

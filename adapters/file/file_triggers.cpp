@@ -1,0 +1,284 @@
+#include "adapters/file/file_triggers.h"
+
+#include <algorithm>
+#include <system_error>
+
+#include "formats/triggers.h"
+#include "host/paths.h"
+#include "host/texts.h"
+#include "host/wildcards.h"
+
+namespace weft::fileadapter {
+namespace {
+
+constexpr std::string_view kUnfinished = ".tmp";
+
+std::unique_ptr<FolderWatch> AskTheSystem() {
+    try {
+        return std::make_unique<FolderWatch>();
+    } catch (const std::system_error&) {
+        return nullptr;
+    }
+}
+
+bool IsUnfinished(std::string_view name) {
+    return name.size() > kUnfinished.size() && EqualFolded(name.substr(name.size() - kUnfinished.size()), kUnfinished);
+}
+
+/// Names go into commands and paths.
+bool IsFit(std::string_view name) {
+    constexpr unsigned char kFirstPrintable = 0x20, kDelete = 0x7F;
+    return std::ranges::none_of(
+        name, [](unsigned char c) { return c == '\\' || c < kFirstPrintable || c == kDelete; });
+}
+
+std::optional<FileInfo> FileAt(const std::string& path) {
+    std::optional<FileInfo> info = GetFileInfoExactly(path);
+    if (info && (info->isFolder || info->isDevice)) info.reset();
+    return info;
+}
+
+FileState StateOf(const std::string& path, const FileInfo& info) {
+    return {info.device, info.number, WhenCreated(path), info.modified};
+}
+
+}  // namespace
+
+// ------------------------------------------------------------------------------------------------- for the callers
+
+bool FileTriggers::Add(std::vector<Watch> watches, Callback callback) {
+    if (stops_) End();
+    {
+        const std::lock_guard guard(lock_);
+        std::vector<const Watch*> earlier;
+        for (const Watch& watch : watches_) earlier.push_back(&watch);
+        bool clashes = false;
+        for (const Watch& watch : watches) {
+            for (const Watch* other : earlier) {
+                if (!MarksClash(watch, *other)) continue;
+                clashes = true;
+                trace_.Print("HI / LO init pending conflict: watch %d (%d / %d) and watch %d (%d / %d)", watch.number,
+                             watch.high, watch.low, other->number, other->high, other->low);
+            }
+            earlier.push_back(&watch);
+        }
+        if (clashes) return false;
+        std::ranges::move(watches, std::back_inserter(watches_));
+        callback_ = callback;
+    }
+    if (!thread_) {
+        system_ = AskTheSystem();
+        thread_ = Thread::Start([this] {
+            Run();
+            return 0u;
+        });
+    }
+    isUrgent_ = true;
+    Wake();
+    return bool(thread_);
+}
+
+size_t FileTriggers::Count() const {
+    const std::lock_guard guard(lock_);
+    return watches_.size();
+}
+
+bool FileTriggers::Pause(std::optional<uint32_t> number) {
+    trace_.Print(number ? "Pause watch %d" : "Pause", number.value_or(0));
+    if (!number) {
+        isPaused_ = true;
+        return true;
+    }
+    const std::lock_guard guard(lock_);
+    pausedWatches_.insert(*number);
+    return std::ranges::any_of(watches_, [&](const Watch& watch) { return watch.number == *number; });
+}
+
+bool FileTriggers::Continue(std::optional<uint32_t> number) {
+    trace_.Print(number ? "Continue watch %d" : "Continue", number.value_or(0));
+    bool isThere = true;
+    if (number) {
+        const std::lock_guard guard(lock_);
+        isThere = pausedWatches_.erase(*number) > 0 ||
+                  std::ranges::any_of(watches_, [&](const Watch& watch) { return watch.number == *number; });
+    } else {
+        isPaused_ = false;
+    }
+    // What arrived meanwhile was passed over.
+    isUrgent_ = true;
+    Wake();
+    return isThere;
+}
+
+void FileTriggers::Stop() {
+    trace_.Print("Stop");
+    stops_ = true;
+    Wake();
+}
+
+void FileTriggers::End() {
+    if (thread_) {
+        stops_ = true;
+        Wake();
+        if (!thread_.Join()) return;  // called from the callback
+    }
+    const std::lock_guard guard(lock_);
+    thread_ = Thread();
+    system_.reset();
+    watches_.clear();
+    pausedWatches_.clear();
+    folders_.clear();
+    unsure_.clear();
+    unfit_.clear();
+    isPaused_ = stops_ = false;
+}
+
+void FileTriggers::Forget(const std::string& path) {
+    const PathParts parts = SplitPath(std::string_view(path));
+    const std::lock_guard guard(lock_);
+    for (Watch& watch : watches_)
+        if (watch.folder == parts.folder) watch.known.Forget(std::string(parts.Name()));
+}
+
+void FileTriggers::Wake() {
+    if (system_) system_->Wake();
+    wake_.Set();
+}
+
+// ------------------------------------------------------------------------------------------------- the thread
+
+void FileTriggers::Run() {
+    while (!stops_) {
+        WaitWhilePaused();
+        if (isUrgent_.exchange(false)) {
+            const std::lock_guard guard(lock_);
+            for (const Watch& watch : watches_)
+                if (std::ranges::find(folders_, watch.folder, &Folder::path) == folders_.end())
+                    folders_.push_back({.path = watch.folder});
+            for (Folder& folder : folders_) folder.isUrgent = true;
+        }
+        const bool hasWork = std::ranges::any_of(folders_, &Folder::isUrgent);
+        const auto time = hasWork ? std::chrono::milliseconds(0) : settings_.sleep;
+        if (system_) {
+            TakeEvents(system_->Wait(time));
+        } else {
+            wake_.WaitFor(time);
+            wake_.Reset();
+        }
+        for (Folder& folder : folders_)
+            if (!stops_) LookThrough(folder);
+    }
+}
+
+void FileTriggers::TakeEvents(const std::vector<FolderEvent>& events) {
+    for (const FolderEvent& event : events) {
+        const auto folder = std::ranges::find(folders_, std::optional(event.folder), &Folder::watched);
+        if (stops_ || folder == folders_.end()) continue;
+        if (event.isGone) {
+            folder->watched.reset();
+        } else if (event.name.empty()) {
+            folder->isUrgent = true;
+        } else {
+            LookAt(folder->path, event.name);
+        }
+    }
+}
+
+void FileTriggers::LookThrough(Folder& folder) {
+    size_t count = settings_.listenCount;
+    if (folder.isUrgent || folder.next >= folder.names.size()) {
+        if (folder.isUrgent) count = 0;
+        BeginPass(folder);
+    }
+    const size_t end = count ? std::min(folder.names.size(), folder.next + count) : folder.names.size();
+    while (folder.next < end && !stops_) LookAt(folder.path, folder.names[folder.next++]);
+}
+
+void FileTriggers::BeginPass(Folder& folder) {
+    folder.isUrgent = false;
+    // Before the folder is read, so that nothing arrives in between.
+    if (!folder.watched && system_) folder.watched = system_->Add(folder.path);
+    folder.names = ListFolder(folder.path).value_or(std::vector<std::string>());
+    folder.next = 0;
+
+    const auto IsGone = [&folder](const std::string& name) {
+        return !std::ranges::binary_search(folder.names, name) && !GetFileInfoExactly(folder.path + name);
+    };
+    std::erase_if(unsure_, [](const auto& file) { return !GetFileInfoExactly(file.first); });
+    std::erase_if(unfit_, [](const std::string& path) { return !GetFileInfoExactly(path); });
+    const std::lock_guard guard(lock_);
+    for (Watch& watch : watches_)
+        if (watch.folder == folder.path) watch.known.ForgetIf(IsGone);
+}
+
+void FileTriggers::LookAt(const std::string& folder, const std::string& name) {
+    if (IsUnfinished(name) || (name.starts_with('.') && !settings_.watchesHidden)) return;
+    const std::string path = folder + name;
+    if (!IsFit(name)) {
+        if (unfit_.insert(path).second) trace_.Print("A file whose name cannot be used is passed over in %s", folder);
+        return;
+    }
+    std::optional<FileInfo> info = FileAt(path);
+    if (!info || !IsWanted(folder, name, StateOf(path, *info)) || !IsWhole(path, *info)) return;
+    // It may have grown until its writer closed it.
+    info = FileAt(path);
+    if (info) Deliver(folder, name, StateOf(path, *info));
+}
+
+bool FileTriggers::IsWanted(const std::string& folder, const std::string& name, const FileState& file) {
+    const std::lock_guard guard(lock_);
+    for (Watch& watch : watches_) {
+        if (watch.folder != folder || pausedWatches_.contains(watch.number)) continue;
+        if (!MatchWildcards(watch.pattern, name)) continue;
+        if (watch.known.IsNew(name, file, settings_.settle)) return true;
+        if (watch.known.NoteMiss(name)) trace_.Print("MISS IT : %u : %s", uint32_t(file.modified), folder + name);
+    }
+    return false;
+}
+
+bool FileTriggers::IsWhole(const std::string& path, const FileInfo& info) {
+    if (const std::optional<bool> isBeingWritten = IsBeingWritten(path)) return !*isBeingWritten;
+    const auto now = std::chrono::steady_clock::now();
+    Stillness& still = unsure_.try_emplace(path, Stillness{info.size, info.modified, now}).first->second;
+    if (still.size != info.size || still.modified != info.modified) still = {info.size, info.modified, now};
+    if (now - still.since < settings_.settle) return false;
+    unsure_.erase(path);
+    return true;
+}
+
+void FileTriggers::Deliver(const std::string& folder, const std::string& name, const FileState& file) {
+    const std::string path = folder + name;
+    std::vector<TriggerEvent> events;
+    Callback callback = nullptr;
+    {
+        const std::lock_guard guard(lock_);
+        callback = callback_;
+        for (Watch& watch : watches_) {
+            if (watch.folder != folder || pausedWatches_.contains(watch.number)) continue;
+            const std::optional<std::string_view> wildcard = MatchWildcards(watch.pattern, name);
+            if (!wildcard || !watch.known.IsNew(name, file, settings_.settle)) continue;
+            watch.known.Tell(name, file);
+            trace_.Print("MADE IT : %u : %s", uint32_t(file.modified), path);
+            events.push_back({path.c_str(), wildcard->data(), uint32_t(wildcard->size()), watch.number, watch.card});
+        }
+    }
+    WaitWhilePaused();
+    if (events.empty() || stops_ || !callback) return;
+
+    // The wildcard's text is a part of the name; who gets it may want an end.
+    std::vector<std::string> wildcards;
+    for (const TriggerEvent& event : events) wildcards.emplace_back(event.lpWildcard ? event.lpWildcard : "", event.dwWildcardLength);
+    for (size_t i = 0; i < events.size(); ++i) events[i].lpWildcard = wildcards[i].c_str();
+    EXITPARAM batch{.dwSize = EXITPARAM_SIZE, .dwToLen = uint32_t(events.size()), .lpv = events.data()};
+    callback(&batch);
+}
+
+void FileTriggers::WaitWhilePaused() {
+    constexpr std::chrono::milliseconds kStep(100);
+    while (isPaused_ && !stops_) {
+        wake_.WaitFor(kStep);
+        wake_.Reset();
+    }
+}
+
+}  // namespace weft::fileadapter

@@ -1,0 +1,56 @@
+// The journal of one run: which files it takes, what it makes, and how far its outputs have come.
+//
+// It lies in the journal folder while the run goes on, locked by the process that runs it. What a crash leaves behind is
+// settled at the next start (journal_replay.h).
+#pragma once
+
+#include <cstdint>
+#include <optional>
+#include <string>
+#include <vector>
+
+#include "formats/triggers.h"
+#include "host/bytes.h"
+
+namespace weft::fileadapter {
+
+/// How far an output has come.
+enum class OutputStatus : uint16_t {
+    NotWritten = 0,
+    BeingPlaced = 5,  ///< its new data are moved to where they belong
+    Written = 6,
+};
+
+/// Bits of an output's kind.
+enum OutputKind : uint16_t { kDropNew = 1, kDropEmptyNew = 2, kAppendNew = 4 };
+
+struct Journal {
+    struct Input {
+        std::string path;
+        uint32_t size = 0, time = 0;  ///< bytes; seconds since 1970
+    };
+    struct Output {
+        std::string path, newData;
+        OutputStatus status = OutputStatus::NotWritten;
+        uint16_t kind = 0;
+        size_t statusAt = 0;                 ///< where the status stands in the file
+        std::optional<uint64_t> sizeBefore;  ///< of a target that was being appended to
+    };
+    std::vector<Input> inputs;
+    std::vector<Output> outputs;
+
+    static Journal Of(const JournalRecord& run);
+    /// Null when the bytes are no whole journal.
+    static std::optional<Journal> Read(ByteView bytes);
+    /// Also fills in where the statuses stand.
+    std::string Write();
+};
+
+/// What is added at the journal's end when data are about to be appended to a file of this size.
+std::string SizeBeforeEntry(uint16_t output, uint64_t size);
+
+/// Creates, updates and ends the journal of a run. 0, or -4 when it cannot be written.
+int32_t KeepJournal(const std::string& folder, uintptr_t instance, uint16_t action, uint16_t output,
+                    JournalRecord& run);
+
+}  // namespace weft::fileadapter

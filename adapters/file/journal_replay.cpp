@@ -1,0 +1,185 @@
+#include "adapters/file/journal_replay.h"
+
+#include <algorithm>
+#include <array>
+#include <system_error>
+
+#include "adapters/file/journal.h"
+#include "host/clock.h"
+#include "host/files.h"
+#include "host/paths.h"
+#include "host/texts.h"
+#include "host/wildcards.h"
+
+namespace weft::fileadapter {
+namespace {
+
+constexpr std::string_view kLineEnd = "\r\n";
+
+enum Result : int32_t {
+    kSettled = 0,
+    kCannotOpen = -4,
+    kNotCompleted = -5,
+    kNoLog = -6,
+    kNotRemoved = -7,
+    kNoJournal = -8,
+};
+
+class Log {
+  public:
+    explicit Log(const std::string& path) : file_(path, FileMode::Create) {}
+    explicit operator bool() const { return file_.IsOpen(); }
+
+    template <typename... Values>
+    void Line(std::string_view text, const Values&... values) {
+        file_.Write(FormatTemplate(text, values...).append(kLineEnd));
+    }
+
+  private:
+    File file_;
+};
+
+std::string ReadWhole(File& file) {
+    std::string content(file.Size().value_or(0), '\0');
+    content.resize(file.ReadAt(0, content.data(), content.size()));
+    return content;
+}
+
+/// Whether the first file goes on, from there, as the second one begins.
+bool Continues(File& target, uint64_t from, uint64_t size, File& addition) {
+    constexpr uint64_t kPiece = 64 * 1024;
+    std::array<char, kPiece> there, added;
+    for (uint64_t at = 0; at < size; at += kPiece) {
+        const size_t count = size_t(std::min(kPiece, size - at));
+        if (target.ReadAt(from + at, there.data(), count) != count) return false;
+        if (addition.ReadAt(at, added.data(), count) != count) return false;
+        if (!std::equal(there.begin(), there.begin() + count, added.begin())) return false;
+    }
+    return true;
+}
+
+/// Appends the new data, less what is there already.
+std::error_code CompleteAppending(const Journal::Output& output) {
+    File addition(output.newData, FileMode::Read), target(output.path, FileMode::ReadWrite, FileLock::Exclusive);
+    if (!addition) return addition.Error();
+    if (!target) return target.Error();
+    const uint64_t size = target.Size().value_or(0), added = addition.Size().value_or(0);
+    uint64_t done = 0;
+    if (output.sizeBefore && *output.sizeBefore <= size && size - *output.sizeBefore <= added &&
+        Continues(target, *output.sizeBefore, size - *output.sizeBefore, addition))
+        done = size - *output.sizeBefore;
+    if (!addition.Seek(done) || !target.Seek(size)) return target.Error();
+    std::array<char, 64 * 1024> piece;
+    while (const size_t got = addition.Read(piece.data(), piece.size()))
+        if (!target.Write(piece.data(), got)) return target.Error();
+    if (addition.Error()) return addition.Error();
+    if (!target.Flush() || !target.Close()) return target.Error();
+    RemoveExactly(output.newData);
+    return {};
+}
+
+bool CompleteOutput(const Journal::Output& output, Log& log) {
+    const std::optional<FileInfo> newData = GetFileInfoExactly(output.newData);
+    if (!newData) {
+        const bool isTold = output.status == OutputStatus::Written;
+        log.Line(isTold ? " output was written: %s" : " tmp file not found -- output was written: %s", output.path);
+        return true;
+    }
+    log.Line(" tmp file created -- renaming to output: %s", output.path);
+    const bool isAppended = (output.kind & kAppendNew) != 0;
+    if ((output.kind & kDropNew) || ((output.kind & kDropEmptyNew) && newData->size == 0)) {
+        if (!isAppended) RemoveExactly(output.path);
+        RemoveExactly(output.newData);
+        return true;
+    }
+    const std::error_code error =
+        isAppended ? CompleteAppending(output) : ReplaceFile(output.path, output.newData);
+    if (error) log.Line("  rename failed with errno %d", error.value());
+    return !error;
+}
+
+void RemoveInputs(const Journal& journal, Log& log) {
+    for (const Journal::Input& input : journal.inputs) {
+        const std::optional<FileInfo> info = GetFileInfoExactly(input.path);
+        if (!info) {
+            log.Line(" input not found: %s", input.path);
+            continue;
+        }
+        const bool isSame =
+            uint32_t(info->size) == input.size && uint32_t(info->modified / kNanosecondsPerSecond) == input.time &&
+            std::ranges::find(journal.outputs, input.path, &Journal::Output::path) == journal.outputs.end();
+        log.Line(isSame ? " input found with same size and time stamp -- removing: %s."
+                        : " input found with different size and time stamp -- NOT removing: %s.",
+                 input.path);
+        if (isSame) RemoveExactly(input.path);
+    }
+}
+
+bool SettleRun(const Journal& journal, Log& log) {
+    const auto IsSettling = [](const Journal::Output& output) { return output.status >= OutputStatus::BeingPlaced; };
+    if (std::ranges::none_of(journal.outputs, IsSettling)) {
+        for (const Journal::Output& output : journal.outputs) {
+            log.Line(" output %s not written.  removing tmp file: %s", output.path, output.newData);
+            RemoveExactly(output.newData);
+        }
+        return true;
+    }
+    bool isComplete = true;
+    for (const Journal::Output& output : journal.outputs) isComplete = CompleteOutput(output, log) && isComplete;
+    if (isComplete) RemoveInputs(journal, log);
+    return isComplete;
+}
+
+/// Out of the way of the next run that has its number.
+void KeepForLater(const std::string& path, Log& log) {
+    const std::string other = WithExtension(path, FormatTemplate("_%d.txt", SecondsSince1970()));
+    if (!RenameFileIfNew(path, other)) log.Line(" kept as %s", other);
+}
+
+Result Process(const std::string& path, Log& log) {
+    File file(path, FileMode::ReadWrite, FileLock::Exclusive);
+    if (!file && file.Error() == std::errc::operation_would_block) {
+        log.Line(" belongs to a run that goes on");
+        return kSettled;
+    }
+    if (!file) {
+        log.Line(" error opening file");
+        return kCannotOpen;
+    }
+    const std::string content = ReadWhole(file);
+    const std::optional<Journal> journal = content.empty() ? Journal() : Journal::Read(AsBytes(content));
+    if (!journal) {
+        log.Line(" unable to read journal file");
+        KeepForLater(path, log);
+        return kNoJournal;
+    }
+    if (journal->outputs.empty()) log.Line(" 0 byte journal file...");
+    if (!SettleRun(*journal, log)) {
+        KeepForLater(path, log);
+        return kNotCompleted;
+    }
+    const bool isRemoved = RemoveExactly(path);
+    log.Line(isRemoved ? " removed journal file " : " error removing file ");
+    return isRemoved ? kSettled : kNotRemoved;
+}
+
+}  // namespace
+
+int32_t ReplayJournals(const std::string& folder) {
+    Log log(JoinPath(folder, FormatTemplate("%d.log", SecondsSince1970())));
+    if (!log) return kNoLog;
+    log.Line("%sInitializing FileAdapter on %s", kLineEnd, CalendarText(LocalNow()));
+    log.Line("Searching for previous journal files");
+    int32_t result = kSettled, count = 0;
+    for (const std::string& name : ListFolder(folder).value_or(std::vector<std::string>())) {
+        if (!MatchWildcards("Q4F*.txt", name)) continue;
+        const std::string path = JoinPath(folder, name);
+        log.Line("%sProcessing %s:", kLineEnd, path);
+        if (const Result one = Process(path, log)) result = one;
+        ++count;
+    }
+    log.Line("%sProcessed %d journal files%s", kLineEnd, count, kLineEnd);
+    return result;
+}
+
+}  // namespace weft::fileadapter

@@ -1,0 +1,206 @@
+// Files that arrive in watched folders, as the resource manager hears of them.
+
+#include <gtest/gtest.h>
+
+#include <atomic>
+#include <condition_variable>
+#include <filesystem>
+#include <map>
+#include <mutex>
+#include <thread>
+
+#include "adapters/file/fileadapter.h"
+#include "formats/triggers.h"
+#include "host/files.h"
+#include "tests/host/scratch_folder.h"
+
+namespace weft {
+namespace {
+
+using namespace std::chrono_literals;
+
+constexpr auto kPatience = 60s;
+
+/// What the callback was told: "name wildcard watch/card".
+class Arrivals {
+  public:
+    static Arrivals& The() {
+        static Arrivals arrivals;
+        return arrivals;
+    }
+    static void Take(EXITPARAM* batch) {
+        const auto* events = static_cast<const TriggerEvent*>(batch->lpv);
+        const std::lock_guard guard(The().lock_);
+        for (uint32_t i = 0; i < batch->dwToLen; ++i) {
+            const TriggerEvent& event = events[i];
+            const std::string name = std::filesystem::path(event.lpszData).filename().string();
+            The().told_.push_back(name + " [" + std::string(event.lpWildcard, event.dwWildcardLength) + "] " +
+                                  std::to_string(event.wWatch) + "/" + std::to_string(event.wCard));
+            ++The().times_[name];
+            The().sizes_[name] = GetFileInfo(event.lpszData).value_or(FileInfo()).size;
+        }
+        The().changed_.notify_all();
+    }
+    void Clear() {
+        const std::lock_guard guard(lock_);
+        told_.clear();
+        times_.clear();
+        sizes_.clear();
+    }
+    /// Sorted, once a file of this name was told.
+    std::vector<std::string> Until(const std::string& name) {
+        std::unique_lock guard(lock_);
+        EXPECT_TRUE(changed_.wait_for(guard, kPatience, [&] { return times_.contains(name); })) << name;
+        std::vector<std::string> told = told_;
+        std::ranges::sort(told);
+        return told;
+    }
+    void UntilCount(size_t count) {
+        std::unique_lock guard(lock_);
+        EXPECT_TRUE(changed_.wait_for(guard, kPatience, [&] { return times_.size() >= count; })) << times_.size();
+    }
+    std::map<std::string, int> times_;
+    std::map<std::string, uint64_t> sizes_;
+
+  private:
+    std::mutex lock_;
+    std::condition_variable changed_;
+    std::vector<std::string> told_;
+};
+
+class FileArrivals : public testing::Test {
+  protected:
+    FileArrivals() {
+        Arrivals::The().Clear();
+        Configure({.dwListenCount = 25, .dwSleepMilliseconds = 20, .dwSettleSeconds = 3});
+    }
+    ~FileArrivals() override { DestroyFileTriggers(nullptr); }
+
+    static void Configure(FileAdapterExtras extras) {
+        EXITPARAM call{.dwSize = EXITPARAM_SIZE, .lpv = &extras};
+        SetFileAdapterExtras(&call);
+    }
+    struct Pattern {
+        std::string name;
+        uint16_t watch = 0, card = 0;
+        uint32_t high = 10;
+    };
+    int32_t Watch(const std::vector<Pattern>& patterns) {
+        std::vector<std::string> paths;
+        std::vector<TriggerEntry> entries;
+        for (const Pattern& pattern : patterns) paths.push_back(folder_ / pattern.name);
+        for (size_t i = 0; i < patterns.size(); ++i)
+            entries.push_back({paths[i].c_str(), patterns[i].watch, patterns[i].card, 0, patterns[i].high});
+        EXITPARAM call{.dwSize = EXITPARAM_SIZE,
+                       .dwToLen = uint32_t(entries.size()),
+                       .lpv = reinterpret_cast<void*>(&Arrivals::Take),
+                       .lpDataToApp = entries.data()};
+        return InitFileTriggers(&call);
+    }
+    static int32_t Switch(int32_t (*entry)(EXITPARAM*), uint32_t watch) {
+        EXITPARAM call{.dwSize = EXITPARAM_SIZE, .dwToLen = watch};
+        return entry(&call);
+    }
+    void Drop(const std::string& name, std::string_view text = "x") {
+        File(folder_ / name, FileMode::Create).Write(text);
+    }
+    ScratchFolder folder_;
+};
+
+TEST_F(FileArrivals, EachFittingFileIsToldWithItsWildcard) {
+    Drop("early.txt");
+    std::filesystem::create_directory(folder_ / "folder.txt");
+    ASSERT_EQ(Watch({{"*.txt", 1, 0}, {"a?c*.TXT", 2, 3}}), 0);
+    Arrivals::The().Until("early.txt");
+    for (const char* name : {"abc-1.txt", "b.tmp", "b.txt.TMP", "c.tmp1", ".hidden.txt", "x\\y.txt", "x\ny.txt", "a.txt.txt"})
+        Drop(name);
+    Drop("last.txt");
+    const std::vector<std::string> expected = {"a.txt.txt [a.txt] 1/0", "abc-1.txt [abc-1] 1/0", "abc-1.txt [bc-1] 2/3",
+                                               "early.txt [early] 1/0", "last.txt [last] 1/0"};
+    EXPECT_EQ(Arrivals::The().Until("last.txt"), expected);
+}
+
+TEST_F(FileArrivals, ManyFilesAreToldOnceAndWhole) {
+    constexpr int kThreads = 4, kEach = 2500, kSlowly = 50;
+    ASSERT_EQ(Watch({{"*", 0, 0}}), 0);
+    std::vector<std::thread> writers;
+    for (int writer = 0; writer < kThreads; ++writer)
+        writers.emplace_back([&, writer] {
+            for (int i = 0; i < kEach; ++i) {
+                File file(folder_ / (std::to_string(writer) + "-" + std::to_string(i)), FileMode::Create);
+                file.Write("first ");
+                if (i % kSlowly == 0) std::this_thread::sleep_for(5ms);
+                file.Write("second");
+            }
+        });
+    for (std::thread& writer : writers) writer.join();
+    Arrivals::The().UntilCount(kThreads * kEach);
+    Drop("last", "first second");
+    Arrivals::The().Until("last");
+    int wrong = 0;
+    for (const auto& [name, times] : Arrivals::The().times_) wrong += times != 1;
+    for (const auto& [name, size] : Arrivals::The().sizes_) wrong += size != 12;
+    EXPECT_EQ(wrong, 0);
+}
+
+TEST_F(FileArrivals, AFileIsToldAgainWhenItIsNew) {
+    const auto Rewrite = [&](std::chrono::seconds later) {
+        const std::string path = folder_ / "a.txt";
+        std::filesystem::last_write_time(path, std::filesystem::last_write_time(path) + later);
+        File(path, FileMode::Read);
+    };
+    ASSERT_EQ(Watch({{"*", 0, 0}}), 0);
+    Drop("a.txt");
+    Arrivals::The().Until("a.txt");
+    Rewrite(2s);
+    Drop("b");
+    Arrivals::The().Until("b");
+    EXPECT_EQ(Arrivals::The().times_["a.txt"], 1);
+
+    Arrivals::The().Clear();
+    Rewrite(4s);
+    Arrivals::The().Until("a.txt");
+
+    // Another file of the name, though it is older.
+    Arrivals::The().Clear();
+    Drop("new.tmp");
+    std::filesystem::last_write_time(folder_ / "new.tmp", std::filesystem::last_write_time(folder_ / "b") - 1h);
+    std::filesystem::rename(folder_ / "new.tmp", folder_ / "a.txt");
+    Arrivals::The().Until("a.txt");
+
+    Arrivals::The().Clear();
+    std::string path = folder_ / "a.txt";
+    EXITPARAM call{.dwSize = EXITPARAM_SIZE, .lpszCmdLine = path.data()};
+    EXPECT_EQ(FileDelete(&call), 0);
+    EXPECT_EQ(FileDelete(&call), -1);
+    Drop("a.txt");
+    Arrivals::The().Until("a.txt");
+}
+
+TEST_F(FileArrivals, PausingAWatchHoldsBackItsFilesOnly) {
+    ASSERT_EQ(Watch({{"a*", 1, 0}, {"*", 2, 0}}), 0);
+    EXPECT_EQ(Switch(PauseFileTriggers, 1), 0);
+    EXPECT_EQ(Switch(PauseFileTriggers, 77), -12);
+    Drop("a1");
+    Drop("b1");
+    EXPECT_EQ(Arrivals::The().Until("b1"), (std::vector<std::string>{"a1 [a1] 2/0", "b1 [b1] 2/0"}));
+    Arrivals::The().Clear();
+    EXPECT_EQ(Switch(ContinueFileTriggers, 1), 0);
+    EXPECT_EQ(Arrivals::The().Until("a1"), std::vector<std::string>{"a1 [1] 1/0"});
+
+    PauseFileTriggers(nullptr);
+    Arrivals::The().Clear();
+    Drop("a2");
+    ContinueFileTriggers(nullptr);
+    Arrivals::The().Until("a2");
+}
+
+TEST_F(FileArrivals, WatchesOfOneFolderMustNotHoldEachOtherBack) {
+    EXPECT_EQ(Watch({{"*.txt", 1, 0, 5}, {"*.txt", 2, 0, 6}}), -10);
+    EXPECT_EQ(Watch({{"a*b.txt", 1, 0, 5}, {"ab*", 2, 0, 6}}), -10);
+    EXPECT_EQ(Watch({{"a*.txt", 1, 0, 5}, {"b*.txt", 2, 0, 6}, {"a?", 3, 0, 7}}), 0);
+    EXPECT_EQ(Watch({{"x.txt", 4, 0, 5}, {"aa*", 5, 0, 7}}), -10);
+}
+
+}  // namespace
+}  // namespace weft

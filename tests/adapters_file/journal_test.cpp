@@ -1,0 +1,179 @@
+// What a crash leaves behind is settled at the next start.
+
+#include <gtest/gtest.h>
+
+#include <csignal>
+#include <filesystem>
+
+#include "adapters/file/fileadapter.h"
+#include "formats/triggers.h"
+#include "host/child_process.h"
+#include "host/clock.h"
+#include "host/files.h"
+#include "host/process.h"
+#include "tests/host/scratch_folder.h"
+
+namespace weft {
+namespace {
+
+enum Action : uint16_t { kBegins = 1, kStatusChanged = 2, kEnds = 3 };
+constexpr uint16_t kBeingPlaced = 5, kWritten = 6;
+constexpr uint16_t kDrop = 1, kDropEmpty = 2, kAppend = 4;
+
+void SetFolder(std::string folder) {
+    EXITPARAM call{.dwSize = EXITPARAM_SIZE, .lpszMapDirectory = folder.data()};
+    SetJournalDir(&call);
+}
+
+/// A run that takes "in" and makes "out0", "out1" ... in the folder, from new data in "new0" ...
+class Run {
+  public:
+    Run(const std::string& folder, uintptr_t number, size_t outputs, uint16_t kind) : number_(number) {
+        for (size_t i = 0; i < 2 * outputs + 1; ++i)
+            paths_.push_back(folder + (i == 0 ? "/in" : (i % 2 ? "/out" : "/new") + std::to_string((i - 1) / 2)));
+        const FileInfo input = GetFileInfo(paths_[0]).value_or(FileInfo());
+        input_ = {paths_[0].c_str(), uint32_t(input.size), uint32_t(input.modified / kNanosecondsPerSecond)};
+        for (size_t i = 0; i < outputs; ++i)
+            outputs_.push_back({paths_[2 * i + 1].c_str(), paths_[2 * i + 2].c_str(), 0, kind});
+        record_ = {.wInputs = 1, .wOutputs = uint16_t(outputs), .lpInputs = &input_, .lpOutputs = outputs_.data()};
+    }
+    int32_t Tell(Action action, uint16_t output = 0, uint16_t status = 0) {
+        if (action == kStatusChanged) outputs_[output].wStatus = status;
+        EXITPARAM call{.dwSize = EXITPARAM_SIZE,
+                       .dwMapInstance = number_,
+                       .lpDataToApp = &record_,
+                       .wCardNum = output,
+                       .wScope = action};
+        return JournalFileTrigger(&call);
+    }
+    /// As when the process dies.
+    void Abandon() { File::Adopt(record_.hFile); }
+
+  private:
+    uintptr_t number_;
+    std::vector<std::string> paths_;
+    JournalInput input_;
+    std::vector<JournalOutput> outputs_;
+    JournalRecord record_{};
+};
+
+class Journals : public testing::Test {
+  protected:
+    Journals() { SetFolder(folder_.Path()); }
+    ~Journals() override {
+        DestroyFileTriggers(nullptr);
+        SetFolder("");
+    }
+    void Start() {
+        EXITPARAM call{.dwSize = EXITPARAM_SIZE};
+        EXPECT_EQ(InitFileTriggers(&call), 0);
+    }
+    void Write(const std::string& name, std::string_view text) { ASSERT_FALSE(WriteFileSafely(folder_ / name, text)); }
+    /// "in=text out0=text ..." of all files but the logs.
+    std::string Files() {
+        std::string files;
+        for (const std::string& name : ListFolder(folder_.Path()).value())
+            if (!name.ends_with(".log")) files += name + "=" + ReadTextFile(folder_ / name).value() + " ";
+        return files;
+    }
+    ScratchFolder folder_;
+};
+
+TEST_F(Journals, WhatACrashLeftIsSettled) {
+    struct Step {
+        uint16_t output, status;
+        const char* placed = nullptr;  ///< what the run had done with the output by then; its new data are gone
+        const char* partly = nullptr;  ///< the same, but the new data are still there
+    };
+    const struct {
+        const char* about;
+        size_t outputs;
+        uint16_t kind;
+        const char* newData;
+        std::vector<Step> steps;
+        const char* files;
+    } cases[] = {
+        {"nothing was put in place", 2, 0, "new", {}, "in=data out0=old out1=old "},
+        {"while the first one was", 2, 0, "new", {{0, kBeingPlaced}}, "out0=new out1=new "},
+        {"between the two", 2, 0, "new", {{0, kBeingPlaced}, {0, kWritten, "new"}}, "out0=new out1=new "},
+        {"all are there", 1, 0, "new", {{0, kBeingPlaced}, {0, kWritten, "new"}}, "out0=new "},
+        {"an empty one is not wanted", 1, kDropEmpty, "", {{0, kBeingPlaced}}, ""},
+        {"no one is", 1, kDrop, "new", {{0, kBeingPlaced}}, ""},
+        {"before data were appended", 1, kAppend, "new", {{0, kBeingPlaced}}, "out0=oldnew "},
+        {"while they were", 1, kAppend, "new", {{0, kBeingPlaced, nullptr, "oldn"}}, "out0=oldnew "},
+        {"when they all were", 1, kAppend, "new", {{0, kBeingPlaced, nullptr, "oldnew"}}, "out0=oldnew "},
+        {"and someone else wrote, too", 1, kAppend, "new", {{0, kBeingPlaced, nullptr, "old!"}}, "out0=old!new "},
+        {"nothing to append", 1, kAppend | kDropEmpty, "", {{0, kBeingPlaced}}, "out0=old "},
+    };
+    for (const auto& c : cases) {
+        for (const std::string& name : ListFolder(folder_.Path()).value()) std::filesystem::remove(folder_ / name);
+        Write("in", "data");
+        for (size_t i = 0; i < c.outputs; ++i) {
+            Write("out" + std::to_string(i), "old");
+            Write("new" + std::to_string(i), c.newData);
+        }
+        Run run(folder_.Path(), 7, c.outputs, c.kind);
+        EXPECT_EQ(run.Tell(kBegins), 0);
+        for (const Step& step : c.steps) {
+            EXPECT_EQ(run.Tell(kStatusChanged, step.output, step.status), 0);
+            const std::string number = std::to_string(step.output);
+            if (step.partly) Write("out" + number, step.partly);
+            if (!step.placed) continue;
+            Write("out" + number, step.placed);
+            std::filesystem::remove(folder_ / ("new" + number));
+        }
+        run.Abandon();
+        Start();
+        EXPECT_EQ(Files(), c.files) << c.about;
+        DestroyFileTriggers(nullptr);
+    }
+}
+
+TEST_F(Journals, RunsThatGoOnAreLeftAlone) {
+    Write("in", "data");
+    Write("new0", "new");
+    Run run(folder_.Path(), 1, 1, 0);
+    EXPECT_EQ(run.Tell(kBegins), 0);
+    Start();
+    EXPECT_TRUE(FileExists(folder_ / "new0"));
+    EXPECT_EQ(run.Tell(kEnds), 0);
+    EXPECT_EQ(Files(), "in=data new0=new ");
+}
+
+TEST_F(Journals, AChangedInputStaysAndABrokenJournalIsKept) {
+    Write("in", "data");
+    Write("new0", "new");
+    Run run(folder_.Path(), 1, 1, 0);
+    run.Tell(kBegins);
+    run.Tell(kStatusChanged, 0, kBeingPlaced);
+    run.Abandon();
+    Write("in", "other data");
+    Write("Q4F2.txt", "\x05");
+    Start();
+    const std::string files = Files();
+    EXPECT_TRUE(files.starts_with("Q4F2_")) << files;
+    EXPECT_TRUE(files.ends_with("=\x05 in=other data out0=new ")) << files;
+}
+
+/// Started by the next test as a process of its own.
+TEST(JournalOfAKilledProcess, DISABLED_Run) {
+    const std::string folder = GetVariable("WEFT_JOURNAL_TEST").value();
+    SetFolder(folder);
+    Run run(folder, 3, 1, 0);
+    run.Tell(kBegins);
+    run.Tell(kStatusChanged, 0, kBeingPlaced);
+    std::raise(SIGKILL);
+}
+
+TEST_F(Journals, AKilledProcessIsNoLongerInTheWay) {
+    Write("in", "data");
+    Write("new0", "new");
+    SetVariable("WEFT_JOURNAL_TEST", folder_.Path());
+    ChildProcess child({ProgramPath(), "--gtest_also_run_disabled_tests", "--gtest_filter=JournalOfAKilled*"});
+    EXPECT_EQ(child.Wait(), 128 + SIGKILL);
+    Start();
+    EXPECT_EQ(Files(), "out0=new ");
+}
+
+}  // namespace
+}  // namespace weft

@@ -47,7 +47,7 @@ struct FolderWatch::State {
         } else if (event.mask & IN_IGNORED) {
             if (folders.erase(event.wd)) events.push_back({.folder = event.wd, .isGone = true});
         } else if (event.len && !(event.mask & IN_ISDIR)) {
-            events.push_back({.folder = event.wd, .name = event.name});
+            events.push_back({.folder = event.wd, .name = event.name, .isClosed = (event.mask & IN_CREATE) == 0});
         }
     }
 };

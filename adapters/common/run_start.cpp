@@ -3,8 +3,8 @@
 #include <algorithm>
 #include <iterator>
 
-#include "host/process.h"
 #include "formats/adapters.h"
+#include "host/process.h"
 #include "host/product.h"
 
 namespace weft::adapters {

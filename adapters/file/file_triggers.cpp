@@ -2,8 +2,10 @@
 
 #include <algorithm>
 #include <system_error>
+#include <utility>
 
 #include "formats/triggers.h"
+#include "host/clock.h"
 #include "host/paths.h"
 #include "host/texts.h"
 #include "host/wildcards.h"
@@ -28,14 +30,18 @@ bool IsUnfinished(std::string_view name) {
 /// Names go into commands and paths.
 bool IsFit(std::string_view name) {
     constexpr unsigned char kFirstPrintable = 0x20, kDelete = 0x7F;
-    return std::ranges::none_of(
-        name, [](unsigned char c) { return c == '\\' || c < kFirstPrintable || c == kDelete; });
+    return std::ranges::none_of(name, [](unsigned char c) { return c == '\\' || c < kFirstPrintable || c == kDelete; });
 }
 
 std::optional<FileInfo> FileAt(const std::string& path) {
     std::optional<FileInfo> info = GetFileInfoExactly(path);
     if (info && (info->isFolder || info->isDevice)) info.reset();
     return info;
+}
+
+/// Between the making of a file and its opening nobody seems to write it.
+bool IsJustMade(const FileInfo& info) {
+    return info.size == 0 && NanosecondsSince1970() - info.modified < kNanosecondsPerSecond;
 }
 
 FileState StateOf(const std::string& path, const FileInfo& info) {
@@ -128,6 +134,7 @@ void FileTriggers::End() {
     watches_.clear();
     pausedWatches_.clear();
     folders_.clear();
+    closing_.clear();
     unsure_.clear();
     unfit_.clear();
     isPaused_ = stops_ = false;
@@ -148,6 +155,8 @@ void FileTriggers::Wake() {
 // ------------------------------------------------------------------------------------------------- the thread
 
 void FileTriggers::Run() {
+    using std::chrono::steady_clock;
+    steady_clock::time_point nextLook = steady_clock::now();
     while (!stops_) {
         WaitWhilePaused();
         if (isUrgent_.exchange(false)) {
@@ -157,16 +166,20 @@ void FileTriggers::Run() {
                     folders_.push_back({.path = watch.folder});
             for (Folder& folder : folders_) folder.isUrgent = true;
         }
-        const bool hasWork = std::ranges::any_of(folders_, &Folder::isUrgent);
-        const auto time = hasWork ? std::chrono::milliseconds(0) : settings_.sleep;
+        if (std::ranges::any_of(folders_, &Folder::isUrgent)) nextLook = steady_clock::now();
+        const auto time = std::chrono::ceil<std::chrono::milliseconds>(nextLook - steady_clock::now());
         if (system_) {
             TakeEvents(system_->Wait(time));
         } else {
             wake_.WaitFor(time);
             wake_.Reset();
         }
+        if (steady_clock::now() < nextLook) continue;
+        for (const auto& [folder, name] : std::exchange(closing_, {}))
+            if (!stops_) LookAt(folder, name, true);
         for (Folder& folder : folders_)
             if (!stops_) LookThrough(folder);
+        nextLook = steady_clock::now() + settings_.sleep;
     }
 }
 
@@ -179,7 +192,7 @@ void FileTriggers::TakeEvents(const std::vector<FolderEvent>& events) {
         } else if (event.name.empty()) {
             folder->isUrgent = true;
         } else {
-            LookAt(folder->path, event.name);
+            LookAt(folder->path, event.name, event.isClosed);
         }
     }
 }
@@ -211,7 +224,7 @@ void FileTriggers::BeginPass(Folder& folder) {
         if (watch.folder == folder.path) watch.known.ForgetIf(IsGone);
 }
 
-void FileTriggers::LookAt(const std::string& folder, const std::string& name) {
+void FileTriggers::LookAt(const std::string& folder, const std::string& name, bool isClosed) {
     if (IsUnfinished(name) || (name.starts_with('.') && !settings_.watchesHidden)) return;
     const std::string path = folder + name;
     if (!IsFit(name)) {
@@ -219,7 +232,13 @@ void FileTriggers::LookAt(const std::string& folder, const std::string& name) {
         return;
     }
     std::optional<FileInfo> info = FileAt(path);
-    if (!info || !IsWanted(folder, name, StateOf(path, *info)) || !IsWhole(path, *info)) return;
+    if (!info || (!isClosed && IsJustMade(*info))) return;
+    if (!IsWanted(folder, name, StateOf(path, *info))) return;
+    if (!IsWhole(path, *info)) {
+        // The system tells of the end a little before it lets go of the file.
+        if (isClosed) closing_.emplace(folder, name);
+        return;
+    }
     // It may have grown until its writer closed it.
     info = FileAt(path);
     if (info) Deliver(folder, name, StateOf(path, *info));
@@ -267,7 +286,8 @@ void FileTriggers::Deliver(const std::string& folder, const std::string& name, c
 
     // The wildcard's text is a part of the name; who gets it may want an end.
     std::vector<std::string> wildcards;
-    for (const TriggerEvent& event : events) wildcards.emplace_back(event.lpWildcard ? event.lpWildcard : "", event.dwWildcardLength);
+    for (const TriggerEvent& event : events)
+        wildcards.emplace_back(event.lpWildcard ? event.lpWildcard : "", event.dwWildcardLength);
     for (size_t i = 0; i < events.size(); ++i) events[i].lpWildcard = wildcards[i].c_str();
     EXITPARAM batch{.dwSize = EXITPARAM_SIZE, .dwToLen = uint32_t(events.size()), .lpv = events.data()};
     callback(&batch);

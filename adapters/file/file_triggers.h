@@ -1,8 +1,8 @@
 // Watches folders and tells of files that have arrived whole.
 //
-// One thread does it all: the system names what arrives, and the folders are looked through, too, a few files at a time,
-// for what the system does not tell (folders of other machines, files that were there before). The callback runs on that
-// thread, without any lock held: it may pause and continue watches.
+// One thread does it all: the system names what arrives, and the folders are looked through, too, a few files at a
+// time, for what the system does not tell (folders of other machines, files that were there before). The callback runs
+// on that thread, without any lock held: it may pause and continue watches.
 #pragma once
 
 #include <atomic>
@@ -74,7 +74,7 @@ class FileTriggers {
     void TakeEvents(const std::vector<FolderEvent>& events);
     void LookThrough(Folder& folder);
     void BeginPass(Folder& folder);
-    void LookAt(const std::string& folder, const std::string& name);
+    void LookAt(const std::string& folder, const std::string& name, bool isClosed = false);
     bool IsWanted(const std::string& folder, const std::string& name, const FileState& file);
     bool IsWhole(const std::string& path, const FileInfo& info);
     void Deliver(const std::string& folder, const std::string& name, const FileState& file);
@@ -96,6 +96,7 @@ class FileTriggers {
 
     // Of the thread alone.
     std::vector<Folder> folders_;
+    std::set<std::pair<std::string, std::string>> closing_;  ///< folder and name of files to look at again soon
     std::map<std::string, Stillness> unsure_;
     std::set<std::string> unfit_;  ///< paths that the trace has told of
 };

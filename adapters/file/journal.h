@@ -1,7 +1,7 @@
 // The journal of one run: which files it takes, what it makes, and how far its outputs have come.
 //
-// It lies in the journal folder while the run goes on, locked by the process that runs it. What a crash leaves behind is
-// settled at the next start (journal_replay.h).
+// It lies in the journal folder while the run goes on, locked by the process that runs it. What a crash leaves behind
+// is settled at the next start (journal_replay.h).
 #pragma once
 
 #include <cstdint>

@@ -92,8 +92,7 @@ bool CompleteOutput(const Journal::Output& output, Log& log) {
         RemoveExactly(output.newData);
         return true;
     }
-    const std::error_code error =
-        isAppended ? CompleteAppending(output) : ReplaceFile(output.path, output.newData);
+    const std::error_code error = isAppended ? CompleteAppending(output) : ReplaceFile(output.path, output.newData);
     if (error) log.Line("  rename failed with errno %d", error.value());
     return !error;
 }

@@ -2,9 +2,10 @@
 
 #include <gtest/gtest.h>
 
-#include <atomic>
+#include <algorithm>
 #include <condition_variable>
 #include <filesystem>
+#include <fstream>
 #include <map>
 #include <mutex>
 #include <thread>
@@ -112,7 +113,8 @@ TEST_F(FileArrivals, EachFittingFileIsToldWithItsWildcard) {
     std::filesystem::create_directory(folder_ / "folder.txt");
     ASSERT_EQ(Watch({{"*.txt", 1, 0}, {"a?c*.TXT", 2, 3}}), 0);
     Arrivals::The().Until("early.txt");
-    for (const char* name : {"abc-1.txt", "b.tmp", "b.txt.TMP", "c.tmp1", ".hidden.txt", "x\\y.txt", "x\ny.txt", "a.txt.txt"})
+    for (const char* name :
+         {"abc-1.txt", "b.tmp", "b.txt.TMP", "c.tmp1", ".hidden.txt", "x\\y.txt", "x\ny.txt", "a.txt.txt"})
         Drop(name);
     Drop("last.txt");
     const std::vector<std::string> expected = {"a.txt.txt [a.txt] 1/0", "abc-1.txt [abc-1] 1/0", "abc-1.txt [bc-1] 2/3",
@@ -127,20 +129,22 @@ TEST_F(FileArrivals, ManyFilesAreToldOnceAndWhole) {
     for (int writer = 0; writer < kThreads; ++writer)
         writers.emplace_back([&, writer] {
             for (int i = 0; i < kEach; ++i) {
-                File file(folder_ / (std::to_string(writer) + "-" + std::to_string(i)), FileMode::Create);
-                file.Write("first ");
+                std::ofstream file(folder_ / (std::to_string(writer) + "-" + std::to_string(i)));
+                file << "first " << std::flush;
                 if (i % kSlowly == 0) std::this_thread::sleep_for(5ms);
-                file.Write("second");
+                file << "second";
             }
         });
     for (std::thread& writer : writers) writer.join();
     Arrivals::The().UntilCount(kThreads * kEach);
     Drop("last", "first second");
     Arrivals::The().Until("last");
-    int wrong = 0;
-    for (const auto& [name, times] : Arrivals::The().times_) wrong += times != 1;
-    for (const auto& [name, size] : Arrivals::The().sizes_) wrong += size != 12;
-    EXPECT_EQ(wrong, 0);
+    std::map<int, int> byTimes;
+    std::map<uint64_t, int> bySizes;
+    for (const auto& [name, times] : Arrivals::The().times_) ++byTimes[times];
+    for (const auto& [name, size] : Arrivals::The().sizes_) ++bySizes[size];
+    EXPECT_EQ(byTimes, (std::map<int, int>{{1, kThreads * kEach + 1}}));
+    EXPECT_EQ(bySizes, (std::map<uint64_t, int>{{12, kThreads * kEach + 1}}));
 }
 
 TEST_F(FileArrivals, AFileIsToldAgainWhenItIsNew) {

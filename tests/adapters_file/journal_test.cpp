@@ -26,9 +26,9 @@ void SetFolder(std::string folder) {
 }
 
 /// A run that takes "in" and makes "out0", "out1" ... in the folder, from new data in "new0" ...
-class Run {
+class TakenRun {
   public:
-    Run(const std::string& folder, uintptr_t number, size_t outputs, uint16_t kind) : number_(number) {
+    TakenRun(const std::string& folder, uintptr_t number, size_t outputs, uint16_t kind) : number_(number) {
         for (size_t i = 0; i < 2 * outputs + 1; ++i)
             paths_.push_back(folder + (i == 0 ? "/in" : (i % 2 ? "/out" : "/new") + std::to_string((i - 1) / 2)));
         const FileInfo input = GetFileInfo(paths_[0]).value_or(FileInfo());
@@ -69,10 +69,11 @@ class Journals : public testing::Test {
         EXPECT_EQ(InitFileTriggers(&call), 0);
     }
     void Write(const std::string& name, std::string_view text) { ASSERT_FALSE(WriteFileSafely(folder_ / name, text)); }
+    std::vector<std::string> Names() const { return ListFolder(folder_.Path()).value(); }
     /// "in=text out0=text ..." of all files but the logs.
     std::string Files() {
         std::string files;
-        for (const std::string& name : ListFolder(folder_.Path()).value())
+        for (const std::string& name : Names())
             if (!name.ends_with(".log")) files += name + "=" + ReadTextFile(folder_ / name).value() + " ";
         return files;
     }
@@ -106,13 +107,13 @@ TEST_F(Journals, WhatACrashLeftIsSettled) {
         {"nothing to append", 1, kAppend | kDropEmpty, "", {{0, kBeingPlaced}}, "out0=old "},
     };
     for (const auto& c : cases) {
-        for (const std::string& name : ListFolder(folder_.Path()).value()) std::filesystem::remove(folder_ / name);
+        for (const std::string& name : Names()) std::filesystem::remove(folder_ / name);
         Write("in", "data");
         for (size_t i = 0; i < c.outputs; ++i) {
             Write("out" + std::to_string(i), "old");
             Write("new" + std::to_string(i), c.newData);
         }
-        Run run(folder_.Path(), 7, c.outputs, c.kind);
+        TakenRun run(folder_.Path(), 7, c.outputs, c.kind);
         EXPECT_EQ(run.Tell(kBegins), 0);
         for (const Step& step : c.steps) {
             EXPECT_EQ(run.Tell(kStatusChanged, step.output, step.status), 0);
@@ -132,7 +133,7 @@ TEST_F(Journals, WhatACrashLeftIsSettled) {
 TEST_F(Journals, RunsThatGoOnAreLeftAlone) {
     Write("in", "data");
     Write("new0", "new");
-    Run run(folder_.Path(), 1, 1, 0);
+    TakenRun run(folder_.Path(), 1, 1, 0);
     EXPECT_EQ(run.Tell(kBegins), 0);
     Start();
     EXPECT_TRUE(FileExists(folder_ / "new0"));
@@ -143,7 +144,7 @@ TEST_F(Journals, RunsThatGoOnAreLeftAlone) {
 TEST_F(Journals, AChangedInputStaysAndABrokenJournalIsKept) {
     Write("in", "data");
     Write("new0", "new");
-    Run run(folder_.Path(), 1, 1, 0);
+    TakenRun run(folder_.Path(), 1, 1, 0);
     run.Tell(kBegins);
     run.Tell(kStatusChanged, 0, kBeingPlaced);
     run.Abandon();
@@ -159,7 +160,7 @@ TEST_F(Journals, AChangedInputStaysAndABrokenJournalIsKept) {
 TEST(JournalOfAKilledProcess, DISABLED_Run) {
     const std::string folder = GetVariable("WEFT_JOURNAL_TEST").value();
     SetFolder(folder);
-    Run run(folder, 3, 1, 0);
+    TakenRun run(folder, 3, 1, 0);
     run.Tell(kBegins);
     run.Tell(kStatusChanged, 0, kBeingPlaced);
     std::raise(SIGKILL);

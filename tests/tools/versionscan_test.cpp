@@ -44,7 +44,10 @@ TEST_F(VersionScan, ListsTheProgramsOfAFolder) {
     Write("b.exe", "nothing");
     Write("c.txt", key_ + "9");
     Write("d.so", key_ + std::string(300, '7'));
-    Write("program", "\x7F" "ELF" + key_ + "4");
+    Write("program",
+          "\x7F"
+          "ELF" +
+              key_ + "4");
     Write("quilver.h", "x \"" + key_ + "5.6\" y");
     ASSERT_FALSE(CreateFolder(folder_ / "sub"));
     Write("sub/e.dll", key_ + "5");
@@ -60,8 +63,8 @@ TEST_F(VersionScan, ListsTheProgramsOfAFolder) {
 
 TEST_F(VersionScan, RefusesWhatMakesNoSense) {
     constexpr int kFault = 255;
-    for (const std::vector<std::string>& words : std::vector<std::vector<std::string>>{
-             {"-r", "-h"}, {"-d"}, {"-d", "none"}, {"none.exe"}, {"?"}, {":"}})
+    for (const std::vector<std::string>& words :
+         std::vector<std::vector<std::string>>{{"-r", "-h"}, {"-d"}, {"-d", "none"}, {"none.exe"}, {"?"}, {":"}})
         EXPECT_EQ(Scan(words).status, kFault) << words[0];
 }
 

@@ -11,7 +11,6 @@
 #include "host/product.h"
 #include "host/texts.h"
 
-
 namespace weft {
 namespace {
 
@@ -19,7 +18,9 @@ constexpr const char* kVersionHeader = "quilver.h";
 
 /// Programs without an ending, too.
 bool IsProgramFile(const std::string& path) {
-    constexpr std::string_view kEndings[] = {".exe", ".dll", ".so"}, kElf = "\x7F" "ELF";
+    constexpr std::string_view kEndings[] = {".exe", ".dll", ".so"}, kElf =
+                                                                         "\x7F"
+                                                                         "ELF";
     const std::string_view extension = SplitPath(std::string_view(path)).extension;
     if (std::ranges::any_of(kEndings, [&](std::string_view ending) { return EqualFolded(extension, ending); }))
         return true;

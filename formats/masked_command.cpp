@@ -1,5 +1,6 @@
 #include <algorithm>
 #include <iterator>
+#include <span>
 
 #include "formats/adapters.h"
 #include "host/texts.h"
@@ -11,10 +12,17 @@ constexpr std::string_view kMask = "***";
 constexpr std::string_view kBlanks = " \t\r\n";
 
 /// Options whose next word is a password. Some adapters shorten theirs to -p.
-constexpr std::string_view kPasswordOptions[] = {"-p",     "-pw",    "-pwd",        "-pass",       "-password",
-                                                 "-cpass", "-kpass", "-passphrase", "-passphrase2"};
+constexpr std::string_view kPasswordOptions[] = {
+    "-p",     "-pw",    "-pwd",        "-pass",        "-password",
+    "-cpass", "-kpass", "-passphrase", "-passphrase2", "--passphrase"};
+/// Options whose next word is a URL, which may begin with the user.
+constexpr std::string_view kUrlOptions[] = {"-url", "-proxy", "-socks", "-firewall", "-fw"};
 /// What a password follows within connection texts, up to a ";" or within quotes or braces.
-constexpr std::string_view kPasswordKeys[] = {"pwd=", "password="};
+constexpr std::string_view kPasswordKeys[] = {"pwd=", "password=", "passphrase="};
+
+bool IsOneOf(std::span<const std::string_view> options, std::string_view word) {
+    return std::ranges::any_of(options, [word](std::string_view option) { return EqualFolded(word, option); });
+}
 
 /// The end of the word that begins at `start`, with its quotes.
 size_t WordEnd(std::string_view text, size_t start) {
@@ -27,15 +35,25 @@ size_t WordEnd(std::string_view text, size_t start) {
 }
 
 /// user:password@host, at most up to the host's end.
-std::string MaskUrl(std::string_view word) {
-    const size_t begin = word.find("//");
-    if (begin == std::string_view::npos) return std::string(word);
-    const std::string_view authority = word.substr(begin + 2, word.find_first_of("/?#", begin + 2) - begin - 2);
+std::string MaskUrl(std::string_view word, bool isUrl) {
+    size_t begin = word.find("//");
+    if (begin == std::string_view::npos && !isUrl) return std::string(word);
+    begin = begin == std::string_view::npos ? word.find_first_not_of("'\"") : begin + 2;
+    begin = std::min(begin, word.size());
+    const std::string_view authority = word.substr(begin, word.find_first_of("/?#", begin) - begin);
     const size_t at = authority.rfind('@');
     const size_t colon = authority.substr(0, at).find(':');
     if (at == std::string_view::npos || colon == std::string_view::npos) return std::string(word);
-    std::string masked(word.substr(0, begin + 2 + colon + 1));
-    return masked.append(kMask).append(word.substr(begin + 2 + at));
+    std::string masked(word.substr(0, begin + colon + 1));
+    return masked.append(kMask).append(word.substr(begin + at));
+}
+
+/// A quoted word may itself be a command: -cmd 'load -password x'.
+std::string MaskWord(std::string_view word, bool isUrl) {
+    const bool isQuoted = word.size() > 2 && (word[0] == '\'' || word[0] == '"') && word.back() == word[0];
+    if (!isQuoted || word.find_first_of(kBlanks) == std::string_view::npos) return MaskUrl(word, isUrl);
+    std::string masked(1, word[0]);
+    return masked.append(GetAdptMaskedCmd(word.substr(1, word.size() - 2))).append(1, word[0]);
 }
 
 size_t ValueEnd(std::string_view text, size_t start) {
@@ -57,22 +75,35 @@ std::string MaskKeys(std::string text) {
     return text;
 }
 
+/// Commands may be written as tags: <pass>x</pass>.
+std::string MaskTags(std::string text) {
+    for (std::string_view option : kPasswordOptions) {
+        const std::string name(option.substr(option.find_first_not_of('-')));
+        const std::string begin = "<" + name + ">", end = "</" + name + ">";
+        for (size_t at = 0; (at = FindFolded(std::string_view(text), begin, at)) != std::string::npos;) {
+            at += begin.size();
+            text.replace(at, std::min(FindFolded(std::string_view(text), end, at), text.size()) - at, kMask);
+        }
+    }
+    return text;
+}
+
 }  // namespace
 
 std::string GetAdptMaskedCmd(std::string_view command) {
     std::string masked;
-    bool passwordFollows = false;
+    bool passwordFollows = false, urlFollows = false;
     for (size_t at = 0; at < command.size();) {
         const size_t start = std::min(command.find_first_not_of(kBlanks, at), command.size());
         masked.append(command.substr(at, start - at));
         if (start == command.size()) break;
         at = WordEnd(command, start);
         const std::string_view word = command.substr(start, at - start);
-        masked.append(passwordFollows ? std::string(kMask) : MaskUrl(word));
-        passwordFollows = std::any_of(std::begin(kPasswordOptions), std::end(kPasswordOptions),
-                                      [word](std::string_view option) { return EqualFolded(word, option); });
+        masked.append(passwordFollows ? std::string(kMask) : MaskWord(word, urlFollows));
+        passwordFollows = IsOneOf(kPasswordOptions, word);
+        urlFollows = IsOneOf(kUrlOptions, word);
     }
-    return MaskKeys(std::move(masked));
+    return MaskTags(MaskKeys(std::move(masked)));
 }
 
 }  // namespace weft

@@ -1,10 +1,12 @@
-// What the system knows of its adapters: their ids, names and abilities.
+// What the system knows of its adapters: their ids, names and abilities, and where the data of their cards lie.
 //
-// A card names its adapter by id. 0 is the file adapter, 5 the database adapter; ids from 100 up are plug-ins.
+// A card names its adapter by id; ids from 100 up are plug-ins. Whoever handles cards asks here what an adapter's cards
+// can do and never which adapter it is, so that a new one is a row of the table in adapters.cpp.
 
 #pragma once
 
 #include <cstdint>
+#include <optional>
 #include <string>
 #include <string_view>
 
@@ -19,6 +21,17 @@ inline constexpr uint16_t kAdapterUnknown = CARD_ADAPTER_NONE;
 enum class AdapterText {
     LongName,
     ShortName,  ///< as commands and exports name it, for example FILE
+    LogName,    ///< as audit logs name it
+};
+
+/// Where the data of a card lie.
+enum class DataPlace : uint8_t {
+    Unknown,     ///< the id is that of no card
+    File,        ///< in a file of their own; targets are written beside it first
+    Memory,      ///< with whoever runs the map
+    PartOfFile,  ///< in a file that the calling map has open
+    Stream,      ///< in a stream of the platform API
+    Adapter,     ///< wherever the adapter gets them from or brings them to
 };
 
 /// Sets of values that a card of the adapter may choose from.
@@ -44,6 +57,9 @@ std::string_view GetAdptString(uint16_t adapter, AdapterText text);
 /// The bits of the values that may be chosen; 0 when the adapter does not offer the choice.
 uint16_t AdptGetFlags(uint16_t adapter, AdapterChoice choice);
 bool AdptTestCondition(uint16_t adapter, AdapterAbility ability);
+DataPlace PlaceOfData(uint16_t adapter);
+/// The adapter of a card option with this letter, as in -IF1; null for other letters.
+std::optional<uint16_t> AdapterOfOption(char letter);
 
 /// The command with "***" in place of every password: values of password options, passwords within a URL, and
 /// "PWD=" and "Password=" of connection texts. For everything that people or logs get to see.

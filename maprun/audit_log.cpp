@@ -45,21 +45,11 @@ std::string Date(int64_t time) {
                           local.day, local.year);
 }
 
-std::string_view AdapterName(uint16_t adapter) {
-    constexpr std::pair<uint16_t, std::string_view> kNames[] = {{CARD_ADAPTER_MEMORY, "Echo"},
-                                                                {CARD_ADAPTER_DATABASE, "DB"},
-                                                                {CARD_ADAPTER_APPLICATION, "App"},
-                                                                {CARD_ADAPTER_HANDLE, "Handle"},
-                                                                {CARD_ADAPTER_STREAM, "Stream"}};
-    for (const auto& [known, name] : kNames)
-        if (known == adapter) return name;
-    return GetAdptString(adapter, AdapterText::LongName);
-}
-
 /// Never with a password.
 std::string Resource(const RunCard& card) {
-    if (card.adapter == CARD_ADAPTER_MEMORY || card.adapter == CARD_ADAPTER_STREAM) return {};
-    return card.adapter == CARD_ADAPTER_FILE ? card.text : GetAdptMaskedCmd(card.text);
+    const DataPlace place = PlaceOfData(card.adapter);
+    if (place == DataPlace::Memory || place == DataPlace::Stream) return {};
+    return card.IsFile() ? card.text : GetAdptMaskedCmd(card.text);
 }
 
 /// A file as settings describe it: they have chosen its folder and name, or left them to the map.
@@ -169,17 +159,18 @@ void AuditLog::WriteSummary(uint16_t code, int64_t elapsed) {
 
 void AuditLog::WriteCardReport(RunCard& card) {
     uint64_t bytes = card.bytes;
-    if (card.adapter == CARD_ADAPTER_FILE) {
+    if (card.IsFile()) {
         ExamineFile(card, bytes);
-    } else if (card.adapter == CARD_ADAPTER_MEMORY) {
+    } else if (card.memory) {
         card.message = Text(card.input ? "DataRetrievedSuccessfully" : "DataPutSuccessfully");
-        if (card.memory) bytes = card.memory->Data().size();
+        bytes = card.memory->Data().size();
     }
     const char* element = card.input ? "SourceReport" : "TargetReport";
     Print(
         "\r\n<%s   card=\"%d\"   adapter=\"%s\"   bytes=\"%u\"   adapterreturn=\"%d\">\r\n"
         "   <Message>%s</Message>",
-        element, card.number, AdapterName(card.adapter), bytes, card.adapterReturn, card.message);
+        element, card.number, GetAdptString(card.adapter, AdapterText::LogName), bytes, card.adapterReturn,
+        card.message);
     if (const std::string resource = Resource(card); !resource.empty())
         Print("\r\n   <Settings>%s</Settings>", resource);
     if (card.adapterReturn >= 0) Print("\r\n   <TimeStamp>%s</TimeStamp>", Date(card.time));
@@ -362,7 +353,7 @@ void AuditLog::WriteCardSettings() {
         Print(
             "   <%s adapter=\"%s\" OnSuccess=\"%s\" OnFailure=\"%s\" Scope=\"%s\" Warnings=\"%s\">\r\n"
             "      <Resource>%s</Resource>\r\n",
-            element, AdapterName(card.adapter),
+            element, GetAdptString(card.adapter, AdapterText::LogName),
             card.appends ? "Append" : kOnSuccess[card.input][static_cast<int>(card.success)],
             card.rollback ? "Rollback" : "Commit", scope, info.bIgnoreAdapterWarnings ? "Ignore" : "Fail",
             Resource(card));

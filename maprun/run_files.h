@@ -20,6 +20,7 @@
 
 namespace weft::maprun {
 
+class CardFile;
 struct OpenFile;
 
 class RunFiles {
@@ -60,8 +61,8 @@ class RunFiles {
     OpenFile* Find(int32_t handle) const;
     int32_t Add(OpenFile file);
     int32_t OpenCard(const char* name, int32_t kind, int32_t option);
-    std::error_code OpenCardFile(RunCard& card, OpenFile& file, int32_t option);
-    bool OpenSegment(const char* name, OpenFile& file);
+    std::error_code OpenCardFile(RunCard& card, int32_t option, std::unique_ptr<CardFile>& bytes);
+    std::unique_ptr<CardFile> OpenPart(const char* name);
     /// Opens it, again and again where the settings ask for that while the file is in use.
     template <class TryOpen>
     bool OpenPatiently(const CardOption::Retry& retry, TryOpen&& tryOpen);

@@ -10,6 +10,7 @@
 #include <string_view>
 #include <vector>
 
+#include "formats/adapters.h"
 #include "formats/resource_names.h"
 #include "host/threads.h"
 #include "maprun/map_object.h"
@@ -103,6 +104,8 @@ struct RunCard : CardCourse {
 
     std::string shadow;  ///< written or changed in place of the file, and put there in the end
     bool backupFailed = false;
+
+    bool IsFile() const { return PlaceOfData(adapter) == DataPlace::File; }
 };
 
 /// A map of a command line, with its settings, its cards and how its run went.

@@ -84,7 +84,7 @@ std::error_code AppendFile(const PathArg& path, const PathArg& addition) {
 uint16_t SettleCards(MapRun& map, uint16_t code) {
     bool succeeded = Classify(code, map.options.dwFailFlags).succeeded;
     const auto Settle = [&](RunCard& card) {
-        if (!card.isOpened || card.adapter != CARD_ADAPTER_FILE) return;
+        if (!card.isOpened || !card.IsFile()) return;
         const bool isAccepted = code != kMapUserAborted && IsAccepted(card, succeeded);
         const std::optional<FileInfo> shadow = card.shadow.empty() ? std::nullopt : GetFileInfo(card.shadow);
         const bool isWanted = card.success == SuccessAction::Keep ||
@@ -120,11 +120,11 @@ void RemoveSettledFiles(MapRun& map, bool succeeded) {
     });
     const auto IsTarget = [&map](const RunCard& source) {
         return std::ranges::any_of(map.cards, [&source](const RunCard& card) {
-            return !card.input && card.adapter == CARD_ADAPTER_FILE && IsSameFile(card.text, source.text);
+            return !card.input && card.IsFile() && IsSameFile(card.text, source.text);
         });
     };
     for (const RunCard& card : map.cards) {
-        if (card.adapter != CARD_ADAPTER_FILE || card.success == SuccessAction::Keep || !card.isDone) continue;
+        if (!card.IsFile() || card.success == SuccessAction::Keep || !card.isDone) continue;
         if (card.backupFailed) continue;
         if (card.input ? hasLosses || (!succeeded && card.rollback) || IsTarget(card) : !succeeded || card.appends)
             continue;

@@ -96,6 +96,8 @@ struct Request {
     const EchoData* input = nullptr;
     EchoData* output = nullptr;
     DebugSession* debug = nullptr;
+    const RunHost* host = nullptr;
+    MessageCallback tellStatus = nullptr;
 };
 
 std::span<EchoEntry> EntriesOf(const EchoData* data) {
@@ -141,6 +143,12 @@ uint16_t RunSet(const Request& request, char* message, uint16_t messageSize) {
         call.prepared = &request.entry;
         call.statusRecord = request.status;
         call.debug = request.debug;
+        call.status = request.tellStatus;
+        call.host = request.host;
+        if (request.host) {
+            call.caller = Caller::Launcher;
+            call.platform = "Launcher for Linux";
+        }
         MapRun& map = call.maps.emplace_back();
         map.path = request.entry.szPath;
         map.commandText = map.path;
@@ -279,6 +287,16 @@ uint16_t DebugMapInstance(MapInstanceRecord* instance, void* map, const EXEOPTS*
     MapSetEntry entry = ForRun(*instance->lpMapEntry, instance->hInstance);
     return RunSet({entry, map, &instance->Status, options, cards, cardCount, input, output, session}, message,
                   messageSize);
+}
+
+uint16_t RunHostedMap(RunCallerRecord* set, void* map, const RunHost* host, const EXEOPTS* options,
+                      const CARDINFO* cards, uint16_t cardCount, char* message, uint16_t messageSize) {
+    if (!set || !set->lpMapEntry || !host) return kNotRun;
+    MapSetEntry entry = ForRun(*set->lpMapEntry, nullptr);
+    Request request{entry, map, nullptr, options, cards, cardCount};
+    request.host = host;
+    if (set->bOwnStatus) request.tellStatus = set->lpfnStatus;
+    return RunSet(request, message, messageSize);
 }
 
 int32_t FreeEchoData(EchoData* data) {

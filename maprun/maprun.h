@@ -27,6 +27,7 @@
 #include "formats/calls/map_environment.h"
 #include "formats/calls/map_status.h"
 #include "host/export.h"
+#include "maprun/run_host.h"
 
 #ifdef __cplusplus
 extern "C" {
@@ -176,6 +177,10 @@ WEFT_EXPORT uint16_t RunMapInstance(MapInstanceRecord* instance, void* map, cons
 WEFT_EXPORT uint16_t DebugMapInstance(MapInstanceRecord* instance, void* map, const EXEOPTS* options,
                                       const CARDINFO* cards, uint16_t cardCount, const EchoData* input,
                                       EchoData* output, char* message, uint16_t messageSize, DebugSession* session);
+/* A run that a host watches over; any number of them may share a map set. With bOwnStatus the set's status function and
+ * record serve all of them, and that function may cancel runs. */
+WEFT_EXPORT uint16_t RunHostedMap(RunCallerRecord* set, void* map, const RunHost* host, const EXEOPTS* options,
+                                  const CARDINFO* cards, uint16_t cardCount, char* message, uint16_t messageSize);
 /* Frees what a run put into the record; lpEntries stay the caller's. */
 WEFT_EXPORT int32_t FreeEchoData(EchoData* data); /* 1 */
 

@@ -9,8 +9,10 @@
 #include "formats/run_codes.h"
 #include "host/clock.h"
 #include "host/notices.h"
+#include "host/paths.h"
 #include "host/texts.h"
 #include "maprun/audit_log.h"
+#include "maprun/host_calls.h"
 #include "maprun/open_file.h"
 #include "maprun/run_names.h"
 
@@ -62,7 +64,7 @@ bool RunFiles::OpenPatiently(const CardOption::Retry& retry, TryOpen&& tryOpen) 
         if (isFinal || attempt >= retry.attempts) return false;
         const int64_t end = SteadyNanoseconds() + retry.interval * kNanosecondsPerSecond;
         while (SteadyNanoseconds() < end) {
-            if (!Pump()) return false;
+            if (call_ ? !MayWait(*call_) : !Pump()) return false;
             Sleep(kStep);
         }
     }
@@ -132,7 +134,9 @@ int32_t RunFiles::Fail(RunCard& card, AdapterReturn result, const char* text, st
 }
 
 std::error_code RunFiles::OpenCardFile(RunCard& card, int32_t option, std::unique_ptr<CardFile>& bytes) {
-    const std::optional<FileInfo> info = GetFileInfo(card.text);
+    const bool isOtherFile = call_->TextsAreFinal() && ResolvePath(card.text) != NativePath(card.text);
+    const std::optional<FileInfo> info = isOtherFile ? std::nullopt : GetFileInfo(card.text);
+    if (isOtherFile && card.input) return make_error_code(std::errc::no_such_file_or_directory);
     if (info && info->isFolder) return make_error_code(std::errc::is_a_directory);
     if (card.input && info && info->isDevice && option == ENV_OPEN_SHARED) {
         File passed = File::CreateUnique(TemporaryFolder(), "Qil_");

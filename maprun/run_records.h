@@ -75,6 +75,7 @@ struct CardCourse {
     bool isOpened = false;           ///< tried to be
     bool isDone = false;             ///< the engine has finished it, at least for one burst
     uint64_t bytes = 0;              ///< of all bursts
+    uint64_t reportedBytes = 0;      ///< of the whole file, once the run is settled and somebody wants to know
     uint32_t burstBytes = 0;         ///< of the current one
     int32_t adapterReturn = 0;       ///< below 0 a failure
     uint16_t code = 0;               ///< the engine's run code
@@ -152,6 +153,11 @@ struct MapRun {
     }
     bool AuditInMemory() const { return options.bAuditOn != 0 && options.bMemoryLog != 0; }
     bool WorksInMemory() const { return options.nWorkFileType == WORK_IN_MEMORY; }
+    /// By its number as in CardOption; null for none.
+    const RunCard* FindCard(bool input, uint32_t number) const {
+        const size_t index = number + (input ? 0 : inputCount);
+        return number != 0 && index <= (input ? inputCount : cards.size()) ? &cards[index - 1] : nullptr;
+    }
     void NoteTrouble(std::string_view file, std::string_view reason) {
         if (trouble.empty()) trouble.append(file).append(": ").append(reason);
     }
@@ -173,6 +179,8 @@ struct RunCall {
     void* statusUser = nullptr;  ///< null: the callback gets the run's own word
     MAPSTATUS* statusRecord = nullptr;
     const MapServer* server = nullptr;
+    const RunHost* host = nullptr;  ///< watches over the run, see host_calls.h
+    int32_t depth = 0;              ///< of RUN calls that led here
 
     // From the command line.
     std::vector<MapRun> maps;
@@ -187,6 +195,9 @@ struct RunCall {
     } switches;
 
     std::string echo;  ///< what goes back to the caller
+
+    /// Whether texts of cards stand for nothing but themselves.
+    bool TextsAreFinal() const { return host && host->bTextsAreFinal && depth == 0; }
 };
 
 /// Process-wide; see library.cpp.

@@ -14,6 +14,7 @@
 #include "maprun/card_preparation.h"
 #include "maprun/command_line.h"
 #include "maprun/exit_hook.h"
+#include "maprun/host_calls.h"
 #include "maprun/outcome.h"
 #include "maprun/run_files.h"
 #include "maprun/run_names.h"
@@ -32,20 +33,25 @@ class Runner {
         map_.started = SteadyNanoseconds();
         map_.sequence = ++runsOfProcess;
         uint16_t code = Prepare();
-        if (code == kMapCompleted) {
+        const bool hasRun = code == kMapCompleted;
+        if (hasRun) {
             map_.object.NumberInstance();
             map_.object.Report(MapEvent::RunBegins);
-            code = SettleCards(map_, CallEngine());
+            code = SettleCards(call_, map_, CallEngine());
+            if (map_.audit || call_.host) AuditLog::ExamineCards(map_);
             if (map_.audit) map_.audit->Finish(code, SteadyNanoseconds() - map_.started);
             map_.audit = nullptr;
         }
         const Outcome outcome = Classify(code, map_.options.dwFailFlags);
-        if (!map_.WorksInMemory() && (map_.options.bDeleteWorkFiles || code == kMapUserAborted)) RemoveWorkFiles();
-        RemoveSettledFiles(map_, outcome.succeeded);
+        if (hasRun) {
+            if (!map_.WorksInMemory() && (map_.options.bDeleteWorkFiles || code == kMapUserAborted)) RemoveWorkFiles();
+            RemoveSettledFiles(call_, map_, outcome.succeeded);
+        }
         if (map_.failText.lpszText) map_.trouble.assign(map_.failText.lpszText, map_.failText.dwLength);
         BlockFree(map_.failText.lpszText);
         map_.failText = {};
         map_.object.Report(MapEvent::RunDone);
+        if (isToldToHost_) TellEnd(call_, map_, outcome.code, outcome.succeeded);
         Answer(outcome);
         return outcome.code;
     }
@@ -62,6 +68,11 @@ class Runner {
         }
         PrepareCards(call_, map_);
         BuildRunFileNames(call_, map_);
+        if (call_.host) {
+            NameNewFiles(call_, map_);
+            isToldToHost_ = true;
+            if (const uint16_t refusal = TellBegin(call_, map_)) return refusal;
+        }
         if (!map_.options.bAuditOn) return kMapCompleted;
         if (!files_.OpenAudit()) return kMapOpenAuditFail;
         map_.audit = &audit_;
@@ -156,6 +167,7 @@ class Runner {
     MapRun& map_;
     RunFiles files_;
     AuditLog audit_{files_, call_, map_};
+    bool isToldToHost_ = false;
 };
 
 }  // namespace
@@ -206,8 +218,10 @@ int32_t TellStatus(void* user, const char* text, MAPSTATUS* status) {
     if (status) {
         map->status = *status;
         if (call->statusRecord) *call->statusRecord = *status;
-        map->object.Follow(map->burstCount + 1, status->bInput != 0,
-                           status->bInput ? status->nCurInputCard : status->nCurOutputCard);
+        const bool input = status->bInput != 0;
+        const uint32_t card = input ? status->nCurInputCard : status->nCurOutputCard;
+        map->object.Follow(map->burstCount + 1, input, card);
+        TellPhase(*call, *map, input ? HOST_AT_INPUT : HOST_AT_OUTPUT, map->FindCard(input, card));
     }
     if (call->status) return call->status(call->statusUser ? call->statusUser : user, text, status);
     if (map->object) return map->object.GoesOn();

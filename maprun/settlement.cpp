@@ -6,7 +6,7 @@
 #include "formats/run_codes.h"
 #include "host/clock.h"
 #include "host/files.h"
-#include "host/notices.h"
+#include "maprun/host_calls.h"
 #include "maprun/outcome.h"
 
 namespace weft::maprun {
@@ -28,14 +28,16 @@ std::error_code PutInPlace(const RunCard& card) {
     return ReplaceFile(card.text, card.shadow);
 }
 
-bool PutInPlacePatiently(MapRun& map, RunCard& card) {
+bool PutInPlacePatiently(const RunCall& call, MapRun& map, RunCard& card) {
+    TellPlacing(call, map, &card, false);
     for (int32_t attempt = 0;; ++attempt) {
         const std::error_code error = PutInPlace(card);
         if (!error) {
+            TellPlacing(call, map, &card, true);
             card.shadow.clear();
             return true;
         }
-        if (attempt >= card.retry.attempts || !Pump()) {
+        if (attempt >= card.retry.attempts || !MayWait(call)) {
             map.NoteTrouble(card.text, error.message() + "; the new data are in " + card.shadow);
             return false;
         }
@@ -81,7 +83,7 @@ std::error_code AppendFile(const PathArg& path, const PathArg& addition) {
     return error;
 }
 
-uint16_t SettleCards(MapRun& map, uint16_t code) {
+uint16_t SettleCards(const RunCall& call, MapRun& map, uint16_t code) {
     bool succeeded = Classify(code, map.options.dwFailFlags).succeeded;
     const auto Settle = [&](RunCard& card) {
         if (!card.isOpened || !card.IsFile()) return;
@@ -89,7 +91,7 @@ uint16_t SettleCards(MapRun& map, uint16_t code) {
         const std::optional<FileInfo> shadow = card.shadow.empty() ? std::nullopt : GetFileInfo(card.shadow);
         const bool isWanted = card.success == SuccessAction::Keep ||
                               (card.success == SuccessAction::OnContent && shadow && shadow->size != 0);
-        if (shadow && isAccepted && (card.input || isWanted) && !PutInPlacePatiently(map, card)) {
+        if (shadow && isAccepted && (card.input || isWanted) && !PutInPlacePatiently(call, map, card)) {
             card.adapterReturn = kShadowNotCommitted;
             card.message = Text("AdptShadowRenameFail");
             if (succeeded) code = card.input ? kMapInputAdptFail : kMapOutputAdptFail;
@@ -112,7 +114,7 @@ uint16_t SettleCards(MapRun& map, uint16_t code) {
     return code;
 }
 
-void RemoveSettledFiles(MapRun& map, bool succeeded) {
+void RemoveSettledFiles(const RunCall& call, MapRun& map, bool succeeded) {
     // A source may hold the only copy: it stays when a target did not get its data, when its backup failed, and when it
     // is a target itself.
     const bool hasLosses = !succeeded && std::ranges::any_of(map.cards, [](const RunCard& card) {
@@ -131,7 +133,8 @@ void RemoveSettledFiles(MapRun& map, bool succeeded) {
         const std::optional<FileInfo> file = GetFileInfo(card.text);
         const bool isEmpty = file && (card.input ? file->size == 0 : card.bytes == 0);
         if (!file || file->isDevice || (card.success != SuccessAction::Remove && !isEmpty)) continue;
-        if (const std::error_code error = RemoveFile(card.text)) map.NoteTrouble(card.text, error.message());
+        const std::error_code error = card.input ? RemoveSource(call, card.text) : RemoveFile(card.text);
+        if (error) map.NoteTrouble(card.text, error.message());
     }
 }
 

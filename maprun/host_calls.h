@@ -1,0 +1,28 @@
+// What a run tells the host that watches over it, if there is one (run_host.h).
+
+#pragma once
+
+#include "maprun/run_records.h"
+
+namespace weft::maprun {
+
+/// Names the new files that the run will write, so that the host knows them before the first one is opened.
+void NameNewFiles(const RunCall& call, MapRun& map);
+
+/// The run code with which the host refuses the run, or 0.
+uint16_t TellBegin(const RunCall& call, MapRun& map);
+void TellEnd(const RunCall& call, const MapRun& map, int32_t code, bool succeeded);
+
+/// Whether waiting for a file that is in use may go on.
+bool MayWait(const RunCall& call);
+
+/// Around the step in which a new file takes its place; card 0 is the audit log.
+void TellPlacing(const RunCall& call, const MapRun& map, const RunCard* card, bool isDone);
+
+/// Removes a source that is done with.
+std::error_code RemoveSource(const RunCall& call, const std::string& path);
+
+/// `phase` is one of HOST_AT_...
+void TellPhase(const RunCall& call, const MapRun& map, int32_t phase, const RunCard* card, const char* name = "");
+
+}  // namespace weft::maprun

@@ -7,6 +7,7 @@
 
 #include "engine/engine.h"
 #include "host/blocks.h"
+#include "host/files.h"
 #include "host/paths.h"
 #include "host/process.h"
 #include "host/system_codepage.h"
@@ -43,6 +44,21 @@ std::string FileOfOptions(const char* text, bool inMapFolder, bool hasDefaultNam
     return path.size() > kRoot ? WithoutLastSeparator(std::move(path)) : path;
 }
 
+/// Its maps follow those of the command line.
+void ReadCommandFile(RunCall& call) {
+    if (call.commandFile.empty()) return;
+    std::error_code error;
+    std::optional<std::string> text = ReadTextFile(call.commandFile, &error);
+    if (!text) {
+        call.refused = kMapBadCmdLine;
+        call.wrong = call.commandFile + ": " + error.message();
+        call.maps.clear();
+        return;
+    }
+    call.commandFileText = std::move(*text);
+    ParseCommandLine(call.commandFileText, call, true);
+}
+
 }  // namespace
 
 void BeginWithOptions(MapRun& map) {
@@ -77,9 +93,11 @@ bool ReadMapInformation(MapRun& map, uint16_t& error) {
     return true;
 }
 
-void ParseCommandLine(std::string_view text, RunCall& call, bool isCommandFile) {
+void ParseCommandLine(std::string_view text, RunCall& call, bool isCommandFile, const std::string& map) {
     try {
-        CommandParser(text, call, isCommandFile).Parse();
+        CommandParser parser(text, call, isCommandFile);
+        if (!map.empty()) parser.AddMap(map, "'" + map + "'");
+        parser.Parse();
         return;
     } catch (const CommandLineError& error) {
         call.refused = error.code;
@@ -88,6 +106,13 @@ void ParseCommandLine(std::string_view text, RunCall& call, bool isCommandFile) 
         call.refused = kMapCmdLineMemFail;
     }
     call.maps.clear();
+}
+
+int32_t ReadMaps(std::string_view text, RunCall& call, const std::string& map) {
+    ParseCommandLine(text, call, false, map);
+    if (call.refused == 0) ReadCommandFile(call);
+    if (call.refused != 0) call.echo += std::to_string(call.refused);
+    return call.refused == 0 && call.maps.empty() ? int32_t{kMapBadCmdLine} : call.refused;
 }
 
 // -------------------------------------------------------------------------------------------------------------- texts
@@ -195,9 +220,13 @@ void CommandParser::ReadMap() {
     if (path.size() >= MAP_PATH_SIZE)
         Refuse(kMapInvalidMapName, std::string(CutText(FileName(), kShownOfName)) + "...");
 
+    AddMap(path, name.wasQuoted ? Quoted{path, true}.Again() : path);
+}
+
+void CommandParser::AddMap(const std::string& path, std::string shown) {
     MapRun& map = call_.maps.emplace_back();
     map.path = path;
-    map.commandText = name.wasQuoted ? Quoted{path, true}.Again() : path;
+    map.commandText = std::move(shown);
     const MapSetEntry* prepared = call_.prepared;
     if (prepared && prepared->lpCardInfo && path == TextView(prepared->szPath, MAP_PATH_SIZE)) {
         map.options = prepared->ExeOpts;

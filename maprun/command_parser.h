@@ -21,6 +21,8 @@ class CommandParser {
         : text_(text), call_(call), isCommandFile_(isCommandFile), mapsBefore_(call.maps.size()) {}
 
     void Parse();
+    /// The map that the text's options are for, or as if the text had named it. `shown` is how the audit log tells it.
+    void AddMap(const std::string& path, std::string shown);
 
   private:
     struct Quoted {

@@ -96,4 +96,8 @@ void TellPhase(const RunCall& call, const MapRun& map, int32_t phase, const RunC
     if (call.host && call.host->at) call.host->at(call.host->user, phase, NumberOf(map, card), name);
 }
 
+void TellExitFailed(const RunCall& call, int32_t kind, int32_t code, const char* name) {
+    if (call.host && call.host->exitFailed) call.host->exitFailed(call.host->user, kind, code, name);
+}
+
 }  // namespace weft::maprun

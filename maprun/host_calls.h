@@ -25,4 +25,7 @@ std::error_code RemoveSource(const RunCall& call, const std::string& path);
 /// `phase` is one of HOST_AT_...
 void TellPhase(const RunCall& call, const MapRun& map, int32_t phase, const RunCard* card, const char* name = "");
 
+/// A call of a rule has failed; `kind` is one of HOST_EXIT_...
+void TellExitFailed(const RunCall& call, int32_t kind, int32_t code, const char* name);
+
 }  // namespace weft::maprun

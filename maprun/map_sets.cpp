@@ -11,23 +11,14 @@
 #include "host/texts.h"
 #include "maprun/card_preparation.h"
 #include "maprun/command_line.h"
-#include "maprun/exit_hook.h"
+#include "maprun/exits/exit_hook.h"
+#include "maprun/map_entries.h"
 #include "maprun/outcome.h"
 #include "maprun/run_files.h"
 #include "maprun/runner.h"
 
 namespace weft::maprun {
 namespace {
-
-struct BlockFreer {
-    void operator()(void* block) const { BlockFree(block); }
-};
-template <class Record>
-using Owned = std::unique_ptr<Record, BlockFreer>;
-template <class Record>
-Owned<Record> NewRecord() {
-    return Owned<Record>(static_cast<Record*>(BlockAlloc(sizeof(Record))));
-}
 
 constexpr uint16_t kNotRun = 0xFFFF;
 
@@ -44,31 +35,7 @@ std::string AbsoluteHere(std::string_view path) {
     return IsAbsolutePath(path) ? std::string(path) : JoinPath(CurrentFolder(), path);
 }
 
-/// The entry with path, cards and options; null, with the run code, when the map cannot be read.
-Owned<MapSetEntry> ReadEntry(const std::string& path, std::string_view image, uint16_t& error) {
-    error = kMapInvalidMapName;
-    if (path.size() >= MAP_PATH_SIZE) return nullptr;
-    Owned<MapSetEntry> entry = NewRecord<MapSetEntry>();
-    error = kMapNoMemory;
-    if (!entry) return nullptr;
-    RunFiles files;
-    files.UseImage(image);
-    uint16_t count = 0;
-    entry->lpCardInfo = GetCardInfo(path.c_str(), &count, &files.Slots(), &entry->ExeOpts, &error);
-    if (!entry->lpCardInfo) return nullptr;
-    entry->nCards = count;
-    CopyText(entry->szPath, sizeof entry->szPath, path);
-    return entry;
-}
-
-void FreeEntry(Owned<MapSetEntry> entry) {
-    if (!entry) return;
-    RunFiles files;
-    if (entry->hMap) UnLoadQuilMap(entry->hMap, &files.Slots());
-    BlockFree(entry->lpCardInfo);
-}
-
-Owned<RunCallerRecord> HandleOf(Owned<MapSetEntry> entry) {
+Owned<RunCallerRecord> HandleOf(OwnedEntry entry) {
     Owned<RunCallerRecord> handle = NewRecord<RunCallerRecord>();
     if (handle) handle->lpMapEntry = entry.release();
     return handle;
@@ -205,7 +172,7 @@ RunCallerRecord* LoadMapSet(const char* path, EXEOPTS** options, CARDINFO** card
     return Guarded(static_cast<RunCallerRecord*>(nullptr), [&]() -> RunCallerRecord* {
         const std::string_view bytes(static_cast<const char*>(image), image ? imageSize : 0);
         const std::string_view given = TextView(path);
-        Owned<MapSetEntry> entry = ReadEntry(image ? PathOfImage(given) : AbsoluteHere(given), bytes, code);
+        OwnedEntry entry = ReadEntry(image ? PathOfImage(given) : AbsoluteHere(given), bytes, code);
         Owned<EXEOPTS> copy = NewRecord<EXEOPTS>();
         if (!entry || !copy) return nullptr;
         *copy = entry->ExeOpts;
@@ -215,10 +182,7 @@ RunCallerRecord* LoadMapSet(const char* path, EXEOPTS** options, CARDINFO** card
         RunFiles files;
         files.UseImage(bytes);
         entry->hMap = LoadQuilMap(entry->szPath, TellStatus, &settings, &files.Slots(), CallExit, &code);
-        if (!entry->hMap) {
-            FreeEntry(std::move(entry));
-            return nullptr;
-        }
+        if (!entry->hMap) return nullptr;
         if (cardCount) *cardCount = static_cast<uint16_t>(entry->nCards);
         if (cards) *cards = entry->lpCardInfo;
         Owned<RunCallerRecord> set = HandleOf(std::move(entry));
@@ -314,13 +278,13 @@ int32_t FreeEchoData(EchoData* data) {
 RunCallerRecord* InitializeRunMapInstance(const char* path) {
     return Guarded(static_cast<RunCallerRecord*>(nullptr), [&]() -> RunCallerRecord* {
         uint16_t error = 0;
-        Owned<MapSetEntry> entry = ReadEntry(AbsoluteHere(TextView(path)), {}, error);
+        OwnedEntry entry = ReadEntry(AbsoluteHere(TextView(path)), {}, error);
         return entry ? HandleOf(std::move(entry)).release() : nullptr;
     });
 }
 
 int32_t FreeRunMapInstance(RunCallerRecord* map) {
-    if (map) FreeEntry(Owned<MapSetEntry>(map->lpMapEntry));
+    const OwnedEntry entry(map ? map->lpMapEntry : nullptr);
     BlockFree(map);
     return 1;
 }

@@ -47,7 +47,7 @@ typedef struct MapSetEntry {
     int32_t nInstances; /* made and not yet freed */
     void* hQpiMap;      /* map object of the platform API, or null */
     int32_t nCards;
-    int32_t nTableIndex; /* in the run-map table, when the map came from there */
+    int32_t nTableIndex; /* of a map from the run-map table: 1 for the first entry; 0 of all others */
     char szPath[MAP_PATH_SIZE];
 } MapSetEntry;
 

@@ -88,6 +88,7 @@ typedef struct RunHost {
     const char* lpszAdapterTrace; /* the adapters' common trace file, or null */
     int32_t nAdapterTrace;        /* map property 165: 1 each adapter's own, 2 none, 3 the common file */
     int32_t nAdapterTraceAction;  /* map property 166: 2 append to it, else begin it anew */
-    /* Texts of cards hold no resource names any more, and no other spelling of a path is looked for. Only at depth 0. */
+    /* Texts of cards hold no resource names any more, and no other spelling of a path is looked for. Only at depth 0.
+     */
     int32_t bTextsAreFinal;
 } RunHost;

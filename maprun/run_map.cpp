@@ -43,29 +43,6 @@ std::string_view CommandLineOf(const EXITPARAM& parameters) {
     return parameters.dwToLen != 0 ? std::string_view(text, parameters.dwToLen) : TextView(text);
 }
 
-/// Its maps follow those of the command line.
-void ReadCommandFile(RunCall& call) {
-    if (call.commandFile.empty()) return;
-    std::error_code error;
-    std::optional<std::string> text = ReadTextFile(call.commandFile, &error);
-    if (!text) {
-        call.refused = kMapBadCmdLine;
-        call.wrong = call.commandFile + ": " + error.message();
-        call.maps.clear();
-        return;
-    }
-    call.commandFileText = std::move(*text);
-    ParseCommandLine(call.commandFileText, call, true);
-}
-
-/// The run code of a command line that cannot be run.
-int32_t ReadMaps(std::string_view text, RunCall& call) {
-    ParseCommandLine(text, call, false);
-    if (call.refused == 0) ReadCommandFile(call);
-    if (call.refused != 0) call.echo += std::to_string(call.refused);
-    return call.refused == 0 && call.maps.empty() ? int32_t{kMapBadCmdLine} : call.refused;
-}
-
 int32_t RunCommandLine(const EXITPARAM& parameters, RunCall& call) {
     if (!parameters.lpDataToApp) return kMapNoCmdLine;
     int32_t code = ReadMaps(CommandLineOf(parameters), call);

@@ -4,6 +4,7 @@
 
 #include <algorithm>
 #include <cstdint>
+#include <map>
 #include <memory>
 #include <optional>
 #include <string>
@@ -13,6 +14,7 @@
 #include "formats/adapters.h"
 #include "formats/resource_names.h"
 #include "host/threads.h"
+#include "maprun/map_entries.h"
 #include "maprun/map_object.h"
 #include "maprun/maprun.h"
 
@@ -165,6 +167,11 @@ struct MapRun {
 
 enum class Caller : uint8_t { Program, CommandServer, RunFunction, Launcher };
 
+/// What a run shares with the maps that its rules run, and they with theirs.
+struct RunChain {
+    std::map<std::string, OwnedEntry, std::less<>> maps;  ///< loaded, by path
+};
+
 /// What one call of the library brings with it, and what its command line and its maps add.
 struct RunCall {
     Caller caller = Caller::Program;
@@ -181,6 +188,7 @@ struct RunCall {
     const MapServer* server = nullptr;
     const RunHost* host = nullptr;  ///< watches over the run, see host_calls.h
     int32_t depth = 0;              ///< of RUN calls that led here
+    std::shared_ptr<RunChain> chain;
 
     // From the command line.
     std::vector<MapRun> maps;

@@ -13,7 +13,7 @@
 #include "maprun/audit_log.h"
 #include "maprun/card_preparation.h"
 #include "maprun/command_line.h"
-#include "maprun/exit_hook.h"
+#include "maprun/exits/exit_hook.h"
 #include "maprun/host_calls.h"
 #include "maprun/outcome.h"
 #include "maprun/run_files.h"
@@ -208,25 +208,36 @@ MapLoadSettings LoadSettingsOf(const MapRun& map) {
     return settings;
 }
 
-int32_t TellStatus(void* user, const char* text, MAPSTATUS* status) {
+bool ShowStatus(RunFiles& files, const char* text, MAPSTATUS& status) {
     constexpr uint32_t kRareCalls = 8192;
+    const RunCall& call = *files.Call();
+    if (call.depth != 0 && call.parent) {
+        // Whoever watches the calling map goes on seeing that one's counters.
+        MAPSTATUS shown = call.parent->Map()->status;
+        const bool goesOn = ShowStatus(*call.parent, text, shown);
+        status.nCallInterval = shown.nCallInterval;
+        return goesOn;
+    }
+    if (call.status) return call.status(call.statusUser ? call.statusUser : &files, text, &status) != 0;
+    if (files.Map()->object) return files.Map()->object.GoesOn();
+    status.nCallInterval = kRareCalls;
+    return Pump();
+}
+
+int32_t TellStatus(void* user, const char* text, MAPSTATUS* status) {
     if (!user) return 1;
-    const RunFiles& files = RunFiles::Of(user);
+    RunFiles& files = RunFiles::Of(user);
     RunCall* call = files.Call();
     MapRun* map = files.Map();
     if (!map || !call) return 1;
-    if (status) {
-        map->status = *status;
-        if (call->statusRecord) *call->statusRecord = *status;
-        const bool input = status->bInput != 0;
-        const uint32_t card = input ? status->nCurInputCard : status->nCurOutputCard;
-        map->object.Follow(map->burstCount + 1, input, card);
-        TellPhase(*call, *map, input ? HOST_AT_INPUT : HOST_AT_OUTPUT, map->FindCard(input, card));
-    }
-    if (call->status) return call->status(call->statusUser ? call->statusUser : user, text, status);
-    if (map->object) return map->object.GoesOn();
-    if (status) status->nCallInterval = kRareCalls;
-    return Pump();
+    if (!status) return ShowStatus(files, text, map->status);
+    map->status = *status;
+    if (call->statusRecord) *call->statusRecord = *status;
+    const bool input = status->bInput != 0;
+    const uint32_t card = input ? status->nCurInputCard : status->nCurOutputCard;
+    map->object.Follow(map->burstCount + 1, input, card);
+    if (call->depth == 0) TellPhase(*call, *map, input ? HOST_AT_INPUT : HOST_AT_OUTPUT, map->FindCard(input, card));
+    return ShowStatus(files, text, *status);
 }
 
 }  // namespace weft::maprun

@@ -1,4 +1,4 @@
-#include "maprun/exit_hook.h"
+#include "maprun/exits/exit_hook.h"
 
 #include <gtest/gtest.h>
 

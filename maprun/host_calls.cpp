@@ -13,13 +13,12 @@ namespace weft::maprun {
 namespace {
 
 uint16_t NumberOf(const MapRun& map, const RunCard* card) {
-    if (!card) return 0;
-    return static_cast<uint16_t>(card->number + (card->input ? 0 : map.inputCount));
+    return static_cast<uint16_t>(card ? map.IndexOf(*card) + 1 : 0);
 }
 
 bool IsWritten(const MapRun& map, const RunCard& card) {
     if (!card.IsFile()) return false;
-    return !card.input || map.cardInfo[NumberOf(map, &card) - 1].byFlag & CARD_ALSO_WRITTEN;
+    return !card.input || map.InfoOf(card).byFlag & CARD_ALSO_WRITTEN;
 }
 
 }  // namespace
@@ -94,6 +93,10 @@ std::error_code RemoveSource(const RunCall& call, const std::string& path) {
 
 void TellPhase(const RunCall& call, const MapRun& map, int32_t phase, const RunCard* card, const char* name) {
     if (call.host && call.host->at) call.host->at(call.host->user, phase, NumberOf(map, card), name);
+}
+
+void TellTrace(const RunCall& call, int32_t number, const std::string& text) {
+    if (call.host && call.host->trace) call.host->trace(number, text.c_str(), call.host->nInstance, "mexit", 0);
 }
 
 void TellExitFailed(const RunCall& call, int32_t kind, int32_t code, const char* name) {

@@ -25,6 +25,10 @@ std::error_code RemoveSource(const RunCall& call, const std::string& path);
 /// `phase` is one of HOST_AT_...
 void TellPhase(const RunCall& call, const MapRun& map, int32_t phase, const RunCard* card, const char* name = "");
 
+/// Numbers of trace lines.
+inline constexpr int32_t kTraceAdapterBegins = 114, kTraceAdapterEnds = 115;
+void TellTrace(const RunCall& call, int32_t number, const std::string& text);
+
 /// A call of a rule has failed; `kind` is one of HOST_EXIT_...
 void TellExitFailed(const RunCall& call, int32_t kind, int32_t code, const char* name);
 

@@ -121,6 +121,7 @@ typedef struct MapReport {
 
 typedef struct MapServer {
     const char* lpszCommandLine;
+    const char* lpszSettings;         /* INI file of the resource manager; null or empty: the system's own */
     const ProfileSettings* lpProfile; /* null: no profiling */
     int32_t nRuns;                    /* each map runs so often between one load and one unload; 0 once */
     void* user;                       /* first argument of all callbacks, any of which may be null */

@@ -6,6 +6,7 @@
 
 #pragma once
 
+#include <algorithm>
 #include <cstdint>
 #include <memory>
 #include <string>
@@ -31,6 +32,18 @@ class CardFile {
     virtual bool Close() { return true; }
     /// Why the last operation that failed did so.
     virtual std::error_code Error() const { return {}; }
+
+    // Cards whose data come and go through adapters have more to do than their bytes.
+
+    /// The engine has read or built the card in this burst: so many bytes, with this run code. False when the adapter
+    /// fails.
+    virtual bool Complete(uint32_t /*bytes*/, uint16_t /*code*/) { return true; }
+    /// Whether a source has no more; `hasEnded` tells that its bytes have ended.
+    virtual bool IsAtEnd(bool hasEnded) { return hasEnded; }
+    /// The burst is over, or the whole run, with this code or 0 when that succeeded. The run code of a failure, or 0.
+    virtual uint16_t Settle(uint16_t /*code*/, bool /*isOver*/) { return 0; }
+    /// The next burst has bytes of its own, from 0 on.
+    virtual bool StartsAnew() { return false; }
 };
 
 /// A file, a pipe or a terminal. A pipe that is read needs a file for what it has given, as rules look back at it.
@@ -76,6 +89,21 @@ class GrownData : public CardFile {
 
   private:
     std::string& data_;
+};
+
+/// Data that nobody wants.
+class DroppedData : public CardFile {
+  public:
+    uint64_t Size() override { return size_; }
+    size_t Read(uint64_t, char*, size_t) override { return 0; }
+    bool Write(uint64_t at, const char*, size_t size) override {
+        size_ = std::max(size_, at + size);
+        return true;
+    }
+    void CutTo(uint64_t size) override { size_ = size; }
+
+  private:
+    uint64_t size_ = 0;
 };
 
 /// A part of a file that the calling map has open.

@@ -11,6 +11,7 @@
 #include "host/notices.h"
 #include "host/paths.h"
 #include "host/texts.h"
+#include "maprun/adapters/adapter_card.h"
 #include "maprun/audit_log.h"
 #include "maprun/host_calls.h"
 #include "maprun/open_file.h"
@@ -115,10 +116,19 @@ int32_t RunFiles::OpenCard(const char* name, int32_t kind, int32_t option) {
         case DataPlace::Memory:
             if (card.memory && card.input) file.bytes = std::make_unique<GivenData>(card.memory->Data());
             if (card.memory && !card.input) file.bytes = std::make_unique<GrownData>(card.memory->own);
-            [[fallthrough]];
-        default:
-            if (!file.bytes) return Fail(card, kAdapterNotFound, "AdptAdaptNotFound", {});
+            break;
+        case DataPlace::Nowhere:
+            file.bytes = std::make_unique<DroppedData>();
+            break;
+        case DataPlace::Adapter:
+        case DataPlace::Stream:
+            file.bytes = OpenAdapterCard(*this, card);
+            break;
+        case DataPlace::Unknown:
+            break;
     }
+    const bool isInFile = card.IsFile() || PlaceOfKind(kind) == DataPlace::PartOfFile;
+    if (!file.bytes && !isInFile) return Fail(card, kAdapterNotFound, "AdptAdaptNotFound", {});
     if (!file.bytes) return Fail(card, kFileNotAccessible, "AdptCantAccessFile", error ? error.message() : name);
     if (!card.input) file.sizeBefore = file.bytes->Size();
     return card.handle = Add(std::move(file));
@@ -242,7 +252,7 @@ void RunFiles::NoteTrouble(const OpenFile& file) {
     if (!map_) return;
     const std::string reason = file.bytes->Error().message();
     map_->NoteTrouble(file.name, reason);
-    if (!file.card) return;
+    if (!file.card || file.card->adapterReturn < 0) return;
     file.card->adapterReturn = kFileNotAccessible;
     file.card->message = reason;
 }
@@ -278,7 +288,30 @@ int32_t RunFiles::CardDone(int32_t handle, uint32_t bytes, bool moreFollows, uin
     file->burstBytes = moreFollows ? bytes : 0;
     map_->object.Report(card.input ? MapEvent::InputCardDone : MapEvent::OutputCardDone, map_->burstCount + 1,
                         card.number);
-    return card.input && file->atEnd;
+    if (!file->bytes->Complete(bytes, code)) return -1;
+    return card.input && file->bytes->IsAtEnd(file->atEnd);
+}
+
+uint16_t RunFiles::SettleAdapters(uint16_t code, bool isOver) {
+    uint16_t outcome = Classify(code, map_->options.dwFailFlags).succeeded ? uint16_t{0} : code;
+    const auto Note = [&](uint16_t failure) {
+        if (outcome == 0 && failure != 0) outcome = code = failure;
+    };
+    if (call_->chain) Note(SettleTransactions(*call_->chain, call_->depth, outcome, isOver));
+    for (const bool input : {false, true}) {
+        for (RunCard& card : map_->cards) {
+            OpenFile* file = card.input == input ? Find(card.handle) : nullptr;
+            if (file) Note(file->bytes->Settle(outcome, isOver));
+        }
+    }
+    return code;
+}
+
+void RunFiles::LetGo() {
+    files_.clear();
+    if (!map_ || !map_->adapterRun) return;
+    if (call_->parent) map_->adapterRun->Tell(*call_->parent);
+    map_->adapterRun.reset();
 }
 
 /// A burst fails for good when the next one would fail as well, and when there were too many.
@@ -299,6 +332,7 @@ uint16_t RunFiles::BurstDone(uint16_t code) {
     ++map_->burstCount;
     map_->object.Report(MapEvent::BurstDone, map_->burstCount, static_cast<uint32_t>(map_->cards.size()));
     map_->object.EndBurst();
+    code = SettleAdapters(code, false);
     if (map_->audit) map_->audit->EndBurst(code);
     const bool succeeded = Classify(code, map_->options.dwFailFlags).succeeded;
     const bool restarts = !succeeded && RestartsAfter(code);
@@ -312,6 +346,10 @@ uint16_t RunFiles::BurstDone(uint16_t code) {
             file->burstBytes = 0;
         }
         file->burstStart += std::exchange(file->burstBytes, 0);
+        if (file->bytes->StartsAnew()) {
+            if (!card.input) file->bytes->CutTo(0);
+            file->burstStart = file->sizeBefore = 0;
+        }
         card.isDone |= std::exchange(file->isDone, false) && !isUndone;
         card.burstBytes = 0;
     }

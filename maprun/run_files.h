@@ -40,6 +40,10 @@ class RunFiles {
     void UseImage(std::string_view image) { image_ = image; }
     /// The cards will be opened from the first on again.
     void BeginRun();
+    /// Commits or rolls back what adapters have left open, as a burst or the run went; the code to go on with.
+    uint16_t SettleAdapters(uint16_t code, bool isOver);
+    /// Nothing is open any more, and no adapter calls back.
+    void LetGo();
 
     // The audit log, which may lie in memory. Small pieces are gathered.
     bool OpenAudit();

@@ -93,6 +93,7 @@ int32_t Serve(const MapServer& server) {
     call.platform = "Command Server for Linux";
     call.names = LibraryNames();
     call.server = &server;
+    call.resourceSettings = TextView(server.lpszSettings);
     call.profile = server.lpProfile;
     call.status = server.onStatus;
     call.statusUser = server.user;

@@ -20,6 +20,8 @@
 
 namespace weft::maprun {
 
+class AdapterRun;
+class AdapterUse;
 class AuditLog;
 class RunFiles;
 
@@ -85,6 +87,9 @@ struct CardCourse {
     int64_t time = 0;                ///< nanoseconds since 1970; of the data
 };
 
+/// Values of RunCard::scope: when the work of a card with its adapter, or a new file, counts for good.
+inline constexpr uint16_t kScopeMap = 1, kScopeBurst = 2, kScopeCard = 4;
+
 /// A card of a running map.
 struct RunCard : CardCourse {
     bool input = false;
@@ -97,7 +102,7 @@ struct RunCard : CardCourse {
     bool rollback = false;  ///< after a failed run nothing has happened
     bool appends = false;
     bool inBursts = false;
-    uint16_t scope = 1;  ///< 1 map, 2 burst, 4 card
+    uint16_t scope = kScopeMap;
     CardOption::Retry retry;
 
     enum class Backup : uint8_t { None, Always, OnError };
@@ -144,6 +149,7 @@ struct MapRun {
     MAPSTATUS status{};         ///< the latest
     AuditLog* audit = nullptr;  ///< while one is written
     MapObject object;
+    std::shared_ptr<AdapterRun> adapterRun;  ///< from the first card or rule on that needs an adapter
     FailTextRecord failText{};
     EchoPlace auditPlace;  ///< of an audit log in memory
     std::string trouble;   ///< the first file that failed and why, for people
@@ -160,6 +166,9 @@ struct MapRun {
         const size_t index = number + (input ? 0 : inputCount);
         return number != 0 && index <= (input ? inputCount : cards.size()) ? &cards[index - 1] : nullptr;
     }
+    /// Over the whole map, input cards first.
+    size_t IndexOf(const RunCard& card) const { return card.number - 1u + (card.input ? 0 : inputCount); }
+    const CARDINFO& InfoOf(const RunCard& card) const { return cardInfo[IndexOf(card)]; }
     void NoteTrouble(std::string_view file, std::string_view reason) {
         if (trouble.empty()) trouble.append(file).append(": ").append(reason);
     }
@@ -169,6 +178,12 @@ enum class Caller : uint8_t { Program, CommandServer, RunFunction, Launcher };
 
 /// What a run shares with the maps that its rules run, and they with theirs.
 struct RunChain {
+    /// An adapter's transaction that waits for the end of a run.
+    struct Transaction {
+        std::shared_ptr<AdapterUse> use;
+        int32_t depth;  ///< of that run
+    };
+    std::vector<Transaction> transactions;
     std::map<std::string, OwnedEntry, std::less<>> maps;  ///< loaded, by path
 };
 
@@ -186,6 +201,7 @@ struct RunCall {
     void* statusUser = nullptr;  ///< null: the callback gets the run's own word
     MAPSTATUS* statusRecord = nullptr;
     const MapServer* server = nullptr;
+    std::string resourceSettings;   ///< of the resource manager; empty: the system's own
     const RunHost* host = nullptr;  ///< watches over the run, see host_calls.h
     int32_t depth = 0;              ///< of RUN calls that led here
     std::shared_ptr<RunChain> chain;
@@ -211,5 +227,7 @@ struct RunCall {
 /// Process-wide; see library.cpp.
 CriticalSection& LibraryLock();
 std::shared_ptr<const ResourceNames> LibraryNames();
+/// Whoever has begun the library's use keeps the resource manager's connections from one run to the next.
+void KeepResources(const std::shared_ptr<void>& table);
 
 }  // namespace weft::maprun

@@ -41,6 +41,7 @@ class Runner {
             if (map_.audit || call_.host) AuditLog::ExamineCards(map_);
             if (map_.audit) map_.audit->Finish(code, SteadyNanoseconds() - map_.started);
             map_.audit = nullptr;
+            files_.LetGo();
         }
         const Outcome outcome = Classify(code, map_.options.dwFailFlags);
         if (hasRun) {
@@ -96,6 +97,7 @@ class Runner {
         for (int32_t run = server ? server->nRuns : 0; run >= 0; --run) {
             files_.BeginRun();
             code = RunLoaded(map, prepared ? prepared->hInstance : nullptr, settings);
+            code = files_.SettleAdapters(code, true);
             if (run != 0 && server->onRun) server->onRun(server->user);
             if (run <= 1 || code == kMapUserAborted) break;
         }

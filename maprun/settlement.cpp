@@ -12,8 +12,6 @@
 namespace weft::maprun {
 namespace {
 
-constexpr uint16_t kScopeOfCard = 4;
-
 /// The error of whichever of the two failed.
 std::error_code CopyContent(File& from, File& to) {
     constexpr size_t kPiece = 1024 * 1024;
@@ -48,7 +46,7 @@ bool PutInPlacePatiently(const RunCall& call, MapRun& map, RunCard& card) {
 /// Whether a card's new file counts. A target of its own scope stands for itself, unless it grows over several bursts.
 bool IsAccepted(const RunCard& card, bool succeeded) {
     if (!card.isDone || card.adapterReturn < 0) return false;
-    const bool standsAlone = card.scope == kScopeOfCard && !card.input && !card.inBursts;
+    const bool standsAlone = card.scope == kScopeCard && !card.input && !card.inBursts;
     return succeeded || !card.rollback || (standsAlone && card.code == kMapCompleted);
 }
 

@@ -6,7 +6,10 @@
 #include "host/blocks.h"
 #include "host/files.h"
 #include "host/paths.h"
+#include "host/texts.h"
+#include "maprun/adapters/adapter_card.h"
 #include "maprun/exits/outside_call.h"
+#include "maprun/host_calls.h"
 
 namespace weft::maprun {
 namespace {
@@ -32,15 +35,50 @@ bool GetFile(OutsideCall& call) {
     return true;
 }
 
+void TakeData(OutsideCall& call, AdapterUse& use) {
+    StreamData stream(use.Api(), use.Data());
+    const uint64_t size = stream.Size();
+    if (size == 0) return;
+    Block data(size);
+    call.parameters.dwFromLen = static_cast<uint32_t>(stream.Read(0, data.As<char>(), size));
+    call.parameters.lpDataFromApp = data.Release();
+}
+
 bool PutFile(OutsideCall& call) {
     const std::string path = PathOf(call);
     return (!path.empty() && !WriteFileSafely(path, call.Data())) || NotFound(call);
 }
 
+/// The name is the adapter's command. What stays open is settled with the run.
+void CallAdapter(OutsideCall& call, uint16_t adapter) {
+    const bool isSource = call.type == EXIT_CALL_GET;
+    const int32_t number = adapter;
+    const std::string prefix = call.run.depth == 0 ? "" : "RUN map : ";
+    const auto use =
+        std::make_shared<AdapterUse>(AdapterRunOf(call.files), adapter, isSource, call.name, call.map.hasBursts);
+    TellTrace(call.run, kTraceAdapterBegins, FormatTemplate("%sadpt=%d src=%d (rule)", prefix, number, isSource));
+    if (!use->Send(call.Data())) throw AdapterMissing();
+    const int32_t result = use->Transfer(false);
+    TellTrace(call.run, kTraceAdapterEnds,
+              FormatTemplate("%sadpt=%d src=%d rc=%d (rule)", prefix, number, isSource, result));
+    Tell(call.parameters, result, result == 0 ? std::string_view() : use->Message());
+    if (isSource && result >= 0) TakeData(call, *use);
+    if (!use->IsOpen()) return;
+    if (!call.run.chain) call.run.chain = std::make_shared<RunChain>();
+    call.run.chain->transactions.push_back({use, call.run.depth});
+}
+
 bool UseAdapter(OutsideCall& call, bool (*useFile)(OutsideCall&)) {
     const uint16_t adapter = GetAdptFromString(call.command);
     if (adapter == kAdapterUnknown) return false;
-    return PlaceOfData(adapter) == DataPlace::File ? useFile(call) : NotFound(call);
+    if (PlaceOfData(adapter) == DataPlace::File) return useFile(call);
+    if (PlaceOfData(adapter) == DataPlace::Nowhere) return true;
+    try {
+        CallAdapter(call, adapter);
+        return true;
+    } catch (const AdapterMissing&) {
+        return NotFound(call);
+    }
 }
 
 }  // namespace

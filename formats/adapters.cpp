@@ -66,7 +66,7 @@ constexpr Adapter kAdapters[] = {
     // Cards of these have no adapter that a command could name.
     {CARD_ADAPTER_MEMORY, {}, {}, {}, {}, {}, {}, 0, DataPlace::Memory, "Echo", "EP"},
     {CARD_ADAPTER_HANDLE, {}, {}, {}, {}, {}, {}, 0, DataPlace::PartOfFile, "Handle", "H"},
-    {CARD_ADAPTER_APPLICATION, {}, {}, {}, {}, {}, {}, 0, DataPlace::Adapter, "App"},
+    {CARD_ADAPTER_APPLICATION, {}, {}, {}, {}, {}, {}, 0, DataPlace::Application, "App"},
     {CARD_ADAPTER_STREAM, {}, {}, {}, {}, {}, {}, 0, DataPlace::Stream, "Stream"},
     {CARD_ADAPTER_STREAM_ADAPTER, {}, {}, {}, {}, {}, {}, Bits({UsesResourceManager})},
 };

@@ -36,13 +36,14 @@ enum class AdapterText {
 
 /// Where the data of a card lie.
 enum class DataPlace : uint8_t {
-    Unknown,     ///< the id is that of no card
-    File,        ///< in a file of their own; targets are written beside it first
-    Memory,      ///< with whoever runs the map
-    PartOfFile,  ///< in a file that the calling map has open
-    Stream,      ///< in a stream of the caller's map object
-    Nowhere,     ///< what is written is dropped
-    Adapter,     ///< wherever the adapter gets them from or brings them to
+    Unknown,      ///< the id is that of no card
+    File,         ///< in a file of their own; targets are written beside it first
+    Memory,       ///< with whoever runs the map
+    PartOfFile,   ///< in a file that the calling map has open
+    Stream,       ///< in a stream of the caller's map object
+    Nowhere,      ///< what is written is dropped
+    Application,  ///< with a library that the card's command names
+    Adapter,      ///< wherever the adapter gets them from or brings them to
 };
 
 /// Sets of values that a card of the adapter may choose from.

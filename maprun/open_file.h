@@ -81,7 +81,7 @@ class GivenData : public CardFile {
 /// Data that the run makes in memory.
 class GrownData : public CardFile {
   public:
-    explicit GrownData(std::string& data) : data_(data) { data_.clear(); }
+    explicit GrownData(std::string& data) : data_(data) {}
     uint64_t Size() override { return data_.size(); }
     size_t Read(uint64_t at, char* buffer, size_t size) override { return GivenData(data_).Read(at, buffer, size); }
     bool Write(uint64_t at, const char* data, size_t size) override;

@@ -12,6 +12,7 @@
 #include "host/paths.h"
 #include "host/texts.h"
 #include "maprun/adapters/adapter_card.h"
+#include "maprun/adapters/application_card.h"
 #include "maprun/audit_log.h"
 #include "maprun/host_calls.h"
 #include "maprun/open_file.h"
@@ -115,7 +116,10 @@ int32_t RunFiles::OpenCard(const char* name, int32_t kind, int32_t option) {
             break;
         case DataPlace::Memory:
             if (card.memory && card.input) file.bytes = std::make_unique<GivenData>(card.memory->Data());
-            if (card.memory && !card.input) file.bytes = std::make_unique<GrownData>(card.memory->own);
+            if (card.memory && !card.input) {
+                card.memory->own.clear();
+                file.bytes = std::make_unique<GrownData>(card.memory->own);
+            }
             break;
         case DataPlace::Nowhere:
             file.bytes = std::make_unique<DroppedData>();
@@ -123,6 +127,9 @@ int32_t RunFiles::OpenCard(const char* name, int32_t kind, int32_t option) {
         case DataPlace::Adapter:
         case DataPlace::Stream:
             file.bytes = OpenAdapterCard(*this, card);
+            break;
+        case DataPlace::Application:
+            file.bytes = std::make_unique<ApplicationCard>(*this, card);
             break;
         case DataPlace::Unknown:
             break;

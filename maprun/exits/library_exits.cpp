@@ -12,8 +12,6 @@
 namespace weft::maprun {
 namespace {
 
-using ExitEntry = void(EXITPARAM*);
-
 class LoadedLibraries {
   public:
     /// Null when there is no such library or entry; the next call looks again.
@@ -43,14 +41,16 @@ bool CallEntry(OutsideCall& call, ExitEntry* entry) {
 
 }  // namespace
 
-/// A name without a folder is looked for beside the system's libraries, beside the map, then where the machine keeps
-/// its libraries.
-bool CallExitEntry(OutsideCall& call) {
-    const bool isBare = SplitPath(std::string_view(call.command)).folder.empty();
+ExitEntry* FindExitEntry(const MapRun& map, const std::string& library, const std::string& name) {
+    const bool isBare = SplitPath(std::string_view(library)).folder.empty();
     ExitEntry* entry = nullptr;
-    if (isBare) entry = FindEntry(JoinPath(".", call.command), call.name);
-    if (isBare && !entry) entry = FindEntry(JoinPath(call.map.folder, call.command), call.name);
-    return CallEntry(call, entry ? entry : FindEntry(call.command, call.name));
+    if (isBare) entry = FindEntry(JoinPath(".", library), name);
+    if (isBare && !entry) entry = FindEntry(JoinPath(map.folder, library), name);
+    return entry ? entry : FindEntry(library, name);
+}
+
+bool CallExitEntry(OutsideCall& call) {
+    return CallEntry(call, FindExitEntry(call.map, call.command, call.name));
 }
 
 bool CallLibraryFunction(OutsideCall& call) {

@@ -7,6 +7,7 @@
 #include "host/files.h"
 #include "host/notices.h"
 #include "host/paths.h"
+#include "host/texts.h"
 #include "maprun/run_names.h"
 
 namespace weft::maprun {
@@ -97,6 +98,19 @@ void TellPhase(const RunCall& call, const MapRun& map, int32_t phase, const RunC
 
 void TellTrace(const RunCall& call, int32_t number, const std::string& text) {
     if (call.host && call.host->trace) call.host->trace(number, text.c_str(), call.host->nInstance, "mexit", 0);
+}
+
+void WriteTraceBanner(const RunCall& call, const MapRun& map, bool begins) {
+    constexpr int32_t kCommonFile = 3, kAppends = 2;
+    if (!call.host || call.host->nAdapterTrace != kCommonFile || !call.host->lpszAdapterTrace) return;
+    const bool isAnew = begins && call.depth == 0 && call.host->nAdapterTraceAction != kAppends;
+    const std::string line(8, call.depth == 0 ? '*' : '-');
+    File trace(call.host->lpszAdapterTrace, isAnew ? FileMode::Create : FileMode::Append);
+    trace.Write(FormatTemplate(
+        "%s%s Korvane Skyloom Weftmaker Map Adapter Trace File (%s-%s)%s%s\n%s\nInstance: %d  Map: "
+        "%s\n\n",
+        begins ? "" : "\n", line, call.depth == 0 ? "EXE" : "RUN", begins ? "START" : "END", begins ? " " : "", line,
+        CalendarText(LocalTime(NanosecondsSince1970())), call.host->nInstance, map.path));
 }
 
 void TellExitFailed(const RunCall& call, int32_t kind, int32_t code, const char* name) {

@@ -29,6 +29,9 @@ void TellPhase(const RunCall& call, const MapRun& map, int32_t phase, const RunC
 inline constexpr int32_t kTraceAdapterBegins = 114, kTraceAdapterEnds = 115;
 void TellTrace(const RunCall& call, int32_t number, const std::string& text);
 
+/// A line in the adapters' common trace file, where there is one, tells whose lines follow.
+void WriteTraceBanner(const RunCall& call, const MapRun& map, bool begins);
+
 /// A call of a rule has failed; `kind` is one of HOST_EXIT_...
 void TellExitFailed(const RunCall& call, int32_t kind, int32_t code, const char* name);
 

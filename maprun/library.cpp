@@ -61,6 +61,7 @@ void ExitPAPI(void) {
     const std::lock_guard guard(library.lock);
     if (library.uses == 0 || --library.uses != 0) return;
     library.names.reset();
+    DumpExit::Forget();
     resources.swap(library.resources);
 }
 

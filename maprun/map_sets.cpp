@@ -107,6 +107,7 @@ uint16_t RunSet(const Request& request, char* message, uint16_t messageSize) {
         RunCall call;
         call.platform = "Platform API for Linux";
         call.names = LibraryNames();
+        call.dump = DumpExit::Find(false);
         call.prepared = &request.entry;
         call.statusRecord = request.status;
         call.debug = request.debug;
@@ -172,6 +173,8 @@ RunCallerRecord* LoadMapSet(const char* path, EXEOPTS** options, CARDINFO** card
     return Guarded(static_cast<RunCallerRecord*>(nullptr), [&]() -> RunCallerRecord* {
         const std::string_view bytes(static_cast<const char*>(image), image ? imageSize : 0);
         const std::string_view given = TextView(path);
+        const std::shared_ptr<DumpExit> dump = image ? DumpExit::Find(false) : nullptr;
+        if (dump && !dump->PlaysBack()) dump->KeepMapImage(std::string(given), bytes);
         OwnedEntry entry = ReadEntry(image ? PathOfImage(given) : AbsoluteHere(given), bytes, code);
         Owned<EXEOPTS> copy = NewRecord<EXEOPTS>();
         if (!entry || !copy) return nullptr;

@@ -80,6 +80,13 @@ int32_t RunFiles::Open(const char* name, int32_t kind, int32_t option, bool crea
         file.bytes = std::make_unique<GivenData>(image_);
         return Add(std::move(file));
     }
+    if (kind == ENV_KIND_COMPILED_MAP) {
+        if (const std::shared_ptr<DumpExit> dump = DumpExit::Find(false)) {
+            if (!dump->PlaysBack()) dump->KeepMap(file.name);
+            if (dump->PlaysBack()) file.name = dump->FindMap(file.name).value_or(file.name);
+            name = file.name.c_str();
+        }
+    }
     const auto tryOpen = [&] {
         if (!create && option != ENV_OPEN_SHARED && !FileExists(name))
             return make_error_code(std::errc::no_such_file_or_directory);
@@ -107,7 +114,8 @@ int32_t RunFiles::OpenCard(const char* name, int32_t kind, int32_t option) {
     file.card = &card;
     file.name = card.text;
     std::error_code error;
-    switch (PlaceOfKind(kind)) {
+    const bool isPlayed = map_->IsDumped() && OpenPlayback(card, file.bytes);
+    switch (isPlayed ? DataPlace::Unknown : PlaceOfKind(kind)) {
         case DataPlace::File:
             OpenPatiently(card.retry, [&] { return error = OpenCardFile(card, option, file.bytes); });
             break;
@@ -139,6 +147,23 @@ int32_t RunFiles::OpenCard(const char* name, int32_t kind, int32_t option) {
     if (!file.bytes) return Fail(card, kFileNotAccessible, "AdptCantAccessFile", error ? error.message() : name);
     if (!card.input) file.sizeBefore = file.bytes->Size();
     return card.handle = Add(std::move(file));
+}
+
+/// Keeps what the card is about to read, or puts what was kept in its place. True when that is so.
+bool RunFiles::OpenPlayback(RunCard& card, std::unique_ptr<CardFile>& bytes) {
+    const DataPlace place = PlaceOfData(card.adapter);
+    DumpExit& dump = *call_->dump;
+    if (place == DataPlace::Memory || place == DataPlace::PartOfFile) return false;
+    if (!dump.PlaysBack()) {
+        if (card.input && place == DataPlace::File) dump.KeepInput(map_->dump, card.text);
+        return false;
+    }
+    if (!card.input) {
+        card.text = dump.NameForOutput(map_->dump);
+        return !Use(File(card.text, FileMode::Create), bytes);
+    }
+    const std::optional<std::string> recorded = dump.FindInput(map_->dump);
+    return recorded && !Use(File(*recorded, FileMode::Read), bytes);
 }
 
 int32_t RunFiles::Fail(RunCard& card, AdapterReturn result, const char* text, std::string_view reason) {
@@ -304,7 +329,7 @@ uint16_t RunFiles::SettleAdapters(uint16_t code, bool isOver) {
     const auto Note = [&](uint16_t failure) {
         if (outcome == 0 && failure != 0) outcome = code = failure;
     };
-    if (call_->chain) Note(SettleTransactions(*call_->chain, call_->depth, outcome, isOver));
+    if (call_->chain) Note(SettleTransactions(*call_, outcome, isOver));
     for (const bool input : {false, true}) {
         for (RunCard& card : map_->cards) {
             OpenFile* file = card.input == input ? Find(card.handle) : nullptr;

@@ -27,6 +27,7 @@ void TakeCaller(const EXITPARAM& parameters, RunCall& call) {
     const bool hasRecord = flags & (EXIT_CALLER_RUN | EXIT_CALLER_LAUNCHER | EXIT_CALLER_MAP_GIVEN);
     const auto* caller = hasRecord ? static_cast<const RunCallerRecord*>(parameters.lpv) : nullptr;
     call.names = LibraryNames();
+    call.dump = DumpExit::Find(false);
     if (!caller) return;
     call.prepared = caller->lpMapEntry;
     if (flags & EXIT_CALLER_MAP_GIVEN && caller->bOwnStatus) {
@@ -93,6 +94,7 @@ int32_t Serve(const MapServer& server) {
     call.platform = "Command Server for Linux";
     call.names = LibraryNames();
     call.server = &server;
+    call.dump = DumpExit::Find(true);
     call.resourceSettings = TextView(server.lpszSettings);
     call.profile = server.lpProfile;
     call.status = server.onStatus;

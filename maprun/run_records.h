@@ -14,6 +14,7 @@
 #include "formats/adapters.h"
 #include "formats/resource_names.h"
 #include "host/threads.h"
+#include "maprun/dump_exit.h"
 #include "maprun/map_entries.h"
 #include "maprun/map_object.h"
 #include "maprun/maprun.h"
@@ -140,6 +141,7 @@ struct MapRun {
 
     // While it runs.
     uint32_t sequence = 0;  ///< number of the run in this process
+    DumpPosition dump;      ///< without a map when this one is neither recorded nor played back
     std::vector<RunCard> cards;
     uint16_t inputCount = 0;
     bool hasBursts = false;
@@ -159,6 +161,7 @@ struct MapRun {
         return std::max({options.dwAuditLog, options.dwDataLog & DATA_AUDIT, options.dwMSAudit, options.dwCSAudit,
                          options.dwBurstAudit});
     }
+    bool IsDumped() const { return !dump.map.empty(); }
     bool AuditInMemory() const { return options.bAuditOn != 0 && options.bMemoryLog != 0; }
     bool WorksInMemory() const { return options.nWorkFileType == WORK_IN_MEMORY; }
     /// By its number as in CardOption; null for none.
@@ -201,6 +204,7 @@ struct RunCall {
     void* statusUser = nullptr;  ///< null: the callback gets the run's own word
     MAPSTATUS* statusRecord = nullptr;
     const MapServer* server = nullptr;
+    std::shared_ptr<DumpExit> dump;
     std::string resourceSettings;   ///< of the resource manager; empty: the system's own
     const RunHost* host = nullptr;  ///< watches over the run, see host_calls.h
     int32_t depth = 0;              ///< of RUN calls that led here

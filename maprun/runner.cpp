@@ -37,7 +37,9 @@ class Runner {
         if (hasRun) {
             map_.object.NumberInstance();
             map_.object.Report(MapEvent::RunBegins);
+            WriteTraceBanner(call_, map_, true);
             code = SettleCards(call_, map_, CallEngine());
+            WriteTraceBanner(call_, map_, false);
             if (map_.audit || call_.host) AuditLog::ExamineCards(map_);
             if (map_.audit) map_.audit->Finish(code, SteadyNanoseconds() - map_.started);
             map_.audit = nullptr;
@@ -52,6 +54,8 @@ class Runner {
         BlockFree(map_.failText.lpszText);
         map_.failText = {};
         map_.object.Report(MapEvent::RunDone);
+        // Maps that were called may have changed when the next one of the command line calls them.
+        if (call_.depth == 0) call_.chain.reset();
         if (isToldToHost_) TellEnd(call_, map_, outcome.code, outcome.succeeded);
         Answer(outcome);
         return outcome.code;
@@ -69,6 +73,7 @@ class Runner {
         }
         PrepareCards(call_, map_);
         BuildRunFileNames(call_, map_);
+        BeginDump();
         if (call_.host) {
             NameNewFiles(call_, map_);
             isToldToHost_ = true;
@@ -79,6 +84,17 @@ class Runner {
         map_.audit = &audit_;
         audit_.Begin();
         return kMapCompleted;
+    }
+
+    void BeginDump() {
+        if (!call_.dump || !call_.dump->IsSelected(map_.name)) return;
+        const MapRun* caller = call_.parent ? call_.parent->Map() : nullptr;
+        map_.dump.map = map_.name;
+        map_.dump.mapInstance = caller ? caller->dump.mapInstance : static_cast<int32_t>(map_.sequence);
+        if (caller) map_.dump.runInstance = call_.dump->NextRunInstance(map_.path);
+        if (call_.dump->PlaysBack()) return;
+        for (const CARDINFO& card : map_.cardInfo)
+            call_.dump->KeepMetadata(std::string(TextView(card.szMetaDataLocation, CARDINFO_TEXT_SIZE)), map_.folder);
     }
 
     uint16_t CallEngine() {

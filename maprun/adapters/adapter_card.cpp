@@ -78,6 +78,8 @@ bool AdapterCard::Transfer() {
         call.chain->transactions.push_back({use_, 0});
         isHandedOver_ = true;
     }
+    if (card_.input && map.IsDumped() && result >= 0)
+        use_->Api().qpiStreamToFile(use_->Data(), call.dump->NameForInput(files_.Map()->dump).c_str(), 0);
     return Accept(result);
 }
 
@@ -105,7 +107,12 @@ bool AdapterCard::Send() {
 bool AdapterCard::SettleNow(uint16_t code, bool isOver) {
     if (isHandedOver_ || !use_->IsOpen()) return true;
     const bool goesOn = !isOver && card_.inBursts && !sendsAtEnd_;
+    const RunCall& call = *files_.Call();
+    const std::string cleanUp = FormatTemplate("%sCLEANUP: adpt=%d src=%d crd=%d", call.depth == 0 ? "" : "RUN map - ",
+                                               card_.adapter, int32_t{card_.input}, files_.Map()->IndexOf(card_) + 1);
+    TellTrace(call, kTraceAdapterBegins, cleanUp);
     const int32_t result = use_->Settle(code, goesOn ? AdapterUse::End::Burst : AdapterUse::End::Card);
+    TellTrace(call, kTraceAdapterEnds, cleanUp + " rc=" + std::to_string(result));
     return result >= 0 || Accept(result);
 }
 
@@ -141,12 +148,17 @@ std::unique_ptr<CardFile> OpenAdapterCard(RunFiles& files, RunCard& card) {
     }
 }
 
-uint16_t SettleTransactions(RunChain& chain, int32_t depth, uint16_t code, bool isOver) {
+uint16_t SettleTransactions(const RunCall& call, uint16_t code, bool isOver) {
     uint16_t failure = 0;
-    std::erase_if(chain.transactions, [&](const RunChain::Transaction& open) {
-        if (open.depth != depth || (!isOver && open.use->Scope() == kScopeMap)) return false;
-        if (open.use->Settle(code, AdapterUse::End::Card) < 0 && failure == 0)
-            failure = open.use->IsSource() ? kMapInputAdptFail : kMapOutputAdptFail;
+    std::erase_if(call.chain->transactions, [&](const RunChain::Transaction& open) {
+        if (open.depth != call.depth || (!isOver && open.use->Scope() == kScopeMap)) return false;
+        const std::string cleanUp =
+            FormatTemplate("%sCLEANUP: adpt=%d src=%d ", call.depth == 0 ? "" : "RUN map : ", open.use->Adapter(),
+                           int32_t{open.use->IsSource()});
+        TellTrace(call, kTraceAdapterBegins, cleanUp + "(rule)");
+        const int32_t result = open.use->Settle(code, AdapterUse::End::Card);
+        TellTrace(call, kTraceAdapterEnds, cleanUp + "rc=" + std::to_string(result) + "(rule)");
+        if (result < 0 && failure == 0) failure = open.use->IsSource() ? kMapInputAdptFail : kMapOutputAdptFail;
         return true;
     });
     return failure;

@@ -76,7 +76,7 @@ class AdapterCard : public CardFile {
 /// Null when the adapter cannot be had.
 std::unique_ptr<CardFile> OpenAdapterCard(RunFiles& files, RunCard& card);
 
-/// Settles what waits for the end of a run of this depth, or of its burst. The run code of the first failure, or 0.
-uint16_t SettleTransactions(RunChain& chain, int32_t depth, uint16_t code, bool isOver);
+/// Settles what waits for the end of this run, or of its burst. The run code of the first failure, or 0.
+uint16_t SettleTransactions(const RunCall& call, uint16_t code, bool isOver);
 
 }  // namespace weft::maprun

@@ -37,6 +37,7 @@ AdapterRun::AdapterRun(RunFiles& files, const AdapterApi& used)
     map = static_cast<QPIOBJ*>(run.object.Handle());
     if (!map) {
         const auto tellStatus = [](void*, const char* text, MAPSTATUS* status) -> int32_t {
+            if (!status) return 1;
             RunFiles& watched = *static_cast<Watched*>(status)->files;
             return ShowStatus(watched, text, watched.Map()->status);
         };
@@ -66,7 +67,7 @@ std::shared_ptr<AdapterRun> AdapterRunOf(RunFiles& files) {
 // ---------------------------------------------------------------------------------------------------------------- use
 
 AdapterUse::AdapterUse(std::shared_ptr<AdapterRun> run, const RunCard& card)
-    : run_(std::move(run)), isSource_(card.input), scope_(card.scope) {
+    : run_(std::move(run)), isSource_(card.input), scope_(card.scope), type_(card.adapter) {
     const AdapterApi& api = run_->api;
     const auto find = card.input ? api.qpiMapGetInputCardObject : api.qpiMapGetOutputCardObject;
     Need(find(run_->map, card.number, &card_));
@@ -82,7 +83,8 @@ AdapterUse::AdapterUse(std::shared_ptr<AdapterRun> run, uint16_t adapter, bool i
     : run_(std::move(run)),
       ownCard_(std::make_unique<CARDINFO>()),
       isSource_(isSource),
-      scope_(inBursts ? kScopeBurst : kScopeMap) {
+      scope_(inBursts ? kScopeBurst : kScopeMap),
+      type_(adapter) {
     constexpr uint16_t kNoCard = 0xFFFF, kRemove = 2;
     CARDINFO& card = *ownCard_;
     card.wCard = kNoCard;

@@ -76,6 +76,7 @@ class AdapterUse {
     const AdapterApi& Api() const { return run_->api; }
     bool IsSource() const { return isSource_; }
     uint16_t Scope() const { return scope_; }
+    uint16_t Adapter() const { return type_; }
     /// Data that go along with a request.
     bool Send(std::string_view data);
 
@@ -86,7 +87,7 @@ class AdapterUse {
     const std::shared_ptr<AdapterRun> run_;
     std::unique_ptr<CARDINFO> ownCard_;
     const bool isSource_;
-    const uint16_t scope_;
+    const uint16_t scope_, type_;
     QPIOBJ *card_ = nullptr, *adapter_ = nullptr, *data_ = nullptr;
     bool isOpen_ = false, hasMore_ = false;
     std::string message_;

@@ -68,7 +68,7 @@ size_t ApplicationCard::Read(uint64_t at, char* buffer, size_t size) {
         const bool done = Call(0, false);
         const Block answer = Block::Adopt(parameters_.lpDataFromApp);
         content_.assign(static_cast<const char*>(parameters_.lpDataFromApp),
-                     parameters_.lpDataFromApp ? parameters_.dwFromLen : 0);
+                        parameters_.lpDataFromApp ? parameters_.dwFromLen : 0);
         parameters_.lpDataFromApp = nullptr;
         if (parameters_.szFile[0] != '\0') {
             if (auto content = ReadTextFile(TextView(parameters_.szFile, sizeof parameters_.szFile), &error_))

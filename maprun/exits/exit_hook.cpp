@@ -49,6 +49,46 @@ bool HasSucceeded(const OutsideCall& call, bool worked) {
     return worked && (call.type == EXIT_CALL_RUN ? Classify(static_cast<uint16_t>(code), 0).succeeded : code >= 0);
 }
 
+/// True when the answer comes from a recording.
+bool PlayBack(OutsideCall& call) {
+    if (!call.map.IsDumped() || !call.run.dump->PlaysBack()) return false;
+    DumpExit& dump = *call.run.dump;
+    if (call.type == EXIT_CALL_PUT) {
+        dump.TakePut(call.map.dump, call.Data());
+    } else {
+        const std::optional<std::string> answer = dump.FindAnswer(call.map.dump, call.type);
+        if (!answer) return false;
+        call.parameters.lpDataFromApp = Block::CopyOf(answer->data(), answer->size()).Release();
+        call.parameters.dwFromLen = static_cast<uint32_t>(answer->size());
+    }
+    Tell(call.parameters, 0, "Dump exit playback successful.");
+    return true;
+}
+
+/// What the call was given, and what it answered.
+class Recording {
+  public:
+    explicit Recording(OutsideCall& call) : call_(call), isOn_(call.map.IsDumped() && !call.run.dump->PlaysBack()) {
+        constexpr uint16_t kAskOnly[] = {EXIT_CALL_RUN, EXIT_CALL_DBQUERY, EXIT_CALL_DBLOOKUP, EXIT_CALL_GET};
+        if (isOn_ && std::ranges::find(kAskOnly, call.type) == std::end(kAskOnly))
+            call.run.dump->KeepSent(call.map.dump, call.type, call.Data());
+    }
+    void End() {
+        if (!isOn_) return;
+        const EXITPARAM& answer = call_.parameters;
+        const std::string_view data(static_cast<const char*>(answer.lpDataFromApp),
+                                    answer.lpDataFromApp ? answer.dwFromLen : 0);
+        if (call_.type != EXIT_CALL_RUN && call_.type != EXIT_CALL_PUT)
+            call_.run.dump->KeepReceived(call_.map.dump, call_.type, data);
+        call_.run.dump->TellCall(call_.map.dump, call_.type, call_.command,
+                                 TextView(answer.szErrMsg, sizeof answer.szErrMsg), answer.nReturn);
+    }
+
+  private:
+    OutsideCall& call_;
+    const bool isOn_;
+};
+
 int32_t Call(RunFiles& files, uint16_t type, const char* command, const char* name, EXITPARAM& parameters) {
     const auto* kind = std::ranges::find(kExits, type, &ExitKind::callType);
     OutsideCall call{type, files, *files.Call(), *files.Map(), parameters};
@@ -59,8 +99,10 @@ int32_t Call(RunFiles& files, uint16_t type, const char* command, const char* na
     call.name = ResolveNames(call.run, std::string(TextView(name)));
     const std::string shown(call.command.substr(0, call.command.find(' ')));
     TellPhase(call.run, call.map, kind->hostPhase, nullptr, shown.c_str());
-    const bool worked = HasSucceeded(call, kind->answer(call));
+    Recording recording(call);
+    const bool worked = PlayBack(call) || HasSucceeded(call, kind->answer(call));
     OwnAnswer(parameters);
+    recording.End();
     if (!worked) TellExitFailed(call.run, kind->hostKind, parameters.nReturn, shown.c_str());
     return worked;
 }

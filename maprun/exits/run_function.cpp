@@ -69,6 +69,8 @@ bool RunMapOfRule(OutsideCall& call) {
     child.lock = call.run.lock;
     child.parent = &call.files;
     child.prepared = entry.get();
+    child.dump = call.run.dump;
+    child.resourceSettings = call.run.resourceSettings;
     child.host = call.run.host;
     child.depth = call.run.depth + 1;
     child.chain = call.run.chain;

@@ -63,7 +63,8 @@ enum class AdapterAbility {
     UsesResourceManager,
     SharesSource,  ///< runs that use the same source wait for each other
     SharesTarget,
-    SendsAtEnd,  ///< a target's data go out once, when its scope ends; others send each burst
+    AsksDatabases,  ///< its cards name what the compiled map knows of a database
+    SendsAtEnd,     ///< a target's data go out once, when its scope ends; others send each burst
 };
 
 /// The adapter that a text names at its start, up to a blank; A to Z are folded. An empty text is the file adapter.

@@ -9,7 +9,7 @@ namespace weft::maprun {
 namespace {
 
 /// Values of the adapter property Context.
-enum Context { kInputCard = 14, kOutputCard = 16, kGetOfRule = 17, kPutOfRule = 18 };
+enum Context { kInputCard = 14, kOutputCard = 16 };
 
 void Need(int result) {
     if (result != QPI_SUCCESS) throw AdapterMissing();
@@ -78,29 +78,33 @@ AdapterUse::AdapterUse(std::shared_ptr<AdapterRun> run, const RunCard& card)
     api.qpiPropertySetInteger(adapter_, QPI_ADAPT_RETRY_INTERVAL, 0, card.retry.interval);
 }
 
-AdapterUse::AdapterUse(std::shared_ptr<AdapterRun> run, uint16_t adapter, bool isSource, const std::string& command,
-                       bool inBursts)
+AdapterUse::AdapterUse(std::shared_ptr<AdapterRun> run, const RuleRequest& request)
     : run_(std::move(run)),
       ownCard_(std::make_unique<CARDINFO>()),
-      isSource_(isSource),
-      scope_(inBursts ? kScopeBurst : kScopeMap),
-      type_(adapter) {
+      isSource_(request.isSource),
+      scope_(request.inBursts ? kScopeBurst : kScopeMap),
+      type_(request.adapter) {
     constexpr uint16_t kNoCard = 0xFFFF, kRemove = 2;
+    const AdapterApi& api = run_->api;
     CARDINFO& card = *ownCard_;
     card.wCard = kNoCard;
-    card.wIOType = adapter;
-    card.byFlag = isSource ? CARD_INPUT : 0;
-    CopyText(card.szCardName, sizeof card.szCardName, isSource ? "GET" : "PUT");
-    CopyText(card.szFileName, sizeof card.szFileName, command);
+    card.wIOType = request.adapter;
+    card.byFlag = request.isSource ? CARD_INPUT : 0;
+    CopyText(card.szCardName, sizeof card.szCardName, request.name);
+    CopyText(card.szFileName, sizeof card.szFileName, request.command);
     card.bRollBackOnFailure = 1;
     card.wMapSuccessAction = kRemove;
     card.wScope = scope_;
     card.bIntegralMode = 1;
-    Need(run_->api.qpiMapAttachCard(run_->map, &card_, &card));
+    Need(api.qpiMapAttachCard(run_->map, &card_, &card));
     try {
-        Begin(isSource ? kGetOfRule : kPutOfRule, command);
+        Begin(request.context, request.command);
+        if (request.statement.empty()) return;
+        Need(api.qpiPropertySetText(adapter_, QPI_ADAPT_SQL_STMT, 0, request.statement.c_str(), 0));
+        Need(api.qpiPropertySetPtr(adapter_, QPI_ADAPT_EXTRA_DATA, 0, request.information));
+        Need(api.qpiPropertySetPtr(adapter_, QPI_ADAPT_RESOURCE_NAMES, 0, const_cast<void*>(request.names)));
     } catch (const AdapterMissing&) {
-        run_->api.qpiMapDetachCard(run_->map, card_);
+        api.qpiMapDetachCard(run_->map, card_);
         throw;
     }
 }

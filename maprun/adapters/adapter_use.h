@@ -48,13 +48,25 @@ struct AdapterMissing {};
 /// Made with the first use. Throws AdapterMissing.
 std::shared_ptr<AdapterRun> AdapterRunOf(RunFiles& files);
 
+/// How a rule uses an adapter.
+struct RuleRequest {
+    uint16_t adapter;
+    const char* name;  ///< of the card that stands for the call, for example GET
+    int32_t context;   ///< the adapter's property Context
+    bool isSource;
+    std::string command;
+    bool inBursts;                ///< the map has cards in bursts: what is left open is settled with each of them
+    std::string statement;        ///< of a database
+    void* information = nullptr;  ///< about the database
+    const void* names = nullptr;  ///< resource names, for a database adapter
+};
+
 class AdapterUse {
   public:
     /// For a card of the map. Throws AdapterMissing.
     AdapterUse(std::shared_ptr<AdapterRun> run, const RunCard& card);
     /// For a rule that gets or puts data: there is a card for this call alone.
-    AdapterUse(std::shared_ptr<AdapterRun> run, uint16_t adapter, bool isSource, const std::string& command,
-               bool inBursts);
+    AdapterUse(std::shared_ptr<AdapterRun> run, const RuleRequest& request);
     AdapterUse(const AdapterUse&) = delete;
     ~AdapterUse();
 

@@ -30,10 +30,9 @@ constexpr ExitKind kExits[] = {
     {EXIT_CALL_PUT, PutForRule, HOST_EXIT_TARGET, HOST_AT_PUT},
     {EXIT_CALL_FUNCTION_LIBRARY, CallLibraryFunction, HOST_EXIT_TARGET, HOST_AT_PUT},
     {EXIT_CALL_JAVA, CallJavaExit, HOST_EXIT_TARGET, HOST_AT_PUT},
-    // Databases are not there yet, and no service of this machine answers the others.
-    {EXIT_CALL_DDEQUERY, NotFound, HOST_EXIT_SOURCE, HOST_AT_EXIT},
-    {EXIT_CALL_DBQUERY, NotFound, HOST_EXIT_DBQUERY, HOST_AT_EXIT},
-    {EXIT_CALL_DBLOOKUP, NotFound, HOST_EXIT_DBLOOKUP, HOST_AT_EXIT},
+    {EXIT_CALL_DBQUERY, AskDatabase, HOST_EXIT_DBQUERY, HOST_AT_EXIT},
+    {EXIT_CALL_DBLOOKUP, AskDatabase, HOST_EXIT_DBLOOKUP, HOST_AT_EXIT},
+    {EXIT_CALL_DDEQUERY, NotFound, HOST_EXIT_SOURCE, HOST_AT_EXIT},  // no service of this machine answers it
 };
 
 /// Returned data belong to the engine, which frees them as a block. An exit may also have given memory of its own.

@@ -38,6 +38,7 @@ bool CallJavaExit(OutsideCall& call);
 bool RunMapOfRule(OutsideCall& call);
 bool GetForRule(OutsideCall& call);
 bool PutForRule(OutsideCall& call);
+bool AskDatabase(OutsideCall& call);  ///< DBQUERY and DBLOOKUP
 
 /// XML cards; a run that has ended may still free what it had there, so that `files` may be null or without a map.
 int32_t CallXmlExit(const RunFiles* files, EXITPARAM& parameters);

@@ -1,4 +1,4 @@
-// GET and PUT of rules: whole files, and data of adapters.
+// GET and PUT of rules, for whole files and data of adapters, and their questions to databases.
 
 #include <limits>
 
@@ -49,23 +49,23 @@ bool PutFile(OutsideCall& call) {
     return (!path.empty() && !WriteFileSafely(path, call.Data())) || NotFound(call);
 }
 
-/// The name is the adapter's command. What stays open is settled with the run.
-void CallAdapter(OutsideCall& call, uint16_t adapter) {
-    const bool isSource = call.type == EXIT_CALL_GET;
-    const int32_t number = adapter;
-    const std::string prefix = call.run.depth == 0 ? "" : "RUN map : ";
-    const auto use =
-        std::make_shared<AdapterUse>(AdapterRunOf(call.files), adapter, isSource, call.name, call.map.hasBursts);
-    TellTrace(call.run, kTraceAdapterBegins, FormatTemplate("%sadpt=%d src=%d (rule)", prefix, number, isSource));
-    if (!use->Send(call.Data())) throw AdapterMissing();
+/// What stays open is settled with the run.
+bool CallAdapter(OutsideCall& call, const RuleRequest& request) try {
+    const std::string shown = FormatTemplate(
+        "%sadpt=%d src=%d ", call.run.depth == 0 ? "" : "RUN map : ", request.adapter, int32_t{request.isSource});
+    const auto use = std::make_shared<AdapterUse>(AdapterRunOf(call.files), request);
+    TellTrace(call.run, kTraceAdapterBegins, shown + "(rule)");
+    if (!use->Send(call.Data())) return NotFound(call);
     const int32_t result = use->Transfer(false);
-    TellTrace(call.run, kTraceAdapterEnds,
-              FormatTemplate("%sadpt=%d src=%d rc=%d (rule)", prefix, number, isSource, result));
+    TellTrace(call.run, kTraceAdapterEnds, shown + "rc=" + std::to_string(result) + " (rule)");
     Tell(call.parameters, result, result == 0 ? std::string_view() : use->Message());
-    if (isSource && result >= 0) TakeData(call, *use);
-    if (!use->IsOpen()) return;
+    if (request.isSource && result >= 0) TakeData(call, *use);
+    if (!use->IsOpen()) return true;
     if (!call.run.chain) call.run.chain = std::make_shared<RunChain>();
     call.run.chain->transactions.push_back({use, call.run.depth});
+    return true;
+} catch (const AdapterMissing&) {
+    return NotFound(call);
 }
 
 bool UseAdapter(OutsideCall& call, bool (*useFile)(OutsideCall&)) {
@@ -73,12 +73,10 @@ bool UseAdapter(OutsideCall& call, bool (*useFile)(OutsideCall&)) {
     if (adapter == kAdapterUnknown) return false;
     if (PlaceOfData(adapter) == DataPlace::File) return useFile(call);
     if (PlaceOfData(adapter) == DataPlace::Nowhere) return true;
-    try {
-        CallAdapter(call, adapter);
-        return true;
-    } catch (const AdapterMissing&) {
-        return NotFound(call);
-    }
+    constexpr int32_t kGet = 17, kPut = 18;  // of the adapter's Context
+    const bool isSource = call.type == EXIT_CALL_GET;
+    return CallAdapter(
+        call, {adapter, isSource ? "GET" : "PUT", isSource ? kGet : kPut, isSource, call.name, call.map.hasBursts});
 }
 
 }  // namespace
@@ -89,6 +87,18 @@ bool GetForRule(OutsideCall& call) {
 
 bool PutForRule(OutsideCall& call) {
     return UseAdapter(call, PutFile);
+}
+
+/// The command is the statement; the data are options, or what the compiled map knows of the database.
+bool AskDatabase(OutsideCall& call) {
+    constexpr int32_t kLookUp = 19, kQuery = 20;  // of the adapter's Context
+    const bool isQuery = call.type == EXIT_CALL_DBQUERY;
+    RuleRequest request{
+        kAdapterDatabase, isQuery ? "DBQUERY" : "DBLOOKUP", isQuery ? kQuery : kLookUp, true, {}, call.map.hasBursts,
+        call.command};
+    request.information = call.parameters.lpDataToApp;
+    request.names = call.run.names.get();
+    return CallAdapter(call, request);
 }
 
 }  // namespace weft::maprun

@@ -40,23 +40,16 @@ using enum AdapterAbility;
 constexpr uint32_t kForAll = Bits({SourceWarnings, TargetWarnings, Retry});
 constexpr uint32_t kPlugin = Bits({TargetWarnings, Retry, UsesResourceManager});
 constexpr uint32_t kManagedPlugin = kPlugin | Bits({SourceWarnings, SharesSource, SharesTarget, SendsAtEnd});
+constexpr uint32_t kDatabase = kForAll | Bits({UsesResourceManager, AsksDatabases});
 constexpr Choices kAllOfSource{7, 7, 3}, kAllOfTarget{7, 15, 3};
 
 constexpr uint16_t kFirstPlugin = CARD_ADAPTER_FIRST_BY_NUMBER;
 
+// clang-format off
 constexpr Adapter kAdapters[] = {
     {kAdapterFile, "FILE", "File", "fileadapter", {}, kAllOfSource, kAllOfTarget, kForAll, DataPlace::File, {}, "F"},
-    {kAdapterDatabase,
-     "DB",
-     "Database",
-     "dbadapter",
-     {},
-     kAllOfSource,
-     kAllOfTarget,
-     kForAll | Bits({UsesResourceManager}),
-     DataPlace::Adapter,
-     "DB",
-     "D"},
+    {kAdapterDatabase, "DB", "Database", "dbadapter", {}, kAllOfSource, kAllOfTarget, kDatabase, DataPlace::Adapter,
+     "DB", "D"},
     {100, "HTTP", "HTTP", "httpadapter", {}, {4, 1, 2}, {7, 7, 3}, kPlugin | Bits({SourceWarnings, SendsAtEnd})},
     {101, "FTP", "FTP", "ftpadapter", {}, {7, 3, 3}, {7, 5, 3}, kManagedPlugin},
     {102, "BATCH", "Batch File", "batchadapter", {}, {7, 1, 2}, {7, 5, 3}, kManagedPlugin},
@@ -70,6 +63,7 @@ constexpr Adapter kAdapters[] = {
     {CARD_ADAPTER_STREAM, {}, {}, {}, {}, {}, {}, 0, DataPlace::Stream, "Stream"},
     {CARD_ADAPTER_STREAM_ADAPTER, {}, {}, {}, {}, {}, {}, Bits({UsesResourceManager})},
 };
+// clang-format on
 
 /// Plug-ins of the user, read when an id or a name is not in the table above.
 class UserAdapters {

@@ -134,7 +134,7 @@ int32_t RunFiles::OpenCard(const char* name, int32_t kind, int32_t option) {
             break;
         case DataPlace::Adapter:
         case DataPlace::Stream:
-            file.bytes = OpenAdapterCard(*this, card);
+            file.bytes = OpenAdapterCard(*this, card, name);
             break;
         case DataPlace::Application:
             file.bytes = std::make_unique<ApplicationCard>(*this, card);

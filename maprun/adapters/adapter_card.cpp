@@ -45,10 +45,10 @@ void StreamData::CutTo(uint64_t size) {
 
 // --------------------------------------------------------------------------------------------------------------- card
 
-AdapterCard::AdapterCard(RunFiles& files, RunCard& card)
+AdapterCard::AdapterCard(RunFiles& files, RunCard& card, const char* resource)
     : files_(files),
       card_(card),
-      use_(std::make_shared<AdapterUse>(AdapterRunOf(files), card)),
+      use_(std::make_shared<AdapterUse>(AdapterRunOf(files), card, resource)),
       data_(use_->Api(), use_->Data()),
       sendsAtEnd_(!card.input && AdptTestCondition(card.adapter, AdapterAbility::SendsAtEnd)),
       ignoresWarnings_(files.Map()->InfoOf(card).bIgnoreAdapterWarnings != 0) {
@@ -135,12 +135,13 @@ void AdapterCard::BackUp(uint16_t code) {
     if (card_.backupFailed) files_.Map()->NoteTrouble(card_.backupFile, "The backup cannot be written");
 }
 
-std::unique_ptr<CardFile> OpenAdapterCard(RunFiles& files, RunCard& card) {
+std::unique_ptr<CardFile> OpenAdapterCard(RunFiles& files, RunCard& card, const char* resource) {
     try {
-        if (PlaceOfData(card.adapter) == DataPlace::Adapter) return std::make_unique<AdapterCard>(files, card);
+        if (PlaceOfData(card.adapter) == DataPlace::Adapter)
+            return std::make_unique<AdapterCard>(files, card, resource);
         // Only a client's own map object has a stream with data.
         if (!files.Map()->object) return nullptr;
-        auto stream = std::make_unique<StreamCard>(std::make_unique<AdapterUse>(AdapterRunOf(files), card));
+        auto stream = std::make_unique<StreamCard>(std::make_unique<AdapterUse>(AdapterRunOf(files), card, resource));
         if (!card.input) stream->CutTo(0);
         return stream;
     } catch (const AdapterMissing&) {

@@ -40,7 +40,7 @@ class StreamCard : public StreamData {
 class AdapterCard : public CardFile {
   public:
     /// Throws AdapterMissing.
-    AdapterCard(RunFiles& files, RunCard& card);
+    AdapterCard(RunFiles& files, RunCard& card, const char* resource);
 
     uint64_t Size() override { return data_.Size(); }
     size_t Read(uint64_t at, char* buffer, size_t size) override;
@@ -74,7 +74,7 @@ class AdapterCard : public CardFile {
 };
 
 /// Null when the adapter cannot be had.
-std::unique_ptr<CardFile> OpenAdapterCard(RunFiles& files, RunCard& card);
+std::unique_ptr<CardFile> OpenAdapterCard(RunFiles& files, RunCard& card, const char* resource);
 
 /// Settles what waits for the end of this run, or of its burst. The run code of the first failure, or 0.
 uint16_t SettleTransactions(const RunCall& call, uint16_t code, bool isOver);

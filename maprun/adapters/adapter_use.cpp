@@ -1,5 +1,8 @@
 #include "maprun/adapters/adapter_use.h"
 
+#include "engine/engine.h"
+#include "formats/adapters.h"
+#include "formats/database_key.h"
 #include "host/texts.h"
 #include "maprun/host_calls.h"
 #include "maprun/outcome.h"
@@ -30,7 +33,10 @@ std::shared_ptr<RMTable> OpenTable(const RunCall& call, const AdapterApi& api) {
 // ---------------------------------------------------------------------------------------------------------------- run
 
 AdapterRun::AdapterRun(RunFiles& files, const AdapterApi& used)
-    : api(used), table(OpenTable(*files.Call(), used)), isSourceEvent(files.Call()->host != nullptr) {
+    : api(used),
+      table(OpenTable(*files.Call(), used)),
+      names(files.Call()->names),
+      isSourceEvent(files.Call()->host != nullptr) {
     const RunCall& call = *files.Call();
     const MapRun& run = *files.Map();
     status_.files = &files;
@@ -66,12 +72,17 @@ std::shared_ptr<AdapterRun> AdapterRunOf(RunFiles& files) {
 
 // ---------------------------------------------------------------------------------------------------------------- use
 
-AdapterUse::AdapterUse(std::shared_ptr<AdapterRun> run, const RunCard& card)
+AdapterUse::AdapterUse(std::shared_ptr<AdapterRun> run, const RunCard& card, const char* resource)
     : run_(std::move(run)), isSource_(card.input), scope_(card.scope), type_(card.adapter) {
     const AdapterApi& api = run_->api;
     const auto find = card.input ? api.qpiMapGetInputCardObject : api.qpiMapGetOutputCardObject;
     Need(find(run_->map, card.number, &card_));
-    Begin(!card.input ? kOutputCard : run_->isSourceEvent ? 0 : kInputCard, card.text);
+    const bool isKey = AdptTestCondition(card.adapter, AdapterAbility::AsksDatabases) && ReadDatabaseKey(resource);
+    Begin(!card.input ? kOutputCard : run_->isSourceEvent ? 0 : kInputCard, isKey ? std::string() : card.text);
+    if (isKey) {
+        database_ = Block::Adopt(GetDBInfo(resource));
+        TellDatabase({}, database_.Data());
+    }
     if (card.input || card.retry.attempts == 0) return;
     api.qpiPropertySetInteger(adapter_, QPI_ADAPT_RETRY, 0, 1);
     api.qpiPropertySetInteger(adapter_, QPI_ADAPT_RETRY_ATTEMPTS, 0, card.retry.attempts);
@@ -99,10 +110,7 @@ AdapterUse::AdapterUse(std::shared_ptr<AdapterRun> run, const RuleRequest& reque
     Need(api.qpiMapAttachCard(run_->map, &card_, &card));
     try {
         Begin(request.context, request.command);
-        if (request.statement.empty()) return;
-        Need(api.qpiPropertySetText(adapter_, QPI_ADAPT_SQL_STMT, 0, request.statement.c_str(), 0));
-        Need(api.qpiPropertySetPtr(adapter_, QPI_ADAPT_EXTRA_DATA, 0, request.information));
-        Need(api.qpiPropertySetPtr(adapter_, QPI_ADAPT_RESOURCE_NAMES, 0, const_cast<void*>(request.names)));
+        if (!request.statement.empty()) TellDatabase(request.statement, request.information);
     } catch (const AdapterMissing&) {
         api.qpiMapDetachCard(run_->map, card_);
         throw;
@@ -111,6 +119,13 @@ AdapterUse::AdapterUse(std::shared_ptr<AdapterRun> run, const RuleRequest& reque
 
 AdapterUse::~AdapterUse() {
     if (ownCard_) run_->api.qpiMapDetachCard(run_->map, card_);
+}
+
+void AdapterUse::TellDatabase(const std::string& statement, void* information) {
+    const AdapterApi& api = run_->api;
+    if (!statement.empty()) Need(api.qpiPropertySetText(adapter_, QPI_ADAPT_SQL_STMT, 0, statement.c_str(), 0));
+    Need(api.qpiPropertySetPtr(adapter_, QPI_ADAPT_EXTRA_DATA, 0, information));
+    Need(api.qpiPropertySetPtr(adapter_, QPI_ADAPT_RESOURCE_NAMES, 0, const_cast<ResourceNames*>(run_->names.get())));
 }
 
 void AdapterUse::Begin(int32_t context, const std::string& command) {

@@ -14,6 +14,7 @@
 #include <string>
 #include <string_view>
 
+#include "host/blocks.h"
 #include "maprun/adapters/adapter_api.h"
 #include "maprun/run_files.h"
 
@@ -33,6 +34,7 @@ class AdapterRun {
     const AdapterApi& api;
     QPIOBJ* map = nullptr;
     const std::shared_ptr<RMTable> table;
+    const std::shared_ptr<const ResourceNames> names;
     const bool isSourceEvent;  ///< the host knows which cards started the run
 
   private:
@@ -58,13 +60,12 @@ struct RuleRequest {
     bool inBursts;                ///< the map has cards in bursts: what is left open is settled with each of them
     std::string statement;        ///< of a database
     void* information = nullptr;  ///< about the database
-    const void* names = nullptr;  ///< resource names, for a database adapter
 };
 
 class AdapterUse {
   public:
-    /// For a card of the map. Throws AdapterMissing.
-    AdapterUse(std::shared_ptr<AdapterRun> run, const RunCard& card);
+    /// For a card of the map; `resource` is how the engine names its data. Throws AdapterMissing.
+    AdapterUse(std::shared_ptr<AdapterRun> run, const RunCard& card, const char* resource);
     /// For a rule that gets or puts data: there is a card for this call alone.
     AdapterUse(std::shared_ptr<AdapterRun> run, const RuleRequest& request);
     AdapterUse(const AdapterUse&) = delete;
@@ -93,11 +94,13 @@ class AdapterUse {
     bool Send(std::string_view data);
 
   private:
+    void TellDatabase(const std::string& statement, void* information);
     void Begin(int32_t context, const std::string& command);
     int32_t Call(uint8_t& flags);
 
     const std::shared_ptr<AdapterRun> run_;
     std::unique_ptr<CARDINFO> ownCard_;
+    Block database_;  ///< what the compiled map knows of the card's database
     const bool isSource_;
     const uint16_t scope_, type_;
     QPIOBJ *card_ = nullptr, *adapter_ = nullptr, *data_ = nullptr;

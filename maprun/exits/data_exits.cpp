@@ -97,7 +97,6 @@ bool AskDatabase(OutsideCall& call) {
         kAdapterDatabase, isQuery ? "DBQUERY" : "DBLOOKUP", isQuery ? kQuery : kLookUp, true, {}, call.map.hasBursts,
         call.command};
     request.information = call.parameters.lpDataToApp;
-    request.names = call.run.names.get();
     return CallAdapter(call, request);
 }
 

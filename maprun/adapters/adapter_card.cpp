@@ -157,7 +157,7 @@ uint16_t SettleTransactions(const RunCall& call, uint16_t code, bool isOver) {
             FormatTemplate("%sCLEANUP: adpt=%d src=%d ", call.depth == 0 ? "" : "RUN map : ", open.use->Adapter(),
                            int32_t{open.use->IsSource()});
         TellTrace(call, kTraceAdapterBegins, cleanUp + "(rule)");
-        const int32_t result = open.use->Settle(code, AdapterUse::End::Card);
+        const int32_t result = open.use->Settle(failure == 0 ? code : failure, AdapterUse::End::Card);
         TellTrace(call, kTraceAdapterEnds, cleanUp + "rc=" + std::to_string(result) + "(rule)");
         if (result < 0 && failure == 0) failure = open.use->IsSource() ? kMapInputAdptFail : kMapOutputAdptFail;
         return true;

@@ -8,7 +8,7 @@ namespace weft::test {
 namespace {
 
 class HostedRuns : public RunFolder {
-  protected:
+  public:
     HostedRuns()
         : set(LoadMapSet(Path("Main").append(".qmc").c_str(), &options, &cards, &cardCount, nullptr, nullptr, 0)) {
         host.user = this;
@@ -82,6 +82,36 @@ TEST_F(HostedRuns, LeaveNoTraceWhenRefused) {
     EXPECT_EQ(Run(), kRefusal);
     EXPECT_TRUE(story.ends_with("failed 73\n")) << story;
     EXPECT_EQ(Names(), (std::vector<std::string>{"Main.qmc", "Source.txt"}));
+}
+
+/// A map whose rule runs the map that its source names.
+std::string CompiledCaller() {
+    Mill mill;
+    mill.Text("Name", 1, 40);
+    mill.Map("Caller", {{"Called", "Name"}}, {{"Answer", "Name"}}, {{"Answer", "=RUN(Called)"}});
+    const Workshop::Result result = mill.TryCompile("Caller");
+    EXPECT_EQ(result.status, kCompiled) << result.object;
+    return {result.file.begin(), result.file.end()};
+}
+
+TEST_F(HostedRuns, HearOfTheMapsThatRulesRun) {
+    Write("Caller.qmc", CompiledCaller());
+    FreeMapSet(set, options, 0);
+    set = LoadMapSet(Path("Caller.qmc").c_str(), &options, &cards, &cardCount, nullptr, nullptr, 0);
+    host.exitFailed = [](void* user, int32_t kind, int32_t code, const char* name) {
+        EXPECT_EQ(kind, HOST_EXIT_RUN);
+        static_cast<HostedRuns*>(user)->Tell(std::string("cannot run ") + name, code);
+    };
+    Write("Called.txt", "Main");
+    EXPECT_EQ(Run(), 0);
+    EXPECT_EQ(story,
+              "begins 0\nCalled.txt 1\nAnswer.txt+ 2\nbegins 1\nSource.txt 1\nTarget.txt+ 2\n"
+              "places 2\nplaced 2\nsucceeded 0\nplaces 2\nplaced 2\nsucceeded 0\n");
+    EXPECT_EQ(Read("Target.txt"), kInvoices);
+
+    Write("Called.txt", "Other");
+    EXPECT_EQ(Run(), 0);
+    EXPECT_EQ(story, "begins 0\nCalled.txt 1\nAnswer.txt+ 2\ncannot run Other 3\nplaces 2\nplaced 2\nsucceeded 0\n");
 }
 
 /// A name that came from outside is that name and no other.

@@ -1,4 +1,4 @@
-/* Runs compiled maps over files, data in memory and, once they are there, adapters.
+/* Runs compiled maps over files, data in memory and adapters.
  *
  *     EXITPARAM call = {.dwSize = EXITPARAM_SIZE};
  *     call.lpDataToApp = "/data/Orders.qmc -IF1 monday.txt -AE";
@@ -52,8 +52,8 @@ typedef struct MapSetEntry {
 } MapSetEntry;
 
 /* What a caller hangs on lpv of the EXITPARAM, cleared first. It is also the handle of a map set or prepared map, with
- * lpMapEntry alone. The comments name the bit of byCallerFlags with which RunMap reads a field; the others wait for
- * the Launcher and the RUN function. */
+ * lpMapEntry alone. The comments name the bit of byCallerFlags with which RunMap reads a field; all others mean nothing
+ * here. */
 typedef struct RunCallerRecord {
     void* hwndParent;
     MessageCallback lpfnStatus; /* MAP_GIVEN with bOwnStatus */

@@ -5,6 +5,7 @@
 #include "formats/adapters.h"
 #include "formats/run_codes.h"
 #include "host/blocks.h"
+#include "host/paths.h"
 #include "host/texts.h"
 #include "maprun/exits/outside_call.h"
 #include "maprun/host_calls.h"
@@ -17,6 +18,7 @@ namespace {
 
 /// What the engine counts beyond the data that it sends.
 constexpr uint32_t kSpareRoom = 256;
+constexpr size_t kLongestShown = 32;  ///< of the name of what is called
 
 struct ExitKind {
     uint16_t callType;
@@ -68,7 +70,7 @@ bool PlayBack(OutsideCall& call) {
 class Recording {
   public:
     explicit Recording(OutsideCall& call) : call_(call), isOn_(call.map.IsDumped() && !call.run.dump->PlaysBack()) {
-        constexpr uint16_t kAskOnly[] = {EXIT_CALL_RUN, EXIT_CALL_DBQUERY, EXIT_CALL_DBLOOKUP, EXIT_CALL_GET};
+        constexpr uint16_t kAskOnly[] = {EXIT_CALL_DBQUERY, EXIT_CALL_DBLOOKUP, EXIT_CALL_GET};
         if (isOn_ && std::ranges::find(kAskOnly, call.type) == std::end(kAskOnly))
             call.run.dump->KeepSent(call.map.dump, call.type, call.Data());
     }
@@ -77,7 +79,7 @@ class Recording {
         const EXITPARAM& answer = call_.parameters;
         const std::string_view data(static_cast<const char*>(answer.lpDataFromApp),
                                     answer.lpDataFromApp ? answer.dwFromLen : 0);
-        if (call_.type != EXIT_CALL_RUN && call_.type != EXIT_CALL_PUT)
+        if (call_.type != EXIT_CALL_PUT)
             call_.run.dump->KeepReceived(call_.map.dump, call_.type, data);
         call_.run.dump->TellCall(call_.map.dump, call_.type, call_.command,
                                  TextView(answer.szErrMsg, sizeof answer.szErrMsg), answer.nReturn);
@@ -96,7 +98,7 @@ int32_t Call(RunFiles& files, uint16_t type, const char* command, const char* na
     parameters.dwToLen -= std::min(parameters.dwToLen, kSpareRoom);
     call.command = ResolveNames(call.run, std::string(TextView(command)));
     call.name = ResolveNames(call.run, std::string(TextView(name)));
-    const std::string shown(call.command.substr(0, call.command.find(' ')));
+    const std::string shown(CutText(SplitPath(std::string_view(call.command)).base, kLongestShown));
     TellPhase(call.run, call.map, kind->hostPhase, nullptr, shown.c_str());
     Recording recording(call);
     const bool worked = PlayBack(call) || HasSucceeded(call, kind->answer(call));

@@ -1,12 +1,14 @@
 #include "host/process.h"
 
 #include <dlfcn.h>
+#include <fcntl.h>
 #include <limits.h>
 #include <link.h>
 #include <pwd.h>
 #include <signal.h>
 #include <unistd.h>
 
+#include <algorithm>
 #include <array>
 #include <atomic>
 #include <cerrno>
@@ -16,6 +18,7 @@
 
 #include "host/child_process.h"
 #include "host/clock.h"
+#include "host/descriptor.h"
 #include "host/environment_lock.h"
 #include "host/files.h"
 #include "host/immortal.h"
@@ -49,8 +52,14 @@ bool ProcessExists(uint32_t id) {
 std::optional<uint64_t> ProcessStart(uint32_t id) {
     // The second field is the program's name in brackets and may hold anything.
     constexpr int kStartBehindName = 20;
-    const std::string text = ReadTextFile("/proc/" + std::to_string(id) + "/stat").value_or("");
+    // Opened as it is: a missing name would be looked for under other spellings.
+    std::array<char, 1024> buffer;
+    const Descriptor file(open(("/proc/" + std::to_string(id) + "/stat").c_str(), O_RDONLY | O_CLOEXEC));
+    const ssize_t size = file.IsOpen() ? read(file.Number(), buffer.data(), buffer.size()) : 0;
+    const std::string text(buffer.data(), size_t(std::max<ssize_t>(size, 0)));
     size_t at = text.rfind(')');
+    // It has ended and only waits for its parent to look.
+    if (at == text.npos || text.compare(at, 3, ") Z") == 0) return std::nullopt;
     for (int field = 0; field < kStartBehindName && at != text.npos; ++field) at = text.find(' ', at + 1);
     if (at == text.npos) return std::nullopt;
     return std::strtoull(text.c_str() + at, nullptr, 10);

@@ -1,0 +1,185 @@
+#include "resources/tally/tally.h"
+
+#include <gtest/gtest.h>
+
+#include <algorithm>
+#include <atomic>
+#include <cstring>
+#include <memory>
+#include <string>
+#include <thread>
+#include <vector>
+
+#include "host/bytes.h"
+#include "host/files.h"
+#include "host/process.h"
+#include "host/threads.h"
+#include "tests/host/scratch_folder.h"
+#include "tests/tally/count_entries.h"
+
+namespace weft {
+namespace {
+
+using namespace std::chrono_literals;
+
+/// A run's cards as a text: "r a" reads the file a, "w a" writes it, "x a" reads and deletes it, "u a" changes it.
+std::vector<CARDINFO> Cards(const std::string& folder, const std::vector<std::string>& texts) {
+    std::vector<CARDINFO> cards(texts.size());
+    for (size_t i = 0; i < texts.size(); ++i) {
+        const char kind = texts[i][0];
+        cards[i].byFlag = uint8_t(kind == 'w' ? 0 : kind == 'u' ? CARD_INPUT | CARD_ALSO_WRITTEN : CARD_INPUT);
+        cards[i].wMapSuccessAction = kind == 'x' ? 2 : 1;
+        CopyText(cards[i].szFileName, sizeof cards[i].szFileName, JoinPath(folder, texts[i].substr(2)));
+    }
+    return cards;
+}
+
+class Tally : public testing::TestWithParam<bool> {
+  protected:
+    Tally() : table(RMInit(nullptr, nullptr, 0, GetParam(), 0)) {}
+    ~Tally() override { RMDestroy(table, ProcessId()); }
+
+    int32_t Add(int32_t instance, const std::vector<std::string>& texts, const int32_t* pending = nullptr) {
+        const std::vector<CARDINFO> cards = Cards(folder.Path(), texts);
+        return RMAddRunEntry(table, 1, cards.data(), uint32_t(cards.size()), nullptr, nullptr, instance, ProcessId(), 0,
+                             0, pending, nullptr);
+    }
+    int32_t Remove(int32_t entry) { return RMRemoveRunEntry(table, entry, ProcessId()); }
+    uint32_t Stat(size_t at) {
+        std::array<char, 124> status = {};
+        RM_RMGetStats(table, status.data());
+        return LoadLe32(status.data() + at);
+    }
+    void AwaitWaiting(uint32_t count) {
+        while (Stat(44) != count) Sleep(1ms);
+    }
+
+    ScratchFolder folder;
+    TallyTable* table;
+};
+
+INSTANTIATE_TEST_SUITE_P(OwnAndShared, Tally, testing::Bool());
+
+TEST_P(Tally, ReadersRunTogetherAndWritersAlone) {
+    ASSERT_TRUE(table);
+    const int32_t first = Add(1, {"r a"}), second = Add(2, {"r a", "w b"});
+    EXPECT_GE(first, 0);
+    EXPECT_GE(second, 0);
+    std::atomic<int> written = 0;
+    const auto writes = [&](int32_t instance) {
+        return std::jthread([&, instance] {
+            const int32_t entry = Add(instance, {"w a"});
+            EXPECT_GE(entry, 0);
+            ++written;
+            EXPECT_EQ(Remove(entry), 1);
+        });
+    };
+    std::jthread writer = writes(3);
+    AwaitWaiting(1);
+    EXPECT_EQ(Remove(first), 1);
+    std::jthread reader([&] {
+        const int32_t entry = Add(4, {"r a"});
+        EXPECT_EQ(written, 1) << "no later reader passes a writer that waits";
+        Remove(entry);
+    });
+    AwaitWaiting(2);
+    EXPECT_EQ(written, 0);
+    EXPECT_EQ(Remove(second), 1);
+    writer.join();
+    reader.join();
+    EXPECT_EQ(Remove(second), 0) << "it is gone";
+}
+
+TEST_P(Tally, ARunAndItsChildrenNeverWaitForThemselves) {
+    const int32_t parent = Add(1, {"r a", "w a", "r b", "x c"});
+    EXPECT_GE(parent, 0) << "source and target may be one file";
+    EXPECT_EQ(Add(1, {"r b", "r c"}), TALLY_NOTHING_TRACKED) << "the parent has them already";
+    EXPECT_EQ(Add(1, {"w b"}), TALLY_FAILED);
+    const int32_t child = Add(1, {"w d"});
+    EXPECT_EQ(Remove(child), 1);
+    std::jthread other([&] { Remove(Add(2, {"r b", "w a"})); });
+    AwaitWaiting(1);
+    EXPECT_EQ(Remove(parent), 1) << "the child took only its own along";
+    other.join();
+
+    // Each holds what the other's child wants.
+    const int32_t left = Add(1, {"w a"}), right = Add(2, {"w b"});
+    std::jthread waits([&] { Remove(Add(1, {"w b"})); });
+    AwaitWaiting(1);
+    const uint32_t refused = Stat(116);
+    EXPECT_EQ(Add(2, {"w a"}), TALLY_FAILED);
+    EXPECT_EQ(Stat(116), refused + 1);
+    Remove(right);
+    waits.join();
+    Remove(left);
+}
+
+TEST_P(Tally, PendingEntriesPassToTheirRun) {
+    const std::string file = folder / "a";
+    const int32_t pending = RMAddPendingEntry(table, 0, 0, file.c_str(), 0, 0, ProcessId());
+    ASSERT_GE(pending, 0);
+    const int32_t other = Add(1, {"w a"});
+    EXPECT_GE(other, 0) << "it disturbs nobody";
+    Remove(other);
+    const int32_t run = Add(2, {"r a"}, &pending);
+    EXPECT_EQ(RMRemovePendingEntry(table, pending, ProcessId()), 0) << "the run has it";
+    EXPECT_EQ(Remove(run), 1);
+    EXPECT_EQ(RMRemovePendingEntry(table, TALLY_NOTHING_TRACKED, ProcessId()), 1);
+}
+
+TEST_P(Tally, DetailsNameWhatIsWaitedFor) {
+    const int32_t holder = Add(7, {"w a"});
+    std::jthread waits([&] { Remove(Add(8, {"r b", "x a"})); });
+    AwaitWaiting(1);
+    int32_t length = 0;
+    const char* block = static_cast<char*>(RM_RMGetDetails(table, ProcessId(), 8, 0, &length, 0));
+    ASSERT_TRUE(block);
+    EXPECT_EQ(length, 16 + 300);
+    EXPECT_EQ(LoadBe32(block + 8), 1u);
+    EXPECT_EQ(LoadBe32(block + 16 + 4), 8u);
+    EXPECT_EQ(LoadBe32(block + 16 + 20), 7u);
+    EXPECT_EQ(block[16 + 24], 23);
+    EXPECT_STREQ(block + 16 + 36, (folder / "a").c_str());
+    RM_RMFreeDetails(const_cast<char*>(block));
+    Remove(holder);
+}
+
+TEST_P(Tally, AFullTableMovesWhileOthersWait) {
+    const int32_t holder = Add(1, {"w a"});
+    std::jthread waits([&] { Remove(Add(2, {"r a"})); });
+    AwaitWaiting(1);
+    TallyDump dump = {.copy = &dump};
+    ASSERT_EQ(RMDumpTable(table, &dump, 1), 1);
+    const uint32_t before = static_cast<const tally::Header*>(dump.header)->size;
+    EXPECT_STREQ(dump.marker, "RESMGR_was_here");
+    RMFreeTableDump(&dump);
+    // Long names fill the heap first.
+    std::vector<int32_t> entries;
+    const std::string longName(2030, 'n');
+    for (int i = 0; i < 5000; ++i) entries.push_back(Add(3 + i, {"w " + std::to_string(i) + longName}));
+    EXPECT_EQ(std::count_if(entries.begin(), entries.end(), [](int32_t entry) { return entry < 0; }), 0);
+    dump.copy = &dump;
+    ASSERT_EQ(RMDumpTable(table, &dump, 1), 1);
+    EXPECT_GT(static_cast<const tally::Header*>(dump.header)->size, before);
+    RMFreeTableDump(&dump);
+    for (const int32_t entry : entries) EXPECT_EQ(Remove(entry), 1);
+    EXPECT_EQ(RMForceTableRealloc(table), 1);
+    Remove(holder);
+    waits.join();
+    dump.copy = &dump;
+    ASSERT_EQ(RMDumpTable(table, &dump, 1), 1);
+    EXPECT_EQ(CountEntries(dump, [](uint32_t process) { return process == ProcessId(); }), 0) << "all was given back";
+    RMFreeTableDump(&dump);
+}
+
+TEST_P(Tally, ItsEndLetsWaitingRunsFail) {
+    Add(1, {"w a"});
+    std::jthread waits([&] { EXPECT_EQ(Add(2, {"r a"}), TALLY_FAILED); });
+    AwaitWaiting(1);
+    RMDestroy(table, ProcessId());
+    waits.join();
+    EXPECT_EQ(Add(3, {"r a"}), TALLY_FAILED);
+}
+
+}  // namespace
+}  // namespace weft

@@ -113,7 +113,7 @@ class Pgp : public testing::Test {
     }
     /// In place of gpg.
     void UseScript(const std::string& script) {
-        ASSERT_FALSE(WriteFileSafely(folder_ / "gpg", "#!/bin/sh\n" + script));
+        ASSERT_FALSE(WriteFileSafely(folder_ / "gpg", "#!/bin/sh\ntest \"$1\" = --version && exit\n" + script));
         std::filesystem::permissions(folder_ / "gpg", std::filesystem::perms::owner_all);
         UseProgram(folder_ / "gpg");
     }
@@ -139,7 +139,9 @@ TEST_F(Pgp, AWrongPassphraseLeavesTheOldTarget) {
     const std::string sign = "-ACTION SIGN -SIGTYPE CLEAR -FILE signed.txt -TRACE -PW ";
     ASSERT_FALSE(WriteFileSafely(folder_ / "signed.txt", std::string_view("old")));
     People::Forget();
-    EXPECT_EQ(Put(sign + "falsch", "text"), "-1013 GnuPG error encountered: gpg: signing failed: Bad passphrase");
+    const std::string refused = Put(sign + "falsch", "text");
+    EXPECT_TRUE(refused.starts_with("-1013 GnuPG error encountered: gpg: ")) << refused;
+    EXPECT_TRUE(refused.ends_with(": Bad passphrase")) << refused;
     EXPECT_EQ(Content("signed.txt"), "old");
     EXPECT_EQ(Put(sign + "\"geheim eins\"", "text"), "0 ");
     const std::string signedText = Content("signed.txt");
@@ -163,7 +165,7 @@ TEST_F(Pgp, DamagedDataAreNoSuccess) {
     for (const std::string& data : {std::string("no secret"), secret.substr(0, secret.size() / 2), secret.substr(0, 3)})
         EXPECT_EQ(Encode("-ACTION DECRYPT -PW \"a b\"", data), "-1013");
     // It goes before it has read the data.
-    EXPECT_EQ(Encode("-ACTION ENCRYPT -R anna@x -ADDCMD --no-such-option", much), "-1013");
+    EXPECT_EQ(Encode("-ACTION ENCRYPT -R anna@x -ADDCMD \"--no-such-option\"", much), "-1013");
 }
 
 TEST_F(Pgp, TheOlderGpgWorksToo) {

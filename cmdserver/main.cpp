@@ -71,6 +71,7 @@ class Server {
 
         MapServer server{};
         server.lpszCommandLine = arguments_.maps.c_str();
+        server.lpszSettings = settingsPath_.c_str();
         server.lpProfile = profile_ ? &profile_->settings : nullptr;
         server.nRuns = std::abs(runs_);
         server.user = this;
@@ -95,6 +96,7 @@ class Server {
         const std::string home = HomeFolder();
         const std::string& given = arguments_.settingsFile;
         const std::string path = given.empty() ? JoinPath(home, "vrx.ini") : AbsolutePath(given, ProgramFolder());
+        if (!given.empty()) settingsPath_ = path;
         const std::optional<IniFile> found = IniFile::Load(path);
         if (!found && !given.empty()) Notify("lumo", "The settings in " + path + " cannot be read.");
         const IniFile settings = found.value_or(IniFile());
@@ -143,6 +145,7 @@ class Server {
     const Arguments& arguments_;
     std::optional<Profile> profile_;
     int32_t runs_ = 0;
+    std::string settingsPath_;  ///< as the command line names it
     StatusLine line_;
 };
 

@@ -1,8 +1,14 @@
 #include "formats/adapters.h"
 
-#include <algorithm>
-#include <iterator>
+#include <deque>
+#include <optional>
+#include <string>
 
+#include "host/files.h"
+#include "host/immortal.h"
+#include "host/paths.h"
+#include "host/process.h"
+#include "host/settings.h"
 #include "host/texts.h"
 
 namespace weft {
@@ -14,26 +20,96 @@ constexpr uint32_t Bits(std::initializer_list<AdapterAbility> abilities) {
     return bits;
 }
 
+/// What a card may choose, as bits of the values of AdapterChoice.
+struct Choices {
+    uint16_t scope, onSuccess, onFailure;
+};
+
 struct Adapter {
     uint16_t id;
-    std::string_view shortName;
-    std::string_view longName;
-    uint16_t sourceOnSuccess, targetOnSuccess, onFailure, scope;
+    std::string_view shortName, longName;
+    std::string_view library, javaAlias;
+    Choices source, target;
     uint32_t abilities;
+    DataPlace place = DataPlace::Adapter;
+    std::string_view logName;        ///< empty: the long name
+    std::string_view optionLetters;  ///< of card options
 };
 
 using enum AdapterAbility;
+constexpr uint32_t kForAll = Bits({SourceWarnings, TargetWarnings, Retry});
+constexpr uint32_t kPlugin = Bits({TargetWarnings, Retry, UsesResourceManager});
+constexpr uint32_t kManagedPlugin = kPlugin | Bits({SourceWarnings, SharesSource, SharesTarget, SendsAtEnd});
+constexpr uint32_t kDatabase = kForAll | Bits({UsesResourceManager, AsksDatabases});
+constexpr Choices kAllOfSource{7, 7, 3}, kAllOfTarget{7, 15, 3};
+
+constexpr uint16_t kFirstPlugin = CARD_ADAPTER_FIRST_BY_NUMBER;
+
+// clang-format off
 constexpr Adapter kAdapters[] = {
-    {kAdapterFile, "FILE", "File", 1 | 2 | 4, 1 | 2 | 4 | 8, 1 | 2, 1 | 2 | 4,
-     Bits({SourceWarnings, TargetWarnings, Retry})},
-    {kAdapterDatabase, "DB", "Database", 1 | 2 | 4, 1 | 2 | 4 | 8, 1 | 2, 1 | 2 | 4,
-     Bits({SourceWarnings, TargetWarnings, Retry})},
+    {kAdapterFile, "FILE", "File", "fileadapter", {}, kAllOfSource, kAllOfTarget, kForAll, DataPlace::File, {}, "F"},
+    {kAdapterDatabase, "DB", "Database", "dbadapter", {}, kAllOfSource, kAllOfTarget, kDatabase, DataPlace::Adapter,
+     "DB", "D"},
+    {100, "HTTP", "HTTP", "httpadapter", {}, {4, 1, 2}, {7, 7, 3}, kPlugin | Bits({SourceWarnings, SendsAtEnd})},
+    {101, "FTP", "FTP", "ftpadapter", {}, {7, 3, 3}, {7, 5, 3}, kManagedPlugin},
+    {102, "BATCH", "Batch File", "batchadapter", {}, {7, 1, 2}, {7, 5, 3}, kManagedPlugin},
+    {103, "PGP", "OpenPGP", "pgpadapter", {}, {4, 1, 2}, {4, 5, 2}, kPlugin},
+    {113, "SINK", "Sink", {}, {}, {1, 1, 2}, {1, 1, 2}, 0, DataPlace::Nowhere},
+    {190, "XML", "XML Data", "schemaadapter", {}, {4, 1, 2}, {7, 7, 3}, kPlugin | Bits({SourceWarnings})},
+    // Cards of these have no adapter that a command could name.
+    {CARD_ADAPTER_MEMORY, {}, {}, {}, {}, {}, {}, 0, DataPlace::Memory, "Echo", "EP"},
+    {CARD_ADAPTER_HANDLE, {}, {}, {}, {}, {}, {}, 0, DataPlace::PartOfFile, "Handle", "H"},
+    {CARD_ADAPTER_APPLICATION, {}, {}, {}, {}, {}, {}, 0, DataPlace::Application, "App"},
+    {CARD_ADAPTER_STREAM, {}, {}, {}, {}, {}, {}, 0, DataPlace::Stream, "Stream"},
+    {CARD_ADAPTER_STREAM_ADAPTER, {}, {}, {}, {}, {}, {}, Bits({UsesResourceManager})},
+};
+// clang-format on
+
+/// Plug-ins of the user, read when an id or a name is not in the table above.
+class UserAdapters {
+  public:
+    UserAdapters() {
+        const std::optional<std::string> text = ReadTextFile(JoinPath(HomeFolder(), "adapters.ini"));
+        if (!text) return;
+        const IniFile file(*text);
+        constexpr int kLastId = 255;  // cards of compiled maps have one byte for it
+        for (int id = kFirstPlugin; id <= kLastId; ++id) {
+            const std::string section = std::to_string(id);
+            const auto Keep = [&](std::string_view name) -> std::string_view {
+                return texts_.emplace_back(file.Get(section, name, ""));
+            };
+            const std::string_view name = Keep("Name");
+            if (name.empty()) continue;
+            std::string_view longName = Keep("LongName");
+            if (longName.empty()) longName = name;
+            adapters_.push_back({uint16_t(id), name, longName, Keep("Library"), Keep("Java"), kAllOfSource,
+                                 kAllOfTarget, kForAll | Bits({UsesResourceManager})});
+        }
+    }
+    const std::deque<Adapter>& All() const { return adapters_; }
+
+  private:
+    std::deque<std::string> texts_;
+    std::deque<Adapter> adapters_;
 };
 
+template <typename Matches>
+const Adapter* FindAdapter(Matches matches) {
+    for (const Adapter& adapter : kAdapters)
+        if (matches(adapter)) return &adapter;
+    static Immortal<UserAdapters> user;
+    for (const Adapter& adapter : user->All())
+        if (matches(adapter)) return &adapter;
+    return nullptr;
+}
+
 const Adapter* Find(uint16_t id) {
-    const auto* found = std::find_if(std::begin(kAdapters), std::end(kAdapters),
-                                     [id](const Adapter& adapter) { return adapter.id == id; });
-    return found == std::end(kAdapters) ? nullptr : found;
+    if (id < kFirstPlugin || id == kAdapterUnknown) {
+        for (const Adapter& adapter : kAdapters)
+            if (adapter.id == id) return &adapter;
+        return nullptr;
+    }
+    return FindAdapter([id](const Adapter& adapter) { return adapter.id == id; });
 }
 
 }  // namespace
@@ -41,17 +117,28 @@ const Adapter* Find(uint16_t id) {
 uint16_t GetAdptFromString(std::string_view text) {
     const std::string_view word = text.substr(0, text.find_first_of(" \t\r\n"));
     if (word.empty()) return kAdapterFile;
-    for (const Adapter& adapter : kAdapters) {
-        if (EqualFolded(word, adapter.shortName) || EqualFolded(text, adapter.longName)) return adapter.id;
-    }
-    return kAdapterUnknown;
+    const Adapter* adapter = FindAdapter([&](const Adapter& candidate) {
+        return EqualFolded(word, candidate.shortName) || EqualFolded(text, candidate.longName);
+    });
+    return adapter ? adapter->id : kAdapterUnknown;
 }
 
 std::string_view GetAdptString(uint16_t id, AdapterText text) {
     const Adapter* adapter = Find(id);
     if (!adapter) return {};
-    if (text == AdapterText::ShortName) return adapter->shortName;
-    return text == AdapterText::LongName ? adapter->longName : std::string_view();
+    switch (text) {
+        case AdapterText::LongName:
+            return adapter->longName;
+        case AdapterText::ShortName:
+            return adapter->shortName;
+        case AdapterText::Library:
+            return adapter->library;
+        case AdapterText::JavaAlias:
+            return adapter->javaAlias;
+        case AdapterText::LogName:
+            return adapter->logName.empty() ? adapter->longName : adapter->logName;
+    }
+    return {};
 }
 
 uint16_t AdptGetFlags(uint16_t id, AdapterChoice choice) {
@@ -59,15 +146,17 @@ uint16_t AdptGetFlags(uint16_t id, AdapterChoice choice) {
     if (!adapter) return 0;
     switch (choice) {
         case AdapterChoice::SourceOnSuccess:
-            return adapter->sourceOnSuccess;
+            return adapter->source.onSuccess;
         case AdapterChoice::TargetOnSuccess:
-            return adapter->targetOnSuccess;
+            return adapter->target.onSuccess;
         case AdapterChoice::SourceScope:
+            return adapter->source.scope;
         case AdapterChoice::TargetScope:
-            return adapter->scope;
+            return adapter->target.scope;
         case AdapterChoice::SourceOnFailure:
+            return adapter->source.onFailure;
         case AdapterChoice::TargetOnFailure:
-            return adapter->onFailure;
+            return adapter->target.onFailure;
     }
     return 0;
 }
@@ -75,6 +164,26 @@ uint16_t AdptGetFlags(uint16_t id, AdapterChoice choice) {
 bool AdptTestCondition(uint16_t id, AdapterAbility ability) {
     const Adapter* adapter = Find(id);
     return adapter && (adapter->abilities >> int(ability) & 1) != 0;
+}
+
+DataPlace PlaceOfData(uint16_t id) {
+    if (const Adapter* adapter = Find(id)) return adapter->place;
+    return id >= kFirstPlugin && id != kAdapterUnknown ? DataPlace::Adapter : DataPlace::Unknown;
+}
+
+std::optional<uint16_t> AdapterOfOption(char letter) {
+    for (const Adapter& adapter : kAdapters)
+        if (adapter.optionLetters.find(letter) != std::string_view::npos) return adapter.id;
+    return std::nullopt;
+}
+
+uint16_t AdapterConnectionGroup(uint16_t) {
+    return 0;  // no adapter uses the connections of another yet
+}
+
+std::string PluginRecordName(std::string_view library) {
+    const std::string_view base = SplitPath(library).base;
+    return std::string(base.starts_with("lib") ? base.substr(3) : base);
 }
 
 }  // namespace weft

@@ -1,10 +1,20 @@
-// What the system knows of its adapters: their ids, names and abilities.
+// What the system knows of its adapters: their ids, names and abilities, and where the data of their cards lie.
 //
-// A card names its adapter by id. 0 is the file adapter, 5 the database adapter; ids from 100 up are plug-ins.
+// A card names its adapter by id. Whoever handles cards asks here what an adapter's cards can do and never which
+// adapter it is, so that a new one is a row of the table in adapters.cpp. Ids from 100 up are plug-ins, which the
+// resource manager loads (resources/resourcehub.h). Users add their own in adapters.ini of the home folder:
+//
+//     [150]
+//     Name=QUEUE
+//     LongName=Message queue
+//     Library=/opt/queue/libqueueadapter.so
+//
+// or, for an adapter in Java, Java=ALIAS in place of Library.
 
 #pragma once
 
 #include <cstdint>
+#include <optional>
 #include <string>
 #include <string_view>
 
@@ -19,6 +29,21 @@ inline constexpr uint16_t kAdapterUnknown = CARD_ADAPTER_NONE;
 enum class AdapterText {
     LongName,
     ShortName,  ///< as commands and exports name it, for example FILE
+    LogName,    ///< as audit logs name it
+    Library,    ///< the plug-in's; empty when the adapter needs none
+    JavaAlias,  ///< of an adapter in Java
+};
+
+/// Where the data of a card lie.
+enum class DataPlace : uint8_t {
+    Unknown,      ///< the id is that of no card
+    File,         ///< in a file of their own; targets are written beside it first
+    Memory,       ///< with whoever runs the map
+    PartOfFile,   ///< in a file that the calling map has open
+    Stream,       ///< in a stream of the caller's map object
+    Nowhere,      ///< what is written is dropped
+    Application,  ///< with a library that the card's command names
+    Adapter,      ///< wherever the adapter gets them from or brings them to
 };
 
 /// Sets of values that a card of the adapter may choose from.
@@ -35,6 +60,11 @@ enum class AdapterAbility {
     SourceWarnings,  ///< a source may ignore warnings
     TargetWarnings,
     Retry,  ///< a failed call may be tried again
+    UsesResourceManager,
+    SharesSource,  ///< runs that use the same source wait for each other
+    SharesTarget,
+    AsksDatabases,  ///< its cards name what the compiled map knows of a database
+    SendsAtEnd,     ///< a target's data go out once, when its scope ends; others send each burst
 };
 
 /// The adapter that a text names at its start, up to a blank; A to Z are folded. An empty text is the file adapter.
@@ -44,6 +74,15 @@ std::string_view GetAdptString(uint16_t adapter, AdapterText text);
 /// The bits of the values that may be chosen; 0 when the adapter does not offer the choice.
 uint16_t AdptGetFlags(uint16_t adapter, AdapterChoice choice);
 bool AdptTestCondition(uint16_t adapter, AdapterAbility ability);
+DataPlace PlaceOfData(uint16_t adapter);
+/// The adapter of a card option with this letter, as in -IF1; null for other letters.
+std::optional<uint16_t> AdapterOfOption(char letter);
+/// The adapter whose connections this one may use, too; 0 when it has its own.
+uint16_t AdapterConnectionGroup(uint16_t adapter);
+
+/// What a plug-in's records are named after: "ftpadapter" for /usr/lib/libftpadapter.so, which has an
+/// "ftpadapter_config".
+std::string PluginRecordName(std::string_view library);
 
 /// The command with "***" in place of every password: values of password options, passwords within a URL, and
 /// "PWD=" and "Password=" of connection texts. For everything that people or logs get to see.

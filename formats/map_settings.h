@@ -2,12 +2,12 @@
 
 #pragma once
 
-#include <array>
 #include <cstddef>
 #include <cstdint>
 #include <type_traits>
 
 #include "formats/calls/exec_options.h"
+#include "formats/option_switches.h"
 #include "formats/record_fields.h"
 
 namespace weft {
@@ -58,53 +58,16 @@ struct MapSettings {
         field(61, dataLog);
         if constexpr (!writes) o.dwDataLog = uint32_t{exactSizeErrors & 1u} << 16 | dataLog;
 
-        std::array<uint8_t, 4> bits{};
+        // Here the kind of work files tells whether their names are unique.
+        SwitchBytes switches{};
         if constexpr (writes) {
-            for (const Switch& s : kSwitches) {
-                if (o.*s.option != 0) bits[s.byte] |= s.bit;
-            }
-            if (o.nWorkFileType == 1) bits[3] |= kUniqueWorkFiles;
+            EXEOPTS stored = o;
+            stored.bUniqueWorkFilePrefix = o.nWorkFileType == WORK_FILES_UNIQUE;
+            switches = PackSwitches(stored);
         }
-        for (size_t i = 0; i < bits.size(); ++i) field(56 + i, bits[i]);
-        if constexpr (!writes) {
-            for (const Switch& s : kSwitches) o.*s.option = (bits[s.byte] & s.bit) != 0;
-            o.bUniqueWorkFilePrefix = (bits[3] & kUniqueWorkFiles) != 0;
-        }
+        for (size_t i = 0; i < switches.size(); ++i) field(56 + i, switches[i]);
+        if constexpr (!writes) UnpackSwitches(switches, o);
     }
-
-  private:
-    struct Switch {
-        uint8_t byte;  ///< of the four from offset 56 on
-        uint8_t bit;
-        int32_t EXEOPTS::*option;
-    };
-    static constexpr uint8_t kUniqueWorkFiles = 0x10;  ///< in the last of the four
-    static constexpr Switch kSwitches[] = {
-        {0, 0x01, &EXEOPTS::bAuditOn},
-        {0, 0x02, &EXEOPTS::bUniqueLog},
-        {0, 0x08, &EXEOPTS::bAppendLog},
-        {0, 0x20, &EXEOPTS::bUseQMCforAudit},
-        {0, 0x40, &EXEOPTS::bTraceOn},
-        {0, 0x80, &EXEOPTS::bUseQMCforTrace},
-        {1, 0x01, &EXEOPTS::bDefaultAuditFileName},
-        {1, 0x02, &EXEOPTS::bTraceMemory},
-        {1, 0x04, &EXEOPTS::bTraceIn},
-        {1, 0x08, &EXEOPTS::bTraceOut},
-        {1, 0x10, &EXEOPTS::bCardSummary},
-        {1, 0x20, &EXEOPTS::bStopOnFirstError},
-        {2, 0x02, &EXEOPTS::bOmitPresentation},
-        {2, 0x04, &EXEOPTS::bOmitSize},
-        {2, 0x08, &EXEOPTS::bDeleteWorkFiles},
-        {2, 0x10, &EXEOPTS::bUseQMCforWork},
-        {2, 0x20, &EXEOPTS::bBurstRestart},
-        {2, 0x40, &EXEOPTS::bMemoryLog},
-        {2, 0x80, &EXEOPTS::bMemoryActionSized},
-        {3, 0x01, &EXEOPTS::bMapRetry},
-        {3, 0x02, &EXEOPTS::bCustomValidation},
-        {3, 0x04, &EXEOPTS::bCenturySwitch},
-        {3, 0x08, &EXEOPTS::bEveryMapWarning},
-        {3, 0x20, &EXEOPTS::bDefaultTraceFileName},
-    };
 };
 
 }  // namespace weft

@@ -9,6 +9,7 @@
 #include "host/files.h"
 #include "host/product.h"
 #include "host/texts.h"
+#include "maprun/host_calls.h"
 #include "maprun/outcome.h"
 #include "maprun/run_files.h"
 #include "maprun/run_names.h"
@@ -45,21 +46,11 @@ std::string Date(int64_t time) {
                           local.day, local.year);
 }
 
-std::string_view AdapterName(uint16_t adapter) {
-    constexpr std::pair<uint16_t, std::string_view> kNames[] = {{CARD_ADAPTER_MEMORY, "Echo"},
-                                                                {CARD_ADAPTER_DATABASE, "DB"},
-                                                                {CARD_ADAPTER_APPLICATION, "App"},
-                                                                {CARD_ADAPTER_HANDLE, "Handle"},
-                                                                {CARD_ADAPTER_STREAM, "Stream"}};
-    for (const auto& [known, name] : kNames)
-        if (known == adapter) return name;
-    return GetAdptString(adapter, AdapterText::LongName);
-}
-
 /// Never with a password.
 std::string Resource(const RunCard& card) {
-    if (card.adapter == CARD_ADAPTER_MEMORY || card.adapter == CARD_ADAPTER_STREAM) return {};
-    return card.adapter == CARD_ADAPTER_FILE ? card.text : GetAdptMaskedCmd(card.text);
+    const DataPlace place = PlaceOfData(card.adapter);
+    if (place == DataPlace::Memory || place == DataPlace::Stream) return {};
+    return card.IsFile() ? card.text : GetAdptMaskedCmd(card.text);
 }
 
 /// A file as settings describe it: they have chosen its folder and name, or left them to the map.
@@ -74,8 +65,8 @@ Place PlaceOf(const MapRun& map, std::string_view file, bool hasDefaultName) {
     return {folder == map.folder ? "Map" : "Custom", hasDefaultName ? "Default" : "Custom", folder, parts.Name()};
 }
 
-/// What the report of a file says: its time, its size, and whether it is there.
-void ExamineFile(RunCard& card, uint64_t& bytes) {
+void ExamineFile(RunCard& card) {
+    uint64_t& bytes = card.reportedBytes;
     if (card.adapterReturn != 0) {
         card.time = 0;
         bytes = 0;
@@ -161,25 +152,32 @@ void AuditLog::WriteSummary(uint16_t code, int64_t elapsed) {
     if (map_.status.dwObjectsFound != 0 || map_.status.dwObjectsBuilt != 0)
         Print("   <ObjectsFound>%u</ObjectsFound>\r\n   <ObjectsBuilt>%u</ObjectsBuilt>\r\n",
               map_.status.dwObjectsFound, map_.status.dwObjectsBuilt);
-    for (RunCard& card : map_.cards)
+    for (const RunCard& card : map_.cards)
         if (card.isOpened) WriteCardReport(card);
     WriteWorkArea();
     Put("\r\n</ExecutionSummary>\r\n");
 }
 
-void AuditLog::WriteCardReport(RunCard& card) {
-    uint64_t bytes = card.bytes;
-    if (card.adapter == CARD_ADAPTER_FILE) {
-        ExamineFile(card, bytes);
-    } else if (card.adapter == CARD_ADAPTER_MEMORY) {
-        card.message = Text(card.input ? "DataRetrievedSuccessfully" : "DataPutSuccessfully");
-        if (card.memory) bytes = card.memory->Data().size();
+void AuditLog::ExamineCards(MapRun& map) {
+    for (RunCard& card : map.cards) {
+        if (!card.isOpened) continue;
+        card.reportedBytes = card.bytes;
+        if (card.IsFile()) {
+            ExamineFile(card);
+        } else if (card.memory) {
+            card.message = Text(card.input ? "DataRetrievedSuccessfully" : "DataPutSuccessfully");
+            card.reportedBytes = card.memory->Data().size();
+        }
     }
+}
+
+void AuditLog::WriteCardReport(const RunCard& card) {
     const char* element = card.input ? "SourceReport" : "TargetReport";
     Print(
         "\r\n<%s   card=\"%d\"   adapter=\"%s\"   bytes=\"%u\"   adapterreturn=\"%d\">\r\n"
         "   <Message>%s</Message>",
-        element, card.number, AdapterName(card.adapter), bytes, card.adapterReturn, card.message);
+        element, card.number, GetAdptString(card.adapter, AdapterText::LogName), card.reportedBytes, card.adapterReturn,
+        card.message);
     if (const std::string resource = Resource(card); !resource.empty())
         Print("\r\n   <Settings>%s</Settings>", resource);
     if (card.adapterReturn >= 0) Print("\r\n   <TimeStamp>%s</TimeStamp>", Date(card.time));
@@ -362,7 +360,7 @@ void AuditLog::WriteCardSettings() {
         Print(
             "   <%s adapter=\"%s\" OnSuccess=\"%s\" OnFailure=\"%s\" Scope=\"%s\" Warnings=\"%s\">\r\n"
             "      <Resource>%s</Resource>\r\n",
-            element, AdapterName(card.adapter),
+            element, GetAdptString(card.adapter, AdapterText::LogName),
             card.appends ? "Append" : kOnSuccess[card.input][static_cast<int>(card.success)],
             card.rollback ? "Rollback" : "Commit", scope, info.bIgnoreAdapterWarnings ? "Ignore" : "Fail",
             Resource(card));
@@ -402,10 +400,15 @@ void AuditLog::Close() {
     const std::string log = std::exchange(map_.temporaryAudit, {});
     if (!isWorthKeeping_ || !isWhole) {
         RemoveExactly(log);  // the log before it stays
-    } else if (const std::error_code error = map_.options.bAppendLog && FileExists(map_.auditFile)
-                                                 ? AppendFile(map_.auditFile, log)
-                                                 : ReplaceFile(map_.auditFile, log)) {
+        return;
+    }
+    TellPlacing(call_, map_, nullptr, false);
+    const bool appends = map_.options.bAppendLog && FileExists(map_.auditFile);
+    const std::error_code error = appends ? AppendFile(map_.auditFile, log) : ReplaceFile(map_.auditFile, log);
+    if (error) {
         map_.NoteTrouble(map_.auditFile, error.message());
+    } else {
+        TellPlacing(call_, map_, nullptr, true);
     }
 }
 

@@ -28,6 +28,9 @@ class AuditLog {
     /// Reports and settings, as far as the outcome asks for them; then the log gets its place.
     void Finish(uint16_t code, int64_t elapsed);
 
+    /// What reports tell of the cards' files: their time, their size, and whether they are there.
+    static void ExamineCards(MapRun& map);
+
   private:
     bool WantsBursts() const { return BurstData() != 0 || map_.options.dwBurstAudit != 0; }
     uint32_t BurstData() const { return map_.options.dwDataLog & DATA_AUDIT; }
@@ -39,7 +42,7 @@ class AuditLog {
         Put(FormatTemplate(text, values...));
     }
     void WriteSummary(uint16_t code, int64_t elapsed);
-    void WriteCardReport(RunCard& card);
+    void WriteCardReport(const RunCard& card);
     void WriteWorkArea();
     void WriteMapSettings();
     void WriteAuditSettings();

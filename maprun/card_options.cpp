@@ -64,28 +64,15 @@ void CommandParser::ReadSource(CardReading& reading) {
     constexpr RunCode kUnknownAdapter[] = {kMapOutputAdptInvalid, kMapInputAdptInvalid};
     const char source = UpperAscii(Peek());
     ++at_;
-    switch (source) {
-        case 'F':
-            return;
-        case 'E':
-        case 'P':
-            reading.card.adapter = CARD_ADAPTER_MEMORY;
-            reading.isMemory = true;
-            reading.isNumber = source == 'P';
-            return;
-        case 'D':
-            reading.card.adapter = CARD_ADAPTER_DATABASE;
-            reading.mayIgnore = false;
-            return;
-        case 'H':
-            reading.card.adapter = CARD_ADAPTER_HANDLE;
-            reading.mayIgnore = false;
-            return;
-        case 'A':
-        case 'M':
-            break;
-        default:
-            Refuse(reading.code, std::string(1, source));
+    if (source != 'A' && source != 'M') {
+        const std::optional<uint16_t> adapter = AdapterOfOption(source);
+        if (!adapter) Refuse(reading.code, std::string(1, source));
+        const DataPlace place = PlaceOfData(*adapter);
+        reading.card.adapter = *adapter;
+        reading.isMemory = place == DataPlace::Memory;
+        reading.isNumber = source == 'P';
+        reading.mayIgnore = reading.isMemory || place == DataPlace::File;
+        return;
     }
     std::string name;
     if (Peek() == '\'') {

@@ -33,7 +33,7 @@ void Apply(const CardOption& option, CARDINFO& info) {
     if (!option.text.empty() && option.text != ".") CopyText(info.szFileName, sizeof info.szFileName, option.text);
     info.wIOType = option.adapter;
     SetFlag(info, CARD_REUSE_WORK_FILE, option.reusesWorkFile);
-    SetFlag(info, CARD_APPEND_TO_TARGET, option.adapter == CARD_ADAPTER_FILE ? option.appends : false);
+    SetFlag(info, CARD_APPEND_TO_TARGET, PlaceOfData(option.adapter) == DataPlace::File ? option.appends : false);
     Set(info.bIntegralMode, option.isWhole);
     Set(info.bRollBackOnFailure, option.rollback);
     Set(info.wScope, option.scope);
@@ -71,7 +71,7 @@ void SetBackup(const RunCall& call, const MapRun& map, const CARDINFO& info, Run
 /// A card may say itself what its data are.
 void AddMemoryCards(MapRun& map) {
     for (const RunCard& card : map.cards) {
-        if (card.adapter != CARD_ADAPTER_MEMORY) continue;
+        if (PlaceOfData(card.adapter) != DataPlace::Memory) continue;
         const auto Belongs = [&card](const MemoryCard& memory) {
             return memory.input == card.input && memory.number == card.number;
         };
@@ -118,10 +118,9 @@ void PrepareCards(const RunCall& call, MapRun& map) {
         card.inBursts = card.input ? !info.bIntegralMode : map.hasBursts;
 
         card.text = TextView(info.szFileName, sizeof info.szFileName);
-        if (card.text != kDataInMemory) card.text = ResolveNames(call, card.text);
-        if (card.adapter == CARD_ADAPTER_FILE && !IsAbsolutePath(card.text))
-            card.text = JoinPath(map.folder, card.text);
-        const bool isInline = card.adapter == CARD_ADAPTER_MEMORY;
+        if (card.text != kDataInMemory && !call.TextsAreFinal()) card.text = ResolveNames(call, card.text);
+        if (card.IsFile() && !IsAbsolutePath(card.text)) card.text = JoinPath(map.folder, card.text);
+        const bool isInline = PlaceOfData(card.adapter) == DataPlace::Memory;
         if (card.text.size() < sizeof info.szFileName)
             CopyText(info.szFileName, sizeof info.szFileName, isInline ? kDataInMemory : card.text);
         SetBackup(call, map, info, card);

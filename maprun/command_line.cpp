@@ -1,14 +1,12 @@
 #include "maprun/command_line.h"
 
-#include <algorithm>
-#include <charconv>
 #include <new>
 #include <utility>
 
 #include "engine/engine.h"
 #include "host/blocks.h"
+#include "host/files.h"
 #include "host/paths.h"
-#include "host/process.h"
 #include "host/system_codepage.h"
 #include "host/texts.h"
 #include "maprun/command_parser.h"
@@ -18,20 +16,8 @@
 namespace weft::maprun {
 namespace {
 
-constexpr size_t kLongestMapName = 32;
-constexpr size_t kShownOfName = 6;
-constexpr size_t kExtensionLength = 4;
-constexpr std::string_view kMapExtension = ".qmc";
-
-constexpr uint32_t kAllWarnings = 0xFF;
-
 std::string SystemText(const char* text) {
     return ToUtf8(SystemTextToUtf16(TextView(text, EXEOPTS_TEXT_SIZE)));
-}
-
-std::string WithoutLastSeparator(std::string path) {
-    if (path.size() > 1 && (path.ends_with('/') || path.ends_with('\\'))) path.pop_back();
-    return path;
 }
 
 /// A file as the map's options name it: empty for the map's own name in the map's folder.
@@ -41,6 +27,21 @@ std::string FileOfOptions(const char* text, bool inMapFolder, bool hasDefaultNam
     std::string path = SystemText(text);
     if (inMapFolder) return std::string(SplitPath(std::string_view(path)).Name());
     return path.size() > kRoot ? WithoutLastSeparator(std::move(path)) : path;
+}
+
+/// Its maps follow those of the command line.
+void ReadCommandFile(RunCall& call) {
+    if (call.commandFile.empty()) return;
+    std::error_code error;
+    std::optional<std::string> text = ReadTextFile(call.commandFile, &error);
+    if (!text) {
+        call.refused = kMapBadCmdLine;
+        call.wrong = call.commandFile + ": " + error.message();
+        call.maps.clear();
+        return;
+    }
+    call.commandFileText = std::move(*text);
+    ParseCommandLine(call.commandFileText, call, true);
 }
 
 }  // namespace
@@ -77,9 +78,11 @@ bool ReadMapInformation(MapRun& map, uint16_t& error) {
     return true;
 }
 
-void ParseCommandLine(std::string_view text, RunCall& call, bool isCommandFile) {
+void ParseCommandLine(std::string_view text, RunCall& call, bool isCommandFile, const std::string& map) {
     try {
-        CommandParser(text, call, isCommandFile).Parse();
+        CommandParser parser(text, call, isCommandFile);
+        if (!map.empty()) parser.AddMap(map, "'" + map + "'");
+        parser.Parse();
         return;
     } catch (const CommandLineError& error) {
         call.refused = error.code;
@@ -90,401 +93,11 @@ void ParseCommandLine(std::string_view text, RunCall& call, bool isCommandFile) 
     call.maps.clear();
 }
 
-// -------------------------------------------------------------------------------------------------------------- texts
-
-std::string CommandParser::Quoted::Again() const {
-    if (!wasQuoted) return text;
-    std::string quoted = "'";
-    for (const char c : text) quoted.append(c == '\'' ? 2 : 1, c);
-    return quoted += '\'';
-}
-
-bool CommandParser::Take(char upper) {
-    if (UpperAscii(Peek()) != upper) return false;
-    ++at_;
-    return true;
-}
-
-std::optional<uint32_t> CommandParser::TakeNumber(size_t maximumDigits) {
-    const size_t start = at_;
-    uint32_t number = 0;
-    for (; at_ - start < maximumDigits && Peek() >= '0' && Peek() <= '9'; ++at_)
-        number = number * 10 + static_cast<uint32_t>(Peek() - '0');
-    return at_ == start ? std::nullopt : std::optional(number);
-}
-
-void CommandParser::SkipBlanks() {
-    while (!AtEnd() && IsBlank(Peek())) ++at_;
-}
-
-void CommandParser::SkipComment() {
-    while (!AtEnd() && Peek() != '\n') ++at_;
-}
-
-CommandParser::Quoted CommandParser::TakeName() {
-    Quoted name;
-    name.wasQuoted = Peek() == '\'';
-    if (!name.wasQuoted) {
-        while (!AtBreak()) name.text += text_[at_++];
-        return name;
-    }
-    ++at_;
-    for (; !AtEnd(); ++at_) {
-        if (Peek() == '\'') {
-            if (Peek(1) != '\'') {
-                ++at_;
-                return name;
-            }
-            ++at_;
-        }
-        name.text += Peek();
-    }
-    name.wasClosed = false;
-    return name;
-}
-
-std::string CommandParser::TakeFileSetting() {
-    lastFile_.clear();
-    if (!Take('=')) return {};
-    const Quoted name = TakeName();
-    lastFile_ = "=" + name.Again();
-    return WithoutLastSeparator(name.text);
-}
-
-/// An option may also begin right behind a closing quote.
-void CommandParser::NeedBreak(RunCode code, std::string wrong) const {
-    if (!AtBreak() && text_[at_ - 1] != '\'') Refuse(code, std::move(wrong));
-}
-
-// --------------------------------------------------------------------------------------------------------------- loop
-
-void CommandParser::Parse() {
-    for (SkipBlanks(); !AtEnd(); SkipBlanks()) {
-        const char c = Peek();
-        if (c == ';') {
-            if (at_ != 0 && text_[at_ - 1] != '\n') Refuse(kMapBadCmdLine, ";");
-            SkipComment();
-        } else if (c == '@') {
-            if (isCommandFile_) Refuse(kMapRecursiveCmdFile);
-            call_.commandFile = TextView(std::string(text_.substr(at_ + 1)).c_str());
-            return;
-        } else if (c == '-') {
-            ++at_;
-            ReadOption();
-        } else {
-            ReadMap();
-        }
-    }
-}
-
-void CommandParser::ReadMap() {
-    const Quoted name = TakeName();
-    std::string path = name.text;
-    const auto FileName = [&path] { return SplitPath(std::string_view(path)).Name(); };
-    const std::string_view typed = FileName();
-    if (typed.substr(typed.size() - std::min(typed.size(), kExtensionLength)).find('.') == typed.npos)
-        path += kMapExtension;
-    if (FileName().size() > kLongestMapName + kExtensionLength)
-        Refuse(kMapInvalidMapName, std::string(CutText(FileName(), kShownOfName)) + "...");
-    if (call_.caller == Caller::RunFunction && !call_.maps.empty()) Refuse(kMapBadCmdLine);
-    if (!IsAbsolutePath(path)) {
-        const std::string folder = CurrentFolder();
-        if (folder.empty()) Refuse(kMapBadCmdLine, "The current folder cannot be read");
-        path = JoinPath(folder, path);
-    }
-    if (path.size() >= MAP_PATH_SIZE)
-        Refuse(kMapInvalidMapName, std::string(CutText(FileName(), kShownOfName)) + "...");
-
-    MapRun& map = call_.maps.emplace_back();
-    map.path = path;
-    map.commandText = name.wasQuoted ? Quoted{path, true}.Again() : path;
-    const MapSetEntry* prepared = call_.prepared;
-    if (prepared && prepared->lpCardInfo && path == TextView(prepared->szPath, MAP_PATH_SIZE)) {
-        map.options = prepared->ExeOpts;
-        map.cardInfo.assign(prepared->lpCardInfo, prepared->lpCardInfo + prepared->nCards);
-    } else {
-        uint16_t error = 0;  // the run will meet it again and tell it
-        ReadMapInformation(map, error);
-    }
-    BeginWithOptions(map);
-}
-
-// ------------------------------------------------------------------------------------------------------------ options
-
-const CommandParser::OptionEntry CommandParser::kOptions[] = {
-    {'A', &CommandParser::ReadAudit},           {'B', &CommandParser::ReadCloseMode},
-    {'C', &CommandParser::ReadConfirmExit},     {'D', &CommandParser::ReadCentury},
-    {'F', &CommandParser::ReadFailingWarnings}, {'G', &CommandParser::ReadValidation},
-    {'I', &CommandParser::ReadInputCard},       {'J', &CommandParser::ReadResultFile},
-    {'N', &CommandParser::ReadKeepSettings},    {'O', &CommandParser::ReadOutputCard},
-    {'P', &CommandParser::ReadPaging},          {'R', &CommandParser::ReadRefresh},
-    {'S', &CommandParser::ReadCharacters},      {'T', &CommandParser::ReadTrace},
-    {'U', &CommandParser::ReadBurstRestart},    {'V', &CommandParser::ReadStopOnError},
-    {'W', &CommandParser::ReadWorkSpace},       {'Y', &CommandParser::ReadRetry},
-    {'Z', &CommandParser::ReadIgnoredWarnings},
-};
-
-void CommandParser::ReadOption() {
-    const char letter = Peek();
-    const auto* option = std::ranges::find(kOptions, UpperAscii(letter), &OptionEntry::letter);
-    if (option == std::end(kOptions) || (option->letter == 'J' && !call_.server))
-        Refuse(kMapBadCmdLine, std::string(AtEnd() ? 0 : 1, letter));
-    ++at_;
-    (this->*option->read)();
-}
-
-void CommandParser::ReadAudit() {
-    EXEOPTS& options = Options();
-    options.dwAuditLog = options.dwDataLog = options.dwMSAudit = options.dwCSAudit = options.dwBurstAudit = 0;
-    options.bAuditOn = options.bUniqueLog = options.bAppendLog = options.bMemoryLog = options.bMemoryActionSized = 0;
-
-    struct Part {
-        char letter;
-        uint32_t EXEOPTS::*kind;
-    };
-    constexpr Part kParts[] = {{'E', &EXEOPTS::dwAuditLog},
-                               {'D', &EXEOPTS::dwDataLog},
-                               {'P', &EXEOPTS::dwMSAudit},
-                               {'C', &EXEOPTS::dwCSAudit},
-                               {'B', &EXEOPTS::dwBurstAudit}};
-    const Part* last = nullptr;  // the part that R, W and digits belong to
-    bool isGraded = false;
-    for (;; ++at_) {
-        const char letter = UpperAscii(Peek());
-        if (const auto* part = std::ranges::find(kParts, letter, &Part::letter); part != std::end(kParts)) {
-            last = part;
-            isGraded = false;
-            options.*part->kind = AUDIT_ALWAYS;
-            options.bAuditOn = 1;
-        } else if (letter == 'R' || letter == 'W') {
-            if (!last || isGraded) Refuse(kMapBadCmdLine, "-A");
-            options.*last->kind = letter == 'R' ? AUDIT_ON_ERROR : AUDIT_ON_WARNING;
-            isGraded = true;
-        } else if (letter == '1' || letter == '2') {
-            if (!last || last->letter != 'D') Refuse(kMapBadCmdLineA);
-            if (letter == '2') options.dwDataLog |= DATA_AUDIT_EXACT_SIZES;
-            last = nullptr;
-        } else if (letter == 'U' || letter == 'M' || letter == 'S') {
-            (letter == 'U' ? options.bUniqueLog : letter == 'M' ? options.bMemoryLog : options.bMemoryActionSized) = 1;
-            last = nullptr;
-        } else {
-            break;
-        }
-    }
-    options.bAppendLog = Take('+');
-    if (const std::string file = TakeFileSetting(); !file.empty()) Map().auditFile = file;
-    if (options.bMemoryActionSized && !options.bMemoryLog) Refuse(kMapBadCmdLineA);
-    NeedBreak(kMapBadCmdLineA);
-
-    const auto Show = [&options](char letter, uint32_t kind) {
-        constexpr const char* kGrades[] = {"", "", "R", "W"};
-        return (kind & 3) == 0 ? std::string() : letter + std::string(kGrades[kind & 3]);
-    };
-    Keep(" -A" + Show('E', options.dwAuditLog) + Show('D', options.dwDataLog) +
-         (options.dwDataLog & DATA_AUDIT_EXACT_SIZES ? "2" : "") + (options.bUniqueLog ? "U" : "") +
-         (options.bMemoryLog ? "M" : "") + (options.bMemoryActionSized ? "S" : "") + Show('P', options.dwMSAudit) +
-         Show('C', options.dwCSAudit) + Show('B', options.dwBurstAudit) + (options.bAppendLog ? "+" : "") + lastFile_);
-}
-
-// Three for programs with windows
-
-void CommandParser::ReadCloseMode() {
-    const bool onSuccess = Take('I');
-    if (!onSuccess) NeedBreak(kMapBadCmdLineB);
-    Keep(onSuccess ? " -BI" : " -B");
-}
-
-void CommandParser::ReadConfirmExit() {}
-void CommandParser::ReadKeepSettings() {
-    Keep(" -N");
-}
-
-void CommandParser::ReadCentury() {
-    constexpr uint32_t kFirstYear = 1000;
-    const std::optional<uint32_t> year = TakeNumber(4);
-    if ((!year && !AtBreak()) || (year && *year != 0 && *year < kFirstYear)) Refuse(kMapBadCmdLineD);
-    Options().wDateResolution = static_cast<uint16_t>(year.value_or(0));
-    Options().bCenturySwitch = year.value_or(0) != 0;
-    Keep(" -D" + std::to_string(year.value_or(0)));
-}
-
-void CommandParser::ReadFailingWarnings() {
-    ReadWarnings('F', 0, kMapBadCmdLineF);
-}
-void CommandParser::ReadIgnoredWarnings() {
-    ReadWarnings('Z', 16, kMapBadCmdLineZ);
-}
-void CommandParser::ReadWarnings(char letter, int shift, RunCode code) {
-    constexpr size_t kLongestList = 50;
-    const size_t start = at_;
-    const bool allBut = Take('!');
-    uint32_t named = 0;
-    while (!AtBreak()) {
-        const std::optional<uint32_t> number = TakeNumber(3);
-        const auto* warning = std::ranges::find(kWarningCodes, number.value_or(0));
-        if (warning == std::end(kWarningCodes)) Refuse(code);
-        named |= 1u << (warning - kWarningCodes);
-        if (!Take(':')) break;
-    }
-    NeedBreak(code);
-    if (at_ - start > kLongestList) Refuse(code);
-    const uint32_t bits = named == 0 ? kAllWarnings : allBut ? kAllWarnings & ~named : named;
-    Options().dwFailFlags = bits << shift;
-    Options().bEveryMapWarning = 0;
-    Keep(" -" + std::string(1, letter) + std::string(text_.substr(start, at_ - start)));
-}
-
-void CommandParser::ReadValidation() {
-    EXEOPTS& options = Options();
-    options.nRestrictions = options.bOmitPresentation = options.bOmitSize = 0;
-    bool warns = false, skips = false;
-    for (; !AtBreak(); ++at_) {
-        switch (UpperAscii(Peek())) {
-            case 'R':
-                warns = true;
-                break;
-            case 'S':
-                options.bOmitSize = 1;
-                break;
-            case 'P':
-                options.bOmitPresentation = 1;
-                break;
-            case 'T':
-                skips = true;
-                break;
-            default:
-                Refuse(kMapBadCmdLineG);
-        }
-    }
-    // Restrictions that nobody looks at cannot be violated.
-    options.nRestrictions = skips ? 2 : warns ? 1 : 0;
-    options.bCustomValidation = 1;
-    Keep(std::string(" -G") + (warns ? "R" : "") + (options.bOmitSize ? "S" : "") +
-         (options.bOmitPresentation ? "P" : "") + (skips ? "T" : ""));
-}
-
-void CommandParser::ReadResultFile() {
-    call_.switches.writesResult = true;
-    Keep(" -J");
-}
-
-void CommandParser::ReadPaging() {
-    constexpr uint32_t kUsualSize = 64, kSmallest = 2, kLargest = 1024;  // in KiB
-    uint32_t size = TakeNumber(4).value_or(UINT32_MAX);
-    const uint32_t count = size != UINT32_MAX && Take(':') ? TakeNumber(5).value_or(0) : 0;
-    if (count == 0 || count > UINT16_MAX) Refuse(kMapBadCmdLineP);
-    NeedBreak(kMapBadCmdLineP);
-    size = size >= kSmallest && size <= kLargest ? size & ~1u : kUsualSize;
-    Options().wPageSizeInK = static_cast<uint16_t>(size);
-    Options().wPageCount = static_cast<uint16_t>(count);
-    Keep(" -P" + std::to_string(size) + ":" + std::to_string(count));
-}
-
-void CommandParser::ReadRefresh() {
-    const std::optional<uint32_t> period = TakeNumber(2);
-    const bool showsTime = period == 0u && Take('T');
-    NeedBreak(kMapBadCmdLineR);
-    if (!period) return;
-    call_.switches.refreshPeriod = static_cast<uint8_t>(*period);
-    call_.switches.showsElapsed = *period != 0 || showsTime;
-    Keep(" -R" + std::to_string(*period) + (showsTime ? "T" : ""));
-}
-
-void CommandParser::ReadCharacters() {
-    const bool substitutes = Take('!');
-    Map().unknownCharacters = substitutes ? 2 : 1;
-    Keep(substitutes ? " -S!" : " -S");
-}
-
-void CommandParser::ReadTrace() {
-    EXEOPTS& options = Options();
-    options.bTraceOn = options.bTraceIn = options.bTraceOut = options.bCardSummary = 0;
-    options.dwTraceFlags = options.dwTraceInStart = options.dwTraceInEnd = 0;
-    options.wTraceICardNo = options.wTraceOCardNo = 0;
-    uint32_t input = 0, rules = 0;
-    std::string inputText, rulesText;
-    for (;;) {
-        if (Take('I')) {
-            options.bTraceIn = 1;
-            input = TRACE_ALL;
-            inputText = "I";
-            options.wTraceICardNo = 0;
-            options.dwTraceInStart = options.dwTraceInEnd = 0;
-            if (Take('C')) {
-                options.wTraceICardNo = static_cast<uint16_t>(TakeNumber(2).value_or(0));
-                if (options.wTraceICardNo != 0) input = TRACE_ONE_CARD;
-                inputText += "C" + std::to_string(options.wTraceICardNo);
-            } else if (const std::optional<uint32_t> from = TakeNumber(9)) {
-                input = TRACE_RANGE;
-                options.dwTraceInStart = *from;
-                if (Take(':')) options.dwTraceInEnd = TakeNumber(9).value_or(0);
-                inputText += std::to_string(*from) + ":" + std::to_string(options.dwTraceInEnd);
-            }
-        } else if (Take('O')) {
-            options.bTraceOut = 1;
-            rules = TRACE_ALL;
-            rulesText = "O";
-            options.wTraceOCardNo = 0;
-            if (Take('C')) {
-                options.wTraceOCardNo = static_cast<uint16_t>(TakeNumber(2).value_or(0));
-                if (options.wTraceOCardNo != 0) rules = TRACE_ONE_CARD;
-                rulesText += "C" + std::to_string(options.wTraceOCardNo);
-            }
-        } else if (Take('S')) {
-            options.bCardSummary = 1;
-        } else {
-            break;
-        }
-    }
-    options.dwTraceFlags = input | rules << 16;
-    options.bTraceOn = options.bTraceIn || options.bTraceOut || options.bCardSummary;
-    const std::string file = TakeFileSetting();
-    Map().traceFile = options.bTraceOn ? file : "";
-    NeedBreak(kMapBadCmdLineT);
-    Keep(" -T" + inputText + rulesText + (options.bCardSummary ? "S" : "") + (options.bTraceOn ? lastFile_ : ""));
-}
-
-void CommandParser::ReadBurstRestart() {
-    Options().wBurstErrorLimit = static_cast<uint16_t>(TakeNumber(2).value_or(0));
-    Options().bBurstRestart = 1;
-    NeedBreak(kMapBadCmdLine, "-U");
-}
-
-void CommandParser::ReadStopOnError() {
-    const std::optional<uint32_t> card = TakeNumber(2);
-    Options().bCustomValidation = 1;
-    Options().bStopOnFirstError = card.value_or(0) == 0 ? 1 : static_cast<int32_t>(*card);
-    Keep(" -V" + (card ? std::to_string(*card) : ""));
-}
-
-void CommandParser::ReadWorkSpace() {
-    bool deletes = false, unique = false, inMemory = false;
-    for (;;) {
-        if (Take('D')) {
-            deletes = true;
-        } else if (Take('U')) {
-            unique = true;
-        } else if (Take('M')) {
-            inMemory = true;
-        } else {
-            break;
-        }
-    }
-    Map().workFolder = TakeFileSetting();
-    NeedBreak(kMapBadCmdLineW);
-    Options().bDeleteWorkFiles = deletes || unique;
-    Options().nWorkFileType = inMemory ? WORK_IN_MEMORY : unique ? WORK_FILES_UNIQUE : WORK_FILES_OF_MAP;
-    Keep(std::string(" -W") + (deletes ? "D" : "") + (unique ? "U" : "") + (inMemory ? "M" : "") + lastFile_);
-}
-
-void CommandParser::ReadRetry() {
-    const std::optional<uint32_t> attempts = TakeNumber(6);
-    const std::optional<uint32_t> interval = attempts && Take(':') ? TakeNumber(6) : std::nullopt;
-    if (!interval) Refuse(kMapBadCmdLineY);
-    NeedBreak(kMapBadCmdLineY);
-    Options().bMapRetry = 1;
-    Map().retry = {static_cast<int32_t>(*attempts), static_cast<int32_t>(*interval)};
-    Keep(" -Y" + std::to_string(*attempts) + ":" + std::to_string(*interval));
+int32_t ReadMaps(std::string_view text, RunCall& call, const std::string& map) {
+    ParseCommandLine(text, call, false, map);
+    if (call.refused == 0) ReadCommandFile(call);
+    if (call.refused != 0) call.echo += std::to_string(call.refused);
+    return call.refused == 0 && call.maps.empty() ? int32_t{kMapBadCmdLine} : call.refused;
 }
 
 }  // namespace weft::maprun

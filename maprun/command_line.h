@@ -15,8 +15,11 @@
 namespace weft::maprun {
 
 /// Adds the maps of the text to the call. When something is wrong, `refused` is its run code, `wrong` the place, and
-/// the call has no maps. The text must outlive the call: data of cards may lie in it.
-void ParseCommandLine(std::string_view text, RunCall& call, bool isCommandFile);
+/// the call has no maps. The text must outlive the call: data of cards may lie in it. With the path of a `map`, the
+/// text begins with that map's options.
+void ParseCommandLine(std::string_view text, RunCall& call, bool isCommandFile, const std::string& map = {});
+/// The same, with the command file that the text may name. The run code of what cannot be run; it is also echoed.
+int32_t ReadMaps(std::string_view text, RunCall& call, const std::string& map = {});
 
 /// Reads the map's cards and options through an environment of its own; false, with the run code, when that fails.
 bool ReadMapInformation(MapRun& map, uint16_t& error);

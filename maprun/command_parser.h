@@ -15,12 +15,17 @@ struct CommandLineError {
     std::string wrong;
 };
 
+/// Folders are named with or without a separator at their end.
+std::string WithoutLastSeparator(std::string path);
+
 class CommandParser {
   public:
     CommandParser(std::string_view text, RunCall& call, bool isCommandFile)
         : text_(text), call_(call), isCommandFile_(isCommandFile), mapsBefore_(call.maps.size()) {}
 
     void Parse();
+    /// The map that the text's options are for, or as if the text had named it. `shown` is how the audit log tells it.
+    void AddMap(const std::string& path, std::string shown);
 
   private:
     struct Quoted {

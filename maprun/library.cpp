@@ -12,6 +12,7 @@ struct Library {
     std::mutex lock;
     int32_t uses = 0;
     std::shared_ptr<ResourceNames> names;
+    std::shared_ptr<void> resources;
 };
 Library& TheLibrary() {
     static Immortal<Library> library;
@@ -31,6 +32,12 @@ std::shared_ptr<const ResourceNames> LibraryNames() {
     return library.names;
 }
 
+void KeepResources(const std::shared_ptr<void>& table) {
+    Library& library = TheLibrary();
+    const std::lock_guard guard(library.lock);
+    if (library.uses > 0) library.resources = table;
+}
+
 }  // namespace weft::maprun
 
 using namespace weft;
@@ -38,7 +45,6 @@ using namespace weft::maprun;
 
 extern "C" {
 
-// The table of the resource manager will be opened with the first use and closed with the last one.
 int32_t InitPAPI(const char* resourceNames) {
     Library& library = TheLibrary();
     const std::lock_guard guard(library.lock);
@@ -51,8 +57,12 @@ int32_t InitPAPI(const char* resourceNames) {
 
 void ExitPAPI(void) {
     Library& library = TheLibrary();
+    std::shared_ptr<void> resources;  // closed without the lock, as that may take a while
     const std::lock_guard guard(library.lock);
-    if (library.uses > 0 && --library.uses == 0) library.names.reset();
+    if (library.uses == 0 || --library.uses != 0) return;
+    library.names.reset();
+    DumpExit::Forget();
+    resources.swap(library.resources);
 }
 
 int32_t QuilInitAPI(void) {

@@ -32,6 +32,7 @@ class MapObject {
     explicit MapObject(void* object = nullptr) : object_(object) {}
 
     explicit operator bool() const { return object_ != nullptr; }
+    void* Handle() const { return object_; }
     void Report(MapEvent event, uint32_t first = 0, uint32_t second = 0) const {
         if (object_ && PlatformCalls().reportEvent)
             PlatformCalls().reportEvent(object_, static_cast<int32_t>(event), static_cast<int32_t>(first),

@@ -11,23 +11,14 @@
 #include "host/texts.h"
 #include "maprun/card_preparation.h"
 #include "maprun/command_line.h"
-#include "maprun/exit_hook.h"
+#include "maprun/exits/exit_hook.h"
+#include "maprun/map_entries.h"
 #include "maprun/outcome.h"
 #include "maprun/run_files.h"
 #include "maprun/runner.h"
 
 namespace weft::maprun {
 namespace {
-
-struct BlockFreer {
-    void operator()(void* block) const { BlockFree(block); }
-};
-template <class Record>
-using Owned = std::unique_ptr<Record, BlockFreer>;
-template <class Record>
-Owned<Record> NewRecord() {
-    return Owned<Record>(static_cast<Record*>(BlockAlloc(sizeof(Record))));
-}
 
 constexpr uint16_t kNotRun = 0xFFFF;
 
@@ -44,31 +35,7 @@ std::string AbsoluteHere(std::string_view path) {
     return IsAbsolutePath(path) ? std::string(path) : JoinPath(CurrentFolder(), path);
 }
 
-/// The entry with path, cards and options; null, with the run code, when the map cannot be read.
-Owned<MapSetEntry> ReadEntry(const std::string& path, std::string_view image, uint16_t& error) {
-    error = kMapInvalidMapName;
-    if (path.size() >= MAP_PATH_SIZE) return nullptr;
-    Owned<MapSetEntry> entry = NewRecord<MapSetEntry>();
-    error = kMapNoMemory;
-    if (!entry) return nullptr;
-    RunFiles files;
-    files.UseImage(image);
-    uint16_t count = 0;
-    entry->lpCardInfo = GetCardInfo(path.c_str(), &count, &files.Slots(), &entry->ExeOpts, &error);
-    if (!entry->lpCardInfo) return nullptr;
-    entry->nCards = count;
-    CopyText(entry->szPath, sizeof entry->szPath, path);
-    return entry;
-}
-
-void FreeEntry(Owned<MapSetEntry> entry) {
-    if (!entry) return;
-    RunFiles files;
-    if (entry->hMap) UnLoadQuilMap(entry->hMap, &files.Slots());
-    BlockFree(entry->lpCardInfo);
-}
-
-Owned<RunCallerRecord> HandleOf(Owned<MapSetEntry> entry) {
+Owned<RunCallerRecord> HandleOf(OwnedEntry entry) {
     Owned<RunCallerRecord> handle = NewRecord<RunCallerRecord>();
     if (handle) handle->lpMapEntry = entry.release();
     return handle;
@@ -96,6 +63,8 @@ struct Request {
     const EchoData* input = nullptr;
     EchoData* output = nullptr;
     DebugSession* debug = nullptr;
+    const RunHost* host = nullptr;
+    MessageCallback tellStatus = nullptr;
 };
 
 std::span<EchoEntry> EntriesOf(const EchoData* data) {
@@ -138,9 +107,16 @@ uint16_t RunSet(const Request& request, char* message, uint16_t messageSize) {
         RunCall call;
         call.platform = "Platform API for Linux";
         call.names = LibraryNames();
+        call.dump = DumpExit::Find(false);
         call.prepared = &request.entry;
         call.statusRecord = request.status;
         call.debug = request.debug;
+        call.status = request.tellStatus;
+        call.host = request.host;
+        if (request.host) {
+            call.caller = Caller::Launcher;
+            call.platform = "Launcher for Linux";
+        }
         MapRun& map = call.maps.emplace_back();
         map.path = request.entry.szPath;
         map.commandText = map.path;
@@ -197,7 +173,9 @@ RunCallerRecord* LoadMapSet(const char* path, EXEOPTS** options, CARDINFO** card
     return Guarded(static_cast<RunCallerRecord*>(nullptr), [&]() -> RunCallerRecord* {
         const std::string_view bytes(static_cast<const char*>(image), image ? imageSize : 0);
         const std::string_view given = TextView(path);
-        Owned<MapSetEntry> entry = ReadEntry(image ? PathOfImage(given) : AbsoluteHere(given), bytes, code);
+        const std::shared_ptr<DumpExit> dump = image ? DumpExit::Find(false) : nullptr;
+        if (dump && !dump->PlaysBack()) dump->KeepMapImage(std::string(given), bytes);
+        OwnedEntry entry = ReadEntry(image ? PathOfImage(given) : AbsoluteHere(given), bytes, code);
         Owned<EXEOPTS> copy = NewRecord<EXEOPTS>();
         if (!entry || !copy) return nullptr;
         *copy = entry->ExeOpts;
@@ -207,10 +185,7 @@ RunCallerRecord* LoadMapSet(const char* path, EXEOPTS** options, CARDINFO** card
         RunFiles files;
         files.UseImage(bytes);
         entry->hMap = LoadQuilMap(entry->szPath, TellStatus, &settings, &files.Slots(), CallExit, &code);
-        if (!entry->hMap) {
-            FreeEntry(std::move(entry));
-            return nullptr;
-        }
+        if (!entry->hMap) return nullptr;
         if (cardCount) *cardCount = static_cast<uint16_t>(entry->nCards);
         if (cards) *cards = entry->lpCardInfo;
         Owned<RunCallerRecord> set = HandleOf(std::move(entry));
@@ -281,6 +256,16 @@ uint16_t DebugMapInstance(MapInstanceRecord* instance, void* map, const EXEOPTS*
                   messageSize);
 }
 
+uint16_t RunHostedMap(RunCallerRecord* set, void* map, const RunHost* host, const EXEOPTS* options,
+                      const CARDINFO* cards, uint16_t cardCount, char* message, uint16_t messageSize) {
+    if (!set || !set->lpMapEntry || !host) return kNotRun;
+    MapSetEntry entry = ForRun(*set->lpMapEntry, nullptr);
+    Request request{entry, map, nullptr, options, cards, cardCount};
+    request.host = host;
+    if (set->bOwnStatus) request.tellStatus = set->lpfnStatus;
+    return RunSet(request, message, messageSize);
+}
+
 int32_t FreeEchoData(EchoData* data) {
     if (!data || data->wCount == 0 || !data->lpData) return 1;
     BlockFree(data->lpData);
@@ -296,13 +281,13 @@ int32_t FreeEchoData(EchoData* data) {
 RunCallerRecord* InitializeRunMapInstance(const char* path) {
     return Guarded(static_cast<RunCallerRecord*>(nullptr), [&]() -> RunCallerRecord* {
         uint16_t error = 0;
-        Owned<MapSetEntry> entry = ReadEntry(AbsoluteHere(TextView(path)), {}, error);
+        OwnedEntry entry = ReadEntry(AbsoluteHere(TextView(path)), {}, error);
         return entry ? HandleOf(std::move(entry)).release() : nullptr;
     });
 }
 
 int32_t FreeRunMapInstance(RunCallerRecord* map) {
-    if (map) FreeEntry(Owned<MapSetEntry>(map->lpMapEntry));
+    const OwnedEntry entry(map ? map->lpMapEntry : nullptr);
     BlockFree(map);
     return 1;
 }

@@ -27,6 +27,7 @@
 #include "formats/calls/map_environment.h"
 #include "formats/calls/map_status.h"
 #include "host/export.h"
+#include "maprun/run_host.h"
 
 #ifdef __cplusplus
 extern "C" {
@@ -46,7 +47,7 @@ typedef struct MapSetEntry {
     int32_t nInstances; /* made and not yet freed */
     void* hQpiMap;      /* map object of the platform API, or null */
     int32_t nCards;
-    int32_t nTableIndex; /* in the run-map table, when the map came from there */
+    int32_t nTableIndex; /* of a map from the run-map table: 1 for the first entry; 0 of all others */
     char szPath[MAP_PATH_SIZE];
 } MapSetEntry;
 
@@ -120,6 +121,7 @@ typedef struct MapReport {
 
 typedef struct MapServer {
     const char* lpszCommandLine;
+    const char* lpszSettings;         /* INI file of the resource manager; null or empty: the system's own */
     const ProfileSettings* lpProfile; /* null: no profiling */
     int32_t nRuns;                    /* each map runs so often between one load and one unload; 0 once */
     void* user;                       /* first argument of all callbacks, any of which may be null */
@@ -176,6 +178,10 @@ WEFT_EXPORT uint16_t RunMapInstance(MapInstanceRecord* instance, void* map, cons
 WEFT_EXPORT uint16_t DebugMapInstance(MapInstanceRecord* instance, void* map, const EXEOPTS* options,
                                       const CARDINFO* cards, uint16_t cardCount, const EchoData* input,
                                       EchoData* output, char* message, uint16_t messageSize, DebugSession* session);
+/* A run that a host watches over; any number of them may share a map set. With bOwnStatus the set's status function and
+ * record serve all of them, and that function may cancel runs. */
+WEFT_EXPORT uint16_t RunHostedMap(RunCallerRecord* set, void* map, const RunHost* host, const EXEOPTS* options,
+                                  const CARDINFO* cards, uint16_t cardCount, char* message, uint16_t messageSize);
 /* Frees what a run put into the record; lpEntries stay the caller's. */
 WEFT_EXPORT int32_t FreeEchoData(EchoData* data); /* 1 */
 

@@ -5,77 +5,62 @@
 
 namespace weft::maprun {
 
-uint64_t OpenFile::Size() {
-    switch (place) {
-        case Place::Disk:
-            return file.Size().value_or(0);
-        case Place::Given:
-            return given.size();
-        case Place::Grown:
-            return grown->size();
-        case Place::Segment:
-            return length;
-    }
-    return 0;
-}
-
-size_t OpenFile::ReadAt(uint64_t at, char* buffer, size_t size) {
-    if (place == Place::Disk) return file.ReadAt(at, buffer, size);
-    const uint64_t whole = Size();
-    size = static_cast<size_t>(std::min<uint64_t>(size, whole - std::min(at, whole)));
-    if (place == Place::Segment) return owner->ReadAt(start + at, buffer, size);
-    const std::string_view data = place == Place::Given ? given : std::string_view(*grown);
-    if (size != 0) std::memcpy(buffer, data.data() + at, size);
-    return size;
-}
-
-bool OpenFile::Move() {
-    if (systemPosition != position && !file.Seek(position)) return false;
-    systemPosition = position;
+bool DiskFile::MoveTo(uint64_t at) {
+    if (position_ != at && !file_.Seek(at)) return false;
+    position_ = at;
     return true;
 }
 
-size_t OpenFile::ReadNow(char* buffer, size_t size) {
-    if (!passed) {
-        const size_t got = Move() ? file.Read(buffer, size) : 0;
-        systemPosition += got;
-        return got;
-    }
+size_t DiskFile::Read(uint64_t at, char* buffer, size_t size) {
+    if (passed_) return ReadPipe(at, buffer, size);
+    const size_t got = MoveTo(at) ? file_.Read(buffer, size) : 0;
+    position_ += got;
+    return got;
+}
+
+size_t DiskFile::ReadPipe(uint64_t at, char* buffer, size_t size) {
     size_t got = 0;
     const auto readOn = [&](size_t wanted) {
-        const size_t more = file.Read(buffer + got, wanted);
-        systemPosition += more;
-        return passed.Write(buffer + got, more) ? more : 0;
+        const size_t more = file_.Read(buffer + got, wanted);
+        position_ += more;
+        return passed_.Write(buffer + got, more) ? more : 0;
     };
-    while (systemPosition < position)
-        if (readOn(std::min<uint64_t>(size, position - systemPosition)) == 0) return 0;
-    if (position < systemPosition)
-        got = passed.ReadAt(position, buffer, std::min<uint64_t>(size, systemPosition - position));
+    while (position_ < at)
+        if (readOn(std::min<uint64_t>(size, at - position_)) == 0) return 0;
+    if (at < position_) got = passed_.ReadAt(at, buffer, std::min<uint64_t>(size, position_ - at));
     return got < size ? got + readOn(size - got) : got;
 }
 
-bool OpenFile::WriteNow(const void* data, size_t size) {
-    if (place == Place::Grown) {
-        if (grown->size() < position + size) grown->resize(position + size);
-        std::memcpy(grown->data() + position, data, size);
-    } else if (place != Place::Disk || !Move() || !file.Write(data, size)) {
-        return false;
-    }
-    position += size;
-    systemPosition = position;
+bool DiskFile::Write(uint64_t at, const char* data, size_t size) {
+    if (!MoveTo(at) || !file_.Write(data, size)) return false;
+    position_ += size;
     return true;
 }
 
-void OpenFile::CutTo(uint64_t size) {
-    if (place == Place::Grown) {
-        grown->resize(size);
-    } else {
-        file.Truncate(size);
-    }
+size_t GivenData::Read(uint64_t at, char* buffer, size_t size) {
+    size = std::min<size_t>(size, data_.size() - std::min<uint64_t>(at, data_.size()));
+    if (size != 0) std::memcpy(buffer, data_.data() + at, size);
+    return size;
+}
+
+bool GrownData::Write(uint64_t at, const char* data, size_t size) {
+    if (data_.size() < at + size) data_.resize(at + size);
+    std::memcpy(data_.data() + at, data, size);
+    return true;
+}
+
+size_t FilePart::Read(uint64_t at, char* buffer, size_t size) {
+    return whole_.Read(start_ + at, buffer, std::min<uint64_t>(size, length_ - std::min(at, length_)));
+}
+
+bool OpenFile::Write(const void* data, size_t size) {
+    if (!bytes->Write(position, static_cast<const char*>(data), size)) return false;
+    position += size;
+    return true;
 }
 
 bool OpenFile::Flush() {
-    const bool done = gathered.empty() || WriteNow(gathered.data(), gathered.size());
+    const bool done = gathered.empty() || Write(gathered.data(), gathered.size());
     gathered.clear();
     return done;
 }

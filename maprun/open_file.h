@@ -1,8 +1,14 @@
-// A file while a run has it open: on disk, in memory, or a part of a file that the calling map has open.
+// What a run has open by a handle, and where its bytes lie: a class for each kind of place.
+//
+// The engine reads and writes at positions that an OpenFile keeps; a CardFile knows only bytes. Where a card's data
+// lie, its adapter tells (PlaceOfData of formats/adapters.h); a new kind of place is a new class, and a line in
+// RunFiles::OpenCard.
 
 #pragma once
 
+#include <algorithm>
 #include <cstdint>
+#include <memory>
 #include <string>
 #include <string_view>
 #include <system_error>
@@ -12,43 +18,123 @@
 
 namespace weft::maprun {
 
-struct OpenFile {
-    enum class Place : uint8_t {
-        Disk,
-        Given,   ///< data of the caller
-        Grown,   ///< data that the run makes
-        Segment  ///< a part of a file that the calling map has open
-    };
+class CardFile {
+  public:
+    virtual ~CardFile() = default;
 
-    Place place = Place::Disk;
-    bool gathers = false;  ///< small pieces are written together
-    bool atEnd = false;    ///< a read has found the end
-    File file;
-    uint64_t systemPosition = 0;  ///< where the system reads and writes next
+    virtual uint64_t Size() = 0;
+    /// Bytes read; fewer than asked for only at the end or after an error.
+    virtual size_t Read(uint64_t at, char* buffer, size_t size) = 0;
+    /// True when everything was written.
+    virtual bool Write(uint64_t /*at*/, const char* /*data*/, size_t /*size*/) { return false; }
+    virtual void CutTo(uint64_t /*size*/) {}
+    /// False when something that was written is lost.
+    virtual bool Close() { return true; }
+    /// Why the last operation that failed did so.
+    virtual std::error_code Error() const { return {}; }
+
+    // Cards whose data come and go through adapters have more to do than their bytes.
+
+    /// The engine has read or built the card in this burst: so many bytes, with this run code. False when the adapter
+    /// fails.
+    virtual bool Complete(uint32_t /*bytes*/, uint16_t /*code*/) { return true; }
+    /// Whether a source has no more; `hasEnded` tells that its bytes have ended.
+    virtual bool IsAtEnd(bool hasEnded) { return hasEnded; }
+    /// The burst is over, or the whole run, with this code or 0 when that succeeded. The run code of a failure, or 0.
+    virtual uint16_t Settle(uint16_t /*code*/, bool /*isOver*/) { return 0; }
+    /// The next burst has bytes of its own, from 0 on.
+    virtual bool StartsAnew() { return false; }
+};
+
+/// A file, a pipe or a terminal. A pipe that is read needs a file for what it has given, as rules look back at it.
+class DiskFile : public CardFile {
+  public:
+    explicit DiskFile(File file, File passed = {}) : file_(std::move(file)), passed_(std::move(passed)) {}
+
+    uint64_t Size() override { return file_.Size().value_or(0); }
+    size_t Read(uint64_t at, char* buffer, size_t size) override;
+    bool Write(uint64_t at, const char* data, size_t size) override;
+    void CutTo(uint64_t size) override { file_.Truncate(size); }
+    bool Close() override { return file_.Close(); }
+    std::error_code Error() const override { return file_.Error() ? file_.Error() : passed_.Error(); }
+
+  private:
+    /// Moves the system's position only when it stands elsewhere, so that pipes can be written too.
+    bool MoveTo(uint64_t at);
+    size_t ReadPipe(uint64_t at, char* buffer, size_t size);
+
+    File file_, passed_;
+    uint64_t position_ = 0;  // where the system reads and writes next
+};
+
+/// Data that the caller of the run has in memory.
+class GivenData : public CardFile {
+  public:
+    explicit GivenData(std::string_view data) : data_(data) {}
+    uint64_t Size() override { return data_.size(); }
+    size_t Read(uint64_t at, char* buffer, size_t size) override;
+
+  private:
+    std::string_view data_;
+};
+
+/// Data that the run makes in memory.
+class GrownData : public CardFile {
+  public:
+    explicit GrownData(std::string& data) : data_(data) {}
+    uint64_t Size() override { return data_.size(); }
+    size_t Read(uint64_t at, char* buffer, size_t size) override { return GivenData(data_).Read(at, buffer, size); }
+    bool Write(uint64_t at, const char* data, size_t size) override;
+    void CutTo(uint64_t size) override { data_.resize(size); }
+
+  private:
+    std::string& data_;
+};
+
+/// Data that nobody wants.
+class DroppedData : public CardFile {
+  public:
+    uint64_t Size() override { return size_; }
+    size_t Read(uint64_t, char*, size_t) override { return 0; }
+    bool Write(uint64_t at, const char*, size_t size) override {
+        size_ = std::max(size_, at + size);
+        return true;
+    }
+    void CutTo(uint64_t size) override { size_ = size; }
+
+  private:
+    uint64_t size_ = 0;
+};
+
+/// A part of a file that the calling map has open.
+class FilePart : public CardFile {
+  public:
+    FilePart(CardFile& whole, uint64_t start, uint64_t length) : whole_(whole), start_(start), length_(length) {}
+    uint64_t Size() override { return length_; }
+    size_t Read(uint64_t at, char* buffer, size_t size) override;
+
+  private:
+    CardFile& whole_;
+    const uint64_t start_, length_;
+};
+
+/// What a handle of the engine stands for.
+struct OpenFile {
+    std::unique_ptr<CardFile> bytes;
+    std::string name;         ///< for people
+    RunCard* card = nullptr;  ///< null: a file of the run's own
     uint64_t position = 0;
+    bool atEnd = false;       ///< a read has found the end
     uint64_t burstStart = 0;  ///< positions of the engine count from here
     uint32_t burstBytes = 0;  ///< to be added to it once the burst is done
     bool isDone = false;      ///< in this burst
     uint64_t sizeBefore = 0;  ///< of an output card's file that grows
-    RunCard* card = nullptr;
 
-    std::string_view given;
-    std::string* grown = nullptr;
-    OpenFile* owner = nullptr;  ///< Segment: the file, where the part begins in it, and its length
-    uint64_t start = 0, length = 0;
+    bool gathers = false;  ///< small pieces are written together
     std::string gathered;  ///< what belongs at `position`
-    File passed;           ///< what a pipe has given up to `systemPosition`: rules look back at it
 
-    uint64_t Size();
-    /// Leaves the position alone.
-    size_t ReadAt(uint64_t at, char* buffer, size_t size);
-    /// Moves the system's position only when it stands elsewhere, so that pipes can be written too.
-    bool Move();
-    size_t ReadNow(char* buffer, size_t size);
-    bool WriteNow(const void* data, size_t size);
+    bool Write(const void* data, size_t size);
     bool Flush();
-    void CutTo(uint64_t size);
-    std::error_code Error() const { return file.Error() ? file.Error() : passed.Error(); }
 };
 
 }  // namespace weft::maprun

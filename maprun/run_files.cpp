@@ -5,11 +5,16 @@
 #include <cstring>
 #include <utility>
 
+#include "formats/adapters.h"
 #include "formats/run_codes.h"
 #include "host/clock.h"
 #include "host/notices.h"
+#include "host/paths.h"
 #include "host/texts.h"
+#include "maprun/adapters/adapter_card.h"
+#include "maprun/adapters/application_card.h"
 #include "maprun/audit_log.h"
+#include "maprun/host_calls.h"
 #include "maprun/open_file.h"
 #include "maprun/run_names.h"
 
@@ -18,11 +23,16 @@ namespace {
 
 constexpr size_t kGathered = 64 * 1024;
 
-bool IsCard(int32_t kind) {
-    constexpr int32_t kCards[] = {CARD_ADAPTER_FILE,          CARD_ADAPTER_MEMORY, CARD_ADAPTER_DATABASE,
-                                  CARD_ADAPTER_APPLICATION,   CARD_ADAPTER_HANDLE, CARD_ADAPTER_STREAM,
-                                  CARD_ADAPTER_STREAM_ADAPTER};
-    return kind >= CARD_ADAPTER_FIRST_BY_NUMBER || std::ranges::find(kCards, kind) != std::end(kCards);
+/// Cards pass their adapter's id in place of a kind.
+DataPlace PlaceOfKind(int32_t kind) {
+    return kind >= 0 && kind < CARD_ADAPTER_NONE ? PlaceOfData(static_cast<uint16_t>(kind)) : DataPlace::Unknown;
+}
+
+/// What a file that was opened gives to read and write.
+std::error_code Use(File file, std::unique_ptr<CardFile>& bytes, File passed = {}) {
+    const std::error_code error = file.Error();
+    if (!error) bytes = std::make_unique<DiskFile>(std::move(file), std::move(passed));
+    return error;
 }
 
 }  // namespace
@@ -56,38 +66,39 @@ bool RunFiles::OpenPatiently(const CardOption::Retry& retry, TryOpen&& tryOpen) 
         if (isFinal || attempt >= retry.attempts) return false;
         const int64_t end = SteadyNanoseconds() + retry.interval * kNanosecondsPerSecond;
         while (SteadyNanoseconds() < end) {
-            if (!Pump()) return false;
+            if (call_ ? !MayWait(*call_) : !Pump()) return false;
             Sleep(kStep);
         }
     }
 }
 
 int32_t RunFiles::Open(const char* name, int32_t kind, int32_t option, bool create) {
-    if (IsCard(kind)) return OpenCard(name, kind, option);
-    if (kind == ENV_KIND_COMPILED_MAP && !image_.empty()) {
-        OpenFile image;
-        image.place = OpenFile::Place::Given;
-        image.given = image_;
-        return Add(std::move(image));
-    }
+    if (PlaceOfKind(kind) != DataPlace::Unknown) return OpenCard(name, kind, option);
     OpenFile file;
-    const auto TryOpen = [&] {
-        if (create) {
-            // Names of the run's own files need no search for other spellings.
-            file.file = File(name, FileMode::CreateNew, FileLock::Exclusive);
-            if (file.file.Error() == std::errc::file_exists)
-                file.file = File(name, FileMode::Create, FileLock::Exclusive);
-        } else if (option == ENV_OPEN_SHARED) {
-            file.file = File(name, FileMode::Read, FileLock::Shared);
-        } else if (FileExists(name)) {
-            file.file = File(name, FileMode::ReadWrite, FileLock::Exclusive);
-        } else {
-            return make_error_code(std::errc::no_such_file_or_directory);
+    file.name = name;
+    if (kind == ENV_KIND_COMPILED_MAP && !image_.empty()) {
+        file.bytes = std::make_unique<GivenData>(image_);
+        return Add(std::move(file));
+    }
+    if (kind == ENV_KIND_COMPILED_MAP) {
+        if (const std::shared_ptr<DumpExit> dump = DumpExit::Find(false)) {
+            if (!dump->PlaysBack()) dump->KeepMap(file.name);
+            if (dump->PlaysBack()) file.name = dump->FindMap(file.name).value_or(file.name);
+            name = file.name.c_str();
         }
-        return file.file.Error();
+    }
+    const auto tryOpen = [&] {
+        if (!create && option != ENV_OPEN_SHARED && !FileExists(name))
+            return make_error_code(std::errc::no_such_file_or_directory);
+        if (!create && option == ENV_OPEN_SHARED) return Use(File(name, FileMode::Read, FileLock::Shared), file.bytes);
+        if (!create) return Use(File(name, FileMode::ReadWrite, FileLock::Exclusive), file.bytes);
+        // Names of the run's own files need no search for other spellings.
+        const std::error_code error = Use(File(name, FileMode::CreateNew, FileLock::Exclusive), file.bytes);
+        if (error != std::errc::file_exists) return error;
+        return Use(File(name, FileMode::Create, FileLock::Exclusive), file.bytes);
     };
     std::error_code error;
-    if (OpenPatiently(map_ ? map_->retry : CardOption::Retry(), [&] { return error = TryOpen(); }))
+    if (OpenPatiently(map_ ? map_->retry : CardOption::Retry(), [&] { return error = tryOpen(); }))
         return Add(std::move(file));
     if (map_ && (create || kind != ENV_KIND_WORK_FILE)) map_->NoteTrouble(name, error.message());
     return ENV_NO_HANDLE;
@@ -101,50 +112,85 @@ int32_t RunFiles::OpenCard(const char* name, int32_t kind, int32_t option) {
     card.time = NanosecondsSince1970();
     OpenFile file;
     file.card = &card;
-    if (kind == CARD_ADAPTER_MEMORY && card.memory) {
-        file.place = card.input ? OpenFile::Place::Given : OpenFile::Place::Grown;
-        file.given = card.memory->Data();
-        file.grown = &card.memory->own;
-        if (!card.input) card.memory->own.clear();
-    } else if (kind == CARD_ADAPTER_HANDLE) {
-        if (!OpenSegment(name, file)) return Fail(card, kFileNotAccessible, "AdptCantAccessFile", name);
-    } else if (kind != CARD_ADAPTER_FILE) {
-        return Fail(card, kAdapterNotFound, "AdptAdaptNotFound", {});
-    } else if (std::error_code error;
-               !OpenPatiently(card.retry, [&] { return error = OpenCardFile(card, file, option); })) {
-        return Fail(card, kFileNotAccessible, "AdptCantAccessFile", error.message());
+    file.name = card.text;
+    std::error_code error;
+    const bool isPlayed = map_->IsDumped() && OpenPlayback(card, file.bytes);
+    switch (isPlayed ? DataPlace::Unknown : PlaceOfKind(kind)) {
+        case DataPlace::File:
+            OpenPatiently(card.retry, [&] { return error = OpenCardFile(card, option, file.bytes); });
+            break;
+        case DataPlace::PartOfFile:
+            file.bytes = OpenPart(name);
+            break;
+        case DataPlace::Memory:
+            if (card.memory && card.input) file.bytes = std::make_unique<GivenData>(card.memory->Data());
+            if (card.memory && !card.input) {
+                card.memory->own.clear();
+                file.bytes = std::make_unique<GrownData>(card.memory->own);
+            }
+            break;
+        case DataPlace::Nowhere:
+            file.bytes = std::make_unique<DroppedData>();
+            break;
+        case DataPlace::Adapter:
+        case DataPlace::Stream:
+            file.bytes = OpenAdapterCard(*this, card, name);
+            break;
+        case DataPlace::Application:
+            file.bytes = std::make_unique<ApplicationCard>(*this, card);
+            break;
+        case DataPlace::Unknown:
+            break;
     }
-    if (!card.input) file.sizeBefore = file.Size();
+    const bool isInFile = card.IsFile() || PlaceOfKind(kind) == DataPlace::PartOfFile;
+    if (!file.bytes && !isInFile) return Fail(card, kAdapterNotFound, "AdptAdaptNotFound", {});
+    if (!file.bytes) return Fail(card, kFileNotAccessible, "AdptCantAccessFile", error ? error.message() : name);
+    if (!card.input) file.sizeBefore = file.bytes->Size();
     return card.handle = Add(std::move(file));
+}
+
+/// Keeps what the card is about to read, or puts what was kept in its place. True when that is so.
+bool RunFiles::OpenPlayback(RunCard& card, std::unique_ptr<CardFile>& bytes) {
+    const DataPlace place = PlaceOfData(card.adapter);
+    DumpExit& dump = *call_->dump;
+    if (place == DataPlace::Memory || place == DataPlace::PartOfFile) return false;
+    if (!dump.PlaysBack()) {
+        if (card.input && place == DataPlace::File) dump.KeepInput(map_->dump, card.text);
+        return false;
+    }
+    if (!card.input) {
+        card.text = dump.NameForOutput(map_->dump);
+        return !Use(File(card.text, FileMode::Create), bytes);
+    }
+    const std::optional<std::string> recorded = dump.FindInput(map_->dump);
+    return recorded && !Use(File(*recorded, FileMode::Read), bytes);
 }
 
 int32_t RunFiles::Fail(RunCard& card, AdapterReturn result, const char* text, std::string_view reason) {
     card.code = card.input ? kMapOpenInputFailed : kMapOpenOutputFailed;
     card.adapterReturn = result;
     card.message = Text(text);
-    map_->NoteTrouble(card.adapter == CARD_ADAPTER_FILE ? card.text : CardName(card.input, card.number),
+    map_->NoteTrouble(card.IsFile() ? card.text : CardName(card.input, card.number),
                       reason.empty() ? std::string_view(card.message) : reason);
     return ENV_NO_HANDLE;
 }
 
-std::error_code RunFiles::OpenCardFile(RunCard& card, OpenFile& file, int32_t option) {
-    const std::optional<FileInfo> info = GetFileInfo(card.text);
+std::error_code RunFiles::OpenCardFile(RunCard& card, int32_t option, std::unique_ptr<CardFile>& bytes) {
+    const bool isOtherFile = call_->TextsAreFinal() && ResolvePath(card.text) != NativePath(card.text);
+    const std::optional<FileInfo> info = isOtherFile ? std::nullopt : GetFileInfo(card.text);
+    if (isOtherFile && card.input) return make_error_code(std::errc::no_such_file_or_directory);
     if (info && info->isFolder) return make_error_code(std::errc::is_a_directory);
-    const auto Use = [&file](File opened) {
-        file.file = std::move(opened);
-        return file.file.Error();
-    };
     if (card.input && info && info->isDevice && option == ENV_OPEN_SHARED) {
-        file.passed = File::CreateUnique(TemporaryFolder(), "Qil_");
-        if (!file.passed) return file.passed.Error();
-        RemoveExactly(file.passed.Path());
-        return Use(File(card.text, FileMode::Read));
+        File passed = File::CreateUnique(TemporaryFolder(), "Qil_");
+        if (!passed) return passed.Error();
+        RemoveExactly(passed.Path());
+        return Use(File(card.text, FileMode::Read), bytes, std::move(passed));
     }
-    if (card.input && option == ENV_OPEN_SHARED) return Use(File(card.text, FileMode::Read, FileLock::Shared));
+    if (card.input && option == ENV_OPEN_SHARED) return Use(File(card.text, FileMode::Read, FileLock::Shared), bytes);
     if (card.input && !info) return make_error_code(std::errc::no_such_file_or_directory);
     if (info && info->isReadOnly) return make_error_code(std::errc::permission_denied);
     // Nothing can take the place of a device.
-    if (info && info->isDevice) return Use(File(card.text, FileMode::Append));
+    if (info && info->isDevice) return Use(File(card.text, FileMode::Append), bytes);
 
     const std::string_view folder = SplitPath(std::string_view(card.text)).folder;
     File shadow;
@@ -161,37 +207,34 @@ std::error_code RunFiles::OpenCardFile(RunCard& card, OpenFile& file, int32_t op
     // A file that may be written in a folder that may not is written in place.
     if (!shadow && info && shadow.Error() == std::errc::permission_denied)
         return Use(
-            File(card.text, card.input || card.appends ? FileMode::ReadWrite : FileMode::Create, FileLock::Exclusive));
-    if (!shadow || !card.input) return Use(std::move(shadow));
+            File(card.text, card.input || card.appends ? FileMode::ReadWrite : FileMode::Create, FileLock::Exclusive),
+            bytes);
+    if (!shadow || !card.input) return Use(std::move(shadow), bytes);
 
     // Rules change the copy.
     shadow.Close();
     if (const std::error_code error = CopyFile(card.text, card.shadow)) return error;
-    return Use(File(card.shadow, FileMode::ReadWrite));
+    return Use(File(card.shadow, FileMode::ReadWrite), bytes);
 }
 
 /// The name is "handle.start.length", as the HANDLEIN function of the calling map gives it.
-bool RunFiles::OpenSegment(const char* name, OpenFile& file) {
-    if (!call_->parent) return false;
+std::unique_ptr<CardFile> RunFiles::OpenPart(const char* name) {
+    if (!call_->parent) return nullptr;
     uint64_t numbers[3] = {};
     const char* at = name;
     const char* const end = name + std::strlen(name);
     for (size_t i = 0; i < std::size(numbers); ++i) {
         const auto [next, error] = std::from_chars(at, end, numbers[i]);
         const bool isLast = i + 1 == std::size(numbers);
-        if (error != std::errc() || (isLast ? next != end : next == end || *next != '.')) return false;
+        if (error != std::errc() || (isLast ? next != end : next == end || *next != '.')) return nullptr;
         at = next + 1;
     }
     const auto [handle, start, length] = numbers;
     OpenFile* owner = handle <= INT32_MAX ? call_->parent->Find(static_cast<int32_t>(handle)) : nullptr;
-    if (!owner || (owner->place == OpenFile::Place::Disk && !owner->file)) return false;
-    const uint64_t size = owner->Size(), from = owner->burstStart + start;
-    if (start > size || from > size || length > size - from) return false;
-    file.place = OpenFile::Place::Segment;
-    file.owner = owner;
-    file.start = from;
-    file.length = length;
-    return true;
+    if (!owner) return nullptr;
+    const uint64_t size = owner->bytes->Size(), from = owner->burstStart + start;
+    if (start > size || from > size || length > size - from) return nullptr;
+    return std::make_unique<FilePart>(*owner->bytes, from, length);
 }
 
 // ----------------------------------------------------------------------------------------------- reading and writing
@@ -200,11 +243,9 @@ int64_t RunFiles::Seek(int32_t handle, int64_t offset, int32_t origin) {
     OpenFile* file = Find(handle);
     if (!file || !file->Flush()) return -1;
     const uint64_t from = origin == ENV_SEEK_START ? file->burstStart
-                          : origin == ENV_SEEK_END ? file->Size()
+                          : origin == ENV_SEEK_END ? file->bytes->Size()
                                                    : file->position;
-    auto position = static_cast<int64_t>(from) + offset;
-    if (file->place != OpenFile::Place::Disk)
-        position = std::clamp<int64_t>(position, 0, static_cast<int64_t>(file->Size()));
+    const int64_t position = static_cast<int64_t>(from) + offset;
     if (position < 0) return -1;
     file->position = static_cast<uint64_t>(position);
     return position - static_cast<int64_t>(file->burstStart);
@@ -214,10 +255,8 @@ int64_t RunFiles::Read(int32_t handle, void* buffer, uint32_t size) {
     OpenFile* file = Find(handle);
     if (!file || !file->Flush()) return -1;
     if (file->card && map_->audit) map_->audit->BeginBurst();
-    auto* to = static_cast<char*>(buffer);
-    const bool isOnDisk = file->place == OpenFile::Place::Disk;
-    const size_t got = isOnDisk ? file->ReadNow(to, size) : file->ReadAt(file->position, to, size);
-    if (isOnDisk && got < size && file->Error()) {
+    const size_t got = file->bytes->Read(file->position, static_cast<char*>(buffer), size);
+    if (got < size && file->bytes->Error()) {
         NoteTrouble(*file);
         return -1;
     }
@@ -235,7 +274,7 @@ int64_t RunFiles::Write(int32_t handle, const void* data, uint32_t size) {
         file->gathered.append(static_cast<const char*>(data), size);
         done = file->gathered.size() <= kGathered || file->Flush();
     } else {
-        done = file->WriteNow(data, size);
+        done = file->Write(data, size);
     }
     if (!done) NoteTrouble(*file);
     return done ? int64_t{size} : -1;
@@ -243,10 +282,9 @@ int64_t RunFiles::Write(int32_t handle, const void* data, uint32_t size) {
 
 void RunFiles::NoteTrouble(const OpenFile& file) {
     if (!map_) return;
-    const std::string& name = file.card ? file.card->text : file.file.Path();
-    const std::string reason = file.Error().message();
-    map_->NoteTrouble(name, reason);
-    if (!file.card) return;
+    const std::string reason = file.bytes->Error().message();
+    map_->NoteTrouble(file.name, reason);
+    if (!file.card || file.card->adapterReturn < 0) return;
     file.card->adapterReturn = kFileNotAccessible;
     file.card->message = reason;
 }
@@ -256,9 +294,9 @@ int32_t RunFiles::Close(int32_t handle, bool keepOpen) {
     OpenFile* file = Find(handle);
     if (!file) return -1;
     const bool flushed = file->Flush();
-    if (keepOpen || (flushed && file->file.Close())) return flushed ? 0 : -1;
+    if (keepOpen || (flushed && file->bytes->Close())) return flushed ? 0 : -1;
     NoteTrouble(*file);
-    file->file.Close();
+    file->bytes->Close();
     return -1;
 }
 
@@ -282,7 +320,30 @@ int32_t RunFiles::CardDone(int32_t handle, uint32_t bytes, bool moreFollows, uin
     file->burstBytes = moreFollows ? bytes : 0;
     map_->object.Report(card.input ? MapEvent::InputCardDone : MapEvent::OutputCardDone, map_->burstCount + 1,
                         card.number);
-    return card.input && file->atEnd;
+    if (!file->bytes->Complete(bytes, code)) return -1;
+    return card.input && file->bytes->IsAtEnd(file->atEnd);
+}
+
+uint16_t RunFiles::SettleAdapters(uint16_t code, bool isOver) {
+    uint16_t outcome = Classify(code, map_->options.dwFailFlags).succeeded ? uint16_t{0} : code;
+    const auto Note = [&](uint16_t failure) {
+        if (outcome == 0 && failure != 0) outcome = code = failure;
+    };
+    if (call_->chain) Note(SettleTransactions(*call_, outcome, isOver));
+    for (const bool input : {false, true}) {
+        for (RunCard& card : map_->cards) {
+            OpenFile* file = card.input == input ? Find(card.handle) : nullptr;
+            if (file) Note(file->bytes->Settle(outcome, isOver));
+        }
+    }
+    return code;
+}
+
+void RunFiles::LetGo() {
+    files_.clear();
+    if (!map_ || !map_->adapterRun) return;
+    if (call_->parent) map_->adapterRun->Tell(*call_->parent);
+    map_->adapterRun.reset();
 }
 
 /// A burst fails for good when the next one would fail as well, and when there were too many.
@@ -303,6 +364,7 @@ uint16_t RunFiles::BurstDone(uint16_t code) {
     ++map_->burstCount;
     map_->object.Report(MapEvent::BurstDone, map_->burstCount, static_cast<uint32_t>(map_->cards.size()));
     map_->object.EndBurst();
+    code = SettleAdapters(code, false);
     if (map_->audit) map_->audit->EndBurst(code);
     const bool succeeded = Classify(code, map_->options.dwFailFlags).succeeded;
     const bool restarts = !succeeded && RestartsAfter(code);
@@ -311,11 +373,15 @@ uint16_t RunFiles::BurstDone(uint16_t code) {
         if (!file) continue;
         const bool isUndone = !succeeded && !card.input && (!file->isDone || (restarts && card.rollback));
         if (isUndone) {
-            file->CutTo(file->sizeBefore + file->burstStart);
+            file->bytes->CutTo(file->sizeBefore + file->burstStart);
             card.bytes -= card.burstBytes;
             file->burstBytes = 0;
         }
         file->burstStart += std::exchange(file->burstBytes, 0);
+        if (file->bytes->StartsAnew()) {
+            if (!card.input) file->bytes->CutTo(0);
+            file->burstStart = file->sizeBefore = 0;
+        }
         card.isDone |= std::exchange(file->isDone, false) && !isUndone;
         card.burstBytes = 0;
     }
@@ -328,22 +394,23 @@ bool RunFiles::OpenAudit() {
     OpenFile file;
     file.gathers = true;
     if (map_->AuditInMemory()) {
-        file.place = OpenFile::Place::Grown;
-        file.grown = &auditText_;
+        file.bytes = std::make_unique<GrownData>(auditText_);
         audit_ = Add(std::move(file));
         return true;
     }
     const std::string& name = map_->temporaryAudit.empty() ? map_->auditFile : map_->temporaryAudit;
     const bool appends = map_->options.bAppendLog && map_->temporaryAudit.empty();
+    file.name = name;
+    std::error_code error;
     const auto tryOpen = [&] {
-        file.file = File(name, appends ? FileMode::ReadWrite : FileMode::Create, FileLock::Exclusive);
-        return file.file.Error();
+        const FileMode mode = appends ? FileMode::ReadWrite : FileMode::Create;
+        return error = Use(File(name, mode, FileLock::Exclusive), file.bytes);
     };
     if (!OpenPatiently(map_->retry, tryOpen)) {
-        map_->NoteTrouble(name, file.file.Error().message());
+        map_->NoteTrouble(name, error.message());
         return false;
     }
-    if (appends) file.position = file.Size();
+    if (appends) file.position = file.bytes->Size();
     audit_ = Add(std::move(file));
     return true;
 }
@@ -366,7 +433,7 @@ void RunFiles::CutAudit(uint64_t position) {
     if (position >= file.position) return file.gathered.resize(position - file.position);
     file.gathered.clear();
     file.position = position;
-    file.CutTo(position);
+    file.bytes->CutTo(position);
 }
 
 bool RunFiles::CloseAudit() {

@@ -20,6 +20,7 @@
 
 namespace weft::maprun {
 
+class CardFile;
 struct OpenFile;
 
 class RunFiles {
@@ -39,6 +40,10 @@ class RunFiles {
     void UseImage(std::string_view image) { image_ = image; }
     /// The cards will be opened from the first on again.
     void BeginRun();
+    /// Commits or rolls back what adapters have left open, as a burst or the run went; the code to go on with.
+    uint16_t SettleAdapters(uint16_t code, bool isOver);
+    /// Nothing is open any more, and no adapter calls back.
+    void LetGo();
 
     // The audit log, which may lie in memory. Small pieces are gathered.
     bool OpenAudit();
@@ -60,8 +65,9 @@ class RunFiles {
     OpenFile* Find(int32_t handle) const;
     int32_t Add(OpenFile file);
     int32_t OpenCard(const char* name, int32_t kind, int32_t option);
-    std::error_code OpenCardFile(RunCard& card, OpenFile& file, int32_t option);
-    bool OpenSegment(const char* name, OpenFile& file);
+    std::error_code OpenCardFile(RunCard& card, int32_t option, std::unique_ptr<CardFile>& bytes);
+    std::unique_ptr<CardFile> OpenPart(const char* name);
+    bool OpenPlayback(RunCard& card, std::unique_ptr<CardFile>& bytes);
     /// Opens it, again and again where the settings ask for that while the file is in use.
     template <class TryOpen>
     bool OpenPatiently(const CardOption::Retry& retry, TryOpen&& tryOpen);

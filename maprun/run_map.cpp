@@ -27,6 +27,7 @@ void TakeCaller(const EXITPARAM& parameters, RunCall& call) {
     const bool hasRecord = flags & (EXIT_CALLER_RUN | EXIT_CALLER_LAUNCHER | EXIT_CALLER_MAP_GIVEN);
     const auto* caller = hasRecord ? static_cast<const RunCallerRecord*>(parameters.lpv) : nullptr;
     call.names = LibraryNames();
+    call.dump = DumpExit::Find(false);
     if (!caller) return;
     call.prepared = caller->lpMapEntry;
     if (flags & EXIT_CALLER_MAP_GIVEN && caller->bOwnStatus) {
@@ -41,29 +42,6 @@ void TakeCaller(const EXITPARAM& parameters, RunCall& call) {
 std::string_view CommandLineOf(const EXITPARAM& parameters) {
     const auto* text = static_cast<const char*>(parameters.lpDataToApp);
     return parameters.dwToLen != 0 ? std::string_view(text, parameters.dwToLen) : TextView(text);
-}
-
-/// Its maps follow those of the command line.
-void ReadCommandFile(RunCall& call) {
-    if (call.commandFile.empty()) return;
-    std::error_code error;
-    std::optional<std::string> text = ReadTextFile(call.commandFile, &error);
-    if (!text) {
-        call.refused = kMapBadCmdLine;
-        call.wrong = call.commandFile + ": " + error.message();
-        call.maps.clear();
-        return;
-    }
-    call.commandFileText = std::move(*text);
-    ParseCommandLine(call.commandFileText, call, true);
-}
-
-/// The run code of a command line that cannot be run.
-int32_t ReadMaps(std::string_view text, RunCall& call) {
-    ParseCommandLine(text, call, false);
-    if (call.refused == 0) ReadCommandFile(call);
-    if (call.refused != 0) call.echo += std::to_string(call.refused);
-    return call.refused == 0 && call.maps.empty() ? int32_t{kMapBadCmdLine} : call.refused;
 }
 
 int32_t RunCommandLine(const EXITPARAM& parameters, RunCall& call) {
@@ -116,6 +94,8 @@ int32_t Serve(const MapServer& server) {
     call.platform = "Command Server for Linux";
     call.names = LibraryNames();
     call.server = &server;
+    call.dump = DumpExit::Find(true);
+    call.resourceSettings = TextView(server.lpszSettings);
     call.profile = server.lpProfile;
     call.status = server.onStatus;
     call.statusUser = server.user;

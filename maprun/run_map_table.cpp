@@ -11,7 +11,8 @@
 #include "host/blocks.h"
 #include "host/immortal.h"
 #include "host/texts.h"
-#include "maprun/exit_hook.h"
+#include "maprun/exits/exit_hook.h"
+#include "maprun/map_entries.h"
 #include "maprun/run_files.h"
 #include "maprun/runner.h"
 
@@ -71,6 +72,11 @@ class RunMapTable {
         return taken;
     }
 
+    bool IsActive() {
+        const std::lock_guard guard(lock_);
+        return isActive_;
+    }
+
     void GiveBack(int32_t index) {
         const std::lock_guard guard(lock_);
         if (index >= 0 && static_cast<size_t>(index) < entries_.size() && entries_[index].users > 0)
@@ -121,6 +127,11 @@ RunMapTable& Table() {
 }
 
 }  // namespace
+
+bool HasRunMapTable() {
+    return Table().IsActive();
+}
+
 }  // namespace weft::maprun
 
 using namespace weft;

@@ -4,19 +4,25 @@
 
 #include <algorithm>
 #include <cstdint>
+#include <map>
 #include <memory>
 #include <optional>
 #include <string>
 #include <string_view>
 #include <vector>
 
+#include "formats/adapters.h"
 #include "formats/resource_names.h"
 #include "host/threads.h"
+#include "maprun/dump_exit.h"
+#include "maprun/map_entries.h"
 #include "maprun/map_object.h"
 #include "maprun/maprun.h"
 
 namespace weft::maprun {
 
+class AdapterRun;
+class AdapterUse;
 class AuditLog;
 class RunFiles;
 
@@ -74,12 +80,16 @@ struct CardCourse {
     bool isOpened = false;           ///< tried to be
     bool isDone = false;             ///< the engine has finished it, at least for one burst
     uint64_t bytes = 0;              ///< of all bursts
+    uint64_t reportedBytes = 0;      ///< of the whole file, once the run is settled and somebody wants to know
     uint32_t burstBytes = 0;         ///< of the current one
     int32_t adapterReturn = 0;       ///< below 0 a failure
     uint16_t code = 0;               ///< the engine's run code
     std::string message;             ///< of a failure
     int64_t time = 0;                ///< nanoseconds since 1970; of the data
 };
+
+/// Values of RunCard::scope: when the work of a card with its adapter, or a new file, counts for good.
+inline constexpr uint16_t kScopeMap = 1, kScopeBurst = 2, kScopeCard = 4;
 
 /// A card of a running map.
 struct RunCard : CardCourse {
@@ -93,7 +103,7 @@ struct RunCard : CardCourse {
     bool rollback = false;  ///< after a failed run nothing has happened
     bool appends = false;
     bool inBursts = false;
-    uint16_t scope = 1;  ///< 1 map, 2 burst, 4 card
+    uint16_t scope = kScopeMap;
     CardOption::Retry retry;
 
     enum class Backup : uint8_t { None, Always, OnError };
@@ -103,6 +113,8 @@ struct RunCard : CardCourse {
 
     std::string shadow;  ///< written or changed in place of the file, and put there in the end
     bool backupFailed = false;
+
+    bool IsFile() const { return PlaceOfData(adapter) == DataPlace::File; }
 };
 
 /// A map of a command line, with its settings, its cards and how its run went.
@@ -129,6 +141,7 @@ struct MapRun {
 
     // While it runs.
     uint32_t sequence = 0;  ///< number of the run in this process
+    DumpPosition dump;      ///< without a map when this one is neither recorded nor played back
     std::vector<RunCard> cards;
     uint16_t inputCount = 0;
     bool hasBursts = false;
@@ -138,6 +151,7 @@ struct MapRun {
     MAPSTATUS status{};         ///< the latest
     AuditLog* audit = nullptr;  ///< while one is written
     MapObject object;
+    std::shared_ptr<AdapterRun> adapterRun;  ///< from the first card or rule on that needs an adapter
     FailTextRecord failText{};
     EchoPlace auditPlace;  ///< of an audit log in memory
     std::string trouble;   ///< the first file that failed and why, for people
@@ -147,14 +161,34 @@ struct MapRun {
         return std::max({options.dwAuditLog, options.dwDataLog & DATA_AUDIT, options.dwMSAudit, options.dwCSAudit,
                          options.dwBurstAudit});
     }
+    bool IsDumped() const { return !dump.map.empty(); }
     bool AuditInMemory() const { return options.bAuditOn != 0 && options.bMemoryLog != 0; }
     bool WorksInMemory() const { return options.nWorkFileType == WORK_IN_MEMORY; }
+    /// By its number as in CardOption; null for none.
+    const RunCard* FindCard(bool input, uint32_t number) const {
+        const size_t index = number + (input ? 0 : inputCount);
+        return number != 0 && index <= (input ? inputCount : cards.size()) ? &cards[index - 1] : nullptr;
+    }
+    /// Over the whole map, input cards first.
+    size_t IndexOf(const RunCard& card) const { return card.number - 1u + (card.input ? 0 : inputCount); }
+    const CARDINFO& InfoOf(const RunCard& card) const { return cardInfo[IndexOf(card)]; }
     void NoteTrouble(std::string_view file, std::string_view reason) {
         if (trouble.empty()) trouble.append(file).append(": ").append(reason);
     }
 };
 
 enum class Caller : uint8_t { Program, CommandServer, RunFunction, Launcher };
+
+/// What a run shares with the maps that its rules run, and they with theirs.
+struct RunChain {
+    /// An adapter's transaction that waits for the end of a run.
+    struct Transaction {
+        std::shared_ptr<AdapterUse> use;
+        int32_t depth;  ///< of that run
+    };
+    std::vector<Transaction> transactions;
+    std::map<std::string, OwnedEntry, std::less<>> maps;  ///< loaded, by path
+};
 
 /// What one call of the library brings with it, and what its command line and its maps add.
 struct RunCall {
@@ -170,6 +204,11 @@ struct RunCall {
     void* statusUser = nullptr;  ///< null: the callback gets the run's own word
     MAPSTATUS* statusRecord = nullptr;
     const MapServer* server = nullptr;
+    std::shared_ptr<DumpExit> dump;
+    std::string resourceSettings;   ///< of the resource manager; empty: the system's own
+    const RunHost* host = nullptr;  ///< watches over the run, see host_calls.h
+    int32_t depth = 0;              ///< of RUN calls that led here
+    std::shared_ptr<RunChain> chain;
 
     // From the command line.
     std::vector<MapRun> maps;
@@ -184,10 +223,15 @@ struct RunCall {
     } switches;
 
     std::string echo;  ///< what goes back to the caller
+
+    /// Whether texts of cards stand for nothing but themselves.
+    bool TextsAreFinal() const { return host && host->bTextsAreFinal && depth == 0; }
 };
 
 /// Process-wide; see library.cpp.
 CriticalSection& LibraryLock();
 std::shared_ptr<const ResourceNames> LibraryNames();
+/// Whoever has begun the library's use keeps the resource manager's connections from one run to the next.
+void KeepResources(const std::shared_ptr<void>& table);
 
 }  // namespace weft::maprun

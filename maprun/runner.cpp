@@ -13,7 +13,8 @@
 #include "maprun/audit_log.h"
 #include "maprun/card_preparation.h"
 #include "maprun/command_line.h"
-#include "maprun/exit_hook.h"
+#include "maprun/exits/exit_hook.h"
+#include "maprun/host_calls.h"
 #include "maprun/outcome.h"
 #include "maprun/run_files.h"
 #include "maprun/run_names.h"
@@ -32,20 +33,30 @@ class Runner {
         map_.started = SteadyNanoseconds();
         map_.sequence = ++runsOfProcess;
         uint16_t code = Prepare();
-        if (code == kMapCompleted) {
+        const bool hasRun = code == kMapCompleted;
+        if (hasRun) {
             map_.object.NumberInstance();
             map_.object.Report(MapEvent::RunBegins);
-            code = SettleCards(map_, CallEngine());
+            WriteTraceBanner(call_, map_, true);
+            code = SettleCards(call_, map_, CallEngine());
+            WriteTraceBanner(call_, map_, false);
+            if (map_.audit || call_.host) AuditLog::ExamineCards(map_);
             if (map_.audit) map_.audit->Finish(code, SteadyNanoseconds() - map_.started);
             map_.audit = nullptr;
+            files_.LetGo();
         }
         const Outcome outcome = Classify(code, map_.options.dwFailFlags);
-        if (!map_.WorksInMemory() && (map_.options.bDeleteWorkFiles || code == kMapUserAborted)) RemoveWorkFiles();
-        RemoveSettledFiles(map_, outcome.succeeded);
+        if (hasRun) {
+            if (!map_.WorksInMemory() && (map_.options.bDeleteWorkFiles || code == kMapUserAborted)) RemoveWorkFiles();
+            RemoveSettledFiles(call_, map_, outcome.succeeded);
+        }
         if (map_.failText.lpszText) map_.trouble.assign(map_.failText.lpszText, map_.failText.dwLength);
         BlockFree(map_.failText.lpszText);
         map_.failText = {};
         map_.object.Report(MapEvent::RunDone);
+        // Maps that were called may have changed when the next one of the command line calls them.
+        if (call_.depth == 0) call_.chain.reset();
+        if (isToldToHost_) TellEnd(call_, map_, outcome.code, outcome.succeeded);
         Answer(outcome);
         return outcome.code;
     }
@@ -62,11 +73,28 @@ class Runner {
         }
         PrepareCards(call_, map_);
         BuildRunFileNames(call_, map_);
+        BeginDump();
+        if (call_.host) {
+            NameNewFiles(call_, map_);
+            isToldToHost_ = true;
+            if (const uint16_t refusal = TellBegin(call_, map_)) return refusal;
+        }
         if (!map_.options.bAuditOn) return kMapCompleted;
         if (!files_.OpenAudit()) return kMapOpenAuditFail;
         map_.audit = &audit_;
         audit_.Begin();
         return kMapCompleted;
+    }
+
+    void BeginDump() {
+        if (!call_.dump || !call_.dump->IsSelected(map_.name)) return;
+        const MapRun* caller = call_.parent ? call_.parent->Map() : nullptr;
+        map_.dump.map = map_.name;
+        map_.dump.mapInstance = caller ? caller->dump.mapInstance : static_cast<int32_t>(map_.sequence);
+        if (caller) map_.dump.runInstance = call_.dump->NextRunInstance(map_.path);
+        if (call_.dump->PlaysBack()) return;
+        for (const CARDINFO& card : map_.cardInfo)
+            call_.dump->KeepMetadata(std::string(TextView(card.szMetaDataLocation, CARDINFO_TEXT_SIZE)), map_.folder);
     }
 
     uint16_t CallEngine() {
@@ -85,6 +113,7 @@ class Runner {
         for (int32_t run = server ? server->nRuns : 0; run >= 0; --run) {
             files_.BeginRun();
             code = RunLoaded(map, prepared ? prepared->hInstance : nullptr, settings);
+            code = files_.SettleAdapters(code, true);
             if (run != 0 && server->onRun) server->onRun(server->user);
             if (run <= 1 || code == kMapUserAborted) break;
         }
@@ -156,6 +185,7 @@ class Runner {
     MapRun& map_;
     RunFiles files_;
     AuditLog audit_{files_, call_, map_};
+    bool isToldToHost_ = false;
 };
 
 }  // namespace
@@ -196,23 +226,36 @@ MapLoadSettings LoadSettingsOf(const MapRun& map) {
     return settings;
 }
 
-int32_t TellStatus(void* user, const char* text, MAPSTATUS* status) {
+bool ShowStatus(RunFiles& files, const char* text, MAPSTATUS& status) {
     constexpr uint32_t kRareCalls = 8192;
+    const RunCall& call = *files.Call();
+    if (call.depth != 0 && call.parent) {
+        // Whoever watches the calling map goes on seeing that one's counters.
+        MAPSTATUS shown = call.parent->Map()->status;
+        const bool goesOn = ShowStatus(*call.parent, text, shown);
+        status.nCallInterval = shown.nCallInterval;
+        return goesOn;
+    }
+    if (call.status) return call.status(call.statusUser ? call.statusUser : &files, text, &status) != 0;
+    if (files.Map()->object) return files.Map()->object.GoesOn();
+    status.nCallInterval = kRareCalls;
+    return Pump();
+}
+
+int32_t TellStatus(void* user, const char* text, MAPSTATUS* status) {
     if (!user) return 1;
-    const RunFiles& files = RunFiles::Of(user);
+    RunFiles& files = RunFiles::Of(user);
     RunCall* call = files.Call();
     MapRun* map = files.Map();
     if (!map || !call) return 1;
-    if (status) {
-        map->status = *status;
-        if (call->statusRecord) *call->statusRecord = *status;
-        map->object.Follow(map->burstCount + 1, status->bInput != 0,
-                           status->bInput ? status->nCurInputCard : status->nCurOutputCard);
-    }
-    if (call->status) return call->status(call->statusUser ? call->statusUser : user, text, status);
-    if (map->object) return map->object.GoesOn();
-    if (status) status->nCallInterval = kRareCalls;
-    return Pump();
+    if (!status) return ShowStatus(files, text, map->status);
+    map->status = *status;
+    if (call->statusRecord) *call->statusRecord = *status;
+    const bool input = status->bInput != 0;
+    const uint32_t card = input ? status->nCurInputCard : status->nCurOutputCard;
+    map->object.Follow(map->burstCount + 1, input, card);
+    if (call->depth == 0) TellPhase(*call, *map, input ? HOST_AT_INPUT : HOST_AT_OUTPUT, map->FindCard(input, card));
+    return ShowStatus(files, text, *status);
 }
 
 }  // namespace weft::maprun

@@ -13,6 +13,9 @@ int32_t RunOneMap(RunCall& call, MapRun& map);
 /// What the engine gets to load and run a map. It refers to texts and cards of `map`.
 MapLoadSettings LoadSettingsOf(const MapRun& map);
 
+/// Shows a text, which may be null, and asks whether the run goes on.
+bool ShowStatus(RunFiles& files, const char* text, MAPSTATUS& status);
+
 /// The engine's status calls; `user` is the run's RunFiles.
 int32_t TellStatus(void* user, const char* text, MAPSTATUS* status);
 

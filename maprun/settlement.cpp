@@ -6,13 +6,11 @@
 #include "formats/run_codes.h"
 #include "host/clock.h"
 #include "host/files.h"
-#include "host/notices.h"
+#include "maprun/host_calls.h"
 #include "maprun/outcome.h"
 
 namespace weft::maprun {
 namespace {
-
-constexpr uint16_t kScopeOfCard = 4;
 
 /// The error of whichever of the two failed.
 std::error_code CopyContent(File& from, File& to) {
@@ -28,14 +26,16 @@ std::error_code PutInPlace(const RunCard& card) {
     return ReplaceFile(card.text, card.shadow);
 }
 
-bool PutInPlacePatiently(MapRun& map, RunCard& card) {
+bool PutInPlacePatiently(const RunCall& call, MapRun& map, RunCard& card) {
+    TellPlacing(call, map, &card, false);
     for (int32_t attempt = 0;; ++attempt) {
         const std::error_code error = PutInPlace(card);
         if (!error) {
+            TellPlacing(call, map, &card, true);
             card.shadow.clear();
             return true;
         }
-        if (attempt >= card.retry.attempts || !Pump()) {
+        if (attempt >= card.retry.attempts || !MayWait(call)) {
             map.NoteTrouble(card.text, error.message() + "; the new data are in " + card.shadow);
             return false;
         }
@@ -46,7 +46,7 @@ bool PutInPlacePatiently(MapRun& map, RunCard& card) {
 /// Whether a card's new file counts. A target of its own scope stands for itself, unless it grows over several bursts.
 bool IsAccepted(const RunCard& card, bool succeeded) {
     if (!card.isDone || card.adapterReturn < 0) return false;
-    const bool standsAlone = card.scope == kScopeOfCard && !card.input && !card.inBursts;
+    const bool standsAlone = card.scope == kScopeCard && !card.input && !card.inBursts;
     return succeeded || !card.rollback || (standsAlone && card.code == kMapCompleted);
 }
 
@@ -81,15 +81,15 @@ std::error_code AppendFile(const PathArg& path, const PathArg& addition) {
     return error;
 }
 
-uint16_t SettleCards(MapRun& map, uint16_t code) {
+uint16_t SettleCards(const RunCall& call, MapRun& map, uint16_t code) {
     bool succeeded = Classify(code, map.options.dwFailFlags).succeeded;
     const auto Settle = [&](RunCard& card) {
-        if (!card.isOpened || card.adapter != CARD_ADAPTER_FILE) return;
+        if (!card.isOpened || !card.IsFile()) return;
         const bool isAccepted = code != kMapUserAborted && IsAccepted(card, succeeded);
         const std::optional<FileInfo> shadow = card.shadow.empty() ? std::nullopt : GetFileInfo(card.shadow);
         const bool isWanted = card.success == SuccessAction::Keep ||
                               (card.success == SuccessAction::OnContent && shadow && shadow->size != 0);
-        if (shadow && isAccepted && (card.input || isWanted) && !PutInPlacePatiently(map, card)) {
+        if (shadow && isAccepted && (card.input || isWanted) && !PutInPlacePatiently(call, map, card)) {
             card.adapterReturn = kShadowNotCommitted;
             card.message = Text("AdptShadowRenameFail");
             if (succeeded) code = card.input ? kMapInputAdptFail : kMapOutputAdptFail;
@@ -112,7 +112,7 @@ uint16_t SettleCards(MapRun& map, uint16_t code) {
     return code;
 }
 
-void RemoveSettledFiles(MapRun& map, bool succeeded) {
+void RemoveSettledFiles(const RunCall& call, MapRun& map, bool succeeded) {
     // A source may hold the only copy: it stays when a target did not get its data, when its backup failed, and when it
     // is a target itself.
     const bool hasLosses = !succeeded && std::ranges::any_of(map.cards, [](const RunCard& card) {
@@ -120,18 +120,19 @@ void RemoveSettledFiles(MapRun& map, bool succeeded) {
     });
     const auto IsTarget = [&map](const RunCard& source) {
         return std::ranges::any_of(map.cards, [&source](const RunCard& card) {
-            return !card.input && card.adapter == CARD_ADAPTER_FILE && IsSameFile(card.text, source.text);
+            return !card.input && card.IsFile() && IsSameFile(card.text, source.text);
         });
     };
     for (const RunCard& card : map.cards) {
-        if (card.adapter != CARD_ADAPTER_FILE || card.success == SuccessAction::Keep || !card.isDone) continue;
+        if (!card.IsFile() || card.success == SuccessAction::Keep || !card.isDone) continue;
         if (card.backupFailed) continue;
         if (card.input ? hasLosses || (!succeeded && card.rollback) || IsTarget(card) : !succeeded || card.appends)
             continue;
         const std::optional<FileInfo> file = GetFileInfo(card.text);
         const bool isEmpty = file && (card.input ? file->size == 0 : card.bytes == 0);
         if (!file || file->isDevice || (card.success != SuccessAction::Remove && !isEmpty)) continue;
-        if (const std::error_code error = RemoveFile(card.text)) map.NoteTrouble(card.text, error.message());
+        const std::error_code error = card.input ? RemoveSource(call, card.text) : RemoveFile(card.text);
+        if (error) map.NoteTrouble(card.text, error.message());
     }
 }
 

@@ -15,9 +15,9 @@ namespace weft::maprun {
 
 /// Puts targets and changed sources in place, and writes backups. The code to go on with: a run that had succeeded
 /// fails when a file cannot be put in place; that file then stays beside its target.
-uint16_t SettleCards(MapRun& map, uint16_t code);
+uint16_t SettleCards(const RunCall& call, MapRun& map, uint16_t code);
 /// Removes sources that were to be used once and targets that were not wanted; for after the audit log's reports.
-void RemoveSettledFiles(MapRun& map, bool succeeded);
+void RemoveSettledFiles(const RunCall& call, MapRun& map, bool succeeded);
 
 /// Adds the bytes of a file to the end of another one and removes it; when that fails, both are as they were.
 std::error_code AppendFile(const PathArg& path, const PathArg& addition);

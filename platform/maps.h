@@ -47,7 +47,8 @@ WEFT_EXPORT int qpiMapLoadFile(QPIOBJ** map, const char* path);
  */
 WEFT_EXPORT int qpiMapLoadMemory(QPIOBJ** map, const char* name, const char* fileName, const void* image,
                                  unsigned length);
-/* From records that the caller holds, which are copied; such an object stands for a run that somebody else drives. */
+/* From records that the caller holds, which are copied; such an object stands for a run that somebody else drives. What
+ * its adapters tell goes to `status`, as (null, text, statusRecord). */
 WEFT_EXPORT int qpiMapCreateAllObjects(QPIOBJ** map, const char* name, const EXEOPTS* options, const CARDINFO* cards,
                                        unsigned short cardCount, MessageCallback status, MAPSTATUS* statusRecord);
 WEFT_EXPORT int qpiMapUnload(QPIOBJ* map);
@@ -227,6 +228,7 @@ class WEFT_EXPORT CQpiMap : public CQpiObject {
     QPIMAPSTATUSPROC statusProcedure_ = nullptr;
     int statusMask_ = 0;
     MessageCallback statusText_ = nullptr;
+    MAPSTATUS* statusRecord_ = nullptr;  ///< the caller's, handed to statusText_
 
     QPIMAPDEBUGPROC debugger_ = nullptr;
     std::unique_ptr<DebugSession> session_;

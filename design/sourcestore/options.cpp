@@ -3,6 +3,7 @@
 #include "design/sourcestore/contents.h"
 #include "design/sourcestore/entry.h"
 #include "design/sourcestore/open_sources.h"
+#include "formats/option_switches.h"
 
 using namespace weft;
 using namespace weft::sourcestore;
@@ -10,37 +11,6 @@ using namespace weft::sourcestore;
 namespace {
 
 // ---- Which field of the callers' record is where in the file's
-
-constexpr struct {
-    int32_t EXEOPTS::*option;
-    uint8_t byte, bit;  ///< of OptionsRecord::switches
-} kSwitches[] = {
-    {&EXEOPTS::bAuditOn, 0, 0x01},
-    {&EXEOPTS::bUniqueLog, 0, 0x02},
-    {&EXEOPTS::bAppendLog, 0, 0x08},
-    {&EXEOPTS::bUseQMCforAudit, 0, 0x20},
-    {&EXEOPTS::bTraceOn, 0, 0x40},
-    {&EXEOPTS::bUseQMCforTrace, 0, 0x80},
-    {&EXEOPTS::bDefaultAuditFileName, 1, 0x01},
-    {&EXEOPTS::bTraceMemory, 1, 0x02},
-    {&EXEOPTS::bTraceIn, 1, 0x04},
-    {&EXEOPTS::bTraceOut, 1, 0x08},
-    {&EXEOPTS::bCardSummary, 1, 0x10},
-    {&EXEOPTS::bStopOnFirstError, 1, 0x20},
-    {&EXEOPTS::bOmitPresentation, 2, 0x02},
-    {&EXEOPTS::bOmitSize, 2, 0x04},
-    {&EXEOPTS::bDeleteWorkFiles, 2, 0x08},
-    {&EXEOPTS::bUseQMCforWork, 2, 0x10},
-    {&EXEOPTS::bBurstRestart, 2, 0x20},
-    {&EXEOPTS::bMemoryLog, 2, 0x40},
-    {&EXEOPTS::bMemoryActionSized, 2, 0x80},
-    {&EXEOPTS::bMapRetry, 3, 0x01},
-    {&EXEOPTS::bCustomValidation, 3, 0x02},
-    {&EXEOPTS::bCenturySwitch, 3, 0x04},
-    {&EXEOPTS::bEveryMapWarning, 3, 0x08},
-    {&EXEOPTS::bUniqueWorkFilePrefix, 3, 0x10},
-    {&EXEOPTS::bDefaultTraceFileName, 3, 0x20},
-};
 
 constexpr uint16_t EXEOPTS::*kWords[] = {&EXEOPTS::wDateResolution, &EXEOPTS::wTraceICardNo,   &EXEOPTS::wTraceOCardNo,
                                          &EXEOPTS::wRetryCount,     &EXEOPTS::wRetryInterval,  &EXEOPTS::wPageSizeInK,
@@ -88,7 +58,7 @@ EXEOPTS Unpack(const MapSource& source, const OptionsRecord& record) {
     LinkNumbers(options, record, [](auto& to, auto from) { to = from; });
     if (options.nWorkFileType != WORK_FILES_UNIQUE && options.nWorkFileType != WORK_IN_MEMORY)
         options.nWorkFileType = 0;
-    for (const auto& place : kSwitches) options.*place.option = (record.switches[place.byte] & place.bit) != 0;
+    UnpackSwitches(record.switches, options);
     options.dwDataLog = record.dataLog + ((record.dataLogSizes & 1) != 0 ? uint32_t{DATA_AUDIT_EXACT_SIZES} : 0);
     for (size_t i = 0; i < std::size(kFolders); ++i) {
         // A text of the file may be longer than any that was taken in.
@@ -100,10 +70,8 @@ EXEOPTS Unpack(const MapSource& source, const OptionsRecord& record) {
 
 void Pack(const EXEOPTS& options, OptionsRecord& record) {
     LinkNumbers(options, record, [](auto from, auto& to) { to = static_cast<std::decay_t<decltype(to)>>(from); });
-    record.switches = {0, OptionsRecord::kInUse, 0, 0};
-    for (const auto& place : kSwitches) {
-        if (options.*place.option) record.switches[place.byte] |= place.bit;
-    }
+    record.switches = PackSwitches(options);
+    record.switches[1] |= OptionsRecord::kInUse;
     record.dataLog = static_cast<uint8_t>(options.dwDataLog);
     record.dataLogSizes = (options.dwDataLog & DATA_AUDIT_EXACT_SIZES) != 0;
 }

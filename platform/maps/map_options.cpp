@@ -10,44 +10,19 @@ void CQpiMap::BindOptions() {
     NewPropertySet(QPI_MAP_MAP_NAME, std::size(kQpiMapTypes), kQpiMapTypes);
     NewPropertyNameLookup(kQpiMapNames, std::size(kQpiMapNames));
 
-    const auto Bind = [this](int id, auto& field) { Property(id).AttachExternalInteger(field); };
-    Bind(QPI_MAP_AUDIT_SWITCH, options_.bAuditOn);
-    Bind(QPI_MAP_AUDIT_BURST_EXECUTION, options_.dwBurstAudit);
-    Bind(QPI_MAP_AUDIT_SUMMARY_EXECUTION, options_.dwAuditLog);
-    Bind(QPI_MAP_AUDIT_SETTINGS_MAP, options_.dwMSAudit);
-    Bind(QPI_MAP_AUDIT_SETTINGS_DATA, options_.dwCSAudit);
-    Bind(QPI_MAP_AUDIT_LOCATION, options_.bMemoryLog);
-    Bind(QPI_MAP_AUDIT_DIRECTORY, options_.bUseQMCforAudit);
-    Bind(QPI_MAP_AUDIT_MEMORY_SIZED, options_.bMemoryActionSized);
-    Bind(QPI_MAP_TRACE_SWITCH, options_.bTraceOn);
-    Bind(QPI_MAP_TRACE_LOCATION, options_.bTraceMemory);
-    Bind(QPI_MAP_TRACE_DIRECTORY, options_.bUseQMCforTrace);
-    Bind(QPI_MAP_TRACE_FILENAME, options_.bDefaultTraceFileName);
-    Bind(QPI_MAP_TRACE_INPUT_CARD_NUMBER, options_.wTraceICardNo);
-    Bind(QPI_MAP_TRACE_INPUT_CARD_START, options_.dwTraceInStart);
-    Bind(QPI_MAP_TRACE_INPUT_CARD_END, options_.dwTraceInEnd);
-    Bind(QPI_MAP_TRACE_RULES_CARD_NUMBER, options_.wTraceOCardNo);
-    Bind(QPI_MAP_TRACE_SUMMARY_CONTENT, options_.bCardSummary);
-    Bind(QPI_MAP_WORKSPACE_DIRECTORY, options_.bUseQMCforWork);
-    Bind(QPI_MAP_WORKSPACE_FILE_ACTION, options_.bDeleteWorkFiles);
-    Bind(QPI_MAP_WORKSPACE_PAGING_SIZE, options_.wPageSizeInK);
-    Bind(QPI_MAP_WORKSPACE_PAGING_COUNT, options_.wPageCount);
-    Bind(QPI_MAP_SLIDING_CENTURY, options_.bCenturySwitch);
-    Bind(QPI_MAP_SLIDING_CENTURY_CC_LOOKUP, options_.wDateResolution);
-    Bind(QPI_MAP_CUSTOM_VALIDATION, options_.bCustomValidation);
-    Bind(QPI_MAP_CV_VALIDATION_ERROR, options_.bStopOnFirstError);
-    Bind(QPI_MAP_MAP_RETRY, options_.bMapRetry);
-    Bind(QPI_MAP_MAP_RETRY_ATTEMPTS, options_.wRetryCount);
-    Bind(QPI_MAP_MAP_RETRY_INTERVAL, options_.wRetryInterval);
-    Bind(QPI_MAP_BURST_RESTART, options_.bBurstRestart);
-    Bind(QPI_MAP_BURST_RESTART_ERROR_LIMIT, options_.wBurstErrorLimit);
-    Bind(QPI_MAP_WARNINGS_EVERY, options_.bEveryMapWarning);
-    Bind(QPI_MAP_COMMON_TRACE, options_.wAdptTraceSwitch);
-    Bind(QPI_MAP_COMMON_TRACE_ACTION, options_.wAdptTraceAction);
-
-    const auto BindText = [this](int id, auto& field) { Property(id).AttachExternalText(field, sizeof field); };
-    BindText(QPI_MAP_WORKSPACE_DIRECTORY_CUSTOM, options_.szWorkDir);
-    BindText(QPI_MAP_COMMON_TRACE_FILE, options_.szAdptTraceFile);
+    constexpr int OTHER_WORDS = 0;
+    const auto Bind = [this](int id, auto& field) {
+        if (id == OTHER_WORDS) return;
+        if constexpr (std::is_array_v<std::remove_reference_t<decltype(field)>>) {
+            Property(id).AttachExternalText(field, sizeof field);
+        } else {
+            Property(id).AttachExternalInteger(field);
+        }
+    };
+#define OPTION_SWITCH(field, byte, bit, property) Bind(property, options_.field);
+#define OPTION_NUMBER(field, property) Bind(property, options_.field);
+#define OPTION_TEXT(field, property) Bind(property, options_.field);
+#include "formats/exec_options.def"
 }
 
 // --- Options that a property tells in other words -------------------------------------------------------------------

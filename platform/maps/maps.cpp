@@ -89,11 +89,12 @@ CQpiMap::CQpiMap(const char* name, const char* fileName, const void* image, unsi
 }
 
 CQpiMap::CQpiMap(const char* name, const EXEOPTS* options, const CARDINFO* cards, unsigned short cardCount,
-                 MessageCallback status, MAPSTATUS*)
+                 MessageCallback status, MAPSTATUS* statusRecord)
     : CQpiMap() {
     if (!options || (cardCount && !cards)) Fail(QPI_NULL_ARGUMENT, kConstructor);
     name_ = TextView(name);
     statusText_ = status;
+    statusRecord_ = statusRecord;
     UseSettings(*options, cards, cardCount);
 }
 
@@ -200,7 +201,7 @@ void CQpiMap::ReportEventA(int event, int value1, int value2) {
 }
 
 int CQpiMap::ReportStatus(const char* text) {
-    return statusText_ ? statusText_(nullptr, text, nullptr) : 1;
+    return statusText_ ? statusText_(nullptr, text, statusRecord_) : 1;
 }
 
 void CQpiMap::RegisterStatusMethod(QPIMAPSTATUSPROC procedure, int mask) {

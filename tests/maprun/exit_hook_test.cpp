@@ -1,34 +1,29 @@
-#include "maprun/exit_hook.h"
+#include "maprun/exits/exit_hook.h"
 
 #include <gtest/gtest.h>
 
 #include <string>
 
 #include "formats/run_codes.h"
+#include "host/libraries.h"
 #include "maprun/outcome.h"
 
 namespace weft::maprun {
 namespace {
 
-TEST(Exits, SayWhatIsMissing) {
-    struct ExitCase {
-        uint16_t type, xmlExit;
-        std::string command;
-        int32_t code;
-        const char* message;
-    };
-    for (const ExitCase& test :
-         {ExitCase{EXIT_CALL_GET, 0, "HTTP", kAdapterNotFound, "Adapter not found"},
-          {EXIT_CALL_RUN, 0, std::string(261, 'x'), kMapOpenMapFailed, "The compiled map could not be opened."},
-          {EXIT_CALL_XML, XML_EXIT_VALIDATE, "", -1, "The library xmlcardlib cannot be loaded."},
-          {EXIT_CALL_XML_SCHEMA, XML_EXIT_VALIDATE_SCHEMA, "", -1, "The library schemahandler cannot be loaded."}}) {
-        uint16_t xmlExit = test.xmlExit;
+/// What the engine asks without a run, while it unloads a map. All else is in tests/cases/exits.case.
+TEST(Exits, SayWhichLibraryIsMissing) {
+    for (const auto& [exit, message] :
+         {std::pair{XML_EXIT_VALIDATE, "The library xmlcardlib cannot be loaded."},
+          {XML_EXIT_SCHEMA_FREE_INSTANCE, "The library schemahandler cannot be loaded."}}) {
+        uint16_t number = exit;
         EXITPARAM parameters{};
-        parameters.lpv = &xmlExit;
+        parameters.lpv = &number;
         parameters.byCallerFlags = EXIT_CALLER_RUN;
-        EXPECT_EQ(CallExit(nullptr, test.type, test.command.c_str(), nullptr, &parameters), 0);
-        EXPECT_EQ(parameters.nReturn, test.code);
-        EXPECT_STREQ(parameters.szErrMsg, test.message);
+        if (Library(exit == XML_EXIT_VALIDATE ? "xmlcardlib" : "schemahandler")) continue;
+        EXPECT_EQ(CallExit(nullptr, EXIT_CALL_XML, nullptr, nullptr, &parameters), 0);
+        EXPECT_EQ(parameters.nReturn, -1);
+        EXPECT_STREQ(parameters.szErrMsg, message);
         EXPECT_EQ(parameters.byCallerFlags, EXIT_CALLER_RUN);
     }
 }

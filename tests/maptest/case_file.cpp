@@ -236,10 +236,13 @@ Case ReadCase(std::string_view text) {
         } else if (section.kind == "audit") {
             result.steps.push_back(ReadContains(Step::Kind::Audit, section));
         } else if (section.kind == "compile") {
+            needs(true);
             std::string_view rest = section.name;
-            if (TakeWord(rest) != "fails") throw CaseError(section.line, "only \"compile fails N\" is known");
-            const int status = ReadNumber(rest, section.line);
-            result.steps.push_back({Step::Kind::CompileFails, section.line, {}, {}, status, {}});
+            const std::string map(TakeWord(rest));
+            const bool fails = map == "fails";
+            const int status = fails ? ReadNumber(rest, section.line) : 0;
+            const Step::Kind kind = fails ? Step::Kind::CompileFails : Step::Kind::Compile;
+            result.steps.push_back({kind, section.line, {}, map, status, {}});
         } else {
             throw CaseError(section.line, "unknown section \"" + std::string(section.kind) + "\"");
         }

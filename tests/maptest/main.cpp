@@ -46,6 +46,9 @@ std::vector<std::string> SplitLines(std::string_view text) {
 int Work(const std::string& list, const std::string& folder) {
     const std::string home = JoinPath(folder, "home");
     CreateFolder(home);
+    // Libraries and adapters that cases bring along.
+    for (const char* name : {"function_libs", "adapters.ini"})
+        std::filesystem::create_symlink(JoinPath(WEFT_CASES_HOME, name), JoinPath(home, name));
     SetVariable("VRX_HOME", home);
     SetVariable("VRX_SETTINGS", JoinPath(home, "settings.ini"));
     int number = 0;

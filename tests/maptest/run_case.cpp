@@ -95,13 +95,19 @@ class CaseRun {
         if (errors != 0) Break(tree.line, "type tree " + tree.name + " has errors:\n" + messages);
     }
 
-    /// All maps in one map source. Cards of the first map are files named after the card.
+    bool IsCompiledAlone(const std::string& map) const {
+        return std::ranges::any_of(
+            case_.steps, [&map](const Step& step) { return step.kind == Step::Kind::Compile && step.text == map; });
+    }
+
+    /// All maps in one map source. Cards of maps that are run are files named after the card.
     void MakeSource(const std::string& name, const std::vector<MapText>& maps) {
         const MapSourceHandle source = CreateMapFile(InFolder(name + ".qms").c_str());
         for (const MapText& text : maps) {
             const uint16_t map = CreateMap(source, text.name.c_str());
             if (map == 0) return Break(text.line, "no map can have this name, or there is one already");
-            for (const CardLine& line : text.cards) AddCard(source, map, line, &text == &maps.front(), text.line);
+            const bool hasFiles = &text == &maps.front() || IsCompiledAlone(text.name);
+            for (const CardLine& line : text.cards) AddCard(source, map, line, hasFiles, text.line);
             for (const RuleLine& line : text.rules) {
                 SourceRule rule{};
                 std::string object = line.object, value = line.rule;
@@ -181,6 +187,12 @@ class CaseRun {
                                  "the compiler says " + std::to_string(compiled.status) + ": " + compiled.object);
                 outcome_ = RunMapFile(mainMap, step.text);
                 CheckResult(step);
+                break;
+            }
+            case Step::Kind::Compile: {
+                const Compiled compiled = Compile("case", step.text);
+                if (compiled.status != kCompiled)
+                    Break(step.line, "the compiler says " + std::to_string(compiled.status) + ": " + compiled.object);
                 break;
             }
             case Step::Kind::CompileFails: {

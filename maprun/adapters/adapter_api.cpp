@@ -1,0 +1,22 @@
+#include "maprun/adapters/adapter_api.h"
+
+#include "host/immortal.h"
+#include "host/libraries.h"
+
+namespace weft::maprun {
+
+const AdapterApi* FindAdapterApi() {
+    static const AdapterApi* const found = []() -> const AdapterApi* {
+        // It brings the platform API with it.
+        static Immortal<Library> library("resourcehub");
+        static AdapterApi api{
+#define WEFT_ENTRY(name) reinterpret_cast<decltype(&::name)>(library->Find(#name)),
+            WEFT_ADAPTER_API(WEFT_ENTRY)
+#undef WEFT_ENTRY
+        };
+        return *library ? &api : nullptr;
+    }();
+    return found;
+}
+
+}  // namespace weft::maprun

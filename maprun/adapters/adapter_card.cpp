@@ -1,0 +1,168 @@
+#include "maprun/adapters/adapter_card.h"
+
+#include <algorithm>
+#include <limits>
+
+#include "formats/adapters.h"
+#include "formats/run_codes.h"
+#include "host/texts.h"
+#include "maprun/host_calls.h"
+#include "maprun/outcome.h"
+
+namespace weft::maprun {
+
+// ------------------------------------------------------------------------------------------------------------- stream
+
+uint64_t StreamData::Size() {
+    int size = 0;
+    return api_.qpiStreamGetSize(stream_, &size) == QPI_SUCCESS ? static_cast<uint64_t>(size) : 0;
+}
+
+size_t StreamData::Read(uint64_t at, char* buffer, size_t size) {
+    if (at >= Size()) return 0;
+    int count = 0;
+    const int wanted = static_cast<int>(std::min<size_t>(size, std::numeric_limits<int>::max()));
+    const bool done = api_.qpiStreamSeek(stream_, static_cast<int>(at), QPI_SEEK_START) == QPI_SUCCESS &&
+                      api_.qpiStreamRead(stream_, buffer, wanted, &count) >= 0;
+    if (!done) error_ = make_error_code(std::errc::io_error);
+    return done ? static_cast<size_t>(count) : 0;
+}
+
+bool StreamData::Write(uint64_t at, const char* data, size_t size) {
+    constexpr uint64_t kMost = std::numeric_limits<int>::max();
+    if (at + size > kMost) {
+        error_ = make_error_code(std::errc::file_too_large);
+    } else if (api_.qpiStreamSeek(stream_, static_cast<int>(at), QPI_SEEK_START) != QPI_SUCCESS ||
+               api_.qpiStreamWrite(stream_, data, static_cast<int>(size)) != QPI_SUCCESS) {
+        error_ = make_error_code(std::errc::io_error);
+    }
+    return !error_;
+}
+
+void StreamData::CutTo(uint64_t size) {
+    api_.qpiStreamSetSize(stream_, static_cast<int>(size));
+}
+
+// --------------------------------------------------------------------------------------------------------------- card
+
+AdapterCard::AdapterCard(RunFiles& files, RunCard& card, const char* resource)
+    : files_(files),
+      card_(card),
+      use_(std::make_shared<AdapterUse>(AdapterRunOf(files), card, resource)),
+      data_(use_->Api(), use_->Data()),
+      sendsAtEnd_(!card.input && AdptTestCondition(card.adapter, AdapterAbility::SendsAtEnd)),
+      ignoresWarnings_(files.Map()->InfoOf(card).bIgnoreAdapterWarnings != 0) {
+    if (!card.input) data_.CutTo(0);
+}
+
+bool AdapterCard::Accept(int32_t result) {
+    card_.adapterReturn = result;
+    card_.message = result == 0 ? Text("AdptSuccess") : use_->Message();
+    if (result >= 0 && (result == 0 || ignoresWarnings_)) return true;
+    files_.Map()->NoteTrouble(CardName(card_.input, card_.number), card_.message);
+    return false;
+}
+
+bool AdapterCard::Transfer() {
+    const RunCall& call = *files_.Call();
+    const MapRun& map = *files_.Map();
+    const char* what = card_.input ? "get" : "put";
+    const int number = map.IndexOf(card_) + 1;
+    TellPhase(call, map, card_.input ? HOST_AT_SOURCE : HOST_AT_TARGET, &card_,
+              std::string(GetAdptString(card_.adapter, AdapterText::LongName)).c_str());
+    TellTrace(call, kTraceAdapterBegins, FormatTemplate("%s: adpt=%d crd=%d", what, card_.adapter, number));
+    const int32_t result = use_->Transfer(card_.inBursts && !sendsAtEnd_);
+    TellTrace(call, kTraceAdapterEnds, FormatTemplate("%s: adpt=%d crd=%d rc=%d", what, card_.adapter, number, result));
+    // Only the outermost map knows what becomes of a transaction that lasts as long as the maps around this one.
+    if (use_->IsOpen() && card_.scope == kScopeMap && call.depth != 0 && !isHandedOver_) {
+        call.chain->transactions.push_back({use_, 0});
+        isHandedOver_ = true;
+    }
+    if (card_.input && map.IsDumped() && result >= 0)
+        use_->Api().qpiStreamToFile(use_->Data(), call.dump->NameForInput(files_.Map()->dump).c_str(), 0);
+    return Accept(result);
+}
+
+size_t AdapterCard::Read(uint64_t at, char* buffer, size_t size) {
+    if (card_.input && !isFetched_) {
+        isFetched_ = true;
+        error_ = Transfer() ? std::error_code() : make_error_code(std::errc::io_error);
+    }
+    return error_ ? 0 : data_.Read(at, buffer, size);
+}
+
+bool AdapterCard::Complete(uint32_t bytes, uint16_t code) {
+    // What a source has given must be understood whole. Documents come past the stream, which is empty then.
+    if (card_.input) return !isFetched_ || data_.Size() == 0 || data_.Size() == bytes;
+    if (card_.success == SuccessAction::OnContent && bytes == 0) return true;
+    isUnsent_ = true;
+    return (sendsAtEnd_ && card_.scope != kScopeCard) ||
+           (Send() && (card_.scope != kScopeCard || SettleNow(code, false)));
+}
+
+bool AdapterCard::Send() {
+    return !std::exchange(isUnsent_, false) || Transfer();
+}
+
+bool AdapterCard::SettleNow(uint16_t code, bool isOver) {
+    if (isHandedOver_ || !use_->IsOpen()) return true;
+    const bool goesOn = !isOver && card_.inBursts && !sendsAtEnd_;
+    const RunCall& call = *files_.Call();
+    const std::string cleanUp = FormatTemplate("%sCLEANUP: adpt=%d src=%d crd=%d", call.depth == 0 ? "" : "RUN map - ",
+                                               card_.adapter, int32_t{card_.input}, files_.Map()->IndexOf(card_) + 1);
+    TellTrace(call, kTraceAdapterBegins, cleanUp);
+    const int32_t result = use_->Settle(code, goesOn ? AdapterUse::End::Burst : AdapterUse::End::Card);
+    TellTrace(call, kTraceAdapterEnds, cleanUp + " rc=" + std::to_string(result));
+    return result >= 0 || Accept(result);
+}
+
+uint16_t AdapterCard::Settle(uint16_t code, bool isOver) {
+    isFetched_ = false;
+    if (isOver || !sendsAtEnd_) BackUp(code);
+    if (!isOver && card_.scope == kScopeMap) return 0;
+    // Nothing was sent yet: what is not to be is simply dropped.
+    if (isUnsent_ && code != 0 && card_.rollback) isUnsent_ = false;
+    const bool done = Send() && SettleNow(code, isOver);
+    return done ? 0 : card_.input ? kMapInputAdptFail : kMapOutputAdptFail;
+}
+
+void AdapterCard::BackUp(uint16_t code) {
+    const bool isWanted =
+        card_.backup == RunCard::Backup::Always || (card_.backup == RunCard::Backup::OnError && code != 0);
+    if (!isWanted || data_.Size() == 0 || (isBackedUp_ && !card_.inBursts)) return;
+    const bool appends = card_.appendsBackup || std::exchange(isBackedUp_, true);
+    card_.backupFailed = use_->Api().qpiStreamToFile(use_->Data(), card_.backupFile.c_str(), appends) != QPI_SUCCESS;
+    if (card_.backupFailed) files_.Map()->NoteTrouble(card_.backupFile, "The backup cannot be written");
+}
+
+std::unique_ptr<CardFile> OpenAdapterCard(RunFiles& files, RunCard& card, const char* resource) {
+    try {
+        if (PlaceOfData(card.adapter) == DataPlace::Adapter)
+            return std::make_unique<AdapterCard>(files, card, resource);
+        // Only a client's own map object has a stream with data.
+        if (!files.Map()->object) return nullptr;
+        auto stream = std::make_unique<StreamCard>(std::make_unique<AdapterUse>(AdapterRunOf(files), card, resource));
+        if (!card.input) stream->CutTo(0);
+        return stream;
+    } catch (const AdapterMissing&) {
+        return nullptr;
+    }
+}
+
+uint16_t SettleTransactions(const RunCall& call, uint16_t code, bool isOver) {
+    uint16_t failure = 0;
+    std::erase_if(call.chain->transactions, [&](const RunChain::Transaction& open) {
+        if (open.depth != call.depth || (!isOver && open.use->Scope() == kScopeMap)) return false;
+        const std::string cleanUp =
+            FormatTemplate("%sCLEANUP: adpt=%d src=%d ", call.depth == 0 ? "" : "RUN map : ", open.use->Adapter(),
+                           int32_t{open.use->IsSource()});
+        TellTrace(call, kTraceAdapterBegins, cleanUp + "(rule)");
+        const int32_t result = open.use->Settle(failure == 0 ? code : failure, AdapterUse::End::Card);
+        TellTrace(call, kTraceAdapterEnds, cleanUp + "rc=" + std::to_string(result) + "(rule)");
+        if (result < 0 && failure == 0) failure = open.use->IsSource() ? kMapInputAdptFail : kMapOutputAdptFail;
+        return true;
+    });
+    return failure;
+}
+
+}  // namespace weft::maprun

@@ -1,0 +1,172 @@
+#include "maprun/adapters/adapter_use.h"
+
+#include "engine/engine.h"
+#include "formats/adapters.h"
+#include "formats/database_key.h"
+#include "host/texts.h"
+#include "maprun/host_calls.h"
+#include "maprun/outcome.h"
+#include "maprun/runner.h"
+
+namespace weft::maprun {
+namespace {
+
+/// Values of the adapter property Context.
+enum Context { kInputCard = 14, kOutputCard = 16 };
+
+void Need(int result) {
+    if (result != QPI_SUCCESS) throw AdapterMissing();
+}
+
+std::shared_ptr<RMTable> OpenTable(const RunCall& call, const AdapterApi& api) {
+    const std::string& settings = call.resourceSettings;
+    RMTable* table =
+        api.InitTable(settings.empty() ? nullptr : settings.c_str(), call.host ? call.host->trace : nullptr);
+    if (!table) throw AdapterMissing();
+    const std::shared_ptr<RMTable> shared(table, api.DestroyTable);
+    KeepResources(shared);
+    return shared;
+}
+
+}  // namespace
+
+// ---------------------------------------------------------------------------------------------------------------- run
+
+AdapterRun::AdapterRun(RunFiles& files, const AdapterApi& used)
+    : api(used),
+      table(OpenTable(*files.Call(), used)),
+      names(files.Call()->names),
+      isSourceEvent(files.Call()->host != nullptr) {
+    const RunCall& call = *files.Call();
+    const MapRun& run = *files.Map();
+    status_.files = &files;
+    map = static_cast<QPIOBJ*>(run.object.Handle());
+    if (!map) {
+        const auto tellStatus = [](void*, const char* text, MAPSTATUS* status) -> int32_t {
+            if (!status) return 1;
+            RunFiles& watched = *static_cast<Watched*>(status)->files;
+            return ShowStatus(watched, text, watched.Map()->status);
+        };
+        Need(api.qpiMapCreateAllObjects(&map, run.path.c_str(), &run.options, run.cardInfo.data(),
+                                        static_cast<uint16_t>(run.cardInfo.size()), tellStatus, &status_));
+        isOwn_ = true;
+        api.qpiPropertySetInteger(map, QPI_MAP_INSTANCE, 0, call.host ? call.host->nInstance : int32_t(run.sequence));
+    }
+    if (!call.host || !call.host->lpszAdapterTrace) return;
+    api.qpiPropertySetInteger(map, QPI_MAP_COMMON_TRACE, 0, call.host->nAdapterTrace);
+    api.qpiPropertySetInteger(map, QPI_MAP_COMMON_TRACE_ACTION, 0, call.host->nAdapterTraceAction);
+    api.qpiPropertySetText(map, QPI_MAP_COMMON_TRACE_FILE, 0, call.host->lpszAdapterTrace, 0);
+}
+
+AdapterRun::~AdapterRun() {
+    if (isOwn_) api.qpiMapUnload(map);
+}
+
+std::shared_ptr<AdapterRun> AdapterRunOf(RunFiles& files) {
+    std::shared_ptr<AdapterRun>& run = files.Map()->adapterRun;
+    if (run) return run;
+    const AdapterApi* api = FindAdapterApi();
+    if (!api) throw AdapterMissing();
+    return run = std::make_shared<AdapterRun>(files, *api);
+}
+
+// ---------------------------------------------------------------------------------------------------------------- use
+
+AdapterUse::AdapterUse(std::shared_ptr<AdapterRun> run, const RunCard& card, const char* resource)
+    : run_(std::move(run)), isSource_(card.input), scope_(card.scope), type_(card.adapter) {
+    const AdapterApi& api = run_->api;
+    const auto find = card.input ? api.qpiMapGetInputCardObject : api.qpiMapGetOutputCardObject;
+    Need(find(run_->map, card.number, &card_));
+    const bool isKey = AdptTestCondition(card.adapter, AdapterAbility::AsksDatabases) && ReadDatabaseKey(resource);
+    Begin(!card.input ? kOutputCard : run_->isSourceEvent ? 0 : kInputCard, isKey ? std::string() : card.text);
+    if (isKey) {
+        database_ = Block::Adopt(GetDBInfo(resource));
+        TellDatabase({}, database_.Data());
+    }
+    if (card.input || card.retry.attempts == 0) return;
+    api.qpiPropertySetInteger(adapter_, QPI_ADAPT_RETRY, 0, 1);
+    api.qpiPropertySetInteger(adapter_, QPI_ADAPT_RETRY_ATTEMPTS, 0, card.retry.attempts);
+    api.qpiPropertySetInteger(adapter_, QPI_ADAPT_RETRY_INTERVAL, 0, card.retry.interval);
+}
+
+AdapterUse::AdapterUse(std::shared_ptr<AdapterRun> run, const RuleRequest& request)
+    : run_(std::move(run)),
+      ownCard_(std::make_unique<CARDINFO>()),
+      isSource_(request.isSource),
+      scope_(request.inBursts ? kScopeBurst : kScopeMap),
+      type_(request.adapter) {
+    constexpr uint16_t kNoCard = 0xFFFF, kRemove = 2;
+    const AdapterApi& api = run_->api;
+    CARDINFO& card = *ownCard_;
+    card.wCard = kNoCard;
+    card.wIOType = request.adapter;
+    card.byFlag = request.isSource ? CARD_INPUT : 0;
+    CopyText(card.szCardName, sizeof card.szCardName, request.name);
+    CopyText(card.szFileName, sizeof card.szFileName, request.command);
+    card.bRollBackOnFailure = 1;
+    card.wMapSuccessAction = kRemove;
+    card.wScope = scope_;
+    card.bIntegralMode = 1;
+    Need(api.qpiMapAttachCard(run_->map, &card_, &card));
+    try {
+        Begin(request.context, request.command);
+        if (!request.statement.empty()) TellDatabase(request.statement, request.information);
+    } catch (const AdapterMissing&) {
+        api.qpiMapDetachCard(run_->map, card_);
+        throw;
+    }
+}
+
+AdapterUse::~AdapterUse() {
+    if (ownCard_) run_->api.qpiMapDetachCard(run_->map, card_);
+}
+
+void AdapterUse::TellDatabase(const std::string& statement, void* information) {
+    const AdapterApi& api = run_->api;
+    if (!statement.empty()) Need(api.qpiPropertySetText(adapter_, QPI_ADAPT_SQL_STMT, 0, statement.c_str(), 0));
+    Need(api.qpiPropertySetPtr(adapter_, QPI_ADAPT_EXTRA_DATA, 0, information));
+    Need(api.qpiPropertySetPtr(adapter_, QPI_ADAPT_RESOURCE_NAMES, 0, const_cast<ResourceNames*>(run_->names.get())));
+}
+
+void AdapterUse::Begin(int32_t context, const std::string& command) {
+    const AdapterApi& api = run_->api;
+    Need(api.qpiCardGetAdapterObject(card_, &adapter_));
+    Need(api.qpiPropertySetText(adapter_, QPI_ADAPT_COMMAND_LINE, 0, command.c_str(), 0));
+    if (context != 0) Need(api.qpiPropertySetInteger(adapter_, QPI_ADAPT_CONTEXT, 0, context));
+    const int stream = isSource_ ? QPI_ADAPT_OUTPUT_STREAM : QPI_ADAPT_INPUT_STREAM;
+    Need(api.qpiPropertyGetObject(adapter_, stream, 0, &data_));
+}
+
+bool AdapterUse::Send(std::string_view data) {
+    const AdapterApi& api = run_->api;
+    QPIOBJ* stream = nullptr;
+    return api.qpiPropertyGetObject(adapter_, QPI_ADAPT_INPUT_STREAM, 0, &stream) == QPI_SUCCESS &&
+           api.qpiStreamWrite(stream, data.data(), static_cast<int>(data.size())) == QPI_SUCCESS;
+}
+
+int32_t AdapterUse::Call(uint8_t& flags) {
+    const AdapterApi& api = run_->api;
+    const auto transfer = isSource_ ? api.RMGetResource : api.RMPutResource;
+    const int32_t result = transfer(run_->table.get(), adapter_, &flags);
+    if (result != 0) message_ = TextView(api.RMGetLastError());
+    return result;
+}
+
+int32_t AdapterUse::Transfer(bool inBursts) {
+    uint8_t flags = inBursts ? RM_CALL_BURST : RM_CALL_DATA;
+    const int32_t result = Call(flags);
+    isOpen_ = flags & RM_TRANSACTION_OPEN;
+    hasMore_ = inBursts && result >= 0 && !(flags & RM_NO_MORE_DATA);
+    return result == RM_ALL_DATA ? 0 : result;
+}
+
+int32_t AdapterUse::Settle(uint16_t code, End end) {
+    if (!isOpen_) return 0;
+    run_->api.qpiPropertySetInteger(run_->map, QPI_ERROR_CODE, 0, code);
+    uint8_t flags = end == End::Burst ? RM_CALL_END_BURST : RM_CALL_END;
+    const int32_t result = Call(flags);
+    isOpen_ = end == End::Burst;
+    return result;
+}
+
+}  // namespace weft::maprun

@@ -1,0 +1,103 @@
+// GET and PUT of rules, for whole files and data of adapters, and their questions to databases.
+
+#include <limits>
+
+#include "formats/adapters.h"
+#include "host/blocks.h"
+#include "host/files.h"
+#include "host/paths.h"
+#include "host/texts.h"
+#include "maprun/adapters/adapter_card.h"
+#include "maprun/exits/outside_call.h"
+#include "maprun/host_calls.h"
+
+namespace weft::maprun {
+namespace {
+
+constexpr size_t kLongestName = 260;
+
+/// Names are relative to the map's folder. Empty when there is none, or too long a one.
+std::string PathOf(const OutsideCall& call) {
+    if (call.name.empty() || call.name.size() > kLongestName) return {};
+    return IsAbsolutePath(call.name) ? call.name : JoinPath(call.map.folder, call.name);
+}
+
+bool GetFile(OutsideCall& call) {
+    const std::string path = PathOf(call);
+    File file = path.empty() ? File() : File(path, FileMode::Read, FileLock::Shared);
+    const std::optional<uint64_t> size = file ? file.Size() : std::nullopt;
+    if (!size || *size > std::numeric_limits<uint32_t>::max()) return NotFound(call);
+    if (*size == 0) return true;
+    Block content(*size);
+    if (file.Read(content.Data(), *size) != *size) return NotFound(call);
+    call.parameters.dwFromLen = static_cast<uint32_t>(*size);
+    call.parameters.lpDataFromApp = content.Release();
+    return true;
+}
+
+void TakeData(OutsideCall& call, AdapterUse& use) {
+    StreamData stream(use.Api(), use.Data());
+    const uint64_t size = stream.Size();
+    if (size == 0) return;
+    Block data(size);
+    call.parameters.dwFromLen = static_cast<uint32_t>(stream.Read(0, data.As<char>(), size));
+    call.parameters.lpDataFromApp = data.Release();
+}
+
+bool PutFile(OutsideCall& call) {
+    const std::string path = PathOf(call);
+    return (!path.empty() && !WriteFileSafely(path, call.Data())) || NotFound(call);
+}
+
+/// What stays open is settled with the run.
+bool CallAdapter(OutsideCall& call, const RuleRequest& request) try {
+    const std::string shown = FormatTemplate(
+        "%sadpt=%d src=%d ", call.run.depth == 0 ? "" : "RUN map : ", request.adapter, int32_t{request.isSource});
+    const auto use = std::make_shared<AdapterUse>(AdapterRunOf(call.files), request);
+    TellTrace(call.run, kTraceAdapterBegins, shown + "(rule)");
+    if (!use->Send(call.Data())) return NotFound(call);
+    const int32_t result = use->Transfer(false);
+    TellTrace(call.run, kTraceAdapterEnds, shown + "rc=" + std::to_string(result) + " (rule)");
+    Tell(call.parameters, result, result == 0 ? std::string_view() : use->Message());
+    if (request.isSource && result >= 0) TakeData(call, *use);
+    if (!use->IsOpen()) return true;
+    if (!call.run.chain) call.run.chain = std::make_shared<RunChain>();
+    call.run.chain->transactions.push_back({use, call.run.depth});
+    return true;
+} catch (const AdapterMissing&) {
+    return NotFound(call);
+}
+
+bool UseAdapter(OutsideCall& call, bool (*useFile)(OutsideCall&)) {
+    const uint16_t adapter = GetAdptFromString(call.command);
+    if (adapter == kAdapterUnknown) return false;
+    if (PlaceOfData(adapter) == DataPlace::File) return useFile(call);
+    if (PlaceOfData(adapter) == DataPlace::Nowhere) return true;
+    constexpr int32_t kGet = 17, kPut = 18;  // of the adapter's Context
+    const bool isSource = call.type == EXIT_CALL_GET;
+    return CallAdapter(
+        call, {adapter, isSource ? "GET" : "PUT", isSource ? kGet : kPut, isSource, call.name, call.map.hasBursts});
+}
+
+}  // namespace
+
+bool GetForRule(OutsideCall& call) {
+    return UseAdapter(call, GetFile);
+}
+
+bool PutForRule(OutsideCall& call) {
+    return UseAdapter(call, PutFile);
+}
+
+/// The command is the statement; the data are options, or what the compiled map knows of the database.
+bool AskDatabase(OutsideCall& call) {
+    constexpr int32_t kLookUp = 19, kQuery = 20;  // of the adapter's Context
+    const bool isQuery = call.type == EXIT_CALL_DBQUERY;
+    RuleRequest request{
+        kAdapterDatabase, isQuery ? "DBQUERY" : "DBLOOKUP", isQuery ? kQuery : kLookUp, true, {}, call.map.hasBursts,
+        call.command};
+    request.information = call.parameters.lpDataToApp;
+    return CallAdapter(call, request);
+}
+
+}  // namespace weft::maprun

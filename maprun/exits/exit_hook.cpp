@@ -1,0 +1,133 @@
+#include "maprun/exits/exit_hook.h"
+
+#include <algorithm>
+
+#include "formats/adapters.h"
+#include "formats/run_codes.h"
+#include "host/blocks.h"
+#include "host/texts.h"
+#include "maprun/exits/outside_call.h"
+#include "maprun/host_calls.h"
+#include "maprun/outcome.h"
+#include "maprun/run_files.h"
+#include "maprun/run_names.h"
+
+namespace weft::maprun {
+namespace {
+
+/// What the engine counts beyond the data that it sends.
+constexpr uint32_t kSpareRoom = 256;
+
+struct ExitKind {
+    uint16_t callType;
+    bool (*answer)(OutsideCall& call);
+    int32_t hostKind, hostPhase;
+};
+constexpr ExitKind kExits[] = {
+    {EXIT_CALL_EXIT, CallExitEntry, HOST_EXIT_TARGET, HOST_AT_PUT},
+    {EXIT_CALL_RUN, RunMapOfRule, HOST_EXIT_RUN, HOST_AT_RUN},
+    {EXIT_CALL_GET, GetForRule, HOST_EXIT_SOURCE, HOST_AT_EXIT},
+    {EXIT_CALL_PUT, PutForRule, HOST_EXIT_TARGET, HOST_AT_PUT},
+    {EXIT_CALL_FUNCTION_LIBRARY, CallLibraryFunction, HOST_EXIT_TARGET, HOST_AT_PUT},
+    {EXIT_CALL_JAVA, CallJavaExit, HOST_EXIT_TARGET, HOST_AT_PUT},
+    {EXIT_CALL_DBQUERY, AskDatabase, HOST_EXIT_DBQUERY, HOST_AT_EXIT},
+    {EXIT_CALL_DBLOOKUP, AskDatabase, HOST_EXIT_DBLOOKUP, HOST_AT_EXIT},
+    {EXIT_CALL_DDEQUERY, NotFound, HOST_EXIT_SOURCE, HOST_AT_EXIT},  // no service of this machine answers it
+};
+
+/// Returned data belong to the engine, which frees them as a block. An exit may also have given memory of its own.
+void OwnAnswer(EXITPARAM& parameters) {
+    const void* data = parameters.lpDataFromApp;
+    if (!data || BlockSize(data) != 0) return;
+    parameters.lpDataFromApp =
+        parameters.dwFromLen == 0 ? nullptr : Block::CopyOf(data, parameters.dwFromLen).Release();
+}
+
+bool HasSucceeded(const OutsideCall& call, bool worked) {
+    const int32_t code = call.parameters.nReturn;
+    return worked && (call.type == EXIT_CALL_RUN ? Classify(static_cast<uint16_t>(code), 0).succeeded : code >= 0);
+}
+
+/// True when the answer comes from a recording.
+bool PlayBack(OutsideCall& call) {
+    if (!call.map.IsDumped() || !call.run.dump->PlaysBack()) return false;
+    DumpExit& dump = *call.run.dump;
+    if (call.type == EXIT_CALL_PUT) {
+        dump.TakePut(call.map.dump, call.Data());
+    } else {
+        const std::optional<std::string> answer = dump.FindAnswer(call.map.dump, call.type);
+        if (!answer) return false;
+        call.parameters.lpDataFromApp = Block::CopyOf(answer->data(), answer->size()).Release();
+        call.parameters.dwFromLen = static_cast<uint32_t>(answer->size());
+    }
+    Tell(call.parameters, 0, "Dump exit playback successful.");
+    return true;
+}
+
+/// What the call was given, and what it answered.
+class Recording {
+  public:
+    explicit Recording(OutsideCall& call) : call_(call), isOn_(call.map.IsDumped() && !call.run.dump->PlaysBack()) {
+        constexpr uint16_t kAskOnly[] = {EXIT_CALL_RUN, EXIT_CALL_DBQUERY, EXIT_CALL_DBLOOKUP, EXIT_CALL_GET};
+        if (isOn_ && std::ranges::find(kAskOnly, call.type) == std::end(kAskOnly))
+            call.run.dump->KeepSent(call.map.dump, call.type, call.Data());
+    }
+    void End() {
+        if (!isOn_) return;
+        const EXITPARAM& answer = call_.parameters;
+        const std::string_view data(static_cast<const char*>(answer.lpDataFromApp),
+                                    answer.lpDataFromApp ? answer.dwFromLen : 0);
+        if (call_.type != EXIT_CALL_RUN && call_.type != EXIT_CALL_PUT)
+            call_.run.dump->KeepReceived(call_.map.dump, call_.type, data);
+        call_.run.dump->TellCall(call_.map.dump, call_.type, call_.command,
+                                 TextView(answer.szErrMsg, sizeof answer.szErrMsg), answer.nReturn);
+    }
+
+  private:
+    OutsideCall& call_;
+    const bool isOn_;
+};
+
+int32_t Call(RunFiles& files, uint16_t type, const char* command, const char* name, EXITPARAM& parameters) {
+    const auto* kind = std::ranges::find(kExits, type, &ExitKind::callType);
+    OutsideCall call{type, files, *files.Call(), *files.Map(), parameters};
+    if (kind == std::end(kExits)) return NotFound(call);
+
+    parameters.dwToLen -= std::min(parameters.dwToLen, kSpareRoom);
+    call.command = ResolveNames(call.run, std::string(TextView(command)));
+    call.name = ResolveNames(call.run, std::string(TextView(name)));
+    const std::string shown(call.command.substr(0, call.command.find(' ')));
+    TellPhase(call.run, call.map, kind->hostPhase, nullptr, shown.c_str());
+    Recording recording(call);
+    const bool worked = PlayBack(call) || HasSucceeded(call, kind->answer(call));
+    OwnAnswer(parameters);
+    recording.End();
+    if (!worked) TellExitFailed(call.run, kind->hostKind, parameters.nReturn, shown.c_str());
+    return worked;
+}
+
+}  // namespace
+
+void Tell(EXITPARAM& parameters, int32_t code, std::string_view text) {
+    parameters.nReturn = code;
+    CopyText(parameters.szErrMsg, sizeof parameters.szErrMsg, text);
+}
+
+bool NotFound(OutsideCall& call) {
+    Tell(call.parameters, kAdapterNotFound, Text("AdptAdaptNotFound"));
+    return false;
+}
+
+int32_t CallExit(void* user, uint16_t callType, const char* command, const char* name, EXITPARAM* parameters) {
+    constexpr uint16_t kXmlExits[] = {EXIT_CALL_XML, EXIT_CALL_XML_SCHEMA, EXIT_CALL_XML_SCHEMA_SECOND};
+    RunFiles* files = user ? &RunFiles::Of(user) : nullptr;
+    try {
+        if (std::ranges::find(kXmlExits, callType) != std::end(kXmlExits)) return CallXmlExit(files, *parameters);
+        if (files && files->Map()) return Call(*files, callType, command, name, *parameters);
+    } catch (const std::exception&) {
+    }
+    Tell(*parameters, kAdapterNotFound, Text("AdptAdaptNotFound"));
+    return 0;
+}
+
+}  // namespace weft::maprun

@@ -1,0 +1,85 @@
+// RUN("part.qmc", "-IE1 'some data' -OE1"): a rule runs another map and gets what that one gives back.
+//
+// The maps of such a chain share what RunChain holds, so that a map is loaded once however often it is called. Each run
+// has an instance of its own: a map may call itself.
+
+#include "formats/run_codes.h"
+#include "host/blocks.h"
+#include "host/files.h"
+#include "host/paths.h"
+#include "host/texts.h"
+#include "maprun/command_line.h"
+#include "maprun/exits/outside_call.h"
+#include "maprun/host_calls.h"
+#include "maprun/outcome.h"
+#include "maprun/runner.h"
+
+namespace weft::maprun {
+namespace {
+
+constexpr size_t kLongestName = 260;
+constexpr int32_t kDeepest = 100;  ///< nested runs; a map that calls itself for ever is no crash
+
+/// Relative names start at the folder of the calling map; one without an extension gets that of maps.
+std::string PathOf(const OutsideCall& call) {
+    std::string name = call.command;
+    name.erase(std::max<size_t>(name.find_last_not_of(" \t\r\n") + 1, 1));
+    if (SplitPath(std::string_view(name)).extension.empty()) name += ".qmc";
+    return IsAbsolutePath(name) ? name : JoinPath(call.map.folder, name);
+}
+
+/// What the run gives back, and its code.
+bool Answer(OutsideCall& call, int32_t code, std::string_view wrong, std::string_view echo) {
+    constexpr size_t kLongestMessage = 90;
+    EXITPARAM& parameters = call.parameters;
+    Tell(parameters, code, CutText(ReturnText(code, wrong), kLongestMessage));
+    parameters.lpDataFromApp = echo.empty() ? nullptr : Block::CopyOf(echo.data(), echo.size()).Release();
+    parameters.dwFromLen = static_cast<uint32_t>(echo.size());
+    return true;
+}
+bool Refuse(OutsideCall& call, int32_t code, std::string_view wrong = {}) {
+    return Answer(call, code, wrong, std::to_string(code));
+}
+
+}  // namespace
+
+bool RunMapOfRule(OutsideCall& call) {
+    /// Blanks in front of the data, room for a command that is not needed here.
+    constexpr size_t kFront = 264;
+    if (call.command.size() > kLongestName) {
+        Tell(call.parameters, kMapOpenMapFailed, ReturnText(kMapOpenMapFailed));
+        return true;
+    }
+    if (call.command.empty() || call.command.size() == kLongestName)
+        return Refuse(call, kMapInvalidMapName, std::string(CutText(call.command, 90)) + "...");
+    const std::string path = PathOf(call);
+    if (!FileExists(path)) return Refuse(call, kMapOpenMapFailed);
+    if (call.run.depth >= kDeepest) return Refuse(call, kMapRunNoMemory);
+
+    if (!call.run.chain) call.run.chain = std::make_shared<RunChain>();
+    OwnedEntry& entry = call.run.chain->maps[path];
+    uint16_t error = 0;
+    if (!entry) entry = TakeEntry(path, error);
+    if (!entry) return Refuse(call, error);
+
+    RunCall child;
+    child.caller = Caller::RunFunction;
+    child.platform = " RUN Function for Linux";
+    child.names = call.run.names;
+    child.lock = call.run.lock;
+    child.parent = &call.files;
+    child.prepared = entry.get();
+    child.dump = call.run.dump;
+    child.resourceSettings = call.run.resourceSettings;
+    child.host = call.run.host;
+    child.depth = call.run.depth + 1;
+    child.chain = call.run.chain;
+    const std::string_view data = call.Data();
+    int32_t code = ReadMaps(data.substr(std::min(kFront, data.size())), child, path);
+    ShowStatus(call.files, Text("MappingRunFunction").c_str(), call.map.status);
+    for (MapRun& map : child.maps) code = RunOneMap(child, map);
+    ShowStatus(call.files, "", call.map.status);
+    return Answer(call, code, child.wrong, child.echo);
+}
+
+}  // namespace weft::maprun

@@ -1,0 +1,120 @@
+#include "maprun/host_calls.h"
+
+#include <algorithm>
+#include <limits>
+
+#include "host/clock.h"
+#include "host/files.h"
+#include "host/notices.h"
+#include "host/paths.h"
+#include "host/texts.h"
+#include "maprun/run_names.h"
+
+namespace weft::maprun {
+namespace {
+
+uint16_t NumberOf(const MapRun& map, const RunCard* card) {
+    return static_cast<uint16_t>(card ? map.IndexOf(*card) + 1 : 0);
+}
+
+bool IsWritten(const MapRun& map, const RunCard& card) {
+    if (!card.IsFile()) return false;
+    return !card.input || map.InfoOf(card).byFlag & CARD_ALSO_WRITTEN;
+}
+
+}  // namespace
+
+void NameNewFiles(const RunCall& call, MapRun& map) {
+    for (RunCard& card : map.cards) {
+        const std::optional<FileInfo> target = IsWritten(map, card) ? GetFileInfo(card.text) : std::nullopt;
+        if (!IsWritten(map, card) || (target && (target->isDevice || target->isFolder))) continue;
+        const std::string folder(SplitPath(std::string_view(card.text)).folder);
+        for (uint32_t attempt = 0; card.shadow.empty() || FileExists(card.shadow); ++attempt)
+            card.shadow = folder + ShadowName(call, map, card, attempt);
+    }
+}
+
+uint16_t TellBegin(const RunCall& call, MapRun& map) {
+    if (!call.host || !call.host->begins) return 0;
+    std::vector<HostFile> files;
+    if (map.options.bAuditOn && !map.AuditInMemory()) {
+        const std::string& fresh = map.temporaryAudit.empty() ? map.auditFile : map.temporaryAudit;
+        files.push_back({map.auditFile.c_str(), fresh.c_str(), 0, 0, map.options.bAppendLog != 0});
+    }
+    for (const RunCard& card : map.cards) {
+        if (!card.IsFile()) continue;
+        const char* fresh = card.shadow.empty() ? nullptr : card.shadow.c_str();
+        files.push_back({card.text.c_str(), fresh, NumberOf(map, &card), card.input, card.appends});
+    }
+    RunStart run{};
+    run.nInstance = call.host->nInstance;
+    run.nDepth = call.depth;
+    run.lpszMap = map.path.c_str();
+    run.lpszWorkPrefix = map.WorksInMemory() ? nullptr : map.workFiles.c_str();
+    run.lpCards = map.cardInfo.data();
+    run.nCards = static_cast<int32_t>(map.cardInfo.size());
+    run.lpFiles = files.data();
+    run.nFiles = static_cast<int32_t>(files.size());
+    return static_cast<uint16_t>(call.host->begins(call.host->user, &run));
+}
+
+void TellEnd(const RunCall& call, const MapRun& map, int32_t code, bool succeeded) {
+    if (!call.host || !call.host->ends) return;
+    std::vector<RunEndCard> cards;
+    for (const RunCard& card : map.cards) {
+        const uint64_t bytes = std::min<uint64_t>(card.reportedBytes, std::numeric_limits<uint32_t>::max());
+        const auto time = static_cast<uint32_t>(card.time / kNanosecondsPerSecond);
+        cards.push_back({static_cast<uint32_t>(bytes), time, card.adapterReturn});
+    }
+    const RunEnd run{call.host->nInstance,
+                     call.depth,
+                     code,
+                     succeeded,
+                     map.trouble.c_str(),
+                     cards.data(),
+                     static_cast<int32_t>(cards.size())};
+    call.host->ends(call.host->user, &run);
+}
+
+bool MayWait(const RunCall& call) {
+    return call.host && call.host->goesOn ? call.host->goesOn(call.host->user) != 0 : Pump() != 0;
+}
+
+void TellPlacing(const RunCall& call, const MapRun& map, const RunCard* card, bool isDone) {
+    constexpr int32_t kBefore = 5, kAfter = 6;
+    if (!call.host || !call.host->placing) return;
+    call.host->placing(call.host->user, call.host->nInstance, NumberOf(map, card), isDone ? kAfter : kBefore);
+}
+
+std::error_code RemoveSource(const RunCall& call, const std::string& path) {
+    if (!call.host || !call.host->remove) return RemoveFile(path);
+    const int32_t error = call.host->remove(call.host->user, path.c_str());
+    return error == 0 ? std::error_code() : make_error_code(std::errc::io_error);
+}
+
+void TellPhase(const RunCall& call, const MapRun& map, int32_t phase, const RunCard* card, const char* name) {
+    if (call.host && call.host->at) call.host->at(call.host->user, phase, NumberOf(map, card), name);
+}
+
+void TellTrace(const RunCall& call, int32_t number, const std::string& text) {
+    if (call.host && call.host->trace) call.host->trace(number, text.c_str(), call.host->nInstance, "mexit", 0);
+}
+
+void WriteTraceBanner(const RunCall& call, const MapRun& map, bool begins) {
+    constexpr int32_t kCommonFile = 3, kAppends = 2;
+    if (!call.host || call.host->nAdapterTrace != kCommonFile || !call.host->lpszAdapterTrace) return;
+    const bool isAnew = begins && call.depth == 0 && call.host->nAdapterTraceAction != kAppends;
+    const std::string line(8, call.depth == 0 ? '*' : '-');
+    File trace(call.host->lpszAdapterTrace, isAnew ? FileMode::Create : FileMode::Append);
+    trace.Write(FormatTemplate(
+        "%s%s Korvane Skyloom Weftmaker Map Adapter Trace File (%s-%s)%s%s\n%s\nInstance: %d  Map: "
+        "%s\n\n",
+        begins ? "" : "\n", line, call.depth == 0 ? "EXE" : "RUN", begins ? "START" : "END", begins ? " " : "", line,
+        CalendarText(LocalTime(NanosecondsSince1970())), call.host->nInstance, map.path));
+}
+
+void TellExitFailed(const RunCall& call, int32_t kind, int32_t code, const char* name) {
+    if (call.host && call.host->exitFailed) call.host->exitFailed(call.host->user, kind, code, name);
+}
+
+}  // namespace weft::maprun

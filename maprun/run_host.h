@@ -1,0 +1,94 @@
+/* Running maps for a host that watches over them, such as the Launcher: it hears of every file before it is opened and
+ * after it has its place, may refuse or end runs, and removes sources itself.
+ *
+ *     RunHost host = {.user = &run, .begins = OnBegin, .ends = OnEnd, .nInstance = 17};
+ *     uint16_t code = RunHostedMap(set, map, &host, &options, cards, cardCount, message, sizeof message);
+ *
+ * Maps that the RUN function starts below get the same record, with a depth of their own. All functions are called on
+ * the thread that runs the map; texts and records are valid during the call.
+ */
+#pragma once
+
+#include <stdint.h>
+
+#include "formats/calls/card_info.h"
+#include "formats/trace_callback.h"
+
+/* A file that the run may write, and a source that may be removed. */
+typedef struct HostFile {
+    const char* lpszPath;
+    const char* lpszNew; /* what is written until the run is settled; null for a source that is only read */
+    uint16_t wCard;      /* from 1 over the whole map, input cards first, as in all calls below; 0 the audit log */
+    uint8_t bInput;
+    uint8_t bAppends; /* the new data are added to what is there */
+} HostFile;
+
+typedef struct RunStart {
+    int32_t nInstance;
+    int32_t nDepth; /* 0 the host's own run; above: a map that RUN called */
+    const char* lpszMap;
+    const char* lpszWorkPrefix; /* beginning of the names of work files; null: none that others could meet */
+    const CARDINFO* lpCards;
+    int32_t nCards;
+    const HostFile* lpFiles;
+    int32_t nFiles;
+} RunStart;
+
+/* How a card ended, in the order of RunStart. */
+typedef struct RunEndCard {
+    uint32_t dwBytes; /* at most 0xFFFFFFFF */
+    uint32_t dwTime;  /* of the data, seconds since 1970 */
+    int32_t nStatus;  /* what the card's adapter returned; below 0 a failure */
+} RunEndCard;
+
+typedef struct RunEnd {
+    int32_t nInstance, nDepth;
+    int32_t nCode;           /* the run code; a warning that fails the map is negative */
+    int32_t bSucceeded;      /* with a warning that the map lets pass, too */
+    const char* lpszTrouble; /* the first file that failed and why, or the text of a FAIL function; may be empty */
+    const RunEndCard* lpCards;
+    int32_t nCards; /* 0 when the run ended before its cards were known */
+} RunEnd;
+
+/* Kinds of exitFailed. */
+enum {
+    HOST_EXIT_SOURCE = 1, /* GET of a rule or a card */
+    HOST_EXIT_TARGET = 2, /* PUT */
+    HOST_EXIT_RUN = 3,
+    HOST_EXIT_DBQUERY = 4,
+    HOST_EXIT_DBLOOKUP = 5,
+    HOST_EXIT_OTHER = 6
+};
+
+/* What a run is at. */
+enum {
+    HOST_AT_SOURCE = 1, /* an adapter gets an input card */
+    HOST_AT_INPUT = 2,  /* input cards are read and checked */
+    HOST_AT_TARGET = 3, /* an adapter takes an output card */
+    HOST_AT_OUTPUT = 4, /* output cards are built */
+    HOST_AT_RUN = 5,    /* a rule runs another map */
+    HOST_AT_EXIT = 6,   /* a rule calls a library or a database */
+    HOST_AT_PUT = 7     /* a rule hands data to an adapter */
+};
+
+/* Any function may be null. */
+typedef struct RunHost {
+    void* user;        /* first argument of all functions but trace */
+    int32_t nInstance; /* the host's number of the run; maps that it calls have the same */
+    /* Nothing is open yet. 0, or the run code with which the run ends at once; `ends` is then called as well. */
+    int32_t (*begins)(void* user, const RunStart* run);
+    void (*ends)(void* user, const RunEnd* run); /* everything is settled */
+    int32_t (*goesOn)(void* user);               /* 0 ends waiting for files that are in use */
+    /* A new file is about to take its place, or has it. Not told when it could not. */
+    void (*placing)(void* user, int32_t instance, uint16_t card, int32_t state); /* 5 before, 6 after */
+    int32_t (*remove)(void* user, const char* path); /* a source that is done with; 0 when it is gone */
+    void (*exitFailed)(void* user, int32_t kind, int32_t code, const char* name);
+    void (*at)(void* user, int32_t phase, uint16_t card, const char* name); /* HOST_AT_...; name of what is called */
+    TraceCallback trace;
+    const char* lpszAdapterTrace; /* the adapters' common trace file, or null */
+    int32_t nAdapterTrace;        /* map property 165: 1 each adapter's own, 2 none, 3 the common file */
+    int32_t nAdapterTraceAction;  /* map property 166: 2 append to it, else begin it anew */
+    /* Texts of cards hold no resource names any more, and no other spelling of a path is looked for. Only at depth 0.
+     */
+    int32_t bTextsAreFinal;
+} RunHost;

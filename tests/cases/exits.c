@@ -1,0 +1,49 @@
+/* A library whose entries and functions the rules of exits.case call. */
+
+#include <string.h>
+
+#include "formats/calls/exit_param.h"
+/* Of host/blocks.h, which is for C++. */
+void* BlockAlloc(size_t size);
+
+/* Answers a block. */
+void Reverse(EXITPARAM* call) {
+    const char* data = call->lpDataToApp;
+    char* answer = BlockAlloc(call->dwToLen);
+    for (uint32_t i = 0; i < call->dwToLen; ++i) answer[i] = data[call->dwToLen - 1 - i];
+    call->lpDataFromApp = answer;
+    call->dwFromLen = call->dwToLen;
+}
+
+/* Answers memory of its own. */
+void Constant(EXITPARAM* call) {
+    static char text[] = "!";
+    call->lpDataFromApp = text;
+    call->dwFromLen = 1;
+}
+
+void Refuse(EXITPARAM* call) {
+    call->nReturn = -7;
+    strcpy(call->szErrMsg, "refused");
+}
+
+/* Functions of rules, with what the parser asks about them. */
+int32_t GetParameterCount(const char* function) {
+    return strcmp(function, "join") == 0 ? 2 : -1;
+}
+int32_t GetInputParameter(const char* function, int32_t index) {
+    (void)function;
+    return index < 2 ? 11 : 0;
+}
+int32_t GetReturnType(const char* function) {
+    (void)function;
+    return 11;
+}
+void join(EXITPARAM* call) {
+    char** texts = call->lpv;
+    const size_t size = strlen(texts[0]) + strlen(texts[1]);
+    char* answer = BlockAlloc(size + 1);
+    strcat(strcpy(answer, texts[0]), texts[1]);
+    call->lpDataFromApp = answer;
+    call->dwFromLen = (uint32_t)size;
+}

@@ -1,0 +1,60 @@
+// A run that is recorded can be repeated where neither its map nor its data are.
+
+#include "maprun/dump_exit.h"
+
+#include "host/process.h"
+#include "tests/maprun/run_folder.h"
+
+namespace weft::test {
+namespace {
+
+class Dumps : public RunFolder {
+  protected:
+    Dumps() {
+        EXPECT_FALSE(CreateFolder(Path("dump")));
+        SetVariable("VRX_DUMP_EXIT_INI", Path("dump.ini"));
+    }
+    void Choose(const std::string& settings) {
+        Write("dump.ini", "DumpExitLocation=" + Path("dump") + "\r\n" + settings);
+        maprun::DumpExit::Forget();
+    }
+    int32_t Serve() const {
+        const std::string line = "'" + Path("Main") + "'";
+        MapServer server{};
+        server.lpszCommandLine = line.c_str();
+        return ServeMaps(&server);
+    }
+    std::vector<std::string> Kept() const { return ListFolder(Path("dump")).value(); }
+    bool LogSays(const std::string& text) const { return Read("dump/DumpExit.log").find(text) != std::string::npos; }
+};
+
+TEST_F(Dumps, ArePlayedBack) {
+    Choose("CreateDumpFiles=1\r\nPlaybackDumpFiles=0\r\nDumpAll=0\r\nDumpMap1=Main\r\nDumpMap3=Other\r\n");
+    EXPECT_EQ(Run().code, 0);
+    EXPECT_EQ(Read("Target.txt"), kInvoices);
+    EXPECT_EQ(Kept(), (std::vector<std::string>{"DumpExit.log", "DumpExit_Main_INPUT_1.0.0_FROM.txt", "Main.qmc",
+                                                "vrxDumpExit.ini"}));
+    EXPECT_EQ(Read("dump/DumpExit_Main_INPUT_1.0.0_FROM.txt"), Read("Source.txt"));
+
+    for (const char* name : {"Source.txt", "Target.txt"}) EXPECT_FALSE(RemoveFile(Path(name)));
+    Write("Main.qmc", "gone");
+    Choose("CreateDumpFiles=0\nPlaybackDumpFiles=1\nDumpAll=1\nPlaybackMapInstance=1\nPlaybackRunInstance=0\n");
+    EXPECT_EQ(Serve(), 0);
+    EXPECT_EQ(Read("dump/Playback_Main_OUTPUT_2.0.0_TO.txt"), kInvoices);
+    EXPECT_EQ(Read("Target.txt"), "(no file)");
+}
+
+TEST_F(Dumps, StayOffWithWrongSettings) {
+    for (const auto& [settings, reason] :
+         {std::pair{"CreateDumpFiles=1\nPlaybackDumpFiles=1\nDumpAll=1", "Both 'CreateDumpFiles'"},
+          {"CreateDumpFiles=0\nPlaybackDumpFiles=1\nDumpAll=1", "Playback only allowed from Command Server."},
+          {"CreateDumpFiles=1\nPlaybackDumpFiles=0\nDumpAll=0\nDumpMap2=Main", "no individual maps"}}) {
+        Choose(settings);
+        EXPECT_EQ(Run().code, 0);
+        EXPECT_TRUE(LogSays(reason)) << reason;
+        EXPECT_EQ(Kept(), std::vector<std::string>{"DumpExit.log"});
+    }
+}
+
+}  // namespace
+}  // namespace weft::test

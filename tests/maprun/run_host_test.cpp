@@ -1,0 +1,96 @@
+// What a host hears of the runs that it watches over.
+
+#include "maprun/run_host.h"
+
+#include "tests/maprun/run_folder.h"
+
+namespace weft::test {
+namespace {
+
+class HostedRuns : public RunFolder {
+  protected:
+    HostedRuns()
+        : set(LoadMapSet(Path("Main").append(".qmc").c_str(), &options, &cards, &cardCount, nullptr, nullptr, 0)) {
+        host.user = this;
+        host.nInstance = 17;
+        host.begins = [](void* user, const RunStart* run) {
+            HostedRuns& self = *static_cast<HostedRuns*>(user);
+            EXPECT_EQ(run->nInstance, 17);
+            EXPECT_EQ(run->nCards, 2);
+            self.Tell("begins", run->nDepth);
+            for (int32_t i = 0; i < run->nFiles; ++i) {
+                const HostFile& file = run->lpFiles[i];
+                EXPECT_FALSE(file.lpszNew && FileExists(file.lpszNew)) << file.lpszNew;
+                self.Tell(std::string(SplitPath(std::string_view(file.lpszPath)).Name()) + (file.lpszNew ? "+" : ""),
+                          file.wCard);
+            }
+            return self.refusal;
+        };
+        host.ends = [](void* user, const RunEnd* run) {
+            HostedRuns& self = *static_cast<HostedRuns*>(user);
+            self.Tell(run->bSucceeded ? "succeeded" : "failed", run->nCode);
+            for (int32_t i = 0; i < run->nCards; ++i) self.bytes.push_back(run->lpCards[i].dwBytes);
+        };
+        host.placing = [](void* user, int32_t, uint16_t card, int32_t state) {
+            static_cast<HostedRuns*>(user)->Tell(state == 5 ? "places" : "placed", card);
+        };
+        host.remove = [](void* user, const char* path) {
+            static_cast<HostedRuns*>(user)->Tell("removes", 0);
+            return RemoveFile(path).value();
+        };
+    }
+    ~HostedRuns() override { FreeMapSet(set, options, 0); }
+
+    void Tell(std::string_view what, int number) { story.append(what).append(" ") += std::to_string(number) + "\n"; }
+    int Run() {
+        story.clear();
+        bytes.clear();
+        return RunHostedMap(set, nullptr, &host, options, cards, cardCount, nullptr, 0);
+    }
+
+    EXEOPTS* options = nullptr;
+    CARDINFO* cards = nullptr;
+    uint16_t cardCount = 0;
+    RunCallerRecord* set;
+    RunHost host{};
+    int32_t refusal = 0;
+    std::string story;
+    std::vector<uint32_t> bytes;
+};
+
+TEST_F(HostedRuns, AreToldFromTheirFilesToTheirEnd) {
+    ASSERT_TRUE(set);
+    options->bAuditOn = options->dwAuditLog = 1;
+    cards[0].wMapSuccessAction = 2;  // delete
+    EXPECT_EQ(Run(), 0);
+    EXPECT_EQ(story,
+              "begins 0\nMain.log+ 0\nSource.txt 1\nTarget.txt+ 2\n"
+              "places 2\nplaced 2\nplaces 0\nplaced 0\nremoves 0\nsucceeded 0\n");
+    EXPECT_EQ(bytes, (std::vector<uint32_t>{21, uint32_t(kInvoices.size())}));
+    EXPECT_EQ(Read("Target.txt"), kInvoices);
+    EXPECT_EQ(Names(), (std::vector<std::string>{"Main.log", "Main.qmc", "Target.txt"}));
+
+    EXPECT_EQ(Run(), kMapOpenInputFailed);
+    EXPECT_EQ(story, "begins 0\nMain.log+ 0\nSource.txt 1\nTarget.txt+ 2\nplaces 0\nplaced 0\nfailed 12\n");
+    EXPECT_EQ(Read("Target.txt"), kInvoices);
+}
+
+TEST_F(HostedRuns, LeaveNoTraceWhenRefused) {
+    constexpr int32_t kRefusal = 73;
+    refusal = kRefusal;
+    options->bAuditOn = options->dwAuditLog = 1;
+    EXPECT_EQ(Run(), kRefusal);
+    EXPECT_TRUE(story.ends_with("failed 73\n")) << story;
+    EXPECT_EQ(Names(), (std::vector<std::string>{"Main.qmc", "Source.txt"}));
+}
+
+/// A name that came from outside is that name and no other.
+TEST_F(HostedRuns, TakeFinalTextsAsTheyAre) {
+    CopyText(cards[0].szFileName, sizeof cards[0].szFileName, Path("SOURCE.txt"));
+    EXPECT_EQ(Run(), 0);
+    host.bTextsAreFinal = 1;
+    EXPECT_EQ(Run(), kMapOpenInputFailed);
+}
+
+}  // namespace
+}  // namespace weft::test

@@ -5,7 +5,8 @@
  *         qpiEncoderFreeData("pgp", result);
  *     }
  *
- * A plug-in exports one of the two records below under the name <name>_encoder_config. What the encoder answers is
+ * A name is that of an adapter (formats/adapters.h), whose plug-in
+ * exports one of the two records below, for example as pgpadapter_encoder_config. What the encoder answers is
  * handed on; QPI_LIBRARY_LOAD_FAILED tells that there is none.
  */
 #pragma once

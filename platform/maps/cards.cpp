@@ -45,11 +45,17 @@ int CreateAdapter(CQpiCard& card, QPIOBJ** adapter) {
     return result;
 }
 
-/// False while a connection uses the adapter, which then lives on.
-bool DestroyAdapter(CQpiAdapter* adapter, int trace) {
-    if (!adapter->IsPart()) return TheResourceManager().RMDestroyAdapterObject(adapter, trace) != QPI_ILLEGAL_CALL;
+/// False while the adapter is in use; it then lives on.
+bool DestroyAdapter(CQpiAdapter* adapter) {
+    if (!adapter->IsPart()) return TheResourceManager().RMDestroyAdapterObject(adapter, 0) != QPI_ILLEGAL_CALL;
     std::unique_ptr<CQpiAdapter> owned(adapter);
     return true;
+}
+
+/// From now on the adapter belongs to the resource manager, which ends its work.
+void LetGo(CQpiAdapter* adapter) {
+    adapter->Detach();
+    TheResourceManager().RMDestroyAdapterObject(adapter, 1);
 }
 
 }  // namespace
@@ -57,7 +63,7 @@ bool DestroyAdapter(CQpiAdapter* adapter, int trace) {
 CQpiCard::~CQpiCard() {
     kept_.push_back(adapter_);
     for (CQpiAdapter* adapter : kept_)
-        if (adapter && !DestroyAdapter(adapter, 1)) adapter->Detach();
+        if (adapter && !DestroyAdapter(adapter)) LetGo(adapter);
 }
 
 // --- Properties -----------------------------------------------------------------------------------------------------
@@ -144,7 +150,7 @@ CQpiObject& CQpiCard::AdapterBelow() {
 void CQpiCard::_UnloadAdapter() {
     if (!adapter_) return;
     kept_.reserve(kept_.size() + 1);
-    if (!DestroyAdapter(adapter_, 0)) kept_.push_back(adapter_);
+    if (!DestroyAdapter(adapter_)) kept_.push_back(adapter_);
     adapter_ = nullptr;
 }
 

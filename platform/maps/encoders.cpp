@@ -2,9 +2,10 @@
 
 #include <variant>
 
+#include "formats/adapters.h"
+#include "host/libraries.h"
 #include "host/texts.h"
 #include "platform/base/entry.h"
-#include "platform/maps/outer_libraries.h"
 
 using namespace weft;
 using namespace weft::platform;
@@ -14,9 +15,21 @@ namespace {
 /// The record of either form; null when there is no such encoder.
 using Encoder = std::variant<std::nullptr_t, const QPI_ENCODER*, const QPI_ENCODER_FAMILY*>;
 
+/// The record that the plug-in of this name exports; null without one. Plug-ins stay loaded.
+const void* FindRecord(const char* name) {
+    const uint16_t adapter = GetAdptFromString(name);
+    const bool isJava = !GetAdptString(adapter, AdapterText::JavaAlias).empty();
+    const std::string path(isJava ? "platformjni" : GetAdptString(adapter, AdapterText::Library));
+    if (path.empty()) return nullptr;
+    Library library(path);
+    const void* record = library ? library.Find(PluginRecordName(path) + "_encoder_config") : nullptr;
+    if (record) library.Detach();
+    return record;
+}
+
 Encoder Load(const char* name) {
-    void *library = nullptr, *reserved = nullptr, *record = nullptr;
-    if (TheAdapterLibrary().LoadEncoder(name, &library, &reserved, &record) != 0 || !record) return nullptr;
+    const void* record = FindRecord(name);
+    if (!record) return nullptr;
     switch (*static_cast<const unsigned*>(record)) {
         case QPI_ENCODER_LAYOUT:
             return static_cast<const QPI_ENCODER*>(record);
@@ -24,15 +37,6 @@ Encoder Load(const char* name) {
             return static_cast<const QPI_ENCODER_FAMILY*>(record);
         default:
             Refuse(QPI_LIBRARY_LOAD_FAILED);
-    }
-}
-
-/// Null also without the library that knows the encoders.
-Encoder LoadIfThere(const char* name) {
-    try {
-        return Load(name);
-    } catch (const CQpiException&) {
-        return nullptr;
     }
 }
 
@@ -68,7 +72,7 @@ int qpiEncoderErrorLookup(const char* encoder, int code, char* buffer, unsigned*
         Require(buffer);
         Require(size);
         const char* text = nullptr;
-        const Encoder found = LoadIfThere(encoder);
+        const Encoder found = Load(encoder);
         if (const auto* single = std::get_if<const QPI_ENCODER*>(&found)) {
             if ((*single)->ErrorText) text = (*single)->ErrorText(code);
         } else if (const auto* family = std::get_if<const QPI_ENCODER_FAMILY*>(&found)) {

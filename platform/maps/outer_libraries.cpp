@@ -63,12 +63,6 @@ const ResourceManager& TheResourceManager() {
     });
 }
 
-const AdapterLibrary& TheAdapterLibrary() {
-    static Immortal<Binding<AdapterLibrary>> binding;
-    return binding->Get("adaptcore",
-                        [](AdapterLibrary& adapters, auto bind) { bind(adapters.LoadEncoder, "LoadEncoder"); });
-}
-
 const EngineLibrary& TheEngine() {
     static Immortal<Binding<EngineLibrary>> binding;
     return binding->Get("mapengine", [](EngineLibrary& engine, auto bind) {

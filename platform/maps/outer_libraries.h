@@ -31,16 +31,10 @@ const RunLibrary& TheRunLibrary();
 struct ResourceManager {
     /// 0, or a result code and no adapter.
     int (*RMCreateAdapterObject)(QPIOBJ* card, int adapterId, QPIOBJ** adapter);
-    /// QPI_ILLEGAL_CALL while a connection uses the adapter, which then lives on.
-    int (*RMDestroyAdapterObject)(QPIOBJ* adapter, int trace);
+    /// QPI_ILLEGAL_CALL while the adapter is in use, and it lives on; with `force`, as the resource manager's own.
+    int (*RMDestroyAdapterObject)(QPIOBJ* adapter, int force);
 };
 const ResourceManager& TheResourceManager();
-
-struct AdapterLibrary {
-    /// 0 and the encoder's record; the two words are the library's own.
-    int (*LoadEncoder)(const char* name, void** library, void** reserved, void** record);
-};
-const AdapterLibrary& TheAdapterLibrary();
 
 struct EngineLibrary {
     decltype(&::GetData) GetData;

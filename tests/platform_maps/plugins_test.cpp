@@ -1,13 +1,15 @@
-// Adapters and encoders, with small libraries in place of the resource manager and the adapter library.
+// Adapters and encoders, with small plug-ins.
 
 #include <gtest/gtest.h>
 
 #include "host/files.h"
 #include "host/libraries.h"
+#include "host/process.h"
 #include "platform/adapters.h"
 #include "platform/encoders.h"
 #include "platform/maps.h"
 #include "platform/messages.h"
+#include "resources/resourcehub.h"
 #include "tests/host/scratch_folder.h"
 
 namespace weft::test {
@@ -15,16 +17,23 @@ namespace {
 
 constexpr int kAdapter = 150;
 
+/// Where the adapters of users are looked for.
+const bool kHasHome = [] {
+    SetVariable("VRX_HOME", PLUGINS);
+    return true;
+}();
+
 std::string LastError() {
     const char *text, *function;
     qpiGetLastError(&text, &function, nullptr);
     return std::string(text) + " in " + function;
 }
 
-/// Cards of a map whose adapters a stand-in makes.
+/// Cards of a map whose adapters answer with their command.
 class Plugins : public testing::Test {
   protected:
     Plugins() {
+        table = InitTable(nullptr, nullptr);
         const CARDINFO cards[] = {{.wCard = 1, .wIOType = kAdapter, .byFlag = CARD_INPUT, .szFileName = "-cmd in"},
                                   {.wCard = 2, .wIOType = kAdapter, .bIgnoreAdapterWarnings = 1}};
         const EXEOPTS options{};
@@ -38,9 +47,10 @@ class Plugins : public testing::Test {
         map = nullptr;
         EXPECT_EQ(Variable("adapterCount"), 0);
         qpiObjectDestroy(connection);
+        DestroyTable(table);
     }
     static int& Variable(const std::string& name) {
-        static Library manager(STANDINS "libresourcehub.so");
+        static Library manager(PLUGINS "libansweringadapter.so");
         return *static_cast<int*>(manager.Find(name));
     }
     QPIOBJ* AdapterOf(CQpiCard* card) {
@@ -53,18 +63,19 @@ class Plugins : public testing::Test {
     std::unique_ptr<CQpiMap> map;
     CQpiCard *input, *output;
     QPIOBJ* connection = nullptr;
+    RMTable* table = nullptr;
 };
 
 TEST(PluginsThatAreMissing, AreTold) {
     CQpiCard card;
     QPIOBJ* adapter = nullptr;
     card.OverrideAdapter(nullptr, kAdapter);
-    EXPECT_EQ(qpiCardGetAdapterObject(&card, &adapter), QPI_LIBRARY_LOAD_FAILED);
-    EXPECT_EQ(LastError(), "Failed to load library in CQpiLoadLibraries::EnsureLoaded");
-    EXPECT_EQ(qpiEncoderFreeData("reverse", nullptr), QPI_LIBRARY_LOAD_FAILED);
+    EXPECT_EQ(qpiCardGetAdapterObject(&card, &adapter), QPI_ILLEGAL_CALL) << "the resource manager is not open";
+    EXPECT_EQ(LastError(), "Illegal function call in CQpiCard::_EnsureAdapterLoaded");
+    EXPECT_EQ(qpiEncoderFreeData("none", nullptr), QPI_LIBRARY_LOAD_FAILED);
     char text[100] = "";
     unsigned size = sizeof text;
-    EXPECT_EQ(qpiEncoderErrorLookup("reverse", -8, text, &size), 0);
+    EXPECT_EQ(qpiEncoderErrorLookup("none", -8, text, &size), 0);
     EXPECT_STREQ(text, "Null argument");
 }
 
@@ -129,7 +140,7 @@ TEST_F(Plugins, ChangeWithTheirCard) {
     EXPECT_EQ(type, CARD_ADAPTER_FILE);
     EXPECT_EQ(Variable("adapterCount"), 0);
     EXPECT_EQ(qpiCardOverrideAdapter(input, nullptr, kAdapter + 1), 0);
-    EXPECT_EQ(qpiCardGetAdapterObject(input, &adapter), QPI_NOT_SUPPORTED) << "what the resource manager said";
+    EXPECT_EQ(qpiCardGetAdapterObject(input, &adapter), QPI_NO_MEMORY) << "what the resource manager said";
 }
 
 /// An adapter that a connection still uses outlives its card and keeps its settings.
@@ -156,7 +167,6 @@ TEST_F(Plugins, OutliveTheirCardWhileInUse) {
 }
 
 TEST_F(Plugins, EncodeData) {
-    const Library library(STANDINS "libadaptcore.so");
     void* result = nullptr;
     int length = 0;
     EXPECT_EQ(qpiEncoderExecute("reverse", "abc", 3, "x", &result, &length), 5);

@@ -1,9 +1,9 @@
-/* In place of the resource manager: makes adapters that answer with the command line of their card. */
+/* An adapter that answers with the command line of its card. */
 #include <string.h>
 
 #include "platform/platform.h"
 
-/* What a test may set: a connection uses the adapters, so that they cannot go. */
+/* What a test may set: the adapters are still needed and cannot go. */
 WEFT_EXPORT int adaptersAreInUse;
 WEFT_EXPORT int adapterCount;
 
@@ -52,16 +52,17 @@ static const QPI_ADAPTER_VTABLE operations = {.size = QPI_ADAPTER_VTABLE_LAYOUT,
                                               .Put = Put,
                                               .ValidateConnection = ValidateConnection};
 
-WEFT_EXPORT int RMCreateAdapterObject(QPIOBJ* card, int adapterId, QPIOBJ** adapter) {
-    enum { kKnownAdapter = 150 };
-    if (adapterId != kKnownAdapter) return QPI_NOT_SUPPORTED;
+static int CreateAdapter(QPIOBJ** adapter, QPIOBJ* card) {
     ++adapterCount;
     return qpiAdapterCreate(adapter, card, &operations);
 }
 
-WEFT_EXPORT int RMDestroyAdapterObject(QPIOBJ* adapter, int trace) {
-    (void)trace;
+static int DestroyAdapter(QPIOBJ* adapter) {
     if (adaptersAreInUse) return QPI_ILLEGAL_CALL;
     --adapterCount;
     return qpiObjectDestroy(adapter);
 }
+
+WEFT_EXPORT QPI_ADAPTER_CONFIG answeringadapter_config = {.size = QPI_ADAPTER_CONFIG_LAYOUT,
+                                                          .CreateAdapterInstance = CreateAdapter,
+                                                          .DestroyAdapterInstance = DestroyAdapter};

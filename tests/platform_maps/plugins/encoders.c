@@ -1,4 +1,4 @@
-/* In place of the adapter library: knows a few encoders. */
+/* A few encoders, each known by a name of its own. */
 #include <stdio.h>
 #include <stdlib.h>
 #include <string.h>
@@ -40,15 +40,7 @@ static int Lookup(const char* encoder, int code, char* buffer, unsigned* size) {
     return 0;
 }
 
-WEFT_EXPORT int LoadEncoder(const char* name, void** library, void** reserved, void** record) {
-    static QPI_ENCODER reverse = {QPI_ENCODER_LAYOUT, Reverse, Free, NULL, Text};
-    static QPI_ENCODER silent = {QPI_ENCODER_LAYOUT, Reverse, Free, NULL, NULL};
-    static QPI_ENCODER_FAMILY family = {QPI_ENCODER_FAMILY_LAYOUT, {NULL}, Name, FreeOfFamily, Lookup};
-    static unsigned unknown = 24;
-    (void)library, (void)reserved;
-    if (strcmp(name, "reverse") == 0) *record = &reverse;
-    if (strcmp(name, "silent") == 0) *record = &silent;
-    if (strcmp(name, "family") == 0) *record = &family;
-    if (strcmp(name, "unknown") == 0) *record = &unknown;
-    return 0;
-}
+WEFT_EXPORT QPI_ENCODER reverse_encoder_config = {QPI_ENCODER_LAYOUT, Reverse, Free, NULL, Text};
+WEFT_EXPORT QPI_ENCODER silent_encoder_config = {QPI_ENCODER_LAYOUT, Reverse, Free, NULL, NULL};
+WEFT_EXPORT QPI_ENCODER_FAMILY family_encoder_config = {QPI_ENCODER_FAMILY_LAYOUT, {NULL}, Name, FreeOfFamily, Lookup};
+WEFT_EXPORT unsigned unknown_encoder_config = 24;

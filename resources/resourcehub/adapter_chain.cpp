@@ -1,0 +1,246 @@
+#include "resources/resourcehub/adapter_chain.h"
+
+#include <stdexcept>
+
+#include "resources/resourcehub/command_words.h"
+#include "resources/resourcehub/hub.h"
+#include "resources/resourcehub/object_values.h"
+#include "resources/resourcehub/transfer.h"
+
+namespace weft::resources {
+namespace {
+
+constexpr struct {
+    std::string_view option;
+    ChainRole role;
+} kOptions[] = {{"-ENCODE", ChainRole::Encode}, {"-DECODE", ChainRole::Decode}, {"-TRANSPORT", ChainRole::Transport}};
+
+constexpr const char* kBadCommand = "RMParseChainingAdapterCommand fails:  Bad command line";
+
+/// Behind the parenthesis that closes the one at `open`; npos when none does.
+size_t BehindParentheses(std::string_view text, size_t open) {
+    char quote = '\0';
+    int depth = 0;
+    for (size_t at = open; at < text.size(); ++at) {
+        const char c = text[at];
+        if (quote) {
+            if (c == quote) quote = '\0';
+        } else if (c == '"' || c == '\'') {
+            quote = c;
+        } else if (c == '(') {
+            ++depth;
+        } else if (c == ')' && --depth == 0) {
+            return at + 1;
+        }
+    }
+    return std::string_view::npos;
+}
+
+}  // namespace
+
+std::optional<ChainedCommand> ReadChainedCommand(const std::string& command) {
+    for (const auto& [option, role] : kOptions) {
+        const std::optional<CommandWord> word = FindOption(command, option);
+        const std::optional<CommandWord> next = word ? NextWord(command, word->end) : std::nullopt;
+        if (!next || command[next->begin] == '-') continue;
+        const size_t open = command.find('(', next->begin);
+        const size_t end = open == std::string::npos ? open : BehindParentheses(command, open);
+        if (end == std::string::npos) throw std::invalid_argument(kBadCommand);
+        ChainedCommand chained{.role = role};
+        chained.adapter = command.substr(next->begin, command.find_last_not_of(" \t", open - 1) + 1 - next->begin);
+        chained.command = command.substr(open + 1, end - open - 2);
+        chained.rest = command.substr(0, word->begin) + command.substr(end);
+        chained.rest.erase(chained.rest.find_last_not_of(" \t") + 1);
+        // What a listener of the transport got is for the transport.
+        if (role == ChainRole::Transport)
+            if (const std::optional<std::string> event = TakeOption(chained.rest, "-event"))
+                chained.command += " -event " + *event;
+        return chained;
+    }
+    return std::nullopt;
+}
+
+ChainedCard::ChainedCard(QPIOBJ* firstAdapter, const ChainedCommand& chained)
+    : role(chained.role), record_(std::make_unique<CARDINFO>()), map_(MapOf(firstAdapter)) {
+    const auto Require = [](int result) {
+        if (result < 0) throw std::runtime_error(qpiErrorGetText(result));
+    };
+    Require(qpiCardGetCardInfo(CardOf(firstAdapter), record_.get()));
+    record_->lpCardData = nullptr;
+    if (chained.command.size() >= sizeof record_->szFileName) throw std::length_error(kBadCommand);
+    CopyText(record_->szFileName, sizeof record_->szFileName, chained.command);
+    Require(qpiMapAttachCard(map_, &card_, record_.get()));
+    try {
+        QPIOBJ* adapter = nullptr;
+        Require(qpiCardOverrideAdapter(card_, chained.adapter.c_str(), 0));
+        Require(qpiCardGetAdapterObject(card_, &adapter));
+        adapter_ = TheAdapterObjects().Find(adapter);
+        if (!adapter_) throw std::runtime_error(kBadCommand);
+        if (role == ChainRole::Transport)
+            SetInteger(adapter, QPI_ADAPT_CONTEXT, IntegerOf(firstAdapter, QPI_ADAPT_CONTEXT));
+    } catch (...) {
+        qpiMapDetachCard(map_, card_);
+        throw;
+    }
+}
+
+ChainedCard::~ChainedCard() {
+    adapter_ = nullptr;
+    qpiMapDetachCard(map_, card_);
+}
+
+// --- Data on their way through both ---------------------------------------------------------------------------------
+
+namespace {
+
+/// A failure that ends the way; its text is told already.
+struct Failure {
+    int32_t result;
+};
+
+void Check(int32_t result) {
+    if (result < 0) throw Failure{result};
+}
+
+QPIOBJ* StreamOf(QPIOBJ* adapter, int property) {
+    QPIOBJ* stream = nullptr;
+    Check(qpiPropertyGetObject(adapter, property, 0, &stream));
+    return stream;
+}
+
+void CopyStream(const AdapterRecord& from, int property, const AdapterRecord& to, int targetProperty) {
+    QPIOBJ *source = StreamOf(from.object, property), *target = StreamOf(to.object, targetProperty), *page = nullptr;
+    Check(qpiStreamSeek(source, 0, QPI_SEEK_START));
+    Check(qpiStreamSetSize(target, 0));
+    int isEnd = 0;
+    while (qpiStreamIsEnd(source, &isEnd) == QPI_SUCCESS && !isEnd) {
+        char* data = nullptr;
+        int size = 0;
+        Check(qpiStreamReadPage(source, &page));
+        Check(qpiStreamPageGetInfo(page, &data, &size));
+        Check(qpiStreamWrite(target, data, size));
+    }
+    Check(qpiStreamSeek(target, 0, QPI_SEEK_START));
+}
+
+/// One pass through an adapter that codes data: from its input stream into its output stream.
+void Code(Hub& hub, AdapterRecord& coder, std::string_view option) {
+    const std::string command = TextOf(coder.object, QPI_ADAPT_COMMAND_LINE);
+    const int result = qpiPropertySetText(coder.object, QPI_ADAPT_COMMAND_LINE, 0,
+                                          std::string(command).append(" ").append(option).c_str(), 0);
+    if (result < 0) {
+        SetLastError(kBadCommand);
+        throw Failure{RM_REFUSED};
+    }
+    uint8_t flags = RM_CALL_DATA;
+    int32_t coded = MoveData(hub, coder, Direction::Get, flags);
+    if (flags & RM_TRANSACTION_OPEN) {
+        flags = RM_CALL_END;
+        const int32_t ended = MoveData(hub, coder, Direction::Get, flags);
+        if (coded >= 0) coded = ended;
+    }
+    SetText(coder.object, QPI_ADAPT_COMMAND_LINE, command);
+    Check(coded);
+}
+
+int32_t MoveThroughBoth(Hub& hub, AdapterRecord& first, ChainedCard& chain, Direction direction, uint8_t& flags) {
+    AdapterRecord& second = chain.Adapter();
+    const bool isSource = direction == Direction::Get;
+    int inputSize = 0;
+    Check(qpiStreamGetSize(StreamOf(first.object, QPI_ADAPT_INPUT_STREAM), &inputSize));
+    const bool sends = !isSource || inputSize > 0;
+    if (chain.role == ChainRole::Transport) {
+        if (sends) {
+            Code(hub, first, "-ENCODE");
+            CopyStream(first, QPI_ADAPT_OUTPUT_STREAM, second, QPI_ADAPT_INPUT_STREAM);
+        }
+        const int32_t result = MoveData(hub, second, direction, flags);
+        if (result < 0 || !isSource) return result;
+        CopyStream(second, QPI_ADAPT_OUTPUT_STREAM, first, QPI_ADAPT_INPUT_STREAM);
+        Code(hub, first, "-DECODE");
+        return result;
+    }
+    if (chain.role == ChainRole::Encode && sends) {
+        CopyStream(first, QPI_ADAPT_INPUT_STREAM, second, QPI_ADAPT_INPUT_STREAM);
+        Code(hub, second, "-ENCODE");
+        CopyStream(second, QPI_ADAPT_OUTPUT_STREAM, first, QPI_ADAPT_INPUT_STREAM);
+    }
+    const int32_t result = MoveData(hub, first, direction, flags);
+    if (result < 0 || chain.role != ChainRole::Decode) return result;
+    CopyStream(first, QPI_ADAPT_OUTPUT_STREAM, second, QPI_ADAPT_INPUT_STREAM);
+    Code(hub, second, "-DECODE");
+    CopyStream(second, QPI_ADAPT_OUTPUT_STREAM, first, QPI_ADAPT_OUTPUT_STREAM);
+    return result;
+}
+
+void CheckContext(QPIOBJ* adapter, ChainRole role) {
+    const int context = IntegerOf(adapter, QPI_ADAPT_CONTEXT);
+    if (role == ChainRole::Encode && context == kSourceCard)
+        throw std::invalid_argument("RMEncodeDecodeResource:  Bad context for -encode");
+    if (role == ChainRole::Decode && (context == kTargetCard || context == kPutOfRule))
+        throw std::invalid_argument("RMEncodeDecodeResource:  Bad context for -decode");
+}
+
+/// The card's command for the time of a call.
+class OwnCommand {
+  public:
+    OwnCommand(QPIOBJ* adapter, const std::string& command)
+        : adapter_(adapter), whole_(TextOf(adapter, QPI_ADAPT_COMMAND_LINE)) {
+        SetText(adapter, QPI_ADAPT_COMMAND_LINE, command);
+    }
+    OwnCommand(const OwnCommand&) = delete;
+    ~OwnCommand() { SetText(adapter_, QPI_ADAPT_COMMAND_LINE, whole_); }
+
+  private:
+    QPIOBJ* adapter_;
+    const std::string whole_;
+};
+
+int32_t MoveThrough(Hub& hub, AdapterRecord& record, Direction direction, uint8_t& flags) {
+    const bool settles = flags == RM_CALL_END || flags == RM_CALL_END_BURST;
+    const bool isLast = flags == RM_CALL_END;
+    if (settles) {
+        const bool isTransported = record.chain && record.chain->role == ChainRole::Transport;
+        const int32_t result = MoveData(hub, isTransported ? record.chain->Adapter() : record, direction, flags);
+        if (isLast) record.chain = nullptr;
+        return result;
+    }
+    const std::optional<ChainedCommand> chained = ReadChainedCommand(TextOf(record.object, QPI_ADAPT_COMMAND_LINE));
+    if (!chained) return MoveData(hub, record, direction, flags);
+    CheckContext(record.object, chained->role);
+    const OwnCommand command(record.object, chained->rest);
+    if (!record.chain) record.chain = std::make_unique<ChainedCard>(record.object, *chained);
+    int32_t result;
+    try {
+        result = MoveThroughBoth(hub, record, *record.chain, direction, flags);
+    } catch (const Failure& failure) {
+        result = failure.result;
+    }
+    if (!(flags & RM_TRANSACTION_OPEN)) record.chain = nullptr;
+    return result;
+}
+
+}  // namespace
+
+int32_t MoveResource(const RMTable* table, QPIOBJ* adapter, Direction direction, uint8_t* flags) {
+    const Visit visit(table);
+    if (!visit) {
+        SetLastError("RMGetPutResource:  Invalid hPT handle");
+        return RM_REFUSED;
+    }
+    const std::shared_ptr<AdapterRecord> record = TheAdapterObjects().Find(adapter);
+    if (!record || !flags) {
+        SetLastError(adapter ? "RMGetPutResource:  Invalid adapter object." : "RMGetPutResource:  Invalid hAdapter");
+        return RM_REFUSED;
+    }
+    const AdapterInUse use(*record);
+    try {
+        return MoveThrough(*visit, *record, direction, *flags);
+    } catch (const std::exception& error) {
+        SetLastError(error.what());
+        *flags = 0;
+        return RM_REFUSED;
+    }
+}
+
+}  // namespace weft::resources

@@ -1,0 +1,100 @@
+#include "resources/resourcehub/adapter_types.h"
+
+#include "formats/adapters.h"
+#include "platform/messages.h"
+#include "resources/resourcehub/hub.h"
+#include "resources/resourcehub/old_adapters.h"
+#include "resources/resourcehub/plugin_calls.h"
+
+namespace weft::resources {
+namespace {
+
+constexpr const char* kModule = "rmadpt";
+
+/// Adapters with objects and operations of their own.
+class ObjectAdapterType final : public AdapterType {
+  public:
+    using AdapterType::AdapterType;
+    ~ObjectAdapterType() override {
+        if (isStarted_ && config_.DestroyLibrary) config_.DestroyLibrary();
+    }
+
+    int Start() override {
+        const int result = config_.InitializeLibrary ? config_.InitializeLibrary() : QPI_SUCCESS;
+        isStarted_ = result >= 0;
+        return result;
+    }
+    int CreateAdapter(QPIOBJ*& adapter, QPIOBJ* card) override { return config_.CreateAdapterInstance(&adapter, card); }
+    int DestroyAdapter(QPIOBJ* adapter) override {
+        return config_.DestroyAdapterInstance ? config_.DestroyAdapterInstance(adapter) : int(QPI_ILLEGAL_CALL);
+    }
+    int CreateConnection(QPIOBJ*& connection) override {
+        return config_.CreateConnectionInstance ? config_.CreateConnectionInstance(&connection) : int(QPI_ILLEGAL_CALL);
+    }
+    int DestroyConnection(QPIOBJ* connection) override {
+        return config_.DestroyConnectionInstance ? config_.DestroyConnectionInstance(connection)
+                                                 : int(QPI_ILLEGAL_CALL);
+    }
+    int Get(QPIOBJ* adapter, QPIOBJ* connection, bool) override { return qpiAdaptGet(adapter, connection); }
+    int Put(QPIOBJ* adapter, QPIOBJ* connection, bool) override { return qpiAdaptPut(adapter, connection); }
+    bool IsOpen(QPIOBJ*) const override { return true; }
+
+    int CombinedListen(QPIOBJ* adapters, QPIOBJ* connection) override {
+        if (config_.CombinedListen) return config_.CombinedListen(adapters, connection);
+        QPIOBJ* first = nullptr;
+        qpiAdaptCollGotoFirst(adapters);
+        const int result = qpiAdaptCollGetNext(adapters, &first);
+        return result < 0 ? result : qpiAdaptListen(first, connection);
+    }
+
+  private:
+    bool isStarted_ = false;
+};
+
+std::shared_ptr<AdapterType> LoadPlugin(uint16_t id) {
+    constexpr const char* kJavaLibrary = "platformjni";
+    const std::string name(GetAdptString(id, AdapterText::ShortName)), java(GetAdptString(id, AdapterText::JavaAlias));
+    const std::string path = java.empty() ? std::string(GetAdptString(id, AdapterText::Library)) : kJavaLibrary;
+    if (path.empty()) return nullptr;
+    Library library(path);
+    if (!library) return nullptr;
+
+    const QPI_ADAPTER_CONFIG* config = nullptr;
+    if (!java.empty()) {
+        if (auto* make = library.Find<const QPI_ADAPTER_CONFIG*(const char*)>("platformjniGetConfig"))
+            config = make(java.c_str());
+    } else {
+        config = static_cast<const QPI_ADAPTER_CONFIG*>(library.Find(PluginRecordName(path) + "_config"));
+    }
+    if (!config || config->size != QPI_ADAPTER_CONFIG_LAYOUT) return nullptr;
+
+    std::shared_ptr<AdapterType> type;
+    if (config->CreateAdapterInstance) {
+        type = std::make_shared<ObjectAdapterType>(id, name, *config, !java.empty());
+    } else {
+        type = LoadOldAdapters(id, name, *config, library, PluginRecordName(path));
+    }
+    if (type) library.Detach();
+    return type;
+}
+
+}  // namespace
+
+AdapterType::AdapterType(uint16_t id, std::string name, const QPI_ADAPTER_CONFIG& config, bool isJava)
+    : config_(config), id_(id), name_(std::move(name)), isJava_(isJava) {}
+
+std::shared_ptr<AdapterType> AdapterTypes::Get(uint16_t id, int& result) {
+    const std::lock_guard guard(lock_);
+    result = QPI_SUCCESS;
+    if (const auto found = types_.find(id); found != types_.end()) return found->second;
+    std::shared_ptr<AdapterType> type = LoadPlugin(id);
+    result = type ? CallPlugin(hub_, PluginCall::Init, {*type}, [&] { return type->Start(); }) : int(QPI_NO_MEMORY);
+    if (result < 0) {
+        hub_.Trace({kModule, 4522}, "**RMLoadAdapter %d rc=%d: ", id, result);
+        return nullptr;
+    }
+    types_.emplace(id, type);
+    return type;
+}
+
+}  // namespace weft::resources

@@ -1,0 +1,292 @@
+#include "resources/resourcehub/connections.h"
+
+#include <algorithm>
+#include <utility>
+#include <vector>
+
+#include "formats/adapters.h"
+#include "resources/resourcehub/hub.h"
+#include "resources/resourcehub/object_values.h"
+
+namespace weft::resources {
+namespace {
+
+constexpr const char* kModule = "rmsesmgr";
+constexpr int kRefused = -600;
+
+void Refuse(QPIOBJ* adapter, const char* text) {
+    if (IntegerOf(adapter, QPI_ERROR_CODE) == 0) qpiObjectSetError(adapter, kRefused, text);
+}
+
+}  // namespace
+
+// --- One group ------------------------------------------------------------------------------------------------------
+
+ConnectionGroup::ConnectionGroup(Hub& hub, std::string name)
+    : hub_(hub), name_(std::move(name)), limits_(hub.settings.LimitsOf(name_)) {}
+
+ConnectionGroup::Request ConnectionGroup::RequestOf(const std::shared_ptr<AdapterType>& type, QPIOBJ* adapter) {
+    constexpr int kWholeMap = 1;
+    QPIOBJ* map = MapOf(adapter);
+    return {type, adapter, RunKey{IntegerOf(map, QPI_MAP_INSTANCE), map},
+            IntegerOf(adapter, QPI_ADAPT_SCOPE) == kWholeMap};
+}
+
+bool ConnectionGroup::MayUse(const Connection& connection, const Request& request) const {
+    if (connection.isDead || connection.type != request.type) return false;
+    return connection.users == 0 || (connection.run == request.run && connection.isShared && request.canShare);
+}
+
+bool ConnectionGroup::IsStale(const Connection& connection, const Request& request) const {
+    if (!limits_.idleSeconds) return false;
+    const auto idle = std::chrono::steady_clock::now() - connection.lastUse;
+    if (limits_.idleSeconds != kAlwaysTested && idle < std::chrono::seconds(limits_.idleSeconds)) return false;
+    return CallPlugin(hub_, PluginCall::Test, {*connection.type, request.adapter, &connection},
+                      [&] { return qpiAdaptValidateConnection(request.adapter, connection.object); }) < 0;
+}
+
+void ConnectionGroup::Remove(const std::shared_ptr<Connection>& connection) {
+    connections_.remove(connection);
+    ++counts_.closed;
+}
+
+/// Asks the plug-in for each connection that is free, without holding the lock.
+std::shared_ptr<Connection> ConnectionGroup::FindUsable(Lock& lock, const Request& request) {
+    const std::vector<std::shared_ptr<Connection>> candidates(connections_.begin(), connections_.end());
+    for (const std::shared_ptr<Connection>& connection : candidates) {
+        if (!MayUse(*connection, request)) continue;
+        const bool isIdle = connection->users++ == 0;
+        if (isIdle) {
+            connection->run = request.run;
+            connection->isShared = request.canShare;
+        }
+        lock.unlock();
+        int isUsable = 0;
+        CallPlugin(hub_, PluginCall::QueryReuse, {*request.type, request.adapter, connection.get()},
+                   [&] { return qpiAdaptCompareConnection(request.adapter, connection->object, &isUsable); });
+        const bool isStale = isUsable && isIdle && IsStale(*connection, request);
+        lock.lock();
+        if (isUsable && !isStale && !connection->isDead) return connection;
+        --connection->users;
+        if ((isStale || connection->isDead) && connection->users == 0) {
+            Remove(connection);
+            lock.unlock();
+            hub_.connections->Close(*connection);
+            lock.lock();
+        }
+        changed_.notify_all();  // whoever found it in use
+    }
+    return nullptr;
+}
+
+void ConnectionGroup::CloseIdle(Lock& lock, size_t rest, std::chrono::seconds idleFor) {
+    const auto since = std::chrono::steady_clock::now() - idleFor;
+    std::vector<std::shared_ptr<Connection>> closed;
+    for (auto it = connections_.rbegin(); it != connections_.rend() && connections_.size() - closed.size() > rest; ++it)
+        if ((*it)->users == 0 && (*it)->lastUse <= since) closed.push_back(*it);
+    for (const auto& connection : closed) Remove(connection);
+    lock.unlock();
+    for (const auto& connection : closed) hub_.connections->Close(*connection);
+    lock.lock();
+}
+
+bool ConnectionGroup::AreAllOf(const RunKey& run) const {
+    return opening_ == 0 &&
+           std::ranges::all_of(connections_, [&](const auto& c) { return c->users > 0 && c->run == run; });
+}
+
+void ConnectionGroup::CountWaiting(int change) {
+    counts_.waiting += uint32_t(change);
+    const int32_t waiting = hub_.counters.waitingForConnection += change;
+    const RMCallbacks callbacks = hub_.Callbacks();
+    if (callbacks.onCount) callbacks.onCount(RM_COUNT_WAITING_FOR_CONNECTION, waiting);
+}
+
+bool ConnectionGroup::WaitForOne(Lock& lock, std::chrono::seconds& waited) {
+    const Settings& settings = hub_.settings;
+    hub_.Trace({kModule, 3506}, "%s", name_);
+    if (IsClosing() || (settings.waitLimit.count() && waited >= settings.waitLimit)) return false;
+    if (changed_.wait_for(lock, settings.waitStep) == std::cv_status::timeout) waited += settings.waitStep;
+    return !IsClosing();
+}
+
+std::shared_ptr<Connection> ConnectionGroup::Acquire(const Request& request) {
+    Lock lock(lock_);
+    const uint32_t number = ++counts_.requests;
+    hub_.Trace({kModule, 1506}, "%8.8x (OK)", number);
+    std::chrono::seconds waited{0};
+    bool isWaiting = false;
+    const auto Done = [&] {
+        if (std::exchange(isWaiting, false)) CountWaiting(-1);
+    };
+    while (true) {
+        if (std::shared_ptr<Connection> connection = FindUsable(lock, request)) {
+            Done();
+            ++counts_.reused;
+            hub_.Trace({kModule, 1508}, "%8.8x", connection->id);
+            return connection;
+        }
+        const size_t limit = limits_.hardLimit;
+        if (limit && connections_.size() + opening_ >= limit) CloseIdle(lock, limit - 1, std::chrono::seconds(0));
+        if (!limit || connections_.size() + opening_ < limit) break;
+        if (!std::exchange(isWaiting, true)) CountWaiting(+1);
+        if (AreAllOf(request.run) || !WaitForOne(lock, waited)) {
+            Done();
+            Refuse(request.adapter, IsClosing() ? "OpenConnection_shutdown_time_has_arrived."
+                                                : "OpenConnection_couldn't_open_the_connection.");
+            ++hub_.counters.failedConnections;
+            return nullptr;
+        }
+    }
+    Done();
+
+    ++opening_;
+    lock.unlock();
+    std::shared_ptr<Connection> connection = hub_.connections->Open(request.type, request.adapter, ConnectionUse::Data);
+    lock.lock();
+    --opening_;
+    if (!connection) {
+        changed_.notify_all();
+        hub_.Trace({kModule, 3507}, "%8.8x", number);
+        return nullptr;
+    }
+    hub_.Trace({kModule, 1507}, "%8.8x", connection->id);
+    ++counts_.opened;
+    connection->users = 1;
+    connection->run = request.run;
+    connection->isShared = request.canShare;
+    connections_.push_front(connection);
+    if (limits_.softLimit && connections_.size() >= limits_.softLimit)
+        CloseIdle(lock, limits_.minimum, std::chrono::seconds(0));
+    return connection;
+}
+
+void ConnectionGroup::Release(const std::shared_ptr<Connection>& connection, bool isDead) {
+    Lock lock(lock_);
+    hub_.Trace({kModule, 1511}, "%8.8x (OK)", connection->id);
+    connection->isDead |= isDead;
+    connection->lastUse = std::chrono::steady_clock::now();
+    if (--connection->users == 0 && connection->isDead) {
+        Remove(connection);
+        lock.unlock();
+        hub_.connections->Close(*connection);
+        lock.lock();
+    }
+    changed_.notify_all();
+}
+
+void ConnectionGroup::CloseIdle() {
+    if (!limits_.idleSeconds || limits_.idleSeconds == kAlwaysTested) return;
+    Lock lock(lock_);
+    CloseIdle(lock, limits_.minimum, std::chrono::seconds(limits_.idleSeconds));
+}
+
+void ConnectionGroup::CloseAll() {
+    Lock lock(lock_);
+    CloseIdle(lock, 0, std::chrono::seconds(0));
+}
+
+void ConnectionGroup::CountMoved(int messages, bool isFailure) {
+    const std::lock_guard guard(lock_);
+    (isFailure ? counts_.failed : counts_.moved) += uint32_t(messages);
+}
+
+ConnectionGroup::Snapshot ConnectionGroup::Look() const {
+    const std::lock_guard guard(lock_);
+    const auto idle = std::ranges::count_if(connections_, [](const auto& c) { return c->users == 0; });
+    return {counts_, uint32_t(connections_.size()), uint32_t(idle)};
+}
+
+// --- All groups -----------------------------------------------------------------------------------------------------
+
+ConnectionGroups::ConnectionGroups(Hub& hub) : hub_(hub) {}
+
+ConnectionGroups::~ConnectionGroups() {
+    {
+        const std::lock_guard guard(idleLock_);
+        ends_ = true;
+    }
+    idleChanged_.notify_all();
+    if (idleThread_) idleThread_.Join();
+}
+
+void ConnectionGroups::CloseAll() {
+    for (ConnectionGroup* group : All()) group->CloseAll();
+}
+
+ConnectionGroup& ConnectionGroups::Of(const AdapterType& type) {
+    const uint16_t shared = AdapterConnectionGroup(type.Id()), id = shared ? shared : type.Id();
+    const std::lock_guard guard(lock_);
+    const auto found = groups_.find(id);
+    if (found != groups_.end()) return found->second;
+    std::string name(GetAdptString(id, AdapterText::ShortName));
+    ConnectionGroup& group = groups_.try_emplace(id, hub_, name.empty() ? type.Name() : std::move(name)).first->second;
+    if (group.Limits().idleSeconds && !idleThread_) idleThread_ = Thread::Start([this] { return WatchIdle(); });
+    return group;
+}
+
+std::vector<ConnectionGroup*> ConnectionGroups::All() {
+    const std::lock_guard guard(lock_);
+    std::vector<ConnectionGroup*> all;
+    for (auto& [id, group] : groups_) all.push_back(&group);
+    return all;
+}
+
+void ConnectionGroups::WakeAll() {
+    for (ConnectionGroup* group : All()) group->Wake();
+}
+
+uint32_t ConnectionGroups::WatchIdle() {
+    std::unique_lock guard(idleLock_);
+    while (!idleChanged_.wait_for(guard, std::chrono::seconds(1), [this] { return ends_; })) {
+        guard.unlock();
+        for (ConnectionGroup* group : All()) group->CloseIdle();
+        guard.lock();
+    }
+    return 0;
+}
+
+std::shared_ptr<CallThread> ConnectionGroups::ThreadFor(const AdapterType& type, ConnectionUse use) {
+    if (!hub_.settings.usesThreads) return nullptr;
+    const ThreadSharing sharing = hub_.settings.threadSharing;
+    const bool isShared = sharing == ThreadSharing::SameAdapter || sharing == ThreadSharing::AllAdapters;
+    if (!isShared || use == ConnectionUse::Listener)
+        return std::make_shared<CallThread>();
+    const std::lock_guard guard(lock_);
+    std::weak_ptr<CallThread>& shared = sharedThreads_[sharing == ThreadSharing::AllAdapters ? 0 : type.Id()];
+    std::shared_ptr<CallThread> thread = shared.lock();
+    if (!thread) shared = thread = std::make_shared<CallThread>();
+    return thread;
+}
+
+std::shared_ptr<Connection> ConnectionGroups::Open(const std::shared_ptr<AdapterType>& type, QPIOBJ* adapter,
+                                                   ConnectionUse use) {
+    auto connection = std::make_shared<Connection>(Connection{++lastId_, type, ThreadFor(*type, use)});
+    const CallSubject subject{*type, adapter, connection.get()};
+    int result = CallPlugin(hub_, PluginCall::CreateConnInst, subject,
+                            [&] { return type->CreateConnection(connection->object); });
+    if (result >= 0 && connection->object) {
+        result = CallPlugin(hub_, PluginCall::Connect, subject,
+                            [&] { return qpiConnectionConnect(connection->object, adapter); });
+        if (result >= 0) {
+            ++hub_.counters.newConnections;
+            return connection;
+        }
+        const int code = IntegerOf(connection->object, QPI_ERROR_CODE);
+        if (code) qpiObjectSetError(adapter, code, TextOf(connection->object, QPI_ERROR_MSG).c_str());
+        CallPlugin(hub_, PluginCall::DestroyConnInst, {*type, nullptr, connection.get()},
+                   [&] { return type->DestroyConnection(connection->object); });
+    }
+    Refuse(adapter, "OpenConnection_couldn't_open_the_connection.");
+    ++hub_.counters.failedConnections;
+    return nullptr;
+}
+
+void ConnectionGroups::Close(Connection& connection) {
+    const CallSubject subject{*connection.type, nullptr, &connection};
+    CallPlugin(hub_, PluginCall::Disconnect, subject, [&] { return qpiConnectionDisconnect(connection.object); });
+    CallPlugin(hub_, PluginCall::DestroyConnInst, subject,
+               [&] { return connection.type->DestroyConnection(connection.object); });
+}
+
+}  // namespace weft::resources

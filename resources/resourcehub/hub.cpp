@@ -1,0 +1,206 @@
+#include "resources/resourcehub/hub.h"
+
+#include <algorithm>
+#include <cstring>
+
+#include "host/immortal.h"
+#include "platform/streams.h"
+#include "resources/resourcehub/adapter_objects.h"
+#include "resources/resourcehub/connections.h"
+#include "resources/resourcehub/events.h"
+#include "resources/resourcehub/failure_counts.h"
+#include "resources/resourcehub/listeners.h"
+#include "resources/resourcehub/transfer.h"
+#include "textcodec/bundle.h"
+
+namespace weft::resources {
+namespace {
+
+constexpr const char* kModule = "quilrmgr";
+
+/// The only one of the process, and who is inside.
+struct Gate {
+    std::mutex opening;  ///< held while the hub is opened or closed
+    int uses = 0;        ///< InitTable without DestroyTable, under `opening`
+
+    std::mutex lock;
+    std::condition_variable left;
+    std::unique_ptr<Hub> hub;
+    int visits = 0;
+    std::atomic<bool> isClosing = false;
+};
+Gate& TheGate() {
+    static Immortal<Gate> gate;
+    return *gate;
+}
+
+/// Visits of this thread: one within another passes while the hub closes, as the outer one must end first.
+thread_local int ownVisits = 0;
+thread_local std::string lastError;
+
+}  // namespace
+
+thread_local int32_t CurrentInstance::current = kNoInstance;
+
+void SetLastError(std::string text) {
+    lastError = std::move(text);
+}
+
+bool IsClosing() {
+    return TheGate().isClosing;
+}
+
+// --- Visits ---------------------------------------------------------------------------------------------------------
+
+Visit::Visit() {
+    Gate& gate = TheGate();
+    const std::lock_guard guard(gate.lock);
+    lastError.clear();
+    if (!gate.hub || (gate.isClosing && ownVisits == 0)) {
+        lastError = gate.hub ? "**ERROR: Shutdown time has arrived." : "**ERROR: Invalid handle (shutdown?)";
+        return;
+    }
+    hub_ = gate.hub.get();
+    ++gate.visits;
+    ++ownVisits;
+}
+
+Visit::Visit(const RMTable* table) : Visit() {
+    if (!hub_ || table == reinterpret_cast<const RMTable*>(hub_)) return;
+    hub_->Trace({kModule, 4521}, "CheckHPT");
+    Leave();
+    lastError = "**ERROR: Invalid handle (shutdown?)";
+}
+
+Visit::~Visit() {
+    if (hub_) Leave();
+}
+
+void Visit::Leave() {
+    hub_ = nullptr;
+    Gate& gate = TheGate();
+    const std::lock_guard guard(gate.lock);
+    --ownVisits;
+    if (--gate.visits == 0) gate.left.notify_all();
+}
+
+// --- The hub --------------------------------------------------------------------------------------------------------
+
+Hub::Hub(Settings&& given, TraceCallback trace)
+    : settings(std::move(given)),
+      failures(std::make_unique<FailureCounts>()),
+      events(std::make_unique<Events>()),
+      types(std::make_unique<AdapterTypes>(*this)),
+      connections(std::make_unique<ConnectionGroups>(*this)),
+      listeners(std::make_unique<Listeners>(*this)),
+      traceCallback_(trace) {
+    if (std::ranges::any_of(settings.traceLevels, [](uint16_t levels) { return levels != 0; })) {
+        log_.Open(settings.traceFile, settings.traceMode);
+        log_.SetLevels(settings.traceLevels);
+    }
+    Trace({kModule, 521}, "%p", this);
+}
+
+Hub::~Hub() {
+    // Cards may live on with their adapters, but not with open work.
+    for (const std::shared_ptr<AdapterRecord>& record : TheAdapterObjects().All()) {
+        const std::lock_guard guard(record->calls);
+        if (record->transfer) record->transfer->Abandon();
+        record->transfer = nullptr;
+    }
+    connections->CloseAll();
+    Trace({kModule, 507}, "%p", this);
+}
+
+void Hub::WriteTrace(const TracePoint& point, const std::string& text) {
+    const int32_t instance = CurrentInstance::current;
+    if (const TraceCallback callback = traceCallback_) {
+        callback(point.number, text.c_str(), instance, point.module, point.line);
+    } else {
+        log_.Write(point.number, text, instance, point.module, point.line);
+    }
+}
+
+void Hub::SetCallbacks(const RMCallbacks& callbacks) {
+    const std::lock_guard guard(callbacksLock_);
+    callbacks_ = {};
+    std::memcpy(static_cast<void*>(&callbacks_), &callbacks, std::min<size_t>(callbacks.dwSize, sizeof callbacks_));
+}
+
+RMCallbacks Hub::Callbacks() const {
+    const std::lock_guard guard(callbacksLock_);
+    return callbacks_;
+}
+
+}  // namespace weft::resources
+
+// --- Exported -------------------------------------------------------------------------------------------------------
+
+using namespace weft;
+using namespace weft::resources;
+
+RMTable* InitTable(const char* settings, TraceCallback trace) {
+    Gate& gate = TheGate();
+    const std::lock_guard opening(gate.opening);
+    if (gate.hub) {
+        if (trace) gate.hub->SetTraceCallback(trace);
+        gate.hub->Trace({kModule, 5505}, "%p", gate.hub.get());
+        ++gate.uses;
+        return reinterpret_cast<RMTable*>(gate.hub.get());
+    }
+    try {
+        Settings read{std::string(TextView(settings))};
+        if (read.streamMemory >= 0 && qpiSetGlobalStreamSettings(read.streamMemory, read.streamFolder.c_str()) < 0)
+            throw std::invalid_argument("**ERROR: StreamMaxMem settings are invalid.");
+        auto hub = std::make_unique<Hub>(std::move(read), trace);
+        const std::lock_guard guard(gate.lock);
+        gate.hub = std::move(hub);
+        gate.uses = 1;
+        return reinterpret_cast<RMTable*>(gate.hub.get());
+    } catch (const std::exception& error) {
+        lastError = error.what();
+        return nullptr;
+    }
+}
+
+void DestroyTable(RMTable* table) {
+    Gate& gate = TheGate();
+    const std::lock_guard opening(gate.opening);
+    if (!gate.hub || table != reinterpret_cast<RMTable*>(gate.hub.get()) || --gate.uses > 0) return;
+    gate.isClosing = true;
+    gate.hub->connections->WakeAll();
+    gate.hub->listeners->Free();
+    std::unique_ptr<Hub> hub;
+    {
+        std::unique_lock guard(gate.lock);
+        gate.left.wait(guard, [&] { return gate.visits == 0; });
+        hub = std::move(gate.hub);
+    }
+    hub = nullptr;
+    gate.isClosing = false;
+}
+
+void RMSetCallbacks(RMTable* table, const RMCallbacks* callbacks) {
+    const Visit visit(table);
+    if (visit && callbacks) visit->SetCallbacks(*callbacks);
+}
+
+const char* RMGetLastError(void) {
+    static Immortal<TextSource> texts("adptres");
+    thread_local std::string shown;
+    const std::string key = lastError.empty() ? "Adapter_Success" : lastError;
+    shown = key.find(' ') == std::string::npos ? texts->GetUtf8(key) : key;
+    if (shown.empty()) {
+        shown = key;
+        std::ranges::replace(shown, '_', ' ');
+    }
+    return shown.c_str();
+}
+
+int32_t RMGetResource(RMTable* table, QPIOBJ* adapter, uint8_t* flags) {
+    return MoveResource(table, adapter, Direction::Get, flags);
+}
+
+int32_t RMPutResource(RMTable* table, QPIOBJ* adapter, uint8_t* flags) {
+    return MoveResource(table, adapter, Direction::Put, flags);
+}

@@ -1,0 +1,161 @@
+#include "resources/resourcehub/plugin_calls.h"
+
+#include <cxxabi.h>
+
+#include <string_view>
+
+#include "formats/adapters.h"
+#include "host/clock.h"
+#include "host/fault_guard.h"
+#include "host/process.h"
+#include "platform/platform.h"
+#include "resources/resourcehub/adapter_types.h"
+#include "resources/resourcehub/connections.h"
+#include "resources/resourcehub/hub.h"
+
+namespace weft::resources {
+namespace {
+
+constexpr const char* kModule = "rmadpthl";
+
+constexpr struct {
+    std::string_view name;
+    std::string_view status;  ///< told to the map
+} kCalls[] = {
+    {"Get", "Retrieving %s data"},
+    {"Put", "Storing %s data"},
+    {"Parse", {}},
+    {"Connect", "Opening %s connection"},
+    {"Test", {}},
+    {"QueryReuse", {}},
+    {"Disconnect", "Closing %s connection"},
+    {"Init", {}},
+    {"Destroy", {}},
+    {"CombinedListen", {}},
+    {"CombineWatch", {}},
+    {"CreateAdptInst", {}},
+    {"DestroyAdptInst", {}},
+    {"CreateConnInst", {}},
+    {"DestroyConnInst", {}},
+    {"BeginTrans", {}},
+    {"EndTrans", {}},
+    {"OnNotify", {}},
+};
+static_assert(std::size(kCalls) == size_t(PluginCall::OnNotify) + 1);
+
+void TellMap(QPIOBJ* adapter, std::string_view status, std::string_view type) {
+    QPIOBJ *card = nullptr, *map = nullptr;
+    if (status.empty() || !adapter || qpiAdaptGetCardObject(adapter, &card) != QPI_SUCCESS) return;
+    if (qpiCardGetMapObject(card, &map) == QPI_SUCCESS)
+        qpiMapReportStatus(map, FormatTemplate(status, type).c_str(), nullptr);
+}
+
+std::string CommandOf(QPIOBJ* adapter) {
+    const char* command = nullptr;
+    if (!adapter || qpiPropertyGetText(adapter, QPI_ADAPT_COMMAND_LINE, 0, &command, nullptr) != QPI_SUCCESS) return {};
+    return GetAdptMaskedCmd(TextView(command));
+}
+
+void WriteFaultReport(const Fault& fault, std::string_view call, const CallSubject& subject) {
+    const std::string name = FormatTemplate("GPF%d-%d.txt", ThreadId(), SecondsSince1970());
+    File report(JoinPath(ProgramFolder(), name), FileMode::Append);
+    if (!report) return;
+    report.Write(FormatTemplate("\n -- GPF report - %s\n\n", CalendarText(LocalNow())));
+    report.Write(FormatTemplate("Exception code:    0x%x\nException address: 0x%x\nNumber parameters: %d\n\n",
+                                fault.signal, uintptr_t(fault.address), 0));
+    const std::string command = CommandOf(subject.adapter);
+    report.Write(FormatTemplate("Connection: %8.8x\nType:       %s\nOperation:  %s\nCommand:    %s\n",
+                                subject.connection ? subject.connection->id : 0, subject.type.Name(), call,
+                                command.empty() ? "(none)" : command));
+}
+
+int32_t CallHere(Hub& hub, std::string_view name, const CallSubject& subject, const std::function<int32_t()>& body) {
+    hub.Trace({kModule, 525}, "%s(%p,%p)", name, subject.adapter, subject.connection);
+    int32_t result = QPI_EXCEPTION;
+    const auto run = [&] {
+        try {
+            result = body();
+        } catch (const CQpiException& exception) {
+            result = exception.GetRC();
+        } catch (const abi::__forced_unwind&) {
+            throw;  // the thread ends
+        } catch (...) {
+            hub.Trace({kModule, 4508}, "**ERROR: System exception occurred.");
+        }
+    };
+    if (!subject.type.IsGuarded()) {
+        run();
+    } else if (const std::optional<Fault> fault = RunGuarded(run)) {
+        WriteFaultReport(*fault, name, subject);
+        hub.Trace({kModule, 4508}, "**ERROR: System exception occurred.");
+        result = QPI_EXCEPTION;
+    }
+    hub.Trace({kModule, 526}, "%s(%d)", name, result);
+    return result;
+}
+
+}  // namespace
+
+// --- Threads of connections -----------------------------------------------------------------------------------------
+
+CallThread::CallThread() : thread_(Thread::Start([this] { return Serve(); })) {
+    if (!thread_) throw std::bad_alloc();
+}
+
+CallThread::~CallThread() {
+    {
+        const std::lock_guard guard(lock_);
+        ends_ = true;
+    }
+    changed_.notify_all();
+    thread_.Join();
+}
+
+int32_t CallThread::Run(const std::function<int32_t()>& body) {
+    if (IsCurrent()) return body();
+    Task task{body};
+    std::unique_lock guard(lock_);
+    tasks_.push_back(&task);
+    changed_.notify_all();
+    changed_.wait(guard, [&] { return task.isDone; });
+    return task.result;
+}
+
+uint32_t CallThread::Serve() {
+    std::unique_lock guard(lock_);
+    while (true) {
+        changed_.wait(guard, [this] { return ends_ || !tasks_.empty(); });
+        if (tasks_.empty()) return 0;
+        Task& task = *tasks_.front();
+        tasks_.pop_front();
+        guard.unlock();
+        const int32_t result = task.body();
+        guard.lock();
+        task.result = result;
+        task.isDone = true;
+        changed_.notify_all();
+    }
+}
+
+// --- Calls ----------------------------------------------------------------------------------------------------------
+
+int32_t CallPlugin(Hub& hub, PluginCall call, const CallSubject& subject, const std::function<int32_t()>& body) {
+    const auto& [name, status] = kCalls[size_t(call)];
+    const uint32_t connection = subject.connection ? subject.connection->id : 0;
+    hub.Trace({kModule, 508}, "+SAM: %s (o1=%p conn=%d type=%s ret=%d)", name, subject.adapter, connection,
+              subject.type.Name(), 0);
+    TellMap(subject.adapter, status, subject.type.Name());
+
+    const int32_t instance = CurrentInstance::current;
+    const std::function<int32_t()> inThread = [&, name = name] {
+        const CurrentInstance current(instance);
+        return CallHere(hub, name, subject, body);
+    };
+    CallThread* thread = subject.connection ? subject.connection->thread.get() : nullptr;
+    const int32_t result = thread ? thread->Run(inThread) : inThread();
+    hub.Trace({kModule, 509}, "-SAM: %s (o1=%p conn=%d type=%s ret=%d)", name, subject.adapter, connection,
+              subject.type.Name(), result);
+    return result;
+}
+
+}  // namespace weft::resources

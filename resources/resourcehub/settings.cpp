@@ -1,0 +1,91 @@
+#include "resources/resourcehub/settings.h"
+
+#include <algorithm>
+#include <array>
+#include <limits>
+#include <stdexcept>
+
+#include "host/process.h"
+#include "host/texts.h"
+#include "platform/platform.h"
+
+namespace weft::resources {
+namespace {
+
+constexpr std::string_view kConnections = "Connections Manager", kAdapters = "Adapter Manager",
+                           kResources = "Resource Manager";
+constexpr int kDefaultSoftLimit = 4;
+constexpr size_t kPathSize = 4096;
+
+std::string PathOf(const std::string& given) {
+    if (!given.empty()) return given;
+    char set[kPathSize] = "";
+    if (qpiGetVRXINI(set, sizeof set) == QPI_SUCCESS && *set) return set;
+    return JoinPath(HomeFolder(), "vrx.ini");
+}
+
+uint16_t Short(int64_t number) {
+    return uint16_t(std::clamp<int64_t>(number, 0, std::numeric_limits<uint16_t>::max()));
+}
+
+}  // namespace
+
+Settings::Settings(const std::string& path) {
+    if (std::optional<IniFile> file = IniFile::Load(PathOf(path))) file_ = std::move(*file);
+    const auto Number = [this](std::string_view section, std::string_view name, int64_t otherwise) {
+        return file_.GetNumber(section, name, otherwise);
+    };
+
+    limits.softLimit = Short(Number(kConnections, "SLim", 0));
+    limits.hardLimit = Short(Number(kConnections, "HLim", 0));
+    limits.minimum = Short(Number(kConnections, "Min", 0));
+    limits.keep = Short(Number(kConnections, "Keep", 0));
+    limits.idleSeconds = Short(Number(kConnections, "Idle", Number(kConnections, "Boot", 0)));
+    if (!limits.softLimit && !limits.hardLimit && !limits.idleSeconds) limits.softLimit = kDefaultSoftLimit;
+
+    usesThreads = Number(kAdapters, "UseThreads", 1) != 0;
+    survivesFaults = Number(kConnections, "IgnoreGPFs", 1) != 0;
+    waitStep = std::chrono::seconds(std::max<int64_t>(Number(kConnections, "HSleep", 2), 1));
+    waitLimit = std::chrono::seconds(Short(Number(kConnections, "HLimTimeout", 0)));
+    pollMinimum = std::chrono::milliseconds(std::max<int64_t>(Number(kConnections, "PollWaitTimeMin", 2000), 1));
+    pollMaximum =
+        std::max(pollMinimum, std::chrono::milliseconds(Short(Number(kConnections, "PollWaitTimeMax", 10000))));
+
+    traceFile = file_.Get(kConnections, "DebugName", JoinPath(HomeFolder(), "vrxconn.log"));
+    if (Number(kConnections, "DebugAppend", 0) != 0) traceMode = FileMode::Append;
+    traceLevels.back() = ReadTraceLevels(file_, TraceComponent::Connections);
+
+    const int64_t sharing = Number(kConnections, "ShareConnectionThreads", 0);
+    if (sharing < 0 || sharing > int64_t(ThreadSharing::AllAdapters))
+        throw std::invalid_argument("**ERROR: ShareConnectionThreads setting is invalid.");
+    threadSharing = ThreadSharing(sharing);
+    ReadStreams();
+}
+
+void Settings::ReadStreams() {
+    constexpr int64_t kBytesPerMegabyte = 1 << 20;
+    streamFolder = file_.Get(kResources, "StreamMaxMemDirectory", "");
+    const std::string limit = file_.Get(kResources, "StreamMaxMemLimit", "");
+    if (limit.empty() && streamFolder.empty()) return;
+    const double megabytes = limit.empty() ? -1 : std::strtod(limit.c_str(), nullptr);
+    if (!(megabytes >= 0)) throw std::invalid_argument("**ERROR: StreamMaxMem settings are invalid.");
+    streamMemory = int(std::min(megabytes * kBytesPerMegabyte, double(std::numeric_limits<int>::max())));
+}
+
+ConnectionLimits Settings::LimitsOf(const std::string& adapter) const {
+    constexpr std::string_view kNeverKept[] = {"EMAIL", "FTP", "HTTP"};
+    const auto Read = [&](const char* key, int64_t otherwise) {
+        return Short(file_.GetNumber(kConnections, key + adapter, otherwise));
+    };
+    ConnectionLimits own;
+    own.softLimit = Read("SLim", limits.softLimit);
+    own.hardLimit = Read("HLim", limits.hardLimit);
+    own.minimum = Read("Min", limits.minimum);
+    own.keep = std::ranges::find(kNeverKept, adapter) != std::end(kNeverKept) ? 0 : Read("Keep", limits.keep);
+    own.idleSeconds = Read("Idle", Read("Boot", limits.idleSeconds));
+    // One connection above the minimum must remain possible.
+    if (own.hardLimit && own.minimum >= own.hardLimit) own.minimum = uint16_t(own.hardLimit - 1);
+    return own;
+}
+
+}  // namespace weft::resources

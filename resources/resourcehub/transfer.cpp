@@ -1,0 +1,282 @@
+#include "resources/resourcehub/transfer.h"
+
+#include <algorithm>
+#include <limits>
+#include <utility>
+
+#include "resources/resourcehub/failure_counts.h"
+#include "resources/resourcehub/hub.h"
+#include "resources/resourcehub/object_values.h"
+
+namespace weft::resources {
+namespace {
+
+constexpr const char* kModule = "rmgetput";
+constexpr uint8_t kSettles = 1;  ///< the bit of flags that ask for no data
+
+/// What adapters are told by OnNotify.
+enum : int { kGetBegins = 1, kGetEnds = 2, kPutBegins = 3, kPutEnds = 4 };
+
+}  // namespace
+
+Transfer::Transfer(Hub& hub, AdapterRecord& record, Direction direction)
+    : hub_(hub),
+      record_(record),
+      adapter_(record.object),
+      direction_(direction),
+      group_(hub.connections->Of(*record.type)) {}
+
+int32_t Transfer::Call(PluginCall call, const std::function<int32_t()>& body) {
+    return CallPlugin(hub_, call, {*record_.type, adapter_, connection_.get()}, body);
+}
+
+/// Most adapters do not listen to this.
+void Transfer::Notify(int code) {
+    Call(PluginCall::OnNotify, [&] { return qpiObjectOnNotify(adapter_, code, 0, connection_->object); });
+}
+
+int32_t Transfer::Begin() {
+    qpiObjectSetError(adapter_, QPI_SUCCESS, "");
+    int32_t result = ParseCommand(hub_, *record_.type, adapter_, direction_ == Direction::Get, listen_);
+    if (result < 0) return result;
+    if (listen_.event)
+        if (result = TakeEvent(); result < 0) return result;
+
+    connection_ = group_.Acquire(group_.RequestOf(record_.type, adapter_));
+    if (connection_) return QPI_SUCCESS;
+    hub_.Trace({kModule, 3510}, "%s", direction_ == Direction::Get ? "GET" : "PUT");
+    return QPI_CONNECTION_FAILED;
+}
+
+/// The adapter finds the messages that its listener got, in place of its own.
+int32_t Transfer::TakeEvent() {
+    event_ = hub_.events->Find(listen_.event);
+    if (!event_) {
+        qpiObjectSetError(adapter_, QPI_INVALID_ARGUMENT, "RMGetPutResource:  Invalid source event");
+        return QPI_INVALID_ARGUMENT;
+    }
+    qpiPropertyGetObject(adapter_, QPI_ADAPT_MESSAGES, 0, &ownMessages_);
+    qpiMsgCollGotoFirst(event_->messages);
+    return qpiPropertySetObject(adapter_, QPI_ADAPT_MESSAGES, 0, event_->messages);
+}
+
+/// What was rolled back may be asked for again.
+void Transfer::GiveEventBack(Outcome outcome) {
+    if (!event_) return;
+    qpiPropertySetObject(adapter_, QPI_ADAPT_MESSAGES, 0, ownMessages_);
+    if (outcome == Outcome::Commit) hub_.events->Remove(listen_.event);
+    event_ = nullptr;
+}
+
+int32_t Transfer::BeginTransaction() {
+    if (IntegerOf(adapter_, QPI_ADAPT_GLOBAL_TX)) {
+        hub_.Trace({kModule, 3517}, "%d", QPI_INVALID_ARGUMENT);  // no transaction manager exists here
+        return QPI_INVALID_ARGUMENT;
+    }
+    const int32_t result =
+        Call(PluginCall::BeginTrans, [&] { return qpiAdaptBeginTransaction(adapter_, connection_->object); });
+    if (result < 0 && result != QPI_ILLEGAL_CALL) return result;
+    hasTransaction_ = true;
+    Notify(direction_ == Direction::Get ? kGetBegins : kPutBegins);
+    return QPI_SUCCESS;
+}
+
+int32_t Transfer::EndTransaction(Outcome outcome) {
+    GiveEventBack(outcome);
+    if (!std::exchange(hasTransaction_, false)) return QPI_SUCCESS;
+    Notify(direction_ == Direction::Get ? kGetEnds : kPutEnds);
+    constexpr int kCommits = 0, kRollsBack = 1;
+    const int action = outcome == Outcome::Commit ? kCommits : kRollsBack;
+    const int32_t result =
+        Call(PluginCall::EndTrans, [&] { return qpiAdaptEndTransaction(adapter_, connection_->object, action); });
+    return result == QPI_ILLEGAL_CALL ? int32_t(QPI_SUCCESS) : result;
+}
+
+int32_t Transfer::Settle() {
+    const bool hasFailed = IntegerOf(MapOf(adapter_), QPI_ERROR_CODE) != 0;
+    const bool isUndone = hasFailed && IntegerOf(adapter_, QPI_ADAPT_ON_FAILURE) == kRollBack;
+    return EndTransaction(isUndone ? Outcome::RollBack : Outcome::Commit);
+}
+
+void Transfer::Release(bool isDead) {
+    if (connection_) group_.Release(std::exchange(connection_, nullptr), isDead);
+}
+
+void Transfer::Abandon(bool isDead) {
+    EndTransaction(Outcome::RollBack);
+    Release(isDead);
+}
+
+int32_t Transfer::Move(bool isBurst) {
+    if (record_.type->HasTransactions() && !hasTransaction_)
+        if (const int32_t result = BeginTransaction(); result < 0) return result;
+    int32_t result;
+    if (direction_ == Direction::Put) {
+        QPIOBJ* input = nullptr;
+        if (qpiAdaptGetInputStreamObject(adapter_, &input) == QPI_SUCCESS) qpiStreamSeek(input, 0, QPI_SEEK_START);
+        result = Call(PluginCall::Put, [&] { return record_.type->Put(adapter_, connection_->object, isBurst); });
+    } else {
+        QPIOBJ* output = nullptr;
+        if (qpiAdaptGetOutputStreamObject(adapter_, &output) == QPI_SUCCESS) qpiStreamSetSize(output, 0);
+        result = record_.type->Listens() && !event_ ? Listen(isBurst) : Get(isBurst);
+        if (result == QPI_ALL_DATA) isAtEnd_ = true;
+        if (output) qpiStreamSeek(output, 0, QPI_SEEK_START);
+    }
+    hasMoved_ |= result >= 0;
+    // An adapter of the old form tells only now whether it left something open.
+    if (!record_.type->IsOpen(adapter_)) hasTransaction_ = false;
+    return result;
+}
+
+int32_t Transfer::Get(bool isBurst) {
+    return Call(PluginCall::Get, [&] { return record_.type->Get(adapter_, connection_->object, isBurst); });
+}
+
+bool Transfer::GoesOn() const {
+    QPIOBJ* map = MapOf(adapter_);
+    return !IsClosing() && (!map || qpiMapStatusProcedure(map) != 0);
+}
+
+/// Messages of the last Get. An adapter that gives data and does not count them has got one.
+int64_t Transfer::CountMessages() const {
+    QPIOBJ* output = nullptr;
+    int size = 0;
+    const int64_t count = IntegerOf(adapter_, QPI_ADAPT_NUM_MESSAGES);
+    if (count > 0 || qpiAdaptGetOutputStreamObject(adapter_, &output) != QPI_SUCCESS) return count;
+    return qpiStreamGetSize(output, &size) == QPI_SUCCESS && size > 0;
+}
+
+/// Sleeps, but not longer than the map goes on; false when it does not.
+bool Transfer::Pause(std::chrono::milliseconds time) const {
+    constexpr std::chrono::milliseconds kStep(100);
+    while (time.count() > 0 && GoesOn()) {
+        Sleep(std::min(kStep, time));
+        time -= kStep;
+    }
+    return GoesOn();
+}
+
+/// Gets messages until there are enough of them, or the time is over. In bursts, a fetch unit of them at a time.
+int32_t Transfer::Listen(bool isBurst) {
+    using std::chrono::milliseconds;
+    constexpr int kUnlimited = std::numeric_limits<int>::max();
+    const int unit = isBurst ? IntegerOf(adapter_, QPI_ADAPT_FETCH_UNIT) : 0;
+    int64_t wanted = std::min(unit > 0 ? unit : kUnlimited, listen_.quantity > 0 ? listen_.quantity : kUnlimited);
+    bool hasMessages = false;
+    while (!isAtEnd_ && wanted > 0) {
+        SetInteger(adapter_, QPI_ADAPT_QUANTITY, wanted == kUnlimited ? 0 : int(wanted));
+        SetInteger(adapter_, QPI_ADAPT_LISTEN_TIME, listen_.seconds);
+        SetInteger(adapter_, QPI_ADAPT_NUM_MESSAGES, 0);
+        const auto begin = std::chrono::steady_clock::now();
+        const int32_t result = Get(isBurst);
+        if (result < 0) return result;
+        const int64_t messages = CountMessages();
+        hasMessages |= messages > 0;
+        if (wanted != kUnlimited) wanted -= messages;
+        if (listen_.quantity > 0) {
+            listen_.quantity = int(std::max<int64_t>(listen_.quantity - messages, 0));
+            isAtEnd_ = listen_.quantity == 0;
+        }
+        // Without a time to listen, the adapter itself waits as long as it likes.
+        if (result == QPI_ALL_DATA || (messages == 0 && listen_.seconds <= 0)) isAtEnd_ = true;
+        if (isAtEnd_ || listen_.seconds <= 0) continue;
+        if (messages == 0) {
+            const milliseconds rest = std::chrono::seconds(listen_.seconds);
+            if (!Pause(std::min(hub_.settings.pollMinimum, rest))) return QPI_MAP_RUN_FAILED;
+        }
+        const auto passed = std::chrono::round<std::chrono::seconds>(std::chrono::steady_clock::now() - begin);
+        listen_.seconds = std::max(listen_.seconds - int(passed.count()), 0);
+        isAtEnd_ = listen_.seconds == 0;
+    }
+    return hasMessages ? int32_t(QPI_SUCCESS) : int32_t(RM_NO_MESSAGES);
+}
+
+// --- One call of the exported functions -----------------------------------------------------------------------------
+
+namespace {
+
+/// What the thread's last error tells of a result: the adapter's own text, else that of the platform.
+std::string ErrorTextOf(QPIOBJ* adapter, int32_t result) {
+    if (result == RM_NO_MESSAGES) return "No messages were retrieved.";
+    const int code = IntegerOf(adapter, QPI_ERROR_CODE);
+    const std::string text = TextOf(adapter, QPI_ERROR_MSG);
+    if (!text.empty() && (code < 0) == (result < 0)) return text;
+    const char* platformText = qpiErrorGetText(result);
+    return platformText && *platformText ? platformText : "No error message available.";
+}
+
+/// Nobody uses the connection again after these.
+bool EndsConnection(int32_t result) {
+    return result == QPI_CONNECTION_FAILED || result == QPI_EXCEPTION;
+}
+
+int32_t SettleTransfer(AdapterRecord& record, uint8_t& flags) {
+    const bool isLast = flags == RM_CALL_END;
+    flags = 0;
+    if (!record.transfer) return QPI_ILLEGAL_CALL;
+    const int32_t result = record.transfer->Settle();
+    if (isLast) {
+        record.transfer->Release(EndsConnection(result));
+        record.transfer = nullptr;
+    } else {
+        flags = RM_TRANSACTION_OPEN;
+    }
+    return result;
+}
+
+/// Whether the work stays open until the caller settles it.
+bool StaysOpen(const AdapterRecord& record, bool isBurst) {
+    if (isBurst) return true;
+    return record.transfer->IsOpen() && record.type->Id() != CARD_ADAPTER_STREAM_ADAPTER &&
+           IntegerOf(record.object, QPI_ADAPT_ON_FAILURE) == kRollBack;
+}
+
+int32_t Transport(Hub& hub, AdapterRecord& record, Direction direction, uint8_t& flags) {
+    const bool isBurst = (flags & RM_CALL_BURST) != 0;
+    flags = 0;
+    int32_t result = QPI_SUCCESS;
+    if (!record.transfer) {
+        record.transfer = std::make_unique<Transfer>(hub, record, direction);
+        result = record.transfer->Begin();
+    }
+    Transfer& transfer = *record.transfer;
+    const bool hasMovedBefore = transfer.HasMoved();
+    if (result >= 0) result = transfer.Move(isBurst);
+    if (transfer.IsAtEnd()) flags |= RM_NO_MORE_DATA;
+    if (result < 0 && !hasMovedBefore) {
+        transfer.Abandon(EndsConnection(result));
+    } else if (StaysOpen(record, isBurst)) {
+        flags |= RM_TRANSACTION_OPEN;
+        return result;
+    } else {
+        const int32_t settled = transfer.Commit();
+        if (settled < 0) result = settled;
+        transfer.Release(EndsConnection(result));
+    }
+    record.transfer = nullptr;
+    return result;
+}
+
+}  // namespace
+
+int32_t MoveData(Hub& hub, AdapterRecord& record, Direction direction, uint8_t& flags) {
+    QPIOBJ *adapter = record.object, *map = MapOf(adapter);
+    const CurrentInstance current(IntegerOf(map, QPI_MAP_INSTANCE, kNoInstance));
+    const int asked = flags;
+    hub.Trace({kModule, 1523}, "+RMGPR: %d adpt=%p(%s) map=%p", asked, adapter, record.type->Name(), map);
+
+    const bool settles = (flags & kSettles) != 0;
+    const int32_t result = settles ? SettleTransfer(record, flags) : Transport(hub, record, direction, flags);
+    if (settles && result == QPI_ILLEGAL_CALL) hub.Trace({kModule, 4516}, "%p", adapter);
+
+    if (!settles && record.type->Id() != CARD_ADAPTER_STREAM_ADAPTER) {
+        hub.connections->Of(*record.type)
+            .CountMoved(std::max(IntegerOf(adapter, QPI_ADAPT_NUM_MESSAGES), 1), result < 0);
+        if (result < 0) hub.failures->Count(hub, *record.type, result);
+    }
+    if (result != QPI_SUCCESS) SetLastError(ErrorTextOf(adapter, result));
+    hub.Trace({kModule, 1523}, "-RMGPR: %d adpt=%p(%s) map=%p rc=%d", flags, adapter, record.type->Name(), map, result);
+    return result;
+}
+
+}  // namespace weft::resources

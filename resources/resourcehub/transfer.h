@@ -1,0 +1,76 @@
+// The data of one card on their way through its adapter: connection, transaction, and how much is still wanted.
+//
+// A transfer begins with the first Get or Put and lives until its work is settled: at once, or when the caller knows
+// the outcome of the map.
+#pragma once
+
+#include <chrono>
+#include <cstdint>
+#include <memory>
+#include <string>
+
+#include "resources/resourcehub.h"
+#include "resources/resourcehub/adapter_objects.h"
+#include "resources/resourcehub/connections.h"
+#include "resources/resourcehub/events.h"
+#include "resources/resourcehub/listen_options.h"
+
+namespace weft::resources {
+
+enum class Direction { Get, Put };
+
+/// RMGetResource and RMPutResource.
+int32_t MoveResource(const RMTable* table, QPIOBJ* adapter, Direction direction, uint8_t* flags);
+/// The same for one adapter, whatever others its command names.
+int32_t MoveData(Hub& hub, AdapterRecord& record, Direction direction, uint8_t& flags);
+
+class Transfer {
+  public:
+    Transfer(Hub& hub, AdapterRecord& record, Direction direction);
+    Transfer(const Transfer&) = delete;
+
+    /// Reads the adapter's command and finds a connection.
+    int32_t Begin();
+    int32_t Move(bool isBurst);
+    int32_t Commit() { return EndTransaction(Outcome::Commit); }
+    /// Commits, or rolls back when the map failed and the card wants it.
+    int32_t Settle();
+    void Release(bool isDead = false);
+    /// Rolls back, when there is something to, and releases.
+    void Abandon(bool isDead = false);
+
+    bool IsOpen() const { return hasTransaction_; }
+    bool IsAtEnd() const { return isAtEnd_; }
+    bool HasMoved() const { return hasMoved_; }
+
+  private:
+    enum class Outcome { Commit, RollBack };
+
+    int32_t Call(PluginCall call, const std::function<int32_t()>& body);
+    void Notify(int code);
+    int32_t BeginTransaction();
+    int32_t EndTransaction(Outcome outcome);
+    int32_t TakeEvent();
+    void GiveEventBack(Outcome outcome);
+    int32_t Get(bool isBurst);
+    int32_t Listen(bool isBurst);
+    bool GoesOn() const;
+    bool Pause(std::chrono::milliseconds time) const;
+    int64_t CountMessages() const;
+
+    Hub& hub_;
+    AdapterRecord& record_;
+    QPIOBJ* const adapter_;
+    const Direction direction_;
+    ConnectionGroup& group_;
+    std::shared_ptr<Connection> connection_;
+    bool hasTransaction_ = false;
+    bool isAtEnd_ = false;
+    bool hasMoved_ = false;
+
+    ListenOptions listen_;
+    std::shared_ptr<Event> event_;   ///< what a listener has got for this card
+    QPIOBJ* ownMessages_ = nullptr;  ///< the adapter's collection, while that of the event is in its place
+};
+
+}  // namespace weft::resources

@@ -50,6 +50,11 @@ std::optional<ChainedCommand> ReadChainedCommand(const std::string& command) {
         chained.adapter = command.substr(next->begin, command.find_last_not_of(" \t", open - 1) + 1 - next->begin);
         chained.command = command.substr(open + 1, end - open - 2);
         chained.rest = command.substr(0, word->begin) + command.substr(end);
+        chained.rest.erase(chained.rest.find_last_not_of(" \t") + 1);
+        // What a listener of the transport got is for the transport.
+        if (role == ChainRole::Transport)
+            if (const std::optional<std::string> event = TakeOption(chained.rest, "-event"))
+                chained.command += " -event " + *event;
         return chained;
     }
     return std::nullopt;

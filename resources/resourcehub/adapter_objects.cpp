@@ -3,6 +3,7 @@
 #include "host/immortal.h"
 #include "resources/resourcehub/adapter_chain.h"
 #include "resources/resourcehub/hub.h"
+#include "resources/resourcehub/listeners.h"
 #include "resources/resourcehub/object_values.h"
 #include "resources/resourcehub/plugin_calls.h"
 #include "resources/resourcehub/transfer.h"
@@ -102,6 +103,7 @@ int32_t RMDestroyAdapterObject(QPIOBJ* adapter, int32_t force) {
     const std::shared_ptr<AdapterRecord> record = TheAdapterObjects().Find(adapter);
     if (!record) return QPI_INVALID_OBJECT;
     const Visit visit;  // the object goes with or without an open table
+    if (visit) visit->listeners->Remove(adapter);
     if (force) record->isAbandoned = true;
     const std::unique_lock calls(record->calls, std::try_to_lock);
     if (calls && record->isGone) return QPI_INVALID_OBJECT;

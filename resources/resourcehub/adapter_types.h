@@ -29,6 +29,8 @@ class AdapterType {
     bool IsGuarded() const { return !isJava_; }
     bool HasTransactions() const { return config_.TransMode != kNoTransactions; }
     bool Listens() const { return config_.Listener != 0; }
+    /// One listen may serve several adapters.
+    bool ListensTogether() const { return config_.CombinedListen != nullptr; }
 
     // Each answers a result code.
     virtual int Start() = 0;

@@ -142,7 +142,7 @@ std::shared_ptr<Connection> ConnectionGroup::Acquire(const Request& request) {
 
     ++opening_;
     lock.unlock();
-    std::shared_ptr<Connection> connection = hub_.connections->Open(request.type, request.adapter);
+    std::shared_ptr<Connection> connection = hub_.connections->Open(request.type, request.adapter, ConnectionUse::Data);
     lock.lock();
     --opening_;
     if (!connection) {
@@ -246,10 +246,11 @@ uint32_t ConnectionGroups::WatchIdle() {
     return 0;
 }
 
-std::shared_ptr<CallThread> ConnectionGroups::ThreadFor(const AdapterType& type) {
+std::shared_ptr<CallThread> ConnectionGroups::ThreadFor(const AdapterType& type, ConnectionUse use) {
     if (!hub_.settings.usesThreads) return nullptr;
     const ThreadSharing sharing = hub_.settings.threadSharing;
-    if (sharing != ThreadSharing::SameAdapter && sharing != ThreadSharing::AllAdapters)
+    const bool isShared = sharing == ThreadSharing::SameAdapter || sharing == ThreadSharing::AllAdapters;
+    if (!isShared || use == ConnectionUse::Listener)
         return std::make_shared<CallThread>();
     const std::lock_guard guard(lock_);
     std::weak_ptr<CallThread>& shared = sharedThreads_[sharing == ThreadSharing::AllAdapters ? 0 : type.Id()];
@@ -258,8 +259,9 @@ std::shared_ptr<CallThread> ConnectionGroups::ThreadFor(const AdapterType& type)
     return thread;
 }
 
-std::shared_ptr<Connection> ConnectionGroups::Open(const std::shared_ptr<AdapterType>& type, QPIOBJ* adapter) {
-    auto connection = std::make_shared<Connection>(Connection{++lastId_, type, ThreadFor(*type)});
+std::shared_ptr<Connection> ConnectionGroups::Open(const std::shared_ptr<AdapterType>& type, QPIOBJ* adapter,
+                                                   ConnectionUse use) {
+    auto connection = std::make_shared<Connection>(Connection{++lastId_, type, ThreadFor(*type, use)});
     const CallSubject subject{*type, adapter, connection.get()};
     int result = CallPlugin(hub_, PluginCall::CreateConnInst, subject,
                             [&] { return type->CreateConnection(connection->object); });

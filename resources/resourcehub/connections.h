@@ -111,6 +111,9 @@ class ConnectionGroup {
     ConnectionCounts counts_;
 };
 
+/// A listener's calls may last for ever, so its connection shares no thread.
+enum class ConnectionUse { Data, Listener };
+
 class ConnectionGroups {
   public:
     explicit ConnectionGroups(Hub& hub);
@@ -123,12 +126,12 @@ class ConnectionGroups {
     /// Groups stay until the end.
     std::vector<ConnectionGroup*> All();
 
-    /// A new connection outside all groups, for a listener. Null with an error of the adapter.
-    std::shared_ptr<Connection> Open(const std::shared_ptr<AdapterType>& type, QPIOBJ* adapter);
+    /// A new connection outside all groups. Null with an error of the adapter.
+    std::shared_ptr<Connection> Open(const std::shared_ptr<AdapterType>& type, QPIOBJ* adapter, ConnectionUse use);
     void Close(Connection& connection);
 
   private:
-    std::shared_ptr<CallThread> ThreadFor(const AdapterType& type);
+    std::shared_ptr<CallThread> ThreadFor(const AdapterType& type, ConnectionUse use);
     uint32_t WatchIdle();
 
     Hub& hub_;

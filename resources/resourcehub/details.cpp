@@ -7,6 +7,7 @@
 #include "resources/resourcehub/connections.h"
 #include "resources/resourcehub/failure_counts.h"
 #include "resources/resourcehub/hub.h"
+#include "resources/resourcehub/listeners.h"
 
 namespace weft::resources {
 namespace {
@@ -106,6 +107,8 @@ constexpr struct {
     uint16_t type;
     void (*add)(Hub&, DetailsBlock&);
 } kDetails[] = {
+    {RM_DETAILS_ACTIVE_TRIGGERS, [](Hub& hub, DetailsBlock& block) { hub.listeners->AddTo(block, true); }},
+    {RM_DETAILS_FAILED_TRIGGERS, [](Hub& hub, DetailsBlock& block) { hub.listeners->AddTo(block, false); }},
     {RM_DETAILS_CONNECTIONS, AddConnections},
     {RM_DETAILS_WAITING_RUNS, [](Hub&, DetailsBlock&) {}},
     {RM_DETAILS_NONE, [](Hub&, DetailsBlock&) {}},

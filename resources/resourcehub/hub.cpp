@@ -9,6 +9,7 @@
 #include "resources/resourcehub/connections.h"
 #include "resources/resourcehub/events.h"
 #include "resources/resourcehub/failure_counts.h"
+#include "resources/resourcehub/listeners.h"
 #include "resources/resourcehub/transfer.h"
 #include "textcodec/bundle.h"
 
@@ -91,6 +92,7 @@ Hub::Hub(Settings&& given, TraceCallback trace)
       events(std::make_unique<Events>()),
       types(std::make_unique<AdapterTypes>(*this)),
       connections(std::make_unique<ConnectionGroups>(*this)),
+      listeners(std::make_unique<Listeners>(*this)),
       traceCallback_(trace) {
     if (std::ranges::any_of(settings.traceLevels, [](uint16_t levels) { return levels != 0; })) {
         log_.Open(settings.traceFile, settings.traceMode);
@@ -167,6 +169,7 @@ void DestroyTable(RMTable* table) {
     if (!gate.hub || table != reinterpret_cast<RMTable*>(gate.hub.get()) || --gate.uses > 0) return;
     gate.isClosing = true;
     gate.hub->connections->WakeAll();
+    gate.hub->listeners->Free();
     std::unique_ptr<Hub> hub;
     {
         std::unique_lock guard(gate.lock);

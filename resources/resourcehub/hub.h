@@ -28,6 +28,7 @@ namespace weft::resources {
 class ConnectionGroups;
 class Events;
 class FailureCounts;
+class Listeners;
 class AdapterTypes;
 
 /// Where a trace line comes from: {kModule, 1535}.
@@ -64,6 +65,7 @@ class Hub {
     std::unique_ptr<Events> events;
     std::unique_ptr<AdapterTypes> types;
     std::unique_ptr<ConnectionGroups> connections;
+    std::unique_ptr<Listeners> listeners;
 
   private:
     bool WantsTrace(int32_t number) const { return traceCallback_ || log_.Wants(number); }

@@ -7,7 +7,10 @@
 #include <string_view>
 
 #include "host/texts.h"
+#include "resources/resourcehub/adapter_types.h"
 #include "resources/resourcehub/command_words.h"
+#include "resources/resourcehub/object_values.h"
+#include "resources/resourcehub/plugin_calls.h"
 
 namespace weft::resources {
 namespace {
@@ -37,6 +40,22 @@ ListenOptions ReadListenOptions(const std::string& command) {
     if (event) options.event = uint32_t(std::strtoul(event->c_str(), nullptr, kHexadecimal));
     options.isEndless = quantity && MeansAll(*quantity) && options.seconds < 0;
     return options;
+}
+
+int32_t ParseCommand(Hub& hub, const AdapterType& type, QPIOBJ* adapter, bool isSource, ListenOptions& options) {
+    const bool mayListen = isSource && type.Listens();
+    const std::string command = TextOf(adapter, QPI_ADAPT_COMMAND_LINE);
+    if (mayListen) {
+        options = ReadListenOptions(command);
+        SetInteger(adapter, QPI_ADAPT_QUANTITY, options.quantity);
+        SetInteger(adapter, QPI_ADAPT_LISTEN_TIME, options.seconds);
+        SetText(adapter, QPI_ADAPT_COMMAND_LINE, options.command);
+    }
+    const int32_t result =
+        CallPlugin(hub, PluginCall::Parse, {type, adapter}, [&] { return qpiAdaptValidateProperties(adapter); });
+    if (mayListen) SetText(adapter, QPI_ADAPT_COMMAND_LINE, command);
+    if (result < 0 && result != QPI_ILLEGAL_CALL) return result;
+    return options.isEndless ? int32_t(QPI_INVALID_PROPERTY) : int32_t(QPI_SUCCESS);
 }
 
 }  // namespace weft::resources

@@ -5,7 +5,12 @@
 #include <cstdint>
 #include <string>
 
+#include "platform/objects.h"
+
 namespace weft::resources {
+
+class AdapterType;
+class Hub;
 
 struct ListenOptions {
     std::string command;     ///< without these options
@@ -16,5 +21,9 @@ struct ListenOptions {
 };
 
 ListenOptions ReadListenOptions(const std::string& command);
+
+/// Lets the adapter read its command. A source that may listen gets it without these options, which are set as its
+/// properties. Answers a result code.
+int32_t ParseCommand(Hub& hub, const AdapterType& type, QPIOBJ* adapter, bool isSource, ListenOptions& options);
 
 }  // namespace weft::resources

@@ -37,18 +37,8 @@ void Transfer::Notify(int code) {
 
 int32_t Transfer::Begin() {
     qpiObjectSetError(adapter_, QPI_SUCCESS, "");
-    const std::string command = TextOf(adapter_, QPI_ADAPT_COMMAND_LINE);
-    const bool mayListen = direction_ == Direction::Get && record_.type->Listens();
-    if (mayListen) {
-        listen_ = ReadListenOptions(command);
-        SetInteger(adapter_, QPI_ADAPT_QUANTITY, listen_.quantity);
-        SetInteger(adapter_, QPI_ADAPT_LISTEN_TIME, listen_.seconds);
-        SetText(adapter_, QPI_ADAPT_COMMAND_LINE, listen_.command);
-    }
-    int32_t result = Call(PluginCall::Parse, [&] { return qpiAdaptValidateProperties(adapter_); });
-    if (mayListen) SetText(adapter_, QPI_ADAPT_COMMAND_LINE, command);
-    if (result < 0 && result != QPI_ILLEGAL_CALL) return result;
-    if (listen_.isEndless) return QPI_INVALID_PROPERTY;
+    int32_t result = ParseCommand(hub_, *record_.type, adapter_, direction_ == Direction::Get, listen_);
+    if (result < 0) return result;
     if (listen_.event)
         if (result = TakeEvent(); result < 0) return result;
 

@@ -15,7 +15,7 @@
 
 namespace weft::test {
 
-enum : uint16_t { kObjectAdapter = 150, kOldAdapter = 151 };
+enum : uint16_t { kObjectAdapter = 150, kOldAdapter = 151, kQueueAdapter = 152 };
 
 class AdapterBench : public testing::Test {
   protected:
@@ -42,6 +42,7 @@ class AdapterBench : public testing::Test {
         int onFailure = 1;  ///< 1 rolls back
         uint16_t scope = 1;
         bool inBursts = false;
+        bool listens = false;
     };
     /// The adapter objects of the cards, inputs first.
     std::vector<QPIOBJ*> MakeMap(const std::vector<Card>& cards, int instance) {
@@ -53,6 +54,7 @@ class AdapterBench : public testing::Test {
             record.byFlag = card.isInput ? CARD_INPUT : 0;
             record.wScope = card.scope;
             record.bIntegralMode = !card.inBursts;
+            record.bSourceEvent = card.listens;
             CopyText(record.szFileName, sizeof record.szFileName, card.command);
         }
         const EXEOPTS options{};
@@ -75,12 +77,15 @@ class AdapterBench : public testing::Test {
     }
     void EndMaps() { maps_.clear(); }
 
-    /// Ends the map of an adapter with this code, as far as the adapter can tell.
-    static void SetOutcome(QPIOBJ* adapter, int code) {
+    static QPIOBJ* MapOf(QPIOBJ* adapter) {
         QPIOBJ *card = nullptr, *map = nullptr;
         qpiAdaptGetCardObject(adapter, &card);
         qpiCardGetMapObject(card, &map);
-        qpiPropertySetInteger(map, QPI_ERROR_CODE, 0, code);
+        return map;
+    }
+    /// Ends the map of an adapter with this code, as far as the adapter can tell.
+    static void SetOutcome(QPIOBJ* adapter, int code) {
+        qpiPropertySetInteger(MapOf(adapter), QPI_ERROR_CODE, 0, code);
     }
 
     int32_t Get(QPIOBJ* adapter, uint8_t& flags) { return RMGetResource(table, adapter, &flags); }

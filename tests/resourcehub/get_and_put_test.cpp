@@ -1,3 +1,8 @@
+#include <atomic>
+#include <thread>
+#include <utility>
+
+#include "host/paths.h"
 #include "tests/resourcehub/adapter_bench.h"
 
 namespace weft::test {
@@ -37,6 +42,182 @@ TEST_F(GetAndPut, MoveDataAndFollowTheOutcome) {
             EXPECT_EQ(Put(cards[1], flags), QPI_ILLEGAL_CALL) << "nothing is open any more";
         }
     }
+}
+
+TEST_F(GetAndPut, CallPluginsInOrder) {
+    Open();
+    WriteFileSafely(folder / "in", "1\n2\n");
+    const auto Run = [&](uint16_t adapter, int instance) {
+        const std::vector<QPIOBJ*> cards = MakeMap({{.adapter = adapter,
+                                                     .isInput = true,
+                                                     .command = "-server A -read " + (folder / "in"),
+                                                     .scope = 2,
+                                                     .inBursts = true}},
+                                                   instance);
+        std::string data;
+        for (uint8_t flags = 0; !(flags & RM_NO_MORE_DATA);) {
+            flags = RM_CALL_BURST;
+            EXPECT_GE(Get(cards.at(0), flags), 0) << RMGetLastError();
+            data += Received(cards[0]) + ".";
+            uint8_t settle = RM_CALL_END_BURST;
+            EXPECT_EQ(Get(cards[0], settle), 0);
+            EXPECT_EQ(settle, RM_TRANSACTION_OPEN);
+        }
+        uint8_t flags = RM_CALL_END;
+        EXPECT_EQ(Get(cards[0], flags), 0);
+        EXPECT_EQ(data, "1\n.2\n..");
+        EndMaps();
+    };
+    const std::string burst = "BeginTransaction\nGet -server A -read in\nEndTransaction commit\n";
+    Run(kObjectAdapter, 1);
+    EXPECT_EQ(Calls(), "InitializeLibrary\nValidateProperties -server A -read in\nConnect A\n" + burst + burst + burst);
+    Run(kObjectAdapter, 2);
+    EXPECT_EQ(Calls(), "ValidateProperties -server A -read in\nCompareConnection 1\n" + burst + burst + burst);
+
+    const std::string oldBurst =
+        "Get -server A -read in burst 1 cleanup 0 outcome 0\n"
+        "Get -server A -read in burst 1 cleanup 1 outcome 0\n";
+    const std::string lastBurst =
+        "Get -server A -read in burst 1 cleanup 0 outcome 0\n"
+        "Get -server A -read in burst 0 cleanup 1 outcome 0\n";
+    Run(kOldAdapter, 3);
+    EXPECT_EQ(Calls(), "Parse -server A -read in\nConnect A\n" + oldBurst + oldBurst + lastBurst);
+    Run(kOldAdapter, 4);
+    EXPECT_EQ(Calls(), "Parse -server A -read in\nQueryReuse 1\n" + oldBurst + oldBurst + lastBurst + "Free\n");
+    DestroyTable(std::exchange(table, nullptr));
+    EXPECT_EQ(Calls(), "Disconnect\nDisconnect A\nFree\nDestroyLibrary\n");
+}
+
+TEST_F(GetAndPut, TellFailures) {
+    Open();
+    const struct {
+        uint16_t adapter;
+        std::string command;
+        int result;
+        std::string text;
+    } cases[] = {
+        {kObjectAdapter, "-fail -16", -16, "File read failed"},
+        {kOldAdapter, "-fail -45", -45, "The old adapter fails as told."},
+        {kObjectAdapter, "-server none", QPI_CONNECTION_FAILED, "OpenConnection couldn't open the connection."},
+        {kOldAdapter, "-read nowhere", -14, "There is no such file."},
+        {kObjectAdapter, "-read x -DECODE OLD", RM_REFUSED, "RMParseChainingAdapterCommand fails:  Bad command line"},
+        {kObjectAdapter, "-ENCODE OLD(-x)", RM_REFUSED, "RMEncodeDecodeResource:  Bad context for -encode"},
+    };
+    for (const auto& c : cases) {
+        const std::vector<QPIOBJ*> cards = MakeMap({{c.adapter, true, c.command}}, 1);
+        uint8_t flags = RM_CALL_DATA;
+        EXPECT_EQ(Get(cards.at(0), flags), c.result) << c.command;
+        EXPECT_EQ(RMGetLastError(), c.text);
+        EXPECT_EQ(flags, 0) << "nothing is left to settle";
+    }
+    uint8_t flags = RM_CALL_DATA;
+    EXPECT_EQ(RMGetResource(nullptr, nullptr, &flags), RM_REFUSED);
+    EXPECT_STREQ(RMGetLastError(), "RMGetPutResource:  Invalid hPT handle");
+
+    int32_t length = 0;
+    void* block = RMGetDetails(table, RM_DETAILS_FAILURES, 5, &length);
+    EXPECT_EQ(length, 16 + 4 * 20) << "refused calls reach no adapter";
+    RMFreeDetails(block);
+    EXPECT_EQ(RMGetDetails(table, 7, 5, &length), nullptr);
+}
+
+TEST_F(GetAndPut, SurviveAPluginThatCrashes) {
+    Open();
+    const std::vector<QPIOBJ*> cards = MakeMap({{kObjectAdapter, true, "-crash 8"}}, 1);
+    uint8_t flags = RM_CALL_DATA;
+    EXPECT_EQ(Get(cards.at(0), flags), QPI_EXCEPTION);
+    bool isReported = false;
+    const std::vector<std::string> names = ListFolder(ProgramFolder()).value_or(std::vector<std::string>());
+    for (const std::string& name : names) {
+        if (!name.starts_with("GPF")) continue;
+        const std::string path = JoinPath(ProgramFolder(), name);
+        isReported |= ReadTextFile(path)->find("Type:       OBJECT\nOperation:  Get\nCommand:    -crash 8\n") !=
+                      std::string::npos;
+        RemoveFile(path);
+    }
+    EXPECT_TRUE(isReported);
+}
+
+TEST_F(GetAndPut, GoThroughASecondAdapter) {
+    Open();
+    WriteFileSafely(folder / "in", "coded");
+    WriteFileSafely(folder / "plain", "decoded");
+    const std::string decoder = " -DECODE OLD (-read " + (folder / "plain") + ")";
+    const std::vector<QPIOBJ*> cards = MakeMap({{kObjectAdapter, true, "-read " + (folder / "in") + decoder}}, 1);
+    uint8_t flags = RM_CALL_DATA;
+    EXPECT_GE(Get(cards.at(0), flags), 0) << RMGetLastError();
+    EXPECT_EQ(Received(cards[0]), "decoded");
+    flags = RM_CALL_END;
+    EXPECT_EQ(Get(cards[0], flags), 0);
+    const std::string calls = Calls();
+    EXPECT_NE(calls.find("Get -read in\n"), std::string::npos) << calls;
+    EXPECT_NE(calls.find("Get -read plain -DECODE burst 0"), std::string::npos) << calls;
+}
+
+/// Eight threads run maps of eight cards over four connections; each card needs one for itself until its map is done.
+TEST_F(GetAndPut, ShareFewConnections) {
+    constexpr int kThreads = 8, kCards = 8;
+    Open("HLim=4\nSLim=100\n");
+    std::vector<std::thread> threads;
+    std::atomic<int> done = 0;
+    for (int thread = 0; thread < kThreads; ++thread) {
+        threads.emplace_back([&, thread] {
+            std::vector<Card> wanted;
+            for (int card = 0; card < kCards; ++card)
+                wanted.push_back({card % 2 ? kObjectAdapter : kOldAdapter, false,
+                                  "-server A -write " + (folder / std::to_string(thread * kCards + card))});
+            const std::vector<QPIOBJ*> cards = MakeMap(wanted, thread + 1);
+            for (QPIOBJ* card : cards) {
+                Send(card, "data");
+                uint8_t flags = RM_CALL_DATA;
+                if (Put(card, flags) == 0 && flags == RM_TRANSACTION_OPEN) ++done;
+            }
+            for (QPIOBJ* card : cards) {
+                uint8_t flags = RM_CALL_END;
+                if (Put(card, flags) == 0) ++done;
+            }
+        });
+    }
+    for (std::thread& thread : threads) thread.join();
+    EXPECT_EQ(done, 2 * kThreads * kCards);
+    for (int card = 0; card < kThreads * kCards; ++card) EXPECT_EQ(Content(std::to_string(card)), "data") << card;
+    const std::string calls = Calls();
+    size_t connects = 0;
+    for (size_t at = 0; (at = calls.find("\nConnect A", at)) != std::string::npos; ++at) ++connects;
+    EXPECT_LE(connects, 2 * 4u) << "four of each adapter";
+}
+
+/// A map whose own cards hold all connections would wait for itself.
+TEST_F(GetAndPut, DoNotWaitForThemselves) {
+    Open("HLim=1\n");
+    const std::vector<QPIOBJ*> cards = MakeMap({{.adapter = kObjectAdapter, .isInput = false, .command = "-server A"},
+                                                {.adapter = kObjectAdapter, .isInput = false, .command = "-server B"}},
+                                               1);
+    uint8_t flags = RM_CALL_DATA;
+    EXPECT_EQ(Put(cards.at(0), flags), 0);
+    flags = RM_CALL_DATA;
+    EXPECT_EQ(Put(cards.at(1), flags), QPI_CONNECTION_FAILED);
+}
+
+TEST_F(GetAndPut, RollBackWhatNobodySettles) {
+    Open();
+    const std::vector<QPIOBJ*> cards = MakeMap(
+        {{kObjectAdapter, false, "-write " + (folder / "a")}, {kOldAdapter, false, "-write " + (folder / "b")}}, 1);
+    for (QPIOBJ* card : cards) {
+        Send(card, "data");
+        uint8_t flags = RM_CALL_DATA;
+        EXPECT_EQ(Put(card, flags), 0);
+    }
+    EndMaps();
+    EXPECT_EQ(Content("a") + Content("b"), "(none)(none)");
+
+    const std::vector<QPIOBJ*> others = MakeMap({{kObjectAdapter, false, "-write " + (folder / "a")}}, 1);
+    uint8_t flags = RM_CALL_DATA;
+    EXPECT_EQ(Put(others.at(0), flags), 0);
+    DestroyTable(std::exchange(table, nullptr));  // before the map
+    EXPECT_EQ(Put(others[0], flags), RM_REFUSED);
+    EndMaps();
+    EXPECT_EQ(Content("a"), "(none)");
 }
 
 }  // namespace

@@ -20,8 +20,8 @@
 
 #define OPTION_SIZE 1024
 
-static void Log(const char* format, ...) __attribute__((format(printf, 1, 2)));
-static void Log(const char* format, ...) {
+static inline void Log(const char* format, ...) __attribute__((format(printf, 1, 2)));
+static inline void Log(const char* format, ...) {
     const char* path = getenv("ADAPTER_LOG");
     if (!path) return;
     char line[2 * OPTION_SIZE];
@@ -38,7 +38,7 @@ static void Log(const char* format, ...) {
 }
 
 /* 1 when the option is there. */
-static int GetOption(const char* command, const char* name, char value[OPTION_SIZE]) {
+static inline int GetOption(const char* command, const char* name, char value[OPTION_SIZE]) {
     char text[OPTION_SIZE * 2];
     value[0] = '\0';
     snprintf(text, sizeof text, " %s", command ? command : "");
@@ -50,14 +50,14 @@ static int GetOption(const char* command, const char* name, char value[OPTION_SI
     return 1;
 }
 
-static int FailureOf(const char* command) {
+static inline int FailureOf(const char* command) {
     char value[OPTION_SIZE];
     if (GetOption(command, "crash", value)) *(volatile int*)strtoul(value, NULL, 10) = 0;
     return GetOption(command, "fail", value) ? atoi(value) : 0;
 }
 
 /* The file's content from *position on, or its next line, which moves *position. *size 0: no more. The caller frees. */
-static char* ReadData(const char* command, int isLine, long* position, int* size) {
+static inline char* ReadData(const char* command, int isLine, long* position, int* size) {
     char path[OPTION_SIZE];
     *size = 0;
     FILE* file = GetOption(command, "read", path) ? fopen(path, "rb") : NULL;
@@ -75,7 +75,7 @@ static char* ReadData(const char* command, int isLine, long* position, int* size
     return data;
 }
 
-static int AppendData(const char* command, const void* data, size_t size) {
+static inline int AppendData(const char* command, const void* data, size_t size) {
     char path[OPTION_SIZE];
     FILE* file = GetOption(command, "write", path) ? fopen(path, "ab") : NULL;
     if (!file) return -15;

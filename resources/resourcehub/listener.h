@@ -1,0 +1,99 @@
+// One thread that listens through one connection, for one adapter or for several that watch the same.
+//
+// Adapters come and go between two listens. Whoever takes one away ends a running listen by OnNotify and waits until the
+// connection is closed, as the adapter may have opened it.
+#pragma once
+
+#include <chrono>
+#include <condition_variable>
+#include <functional>
+#include <memory>
+#include <mutex>
+#include <vector>
+
+#include "host/threads.h"
+#include "resources/resourcehub/adapter_chain.h"
+#include "resources/resourcehub/adapter_objects.h"
+#include "resources/resourcehub/connections.h"
+#include "resources/resourcehub/listen_options.h"
+
+namespace weft::resources {
+
+class DetailsBlock;
+
+/// An input card of a watched map.
+struct Watch {
+    QPIOBJ* map = nullptr;
+    uint16_t watch = 0, card = 0;  ///< as in TriggerEvent
+    QPIOBJ* cardAdapter = nullptr;
+    std::string command;                     ///< of the card, as its run is to get it
+    std::unique_ptr<ChainedCard> transport;  ///< of a command that names one: its adapter listens
+    std::shared_ptr<AdapterRecord> adapter;  ///< that listens
+    ListenOptions options{};
+
+    // Of its listener.
+    int pauses = 0;
+    bool isWorking = false;
+    int64_t since = 0;  ///< of its state, in seconds since 1970
+    std::chrono::steady_clock::time_point lastEvent = std::chrono::steady_clock::now();
+
+    /// As RM_DETAILS_ACTIVE_TRIGGERS has it.
+    void AddTo(DetailsBlock& block) const;
+};
+
+class Listener {
+  public:
+    Listener(Hub& hub, std::unique_ptr<Watch> first);
+    Listener(const Listener&) = delete;
+    ~Listener();
+
+    /// Whether this thread is one that listens: it cannot wait for its own end.
+    static bool IsCurrent();
+
+    /// Takes the watch when its adapter can listen together with the others.
+    bool Join(std::unique_ptr<Watch>& watch);
+    /// Takes out all watches that `matches` accepts, and returns when none of them is used any more. False when no
+    /// watch is left.
+    bool Remove(const std::function<bool(const Watch&)>& matches);
+    void Start();
+    /// Of the watches of a map; null: of all.
+    void Pause(QPIOBJ* map, int change);
+    template <typename Body>
+    void ForEach(Body&& body) const {
+        const std::lock_guard guard(lock_);
+        for (const auto& watch : watches_) body(*watch);
+    }
+
+  private:
+    using Lock = std::unique_lock<std::mutex>;
+    using Watches = std::vector<std::unique_ptr<Watch>>;
+
+    uint32_t Run();
+    /// Ends a running listen and closes the connection; the thread rests until Resume.
+    void Halt(Lock& lock);
+    void Resume();
+    bool IsPaused() const;
+    bool MustStop() const { return halts_ > 0 || ends_; }
+    void Rest(Lock& lock, std::chrono::milliseconds time);
+
+    int32_t Listen(Lock& lock);
+    void Close(Lock& lock);
+    /// Also tells whoever watches the process.
+    void SetWorking(Lock& lock, bool isWorking);
+    /// False when there was nothing to tell.
+    bool Deliver(Lock& lock);
+    void Notify(int code);
+
+    Hub& hub_;
+    const std::shared_ptr<AdapterType> type_;
+    mutable std::mutex lock_;
+    std::condition_variable changed_;
+    Watches watches_;
+    std::shared_ptr<Connection> connection_;
+    bool isInPlugin_ = false;  ///< the thread uses adapters or the connection
+    int halts_ = 0;
+    bool ends_ = false;
+    Thread thread_;
+};
+
+}  // namespace weft::resources

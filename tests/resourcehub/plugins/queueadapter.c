@@ -1,0 +1,124 @@
+/* A test adapter that listens: each line that is added to the file of "-queue FILE" is a message. */
+#include <pthread.h>
+#include <time.h>
+
+#include "platform/platform.h"
+#include "tests/resourcehub/plugins/plugin_log.h"
+
+enum { kAdded = 1000 }; /* bytes of the queue that were messages already */
+static pthread_mutex_t lock = PTHREAD_MUTEX_INITIALIZER;
+static pthread_cond_t changed = PTHREAD_COND_INITIALIZER;
+static int stops; /* counts, so that a listener sees one that came while it worked */
+
+static const char* CommandOf(QPIOBJ* adapter) {
+    const char* command = "";
+    qpiPropertyGetText(adapter, QPI_ADAPT_COMMAND_LINE, 0, &command, NULL);
+    return command;
+}
+
+static int AddMessages(QPIOBJ* adapter) {
+    char path[OPTION_SIZE], line[OPTION_SIZE];
+    int position = 0, count = 0;
+    QPIOBJ* messages = NULL;
+    qpiPropertyGetInteger(adapter, kAdded, 0, &position);
+    qpiPropertyGetObject(adapter, QPI_ADAPT_MESSAGES, 0, &messages);
+    GetOption(CommandOf(adapter), "queue", path);
+    FILE* file = fopen(path, "rb");
+    if (!file) return 0;
+    fseek(file, position, SEEK_SET);
+    for (; fgets(line, sizeof line, file) && strchr(line, '\n'); ++count) {
+        const int length = (int)strlen(line);
+        qpiMsgCollNewMsg(messages, line, length - 1, "wild", 4, NULL, NULL);
+        position += length;
+    }
+    fclose(file);
+    qpiPropertySetInteger(adapter, kAdded, 0, position);
+    return count;
+}
+
+static int Listen(QPIOBJ* adapter, QPIOBJ* connection) {
+    (void)connection;
+    int seconds = 0, count = 0;
+    qpiPropertyGetInteger(adapter, QPI_ADAPT_LISTEN_TIME, 0, &seconds);
+    pthread_mutex_lock(&lock);
+    const int before = stops;
+    for (int turn = 0; stops == before && !(count = AddMessages(adapter)) && turn < seconds * 100; ++turn) {
+        struct timespec until;
+        clock_gettime(CLOCK_REALTIME, &until);
+        until.tv_nsec += 10000000;
+        if (until.tv_nsec >= 1000000000) ++until.tv_sec, until.tv_nsec -= 1000000000;
+        pthread_cond_timedwait(&changed, &lock, &until);
+    }
+    pthread_mutex_unlock(&lock);
+    return QPI_SUCCESS;
+}
+
+static int OnNotify(QPIOBJ* adapter, int code, int value, QPIOBJ* object) {
+    (void)adapter, (void)value, (void)object;
+    enum { kListeningEnds = 6 };
+    if (code != kListeningEnds) return QPI_SUCCESS;
+    pthread_mutex_lock(&lock);
+    ++stops;
+    pthread_cond_broadcast(&changed);
+    pthread_mutex_unlock(&lock);
+    return QPI_SUCCESS;
+}
+
+static int Get(QPIOBJ* adapter, QPIOBJ* connection) {
+    (void)connection;
+    QPIOBJ *messages = NULL, *stream = NULL;
+    int isEnd = 0, count = 0;
+    const void* data = NULL;
+    unsigned size = 0;
+    qpiPropertyGetObject(adapter, QPI_ADAPT_MESSAGES, 0, &messages);
+    qpiAdaptGetOutputStreamObject(adapter, &stream);
+    for (qpiMsgCollGotoFirst(messages); qpiMsgCollIsEnd(messages, &isEnd) == 0 && !isEnd; ++count) {
+        qpiMsgCollGetNext(messages, &data, &size, NULL, NULL, NULL, NULL);
+        qpiStreamWrite(stream, data, (int)size);
+    }
+    return qpiPropertySetInteger(adapter, QPI_ADAPT_NUM_MESSAGES, 0, count);
+}
+
+static int ValidateProperties(QPIOBJ* adapter) {
+    return strlen(CommandOf(adapter)) ? QPI_SUCCESS : QPI_INVALID_ARGUMENT;
+}
+static int CompareConnection(QPIOBJ* adapter, QPIOBJ* connection, int* usable) {
+    (void)adapter, (void)connection;
+    *usable = 1;
+    return QPI_SUCCESS;
+}
+static int Connect(QPIOBJ* connection, QPIOBJ* adapter) {
+    (void)connection;
+    Log("Connect %s", CommandOf(adapter));
+    return QPI_SUCCESS;
+}
+static int Disconnect(QPIOBJ* connection) {
+    (void)connection;
+    Log("Disconnect");
+    return QPI_SUCCESS;
+}
+
+static const QPI_ADAPTER_VTABLE operations = {.size = QPI_ADAPTER_VTABLE_LAYOUT,
+                                              .Get = Get,
+                                              .Listen = Listen,
+                                              .ValidateProperties = ValidateProperties,
+                                              .CompareConnection = CompareConnection,
+                                              .OnNotify = OnNotify};
+static const QPI_CONNECTION_VTABLE connectionOperations = {QPI_CONNECTION_VTABLE_LAYOUT, Connect, Disconnect};
+
+static int CreateAdapter(QPIOBJ** adapter, QPIOBJ* card) {
+    static const int type = QPI_INTEGER;
+    const int result = qpiAdapterCreate(adapter, card, &operations);
+    return result < 0 ? result : qpiObjectNewPropColl(*adapter, kAdded, 1, &type);
+}
+static int CreateConnection(QPIOBJ** connection) {
+    return qpiConnectionCreate(connection, &connectionOperations);
+}
+
+WEFT_EXPORT QPI_ADAPTER_CONFIG queueadapter_config = {.size = QPI_ADAPTER_CONFIG_LAYOUT,
+                                                      .CreateAdapterInstance = CreateAdapter,
+                                                      .DestroyAdapterInstance = qpiObjectDestroy,
+                                                      .CreateConnectionInstance = CreateConnection,
+                                                      .DestroyConnectionInstance = qpiObjectDestroy,
+                                                      .TransMode = 26,
+                                                      .Listener = 1};

@@ -1,0 +1,134 @@
+#include <condition_variable>
+#include <functional>
+#include <mutex>
+#include <utility>
+
+#include "tests/resourcehub/adapter_bench.h"
+
+namespace weft::test {
+namespace {
+
+/// Events as "watch.card wildcard command", in the order in which they came.
+class Arrivals {
+  public:
+    void Take(const EXITPARAM& batch) {
+        const auto* events = static_cast<const TriggerEvent*>(batch.lpv);
+        const std::lock_guard guard(lock_);
+        for (uint32_t i = 0; i < batch.dwToLen; ++i) {
+            const TriggerEvent& event = events[i];
+            events_.push_back(std::to_string(event.wWatch) + "." + std::to_string(event.wCard) + " " +
+                              std::string(event.lpWildcard ? event.lpWildcard : "", event.dwWildcardLength) + " " +
+                              event.lpszData);
+        }
+        changed_.notify_all();
+    }
+    std::string Next() {
+        std::unique_lock guard(lock_);
+        if (!changed_.wait_for(guard, std::chrono::seconds(30), [this] { return !events_.empty(); })) return "(none)";
+        std::string event = std::move(events_.front());
+        events_.erase(events_.begin());
+        return event;
+    }
+    size_t Count() {
+        const std::lock_guard guard(lock_);
+        return events_.size();
+    }
+
+  private:
+    std::mutex lock_;
+    std::condition_variable changed_;
+    std::vector<std::string> events_;
+};
+Arrivals* arrivals = nullptr;
+
+class Triggers : public AdapterBench {
+  protected:
+    Triggers() {
+        arrivals = &arrived;
+        Open("PollWaitTimeMin=10\n");
+        const RMCallbacks callbacks{.dwSize = sizeof(RMCallbacks),
+                                    .onEvents = [](EXITPARAM* batch) { arrivals->Take(*batch); }};
+        RMSetCallbacks(table, &callbacks);
+    }
+    QPIOBJ* MakeWatch(const std::string& command, uint16_t adapter = kQueueAdapter) {
+        const std::vector<QPIOBJ*> cards =
+            MakeMap({{.adapter = adapter, .isInput = true, .command = command, .listens = true}}, 0);
+        return MapOf(cards.at(0));
+    }
+    void Add(const std::string& queue, const std::string& lines) {
+        File(folder / queue, FileMode::Append).Write(lines);
+    }
+    uint32_t Counted(size_t at) {
+        uint32_t status[31] = {};
+        RMGetStats(table, status);
+        return status[at / sizeof *status];
+    }
+
+    Arrivals arrived;
+};
+
+TEST_F(Triggers, TellWhatArrives) {
+    const std::string single = "-queue " + (folder / "a"), pairs = "-queue " + (folder / "b") + " -qty 2";
+    QPIOBJ* maps[] = {MakeWatch(single), MakeWatch(pairs)};
+    ASSERT_EQ(RMInitTriggers(2, maps), 0) << RMGetLastError();
+    Add("a", "one\n");
+    EXPECT_EQ(arrived.Next(), "0.0 wild " + single + " -event 1");
+    Add("b", "two\nthree\nfour\n");
+    EXPECT_EQ(arrived.Next(), "1.0 wild " + pairs + " -event 2");
+    EXPECT_EQ(Counted(RM_STAT_ACTIVE_TRIGGERS), 2u);
+
+    // The runs that follow find their messages by the commands.
+    const std::vector<QPIOBJ*> cards = MakeMap({{kQueueAdapter, true, pairs + " -event 2"}}, 5);
+    for (const int32_t expected : {int32_t(QPI_SUCCESS), int32_t(QPI_INVALID_ARGUMENT)}) {
+        uint8_t flags = RM_CALL_DATA;
+        EXPECT_EQ(Get(cards.at(0), flags), expected) << RMGetLastError();
+        EXPECT_EQ(Received(cards[0]), expected == QPI_SUCCESS ? "twothree" : "");
+    }
+
+    EXPECT_EQ(RMPauseTrigger(maps[0]), 0);
+    Add("a", "later\n");
+    Add("b", "five\n");
+    EXPECT_EQ(arrived.Next(), "1.0 wild " + pairs + " -event 3");
+    EXPECT_EQ(arrived.Count(), 0u);
+    EXPECT_EQ(RMContinueTrigger(maps[0]), 0);
+    EXPECT_EQ(arrived.Next(), "0.0 wild " + single + " -event 4");
+
+    EXPECT_EQ(RMFreeTriggers(), 0);
+    EXPECT_EQ(Counted(RM_STAT_ACTIVE_TRIGGERS), 0u);
+}
+
+TEST_F(Triggers, EndWithTheirMap) {
+    QPIOBJ* map = MakeWatch("-queue " + (folder / "a"));
+    qpiPropertySetInteger(map, QPI_MAP_WATCH_NUMBER, 0, 7);
+    ASSERT_EQ(RMInitTriggers(1, &map), 0);
+    ASSERT_EQ(RMInitTriggers(1, &map), 0) << "it goes on";
+    Add("a", "one\n");
+    EXPECT_EQ(arrived.Next().substr(0, 3), "7.0");
+    EndMaps();
+    EXPECT_EQ(Counted(RM_STAT_ACTIVE_TRIGGERS), 0u);
+    const std::string calls = Calls();
+    EXPECT_EQ(calls.substr(calls.size() - 11), "Disconnect\n") << "before its adapter went";
+}
+
+TEST_F(Triggers, WatchFiles) {
+    QPIOBJ* map = MakeWatch(folder / "in_*.txt", CARD_ADAPTER_FILE);
+    ASSERT_EQ(RMInitTriggers(1, &map), 0) << RMGetLastError();
+    WriteFileSafely(folder / "in_A7.txt", "data");
+    EXPECT_EQ(arrived.Next(), "0.0 A7 " + (folder / "in_A7.txt"));
+    EXPECT_EQ(RMPauseTriggers(), 0);
+    EXPECT_EQ(RMContinueTriggers(), 0);
+    DestroyTable(std::exchange(table, nullptr));
+    WriteFileSafely(folder / "in_A8.txt", "data");
+    EXPECT_EQ(arrived.Count(), 0u);
+}
+
+TEST_F(Triggers, RefuseWhatCannotListen) {
+    QPIOBJ* endless = MakeWatch("-queue x -qty s");
+    EXPECT_EQ(RMInitTriggers(1, &endless), QPI_INVALID_PROPERTY);
+    QPIOBJ* deaf = MakeWatch("-read x", kObjectAdapter);
+    EXPECT_EQ(RMInitTriggers(1, &deaf), QPI_ILLEGAL_CALL);
+    EXPECT_EQ(RMInitTriggers(0, nullptr), 0);
+}
+
+}  // namespace
+}  // namespace weft::test

@@ -90,8 +90,16 @@ CharsetCode FindCharset(std::string_view name) {
 }
 
 CharsetCode FindConverter(std::string_view name) {
+    // The conversion library has since given these names to converters that the list lacks.
+    constexpr struct {
+        const char* name;
+        CharsetCode code;
+    } kMovedNames[] = {{"ISO-8859-7", 37}, {"ISO-8859-8", 38}, {"EUC-JP", 45}};
     const std::string wanted(name);
     if (wanted.empty()) return kCharsetNative;
+    for (const auto& moved : kMovedNames) {
+        if (ucnv_compareNames(moved.name, wanted.c_str()) == 0) return moved.code;
+    }
     for (unsigned code = kFirstConverterCharset; code <= kLastCharset; ++code) {
         const std::string& converter = Full().converters[code];
         if (!converter.empty() && HasName(converter, wanted.c_str())) return static_cast<CharsetCode>(code);

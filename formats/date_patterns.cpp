@@ -1,4 +1,5 @@
 #include <algorithm>
+#include <bitset>
 #include <utility>
 
 #include "formats/named_characters.h"
@@ -70,7 +71,7 @@ class DateParser {
         while (!in_.AtEnd()) {
             if (!ParseNext()) return std::nullopt;
         }
-        if (inBraces_) return std::nullopt;
+        if (inBraces_ || RepeatsField()) return std::nullopt;
         return std::move(out_);
     }
 
@@ -78,6 +79,17 @@ class DateParser {
     enum Progress : uint8_t { kNothing, kAmPm, kHour, kMinute, kSecond };
 
     static constexpr size_t kMaxLiteral = 119;
+
+    /// Nobody writes a field twice but by mistake, as in YYYY for CCYY.
+    bool RepeatsField() const {
+        std::bitset<UINT8_MAX + 1> seen;
+        for (DatePresentationReader reader(out_); const auto element = reader.Next();) {
+            if (element->code == DateCode::Literal || element->code == DateCode::Separator) continue;
+            if (seen.test(static_cast<uint8_t>(element->code))) return true;
+            seen.set(static_cast<uint8_t>(element->code));
+        }
+        return false;
+    }
 
     bool ParseNext() {
         if (in_.Take("[")) {

@@ -102,7 +102,7 @@ void CompileSettings(Compilation& c, CompiledCard& card, const SourceCardEx& sou
 
 }  // namespace
 
-void CompileCard(Compilation& c, uint16_t map, const SourceCardEx& source, bool isInput) {
+CompiledCard& AddCard(Compilation& c, uint16_t map, const SourceCardEx& source, bool isInput) {
     if (c.cards.size() == kMaxRecords) throw CompileError{isInput ? kCompileNoInputType : kCompileNoOutputType};
     const auto number = static_cast<uint16_t>(c.cards.size());
     CompiledCard& card = c.cards.emplace_back();
@@ -124,7 +124,11 @@ void CompileCard(Compilation& c, uint16_t map, const SourceCardEx& source, bool 
     card.record.flags.Set(CardFlag::FormattedItem, info->byClass == kClassItem && info->wItemFormat != 0);
     card.record.type = CompileType(c, *card.tree, type);
     card.objects.type = card.record.type;
+    return card;
+}
 
+void CompileCard(Compilation& c, uint16_t map, const SourceCardEx& source, bool isInput) {
+    CompiledCard& card = AddCard(c, map, source, isInput);
     if (map != 0) return;
     card.record.usesGetAndSet = isInput && card.tree->usesGetAndSet;
     CompileSettings(c, card, source);

@@ -1,5 +1,7 @@
 #include "design/compiler/compilation.h"
 
+#include <algorithm>
+
 #include "formats/rule_code.h"
 
 namespace weft::compiler {
@@ -49,12 +51,18 @@ uint16_t Compilation::Intern(Pool pool, std::string_view text) {
     return id;
 }
 
-uint16_t Compilation::MapNumber(std::u16string_view name) {
+uint16_t Compilation::MapNumber(std::u16string_view name, const std::string& source) {
     const std::string narrow = ToUtf8(name);
-    if (const uint16_t id = In(Pool::MapNames).Find(narrow)) return In(Pool::MapNames).Chain(id);
+    if (const uint16_t id = In(Pool::MapNames).Find(narrow)) {
+        const uint16_t number = In(Pool::MapNames).Chain(id);
+        std::vector<std::string>& callers = maps[number].calledFrom;
+        if (std::ranges::find(callers, source) == callers.end()) callers.push_back(source);
+        return number;
+    }
     if (maps.size() == kMaxRecords) throw CompileError{kCompileMapTableFull, std::u16string(name)};
     CompiledMapEntry& map = maps.emplace_back();
     map.name = name;
+    map.calledFrom = {source};
     map.record.name = Intern(Pool::MapNames, narrow);
     if (map.record.name == 0) throw CompileError{kCompileMapTableFull, std::u16string(name)};
     In(Pool::MapNames).SetChain(map.record.name, static_cast<uint16_t>(maps.size() - 1));

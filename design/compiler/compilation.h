@@ -9,6 +9,7 @@
 #include <array>
 #include <deque>
 #include <memory>
+#include <optional>
 #include <string>
 #include <string_view>
 #include <vector>
@@ -25,10 +26,17 @@
 
 namespace weft::compiler {
 
+/// A name in a rule that denotes nothing.
+struct UnknownName {
+    std::u16string name;                  ///< as the rule has it
+    std::optional<uint16_t> within = {};  ///< the type whose parts were looked through; null: the map's cards
+};
+
 struct CompileError {
     CompileStatus status;
     /// What could not be compiled, for people. Without it the map pass names what it was at.
     std::u16string object = {};
+    std::optional<UnknownName> unknown = {};
 };
 
 struct PoolFull {
@@ -78,7 +86,9 @@ struct CompiledCard {
 struct CompiledMapEntry {
     MapRecord record;
     std::u16string name;
-    uint16_t sourceNumber = 0;  ///< in its map source
+    std::string source;                   ///< the file of the map source that it stands in
+    std::vector<std::string> calledFrom;  ///< files of the map sources whose rules name it
+    uint16_t sourceNumber = 0;            ///< in its map source
     bool isCompiled = false;
 };
 
@@ -127,12 +137,29 @@ class Compilation {
     }
     TextTarget Target(CharsetCode charset) const { return {charset, platform.lineEnd}; }
 
-    /// The index of the map of this name; it is added when the build has none yet.
-    uint16_t MapNumber(std::u16string_view name);
+    /// The index of the map that this name means in a map source; it is added when the build has none of the name yet.
+    uint16_t MapNumber(std::u16string_view name, const std::string& source);
 
   private:
     std::array<RecordPool, kPools.size()> pools_;
 };
+
+/// Calls `work` with the sizes of pools, again with larger ones until they hold all. Rules and programs hold ids of the
+/// pools, which cannot change.
+template <class Work>
+auto WithPools(Work&& work) {
+    constexpr uint8_t kLargestExponent = 15;
+    PoolExponents exponents;
+    for (size_t i = 0; i < kPools.size(); ++i) exponents[i] = kPools[i].firstExponent;
+    for (;;) {
+        try {
+            return work(exponents);
+        } catch (const PoolFull& full) {
+            uint8_t& exponent = exponents[static_cast<size_t>(full.pool)];
+            if (++exponent > kLargestExponent) throw CompileError{kCompileBadType};
+        }
+    }
+}
 
 /// Most records that a table of the file can have. The highest numbers of types mean something else in rules.
 inline constexpr size_t kMaxTypes = 0xFFFD;

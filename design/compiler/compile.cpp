@@ -5,6 +5,7 @@
 #include "design/compiler/compiler.h"
 #include "design/compiler/map_file.h"
 #include "design/compiler/map_pass.h"
+#include "design/compiler/map_sources.h"
 #include "host/files.h"
 #include "host/paths.h"
 
@@ -13,24 +14,14 @@ using namespace weft::compiler;
 
 namespace {
 
-constexpr uint8_t kLargestExponent = 15;
-
-/// Pools that turn out too small begin again with larger records.
 std::vector<uint8_t> Compile(MapSourceHandle source, std::u16string_view path, std::u16string_view map,
                              uint32_t platform, const MapPassOptions& options) {
-    PoolExponents exponents;
-    for (size_t i = 0; i < kPools.size(); ++i) exponents[i] = kPools[i].firstExponent;
-    for (;;) {
-        try {
-            if (options.ruleList) options.ruleList->clear();
-            Compilation compilation(platform, exponents);
-            CompileMaps(compilation, source, path, map, options);
-            return WriteCompiledMap(compilation);
-        } catch (const PoolFull& full) {
-            uint8_t& exponent = exponents[static_cast<size_t>(full.pool)];
-            if (++exponent > kLargestExponent) throw CompileError{kCompileBadType, std::u16string(map)};
-        }
-    }
+    return WithPools([&](const PoolExponents& exponents) {
+        if (options.ruleList) options.ruleList->clear();
+        Compilation compilation(platform, exponents);
+        CompileMaps(compilation, source, path, map, options);
+        return WriteCompiledMap(compilation);
+    });
 }
 
 /// A compile that ended: nothing lies at the output path unless its writing had begun.
@@ -55,10 +46,9 @@ uint16_t CompileInto(MapSourceHandle source, std::u16string_view sourcePath, std
     }
 }
 
-/// Null for a map whose name could lead to another folder.
-File OpenRuleList(std::u16string_view map) {
-    if (map.empty() || map.find_first_of(u"/\\:") != map.npos) return {};
-    return File(std::u16string(map) + u".qdg", FileMode::Create);
+File OpenRuleList(std::u16string_view sourcePath, std::u16string_view map) {
+    if (!IsFileName(map)) return {};
+    return File(JoinPath(SplitPath(sourcePath).folder, std::u16string(map) + u".qdg"), FileMode::Create);
 }
 
 }  // namespace
@@ -70,7 +60,7 @@ uint16_t CompileMap(const char16_t* sourcePath, const char16_t* mapName, const c
                     int32_t diagnostics) {
     const std::u16string_view path = TextView(sourcePath), map = TextView(mapName);
     std::string rules;
-    File ruleList = diagnostics ? OpenRuleList(map) : File();
+    File ruleList = diagnostics ? OpenRuleList(path, map) : File();
     const MapSourceHandle source = sourcePath ? OpenMapFileEx(sourcePath, kSourceRead) : MapSourceHandle{0};
     if (source == 0) return kCompileNoMapSource;
     const std::u16string output = AbsolutePath(TextView(outputPath), SplitPath(path).folder);

@@ -23,8 +23,8 @@ enum CompileStatus : uint16_t {
     kCompileNoMemory = 2,
     kCompileNoMapSource = 3,
     kCompileNoMap = 4,
-    kCompileMapTableFull = 5,
-    kCompileTreeNotOpen = 6,  ///< a card of a called map has a type tree that no card of the compiled map has
+    kCompileMapTableFull = 5,  ///< also two maps of one name, from different map sources
+    kCompileTreeNotOpen = 6,   ///< a card of a called map has a type tree that no card of the compiled map has
     kCompileBadType = 7,
     kCompileNoInputTree = 8,
     kCompileNoOutputTree = 9,
@@ -45,7 +45,7 @@ enum CompileStatus : uint16_t {
 extern "C" {
 
 /// The output path may be relative to the map source's folder. `cancel` is read before each map; null: nobody cancels.
-/// The object's name is cut to the buffer. With `diagnostics`, "<map>.qdg" in the current folder lists the rules.
+/// The object's name is cut to the buffer. With `diagnostics`, "<map>.qdg" beside the map source lists the rules.
 WEFT_EXPORT uint16_t CompileMap(const char16_t* sourcePath, const char16_t* mapName, const char16_t* outputPath,
                                 const volatile int32_t* cancel, char16_t* object, uint32_t platform,
                                 uint32_t objectSize, int32_t diagnostics);

@@ -117,7 +117,8 @@ void CompileComponents(Compilation& c, CompiledType& type) {
     for (size_t i = 0; i < components.size(); ++i) {
         const Component& component = components[i];
         ComponentRecord record;
-        if (component.type != 0) record.type = CompileType(c, tree, component.type);
+        if (component.type == 0) FailType(tree, type.source);  // it was deleted from the tree
+        record.type = CompileType(c, tree, component.type);
         record.flags.Set(ComponentFlag::Restart, component.recovers);
         record.flags.Set(ComponentFlag::Identifier, component.isIdentifier);
         record.flags.Set(ComponentFlag::Sized, component.isSized);

@@ -8,54 +8,35 @@
 #include "design/compiler/item_programs.h"
 #include "design/compiler/map_calls.h"
 #include "design/compiler/map_rules.h"
+#include "design/compiler/map_sources.h"
 #include "design/compiler/types.h"
 #include "host/notices.h"
-#include "host/paths.h"
 
 namespace weft::compiler {
 namespace {
-
-/// A text that the store handed out.
-std::u16string TakeText(char16_t* text) {
-    std::u16string result(TextView(text));
-    BlockFree(text);
-    return result;
-}
-
-/// A record of the store whose texts go with it.
-template <class Record>
-struct Owned : Record {
-    Owned() : Record{} {}
-    Owned(const Owned&) = delete;
-    ~Owned() { FreeTexts(static_cast<Record&>(*this)); }
-};
-
-class OpenSource {
-  public:
-    explicit OpenSource(const std::u16string& path) : handle_(OpenMapFileEx(path.c_str(), kSourceRead)) {}
-    ~OpenSource() {
-        if (handle_ != 0) CloseMapFile(handle_);
-    }
-    OpenSource(const OpenSource&) = delete;
-    MapSourceHandle Handle() const { return handle_; }
-
-  private:
-    MapSourceHandle handle_;
-};
 
 class MapPass {
   public:
     MapPass(Compilation& c, const MapPassOptions& options) : c_(c), options_(options) {}
 
-    struct Source {
-        MapSourceHandle handle;
-        std::u16string path;
-    };
+    using Source = MapSourceAt;
 
     /// Every map from `first` on that the build has or gets.
     void CompileFrom(size_t first, const Source& source) {
         for (size_t i = first; i < c_.maps.size(); ++i) {
             if (!c_.maps[i].isCompiled) Compile(static_cast<uint16_t>(i), source);
+        }
+    }
+
+    /// A compiled map has one map of each name: all that call it must mean the same one.
+    void CheckNames(const Source& first) const {
+        for (const CompiledMapEntry& map : c_.maps) {
+            for (size_t i = 1; i < map.calledFrom.size(); ++i) {
+                const std::string& caller = map.calledFrom[i];
+                const OpenSource other(ToUtf16(caller));
+                const Source source = caller == first.File() ? first : Source{other.Handle(), ToUtf16(caller)};
+                if (FileOf(source, map.name) != map.source) throw CompileError{kCompileMapTableFull, map.name};
+            }
         }
     }
 
@@ -68,6 +49,7 @@ class MapPass {
         if (IsMapExternal(source.handle, inSource)) return CompileExternal(number, inSource, source);
 
         map.sourceNumber = inSource;
+        map.source = source.File();
         CompileCards(number, source, true);
         CompileCards(number, source, false);
         if (number == 0) CompileAudits(source);
@@ -80,11 +62,20 @@ class MapPass {
         map.isCompiled = true;
     }
 
+    /// The file of the map source where the map stands that `name` means in this one.
+    static std::string FileOf(const Source& source, const std::u16string& name, size_t steps = 0) {
+        const uint16_t map = source.handle != 0 && steps < kMaxLevels ? GetMapNumberEx(source.handle, name.c_str()) : 0;
+        if (map == 0) throw CompileError{kCompileNoMap, name};
+        if (!IsMapExternal(source.handle, map)) return source.File();
+        const std::u16string path = source.ReferencePath(map);
+        const OpenSource other(path);
+        return FileOf({other.Handle(), path}, name, steps + 1);
+    }
+
     /// The maps that an external map calls live where it does.
     void CompileExternal(uint16_t number, uint16_t inSource, const Source& source) {
         const std::u16string& name = c_.maps[number].name;
-        const std::u16string reference = TakeText(GetReferenceFileEx(source.handle, inSource));
-        const std::u16string path = TakeText(GetFullPathEx(source.path.c_str(), reference.c_str()));
+        const std::u16string path = source.ReferencePath(inSource);
         const auto place = std::pair(number, ResolvePath(path));
         if (std::ranges::find(externals_, place) != externals_.end()) throw CompileError{kCompileNoMap, name};
         const OpenSource other(path);
@@ -182,8 +173,11 @@ void CompileMaps(Compilation& c, MapSourceHandle source, std::u16string_view pat
     const std::u16string name(map);
     const uint16_t number = GetMapNumberEx(source, name.c_str());
     if (number == 0) throw CompileError{kCompileNoMap, name};
-    c.MapNumber(name);
-    MapPass(c, options).CompileFrom(0, {source, std::u16string(path)});
+    const MapPass::Source first = {source, std::u16string(path)};
+    c.MapNumber(name, first.File());
+    MapPass pass(c, options);
+    pass.CompileFrom(0, first);
+    pass.CheckNames(first);
 
     CheckArguments(c);
     MarkCallingCards(c);

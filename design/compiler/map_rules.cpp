@@ -95,26 +95,29 @@ ObjectNode* FindChild(const Compilation& c, ObjectNode& node, const PathPart& pa
     return occurrence ? &FindOccurrence(node, static_cast<uint16_t>(*position + 1), *occurrence) : nullptr;
 }
 
-struct TargetObject {
-    uint16_t card;
-    ObjectNode* node;
-};
+}  // namespace
 
-TargetObject FindTarget(Compilation& c, uint16_t map, const std::u16string& name) {
+RuleTarget FindTarget(Compilation& c, uint16_t map, const std::u16string& name) {
     const std::vector<uint8_t> parsed = Parse(u"= " + name);
     RuleReader reader(ValueOf(parsed));
     const auto record = reader.Next();
     if (!record || !record->Is(Opcode::Type)) throw CompileError{kCompileNoCard};
     const std::vector<PathPart> path = ReadPath(record->data);
     const std::optional<uint16_t> card = path.empty() ? std::nullopt : FindCard(c, map, ToUtf8(path.front().name));
-    if (!card || c.cards[*card].record.IsInput()) throw CompileError{kCompileNoCard};
+    if (!card || c.cards[*card].record.IsInput())
+        throw CompileError{kCompileNoCard, {}, UnknownName{path.empty() ? name : path.front().name}};
     if (path.size() > kMaxLevels) throw CompileError{kCompileNoObject};
 
     ObjectNode* node = &c.cards[*card].objects;
-    for (size_t i = 1; i < path.size() && node; ++i) node = FindChild(c, *node, path[i]);
-    if (!node) throw CompileError{kCompileNoObject};
+    for (size_t i = 1; i < path.size(); ++i) {
+        ObjectNode* const child = FindChild(c, *node, path[i]);
+        if (!child) throw CompileError{kCompileNoObject, {}, UnknownName{path[i].name, node->type}};
+        node = child;
+    }
     return {*card, node};
 }
+
+namespace {
 
 // ---------------------------------------------------------------------------------------------------------- values
 
@@ -144,7 +147,7 @@ class MapRuleCompiler {
             case Opcode::ExternalFunc:
                 return out_.AddText(opcode, ToUtf8(WideRuleText(record.data)));
             case Opcode::MapName: {
-                const uint16_t map = c_.MapNumber(WideRuleText(record.data));
+                const uint16_t map = c_.MapNumber(WideRuleText(record.data), c_.maps[object_.map].source);
                 return out_.AddWords(opcode, {&map, 1});
             }
             case Opcode::DbQueryOp:
@@ -187,7 +190,6 @@ class MapRuleCompiler {
     void AddReference(const std::vector<PathPart>& path) {
         if (partitioned_ != 0) return AddPartition(path);
         const std::vector<ObjectStep> steps = ResolveReference(c_, object_, path);
-        if (steps.empty()) throw CompileError{kCompileBadReference};
         CompiledCard& card = c_.cards[steps.front().number];
         const uint16_t type = steps.size() > 1 ? steps.back().number : card.record.type;
         // A called map asks for what it wants of its arguments itself.
@@ -204,8 +206,8 @@ class MapRuleCompiler {
     void AddPartition(const std::vector<PathPart>& path) {
         uint16_t type = std::exchange(partitioned_, uint16_t{0});
         for (const PathPart& part : path) {
-            type = FindSubtype(c_, type, ToUtf8(part.name));
-            if (type == 0) throw CompileError{kCompileBadReference};
+            const uint16_t around = std::exchange(type, FindSubtype(c_, type, ToUtf8(part.name)));
+            if (type == 0) throw CompileError{kCompileBadReference, {}, UnknownName{part.name, around}};
             c_.types[type].isUsed = true;
         }
         out_.AddWords(Opcode::Type, {&type, 1});
@@ -255,7 +257,7 @@ ObjectNode& FindPartition(const Compilation& c, ObjectNode& object, ByteView rul
 
 void CompileMapRule(Compilation& c, uint16_t map, const MapRule& rule) {
     try {
-        const TargetObject target = FindTarget(c, map, rule.object);
+        const RuleTarget target = FindTarget(c, map, rule.object);
         const std::vector<uint8_t> parsed = Parse(rule.text);
         const std::vector<uint8_t> code = MapRuleCompiler(c, {map, target.card, target.node}).Compile(ValueOf(parsed));
         ObjectNode& node = FindPartition(c, *target.node, code);
@@ -263,7 +265,7 @@ void CompileMapRule(Compilation& c, uint16_t map, const MapRule& rule) {
         node.ruleNumber = rule.number;
     } catch (const CompileError& error) {
         if (!error.object.empty()) throw;
-        throw CompileError{error.status, rule.object + rule.text};
+        throw CompileError{error.status, rule.object + rule.text, error.unknown};
     } catch (const UnknownCharset&) {
         throw CompileError{kCompileBadReference, rule.object + rule.text};
     }

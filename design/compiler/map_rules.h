@@ -12,6 +12,14 @@ struct MapRule {
     uint16_t number = 0;    ///< in the map source
 };
 
+/// The object that a rule fills, in the tree of its card. The tree grows as far as the name leads.
+struct RuleTarget {
+    uint16_t card;
+    ObjectNode* node;
+};
+/// Throws CompileError.
+RuleTarget FindTarget(Compilation& compilation, uint16_t map, const std::u16string& name);
+
 /// Puts the rule into the object tree of its card. Maps that it calls are added to the build. Throws CompileError.
 void CompileMapRule(Compilation& compilation, uint16_t map, const MapRule& rule);
 

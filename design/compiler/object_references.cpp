@@ -36,6 +36,7 @@ class ReferenceResolver {
     }
 
     std::vector<ObjectStep> Steps() const { return steps_; }
+    uint16_t Type() const { return type_; }
 
   private:
     bool AddName(Opcode relation, const std::string& name) {
@@ -104,18 +105,20 @@ std::vector<PathPart> ReadPath(ByteView parsed) {
 }
 
 std::vector<ObjectStep> ResolveReference(Compilation& c, const RuleObject& object, const std::vector<PathPart>& path) {
-    if (path.empty()) return {};
+    if (path.empty()) throw CompileError{kCompileBadReference};
     const std::optional<IndexedName> first = SplitIndex(path.front().name);
-    if (!first) return {};
-    const bool isItself = first->name == "$";
-    const std::optional<uint16_t> card = isItself ? object.card : FindCard(c, object.map, first->name);
-    if (!card) return {};
+    const bool isItself = first && first->name == "$";
+    const std::optional<uint16_t> card = isItself ? object.card
+                                         : first  ? FindCard(c, object.map, first->name)
+                                                  : std::nullopt;
+    if (!card) throw CompileError{kCompileBadReference, {}, UnknownName{path.front().name}};
 
     ReferenceResolver resolver(c, *card);
     if (isItself) resolver.AddNode(*object.node);
     resolver.Pick(first->step);
     for (size_t i = 1; i < path.size(); ++i) {
-        if (!resolver.AddPart(path[i])) return {};
+        const uint16_t around = resolver.Type();
+        if (!resolver.AddPart(path[i])) throw CompileError{kCompileBadReference, {}, UnknownName{path[i].name, around}};
     }
     return resolver.Steps();
 }

@@ -22,7 +22,8 @@ struct PathPart {
 /// The parts that a TYPE record of the parser covers.
 std::vector<PathPart> ReadPath(ByteView parsed);
 
-/// The card, then the types below the card's own. All are marked as used. Empty when a name denotes nothing.
+/// The card, then the types below the card's own. All are marked as used. Throws CompileError for a name that denotes
+/// nothing.
 std::vector<ObjectStep> ResolveReference(Compilation& compilation, const RuleObject& object,
                                          const std::vector<PathPart>& path);
 

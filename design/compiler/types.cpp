@@ -169,8 +169,14 @@ uint16_t CompileType(Compilation& c, SourceTree& tree, uint16_t source) {
     // Types refer to each other in circles and over thousands of steps, so the first request does the work for all that
     // follow from it.
     if (std::exchange(c.isCompletingTypes, true)) return number;
+    struct Completion {
+        Compilation& c;
+        ~Completion() {
+            c.isCompletingTypes = false;
+            c.requestedTypes.clear();
+        }
+    } completion{c};
     for (; !c.requestedTypes.empty(); c.requestedTypes.pop_front()) CompleteType(c, c.requestedTypes.front());
-    c.isCompletingTypes = false;
     return number;
 }
 

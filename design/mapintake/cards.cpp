@@ -42,6 +42,7 @@ void Importer::TakeSchema(const Tag& tag) {
 void Importer::TakeAdapter(const Tag& tag) {
     if (tag.isEmpty) return;
     const Tag adapter = reader_.Next();
+    Open(adapter);
     const uint16_t id = GetAdptFromString(adapter.name.substr(0, adapter.name.find('_')));
     if (id > UINT8_MAX) throw Refused{"<" + std::string(adapter.name) + "> is no kind of source or target"};
     cardNumbers_.byIOType = static_cast<uint8_t>(id);

@@ -96,8 +96,26 @@ const Importer::Element* Importer::Find(std::string_view name) const {
     return isInCardRule_ ? find(kCardElements) : find(kMapElements);
 }
 
+void Importer::Open(const Tag& tag) {
+    if (tag.isEmpty) return;
+    const std::string name(tag.name);
+    if (Find(tag.name) && std::ranges::find(open_, tag.name) != open_.end())
+        throw Refused{"<" + name + "> begins inside another one: </" + name + "> is missing before it"};
+    open_.push_back(tag.name);
+}
+
+void Importer::Close(std::string_view name) {
+    if (!open_.empty() && open_.back() == name) return open_.pop_back();
+    std::string reason = "</" + std::string(name) + "> stands ";
+    if (std::ranges::find(open_, name) == open_.end()) throw Refused{reason + "without <" + std::string(name) + ">"};
+    throw Refused{reason + "before </" + std::string(open_.back()) + ">"};
+}
+
 void Importer::TakeElement(const Tag& tag) {
-    if (!tag.EndsElement()) {
+    if (tag.EndsElement()) {
+        Close(tag.name.substr(1));
+    } else {
+        Open(tag);
         const Element* element = Find(tag.name);
         if (isInCardRule_ && tag.variant == "Transaction") return TakeTransaction(tag);
         if (!element && !isInCardRule_) throw Refused{"<" + std::string(tag.name) + "> is not known here"};

@@ -4,10 +4,12 @@
 #pragma once
 
 #include <initializer_list>
+#include <optional>
 #include <span>
 #include <string>
 #include <string_view>
 #include <utility>
+#include <vector>
 
 #include "design/mapintake/tags.h"
 #include "design/sourcestore/sourcestore.h"
@@ -34,6 +36,9 @@ class Importer {
     static const Element kMapElements[], kCardElements[];
 
     void TakeElement(const Tag&);
+    /// Every element ends before the one around it does, and none holds another of its own name.
+    void Open(const Tag&);
+    void Close(std::string_view name);
     const Element* Find(std::string_view name) const;
 
     // ---- Maps (maps.cpp)
@@ -42,7 +47,7 @@ class Importer {
     void BeginMap(const Tag&);
     void AddRemark(const Tag&);
     void AddAudit(const Tag&);
-    void BeginRule(const Tag&) { object_.clear(), rule_.clear(); }
+    void BeginRule(const Tag&) { object_.reset(), rule_.reset(); }
     void TakeObject(const Tag&);
     void TakeRule(const Tag&);
     void TakeUnresolvedRule(const Tag&);
@@ -109,6 +114,7 @@ class Importer {
     };
 
     TagReader reader_;
+    std::vector<std::string_view> open_;  ///< names of the elements around the place, outermost first
     bool isDone_ = false;
     MapSourceHandle source_ = 0;
     uint16_t map_ = 0;
@@ -121,7 +127,7 @@ class Importer {
     SourceCard cardNumbers_ = {};  ///< its texts are null
     CardTexts card_;
     std::string url_, prefix_;
-    std::string object_, rule_;
+    std::optional<std::string> object_, rule_;
 };
 
 template <class Value>

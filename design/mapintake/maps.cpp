@@ -41,20 +41,21 @@ void Importer::TakeObject(const Tag& tag) {
 
 /// A rule may come in several pieces.
 void Importer::TakeRule(const Tag& tag) {
-    rule_ += reader_.RuleText(tag);
+    rule_ = rule_.value_or("") + reader_.RuleText(tag);
 }
 
 /// Exported without its first character, which in most rules is the "=".
 void Importer::TakeUnresolvedRule(const Tag& tag) {
     const std::string text = reader_.RuleText(tag);
     const size_t start = text.find_first_not_of(" \t\r\n");
-    if (start == text.npos || text[start] != '=') rule_ += '=';
-    rule_ += text;
+    const bool isWhole = start != text.npos && text[start] == '=';
+    rule_ = rule_.value_or("") + (isWhole ? "" : "=") + text;
 }
 
 void Importer::EndRule() {
-    const SourceRule rule = {object_.data(), rule_.data()};
-    if (!CreateRule(source_, map_, &rule)) throw Refused{"the rule of '" + object_ + "' cannot be taken"};
+    if (!object_ || !rule_) throw Refused{"a rule needs its object and its text"};
+    const SourceRule rule = {object_->data(), rule_->data()};
+    if (!CreateRule(source_, map_, &rule)) throw Refused{"the rule of '" + *object_ + "' cannot be taken"};
 }
 
 }  // namespace weft::mapintake

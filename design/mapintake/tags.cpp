@@ -58,6 +58,8 @@ size_t TagReader::Line() const {
 }
 
 void TagReader::SkipProlog() {
+    if (left_.starts_with("\xEF\xBB\xBF"))
+        throw Refused{"the document begins with a byte-order mark, and must be saved without one"};
     const Refused noProlog{R"(the document must begin with <?xml version="1.0"?> and <!DOCTYPE QMS>)"};
     if (!left_.starts_with("<?xml")) throw noProlog;
     left_.remove_prefix(1);
@@ -92,26 +94,31 @@ Tag TagReader::Next() {
         }
         const std::string_view attribute = TakeUpTo(left_, left_.find_first_of("=>"));
         if (left_.front() == '>') break;
-        TakeUpTo(left_, left_.find('"'));
+        const std::string_view attributeName = attribute.substr(0, attribute.find_last_not_of(kSpace) + 1);
+        TakeUpTo(left_, left_.find_first_not_of(kSpace, 1));
+        if (left_.front() != '"')
+            throw Refused{"the value of " + std::string(attributeName) + " must stand in double quotes"};
         left_.remove_prefix(1);
         const std::string_view value = TakeUpTo(left_, left_.find('"'));
         left_.remove_prefix(1);
-        tag.attributes.push_back({attribute.substr(0, attribute.find_last_not_of(kSpace) + 1), Decoded(value)});
+        tag.attributes.push_back({attributeName, Decoded(value)});
     }
     left_.remove_prefix(1);
     return tag;
 }
 
-std::string TagReader::TextUpTo(std::string_view end) {
-    return Decoded(TakeUpTo(left_, left_.find(end)));
-}
-
 std::string TagReader::Text(const Tag& tag) {
-    return tag.isEmpty ? std::string() : TextUpTo("</");
+    return tag.isEmpty ? std::string() : Decoded(TakeUpTo(left_, left_.find("</")));
 }
 
 std::string TagReader::RuleText(const Tag& tag) {
-    return tag.isEmpty ? std::string() : TextUpTo("</" + std::string(tag.name));
+    constexpr std::string_view kEnds[] = {"</objectset", "</objectrule", "</UnresolvedName", "</UnresolvedRule"};
+    if (tag.isEmpty) return {};
+    size_t end = left_.npos;
+    for (const std::string_view text : kEnds) end = std::min(end, left_.substr(0, end).find(text));
+    const std::string_view text = TakeUpTo(left_, end);
+    if (left_.substr(2).starts_with(tag.name)) return Decoded(text);
+    throw Refused{"</" + std::string(tag.name) + "> is missing"};
 }
 
 uint32_t Number(std::string_view text) {

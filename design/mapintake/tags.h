@@ -45,12 +45,10 @@ class TagReader {
     Tag Next();
     /// What the element of this tag holds, up to the next end of an element.
     std::string Text(const Tag&);
-    /// The same up to the end of this element, as the text may hold anything else.
+    /// The same of an object's name or a rule, which may hold anything but the end of such an element.
     std::string RuleText(const Tag&);
 
   private:
-    std::string TextUpTo(std::string_view end);
-
     std::string_view document_, left_;
 };
 

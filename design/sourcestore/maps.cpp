@@ -82,6 +82,8 @@ uint16_t Copy(MapSourceHandle from, uint16_t number, MapSourceHandle to, const C
         MapSource& source = SourceOf(from);
         const MapRecord& map = MapOf(source, number);
         const std::string reference(map.IsExternal() ? source.Texts(Pool::Texts).Text(map.reference) : "");
+        // An external map refers to the one of its own name.
+        if (map.IsExternal() && Narrow(name) != source.Texts(Pool::MapNames).Text(map.name)) throw Refused();
         const uint8_t runtime = map.flags.bits & kRuntimeBits;
         OpenSource& target = OpenSourceOf(to);
         const NewMap copy = AddMap(*target.source, Narrow(name), reference);

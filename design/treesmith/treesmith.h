@@ -11,7 +11,7 @@
 //     <ITEM>Trade,OrderId,,,,,NO,ASCENDING
 //     <CharTextWestern>[<SIZE>1,8],[<CHARSIZE>1,8],[<Western>ASCII]
 //
-// Lines end in CR LF, or all of them in LF alone. Whatever is wrong is reported by number and line, the statement goes
+// Lines end in CR LF or in LF alone. Whatever is wrong is reported by number and line, the statement goes
 // on with what it has, and the tree is saved. Messages also come into ttmaker.log of the home folder, where that can be
 // written. One run at a time in a process.
 //

@@ -35,6 +35,7 @@ enum TreeError : uint16_t {
     kTreeErrorTableFull = 12,
     kTreeErrorComponentsFull = 13,
     kTreeErrorComponentName = 16,  ///< the name is that of a component of the parent
+    kTreeErrorOlder = 17,          ///< the file has an earlier revision, which is not read
     kTreeErrorOther = 0x8000,
     kTreeErrorBadHandle = 0x8001,
     kTreeErrorArgument = 0x8002,

@@ -123,7 +123,7 @@ Value ToNumber(Call& call) {
     if (!look) return {};
     const PlainText text(call.run.texts, call.Set(value), call.Text(value));
     NumberScan scan = ScanNumber(look->style, text.View());
-    return scan.valid && look->limits.Allow(scan) ? MakeNumber(std::move(scan.value)) : Value();
+    return scan.valid && HasRightDigits(look->style, look->limits, scan) ? MakeNumber(std::move(scan.value)) : Value();
 }
 
 // -------------------------------------------------------------------------------------------------------- other bases

@@ -38,6 +38,8 @@ Value WorkedText::Part(std::string_view part) const {
 
 SoughtText::SoughtText(Call& call, size_t index, const Value& value, const WorkedText& text)
     : set_(text.Set()), texts_(call.run.texts) {
+    isElsewhere_ = !value.IsNone() && !FitsCharset(call.run, value, set_.code);
+    if (isElsewhere_) return;
     if (const RuleLiteral* literal = call.TextLiteral(index)) {
         const SoughtLiteral& sought = FunctionsOf(call.run).Sought(call, index, *literal, set_.code);
         data_ = sought.literal.ExactText();
@@ -51,12 +53,14 @@ SoughtText::SoughtText(Call& call, size_t index, const Value& value, const Worke
 }
 
 size_t SoughtText::Match(std::string_view text) {
+    if (isElsewhere_) return 0;
     if (literal_) return literal_->literal.Match(texts_, text).value_or(0);
     if (isExact_) return text.starts_with(data_) ? data_.size() : 0;
     return MatchData(set_, text, data_).value_or(0);
 }
 
 std::optional<SoughtText::Place> SoughtText::Find(std::string_view text, size_t from) {
+    if (isElsewhere_) return std::nullopt;
     if (const std::string_view bytes = Bytes(); !bytes.empty()) {
         const size_t at = text.find(bytes, from);
         return at == text.npos ? std::nullopt : std::optional(Place{at, bytes.size()});

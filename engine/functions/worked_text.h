@@ -54,7 +54,7 @@ class SoughtText {
     /// themselves.
     SoughtText(Call& call, size_t index, const Value& value, const WorkedText& text);
 
-    bool IsNone() const { return !literal_ && data_.empty(); }
+    bool IsNone() const { return !literal_ && data_.empty() && !isElsewhere_; }
     /// Empty when more has to be looked at than whether the text has these bytes.
     std::string_view Bytes() const { return isExact_ && CanSearchBytes(set_) ? data_ : std::string_view(); }
 
@@ -74,7 +74,8 @@ class SoughtText {
     TextState texts_;  // matching remembers quotes, which is nobody else's business
     const SoughtLiteral* literal_ = nullptr;
     std::string_view data_;
-    bool isExact_ = false;  // comparing bytes is enough
+    bool isExact_ = false;      // comparing bytes is enough
+    bool isElsewhere_ = false;  // it has characters that the text's set lacks, so no text of the set holds it
 };
 
 }  // namespace weft::engine

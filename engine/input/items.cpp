@@ -315,7 +315,7 @@ bool CardReader::FitsPresentation(const InputItem& item, bool padded, std::strin
     const std::string_view pad = padded ? std::string_view(number.padding.text) : std::string_view();
     const NumberScan scan =
         ScanNumber(number.style, text.View(), {pad, number.form == NumberFormat::Form::Zoned, this});
-    return scan.valid && (scan.isNone || number.digits.Allow(scan));
+    return scan.valid && (scan.isNone || HasRightDigits(number.style, number.digits, scan, pad));
 }
 
 // -------------------------------------------------------------------------------------------------------- restrictions

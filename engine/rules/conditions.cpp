@@ -27,6 +27,13 @@ int CompareWithLiteral(Run& run, const Value& value, const RuleLiteral& literal)
     const bool fits = charset == literal.value.charset || (set.plainAscii && literal.isAscii);
     if (fits && literal.isPlainText && text == literal.text) return 0;
 
+    if (!fits && !FitsCharset(run, literal.value, charset)) {
+        const Charset& unicode = run.texts.Set(kCharsetUtf8);
+        const std::string_view all = TextOf(run, value, kCharsetUtf8);
+        const TextMatch match = MatchLiteral(
+            run.texts, unicode, all, ConvertLiteral(run.texts, literal.value.charset, kCharsetUtf8, literal.coded));
+        return match ? int{match.length < all.size()} : match.order;
+    }
     const std::string converted =
         fits ? std::string() : ConvertLiteral(run.texts, literal.value.charset, charset, literal.coded);
     const TextMatch match = MatchLiteral(run.texts, set, text, fits ? literal.coded : converted);

@@ -51,7 +51,8 @@ std::optional<std::span<const ObjectRef>> KeyIndex::Find(RuleFrame& frame, const
     if (!keyed) return std::nullopt;
     Run& run = frame.run;
     const TypeForm& form = run.map.rules->FormOf(frame.StepOf(*keyed->key).type);
-    if (form.date || form.isGroup || !IsExact(run.texts.Set(form.charset))) return std::nullopt;
+    const bool isFloat = form.number && form.number->form == NumberFormat::Form::Float;
+    if (form.date || form.isGroup || isFloat || !IsExact(run.texts.Set(form.charset))) return std::nullopt;
     const Place& whole = frame.At(frame.Step(keyed->step).parent);
     if (!whole.object || !frame.state.IsLasting(whole.card)) return std::nullopt;
 

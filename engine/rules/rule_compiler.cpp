@@ -504,7 +504,9 @@ bool RuleCompiler::FindKey(const RuleNode& condition, uint16_t series, KeyedCond
         if (key.kind != NodeKind::Reference || !DependsOn(key, series) || DependsOn(wanted, series)) continue;
         // What is wanted is asked for once more, so it must not leave the engine.
         if (wanted.kind != NodeKind::Reference && wanted.kind != NodeKind::Literal) continue;
-        if (wanted.code == Opcode::StringLiteral && !wanted.literal->isPlainText) continue;
+        // Wide letters of a literal also match narrow ones.
+        const bool isLiteral = wanted.code == Opcode::StringLiteral;
+        if (isLiteral && !(wanted.literal->isPlainText && wanted.literal->isAscii)) continue;
         keyed.key = &key;
         keyed.wanted = &wanted;
         return true;

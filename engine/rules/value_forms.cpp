@@ -239,8 +239,8 @@ int CompareValues(Run& run, const Value& a, const Value& b) {
         }
         return int{left.has_value()} - int{right.has_value()};
     }
-    const CharsetCode charset = CharsetOf(run, a);
-    return CompareTexts(run.texts.Set(charset), TextOf(run, a), TextOf(run, b, charset));
+    const CharsetCode charset = FitsCharset(run, b, CharsetOf(run, a)) ? CharsetOf(run, a) : kCharsetUtf8;
+    return CompareTexts(run.texts.Set(charset), TextOf(run, a, charset), TextOf(run, b, charset));
 }
 
 const NumberFormat* NumberFormatOf(const Run& run, uint16_t type) {

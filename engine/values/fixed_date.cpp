@@ -54,7 +54,7 @@ bool FixedDate::Add(Part part, DatePart given) {
 }
 
 bool FixedDate::AddText(std::string_view text) {
-    if (size_ + text.size() > kMost) return false;
+    if (size_ + text.size() > kMost || !IsAscii(text)) return false;  // others depend on the item's character set
     for (const char byte : text) {
         form_[size_] = byte;
         marks_[markCount_++] = size_++;

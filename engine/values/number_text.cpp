@@ -69,6 +69,7 @@ class NumberScanner {
         }
         ReadWhole(scan);
         const bool hasPoint = style_.decimal.given && SkipSeparator(style_.decimal);
+        scan.hasPoint = hasPoint;
         if (hasPoint) {
             scan.fractionDigits = ReadDigits();
         } else if (style_.decimal.required) {
@@ -124,11 +125,15 @@ class NumberScanner {
             }
         }
         if (!style_.thousands.given) return;
-        const bool isLong = scan.integerDigits > kGroup;
-        if (isLong && style_.thousands.required) Fault();
-        while (scan.integerDigits > 0 && at_ < text_.size() && SkipSeparator(style_.thousands)) {
-            const int group = ReadDigits();
-            if (isLong || group != kGroup) Fault();
+        int group = scan.integerDigits;
+        for (bool isFirst = true, hasNext = true; hasNext; isFirst = false) {
+            const size_t end = at_;
+            hasNext = group > 0 && at_ < text_.size() && SkipSeparator(style_.thousands);
+            const int full = kGroup + (hasNext ? 0 : style_.impliedPlaces);  // which stand behind the last group
+            const bool isRight = isFirst ? group <= full || !(hasNext || style_.thousands.required) : group == full;
+            if (!isRight) fault_ = std::min(fault_, end);
+            if (!hasNext) break;
+            group = ReadDigits();
             scan.integerDigits += group;
         }
     }
@@ -212,6 +217,7 @@ int FitFraction(const NumberStyle& style, const DigitLimits& limits, Decimal& va
     const auto integers = [&] { return value.IsZero() ? 0 : value.IntegerDigits(); };
     // Zeros at the end of a fraction that fits are kept: ROUND puts them there.
     if (value.Scale() > places) value.Round(places);
+    if (limits.maxAll != 0 && integers() + style.impliedPlaces > limits.maxAll) return -1;
     if (limits.maxAll != 0 && integers() + value.Scale() > limits.maxAll) {
         value.Round(std::max(limits.maxAll - integers(), 0));
         if (integers() + value.Scale() > limits.maxAll) return -1;
@@ -297,6 +303,13 @@ NumberScan ScanNumber(const NumberStyle& style, std::string_view text, const Sca
         NumberScanner(style, text, options).Scan(scan);
     }
     return scan;
+}
+
+bool HasRightDigits(const NumberStyle& style, DigitLimits limits, const NumberScan& scan, std::string_view pad) {
+    // Zeros that fill up a field are digits, but nobody counted them.
+    if (pad == "0") limits.minAll = limits.minInteger = 0;
+    if (!scan.hasPoint && !style.decimal.required && style.impliedPlaces == 0) limits.minFraction = 0;
+    return limits.Allow(scan.integerDigits, scan.fractionDigits);
 }
 
 NumberFit AppendNumber(const NumberStyle& style, const DigitLimits& limits, const Decimal& value, std::string& out,

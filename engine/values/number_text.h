@@ -70,6 +70,7 @@ struct NumberScan {
     bool isNone = false;    ///< the text stands for no value
     int integerDigits = 0;  ///< as written, leading zeros included
     int fractionDigits = 0;
+    bool hasPoint = false;
     size_t used = 0;  ///< up to the first byte that is wrong, or all
 };
 
@@ -92,8 +93,11 @@ struct DigitLimits {
         return all >= minAll && integers >= minInteger && fractions >= minFraction && (maxAll == 0 || all <= maxAll) &&
                (maxInteger == 0 || integers <= maxInteger) && (maxFraction == 0 || fractions <= maxFraction);
     }
-    bool Allow(const NumberScan& scan) const { return Allow(scan.integerDigits, scan.fractionDigits); }
 };
+
+/// Whether a text that was read has as many digits as it must. An optional fraction may be missing, however many digits
+/// one that is there needs. `pad` is that of the scan.
+bool HasRightDigits(const NumberStyle& style, DigitLimits limits, const NumberScan& scan, std::string_view pad = {});
 
 enum class NumberFit : uint8_t {
     Fits,

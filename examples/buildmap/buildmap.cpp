@@ -3,15 +3,12 @@
 // Makes a compiled map from text: the type trees of a script (.qts), the maps of an XML document, and the name of the
 // map that is to run. The result, FOLDER/MAP.qmc, is what lumo runs.
 
-#include <algorithm>
 #include <cstdio>
 #include <string>
 
-#include "design/compiler/compiler.h"
+#include "design/mapcheck/mapcheck.h"
 #include "design/mapintake/mapintake.h"
-#include "design/ruleparse/ruleparse.h"
 #include "design/treesmith/treesmith.h"
-#include "host/blocks.h"
 #include "host/paths.h"
 #include "host/process.h"
 #include "host/texts.h"
@@ -36,33 +33,6 @@ int Fail(const std::string& text) {
     return 1;
 }
 
-const char* Explain(uint16_t status) {
-    constexpr struct {
-        uint16_t status;
-        const char* text;
-    } kReasons[] = {
-        {kCompileCancelled, "an object to be audited does not exist"},
-        {kCompileNoMap, "there is no map or function of this name"},
-        {kCompileTreeNotOpen, "a called map uses a type tree that no card of this map has"},
-        {kCompileBadType, "a type cannot be compiled"},
-        {kCompileNoInputTree, "the type tree of an input card was not found"},
-        {kCompileNoOutputTree, "the type tree of an output card was not found"},
-        {kCompileNoInputType, "the type of an input card is not in its type tree"},
-        {kCompileNoOutputType, "the type of an output card is not in its type tree"},
-        {kCompileBadRule, "a rule is not written correctly"},
-        {kCompileNoCard, "a rule's object names no output card"},
-        {kCompileNoObject, "a rule's object is not in its card"},
-        {kCompileBadReference, "a rule refers to something that its cards do not have"},
-        {kCompileNoOutputFile, "the compiled map cannot be created"},
-        {kCompileWriteFailed, "the compiled map cannot be written"},
-        {kCompileBadTree, "the type tree is damaged"},
-    };
-    for (const auto& reason : kReasons) {
-        if (reason.status == status) return reason.text;
-    }
-    return "it does not compile";
-}
-
 bool MakeTree(const std::string& script, const std::string& folder) {
     char tree[4096] = {};
     CopyText(tree, sizeof tree, JoinPath(folder, std::string(SplitPath(script).base) + ".qtt"));
@@ -73,21 +43,22 @@ bool MakeTree(const std::string& script, const std::string& folder) {
         },
         &messages);
     uint16_t errors = 0, warnings = 0;
-    ImportMts(("'" + script + "' -a").c_str(), &errors, &warnings, tree);
+    std::string quoted = script;
+    for (size_t at = 0; (at = quoted.find('\'', at)) != quoted.npos; at += 2) quoted.insert(at, 1, '\'');
+    ImportMts(("'" + quoted + "' -a").c_str(), &errors, &warnings, tree);
     if (errors + warnings != 0) std::fputs(messages.c_str(), stderr);
     return errors == 0;
 }
 
-/// What the parser misses, and the rest of the rule from there on.
-std::string WhyBadRule(std::string_view objectAndRule) {
-    const std::u16string rule = ToUtf16(objectAndRule.substr(std::min(objectAndRule.find('='), objectAndRule.size())));
-    ParsedRule* parsed = nullptr;
-    const int32_t position = ParseMapRule(rule.c_str(), &parsed);
-    BlockFree(parsed);
-    char reason[512] = {};
-    GetLastParseErrorEx(reason, sizeof reason);
-    if (position < 1 || static_cast<size_t>(position) > rule.size()) return reason;
-    return std::string(reason) + " It fails at: " + ToUtf8(std::u16string_view(rule).substr(position - size_t{1}));
+/// A finding as a person reads it: where it is, then why. What goes away with another one is left out.
+int32_t PrintFinding(const AnalyzerProgress* progress, void* document) {
+    const AnalyzerFinding* finding = progress->finding;
+    if (!finding || finding->follows) return 1;
+    std::string place = *static_cast<const std::string*>(document) + ": " + finding->map;
+    if (*finding->object != '\0') place += std::string(", ") + finding->object;
+    if (*finding->rule != '\0') place += std::string(" ") + finding->rule;
+    std::fprintf(stderr, "%s%s\n    %s\n", finding->isError ? "" : "warning: ", place.c_str(), finding->reason);
+    return 1;
 }
 
 int Build(const std::string& script, const std::string& document, const std::string& map, const std::string& folder) {
@@ -100,18 +71,12 @@ int Build(const std::string& script, const std::string& document, const std::str
     CloseMapFile(source);
     if (!saved) return Fail(sourcePath + " cannot be written.");
 
-    constexpr uint32_t kObjectSize = 2000;
-    std::u16string buffer(kObjectSize, u'\0');
+    std::string name = document;
+    SetAnalyzerCallback(PrintFinding, &name);
     const std::string compiledPath = JoinPath(folder, map + ".qmc");
-    const uint16_t status = CompileMap(ToUtf16(sourcePath).c_str(), ToUtf16(map).c_str(), ToUtf16(compiledPath).c_str(),
-                                       nullptr, buffer.data(), kLinuxPlatform, kObjectSize, 0);
-    if (status == kCompiled) return 0;
-    const std::string object = ToUtf8(TextView(buffer.c_str()));
-    std::string text = document + ": " + Explain(status) + " (" + std::to_string(status) + "): " + object;
-    if (status == kCompileBadRule) text += "\n" + WhyBadRule(object);
-    if (status == kCompileBadReference)
-        text += "\nA reference names each level from the object to its card, as in Price:Order:OrdersIn.";
-    return Fail(text);
+    const int32_t end =
+        MapAnalyzeA(nullptr, sourcePath.c_str(), map.c_str(), 1, 0, kLinuxPlatform, compiledPath.c_str(), 0);
+    return end == kBuilt || end == kBuiltWithWarnings ? 0 : 1;
 }
 
 }  // namespace

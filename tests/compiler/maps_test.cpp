@@ -131,7 +131,7 @@ TEST(CompiledMaps, PartitionsAreChosenAmongThoseWithRules) {
 TEST(CompiledMaps, MapsMayCallEachOtherAndThemselves) {
     Workshop shop;
     shop.Item("A");
-    shop.Group("Tree", {{"A"}, {"Node", 0, 0}});
+    shop.Group("Tree", {{"A"}});
     shop.Group("Node", {{"A"}});
     // Groups in a circle: Node holds Tree.
     EXPECT_TRUE(shop.tree.AddPart("Node", u"Tree", u"", 0, 1));
@@ -152,6 +152,31 @@ TEST(CompiledMaps, MapsMayCallEachOtherAndThemselves) {
     // What GETANDSET changes in the last map comes from the first one's card.
     EXPECT_EQ(map.Cards()[0].usesGetAndSet, 1);
     EXPECT_EQ(map.Cards()[map.Maps()[2].firstInput].usesGetAndSet, 0);
+}
+
+TEST(CompiledMaps, MapsOfOneNameMustBeTheSame) {
+    for (const bool callsOwnFirst : {true, false}) {
+        Workshop shop;
+        shop.Item("A");
+        shop.Group("Row", {{"A", 0, 2}});
+        const char* const rules[] = {"=Helper(Source)", "=Far(Source)"};
+        shop.Map("Main", {{"Source", "A"}}, {{"Target", "Row"}},
+                 {{"A[1]:Target", rules[!callsOwnFirst]}, {"A[2]:Target", rules[callsOwnFirst]}});
+        shop.Map("Helper", {{"Given", "A"}}, {{"Made", "A"}}, {{"Made", "=Given"}});
+        EXPECT_NE(InsertMap(shop.source, "Far", "other.qms"), 0);
+        const OpenSource other = OpenSource::Create(shop.Path("other.qms"));
+        for (const char* name : {"Far", "Helper"}) {
+            const uint16_t map = other.AddMap(name);
+            TestCard from{.name = "From1", .type = "A Trade"}, to{.name = "To1", .type = "A Trade"};
+            CreateInputCard(other, map, from.Record());
+            CreateOutputCard(other, map, to.Record());
+            other.AddRule(map, "To1", std::string(name) == "Far" ? "=Helper(From1)" : "=\"b\"");
+        }
+        EXPECT_EQ(SaveMapFile(other, "", kSourceInPlace), 1);
+        const Workshop::Result result = shop.TryCompile("Main");
+        EXPECT_EQ(result.status, kCompileMapTableFull);
+        EXPECT_EQ(result.object, "Helper");
+    }
 }
 
 TEST(CompiledMaps, ExternalMapsAreCompiledFromTheirOwnSource) {
@@ -254,8 +279,7 @@ TEST(CompiledMaps, RulesAreListedForDebuggers) {
     shop.Map("Listed", {{"Source", "A"}}, {{"First", "A"}, {"Target", "Row"}},
              {{"B:Target", "=NONE"}, {"A:Target", "=Source"}, {"A[1]:Target", "=NONE"}, {"First", "=Source"}});
     EXPECT_EQ(shop.TryCompile("Listed", kLinux, 1).status, kCompiled);
-    EXPECT_EQ(ReadTextFile("Listed.qdg").value_or("none"), "2,1,4,1\n2,2,2,1\n2,2,1,2\n");
-    RemoveFile("Listed.qdg");
+    EXPECT_EQ(ReadTextFile(shop.Path("Listed.qdg")).value_or("none"), "2,1,4,1\n2,2,2,1\n2,2,1,2\n");
 }
 
 TEST(CompiledMaps, TreesOfThousandsOfTypesTakeSeconds) {

@@ -3,6 +3,7 @@
 #include <gtest/gtest.h>
 
 #include <filesystem>
+#include <sstream>
 
 #include "host/files.h"
 #include "host/process.h"
@@ -64,27 +65,51 @@ TEST(Examples, MakeWhatTheyPromise) {
     }
 }
 
-TEST(Examples, SayWhereAMistakeIs) {
-    constexpr struct {
-        const char *file, *right, *wrong, *output;
-    } kMistakes[] = {
-        {"sales.qts", "<SequenceComponent>Id\n", "<SequenceComponent>Ident\n",
-         "Component 'Ident' of 'Customer Sales' has a word that is no type's name.\n"},
-        {"sales.xml", "<Output>", "<Result>", "sales.xml: line 15: <Result> is not known here.\n"},
-        {"sales.xml", "SUM(Cents", "SUMM(Cents", "sales.xml: there is no map or function of this name (4): SUMM\n"},
-        {"sales.xml", "=SUM(Cents:Order:Orders)", "=SUM(Cents:Orders)",
-         "sales.xml: a rule refers to something that its cards do not have (19): Amount:Total:Report=SUM(Cents:Orders)"
-         "\nA reference names each level from the object to its card, as in Price:Order:OrdersIn.\n"},
-        {"sales.xml", "=SUM(Cents:Order:Orders)", "=1 + SUM(Cents:Order:In) + 2",
-         "sales.xml: a rule is not written correctly (16): Amount:Total:Report=1 + SUM(Cents:Order:In) + 2\n"
-         "series of numbers is missing. It fails at: In) + 2\n"},
-    };
-    for (const auto& row : kMistakes) {
-        const Example example("sales");
-        example.Replace(row.file, row.right, row.wrong);
-        const Outcome outcome = example.Run({WEFT_BUILDMAP, "sales.qts", "sales.xml", "MakeReport", "."});
-        EXPECT_EQ(outcome.status, 1);
-        EXPECT_TRUE(outcome.output.starts_with(row.output)) << outcome.output;
+/// A mistake in one of the texts of an example, and the first thing that buildmap says of it.
+struct Mistake {
+    std::string example, file, right, wrong, sentence;
+};
+
+std::vector<Mistake> ReadMistakes() {
+    std::vector<Mistake> mistakes;
+    std::istringstream lines(ReadTextFile(WEFT_TESTS "/examples/mistakes.txt").value());
+    std::string example, file;
+    for (std::string line; std::getline(lines, line);) {
+        if (line.size() < 2 || line[0] == '#') continue;
+        const std::string text = line.substr(2);
+        switch (line[0]) {
+            case '=':
+                example = text.substr(0, text.find('/'));
+                file = text.substr(text.find('/') + 1);
+                break;
+            case '-':
+                mistakes.push_back({example, file, text, "", ""});
+                break;
+            case '+':
+                mistakes.back().wrong = text;
+                break;
+            default:
+                mistakes.back().sentence = text;
+        }
+    }
+    return mistakes;
+}
+
+TEST(Examples, SayWhatAMistakeIs) {
+    const std::vector<Mistake> mistakes = ReadMistakes();
+    EXPECT_GE(mistakes.size(), 50u);
+    for (const Mistake& mistake : mistakes) {
+        const bool isOrders = mistake.example == "orders";
+        const std::string name = isOrders ? "trade" : "sales";
+        const Example example(mistake.example);
+        example.Replace(mistake.file, mistake.right, mistake.wrong);
+        const Outcome outcome =
+            example.Run({WEFT_BUILDMAP, name + ".qts", name + ".xml", isOrders ? "MakeInvoices" : "MakeReport", "."});
+        EXPECT_EQ(outcome.status, 1) << mistake.wrong;
+        // A finding in a map has its place in the line before.
+        const size_t indented = outcome.output.find("\n    ");
+        const std::string said = outcome.output.substr(indented == outcome.output.npos ? 0 : indented + 5);
+        EXPECT_EQ(said.substr(0, said.find('\n')), mistake.sentence) << mistake.wrong;
     }
 }
 

@@ -193,8 +193,9 @@ Step ReadFileStep(Step::Kind kind, const Section& section) {
     return step;
 }
 
-Step ReadContains(Step::Kind kind, const Section& section) {
-    if (section.name != "contains") throw CaseError(section.line, "only \"contains\" is known here");
+Step ReadLines(Step::Kind kind, const Section& section, std::string_view name) {
+    if (section.name != name)
+        throw CaseError(section.line, "only \"" + std::string(name) + "\" may stand behind the section's kind");
     Step step{kind, section.line, {}, {}, 0, {}};
     for (const std::string_view line : section.body)
         if (!Trim(line).empty()) step.lines.emplace_back(line);
@@ -232,9 +233,11 @@ Case ReadCase(std::string_view text) {
             const int code = ReadNumber(section.name, section.line);
             result.steps.push_back({Step::Kind::Result, section.line, {}, {}, code, {}});
         } else if (section.kind == "trace") {
-            result.steps.push_back(ReadContains(Step::Kind::Trace, section));
+            result.steps.push_back(ReadLines(Step::Kind::Trace, section, "contains"));
         } else if (section.kind == "audit") {
-            result.steps.push_back(ReadContains(Step::Kind::Audit, section));
+            result.steps.push_back(ReadLines(Step::Kind::Audit, section, "contains"));
+        } else if (section.kind == "findings") {
+            result.steps.push_back(ReadLines(Step::Kind::Findings, section, ""));
         } else if (section.kind == "compile") {
             needs(true);
             std::string_view rest = section.name;

@@ -43,14 +43,14 @@ struct MapText {
 
 /// One thing after the other: what lies in files, what is run, and what must have come of it.
 struct Step {
-    enum class Kind { Data, Run, Compile, CompileFails, Result, Expect, Trace, Audit };
+    enum class Kind { Data, Run, Compile, CompileFails, Result, Expect, Trace, Audit, Findings };
 
     Kind kind;
     int line = 0;
     std::string card;                ///< Data, Expect
     std::string text;                ///< Data, Expect: the file's bytes; Run: options; Compile: the map
     int number = 0;                  ///< Result, CompileFails
-    std::vector<std::string> lines;  ///< Trace, Audit
+    std::vector<std::string> lines;  ///< Trace, Audit, Findings
 };
 
 struct ValueLine {

@@ -4,6 +4,7 @@
 #include <optional>
 
 #include "design/compiler/compiler.h"
+#include "design/mapcheck/mapcheck.h"
 #include "design/sourcestore/sourcestore.h"
 #include "design/treesmith/treesmith.h"
 #include "host/files.h"
@@ -53,6 +54,10 @@ std::string Difference(std::string_view wanted, std::string_view got) {
     return "byte " + std::to_string(at) + " of " + std::to_string(got.size()) + " (expected " +
            std::to_string(wanted.size()) + ")\n  expected: " + show(wanted) + "\n  got:      " + show(got);
 }
+
+/// What the analyzer refuses although it runs: maps that call each other in a circle, objects without a rule, parts of
+/// series, and values of another kind that are turned into what is wanted.
+constexpr std::string_view kRunAllTheSame[] = {"M101", "M104", "M106", "M112", "M114", "M120", "M130", "M200"};
 
 class CaseRun {
   public:
@@ -158,6 +163,40 @@ class CaseRun {
         return {status, ToUtf8(TextView(object.c_str()))};
     }
 
+    /// Number, map, object and what is wrong, of each finding.
+    std::vector<std::string> Analyze(const std::string& source, const std::string& map) const {
+        std::vector<std::string> lines;
+        const auto listen = [](const AnalyzerProgress* progress, void* data) -> int32_t {
+            const AnalyzerFinding* finding = progress->finding;
+            if (!finding) return 1;
+            std::string line = finding->number;
+            for (const char* part : {finding->map, finding->object, finding->name}) {
+                if (*part != '\0') line += std::string(" ") + part;
+            }
+            static_cast<std::vector<std::string>*>(data)->push_back(line);
+            return 1;
+        };
+        SetAnalyzerCallback(listen, &lines);
+        MapAnalyzeA(nullptr, InFolder(source + ".qms").c_str(), map.c_str(), 1, 0, kLinuxPlatform,
+                    InFolder("analyzed.qmc").c_str(), 0);
+        SetAnalyzerCallback(nullptr, nullptr);
+        return lines;
+    }
+
+    /// A map that compiles has no finding but those above; one that does not compile has one.
+    void CheckFindings(int line, const std::string& source, const std::string& map, bool compiles,
+                       std::string_view alsoKnown = "none") {
+        const std::vector<std::string> findings = Analyze(source, map);
+        if (!compiles && findings.empty()) Report(line, "the analyzer finds nothing wrong");
+        for (const std::string& finding : findings) {
+            const bool isKnown = finding.starts_with(alsoKnown) ||
+                                 std::ranges::any_of(kRunAllTheSame, [&finding](std::string_view number) {
+                                     return finding.starts_with(number);
+                                 });
+            if (compiles && !isKnown) Report(line, "the analyzer refuses what compiles: " + finding);
+        }
+    }
+
     /// The code that the run library reports for one command line, with its message.
     struct Outcome {
         int code;
@@ -185,6 +224,7 @@ class CaseRun {
                 if (compiled.status != kCompiled)
                     return Break(step.line,
                                  "the compiler says " + std::to_string(compiled.status) + ": " + compiled.object);
+                if (!std::exchange(isAnalyzed_, true)) CheckFindings(step.line, "case", mainMap, true);
                 outcome_ = RunMapFile(mainMap, step.text);
                 CheckResult(step);
                 break;
@@ -200,6 +240,18 @@ class CaseRun {
                 if (compiled.status != step.number)
                     Report(step.line, "the compiler says " + std::to_string(compiled.status) + ", not " +
                                           std::to_string(step.number) + ": " + compiled.object);
+                CheckFindings(step.line, "case", mainMap, false);
+                break;
+            }
+            case Step::Kind::Findings: {
+                isAnalyzed_ = true;
+                const std::vector<std::string> findings = Analyze("case", mainMap);
+                for (const std::string& line : step.lines) {
+                    if (std::ranges::find(findings, line) == findings.end()) Report(step.line, "not found: " + line);
+                }
+                for (const std::string& line : findings) {
+                    if (std::ranges::find(step.lines, line) == step.lines.end()) Report(step.line, "found: " + line);
+                }
                 break;
             }
             case Step::Kind::Result:
@@ -263,6 +315,7 @@ class CaseRun {
                        value.rule + ": the compiler says " + std::to_string(compiled.status) + ": " + compiled.object);
                 continue;
             }
+            CheckFindings(value.line, name, name, true, "M113");  // functions take values of other kinds, too
             const Outcome outcome = RunMapFile(name, "");
             const std::string got = ReadTextFile(InFolder(name)).value_or("");
             if (outcome.code != 0) {
@@ -280,6 +333,7 @@ class CaseRun {
     const std::string folder_;
     const std::function<void(const std::string&)>& report_;
     bool broken_ = false;
+    bool isAnalyzed_ = false;
     Outcome outcome_{};
 };
 

@@ -94,7 +94,7 @@ TEST_F(LibraryFunctions, AreCheckedInRules) {
     for (const char* rule : {"= rulefunctions->join(A)", "= rulefunctions->join(A, B, C)", "= rulefunctions->now(A)",
                              "= rulefunctions->other()"}) {
         EXPECT_EQ(Parse(rule), 1) << rule;
-        EXPECT_EQ(GetParserSuggestion().errorCode, 10) << rule;
+        EXPECT_EQ(GetParserSuggestion().errorCode, 1) << rule;
     }
 }
 

@@ -63,6 +63,8 @@ TEST(Scripts, TellWhatIsWrongWithThem) {
              {"<CharTextWestern>[<SIZE>1,8", "10@4"},
              {"<CharTextWestern>[<SIZE>1,8,9],[<Sice>1,8]", "2@4 8@4"},
              {"<CharTextWestern>[<Western>ASCII],[<SIZE>1,8]", "63@4"},
+             {"<CharTextWestern>[<SIZE>1,8] nonsense", "2@4"},
+             {"<CharDatetime>,{YYYY-MM-DD}", "2@4"},
              {"<CharTextWestern>,,[<Western>ASKII]", "2@4"},
              {"<CharDateTime>,{CC}", "2@4"},
              {"<CharNumber>[<CharInt>{##}]", "2@4"},
@@ -79,6 +81,34 @@ TEST(Scripts, TellWhatIsWrongWithThem) {
         MakerFolder folder;
         EXPECT_EQ(folder.Run(kTree + lines).numbers, numbers) << lines.substr(0, 200);
     }
+}
+
+TEST(Scripts, SizesMustHoldSomething) {
+    MakerFolder folder;
+    const MakerFolder::Outcome made = folder.Run(kTree + std::string("<CharTextWestern>[<SIZE>6,1]\n"), " -a");
+    EXPECT_NE(made.messages.find("The largest size of 'A T' is below its smallest"), made.messages.npos)
+        << made.messages;
+}
+
+/// Separators that an item gives are found by its name in the other tree.
+TEST(Scripts, MergedNumbersKeepTheirSeparators) {
+    MakerFolder folder;
+    folder.Run(Everything());
+    const TypeTreeHandle source = OpenTypeDB((folder / "tree.qtt").c_str(), kTreeRead), target = CreateTypeDB("All");
+    for (const char* item : {"All:Items:Rate", "All:Items:Price"}) {
+        const uint16_t type = GetTypeHandle(source, item);
+        ASSERT_NE(type, 0) << item;
+        EXPECT_EQ(MergeType(target, source, type, 0), 1);
+    }
+    EXPECT_EQ(SaveTypeDB(target, (folder / "merged.qtt").c_str(), 0, 0), 1);
+    File file(folder / "merged.qts", FileMode::Create);
+    EXPECT_EQ(MakeMTS(file.Handle(), target, 1), 1);
+    EXPECT_TRUE(file.Close());
+    CloseTypeDB(source);
+    CloseTypeDB(target);
+    const std::string merged = ReadTextFile(folder / "merged.qts").value();
+    EXPECT_NE(merged.find("<FractionItem>"), merged.npos) << merged;
+    EXPECT_NE(merged.find("<ThousandsItem>"), merged.npos) << merged;
 }
 
 TEST(Scripts, ChangeNothingForPathsThatLeadNowhere) {
@@ -123,7 +153,9 @@ TEST(Scripts, MayHaveAnyLineEndsAndNoneAtTheEnd) {
     const std::string lines = std::string(kTree) + "; a comment\n  <value>a\\,b\\\n c\\\\,about\n;\n<Value>d";
     std::string crLf;
     for (char c : lines) c == '\n' ? crLf += "\r\n" : crLf += c;
-    for (const std::string& script : {lines, crLf, "\xEF\xBB\xBF" + lines, crLf + "\r\n"}) {
+    std::string mixed = crLf;
+    mixed.erase(mixed.find("\r\n"), 1);
+    for (const std::string& script : {lines, crLf, mixed, "\xEF\xBB\xBF" + lines, crLf + "\r\n"}) {
         MakerFolder folder;
         EXPECT_EQ(folder.Run(script).numbers, "");
         const std::string tree = folder.Export();
@@ -161,10 +193,37 @@ TEST(MakerRuns, FindTheirScript) {
 
 TEST(MakerRuns, KeepTheFileThatWasThere) {
     MakerFolder folder;
-    folder.Run(kTree);
+    const auto make = [&folder](const std::string& treeName, const std::string& lines) {
+        std::string script = kTree + lines;
+        script.replace(script.find("x,["), 1, folder / "tree.qtt");
+        EXPECT_FALSE(WriteFileSafely(folder / "script.qts", script));
+        return MakerFolder::RunCommand("'" + folder / "script.qts" + "' -a", treeName);
+    };
+    make("", "");
     const std::string first = ReadTextFile(folder / "tree.qtt").value();
-    folder.Run(std::string(kTree) + "<ITEM>T,B\n", " -a");
-    EXPECT_EQ(ReadTextFile(folder / "tree.bak"), first);
+    make("", "<ITEM>T,B\n");
+    EXPECT_TRUE(ReadTextFile(folder / "tree.bak") == first);
+
+    // A file of somebody's own may have that name when the caller chose the tree's.
+    EXPECT_FALSE(WriteFileSafely(folder / "tree.bak", std::string_view("mine")));
+    EXPECT_EQ(make(folder / "tree.qtt", "<ITEM>T,C\n").errors, 0);
+    EXPECT_EQ(ReadTextFile(folder / "tree.bak"), "mine");
+}
+
+TEST(MakerRuns, SayWhyNothingIsSaved) {
+    MakerFolder folder;
+    EXPECT_FALSE(WriteFileSafely(folder / "tree.qtt", std::string_view("a letter, no type tree")));
+    EXPECT_EQ(folder.Run(kTree, " -a").numbers, "64@4");
+    EXPECT_EQ(ReadTextFile(folder / "tree.qtt"), "a letter, no type tree");
+    std::filesystem::remove(folder / "tree.qtt");
+    EXPECT_EQ(folder.Run(std::string(kTree) + "<NEWTREE>y,[<ROOT>Y]\n<ITEM>Y,A\n").numbers, "65@4");
+
+    ASSERT_FALSE(WriteFileSafely(folder / "s.qts", std::string_view(kTree)));
+    const MakerFolder::Outcome made =
+        MakerFolder::RunCommand("'" + folder / "s.qts" + "' -a", folder / "missing/tree.qtt");
+    EXPECT_EQ(made.numbers, "39@4");
+    EXPECT_NE(made.messages.find("No such file or directory"), made.messages.npos) << made.messages;
+    EXPECT_FALSE(std::filesystem::exists("UNTITLED.dbe"));
 }
 
 TEST(MakerRuns, LogEachRunAnew) {

@@ -208,6 +208,18 @@ TEST(TreeAnalysis, TellsWhatIsWrong) {
     }
 }
 
+TEST(TreeAnalysis, NamesAreCheckedAgainAfterARename) {
+    OpenTree tree = OpenTree::Create();
+    tree.Add("", "Note", kClassItem);
+    EXPECT_EQ(Analyze(tree).messages, kClean);
+    for (const char* name : {"None", "a+b"}) {
+        EXPECT_NE(RenameType(tree, tree.At("Note"), name), 0);
+        EXPECT_NE(Analyze(tree).messages.find("is not valid"), std::string::npos) << name;
+        EXPECT_NE(RenameType(tree, tree.At(name), "Note"), 0);
+    }
+    EXPECT_EQ(Analyze(tree).messages, kClean);
+}
+
 TEST(TreeAnalysis, ComponentsMayBeNamedBeforeTheirTypes) {
     OpenTree tree = OpenTree::Create();
     tree.Add("", "Groups", kClassCategory);

@@ -189,6 +189,26 @@ TEST(TreeEdit, CopiesIntoItself) {
     EXPECT_EQ(GetComponentCount(tree, tree.At("Groups:Groups:Order")), 3);
 }
 
+TEST(TreeEdit, CopiesKeepTheOrderOfSubtypes) {
+    OpenTree source = OpenTree::Create(), target = OpenTree::Create("Other");
+    for (const char* name : {"Outer", "Outer:Inner"}) {
+        const std::string path = name;
+        const size_t colon = path.rfind(':');
+        source.Add(colon == path.npos ? "" : path.substr(0, colon), path.substr(colon + 1), kClassItem);
+        StructTypeInfo info{};
+        ASSERT_TRUE(GetTypeInfo(source, source.At(path), &info));
+        info.byTypeOrder = kOrderAddFirst;
+        ASSERT_TRUE(SetTypeInfo(source, source.At(path), &info));
+    }
+    for (const char* name : {"B", "C", "A"}) source.Add("Outer", name, kClassItem);
+    const std::string expected = "Outer(A,C,B,Inner)";
+    ASSERT_EQ(source.Describe(source.At("Outer")), expected);
+    EXPECT_EQ(target.Describe(CopyType(target, 1, source, source.At("Outer"), 1, 1, 0)), expected);
+    // The copy is not among what is copied.
+    EXPECT_NE(CopyType(source, source.At("Outer:Inner"), source, source.At("Outer"), 1, 1, 0), 0);
+    EXPECT_EQ(source.Describe(source.At("Outer:Inner")), "Inner(Outer(A,C,B,Inner))");
+}
+
 TEST(TreeEdit, MergesWhatATypeRefersTo) {
     const OpenTree source = TradeTree();
     OpenTree target = OpenTree::Create("Other");
@@ -226,6 +246,12 @@ TEST(TreeEdit, EditsComponents) {
     EXPECT_EQ(names(), "ANO");
     EXPECT_EQ(DeleteComponentList(tree, order), 1);
     EXPECT_EQ(GetComponentCount(tree, order), 0);
+    component.hType = tree.At("Groups:File");
+    EXPECT_EQ(InsertComponentEx(tree, order, 0, &component), 1);
+    component.hType = tree.At("Fields:Amount");
+    EXPECT_EQ(InsertComponentEx(tree, order, 0, &component), 1);
+    EXPECT_EQ(names(), "AF");
+    EXPECT_EQ(DeleteComponentList(tree, order), 1);
     EXPECT_TRUE(tree.AddPart("Groups:Order", u"Trade"));
     EXPECT_EQ(tree.PartAt(order, 0).type, 0) << "a type yet to come, not the root";
 

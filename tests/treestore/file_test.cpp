@@ -324,7 +324,7 @@ TEST(TreeFile, RefusesDamagedFiles) {
     EXPECT_EQ(open(longer), kTreeErrorNotATree);
     Bytes older = good;
     older[13] = 39;
-    EXPECT_EQ(open(older), kTreeErrorOther);
+    EXPECT_EQ(open(older), kTreeErrorOlder);
     Bytes circle = good;
     const size_t types = good.size() - 256 * (40 + 16 + 32 + 48 + 38 + 20);
     circle[types + 40 + 8] = 1;  // the first subtype is its own sibling

@@ -210,12 +210,10 @@ GrammarRun::Outcome GrammarRun::FinishRule(const Production& production, std::sp
 
 /// The rule is of the wrong kind, or nothing better is known.
 GrammarRun::Outcome GrammarRun::RefuseRule() {
-    if (!error_.IsRecorded()) errorPosition_ = 1;
-    if (lexer_.FirstCharacter() == (isMapRule_ ? u'=' : u'$')) {
-        error_.Record(ErrorCode::Invalid);
-    } else {
-        error_.Record(isMapRule_ ? ErrorCode::NoEqualSign : ErrorCode::NoDollar);
-    }
+    const bool lacksEqualSign = isMapRule_ && lexer_.FirstCharacter() != u'=';
+    const bool isKnown = error_.IsRecorded() || !isMapRule_;
+    if (!isKnown || errorPosition_ == 0) errorPosition_ = 1;
+    error_.Record(lacksEqualSign ? ErrorCode::NoEqualSign : ErrorCode::Invalid);
     return Outcome::Fail;
 }
 

@@ -26,7 +26,6 @@ constexpr ErrorRow kErrors[] = {
     {7, 4, u"]", {u"']'"}},
     {8, 5, nullptr, {u"'}'", u"','"}},
     {9, 4, u"=", {u"'='"}},
-    {10, 4, u"$", {u"'$'"}},
     {11, 4, nullptr, {u"end-of-rule"}},
     {200, 4, nullptr, {}},
     {201, 5, nullptr, {u")"}},

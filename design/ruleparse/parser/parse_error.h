@@ -15,7 +15,6 @@ enum class ErrorCode : int32_t {
     Invalid = 1,
     NoClosingBracket = 2,
     NoEqualSign = 9,
-    NoDollar = 10,
     NoParameter = 200,
     NoOptionalParameter = 201,  ///< or no closing bracket
     Internal = 1000,

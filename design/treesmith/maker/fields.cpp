@@ -94,7 +94,10 @@ bool Fields::SeesNumberGroup() {
 
 void Fields::End() {
     SkipSpace();
-    if (Peek() == '[') log_.Report(kGroupUnread);
+    if (Peek() == '[') return log_.Report(kGroupUnread);
+    const std::string_view before = Trim(text_.substr(0, place_.at));
+    const bool isStray = before.ends_with(']') && Peek() != '\0' && Peek() != ';';
+    if (isStray) log_.Report(kMisplaced, Trim(text_.substr(place_.at)));
 }
 
 }  // namespace weft::treesmith

@@ -85,7 +85,7 @@ class Fields {
 
     /// Whether the group that stands here begins with a number behind its word.
     bool SeesNumberGroup();
-    /// Reports a group that nobody has read.
+    /// Reports a group that nobody has read, and what stands behind the last group.
     void End();
 
   private:

@@ -73,7 +73,7 @@ class Maker {
     void NewTree(Fields&);
     void OpenTree(Fields&);
     void FinishTree();
-    void Save();
+    bool Save();
     void Analyze();
     std::string ReadTreePath(Fields&);
 
@@ -147,7 +147,7 @@ class Maker {
 
     TypeTreeHandle tree_ = 0;
     std::string treePath_;
-    bool keepsPrevious_ = false;  ///< the next save is the tree's first
+    bool keepsPrevious_ = false;  ///< the next save is the tree's first, and nobody else chose its file
     bool hasSaved_ = false;
 
     std::string_view statement_;

@@ -63,6 +63,8 @@ enum Message : int32_t {
     kXmlKind = 61,
     kXmlStatement = 62,
     kGroupUnread = 63,
+    kForeignFile = 64,
+    kSecondTree = 65,
 };
 
 class MessageLog {

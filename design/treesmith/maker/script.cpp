@@ -17,6 +17,9 @@ std::string_view Script::Next() {
     bool isEscaped = false;
     for (; at_ < text_.size() && at_ - start < kMaxStatement; ++at_) {
         const char c = text_[at_];
+        if (c == '\n' && !isEscaped && at_ != start && text_[at_ - 1] != '\r') {
+            return std::string_view(text_).substr(start, at_ - start);
+        }
         line_ += c == '\n';
         if (c == '\r' && !isEscaped && text_.compare(at_ + 1, 1, "\n") == 0) {
             return std::string_view(text_).substr(start, at_++ - start);

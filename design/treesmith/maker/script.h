@@ -1,4 +1,4 @@
-// A script as a row of statements. Each ends at CR LF; a backslash before that continues it in the next line.
+// A script as a row of statements. Each ends at the end of its line; a backslash before that continues it in the next.
 
 #pragma once
 
@@ -10,7 +10,7 @@ namespace weft::treesmith {
 
 class Script {
   public:
-    /// In a text without any CR LF, every LF ends a line.
+    /// In a text without any CR LF, each LF counts as one.
     explicit Script(std::string text);
 
     static constexpr size_t kMaxStatement = 24576;

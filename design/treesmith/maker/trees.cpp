@@ -1,5 +1,8 @@
 // The loop over the statements, and those that concern whole trees.
 
+#include <cerrno>
+#include <system_error>
+
 #include "design/treesmith/maker/maker.h"
 #include "design/treesmith/maker/script.h"
 #include "host/notices.h"
@@ -120,7 +123,11 @@ void Maker::NewTree(Fields& in) {
     FinishTree();
     std::string path = ReadTreePath(in);
     const bool isTooLong = treeName_.empty() && path.size() > kPathSize;
-    if (!treeName_.empty()) path = treeName_;
+    if (!treeName_.empty()) {
+        if (!treePath_.empty()) return log_.Report(kSecondTree, path);
+        path = treeName_;
+        keepsPrevious_ = false;
+    }
     if (path.find_first_of("*?") != path.npos) return log_.Report(kWildcards);
     if (path.empty() || isTooLong) return log_.Report(kTreeNotCreated);
 
@@ -162,19 +169,34 @@ void Maker::FinishTree() {
     if (tree_ == 0) return;
     Complete();
     SettleFarParts();
-    if (analyzes_ && !cancelled_) Analyze();
-    Save();
+    const bool isSaved = Save();  // the report of the analysis lies beside the file
+    if (isSaved && analyzes_ && !cancelled_) {
+        Analyze();
+        Save();
+    }
     CloseTypeDB(tree_);
     tree_ = 0;
 }
 
 /// What the file held before the run is kept beside it.
-void Maker::Save() {
+bool Maker::Save() {
     constexpr uint32_t kInPlace = 0, kKeepPrevious = 1;
-    const bool isSaved = SaveTypeDB(tree_, treePath_.c_str(), keepsPrevious_ ? kKeepPrevious : kInPlace, true) != 0;
-    if (!isSaved) return log_.Report(kNotSaved, treePath_);
+    errno = 0;
+    if (!SaveTypeDB(tree_, treePath_.c_str(), keepsPrevious_ ? kKeepPrevious : kInPlace, true)) {
+        const std::string reason = errno == 0 ? "" : std::generic_category().message(errno);
+        log_.Report(kNotSaved, FormatTemplate(reason.empty() ? "%s" : "%s: %s", treePath_, reason));
+        return false;
+    }
+    // The store leaves files of another kind alone.
+    const TypeTreeHandle saved = OpenTypeDB(treePath_.c_str(), kTreeRead);
+    CloseTypeDB(saved);
+    if (saved == 0) {
+        log_.Report(kForeignFile, treePath_);
+        return false;
+    }
     keepsPrevious_ = false;
     hasSaved_ = true;
+    return true;
 }
 
 void Maker::Analyze() {
@@ -186,10 +208,10 @@ void Maker::Analyze() {
         auto& found = *static_cast<Findings*>(state->pCallbackData);
         found.errors = state->nErrors;
         found.warnings = state->nWarnings;
-        if (state->lpszError) found.maker.log_.PassOn(ToUtf8(TextView(state->lpszError)));
+        const bool isFinding = state->lpszError && (state->hType != 0 || state->bError);
+        if (isFinding) found.maker.log_.PassOn(ToUtf8(TextView(state->lpszError)));
         return !found.maker.cancelled_;
     };
-    Save();  // the report lies beside the file
     const bool isSound = ValidateTypeDB(tree_, listen, kAnalyzeCheck, &findings) != 0;
     if (!isSound || findings.errors != 0) log_.Report(kAnalysisErrors);
     if (findings.warnings != 0) log_.Report(kAnalysisWarnings);

@@ -30,6 +30,7 @@ enum Message : uint32_t {
     kPadWithoutSize = 3248,
     kMinimumBelowCharacters = 3502,
     kMaximumBelowCharacters = 3503,
+    kMaximumBelowMinimum = 3504,
 };
 
 // ---- Items
@@ -87,6 +88,7 @@ void CheckItem(Analysis& analysis, uint16_t type, const ItemRecord& item) {
         const auto isBelow = [](uint16_t bytes, uint16_t characters) { return bytes != 0 && bytes < characters; };
         if (isBelow(item.minimum, item.minChars)) analysis.Error(kMinimumBelowCharacters, type);
         if (isBelow(item.maximum, item.maxChars)) analysis.Error(kMaximumBelowCharacters, type);
+        if (isBelow(item.maximum, item.minimum)) analysis.Error(kMaximumBelowMinimum, type);
     }
     if (!IsPadLongEnough(tree, record, item)) analysis.Error(kPadTooShort, type);
     if (PadsToNothing(tree, item)) analysis.Error(kPadWithoutSize, type);

@@ -129,11 +129,10 @@ int Insert(TypeTreeHandle handle, uint16_t group, uint16_t position, const Compo
     if (!record) return 0;
     return WithType(handle, Access::Write, group, [&](Tree& tree, uint16_t index) {
         const size_t count = tree.ComponentsOf(index).size();
-        const bool wasList = tree.types[index].marks.Has(TypeMark::ComponentList);
         if (position > count) return 0;
         if (!AddComponent(tree, index, SettingsOf(tree, *record), true)) return 0;
         std::vector<uint16_t>& components = tree.GroupOf(index)->components;
-        if (wasList && position < count) std::swap(components[position], components.back());
+        if (position < count) std::swap(components[position], components.back());
         return 1;
     });
 }

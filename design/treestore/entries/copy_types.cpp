@@ -1,5 +1,6 @@
 #include "design/treestore/entries/copy_types.h"
 
+#include <algorithm>
 #include <string>
 
 #include "design/treestore/entries/new_types.h"
@@ -18,33 +19,36 @@ uint16_t CopyWithoutComponents(Tree& tree, const Place& place, const Tree& sourc
     return CreateType(tree, name, place, sourceTree.types[source].format, sourceTree, source);
 }
 
-/// What is below the source, each type before its own subtypes.
-std::vector<uint16_t> Descendants(const Tree& tree, uint16_t source) {
-    std::vector<uint16_t> found, left = {source};
+struct Descendant {
+    uint16_t type, parent;
+};
+
+/// What is below the source, each type before its own subtypes, which come in the order in which their copies get the
+/// same one. The list is made before the first copy: the target may lie inside the source.
+std::vector<Descendant> Descendants(const Tree& tree, uint16_t source) {
+    std::vector<Descendant> found, left = {{source, source}};
     while (!left.empty() && found.size() <= tree.types.Size()) {
-        const uint16_t type = left.back();
+        const uint16_t type = left.back().type;
+        found.push_back(left.back());
         left.pop_back();
-        found.push_back(type);
-        const std::vector<uint16_t> children = tree.ChildrenOf(type);
-        left.insert(left.end(), children.rbegin(), children.rend());
+        std::vector<uint16_t> children = tree.ChildrenOf(type);
+        if (tree.types[type].order != kOrderAddFirst) std::reverse(children.begin(), children.end());
+        for (uint16_t child : children) left.push_back({child, type});
     }
     found.erase(found.begin());
     return found;
 }
 
-/// The list is complete before the first copy: the target may lie inside the source.
-bool CopyDescendants(Tree& tree, uint16_t target, const Tree& sourceTree, uint16_t source) {
+bool CopyDescendants(Tree& tree, uint16_t target, const Tree& sourceTree, uint16_t source,
+                     const std::vector<Descendant>& descendants) {
     std::vector<Copied> copied = {{source, target}};
     std::vector<uint16_t> copyOf(sourceTree.types.Size());
     copyOf[source] = target;
-    const std::vector<uint16_t> types = Descendants(sourceTree, source);
-    std::vector<uint16_t> parents;
-    for (uint16_t type : types) parents.push_back(sourceTree.ParentOf(type));
-    for (size_t i = 0; i < types.size(); ++i) {
-        const uint16_t copy = CopyWithoutComponents(tree, {copyOf[parents[i]]}, sourceTree, types[i]);
+    for (const auto& [type, parent] : descendants) {
+        const uint16_t copy = CopyWithoutComponents(tree, {copyOf[parent]}, sourceTree, type);
         if (copy == 0) return false;
-        copyOf[types[i]] = copy - 1;
-        copied.push_back({types[i], static_cast<uint16_t>(copy - 1)});
+        copyOf[type] = copy - 1;
+        copied.push_back({type, static_cast<uint16_t>(copy - 1)});
     }
     for (const Copied& pair : copied) CopyComponents(tree, pair.copy, sourceTree, pair.source);
     return true;
@@ -77,11 +81,12 @@ extern "C" uint16_t CopyType(TypeTreeHandle handle, uint16_t target, TypeTreeHan
             case kTypeOnly:
                 return CopyOneType(tree, place, *sourceTree, from);
             case kWithSubtypes: {
+                const std::vector<Descendant> below = Descendants(*sourceTree, from);
                 const uint16_t copy = CopyWithoutComponents(tree, place, *sourceTree, from);
-                return copy != 0 && CopyDescendants(tree, copy - 1, *sourceTree, from) ? copy : 0;
+                return copy != 0 && CopyDescendants(tree, copy - 1, *sourceTree, from, below) ? copy : 0;
             }
             case kSubtypesOnly:
-                return CopyDescendants(tree, index, *sourceTree, from) ? target : 0;
+                return CopyDescendants(tree, index, *sourceTree, from, Descendants(*sourceTree, from)) ? target : 0;
             default:
                 CopyComponents(tree, index, *sourceTree, from);
                 tree.MarkEdited();

@@ -161,7 +161,7 @@ TypeTreeHandle OpenTypeDB(const char* name, uint32_t access) {
         const std::optional<std::vector<uint8_t>> content = ReadBinaryFile(path);
         ReadTree read = content ? DecodeTree(*content) : ReadTree();
         if (read.result == ReadResult::NoTree) return Refuse(kTreeErrorNotATree);
-        if (read.result == ReadResult::Older) return Refuse(kTreeErrorOther);
+        if (read.result == ReadResult::Older) return Refuse(kTreeErrorOlder);
         if (!read.tree->IsFromSchema() && !HierarchyHolds(*read.tree)) return Refuse(kTreeErrorOther);
         read.tree->fileName = path;
         return AddHandle(std::move(read.tree), wanted);

@@ -21,7 +21,7 @@ int IsAnalysisError(uint32_t number) {
     };
     static constexpr Range kErrors[] = {
         {216, 216},   {2100, 2101}, {2118, 2118}, {2133, 2134}, {2143, 2144}, {2149, 2149}, {3000, 3193},
-        {3207, 3212}, {3215, 3215}, {3220, 3221}, {3223, 3231}, {3236, 3236}, {3241, 3248},
+        {3207, 3212}, {3215, 3215}, {3220, 3221}, {3223, 3231}, {3236, 3236}, {3241, 3248}, {3504, 3504},
     };
     return std::any_of(std::begin(kErrors), std::end(kErrors),
                        [&](const Range& range) { return number >= range.first && number <= range.last; });

@@ -170,6 +170,7 @@ uint16_t InsertTypeEx(TypeTreeHandle handle, uint16_t target, TypeTreeHandle mod
 uint16_t RenameType(TypeTreeHandle handle, uint16_t type, const char* name) {
     return WithType(handle, Access::Write, type, [&](Tree& tree, uint16_t index) -> uint16_t {
         if (!treestore::RenameType(tree, index, TextView(name))) return 0;
+        tree.wantsNameCheck = true;
         tree.MarkEdited();
         return type;
     });

@@ -1,6 +1,7 @@
 #include "design/treestore/tree/properties.h"
 
 #include "design/treestore/tree/references.h"
+#include "design/treestore/tree/separators.h"
 
 namespace weft::treestore {
 
@@ -73,8 +74,15 @@ std::string CommentOf(const Tree& tree, uint16_t type, const GroupRecord& group)
     return RelativeName(tree, type, group.comment);
 }
 
-void DropType(Separator& separator) {
-    if (separator.IsItem()) separator = {};
+/// Of a separator that an item gives: in another tree that is the item of the same name.
+void CopySeparator(Tree& tree, uint16_t type, Separator& separator, const Tree& sourceTree, const NumberRecord& source,
+                   const Separator& from, Use use) {
+    if (!from.IsItem()) return;
+    SeparatorValue value = ReadSeparator(sourceTree, source, from);
+    value.flags.Set(SeparatorFlag::Text);  // its item is told by its name
+    NewTexts texts(tree);
+    separator = MakeSeparator(texts, tree, type, source, value, use);
+    texts.Keep();
 }
 
 }  // namespace
@@ -273,12 +281,16 @@ void CopyItem(Tree& tree, uint16_t type, const Tree& sourceTree, uint16_t source
         target = std::move(copy);
         SetFormatFlags(tree.types[type], target);
     } else if (const NumberRecord* number = sourceTree.NumberOf(source)) {
-        NumberRecord copy = *number;
-        if (&tree != &sourceTree) {
-            DropType(copy.thousands);
-            DropType(copy.decimal);
-        }
+        const NumberRecord model = *number;
+        NumberRecord copy = model;
+        const bool isOtherTree = &tree != &sourceTree;
+        if (isOtherTree && copy.thousands.IsItem()) copy.thousands = {};
+        if (isOtherTree && copy.decimal.IsItem()) copy.decimal = {};
         VisitTexts(copy, Copier(tree, sourceTree));
+        if (isOtherTree) {
+            CopySeparator(tree, type, copy.thousands, sourceTree, model, model.thousands, Use::Thousands);
+            CopySeparator(tree, type, copy.decimal, sourceTree, model, model.decimal, Use::Decimal);
+        }
         FreeItemRecord(tree, type);
         EmptyItem(tree, type);
         tree.types[type].item = from.item;

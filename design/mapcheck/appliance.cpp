@@ -1,0 +1,205 @@
+#include "design/mapcheck/appliance.h"
+
+#include <algorithm>
+
+#include "design/ruleparse/ruleparse.h"
+#include "formats/rule_code.h"
+#include "host/blocks.h"
+#include "host/files.h"
+#include "host/paths.h"
+#include "host/process.h"
+#include "maprun/maprun.h"
+
+namespace weft::mapcheck {
+namespace {
+
+using compiler::SourceTree;
+
+constexpr Opcode kNeverOffered[] = {
+    Opcode::GetFileName, Opcode::DdeQuery,   Opcode::Exit,         Opcode::DbQueryOp,       Opcode::GetAndSet,
+    Opcode::RunOp,       Opcode::DbLookupOp, Opcode::GetDirectory, Opcode::GetResourceName, Opcode::GetOp,
+    Opcode::PutOp,       Opcode::Fail,       Opcode::Valid,        Opcode::HandleIn,        Opcode::ExternalFunc,
+};
+
+Finding Make(Message message, std::u16string text, std::u16string reason) {
+    return {.message = message, .text = std::move(text), .reason = std::move(reason)};
+}
+
+// -------------------------------------------------------------------------------------------------- component rules
+
+bool NamesItself(const RuleRecord& reference) {
+    const auto name = RuleReader(reference.data).Next();
+    return name && name->Is(Opcode::TypeName) && WideRuleText(name->data) == u"$";
+}
+
+/// The compiled runtime knows "$ = value", "$ <= value" and the same with COUNT($). Null when all is well, else the
+/// function that it lacks, or an empty text for another part of the rule.
+std::optional<std::u16string> WhatIsNotOffered(uint16_t runtime, ByteView code) {
+    const auto nameOf = [](const RuleRecord& record) {
+        FunctionSignature function;
+        return GetFTypeNA(record.code, &function) ? std::u16string(function.name) : std::u16string();
+    };
+    Opcode before = Opcode::None;
+    for (RuleReader in(code); const auto record = in.Next();) {
+        const auto opcode = static_cast<Opcode>(record->code);
+        if (runtime == kExportedRuntime) {
+            if (!IsOffered(runtime, record->code)) return nameOf(*record);
+            continue;
+        }
+        switch (opcode) {
+            case Opcode::StringLiteral:
+            case Opcode::Constant:
+            case Opcode::FloatConstant:
+            case Opcode::EqOp:
+            case Opcode::LeOp:
+                before = opcode;
+                continue;
+            case Opcode::Type:
+                if ((before != Opcode::EqOp && before != Opcode::Count) || !NamesItself(*record)) return u"";
+                continue;
+            case Opcode::Count:
+                if (before != Opcode::EqOp && before != Opcode::LeOp) return nameOf(*record);
+                before = Opcode::Count;
+                continue;
+            default:
+                return nameOf(*record);
+        }
+    }
+    return std::nullopt;
+}
+
+// ----------------------------------------------------------------------------------------------------------- export
+
+std::string Quoted(std::string path) {
+    for (size_t at = 0; (at = path.find('\'', at)) != path.npos; at += 2) path.insert(at, 1, '\'');
+    return "'" + path + "'";
+}
+
+/// The script as the store writes it becomes the one that is kept, through a map that people may replace.
+bool ConvertScript(const std::string& from, const std::string& to) {
+    std::string command = Quoted(JoinPath(JoinPath(HomeFolder(), "port"), "FromScript.qmc")) + " -IF1 " + Quoted(from) +
+                          " -OF1 " + Quoted(to);
+    EXITPARAM call{};
+    call.dwSize = EXITPARAM_SIZE;
+    call.lpDataToApp = command.data();
+    call.dwToLen = static_cast<uint32_t>(command.size() + 1);
+    RunMap(&call);
+    BlockFree(call.lpDataFromApp);
+    return call.nReturn == 0;
+}
+
+/// All types of one tree that the cards use go into one script.
+bool ExportTree(const std::string& file, const std::vector<UsedType>& types, const std::u16string& map,
+                const std::string& folder) {
+    constexpr uint16_t kNameSize = 256;
+    const TypeTreeHandle old = OpenTypeDB(file.c_str(), kTreeRead);
+    char root[kNameSize + 1] = {};
+    GetTypeName(old, GetRootTypeHandle(old), root, kNameSize);
+    const TypeTreeHandle made = CreateTypeDB(root);
+    bool isGood = old != 0 && made != 0;
+    for (const UsedType& used : types) {
+        if (used.tree == file) isGood = isGood && MergeType(made, old, used.type, 1) != 0;
+    }
+    const std::string script = JoinPath(folder, ToUtf8(map) + "_" + std::string(SplitPath(file).base) + ".qts");
+    const std::string work = script + "~";
+    if (isGood) {
+        File output(work, FileMode::Create);
+        isGood = output && MakeMTS(output.Handle(), made, GetRootTypeHandle(made)) != 0;
+        isGood = output.Close() && isGood;
+    }
+    isGood = isGood && ConvertScript(work, script);
+    RemoveFile(work);
+    CloseTypeDB(made);
+    CloseTypeDB(old);
+    return isGood;
+}
+
+}  // namespace
+
+bool IsOffered(uint16_t runtime, uint16_t function) {
+    const auto opcode = static_cast<Opcode>(function);
+    if (runtime == kNoAppliance) return true;
+    if (runtime == kCompiledRuntime && (opcode == Opcode::OffsetOp || opcode == Opcode::JExit)) return false;
+    return std::ranges::find(kNeverOffered, opcode) == std::end(kNeverOffered);
+}
+
+void CheckComponentRules(uint16_t runtime, const SourceTree& tree, uint16_t type, bool isInput,
+                         const std::u16string& map, const std::function<void(Finding)>& report) {
+    if (runtime == kExportedRuntime && !isInput) return;
+    struct Step {
+        uint16_t type;
+        std::u16string path;
+    };
+    std::vector<bool> isKnown(size_t{GetMaxHType(tree.handle)} + 1);
+    std::vector<Step> steps = {{type, tree.Name(type)}};
+    while (!steps.empty()) {
+        const Step at = std::move(steps.back());
+        steps.pop_back();
+        const std::optional<StructTypeInfo> info = tree.Info(at.type);
+        if (!info || isKnown[at.type]) continue;
+        isKnown[at.type] = true;
+        if (info->bPartitioned) {
+            for (const uint16_t part : tree.Subtypes(at.type))
+                steps.push_back({part, at.path + u"<>" + tree.Name(part)});
+            continue;
+        }
+        const std::vector<compiler::Component> components = tree.Components(at.type);
+        for (size_t i = 0; i < components.size(); ++i) {
+            const compiler::Component& component = components[i];
+            const std::u16string path = at.path + u":" + component.name;
+            if (component.type != 0) steps.push_back({component.type, path});
+            if (component.rule.empty()) continue;
+            ParsedRule* parsed = nullptr;
+            ParseRule(component.rule.c_str(), &parsed, component.isIdentifier ? kRuleIdentifier : kRuleStructure);
+            const Block block = Block::Adopt(parsed);
+            const auto body = parsed ? OpenRule(RuleBytes(parsed)) : std::nullopt;
+            const auto missing = body ? WhatIsNotOffered(runtime, body->code) : std::optional<std::u16string>(u"");
+            if (!missing) continue;
+            const std::u16string reason = FormatTemplate(Text("ApplianceRule"), component.rule, path);
+            if (!missing->empty())
+                report(Make(Message::ComponentFunction,
+                            FormatTemplate(Text(Message::ComponentFunction), map, path, *missing, component.rule),
+                            reason));
+            const Message message = isInput ? Message::InputComponentRule : Message::OutputComponentRule;
+            if (runtime == kCompiledRuntime)
+                report(Make(message, FormatTemplate(Text(message), map, path, component.rule), reason));
+        }
+    }
+}
+
+bool Export(const ApplianceExport& what, const std::function<void(Finding)>& report) {
+    bool isWhole = true;
+    const auto fail = [&](Message message, const std::u16string& name) {
+        const std::u16string text = message == Message::FileNotOpened ? FormatTemplate(Text(message), name)
+                                                                      : FormatTemplate(Text(message), what.map, name);
+        report(Make(message, text, FormatTemplate(Text("NotExported"), name)));
+        isWhole = false;
+    };
+    const std::string folder(SplitPath(std::string_view(ToUtf8(what.sourcePath))).folder);
+    std::vector<std::string> done;
+    for (const UsedType& used : what.types) {
+        if (std::ranges::find(done, used.tree) != done.end()) continue;
+        done.push_back(used.tree);
+        if (!ExportTree(used.tree, what.types, what.map, folder)) fail(Message::TreeNotExported, ToUtf16(used.tree));
+    }
+
+    const std::string document = JoinPath(folder, ToUtf8(what.map) + ".xml");
+    const std::string source = JoinPath(folder, std::string(SplitPath(std::string_view(ToUtf8(what.sourcePath))).base) +
+                                                    "_qrm~_" + ToUtf8(what.map) + ".qms");
+    const MapSourceHandle made = CreateMapFile(source.c_str());
+    for (const auto& [path, name] : what.maps) {
+        const compiler::OpenSource from(path);
+        const uint16_t map = GetMapNumberEx(from.Handle(), name.c_str());
+        if (!CopyMapEx(from.Handle(), map, made, name.c_str())) fail(Message::MapNotExported, path + u", " + name);
+    }
+    File output(document, FileMode::Create);
+    if (!output) {
+        fail(Message::FileNotOpened, ToUtf16(document));
+    } else if (!ExportMap(output.Detach(), made)) {
+        fail(Message::MapNotExported, what.sourcePath);
+    }
+    CloseMapFile(made);
+    return isWhole;
+}
+
+}  // namespace weft::mapcheck

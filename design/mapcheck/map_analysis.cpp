@@ -1,0 +1,673 @@
+#include "design/mapcheck/map_analysis.h"
+
+#include <algorithm>
+
+#include "design/compiler/audits.h"
+#include "design/compiler/cards.h"
+#include "design/compiler/compiler.h"
+#include "design/compiler/type_names.h"
+#include "design/mapcheck/names_that_fit.h"
+#include "design/ruleparse/ruleparse.h"
+
+namespace weft::mapcheck {
+namespace {
+
+using compiler::CompileError;
+using compiler::ObjectNode;
+using compiler::Owned;
+using compiler::PathPart;
+
+// Findings of one map stand in this order: cards, rules as the map has them, objects without a rule.
+constexpr uint32_t kBeforeRules = 0, kBehindRules = UINT16_MAX;
+constexpr size_t kMostCards = 360;
+
+/// ObjectNode::rule of an object that has one; its code is not wanted here.
+constexpr uint16_t kHasRule = 1;
+
+std::u16string Trimmed(const char16_t* text) {
+    constexpr std::u16string_view kSpace = u" \t";
+    std::u16string_view view = TextView(text);
+    view.remove_prefix(std::min(view.find_first_not_of(kSpace), view.size()));
+    return std::u16string(view.substr(0, view.find_last_not_of(kSpace) + 1));
+}
+
+std::u16string_view LastName(std::u16string_view object) {
+    return object.substr(object.find_last_of(u":> ") + 1);
+}
+
+bool HasRuleBelow(const ObjectNode& node) {
+    return std::ranges::any_of(node.children,
+                               [](const auto& child) { return child->rule != 0 || HasRuleBelow(*child); });
+}
+
+/// Whether `a` stands in front of `b`, or one of them around the other.
+bool StandsBefore(const ObjectNode& a, const ObjectNode& b) {
+    const auto wayTo = [](const ObjectNode* node) {
+        std::vector<const ObjectNode*> way;
+        for (; node; node = node->parent) way.insert(way.begin(), node);
+        return way;
+    };
+    const std::vector<const ObjectNode*> first = wayTo(&a), second = wayTo(&b);
+    size_t i = 0;
+    while (i < first.size() && i < second.size() && first[i] == second[i]) ++i;
+    if (i == first.size() || i == second.size()) return true;
+    const auto& siblings = first[i]->parent->children;
+    const auto placeOf = [&siblings](const ObjectNode* node) {
+        return std::ranges::find(siblings, node, [](const auto& child) { return child.get(); });
+    };
+    return placeOf(first[i]) < placeOf(second[i]);
+}
+
+}  // namespace
+
+MapAnalysis::MapAnalysis(MapTable& maps, Findings& findings, const ProgressHook& progress, uint32_t platform,
+                         const compiler::PoolExponents& exponents)
+    : table_(maps), findings_(findings), progress_(progress), c_(platform, exponents) {}
+
+void MapAnalysis::Run(const std::u16string& map) {
+    const std::optional<MapPlace> place = table_.Find(table_.First(), map);
+    if (!place) {
+        const std::u16string text = Text(std::to_string(uint16_t(Message::Compiler) + kCompileNoMap));
+        findings_.Add({.message = Message::Compiler,
+                       .text = text + u"\r\n\t" + map,
+                       .map = map,
+                       .reason = FormatTemplate(Text("NoSuchMap"), map)});
+        return;
+    }
+    c_.MapNumber(map, table_.First().File());
+    known_.push_back({*place});
+    c_.maps[0].source = place->source->File();
+    if (IsQRMMap(place->source->handle, place->number)) runtime_ = GetMapRuntime(place->source->handle, place->number);
+
+    for (size_t i = 0; i < c_.maps.size(); ++i) CheckMap(static_cast<uint16_t>(i));
+    for (const Call& call : calls_) CheckCall(call);
+    CheckCircles();
+    CheckAudits();
+    findings_.Sort();
+}
+
+void MapAnalysis::Report(uint16_t map, Finding finding) {
+    finding.map = NameOf(map);
+    if (finding.order == 0) finding.order = order_;
+    findings_.Add(std::move(finding));
+}
+
+// -------------------------------------------------------------------------------------------------- maps and cards
+
+std::optional<uint16_t> MapAnalysis::FindMap(uint16_t caller, const std::u16string& name) {
+    const compiler::MapSourceAt& source = *known_[caller].place.source;
+    const std::optional<MapPlace> place = table_.Find(source, name);
+    if (!place) return std::nullopt;
+    const uint16_t map = c_.MapNumber(name, source.File());
+    if (map == known_.size()) {
+        known_.push_back({*place});
+        c_.maps[map].source = place->source->File();
+    } else if (known_[map].place != *place && clashes_.insert({caller, name}).second) {
+        const std::u16string text = Text(std::to_string(uint16_t(Message::Compiler) + kCompileMapTableFull));
+        Report(caller,
+               {.message = Message::Compiler,
+                .text = text + u"\r\n\t" + name,
+                .name = name,
+                .reason = FormatTemplate(Text("TwoMaps"), name, known_[map].place.source->path, place->source->path)});
+    }
+    OpenCards(map);
+    return map;
+}
+
+void MapAnalysis::OpenCards(uint16_t map) {
+    if (std::exchange(known_[map].isOpened, true)) return;
+    const MapPlace place = known_[map].place;
+    const MapSourceHandle source = place.source->handle;
+    const uint32_t before = std::exchange(order_, uint32_t{map} << 16 | kBeforeRules);
+    for (const bool isInput : {true, false}) {
+        const uint16_t count = (isInput ? GetInputCardCount : GetOutputCardCount)(source, place.number);
+        for (uint16_t i = 1; i <= count && i != 0; ++i) {
+            Owned<SourceCardEx> card;
+            const bool isRead = (isInput ? GetInputCardEx : GetOutputCardEx)(source, place.number, i, &card) != 0;
+            if (!isRead || !card.lpszName || !card.lpszTypeName || !card.lpszTreeName) {
+                Report(map, {.message = Message::CorruptedCard,
+                             .text = FormatTemplate(Text(Message::CorruptedCard), NameOf(map), i),
+                             .reason = FormatTemplate(Text("Corrupted"), TextView(card.lpszName), i)});
+                continue;
+            }
+            ResolveTreePaths(source, place.number, &card);
+            OpenCard(map, i, card, isInput);
+        }
+        if (count <= kMostCards) continue;
+        const Message message = isInput ? Message::ManyInputs : Message::ManyOutputs;
+        Report(map, {.message = message,
+                     .text = FormatTemplate(Text(message), NameOf(map)),
+                     .reason = FormatTemplate(Text("ManyCards"), count, kMostCards)});
+    }
+    order_ = before;
+}
+
+void MapAnalysis::OpenCard(uint16_t map, uint16_t number, const SourceCardEx& card, bool isInput) {
+    const std::u16string name(TextView(card.lpszName));
+    const auto report = [&](Message message, std::u16string text, std::u16string reason) {
+        Report(map, {.message = message, .text = std::move(text), .object = name, .reason = std::move(reason)});
+    };
+    try {
+        compiler::CompiledCard& added = compiler::AddCard(c_, map, card, isInput);
+        if (runtime_ != kNoAppliance) CheckForAppliance(map, added, card);
+        if (DescribeType(c_, added.record.type).kind != OperandClass::Category) return;
+        added.record.type = 0;
+        report(Message::CardOfCategory, FormatTemplate(Text(Message::CardOfCategory), NameOf(map), name),
+               FormatTemplate(Text("Category"), TextView(card.lpszTypeName)));
+    } catch (const CompileError& error) {
+        const Message noTree = isInput ? Message::InputTree : Message::OutputTree;
+        switch (error.status) {
+            case kCompileNoInputTree:
+            case kCompileNoOutputTree:
+                return report(noTree, FormatTemplate(Text(noTree), NameOf(map), number), WhyNoTree(card));
+            case kCompileTreeNotOpen: {
+                if (std::u16string reason = WhyNoTree(card); !reason.empty())
+                    return report(noTree, FormatTemplate(Text(noTree), NameOf(map), number), std::move(reason));
+                return report(Message::TreeNotInMap, FormatTemplate(Text(Message::TreeNotInMap), NameOf(map), name),
+                              FormatTemplate(Text("OtherTree"), TextView(card.lpszTreeName), NameOf(0)));
+            }
+            case kCompileNoInputType:
+            case kCompileNoOutputType:
+                return report(Message::BadCard, FormatTemplate(Text(Message::BadCard), NameOf(map), name),
+                              WhyNoType(static_cast<uint16_t>(c_.cards.size() - 1), card));
+            default:
+                c_.cards.back().record.type = 0;
+                return report(
+                    Message::Compiler,
+                    Text(std::to_string(uint16_t(Message::Compiler) + error.status)) + u"\r\n\t" + error.object,
+                    FormatTemplate(Text("BadTypes"), error.object, TextView(card.lpszTreeName)));
+        }
+    }
+}
+
+void MapAnalysis::CheckForAppliance(uint16_t map, const compiler::CompiledCard& card, const SourceCardEx& source) {
+    const bool isInput = card.record.IsInput();
+    const auto report = [&](Finding finding) {
+        finding.object = card.name;
+        Report(map, std::move(finding));
+    };
+    if (source.byIOType != 0) {
+        const Message message = isInput ? Message::InputAdapter : Message::OutputAdapter;
+        report({.message = message,
+                .text = FormatTemplate(Text(message), NameOf(map), card.name),
+                .reason = FormatTemplate(Text("ApplianceAdapter"), card.name)});
+    }
+    if (FindFolded(TextView(source.lpszTreeName), u".xsd") != std::u16string_view::npos) {
+        const Message message = isInput ? Message::InputTree : Message::OutputTree;
+        const size_t first = isInput ? c_.maps[map].record.firstInput : c_.maps[map].record.firstOutput;
+        return report({.message = message,
+                       .text = FormatTemplate(Text(message), NameOf(map), c_.cards.size() - first),
+                       .reason = FormatTemplate(Text("ApplianceTree"), TextView(source.lpszTreeName))});
+    }
+    const UsedType used = {card.tree->file, c_.types[card.record.type].source};
+    if (std::ranges::find(usedTypes_, used) != usedTypes_.end()) return;
+    usedTypes_.push_back(used);
+    CheckComponentRules(runtime_, *card.tree, used.type, isInput, NameOf(map), report);
+}
+
+std::optional<ApplianceExport> MapAnalysis::ToExport() const {
+    if (runtime_ != kExportedRuntime) return std::nullopt;
+    ApplianceExport result = {NameOf(0), table_.First().path, usedTypes_, {}};
+    for (size_t i = 0; i < known_.size(); ++i)
+        result.maps.emplace_back(known_[i].place.source->path, NameOf(static_cast<uint16_t>(i)));
+    return result;
+}
+
+/// Empty when the tree can be opened.
+std::u16string MapAnalysis::WhyNoTree(const SourceCardEx& card) const {
+    constexpr uint32_t kMessageBytes = 1024;
+    const TypeTreeHandle tree = OpenTypeDBEx(card.lpszTreeName, kTreeRead);
+    if (tree != 0) {
+        CloseTypeDB(tree);
+        return {};
+    }
+    char16_t message[kMessageBytes / sizeof(char16_t)] = {};
+    TDBGetErrorMessageEx(TDBGetLastError(0), message, kMessageBytes);
+    return FormatTemplate(Text("NoTree"), TextView(card.lpszTreeName), TextView(message));
+}
+
+std::u16string MapAnalysis::WhyNoType(uint16_t card, const SourceCardEx& source) const {
+    const std::string name = ToUtf8(TextView(source.lpszTypeName));
+    const compiler::SourceTree* tree = c_.cards[card].tree;
+    std::vector<std::string> types;
+    for (uint16_t type = 1; tree && type != 0 && type <= GetMaxHType(tree->handle); ++type) {
+        if (std::string known = ToUtf8(tree->FullName(type)); !known.empty()) types.push_back(std::move(known));
+    }
+    std::string turned;  // people also write the words from the root on
+    for (std::string_view left = name; !left.empty();) {
+        const std::string_view word = left.substr(0, left.find(' '));
+        turned = std::string(word) + (turned.empty() ? "" : " ") + turned;
+        left.remove_prefix(std::min(left.size(), word.size() + 1));
+    }
+    const bool isTurned = std::ranges::find(types, turned) != types.end();
+    if (const std::string meant = isTurned ? turned : Closest(types, name); !meant.empty())
+        return FormatTemplate(Text("MeantType"), name, SplitPath(TextView(source.lpszTreeName)).Name(), meant);
+    return FormatTemplate(Text("NoType"), name, SplitPath(TextView(source.lpszTreeName)).Name(), List(types, name));
+}
+
+// ------------------------------------------------------------------------------------------------------------ rules
+
+void MapAnalysis::CheckMap(uint16_t map) {
+    progress_(NameOf(map));
+    OpenCards(map);
+    lostRules_.clear();
+    ownReferences_.clear();
+    const MapPlace place = known_[map].place;
+    const uint16_t count = GetRuleCount(place.source->handle, place.number);
+    for (uint16_t i = 1; i <= count && i != 0; ++i) {
+        Owned<SourceRuleEx> rule;
+        if (!GetRuleEx(place.source->handle, place.number, i, &rule)) continue;
+        const std::u16string object = Trimmed(rule.lpszLValue), text = Trimmed(rule.lpszRValue);
+        order_ = uint32_t{map} << 16 | std::min<uint32_t>(i, kBehindRules - 1);
+        if (!object.empty() && !text.empty()) CheckRule(map, object, text);
+    }
+    for (OwnReference& reference : ownReferences_) {
+        const ObjectNode* deepest = reference.card;
+        for (size_t i = 1; i < reference.steps.size(); ++i) {
+            const auto next = std::ranges::find_if(deepest->children, [&](const auto& child) {
+                const ObjectStep& step = reference.steps[i];
+                const unsigned wanted = step.pick == Pick::First ? 1 : step.occurrence;
+                return child->type == step.number && (wanted == 0 || child->occurrence == wanted);
+            });
+            if (next == deepest->children.end()) break;
+            deepest = next->get();
+        }
+        if (!StandsBefore(*deepest, *reference.reader)) Report(map, std::move(reference.finding));
+    }
+    order_ = uint32_t{map} << 16 | kBehindRules;
+    CheckMissingRules(map);
+}
+
+void MapAnalysis::CheckRule(uint16_t map, const std::u16string& object, const std::u16string& text) {
+    const std::optional<uint16_t> card = FindCard(c_, map, ToUtf8(LastName(object)));
+    if (!IsSound(card)) return;
+    std::vector<Finding> found;
+    const std::function<void(Finding)> report = [&](Finding finding) { found.push_back(std::move(finding)); };
+    const auto flush = [&] {
+        const auto isCauseOf = [](const Finding& finding) {
+            return finding.message == Message::UnknownType || finding.message == Message::UnknownMap ||
+                   finding.message == Message::UnknownComment;
+        };
+        const bool isUnclear = std::ranges::any_of(found, isCauseOf);
+        std::ranges::stable_partition(found, isCauseOf);
+        std::vector<std::u16string> reasons;
+        for (Finding& finding : found) {
+            const bool isCause = isCauseOf(finding);
+            const bool isTold = std::ranges::find(reasons, finding.reason) != reasons.end();
+            reasons.push_back(finding.reason);
+            finding.follows = isTold || (isUnclear && !isCause);
+            finding.object = object;
+            finding.rule = text;
+            Report(map, std::move(finding));
+        }
+    };
+
+    const std::optional<compiler::RuleTarget> target = PlaceRule(map, object, text);
+    const RuleText rule(text);
+    if (!rule.IsValid()) {
+        const std::u16string_view rest = std::u16string_view(text).substr(std::min(text.size(), rule.Fault().at - 1));
+        std::u16string reason = FormatTemplate(Text(rest.empty() ? "FailsAtEnd" : "FailsAt"), rule.Error(), rest);
+        const auto isDigit = [](char16_t c) { return c >= '0' && c <= '9'; };
+        if (rest.size() > 1 && rest[0] == ',' && isDigit(rest[1]) && isDigit(text[text.size() - rest.size() - 1]))
+            reason = FormatTemplate(Text("DecimalPoint"), rest);
+        for (const std::u16string& word : rule.Words()) {
+            const bool isMap = NameType(word.c_str()) != int32_t(Opcode::TypeName) &&
+                               MapTable::HasName(*known_[map].place.source, word);
+            if (isMap) reason = FormatTemplate(Text("NameOfFunction"), word);
+            if (IsReservedWord(word.c_str()) && FindCard(c_, map, ToUtf8(word)))
+                reason = FormatTemplate(Text("NameOfWord"), word);
+        }
+        report({.message = Message::Syntax,
+                .text = FormatTemplate(Text(Message::Syntax), NameOf(map), object, rule.Fault().at, text),
+                .passage = rule.Fault(),
+                .reason = std::move(reason)});
+        return flush();
+    }
+    const MapRecord& record = c_.maps[map].record;
+    if (!target && record.outputCount == 0) return flush();
+    const uint16_t ownCard = target ? target->card : card.value_or(record.firstOutput);
+    const std::function<std::optional<uint16_t>(const std::u16string&)> outputOf =
+        [&](const std::u16string& name) -> std::optional<uint16_t> {
+        const std::optional<uint16_t> called = FindMap(map, name);
+        if (!called || c_.maps[*called].record.outputCount == 0) return std::nullopt;
+        return c_.cards[c_.maps[*called].record.firstOutput].record.type;
+    };
+    const std::u16string mapName = NameOf(map);
+    const CheckedRule checked = {c_,      {map, ownCard, target ? target->node : &c_.cards[ownCard].objects},
+                                 mapName, object,
+                                 text,    rule,
+                                 report,  outputOf,
+                                 runtime_};
+    if (!CheckReferences(checked)) return flush();
+
+    RuleTypes types(checked);
+    types.Check(target.has_value());
+    for (const MapCall& call : types.Calls()) {
+        const std::optional<uint16_t> called = FindMap(map, call.map);
+        if (called) {
+            calls_.push_back({call, map, *called, order_, object, text});
+            continue;
+        }
+        const bool isExternal = MapTable::HasName(*known_[map].place.source, call.map);
+        report({.message = Message::UnknownMap,
+                .text = FormatTemplate(Text(Message::UnknownMap), NameOf(map), object, call.map),
+                .name = call.map,
+                .passage = call.passage,
+                .reason = isExternal ? FormatTemplate(Text("LostMap"), call.map)
+                                     : WhyUnknownMap(MapTable::NamesIn(*known_[map].place.source), call.map)});
+    }
+    flush();
+}
+
+std::optional<compiler::RuleTarget> MapAnalysis::PlaceRule(uint16_t map, const std::u16string& object,
+                                                           const std::u16string& text) {
+    std::u16string reason;
+    std::optional<compiler::RuleTarget> target;
+    try {
+        target = compiler::FindTarget(c_, map, object);
+        reason = WhyNotPlaced(*target->node);
+        if (reason.empty()) target->node->rule = kHasRule;
+    } catch (const CompileError& error) {
+        if (error.status == kCompileBadRule || !error.unknown) {
+            reason = FormatTemplate(Text("BadObject"), object);
+            lostRules_.push_back({std::nullopt, ToUtf8(object.substr(0, object.find_first_of(u":<[")))});
+        } else if (!error.unknown->within) {
+            lostRules_.push_back({std::nullopt, ToUtf8(object.substr(0, object.find_first_of(u":<[")))});
+            reason = WhyUnknownCard(c_, map, error.unknown->name, true);
+        } else {
+            const uint16_t within = *error.unknown->within;
+            const size_t at = object.find(error.unknown->name) + error.unknown->name.size();
+            const size_t around = std::min(object.find_first_not_of(u":<> ", at), object.size());
+            reason = WhyUnknownPart(c_, within, std::u16string_view(object).substr(around), error.unknown->name);
+            lostRules_.push_back({within, ToUtf8(error.unknown->name)});
+        }
+    }
+    if (reason.empty()) return target;
+    target.reset();
+    Report(map, {.message = Message::Unresolved,
+                 .text = FormatTemplate(Text(Message::Unresolved), NameOf(map)),
+                 .object = object,
+                 .rule = text,
+                 .reason = std::move(reason)});
+    return target;
+}
+
+/// All the objects of a component that may be there more than once.
+bool MapAnalysis::IsSeries(const ObjectNode& object) const {
+    if (object.component == 0 || object.occurrence != 0) return false;
+    const size_t first = c_.types[object.parent->type].record.group.firstComponent;
+    return c_.components[first + object.component - 1u].maximum != 1;
+}
+
+/// Empty when the object may have a rule here.
+std::u16string MapAnalysis::WhyNotPlaced(const ObjectNode& node) const {
+    const auto nameOf = [this](const ObjectNode& object) -> const std::string& { return c_.types[object.type].name; };
+    const auto componentOf = [this](const ObjectNode& object) {
+        return c_.components[c_.types[object.parent->type].record.group.firstComponent + object.component - 1u];
+    };
+    if (node.rule != 0) return FormatTemplate(Text("TwoRules"), nameOf(node));
+    if (HasRuleBelow(node)) return FormatTemplate(Text("RuleBelow"), nameOf(node));
+    for (const ObjectNode* part = &node; part->parent; part = part->parent) {
+        const ObjectNode& around = *part->parent;
+        if (around.rule != 0) return FormatTemplate(Text("RuleAbove"), nameOf(around));
+        if (part->component != 0) {
+            const auto maximum = static_cast<unsigned>(componentOf(*part).maximum);
+            const bool isNumbered = part->occurrence != 0 && part->occurrence != ObjectNode::kBehindAll;
+            if (isNumbered && maximum != 0 && part->occurrence > maximum)
+                return FormatTemplate(Text("IndexTooHigh"), nameOf(*part), maximum);
+        }
+        const bool isChoice = c_.types[around.type].record.group.flags.Has(GroupFlag::Choice) && part->component != 0;
+        for (const auto& other : around.children) {
+            if (isChoice && other->component != part->component && (other->rule != 0 || HasRuleBelow(*other)))
+                return FormatTemplate(Text("OtherAlternative"), nameOf(around), nameOf(*other));
+        }
+        // Parts of a series are built by a map that is called for each object, or by naming one.
+        const ObjectNode* series = &around;
+        while (series->parent && series->component == 0) series = series->parent;
+        if (!c_.types[around.type].Is(TypeClass::Partitioned) && series->parent && IsSeries(*series))
+            return FormatTemplate(Text("BelowSeries"), nameOf(*series));
+    }
+    return {};
+}
+
+bool MapAnalysis::CheckReferences(const CheckedRule& rule) {
+    enum class Wanted : uint8_t { Object, Partitioned, Partition } wanted = Wanted::Object;
+    uint16_t partitioned = 0;
+    const uint16_t map = rule.target.map;
+    for (RuleReader in(rule.text.Value()); const auto record = in.Next();) {
+        if (record->Is(Opcode::PartitionOp)) wanted = Wanted::Partitioned;
+        if (!record->Is(Opcode::Type)) continue;
+        const std::vector<PathPart> path = compiler::ReadPath(record->data);
+        if (path.empty()) continue;
+        try {
+            if (wanted == Wanted::Partition) {
+                wanted = Wanted::Object;
+                for (const PathPart& part : path) {
+                    const uint16_t around = partitioned;
+                    partitioned = compiler::FindSubtype(c_, around, ToUtf8(part.name));
+                    if (partitioned == 0)
+                        throw CompileError{kCompileBadReference, {}, compiler::UnknownName{part.name, around}};
+                }
+                continue;
+            }
+            if (!IsSound(FindCard(c_, map, ToUtf8(path.front().name)))) return false;
+            const std::vector<ObjectStep> steps = compiler::ResolveReference(c_, rule.target, path);
+            if (wanted == Wanted::Partitioned) {
+                wanted = Wanted::Partition;
+                partitioned = steps.size() > 1 ? steps.back().number : c_.cards[steps.front().number].record.type;
+            }
+            CheckOwnReference(rule, path, steps);
+        } catch (const CompileError& error) {
+            if (wanted != Wanted::Object) wanted = Wanted::Object, in.SkipExpression();
+            const compiler::UnknownName unknown = error.unknown.value_or(compiler::UnknownName{path.front().name});
+            const bool isComment =
+                std::ranges::any_of(path, [](const PathPart& part) { return part.relation == Opcode::Comment; });
+            const Message message = isComment ? Message::UnknownComment : Message::UnknownType;
+            const auto part = std::ranges::find(path, unknown.name, &PathPart::name);
+            const std::u16string around = part == path.begin() || part == path.end() ? u"" : std::prev(part)->name;
+            const auto plain = [](const std::u16string& name) { return name.substr(0, name.find(u'[')); };
+            rule.report({.message = message,
+                         .text = FormatTemplate(Text(message), rule.map, rule.object, ReferenceText(path)),
+                         .name = plain(unknown.name),
+                         .passage = rule.text.Find(plain(unknown.name), plain(around)),
+                         .reason = unknown.within ? WhyUnknownPart(c_, *unknown.within,
+                                                                   ReferenceText({path.begin(), part}), unknown.name)
+                                                  : WhyUnknownCard(c_, map, unknown.name, false)});
+        }
+    }
+    return true;
+}
+
+/// Outputs are built card by card, and each from its first object to its last.
+void MapAnalysis::CheckOwnReference(const CheckedRule& rule, const std::vector<PathPart>& path,
+                                    const std::vector<ObjectStep>& steps) {
+    const uint16_t card = steps.front().number;
+    const bool isFree = std::ranges::any_of(
+        path, [](const PathPart& part) { return part.name.starts_with(u'$') || part.relation == Opcode::InOp; });
+    if (isFree || c_.cards[card].record.IsInput() || card < rule.target.card) return;
+    const std::u16string text = ReferenceText(path);
+    Finding finding = {.message = Message::LaterInOutput,
+                       .text = FormatTemplate(Text(Message::LaterInOutput), rule.map, rule.object, text),
+                       .object = rule.object,
+                       .rule = rule.rule,
+                       .name = text,
+                       .passage = rule.text.Find(path.back().name.substr(0, path.back().name.find(u'['))),
+                       .reason = FormatTemplate(Text("BuiltLater"), text, rule.object),
+                       .order = order_};
+    if (card > rule.target.card) return rule.report(std::move(finding));
+    ownReferences_.push_back({rule.target.node, &c_.cards[card].objects, steps, std::move(finding)});
+}
+
+void MapAnalysis::CheckMissingRules(uint16_t map) {
+    const MapRecord& record = c_.maps[map].record;
+    for (size_t i = 0; i < record.outputCount; ++i) {
+        const compiler::CompiledCard& card = c_.cards[record.firstOutput + i];
+        if (card.record.type == 0) continue;
+        const auto report = [&](const ObjectNode& node) {
+            std::u16string object;
+            for (const ObjectNode* at = &node; at->parent; at = at->parent) {
+                object += ToUtf16(c_.types[at->type].name);
+                if (at->occurrence != 0 && at->occurrence != ObjectNode::kBehindAll)
+                    object += u'[' + ToUtf16(std::to_string(at->occurrence)) + u']';
+                object += at->component == 0 ? u"<>" : u":";
+            }
+            object += card.name;
+            const std::string& name = c_.types[node.type].name;
+            const bool isLost = std::ranges::any_of(lostRules_, [&](const LostRule& lost) {
+                if (!lost.within) return lost.name == name;
+                return node.parent && *lost.within == node.parent->type &&
+                       Closest(PartsOf(c_, *lost.within), lost.name) == name;
+            });
+            Report(map, {.message = Message::RuleRequired,
+                         .text = FormatTemplate(Text(Message::RuleRequired), NameOf(map), object),
+                         .object = object,
+                         .reason = FormatTemplate(Text("NoRule"), name),
+                         .follows = isLost});
+        };
+        if (card.objects.rule == 0 && card.objects.children.empty()) report(card.objects);
+        std::vector<const ObjectNode*> left = {&card.objects};
+        while (!left.empty()) {
+            const ObjectNode& around = *left.back();
+            left.pop_back();
+            // What is below a series is refused by itself.
+            if (IsSeries(around) && !c_.types[around.type].Is(TypeClass::Partitioned)) continue;
+            if (around.rule != 0 || !around.HasComponents()) {
+                for (const auto& part : around.children) left.push_back(part.get());
+                continue;
+            }
+            const GroupFields& group = c_.types[around.type].record.group;
+            for (size_t at = around.children.size(); at-- > 0;) left.push_back(around.children[at].get());
+            if (group.flags.Has(GroupFlag::Choice)) continue;
+            for (const auto& part : around.children) {
+                const bool isSeries = c_.components[group.firstComponent + part->component - 1u].maximum != 1;
+                const bool isBuilt = std::ranges::any_of(around.children, [&part](const auto& other) {
+                    return other->component == part->component && (other->rule != 0 || !other->children.empty());
+                });
+                if (!isSeries && !isBuilt) report(*part);
+            }
+        }
+    }
+}
+
+// ------------------------------------------------------------------------------------------------------------ calls
+
+void MapAnalysis::CheckCall(const Call& call) {
+    order_ = call.order;
+    const MapRecord& called = c_.maps[call.called].record;
+    const auto report = [&](Message message, std::u16string text, std::u16string reason) {
+        Report(call.caller, {.message = message,
+                             .text = std::move(text),
+                             .object = call.object,
+                             .rule = call.rule,
+                             .name = call.map,
+                             .passage = call.passage,
+                             .reason = std::move(reason)});
+    };
+    if (called.outputCount != 1)
+        report(Message::NotOneOutput,
+               FormatTemplate(Text(Message::NotOneOutput), NameOf(call.caller), call.object, call.map),
+               FormatTemplate(Text("Outputs"), call.map, called.outputCount));
+    if (call.arguments.size() != called.inputCount) {
+        std::vector<std::string> cards;
+        for (size_t i = 0; i < called.inputCount; ++i) cards.push_back(ToUtf8(c_.cards[called.firstInput + i].name));
+        report(Message::ArgumentCount,
+               FormatTemplate(Text(Message::ArgumentCount), NameOf(call.caller), call.object, call.map,
+                              call.arguments.size(), called.inputCount),
+               FormatTemplate(Text("Arguments"), call.map, called.inputCount, List(cards, ""), call.arguments.size()));
+    }
+    for (size_t i = 0; i < call.arguments.size() && i < called.inputCount; ++i) CheckArgument(call, i);
+}
+
+void MapAnalysis::CheckArgument(const Call& call, size_t index) {
+    const compiler::CompiledCard& card = c_.cards[c_.maps[call.called].record.firstInput + index];
+    const MapCall::Argument& argument = call.arguments[index];
+    const ObjectDescriptor &given = argument.type, wanted = DescribeType(c_, card.record.type);
+    if (card.record.type == 0 || given.kind == OperandClass::Unknown || given.kind == OperandClass::Nothing) return;
+    const bool isSameItem =
+        given.itemFormat == wanted.itemFormat ? given.Kind() == wanted.Kind() : given.itemKind == wanted.itemKind;
+    const bool isSameGroup = given.type == 0 || given.type == wanted.type;
+    if (given.kind == wanted.kind && (given.IsItem() ? isSameItem : isSameGroup)) return;
+    const Message message = wanted.IsGroup() ? Message::WrongGroup : Message::WrongItem;
+    Report(call.caller,
+           {.message = message,
+            .text = FormatTemplate(Text(message), NameOf(call.caller), call.object, index + 1, call.map, index + 1),
+            .object = call.object,
+            .rule = call.rule,
+            .name = argument.text,
+            .passage = argument.passage,
+            .reason = FormatTemplate(Text("CallArgument"), argument.text, Tell(c_, given), card.name, call.map,
+                                     Tell(c_, wanted))});
+}
+
+void MapAnalysis::CheckCircles() {
+    std::vector<std::vector<uint16_t>> callers(c_.maps.size()), calls(c_.maps.size());
+    for (const Call& call : calls_) {
+        if (std::ranges::find(callers[call.called], call.caller) != callers[call.called].end()) continue;
+        callers[call.called].push_back(call.caller);
+        calls[call.caller].push_back(call.called);
+    }
+    // Maps that nothing but other maps without a circle is called by cannot be in one.
+    std::vector<size_t> open(c_.maps.size());
+    std::vector<uint16_t> clear;
+    for (size_t i = 0; i < open.size(); ++i) {
+        open[i] = callers[i].size();
+        if (open[i] == 0) clear.push_back(static_cast<uint16_t>(i));
+    }
+    for (size_t i = 0; i < clear.size(); ++i) {
+        for (const uint16_t called : calls[clear[i]]) {
+            if (--open[called] == 0) clear.push_back(called);
+        }
+    }
+    for (size_t node = 0; node < open.size(); ++node) {
+        if (open[node] == 0) continue;
+        std::vector<std::optional<uint16_t>> cameFrom(open.size());  // on the shortest ways from the map
+        std::vector<uint16_t> reached = {static_cast<uint16_t>(node)};
+        for (size_t i = 0; i < reached.size(); ++i) {
+            for (const uint16_t called : calls[reached[i]]) {
+                if (cameFrom[called]) continue;
+                cameFrom[called] = reached[i];
+                reached.push_back(called);
+            }
+        }
+        if (!cameFrom[node]) continue;
+        const auto referrer = std::ranges::find_if(
+            callers[node], [&](uint16_t caller) { return caller == node || cameFrom[caller].has_value(); });
+        std::u16string way = NameOf(static_cast<uint16_t>(node));
+        for (uint16_t at = *cameFrom[node]; at != node; at = *cameFrom[at]) way = NameOf(at) + u" > " + way;
+        way = NameOf(static_cast<uint16_t>(node)) + u" > " + way;
+        const auto call = std::ranges::find_if(
+            calls_, [&](const Call& next) { return next.called == node && next.caller == *referrer; });
+        Report(call->caller,
+               {.message = Message::Circular,
+                .text = FormatTemplate(Text(Message::Circular), NameOf(static_cast<uint16_t>(node)), NameOf(*referrer)),
+                .object = call->object,
+                .rule = call->rule,
+                .name = call->map,
+                .passage = call->passage,
+                .reason = FormatTemplate(Text("Circle"), way),
+                .order = call->order});
+        return;
+    }
+}
+
+void MapAnalysis::CheckAudits() {
+    const MapPlace place = known_[0].place;
+    order_ = kBehindRules;
+    for (uint16_t i = 1; i <= GetAuditCount(place.source->handle, place.number) && i != 0; ++i) {
+        Owned<SourceAuditEx> audit;
+        if (!GetAuditEx(place.source->handle, place.number, i, &audit)) continue;
+        const std::u16string setting(TextView(audit.lpszType));
+        const std::optional<uint16_t> card = FindCard(c_, 0, ToUtf8(LastName(setting)));
+        if (!IsSound(card)) continue;
+        const compiler::CompiledCard* found = card ? &c_.cards[*card] : nullptr;
+        const bool isValid =
+            found && IsAuditValid(found->tree->handle, c_.types[found->record.type].source, setting.c_str()) != 0;
+        if (isValid) continue;
+        Report(0, {.message = Message::BadAudit,
+                   .text = FormatTemplate(Text(Message::BadAudit), NameOf(0), setting),
+                   .name = setting,
+                   .reason = FormatTemplate(Text("Audit"), setting)});
+    }
+}
+
+}  // namespace weft::mapcheck

@@ -1,0 +1,101 @@
+// Checks a map and every map that its rules call, card by card and rule by rule, on the compiler's own model of them.
+
+#pragma once
+
+#include <functional>
+#include <set>
+#include <string>
+
+#include "design/compiler/compilation.h"
+#include "design/compiler/map_rules.h"
+#include "design/mapcheck/appliance.h"
+#include "design/mapcheck/findings.h"
+#include "design/mapcheck/map_table.h"
+#include "design/mapcheck/operand_types.h"
+#include "design/mapcheck/rule_types.h"
+
+namespace weft::mapcheck {
+
+/// Somebody stopped the analysis.
+struct Cancelled {};
+
+/// Called between its steps with the map that it is at; throws Cancelled to stop.
+using ProgressHook = std::function<void(const std::u16string& map)>;
+
+class MapAnalysis {
+  public:
+    MapAnalysis(MapTable& maps, Findings& findings, const ProgressHook& progress, uint32_t platform,
+                const compiler::PoolExponents& exponents);
+
+    void Run(const std::u16string& map);
+    /// What the appliance gets of the map; null for a map that is compiled here.
+    std::optional<ApplianceExport> ToExport() const;
+
+  private:
+    struct Call : MapCall {
+        uint16_t caller, called;
+        uint32_t order;
+        std::u16string object, rule;
+    };
+    /// An object of the map's own output that a rule reads, which must stand before the rule's.
+    struct OwnReference {
+        const compiler::ObjectNode* reader;
+        const compiler::ObjectNode* card;
+        std::vector<ObjectStep> steps;
+        Finding finding;  ///< in case that it stands behind
+    };
+    /// A rule whose object was not found: the name, and the type where it was looked for.
+    struct LostRule {
+        std::optional<uint16_t> within;
+        std::string name;
+    };
+    struct KnownMap {
+        MapPlace place;
+        bool isOpened = false;  ///< its cards were read
+    };
+
+    /// The map that the caller's rules mean, with its cards; null when there is none.
+    std::optional<uint16_t> FindMap(uint16_t caller, const std::u16string& name);
+    void OpenCards(uint16_t map);
+    void OpenCard(uint16_t map, uint16_t number, const SourceCardEx& card, bool isInput);
+    void CheckForAppliance(uint16_t map, const compiler::CompiledCard& card, const SourceCardEx& source);
+    std::u16string WhyNoTree(const SourceCardEx& card) const;
+    std::u16string WhyNoType(uint16_t card, const SourceCardEx& source) const;
+
+    void CheckMap(uint16_t map);
+    void CheckRule(uint16_t map, const std::u16string& object, const std::u16string& text);
+    /// The object of the rule in its card's tree; null when it is not there, which is reported.
+    std::optional<compiler::RuleTarget> PlaceRule(uint16_t map, const std::u16string& object,
+                                                  const std::u16string& text);
+    bool IsSeries(const compiler::ObjectNode& object) const;
+    std::u16string WhyNotPlaced(const compiler::ObjectNode& node) const;
+    /// False for a rule that names a card which is not sound.
+    bool CheckReferences(const CheckedRule& rule);
+    void CheckOwnReference(const CheckedRule& rule, const std::vector<compiler::PathPart>& path,
+                           const std::vector<ObjectStep>& steps);
+    void CheckMissingRules(uint16_t map);
+
+    void CheckCall(const Call& call);
+    void CheckArgument(const Call& call, size_t index);
+    void CheckCircles();
+    void CheckAudits();
+
+    void Report(uint16_t map, Finding finding);
+    bool IsSound(std::optional<uint16_t> card) const { return !card || c_.cards[*card].record.type != 0; }
+    const std::u16string& NameOf(uint16_t map) const { return c_.maps[map].name; }
+
+    MapTable& table_;
+    Findings& findings_;
+    const ProgressHook& progress_;
+    compiler::Compilation c_;
+    std::vector<KnownMap> known_;  ///< as the compilation numbers them
+    std::vector<Call> calls_;
+    std::vector<OwnReference> ownReferences_;
+    std::vector<LostRule> lostRules_;
+    std::set<std::pair<uint16_t, std::u16string>> clashes_;  ///< names that a caller means another map by
+    uint16_t runtime_ = kNoAppliance;
+    std::vector<UsedType> usedTypes_;  ///< of an appliance's cards
+    uint32_t order_ = 0;               ///< of the findings at the place where the analysis is
+};
+
+}  // namespace weft::mapcheck

@@ -1,0 +1,50 @@
+// One map as designers ask about it: its cards with their types, and what names in its rules denote.
+
+#pragma once
+
+#include <optional>
+#include <string>
+#include <vector>
+
+#include "design/compiler/cards.h"
+#include "design/compiler/map_rules.h"
+#include "design/compiler/map_sources.h"
+#include "design/compiler/object_references.h"
+
+namespace weft::mapcheck {
+
+class MapModel {
+  public:
+    MapModel(const std::u16string& sourcePath, const std::u16string& map);
+    MapModel(const MapModel&) = delete;
+
+    /// The source was opened and has the map; all its cards were read.
+    bool IsWhole() const { return isWhole_; }
+    const compiler::MapSourceAt& Source() const { return at_; }
+    uint16_t Number() const { return number_; }
+    compiler::Compilation& Types() { return c_; }
+
+    struct Object {
+        uint16_t card = 0;
+        uint16_t type = 0;  ///< in the compilation
+        std::vector<ObjectStep> steps;
+
+        bool operator==(const Object&) const = default;
+    };
+    /// Null when a name denotes nothing.
+    std::optional<Object> Find(const compiler::RuleObject& rule, const std::vector<compiler::PathPart>& path);
+    /// The object that a rule fills.
+    std::optional<compiler::RuleTarget> FindTarget(const std::u16string& object);
+    /// The file of the card's type tree as the map source has it.
+    const std::u16string& TreeOf(uint16_t card) const { return treeNames_[card]; }
+
+  private:
+    compiler::OpenSource source_;
+    compiler::MapSourceAt at_;
+    uint16_t number_ = 0;
+    bool isWhole_ = false;
+    compiler::Compilation c_;
+    std::vector<std::u16string> treeNames_;
+};
+
+}  // namespace weft::mapcheck

@@ -1,0 +1,138 @@
+#include "design/mapcheck/names_that_fit.h"
+
+#include <algorithm>
+#include <numeric>
+
+#include "design/mapcheck/findings.h"
+#include "formats/opcodes.h"
+
+namespace weft::mapcheck {
+namespace {
+
+using compiler::Compilation;
+
+std::vector<uint16_t> PartTypes(const Compilation& c, uint16_t type) {
+    std::vector<uint16_t> parts;
+    const TypeRecord& record = c.types[type].record;
+    if (c.types[type].Is(TypeClass::Partitioned)) {
+        for (uint16_t part = record.firstSubtype; part != 0; part = c.types[part].record.nextSibling)
+            parts.push_back(part);
+    } else if (record.IsGroup()) {
+        for (size_t i = 0; i < record.group.componentCount; ++i) {
+            const uint16_t part = c.components[record.group.firstComponent + i].type;
+            if (part != 0) parts.push_back(part);
+        }
+    }
+    return parts;
+}
+
+/// Letters to change, add or leave out.
+size_t Distance(std::string_view a, std::string_view b) {
+    std::vector<size_t> row(b.size() + 1);
+    std::iota(row.begin(), row.end(), size_t{0});
+    for (size_t i = 0; i < a.size(); ++i) {
+        size_t diagonal = std::exchange(row[0], i + 1);
+        for (size_t j = 0; j < b.size(); ++j) {
+            const size_t changed = diagonal + (UpperAscii(a[i]) != UpperAscii(b[j]));
+            diagonal = row[j + 1];
+            row[j + 1] = std::min({changed, diagonal + 1, row[j] + 1});
+        }
+    }
+    return row.back();
+}
+
+bool IsLike(std::string_view a, std::string_view b) {
+    return Distance(a, b) <= std::max<size_t>(1, std::min(a.size(), b.size()) / 3);
+}
+
+std::string WithoutIndex(std::u16string_view name) {
+    return ToUtf8(name.substr(0, name.find(u'[')));
+}
+
+}  // namespace
+
+std::vector<std::string> PartsOf(const Compilation& c, uint16_t type) {
+    std::vector<std::string> names;
+    for (const uint16_t part : PartTypes(c, type)) names.push_back(c.types[part].name);
+    return names;
+}
+
+std::string WayTo(const Compilation& c, uint16_t type, std::string_view name) {
+    constexpr size_t kMostTypes = 2000;
+    struct Step {
+        uint16_t type;
+        std::string way;
+    };
+    std::vector<Step> steps = {{type, ""}};
+    std::vector<bool> isKnown(c.types.size());
+    for (size_t i = 0; i < steps.size() && i < kMostTypes; ++i) {
+        const Step around = steps[i];
+        const std::string_view relation = c.types[around.type].Is(TypeClass::Partitioned) ? "<>" : ":";
+        for (const uint16_t part : PartTypes(c, around.type)) {
+            if (isKnown[part]) continue;
+            isKnown[part] = true;
+            const std::string way = c.types[part].name + std::string(relation) + around.way;
+            if (c.types[part].name == name) return way;
+            steps.push_back({part, way});
+        }
+    }
+    return {};
+}
+
+std::string Closest(const std::vector<std::string>& names, std::string_view name) {
+    const auto found = std::ranges::min_element(names, {}, [name](const auto& other) { return Distance(other, name); });
+    return found != names.end() && IsLike(*found, name) ? *found : std::string();
+}
+
+std::string List(const std::vector<std::string>& names, std::string_view name) {
+    constexpr size_t kMostNames = 12;
+    std::vector<std::string> shown = names;
+    const bool isLong = names.size() > kMostNames;
+    if (isLong) {
+        std::ranges::stable_sort(shown, {}, [name](const std::string& other) { return Distance(other, name); });
+        shown.resize(kMostNames / 2);
+    }
+    std::string list;
+    for (const std::string& next : shown) list += (list.empty() ? "" : ", ") + next;
+    return isLong ? list + " and others" : list;
+}
+
+std::u16string WhyUnknownPart(const Compilation& c, uint16_t within, std::u16string_view outer,
+                              std::u16string_view wide) {
+    const std::string name = WithoutIndex(wide);
+    const std::string& around = c.types[within].name;
+    const std::vector<std::string> parts = PartsOf(c, within);
+    const bool isPartitioned = c.types[within].Is(TypeClass::Partitioned);
+    if (std::ranges::find(parts, name) != parts.end())
+        return FormatTemplate(Text(isPartitioned ? "IsPartition" : "IsComponent"), name, around);
+    if (const std::string way = WayTo(c, within, name); !way.empty())
+        return FormatTemplate(Text("IsDeeper"), name, around, way + ToUtf8(outer));
+    if (parts.empty()) return FormatTemplate(Text("HasNoParts"), name, around);
+    return FormatTemplate(Text(isPartitioned ? "NoSuchPartition" : "NoSuchPart"), name, around, List(parts, name));
+}
+
+std::u16string WhyUnknownCard(const Compilation& c, uint16_t map, std::u16string_view wide, bool wantsOutput) {
+    const std::string name = WithoutIndex(wide);
+    std::vector<std::string> cards;
+    for (const compiler::CompiledCard& card : c.cards) {
+        if (card.map != map || (wantsOutput && card.record.IsInput())) continue;
+        cards.push_back(ToUtf8(card.name));
+        const std::string way = WayTo(c, card.record.type, name);
+        if (!way.empty())
+            return FormatTemplate(Text(wantsOutput ? "NeedsOutputCard" : "NeedsCard"), name, way + cards.back());
+    }
+    return FormatTemplate(Text(wantsOutput ? "NoOutputCard" : "NoCard"), name, c.maps[map].name, List(cards, name));
+}
+
+std::u16string WhyUnknownMap(std::vector<std::string> maps, std::u16string_view wide) {
+    const std::string name = ToUtf8(wide);
+    std::vector<std::string> all = maps;
+    for (const OpcodeInfo& function : kOpcodes) {
+        if (!function.Keyword().empty()) all.emplace_back(function.Keyword());
+    }
+    if (const std::string closest = Closest(all, name); !closest.empty())
+        return FormatTemplate(Text("MeantMap"), name, closest);
+    return FormatTemplate(Text("UnknownMap"), name, List(maps, name));
+}
+
+}  // namespace weft::mapcheck

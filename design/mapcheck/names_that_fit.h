@@ -1,0 +1,35 @@
+// What a person may have meant by a name that denotes nothing.
+
+#pragma once
+
+#include <string>
+#include <vector>
+
+#include "design/compiler/compilation.h"
+
+namespace weft::mapcheck {
+
+/// The parts that a type has: components, or the partitions of a partitioned type.
+std::vector<std::string> PartsOf(const compiler::Compilation& compilation, uint16_t type);
+
+/// Where an object of this name lies inside the type, as a rule would write it: "Price:Line:Order" without the type's
+/// own name. Empty when it is nowhere.
+std::string WayTo(const compiler::Compilation& compilation, uint16_t type, std::string_view name);
+
+/// The name that is written most like this one; empty when none is.
+std::string Closest(const std::vector<std::string>& names, std::string_view name);
+
+/// "A, B, C"; of many names those that are like `name`.
+std::string List(const std::vector<std::string>& names, std::string_view name);
+
+/// Why the name denotes nothing, and what would. `within` is the type whose parts were looked through, `around` how the
+/// rule writes that object.
+std::u16string WhyUnknownPart(const compiler::Compilation& compilation, uint16_t within, std::u16string_view around,
+                              std::u16string_view name);
+/// The same for the name of a card; `wantsOutput` leaves out input cards.
+std::u16string WhyUnknownCard(const compiler::Compilation& compilation, uint16_t map, std::u16string_view name,
+                              bool wantsOutput);
+/// Why a rule calls nothing: `maps` are those that it could call, besides functions.
+std::u16string WhyUnknownMap(std::vector<std::string> maps, std::u16string_view name);
+
+}  // namespace weft::mapcheck

@@ -1,0 +1,63 @@
+#include "design/mapcheck/rule_text.h"
+
+#include <algorithm>
+
+#include "design/ruleparse/ruleparse.h"
+#include "formats/rule_code.h"
+#include "host/blocks.h"
+
+namespace weft::mapcheck {
+
+RuleText::RuleText(const std::u16string& text) : text_(text) {
+    constexpr int32_t kErrorSize = 1024;
+    ParsedRule* parsed = nullptr;
+    const int32_t result = ParseMapRule(text.c_str(), &parsed);
+    const Block block = Block::Adopt(parsed);
+    for (int32_t i = 0; i < GetTokenCount(); ++i) {
+        int32_t kind = 0, position = 0, length = 0;
+        GetTokenInfo(i, &kind, &position, &length);
+        const bool isWord = kind == kClassName || kind == kClassMapName || kind == kClassKeyword ||
+                            kind == kClassExternalFunction || kind == kClassUnknown;
+        if (isWord) words_.push_back({static_cast<size_t>(position), static_cast<size_t>(length)});
+    }
+    if (result == kRuleValid && parsed) {
+        const auto code = RuleBytes(parsed);
+        code_.assign(code.begin(), code.end());
+        if (const auto body = OpenRule(code_)) value_ = MapRuleValue(body->code);
+        return;
+    }
+    errorAt_ = result > 0 && result < kRuleTooLong ? static_cast<size_t>(result) : 1;
+    char error[kErrorSize] = {};
+    GetLastParseErrorEx(error, kErrorSize);
+    error_ = ToUtf16(error);
+}
+
+Passage RuleText::Fault() const {
+    return {errorAt_, errorAt_ <= text_.size() ? text_.size() - errorAt_ + 1 : 0};
+}
+
+std::vector<std::u16string> RuleText::Words() const {
+    std::vector<std::u16string> words;
+    for (const Passage& word : words_) words.push_back(text_.substr(word.at - 1, word.length));
+    return words;
+}
+
+Passage RuleText::Find(std::u16string_view name, std::u16string_view next) const {
+    constexpr std::u16string_view kBetween = u" \t\r\n:.<>@[]0123456789";
+    const auto isWord = [&](size_t at) {
+        return std::ranges::any_of(
+            words_, [&](const Passage& word) { return word.at == at + 1 && word.length == name.size(); });
+    };
+    Passage first;
+    for (size_t at = text_.find(name); at != text_.npos && !name.empty(); at = text_.find(name, at + 1)) {
+        if (!isWord(at)) continue;
+        const Passage found = {at + 1, name.size()};
+        std::u16string_view behind = std::u16string_view(text_).substr(at + name.size());
+        behind.remove_prefix(std::min(behind.find_first_not_of(kBetween), behind.size()));
+        if (next.empty() || behind.starts_with(next)) return found;
+        if (first.at == 0) first = found;
+    }
+    return first;
+}
+
+}  // namespace weft::mapcheck

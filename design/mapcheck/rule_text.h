@@ -1,0 +1,40 @@
+// A rule of a map as its text says it: its code, and where in the text a name stands.
+
+#pragma once
+
+#include <string>
+#include <string_view>
+#include <vector>
+
+#include "design/mapcheck/findings.h"
+#include "host/bytes.h"
+
+namespace weft::mapcheck {
+
+class RuleText {
+  public:
+    explicit RuleText(const std::u16string& text);
+
+    bool IsValid() const { return errorAt_ == 0; }
+    /// Of an invalid rule: the token that does not fit, and what the parser says.
+    Passage Fault() const;
+    const std::u16string& Error() const { return error_; }
+
+    /// The value that the rule assigns, as the parser writes it.
+    ByteView Value() const { return value_; }
+
+    /// Names of objects, maps and functions, as they stand in the text.
+    std::vector<std::u16string> Words() const;
+    /// The first place where the name stands as a word, followed by `next` on its path unless that is empty.
+    Passage Find(std::u16string_view name, std::u16string_view next = {}) const;
+
+  private:
+    const std::u16string& text_;
+    std::vector<uint8_t> code_;
+    ByteView value_;
+    size_t errorAt_ = 0;
+    std::u16string error_;
+    std::vector<Passage> words_;
+};
+
+}  // namespace weft::mapcheck

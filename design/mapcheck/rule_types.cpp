@@ -1,0 +1,447 @@
+#include "design/mapcheck/rule_types.h"
+
+#include <algorithm>
+
+#include "design/mapcheck/appliance.h"
+#include "design/ruleparse/ruleparse.h"
+#include "host/blocks.h"
+
+namespace weft::mapcheck {
+namespace {
+
+using compiler::Compilation;
+using compiler::PathPart;
+using compiler::SourceTree;
+
+bool IsComparison(uint16_t code) {
+    return code >= uint16_t(Opcode::EqOp) && code <= uint16_t(Opcode::GtOp);
+}
+bool IsLogical(uint16_t code) {
+    return (code > uint16_t(Opcode::GtOp) && code <= uint16_t(Opcode::BoolNotOp)) ||
+           code == uint16_t(Opcode::BoolXorOp);
+}
+bool IsCalculation(uint16_t code) {
+    return code >= uint16_t(Opcode::NegateOp) && code <= uint16_t(Opcode::DivOp);
+}
+bool IsOperator(uint16_t code) {
+    return IsComparison(code) || IsLogical(code) || IsCalculation(code);
+}
+bool IsConstant(const RuleRecord& record) {
+    return record.Is(Opcode::Constant) || record.Is(Opcode::FloatConstant);
+}
+bool TakesTexts(uint16_t code) {
+    return IsComparison(code) || code == uint16_t(Opcode::AddOp);
+}
+
+std::u16string OperatorText(uint16_t code) {
+    constexpr struct {
+        Opcode code;
+        const char16_t* text;
+    } kOperators[] = {
+        {Opcode::EqOp, u"="},      {Opcode::NeOp, u"!="},    {Opcode::LeOp, u"<="},     {Opcode::GeOp, u">="},
+        {Opcode::LtOp, u"<"},      {Opcode::GtOp, u">"},     {Opcode::BoolOrOp, u"|"},  {Opcode::BoolAndOp, u"&"},
+        {Opcode::BoolNotOp, u"!"}, {Opcode::NegateOp, u"-"}, {Opcode::AddOp, u"+"},     {Opcode::SubOp, u"-"},
+        {Opcode::MultOp, u"*"},    {Opcode::DivOp, u"/"},    {Opcode::BoolXorOp, u"^"},
+    };
+    for (const auto& row : kOperators) {
+        if (uint16_t(row.code) == code) return row.text;
+    }
+    return {};
+}
+
+struct Signature {
+    std::u16string name;
+    int32_t result = 0;
+    std::vector<int32_t> parameters;
+};
+
+/// Null for what is no function, and for a function of a library that is not there.
+std::optional<Signature> SignatureOf(const RuleRecord& record) {
+    FunctionSignature* found = nullptr;
+    if (record.Is(Opcode::ExternalFunc)) {
+        GetExtFType(record.code, &found, WideRuleText(record.data).c_str());
+    } else {
+        GetFType(record.code, &found);
+    }
+    const Block block = Block::Adopt(found);
+    if (!found) return std::nullopt;
+    Signature signature{found->name, found->returnKind, {}};
+    // Further arguments take what the fourth one does.
+    for (int32_t i = 0; i < found->parameterCount; ++i) {
+        signature.parameters.push_back(
+            found->parameterKinds[std::min<int32_t>(i, FunctionSignature::kMaxParameters - 1)]);
+    }
+    return signature;
+}
+
+/// Sizes of an item as its attributes begin: the smallest, the largest; 0 for no limit.
+struct ItemSizes {
+    uint16_t minimum = 0, maximum = 0;
+};
+ItemSizes SizesOf(const Compilation& c, const ObjectDescriptor& item) {
+    const compiler::CompiledType& type = c.types[item.type];
+    const auto read = [&](auto record, auto get) {
+        return get(type.tree->handle, type.source, &record) ? ItemSizes{record.wMin, record.wMax} : ItemSizes();
+    };
+    switch (item.itemKind) {
+        case kItemNumber:
+            return read(StructNumberAttributesEx{}, &GetNumberAttributesEx);
+        case kItemText:
+            return read(StructTextAttributesEx{}, &GetTextAttributesEx);
+        case kItemSyntax:
+            return read(StructSyntaxAttributesEx{}, &GetSyntaxAttributesEx);
+        default:
+            return {};
+    }
+}
+
+}  // namespace
+
+std::u16string ReferenceText(const std::vector<PathPart>& path) {
+    std::u16string text;
+    for (size_t i = path.size(); i-- > 0;) {
+        text += path[i].name;
+        if (i == 0) break;
+        const Opcode relation = path[i].relation;
+        text += relation == Opcode::Partition                 ? u"<>"
+                : relation == Opcode::AbrevStructureComponent ? u":.:"
+                : relation == Opcode::InOp                    ? u" IN "
+                : relation == Opcode::Comment                 ? u" @ "
+                                                              : u":";
+    }
+    return text;
+}
+
+void RuleTypes::Check(bool hasObject) {
+    RuleReader in(rule_.text.Value());
+    const ObjectDescriptor expected =
+        hasObject ? DescribeType(c_, rule_.target.node->type) : DescribeParameter(int32_t(ValueKind::Any));
+    if (in.AtEnd()) return;
+    if (!CheckOperand(in, expected)) {
+        ReportMisfit(expected);
+    } else if (in.AtEnd() && expected.IsItem()) {
+        CheckSize(expected);
+    }
+}
+
+bool RuleTypes::CheckOperand(RuleReader& in, const ObjectDescriptor& expected) {
+    const std::optional<RuleRecord> record = in.Next();
+    if (!record) return true;
+    const bool takesAll = expected.TakesAnything();
+    const bool isCondition = expected.kind == OperandClass::Condition;
+    if (IsComparison(record->code) || IsLogical(record->code)) {
+        CheckOperator(in, record->code);
+        return takesAll || isCondition;
+    }
+    if (IsCalculation(record->code)) {
+        const Operands operands = CheckOperator(in, record->code);
+        const uint8_t wanted = expected.Kind();
+        if (takesAll || !operands.isSound) return true;  // what is wrong was told
+        if (record->Is(Opcode::NegateOp) && isCondition) return true;
+        if (!expected.IsItem()) return false;
+        if (!record->Is(Opcode::AddOp)) return wanted == kItemNumber;
+        return wanted != kItemDateTime && (operands.kind == ObjectDescriptor::kNoKind || operands.kind == wanted);
+    }
+    switch (static_cast<Opcode>(record->code)) {
+        case Opcode::StringLiteral:
+            return takesAll || (expected.IsItem() && expected.Kind() == kItemText && !expected.isPartitioned);
+        case Opcode::LiteralSeries:
+            return !expected.IsGroup();
+        case Opcode::Constant:
+        case Opcode::FloatConstant: {
+            const std::u16string text = WideRuleText(record->data);
+            if (takesAll || expected.isLenient || (isCondition && (text == u"0" || text == u"1"))) return true;
+            return expected.IsItem() && expected.Kind() == kItemNumber;
+        }
+        case Opcode::None:
+            return true;
+        case Opcode::MapName: {
+            const std::optional<ObjectDescriptor> output = MapOutput(*record);
+            const size_t call = calls_.size();
+            calls_.push_back({WideRuleText(record->data), PassageOf(*record), {}});
+            std::vector<MapCall::Argument> arguments = ReadArguments(in);
+            calls_[call].arguments = std::move(arguments);
+            return takesAll || (output && Fits(c_, *output, expected));
+        }
+        case Opcode::Type: {
+            const std::optional<ObjectDescriptor> object = Resolve(*record);
+            return takesAll || (object && Fits(c_, *object, expected));
+        }
+        default:
+            return CheckFunction(in, *record, expected);
+    }
+}
+
+bool RuleTypes::CheckFunction(RuleReader& in, const RuleRecord& record, const ObjectDescriptor& expected) {
+    const std::optional<Signature> signature = SignatureOf(record);
+    if (record.Is(Opcode::ExternalFunc)) {
+        ReadArguments(in);
+        if (rule_.runtime != kNoAppliance || !signature) {
+            ReportNoFunction(record);
+            return true;
+        }
+        return Fits(c_, DescribeResult(signature->result), expected);
+    }
+    if (!IsOffered(rule_.runtime, record.code)) ReportNoFunction(record);
+    std::vector<RuleReader> arguments;
+    for (unsigned i = 0; i < OperandCount(record.code); ++i) {
+        arguments.push_back(in);
+        // The second operand of PARTITION is a partition of the first one's type.
+        if (record.Is(Opcode::PartitionOp) && i == 1) {
+            in.SkipExpression();
+            continue;
+        }
+        const bool isKnown = signature && i < signature->parameters.size();
+        const ObjectDescriptor wanted = DescribeParameter(isKnown ? signature->parameters[i] : int32_t(ValueKind::Any));
+        if (!CheckOperand(in, wanted)) {
+            ReportArgument(signature->name, i, arguments[i],
+                           FormatTemplate(Text("WrongArgument"), i + 1, signature->name, Tell(c_, wanted),
+                                          Tell(c_, Infer(arguments[i]))));
+        } else if (record.Is(Opcode::If) && i == 2 && !AreAlike(Infer(arguments[1]), Infer(arguments[2]))) {
+            ReportArgument(
+                signature->name, i, arguments[i],
+                FormatTemplate(Text("WrongBranch"), Tell(c_, Infer(arguments[1])), Tell(c_, Infer(arguments[2]))));
+        }
+    }
+    if (!signature || expected.TakesAnything()) return true;
+    return Fits(c_, ResultOf(signature->result, arguments), expected);
+}
+
+ObjectDescriptor RuleTypes::ResultOf(int32_t valueKind, const std::vector<RuleReader>& arguments) const {
+    const bool isFirst = valueKind == int32_t(ValueKind::SameAsArgument);
+    const bool isSecond = valueKind == int32_t(ValueKind::Branch);
+    if (isFirst && !arguments.empty()) return Infer(arguments[0]);
+    if (isSecond && arguments.size() > 1) return Infer(arguments[1]);
+    return DescribeResult(valueKind);
+}
+
+/// Both results of an IF have to be of one kind.
+bool RuleTypes::AreAlike(const ObjectDescriptor& a, const ObjectDescriptor& b) const {
+    const auto isOpen = [](const ObjectDescriptor& type) {
+        return type.kind == OperandClass::Unknown || type.kind == OperandClass::Nothing;
+    };
+    if (isOpen(a) || isOpen(b)) return true;
+    if (a.kind != b.kind) return false;
+    if (a.IsItem()) return a.Kind() == b.Kind();
+    if (a.type == 0 || b.type == 0 || a.type == b.type) return true;
+    const uint16_t parent = c_.types[a.type].record.parent;
+    return parent == c_.types[b.type].record.parent && c_.types[parent].Is(TypeClass::Partitioned);
+}
+
+RuleTypes::Operands RuleTypes::CheckOperator(RuleReader& in, uint16_t code) {
+    Operands operands;
+    for (unsigned i = 0; i < OperandCount(code); ++i) CheckOperatorOperand(in, code, operands);
+    return operands;
+}
+
+void RuleTypes::CheckOperatorOperand(RuleReader& in, uint16_t code, Operands& before) {
+    const RuleReader start = in;
+    const std::optional<RuleRecord> record = in.Next();
+    if (!record) return;
+    ObjectDescriptor type;
+    bool fits = true;
+    if (IsOperator(record->code)) {
+        const Operands inner = CheckOperator(in, record->code);
+        before.isSound &= inner.isSound;
+        if (!IsComparison(record->code) && inner.kind != ObjectDescriptor::kNoKind)
+            type = ItemOf(static_cast<ItemKind>(inner.kind));
+    } else {
+        in = start;
+        CheckOperand(in, DescribeParameter(int32_t(ValueKind::Any)));
+        type = Infer(start);
+        const bool isResult = !IsConstant(*record) && !record->Is(Opcode::StringLiteral) && type.type == 0;
+        if (type.IsGroup()) {
+            fits = code == uint16_t(Opcode::EqOp) || code == uint16_t(Opcode::NeOp);
+        } else if (type.kind == OperandClass::Condition) {
+            fits = code == uint16_t(Opcode::EqOp) || IsLogical(code);
+        } else if (type.IsItem() && type.itemFormat == 1 && !isResult && type.itemKind >= kItemDateTime) {
+            fits = false;  // binary dates are compared as nothing else
+        } else if (type.IsItem() && type.Kind() == kItemText) {
+            const bool isCharacterObject = type.type != 0 && type.itemFormat == 0;
+            fits = isCharacterObject || TakesTexts(code);
+        }
+        if (record->Is(Opcode::MapName)) type = {};
+    }
+    const uint8_t kind = type.IsItem() ? type.Kind() : ObjectDescriptor::kNoKind;
+    const bool isMixed =
+        kind != ObjectDescriptor::kNoKind && before.kind != ObjectDescriptor::kNoKind && kind != before.kind;
+    if (fits && !isMixed) {
+        if (before.kind == ObjectDescriptor::kNoKind) before.kind = kind;
+        return;
+    }
+    before.isSound = false;
+    const std::u16string text = OperandText(*record), told = Tell(c_, fits ? type : Infer(start));
+    const std::u16string reason =
+        fits ? FormatTemplate(Text("MixedOperands"), text, told, Tell(c_, ItemOf(static_cast<ItemKind>(before.kind))))
+             : FormatTemplate(Text("WrongOperand"), text, told, OperatorText(code));
+    rule_.report({.message = Message::BadOperand,
+                  .text = FormatTemplate(Text(Message::BadOperand), rule_.map, rule_.object, text),
+                  .name = text,
+                  .passage = PassageOf(*record),
+                  .reason = reason});
+}
+
+std::vector<MapCall::Argument> RuleTypes::ReadArguments(RuleReader& call) {
+    std::vector<MapCall::Argument> arguments;
+    for (size_t pending = 1; pending > 0;) {
+        const std::optional<RuleRecord> record = call.Peek();
+        const bool isList = record && record->Is(Opcode::MapParameterList);
+        if (!isList && !(record && record->Is(Opcode::MapParameter))) break;
+        call.Next();
+        if (isList) {
+            ++pending;
+            continue;
+        }
+        const RuleRecord first = call.Peek().value_or(RuleRecord());
+        const bool isUnknown = first.Is(Opcode::Type) && !Resolve(first);
+        arguments.push_back({Infer(call), OperandText(first), PassageOf(first), isUnknown});
+        CheckOperand(call, DescribeParameter(int32_t(ValueKind::Any)));
+        --pending;
+    }
+    return arguments;
+}
+
+ObjectDescriptor RuleTypes::Infer(RuleReader in) const {
+    const std::optional<RuleRecord> record = in.Next();
+    if (!record) return {};
+    if (IsComparison(record->code) || IsLogical(record->code)) return DescribeResult(int32_t(ValueKind::Condition));
+    if (IsCalculation(record->code)) {
+        for (unsigned i = 0; i < OperandCount(record->code); ++i) {
+            const ObjectDescriptor operand = Infer(in);
+            if (operand.IsItem()) return ItemOf(static_cast<ItemKind>(operand.Kind()));
+            in.SkipExpression();
+        }
+        return {};
+    }
+    switch (static_cast<Opcode>(record->code)) {
+        case Opcode::StringLiteral:
+            return ItemOf(kItemText);
+        case Opcode::Constant:
+        case Opcode::FloatConstant:
+            return ItemOf(kItemNumber);
+        case Opcode::None:
+            return DescribeResult(int32_t(ValueKind::Object));
+        case Opcode::MapName:
+            return MapOutput(*record).value_or(ObjectDescriptor());
+        case Opcode::Type:
+            return Resolve(*record).value_or(ObjectDescriptor());
+        default:
+            break;
+    }
+    const std::optional<Signature> signature = SignatureOf(*record);
+    if (!signature) return {};
+    std::vector<RuleReader> arguments;
+    for (unsigned i = 0; i < OperandCount(record->code); ++i) {
+        arguments.push_back(in);
+        in.SkipExpression();
+    }
+    return ResultOf(signature->result, arguments);
+}
+
+std::optional<ObjectDescriptor> RuleTypes::Resolve(const RuleRecord& reference) const {
+    try {
+        const auto steps = compiler::ResolveReference(c_, rule_.target, compiler::ReadPath(reference.data));
+        return DescribeType(c_, steps.size() > 1 ? steps.back().number : c_.cards[steps.front().number].record.type);
+    } catch (const compiler::CompileError&) {
+        return std::nullopt;
+    }
+}
+
+std::optional<ObjectDescriptor> RuleTypes::MapOutput(const RuleRecord& call) const {
+    const std::optional<uint16_t> type = rule_.outputOf(WideRuleText(call.data));
+    return type ? std::optional(DescribeType(c_, *type)) : std::nullopt;
+}
+
+std::u16string RuleTypes::OperandText(const RuleRecord& record) const {
+    if (record.Is(Opcode::StringLiteral)) return u'"' + WideRuleText(record.data) + u'"';
+    if (record.Is(Opcode::Type)) return ReferenceText(compiler::ReadPath(record.data));
+    if (IsOperator(record.code)) return OperatorText(record.code);
+    if (IsConstant(record) || record.Is(Opcode::MapName) || record.Is(Opcode::ExternalFunc))
+        return WideRuleText(record.data);
+    const OpcodeInfo* info = FindOpcode(record.code);
+    return info ? ToUtf16(info->Keyword()) : std::u16string();
+}
+
+Passage RuleTypes::PassageOf(const RuleRecord& record) const {
+    if (!record.Is(Opcode::Type)) return rule_.text.Find(OperandText(record));
+    const std::vector<compiler::PathPart> path = compiler::ReadPath(record.data);
+    if (path.empty()) return {};
+    const auto name = [&path](size_t i) { return path[i].name.substr(0, path[i].name.find(u'[')); };
+    return rule_.text.Find(name(path.size() - 1), path.size() > 1 ? name(path.size() - 2) : u"");
+}
+
+// --------------------------------------------------------------------------------------------------------- findings
+
+void RuleTypes::ReportNoFunction(const RuleRecord& function) {
+    const std::u16string name = OperandText(function);
+    const bool isExternal = function.Is(Opcode::ExternalFunc);
+    const bool isRefused = isExternal && rule_.runtime != kNoAppliance;
+    const Message message = isRefused ? Message::ExternalFunction : Message::NoSuchFunction;
+    rule_.report({.message = message,
+                  .text = FormatTemplate(Text(message), rule_.map, rule_.object, name),
+                  .name = name,
+                  .passage = PassageOf(function),
+                  .reason = FormatTemplate(
+                      Text(rule_.runtime != kNoAppliance ? "ApplianceFunction" : "NoLibraryFunction"), name)});
+}
+
+void RuleTypes::ReportArgument(const std::u16string& function, unsigned index, const RuleReader& argument,
+                               std::u16string reason) {
+    const RuleRecord first = argument.Peek().value_or(RuleRecord());
+    rule_.report(
+        {.message = Message::BadFunctionArgument,
+         .text = FormatTemplate(Text(Message::BadFunctionArgument), rule_.map, rule_.object, index + 1, function),
+         .name = OperandText(first),
+         .passage = PassageOf(first),
+         .reason = std::move(reason)});
+}
+
+void RuleTypes::ReportMisfit(const ObjectDescriptor& expected) {
+    const RuleReader value(rule_.text.Value());
+    const ObjectDescriptor actual = Infer(value);
+    const Message message = !expected.IsItem()       ? Message::OutputType
+                            : expected.isPartitioned ? Message::NoPartition
+                                                     : Message::OutputItem;
+    const RuleRecord first = value.Peek().value_or(RuleRecord());
+    rule_.report({.message = message,
+                  .text = FormatTemplate(Text(message), rule_.map, rule_.object, rule_.rule),
+                  .name = OperandText(first),
+                  .passage = PassageOf(first),
+                  .reason = FormatTemplate(Text(message == Message::NoPartition ? "NoPartitionOf" : "WrongValue"),
+                                           rule_.object, Tell(c_, expected), Tell(c_, actual))});
+}
+
+/// Only a rule of one operand tells how long its value can be.
+void RuleTypes::CheckSize(const ObjectDescriptor& output) {
+    const RuleRecord source = RuleReader(rule_.text.Value()).Peek().value_or(RuleRecord());
+    const std::u16string text = OperandText(source);
+    std::u16string_view written = rule_.rule;
+    written.remove_prefix(std::min(written.find_first_not_of(u"= \t\r\n"), written.size()));
+    if (source.Is(Opcode::Type) && written == rule_.object) {
+        rule_.report({.message = Message::AssignsItself,
+                      .text = FormatTemplate(Text(Message::AssignsItself), rule_.map, rule_.object),
+                      .name = text,
+                      .passage = PassageOf(source),
+                      .reason = FormatTemplate(Text("Itself"), rule_.object)});
+    }
+    const unsigned limit = SizesOf(c_, output).maximum;
+    if (limit == 0) return;
+    unsigned length = 0;
+    if (source.Is(Opcode::StringLiteral)) {
+        length = static_cast<unsigned>(text.size()) - 2;
+    } else if (IsConstant(source) && output.itemFormat == 0) {
+        length = static_cast<unsigned>(std::ranges::count_if(text, [](char16_t c) { return c >= '0' && c <= '9'; }));
+    } else if (source.Is(Opcode::Type) || source.Is(Opcode::MapName)) {
+        const ObjectDescriptor object = Infer(RuleReader(rule_.text.Value()));
+        if (object.IsItem() && object.itemFormat == output.itemFormat && object.Kind() == output.Kind())
+            length = SizesOf(c_, object).maximum;
+    }
+    if (length <= limit) return;
+    rule_.report({.message = Message::MayBeTooLong,
+                  .text = FormatTemplate(Text(Message::MayBeTooLong), rule_.map, rule_.object),
+                  .name = text,
+                  .passage = PassageOf(source),
+                  .reason = FormatTemplate(Text("TooLong"), text, length, rule_.object, limit)});
+}
+
+}  // namespace weft::mapcheck

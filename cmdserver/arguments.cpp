@@ -13,15 +13,23 @@ std::string Quote(std::string_view text) {
     return quoted += '\'';
 }
 
+/// One text in quotes, with every quote inside doubled; else a name could bring further words along.
 bool IsQuoted(std::string_view text) {
-    return text.size() > 1 && text.front() == '\'' && text.back() == '\'';
+    if (text.size() < 2 || text.front() != '\'' || text.back() != '\'') return false;
+    text = text.substr(1, text.size() - 2);
+    for (size_t at = 0; (at = text.find('\'', at)) != text.npos; at += 2)
+        if (text.substr(at, 2) != "''") return false;
+    return true;
+}
+
+bool IsPlain(std::string_view argument) {
+    constexpr std::string_view kSpecial = " \t\r\n'";
+    return argument.find_first_of(kSpecial) == argument.npos && !argument.starts_with(';') && !argument.empty();
 }
 
 /// One argument of the shell is one word of the command line, whatever it holds. Only quotes that the user gave stay.
 std::string WordOf(const std::string& argument) {
-    constexpr std::string_view kSpecial = " \t\r\n'";
-    if (argument.find_first_of(kSpecial) == argument.npos && !argument.starts_with(';') && !argument.empty())
-        return argument;
+    if (IsPlain(argument)) return argument;
     if (IsQuoted(argument)) return argument;
     if (!argument.starts_with('-')) return Quote(argument);
     const size_t value = argument.find('=') + 1;
@@ -30,11 +38,13 @@ std::string WordOf(const std::string& argument) {
                : argument.substr(0, value) + Quote(argument.substr(value));
 }
 
-/// "-IE1S11": the next argument is data of that size, taken byte for byte.
-bool AnnouncesData(std::string_view argument) {
-    const size_t letter = argument.find_last_not_of("0123456789");
-    return (argument.starts_with("-IE") || argument.starts_with("-ie")) && letter != argument.npos &&
-           letter + 1 != argument.size() && (argument[letter] == 'S' || argument[letter] == 's');
+/// Behind "-IE1" stand data, to which quotes belong; behind "-IE1S11" data of that size, taken byte for byte.
+std::string WordBehind(std::string_view option, const std::string& argument) {
+    const bool isData = option.starts_with("-IE") || option.starts_with("-ie");
+    if (!isData) return WordOf(argument);
+    const size_t letter = option.find_last_not_of("0123456789");
+    const bool hasSize = letter + 1 != option.size() && (option[letter] == 'S' || option[letter] == 's');
+    return hasSize || IsPlain(argument) ? argument : Quote(argument);
 }
 
 }  // namespace
@@ -57,8 +67,7 @@ Arguments::Arguments(const std::vector<std::string>& arguments) {
             maps += " " + argument;
         } else {
             isFirst = false;
-            const bool isData = i > 0 && AnnouncesData(arguments[i - 1]);
-            maps += (maps.empty() ? "" : " ") + (isData ? argument : WordOf(argument));
+            maps += (maps.empty() ? "" : " ") + WordBehind(i > 0 ? arguments[i - 1] : "", argument);
         }
     }
 }

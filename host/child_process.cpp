@@ -313,6 +313,10 @@ ChildProcess::ChildProcess(const std::vector<std::string>& command, ChildOptions
     }
     state->ownSession = options.ownSession;
     state->life = Descriptor(int(syscall(SYS_pidfd_open, state->process, 0)));
+    if (!state->life.IsOpen() && errno == ESRCH) {
+        error_ = ErrorOf(ECHILD);  // it has ended, and this process ignores how
+        return;
+    }
     if (!state->life.IsOpen()) {
         error_ = ErrorOf(errno);
         state->Signal(SIGKILL);

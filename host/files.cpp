@@ -14,6 +14,7 @@
 #include <utility>
 
 #include "host/clock.h"
+#include "host/descriptor.h"
 #include "host/process.h"
 
 namespace weft {
@@ -104,20 +105,6 @@ bool IsReadOnly(const std::string& nativePath, const struct stat& status) {
     return !(status.st_mode & kAnyWrite) || access(nativePath.c_str(), W_OK) != 0;
 }
 
-/// The exact name below the folder as it is found: nothing is searched for a file that must be new.
-std::string PathOfNew(const PathArg& path) {
-    std::string native = NativePath(path);
-    if (native.find('\0') != native.npos) return {};
-    PathParts<std::string_view> parts = SplitPath(std::string_view(native));
-    return JoinPath(ResolvePath(parts.folder), parts.Name());
-}
-
-/// Where a file of this name ends up when `source` gets it; another spelling of its own name is a new name.
-std::string TargetOf(const PathArg& path, const std::string& source) {
-    std::string target = ResolvePath(path);
-    return target == source ? PathOfNew(path) : target;
-}
-
 /// Errors when a file stands there that must not be removed or replaced.
 std::error_code CheckReplaceable(const std::string& nativePath) {
     std::optional<struct stat> status = Status(nativePath);
@@ -146,18 +133,51 @@ std::error_code RenameNative(const std::string& source, const std::string& targe
     return error ? error : RemoveFile(source);
 }
 
+/// Owner, group and permissions of a file that another one replaces. Whoever may not give files away keeps them.
+std::error_code TakeOver(int handle, const struct stat& old) {
+    struct stat own;
+    if (fstat(handle, &own) != 0) return LastError();
+    const bool isGiven = own.st_uid == old.st_uid || fchown(handle, old.st_uid, old.st_gid) == 0;
+    if (!isGiven || own.st_gid != old.st_gid) (void)!fchown(handle, uid_t(-1), old.st_gid);
+    return ErrorUnless(fchmod(handle, old.st_mode & kPermissions) == 0);
+}
+
+/// Gives a file another one's content, with room for all of it before the first byte is changed.
+std::error_code Overwrite(const std::string& target, File& source) {
+    File file(Exactly(target), FileMode::ReadWrite, FileLock::Exclusive);
+    if (!file) return file.Error();
+    const uint64_t before = file.Size().value_or(0), size = source.Size().value_or(0);
+    if (size > before) {
+        if (const int failure = posix_fallocate(file.Handle(), 0, off_t(size))) {
+            file.Truncate(before);
+            return ErrorOf(failure);
+        }
+    }
+    constexpr uint64_t kPiece = 1024 * 1024;
+    std::vector<char> buffer(std::min(size + 1, kPiece));
+    while (const size_t got = source.Read(buffer.data(), buffer.size()))
+        if (!file.Write(buffer.data(), got)) break;
+    if (source.Error()) return source.Error();
+    if (file.Error() || !file.Truncate(size) || !file.Flush() || !file.Close()) return file.Error();
+    return RemoveFile(source.Path());
+}
+
 /// What must hold before an opened file is used. Returns an error number or 0.
-int Prepare(int handle, FileMode mode, FileLock lock) {
+int Check(int handle, FileMode mode) {
     struct stat status;
     if (fstat(handle, &status) != 0) return errno;
     if (S_ISDIR(status.st_mode)) return EISDIR;
     // The system lets the superuser write to read-only files; here they are safe from everyone.
-    bool existed = mode != FileMode::Read && mode != FileMode::CreateNew;
-    if (existed && !(status.st_mode & kAnyWrite)) return EACCES;
-    int lockKind = lock == FileLock::Shared ? LOCK_SH : LOCK_EX;
-    if (lock != FileLock::None && flock(handle, lockKind | LOCK_NB) != 0) return errno;
-    if (mode == FileMode::Create && S_ISREG(status.st_mode) && ftruncate(handle, 0) != 0) return errno;
-    return 0;
+    const bool existed = mode != FileMode::Read && mode != FileMode::CreateNew;
+    return existed && !(status.st_mode & kAnyWrite) ? EACCES : 0;
+}
+
+/// A file that was replaced or removed while its lock was being taken has left its name.
+bool HasLeft(int handle, const std::string& nativePath) {
+    struct stat status;
+    if (fstat(handle, &status) != 0 || !S_ISREG(status.st_mode)) return false;
+    const std::optional<struct stat> named = Status(nativePath);
+    return !named || named->st_dev != status.st_dev || named->st_ino != status.st_ino;
 }
 
 template <typename Content>
@@ -193,11 +213,22 @@ std::optional<FileInfo> InfoOf(const std::string& native) {
 }  // namespace
 
 File::File(const PathArg& path, FileMode mode, FileLock lock)
-    : path_(mode == FileMode::CreateNew ? PathOfNew(path) : ResolvePath(path)) {
+    : path_(ResolvePath(mode == FileMode::Read || mode == FileMode::ReadWrite ? path : Exactly(path))) {
     int flags = OneWayForPipes(OpenFlags(mode) | O_CLOEXEC, path_);
-    handle_ = mode == FileMode::Append ? OpenStream(path_) : -1;
-    if (handle_ < 0) handle_ = Retry([&] { return open(path_.c_str(), flags, kEveryone); });
-    int failure = handle_ < 0 ? errno : Prepare(handle_, mode, lock);
+    int failure = 0;
+    do {
+        Close();
+        handle_ = mode == FileMode::Append ? OpenStream(path_) : -1;
+        if (handle_ < 0) handle_ = Retry([&] { return open(path_.c_str(), flags, kEveryone); });
+        failure = handle_ < 0 ? errno : Check(handle_, mode);
+        if (failure || lock == FileLock::None) break;
+        const int lockKind = lock == FileLock::Shared ? LOCK_SH : LOCK_EX;
+        if (flock(handle_, lockKind | LOCK_NB) != 0) failure = errno;
+    } while (!failure && HasLeft(handle_, path_));
+    struct stat status;
+    if (!failure && mode == FileMode::Create && fstat(handle_, &status) == 0 && S_ISREG(status.st_mode) &&
+        ftruncate(handle_, 0) != 0)
+        failure = errno;
     if (!failure) return;
     Close();
     Fail(failure);
@@ -295,7 +326,7 @@ bool File::Truncate(uint64_t size) {
 }
 
 bool File::Flush() {
-    return Retry([&] { return fsync(handle_); }) == 0 || Fail(errno);
+    return Retry([&] { return fdatasync(handle_); }) == 0 || Fail(errno);
 }
 
 bool File::Close() {
@@ -304,7 +335,7 @@ bool File::Close() {
     return close(Detach()) == 0 || errno == EINTR || Fail(errno);
 }
 
-FileReplacement::FileReplacement(const PathArg& path) : target_(WithoutLinks(ResolvePath(path))) {
+FileReplacement::FileReplacement(const PathArg& path) : target_(WithoutLinks(ResolvePath(Exactly(path)))) {
     std::optional<struct stat> old = Status(target_);
     if (old && !S_ISREG(old->st_mode)) {
         file_ = File(target_, FileMode::ReadWrite);
@@ -321,7 +352,7 @@ FileReplacement::FileReplacement(const PathArg& path) : target_(WithoutLinks(Res
     } while (file_.Error() == std::errc::file_exists);
     error_ = file_.Error();
     if (!error_) temporary_ = file_.Path();
-    if (!error_ && old && fchmod(file_.Handle(), old->st_mode & kPermissions) != 0) error_ = LastError();
+    if (!error_ && old) error_ = TakeOver(file_.Handle(), *old);
 }
 
 FileReplacement::~FileReplacement() {
@@ -399,30 +430,35 @@ bool IsSameFile(const PathArg& a, const PathArg& b) {
 }
 
 std::error_code RemoveFile(const PathArg& path) {
-    std::string native = ResolvePath(path);
+    const std::string native = ResolvePath(Exactly(path));
     if (std::error_code error = CheckReplaceable(native)) return error;
     return ErrorUnless(unlink(native.c_str()) == 0);
 }
 
 bool RemoveExactly(const PathArg& path) {
-    std::string native = PathOfNew(path);
-    return Status(native) && !CheckReplaceable(native) && unlink(native.c_str()) == 0;
+    return !RemoveFile(path);
 }
 
 std::error_code RenameFile(const PathArg& from, const PathArg& to) {
-    std::string source = ResolvePath(from);
-    return RenameNative(source, TargetOf(to, source));
+    return RenameNative(ResolvePath(from), ResolvePath(Exactly(to)));
 }
 
-std::error_code ReplaceFile(const PathArg& path, const PathArg& finished) {
-    std::string source = ResolvePath(finished), target = WithoutLinks(ResolvePath(path));
-    std::optional<struct stat> old = Status(target);
-    if (old && chmod(source.c_str(), old->st_mode & kPermissions) != 0) return LastError();
-    return RenameNative(source, target);
+std::error_code ReplaceFile(const PathArg& path, const PathArg& finished, Durable durable) {
+    const std::string target = WithoutLinks(ResolvePath(Exactly(path)));
+    if (const std::error_code error = CheckReplaceable(target)) return error;
+    File source(finished, FileMode::Read);
+    if (!source) return source.Error();
+    const std::optional<struct stat> old = Status(target);
+    if (old)
+        if (const std::error_code error = TakeOver(source.Handle(), *old)) return error;
+    if (durable == Durable::Yes && !source.Flush()) return source.Error();
+    const std::error_code error = RenameNative(source.Path(), target);
+    const bool isFolderClosed = error == std::errc::permission_denied || error == std::errc::operation_not_permitted;
+    return isFolderClosed && old ? Overwrite(target, source) : error;
 }
 
 std::error_code RenameFileIfNew(const PathArg& from, const PathArg& to) {
-    std::string source = ResolvePath(from), target = TargetOf(to, source);
+    const std::string source = ResolvePath(from), target = ResolvePath(Exactly(to));
     if (renameat2(AT_FDCWD, source.c_str(), AT_FDCWD, target.c_str(), RENAME_NOREPLACE) == 0) return {};
     if (errno != EINVAL) return LastError();
     // A file system without that operation: a hard link fails just so when the target exists.
@@ -439,6 +475,11 @@ std::error_code CopyFile(const PathArg& from, const PathArg& to) {
     while (size_t got = source.Read(buffer.data(), buffer.size()))
         if (!replacement.Content().Write(buffer.data(), got)) break;
     return source.Error() ? source.Error() : replacement.Commit();
+}
+
+std::error_code FlushFolder(const PathArg& path) {
+    const Descriptor folder(open(ResolvePath(path).c_str(), O_RDONLY | O_DIRECTORY | O_CLOEXEC));
+    return ErrorUnless(folder.IsOpen() && fsync(folder.Number()) == 0);
 }
 
 std::error_code CreateFolder(const PathArg& path) {

@@ -1,4 +1,5 @@
-// Files and folders. Every path goes through ResolvePath first, so one name means one file for every operation.
+// Files and folders. Every path goes through ResolvePath first: what is read is found under another spelling, too; what
+// is made, replaced or removed has exactly the name that was given.
 //
 // Operations answer a std::error_code: false when all went well, else the system's number in value().
 #pragma once
@@ -27,6 +28,9 @@ enum class FileMode {
 /// Held against other openers that ask for a lock, in this process or another, until the file is closed. A lock that
 /// is refused fails the open at once.
 enum class FileLock { None, Shared, Exclusive };
+
+/// Whether an operation is done when a failure of power can no longer undo it, or at once.
+enum class Durable { No, Yes };
 
 /// An open file, closed with the object. Positions and sizes have 64 bits. Not for several threads at once, except
 /// ReadAt and WriteAt.
@@ -134,13 +138,14 @@ bool IsSameFile(const PathArg& a, const PathArg& b);
 
 /// A read-only file is not removed and not replaced.
 std::error_code RemoveFile(const PathArg& path);
-/// For files that the system named itself: other spellings are not looked for. True when there was one.
+/// True when there was one.
 bool RemoveExactly(const PathArg& path);
 /// Replaces an existing target.
 std::error_code RenameFile(const PathArg& from, const PathArg& to);
-/// Puts a finished file in the place of another one, whose permissions it takes over. What a link leads to is replaced,
-/// not the link. When it fails, both files are as they were.
-std::error_code ReplaceFile(const PathArg& path, const PathArg& finished);
+/// Puts a finished file in the place of another one, whose owner and permissions it takes over. What a link leads to is
+/// replaced, not the link. When it fails, both files are as they were. In a folder that may not be written, the other
+/// file gets the new content.
+std::error_code ReplaceFile(const PathArg& path, const PathArg& finished, Durable durable = Durable::Yes);
 /// Fails with std::errc::file_exists when the target exists.
 std::error_code RenameFileIfNew(const PathArg& from, const PathArg& to);
 /// Replaces an existing target, which stays as it was when the copy fails.
@@ -150,6 +155,8 @@ std::error_code CopyFile(const PathArg& from, const PathArg& to);
 
 /// Also makes the folders above; an existing folder is fine.
 std::error_code CreateFolder(const PathArg& path);
+/// Returns when the names of the files in it are on the disk.
+std::error_code FlushFolder(const PathArg& path);
 /// True when files in the folder can be reached.
 bool CanEnterFolder(const PathArg& path);
 /// Names of files and folders in it, sorted; null when it cannot be read.

@@ -1,8 +1,9 @@
 #include "host/paths.h"
 
+#include <dirent.h>
 #include <sys/stat.h>
 
-#include <filesystem>
+#include <memory>
 #include <optional>
 #include <vector>
 
@@ -99,11 +100,11 @@ bool Exists(const std::string& path) {
 
 /// Of several the first in order, so that the answer does not hang on the disk's order.
 std::optional<std::string> FindIgnoringCase(const std::string& folder, std::string_view name) {
+    // Not the standard iterator: it ends the process when memory is short.
+    const std::unique_ptr<DIR, int (*)(DIR*)> entries(opendir(folder.empty() ? "." : folder.c_str()), closedir);
     std::optional<std::string> found;
-    std::error_code error;
-    std::filesystem::directory_iterator entry(folder.empty() ? "." : folder, error), end;
-    for (; !error && entry != end; entry.increment(error)) {
-        std::string candidate = entry->path().filename().string();
+    while (const dirent* entry = entries ? readdir(entries.get()) : nullptr) {
+        const std::string_view candidate = entry->d_name;
         if (EqualFolded(candidate, name) && (!found || candidate < *found)) found = candidate;
     }
     return found;
@@ -167,6 +168,10 @@ std::string ResolvePath(const PathArg& path) {
     std::string native = NativePath(path);
     if (native.find('\0') != native.npos) return {};
     if (native.empty() || Exists(native)) return native;
+    if (path.IsExact()) {
+        const PathParts<std::string_view> parts = SplitPath(std::string_view(native));
+        return Join(std::string_view(ResolvePath(parts.folder)), parts.Name());
+    }
     if (!IsUtf8(native)) native = ToUtf8(SystemTextToUtf16(native));
 
     std::string result = native.substr(0, RootLength(std::string_view(native)));

@@ -23,10 +23,22 @@ class PathArg {
         : text_(ToUtf8(std::u16string_view(text))) {}
 
     const std::string& Text() const { return text_; }
+    /// The last part of the path is its spelling on the disk.
+    bool IsExact() const { return isExact_; }
+
+    friend PathArg Exactly(PathArg path) {
+        path.isExact_ = true;
+        return path;
+    }
 
   private:
     std::string text_;
+    bool isExact_ = false;
 };
+
+/// For files that are written, and whatever is asked about them: no other spelling of the name will do.
+/// FileExists(Exactly(target)).
+PathArg Exactly(PathArg path);
 
 /// folder + base + extension is the path again: the folder keeps its last separator (or drive colon), the extension
 /// its dot.
@@ -61,8 +73,9 @@ std::u16string AbsolutePath(std::u16string_view path, std::u16string_view folder
 /// "\" becomes "/", a drive letter goes.
 std::string NativePath(const PathArg& path);
 
-/// The native path of what exists under this name: exactly so, else ignoring the case of A to Z in each part. What is
-/// missing keeps its name below the folders that were found. Empty when the path holds a zero byte.
+/// The native path of what exists under this name: exactly so, else ignoring the case of A to Z in each part (but in
+/// the last one of an exact path). What is missing keeps its name below the folders that were found. Empty when the
+/// path holds a zero byte.
 std::string ResolvePath(const PathArg& path);
 
 }  // namespace weft

@@ -1,10 +1,15 @@
 #include "host/process.h"
 
 #include <dlfcn.h>
+#include <fcntl.h>
+#include <limits.h>
 #include <link.h>
+#include <pwd.h>
 #include <signal.h>
 #include <unistd.h>
 
+#include <algorithm>
+#include <array>
 #include <atomic>
 #include <cerrno>
 #include <cstdlib>
@@ -12,7 +17,10 @@
 #include <mutex>
 
 #include "host/child_process.h"
+#include "host/clock.h"
+#include "host/descriptor.h"
 #include "host/environment_lock.h"
+#include "host/files.h"
 #include "host/immortal.h"
 #include "host/paths.h"
 
@@ -39,6 +47,48 @@ uint32_t ProcessId() {
 bool ProcessExists(uint32_t id) {
     auto process = pid_t(id);
     return process > 0 && (kill(process, 0) == 0 || errno == EPERM);
+}
+
+std::optional<uint64_t> ProcessStart(uint32_t id) {
+    // The second field is the program's name in brackets and may hold anything.
+    constexpr int kStartBehindName = 20;
+    // Opened as it is: a missing name would be looked for under other spellings.
+    std::array<char, 1024> buffer;
+    const Descriptor file(open(("/proc/" + std::to_string(id) + "/stat").c_str(), O_RDONLY | O_CLOEXEC));
+    const ssize_t size = file.IsOpen() ? read(file.Number(), buffer.data(), buffer.size()) : 0;
+    const std::string text(buffer.data(), size_t(std::max<ssize_t>(size, 0)));
+    size_t at = text.rfind(')');
+    // It has ended and only waits for its parent to look.
+    if (at == text.npos || text.compare(at, 3, ") Z") == 0) return std::nullopt;
+    for (int field = 0; field < kStartBehindName && at != text.npos; ++field) at = text.find(' ', at + 1);
+    if (at == text.npos) return std::nullopt;
+    return std::strtoull(text.c_str() + at, nullptr, 10);
+}
+
+ProcessUsage OwnUsage() {
+    ProcessUsage usage;
+    // In pages: all memory, then what of it is present.
+    const std::string text = ReadTextFile("/proc/self/statm").value_or("");
+    if (const size_t present = text.find(' '); present != text.npos)
+        usage.memory = std::strtoull(text.c_str() + present, nullptr, 10) * uint64_t(sysconf(_SC_PAGESIZE));
+    timespec time = {};
+    clock_gettime(CLOCK_PROCESS_CPUTIME_ID, &time);
+    usage.processorTime = time.tv_sec * kNanosecondsPerSecond + time.tv_nsec;
+    return usage;
+}
+
+std::string ComputerName() {
+    std::array<char, HOST_NAME_MAX + 1> name = {};
+    gethostname(name.data(), name.size() - 1);
+    return name.data();
+}
+
+std::string UserName() {
+    std::vector<char> buffer(16 * 1024);
+    passwd entry = {};
+    passwd* found = nullptr;
+    getpwuid_r(geteuid(), &entry, buffer.data(), buffer.size(), &found);
+    return found ? found->pw_name : std::to_string(geteuid());
 }
 
 std::string ProgramPath() {

@@ -12,6 +12,18 @@ namespace weft {
 
 uint32_t ProcessId();
 bool ProcessExists(uint32_t id);
+/// Tells a process from a later one that got the same id. Null when there is none.
+std::optional<uint64_t> ProcessStart(uint32_t id);
+
+struct ProcessUsage {
+    uint64_t memory = 0;        ///< bytes of the machine's memory that it holds now
+    int64_t processorTime = 0;  ///< nanoseconds since its start, of all threads together
+};
+ProcessUsage OwnUsage();
+
+std::string ComputerName();
+/// Whoever runs this process; the number when there is no name.
+std::string UserName();
 
 /// The running program's file.
 std::string ProgramPath();

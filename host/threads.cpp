@@ -3,6 +3,7 @@
 #include <limits.h>
 #include <pthread.h>
 #include <signal.h>
+#include <sys/resource.h>
 #include <unistd.h>
 
 #include <algorithm>
@@ -257,6 +258,10 @@ void ExitThread(uint32_t exitCode) {
 
 void Sleep(std::chrono::milliseconds time) {
     std::this_thread::sleep_for(time);
+}
+
+bool SetNiceness(int value) {
+    return setpriority(PRIO_PROCESS, id_t(gettid()), value) == 0;
 }
 
 // --- Thread-local slots ---------------------------------------------------------------------------------------------

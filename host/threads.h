@@ -104,6 +104,9 @@ uint32_t ThreadId();
 /// Ends the calling thread, which Thread::Start must have started; destructors of its frames run.
 [[noreturn]] void ExitThread(uint32_t exitCode);
 void Sleep(std::chrono::milliseconds time);
+/// How willingly the calling thread leaves the processor to others: -20 to 19, usually 0. False when the system
+/// refuses; only root may go down again.
+bool SetNiceness(int value);
 
 /// One value a thread. When a thread ends that has set a value, the slot's procedure gets it once, also in threads
 /// that were started elsewhere.

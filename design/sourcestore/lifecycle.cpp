@@ -79,7 +79,9 @@ uint16_t Save(MapSourceHandle handle, const Char* newPath, uint16_t backup) {
 
         const std::optional<std::vector<uint8_t>> content =
             EncodeSource(source, static_cast<uint32_t>(SecondsSince1970()));
-        if (!content || !WriteSource(path, backup, *content)) throw Refused();
+        // The file that it was read from may be spelled otherwise than it was asked for.
+        const std::string file = path == source.path ? ResolvePath(path) : path;
+        if (!content || !WriteSource(file, backup, *content)) throw Refused();
         // What was saved is what counts from now on, down to the last id.
         const std::optional<std::vector<uint8_t>> saved = ReadBinaryFile(path);
         std::unique_ptr<MapSource> read = saved ? DecodeSource(*saved) : nullptr;

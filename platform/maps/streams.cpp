@@ -319,15 +319,20 @@ void CQpiStream::ToFile(const char* fileName, int append) {
     if (!fileName) Fail(QPI_NULL_ARGUMENT, kName);
     // Its own file would be emptied before it is read.
     if (file_ && IsSameFile(fileName, file_.Path())) Fail(QPI_FILE_OPEN_FAILED, kName);
-    File file(fileName, append ? FileMode::Append : FileMode::Create);
+    std::optional<FileReplacement> replacement;
+    if (!append) replacement.emplace(fileName);
+    File added = append ? File(fileName, FileMode::Append) : File();
+    File& file = append ? added : replacement->Content();
     if (!file) Fail(QPI_FILE_OPEN_FAILED, kName);
+    const uint64_t before = file.Size().value_or(0);
     std::vector<char> buffer(std::min<uint32_t>(GetSize(), 1 << 16));
     for (uint64_t at = 0; at < GetSize();) {
         const size_t count = ReadAt(at, buffer.data(), buffer.size());
-        if (!file.Write(buffer.data(), count)) Fail(QPI_FILE_WRITE_FAILED, kName);
+        if (!file.Write(buffer.data(), count)) break;
         at += count;
     }
-    if (!file.Close()) Fail(QPI_FILE_WRITE_FAILED, kName);
+    if (append && file.Error()) file.Truncate(before);
+    if (append ? file.Error() || !file.Close() : bool(replacement->Commit())) Fail(QPI_FILE_WRITE_FAILED, kName);
 }
 
 // --- Delimiters -----------------------------------------------------------------------------------------------------

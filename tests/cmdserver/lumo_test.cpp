@@ -39,8 +39,11 @@ TEST_F(Lumo, EndsWithTheReturnCodeAndSaysWhatIsWrong) {
     Write("has blanks.txt", "A1,3,12.25\nA2,2,1.00\n");
     Write("bad.txt", "A1,x,1.00\n");
     Write("more.txt", "Main -R0\n");
+    const std::string sly = "'has blanks.txt' -OF1 'victim.txt'";  // the name of one file
+    Write(sly, "A1,3,12.25\nA2,2,1.00\n");
     const CallCase calls[] = {
         {{"Main", "-R0"}, 0, ""},
+        {{"Main", "-R0", "-IF1", sly}, 0, ""},
         {{"Main.qmc", "-R0", "-IF1", "has blanks.txt", "-OF1", "it's new.txt"}, 0, ""},
         {{"-R0", "@more.txt"}, 0, ""},
         {{"Main", "-IF1", "bad.txt"},
@@ -73,6 +76,7 @@ TEST_F(Lumo, EndsWithTheReturnCodeAndSaysWhatIsWrong) {
         EXPECT_EQ(outcome.output, output) << testing::PrintToString(call.arguments);
     }
     EXPECT_EQ(Read("it's new.txt"), kInvoices);
+    EXPECT_FALSE(FileExists(Path("victim.txt")));
     for (const std::vector<std::string>& arguments : {std::vector<std::string>(), {"-?"}, {"--help"}})
         EXPECT_TRUE(Lumos(arguments).output.starts_with("usage: lumo "));
     EXPECT_TRUE(Lumos({"Main"}).output.starts_with(Path("Main.qmc") + ": done in "));

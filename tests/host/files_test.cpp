@@ -1,9 +1,15 @@
 #include "host/files.h"
 
 #include <gtest/gtest.h>
+#include <sys/resource.h>
+#include <sys/stat.h>
+#include <sys/syscall.h>
+#include <sys/wait.h>
+#include <unistd.h>
 
 #include <thread>
 
+#include "host/append_file.h"
 #include "host/clock.h"
 #include "host/process.h"
 #include "scratch_folder.h"
@@ -132,11 +138,97 @@ TEST_F(Files, NamesAreFoundIgnoringCaseWhenNoneFitsExactly) {
     EXPECT_EQ(ReadTextFile(folder / "DATA\\in\\ORDERS.TXT"), "1");
     EXPECT_EQ(ReadTextFile("C:" + folder.Path() + "\\data\\IN\\orders.txt"), "1");
     EXPECT_EQ(ResolvePath(folder / "data/IN/New.txt"), folder / "Data/In/New.txt");
-    WriteFileSafely(folder / "data/in/orders.TXT", "2");
-    EXPECT_EQ(ListFolder(folder / "Data/In")->size(), 1u);
-    File(folder / "data/in/orders.TXT", FileMode::CreateNew).Write("3");
-    EXPECT_EQ(ReadTextFile(folder / "Data/In/orders.TXT"), "3");
-    EXPECT_EQ(ReadTextFile(folder / "Data/In/Orders.txt"), "2");
+    EXPECT_FALSE(FileExists(Exactly(folder / "data/in/orders.txt")));
+}
+
+TEST_F(Files, WhatIsWrittenGetsExactlyItsName) {
+    const std::string given = folder / "in/ORDERS.txt", other = folder / "In/Orders.txt";
+    CreateFolder(folder / "In");
+    const std::function<void()> kWays[] = {
+        [&] { WriteFileSafely(given, "new"); },
+        [&] { File(given, FileMode::Create).Write("new"); },
+        [&] { File(given, FileMode::CreateNew).Write("new"); },
+        [&] { File(given, FileMode::Append).Write("new"); },
+        [&] { CopyFile(path, given); },
+        [&] { RenameFile(path, given); },
+        [&] { RenameFileIfNew(path, given); },
+        [&] { ReplaceFile(given, path); },
+        [&] { AppendFile(given, path); },
+    };
+    for (const auto& way : kWays) {
+        WriteFileSafely(other, "old");
+        WriteFileSafely(path, "new");
+        way();
+        EXPECT_EQ(*ReadTextFile(other) + " " + *ReadTextFile(folder / "In/ORDERS.txt"), "old new") << &way - kWays;
+        EXPECT_FALSE(RemoveFile(given));
+        EXPECT_EQ(RemoveFile(given), std::errc::no_such_file_or_directory) << "not the other one";
+    }
+}
+
+TEST_F(Files, ManyAddToOneFile) {
+    constexpr int kThreads = 8, kLines = 25;
+    std::vector<std::jthread> threads;
+    for (int i = 0; i < kThreads; ++i) {
+        threads.emplace_back([&, i] {
+            for (int line = 0; line < kLines; ++line) {
+                const std::string addition = folder / ("new" + std::to_string(i));
+                WriteFileSafely(addition, "line\n");
+                EXPECT_FALSE(AppendFile(path, addition, Durable::No));
+            }
+        });
+    }
+    threads.clear();
+    EXPECT_EQ(GetFileInfo(path)->size, kThreads * kLines * 5u);
+    EXPECT_EQ(ListFolder(folder.Path())->size(), 1u);
+}
+
+TEST_F(Files, AKilledAdditionIsCutOffAgain) {
+    WriteFileSafely(path, "old\n");
+    WriteFileSafely(folder / "killed", std::string(3'000'000, 'x'));
+    const pid_t child = fork();
+    if (child == 0) {
+        // Writing more than this ends the process, within the second piece.
+        const rlimit limit{2'000'000, RLIM_INFINITY};
+        setrlimit(RLIMIT_FSIZE, &limit);
+        AppendFile(path, folder / "killed");
+        _exit(0);
+    }
+    int status = 0;
+    waitpid(child, &status, 0);
+    ASSERT_TRUE(WIFSIGNALED(status));
+    EXPECT_GT(GetFileInfo(path)->size, 4u);
+    WriteFileSafely(folder / "next", "next\n");
+    EXPECT_FALSE(AppendFile(path, folder / "next"));
+    EXPECT_EQ(ReadTextFile(path), "old\nnext\n");
+    EXPECT_FALSE(AppendFile(path, folder / "killed"));
+    EXPECT_EQ(GetFileInfo(path)->size, 3'000'009u);
+    EXPECT_EQ(ListFolder(folder.Path())->size(), 1u) << "no note is left";
+}
+
+/// The system lets a single thread become another user; only root may.
+TEST_F(Files, AnotherUsersFileStaysHis) {
+    if (geteuid() != 0) GTEST_SKIP() << "needs root";
+    constexpr uid_t kNobody = 65534;
+    WriteFileSafely(path, "old");
+    ASSERT_EQ(chown(path.c_str(), kNobody, kNobody), 0);
+    std::filesystem::permissions(path, std::filesystem::perms(0600));
+    WriteFileSafely(folder / "new", "new");
+    EXPECT_FALSE(ReplaceFile(path, folder / "new"));
+    struct stat status;
+    stat(path.c_str(), &status);
+    EXPECT_EQ(status.st_uid, kNobody);
+
+    // In a folder that may not be written the file itself gets the new content.
+    const ScratchFolder open;
+    std::filesystem::permissions(open.Path(), std::filesystem::perms(0777));
+    std::thread([&] {
+        syscall(SYS_setresuid, kNobody, kNobody, kNobody);
+        WriteFileSafely(open / "newer", "newer");
+        EXPECT_EQ(WriteFileSafely(path, "x"), std::errc::permission_denied);
+        EXPECT_FALSE(ReplaceFile(path, open / "newer"));
+    }).join();
+    EXPECT_EQ(ReadTextFile(path), "newer");
+    EXPECT_FALSE(FileExists(open / "newer"));
 }
 
 TEST_F(Files, RenameCopyAndRemove) {

@@ -34,6 +34,13 @@ void SomethingOfThisProgram() {}
 TEST(Process, KnowsItsPlaces) {
     EXPECT_TRUE(ProcessExists(ProcessId()));
     EXPECT_FALSE(ProcessExists(0));
+    EXPECT_GT(ProcessStart(ProcessId()), ProcessStart(1));
+    EXPECT_EQ(ProcessStart(0), std::nullopt);
+    EXPECT_GT(OwnUsage().memory, 100'000u);
+    EXPECT_GT(OwnUsage().processorTime, 0);
+    std::string output;
+    RunCommand({"sh", "-c", "uname -n; id -un"}, {.output = &output});
+    EXPECT_EQ(output, ComputerName() + "\n" + UserName() + "\n");
     EXPECT_TRUE(FileExists(ProgramPath()));
     EXPECT_EQ(LibraryFolder(reinterpret_cast<const void*>(&SomethingOfThisProgram)), ProgramFolder());
     EXPECT_TRUE(FileExists(JoinPath(LibraryFolder(reinterpret_cast<const void*>(&BlockAlloc)), "libhost.so")));

@@ -40,6 +40,10 @@ TEST(Threads, EndWithTheirExitCode) {
     EXPECT_EQ(Thread().Join(), std::nullopt);
 }
 
+TEST(Threads, MayBeMoreOrLessWilling) {
+    std::thread([] { EXPECT_TRUE(SetNiceness(5)); }).join();
+}
+
 TEST(Threads, StandStillWhileSuspended) {
 #ifdef __SANITIZE_THREAD__
     GTEST_SKIP() << "the thread sanitizer holds back the signals that stop a thread";

@@ -105,7 +105,9 @@ int Save(Tree& tree, const std::string& path, uint32_t backup, bool compact) {
     if (SystemCodePage() == kCodePageJapanese) tree.language = 1;
     if (tree.IsFromSchema()) tree.analyzed = true;
 
-    tree.lastError = WriteTree(path, backup, keepsOldFile, ContentOf(tree, compact));
+    // The file that it was read from may be spelled otherwise than it was asked for.
+    const std::string file = path == tree.fileName ? ResolvePath(path) : path;
+    tree.lastError = WriteTree(file, backup, keepsOldFile, ContentOf(tree, compact));
     // What was saved is what counts from now on, down to the last record number.
     const std::optional<std::vector<uint8_t>> saved =
         tree.lastError == kTreeErrorNone ? ReadBinaryFile(path) : std::nullopt;

@@ -1,0 +1,19 @@
+// Adding to a file that others add to as well: a log, a file that gathers what many runs write.
+//
+//     if (std::error_code error = AppendFile("/data/day.txt", "/data/day.txt.tmp")) ...
+//
+// While the bytes are copied, a note beside the file says how long it was before and what is being added. A process
+// that is killed meanwhile leaves the note; whoever adds next cuts the file back first.
+#pragma once
+
+#include <system_error>
+
+#include "host/files.h"
+
+namespace weft {
+
+/// Adds the bytes of a finished file to the end of another one, or puts it there when there is none; the finished file
+/// is gone then. Waits while others add to the same file. When it fails, both files are as they were.
+std::error_code AppendFile(const PathArg& path, const PathArg& addition, Durable durable = Durable::Yes);
+
+}  // namespace weft

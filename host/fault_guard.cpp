@@ -1,0 +1,117 @@
+#include "host/fault_guard.h"
+
+#include <fcntl.h>
+#include <setjmp.h>
+#include <signal.h>
+#include <unistd.h>
+
+#include <array>
+#include <cerrno>
+#include <memory>
+#include <mutex>
+#include <utility>
+
+namespace weft {
+namespace {
+
+constexpr std::array kFaults = {SIGSEGV, SIGBUS, SIGFPE, SIGILL};
+
+struct Guard {
+    sigjmp_buf place;
+    Fault fault;
+};
+thread_local Guard* armed = nullptr;
+thread_local const FaultReport* report = nullptr;
+
+std::array<struct sigaction, kFaults.size()> earlier;
+
+/// What would have happened without us.
+void HandOn(int signal, siginfo_t* info, void* context) {
+    for (size_t i = 0; i < kFaults.size(); ++i) {
+        if (kFaults[i] != signal) continue;
+        const struct sigaction& action = earlier[i];
+        if (action.sa_flags & SA_SIGINFO) return action.sa_sigaction(signal, info, context);
+        if (action.sa_handler != SIG_DFL && action.sa_handler != SIG_IGN) return action.sa_handler(signal);
+        // The instruction runs again and ends the process.
+        struct sigaction standard = {};
+        standard.sa_handler = SIG_DFL;
+        sigaction(signal, &standard, nullptr);
+        if (info->si_code <= 0) raise(signal);  // it was sent; no instruction stands for it
+    }
+}
+
+/// Only calls that are safe in a signal handler.
+void OnFault(int signal, siginfo_t* info, void* context) {
+    if (Guard* guard = std::exchange(armed, nullptr)) {
+        guard->fault = {signal, info->si_addr};
+        siglongjmp(guard->place, 1);
+    }
+    if (const FaultReport* last = std::exchange(report, nullptr)) {
+        const int file = open(last->path.c_str(), O_WRONLY | O_CREAT | O_APPEND | O_CLOEXEC, 0666);
+        if (file >= 0) (void)!write(file, last->text.data(), last->text.size());
+        if (file >= 0) close(file);
+    }
+    HandOn(signal, info, context);
+}
+
+void Install() {
+    static std::once_flag once;
+    std::call_once(once, [] {
+        struct sigaction action = {};
+        action.sa_sigaction = OnFault;
+        action.sa_flags = SA_SIGINFO | SA_ONSTACK;
+        for (size_t i = 0; i < kFaults.size(); ++i) sigaction(kFaults[i], &action, &earlier[i]);
+    });
+}
+
+/// A stack for the handler, as the thread's own may be used up.
+class HandlerStack {
+  public:
+    HandlerStack() {
+        sigaltstack(nullptr, &before_);
+        if (!(before_.ss_flags & SS_DISABLE)) return;
+        memory_ = std::make_unique_for_overwrite<char[]>(kSize);
+        const stack_t stack = {.ss_sp = memory_.get(), .ss_flags = 0, .ss_size = kSize};
+        sigaltstack(&stack, nullptr);
+    }
+    ~HandlerStack() {
+        if (memory_) sigaltstack(&before_, nullptr);
+    }
+    HandlerStack(const HandlerStack&) = delete;
+
+  private:
+    static constexpr size_t kSize = 64 * 1024;
+    stack_t before_;
+    std::unique_ptr<char[]> memory_;
+};
+
+}  // namespace
+
+std::optional<Fault> RunGuarded(const std::function<void()>& body) {
+    Install();
+    const HandlerStack stack;
+    Guard guard;
+    Guard* const before = armed;
+    if (sigsetjmp(guard.place, 1) != 0) {
+        armed = before;
+        return guard.fault;
+    }
+    struct Disarm {
+        Guard* before;
+        ~Disarm() { armed = before; }
+    } disarm{before};
+    armed = &guard;
+    body();
+    return std::nullopt;
+}
+
+FaultReport::FaultReport(std::string path, std::string text)
+    : path(std::move(path)), text(std::move(text)), before_(std::exchange(report, this)) {
+    Install();
+}
+
+FaultReport::~FaultReport() {
+    report = before_;
+}
+
+}  // namespace weft

@@ -1,0 +1,53 @@
+#include "host/fault_guard.h"
+
+#include <gtest/gtest.h>
+
+#include <csignal>
+#include <thread>
+
+#include "host/files.h"
+#include "scratch_folder.h"
+
+namespace weft {
+namespace {
+
+/// Where no program has memory; volatile, or the compiler sees through it.
+int* volatile nowhere = reinterpret_cast<int*>(uintptr_t(64));
+
+TEST(FaultGuard, EndsTheCallAndNotTheProcess) {
+    EXPECT_FALSE(RunGuarded([] {}));
+    const auto crash = [] {
+        const std::optional<Fault> fault = RunGuarded([] { raise(SIGFPE); });
+        ASSERT_TRUE(fault);
+        EXPECT_EQ(fault->signal, SIGFPE);
+    };
+    crash();
+    std::thread(crash).join();
+    EXPECT_THROW(RunGuarded([] { throw std::runtime_error("through"); }), std::runtime_error);
+    const std::optional<Fault> outer = RunGuarded([&] {
+        crash();
+        raise(SIGILL);
+    });
+    ASSERT_TRUE(outer);
+    EXPECT_EQ(outer->signal, SIGILL);
+#ifndef __SANITIZE_ADDRESS__
+    const std::optional<Fault> read = RunGuarded([] { *nowhere = 1; });
+    ASSERT_TRUE(read);
+    EXPECT_EQ(read->signal, SIGSEGV);
+    EXPECT_EQ(read->address, nowhere);
+#endif
+}
+
+TEST(FaultGuardDeathTest, WhatNobodyGuardsIsReportedAndEndsTheProcess) {
+    const ScratchFolder folder;
+    EXPECT_DEATH(
+        {
+            const FaultReport report(folder / "faults.log", "map 7\n");
+            raise(SIGBUS);
+        },
+        "");
+    EXPECT_EQ(ReadTextFile(folder / "faults.log"), "map 7\n");
+}
+
+}  // namespace
+}  // namespace weft

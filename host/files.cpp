@@ -424,6 +424,10 @@ bool IsLink(const PathArg& path) {
     return std::filesystem::is_symlink(ResolvePath(path), error);
 }
 
+bool IsProgram(const PathArg& path) {
+    return FileExists(path) && access(ResolvePath(path).c_str(), X_OK) == 0;
+}
+
 bool IsSameFile(const PathArg& a, const PathArg& b) {
     std::optional<FileInfo> first = GetFileInfo(a), second = GetFileInfo(b);
     return first && second && first->device == second->device && first->number == second->number;

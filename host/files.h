@@ -133,6 +133,7 @@ int64_t WhenCreated(const PathArg& path);
 bool FileExists(const PathArg& path);  ///< a file, not a folder
 bool FolderExists(const PathArg& path);
 bool IsLink(const PathArg& path);
+bool IsProgram(const PathArg& path);  ///< a file that this process may run
 /// True when both names lead to one existing file.
 bool IsSameFile(const PathArg& a, const PathArg& b);
 

@@ -53,6 +53,7 @@ bool TraceLog::OpenFile() {
 }
 
 bool TraceLog::Takes(TraceLevel level) const {
+    const std::lock_guard guard(lock_);
     if (!file_ && path_.empty()) return false;
     if (options_.errorsOnly || !file_) return level == TraceLevel::Error;
     switch (level) {

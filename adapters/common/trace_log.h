@@ -51,7 +51,10 @@ class TraceLog {
 
     /// False when the file cannot be written.
     bool Open(const std::string& path, const TraceOptions& options);
-    bool IsOpen() const { return bool(file_); }
+    bool IsOpen() const {
+        const std::lock_guard guard(lock_);
+        return file_.IsOpen();
+    }
     const TraceOptions& Options() const { return options_; }
 
     /// The line as it is.
@@ -71,7 +74,7 @@ class TraceLog {
     bool OpenFile();
     std::string Prefix() const;
 
-    std::recursive_mutex lock_;
+    mutable std::recursive_mutex lock_;
     std::string module_;
     std::string path_;  ///< of a log that waits for its first error
     File file_;

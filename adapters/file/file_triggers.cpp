@@ -71,9 +71,9 @@ bool FileTriggers::Add(std::vector<Watch> watches, Callback callback) {
         if (clashes) return false;
         std::ranges::move(watches, std::back_inserter(watches_));
         callback_ = callback;
+        if (!thread_) system_ = AskTheSystem();
     }
     if (!thread_) {
-        system_ = AskTheSystem();
         thread_ = Thread::Start([this] {
             Run();
             return 0u;
@@ -148,6 +148,7 @@ void FileTriggers::Forget(const std::string& path) {
 }
 
 void FileTriggers::Wake() {
+    const std::lock_guard guard(lock_);
     if (system_) system_->Wake();
     wake_.Set();
 }

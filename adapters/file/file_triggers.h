@@ -83,13 +83,13 @@ class FileTriggers {
 
     TraceFile& trace_;
     TriggerSettings settings_;
-    std::unique_ptr<FolderWatch> system_;  ///< null when the system has no room for it
-    Event wake_;                           ///< ends a wait without it
+    Event wake_;  ///< ends a wait for anything but the system
     Thread thread_;
     std::atomic<bool> isPaused_ = false, stops_ = false;
     std::atomic<bool> isUrgent_ = false;  ///< of all folders
 
-    mutable std::mutex lock_;  ///< of these
+    mutable std::mutex lock_;              ///< of these
+    std::unique_ptr<FolderWatch> system_;  ///< null when it has no room; stays as long as the thread
     std::vector<Watch> watches_;
     std::set<uint32_t> pausedWatches_;
     Callback callback_ = nullptr;

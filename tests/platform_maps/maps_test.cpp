@@ -408,7 +408,7 @@ TEST(Api, KnowsWhereTheSystemIs) {
 
     const ScratchFolder folder;
     SetVariable("VRX_SETTINGS", folder / "settings.ini");
-    const std::string key = "SOFTWARE\\Korvane\\Skyloom Weftmaker\\1.0";
+    const std::string key = "SOFTWARE\\Korvane\\Skyloom Weftmaker\\8.2";
     EXPECT_EQ(qpiGetHomeDir(buffer, sizeof buffer), 0);
     EXPECT_EQ(buffer, HomeFolder() + "/") << "where it is installed";
     ASSERT_FALSE(SetSetting(key, "VRXHOME_INTL", "C:\\weft"));

@@ -1,0 +1,39 @@
+#include "adapters/batch/collected_output.h"
+
+#include <vector>
+
+namespace weft::batch {
+
+void CollectedOutput::Add(std::string_view piece) {
+    constexpr size_t kMostInMemory = 16 * 1024 * 1024;
+    size_ += piece.size();
+    if (!file_) {
+        if (memory_.size() + piece.size() <= kMostInMemory) {
+            memory_.append(piece);
+            return;
+        }
+        file_ = File::CreateUnique(TemporaryFolder(), "weft-", ".tmp");
+        isWhole_ = file_ && file_.Write(memory_);
+        memory_ = std::string();
+    }
+    isWhole_ = isWhole_ && file_.Write(piece);
+}
+
+bool CollectedOutput::AddFile(const std::string& path) {
+    constexpr size_t kPiece = 64 * 1024;
+    File file(path, FileMode::Read);
+    if (!file) return false;
+    std::vector<char> piece(kPiece);
+    while (const size_t got = file.Read(piece.data(), piece.size())) Add({piece.data(), got});
+    return !file.Error() && isWhole_;
+}
+
+void CollectedOutput::Clear() {
+    if (file_) RemoveExactly(file_.Path());
+    file_ = File();
+    memory_.clear();
+    size_ = 0;
+    isWhole_ = true;
+}
+
+}  // namespace weft::batch

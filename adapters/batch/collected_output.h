@@ -1,0 +1,36 @@
+// What a command writes: kept in memory, and in a file of its own once it is much.
+#pragma once
+
+#include <cstdint>
+#include <string>
+#include <string_view>
+
+#include "host/files.h"
+
+namespace weft::batch {
+
+class CollectedOutput {
+  public:
+    CollectedOutput() = default;
+    CollectedOutput(const CollectedOutput&) = delete;
+    ~CollectedOutput() { Clear(); }
+
+    void Add(std::string_view piece);
+    /// False when the file cannot be read, or something could not be kept.
+    bool AddFile(const std::string& path);
+    void Clear();
+
+    uint64_t Size() const { return size_; }
+    bool IsWhole() const { return isWhole_; }
+    /// Empty while the data are in memory. The file goes with this object.
+    const std::string& FilePath() const { return file_.Path(); }
+    const std::string& Memory() const { return memory_; }
+
+  private:
+    std::string memory_;
+    File file_;
+    uint64_t size_ = 0;
+    bool isWhole_ = true;
+};
+
+}  // namespace weft::batch

@@ -1,0 +1,219 @@
+#include "adapters/batch/execution.h"
+
+#include <algorithm>
+#include <memory>
+#include <optional>
+
+#include "formats/adapters.h"
+#include "host/child_process.h"
+#include "host/clock.h"
+#include "host/texts.h"
+#include "host/threads.h"
+
+namespace weft::batch {
+namespace {
+
+using adapters::CloseMode;
+using adapters::TraceLevel;
+
+/// Hands the caller's data to the command. What a command still reads after the call has ended is copied then.
+class SentData {
+  public:
+    explicit SentData(std::string_view data) : state_(std::make_shared<State>()) { state_->rest = data; }
+
+    ChildSource Source() const {
+        return [state = state_]() -> std::string_view {
+            constexpr size_t kPiece = 64 * 1024;
+            state->piece.assign(state->rest.substr(0, kPiece));
+            state->rest.remove_prefix(state->piece.size());
+            return state->piece;
+        };
+    }
+    void MakeOwn() {
+        state_->own.assign(state_->rest);
+        state_->rest = state_->own;
+    }
+
+  private:
+    struct State {
+        std::string_view rest;
+        std::string piece, own;
+    };
+    std::shared_ptr<State> state_;
+};
+
+/// The words of -stdin, a line each.
+std::string LinesOf(std::string words) {
+    std::ranges::replace(words, ' ', '\n');
+    return words + "\n";
+}
+
+/// One attempt: the exit status, or null while the command still runs.
+struct Attempt {
+    uint32_t processId = 0;
+    std::optional<int> status;
+    bool isRunning = false;
+};
+
+class Execution {
+  public:
+    Execution(BatchRun& run, Route route) : run_(run), route_(route), trace_(*run.trace) {}
+
+    CallResult Run() {
+        WriteHeader();
+        for (;;) {
+            ReportAdapterStatus(run_, "Executing Command");
+            trace_.Print(TraceLevel::Normal, "Executing Command: %s", ShownCommand());
+            const Attempt attempt = Try();
+            if (attempt.status == 0) return Succeed(attempt);
+            if (attempt.isRunning) return LeaveRunning(attempt);
+            if (!CanRetry()) return Fail(attempt);
+        }
+    }
+
+  private:
+    std::string ShownCommand() const {
+        return GetAdptMaskedCmd(run_.command.interpreter.empty() ? run_.command.text
+                                                                 : run_.command.interpreter + " " + run_.command.text);
+    }
+
+    Attempt Try() {
+        run_.output.Clear();
+        run_.errors.clear();
+        const bool isInCommand = route_ == Route::SendInCommand;
+        SentData sent(run_.data);
+        ChildOptions options{.folder = run_.facts.mapFolder, .sharesStreams = true};
+        if (run_.hasStandardInput && !isInCommand && !(route_ == Route::Receive && run_.hasTransferFile)) {
+            trace_.Write(TraceLevel::Normal, "Sending command line -stdin data to standard input pipe.");
+            options.input = ChildText(LinesOf(run_.standardInput));
+        } else if (route_ == Route::SendOnInput) {
+            options.input = sent.Source();
+        }
+        if (!isInCommand) {
+            options.output = [this](std::string_view piece) {
+                if (route_ == Route::Receive) run_.output.Add(piece);
+            };
+            options.error = [this](std::string_view piece) { KeepError(piece); };
+        }
+        ChildProcess child(WordsOf(run_.command, isInCommand ? std::string(run_.data) : std::string(), run_.workFile),
+                           options);
+        if (!child) {
+            trace_.Print(TraceLevel::Error, "%s returned %d - %s", "CreateProcess", child.Error().value(),
+                         child.Error().message());
+            return {};
+        }
+        trace_.Print(TraceLevel::Normal, "Process %u Created.", child.Id());
+        ChildLimits limits;
+        if (run_.polls) limits.time = run_.polls * run_.pollInterval;
+        Attempt attempt{.processId = child.Id(), .status = child.Wait(limits)};
+        attempt.isRunning = !attempt.status && child.Error() == std::errc::timed_out;
+        if (attempt.isRunning) {
+            sent.MakeOwn();
+            child.LetGo();
+        }
+        return attempt;
+    }
+
+    void KeepError(std::string_view piece) {
+        constexpr size_t kMost = 1024 * 1024;
+        run_.errors.append(piece.substr(0, kMost - std::min(kMost, run_.errors.size())));
+    }
+
+    bool CanRetry() {
+        const uint32_t before = failures_++;
+        if (before >= run_.facts.retryCount) {
+            if (before > 0) trace_.Print(TraceLevel::Normal, "Attempt #%d failed, no more retries allowed.", failures_);
+            return false;
+        }
+        trace_.Print(TraceLevel::Normal, "Attempt #%d failed, will retry after %d second delay.", failures_,
+                     run_.facts.retryInterval);
+        Sleep(std::chrono::seconds(run_.facts.retryInterval));
+        return true;
+    }
+
+    CallResult Succeed(const Attempt& attempt) {
+        trace_.Write(TraceLevel::Normal, "Command Executed Successfully.");
+        ReportAdapterStatus(run_, "Command Executed");
+        WriteRow(attempt);
+        return {};
+    }
+
+    CallResult LeaveRunning(const Attempt& attempt) {
+        if (run_.hasTransferFile && !run_.keepsLocal) {
+            trace_.Write(TraceLevel::Normal, "Command Still Executing... Preserving Transfer File");
+            run_.keepsLocal = true;
+        } else {
+            trace_.Write(TraceLevel::Normal, "Warning: Command Still Executing.");
+        }
+        return End(attempt, {kStillExecuting, "Command Still Executing"}, "Command Still Executing");
+    }
+
+    CallResult Fail(const Attempt& attempt) {
+        constexpr int32_t kFailed = -6;
+        trace_.Print(TraceLevel::Error, "Error Executing Command - Return Code is %d.", attempt.status.value_or(-1));
+        return End(attempt, {kFailed, "Error_executing_command"}, "Command Not Executed");
+    }
+
+    CallResult End(const Attempt& attempt, CallResult result, const char* status) {
+        WriteRow(attempt);
+        ReportAdapterStatus(run_, status);
+        CloseAdapterLog(run_, CloseMode::Terminated);
+        return result;
+    }
+
+    // --- The audit file ---
+
+    void WriteHeader() {
+        const bool receives = route_ == Route::Receive;
+        std::string place = receives ? "<standard output>" : "<standard input>";
+        if (route_ == Route::SendInCommand) {
+            place = "<input in command line>";
+        } else if (run_.hasTransferFile) {
+            place = "Transfer File '" + run_.workFile + "'";
+        }
+        run_.audit->Print(TraceLevel::Normal, "%s '%s' using %s\n",
+                          receives ? "Receiving data from" : "Sending data to", ShownCommand(), place);
+        for (const char* column : {"Columns", "Dashes"}) {
+            const bool isHead = column[0] == 'C';
+            run_.audit->Print(TraceLevel::Normal, "%5.5s  %4.4s  %-5.5s  %-4.4s  %5.5s", isHead ? "PID " : "-----",
+                              isHead ? "rc " : "----", isHead ? "Size" : "-----", isHead ? "Time" : "----",
+                              isHead ? "Retry" : "-----");
+        }
+    }
+
+    /// "  3 KBytes", " 12m"
+    static std::string Shortened(uint64_t number, uint64_t step, std::string_view units, std::string_view text) {
+        size_t unit = 0;
+        for (; number > step && unit + 1 < units.size(); ++unit) number /= step;
+        return FormatTemplate(text, number, units.substr(unit, 1));
+    }
+
+    void WriteRow(const Attempt& attempt) {
+        const uint64_t bytes = route_ == Route::Receive ? run_.output.Size() : run_.data.size();
+        const uint64_t seconds = uint64_t((SteadyNanoseconds() - start_) / kNanosecondsPerSecond);
+        std::string row = FormatTemplate("%u ", attempt.processId);
+        row += attempt.isRunning ? "N/A " : FormatTemplate("%d ", attempt.status.value_or(-1));
+        row += route_ == Route::SendInCommand ? "N/A" : Shortened(bytes, 1024, " KMG", "%3.3d %sBytes");
+        row += " " + Shortened(seconds, 60, "smh", "%3.3d%s") + FormatTemplate(" %d  ", failures_);
+        run_.audit->Write(TraceLevel::Normal, row);
+        if (run_.hasStandardInput)
+            run_.audit->Print(TraceLevel::Normal, "\nInput Data (%d bytes):\n%s", run_.standardInput.size(),
+                              run_.standardInput);
+        if (!run_.errors.empty())
+            run_.audit->Print(TraceLevel::Normal, "\nError Messages (%d bytes):\n%s", run_.errors.size(), run_.errors);
+    }
+
+    BatchRun& run_;
+    Route route_;
+    adapters::TraceLog& trace_;
+    uint32_t failures_ = 0;
+    int64_t start_ = SteadyNanoseconds();
+};
+
+}  // namespace
+
+CallResult Execute(BatchRun& run, Route route) {
+    return Execution(run, route).Run();
+}
+
+}  // namespace weft::batch

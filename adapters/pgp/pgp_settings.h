@@ -1,0 +1,51 @@
+// What a command of the OpenPGP adapter asks for.
+//
+//     -ACTION ENCRYPT -R anna@example.com -FILE secret.gpg
+//     -ACTION DECRYPT -PW "a pass phrase" -ENCODE
+//
+// Double quotes group what holds blanks or begins with a hyphen; two of them are one.
+#pragma once
+
+#include <chrono>
+#include <string>
+
+#include "adapters/common/run_context.h"
+#include "adapters/pgp/pgp_codes.h"
+#include "adapters/pgp/pgp_trace.h"
+
+namespace weft::pgp {
+
+/// Who asks; the numbers are those of the adapter's property "Context".
+enum class Caller { InputCard = 14, ListeningCard = 15, OutputCard = 16, GetFunction = 17, PutFunction = 18 };
+
+struct PgpSettings {
+    enum class Action { None, Sign, Encrypt, SignAndEncrypt, Verify, Decrypt };
+    enum class SignatureType { Normal, Detached, Clear };
+    enum class EncryptionType { PublicKey, Symmetric };
+
+    Caller caller = Caller::GetFunction;
+    adapters::CommonTrace commonTrace = adapters::CommonTrace::Own;
+    std::string commonTraceFile;
+    std::string mapFolder;  ///< with its last separator; relative names begin here
+
+    Action action = Action::None;
+    SignatureType signatureType = SignatureType::Normal;
+    EncryptionType encryptionType = EncryptionType::PublicKey;
+    std::string localUser, recipient, fileName, comment, cipher, hash, compression;
+    std::string passphrase;  ///< never shown
+    std::string moreArguments;
+    bool usesStreams = false;  ///< -ENCODE, -DECODE: the result always goes to the output stream
+    bool makesDigest = false;
+    std::chrono::milliseconds patience{10000};
+
+    bool IsInput() const { return caller == Caller::InputCard || caller == Caller::ListeningCard; }
+    bool IsTarget() const { return caller == Caller::OutputCard || caller == Caller::PutFunction; }
+    /// gpg writes the file itself.
+    bool WritesFile() const { return IsTarget() && !usesStreams && !fileName.empty(); }
+    std::string FilePath() const;
+};
+
+/// Fills in what the command says, and opens the trace that it wants unless one is open.
+PgpCode ReadCommand(const std::string& command, PgpSettings& settings, PgpTrace& trace);
+
+}  // namespace weft::pgp

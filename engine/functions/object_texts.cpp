@@ -2,11 +2,12 @@
 
 #include <string>
 
+#include "engine/exits/services.h"
 #include "engine/functions/families.h"
-#include "engine/input/input_plan.h"
-#include "engine/output/output_plan.h"
 #include "engine/rules/frame.h"
 #include "engine/rules/places.h"
+#include "engine/types/input_plan.h"
+#include "engine/types/output_types.h"
 #include "engine/values/text_convert.h"
 #include "formats/calls/exit_param.h"
 
@@ -49,9 +50,9 @@ struct OutsideSyntax {
     std::string start, end;
 };
 OutsideSyntax AskForSyntax(Run& run, Card& card, uint16_t type) {
-    if (!run.map.hook || !run.services) Abort(kMapOpNotSupported);
+    if (!run.map.hook) Abort(kMapOpNotSupported);
     const Services::Session session(run, card, nullptr);
-    ServiceTable& table = *run.services->Table();
+    ServiceTable& table = *ServicesOf(run).Table();
     std::string start(XML_EXIT_BUFFER_SIZE, '\0'), end(XML_EXIT_BUFFER_SIZE, '\0');
     uint32_t startLength = 0, endLength = 0;
     table.wExitEntry = XML_EXIT_SYNTAX;
@@ -65,7 +66,7 @@ OutsideSyntax AskForSyntax(Run& run, Card& card, uint16_t type) {
     parameters.dwSize = EXITPARAM_SIZE;
     parameters.lpv = &table.wExitEntry;
     parameters.lpInternal = &table;
-    run.services->NoteXmlExit(EXIT_CALL_XML);
+    ServicesOf(run).NoteXmlExit(EXIT_CALL_XML);
     run.map.hook(run.environment.Slots().user, EXIT_CALL_XML, nullptr, nullptr, &parameters);
     run.Rethrow();
     start.resize(std::min<size_t>(startLength, start.size()));
@@ -85,7 +86,7 @@ std::string_view SyntaxText(Run& run, const OutputSyntax& syntax, const Value& v
 /// The object's data between its initiator and its terminator.
 std::string Packaged(Run& run, const Value& value, std::string_view data, const Charset& set) {
     const uint16_t type = TypeWithSyntax(run, value);
-    const OutputType& syntax = run.map.output->Type(type);
+    const OutputType& syntax = run.map.outputTypes->Type(type);
     const bool isOutside = syntax.input->outside;
     const OutsideSyntax outside = isOutside ? AskForSyntax(run, *value.card, type) : OutsideSyntax();
     std::string whole;

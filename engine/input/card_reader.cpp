@@ -3,18 +3,12 @@
 #include <algorithm>
 
 #include "engine/input/outside_parser.h"
-#include "engine/output/output_plan.h"
 #include "engine/rules/value_forms.h"
 
 namespace weft::engine {
 namespace {
 
 constexpr size_t kLiteralReach = 1024;  // bytes that a literal with symbols may match
-
-const RowPlan* RowsFor(const Run& run, const Card& card) {
-    const bool hasRows = run.map.output && run.PassesRows() && !card.record.usesGetAndSet;
-    return hasRows ? &run.map.output->Rows() : nullptr;
-}
 
 }  // namespace
 
@@ -23,7 +17,7 @@ CardReader::CardReader(Run& owner, Card& readCard, LiteralsInForce& literalsInFo
       card(readCard),
       literals(literalsInForce),
       dateRules_(DateRulesOf(owner)),
-      rows_(RowsFor(owner, readCard)) {
+      mayPassRows_(!owner.map.rows.empty() && owner.PassesRows() && !readCard.record.usesGetAndSet) {
     literals.BeginCard();
 }
 

@@ -6,6 +6,7 @@
 #include <utility>
 #include <vector>
 
+#include "engine/exits/services.h"
 #include "engine/rules/rules.h"
 #include "formats/calls/card_info.h"
 #include "formats/calls/exit_param.h"
@@ -179,7 +180,7 @@ int32_t AskExit(CardReader& reader, const InputType& type, const ExitKind& kind,
     schema.resize(schema.size() + kSpareRoom);
     std::string path = run.map.path;
 
-    ServiceTable& table = *run.services->Table();
+    ServiceTable& table = *ServicesOf(run).Table();
     table.wExitEntry = kind.entry;
     table.validation = {schema.data(), at, reader.card.index, run.texts.native, 1};
     EXITPARAM parameters{};
@@ -191,7 +192,7 @@ int32_t AskExit(CardReader& reader, const InputType& type, const ExitKind& kind,
     parameters.lpszMapDirectory = path.data();
     parameters.wCardNum = reader.card.number;
 
-    run.services->NoteXmlExit(kind.callType);
+    ServicesOf(run).NoteXmlExit(kind.callType);
     {
         const Services::Session session(run, reader.card, objects);
         run.map.hook(run.environment.Slots().user, kind.callType, nullptr, nullptr, &parameters);

@@ -14,10 +14,10 @@
 #include <string_view>
 #include <vector>
 
-#include "engine/input/literals_in_force.h"
 #include "engine/output/output_plan.h"
 #include "engine/rules/rules.h"
 #include "engine/run/run.h"
+#include "engine/types/literals_in_force.h"
 #include "engine/workspace/card.h"
 
 namespace weft::engine {

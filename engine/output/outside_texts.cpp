@@ -6,6 +6,7 @@
 
 #include <cstring>
 
+#include "engine/exits/services.h"
 #include "engine/output/card_builder.h"
 #include "formats/calls/exit_param.h"
 #include "formats/calls/service_table.h"
@@ -25,7 +26,7 @@ void CardBuilder::AskOutside(const OutputType& type, uint16_t entry, std::string
     }
     auto valueLength = static_cast<uint32_t>(value.size());
 
-    ServiceTable& table = *run_.services->Table();
+    ServiceTable& table = *ServicesOf(run_).Table();
     table.wExitEntry = entry;
     table.xml = {};
     table.xml.wType = type.input->number;
@@ -44,7 +45,7 @@ void CardBuilder::AskOutside(const OutputType& type, uint16_t entry, std::string
     parameters.lpInternal = &table;
     parameters.wCardNum = card_.number;
 
-    run_.services->NoteXmlExit(EXIT_CALL_XML);
+    ServicesOf(run_).NoteXmlExit(EXIT_CALL_XML);
     {
         const Services::Session session(run_, card_, nullptr);
         run_.map.hook(run_.environment.Slots().user, EXIT_CALL_XML, nullptr, nullptr, &parameters);

@@ -5,6 +5,7 @@
 #include <cstring>
 #include <vector>
 
+#include "engine/exits/services.h"
 #include "engine/rules/frame.h"
 #include "engine/rules/rule_functions.h"
 #include "engine/rules/state.h"
@@ -187,8 +188,8 @@ Value XmlErrorText(Call& call) {
     if (!card) return {};
 
     const Services::Session session(run, *card, nullptr);
-    ServiceTable& table = *run.services->Table();
-    table.wExitEntry = run.services->CalledSchemaExits() ? XML_EXIT_SCHEMA_ERROR_TEXT : XML_EXIT_ERROR_TEXT;
+    ServiceTable& table = *ServicesOf(run).Table();
+    table.wExitEntry = ServicesOf(run).CalledSchemaExits() ? XML_EXIT_SCHEMA_ERROR_TEXT : XML_EXIT_ERROR_TEXT;
     table.xml = {};
     table.xml.wType = static_cast<uint16_t>(number);
     outside.Parameters().lpv = &table.wExitEntry;

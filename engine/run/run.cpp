@@ -36,7 +36,7 @@ Run::Run(const LoadedMap& loadedMap, MapEnvironment& slots, RunSettings runSetti
       threads(settings.isPart ? 1 : ThreadsOf()),
       instance(owner.instance),
       environment(slots),
-      services(owner.services ? std::move(owner.services) : std::make_shared<Services>(owner.instance)),
+      services(std::move(owner.services)),
       pages(MakePages(map, settings)),
       cards(map.sources.size()),
       sources(map.sources),

@@ -1,4 +1,4 @@
-#include "engine/run/services.h"
+#include "engine/exits/services.h"
 
 #include <algorithm>
 #include <new>
@@ -267,7 +267,7 @@ ServiceTable* Services::Table() {
 }
 
 Services::Session::Session(Run& run, Card& card, ObjectReceiver* receiver, ObjectWalker* walker)
-    : services_(*run.services), outer_(services_.call_), call_(new Call{run, card, receiver, walker}) {
+    : services_(ServicesOf(run)), outer_(services_.call_), call_(new Call{run, card, receiver, walker}) {
     services_.call_ = call_.get();
     services_.tables_->table.dwStreamPos = 0;
     services_.tables_->components = {};
@@ -294,6 +294,11 @@ void Services::NotifyExits(ExitHook hook, void* user) {
     };
     if (calledXml_) notify(XML_EXIT_FREE_INSTANCE);
     if (calledSchema_) notify(XML_EXIT_SCHEMA_FREE_INSTANCE);
+}
+
+Services& ServicesOf(Run& run) {
+    if (!run.services) run.services = std::make_shared<Services>(run.instance);
+    return *run.services;
 }
 
 }  // namespace weft::engine

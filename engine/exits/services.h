@@ -6,7 +6,7 @@
 //     SchemaObjects objects(run, card);
 //     {
 //         Services::Session session(run, card, &objects);
-//         run.map.hook(user, EXIT_CALL_XML, nullptr, nullptr, &parameters);   // lpInternal = run.services->Table()
+//         run.map.hook(user, EXIT_CALL_XML, nullptr, nullptr, &parameters);   // lpInternal = ServicesOf(run).Table()
 //     }
 //     run.Rethrow();
 
@@ -88,5 +88,8 @@ class Services {
     bool calledXml_ = false;
     bool calledSchema_ = false;
 };
+
+/// Those of the run's instance; a run without one gets its own.
+Services& ServicesOf(Run& run);
 
 }  // namespace weft::engine

@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <new>
 
+#include "engine/exits/exit_call.h"
 #include "engine/run/run.h"
 
 namespace weft::engine {
@@ -284,16 +285,8 @@ void Services::NoteXmlExit(uint16_t callType) {
 
 void Services::NotifyExits(ExitHook hook, void* user) {
     if (!hook) return;
-    const auto notify = [&](uint16_t entry) {
-        EXITPARAM parameters{};
-        parameters.dwSize = EXITPARAM_SIZE;
-        parameters.lpv = &tables_->table.wExitEntry;
-        parameters.lpInternal = Table();
-        tables_->table.wExitEntry = entry;
-        hook(user, EXIT_CALL_XML, nullptr, nullptr, &parameters);
-    };
-    if (calledXml_) notify(XML_EXIT_FREE_INSTANCE);
-    if (calledSchema_) notify(XML_EXIT_SCHEMA_FREE_INSTANCE);
+    if (calledXml_) NotifyXmlExit(hook, user, XML_EXIT_FREE_INSTANCE, Table());
+    if (calledSchema_) NotifyXmlExit(hook, user, XML_EXIT_SCHEMA_FREE_INSTANCE, Table());
 }
 
 Services& ServicesOf(Run& run) {

@@ -4,11 +4,9 @@
 //
 //     class SchemaObjects : public ObjectReceiver { ... };        // engine/input
 //     SchemaObjects objects(run, card);
-//     {
-//         Services::Session session(run, card, &objects);
-//         run.map.hook(user, EXIT_CALL_XML, nullptr, nullptr, &parameters);   // lpInternal = ServicesOf(run).Table()
-//     }
-//     run.Rethrow();
+//     ExitCall call(run, EXIT_CALL_XML_SCHEMA);                   // exit_call.h
+//     call.About(card, XML_EXIT_VALIDATE_SCHEMA, &objects);
+//     call.Send();
 
 #pragma once
 

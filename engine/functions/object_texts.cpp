@@ -2,14 +2,13 @@
 
 #include <string>
 
-#include "engine/exits/services.h"
+#include "engine/exits/exit_call.h"
 #include "engine/functions/families.h"
 #include "engine/rules/frame.h"
 #include "engine/rules/places.h"
 #include "engine/types/input_plan.h"
 #include "engine/types/output_types.h"
 #include "engine/values/text_convert.h"
-#include "formats/calls/exit_param.h"
 
 namespace weft::engine {
 namespace {
@@ -51,24 +50,16 @@ struct OutsideSyntax {
 };
 OutsideSyntax AskForSyntax(Run& run, Card& card, uint16_t type) {
     if (!run.map.hook) Abort(kMapOpNotSupported);
-    const Services::Session session(run, card, nullptr);
-    ServiceTable& table = *ServicesOf(run).Table();
     std::string start(XML_EXIT_BUFFER_SIZE, '\0'), end(XML_EXIT_BUFFER_SIZE, '\0');
     uint32_t startLength = 0, endLength = 0;
-    table.wExitEntry = XML_EXIT_SYNTAX;
-    table.xml = {};
+    ExitCall exit(run, EXIT_CALL_XML);
+    ServiceTable& table = exit.About(card, XML_EXIT_SYNTAX);
     table.xml.wType = type;
     table.xml.lpStart = start.data();
     table.xml.lpEnd = end.data();
     table.xml.lpdwStartLength = &startLength;
     table.xml.lpdwEndLength = &endLength;
-    EXITPARAM parameters{};
-    parameters.dwSize = EXITPARAM_SIZE;
-    parameters.lpv = &table.wExitEntry;
-    parameters.lpInternal = &table;
-    ServicesOf(run).NoteXmlExit(EXIT_CALL_XML);
-    run.map.hook(run.environment.Slots().user, EXIT_CALL_XML, nullptr, nullptr, &parameters);
-    run.Rethrow();
+    exit.Send();
     start.resize(std::min<size_t>(startLength, start.size()));
     end.resize(std::min<size_t>(endLength, end.size()));
     return {start, end};

@@ -96,8 +96,7 @@ bool WantsSlices(const Run& run) {
     const MapRecord& map = run.map.file.Maps()[0];
     const CardSource& source = run.sources[map.firstInput];
     const RunSettings& settings = run.settings;
-    const bool isWatched = settings.trace.IsOn() || settings.auditLogOpen || run.profiler || run.debugger;
-    return run.threads > 1 && run.map.output->Slices().IsUsable() && !isWatched && !settings.keepsWorkFiles &&
+    return run.threads > 1 && run.map.output->Slices().IsUsable() && run.PassesRows() && !settings.trace.summary &&
            settings.stopOnError == 0 && !source.inBursts && !source.reusesWorkFile &&
            !run.map.file.Cards()[map.firstInput].usesGetAndSet && !run.sources[map.firstOutput].appendsToTarget;
 }

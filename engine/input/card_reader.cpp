@@ -17,7 +17,8 @@ CardReader::CardReader(Run& owner, Card& readCard, LiteralsInForce& literalsInFo
       card(readCard),
       literals(literalsInForce),
       dateRules_(DateRulesOf(owner)),
-      mayPassRows_(!owner.map.rows.empty() && owner.PassesRows() && !readCard.record.usesGetAndSet) {
+      takesFastWays_(owner.TakesFastWays()),
+      passesRows_(!owner.map.rows.empty() && owner.PassesRows() && !readCard.record.usesGetAndSet) {
     literals.BeginCard();
 }
 
@@ -60,7 +61,7 @@ Found CardReader::Read(const InputType& type, uint32_t at, const Context& contex
     }
     if (type.item) {
         ReadItem(inside, found);
-    } else if (!type.group->isFlat || IsTraced() || depth == kDeepest || !ReadFlat(inside, found)) {
+    } else if (!type.group->isFlat || !takesFastWays_ || depth == kDeepest || !ReadFlat(inside, found)) {
         ReadGroup(*this, inside, found);
     }
     literals.Restore(around);

@@ -212,9 +212,9 @@ class CardReader final : private SeparatorItems {
     RecordScan::Result records_;
     Decisions decisions_;
     const DateRules& dateRules_;
-    RowUse RowsOf(const InputType& type) const { return mayPassRows_ ? run.map.rows[type.number] : RowUse::None; }
+    RowUse RowsOf(const InputType& type) const { return passesRows_ ? run.map.rows[type.number] : RowUse::None; }
 
-    const bool mayPassRows_;
+    const bool takesFastWays_, passesRows_;
     struct Scan {
         const StopSet* stops = nullptr;
         uint32_t limit = 0, from = 0, to = 0;

@@ -162,7 +162,7 @@ const RecordScan* CardReader::ScanOf(const InputType& type) {
 }
 
 uint32_t CardReader::ReadRun(const InputComponent& component, uint32_t& at, uint32_t most) {
-    if (limit != kNoLimit || isProbing || isRestarting || IsTraced() || !component.type) return 0;
+    if (limit != kNoLimit || isProbing || isRestarting || !takesFastWays_ || !component.type) return 0;
     const RecordScan* scan = ScanOf(*component.type);
     if (!scan) return 0;
     constexpr size_t kLook = 32 * 1024;

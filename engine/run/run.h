@@ -120,8 +120,12 @@ class Run {
     bool TellStatus(const char* text = nullptr);
     void BeginPhase(bool input);
 
-    /// Whether records may be taken as rows (engine/output/row_plan.h): nobody wants to hear of each of their items.
-    bool PassesRows() const { return passesRows_ && !profiler && !debugger; }
+    /// Whether plain records may be read and written the short ways (engine/input/record_scan.h, flat_records.cpp,
+    /// engine/output/row_plan.h, engine/drive/slices.h). They give the same bytes as the long way, but nobody can watch
+    /// them: a trace, a profile or a debugger turns all of them off.
+    bool TakesFastWays() const { return !isTraced_ && !profiler && !debugger; }
+    /// ... and records may be objects without parts (engine/output/row_plan.h).
+    bool PassesRows() const { return TakesFastWays() && !settings.auditLogOpen && !settings.keepsWorkFiles; }
 
     /// Ends the run with kMapFailFunction and a text for its caller.
     [[noreturn]] void Fail(std::string text);
@@ -137,7 +141,7 @@ class Run {
     }
 
   private:
-    const bool passesRows_;
+    const bool isTraced_;
     RunCode noted_ = kMapCompleted;
     uint32_t untilStatusCall_ = MAPSTATUS_INPUT_INTERVAL;
     std::string failText_;

@@ -5,7 +5,7 @@
 #include <exception>
 #include <new>
 
-#include "engine/run/abort.h"
+#include "engine/base/abort.h"
 #include "formats/compiled_map_reader.h"
 
 namespace weft::engine {

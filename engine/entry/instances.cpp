@@ -2,13 +2,14 @@
 
 #include "engine/entry/instances.h"
 
+#include "engine/drive/run_driver.h"
+#include "engine/drive/slices.h"
 #include "engine/entry/guard.h"
+#include "engine/exits/services.h"
 #include "engine/input/validator.h"
 #include "engine/map/card_info.h"
 #include "engine/output/builder.h"
-#include "engine/output/slices.h"
 #include "engine/rules/debugger.h"
-#include "engine/run/run_driver.h"
 #include "host/blocks.h"
 
 namespace weft::engine {

@@ -4,6 +4,7 @@
 #include "engine/entry/guard.h"
 #include "engine/entry/handles.h"
 #include "engine/entry/instances.h"
+#include "engine/exits/exit_call.h"
 #include "engine/map/card_info.h"
 #include "engine/map/read_map.h"
 #include "host/texts.h"
@@ -30,15 +31,10 @@ std::shared_ptr<OpenMap> Load(const char* path, const MapLoadSettings& settings,
 /// Exits of XML cards keep data for each map.
 void NotifyUnload(const OpenMap& open, MapEnvironment* environment) {
     if (!open.map.hook) return;
-    const auto notify = [&](uint16_t entry) {
-        EXITPARAM parameters{};
-        parameters.dwSize = EXITPARAM_SIZE;
-        parameters.lpv = &entry;
-        parameters.dwMapInstance = reinterpret_cast<uintptr_t>(open.handle);
-        open.map.hook(environment ? environment->user : nullptr, EXIT_CALL_XML, nullptr, nullptr, &parameters);
-    };
-    if (open.calledXmlExits) notify(XML_EXIT_TERMINATE_MAP);
-    if (open.calledSchemaExits) notify(XML_EXIT_SCHEMA_TERMINATE_MAP);
+    void* const user = environment ? environment->user : nullptr;
+    const auto map = reinterpret_cast<uintptr_t>(open.handle);
+    if (open.calledXmlExits) NotifyXmlExit(open.map.hook, user, XML_EXIT_TERMINATE_MAP, nullptr, map);
+    if (open.calledSchemaExits) NotifyXmlExit(open.map.hook, user, XML_EXIT_SCHEMA_TERMINATE_MAP, nullptr, map);
 }
 
 /// Texts of a type and of everything inside it get the character set.

@@ -2,13 +2,13 @@
 
 #include <string>
 
+#include "engine/exits/exit_call.h"
 #include "engine/functions/families.h"
-#include "engine/input/input_plan.h"
-#include "engine/output/output_plan.h"
 #include "engine/rules/frame.h"
 #include "engine/rules/places.h"
+#include "engine/types/input_plan.h"
+#include "engine/types/output_types.h"
 #include "engine/values/text_convert.h"
-#include "formats/calls/exit_param.h"
 
 namespace weft::engine {
 namespace {
@@ -49,25 +49,17 @@ struct OutsideSyntax {
     std::string start, end;
 };
 OutsideSyntax AskForSyntax(Run& run, Card& card, uint16_t type) {
-    if (!run.map.hook || !run.services) Abort(kMapOpNotSupported);
-    const Services::Session session(run, card, nullptr);
-    ServiceTable& table = *run.services->Table();
+    if (!run.map.hook) Abort(kMapOpNotSupported);
     std::string start(XML_EXIT_BUFFER_SIZE, '\0'), end(XML_EXIT_BUFFER_SIZE, '\0');
     uint32_t startLength = 0, endLength = 0;
-    table.wExitEntry = XML_EXIT_SYNTAX;
-    table.xml = {};
+    ExitCall exit(run, EXIT_CALL_XML);
+    ServiceTable& table = exit.About(card, XML_EXIT_SYNTAX);
     table.xml.wType = type;
     table.xml.lpStart = start.data();
     table.xml.lpEnd = end.data();
     table.xml.lpdwStartLength = &startLength;
     table.xml.lpdwEndLength = &endLength;
-    EXITPARAM parameters{};
-    parameters.dwSize = EXITPARAM_SIZE;
-    parameters.lpv = &table.wExitEntry;
-    parameters.lpInternal = &table;
-    run.services->NoteXmlExit(EXIT_CALL_XML);
-    run.map.hook(run.environment.Slots().user, EXIT_CALL_XML, nullptr, nullptr, &parameters);
-    run.Rethrow();
+    exit.Send();
     start.resize(std::min<size_t>(startLength, start.size()));
     end.resize(std::min<size_t>(endLength, end.size()));
     return {start, end};
@@ -85,7 +77,7 @@ std::string_view SyntaxText(Run& run, const OutputSyntax& syntax, const Value& v
 /// The object's data between its initiator and its terminator.
 std::string Packaged(Run& run, const Value& value, std::string_view data, const Charset& set) {
     const uint16_t type = TypeWithSyntax(run, value);
-    const OutputType& syntax = run.map.output->Type(type);
+    const OutputType& syntax = run.map.outputTypes->Type(type);
     const bool isOutside = syntax.input->outside;
     const OutsideSyntax outside = isOutside ? AskForSyntax(run, *value.card, type) : OutsideSyntax();
     std::string whole;

@@ -3,18 +3,12 @@
 #include <algorithm>
 
 #include "engine/input/outside_parser.h"
-#include "engine/output/output_plan.h"
 #include "engine/rules/value_forms.h"
 
 namespace weft::engine {
 namespace {
 
 constexpr size_t kLiteralReach = 1024;  // bytes that a literal with symbols may match
-
-const RowPlan* RowsFor(const Run& run, const Card& card) {
-    const bool hasRows = run.map.output && run.PassesRows() && !card.record.usesGetAndSet;
-    return hasRows ? &run.map.output->Rows() : nullptr;
-}
 
 }  // namespace
 
@@ -23,7 +17,8 @@ CardReader::CardReader(Run& owner, Card& readCard, LiteralsInForce& literalsInFo
       card(readCard),
       literals(literalsInForce),
       dateRules_(DateRulesOf(owner)),
-      rows_(RowsFor(owner, readCard)) {
+      takesFastWays_(owner.TakesFastWays()),
+      passesRows_(!owner.map.rows.empty() && owner.PassesRows() && !readCard.record.usesGetAndSet) {
     literals.BeginCard();
 }
 
@@ -66,7 +61,7 @@ Found CardReader::Read(const InputType& type, uint32_t at, const Context& contex
     }
     if (type.item) {
         ReadItem(inside, found);
-    } else if (!type.group->isFlat || IsTraced() || depth == kDeepest || !ReadFlat(inside, found)) {
+    } else if (!type.group->isFlat || !takesFastWays_ || depth == kDeepest || !ReadFlat(inside, found)) {
         ReadGroup(*this, inside, found);
     }
     literals.Restore(around);

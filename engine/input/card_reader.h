@@ -15,17 +15,14 @@
 #include <string_view>
 
 #include "engine/input/decisions.h"
-#include "engine/input/input_plan.h"
-#include "engine/input/literals_in_force.h"
 #include "engine/input/record_scan.h"
 #include "engine/run/run.h"
+#include "engine/types/input_plan.h"
+#include "engine/types/item_rules.h"
+#include "engine/types/literals_in_force.h"
 #include "engine/workspace/card.h"
 
 namespace weft::engine {
-
-using Fault = ObjectFault;
-
-class RowPlan;
 
 struct Found {
     const InputType* type = nullptr;  ///< for a partitioned type its partition; null: there is none here
@@ -215,7 +212,9 @@ class CardReader final : private SeparatorItems {
     RecordScan::Result records_;
     Decisions decisions_;
     const DateRules& dateRules_;
-    const RowPlan* const rows_;  // null: all items are recorded
+    RowUse RowsOf(const InputType& type) const { return passesRows_ ? run.map.rows[type.number] : RowUse::None; }
+
+    const bool takesFastWays_, passesRows_;
     struct Scan {
         const StopSet* stops = nullptr;
         uint32_t limit = 0, from = 0, to = 0;

@@ -5,8 +5,6 @@
 #include <array>
 
 #include "engine/input/card_reader.h"
-#include "engine/input/item_rules.h"
-#include "engine/output/row_plan.h"
 
 namespace weft::engine {
 
@@ -121,8 +119,8 @@ bool CardReader::IsRight(const InputType& type, bool padded, std::string_view va
 bool CardReader::RecordFlat(const FlatFields& fields, Found& found) {
     run.CountObjects(fields.found, isRestarting ? kRestarting : nullptr);
     found.isCertain |= fields.isIdentified;
-    found.isRow = depth > 1 && rows_ && rows_->IsRow(found.type->number);
-    if (found.isRow && rows_->IsRowOnly(found.type->number)) return true;
+    found.isRow = depth > 1 && RowsOf(*found.type) != RowUse::None;
+    if (found.isRow && RowsOf(*found.type) == RowUse::Only) return true;
     for (size_t i = 0; i < fields.count; ++i) {
         const FlatFields::Field& field = fields.wanted[i];
         card.objects.Add({.type = field.type->number,
@@ -138,9 +136,8 @@ bool CardReader::RecordFlat(const FlatFields& fields, Found& found) {
 /// Null when its records are not of the plainest kind.
 const RecordScan* CardReader::ScanOf(const InputType& type) {
     const bool isPlain = type.group && type.group->isFlat && type.partitions.empty() && !type.whole && !type.hasExit &&
-                         !type.emptyValue && !type.outside && type.terminator && rows_ && rows_->IsRow(type.number) &&
-                         rows_->IsRowOnly(type.number) && IsWanted(type) && type.group->delimiter &&
-                         type.group->place == DelimiterPlace::Infix;
+                         !type.emptyValue && !type.outside && type.terminator && RowsOf(type) == RowUse::Only &&
+                         IsWanted(type) && type.group->delimiter && type.group->place == DelimiterPlace::Infix;
     if (!isPlain) return nullptr;
     if (scan_.type == &type && scan_.stops == &literals.Stops()) return scan_.scan.IsUsable() ? &scan_.scan : nullptr;
     scan_ = {&type, &literals.Stops(), {}};
@@ -165,7 +162,7 @@ const RecordScan* CardReader::ScanOf(const InputType& type) {
 }
 
 uint32_t CardReader::ReadRun(const InputComponent& component, uint32_t& at, uint32_t most) {
-    if (limit != kNoLimit || isProbing || isRestarting || IsTraced() || !component.type) return 0;
+    if (limit != kNoLimit || isProbing || isRestarting || !takesFastWays_ || !component.type) return 0;
     const RecordScan* scan = ScanOf(*component.type);
     if (!scan) return 0;
     constexpr size_t kLook = 32 * 1024;

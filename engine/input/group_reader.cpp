@@ -49,6 +49,7 @@ class GroupReader {
                 ReadUnordered();
                 break;
         }
+        SkipRestOfSize();
         --r_.depth;
         r_.place = place_;
         if (!isRoot_ && !afterInitiator_ && End() == start_ && !EndsAt(start_)) now_.isAbandoned = true;
@@ -147,7 +148,7 @@ class GroupReader {
                 ++occurrences;
                 continue;
             }
-            if (occurrences >= component.minimum) {
+            if (IsOptional(index, occurrences)) {
                 if (r_.IsTraced()) {
                     const bool isPlain = group_.Is(InputGroup::Format::Plain);
                     TraceAt(isPlain ? TraceEvent::OptionalMissing : TraceEvent::OptionalWithoutContent, index,
@@ -164,7 +165,14 @@ class GroupReader {
             break;
         }
         if (index == restart_) restartCount_ = occurrences;
+        if (occurrences >= component.minimum) complete_ = std::max(complete_, index + 1);
+        isFull_ = most != 0 && occurrences >= most;
         return index + 1;
+    }
+
+    /// A component that once had its minimum needs no more when a restart comes back to it.
+    bool IsOptional(size_t index, uint32_t occurrences) const {
+        return occurrences >= group_.components[index].minimum || index < complete_;
     }
 
     /// What comes is like what was just found, nearly always.
@@ -238,9 +246,13 @@ class GroupReader {
         if (group_.skipsWhiteSpace) now_.at = r_.SkipWhiteSpace(group_, *type_.set, now_.at);
         r_.place = {static_cast<uint16_t>(index + 1), static_cast<uint16_t>(group_.components.size()), occurrences + 1};
         if (!TakeDelimiter()) return Outcome::Missing;
-        if (now_.size && !BeginSize()) return Outcome::Empty;
+        if (now_.size && !BeginSize()) {
+            if (!type.needsContent) return Outcome::Empty;
+            now_.isKnown = now_.isKnown || !context_.isTrial;  // its size was there
+            return Outcome::Missing;
+        }
 
-        const bool isOptional = occurrences >= component.minimum;
+        const bool isOptional = IsOptional(index, occurrences);
         if (IsEmptyPlace(component)) return ReadEmptyPlace(component, isOptional);
         if (r_.Decided(&component, now_.at) == kGaveWay) return Outcome::Missing;
 
@@ -282,7 +294,7 @@ class GroupReader {
         }
         if (!found.isClean) {
             wasUnclean_ = true;
-            const bool isOptional = occurrences >= component.minimum;
+            const bool isOptional = IsOptional(index, occurrences);
             const bool isNamed = wanted == Wanted::RightOrNamed || (wanted == Wanted::Right && r_.isRestarting);
             const bool isCertain = found.isCertain || (isNamed && found.isNamed);
             if (!isCertain && wanted != Wanted::AnyFault) return GiveUp(mark);
@@ -479,6 +491,19 @@ class GroupReader {
         return true;
     }
 
+    /// A size that the components did not use up holds data that are no component.
+    void SkipRestOfSize() {
+        if (now_.isAbandoned || !now_.isSized || now_.at >= r_.limit || r_.AtEnd(now_.at)) return;
+        if (!now_.isKnown && (type_.hasIdentifier || context_.isTrial)) {
+            now_.isAbandoned = true;
+            return;
+        }
+        const uint32_t end = r_.limit;
+        RecordForeign(group_.components.back(), now_.at, end - now_.at);
+        now_.isClean = false;
+        TakePlace(end);
+    }
+
     // -------------------------------------------------------------------------------------- what else could stand here
 
     /// An optional occurrence with a fault makes room for another component that is right at the same place, where the
@@ -552,7 +577,7 @@ class GroupReader {
     bool MustGoOn() {
         if ((restart_ == kNone && !group_.comment) || context_.isTrial || r_.isProbing || r_.AtEnd(End())) return false;
         if (type_.terminator) return !EndsAt(End());
-        return isRoot_ && !(r_.card.source.inBursts && r_.card.recordLimit != 0);
+        return isRoot_ && !isFull_;
     }
     uint32_t End() const { return now_.hasDelimiter ? now_.behind : now_.at; }
     /// Whether the group's terminator stands there.
@@ -570,7 +595,7 @@ class GroupReader {
         return restart_ != kNone && CanRestart() ? Restart() : kNone;
     }
 
-    bool CanRestart() { return !context_.isTrial && !r_.isProbing && !r_.AtEnd(now_.at); }
+    bool CanRestart() { return !context_.isTrial && !r_.isProbing && !r_.AtEnd(now_.at) && !EndsAt(now_.at); }
 
     /// Data that are no component: they become one invalid object of the restart component's type, up to where a
     /// component is right again. Returns that component.
@@ -578,9 +603,11 @@ class GroupReader {
         const InputComponent& component = group_.components[restart_];
         const uint32_t begin = now_.at;
         r_.Trace(TraceEvent::RestartBegins, *component.type, begin);
-        const ObjectRef foreign = RecordForeign(component, begin, 1);
+        // The delimiter behind an empty place belongs to what follows.
+        const uint32_t length = IsPlaceWithoutData() ? 0 : 1;
+        const ObjectRef foreign = RecordForeign(component, begin, length);
         r_.run.CallStatus(kRestarting);
-        TakePlace(begin + 1);
+        TakePlace(begin + length);
         const size_t next = FindComponent();
 
         Object object = r_.card.objects.Get(foreign);
@@ -592,6 +619,12 @@ class GroupReader {
         now_.isClean = false;
         resumeWith_ = next == restart_ ? restartCount_ : 0;
         return next;
+    }
+
+    bool IsPlaceWithoutData() {
+        const bool isPlace =
+            IsDelimited() && group_.place == DelimiterPlace::Infix && (now_.hasDelimiter || !now_.isBegun);
+        return isPlace && DelimiterAt(now_.at).has_value();
     }
 
     /// Moves to the first place where a component from the restart component on is right, or the group can end.
@@ -725,6 +758,8 @@ class GroupReader {
     size_t restart_ = kNone;     // the last restart component that was reached
     uint32_t restartCount_ = 0;  // its occurrences
     uint32_t resumeWith_ = 0;    // occurrences of the component that a restart goes on with
+    size_t complete_ = 0;        // the components before this one had their minimum
+    bool isFull_ = false;        // the component that was read last had its maximum
 };
 
 }  // namespace

@@ -4,7 +4,6 @@
 #include <memory>
 
 #include "engine/input/card_reader.h"
-#include "engine/input/item_rules.h"
 #include "engine/values/charset_reader.h"
 #include "engine/values/literal_text.h"
 #include "engine/values/packed_numbers.h"
@@ -160,21 +159,6 @@ uint32_t CardReader::ScanCharacters(const StopSet& stops, const Charset& set, ui
 }
 
 // -------------------------------------------------------------------------------------------------------------- values
-
-std::string_view WithoutPads(const InputItem& item, std::string_view data) {
-    const std::string& pad = item.pad.text;
-    const size_t least = item.pad.isZero ? std::max<size_t>(item.minBytes, pad.size()) : 0;
-    std::string_view value = data;
-    size_t pads = 0;
-    for (; value.size() >= least + pad.size(); ++pads) {
-        if (item.pad.left ? !value.starts_with(pad) : !value.ends_with(pad)) break;
-        item.pad.left ? value.remove_prefix(pad.size()) : value.remove_suffix(pad.size());
-    }
-    if (value.empty() || value.size() >= item.minBytes) return value;
-    const size_t missing = (item.minBytes - value.size() + pad.size() - 1) / pad.size();
-    const size_t back = std::min(missing, pads) * pad.size();
-    return data.substr(item.pad.left ? data.size() - value.size() - back : 0, value.size() + back);
-}
 
 void CardReader::ReadItem(const Context& context, Found& found) {
     const InputType& type = *found.type;
@@ -355,24 +339,6 @@ bool CardReader::IsInRange(const InputItem& item, const Charset& set, const Inpu
     const auto isInside = [](int order, bool excluded) { return excluded ? order > 0 : order >= 0; };
     return (!range.low.given || isInside(compare(range.low), range.low.excluded)) &&
            (!range.high.given || isInside(-compare(range.high), range.high.excluded));
-}
-
-bool FitsCharacters(const TextState& state, const InputRestriction& restriction, const Charset& set,
-                    std::string_view value) {
-    if (restriction.sets) {
-        std::u16string text;
-        return DecodeText(state, set, value, text) && restriction.sets->Fit(text);
-    }
-    constexpr uint8_t kMayBegin = 1, kMayFollow = 2;
-    const ByteView table = restriction.characters->table;
-    uint8_t wanted = kMayBegin;
-    for (CharacterReader reader(set, value); !reader.AtEnd(); wanted = kMayFollow) {
-        reader.Next();
-        const std::string_view bytes = reader.Bytes();
-        const char32_t character = set.form == CharForm::Byte ? static_cast<uint8_t>(bytes[0]) : reader.CodePoint();
-        if (character >= table.size() || !(table[character] & wanted)) return false;
-    }
-    return true;
 }
 
 /// Characters that stand for others, as "&amp;" does.

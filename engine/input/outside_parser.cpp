@@ -6,16 +6,15 @@
 #include <utility>
 #include <vector>
 
+#include "engine/exits/exit_call.h"
 #include "engine/rules/rules.h"
 #include "formats/calls/card_info.h"
-#include "formats/calls/exit_param.h"
 #include "formats/calls/service_table.h"
-#include "host/blocks.h"
 
 namespace weft::engine {
 namespace {
 
-constexpr size_t kSpareRoom = 256;  // behind texts that exits may change
+constexpr size_t kSpareRoom = 256;  // behind the schema, which exits may change
 
 /// Takes the objects that the exit reports: first the root, then what lies in it, each closed before the one around it.
 class OutsideObjects final : public ObjectReceiver {
@@ -157,12 +156,12 @@ ExitKind KindOf(const CardReader& reader, const InputType& type) {
                     : ExitKind{EXIT_CALL_XML, XML_EXIT_VALIDATE};
 }
 
-void TellMessage(CardReader& reader, const InputType& type, const EXITPARAM& answer, const Block& message) {
+void TellMessage(CardReader& reader, const InputType& type, ExitCall& exit) {
+    const EXITPARAM& answer = exit.Parameters();
     if (answer.nReturn == 0 || !reader.IsTraced()) return;
     TraceFacts facts = reader.Facts(type, 0, 0);
-    facts.found = message && answer.dwFromLen != 0
-                      ? std::string_view(message.As<char>(), std::min<size_t>(answer.dwFromLen, message.Size()))
-                      : std::string_view(answer.szErrMsg, strnlen(answer.szErrMsg, sizeof answer.szErrMsg));
+    facts.found = exit.Answer();
+    if (facts.found.empty()) facts.found = {answer.szErrMsg, strnlen(answer.szErrMsg, sizeof answer.szErrMsg)};
     reader.run.trace.Write(TraceEvent::OutsideParserError, facts);
 }
 
@@ -170,37 +169,19 @@ void TellMessage(CardReader& reader, const InputType& type, const EXITPARAM& ans
 int32_t AskExit(CardReader& reader, const InputType& type, const ExitKind& kind, uint32_t at, std::string data,
                 ObjectReceiver* objects) {
     Run& run = reader.run;
-    if (!run.map.hook) {
-        run.CallStatus("Exit not implemented");
-        return -1;
-    }
-    data.resize(data.size() + kSpareRoom);
+    ExitCall exit(run, kind.callType);
+    if (!exit.IsPossible()) return -1;
+    exit.SetData(std::move(data));
     std::string schema = reader.card.source.metadataLocation;
     schema.resize(schema.size() + kSpareRoom);
     std::string path = run.map.path;
-
-    ServiceTable& table = *run.services->Table();
-    table.wExitEntry = kind.entry;
+    exit.Parameters().lpszMapDirectory = path.data();
+    ServiceTable& table = exit.About(reader.card, kind.entry, objects);
     table.validation = {schema.data(), at, reader.card.index, run.texts.native, 1};
-    EXITPARAM parameters{};
-    parameters.dwSize = EXITPARAM_SIZE;
-    parameters.dwToLen = static_cast<uint32_t>(data.size());
-    parameters.lpv = &table.wExitEntry;
-    parameters.lpDataToApp = data.data();
-    parameters.lpInternal = &table;
-    parameters.lpszMapDirectory = path.data();
-    parameters.wCardNum = reader.card.number;
-
-    run.services->NoteXmlExit(kind.callType);
-    {
-        const Services::Session session(run, reader.card, objects);
-        run.map.hook(run.environment.Slots().user, kind.callType, nullptr, nullptr, &parameters);
-    }
-    const Block message = Block::Adopt(parameters.lpDataFromApp);
-    run.Rethrow();
+    exit.Send();
     reader.card.data.File().ForgetPosition();
-    TellMessage(reader, type, parameters, message);
-    return parameters.nReturn;
+    TellMessage(reader, type, exit);
+    return exit.Parameters().nReturn;
 }
 
 }  // namespace

@@ -11,7 +11,7 @@
 #include <string_view>
 #include <vector>
 
-#include "engine/input/input_plan.h"
+#include "engine/types/input_plan.h"
 
 namespace weft::engine {
 

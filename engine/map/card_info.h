@@ -5,7 +5,7 @@
 #include <span>
 #include <vector>
 
-#include "engine/workspace/card_source.h"
+#include "engine/base/card_source.h"
 #include "formats/calls/card_info.h"
 #include "formats/compiled_map_reader.h"
 

@@ -12,17 +12,25 @@
 #include <string>
 #include <vector>
 
-#include "engine/run/settings.h"
-#include "engine/workspace/card_source.h"
+#include "engine/base/card_source.h"
+#include "engine/base/settings.h"
 #include "formats/calls/debug_session.h"
 #include "formats/calls/map_environment.h"
 #include "formats/compiled_map_reader.h"
 
 namespace weft::engine {
 
-class InputPlan;   // engine/input: types as the validator needs them
-class RulePlan;    // engine/rules: rules as trees, references resolved to steps
-class OutputPlan;  // engine/output: item programs and presentations as the builder needs them
+class RulePlan;     // engine/rules: rules as trees, references resolved to steps
+class InputPlan;    // engine/types: types as the validator needs them
+class OutputTypes;  // engine/types: types as the builder needs them
+class OutputPlan;   // engine/output: item programs, and which short ways they may take
+
+/// What is recorded of an input card's objects of a type that is a plain record; see engine/output/row_plan.h.
+enum class RowUse : uint8_t {
+    None,  ///< the object with all in it
+    Also,  ///< the record is marked as a row: its parts are there for those who look for them
+    Only,  ///< the row alone, as nobody asks for its parts
+};
 
 class LoadedMap {
   public:
@@ -32,7 +40,9 @@ class LoadedMap {
 
     std::shared_ptr<const RulePlan> rules;
     std::shared_ptr<const InputPlan> input;
+    std::shared_ptr<const OutputTypes> outputTypes;
     std::shared_ptr<const OutputPlan> output;
+    std::vector<RowUse> rows;  ///< by type; empty in tests without an output plan
 
     /// Asks every stage for its plan, in the order above. A stage's own test may set only the plans that it needs.
     void MakePlans();
@@ -40,7 +50,7 @@ class LoadedMap {
     std::string path;
     MessageCallback callback = nullptr;
     ExitHook hook = nullptr;
-    uint32_t number = 0;              ///< names the map in DatabaseKey; 0 for a map that nobody looks up
+    uint32_t number = 0;  ///< names the map in DatabaseKey; 0 for a map that nobody looks up
     /// A run has found that work files can be written.
     std::shared_ptr<std::atomic<bool>> hasWorkFolder = std::make_shared<std::atomic<bool>>(false);
     RunSettings settings;             ///< for runs that bring none
@@ -58,12 +68,16 @@ class LoadedMap {
 // Defined by the stages. Each gets the map with the plans of those before it; it may keep pointers into map.file.
 std::shared_ptr<const RulePlan> PlanRules(const LoadedMap& map);
 std::shared_ptr<const InputPlan> PlanInput(const LoadedMap& map);
+std::shared_ptr<const OutputTypes> PlanOutputTypes(const LoadedMap& map);
 std::shared_ptr<const OutputPlan> PlanOutput(const LoadedMap& map);
+std::vector<RowUse> FindRows(const LoadedMap& map);
 
 inline void LoadedMap::MakePlans() {
     rules = PlanRules(*this);
     input = PlanInput(*this);
+    outputTypes = PlanOutputTypes(*this);
     output = PlanOutput(*this);
+    rows = FindRows(*this);
 }
 
 }  // namespace weft::engine

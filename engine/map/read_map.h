@@ -4,7 +4,7 @@
 
 #include <string>
 
-#include "engine/run/environment.h"
+#include "engine/base/environment.h"
 #include "formats/compiled_map_reader.h"
 
 namespace weft::engine {

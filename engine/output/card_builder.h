@@ -14,10 +14,10 @@
 #include <string_view>
 #include <vector>
 
-#include "engine/input/literals_in_force.h"
 #include "engine/output/output_plan.h"
 #include "engine/rules/rules.h"
 #include "engine/run/run.h"
+#include "engine/types/literals_in_force.h"
 #include "engine/workspace/card.h"
 
 namespace weft::engine {
@@ -159,6 +159,9 @@ class CardBuilder {
     bool PlaceGroupText(const OutputType& type, const Value& value);
     bool CopyGroup(const OutputType& type, const OpenGroup* around, Card& from, ObjectRef original);
     bool CopyObject(uint16_t type, const OpenGroup* around, Card& from, const Original& original);
+    static bool StandsEmpty(const Object& original);
+    static bool HasSyntax(const OutputType& type);
+    bool PlaceWithoutValue(const OutputType& type, const OpenGroup* around);
     void CopyParts(OpenGroup& group, Card& from, size_t next);
     void FindParts(Card& from, ObjectRef whole);
     void OrderParts(const InputGroup& group, size_t first);

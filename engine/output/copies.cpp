@@ -34,6 +34,7 @@ bool CardBuilder::PlaceGroupText(const OutputType& type, const Value& value) {
 
 bool CardBuilder::CopyGroup(const OutputType& type, const OpenGroup* around, Card& from, ObjectRef original) {
     OpenGroup group = Open(type, around);
+    if (StandsEmpty(from.objects.Get(original)) && HasSyntax(type)) Append({});
     const size_t first = originals_.size();
     FindParts(from, original);
     const InputType& source = *plan_.Type(from.objects.Get(original).type).input;
@@ -49,7 +50,30 @@ bool CardBuilder::CopyObject(uint16_t number, const OpenGroup* around, Card& fro
     if (!type.item) return CopyGroup(type, around, from, original.object);
     const Arena::Scope texts(run_.arena);
     const Value value = ReadObject(run_, from, original.object);
-    return !value.IsNone() && PlaceItem(type, around, value);
+    if (!value.IsNone()) return PlaceItem(type, around, value);
+    return StandsEmpty(from.objects.Get(original.object)) && HasSyntax(type) && PlaceWithoutValue(type, around);
+}
+
+/// Whether an object was recorded for the syntax around it alone: a blank line is a line.
+bool CardBuilder::StandsEmpty(const Object& original) {
+    return original.length == 0 && !original.IsOnlyPlace() && !original.IsInvalid();
+}
+
+bool CardBuilder::HasSyntax(const OutputType& type) {
+    return !type.input->outside &&
+           (type.initiator.IsGiven() || type.terminator.IsGiven() || (type.item && !type.item->emptyValue.empty()));
+}
+
+bool CardBuilder::PlaceWithoutValue(const OutputType& type, const OpenGroup* around) {
+    const OutputItem& item = *type.item;
+    const uint16_t known = KnownAs(type);
+    const bool isNamed = !item.emptyValue.empty();
+    if (!isNamed || item.emptyHasInitiator) Append(TextOf(type.initiator));
+    Append(isNamed ? item.emptyValue : FormOf(type, around && around->type.isFixed).absent);
+    const uint32_t end = card_.data.Written();
+    if (!isNamed) Append(TextOf(type.terminator));
+    Record(known, end, 0);
+    return true;
 }
 
 /// Gives every component the parts that are of its type, in their order.

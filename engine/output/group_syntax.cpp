@@ -230,7 +230,7 @@ uint16_t CardBuilder::KnownAs(const OutputType& type) {
 }
 
 bool CardBuilder::IsRecorded(const InputType& type) const {
-    return plan_.Type(type.number).isRecorded || (type.isRecordedForAudit && run_.settings.auditLogOpen) ||
+    return plan_.IsRecorded(type.number) || (type.isRecordedForAudit && run_.settings.auditLogOpen) ||
            (recordsAll_ && (type.isRecorded || open_.empty()));
 }
 

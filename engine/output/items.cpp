@@ -3,9 +3,9 @@
 #include <algorithm>
 #include <cstring>
 
-#include "engine/input/item_rules.h"
 #include "engine/output/card_builder.h"
 #include "engine/rules/value_forms.h"
+#include "engine/types/item_rules.h"
 #include "engine/values/literal_text.h"
 #include "engine/values/text_convert.h"
 #include "formats/character_pairs.h"

@@ -11,58 +11,12 @@
 #include <string>
 #include <vector>
 
-#include "engine/input/input_plan.h"
 #include "engine/map/loaded_map.h"
 #include "engine/output/row_plan.h"
-#include "engine/output/slices.h"
+#include "engine/output/slice_plan.h"
+#include "engine/types/output_types.h"
 
 namespace weft::engine {
-
-/// An initiator, terminator or delimiter as it is written.
-struct OutputSyntax {
-    std::string text;   ///< of a variable one: what stands while its item has no value
-    uint16_t item = 0;  ///< the syntax item that gives the value; 0: the text is fixed
-
-    bool IsGiven() const { return item != 0 || !text.empty(); }
-};
-
-struct OutputItem {
-    struct Form {
-        NumberFormat number;  ///< these two: of such items
-        DateItem date;
-        std::string padText;  ///< of texts; empty: not padded
-        size_t padLength = 0;
-        bool padsCharacters = false;  ///< padLength counts characters, else bytes
-        std::string absent;           ///< what holds the place of a required value that there is not
-
-        /// In what padLength counts.
-        size_t LengthOf(const Charset& set, std::string_view text) const;
-        /// Adds as many whole pads as fit.
-        void Pad(const Charset& set, bool onTheLeft, std::string& text) const;
-    };
-
-    const InputItem* input = nullptr;
-    Form form;
-    std::unique_ptr<Form> outsideFixedGroups;  ///< when the item is padded in those only
-    std::string emptyValue;                    ///< stands for an absent value, without a terminator; may be empty
-    bool emptyHasInitiator = false;
-
-    const Form& FormIn(bool isFixedGroup) const {
-        return isFixedGroup || !outsideFixedGroups ? form : *outsideFixedGroups;
-    }
-};
-
-struct OutputType {
-    enum class Delimited : uint8_t { No, Before, Between, Behind };
-
-    const InputType* input = nullptr;
-    OutputSyntax initiator, terminator, delimiter;
-    Delimited delimited = Delimited::No;  ///< where delimiters stand to the components
-    bool isExplicit = false;              ///< ... also to those that are missing
-    bool isFixed = false;
-    std::unique_ptr<OutputItem> item;  ///< null for a group
-    bool isRecorded = false;           ///< rules ask for objects of the type in output cards
-};
 
 /// What a program says about one component of a group, or about the card's own object.
 struct OutputPart {
@@ -122,20 +76,22 @@ class OutputPlan {
   public:
     explicit OutputPlan(const LoadedMap& map);
 
-    const OutputType& Type(uint16_t number) const { return types_[number]; }
+    const OutputType& Type(uint16_t number) const { return types_.Type(number); }
+    /// Whether rules ask for objects of the type in output cards.
+    bool IsRecorded(uint16_t type) const { return isRecorded_[type]; }
     /// Of an output card of any map, by its number in the card table. It occurs once.
     const OutputPart& Card(uint16_t index) const { return cards_[index]; }
     const RowPlan& Rows() const { return *rows_; }
     const SlicePlan& Slices() const { return *slices_; }
     /// Whether a release character can be needed anywhere.
-    bool HasReleases() const { return hasReleases_; }
+    bool HasReleases() const { return types_.HasReleases(); }
 
   private:
-    std::vector<OutputType> types_;
+    const OutputTypes& types_;
+    std::vector<bool> isRecorded_;  // by type
     std::vector<OutputPart> cards_;
     std::unique_ptr<const RowPlan> rows_;
     std::unique_ptr<const SlicePlan> slices_;
-    bool hasReleases_ = false;
 };
 
 /// Reads the program of an output card. Throws MapLoadError when its instructions make no sense together.

@@ -6,9 +6,8 @@
 
 #include <cstring>
 
+#include "engine/exits/exit_call.h"
 #include "engine/output/card_builder.h"
-#include "formats/calls/exit_param.h"
-#include "formats/calls/service_table.h"
 
 namespace weft::engine {
 
@@ -25,9 +24,8 @@ void CardBuilder::AskOutside(const OutputType& type, uint16_t entry, std::string
     }
     auto valueLength = static_cast<uint32_t>(value.size());
 
-    ServiceTable& table = *run_.services->Table();
-    table.wExitEntry = entry;
-    table.xml = {};
+    ExitCall exit(run_, EXIT_CALL_XML);
+    ServiceTable& table = exit.About(card_, entry);
     table.xml.wType = type.input->number;
     table.xml.lpStart = entry == XML_EXIT_GROUP_END ? nullptr : texts.start.data();
     table.xml.lpEnd = entry == XML_EXIT_GROUP_START ? nullptr : texts.end.data();
@@ -38,18 +36,7 @@ void CardBuilder::AskOutside(const OutputType& type, uint16_t entry, std::string
     table.xml.lpdwItemLength = &valueLength;
     table.xml.lpdwEscapedLength = &texts.escapedLength;
     table.xml.lpdwTakenBack = &texts.takenBack;
-    EXITPARAM parameters{};
-    parameters.dwSize = EXITPARAM_SIZE;
-    parameters.lpv = &table.wExitEntry;
-    parameters.lpInternal = &table;
-    parameters.wCardNum = card_.number;
-
-    run_.services->NoteXmlExit(EXIT_CALL_XML);
-    {
-        const Services::Session session(run_, card_, nullptr);
-        run_.map.hook(run_.environment.Slots().user, EXIT_CALL_XML, nullptr, nullptr, &parameters);
-    }
-    run_.Rethrow();
+    exit.Send();
     texts.startLength = std::min<uint32_t>(texts.startLength, XML_EXIT_BUFFER_SIZE);
     texts.endLength = std::min<uint32_t>(texts.endLength, XML_EXIT_BUFFER_SIZE);
     texts.escapedLength = std::min(texts.escapedLength, static_cast<uint32_t>(texts.escaped.size()));

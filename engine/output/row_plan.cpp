@@ -2,8 +2,8 @@
 
 #include <algorithm>
 
-#include "engine/input/item_rules.h"
 #include "engine/output/output_plan.h"
+#include "engine/types/item_rules.h"
 #include "engine/values/byte_edges.h"
 
 namespace weft::engine {
@@ -133,9 +133,9 @@ class RowMapFinder {
     }
 
     /// Objects of the type are written with fixed syntax, and nobody asks for them afterwards.
-    static bool IsPlain(const OutputType& type) {
-        return type.initiator.item == 0 && type.terminator.item == 0 && !type.isRecorded && !type.input->outside &&
-               !type.input->whole && type.input->partitions.empty();
+    bool IsPlain(const OutputType& type) const {
+        return type.initiator.item == 0 && type.terminator.item == 0 && !output_.IsRecorded(type.input->number) &&
+               !type.input->outside && !type.input->whole && type.input->partitions.empty();
     }
 
     bool AddItem(uint16_t number, const OutputPart& part, RowMap& map) const {
@@ -279,8 +279,12 @@ RowPlan::RowPlan(const LoadedMap& map, const OutputPlan& output) : uses_(map.inp
         if (const Rule* rule = map.rules->Find(component.rule)) use.AddRule(*rule);
     for (size_t i = 0; i < uses_.size(); ++i) {
         const InputType& type = map.input->Type(static_cast<uint16_t>(i));
-        if (RowForm::Has(type)) uses_[i] = use.IsAsked(type) ? Use::Rows : Use::RowsOnly;
+        if (RowForm::Has(type)) uses_[i] = use.IsAsked(type) ? RowUse::Also : RowUse::Only;
     }
+}
+
+std::vector<RowUse> FindRows(const LoadedMap& map) {
+    return map.output->Rows().Uses();
 }
 
 }  // namespace weft::engine

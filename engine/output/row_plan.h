@@ -14,10 +14,10 @@
 #include <string_view>
 #include <vector>
 
-#include "engine/input/input_plan.h"
 #include "engine/output/field_program.h"
 #include "engine/rules/frame.h"
 #include "engine/rules/plan.h"
+#include "engine/types/input_plan.h"
 #include "engine/values/byte_edges.h"
 
 namespace weft::engine {
@@ -125,16 +125,12 @@ class RowPlan {
 
     /// Null for a map that does anything else.
     const RowMap* Find(uint16_t map) const { return maps_[map].type ? &maps_[map] : nullptr; }
-    /// Whether objects of the type can be rows.
-    bool IsRow(uint16_t type) const { return uses_[type] != Use::Objects; }
-    /// ... and nobody asks for their parts then.
-    bool IsRowOnly(uint16_t type) const { return uses_[type] == Use::RowsOnly; }
+    /// Of input cards, by type.
+    const std::vector<RowUse>& Uses() const { return uses_; }
 
   private:
-    enum class Use : uint8_t { Objects, Rows, RowsOnly };
-
     std::vector<RowMap> maps_;
-    std::vector<Use> uses_;  // by type
+    std::vector<RowUse> uses_;
 };
 
 }  // namespace weft::engine

@@ -354,12 +354,11 @@ bool CardBuilder::WriteField(const RowItem& item, const Scope& called, RowWork& 
 
 /// For maps that want objects all the same: each row that came without its items gets them, in a card of its own.
 void OutputState::RecordParts(Scope& called) {
-    const RowPlan& rows = run_.map.output->Rows();
     for (size_t i = 0; i < called.inputs.size(); ++i) {
         CardBinding& binding = called.inputs[i];
         if (!binding.card || !binding.object) continue;
         const Object row = binding.card->objects.Get(binding.object);
-        if (!row.flags.Has(ObjectFlag::Row) || !rows.IsRowOnly(row.type)) continue;
+        if (!row.flags.Has(ObjectFlag::Row) || run_.map.rows[row.type] != RowUse::Only) continue;
 
         const InputGroup& group = *run_.map.input->Type(row.type).group;
         std::string copy;

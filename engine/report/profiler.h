@@ -13,8 +13,8 @@
 #include <string>
 #include <vector>
 
-#include "engine/run/environment.h"
-#include "engine/run/settings.h"
+#include "engine/base/environment.h"
+#include "engine/base/settings.h"
 
 namespace weft::engine {
 

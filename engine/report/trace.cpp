@@ -3,9 +3,10 @@
 #include <array>
 #include <cstdio>
 
+#include "engine/map/loaded_map.h"
 #include "engine/report/shown_text.h"
 #include "engine/report/trace_events.h"
-#include "engine/run/run.h"
+#include "engine/workspace/card.h"
 #include "host/clock.h"
 
 namespace weft::engine {
@@ -34,30 +35,30 @@ bool IsOutcome(TraceEvent event) {
     return IsCardLine(event) || (event >= TraceEvent::InputTypeInError && event <= TraceEvent::InputMissing);
 }
 
-void AppendExcerpt(std::string& out, Run& run, const TraceFacts& facts) {
+void AppendExcerpt(std::string& out, const Trace::Source& source, const TraceFacts& facts) {
     if (!facts.card) return;
-    const Arena::Scope scope(run.arena);
+    const Arena::Scope scope(source.arena);
     const uint32_t wanted = facts.length == 0 ? kShownBytes : std::min(facts.length, kShownBytes);
-    const std::string_view data = facts.card->data.Peek(facts.offset, wanted, run.arena);
+    const std::string_view data = facts.card->data.Peek(facts.offset, wanted, source.arena);
     if (data.empty()) {
         out += "(end of data)";
         return;
     }
-    AppendShownData(out, data, run.map.file.Types()[facts.type].item.format.Has(ItemFormat::Syntax));
+    AppendShownData(out, data, source.map.file.Types()[facts.type].item.format.Has(ItemFormat::Syntax));
     if (facts.length > kShownBytes) out += "...";
 }
 
-void AppendValue(std::string& out, char name, Run& run, const TraceFacts& facts) {
+void AppendValue(std::string& out, char name, const Trace::Source& source, const TraceFacts& facts) {
     switch (name) {
         case 'O':
             out += std::to_string(facts.offset);
             return;
         case 'D':
-            return AppendExcerpt(out, run, facts);
+            return AppendExcerpt(out, source, facts);
         case 'T':
             return AppendFormat(out, "%04X", unsigned{facts.type});
         case 'N':
-            out += run.map.file.TypeName(facts.type);
+            out += source.map.file.TypeName(facts.type);
             return;
         case 'C':
             out += std::to_string(facts.component);
@@ -80,7 +81,8 @@ void AppendValue(std::string& out, char name, Run& run, const TraceFacts& facts)
     }
 }
 
-void AppendText(std::string& out, std::string_view text, uint16_t card, Run& run, const TraceFacts& facts) {
+void AppendText(std::string& out, std::string_view text, uint16_t card, const Trace::Source& source,
+                const TraceFacts& facts) {
     for (size_t at = 0; at < text.size();) {
         const size_t value = text.find('{', at);
         out += text.substr(at, value - at);
@@ -88,21 +90,21 @@ void AppendText(std::string& out, std::string_view text, uint16_t card, Run& run
         if (text[value + 1] == 'P') {
             out += std::to_string(card);
         } else {
-            AppendValue(out, text[value + 1], run, facts);
+            AppendValue(out, text[value + 1], source, facts);
         }
         at = value + 3;
     }
 }
 
 /// Where in the data and in the type tree the event happens.
-void AppendPlace(std::string& out, bool building, Run& run, const TraceFacts& facts) {
+void AppendPlace(std::string& out, bool building, const Trace::Source& source, const TraceFacts& facts) {
     const ObjectRef next = facts.card ? facts.card->objects.Upcoming() : ObjectRef{};
     if (building) {
         const CalendarTime now = LocalNow();
         AppendFormat(out, "\r\n%02d:%02d:%02d.%d  %s %d %d", now.hour, now.minute, now.second, now.millisecond,
                      kMonths[static_cast<size_t>(now.month - 1)], now.day, now.year);
         AppendFormat(out, "\r\n(Offset %u: Map Number %u (", facts.offset, unsigned{facts.map});
-        if (facts.map < run.map.file.Maps().size()) out += run.map.file.MapName(facts.map);
+        if (facts.map < source.map.file.Maps().size()) out += source.map.file.MapName(facts.map);
         AppendFormat(out, "), DI %04X%04X:)", next.Page(), unsigned{next.Index()});
         return;
     }
@@ -118,13 +120,13 @@ Trace::~Trace() {
 }
 
 bool Trace::InRange() const {
-    const TraceSettings& wanted = run_.settings.trace;
-    const uint32_t object = run_.status.dwObjectsFound;
+    const TraceSettings& wanted = source_.wanted;
+    const uint32_t object = source_.status.dwObjectsFound;
     return object >= wanted.firstObject && (wanted.lastObject == 0 || object <= wanted.lastObject);
 }
 
 void Trace::BeginCard(bool input, uint16_t number) {
-    const TraceSettings& wanted = run_.settings.trace;
+    const TraceSettings& wanted = source_.wanted;
     const bool on = !wanted.file.empty() && !failed_;
     building_ = !input;
     cardNumber_ = number;
@@ -141,15 +143,15 @@ void Trace::EndCard() {
 void Trace::Write(TraceEvent event, const TraceFacts& facts) {
     const bool details = building_ ? output_ : Input();
     if (!details && !(outcome_ && IsOutcome(event))) return;
-    if (details && !IsCardLine(event)) AppendPlace(text_, building_, run_, facts);
-    AppendText(text_, TraceText(event, facts), cardNumber_, run_, facts);
+    if (details && !IsCardLine(event)) AppendPlace(text_, building_, source_, facts);
+    AppendText(text_, TraceText(event, facts), cardNumber_, source_, facts);
     if (text_.size() >= kBufferSize) Flush();
 }
 
 void Trace::Flush() {
     if (failed_ || text_.empty()) return;
     if (!file_.IsOpen()) {
-        file_ = {run_.environment, run_.environment.OpenForWriting(run_.settings.trace.file, ENV_KIND_TRACE)};
+        file_ = {source_.environment, source_.environment.OpenForWriting(source_.wanted.file, ENV_KIND_TRACE)};
         failed_ = !file_.IsOpen();
     }
     if (!failed_ && !file_.WriteAt(written_, text_)) {
@@ -162,7 +164,7 @@ void Trace::Flush() {
 }
 
 void Trace::Close(RunCode error, bool halted) {
-    if (run_.settings.trace.file.empty() || !run_.settings.trace.IsOn()) return;
+    if (source_.wanted.file.empty() || !source_.wanted.IsOn()) return;
     if (halted) text_ += TraceText(TraceEvent::Halted, {});
     text_ += TraceText(TraceEvent::EndOfRun, {});
     // The request that failed is not known: zeros stand for its place and its size.

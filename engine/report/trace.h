@@ -12,13 +12,16 @@
 #include <string_view>
 #include <utility>
 
-#include "engine/run/environment.h"
+#include "engine/base/arena.h"
+#include "engine/base/environment.h"
+#include "engine/base/settings.h"
+#include "formats/calls/map_status.h"
 #include "formats/run_codes.h"
 
 namespace weft::engine {
 
 struct Card;
-class Run;
+class LoadedMap;
 
 /// Numbers that tools know; the names say when the event is written.
 enum class TraceEvent : uint8_t {
@@ -108,7 +111,16 @@ struct TraceFacts {
 
 class Trace {
   public:
-    explicit Trace(Run& run) : run_(run) {}
+    /// What a run lends its trace; `status` tells which object is being read.
+    struct Source {
+        const LoadedMap& map;
+        const TraceSettings& wanted;
+        const MAPSTATUS& status;
+        Environment& environment;
+        Arena& arena;
+    };
+
+    explicit Trace(const Source& source) : source_(source) {}
     ~Trace();
     Trace(const Trace&) = delete;
     Trace& operator=(const Trace&) = delete;
@@ -145,7 +157,7 @@ class Trace {
     bool InRange() const;
     void Flush();
 
-    Run& run_;
+    const Source source_;
     bool input_ = false;
     bool ranged_ = false;  // only some of the objects
     bool output_ = false;

@@ -5,79 +5,48 @@
 #include <cstring>
 #include <vector>
 
+#include "engine/exits/exit_call.h"
 #include "engine/rules/frame.h"
 #include "engine/rules/rule_functions.h"
 #include "engine/rules/state.h"
 #include "engine/values/text_convert.h"
-#include "formats/calls/exit_param.h"
-#include "host/blocks.h"
 
 namespace weft::engine {
 namespace {
 
 /// The run library puts its own command in front of a called map's data.
 constexpr size_t kRoomForCommand = 264;
-/// Behind the data, for the callee; EXITPARAM::dwToLen counts it.
-constexpr size_t kSpareRoom = 256;
+/// `front` blanks before the data.
+void SetData(ExitCall& exit, const Run& run, std::string_view data, size_t front = 0) {
+    std::string whole(front, static_cast<char>(run.texts.Set(run.texts.native).space));
+    exit.SetData(whole.append(data));
+}
 
-class ExternalCall {
-  public:
-    ExternalCall(Run& run, uint16_t type) : run_(run), state_(RulesOf(run)), type_(type) {
-        parameters_.dwSize = EXITPARAM_SIZE;
-    }
+/// A map that was called may have read the files that HANDLEIN handed to it.
+void ForgetFilePositions(Run& run) {
+    RulesOf(run).handleInUsed = 0;
+    run.handleInFile.ForgetPosition();
+    for (const std::unique_ptr<Card>& card : run.cards)
+        if (card) card->data.File().ForgetPosition();
+}
 
-    /// Without a hook nothing can be called; that is told to whoever watches the run.
-    bool IsPossible() const {
-        if (run_.map.hook) return true;
-        run_.CallStatus("Exit not implemented");
-        return false;
-    }
+void NoteFailure(Run& run, const EXITPARAM& answer) {
+    RuleState& state = RulesOf(run);
+    state.errorCode = answer.nReturn;
+    state.errorText.assign(answer.szErrMsg, strnlen(answer.szErrMsg, sizeof answer.szErrMsg));
+    ++state.failures;
+    run.CallStatus("Exit call failed");
+    run.CallStatus(state.errorText.c_str());
+}
 
-    /// `front` blanks, then the data, then room for the callee.
-    void SetData(std::string_view data, size_t front = 0) {
-        data_.assign(front, static_cast<char>(run_.texts.Set(run_.texts.native).space));
-        data_ += data;
-        parameters_.dwToLen = static_cast<uint32_t>(data_.size() + kSpareRoom);
-        data_.resize(data_.size() + kSpareRoom + 1);
-        parameters_.lpDataToApp = data_.data();
-    }
-    EXITPARAM& Parameters() { return parameters_; }
-
-    Value Send(const char* command, const char* dataName) {
-        const bool worked = run_.map.hook(run_.environment.Slots().user, type_, command, dataName, &parameters_) != 0;
-        const Block answer = Block::Adopt(parameters_.lpDataFromApp);
-        run_.Rethrow();
-        ForgetFilePositions();
-        if (!worked) NoteFailure();
-        if (!answer || parameters_.dwFromLen == 0) return {};
-        const size_t size = std::min<size_t>(parameters_.dwFromLen, answer.Size());
-        return MakeForeignText(run_, {answer.As<char>(), size});
-    }
-
-  private:
-    /// A map that was called may have read the files that HANDLEIN handed to it.
-    void ForgetFilePositions() {
-        state_.handleInUsed = 0;
-        run_.handleInFile.ForgetPosition();
-        for (const std::unique_ptr<Card>& card : run_.cards)
-            if (card) card->data.File().ForgetPosition();
-    }
-
-    void NoteFailure() {
-        const char* message = parameters_.szErrMsg;
-        state_.errorCode = parameters_.nReturn;
-        state_.errorText.assign(message, strnlen(message, sizeof parameters_.szErrMsg));
-        ++state_.failures;
-        run_.CallStatus("Exit call failed");
-        run_.CallStatus(state_.errorText.c_str());
-    }
-
-    Run& run_;
-    RuleState& state_;
-    const uint16_t type_;
-    EXITPARAM parameters_{};
-    std::string data_;
-};
+/// What comes back, as a text.
+Value Ask(Run& run, ExitCall& exit, const char* command, const char* dataName) {
+    const bool worked = exit.Send(command, dataName);
+    ForgetFilePositions(run);
+    if (!worked) NoteFailure(run, exit.Parameters());
+    const std::string_view answer = exit.Answer();
+    return answer.empty() ? Value() : MakeForeignText(run, answer);
+}
 
 struct ExternalFunction {
     Opcode code;
@@ -98,7 +67,7 @@ constexpr ExternalFunction kExternals[] = {
 /// A command, for some functions the name of the data, and the data.
 Value CallOutside(Call& call) {
     const ExternalFunction& function = *std::ranges::find(kExternals, call.Code(), &ExternalFunction::code);
-    ExternalCall outside(call.run, function.callType);
+    ExitCall outside(call.run, function.callType);
     if (!outside.IsPossible()) return {};
 
     const Value command = call.Argument(0);
@@ -115,15 +84,15 @@ Value CallOutside(Call& call) {
     const size_t front = isRun ? kRoomForCommand : 0;
     const size_t dataAt = function.hasDataName ? 2 : 1;
     if (const uint16_t entry = call.Node().number) {
-        outside.SetData(call.run.map.file.Text(Pool::Database, entry));
+        SetData(outside, call.run, call.run.map.file.Text(Pool::Database, entry));
     } else {
         const bool isOmitted = (isRun || isGet) && !call.IsWritten(dataAt);
         const Value data = isOmitted ? Value() : call.Argument(dataAt);
         if (data.IsNone() && !isRun && !isGet) return {};
         if (!data.IsNone() || isRun)
-            outside.SetData(data.IsNone() ? std::string() : OutsideText(call.run, data), front);
+            SetData(outside, call.run, data.IsNone() ? std::string() : OutsideText(call.run, data), front);
     }
-    return outside.Send(commandText.c_str(), function.hasDataName ? dataName.c_str() : nullptr);
+    return Ask(call.run, outside, commandText.c_str(), function.hasDataName ? dataName.c_str() : nullptr);
 }
 
 /// Arguments that are handed over as texts, each with its NUL, and as an array of pointers to them.
@@ -156,7 +125,7 @@ class TextArguments {
 
 /// library->function(...)
 Value CallLibrary(Call& call) {
-    ExternalCall outside(call.run, EXIT_CALL_FUNCTION_LIBRARY);
+    ExitCall outside(call.run, EXIT_CALL_FUNCTION_LIBRARY);
     if (!outside.IsPossible()) return {};
     const std::string& name = call.Node().literal->text;
     const size_t arrow = std::min(name.find_first_of("->"), name.size());
@@ -164,36 +133,32 @@ Value CallLibrary(Call& call) {
     TextArguments arguments(call);
     outside.SetData(arguments.Joined());
     outside.Parameters().lpv = arguments.Pointers();
-    return outside.Send(name.substr(0, arrow).c_str(), name.substr(function).c_str());
+    return Ask(call.run, outside, name.substr(0, arrow).c_str(), name.substr(function).c_str());
 }
 
 /// Class, method, and up to two texts for it.
 Value CallJava(Call& call) {
-    ExternalCall outside(call.run, EXIT_CALL_JAVA);
+    ExitCall outside(call.run, EXIT_CALL_JAVA);
     if (!outside.IsPossible()) return {};
     TextArguments arguments(call);
     if (!arguments.IsGiven(0) || !arguments.IsGiven(1)) return {};
     outside.Parameters().lpv = arguments.Pointers();
-    return outside.Send(arguments.Pointers()[0], arguments.Pointers()[1]);
+    return Ask(call.run, outside, arguments.Pointers()[0], arguments.Pointers()[1]);
 }
 
 /// What the parser of an XML card has to say about the card's errors.
 Value XmlErrorText(Call& call) {
     Run& run = call.run;
     const int64_t number = call.WholeArgument(0).value_or(0);
-    ExternalCall outside(run, EXIT_CALL_XML);
+    ExitCall outside(run, EXIT_CALL_XML);
     if (number < 1 || number > run.map.InputCount() || !outside.IsPossible()) return {};
     Card* card = run.cards[run.map.file.Maps()[0].firstInput + number - 1].get();
     if (!card) return {};
 
-    const Services::Session session(run, *card, nullptr);
-    ServiceTable& table = *run.services->Table();
-    table.wExitEntry = run.services->CalledSchemaExits() ? XML_EXIT_SCHEMA_ERROR_TEXT : XML_EXIT_ERROR_TEXT;
-    table.xml = {};
+    const bool bySchema = ServicesOf(run).CalledSchemaExits();
+    ServiceTable& table = outside.About(*card, bySchema ? XML_EXIT_SCHEMA_ERROR_TEXT : XML_EXIT_ERROR_TEXT);
     table.xml.wType = static_cast<uint16_t>(number);
-    outside.Parameters().lpv = &table.wExitEntry;
-    outside.Parameters().lpInternal = &table;
-    return outside.Send(nullptr, nullptr);
+    return Ask(run, outside, nullptr, nullptr);
 }
 
 constexpr FunctionEntry kFunctions[] = {

@@ -1,6 +1,6 @@
 #include "engine/rules/places.h"
 
-#include "engine/input/input_plan.h"
+#include "engine/types/input_plan.h"
 #include "engine/workspace/card.h"
 
 namespace weft::engine {

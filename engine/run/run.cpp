@@ -23,11 +23,6 @@ size_t ThreadsOf() {
     return text ? std::strtoul(text, nullptr, 10) : 1;
 }
 
-bool MayPassRows(const RunSettings& settings) {
-    const bool isWatched = settings.trace.input || settings.trace.rules || settings.auditLogOpen;
-    return !isWatched && !settings.keepsWorkFiles;
-}
-
 }  // namespace
 
 Run::Run(const LoadedMap& loadedMap, MapEnvironment& slots, RunSettings runSettings, RunOwner owner)
@@ -36,11 +31,11 @@ Run::Run(const LoadedMap& loadedMap, MapEnvironment& slots, RunSettings runSetti
       threads(settings.isPart ? 1 : ThreadsOf()),
       instance(owner.instance),
       environment(slots),
-      services(owner.services ? std::move(owner.services) : std::make_shared<Services>(owner.instance)),
+      services(std::move(owner.services)),
       pages(MakePages(map, settings)),
       cards(map.sources.size()),
       sources(map.sources),
-      passesRows_(MayPassRows(settings)) {
+      isTraced_(settings.trace.input || settings.trace.rules) {
     texts.native = map.NativeCharset();
     texts.substituteCharacters = settings.substituteCharacters.value_or(map.file.Options().byCPSubstitute != 0);
     status.nInputCards = map.InputCount();

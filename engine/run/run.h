@@ -25,15 +25,14 @@
 #include <utility>
 #include <vector>
 
+#include "engine/base/abort.h"
+#include "engine/base/arena.h"
+#include "engine/base/environment.h"
+#include "engine/base/settings.h"
 #include "engine/engine.h"
 #include "engine/map/loaded_map.h"
 #include "engine/report/profiler.h"
 #include "engine/report/trace.h"
-#include "engine/run/abort.h"
-#include "engine/run/arena.h"
-#include "engine/run/environment.h"
-#include "engine/run/services.h"
-#include "engine/run/settings.h"
 #include "engine/values/charset.h"
 #include "engine/workspace/card.h"
 #include "engine/workspace/page_pool.h"
@@ -49,6 +48,7 @@ class RuleState;
 class FunctionState;
 class OutputState;
 class Debugger;
+class Services;
 
 /// What outlives the run; both missing in tests of a stage.
 struct RunOwner {
@@ -72,10 +72,10 @@ class Run {
     MAPSTATUS status{};
     TextState texts;
     Arena arena;
-    Trace trace{*this};
-    Profiler* profiler = nullptr;              ///< null unless the run is profiled; see ProfiledCall
-    Debugger* debugger = nullptr;              ///< null unless the run is debugged (engine/rules/debugger.h)
-    const std::shared_ptr<Services> services;  ///< what exits inside the map may call
+    Trace trace{{map, settings.trace, status, environment, arena}};
+    Profiler* profiler = nullptr;        ///< null unless the run is profiled; see ProfiledCall
+    Debugger* debugger = nullptr;        ///< null unless the run is debugged (engine/rules/debugger.h)
+    std::shared_ptr<Services> services;  ///< what exits inside the map may call; see ServicesOf
 
     PagePool pages;
     /// By card index, the compiled map's own cards only: those of called maps have none, their objects lie in these.
@@ -120,8 +120,12 @@ class Run {
     bool TellStatus(const char* text = nullptr);
     void BeginPhase(bool input);
 
-    /// Whether records may be taken as rows (engine/output/row_plan.h): nobody wants to hear of each of their items.
-    bool PassesRows() const { return passesRows_ && !profiler && !debugger; }
+    /// Whether plain records may be read and written the short ways (engine/input/record_scan.h, flat_records.cpp,
+    /// engine/output/row_plan.h, engine/drive/slices.h). They give the same bytes as the long way, but nobody can watch
+    /// them: a trace, a profile or a debugger turns all of them off.
+    bool TakesFastWays() const { return !isTraced_ && !profiler && !debugger; }
+    /// ... and records may be objects without parts (engine/output/row_plan.h).
+    bool PassesRows() const { return TakesFastWays() && !settings.auditLogOpen && !settings.keepsWorkFiles; }
 
     /// Ends the run with kMapFailFunction and a text for its caller.
     [[noreturn]] void Fail(std::string text);
@@ -137,7 +141,7 @@ class Run {
     }
 
   private:
-    const bool passesRows_;
+    const bool isTraced_;
     RunCode noted_ = kMapCompleted;
     uint32_t untilStatusCall_ = MAPSTATUS_INPUT_INTERVAL;
     std::string failText_;

@@ -55,4 +55,24 @@ inline constexpr std::array<uint8_t, 256> kLatin1ToEbcdic = [] {
     return table;
 }();
 
+/// Letters beyond ASCII as code page 1047 has them: as 037, but for six characters that change places. Control
+/// characters that ASCII does not give stay as they are on the way back.
+inline constexpr std::array<uint8_t, 256> kLatin1ToHost = [] {
+    std::array<uint8_t, 256> table = kLatin1ToEbcdic;
+    for (unsigned ascii = 0; ascii < 128; ++ascii) table[ascii] = kAsciiToEbcdic[ascii];
+    table[0x82] = 0x1C;
+    table[0x85] = 0x25;
+    table[0xA8] = 0xBB;
+    table[0xAC] = 0xB0;
+    table[0xDD] = 0xBA;
+    return table;
+}();
+inline constexpr std::array<uint8_t, 256> kHostToLatin1 = [] {
+    constexpr unsigned kFirstGraphic = 0x41;
+    std::array<uint8_t, 256> table = kEbcdicToAscii;
+    for (unsigned latin1 = 0x80; latin1 < 256; ++latin1)
+        if (kLatin1ToHost[latin1] >= kFirstGraphic) table[kLatin1ToHost[latin1]] = static_cast<uint8_t>(latin1);
+    return table;
+}();
+
 }  // namespace weft

@@ -22,11 +22,14 @@ constexpr size_t kLongestText = INT32_MAX / 4;  // ICU counts in 32 bits, and a 
 
 /// What one set's bytes need to become another's.
 enum class Way : uint8_t {
-    Same,        // nothing
-    ToEbcdic,    // each byte of ASCII
-    FromEbcdic,  // each byte to ASCII
-    Widen,       // each byte to a UTF-16 unit
-    Narrow,      // and back; other units are dropped
+    Same,      // nothing
+    ToEbcdic,  // each byte of ASCII
+    Latin1ToHost,
+    HostToLatin1,
+    Utf8ToHost,
+    HostToUtf8,
+    Widen,   // each byte to a UTF-16 unit
+    Narrow,  // and back; other units are dropped
     WidenEbcdic,
     NarrowEbcdic,
     Latin1ToUtf8,
@@ -34,16 +37,16 @@ enum class Way : uint8_t {
     Unicode,  // through UTF-16
 };
 
-constexpr auto S = Way::Same, E = Way::ToEbcdic, A = Way::FromEbcdic, W = Way::Widen, N = Way::Narrow,
-               X = Way::WidenEbcdic, Y = Way::NarrowEbcdic, L = Way::Latin1ToUtf8, U = Way::Utf8ToLatin1,
-               C = Way::Unicode;
+constexpr auto S = Way::Same, E = Way::ToEbcdic, W = Way::Widen, N = Way::Narrow, X = Way::WidenEbcdic,
+               Y = Way::NarrowEbcdic, L = Way::Latin1ToUtf8, U = Way::Utf8ToLatin1, C = Way::Unicode,
+               H = Way::Latin1ToHost, J = Way::HostToLatin1, V = Way::Utf8ToHost, T = Way::HostToUtf8;
 
 /// Rows are the sets that a text comes from, columns those that it goes to, codes 1 to 11 each. The Japanese sets share
 /// ASCII with the one-byte sets, but nothing beyond it; between ASCII and EBCDIC nothing is shared.
 constexpr Way kWays[11][11] = {
     //   1  2  3  4  5  6  7  8  9 10 11
-    {S, E, W, S, S, C, C, S, W, L, S},  // ascii
-    {A, S, X, C, C, S, C, C, X, A, A},  // ebcdic
+    {S, H, W, S, S, C, C, S, W, L, S},  // ascii
+    {J, S, X, C, C, S, C, C, X, T, J},  // ebcdic
     {N, Y, S, C, C, C, C, C, C, C, N},  // unicode_be
     {S, C, C, S, C, C, C, C, C, C, C},  // euc
     {S, E, C, C, S, C, C, C, C, C, C},  // sjis
@@ -51,8 +54,8 @@ constexpr Way kWays[11][11] = {
     {C, C, C, C, C, C, S, C, C, C, C},  // ciikanji
     {S, C, C, C, C, C, C, S, C, C, C},  // jis
     {N, Y, C, C, C, C, C, C, S, C, N},  // unicode_le
-    {U, E, C, C, C, C, C, C, C, S, U},  // utf-8
-    {S, E, W, C, C, C, C, C, W, L, S},  // latin1
+    {U, V, C, C, C, C, C, C, C, S, U},  // utf-8
+    {S, H, W, C, C, C, C, C, W, L, S},  // latin1
 };
 
 template <class Table>
@@ -132,9 +135,22 @@ Conversion ConvertBuiltIn(const TextState& state, CharsetCode from, CharsetCode 
         case Way::ToEbcdic:
             Translate(text, kAsciiToEbcdic, out);
             break;
-        case Way::FromEbcdic:
-            Translate(text, kEbcdicToAscii, out);
+        case Way::Latin1ToHost:
+            Translate(text, kLatin1ToHost, out);
             break;
+        case Way::HostToLatin1:
+            Translate(text, kHostToLatin1, out);
+            break;
+        case Way::Utf8ToHost:
+            if (!ToLatin1FromUtf8(text, out)) return Conversion::Failed;
+            for (char& c : out) c = static_cast<char>(kLatin1ToHost[static_cast<uint8_t>(c)]);
+            break;
+        case Way::HostToUtf8: {
+            std::string latin1;
+            Translate(text, kHostToLatin1, latin1);
+            ToUtf8FromLatin1(latin1, out);
+            break;
+        }
         case Way::Widen:
             ToUnits(text, to, out, same);
             break;

@@ -6,8 +6,8 @@
 #include <string_view>
 #include <utility>
 
+#include "engine/base/card_source.h"
 #include "engine/workspace/card_data.h"
-#include "engine/workspace/card_source.h"
 #include "engine/workspace/objects.h"
 #include "formats/compiled_map.h"
 

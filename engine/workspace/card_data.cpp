@@ -2,7 +2,7 @@
 
 #include <algorithm>
 
-#include "engine/run/abort.h"
+#include "engine/base/abort.h"
 
 namespace weft::engine {
 

@@ -13,8 +13,8 @@
 #include <string_view>
 #include <vector>
 
-#include "engine/run/arena.h"
-#include "engine/run/environment.h"
+#include "engine/base/arena.h"
+#include "engine/base/environment.h"
 
 namespace weft::engine {
 

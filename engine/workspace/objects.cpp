@@ -3,7 +3,7 @@
 #include <algorithm>
 #include <utility>
 
-#include "engine/run/abort.h"
+#include "engine/base/abort.h"
 #include "host/bytes.h"
 
 namespace weft::engine {

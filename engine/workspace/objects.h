@@ -21,7 +21,7 @@
 #include <string_view>
 #include <vector>
 
-#include "engine/run/environment.h"
+#include "engine/base/environment.h"
 #include "engine/workspace/page_pool.h"
 #include "formats/flags.h"
 

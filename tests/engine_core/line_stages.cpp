@@ -3,9 +3,9 @@
 #include <new>
 #include <stdexcept>
 
+#include "engine/drive/slices.h"
 #include "engine/input/validator.h"
 #include "engine/output/builder.h"
-#include "engine/output/slices.h"
 #include "engine/rules/debugger.h"
 
 namespace weft::engine {
@@ -16,8 +16,14 @@ std::shared_ptr<const RulePlan> PlanRules(const LoadedMap&) {
 std::shared_ptr<const InputPlan> PlanInput(const LoadedMap&) {
     return nullptr;
 }
+std::shared_ptr<const OutputTypes> PlanOutputTypes(const LoadedMap&) {
+    return nullptr;
+}
 std::shared_ptr<const OutputPlan> PlanOutput(const LoadedMap&) {
     return nullptr;
+}
+std::vector<RowUse> FindRows(const LoadedMap&) {
+    return {};
 }
 
 // There are no rules to debug.

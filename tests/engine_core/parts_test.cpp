@@ -5,6 +5,7 @@
 #include <memory>
 
 #include "engine/entry/handles.h"
+#include "engine/exits/services.h"
 #include "engine/run/card_files.h"
 #include "engine/run/run.h"
 #include "formats/run_codes.h"
@@ -74,7 +75,7 @@ class ServicesTest : public testing::Test {
     engine::Run run{map, caller.Slots()};
     Card* card = nullptr;
     Receiver receiver;
-    ServiceTable* table = run.services->Table();
+    ServiceTable* table = ServicesOf(run).Table();
 };
 
 TEST_F(ServicesTest, AnswerQuestionsAboutTypesDuringACallOnly) {

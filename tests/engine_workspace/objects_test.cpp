@@ -4,7 +4,7 @@
 
 #include <random>
 
-#include "engine/run/abort.h"
+#include "engine/base/abort.h"
 #include "engine/workspace/card_data.h"
 #include "tests/support/memory_environment.h"
 

@@ -61,8 +61,9 @@ constexpr std::string_view kRunAllTheSame[] = {"M101", "M104", "M106", "M112", "
 
 class CaseRun {
   public:
-    CaseRun(const Case& testCase, const std::string& folder, const std::function<void(const std::string&)>& report)
-        : case_(testCase), folder_(folder), report_(report) {}
+    CaseRun(const Case& testCase, const std::string& folder, bool isTraced,
+            const std::function<void(const std::string&)>& report)
+        : case_(testCase), folder_(folder), isTraced_(isTraced), report_(report) {}
 
     void Run() {
         for (const TreeScript& tree : case_.trees) MakeTree(tree);
@@ -71,7 +72,7 @@ class CaseRun {
             for (const Step& step : case_.steps)
                 if (!broken_) Do(step);
         }
-        if (!broken_ && !case_.values.empty()) RunValues();
+        if (!broken_ && !isTraced_ && !case_.values.empty()) RunValues();
     }
 
   private:
@@ -224,8 +225,9 @@ class CaseRun {
                 if (compiled.status != kCompiled)
                     return Break(step.line,
                                  "the compiler says " + std::to_string(compiled.status) + ": " + compiled.object);
-                if (!std::exchange(isAnalyzed_, true)) CheckFindings(step.line, "case", mainMap, true);
-                outcome_ = RunMapFile(mainMap, step.text);
+                if (!isTraced_ && !std::exchange(isAnalyzed_, true)) CheckFindings(step.line, "case", mainMap, true);
+                const bool addsTrace = isTraced_ && step.text.find("-T") == step.text.npos;
+                outcome_ = RunMapFile(mainMap, addsTrace ? step.text + " -TIO" : step.text);
                 CheckResult(step);
                 break;
             }
@@ -331,6 +333,7 @@ class CaseRun {
 
     const Case& case_;
     const std::string folder_;
+    const bool isTraced_;
     const std::function<void(const std::string&)>& report_;
     bool broken_ = false;
     bool isAnalyzed_ = false;
@@ -340,7 +343,13 @@ class CaseRun {
 }  // namespace
 
 void RunCase(const Case& testCase, const std::string& folder, const std::function<void(const std::string&)>& report) {
-    CaseRun(testCase, folder, report).Run();
+    const std::string plain = JoinPath(folder, "plain"), traced = JoinPath(folder, "traced");
+    CreateFolder(plain);
+    CaseRun(testCase, plain, false, report).Run();
+    if (testCase.steps.empty()) return;
+    // With a trace the engine leaves all its short ways, and has to give the same.
+    CreateFolder(traced);
+    CaseRun(testCase, traced, true, [&](const std::string& text) { report("with a trace, " + text); }).Run();
 }
 
 }  // namespace weft::maptest

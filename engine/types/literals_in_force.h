@@ -10,8 +10,8 @@
 #include <unordered_map>
 #include <vector>
 
-#include "engine/input/input_plan.h"
-#include "engine/input/stops.h"
+#include "engine/types/input_plan.h"
+#include "engine/types/stops.h"
 
 namespace weft::engine {
 

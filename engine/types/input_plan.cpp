@@ -1,4 +1,4 @@
-#include "engine/input/input_plan.h"
+#include "engine/types/input_plan.h"
 
 #include <algorithm>
 

@@ -1,10 +1,10 @@
-#include "engine/run/run_driver.h"
+#include "engine/drive/run_driver.h"
 
 #include <exception>
 #include <new>
 #include <utility>
 
-#include "engine/report/audit.h"
+#include "engine/drive/audit.h"
 #include "engine/run/card_files.h"
 
 namespace weft::engine {

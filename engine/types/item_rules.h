@@ -5,9 +5,12 @@
 #include <algorithm>
 #include <string_view>
 
-#include "engine/input/card_reader.h"
+#include "engine/types/input_plan.h"
+#include "engine/workspace/objects.h"
 
 namespace weft::engine {
+
+using Fault = ObjectFault;
 
 /// Sizes of 0 are no limits.
 inline Fault SizeFault(size_t size, size_t least, size_t most) {

@@ -1,4 +1,4 @@
-#include "engine/input/character_sets.h"
+#include "engine/types/character_sets.h"
 
 #include <unicode/utf16.h>
 

@@ -1,4 +1,4 @@
-#include "engine/input/value_list.h"
+#include "engine/types/value_list.h"
 
 #include <algorithm>
 

@@ -1,4 +1,4 @@
-#include "engine/report/audit.h"
+#include "engine/drive/audit.h"
 
 #include <algorithm>
 #include <array>

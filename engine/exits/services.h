@@ -4,11 +4,9 @@
 //
 //     class SchemaObjects : public ObjectReceiver { ... };        // engine/input
 //     SchemaObjects objects(run, card);
-//     {
-//         Services::Session session(run, card, &objects);
-//         run.map.hook(user, EXIT_CALL_XML, nullptr, nullptr, &parameters);   // lpInternal = run.services->Table()
-//     }
-//     run.Rethrow();
+//     ExitCall call(run, EXIT_CALL_XML_SCHEMA);                   // exit_call.h
+//     call.About(card, XML_EXIT_VALIDATE_SCHEMA, &objects);
+//     call.Send();
 
 #pragma once
 
@@ -88,5 +86,8 @@ class Services {
     bool calledXml_ = false;
     bool calledSchema_ = false;
 };
+
+/// Those of the run's instance; a run without one gets its own.
+Services& ServicesOf(Run& run);
 
 }  // namespace weft::engine

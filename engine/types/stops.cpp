@@ -1,4 +1,4 @@
-#include "engine/input/stops.h"
+#include "engine/types/stops.h"
 
 #include <algorithm>
 

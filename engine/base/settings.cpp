@@ -1,4 +1,4 @@
-#include "engine/run/settings.h"
+#include "engine/base/settings.h"
 
 #include <algorithm>
 

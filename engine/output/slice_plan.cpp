@@ -1,14 +1,9 @@
-#include "engine/output/slices.h"
+#include "engine/output/slice_plan.h"
 
 #include <algorithm>
-#include <cstdlib>
-#include <cstring>
 
-#include "engine/input/input_plan.h"
 #include "engine/output/output_plan.h"
 #include "engine/rules/plan.h"
-#include "engine/rules/state.h"
-#include "engine/run/ordered_work.h"
 
 namespace weft::engine {
 namespace {
@@ -108,7 +103,7 @@ bool HasLocalRules(const LoadedMap& map, const OutputPlan& output, uint16_t reco
     for (size_t i = 0; i < map.file.Types().size(); ++i) {
         const auto number = static_cast<uint16_t>(i);
         const InputType& type = map.input->Type(number);
-        if (output.Type(number).isRecorded || type.outside || type.hasExit) return false;
+        if (output.IsRecorded(number) || type.outside || type.hasExit) return false;
     }
 
     const OutputPart& root = output.Card(maps[0].firstOutput);
@@ -135,74 +130,6 @@ bool HasLocalRules(const LoadedMap& map, const OutputPlan& output, uint16_t reco
     return isLocal;
 }
 
-// -------------------------------------------------------------------------------------------------------------- slices
-
-/// The files of a run over one slice.
-class SliceFiles {
-  public:
-    SliceFiles() {
-        slots_.user = this;
-        slots_.openForReading = [](void* user, const char*, int32_t, int32_t) { return Self(user).Open(kInput); };
-        slots_.openForWriting = [](void* user, const char*, int32_t, int32_t) { return Self(user).Open(kOutput); };
-        slots_.seek = [](void* user, int32_t file, uint32_t offset, int32_t origin) {
-            return static_cast<uint32_t>(
-                Self(user).Seek(file, origin ? static_cast<int32_t>(offset) : int64_t{offset}, origin));
-        };
-        slots_.seek64 = [](void* user, int32_t file, int64_t offset, int32_t origin) {
-            return Self(user).Seek(file, offset, origin);
-        };
-        slots_.read = [](void* user, int32_t, void* buffer, uint32_t size) {
-            SliceFiles& self = Self(user);
-            const size_t got = std::min<size_t>(size, self.input.size() - std::min(self.at_[0], self.input.size()));
-            std::memcpy(buffer, self.input.data() + self.at_[0], got);
-            self.at_[0] += got;
-            return static_cast<int64_t>(got);
-        };
-        slots_.write = [](void* user, int32_t, const void* data, uint32_t size) {
-            Self(user).output.append(static_cast<const char*>(data), size);
-            return int64_t{size};
-        };
-        slots_.close = [](void*, int32_t, int32_t) { return 0; };
-        slots_.rename = [](void*, const char*, const char*, int32_t) { return 0; };
-        slots_.remove = [](void*, const char*, int32_t) { return 0; };
-        slots_.cardDone = [](void*, int32_t, uint32_t, uint32_t, uint16_t) { return 1; };
-        slots_.burstDone = [](void*, uint16_t, uint16_t) { return uint16_t{0}; };
-    }
-    SliceFiles(const SliceFiles&) = delete;
-    SliceFiles& operator=(const SliceFiles&) = delete;
-
-    MapEnvironment& Slots() { return slots_; }
-
-    std::string input, output;
-
-  private:
-    static constexpr int32_t kInput = 1, kOutput = 2;
-
-    static SliceFiles& Self(void* user) { return *static_cast<SliceFiles*>(user); }
-    int32_t Open(int32_t file) {
-        at_[file - 1] = 0;
-        if (file == kOutput) output.clear();
-        return file;
-    }
-    int64_t Seek(int32_t file, int64_t offset, int32_t origin) {
-        size_t& at = at_[file - 1];
-        const size_t size = file == kInput ? input.size() : output.size();
-        at = static_cast<size_t>(offset + (origin == ENV_SEEK_START     ? 0
-                                           : origin == ENV_SEEK_CURRENT ? static_cast<int64_t>(at)
-                                                                        : static_cast<int64_t>(size)));
-        return static_cast<int64_t>(at);
-    }
-
-    MapEnvironment slots_{};
-    size_t at_[2] = {};
-};
-
-struct Slice {
-    SliceFiles files;
-    RunCode code = kMapCompleted;
-    uint32_t found = 0, built = 0;
-};
-
 }  // namespace
 
 SlicePlan::SlicePlan(const LoadedMap& map, const OutputPlan& output) {
@@ -228,94 +155,6 @@ SlicePlan::SlicePlan(const LoadedMap& map, const OutputPlan& output) {
 size_t SlicePlan::LastStart(std::string_view data) const {
     const size_t found = data.rfind(end_ + begin_);
     return found == data.npos ? 0 : found + end_.size();
-}
-
-namespace {
-
-/// For trials WEFT_SLICE says how large slices are, and then small cards are cut too.
-struct SliceSize {
-    SliceSize() {
-        const char* const text = std::getenv("WEFT_SLICE");
-        if (!text) return;
-        slice = std::max<uint32_t>(static_cast<uint32_t>(std::strtoul(text, nullptr, 10)), 1);
-        leastCard = 1;
-    }
-
-    uint32_t slice = 256 * 1024;
-    uint32_t leastCard = 4 * 1024 * 1024;
-};
-
-}  // namespace
-
-bool WantsSlices(const Run& run) {
-    const MapRecord& map = run.map.file.Maps()[0];
-    const CardSource& source = run.sources[map.firstInput];
-    const RunSettings& settings = run.settings;
-    const bool isWatched = settings.trace.IsOn() || settings.auditLogOpen || run.profiler || run.debugger;
-    return run.threads > 1 && run.map.output->Slices().IsUsable() && !isWatched && !settings.keepsWorkFiles &&
-           settings.stopOnError == 0 && !source.inBursts && !source.reusesWorkFile &&
-           !run.map.file.Cards()[map.firstInput].usesGetAndSet && !run.sources[map.firstOutput].appendsToTarget;
-}
-
-bool BuildInSlices(Run& run, const Stages& stages, Card& input) {
-    if (input.data.Size() < SliceSize().leastCard) return false;
-    Card& output = run.Open(run.map.file.Maps()[0].firstOutput);
-    const SlicePlan& plan = run.map.output->Slices();
-    const uint32_t sliceSize = SliceSize().slice;
-    RunSettings settings = run.settings;
-    settings.workPrefix.clear();
-    settings.isPart = true;
-    const uint64_t size = input.data.Size();
-    const std::shared_ptr<RuleState> rules = run.rules ? run.rules : std::make_shared<RuleState>(run);
-
-    constexpr size_t kLongestRecord = 64;  // in slices: a card without any record in sight must not fill the memory
-    uint64_t next = 0;
-    std::string rest;
-    bool isRight = true, hasRecords = true;
-    DoInOrder<Slice>(
-        run.threads,
-        [&](Slice& slice) {
-            std::string& data = slice.files.input;
-            data = rest;
-            if (next >= size && rest.empty()) return false;
-            while (next < size) {
-                const size_t before = data.size();
-                data.resize(before + sliceSize);
-                data.resize(before + input.data.Read(next, data.data() + before, sliceSize));
-                if (data.size() == before) break;
-                next += data.size() - before;
-                const size_t start = next < size ? plan.LastStart(data) : data.size();
-                hasRecords = start != 0 || data.size() < kLongestRecord * sliceSize;
-                if (!hasRecords) return false;
-                if (start == 0) continue;
-                rest = data.substr(start);
-                data.resize(start);
-                return true;
-            }
-            rest.clear();
-            return !data.empty();
-        },
-        [&](Slice& slice) {
-            Run part(run.map, slice.files.Slots(), settings);
-            part.rules = std::make_shared<RuleState>(part, *rules);
-            slice.code = Drive(part, stages);
-            slice.found = part.status.dwObjectsFound;
-            slice.built = part.status.dwObjectsBuilt;
-        },
-        [&](Slice& slice) {
-            isRight = slice.code == kMapCompleted;
-            if (!isRight) return false;
-            output.data.Append(slice.files.output);
-            run.status.bInput = 1;
-            run.CountObjects(slice.found);
-            run.status.bInput = 0;
-            run.CountObjects(slice.built);
-            return true;
-        });
-    run.status.bInput = 1;
-    isRight = isRight && hasRecords;
-    if (!isRight) run.status.dwObjectsFound = run.status.dwObjectsBuilt = 0;  // all is counted again
-    return isRight;
 }
 
 }  // namespace weft::engine

@@ -1,4 +1,4 @@
-#include "engine/input/shapes.h"
+#include "engine/types/shapes.h"
 
 namespace weft::engine {
 namespace {

@@ -1,4 +1,4 @@
-#include "engine/run/environment.h"
+#include "engine/base/environment.h"
 
 #include <algorithm>
 #include <utility>

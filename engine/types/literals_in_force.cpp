@@ -1,4 +1,4 @@
-#include "engine/input/literals_in_force.h"
+#include "engine/types/literals_in_force.h"
 
 #include <algorithm>
 

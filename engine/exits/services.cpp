@@ -1,8 +1,9 @@
-#include "engine/run/services.h"
+#include "engine/exits/services.h"
 
 #include <algorithm>
 #include <new>
 
+#include "engine/exits/exit_call.h"
 #include "engine/run/run.h"
 
 namespace weft::engine {
@@ -267,7 +268,7 @@ ServiceTable* Services::Table() {
 }
 
 Services::Session::Session(Run& run, Card& card, ObjectReceiver* receiver, ObjectWalker* walker)
-    : services_(*run.services), outer_(services_.call_), call_(new Call{run, card, receiver, walker}) {
+    : services_(ServicesOf(run)), outer_(services_.call_), call_(new Call{run, card, receiver, walker}) {
     services_.call_ = call_.get();
     services_.tables_->table.dwStreamPos = 0;
     services_.tables_->components = {};
@@ -284,16 +285,13 @@ void Services::NoteXmlExit(uint16_t callType) {
 
 void Services::NotifyExits(ExitHook hook, void* user) {
     if (!hook) return;
-    const auto notify = [&](uint16_t entry) {
-        EXITPARAM parameters{};
-        parameters.dwSize = EXITPARAM_SIZE;
-        parameters.lpv = &tables_->table.wExitEntry;
-        parameters.lpInternal = Table();
-        tables_->table.wExitEntry = entry;
-        hook(user, EXIT_CALL_XML, nullptr, nullptr, &parameters);
-    };
-    if (calledXml_) notify(XML_EXIT_FREE_INSTANCE);
-    if (calledSchema_) notify(XML_EXIT_SCHEMA_FREE_INSTANCE);
+    if (calledXml_) NotifyXmlExit(hook, user, XML_EXIT_FREE_INSTANCE, Table());
+    if (calledSchema_) NotifyXmlExit(hook, user, XML_EXIT_SCHEMA_FREE_INSTANCE, Table());
+}
+
+Services& ServicesOf(Run& run) {
+    if (!run.services) run.services = std::make_shared<Services>(run.instance);
+    return *run.services;
 }
 
 }  // namespace weft::engine

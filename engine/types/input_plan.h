@@ -9,10 +9,10 @@
 #include <string>
 #include <vector>
 
-#include "engine/input/character_sets.h"
-#include "engine/input/shapes.h"
-#include "engine/input/value_list.h"
 #include "engine/map/loaded_map.h"
+#include "engine/types/character_sets.h"
+#include "engine/types/shapes.h"
+#include "engine/types/value_list.h"
 #include "engine/values/date_time.h"
 #include "engine/values/item_date.h"
 #include "engine/values/item_number.h"

@@ -1,0 +1,20 @@
+// A card in slices (engine/output/slice_plan.h): each slice of records is a run for itself, over memory. Several
+// threads do them, and what they give is written in order.
+//
+// That a slice was cut at the right places shows when it is read: it is right to its last byte. When one is not,
+// nothing that was made counts, and the run takes the card as a whole.
+
+#pragma once
+
+#include "engine/drive/run_driver.h"
+
+namespace weft::engine {
+
+/// Whether this run's only input card may be cut.
+bool WantsSlices(const Run& run);
+
+/// Opens the output card and builds it from all of the input card. False when that did not go well; then the output has
+/// to be built anew from its beginning.
+bool BuildInSlices(Run& run, const Stages& stages, Card& input);
+
+}  // namespace weft::engine

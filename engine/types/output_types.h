@@ -1,0 +1,74 @@
+// A map's types as the builder needs them: the syntax around their objects and the form of their values, as they are
+// written.
+
+#pragma once
+
+#include <memory>
+#include <string>
+#include <string_view>
+#include <vector>
+
+#include "engine/types/input_plan.h"
+
+namespace weft::engine {
+
+/// An initiator, terminator or delimiter as it is written.
+struct OutputSyntax {
+    std::string text;   ///< of a variable one: what stands while its item has no value
+    uint16_t item = 0;  ///< the syntax item that gives the value; 0: the text is fixed
+
+    bool IsGiven() const { return item != 0 || !text.empty(); }
+};
+
+struct OutputItem {
+    struct Form {
+        NumberFormat number;  ///< these two: of such items
+        DateItem date;
+        std::string padText;  ///< of texts; empty: not padded
+        size_t padLength = 0;
+        bool padsCharacters = false;  ///< padLength counts characters, else bytes
+        std::string absent;           ///< what holds the place of a required value that there is not
+
+        /// In what padLength counts.
+        size_t LengthOf(const Charset& set, std::string_view text) const;
+        /// Adds as many whole pads as fit.
+        void Pad(const Charset& set, bool onTheLeft, std::string& text) const;
+    };
+
+    const InputItem* input = nullptr;
+    Form form;
+    std::unique_ptr<Form> outsideFixedGroups;  ///< when the item is padded in those only
+    std::string emptyValue;                    ///< stands for an absent value, without a terminator; may be empty
+    bool emptyHasInitiator = false;
+
+    const Form& FormIn(bool isFixedGroup) const {
+        return isFixedGroup || !outsideFixedGroups ? form : *outsideFixedGroups;
+    }
+};
+
+struct OutputType {
+    enum class Delimited : uint8_t { No, Before, Between, Behind };
+
+    const InputType* input = nullptr;
+    OutputSyntax initiator, terminator, delimiter;
+    Delimited delimited = Delimited::No;  ///< where delimiters stand to the components
+    bool isExplicit = false;              ///< ... also to those that are missing
+    bool isFixed = false;
+    std::unique_ptr<OutputItem> item;  ///< null for a group
+};
+
+class OutputTypes {
+  public:
+    explicit OutputTypes(const LoadedMap& map);
+
+    const OutputType& Type(uint16_t number) const { return types_[number]; }
+    size_t Count() const { return types_.size(); }
+    /// Whether a release character can be needed anywhere.
+    bool HasReleases() const { return hasReleases_; }
+
+  private:
+    std::vector<OutputType> types_;
+    bool hasReleases_ = false;
+};
+
+}  // namespace weft::engine

@@ -1,8 +1,9 @@
 #include "maprun/exit_hook.h"
 
-#include <algorithm>
+#include <iterator>
 
 #include "formats/run_codes.h"
+#include "host/libraries.h"
 #include "host/texts.h"
 #include "maprun/outcome.h"
 
@@ -14,27 +15,55 @@ void Tell(EXITPARAM& parameters, int32_t code, std::string_view text) {
     CopyText(parameters.szErrMsg, sizeof parameters.szErrMsg, text);
 }
 
-std::string_view LibraryOfXmlExit(const EXITPARAM& parameters) {
-    constexpr uint16_t kOfSchemas[] = {XML_EXIT_VALIDATE_SCHEMA,
-                                       XML_EXIT_ITEM_DATA,
-                                       XML_EXIT_GROUP_START,
-                                       XML_EXIT_GROUP_END,
-                                       XML_EXIT_SYNTAX,
-                                       XML_EXIT_VALIDATE_SCHEMA_SECOND,
-                                       XML_EXIT_SCHEMA_TERMINATE_MAP,
-                                       XML_EXIT_SCHEMA_FREE_INSTANCE,
-                                       XML_EXIT_SCHEMA_ERROR_TEXT};
-    const uint16_t exit = parameters.lpv ? *static_cast<const uint16_t*>(parameters.lpv) : 0;
-    return std::ranges::find(kOfSchemas, exit) == std::end(kOfSchemas) ? "xmlcardlib" : "schemahandler";
+// Cards of XML documents: two libraries, loaded when the first card or output needs one.
+constexpr const char *kCards = "xmlcardlib", *kSchemas = "schemahandler";
+struct XmlExit {
+    const char *library, *entry;
+};
+/// By the exit's number. Nobody offers a parser of its own for the first one.
+constexpr XmlExit kXmlExits[] = {
+    {nullptr, ""},
+    {kCards, "ValidateXMLInput"},
+    {kCards, "HandleItemData"},
+    {kCards, "HandleGroupStart"},
+    {kCards, "HandleGroupEnd"},
+    {kCards, "TerminateMap"},
+    {kCards, "GetXmlSyntax"},
+    {kCards, "InitiateLibrary"},
+    {kCards, "TerminateLibrary"},
+    {kSchemas, "ValidateXMLInput"},
+    {kSchemas, "HandleXMLItemData"},
+    {kSchemas, "HandleXMLGroupStart"},
+    {kSchemas, "HandleXMLGroupEnd"},
+    {kCards, "HandleXMLFreeInstance"},
+    {kCards, "GetXMLCardErrorMsg"},
+    {kSchemas, "ValidateXDSInput"},
+    {kSchemas, "GetXmlSyntax"},
+    {kSchemas, "TerminateMap"},
+    {kSchemas, "HandleXMLFreeInstance"},
+    {kSchemas, "GetXmlCardErrorMsg"},
+};
+int32_t CallXmlExit(EXITPARAM& parameters) {
+    const uint16_t number = parameters.lpv ? *static_cast<const uint16_t*>(parameters.lpv) : uint16_t{0};
+    if (number >= std::size(kXmlExits) || !kXmlExits[number].library) return 1;
+    static Library cards(kCards), schemas(kSchemas);
+    Library& library = kXmlExits[number].library == kCards ? cards : schemas;
+    auto* entry = library.Find<void(EXITPARAM*)>(kXmlExits[number].entry);
+    if (!entry) {
+        Tell(parameters, -1, FormatTemplate("The library %s cannot be loaded.", kXmlExits[number].library));
+        return 0;
+    }
+    entry(&parameters);
+    return parameters.nReturn >= 0;
 }
 
 }  // namespace
 
-/// Nothing can be called yet: the adapters and the libraries of exits are missing.
+/// Nothing but the XML libraries can be called yet: the adapters and the libraries of exits are missing.
 int32_t CallExit(void*, uint16_t callType, const char* command, const char*, EXITPARAM* parameters) {
     constexpr size_t kLongestMapName = 260;
     if (callType == EXIT_CALL_XML || callType == EXIT_CALL_XML_SCHEMA || callType == EXIT_CALL_XML_SCHEMA_SECOND) {
-        Tell(*parameters, -1, FormatTemplate("The library %s cannot be loaded.", LibraryOfXmlExit(*parameters)));
+        return CallXmlExit(*parameters);
     } else if (callType == EXIT_CALL_RUN && TextLength(command) > kLongestMapName) {
         Tell(*parameters, kMapOpenMapFailed, ReturnText(kMapOpenMapFailed));
     } else {

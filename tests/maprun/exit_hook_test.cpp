@@ -19,9 +19,7 @@ TEST(Exits, SayWhatIsMissing) {
     };
     for (const ExitCase& test :
          {ExitCase{EXIT_CALL_GET, 0, "HTTP", kAdapterNotFound, "Adapter not found"},
-          {EXIT_CALL_RUN, 0, std::string(261, 'x'), kMapOpenMapFailed, "The compiled map could not be opened."},
-          {EXIT_CALL_XML, XML_EXIT_VALIDATE, "", -1, "The library xmlcardlib cannot be loaded."},
-          {EXIT_CALL_XML_SCHEMA, XML_EXIT_VALIDATE_SCHEMA, "", -1, "The library schemahandler cannot be loaded."}}) {
+          {EXIT_CALL_RUN, 0, std::string(261, 'x'), kMapOpenMapFailed, "The compiled map could not be opened."}}) {
         uint16_t xmlExit = test.xmlExit;
         EXITPARAM parameters{};
         parameters.lpv = &xmlExit;

@@ -352,6 +352,10 @@ struct TypeRecord {
     bool IsGroup() const { return classes.Has(TypeClass::Group); }
     bool IsItem() const { return !IsGroup(); }
 
+    /// One of an XML schema: it has a reader and writer of its own.
+    bool IsOfSchema() const { return (documentType & 0x100) != 0; }
+    bool IsXmlElement() const { return (documentType & 0xFF) == 3; }
+
     /// The character set of the type's syntax literals: its own, else the one beside the flags; 0 is the native one.
     uint8_t SyntaxCharset(Flags<SyntaxFlag> flags) const {
         const uint8_t own = IsGroup() ? group.syntaxCharset : item.charset;

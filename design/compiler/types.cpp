@@ -108,18 +108,13 @@ void CompileTypeStrings(Compilation& c, CompiledType& type, const StructTypeInfo
     record.typeString = c.Intern(Pool::Texts, ToUtf8(tree.TypeString(type.source, kStringLocation)));
     if (!info.bXmlType) return;
 
-    const std::u16string names = tree.TypeString(type.source, kStringXmlNames);
     if ((info.wDocumentType & kFirstSchemaDocument) != 0) {
-        // As a text of the target's own units.
-        const CharsetCode units = c.IsBigEndian() ? kCharsetUtf16Be : kCharsetUtf16Le;
-        std::vector<uint8_t> bytes;
-        for (const char16_t unit : names) {
-            units == kCharsetUtf16Be ? AppendBe(bytes, static_cast<uint16_t>(unit))
-                                     : AppendLe(bytes, static_cast<uint16_t>(unit));
-        }
-        record.xmlNames = c.Intern(Pool::XmlNames, ByteView(bytes));
+        std::vector<uint8_t> names(UINT16_MAX);
+        const int size = __GetTypeXmlString(tree.handle, type.source, kStringXmlNames, names.data(), UINT16_MAX,
+                                            c.IsBigEndian() ? 1 : 0);
+        record.xmlNames = c.Intern(Pool::XmlNames, ByteView(names.data(), static_cast<size_t>(std::max(size, 0))));
     } else {
-        record.xmlNames = c.Intern(Pool::XmlNames, ToUtf8(names));
+        record.xmlNames = c.Intern(Pool::XmlNames, ToUtf8(tree.TypeString(type.source, kStringXmlNames)));
     }
     record.xmlText = c.Intern(Pool::XmlTexts, ToUtf8(tree.TypeString(type.source, kStringXmlText)));
     StructXmlAttributes attributes{};

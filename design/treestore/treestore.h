@@ -369,6 +369,11 @@ WEFT_EXPORT int32_t GetTypeString(TypeTreeHandle, uint16_t type, uint16_t kind, 
 WEFT_EXPORT uint16_t GetTypeStringLen(TypeTreeHandle, uint16_t type, uint16_t kind);  ///< bytes in UTF-16
 WEFT_EXPORT int SetTypeStringEx(TypeTreeHandle, uint16_t type, uint16_t kind, const char16_t* text);
 WEFT_EXPORT int SetTypeString(TypeTreeHandle, uint16_t type, uint16_t kind, const char* text);
+/// The XML texts of types that a schema backs, as they are stored: the first one as bytes (formats/xml_type_info.h), in
+/// the wanted order, the others as characters of UTF-16. Sizes are bytes, the length to set counts characters.
+WEFT_EXPORT int __GetTypeXmlString(TypeTreeHandle, uint16_t type, uint16_t kind, void* buffer, uint16_t capacity,
+                                   uint8_t isBigEndian);
+WEFT_EXPORT int __SetTypeXmlString(TypeTreeHandle, uint16_t type, uint16_t kind, const void* text, uint16_t length);
 
 WEFT_EXPORT int GetTypeInfo(TypeTreeHandle, uint16_t type, StructTypeInfo*);
 WEFT_EXPORT int SetTypeInfo(TypeTreeHandle, uint16_t type, const StructTypeInfo*);

@@ -85,6 +85,7 @@ uint16_t RunOnce(Instance& instance, const RunRequest& request) {
     if (!inUse.Taken()) return kMapMihInUse;
     if (!instance.services) instance.services = std::make_shared<Services>(instance.handle);
     instance.environment = &request.environment;
+    instance.services->Table()->dwMap = reinterpret_cast<uintptr_t>(instance.map->handle);
     request.environment.serviceTable = instance.services->Table();
 
     const LoadedMap& map = instance.map->map;

@@ -29,8 +29,10 @@ ServiceTable& ExitCall::About(Card& card, uint16_t entry, ObjectReceiver* object
     card_ = &card;
     objects_ = objects;
     Services& services = ServicesOf(run_);
-    // Whoever gives texts of errors only has nothing to free later.
-    if (entry != XML_EXIT_ERROR_TEXT && entry != XML_EXIT_SCHEMA_ERROR_TEXT) services.NoteXmlExit(type_);
+    // Whoever only looks at data or gives texts of errors has nothing to free later.
+    constexpr uint16_t kNothingKept[] = {XML_EXIT_VALIDATE_OUTSIDE, XML_EXIT_ERROR_TEXT, XML_EXIT_SCHEMA_ERROR_TEXT};
+    if (std::ranges::find(kNothingKept, entry) == std::end(kNothingKept))
+        services.NoteXmlExit(entry >= XML_EXIT_VALIDATE_SCHEMA);
     ServiceTable& table = *services.Table();
     table.wExitEntry = entry;
     table.xml = {};

@@ -2,11 +2,22 @@
 
 #include <algorithm>
 #include <new>
+#include <utility>
 
 #include "engine/exits/exit_call.h"
 #include "engine/run/run.h"
 
 namespace weft::engine {
+
+uint16_t ExitFor(const TypeRecord& type, uint16_t exit) {
+    constexpr std::pair<uint16_t, uint16_t> kFamilies[] = {
+        {XML_EXIT_VALIDATE, XML_EXIT_VALIDATE_SCHEMA},       {XML_EXIT_ITEM_DATA, XML_EXIT_SCHEMA_ITEM_DATA},
+        {XML_EXIT_GROUP_START, XML_EXIT_SCHEMA_GROUP_START}, {XML_EXIT_GROUP_END, XML_EXIT_SCHEMA_GROUP_END},
+        {XML_EXIT_SYNTAX, XML_EXIT_SCHEMA_SYNTAX},           {XML_EXIT_ERROR_TEXT, XML_EXIT_SCHEMA_ERROR_TEXT},
+    };
+    const auto family = std::ranges::find(kFamilies, exit, &std::pair<uint16_t, uint16_t>::first);
+    return type.IsOfSchema() && family != std::end(kFamilies) ? family->second : exit;
+}
 
 /// What the exit that is being called right now may see.
 struct Services::Call {
@@ -70,8 +81,7 @@ struct Services::Callbacks {
     static int32_t AddItem(ServiceTable* table, uint16_t type, const void* data, uint32_t position, uint32_t length) {
         return Guarded(table, 0, [&](Call& call, Tables&) -> int32_t {
             const std::string_view value(static_cast<const char*>(data), data ? length : 0);
-            return call.receiver && call.receiver->Begin(type, position) &&
-                   call.receiver->TakeValue(value, position, 0, false) && call.receiver->End(type, length, true);
+            return call.receiver && call.receiver->AddItem(type, value, position);
         });
     }
     static int32_t BeginObject(ServiceTable* table, uint16_t type, uint32_t position, int32_t) {
@@ -79,20 +89,26 @@ struct Services::Callbacks {
             return call.receiver && call.receiver->Begin(type, position) ? type : 0;
         });
     }
-    static void* ItemData(ServiceTable* table, const void* data, uint32_t offset, uint32_t length, int32_t checkNow,
-                          uint32_t extraLength) {
+    static void* ItemData(ServiceTable* table, const void* data, uint32_t, uint32_t length, int32_t checkNow,
+                          uint32_t) {
         return Guarded(table, static_cast<void*>(nullptr), [&](Call& call, Tables& own) -> void* {
             const std::string_view value(static_cast<const char*>(data), data ? length : 0);
-            if (call.receiver && call.receiver->TakeValue(value, offset, extraLength, checkNow != 0))
-                return const_cast<void*>(data);
+            if (call.receiver && call.receiver->TakeValue(value, checkNow != 0)) return const_cast<void*>(data);
             own.table.wError = SERVICE_ERROR_ITEM_REFUSED;
             return nullptr;
         });
     }
-    static int32_t EndObject(ServiceTable* table, uint16_t type, uint32_t length, int32_t last) {
+    static int32_t EndObject(ServiceTable* table, uint16_t type, uint32_t length, int32_t) {
         return Guarded(table, 0, [&](Call& call, Tables&) -> int32_t {
-            return call.receiver && call.receiver->End(type, length, last != 0);
+            return call.receiver && call.receiver->End(type, length);
         });
+    }
+    static int32_t MarkObject(ServiceTable* table, uint16_t fault) {
+        return Guarded(table, 0,
+                       [&](Call& call, Tables&) -> int32_t { return call.receiver && call.receiver->Mark(fault); });
+    }
+    static int32_t MustStop(ServiceTable* table) {
+        return Guarded(table, 1, [&](Call& call, Tables&) -> int32_t { return call.run.HoldsAbort(); });
     }
     static int64_t WalkOutput(ServiceTable* table, OutputTraversal* receiver) {
         return Guarded(table, int64_t{0}, [&](Call& call, Tables&) -> int64_t {
@@ -232,6 +248,8 @@ struct Services::Callbacks {
         table.endObject = EndObject;
         table.walkOutput = WalkOutput;
         table.canAdd = CanAdd;
+        table.markObject = MarkObject;
+        table.mustStop = MustStop;
         table.typeName = TypeName;
         table.typeText = TypeText;
         table.cardNamespace = CardNamespace;
@@ -270,6 +288,11 @@ ServiceTable* Services::Table() {
 Services::Session::Session(Run& run, Card& card, ObjectReceiver* receiver, ObjectWalker* walker)
     : services_(ServicesOf(run)), outer_(services_.call_), call_(new Call{run, card, receiver, walker}) {
     services_.call_ = call_.get();
+    ServiceTable& table = services_.tables_->table;
+    table.lpMap = &run.map.file;
+    table.lpszMap = run.map.path.c_str();
+    table.wCard = card.index;
+    table.wNativeCharset = run.texts.native;
     services_.tables_->table.dwStreamPos = 0;
     services_.tables_->components = {};
     services_.tables_->partition = 0;
@@ -279,8 +302,8 @@ Services::Session::~Session() {
     services_.call_ = outer_;
 }
 
-void Services::NoteXmlExit(uint16_t callType) {
-    (callType == EXIT_CALL_XML ? calledXml_ : calledSchema_) = true;
+void Services::NoteXmlExit(bool bySchema) {
+    (bySchema ? calledSchema_ : calledXml_) = true;
 }
 
 void Services::NotifyExits(ExitHook hook, void* user) {

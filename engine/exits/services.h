@@ -16,11 +16,15 @@
 
 #include "formats/calls/map_environment.h"
 #include "formats/calls/service_table.h"
+#include "formats/compiled_map.h"
 
 namespace weft::engine {
 
 struct Card;
 class Run;
+
+/// The exit that serves a type: its number for the family that the type belongs to. `exit` is that of the first family.
+uint16_t ExitFor(const TypeRecord& type, uint16_t exit);
 
 /// Takes the objects that an outside parser recognises in an input card. Implemented by engine/input.
 class ObjectReceiver {
@@ -28,12 +32,15 @@ class ObjectReceiver {
     virtual ~ObjectReceiver() = default;
     /// Whether an object of the type may stand at the current place.
     virtual bool Accepts(uint16_t type) = 0;
+    /// A whole item, whose value is what the card holds at this place.
+    virtual bool AddItem(uint16_t type, std::string_view value, uint32_t position) = 0;
     virtual bool Begin(uint16_t type, uint32_t position) = 0;
-    /// The value of the item that has begun, and how many bytes more than that it takes in the card. False when it is
-    /// refused; with `checkNow` its restrictions are tested at once.
-    virtual bool TakeValue(std::string_view value, uint32_t offset, uint32_t extraLength, bool checkNow) = 0;
-    /// `last` closes the item's component too.
-    virtual bool End(uint16_t type, uint32_t length, bool last) = 0;
+    /// The value of the item that has begun, when it is not what the card holds there. False when it is refused; with
+    /// `checkNow` its restrictions are tested at once.
+    virtual bool TakeValue(std::string_view value, bool checkNow) = 0;
+    /// The object that began last is invalid; `fault` is a SERVICE_FAULT_...
+    virtual bool Mark(uint16_t fault) = 0;
+    virtual bool End(uint16_t type, uint32_t length) = 0;
 };
 
 /// Walks over the objects of an output card for an exit that writes them itself. Implemented by engine/output.
@@ -70,8 +77,8 @@ class Services {
         std::unique_ptr<Call> call_;
     };
 
-    /// For every call of type EXIT_CALL_XML or EXIT_CALL_XML_SCHEMA...: such exits are told when the instance goes.
-    void NoteXmlExit(uint16_t callType);
+    /// For every call to an XML library: it is told when the instance goes.
+    void NoteXmlExit(bool bySchema);
     bool CalledXmlExits() const { return calledXml_; }
     bool CalledSchemaExits() const { return calledSchema_; }
     /// Tells them.

@@ -53,8 +53,9 @@ OutsideSyntax AskForSyntax(Run& run, Card& card, uint16_t type) {
     std::string start(XML_EXIT_BUFFER_SIZE, '\0'), end(XML_EXIT_BUFFER_SIZE, '\0');
     uint32_t startLength = 0, endLength = 0;
     ExitCall exit(run, EXIT_CALL_XML);
-    ServiceTable& table = exit.About(card, XML_EXIT_SYNTAX);
+    ServiceTable& table = exit.About(card, ExitFor(run.map.file.Types()[type], XML_EXIT_SYNTAX));
     table.xml.wType = type;
+    table.xml.bInput = card.IsInput();
     table.xml.lpStart = start.data();
     table.xml.lpEnd = end.data();
     table.xml.lpdwStartLength = &startLength;
@@ -79,6 +80,9 @@ std::string Packaged(Run& run, const Value& value, std::string_view data, const 
     const uint16_t type = TypeWithSyntax(run, value);
     const OutputType& syntax = run.map.outputTypes->Type(type);
     const bool isOutside = syntax.input->outside;
+    // The data of an input card's own group are all that there is.
+    if (isOutside && value.isGroup && value.card->IsInput() && value.object == value.card->root)
+        return std::string(data);
     const OutsideSyntax outside = isOutside ? AskForSyntax(run, *value.card, type) : OutsideSyntax();
     std::string whole;
     // The data of an input card begin with the initiator of its own object.

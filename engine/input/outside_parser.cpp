@@ -27,35 +27,59 @@ class OutsideObjects final : public ObjectReceiver {
         return type < r_.literals.Plan().TypeCount() && FindComponent(r_.literals.Plan().Type(type)) != kNone;
     }
 
+    bool AddItem(uint16_t number, std::string_view value, uint32_t position) override {
+        if (!Begin(number, position)) return false;
+        Object& object = Top();
+        if (!object.type->item) {
+            --depth_;
+            return false;
+        }
+        Close(object, static_cast<uint32_t>(value.size()), value, false);
+        return true;
+    }
+
     bool Begin(uint16_t number, uint32_t position) override {
         if (number >= r_.literals.Plan().TypeCount()) return false;
         const InputType& type = r_.literals.Plan().Type(number);
         const size_t component = FindComponent(type);
-        if (open_.empty() && component == kNone) return false;
-        if (open_.size() + static_cast<size_t>(r_.depth) > CardReader::kDeepest) Abort(kMapInternalError);
-        Object object{.type = &type, .component = component, .start = position, .before = r_.card.objects.Latest()};
-        if (type.group) object.counts.resize(type.group->components.size());
-        open_.push_back(std::move(object));
+        if (depth_ == 0 && component == kNone) return false;
+        if (depth_ + static_cast<size_t>(r_.depth) > CardReader::kDeepest) return false;
+        if (depth_ == open_.size()) open_.emplace_back();
+        Object& object = open_[depth_++];
+        object.type = &type;
+        object.component = component;
+        object.start = position;
+        object.before = r_.card.objects.Latest();
+        object.fault = Fault::None;
+        object.hasValue = false;
+        object.lastComponent = 0;
+        object.counts.assign(type.group ? type.group->components.size() : 0, 0);
         return true;
     }
 
-    bool TakeValue(std::string_view value, uint32_t offset, uint32_t extraLength, bool checkNow) override {
-        if (open_.empty() || !open_.back().type->item) return false;
-        Object& object = open_.back();
-        object.start = offset;
-        object.length = static_cast<uint32_t>(value.size()) + extraLength;
-        object.value = value;
-        return !checkNow || r_.FaultOf(*object.type, value) == Fault::None;
+    bool TakeValue(std::string_view value, bool checkNow) override {
+        if (depth_ == 0 || !Top().type->item) return false;
+        Top().value = value;
+        Top().hasValue = true;
+        return !checkNow || r_.FaultOf(*Top().type, value) == Fault::None;
     }
 
-    bool End(uint16_t number, uint32_t length, bool) override {
-        if (open_.empty() || open_.back().type->number != number) return false;
-        const Object object = std::move(open_.back());
-        open_.pop_back();
-        if (object.type->group) {
-            Close(object, length);
+    bool Mark(uint16_t fault) override {
+        constexpr uint16_t kLastFault = static_cast<uint16_t>(Fault::TooLong);
+        if (depth_ == 0 || fault == 0 || fault > kLastFault) return false;
+        Top().fault = static_cast<Fault>(fault);
+        return true;
+    }
+
+    bool End(uint16_t number, uint32_t length) override {
+        if (depth_ == 0 || Top().type->number != number) return false;
+        Object& object = Top();
+        if (object.hasValue || object.type->group) {
+            const bool isThere = object.type->group || r_.Ahead(object.start, length).substr(0, length) == object.value;
+            Close(object, length, object.value, !isThere);
         } else {
-            Close(object, std::max(object.length, length));
+            const std::string value(r_.Ahead(object.start, length).substr(0, length));
+            Close(object, length, value, false);
         }
         return true;
     }
@@ -67,11 +91,15 @@ class OutsideObjects final : public ObjectReceiver {
         const InputType* type = nullptr;
         size_t component = kNone;  // of the object around it
         uint32_t start = 0;
-        uint32_t length = 0;
         ObjectRef before;  // recorded before it began
-        std::string value;
+        Fault fault = Fault::None;
+        bool hasValue = false;
+        std::string value;             // as the exit gave it
         std::vector<uint32_t> counts;  // of its components
+        size_t lastComponent = 0;      // where the next object is looked for first
     };
+
+    Object& Top() { return open_[depth_ - 1]; }
 
     static bool IsOf(const InputType& type, const InputType* wanted) {
         for (const InputType* whole = &type; whole; whole = whole->whole)
@@ -80,19 +108,49 @@ class OutsideObjects final : public ObjectReceiver {
     }
 
     /// The component of the innermost open object that the type can be now; 0 for the root itself.
-    size_t FindComponent(const InputType& type) const {
-        if (open_.empty()) return !found_ && IsOf(type, &root_) ? 0 : kNone;
-        const Object& around = open_.back();
-        for (size_t i = 0; i < around.counts.size(); ++i) {
+    size_t FindComponent(const InputType& type) {
+        if (depth_ == 0) return !found_ && IsOf(type, &root_) ? 0 : kNone;
+        Object& around = Top();
+        const size_t count = around.counts.size();
+        for (size_t n = 0; n < count; ++n) {
+            const size_t i = (around.lastComponent + n) % count;
             const InputComponent& component = around.type->group->components[i];
-            if (IsOf(type, component.type) && (component.maximum == 0 || around.counts[i] < component.maximum))
-                return i;
+            if (!IsOf(type, component.type)) continue;
+            if (component.maximum == 0 || around.counts[i] < component.maximum) return around.lastComponent = i;
         }
         return kNone;
     }
 
-    void Close(const Object& object, uint32_t length) {
+    /// Of groups that a document does not show, only the exit knows whether they are missing. What is there too few of
+    /// makes the group invalid.
+    Fault CountFault(const Object& object, uint32_t length) {
+        const InputGroup& group = *object.type->group;
+        size_t missing = 0, last = 0;
+        for (size_t i = 0; i < object.counts.size(); ++i) {
+            const InputComponent& component = group.components[i];
+            if (!component.type || object.counts[i] >= component.minimum ||
+                (component.type->outside && !component.type->isShownOutside))
+                continue;
+            ++missing;
+            last = i;
+        }
+        const bool isChoice = group.order == InputGroup::Order::Choice;
+        if (missing == 0 || (isChoice && missing < object.counts.size())) return Fault::None;
+        if (r_.IsTraced()) {
+            TraceFacts facts = r_.Facts(*object.type, object.start, length);
+            facts.component = static_cast<uint16_t>(last + 1);
+            facts.occurrence = object.counts[last] + 1;
+            facts.number = group.components[last].minimum;
+            r_.run.trace.Write(TraceEvent::TooFewOccurrences, facts);
+        }
+        return Fault::TooFewComponents;
+    }
+
+    /// The object ends and is recorded. `isOwn`: the card does not hold the value as it is.
+    void Close(Object& object, uint32_t length, std::string_view value, bool isOwn) {
+        --depth_;
         Found found{.type = object.type,
+                    .fault = object.fault,
                     .hasSyntax = true,
                     .start = object.start,
                     .length = length,
@@ -100,27 +158,29 @@ class OutsideObjects final : public ObjectReceiver {
                     .valueStart = object.start,
                     .valueLength = length};
         if (object.type->item) {
-            if (const Fault fault = object.value.empty() ? Fault::None : r_.FaultOf(*object.type, object.value);
-                fault != Fault::None)
-                r_.SetItemFault(found, fault);
-            if (r_.Ahead(object.start, length).substr(0, length) != object.value) r_.SetOwnValue(found, object.value);
+            const Fault fault =
+                value.empty() || found.fault != Fault::None ? Fault::None : r_.FaultOf(*object.type, value);
+            if (fault != Fault::None) r_.SetItemFault(found, fault);
+            if (isOwn) r_.SetOwnValue(found, value);
+        } else if (found.fault == Fault::None && !object.counts.empty()) {
+            found.fault = CountFault(object, length);
         }
-        if (open_.empty()) {
+        if (depth_ == 0) {
             found_ = found;  // whoever asked for it records it
             return;
         }
-        r_.depth += static_cast<int>(open_.size());
+        r_.depth += static_cast<int>(depth_);
         const ObjectRef ref = r_.Record(found);
         if (!FitsGroup(object, ref)) {
             r_.Trace(TraceEvent::RuleFailed, *object.type, found.start, found.length);
             if (ref) r_.MarkInvalid(ref, Fault::RuleFailed);
         }
-        r_.depth -= static_cast<int>(open_.size());
+        r_.depth -= static_cast<int>(depth_);
     }
 
     bool FitsGroup(const Object& object, ObjectRef ref) {
         if (object.component == kNone) return false;
-        Object& around = open_.back();
+        Object& around = Top();
         const InputComponent& component = around.type->group->components[object.component];
         const uint32_t occurrence = ++around.counts[object.component];
         return component.rule == 0 || ComponentRuleHolds(r_.run, component.rule,
@@ -137,7 +197,8 @@ class OutsideObjects final : public ObjectReceiver {
     CardReader& r_;
     const InputType& root_;
     Found found_;
-    std::vector<Object> open_;
+    std::vector<Object> open_;  // entries keep their memory
+    size_t depth_ = 0;
 };
 
 struct ExitKind {
@@ -146,14 +207,13 @@ struct ExitKind {
 };
 
 ExitKind KindOf(const CardReader& reader, const InputType& type) {
-    constexpr uint16_t kBySchema = 0x100;
     constexpr uint16_t kFirstXmlAdapter = 190, kLastXmlAdapter = 200;
     const uint16_t adapter = reader.card.source.adapter;
     if (adapter == CARD_ADAPTER_STREAM_ADAPTER || (adapter >= kFirstXmlAdapter && adapter <= kLastXmlAdapter))
         return {EXIT_CALL_XML_SCHEMA_SECOND, XML_EXIT_VALIDATE_SCHEMA_SECOND};
-    const bool bySchema = reader.run.map.file.Types()[type.number].documentType & kBySchema;
-    return bySchema ? ExitKind{EXIT_CALL_XML_SCHEMA, XML_EXIT_VALIDATE_SCHEMA}
-                    : ExitKind{EXIT_CALL_XML, XML_EXIT_VALIDATE};
+    return reader.run.map.file.Types()[type.number].IsOfSchema()
+               ? ExitKind{EXIT_CALL_XML_SCHEMA, XML_EXIT_VALIDATE_SCHEMA}
+               : ExitKind{EXIT_CALL_XML, XML_EXIT_VALIDATE};
 }
 
 void TellMessage(CardReader& reader, const InputType& type, ExitCall& exit) {
@@ -165,19 +225,38 @@ void TellMessage(CardReader& reader, const InputType& type, ExitCall& exit) {
     reader.run.trace.Write(TraceEvent::OutsideParserError, facts);
 }
 
+/// What the exit is told about the document that begins at `at`.
+XmlValidationCall Describe(const CardReader& reader, const InputType& type, uint32_t at, std::string& schema) {
+    const CompiledMap& file = reader.run.map.file;
+    const TypeRecord& record = file.Types()[type.number];
+    const CardSource& source = reader.card.source;
+    schema = source.metadataLocation.empty() ? std::string(file.Text(Pool::Texts, record.typeString))
+                                             : source.metadataLocation;
+    schema.resize(schema.size() + kSpareRoom);
+    const TraceSettings& trace = reader.run.settings.trace;
+    return {
+        .lpszSchemaLocation = schema.data(),
+        .dwDataPos = at,
+        .wType = type.number,
+        .wValidationKind = record.metadata,
+        .bVerification = source.verification,
+        .bWholeCard = reader.depth == 1,
+        .bLog = trace.input && (trace.inputCard == 0 || trace.inputCard == reader.card.number),
+        .dwFirstObject = trace.firstObject,
+        .dwLastObject = trace.lastObject,
+    };
+}
+
 /// Lets the exit look at the data. Negative when it refuses them.
 int32_t AskExit(CardReader& reader, const InputType& type, const ExitKind& kind, uint32_t at, std::string data,
                 ObjectReceiver* objects) {
     Run& run = reader.run;
     ExitCall exit(run, kind.callType);
     if (!exit.IsPossible()) return -1;
-    exit.SetData(std::move(data));
-    std::string schema = reader.card.source.metadataLocation;
-    schema.resize(schema.size() + kSpareRoom);
-    std::string path = run.map.path;
+    if (!data.empty()) exit.SetData(std::move(data));
+    std::string schema, path = run.map.path;
     exit.Parameters().lpszMapDirectory = path.data();
-    ServiceTable& table = exit.About(reader.card, kind.entry, objects);
-    table.validation = {schema.data(), at, reader.card.index, run.texts.native, 1};
+    exit.About(reader.card, kind.entry, objects).validation = Describe(reader, type, at, schema);
     exit.Send();
     reader.card.data.File().ForgetPosition();
     TellMessage(reader, type, exit);
@@ -187,13 +266,13 @@ int32_t AskExit(CardReader& reader, const InputType& type, const ExitKind& kind,
 }  // namespace
 
 Found ReadOutside(CardReader& reader, const InputType& type, uint32_t at) {
-    // Exits with a schema read the card through the run's services; the others get what is in memory.
-    std::string data(reader.Ahead(at, 1));
     OutsideObjects objects(reader, type);
     const bool wasOutside = std::exchange(reader.isOutside, true);
-    const int32_t answer = AskExit(reader, type, KindOf(reader, type), at, std::move(data), &objects);
+    const int32_t answer = AskExit(reader, type, KindOf(reader, type), at, {}, &objects);
     reader.isOutside = wasOutside;
     Found found = objects.Root();
+    const uint32_t end = ServicesOf(reader.run).Table()->validation.dwEnd;
+    if (found && end > found.end) found.end = end;
     if (answer < 0) found.fault = Fault::WrongType;
     return found;
 }

@@ -137,15 +137,21 @@ class CardBuilder {
     struct OutsideTexts {
         std::string start, end, escaped;
         uint32_t startLength = 0, endLength = 0, escapedLength = 0, takenBack = 0;
+        bool isRefused = false;  ///< the object cannot be written
 
         std::string_view Start() const { return std::string_view(start).substr(0, startLength); }
         std::string_view End() const { return std::string_view(end).substr(0, endLength); }
     };
-    /// `entry` is an XML_EXIT_...; the texts are in outside_ until the next call.
-    void AskOutside(const OutputType& type, uint16_t entry, std::string_view value = {});
+    /// `exit` is an XML_EXIT_... of the first family; the texts are in outside_ until the next call. `isDropped`: the end
+    /// of a group of which nothing stays.
+    void AskOutside(const OutputType& type, uint16_t exit, std::string_view value = {}, bool isDropped = false);
     bool PlaceOutsideItem(const OutputType& type, std::string_view value);
+    /// Until data follow, what was taken back returns with Restore.
     void TakeBack(size_t size) {
-        held_.resize(held_.size() - std::min(size, held_.size()));
+        if (size == 0) return;
+        const size_t left = held_.size() - std::min(size, held_.size());
+        takenBack_.push_back({left, held_.substr(left)});
+        held_.resize(left);
         firm_ = std::min(firm_, held_.size());
     }
 
@@ -183,6 +189,10 @@ class CardBuilder {
     HeldMark Mark() const { return {held_.size(), firm_, emptyPlaces_.size()}; }
     /// Only while no data were placed since the mark.
     void Restore(const HeldMark& mark) {
+        for (; !takenBack_.empty() && takenBack_.back().at < mark.size; takenBack_.pop_back()) {
+            held_.resize(takenBack_.back().at);
+            held_ += takenBack_.back().text;
+        }
         held_.resize(mark.size);
         firm_ = mark.firm;
         emptyPlaces_.resize(mark.emptyPlaces);
@@ -245,6 +255,11 @@ class CardBuilder {
     bool hasInvalid_ = false;
     std::string field_, other_;  ///< of that item
     OutsideTexts outside_;
+    struct TakenBack {
+        size_t at;
+        std::string text;
+    };
+    std::vector<TakenBack> takenBack_;
     std::vector<std::shared_ptr<RowWork>> rowWork_;  ///< by map, for those that make rows
     std::vector<Original> originals_;                ///< parts of the groups that are being copied
 };

@@ -30,6 +30,7 @@ char* CardBuilder::Reserve(size_t size) {
         card_.objects.Change(openEnds_.back().object, group);
     }
     held_.clear();
+    takenBack_.clear();
     firm_ = 0;
     return place + held;
 }
@@ -99,7 +100,7 @@ bool CardBuilder::Close(OpenGroup& group) {
     if (plan_.HasReleases()) literals_.Restore(group.literals);
     const bool isOutside = group.type.input->outside;
     if (placed_ == group.placed) {
-        if (isOutside) AskOutside(group.type, XML_EXIT_GROUP_END);  // it keeps count
+        if (isOutside) AskOutside(group.type, XML_EXIT_GROUP_END, {}, true);
         return false;
     }
 
@@ -196,7 +197,7 @@ bool CardBuilder::HoldNothing(uint16_t number, const OpenGroup* around) {
 /// The syntax that shows that a required group is there, and what holds the places of its required components.
 bool CardBuilder::HoldEmptyGroup(const OutputType& type, const OpenGroup* around) {
     for (const OpenGroup* outer = around; outer; outer = outer->around)
-        if (&outer->type == &type) return false;
+        if (&outer->type == &type) return type.input->outside && !type.input->needsContent;
     const InputGroup& input = *type.input->group;
     if (!type.input->partitions.empty() || input.order == InputGroup::Order::Choice) return !type.input->needsContent;
 

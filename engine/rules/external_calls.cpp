@@ -155,8 +155,8 @@ Value XmlErrorText(Call& call) {
     Card* card = run.cards[run.map.file.Maps()[0].firstInput + number - 1].get();
     if (!card) return {};
 
-    const bool bySchema = ServicesOf(run).CalledSchemaExits();
-    ServiceTable& table = outside.About(*card, bySchema ? XML_EXIT_SCHEMA_ERROR_TEXT : XML_EXIT_ERROR_TEXT);
+    const uint16_t exit = ExitFor(run.map.file.Types()[card->record.type], XML_EXIT_ERROR_TEXT);
+    ServiceTable& table = outside.About(*card, exit);
     table.xml.wType = static_cast<uint16_t>(number);
     return Ask(run, outside, nullptr, nullptr);
 }

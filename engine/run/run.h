@@ -136,6 +136,7 @@ class Run {
     void Hold(const RunAbort& abort) {
         if (!held_) held_ = abort;
     }
+    bool HoldsAbort() const { return held_.has_value(); }
     void Rethrow() {
         if (held_) throw *std::exchange(held_, std::nullopt);
     }

@@ -75,6 +75,7 @@ class Planner {
         type.isRecordedForAudit = record.classes.Has(TypeClass::RecordedForAudit);
         constexpr uint16_t kFirstOutsideParser = 2;
         type.outside = record.documentType >= kFirstOutsideParser;
+        type.isShownOutside = type.outside && (record.IsItem() || record.IsXmlElement());
         type.hasExit = record.documentType != 0;
 
         type.set = &state_.Set(record.IsGroup() ? record.group.syntaxCharset : record.item.charset);
@@ -328,7 +329,7 @@ class Planner {
         Visit& visit = visits[type.number];
         if (visit != Visit::New || depth == kDeepest) return type.needsContent;
         visit = Visit::Open;
-        if (!type.partitions.empty() || type.HasSyntax() || type.outside || type.emptyRequired) {
+        if (!type.partitions.empty() || type.HasSyntax() || type.isShownOutside || type.emptyRequired) {
             type.needsContent = true;
         } else if (type.item) {
             const InputItem& item = *type.item;

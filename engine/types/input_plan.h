@@ -135,10 +135,11 @@ struct InputType {
     bool hasIdentifier = false;
     bool isRecorded = false;  ///< rules can ask for its objects
     bool isRecordedForAudit = false;
-    bool emptyRequired = false;  ///< an empty value is right only as `emptyValue`
-    bool outside = false;        ///< another parser reads it
-    bool hasExit = false;        ///< ... or may be asked what it thinks of its objects
-    bool needsContent = false;   ///< cannot be there without data
+    bool emptyRequired = false;   ///< an empty value is right only as `emptyValue`
+    bool outside = false;         ///< another parser reads it
+    bool isShownOutside = false;  ///< ... and sees something of it besides its parts
+    bool hasExit = false;         ///< ... or may be asked what it thinks of its objects
+    bool needsContent = false;    ///< cannot be there without data
 
     const Charset* set = nullptr;  ///< of the data; of a group, of its syntax
     std::optional<InputSyntax> initiator, terminator, release;

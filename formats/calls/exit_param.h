@@ -83,19 +83,26 @@ enum {
     EXIT_CALL_XML_SCHEMA_SECOND = 12
 };
 
-/* The numbers of the XML card exits. */
+/* The numbers of the XML card exits. Types written or imported as XML constructs have a library of their own, those that
+ * a schema backs another: see TypeRecord::IsOfSchema. */
 enum {
     XML_EXIT_VALIDATE_OUTSIDE = 0,
     XML_EXIT_VALIDATE = 1,
+    XML_EXIT_ITEM_DATA = 2,
+    XML_EXIT_GROUP_START = 3,
+    XML_EXIT_GROUP_END = 4,
     XML_EXIT_TERMINATE_MAP = 5,
+    XML_EXIT_SYNTAX = 6,
+    XML_EXIT_START_LIBRARY = 7,
+    XML_EXIT_END_LIBRARY = 8,
     XML_EXIT_VALIDATE_SCHEMA = 9,
-    XML_EXIT_ITEM_DATA = 10,
-    XML_EXIT_GROUP_START = 11,
-    XML_EXIT_GROUP_END = 12,
+    XML_EXIT_SCHEMA_ITEM_DATA = 10,
+    XML_EXIT_SCHEMA_GROUP_START = 11,
+    XML_EXIT_SCHEMA_GROUP_END = 12,
     XML_EXIT_FREE_INSTANCE = 13,
     XML_EXIT_ERROR_TEXT = 14,
-    XML_EXIT_VALIDATE_SCHEMA_SECOND = 15,
-    XML_EXIT_SYNTAX = 16,
+    XML_EXIT_VALIDATE_SCHEMA_SECOND = 15, /* the data come from an adapter that knows their structure */
+    XML_EXIT_SCHEMA_SYNTAX = 16,
     XML_EXIT_SCHEMA_TERMINATE_MAP = 17,
     XML_EXIT_SCHEMA_FREE_INSTANCE = 18,
     XML_EXIT_SCHEMA_ERROR_TEXT = 19

@@ -21,7 +21,23 @@ enum {
     SERVICE_ERROR_NO_TEXT = 33
 };
 
+/* Faults of an object that an exit has found, for markObject. */
+enum {
+    SERVICE_FAULT_VALUE = 1,
+    SERVICE_FAULT_PRESENTATION = 2,
+    SERVICE_FAULT_PARTS = 6,     /* too few of them, or one that does not belong there */
+    SERVICE_FAULT_COMPONENT = 7, /* an object inside it is invalid */
+    SERVICE_FAULT_MISSING = 10,
+    SERVICE_FAULT_TOO_MANY = 12
+};
+
 #define XML_EXIT_BUFFER_SIZE 10240
+
+/* What a card wants to be checked (XmlValidationCall::bVerification). */
+enum { XML_VERIFY_WELL_FORMED = 4 };
+
+/* How the type of a document is described (XmlValidationCall::wValidationKind). */
+enum { XML_VALIDATE_SCHEMA = 1, XML_VALIDATE_DTD = 2 };
 
 /* One element, attribute or piece of text of a document that passes between the engine and a data handler. */
 typedef struct ItemInformationRecord {
@@ -52,23 +68,33 @@ typedef struct OutputTraversal {
                              int32_t flag);
 } OutputTraversal;
 
-/* A call that validates the data of an XML input card. Set by the engine before the call. */
+/* A call that validates the data of an XML input card, or of a document inside other data. Set by the engine before the
+ * call. */
 typedef struct XmlValidationCall {
-    char* lpszSchemaLocation;   /* the card's schema, or the command of the exit; 256 bytes to spare for aliases */
-    uint32_t dwDataPos;         /* where the card's data begins in its source */
-    uint16_t wCard;             /* the card's index, from 0 */
-    uint16_t wCharset;          /* character set in force */
-    uint16_t wSchemaProcessing; /* 1: the schema is looked at */
+    char* lpszSchemaLocation; /* the card's schema, else that of its type; 256 bytes to spare for aliases */
+    uint32_t dwDataPos;       /* where the document begins in the card */
+    uint16_t wType;           /* its type */
+    uint16_t wValidationKind; /* XML_VALIDATE_... */
+    uint8_t bVerification;    /* XML_VERIFY_WELL_FORMED, or anything else */
+    uint8_t bWholeCard;       /* the document is the whole card */
+
+    uint8_t bLog;                         /* a log of the parse is wanted, */
+    uint32_t dwFirstObject, dwLastObject; /* with these objects; 0 as the last: all */
+    const char* lpszSource;               /* where the card comes from, for people; null when nobody knows */
+
+    uint32_t dwEnd; /* answer: where the document ends; 0 when it has no end */
 } XmlValidationCall;
 
 /* A call that asks for the texts around an XML object or for an error's text. Cleared and set before each call. */
 typedef struct XmlExitCallBlock {
     uint16_t wType;              /* type of the object; for an error's text the card number */
-    uint8_t bInput;              /* the syntax is asked for while input is read */
+    uint8_t bInput;              /* the syntax is asked for an object of an input card */
+    uint8_t bDropped;            /* end of a group: nothing of it stays, its first text neither */
     char* lpStart;               /* XML_EXIT_BUFFER_SIZE bytes for the text before the value, or null */
     char* lpEnd;                 /* likewise for the text after it */
     const void* lpItem;          /* the value, in the card's character set */
-    char* lpEscaped;             /* where an escaped copy of the value goes, or null */
+    char* lpEscaped;             /* where a copy of the value goes when it is not written as it is, or null */
+    uint32_t dwEscapedRoom;      /* bytes there */
     uint32_t* lpdwStartLength;   /* out: bytes at lpStart */
     uint32_t* lpdwEndLength;     /* out: bytes at lpEnd */
     uint32_t* lpdwItemLength;    /* bytes at lpItem */
@@ -85,6 +111,12 @@ struct ServiceTable {
     uint16_t wExitEntry;  /* XML_EXIT_...; lpv of the EXITPARAM points here */
     uint32_t dwStreamPos; /* position of read, seek and tell in the current input card */
 
+    const void* lpMap;   /* the weft::CompiledMap that runs */
+    uintptr_t dwMap;     /* the loaded map: dwMapInstance when it is told to go */
+    const char* lpszMap; /* path of its file */
+    uint16_t wCard;      /* the current card, counted from 0 through all cards of the map file */
+    uint16_t wNativeCharset; /* what character set 0 of an item means */
+
     /* Handing over parsed objects. */
     int32_t (*addItem)(ServiceTable*, uint16_t type, const void* data, uint32_t position, uint32_t length);
     int32_t (*beginObject)(ServiceTable*, uint16_t type, uint32_t position, int32_t flag); /* the type */
@@ -93,6 +125,8 @@ struct ServiceTable {
     int32_t (*endObject)(ServiceTable*, uint16_t type, uint32_t length, int32_t last);
     int64_t (*walkOutput)(ServiceTable*, OutputTraversal*); /* hands the current output card to its receiver */
     int32_t (*canAdd)(ServiceTable*, uint16_t type);
+    int32_t (*markObject)(ServiceTable*, uint16_t fault); /* the innermost open object has a SERVICE_FAULT_... */
+    int32_t (*mustStop)(ServiceTable*);                   /* the run has to end: the exit returns as soon as it can */
 
     /* Texts: the length, or -1. `object` is an object's reference in the work space. */
     int32_t (*typeName)(ServiceTable*, uint16_t type, char* buffer, int32_t size); /* its XML name */

@@ -65,8 +65,8 @@ int32_t ParseMarkup(void*, uint16_t, const char*, const char*, EXITPARAM* parame
         *call.lpdwEndLength = static_cast<uint32_t>(std::sprintf(call.lpEnd, "</%s>", name));
         return 1;
     }
-    if (!parameters->lpDataToApp) return 1;
-    const std::string_view data(static_cast<const char*>(parameters->lpDataToApp));
+    std::string data(100, '\0');
+    data.resize(static_cast<size_t>(services->read(services, data.data(), 100)));
     const auto begin = static_cast<uint32_t>(data.find('>') + 1), end = static_cast<uint32_t>(data.rfind('<'));
     uint16_t type = 1;
     for (char name[32] = {}; std::strcmp(name, "Name") != 0; ++type)

@@ -13,7 +13,8 @@ uint16_t documentType, nameType, sizeType;
 int32_t Parse(void*, uint16_t callType, const char*, const char*, EXITPARAM* parameters) {
     EXPECT_EQ(callType, EXIT_CALL_XML);
     ServiceTable* services = parameters->lpInternal;
-    const std::string data(static_cast<const char*>(parameters->lpDataToApp));
+    std::string data(100, '\0');
+    data.resize(static_cast<size_t>(services->read(services, data.data(), 100)));
     const auto bar = static_cast<uint32_t>(data.find('|')), end = static_cast<uint32_t>(data.find('>'));
     if (data[0] != '<') {
         parameters->nReturn = -1;

@@ -146,7 +146,10 @@ MapText ReadMap(const Section& section) {
             const std::string_view name = TakeWord(rest);
             const std::string_view tree = TakeWord(rest);
             if (rest.empty()) throw CaseError(logical.line, "a card has a name, a tree and a type");
-            map.cards.push_back({word == "input", std::string(name), std::string(tree), std::string(rest)});
+            map.cards.push_back({word == "input", std::string(name), std::string(tree), std::string(rest), {}});
+        } else if (word == "namespaces") {
+            if (map.cards.empty()) throw CaseError(logical.line, "namespaces belong to the card before them");
+            map.cards.back().nameSpaces = rest;
         } else if (word == "rule") {
             const size_t equals = rest.find('=');
             if (equals == rest.npos) throw CaseError(logical.line, "\"=\" is missing between object and rule");
@@ -155,7 +158,8 @@ MapText ReadMap(const Section& section) {
             const std::string_view name = TakeWord(rest);
             map.options.push_back({std::string(name), std::string(rest), logical.line});
         } else {
-            throw CaseError(logical.line, "\"input\", \"output\", \"rule\" or \"option\" begins a line of a map");
+            throw CaseError(logical.line,
+                            "\"input\", \"output\", \"namespaces\", \"rule\" or \"option\" begins a line");
         }
     }
     return map;
@@ -214,9 +218,10 @@ Case ReadCase(std::string_view text) {
                 throw CaseError(section.line, name ? "the section's name is missing" : "the section has no name");
         };
         if (section.kind == "about") {
-        } else if (section.kind == "tree") {
+        } else if (section.kind == "tree" || section.kind == "schema") {
             needs(true);
-            result.trees.push_back({std::string(section.name), Join(section.body) + "\n", section.line});
+            result.trees.push_back(
+                {std::string(section.name), Join(section.body) + "\n", section.line, section.kind == "schema"});
         } else if (section.kind == "map") {
             needs(true);
             result.maps.push_back(ReadMap(section));
@@ -227,6 +232,10 @@ Case ReadCase(std::string_view text) {
             result.steps.push_back(ReadFileStep(Step::Kind::Data, section));
         } else if (section.kind == "expect") {
             result.steps.push_back(ReadFileStep(Step::Kind::Expect, section));
+        } else if (section.kind == "document") {
+            std::string_view rest = section.name;
+            const std::string card(TakeWord(rest));
+            result.steps.push_back({Step::Kind::Document, section.line, card, std::string(Trim(rest)), 0, {}});
         } else if (section.kind == "run") {
             result.steps.push_back({Step::Kind::Run, section.line, {}, std::string(section.name), 0, {}});
         } else if (section.kind == "result") {

@@ -20,11 +20,13 @@ struct TreeScript {
     std::string name;
     std::string script;
     int line = 0;
+    bool isSchema = false;  ///< the script is an XML schema
 };
 
 struct CardLine {
     bool input = false;
     std::string name, tree, type;
+    std::string nameSpaces;  ///< of an XML document, with their prefixes: "urn:a&a urn:b&"
 };
 struct RuleLine {
     std::string object, rule;  ///< the rule with its "="
@@ -43,12 +45,12 @@ struct MapText {
 
 /// One thing after the other: what lies in files, what is run, and what must have come of it.
 struct Step {
-    enum class Kind { Data, Run, Compile, CompileFails, Result, Expect, Trace, Audit, Findings };
+    enum class Kind { Data, Run, Compile, CompileFails, Result, Expect, Document, Trace, Audit, Findings };
 
     Kind kind;
     int line = 0;
-    std::string card;                ///< Data, Expect
-    std::string text;                ///< Data, Expect: the file's bytes; Run: options; Compile: the map
+    std::string card;                ///< Data, Expect, Document
+    std::string text;                ///< Data, Expect: the file's bytes; Run: options; Compile: the map; Document: schema
     int number = 0;                  ///< Result, CompileFails
     std::vector<std::string> lines;  ///< Trace, Audit, Findings
 };

@@ -9,9 +9,11 @@
 #include "design/treesmith/treesmith.h"
 #include "host/files.h"
 #include "host/paths.h"
+#include "host/process.h"
 #include "host/texts.h"
 #include "maprun/maprun.h"
 #include "tests/maptest/options.h"
+#include "tests/maptest/schema_tree.h"
 
 namespace weft::maptest {
 namespace {
@@ -85,6 +87,13 @@ class CaseRun {
     }
 
     void MakeTree(const TreeScript& tree) {
+        if (tree.isSchema) {
+            const std::string schema = InFolder(tree.name + ".xsd");
+            WriteFileSafely(schema, tree.script);
+            const std::string failure = MakeSchemaTree(schema, InFolder(tree.name + ".qtt"));
+            if (!failure.empty()) Break(tree.line, "no type tree for schema " + tree.name + ": " + failure);
+            return;
+        }
         const std::string script = InFolder(tree.name + ".qts");
         WriteFileSafely(script, tree.script);
         char treeFile[4096] = {};
@@ -129,11 +138,12 @@ class CaseRun {
     }
 
     void AddCard(MapSourceHandle source, uint16_t map, const CardLine& line, bool hasFile, int at) {
-        std::string name = line.name, tree = line.tree + ".qtt", type = line.type;
+        std::string name = line.name, tree = line.tree + ".qtt", type = line.type, nameSpaces = line.nameSpaces;
         SourceCard card{};
         card.lpszName = name.data();
         card.lpszTreeName = tree.data();
         card.lpszTypeName = type.data();
+        if (!nameSpaces.empty()) card.lpszXmlNameSpacePairs = nameSpaces.data();
         card.bIntegralMode = 1;
         card.wMapSuccessAction = 1;
         card.wScope = 1;
@@ -261,6 +271,9 @@ class CaseRun {
             case Step::Kind::Expect:
                 CheckFile(step);
                 break;
+            case Step::Kind::Document:
+                CheckDocument(step);
+                break;
             case Step::Kind::Trace:
                 CheckLines(step, mainMap + ".qtr");
                 break;
@@ -290,6 +303,16 @@ class CaseRun {
         if (*got != step.text) Report(step.line, step.card + " differs at " + Difference(step.text, *got));
     }
 
+    /// Another parser is the judge.
+    void CheckDocument(const Step& step) {
+        std::vector<std::string> command = {"xmllint", "--noout", "--nonet"};
+        if (!step.text.empty()) command.insert(command.end(), {"--schema", InFolder(step.text + ".xsd")});
+        command.push_back(InFolder(step.card));
+        const std::optional<int> status = RunCommand(command);
+        if (!status) return Report(step.line, "xmllint cannot be started");
+        if (*status != 0) Report(step.line, "xmllint refuses " + step.card);
+    }
+
     void CheckLines(const Step& step, const std::string& file) {
         const std::optional<std::string> text = ReadTextFile(InFolder(file));
         if (!text) return Report(step.line, file + " does not exist");
@@ -310,7 +333,7 @@ class CaseRun {
             const ValueLine& value = case_.values[i];
             const std::string name = "Value" + std::to_string(i + 1);
             MakeSource(name,
-                       {{name, {{false, name, tree, "Text Values"}}, {{name, "=" + value.rule}}, {}, value.line}});
+                       {{name, {{false, name, tree, "Text Values", {}}}, {{name, "=" + value.rule}}, {}, value.line}});
             const Compiled compiled = Compile(name, name);
             if (compiled.status != kCompiled) {
                 Report(value.line,

@@ -50,7 +50,7 @@ constexpr std::string_view kKinds[] = {
 void Maker::SetXmlAttributes(Fields&) {
     const auto attributes = GetAttributeValues(statement_);
     if (!attributes) return;
-    const StructXmlAttributes record = {attributes->firstFlag, 0, attributes->secondFlag, attributes->thirdFlag};
+    const StructXmlAttributes record = {attributes->flags, 0, attributes->secondFlag, attributes->thirdFlag};
     ::SetXmlAttributes(tree_, current_.type, &record);
 
     const struct {

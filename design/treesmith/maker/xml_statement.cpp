@@ -1,5 +1,7 @@
 #include "design/treesmith/maker/xml_statement.h"
 
+#include <charconv>
+
 #include "host/texts.h"
 
 namespace weft {
@@ -31,7 +33,9 @@ std::optional<XmlTypeAttributes> GetAttributeValues(std::string_view statement) 
     attributes.firstName = TakeField(statement);
     attributes.secondName = TakeField(statement);
     attributes.kind = TakeField(statement);
-    attributes.firstFlag = flag();
+    const std::string flags = TakeField(statement);
+    const auto [end, error] = std::from_chars(flags.data(), flags.data() + flags.size(), attributes.flags);
+    if (error != std::errc() || end != flags.data() + flags.size()) attributes.flags = EqualFolded(flags, "YES");
     attributes.secondFlag = flag();
     attributes.thirdFlag = flag();
     return attributes;

@@ -1,6 +1,7 @@
 // The descriptions, locations and XML texts of types.
 
 #include "design/treestore/tree/tree.h"
+#include "formats/xml_type_info.h"
 #include "host/texts.h"
 
 using namespace weft;
@@ -73,6 +74,37 @@ int SetTypeString(TypeTreeHandle handle, uint16_t type, uint16_t kind, const cha
 
 int SetTypeStringEx(TypeTreeHandle handle, uint16_t type, uint16_t kind, const char16_t* text) {
     return SetTypeString(handle, type, kind, ToUtf8(TextView(text)).c_str());
+}
+
+int __SetTypeXmlString(TypeTreeHandle handle, uint16_t type, uint16_t kind, const void* text, uint16_t length) {
+    const auto* bytes = static_cast<const char*>(text);
+    return WithType(handle, Access::Write, type, [&](Tree& tree, uint16_t index) {
+        const TypeText place = FindText(tree, index, kind);
+        if (!place.id || !bytes) return 0;
+        const size_t unit = kind == kStringXmlFirst ? 1 : sizeof(char16_t);
+        tree.SetText(place.pool, *place.id, {bytes, length * unit});
+        tree.MarkEdited();
+        return 1;
+    });
+}
+
+int __GetTypeXmlString(TypeTreeHandle handle, uint16_t type, uint16_t kind, void* buffer, uint16_t capacity,
+                       uint8_t isBigEndian) {
+    if (!buffer || capacity == 0) return 0;
+    *static_cast<char*>(buffer) = '\0';
+    return WithType(handle, Access::Read, type, [&](Tree& tree, uint16_t index) {
+        std::string_view bytes = TextOf(tree, index, kind);
+        std::vector<uint8_t> ordered;
+        if (kind == kStringXmlFirst) {
+            if (const std::optional<XmlTypeInfo> info = XmlTypeInfo::Read(AsBytes(bytes))) {
+                ordered = info->Write(isBigEndian != 0);
+                bytes = AsText(ordered);
+            }
+        }
+        const auto length = static_cast<int>(bytes.size());
+        bytes.copy(static_cast<char*>(buffer), capacity);
+        return length <= capacity ? length : -length;
+    });
 }
 
 }  // extern "C"

@@ -1,0 +1,32 @@
+// A card without an engine, for tests of the parser.
+#pragma once
+
+#include <algorithm>
+#include <string>
+#include <string_view>
+
+#include "formats/calls/service_table.h"
+
+namespace weft::xml::test {
+
+/// Holds a card's data and answers an exit's questions about them.
+struct CardServices : ServiceTable {
+    explicit CardServices(std::string bytes) : ServiceTable{}, data(std::move(bytes)) {
+        read = [](ServiceTable* table, void* target, int32_t size) {
+            auto& self = *static_cast<CardServices*>(table);
+            const size_t count = self.data.copy(static_cast<char*>(target), static_cast<size_t>(size), self.position);
+            self.position += count;
+            return static_cast<int32_t>(count);
+        };
+        seek = [](ServiceTable* table, int64_t offset, int32_t) {
+            auto& self = *static_cast<CardServices*>(table);
+            self.position = std::min(static_cast<size_t>(offset), self.data.size());
+            return offset;
+        };
+    }
+
+    std::string data;
+    size_t position = 0;
+};
+
+}  // namespace weft::xml::test

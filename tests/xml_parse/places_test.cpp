@@ -1,0 +1,220 @@
+// Events of documents, with what lies at the places that they name.
+
+#include <gtest/gtest.h>
+
+#include "host/files.h"
+#include "host/paths.h"
+#include "host/texts.h"
+#include "tests/xml_parse/card.h"
+#include "xml/parse/document_reader.h"
+
+namespace weft::xml::test {
+namespace {
+
+constexpr ResultTexts kTexts{{"invalid", "memory"}, "warnings"};
+
+/// <name attribute=value@bytes ...> ... text@bytes ... </name>; bytes stand only where they differ from the value.
+class Writer : public DocumentEvents {
+  public:
+    explicit Writer(const CardServices& card) : card_(card) {}
+
+    std::string text;
+
+    void StartDocument(uint32_t begin) override { begin_ = begin; }
+    void Declaration(std::span<const Attribute> attributes, Extent extent) override {
+        text += "?";
+        Add(attributes);
+        text += "@" + Bytes(extent) + " ";
+    }
+    void DocumentType(Extent extent) override { text += "!@" + Bytes(extent) + " "; }
+    void StartElement(const StartTag& tag, const TextRun& before) override {
+        Add(before);
+        text += "<" + ToUtf8(tag.name.local);
+        if (!tag.name.nameSpace.empty()) text += "{" + ToUtf8(tag.name.nameSpace) + "}";
+        Add(tag.attributes);
+        text += ">";
+        if (Bytes(tag.tag).empty()) text += "(in entity)";
+    }
+    void EndElement(Extent tag, const TextRun& before) override {
+        Add(before);
+        text += "</" + (tag.Length() == 0 ? std::string() : Bytes(tag).substr(2));
+        if (tag.Length() == 0) text += ">";
+    }
+    void EndDocument(uint32_t end) override { text += " " + std::to_string(begin_) + "-" + std::to_string(end); }
+    bool PassesOver(uint8_t) override { return false; }
+
+  private:
+    std::string Bytes(Extent extent) const { return card_.data.substr(extent.begin, extent.Length()); }
+    void Add(std::u16string_view value, Extent extent) {
+        const std::string utf8 = ToUtf8(value);
+        text += utf8;
+        if (Bytes(extent) != utf8) text += "@" + Bytes(extent);
+    }
+    void Add(const TextRun& run) {
+        if (!run.text.empty()) Add(run.text, run.extent);
+    }
+    void Add(std::span<const Attribute> attributes) {
+        for (const Attribute& attribute : attributes) {
+            text += " " + ToUtf8(attribute.name.local) + "=";
+            Add(attribute.value, attribute.valueExtent);
+        }
+    }
+
+    const CardServices& card_;
+    uint32_t begin_ = 0;
+};
+
+std::string Read(DocumentReader& reader, const std::string& document, uint32_t start = 0, bool isWhole = true) {
+    CardServices card(std::string(start, '.') + document);
+    CardStream stream(card, start);
+    Reports reports(kTexts);
+    Writer writer(card);
+    reader.Read(stream, isWhole, writer, reports);
+    if (reports.Code() == kValid) return writer.text;
+    EXPECT_NE(reports.Text(), "");
+    return std::to_string(reports.Code());
+}
+
+std::string Read(const std::string& document, const ParseSettings& settings = {}) {
+    DocumentReader reader(settings);
+    return Read(reader, document);
+}
+
+TEST(DocumentPlaces, AreThoseOfTheCard) {
+    const std::pair<const char*, const char*> kCases[] = {
+        {"<a>text</a>", "<a>text</a> 0-11"},
+        {"<a x='1' y = \"2 > 1\" >t</a >\n", "<a x=1 y=2 > 1>t</a > 0-29"},
+        {"<a/>", "<a></> 0-4"},
+        {"<a><b x='1'/>two<!-- c -->three</a>", "<a><b x=1></>twothree@two<!-- c -->three</a> 0-35"},
+        {"<a>1 &lt; 2 &#233;</a>", "<a>1 < 2 \xC3\xA9@1 &lt; 2 &#233;</a> 0-22"},
+        {"<a><![CDATA[<b>]]></a>", "<a><b>@<![CDATA[<b>]]></a> 0-22"},
+        {"<a x='a&amp;b'/>", "<a x=a&b@a&amp;b></> 0-16"},
+        {"\xEF\xBB\xBF<a>t</a>", "<a>t</a> 3-11"},
+        {"<?xml version='1.0' encoding=\"UTF-8\"?>\n<!DOCTYPE a [<!ENTITY e '<b>in</b>'>]>\n<a>x&e;y</a>",
+         "? version=1.0 encoding=UTF-8@<?xml version='1.0' encoding=\"UTF-8\"?> "
+         "!@<!DOCTYPE a [<!ENTITY e '<b>in</b>'>]> <a>x@<b>(in entity)in@</>y</a> 0-90"},
+        {"<p:a xmlns:p='urn:p'><p:b/></p:a>", "<a{urn:p} p=urn:p><b{urn:p}></></p:a> 0-33"},
+        {"<a>", "-1"},
+        {"<a></b>", "-1"},
+        {"", "-1"},
+        {"<a/>text", "<a></> 0-4"},
+    };
+    for (const auto& [document, expected] : kCases) EXPECT_EQ(Read(document), expected) << document;
+}
+
+TEST(DocumentPlaces, ReaderServesManyDocuments) {
+    DocumentReader reader({});
+    EXPECT_EQ(Read(reader, "<a>1</a> and more", 5, false), "<a>1</a> 5-13");
+    EXPECT_EQ(Read(reader, "<a><b></a>"), "-1");
+    EXPECT_EQ(Read(reader, "<!DOCTYPE a [<!ENTITY e '1'>]><a>&e;</a>"),
+              "!@<!DOCTYPE a [<!ENTITY e '1'>]> <a>1@&e;</a> 0-40");
+    EXPECT_EQ(Read(reader, "<!DOCTYPE a [<!ENTITY e '2'>]><a>&e;</a>"),
+              "!@<!DOCTYPE a [<!ENTITY e '2'>]> <a>2@&e;</a> 0-40");
+    EXPECT_EQ(Read(reader, "<a>&e;</a>"), "-1");
+    EXPECT_EQ(Read(reader, "<a>2</a>"), "<a>2</a> 0-8");
+    EXPECT_EQ(Read(reader, "<a>3</a><a>4</a>", 0, false), "<a>3</a> 0-8");
+}
+
+TEST(DocumentPlaces, AreRightInTwoBytes) {
+    std::string document;
+    for (const char c : std::string("<a x='1'>text</a>")) document += {c, '\0'};
+    CardServices card("\xFF\xFE" + document);
+    struct Places : Writer {
+        using Writer::Writer;
+        void StartElement(const StartTag& tag, const TextRun&) override {
+            found.push_back(tag.attributes[0].valueExtent);
+        }
+        void EndElement(Extent tag, const TextRun& before) override {
+            found.push_back(before.extent);
+            found.push_back(tag);
+        }
+        std::vector<Extent> found;
+    } places(card);
+    CardStream stream(card, 0);
+    Reports reports(kTexts);
+    DocumentReader reader({});
+    reader.Read(stream, true, places, reports);
+    EXPECT_EQ(reports.Text(), "");
+    std::string all;
+    for (const Extent& extent : places.found)
+        all += std::to_string(extent.begin) + "-" + std::to_string(extent.end) + " ";
+    EXPECT_EQ(all, "14-16 20-28 28-36 ");
+    EXPECT_TRUE(reader.DocumentEncoding().UnitSize() == 2);
+}
+
+/// A folder with these files, gone with the object.
+class Folder {
+  public:
+    Folder() : path_(JoinPath(TemporaryFolder(), "xml_parse_test")) { (void)CreateFolder(path_); }
+    ~Folder() {
+        for (const std::string& file : files_) (void)RemoveFile(file);
+    }
+    std::string Add(const std::string& name, std::string_view content) {
+        files_.push_back(JoinPath(path_, name));
+        EXPECT_FALSE(WriteFileSafely(files_.back(), content));
+        return files_.back();
+    }
+    std::string Path(const std::string& name) const { return JoinPath(path_, name); }
+
+  private:
+    std::string path_;
+    std::vector<std::string> files_;
+};
+
+TEST(DocumentSchemas, AreReadFromWhereTheCardSays) {
+    Folder folder;
+    folder.Add("order.xsd",
+               "<xs:schema xmlns:xs='http://www.w3.org/2001/XMLSchema'><xs:element name='order'><xs:complexType>"
+               "<xs:sequence><xs:element name='size' type='xs:double'/></xs:sequence>"
+               "<xs:attribute name='kind' default='new'/></xs:complexType></xs:element></xs:schema>");
+    const ParseSettings settings{.location = "order.xsd", .mapPath = folder.Path("orders.qmc")};
+    EXPECT_EQ(Read("<order><size>12.5</size></order>", settings), "<order kind=new@><size>12.5</size></order> 0-32");
+    EXPECT_EQ(Read("<!DOCTYPE order [<!ENTITY e '1'>]><order kind='x'><size>&e;</size></order>", settings),
+              "!@<!DOCTYPE order [<!ENTITY e '1'>]> <order kind=x><size>1@&e;</size></order> 0-74");
+    EXPECT_EQ(Read("<order><size>1e3</size></order>", settings), "-1") << "doubles have no exponent";
+    EXPECT_EQ(Read("<order><price>1</price></order>", settings), "-1");
+    DocumentReader reader(settings);
+    EXPECT_EQ(Read(reader, "<order><size>1</size></order>"), "<order kind=new@><size>1</size></order> 0-29");
+    EXPECT_FALSE(RemoveFile(folder.Path("order.xsd")));
+    EXPECT_EQ(Read(reader, "<order><size>2</size></order>"), "<order kind=new@><size>2</size></order> 0-29")
+        << "the schema is read once";
+    EXPECT_EQ(Read("<order/>", {.location = "none.xsd", .mapPath = folder.Path("orders.qmc")}), "-1");
+
+    folder.Add("list.dtd", "<!ELEMENT list (entry*)><!ELEMENT entry (#PCDATA)><!ENTITY e 'text'>");
+    ParseSettings dtd{.verification = Verification::Dtd, .mapPath = folder.Path("orders.qmc")};
+    dtd.location = "list list.dtd";
+    EXPECT_EQ(Read("<list><entry>&e;</entry></list>", dtd), "<list><entry>text@&e;</entry></list> 0-31");
+    EXPECT_EQ(Read("<list><other/></list>", dtd), "-1");
+    dtd.location.clear();
+    EXPECT_EQ(Read("<!DOCTYPE list SYSTEM 'list.dtd'><list><entry>1</entry></list>", dtd),
+              "!@<!DOCTYPE list SYSTEM 'list.dtd'> <list><entry>1</entry></list> 0-62");
+}
+
+TEST(DocumentSchemas, NothingElseIsOpened) {
+    Folder folder;
+    const std::string secret = folder.Add("secret.txt", "secret");
+    const ParseSettings settings{.mapPath = "/nowhere/map.qmc"};
+    EXPECT_EQ(Read("<!DOCTYPE a [<!ENTITY e SYSTEM '" + secret + "'>]><a>&e;</a>", settings), "-1");
+    EXPECT_EQ(Read("<!DOCTYPE a [<!ENTITY e SYSTEM 'secret.txt'>]><a>&e;</a>", {.mapPath = folder.Path("map.qmc")}),
+              "-1");
+    std::string bomb = "<!DOCTYPE a [<!ENTITY e0 'ha'>";
+    for (int i = 1; i < 20; ++i) {
+        const std::string inner = "&e" + std::to_string(i - 1) + ";";
+        bomb += "<!ENTITY e" + std::to_string(i) + " '" + inner + inner + inner + inner + "'>";
+    }
+    EXPECT_EQ(Read(bomb + "]><a>&e19;</a>"), "-1");
+}
+
+TEST(DocumentSchemas, EmptyRestrictionOfMixedContentIsAnError) {
+    Folder folder;
+    folder.Add(
+        "odd.xsd",
+        "<xs:schema xmlns:xs='http://www.w3.org/2001/XMLSchema'>"
+        "<xs:complexType name='base' mixed='true'><xs:sequence><xs:element name='b' minOccurs='0'/></xs:sequence>"
+        "</xs:complexType><xs:complexType name='odd'><xs:simpleContent><xs:restriction base='base'/>"
+        "</xs:simpleContent></xs:complexType><xs:element name='a' type='odd'/></xs:schema>");
+    EXPECT_EQ(Read("<a>1</a>", {.location = "odd.xsd", .mapPath = folder.Path("map.qmc")}), "-1");
+}
+
+}  // namespace
+}  // namespace weft::xml::test

@@ -1,0 +1,93 @@
+#include "xml/objects/card_models.h"
+
+#include <algorithm>
+
+#include "host/texts.h"
+
+namespace weft::xml {
+
+const TypeModel& CardModels::ModelOf(uint16_t type) {
+    const std::lock_guard lock(lock_);
+    std::unique_ptr<TypeModel>& model = models_[type];
+    if (!model) model = std::make_unique<TypeModel>(map_, type, factsOf_);
+    return *model;
+}
+
+CardModels::Loan::Loan(CardModels& models, const ParseSettings& settings) : models_(models) {
+    const std::lock_guard lock(models_.lock_);
+    auto& readers = models_.readers_;
+    const auto found =
+        std::ranges::find_if(readers, [&](const auto& reader) { return reader->Settings() == settings; });
+    if (found != readers.end()) {
+        reader_ = std::move(*found);
+        readers.erase(found);
+    } else {
+        reader_ = std::make_unique<DocumentReader>(settings);
+    }
+}
+
+CardModels::Loan::~Loan() {
+    const std::lock_guard lock(models_.lock_);
+    models_.readers_.push_back(std::move(reader_));
+}
+
+namespace {
+
+/// Of the document's element, which may lie below layers.
+std::u16string NameSpaceOf(const TypeNode& node, int depth = 0) {
+    constexpr int kMostLayers = 10;
+    if (!node.nameSpace.empty() || node.role == Role::Element || depth > kMostLayers) return node.nameSpace;
+    for (const TypePart& part : node.parts) {
+        if (!part.node || !(part.node->role == Role::Element || part.node->role == Role::Group)) continue;
+        if (std::u16string found = NameSpaceOf(*part.node, depth + 1); !found.empty()) return found;
+    }
+    return {};
+}
+
+}  // namespace
+
+std::string ReadCard(EXITPARAM& parameters, CardModels& models, ObjectForm form, const ResultTexts& texts,
+                     ObjectWatcher* watcher) {
+    ServiceTable& services = *parameters.lpInternal;
+    XmlValidationCall& call = services.validation;
+    Reports reports(texts);
+    const TypeModel& model = models.ModelOf(call.wType);
+    const bool checks = call.bVerification != XML_VERIFY_WELL_FORMED;
+    const bool isDtd = call.wValidationKind == XML_VALIDATE_DTD;
+    form.matching = {.comparesNameSpaces = call.wValidationKind == XML_VALIDATE_SCHEMA, .needsRequired = checks};
+    const ParseSettings settings{
+        .verification = !checks ? Verification::WellFormed
+                        : isDtd ? Verification::Dtd
+                                : Verification::Schema,
+        .location = std::string(TextView(call.lpszSchemaLocation)),
+        .mapPath = std::string(TextView(parameters.lpszMapDirectory)),
+        .nameSpace = ToUtf8(NameSpaceOf(model.Root())),
+    };
+    CardModels::Loan loan(models, settings);
+    CardStream stream(services, call.dwDataPos);
+    ObjectReader objects(services, model, form, loan.Reader(), stream, reports, watcher);
+    loan.Reader().Read(stream, call.bWholeCard != 0, objects, reports);
+    call.dwEnd = objects.End();
+    reports.Answer(parameters);
+    return reports.Text();
+}
+
+void VerifyCard(EXITPARAM& parameters, const ResultTexts& texts) {
+    struct Nothing : DocumentEvents {
+        void StartDocument(uint32_t) override {}
+        void Declaration(std::span<const Attribute>, Extent) override {}
+        void DocumentType(Extent) override {}
+        void StartElement(const StartTag&, const TextRun&) override {}
+        void EndElement(Extent, const TextRun&) override {}
+        void EndDocument(uint32_t) override {}
+        bool PassesOver(uint8_t) override { return false; }
+    } nothing;
+    ServiceTable& services = *parameters.lpInternal;
+    Reports reports(texts);
+    CardStream stream(services, services.validation.dwDataPos);
+    DocumentReader reader({.verification = Verification::WellFormed});
+    reader.Read(stream, true, nothing, reports);
+    reports.Answer(parameters);
+}
+
+}  // namespace weft::xml

@@ -1,0 +1,74 @@
+#include "xml/objects/exits.h"
+
+#include <exception>
+#include <new>
+
+#include "host/texts.h"
+
+namespace weft::xml {
+
+std::shared_ptr<Exits::RunState> Exits::StateOf(ServiceTable& services) {
+    const auto& map = *static_cast<const CompiledMap*>(services.lpMap);
+    return states_.Of(
+        services, [&] { return std::make_shared<MapState>(map, family_.factsOf); },
+        [&](std::shared_ptr<MapState> ofMap) {
+            return std::make_shared<RunState>(std::move(ofMap), family_,
+                                              static_cast<CharsetCode>(services.wNativeCharset));
+        });
+}
+
+void Exits::Answer(EXITPARAM* parameters, const std::function<void(ServiceTable&)>& work) {
+    if (!parameters) return;
+    const auto fail = [&](Result code) {
+        parameters->nReturn = code;
+        CopyText(parameters->szErrMsg, sizeof parameters->szErrMsg, family_.texts.byCode[-code - 1]);
+    };
+    try {
+        if (!parameters->lpv || !parameters->lpInternal || !parameters->lpInternal->lpMap)
+            return fail(kWrongParameters);
+        work(*parameters->lpInternal);
+    } catch (const std::bad_alloc&) {
+        fail(kNoMemory);
+    } catch (const std::exception&) {
+        fail(kUnexpected);
+    }
+}
+
+void Exits::Validate(EXITPARAM* parameters) {
+    Answer(parameters, [&](ServiceTable& services) {
+        const std::shared_ptr<RunState> run = StateOf(services);
+        std::unique_ptr<RunLog> log;
+        if (services.validation.bLog) log = std::make_unique<RunLog>(family_.log, services, run->log);
+        std::string reports = ReadCard(*parameters, run->map->models, family_.reading, family_.texts, log.get());
+        if (log) log->Finish(*parameters, reports);
+        run->reports[parameters->wCardNum] = std::move(reports);
+    });
+}
+
+void Exits::Write(EXITPARAM* parameters, Result (MarkupWriter::*part)(ServiceTable&)) {
+    Answer(parameters, [&](ServiceTable& services) {
+        const std::shared_ptr<RunState> run = StateOf(services);
+        const Result result = (run->markup.*part)(services);
+        parameters->nReturn = result;
+        if (result < 0) CopyText(parameters->szErrMsg, sizeof parameters->szErrMsg, family_.texts.byCode[-result - 1]);
+    });
+}
+
+void Exits::GiveErrorText(EXITPARAM* parameters) {
+    Answer(parameters, [&](ServiceTable& services) {
+        const std::shared_ptr<RunState> run = states_.Find(services);
+        if (!run) return;
+        const auto found = run->reports.find(services.xml.wType);
+        if (found != run->reports.end() && !found->second.empty()) HandBack(*parameters, found->second);
+    });
+}
+
+void Exits::EndRun(EXITPARAM* parameters) {
+    if (parameters && parameters->lpInternal) states_.TakeRun(*parameters->lpInternal);
+}
+
+void Exits::EndMap(EXITPARAM* parameters) {
+    if (parameters) states_.ForgetMap(parameters->dwMapInstance);
+}
+
+}  // namespace weft::xml

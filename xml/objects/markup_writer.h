@@ -1,0 +1,107 @@
+// The markup of an XML output card. The engine builds the card's objects and asks for the texts around each one.
+//
+// A start tag is always whole, its ">" included; an attribute takes that back, writes itself and closes the tag again.
+// Lines break around elements, but never in mixed content, where that would be text.
+//
+// Objects may be dropped after all, when nothing stands in them: then everything is as it was before their start.
+#pragma once
+
+#include <optional>
+#include <string>
+#include <unordered_map>
+#include <unordered_set>
+#include <vector>
+
+#include "formats/calls/service_table.h"
+#include "formats/compiled_map_reader.h"
+#include "xml/objects/type_model.h"
+#include "xml/parse/reports.h"
+#include "xml/parse/texts.h"
+
+namespace weft::xml {
+
+/// The namespaces of a card, each with its prefix: "urn:a&a urn:b& " or "urn:a a&urn:b b". An empty prefix is the
+/// default's.
+class CardNameSpaces {
+  public:
+    CardNameSpaces() = default;
+    explicit CardNameSpaces(std::string_view text);
+
+    struct Entry {
+        std::string nameSpace, prefix;
+    };
+    const std::vector<Entry>& Entries() const { return entries_; }
+    /// Null for one that is not declared.
+    const std::string* PrefixOf(std::string_view nameSpace) const;
+
+  private:
+    std::vector<Entry> entries_;
+};
+
+/// In what the libraries differ.
+struct MarkupForm {
+    bool declaresAlways = true;       ///< on the first element, whether or not it is in a namespace
+    bool breaksBehindRoot = true;     ///< also when the card's own type is an element
+    bool inputGroupsHoldTag = false;  ///< the data of an input element with parts begin with its start tag
+};
+
+class MarkupWriter {
+  public:
+    MarkupWriter(const CompiledMap& map, const TypeModel::FactsOf& factsOf, const MarkupForm& form, CharsetCode native);
+
+    /// Results below 0 mean that the object cannot be written.
+    Result StartGroup(ServiceTable& services);
+    Result EndGroup(ServiceTable& services);
+    Result Item(ServiceTable& services);
+    Result Syntax(ServiceTable& services);
+
+  private:
+    struct State {
+        bool breaksBefore = false;     ///< a tag has opened whose line did not end
+        bool hasDeclarations = false;  ///< an element around has the namespaces' declarations
+        bool isInDeclaration = false;  ///< of XML
+        bool operator==(const State&) const = default;
+    };
+    struct Group {
+        uint16_t type;
+        State before;
+        bool isMixed;
+    };
+    struct Tags {
+        std::string start, end;  ///< without line breaks
+    };
+    /// What stands where an exit's text goes.
+    class Place;
+
+    void SelectCard(ServiceTable& services);
+    const TypeFacts& FactsOf(uint16_t type);
+    const Tags& TagsOf(uint16_t type);
+    std::string NameOf(const TypeFacts& facts) const;
+    std::string Declarations() const;
+    bool IsMixedHere() const { return !groups_.empty() && groups_.back().isMixed; }
+
+    Result StartElement(uint16_t type, bool breaksLine, Place& start);
+    Result StartAttribute(const TypeFacts& facts, Place& start, Place& end, uint32_t& takenBack);
+    Result WriteValue(ServiceTable& services, const TypeFacts& facts, bool isAttribute);
+    Result LearnEncoding(std::string_view value, Encoding& item);
+    void Use(Encoding encoding);
+    std::string Encoded(std::string_view text);
+
+    const CompiledMap& map_;
+    const TypeModel::FactsOf factsOf_;
+    const MarkupForm form_;
+    ItemEncodings items_;
+
+    uint32_t card_ = UINT32_MAX;
+    CardNameSpaces nameSpaces_;
+    bool hasNameSpaces_ = true;
+    Encoding encoding_{std::string("UTF-8")};
+    State state_;
+    std::vector<Group> groups_;
+    std::optional<Encoding> named_;  ///< by the declaration that is being written
+    std::unordered_map<uint16_t, Tags> tags_;
+    std::unordered_set<uint16_t> declaring_;  ///< types whose tags had the declarations
+    std::unordered_map<uint16_t, TypeFacts> facts_;
+};
+
+}  // namespace weft::xml

@@ -1,0 +1,395 @@
+#include "xml/objects/object_reader.h"
+
+#include <algorithm>
+
+#include "host/texts.h"
+
+namespace weft::xml {
+namespace {
+
+constexpr std::u16string_view kInstanceNameSpace = u"http://www.w3.org/2001/XMLSchema-instance";
+constexpr std::u16string_view kXmlns = u"xmlns";
+
+bool IsBlank(std::u16string_view text) {
+    return text.find_first_not_of(u" \t\r\n") == text.npos;
+}
+
+bool IsNameSpaceDeclaration(const Name& name) {
+    return name.prefix == kXmlns || (name.prefix.empty() && name.local == kXmlns);
+}
+
+}  // namespace
+
+ObjectReader::ObjectReader(ServiceTable& services, const TypeModel& model, const ObjectForm& form,
+                           DocumentReader& reader, CardStream& stream, Reports& reports, ObjectWatcher* watcher)
+    : services_(services),
+      model_(model),
+      form_(form),
+      reader_(reader),
+      stream_(stream),
+      reports_(reports),
+      watcher_(watcher),
+      matcher_(form.matching),
+      encodings_(static_cast<CharsetCode>(services.wNativeCharset)) {}
+
+// ------------------------------------------------------------------------------------------------------------ objects
+
+void ObjectReader::Begin(OpenNode& node) {
+    if (services_.beginObject(&services_, node.node->type, node.begin, 0) == 0)
+        throw ParseFailure{kTypeHasErrors, FormatTemplate("Type %d is not taken here.", node.node->type)};
+}
+
+/// Opens what leads to the match but the last `without` parts of the way, and closes what it does not go through.
+void ObjectReader::Enter(const Match& match, uint32_t begin, size_t without) {
+    CloseTo(match.from + 1);
+    for (size_t i = 0; i + without < match.parts.size(); ++i) {
+        OpenNode& node = matcher_.Enter(match.parts[i], begin);
+        if (node.node->isGroup) Begin(node);
+    }
+}
+
+void ObjectReader::Close(uint32_t end) {
+    OpenNode& node = Open().Top();
+    const Extent extent{node.begin, std::max(end, node.begin)};
+    if (node.fault == 0 && node.node->isGroup && Matcher::MissesLayer(node)) node.fault = SERVICE_FAULT_PARTS;
+    if (node.fault != 0) services_.markObject(&services_, node.fault);
+    services_.endObject(&services_, node.node->type, extent.Length(), 1);
+    if (watcher_) {
+        const size_t size = Open().size();
+        watcher_->Object(*node.node, size > 1 ? Open()[size - 2].node : nullptr, size - 1, extent);
+    }
+    Open().Pop();
+}
+
+void ObjectReader::CloseTo(size_t size) {
+    while (Open().size() > size) Close(last_);
+}
+
+void ObjectReader::AddItem(OpenNode& item, std::u16string_view value, Extent extent) {
+    value_.clear();
+    if (!encodings_.Of(item.node->charset).Encode(value, value_)) item.fault = SERVICE_FAULT_PRESENTATION;
+    HandOver(item, value_, extent);
+}
+
+/// The document's own bytes, in the item's character set.
+void ObjectReader::AddMarkup(OpenNode& item, Extent extent) {
+    const std::string_view bytes = stream_.View(extent);
+    if (encodings_.Of(item.node->charset).IsSameAs(reader_.DocumentEncoding())) return HandOver(item, bytes, extent);
+    decoded_.clear();
+    reader_.DocumentEncoding().Decode(bytes, decoded_);
+    AddItem(item, decoded_, extent);
+}
+
+void ObjectReader::HandOver(OpenNode& item, std::string_view value, Extent extent) {
+    const uint16_t type = item.node->type;
+    const auto length = static_cast<uint32_t>(value.size());
+    item.begin = extent.begin;
+    if (item.fault == 0 && stream_.View(extent) == value) {
+        if (services_.addItem(&services_, type, value.data(), extent.begin, length) == 0)
+            throw ParseFailure{kTypeHasErrors, FormatTemplate("Type %d is not taken here.", type)};
+        if (watcher_) {
+            const size_t size = Open().size();
+            watcher_->Object(*item.node, size > 1 ? Open()[size - 2].node : nullptr, size - 1, extent);
+        }
+        Open().Pop();
+        return;
+    }
+    Begin(item);
+    services_.itemData(&services_, value.data(), extent.begin, length, 0, 0);
+    Close(extent.end);
+}
+
+// --------------------------------------------------------------------------------------------------------- the prolog
+
+void ObjectReader::StartDocument(uint32_t begin) {
+    Open().Clear();
+    last_ = begin;
+    skipping_ = Skipping::Nothing;
+    OpenNode& root = Open().Push(model_.Root(), begin);
+    if (root.node->isGroup) Begin(root);
+    Comment("Start of document", {});
+}
+
+void ObjectReader::Declaration(std::span<const Attribute> attributes, Extent extent) {
+    const Match& match = matcher_.Find({kDeclarationName, {}});
+    last_ = extent.begin;
+    if (match) {
+        const size_t outer = match.from + match.parts.size();
+        Enter(match, extent.begin);
+        StartTag tag;
+        tag.tag = extent;
+        if (!attributes.empty()) tag.attributeArea = {attributes.front().whole.begin, attributes.back().whole.end};
+        if (Open().Top().node->isGroup) {
+            for (const Attribute& attribute : attributes) TakeAttribute(attribute, tag);
+            last_ = std::max(last_, tag.attributeArea.end);
+            CloseTo(outer + 1);
+            Close(extent.end);
+        } else {
+            AddMarkup(Open().Top(), extent);
+        }
+    }
+    last_ = extent.end;
+}
+
+void ObjectReader::DocumentType(Extent extent) {
+    const Match& match = matcher_.Find({kDocumentTypeName, {}});
+    if (match) {
+        Enter(match, extent.begin);
+        if (Open().Top().node->isGroup) {
+            Close(extent.end);
+        } else {
+            AddMarkup(Open().Top(), extent);
+        }
+    }
+    last_ = extent.end;
+}
+
+// ----------------------------------------------------------------------------------------------------------- elements
+
+const Match& ObjectReader::FindElement(const Name& name) {
+    const Match& match = matcher_.Find({model_.Find(name.local), name.nameSpace});
+    if (match) return match;
+    return matcher_.Find({kAnyElement, {}});
+}
+
+void ObjectReader::StartElement(const StartTag& tag, const TextRun& before) {
+    if (services_.mustStop(&services_)) throw ParseFailure{kAborted, "Execution error."};
+    if (skipping_ != Skipping::Nothing) {
+        ++skipped_;
+        return;
+    }
+    Comment("Received StartElement : ", tag.name.local);
+    if (!EnterElement(tag, before)) {
+        RefuseElement(tag.name);
+        skipping_ = Skipping::Unknown;
+        skipped_ = 1;
+        return;
+    }
+    OpenNode& element = Open().Top();
+    element.isOfTag = true;
+    last_ = tag.tag.end;
+    const bool isOpaque = element.node->isOpaque || element.node->name == kUnknownName;
+    if (!element.node->isGroup) element.begin = tag.tag.end;
+    if (element.node->isGroup) {
+        EnterChosenType(tag, element.begin);
+        TakeAttributes(tag);
+    }
+    if (isOpaque && !Open().Top().node->isGroup) {
+        skipping_ = Skipping::Markup;
+        skipped_ = 1;
+        stream_.Hold(tag.tag.end);
+    }
+}
+
+/// Opens the element's type, and the layers on the way.
+bool ObjectReader::EnterElement(const StartTag& tag, const TextRun& before) {
+    const auto beginOf = [&](const TypeNode& node) {
+        if (form_.groupsBeginAtTag) return tag.tag.begin;
+        return node.takesAttributes && tag.attributeArea.Length() != 0 ? tag.attributeArea.begin : tag.tag.end;
+    };
+    OpenNode& root = Open()[0];
+    if (root.node->role == Role::Element && !root.isOfTag && Open().size() == 1) {
+        // The card's type is the document's element.
+        const bool isIt = root.node->name == kUnknownName || root.node->name == model_.Find(tag.name.local);
+        if (isIt || !root.node->standsForParts) return isIt;
+    }
+    const Match* match = &FindElement(tag.name);
+    if (!before.text.empty() && PlaceText(before, match)) match = &FindElement(tag.name);
+    if (!*match) return false;
+    for (size_t i = Open().size(); i-- > 0;) {
+        if (!Open()[i].isOfTag) continue;
+        Open()[i].hasElements = true;
+        break;
+    }
+    const uint16_t part = match->parts.back();
+    Enter(*match, tag.tag.begin, 1);
+    OpenNode& element = matcher_.Enter(part, 0);
+    element.begin = beginOf(*element.node);
+    if (element.node->isGroup) Begin(element);
+    return true;
+}
+
+/// The type that xsi:type names lies among the parts of its element.
+void ObjectReader::EnterChosenType(const StartTag& tag, uint32_t begin) {
+    for (const Attribute& attribute : tag.attributes) {
+        if (attribute.name.nameSpace != kInstanceNameSpace || attribute.name.local != u"type") continue;
+        const size_t colon = attribute.value.find(u':');
+        const bool hasPrefix = colon != attribute.value.npos && colon + 1 < attribute.value.size();
+        const std::u16string_view local = hasPrefix ? attribute.value.substr(colon + 1) : attribute.value;
+        const std::u16string_view nameSpace =
+            hasPrefix ? prefixes->NameSpaceOf(attribute.value.substr(0, colon)) : tag.name.nameSpace;
+        const size_t element = Open().size() - 1;
+        const NameId type = model_.Find(local);
+        if (type == kUnknownName) return;
+        const Match& match = matcher_.Find({type | kTypeBit, nameSpace});
+        if (match && match.from == element) Enter(match, begin);
+        return;
+    }
+}
+
+void ObjectReader::TakeAttributes(const StartTag& tag) {
+    if (tag.attributes.empty()) return;
+    for (const Attribute& attribute : tag.attributes) TakeAttribute(attribute, tag);
+    last_ = tag.tag.end;
+    while (Open().Top().node->role == Role::Attributes) Close(std::max(tag.attributeArea.end, Open().Top().begin));
+}
+
+void ObjectReader::TakeAttribute(const Attribute& attribute, const StartTag& tag) {
+    const Name& name = attribute.name;
+    const NameId id = model_.Find(name.local);
+    const Match* match = id == kUnknownName ? nullptr : &matcher_.Find({id | kAttributeBit, name.nameSpace});
+    const bool isKnown = match && *match;
+    if (!isKnown) {
+        if (IsNameSpaceDeclaration(name) || name.nameSpace == kInstanceNameSpace) return;
+        match = &matcher_.Find({kAnyAttribute, {}});
+    }
+    if (!*match) {
+        return Refuse(kNoAttributeType,
+                      FormatTemplate("No type to assign attribute data was found \n[element name: %s, namespace: %s, "
+                                     "attribute name: %s, current input data offset: %d]",
+                                     tag.name.local, tag.name.nameSpace, name.local, tag.tag.begin));
+    }
+    const uint16_t part = match->parts.back();
+    Enter(*match, attribute.whole.Length() != 0 ? tag.attributeArea.begin : attribute.whole.begin, 1);
+    OpenNode& node = matcher_.Enter(part, attribute.whole.begin);
+    if (node.node->isGroup) return AddParts(attribute, isKnown);
+    if (isKnown) return AddItem(node, attribute.value, attribute.valueExtent);
+    // One of any name keeps it.
+    if (attribute.whole.Length() != 0) return AddMarkup(node, attribute.whole);
+    AddItem(node, std::u16string(name.local) + u"=\"" + std::u16string(attribute.value) + u"\"", attribute.whole);
+}
+
+/// An attribute may have its value in a part of its own, and one of any name its name in another one before.
+void ObjectReader::AddParts(const Attribute& attribute, bool isKnown) {
+    Begin(Open().Top());
+    const size_t count = Open().Top().node->parts.size();
+    const Extent nameExtent{attribute.whole.begin,
+                            attribute.whole.begin + static_cast<uint32_t>(attribute.name.local.size())};
+    const auto add = [&](size_t part, std::u16string_view text, Extent extent) {
+        const TypeNode* node = part < count ? Open().Top().node->parts[part].node : nullptr;
+        if (node && !node->isGroup) AddItem(matcher_.Enter(static_cast<uint16_t>(part), extent.begin), text, extent);
+    };
+    if (!isKnown) add(0, attribute.name.local, nameExtent);
+    add(isKnown ? 0 : 1, attribute.value, attribute.valueExtent);
+    Close(attribute.whole.end);
+}
+
+void ObjectReader::EndElement(Extent tag, const TextRun& before) {
+    if (skipping_ != Skipping::Nothing && --skipped_ > 0) return;
+    if (std::exchange(skipping_, Skipping::Nothing) == Skipping::Unknown) return;
+    OpenNode& top = Open().Top();
+    if (!top.node->isGroup) {
+        const Extent content{top.begin, std::max(tag.begin, top.begin)};
+        stream_.Release();
+        const bool isMarkup = top.node->isOpaque || top.node->name == kUnknownName;
+        const bool isRoot = Open().size() == 1;
+        if (isMarkup) {
+            AddMarkup(top, content);
+        } else {
+            AddItem(top, before.text, content);
+        }
+        if (isRoot) end_ = tag.end;
+        last_ = tag.end;
+        return;
+    }
+    if (before.text.empty()) {
+        AddMissingText(tag.begin);
+    } else {
+        PlaceText(before, nullptr);
+    }
+    while (!Open().Top().isOfTag) Close(Open().Top().node->role == Role::Element ? tag.begin : last_);
+    if (Open().size() > 1) {
+        Close(tag.begin);
+    } else {
+        Open().Top().isOfTag = false;  // the card's own object ends with the document
+    }
+    last_ = tag.end;
+}
+
+void ObjectReader::EndDocument(uint32_t end) {
+    if (Open().size() > 1) CloseTo(1);
+    if (!Open().empty()) Close(end);
+    end_ = end;
+    Comment("End of document", {});
+}
+
+// -------------------------------------------------------------------------------------------------------------- texts
+
+/// Blanks count in mixed content, and when an element holds nothing else.
+bool ObjectReader::KeepsBlanks(const Match* next) const {
+    const OpenNodes& open = matcher_.Open();
+    if (next && *next && matcher_.Holds(*next).isMixed) return true;
+    for (size_t i = open.size(); i-- > 0;) {
+        if (open[i].node->isMixed) return true;
+        if (open[i].isOfTag) return !next && !open[i].hasElements;
+    }
+    return false;
+}
+
+/// False when nothing has changed.
+bool ObjectReader::PlaceText(const TextRun& text, const Match* next) {
+    const bool isBlank = IsBlank(text.text);
+    if (isBlank && !KeepsBlanks(next)) return false;
+    if (next && *next && matcher_.TextBefore(*next)) {
+        const auto part = static_cast<uint16_t>(next->parts.back() - 1);
+        Enter(*next, text.extent.begin, 1);
+        AddText(part, text);
+        return true;
+    }
+    const Match& match = matcher_.Find({kTextName, {}});
+    if (match) {
+        const uint16_t part = match.parts.back();
+        Enter(match, text.extent.begin, 1);
+        AddText(part, text);
+        return true;
+    }
+    if (!isBlank) Refuse(kNoType, "type for mixed data not found");
+    return true;
+}
+
+void ObjectReader::AddText(uint16_t part, const TextRun& text) {
+    AddItem(matcher_.Enter(part, text.extent.begin), text.text, text.extent);
+    last_ = text.extent.end;
+}
+
+/// An element without text has an empty one, when its type wants one.
+void ObjectReader::AddMissingText(uint32_t at) {
+    const Match& match = matcher_.Find({kTextName, {}});
+    if (!match || matcher_.Holds(match).isMixed || matcher_.PartOf(match).minimum == 0) return;
+    const uint16_t part = match.parts.back();
+    Enter(match, at, 1);
+    AddText(part, {{}, {at, at}});
+}
+
+// ------------------------------------------------------------------------------------------------------------- errors
+
+/// The innermost part that may be passed over takes the error; the card's own object never is one.
+bool ObjectReader::PassesOver(uint8_t fault) {
+    OpenNodes& open = Open();
+    size_t restart = open.size();
+    while (restart > 1 && !open[restart - 1].isRestart) --restart;
+    if (restart <= 1) return false;
+    for (size_t i = restart - 1; i + 1 < open.size(); ++i) open[i].fault = SERVICE_FAULT_COMPONENT;
+    open.Top().fault = fault;
+    return true;
+}
+
+void ObjectReader::Refuse(int16_t code, std::string text) {
+    reports_.Add(code, std::move(text), PassesOver(SERVICE_FAULT_COMPONENT));
+}
+
+void ObjectReader::RefuseElement(const Name& name) {
+    if (Open().size() == 1 && !Open()[0].isOfTag) {
+        return Refuse(kInvalid,
+                      "There is a mismatch between the typetree and input data. All type objects are not built.");
+    }
+    Refuse(kNoType, FormatTemplate("No type to assign data was found \n[element name: %s, namespace: %s, current input "
+                                   "data offset: %d]",
+                                   name.local, name.nameSpace, last_));
+}
+
+void ObjectReader::Comment(std::string_view text, std::u16string_view name) {
+    if (watcher_) watcher_->Comment(std::string(text) + ToUtf8(name));
+}
+
+}  // namespace weft::xml

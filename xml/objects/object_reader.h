@@ -1,0 +1,100 @@
+// Turns the parts of a document into objects of the engine, as the types of its card say.
+//
+//     ObjectReader objects(services, model, form, reader, stream, reports);
+//     reader.Read(stream, true, objects, reports);
+//
+// An item that is in the card just as the engine is to see it is handed over by its place; whatever reads otherwise
+// there (references, other encodings, comments in a text) by its value.
+#pragma once
+
+#include <string>
+#include <string_view>
+
+#include "formats/calls/service_table.h"
+#include "xml/objects/matcher.h"
+#include "xml/parse/document_reader.h"
+
+namespace weft::xml {
+
+/// Is told what the reader looks for, and every object. For the run log.
+class ObjectWatcher {
+  public:
+    virtual ~ObjectWatcher() = default;
+    virtual void Comment(std::string_view text) = 0;
+    virtual void Object(const TypeNode& node, const TypeNode* around, size_t level, Extent extent) = 0;
+};
+
+/// In what the libraries differ.
+struct ObjectForm {
+    Matcher::Rules matching;
+    /// An element with parts begins at its "<"; else at its attributes, or behind its start tag without any.
+    bool groupsBeginAtTag = false;
+};
+
+class ObjectReader : public DocumentEvents {
+  public:
+    ObjectReader(ServiceTable& services, const TypeModel& model, const ObjectForm& form, DocumentReader& reader,
+                 CardStream& stream, Reports& reports, ObjectWatcher* watcher = nullptr);
+
+    /// Where the document ends in the card; 0 when it did not come that far.
+    uint32_t End() const { return end_; }
+
+    void StartDocument(uint32_t begin) override;
+    void Declaration(std::span<const Attribute> attributes, Extent extent) override;
+    void DocumentType(Extent extent) override;
+    void StartElement(const StartTag& tag, const TextRun& before) override;
+    void EndElement(Extent tag, const TextRun& before) override;
+    void EndDocument(uint32_t end) override;
+    bool PassesOver(uint8_t fault) override;
+
+  private:
+    /// Elements that are not looked into: how many are open, the outermost one included.
+    enum class Skipping : uint8_t { Nothing, Markup, Unknown };
+
+    OpenNodes& Open() { return matcher_.Open(); }
+
+    // Objects.
+    void Enter(const Match& match, uint32_t begin, size_t without = 0);
+    void Begin(OpenNode& node);
+    void Close(uint32_t end);
+    void CloseTo(size_t size);
+    void AddItem(OpenNode& item, std::u16string_view value, Extent extent);
+    void HandOver(OpenNode& item, std::string_view value, Extent extent);
+    void AddMarkup(OpenNode& item, Extent extent);
+
+    // Parts of a document.
+    bool EnterElement(const StartTag& tag, const TextRun& before);
+    const Match& FindElement(const Name& name);
+    void EnterChosenType(const StartTag& tag, uint32_t begin);
+    void TakeAttributes(const StartTag& tag);
+    void TakeAttribute(const Attribute& attribute, const StartTag& tag);
+    void AddParts(const Attribute& attribute, bool isKnown);
+    bool KeepsBlanks(const Match* next) const;
+    /// Before an element: the text may belong to a place right in front of it.
+    bool PlaceText(const TextRun& text, const Match* next);
+    void AddText(uint16_t part, const TextRun& text);
+    void AddMissingText(uint32_t at);
+
+    void Comment(std::string_view text, std::u16string_view name);
+    void Refuse(int16_t code, std::string text);
+    void RefuseElement(const Name& name);
+
+    ServiceTable& services_;
+    const TypeModel& model_;
+    const ObjectForm form_;
+    DocumentReader& reader_;
+    CardStream& stream_;
+    Reports& reports_;
+    ObjectWatcher* watcher_;
+    Matcher matcher_;
+    ItemEncodings encodings_;
+
+    uint32_t last_ = 0;  ///< behind what was taken last
+    Skipping skipping_ = Skipping::Nothing;
+    uint32_t skipped_ = 0;
+    uint32_t end_ = 0;
+    std::string value_;
+    std::u16string decoded_;
+};
+
+}  // namespace weft::xml

@@ -1,0 +1,50 @@
+// A log of what a run's XML input cards were found to be: an XML file beside the map, with a block for each card. What
+// stands in it is whole after each card.
+#pragma once
+
+#include <string>
+#include <string_view>
+
+#include "formats/calls/exit_param.h"
+#include "formats/calls/service_table.h"
+#include "host/files.h"
+#include "xml/objects/object_reader.h"
+
+namespace weft::xml {
+
+/// In what the libraries' logs differ.
+struct LogForm {
+    const char* version;
+    const char* (*nameOf)(uint16_t documentType);
+    const char* sizeName;  ///< of the attribute with the card's size
+    bool hasComments;
+};
+
+class RunLog : public ObjectWatcher {
+  public:
+    /// How far the log of a run has come.
+    struct Progress {
+        bool hasBegun = false;
+    };
+
+    RunLog(const LogForm& form, ServiceTable& services, Progress& progress);
+
+    void Comment(std::string_view text) override;
+    void Object(const TypeNode& node, const TypeNode* around, size_t level, Extent extent) override;
+    /// The result of the card, and its block's end.
+    void Finish(const EXITPARAM& answer, std::string_view reports);
+
+  private:
+    void Begin();
+    void BeginCard();
+    void Write(std::string_view text);
+
+    const LogForm& form_;
+    const ServiceTable& services_;
+    const CompiledMap& map_;
+    File file_;
+    std::string text_;
+    uint32_t objects_ = 0;
+};
+
+}  // namespace weft::xml

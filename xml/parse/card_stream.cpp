@@ -1,0 +1,76 @@
+#include "xml/parse/card_stream.h"
+
+#include <algorithm>
+
+#include "host/texts.h"
+
+namespace weft::xml {
+namespace {
+
+uint32_t MarkAt(std::string_view bytes) {
+    using namespace std::string_view_literals;
+    for (const std::string_view mark :
+         {"\xEF\xBB\xBF"sv, "\0\0\xFE\xFF"sv, "\xFF\xFE\0\0"sv, "\xFE\xFF"sv, "\xFF\xFE"sv})
+        if (bytes.starts_with(mark)) return static_cast<uint32_t>(mark.size());
+    return 0;
+}
+
+class Bytes : public xercesc::BinInputStream {
+  public:
+    explicit Bytes(CardStream& stream) : stream_(stream) {}
+    XMLFilePos curPos() const override { return position_; }
+    XMLSize_t readBytes(XMLByte* target, XMLSize_t size) override {
+        const uint32_t read = stream_.Read(target, static_cast<uint32_t>(std::min<XMLSize_t>(size, INT32_MAX)));
+        position_ += read;
+        return read;
+    }
+    const XMLCh* getContentType() const override { return nullptr; }
+
+  private:
+    CardStream& stream_;
+    XMLFilePos position_ = 0;
+};
+
+}  // namespace
+
+CardStream::CardStream(ServiceTable& services, uint32_t start)
+    : services_(services), start_(start), position_(start), keptFrom_(start), neededFrom_(start) {}
+
+uint32_t CardStream::Read(void* target, uint32_t size) {
+    if (services_.seek(&services_, static_cast<int64_t>(position_), 0) < 0) {
+        hasFailed_ = true;
+        return 0;
+    }
+    const int32_t read = services_.read(&services_, target, static_cast<int32_t>(size));
+    if (read < 0) hasFailed_ = true;
+    if (read <= 0) return 0;
+    const std::string_view bytes(static_cast<const char*>(target), static_cast<size_t>(read));
+    if (position_ == start_) markLength_ = MarkAt(bytes);
+    DropPassed();
+    kept_ += bytes;
+    position_ += bytes.size();
+    return static_cast<uint32_t>(read);
+}
+
+void CardStream::DropPassed() {
+    const uint64_t passed = std::min<uint64_t>(neededFrom_ - std::min<uint64_t>(neededFrom_, keptFrom_), kept_.size());
+    kept_.erase(0, passed);
+    keptFrom_ += passed;
+}
+
+std::string_view CardStream::View(Extent extent) const {
+    if (extent.begin < keptFrom_ || extent.end < extent.begin) return {};
+    const uint64_t from = extent.begin - keptFrom_;
+    if (from > kept_.size()) return {};
+    return std::string_view(kept_).substr(from, extent.Length());
+}
+
+CardSource::CardSource(CardStream& stream, const std::string& name) : stream_(stream) {
+    setSystemId(ToUtf16(name).c_str());
+}
+
+xercesc::BinInputStream* CardSource::makeStream() const {
+    return new Bytes(stream_);
+}
+
+}  // namespace weft::xml

@@ -1,0 +1,42 @@
+// Checks documents against schemas and DTDs as cards want it: values of type double have no exponent, and a union keeps
+// its blanks unless each of its members drops them.
+#pragma once
+
+#include <xercesc/validators/DTD/DTDValidator.hpp>
+#include <xercesc/validators/schema/SchemaValidator.hpp>
+
+namespace weft::xml {
+
+/// A scanner that is given its validator asks that one for both kinds of grammars.
+class CardValidator : public xercesc::SchemaValidator {
+  public:
+    CardValidator() = default;
+
+    /// Before each document, as the scanner does it for its own validators only.
+    void Prepare(xercesc::XMLScanner& scanner, xercesc::ReaderMgr& readers, xercesc::XMLBufferMgr& buffers,
+                 xercesc::GrammarResolver& grammars, xercesc::XMLErrorReporter& reporter);
+
+    bool checkContent(xercesc::XMLElementDecl* element, xercesc::QName** children, XMLSize_t count,
+                      XMLSize_t* failing) override;
+    void faultInAttr(xercesc::XMLAttr& target, const xercesc::XMLAttDef& definition) const override;
+    void preContentValidation(bool reuseGrammar, bool validateDefaults) override;
+    void postParseValidation() override;
+    void reset() override;
+    bool requiresNamespaces() const override { return false; }
+    void validateAttrValue(const xercesc::XMLAttDef* definition, const XMLCh* value, bool isBefore,
+                           const xercesc::XMLElementDecl* element) override;
+    void validateElement(const xercesc::XMLElementDecl* element) override;
+    xercesc::Grammar* getGrammar() const override;
+    void setGrammar(xercesc::Grammar* grammar) override;
+    bool handlesDTD() const override { return true; }
+    bool handlesSchema() const override { return true; }
+
+  private:
+    void KeepBlanksOfUnions();
+
+    xercesc::DTDValidator dtd_;
+    xercesc::GrammarResolver* grammars_ = nullptr;
+    bool isDtd_ = false;
+};
+
+}  // namespace weft::xml

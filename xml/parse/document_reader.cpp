@@ -1,0 +1,491 @@
+#include "xml/parse/document_reader.h"
+
+#include <xercesc/framework/XMLAttr.hpp>
+#include <xercesc/framework/XMLDocumentHandler.hpp>
+#include <xercesc/framework/XMLElementDecl.hpp>
+#include <xercesc/framework/XMLErrorCodes.hpp>
+#include <xercesc/framework/XMLErrorReporter.hpp>
+#include <xercesc/framework/XMLPScanToken.hpp>
+#include <xercesc/framework/XMLValidityCodes.hpp>
+#include <xercesc/internal/IGXMLScanner.hpp>
+#include <xercesc/util/OutOfMemoryException.hpp>
+#include <xercesc/util/SecurityManager.hpp>
+#include <xercesc/util/XMLUni.hpp>
+#include <xercesc/validators/DTD/DTDEntityDecl.hpp>
+#include <xercesc/validators/DTD/DTDGrammar.hpp>
+#include <xercesc/validators/DTD/DTDScanner.hpp>
+#include <xercesc/validators/common/GrammarResolver.hpp>
+
+#include "host/paths.h"
+#include "host/texts.h"
+#include "platform/xml_parser.h"
+#include "xml/parse/card_validator.h"
+#include "xml/parse/entity_files.h"
+#include "xml/parse/tag_places.h"
+
+namespace weft::xml {
+namespace {
+
+std::u16string_view View(const XMLCh* text) {
+    return text ? std::u16string_view(text) : std::u16string_view();
+}
+
+std::string FolderOf(const std::string& path) {
+    return std::string(SplitPath(path).folder);
+}
+
+}  // namespace
+
+/// Lets the parser library's scanner take one step after the other.
+class DocumentReader::Scanner : public xercesc::IGXMLScanner {
+  public:
+    Scanner(CardValidator* validator, xercesc::GrammarResolver& grammars)
+        : IGXMLScanner(validator, &grammars), validator_(*validator), grammars_(grammars) {
+        setURIStringPool(grammars.getStringPool());
+    }
+
+    void PrepareValidator(xercesc::XMLErrorReporter& reporter) {
+        validator_.Prepare(*this, fReaderMgr, fBufMgr, grammars_, reporter);
+    }
+
+    bool IsInEntity() const { return fReaderMgr.getReaderDepth() > 1; }
+    bool IsAtEnd() const { return fReaderMgr.atEOF(); }
+    const XMLCh* EncodingName() const { return fReaderMgr.getCurrentEncodingStr(); }
+
+    /// The document type says nothing about validity; a schema that the document names still does.
+    void PassOverDtd() { fValidate = false; }
+
+    /// For a document without a document type: the one that its card names.
+    void ReadDtd(const std::string& path) {
+        auto* grammar = static_cast<xercesc::DTDGrammar*>(fGrammar);
+        xercesc::DTDScanner dtd(grammar, nullptr, fGrammarPoolMemoryManager, fMemoryManager);
+        dtd.setScannerInfo(this, &fReaderMgr, &fBufMgr);
+        fHasNoDTD = false;
+        xercesc::InputSource* source = nullptr;
+        const std::u16string name = ToUtf16(path);
+        xercesc::XMLReader* reader =
+            fReaderMgr.createReader(name.c_str(), u"", false, xercesc::XMLReader::RefFrom_NonLiteral,
+                                    xercesc::XMLReader::Type_General, xercesc::XMLReader::Source_External, source,
+                                    fCalculateSrcOfs, fLowWaterMark, fDisableDefaultEntityResolution);
+        const std::unique_ptr<xercesc::InputSource> keep(source);
+        if (!reader) throw ParseFailure{kInvalid, FormatTemplate("The DTD %s cannot be opened.", path)};
+        auto* entity = new xercesc::DTDEntityDecl(u"DTD", false, fMemoryManager);
+        const std::unique_ptr<xercesc::DTDEntityDecl> keepEntity(entity);
+        entity->setSystemId(name.c_str());
+        fReaderMgr.pushReader(reader, entity);
+        reader->setThrowAtEnd(true);
+        dtd.scanExtSubsetDecl(false, true);
+    }
+
+  private:
+    CardValidator& validator_;
+    xercesc::GrammarResolver& grammars_;
+};
+
+/// Turns the events of the library into ours, with places.
+class DocumentReader::Handler : public xercesc::XMLDocumentHandler,
+                                public xercesc::XMLErrorReporter,
+                                public DocumentEvents::Prefixes {
+  public:
+    explicit Handler(const ParseSettings& settings)
+        : settings_(settings),
+          files_(FolderOf(settings.mapPath), SchemaLocation::Read(settings.location, FolderOf(settings.mapPath))) {}
+
+    const ParseSettings& Settings() const { return settings_; }
+    Encoding& DocumentEncoding() { return encoding_; }
+
+    void Read(CardStream& stream, bool readsBehind, DocumentEvents& events, Reports& reports) {
+        stream_ = &stream;
+        events_ = &events;
+        reports_ = &reports;
+        readsBehind_ = readsBehind;
+        events.prefixes = this;
+        text_.clear();
+        errors_.clear();
+        depth_ = 0;
+        hasRoot_ = hasDeclaration_ = hasText_ = false;
+        files_.BeginDocument();
+        stepBegin_ = stream.Start();
+        Scan();
+        if (stream.HasFailed()) reports.Add(kUnexpected, "The card cannot be read to its end.");
+    }
+
+    // ------------------------------------------------------------------------------------------------------- events
+    void startDocument() override {
+        // A scanner that keeps grammars bears no document type with declarations of its own: not until the prolog ends.
+        scanner_->cacheGrammarFromParse(false);
+        OpenEncoding({}, View(scanner_->EncodingName()));
+        events_->StartDocument(DataStart());
+    }
+    void endDocument() override {}
+    void resetDocument() override {}
+
+    void XMLDecl(const XMLCh* const version, const XMLCh* const encoding, const XMLCh* const standalone,
+                 const XMLCh* const actual) override {
+        if (scanner_->IsInEntity() || hasDeclaration_) return;
+        hasDeclaration_ = true;
+        const std::u16string_view declared = View(encoding);
+        OpenEncoding(declared.empty() ? View(actual) : declared, View(actual));
+        const Extent extent{DataStart(), Offset()};
+        FindPlaces(extent);
+        attributes_.clear();
+        const std::u16string_view values[] = {View(version), declared, View(standalone)};
+        constexpr std::u16string_view kNames[] = {u"version", u"encoding", u"standalone"};
+        size_t place = 0;
+        for (size_t i = 0; i < std::size(values); ++i) {
+            if (values[i].empty() || place >= places_.size()) continue;
+            attributes_.push_back({{kNames[i], {}, {}},
+                                   values[i],
+                                   Moved(places_[place].whole, extent.begin),
+                                   Moved(places_[place].value, extent.begin)});
+            ++place;
+        }
+        events_->Declaration(attributes_, extent);
+    }
+
+    void startElement(const xercesc::XMLElementDecl& element, const unsigned int uri, const XMLCh* const prefix,
+                      const xercesc::RefVectorOf<xercesc::XMLAttr>& attributes, const XMLSize_t count,
+                      const bool isEmpty, const bool) override {
+        files_.BeginElements();
+        hasRoot_ = true;
+        ++depth_;
+        StartTag tag;
+        tag.name = {View(element.getBaseName()), NameSpace(uri), View(prefix)};
+        tag.tag = Step();
+        TakeAttributes(attributes, count, tag);
+        events_->StartElement(tag, TakeText());
+        PlaceErrors();
+        // The end of an empty element comes by itself and lies behind the tag.
+        stepBegin_ = tag.tag.end;
+        if (isEmpty) EndElement();
+    }
+    void endElement(const xercesc::XMLElementDecl&, const unsigned int, const bool, const XMLCh* const) override {
+        EndElement();
+    }
+
+    void docCharacters(const XMLCh* const text, const XMLSize_t length, const bool) override {
+        if (length == 0) return;
+        if (!hasText_) textBegin_ = stepBegin_;
+        hasText_ = true;
+        text_.append(text, length);
+    }
+    void ignorableWhitespace(const XMLCh* const, const XMLSize_t, const bool) override {}
+    void docComment(const XMLCh* const) override {}
+    void docPI(const XMLCh* const, const XMLCh* const) override {}
+    void startEntityReference(const xercesc::XMLEntityDecl&) override {}
+    void endEntityReference(const xercesc::XMLEntityDecl&) override {
+        if (!scanner_->IsInEntity()) stepBegin_ = Offset();
+    }
+
+    // ------------------------------------------------------------------------------------------------------- errors
+    void error(const unsigned int code, const XMLCh* const domain, const ErrTypes type, const XMLCh* const text,
+               const XMLCh* const, const XMLCh* const, const XMLFileLoc line, const XMLFileLoc column) override {
+        const bool isFatal = type == ErrType_Fatal, isWarning = type == ErrType_Warning;
+        const bool isOfMarkup = View(domain) == xercesc::XMLUni::fgXMLErrDomain;
+        const bool isBehind = hasRoot_ && depth_ == 0;
+        if (isBehind && isFatal && (!readsBehind_ || (isOfMarkup && code == xercesc::XMLErrs::ExpectedCommentOrPI)))
+            throw DataBehind{};
+        const char* kind = isFatal ? "Fatal error" : isWarning ? "Warning" : "Error";
+        std::string message =
+            FormatTemplate("SAXParseException, %s [line: %d column: %d] %s", kind, line, column, View(text));
+        if (isWarning) return reports_->Add(kParserWarning, std::move(message));
+        if (isFatal) return reports_->Add(kInvalid, std::move(message));
+        errors_.push_back({std::move(message), FaultOf(code, domain)});
+    }
+    void resetErrors() override {}
+
+    std::u16string_view NameSpaceOf(std::u16string_view prefix) const override {
+        const std::u16string name(prefix);
+        auto& scanner = *scanner_;
+        const unsigned int prefixId = scanner.getPrefixId(name.c_str());
+        auto* context = scanner.getNamespaceContext();
+        for (XMLSize_t i = context ? context->size() : 0; i-- > 0;)
+            if (context->elementAt(i)->fPrefId == prefixId)
+                return View(scanner.getURIText(context->elementAt(i)->fURIId));
+        return {};
+    }
+
+  private:
+    struct DataBehind {};
+    static constexpr int16_t kParserWarning = 2;
+
+    // ------------------------------------------------------------------------------------------------------ the scan
+    void Scan() {
+        try {
+            if (!scanner_) Make();
+            scanner_->PrepareValidator(*this);
+            ScanDocument();
+            return;
+        } catch (const ParseFailure& failure) {
+            reports_->Add(failure.code, failure.text);
+        } catch (const xercesc::OutOfMemoryException&) {
+            reports_->Add(kNoMemory, {});
+        } catch (const std::bad_alloc&) {
+            reports_->Add(kNoMemory, {});
+        } catch (const xercesc::XMLException& exception) {
+            reports_->Add(kUnexpected, ToUtf8(View(exception.getMessage())));
+        } catch (const xercesc::XMLErrs::Codes&) {
+            // Reported before it was thrown.
+        } catch (const xercesc::XMLValid::Codes&) {
+        }
+        // An exception may leave a scanner in the middle of its work.
+        scanner_.reset();
+        grammars_.reset();
+    }
+
+    void ScanDocument() {
+        const CardSource source(*stream_, JoinPath(FolderOf(settings_.mapPath), "inputBuffer"));
+        xercesc::XMLPScanToken token;
+        scanner_->cacheGrammarFromParse(true);
+        scanner_->setDoSchema(settings_.verification == Verification::Schema);
+        bool goesOn = scanner_->scanFirst(source, token);
+        scanner_->cacheGrammarFromParse(true);
+        if (goesOn) EndProlog();
+        uint32_t end = 0;
+        try {
+            while (goesOn) {
+                BeginStep();
+                goesOn = scanner_->scanNext(token);
+            }
+            end = stream_->Position();
+        } catch (const DataBehind&) {
+            static_cast<xercesc::XMLScanner&>(*scanner_).scanReset(token);
+            end = rootEnd_;
+        }
+        for (Error& error : errors_) reports_->Add(kInvalid, std::move(error.text));
+        if (files_.MissesOwn())
+            reports_->Add(kInvalid, FormatTemplate("The schema %s cannot be opened.", settings_.location));
+        if (hasRoot_ && depth_ == 0) {
+            events_->EndDocument(end);
+        } else if (!reports_->HasErrors()) {
+            reports_->Add(kInvalid, "The document has no end.");
+        }
+    }
+
+    void EndProlog() {
+        const Extent type = FindDocumentType();
+        const bool hasType = type.Length() != 0;
+        if (hasType) events_->DocumentType(type);
+        if (settings_.verification == Verification::Schema) {
+            if (!settings_.location.empty()) return;
+            if (hasType) scanner_->PassOverDtd();
+            if (!NamesSchema()) scanner_->setDoSchema(false);  // it would be looked for with each element
+        } else if (settings_.verification == Verification::Dtd && !hasType && !settings_.location.empty()) {
+            scanner_->ReadDtd(SchemaLocation::Read(settings_.location, FolderOf(settings_.mapPath)).file);
+        }
+    }
+
+    /// Whether the document's element tells where a schema is. Yes when that cannot be seen.
+    bool NamesSchema() const {
+        const std::string_view rest = stream_->View({Offset(), UINT32_MAX});
+        const std::string_view tag = rest.substr(0, rest.find('>'));
+        return !encoding_.HoldsAscii() || tag.size() == rest.size() || tag.find("chemaLocation") != tag.npos;
+    }
+
+    void Make() {
+        using xercesc::XMLScanner;
+        StartXmlParser();
+        grammars_ = std::make_unique<xercesc::GrammarResolver>(nullptr);
+        auto* validator = new CardValidator;
+        scanner_ = std::make_unique<Scanner>(validator, *grammars_);
+        scanner_->setDocHandler(this);
+        scanner_->setErrorReporter(this);
+        scanner_->setEntityHandler(&files_);
+        scanner_->setSecurityManager(&limits_);
+        scanner_->setCalculateSrcOfs(true);
+        scanner_->setNormalizeData(false);
+        scanner_->setDisableDefaultEntityResolution(true);
+        scanner_->setDoNamespaces(true);
+        scanner_->setExitOnFirstFatal(true);
+        scanner_->setValidationConstraintFatal(false);
+        scanner_->setValidationSchemaFullChecking(false);
+        scanner_->useCachedGrammarInParse(true);
+        const bool checks = settings_.verification != Verification::WellFormed;
+        const bool hasLocation = !settings_.location.empty();
+        // A document for a schema may declare entities and nothing else.
+        scanner_->setSkipDTDValidation(settings_.verification == Verification::Schema && hasLocation);
+        scanner_->setLoadExternalDTD(true);
+        scanner_->setValidationScheme(!checks       ? XMLScanner::Val_Never
+                                      : hasLocation ? XMLScanner::Val_Always
+                                                    : XMLScanner::Val_Auto);
+        if (settings_.verification != Verification::Schema || !hasLocation) return;
+        const SchemaLocation location = SchemaLocation::Read(settings_.location, FolderOf(settings_.mapPath));
+        std::string file;
+        for (const char c : location.file) c == ' ' ? file += "%20" : file += c;
+        const std::string& nameSpace = location.name.empty() ? settings_.nameSpace : location.name;
+        if (nameSpace.empty()) {
+            scanner_->setExternalNoNamespaceSchemaLocation(ToUtf16(file).c_str());
+        } else {
+            scanner_->setExternalSchemaLocation(ToUtf16(nameSpace + " " + file).c_str());
+        }
+    }
+
+    // -------------------------------------------------------------------------------------------------------- places
+    uint32_t DataStart() const { return stream_->Start() + stream_->MarkLength(); }
+    /// How far the card has been parsed.
+    uint32_t Offset() const {
+        const uint64_t offset = uint64_t{DataStart()} + scanner_->getSrcOffset();
+        if (offset > UINT32_MAX) throw ParseFailure{kInvalid, "The card is larger than 4 GB."};
+        return static_cast<uint32_t>(offset);
+    }
+    /// Before the scanner takes the next tag, text, comment ...
+    void BeginStep() {
+        if (scanner_->IsInEntity()) return;
+        stepBegin_ = Offset();
+        if (!hasText_) stream_->KeepFrom(stepBegin_);
+    }
+    /// What the scanner has just taken. Whatever comes out of an entity lies where its reference does.
+    Extent Step() const {
+        return scanner_->IsInEntity() ? Extent{stepBegin_, stepBegin_} : Extent{stepBegin_, Offset()};
+    }
+    static Extent Moved(Extent extent, uint32_t by) { return {extent.begin + by, extent.end + by}; }
+
+    void OpenEncoding(std::u16string_view name, std::u16string_view actual) {
+        Encoding named(ToUtf8(name));
+        // "UTF-16" does not tell the order of bytes; what the parser reads does.
+        if (!named || named.UnitSize() > 1) named = Encoding(ToUtf8(actual));
+        if (named) encoding_ = std::move(named);
+    }
+
+    /// The attributes in a tag of the card.
+    void FindPlaces(Extent tag) {
+        const std::string_view bytes = stream_->View(tag);
+        if (encoding_.HoldsAscii()) return FindAttributes(bytes, places_);
+        encoding_.Decode(bytes, placed_.characters, placed_.offsets);
+        FindAttributes(placed_, places_);
+    }
+
+    Extent FindDocumentType() {
+        const Extent prolog{DataStart(), Offset()};
+        const std::string_view bytes = stream_->View(prolog);
+        if (encoding_.HoldsAscii()) return Moved(xml::FindDocumentType(bytes), prolog.begin);
+        encoding_.Decode(bytes, placed_.characters, placed_.offsets);
+        return Moved(xml::FindDocumentType(placed_), prolog.begin);
+    }
+
+    void TakeAttributes(const xercesc::RefVectorOf<xercesc::XMLAttr>& from, XMLSize_t count, StartTag& tag) {
+        attributes_.clear();
+        const bool isPlaced = !scanner_->IsInEntity();
+        tag.attributeArea = {tag.tag.end, tag.tag.end};
+        if (count == 0) return;
+        places_.clear();
+        if (isPlaced) FindPlaces(tag.tag);
+        size_t place = 0;
+        for (XMLSize_t i = 0; i < count; ++i) {
+            const xercesc::XMLAttr& attribute = *from.elementAt(i);
+            Attribute taken{{View(attribute.getName()), NameSpace(attribute.getURIId()), View(attribute.getPrefix())},
+                            View(attribute.getValue()),
+                            {tag.tag.end, tag.tag.end},
+                            {tag.tag.end, tag.tag.end},
+                            attribute.getSpecified()};
+            if (taken.isGiven && place < places_.size()) {
+                taken.whole = Moved(places_[place].whole, tag.tag.begin);
+                taken.valueExtent = Moved(places_[place].value, tag.tag.begin);
+                ++place;
+            }
+            attributes_.push_back(taken);
+        }
+        if (!places_.empty())
+            tag.attributeArea = Moved({places_.front().whole.begin, places_.back().whole.end}, tag.tag.begin);
+        tag.attributes = attributes_;
+    }
+
+    std::u16string_view NameSpace(unsigned int id) const {
+        return id == scanner_->getEmptyNamespaceId() ? std::u16string_view() : View(scanner_->getURIText(id));
+    }
+
+    // ---------------------------------------------------------------------------------------------------------------
+    /// What stands between the tag that is being read and the one before. Valid until the next text.
+    TextRun TakeText() {
+        if (!hasText_) return {{}, {stepBegin_, stepBegin_}};
+        hasText_ = false;
+        text_.swap(taken_);
+        text_.clear();
+        return {taken_, {textBegin_, std::max(textBegin_, stepBegin_)}};
+    }
+    void EndElement() {
+        PlaceErrors();
+        const Extent tag = Step();
+        events_->EndElement(tag, TakeText());
+        if (--depth_ == 0) rootEnd_ = tag.end;
+    }
+
+    /// Errors of a start tag come before its element: they belong to it.
+    void PlaceErrors() {
+        for (Error& error : errors_) reports_->Add(kInvalid, std::move(error.text), events_->PassesOver(error.fault));
+        errors_.clear();
+    }
+
+    /// How the engine is to mark the object in which the error lies.
+    static uint8_t FaultOf(unsigned int code, const XMLCh* domain) {
+        using xercesc::XMLValid;
+        if (View(domain) == xercesc::XMLUni::fgExceptDomain) return SERVICE_FAULT_PRESENTATION;
+        if (View(domain) != xercesc::XMLUni::fgValidityDomain) return SERVICE_FAULT_VALUE;
+        switch (code) {
+            case XMLValid::RequiredAttrNotProvided:
+            case XMLValid::EmptyNotValidForContent:
+                return SERVICE_FAULT_MISSING;
+            case XMLValid::ElementAlreadyExists:
+                return SERVICE_FAULT_TOO_MANY;
+            case XMLValid::BadIDAttrDefType:
+            case XMLValid::InvalidEmptyAttValue:
+            case XMLValid::ColonNotValidWithNS:
+            case XMLValid::DatatypeError:
+            case XMLValid::NillNotAllowed:
+            case XMLValid::NoDatatypeValidatorForAttribute:
+            case XMLValid::NonWSContent:
+            case XMLValid::EmptyElemNotationAttr:
+            case XMLValid::EmptyElemHasContent:
+            case XMLValid::ElemOneNotationAttr:
+            case XMLValid::ElemChildrenHasInvalidWS:
+                return SERVICE_FAULT_PRESENTATION;
+            default:
+                return SERVICE_FAULT_PARTS;
+        }
+    }
+
+    const ParseSettings settings_;
+    EntityFiles files_;
+    xercesc::SecurityManager limits_;
+    std::unique_ptr<xercesc::GrammarResolver> grammars_;
+    std::unique_ptr<Scanner> scanner_;
+
+    CardStream* stream_ = nullptr;
+    DocumentEvents* events_ = nullptr;
+    Reports* reports_ = nullptr;
+    Encoding encoding_{std::string("UTF-8")};
+    bool readsBehind_ = true;
+    bool hasRoot_ = false;
+    bool hasDeclaration_ = false;
+    uint32_t depth_ = 0;
+    uint32_t stepBegin_ = 0;
+    uint32_t rootEnd_ = 0;
+
+    std::vector<Attribute> attributes_;
+    std::vector<AttributePlace> places_;
+    PlacedText placed_;
+    bool hasText_ = false;
+    uint32_t textBegin_ = 0;
+    std::u16string text_, taken_;
+
+    struct Error {
+        std::string text;
+        uint8_t fault;
+    };
+    std::vector<Error> errors_;
+};
+
+DocumentReader::DocumentReader(const ParseSettings& settings) : handler_(std::make_unique<Handler>(settings)) {}
+DocumentReader::~DocumentReader() = default;
+
+const ParseSettings& DocumentReader::Settings() const {
+    return handler_->Settings();
+}
+void DocumentReader::Read(CardStream& stream, bool readsBehind, DocumentEvents& events, Reports& reports) {
+    handler_->Read(stream, readsBehind, events, reports);
+}
+Encoding& DocumentReader::DocumentEncoding() {
+    return handler_->DocumentEncoding();
+}
+
+}  // namespace weft::xml

@@ -1,0 +1,69 @@
+// What a parse has to say, and the result that it ends with.
+#pragma once
+
+#include <cstdint>
+#include <string>
+#include <string_view>
+#include <vector>
+
+#include "formats/calls/exit_param.h"
+
+namespace weft::xml {
+
+/// Results of the exits that read a card.
+enum Result : int16_t {
+    kValid = 0,
+    kValidWithWarnings = 1,
+    kRestarted = 2,  ///< errors lie in parts of the card that may be passed over
+    kInvalid = -1,
+    kNoMemory = -2,
+    kWrongParameters = -3,
+    kWrongDtdLocation = -7,
+    kUnexpected = -8,
+    kNoType = -9,
+    kNoAttributeType = -10,
+    kAborted = -12,
+    kTypeHasErrors = -13,
+    kWrongRoot = -14,  ///< cards with documents of their own types; for schemas: unknown encoding
+    kMissingElement = -15,
+};
+
+/// The texts that go with the codes differ between the libraries.
+struct ResultTexts {
+    const char* byCode[15];  ///< of -1, -2, ...
+    const char* warnings;    ///< behind a warning's code
+};
+
+/// A text as the result of an exit, in a block that its caller frees.
+void HandBack(EXITPARAM& parameters, std::string_view text);
+
+class Reports {
+  public:
+    explicit Reports(const ResultTexts& texts) : texts_(texts) {}
+
+    /// `isPassedOver`: it lies in a part of the card that may be left out.
+    void Add(int16_t code, std::string text, bool isPassedOver = false);
+    bool HasErrors() const { return worst_ < 0; }
+
+    int16_t Code() const;
+    /// All reports, for people.
+    std::string Text() const;
+    /// Code, its text and the reports, as the engine takes them.
+    void Answer(EXITPARAM& parameters) const;
+    const char* TextOf(int16_t code) const;
+
+  private:
+    struct Report {
+        int16_t code;
+        std::string text;
+    };
+
+    const ResultTexts& texts_;
+    std::vector<Report> reports_;
+    size_t dropped_ = 0;
+    int16_t worst_ = 0;
+    bool hasRestarted_ = false;
+    bool hasWarnings_ = false;
+};
+
+}  // namespace weft::xml

@@ -1,0 +1,12 @@
+// Schemas as the parser library bears them.
+#pragma once
+
+#include <string>
+
+namespace weft::xml {
+
+/// A restriction of simple content may be empty. The installed library ends the process over one whose base has mixed
+/// content; with a pattern that allows everything it reports the error there, and other schemas mean the same.
+void CompleteRestrictions(std::string& schema);
+
+}  // namespace weft::xml

@@ -1,0 +1,128 @@
+#include "xml/parse/texts.h"
+
+#include <unicode/ucnv.h>
+#include <unicode/ucnv_err.h>
+
+#include <algorithm>
+
+#include "host/texts.h"
+
+namespace weft::xml {
+
+void Encoding::Close::operator()(UConverter* converter) const {
+    ucnv_close(converter);
+}
+
+Encoding::Encoding(CharsetCode code)
+    : Encoding(code == kCharsetAscii || code == kCharsetNative ? std::string("UTF-8") : ConverterName(code)) {}
+
+Encoding::Encoding(const std::string& name) {
+    if (name.empty()) return;
+    if (EqualFolded(name, "UTF-8") || EqualFolded(name, "UTF8")) {
+        isUtf8_ = holdsAscii_ = true;
+        return;
+    }
+    UErrorCode status = U_ZERO_ERROR;
+    converter_.reset(ucnv_open(name.c_str(), &status));
+    if (U_FAILURE(status)) {
+        converter_.reset();
+        return;
+    }
+    if (ucnv_getType(converter_.get()) == UCNV_UTF8) {
+        isUtf8_ = holdsAscii_ = true;
+        return;
+    }
+    LookAtAscii();
+}
+
+Encoding::~Encoding() = default;
+Encoding::Encoding(Encoding&&) noexcept = default;
+Encoding& Encoding::operator=(Encoding&&) noexcept = default;
+
+void Encoding::LookAtAscii() {
+    constexpr std::u16string_view kMarkup = u"<>&\"'/=?! abzAZ09";
+    std::string bytes;
+    Encode(kMarkup, bytes);
+    holdsAscii_ = bytes == ToUtf8(kMarkup);
+    std::string one;
+    Encode(u"<", one);
+    unitSize_ = std::max<uint32_t>(1, static_cast<uint32_t>(one.size()));
+}
+
+bool Encoding::IsSameAs(const Encoding& other) const {
+    if (isUtf8_ || other.isUtf8_) return isUtf8_ == other.isUtf8_;
+    UErrorCode status = U_ZERO_ERROR;
+    return converter_ && other.converter_ &&
+           std::string_view(ucnv_getName(converter_.get(), &status)) == ucnv_getName(other.converter_.get(), &status);
+}
+
+void AppendUtf8(std::u16string_view text, std::string& out) {
+    const size_t before = out.size();
+    out.resize(before + text.size());
+    char* to = out.data() + before;
+    size_t i = 0;
+    for (; i < text.size() && text[i] < 0x80; ++i) to[i] = static_cast<char>(text[i]);
+    if (i == text.size()) return;
+    out.resize(before + i);
+    out += ToUtf8(text.substr(i));
+}
+
+bool Encoding::Encode(std::u16string_view text, std::string& out) {
+    if (text.empty()) return true;
+    if (isUtf8_) {
+        AppendUtf8(text, out);
+        return true;
+    }
+    if (!converter_) return false;
+    const size_t before = out.size();
+    out.resize(before + UCNV_GET_MAX_BYTES_FOR_STRING(text.size(), ucnv_getMaxCharSize(converter_.get())));
+    UErrorCode status = U_ZERO_ERROR;
+    ucnv_reset(converter_.get());
+    // A substitute would pass for data.
+    ucnv_setFromUCallBack(converter_.get(), UCNV_FROM_U_CALLBACK_STOP, nullptr, nullptr, nullptr, &status);
+    const char16_t* from = text.data();
+    char* to = out.data() + before;
+    ucnv_fromUnicode(converter_.get(), &to, out.data() + out.size(), &from, from + text.size(), nullptr, true, &status);
+    out.resize(static_cast<size_t>(to - out.data()));
+    return U_SUCCESS(status);
+}
+
+void Encoding::Decode(std::string_view bytes, std::u16string& out) {
+    if (isUtf8_ || !converter_) {
+        out += ToUtf16(bytes);
+        return;
+    }
+    const size_t before = out.size();
+    out.resize(before + 2 * bytes.size());
+    UErrorCode status = U_ZERO_ERROR;
+    ucnv_reset(converter_.get());
+    const char* from = bytes.data();
+    char16_t* to = out.data() + before;
+    ucnv_toUnicode(converter_.get(), &to, out.data() + out.size(), &from, from + bytes.size(), nullptr, true, &status);
+    out.resize(static_cast<size_t>(to - out.data()));
+}
+
+void Encoding::Decode(std::string_view bytes, std::u16string& out, std::vector<uint32_t>& offsets) {
+    out.resize(2 * bytes.size() + 1);
+    std::vector<int32_t> places(out.size());
+    if (converter_) {
+        UErrorCode status = U_ZERO_ERROR;
+        ucnv_reset(converter_.get());
+        const char* from = bytes.data();
+        char16_t* to = out.data();
+        ucnv_toUnicode(converter_.get(), &to, out.data() + out.size(), &from, from + bytes.size(), places.data(), true,
+                       &status);
+        out.resize(static_cast<size_t>(to - out.data()));
+    }
+    offsets.assign(places.begin(), places.begin() + static_cast<ptrdiff_t>(out.size()));
+    offsets.push_back(static_cast<uint32_t>(bytes.size()));
+}
+
+Encoding& ItemEncodings::Of(CharsetCode code) {
+    const CharsetCode set = code == kCharsetNative || code == kCharsetMixed ? native_ : code;
+    if (byCode_.size() <= set) byCode_.resize(size_t{set} + 1);
+    if (!byCode_[set]) byCode_[set] = std::make_unique<Encoding>(set);
+    return *byCode_[set];
+}
+
+}  // namespace weft::xml

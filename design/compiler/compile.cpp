@@ -24,6 +24,7 @@ std::vector<uint8_t> Compile(MapSourceHandle source, std::u16string_view path, s
         try {
             if (options.ruleList) options.ruleList->clear();
             Compilation compilation(platform, exponents);
+            compilation.folder = SplitPath(path).folder;
             CompileMaps(compilation, source, path, map, options);
             return WriteCompiledMap(compilation);
         } catch (const PoolFull& full) {

@@ -50,15 +50,15 @@ void SetFlags(CompiledCard& card, const SourceCardEx& source, bool isInput) {
 
 void CompileDatabase(Compilation& c, CompiledCard& card, const SourceCardEx& source) {
     const bool isInput = card.record.IsInput();
-    const DatabaseCard question{std::u16string(TextView(source.lpszFileName)),
-                                std::u16string(TextView(source.lpszDBQName)),
-                                std::u16string(TextView(source.lpszDBTable)),
-                                std::u16string(TextView(source.lpszDBCommand)),
-                                card.tree->handle,
-                                c.types[card.record.type].source};
-    const auto information = isInput ? RetrieveQueryInfo(question) : RetrieveTableInfo(question);
-    if (!information) throw CompileError{isInput ? kCompileInputDatabase : kCompileOutputDatabase};
-    const uint16_t entry = c.Intern(Pool::Database, ByteView(*information));
+    DatabaseCard database{.queryFile = source.lpszFileName ? source.lpszFileName : u"",
+                          .command = source.lpszDBCommand ? source.lpszDBCommand : u"",
+                          .typeTree = card.tree->handle,
+                          .type = c.types[card.record.type].source};
+    const std::u16string name(TextView(source.lpszDBQName)), table(TextView(source.lpszDBTable));
+    (isInput ? database.query : database.database) = name;
+    (isInput ? database.database : database.table) = table;
+    const std::vector<uint8_t> information = isInput ? RetrieveQueryInfo(c, database) : RetrieveTableInfo(c, database);
+    const uint16_t entry = c.Intern(Pool::Database, ByteView(information));
     card.record.resource = c.Intern(Pool::Texts, WriteDatabaseKey({entry, 0}));
 }
 

@@ -98,6 +98,7 @@ class Compilation {
 
     const uint32_t platformNumber;
     const Platform& platform;
+    std::u16string folder;  ///< of the map source; the query files of databases are looked for from there
 
     // References to these stay valid while they grow.
     std::deque<CompiledType> types;

@@ -19,6 +19,7 @@ std::vector<uint8_t> Compile(MapSourceHandle source, std::u16string_view path, s
     return WithPools([&](const PoolExponents& exponents) {
         if (options.ruleList) options.ruleList->clear();
         Compilation compilation(platform, exponents);
+        compilation.folder = SplitPath(path).folder;
         CompileMaps(compilation, source, path, map, options);
         return WriteCompiledMap(compilation);
     });

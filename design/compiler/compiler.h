@@ -38,7 +38,14 @@ enum CompileStatus : uint16_t {
     kCompileBadReference = 19,
     kCompileNoOutputFile = 20,
     kCompileWriteFailed = 21,
+    // Database cards and rules: no such query file; nothing of that name in it; 12, 13 and 25 are all else.
+    kCompileRuleQueryFile = 23,
+    kCompileNoRuleDatabase = 24,
     kCompileRuleDatabase = 25,
+    kCompileInputQueryFile = 26,
+    kCompileNoQuery = 27,
+    kCompileOutputQueryFile = 28,
+    kCompileNoTable = 29,
     kCompileBadTree = 30,
 };
 

@@ -76,9 +76,9 @@ void AddDatabaseCall(Compilation& c, RuleWriter& out, Opcode opcode, RuleReader 
     const bool isNamed =
         queryFile && database && queryFile->Is(Opcode::StringLiteral) && database->Is(Opcode::StringLiteral);
     if (!isNamed) return out.Add(opcode);
-    const auto information = RetrieveDatabaseInfo(WideRuleText(queryFile->data), WideRuleText(database->data));
-    if (!information) throw CompileError{kCompileRuleDatabase};
-    const uint16_t entry = c.Intern(Pool::Database, ByteView(*information));
+    const std::vector<uint8_t> information =
+        RetrieveDatabaseInfo(c, WideRuleText(queryFile->data), WideRuleText(database->data));
+    const uint16_t entry = c.Intern(Pool::Database, ByteView(information));
     out.AddWords(opcode, {&entry, 1});
 }
 

@@ -39,7 +39,7 @@ TEST_F(CompileFailures, NameTheirObject) {
         {ok,
          out,
          {{"A:Target", "=DBLOOKUP(\"select 1\", \"trade.mdq\", \"db\")"}},
-         kCompileRuleDatabase,
+         kCompileRuleQueryFile,
          "A:Target=DBLOOKUP(\"select 1\", \"trade.mdq\", \"db\")"},
     };
     int number = 0;

@@ -11,6 +11,7 @@
 
 #include <chrono>
 #include <filesystem>
+#include <functional>
 #include <initializer_list>
 #include <string>
 #include <vector>
@@ -45,6 +46,7 @@ inline constexpr uint32_t kLinux = 23, kBigEndian = 12, kHost = 7, kAppliance = 
 
 struct CardOf {
     std::string name, type;
+    std::function<void(SourceCard&)> edit = {};
 };
 struct RuleOf {
     std::string object, text;
@@ -190,7 +192,9 @@ class Workshop {
   private:
     void AddCard(uint16_t map, const CardOf& card, decltype(CreateInputCard)* create) {
         TestCard record{.name = card.name, .type = card.type + " Trade", .file = card.name + ".txt"};
-        EXPECT_NE(create(source, map, record.Record()), 0) << card.name;
+        record.Record();
+        if (card.edit) card.edit(record.record);
+        EXPECT_NE(create(source, map, &record.record), 0) << card.name;
     }
 };
 

@@ -59,12 +59,16 @@ class ServicesTest : public testing::Test {
             log += "begin " + std::to_string(type) + " at " + std::to_string(position) + "\n";
             return type != 9;
         }
-        bool TakeValue(std::string_view value, uint32_t, uint32_t, bool) override {
+        bool AddItem(uint16_t type, std::string_view value, uint32_t position) override {
+            return Begin(type, position) && TakeValue(value, false) && End(type, uint32_t(value.size()));
+        }
+        bool TakeValue(std::string_view value, bool) override {
             if (value == "stop") Abort(kMapUserAborted);
             log += std::string(value) + "\n";
             return value != "bad";
         }
-        bool End(uint16_t, uint32_t length, bool) override {
+        bool Mark(uint16_t) override { return false; }
+        bool End(uint16_t, uint32_t length) override {
             log += "end " + std::to_string(length) + "\n";
             return true;
         }

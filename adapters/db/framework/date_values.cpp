@@ -1,0 +1,121 @@
+#include "adapters/db/framework/date_values.h"
+
+#include <array>
+#include <charconv>
+#include <chrono>
+
+#include "host/clock.h"
+#include "host/texts.h"
+
+namespace weft::db {
+namespace {
+
+constexpr int kMostShortDigits = 4;
+
+std::optional<int> Number(std::string_view text, size_t most = kMostShortDigits) {
+    int value = 0;
+    const auto [end, error] = std::from_chars(text.data(), text.data() + text.size(), value);
+    const bool isNumber = error == std::errc() && end == text.data() + text.size() && text.size() <= most;
+    return isNumber && value >= 0 ? std::optional(value) : std::nullopt;
+}
+
+/// "2024-02-03" as its numbers; empty when a part is none.
+std::vector<int> Numbers(std::string_view text, std::string_view separators) {
+    std::vector<int> numbers;
+    while (true) {
+        const size_t end = std::min(text.find_first_of(separators), text.size());
+        const std::optional<int> number = Number(text.substr(0, end));
+        if (!number) return {};
+        numbers.push_back(*number);
+        if (end == text.size()) return numbers;
+        text.remove_prefix(end + 1);
+    }
+}
+
+struct Day {
+    int year, month = 1, day = 1;
+};
+struct TimeOfDay {
+    int hour = 0, minute = 0, second = 0;
+};
+
+std::optional<Day> ReadDay(std::string_view text, bool hasTime) {
+    const int thisYear = LocalNow().year;
+    if (text.empty()) return Day{thisYear};
+    const std::vector<int> numbers = Numbers(text, "-/");
+    if (numbers.size() == 3) return Day{numbers[0], numbers[1], numbers[2]};
+    if (numbers.size() == 2) {
+        const bool beginsWithYear = text.find_first_of("-/") == 4;
+        return beginsWithYear ? Day{numbers[0], numbers[1]} : Day{thisYear, numbers[0], numbers[1]};
+    }
+    if (numbers.size() != 1) return std::nullopt;
+    constexpr int kFirstYear = 60, kMonths = 12, kDays = 31;
+    const int number = numbers[0];
+    if (text.size() > 2 || number >= kFirstYear) return Day{number};
+    if (number < 1 || number > kDays) return Day{thisYear};
+    return number > kMonths || hasTime ? Day{thisYear, 1, number} : Day{thisYear, number, number};
+}
+
+std::optional<TimeOfDay> ReadTime(std::string_view text, bool hasDay, bool hasFraction) {
+    if (text.empty()) return TimeOfDay{};
+    const std::vector<int> numbers = Numbers(text, ":");
+    if (numbers.size() == 3) return TimeOfDay{numbers[0], numbers[1], numbers[2]};
+    constexpr int kHours = 24;
+    if (numbers.size() == 2) {
+        const bool endsWithSeconds = !hasDay && (numbers[0] >= kHours || hasFraction);
+        return endsWithSeconds ? TimeOfDay{0, numbers[0], numbers[1]} : TimeOfDay{numbers[0], numbers[1]};
+    }
+    if (numbers.size() != 1) return std::nullopt;
+    const int number = numbers[0];
+    if (number >= kHours) return hasFraction ? TimeOfDay{0, 0, number} : TimeOfDay{0, number, number};
+    return hasDay ? TimeOfDay{number} : TimeOfDay{number, number, number};
+}
+
+bool Exists(const Day& day) {
+    using namespace std::chrono;
+    return day.year >= 1 && day.month >= 1 && day.day >= 1 &&
+           year_month_day{year(day.year), month(unsigned(day.month)), std::chrono::day(unsigned(day.day))}.ok();
+}
+bool Exists(const TimeOfDay& time) {
+    return time.hour < 24 && time.minute < 60 && time.second < 60;
+}
+
+}  // namespace
+
+std::optional<std::string> DateValue(std::string_view text, ValueKind kind) {
+    text = text.substr(0, text.find_last_not_of(' ') + 1);
+    std::string_view fraction;
+    if (const size_t dot = text.find('.'); dot != text.npos) {
+        fraction = text.substr(dot + 1);
+        text = text.substr(0, dot);
+        constexpr size_t kMostPlaces = 9;
+        if (!Number(fraction, kMostPlaces)) return std::nullopt;
+    }
+    std::string_view day = text, time = text;
+    const size_t blank = text.find_first_of(" T");
+    const bool isWhole = blank != text.npos;
+    if (isWhole) {
+        day = text.substr(0, blank);
+        time = text.substr(blank + 1);
+    } else if (kind != ValueKind::Time && text.find(':') == text.npos) {
+        time = {};
+    } else {
+        day = {};
+    }
+
+    std::string out;
+    if (kind != ValueKind::Time) {
+        const std::optional<Day> value = ReadDay(day, isWhole);
+        if (!value || !Exists(*value)) return std::nullopt;
+        out = FormatTemplate("%04d-%02d-%02d", value->year, value->month, value->day);
+    }
+    if (kind == ValueKind::Date) return out;
+    const std::optional<TimeOfDay> value = ReadTime(time, isWhole, !fraction.empty());
+    if (!value || !Exists(*value)) return std::nullopt;
+    if (!out.empty()) out += ' ';
+    out += FormatTemplate("%02d:%02d:%02d", value->hour, value->minute, value->second);
+    if (!fraction.empty()) out.append(".").append(fraction);
+    return out;
+}
+
+}  // namespace weft::db

@@ -1,0 +1,90 @@
+// What a driver gives: a session, and statements in it. Texts are UTF-8, numbers are decimal digits, dates are
+// "2024-02-03 04:05:06.7"; binary values are their bytes. Operations answer 0 or a DatabaseResult.
+
+#pragma once
+
+#include <cstdint>
+#include <memory>
+#include <span>
+#include <string>
+#include <vector>
+
+#include "adapters/db/database_adapter.h"
+#include "adapters/db/framework/run_trace.h"
+
+namespace weft::db {
+
+enum class ValueKind : uint8_t { Text, FixedText, Whole, Decimal, Float, Binary, Date, Time, Timestamp };
+
+/// How a parameter of a procedure is passed.
+enum class Passing : uint8_t { In, Out, InOut, Return };
+
+/// A column of a table or a query, or a parameter of a procedure.
+struct Column {
+    std::string name;
+    ValueKind kind = ValueKind::Text;
+    Passing passing = Passing::In;
+    bool isNullable = true;
+    bool isOwn = false;   ///< the database fills it: it is not loaded
+    size_t width = 0;     ///< characters of its values in rows of fixed columns
+    size_t longest = 0;   ///< what the database takes; 0: it does not tell
+    int type = 0, precision = 0, scale = 0;  ///< as the driver knows it
+};
+
+struct Value {
+    std::string text;
+    bool isNull = true;
+};
+using Row = std::vector<Value>;
+
+/// Ended with the object.
+class Statement {
+  public:
+    virtual ~Statement() = default;
+
+    virtual int Prepare(const std::string& sql) = 0;
+    /// Executes with a value for each marker, in the order of the text. `rows`: how many it changed, -1: not known.
+    virtual int Run(std::span<const Column* const> columns, std::span<const Value* const> values, int64_t& rows) = 0;
+
+    /// A query, or any other statement.
+    virtual int Query(const std::string& sql, std::span<const std::string> binds) = 0;
+    /// The columns of the result; none for a statement that gives no rows.
+    virtual int Describe(std::vector<Column>& columns) = 0;
+    /// 0 with the next row, or DB_NO_MORE_ROWS. A long value is not in the row: it is read by pieces.
+    virtual int Fetch(Row& row) = 0;
+    virtual bool IsLong(size_t column) const = 0;
+    /// Appends the next piece; `isNull` only tells at the first. False in `goesOn` with the last one.
+    virtual int ReadPiece(size_t column, std::string& piece, bool& isNull, bool& goesOn) = 0;
+
+    /// A procedure with its parameters, whose values come back in the same places.
+    virtual int Call(const std::string& sql, std::span<const Column* const> parameters, Row& values) = 0;
+};
+
+/// A session. Closing it rolls back.
+class Connection {
+  public:
+    virtual ~Connection() = default;
+
+    virtual int Connect(QPIOBJ* adapter) = 0;
+    virtual bool IsAlive() = 0;
+    virtual int End(bool rollBack) = 0;
+    virtual std::unique_ptr<Statement> NewStatement() = 0;
+
+    virtual int DescribeTable(const std::string& quotedName, std::vector<Column>& columns) = 0;
+    /// `name`: schema.procedure, or the procedure alone.
+    virtual int DescribeProcedure(const std::string& name, std::vector<Column>& parameters) = 0;
+    /// The text that calls a procedure with so many markers.
+    virtual std::string CallText(const std::string& name, size_t markers, bool returnsValue) = 0;
+    /// What the database puts around names; empty when it knows none.
+    virtual std::string Quote() const = 0;
+
+    RunTrace trace;         ///< of the call under way
+    std::string lastError;  ///< the database's own words
+};
+
+/// Each adapter library defines it for its kind of database.
+std::unique_ptr<Connection> NewConnection();
+/// For the first line of traces.
+extern const char* const kDatabaseName;
+
+}  // namespace weft::db

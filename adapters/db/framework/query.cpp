@@ -1,0 +1,187 @@
+#include "adapters/db/framework/query.h"
+
+#include <algorithm>
+#include <utility>
+
+#include "adapters/db/framework/card_writer.h"
+#include "adapters/db/framework/properties.h"
+
+namespace weft::db {
+namespace {
+
+enum Context : int { kInputCard = 14, kEventCard = 15, kLookup = 19, kQuery = 20 };
+
+constexpr int64_t kRowsBetweenReports = 256;
+
+/// Whitespace at both ends is of no use to any database.
+std::string_view Trimmed(std::string_view text) {
+    constexpr std::string_view kBlanks = " \t\r\n";
+    text.remove_prefix(std::min(text.find_first_not_of(kBlanks), text.size()));
+    return text.substr(0, text.find_last_not_of(kBlanks) + 1);
+}
+
+/// A query whose rows go out in several calls.
+class OpenQuery {
+  public:
+    OpenQuery(QPIOBJ* adapter, Connection& connection) : connection_(connection) {
+        const int context = IntegerOf(adapter, QPI_ADAPT_CONTEXT);
+        isCard_ = context == kInputCard || context == kEventCard;
+        isLookup_ = context == kLookup;
+        const auto* block = static_cast<const QueryBlock*>(SettingsOf(adapter)->lpBlock);
+        if (block && isCard_) format_ = RowFormat(*block);
+    }
+
+    int Start(QPIOBJ* adapter) {
+        const std::string text = TextOf(adapter, DB_STATEMENT);
+        const std::string_view sql = Trimmed(text);
+        const RunTrace& trace = connection_.trace;
+        trace.Line("Starting a database unload...");
+        trace.Line("Query      : %s", sql);
+        statement_ = connection_.NewStatement();
+        constexpr std::string_view kCall = "CALL";
+        if (sql.size() > kCall.size() && EqualFolded(sql.substr(0, kCall.size()), kCall)) return StartCall(sql);
+
+        const std::optional<BoundText> bound = TakeBinds(sql);
+        if (!bound) return DB_BAD_CALL;
+        if (const int code = statement_->Query(bound->sql, bound->values)) return code;
+        trace.Line("Statement execution succeeded.");
+        if (const int code = statement_->Describe(columns_)) return code;
+        return MatchColumns();
+    }
+
+    /// DB_NO_MORE_ROWS with the last ones.
+    int Write(QPIOBJ* adapter, int64_t most, int64_t& rows) {
+        QPIOBJ* stream = nullptr;
+        qpiPropertyGetObject(adapter, QPI_ADAPT_OUTPUT_STREAM, 0, &stream);
+        CardWriter writer(stream, format_);
+        int code = hasRow_ ? 0 : Fetch();  // one row ahead, to tell at once when there are no more
+        for (rows = 0; code == 0 && (most == 0 || rows < most);) {
+            if (const int failure = WriteRow(writer)) return failure;
+            ++rows;
+            if (rows % kRowsBetweenReports == 0 && !ReportStatus(adapter, FormatTemplate("Read %d rows.", rows)))
+                return DB_CANCELLED;
+            code = Fetch();
+        }
+        if (isLookup_ && rows > 0) writer.TakeBackEnd();
+        const int written = writer.Finish();
+        return written != 0 ? written : code;
+    }
+
+  private:
+    int StartCall(std::string_view sql) {
+        const std::optional<ProcedureCall> call = ReadCall(sql);
+        if (!call) return DB_BAD_CALL;
+        std::vector<Column> parameters;
+        if (const int code = connection_.DescribeProcedure(call->name, parameters)) return code;
+        const auto isReturn = [](const Column& column) { return column.passing == Passing::Return; };
+        const bool returns = std::ranges::any_of(parameters, isReturn);
+        if (call->wantsReturn && !returns) {
+            connection_.trace.Error("Procedure/function %s does not return a value but one was requested.", call->name);
+            return DB_NO_RETURN_VALUE;
+        }
+        if (!call->wantsReturn) std::erase_if(parameters, isReturn);
+        const size_t first = call->wantsReturn ? 1 : 0;
+        if (parameters.size() != call->arguments.size() + first) return DB_BAD_CALL;
+
+        std::vector<const Column*> places;
+        Row values(parameters.size());
+        for (size_t i = 0; i < parameters.size(); ++i) {
+            places.push_back(&parameters[i]);
+            if (i >= first) values[i] = call->arguments[i - first].value;
+        }
+        const std::string text = connection_.CallText(call->name, call->arguments.size(), call->wantsReturn);
+        connection_.trace.Line("The procedure statement to be executed is: %s", text);
+        if (const int code = statement_->Call(text, places, values)) return code;
+        for (size_t i = 0; i < parameters.size(); ++i) {
+            if (i >= first && !call->arguments[i - first].isMarker) continue;
+            columns_.push_back(parameters[i]);
+            row_.push_back(values[i]);
+        }
+        isCall_ = true;
+        hasRow_ = !columns_.empty();
+        return MatchColumns();
+    }
+
+    /// The type tree was made of this query once.
+    int MatchColumns() {
+        cards_ = format_.columns;
+        if (cards_.empty()) cards_.resize(columns_.size());
+        if (cards_.size() >= columns_.size()) return 0;
+        connection_.trace.Error(
+            "No type definition could be found matching column name %s.  The type tree needs to be re-generated due to "
+            "the column mismatch.",
+            columns_[cards_.size()].name);
+        return DB_COLUMNS_CHANGED;
+    }
+
+    int Fetch() {
+        hasRow_ = false;
+        if (isCall_ || columns_.empty()) return DB_NO_MORE_ROWS;
+        const int code = statement_->Fetch(row_);
+        hasRow_ = code == 0;
+        return code;
+    }
+
+    int WriteRow(CardWriter& writer) {
+        for (size_t i = 0; i < columns_.size(); ++i) {
+            if (!isCall_ && statement_->IsLong(i)) {
+                if (const int code = WriteLong(writer, i)) return code;
+            } else {
+                writer.Write(row_[i], cards_[i], columns_[i]);
+            }
+            if (i + 1 < columns_.size()) writer.EndValue();
+        }
+        writer.EndRow();
+        return 0;
+    }
+
+    int WriteLong(CardWriter& writer, size_t column) {
+        // The length of a binary value stands in front of it, and a fixed column has its width: both need it whole.
+        const bool isWhole = cards_[column].isRaw || format_.isFixed;
+        Value value;
+        bool goesOn = true;
+        for (bool isFirst = true; goesOn; isFirst = false) {
+            std::string piece;
+            bool isNull = false;
+            if (const int code = statement_->ReadPiece(column, piece, isNull, goesOn)) return code;
+            if (isFirst) value.isNull = isNull;
+            if (isWhole) {
+                value.text += piece;
+            } else {
+                writer.WritePiece(piece, cards_[column], !goesOn);
+            }
+        }
+        if (isWhole) writer.Write(value, cards_[column], columns_[column]);
+        return 0;
+    }
+
+    Connection& connection_;
+    RowFormat format_;
+    bool isCard_ = false, isLookup_ = false, isCall_ = false, hasRow_ = false;
+    std::unique_ptr<Statement> statement_;
+    std::vector<Column> columns_;
+    std::vector<CardColumn> cards_;
+    Row row_;
+};
+
+}  // namespace
+
+int RunQuery(QPIOBJ* adapter, Connection& connection) {
+    DBSETTINGS& settings = *SettingsOf(adapter);
+    auto query = std::unique_ptr<OpenQuery>(static_cast<OpenQuery*>(std::exchange(settings.lpOpenQuery, nullptr)));
+    if (!query) {
+        query = std::make_unique<OpenQuery>(adapter, connection);
+        if (const int code = query->Start(adapter)) return code;
+    }
+    int64_t rows = 0;
+    const int code = query->Write(adapter, IntegerOf(adapter, QPI_ADAPT_FETCH_UNIT), rows);
+    if (code < 0) return code;
+    qpiPropertySetInteger(adapter, QPI_ADAPT_NUM_MESSAGES, 0, int(rows));
+    connection.trace.Line("Retrieved %d records.", rows);
+    if (code == DB_NO_MORE_ROWS) return DB_ALL_DATA;
+    settings.lpOpenQuery = query.release();
+    settings.FreeOpenQuery = [](void* open) { delete static_cast<OpenQuery*>(open); };
+    return 0;
+}
+
+}  // namespace weft::db

@@ -1,0 +1,35 @@
+// The rows of a query, or what a procedure answers, go into the adapter's output stream.
+
+#pragma once
+
+#include <optional>
+#include <string>
+#include <vector>
+
+#include "adapters/db/framework/driver.h"
+
+namespace weft::db {
+
+/// 0: there are more rows for the next call of this adapter; DB_ALL_DATA: the last ones are in the stream.
+int RunQuery(QPIOBJ* adapter, Connection& connection);
+
+/// What stands in ":bind(...)" outside of quotes becomes a value, its place a marker. Null when a bracket is missing.
+struct BoundText {
+    std::string sql;
+    std::vector<std::string> values;
+};
+std::optional<BoundText> TakeBinds(std::string_view statement);
+
+/// "CALL ?= name(?, 'literal')": what the call gives to the procedure, and what it wants back.
+struct ProcedureCall {
+    struct Argument {
+        bool isMarker = false;  ///< the card gets the value back
+        Value value;
+    };
+    std::string name;
+    bool wantsReturn = false;
+    std::vector<Argument> arguments;
+};
+std::optional<ProcedureCall> ReadCall(std::string_view statement);
+
+}  // namespace weft::db

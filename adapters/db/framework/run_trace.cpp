@@ -1,0 +1,67 @@
+#include "adapters/db/framework/run_trace.h"
+
+#include <algorithm>
+#include <utility>
+
+#include "adapters/db/framework/driver.h"
+#include "adapters/db/framework/properties.h"
+#include "host/product.h"
+#include "platform/trace.h"
+
+namespace weft::db {
+namespace {
+
+using Name = std::pair<int, std::string_view>;
+
+std::string_view Find(std::span<const Name> names, int value) {
+    const auto found = std::ranges::find(names, value, &Name::first);
+    return found == names.end() ? std::string_view() : found->second;
+}
+
+constexpr Name kContexts[] = {{14, "Context: Input Card"}, {15, "Context: Input Card(Event)"},
+                              {16, "Context: Output Card"}, {17, "GET Function"},
+                              {18, "PUT Function"},         {19, "DBLOOKUP Function"},
+                              {20, "DBQUERY Function"}};
+constexpr Name kScopes[] = {{1, "Map"}, {2, "Burst"}, {4, "Card"}};
+constexpr Name kFailures[] = {{1, "Rollback"}, {2, "Commit"}};
+constexpr Name kSourceSuccesses[] = {{1, "Keep"}, {2, "Delete"}, {4, "Keep On Content"}};
+constexpr Name kTargetSuccesses[] = {
+    {1, "Create"}, {2, "Do Not Create"}, {4, "Create On Content"}, {8, "Append"}, {16, "Update"}};
+constexpr int kTargetCard = 16;
+
+}  // namespace
+
+void RunTrace::Write(const std::string& line) const {
+    if (trace_) qpiTracePrintf(trace_, "%s", line.c_str());
+}
+
+void TraceRunDescription(QPIOBJ* adapter, const RunTrace& trace) {
+    trace.Line("Database adapter: %s Version %s", kDatabaseName, kProductFullLabel);
+    const DBSETTINGS* settings = SettingsOf(adapter);
+    const uint32_t flags = settings ? settings->dwFlags : 0;
+    const int context = IntegerOf(adapter, QPI_ADAPT_CONTEXT), commitAfter = IntegerOf(adapter, DB_COMMIT_AFTER);
+    const std::string scope = (flags & DB_COMMIT_CARD) != 0 ? "Card (-CCARD command was specified)"
+                              : (flags & DB_COMMIT_STATEMENTS) != 0
+                                  ? FormatTemplate("Statement (-CSTMT command was specified, Count: %d)", commitAfter)
+                                  : std::string(Find(kScopes, IntegerOf(adapter, QPI_ADAPT_SCOPE)));
+    trace.Line("%s, Transaction scope: %s", Find(kContexts, context), scope);
+    if (context <= kTargetCard) {
+        const std::span<const Name> successes = context == kTargetCard ? std::span<const Name>(kTargetSuccesses)
+                                                                       : std::span<const Name>(kSourceSuccesses);
+        trace.Line("On Failure: %s, On Success: %s", Find(kFailures, IntegerOf(adapter, QPI_ADAPT_ON_FAILURE)),
+                   Find(successes, IntegerOf(adapter, QPI_ADAPT_ON_SUCCESS)));
+    }
+    if ((flags & DB_UPDATE) != 0) trace.Line("UPDATE%s mode specified", (flags & DB_NO_INSERT) != 0 ? " ONLY" : "");
+    if ((flags & DB_DELETE_FIRST) != 0) trace.Line("DELETE command specified");
+    const std::pair<int, const char*> texts[] = {{DB_BAD_DATA_FILE, "BADDATA command specified, file: %s"},
+                                                 {DB_TABLE, "Table name: %s"},
+                                                 {DB_PROCEDURE, "Procedure name: %s"},
+                                                 {DB_SOURCE, "Datasource : %s"},
+                                                 {DB_USER, "UserID     : %s"}};
+    for (const auto& [property, text] : texts) {
+        if (const std::string value = TextOf(adapter, property); !value.empty()) trace.Line(text, value);
+    }
+    trace.Line("Password   : *****");
+}
+
+}  // namespace weft::db

@@ -1,0 +1,56 @@
+#include "adapters/db/framework/sql_names.h"
+
+#include <algorithm>
+
+#include "host/texts.h"
+
+namespace weft::db {
+namespace {
+
+bool IsPlain(std::string_view part) {
+    const auto isLetter = [](char c) { return UpperAscii(c) >= 'A' && UpperAscii(c) <= 'Z'; };
+    if (part.empty() || !(isLetter(part[0]) || part[0] == '_')) return false;
+    return std::ranges::all_of(part, [&](char c) {
+        return isLetter(c) || (c >= '0' && c <= '9') || c == '_' || c == '$' || c == '#';
+    });
+}
+
+std::string_view Closing(std::string_view opening) {
+    if (opening == "[") return "]";
+    if (opening == "(") return ")";
+    if (opening == "{") return "}";
+    return opening;
+}
+
+}  // namespace
+
+std::string SqlNamePart(std::string_view part, std::string_view surround, std::string_view quote) {
+    if (surround.empty() && IsPlain(part)) return std::string(part);
+    const std::string_view opening = surround.empty() ? (quote.empty() || quote == " " ? "\"" : quote) : surround;
+    const std::string_view closing = Closing(opening);
+    std::string out(opening);
+    for (size_t at = 0; at < part.size();) {
+        const bool ends = part.substr(at).starts_with(closing);
+        const size_t size = ends ? closing.size() : 1;
+        for (int times = ends ? 2 : 1; times > 0; --times) out += part.substr(at, size);  // doubled inside
+        at += size;
+    }
+    return out.append(closing);
+}
+
+std::string SqlName(std::string_view name, std::string_view surround, std::string_view quote) {
+    std::string out;
+    while (true) {
+        // A part that came in quotes may hold a dot.
+        size_t end = name.starts_with('"') ? name.find('"', 1) : name.npos;
+        const bool isQuoted = end != name.npos;
+        if (!isQuoted) end = std::min(name.find('.'), name.size());
+        out += SqlNamePart(isQuoted ? name.substr(1, end - 1) : name.substr(0, end), isQuoted ? "\"" : surround, quote);
+        name.remove_prefix(end + (isQuoted ? 1 : 0));
+        if (!name.starts_with('.')) return out;
+        name.remove_prefix(1);
+        out += '.';
+    }
+}
+
+}  // namespace weft::db

@@ -1,0 +1,17 @@
+// Names and texts from outside on their way into SQL.
+
+#pragma once
+
+#include <string>
+#include <string_view>
+
+namespace weft::db {
+
+/// A name, part by part: letters, digits and "_", "$", "#" stay as they are; any other part stands between `surround`
+/// (of a query file: "[", "(" and "{" have their closing partners) or, without one, the database's own `quote`.
+std::string SqlName(std::string_view name, std::string_view surround, std::string_view quote);
+
+/// One part, whatever it holds.
+std::string SqlNamePart(std::string_view part, std::string_view surround, std::string_view quote);
+
+}  // namespace weft::db

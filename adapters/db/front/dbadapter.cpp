@@ -1,0 +1,226 @@
+// The plug-in behind database cards, DBQUERY and DBLOOKUP. It reads what is wanted, loads the library for that kind of
+// database, and hands over.
+
+#include <memory>
+
+#include "adapters/db/framework/properties.h"
+#include "adapters/db/front/card_settings.h"
+#include "formats/query_blocks.h"
+#include "host/blocks.h"
+#include "host/libraries.h"
+#include "host/texts.h"
+#include "platform/platform.h"
+#include "platform/trace.h"
+
+using namespace weft;
+using namespace weft::db;
+
+namespace {
+
+enum : int { kPrivateFirst = DB_USER, kPrivateCount = 30, kNoSuchType = -1049, kTargetContext = 16, kPutContext = 18 };
+enum Context : int { kLookupContext = 19, kQueryContext = 20 };
+
+/// The entries of one database library, loaded with the first card that needs it.
+struct Database {
+    explicit Database(const DatabaseLibrary& which) : library(which.name) {
+        connect = library.Find<decltype(GetDatabaseConnection)>("GetDatabaseConnection");
+        disconnect = library.Find<decltype(DBS_FreeConnection)>("DBS_FreeConnection");
+        test = library.Find<decltype(DBS_TestConnection)>("DBS_TestConnection");
+        end = library.Find<decltype(DBS_CloseTransaction)>("DBS_CloseTransaction");
+        load = library.Find<decltype(LoadData)>("LoadData");
+        loadProcedure = library.Find<decltype(LoadProcData)>("LoadProcData");
+        query = library.Find<decltype(ExecuteSQL)>("ExecuteSQL");
+    }
+    bool IsWhole() const { return connect && disconnect && test && end && load && loadProcedure && query; }
+
+    Library library;
+    decltype(&GetDatabaseConnection) connect;
+    decltype(&DBS_FreeConnection) disconnect;
+    decltype(&DBS_TestConnection) test;
+    decltype(&DBS_CloseTransaction) end;
+    decltype(&LoadData) load;
+    decltype(&LoadProcData) loadProcedure;
+    decltype(&ExecuteSQL) query;
+};
+
+[[noreturn]] void Fail(CQpiBase* object, int code, const std::string& text) {
+    qpiObjectSetError(object, code, text.c_str());
+    throw CQpiException(code, "dbadapter", nullptr, 0);
+}
+
+class DatabaseConnection : public CQpiConnection {
+  public:
+    ~DatabaseConnection() override { Disconnect(); }
+    void Connect(const CQpiAdapter& adapter) override;
+    void Disconnect() override {
+        if (handle) database->disconnect(std::exchange(handle, nullptr));
+    }
+
+    std::shared_ptr<Database> database;
+    DBCONN* handle = nullptr;
+    std::string identity;
+};
+
+class DatabaseAdapter : public CQpiAdapter {
+  public:
+    explicit DatabaseAdapter(CQpiCard& card) : CQpiAdapter(card) {
+        int types[kPrivateCount];
+        for (int i = 0; i < kPrivateCount; ++i) {
+            const int id = kPrivateFirst + i;
+            const bool isInteger = id == DB_TYPE || id == DB_ROW_COUNT || id == DB_COMMIT_AFTER;
+            types[i] = isInteger ? QPI_INTEGER : QPI_TEXT;
+        }
+        qpiObjectNewPropColl(this, kPrivateFirst, kPrivateCount, types);
+    }
+    ~DatabaseAdapter() override {
+        EndQuery();
+        if (call_.hTrace) qpiTraceDestroy(call_.hTrace);
+    }
+
+    void ValidateProperties() override {
+        const int context = IntegerOf(this, QPI_ADAPT_CONTEXT);
+        const bool isTarget = context == kTargetContext || context == kPutContext;
+        const CardSettings settings = ReadSettings(CardData(), TextOf(this, QPI_ADAPT_COMMAND_LINE), isTarget);
+        if (!settings.wrongWord.empty()) {
+            Fail(this, QPI_INVALID_ARGUMENT,
+                 "'" + settings.wrongWord + "' is no option of databases, or its value is missing.");
+        }
+        if (settings.isGlobal) {
+            Fail(this, DB_NO_GLOBAL_TRANSACTION, "-GTX: there is no manager of global transactions on this machine.");
+        }
+        const DatabaseLibrary* library = LibraryFor(settings.type);
+        if (!library) Fail(this, kNoSuchType, "Databases of the type '" + settings.type + "' are not supported.");
+        if (!database_) database_ = std::make_shared<Database>(*library);
+        if (!database_->IsWhole()) Fail(this, kNoSuchType, database_->library.Error());
+        Keep(settings, library->number, context);
+    }
+
+    int Get(CQpiConnection& connection) override { return Checked(database_->query(this, HandleOf(connection))); }
+    void Put(CQpiConnection& connection) override {
+        const bool isProcedure = !TextOf(this, DB_PROCEDURE).empty();
+        const int code = (isProcedure ? database_->loadProcedure : database_->load)(this, HandleOf(connection));
+        if (code == DB_ROWS_REJECTED) qpiPropertySetInteger(this, QPI_ADAPT_PROVIDER_CODE, 0, code);
+        Checked(code);
+    }
+
+    void BeginTransaction(CQpiConnection&) override {}  // the first statement begins it
+    void EndTransaction(CQpiConnection& connection, int action) override {
+        if (action != 0) EndQuery();
+        Checked(database_->end(this, HandleOf(connection), action));
+    }
+
+    int ValidateConnection(const CQpiConnection& connection) override {
+        const auto& own = static_cast<const DatabaseConnection&>(connection);
+        return own.handle ? own.database->test(own.handle) : QPI_CONNECTION_FAILED;
+    }
+    int CompareConnection(const CQpiConnection& connection) const override {
+        return static_cast<const DatabaseConnection&>(connection).identity == identity_;
+    }
+    int CompareWatches(const CQpiAdapter&) const override { return 0; }
+    int CompareResources(const CQpiAdapter& other) const override {
+        return static_cast<const DatabaseAdapter&>(other).identity_ == identity_;
+    }
+    int Listen(CQpiConnection&) override { Fail(this, QPI_ILLEGAL_CALL, "Databases of this type cannot start maps."); }
+
+  private:
+    friend class DatabaseConnection;
+
+    std::string_view CardData() {
+        void* data = nullptr;
+        qpiPropertyGetPtr(this, QPI_ADAPT_EXTRA_DATA, 0, &data);
+        if (data && BlockSize(data) != 0) return {static_cast<char*>(data), BlockSize(data)};
+        // Of a rule these bytes have no length, but they are in the stream, too.
+        CQpiStream& stream = GetInputStream();
+        rule_.resize(stream.GetSize());
+        stream.Seek(0, QPI_SEEK_START);
+        rule_.resize(stream.Read(rule_.data(), uint32_t(rule_.size())));
+        return rule_.starts_with(kDatabaseBlockMark) ? std::string_view(rule_) : std::string_view();
+    }
+
+    void Keep(const CardSettings& settings, int type, int context) {
+        const bool isRule = context == kLookupContext || context == kQueryContext;
+        const std::string ruleText = isRule ? TextOf(this, QPI_ADAPT_SQL_STMT) : std::string();
+        const std::pair<int, const std::string*> texts[] = {
+            {DB_USER, &settings.user},
+            {DB_PASSWORD, &settings.password},
+            {DB_SOURCE, &settings.source},
+            {DB_SERVER, &settings.server},
+            {DB_DATABASE, &settings.database},
+            {DB_TABLE, &settings.table},
+            {DB_PROCEDURE, &settings.procedure},
+            {DB_STATEMENT, ruleText.empty() ? &settings.statement : &ruleText},
+            {DB_BAD_DATA_FILE, &settings.badDataFile}};
+        for (const auto& [property, text] : texts)
+            qpiPropertySetText(this, property, 0, text->c_str(), int(text->size()));
+        qpiPropertySetInteger(this, DB_TYPE, 0, type);
+        qpiPropertySetInteger(this, DB_ROW_COUNT, 0, settings.rowsAtOnce);
+        qpiPropertySetInteger(this, DB_COMMIT_AFTER, 0, settings.commitAfter);
+        identity_ = std::to_string(type);
+        for (const std::string* part :
+             {&settings.source, &settings.server, &settings.database, &settings.user, &settings.password}) {
+            identity_.append(1, '\0').append(*part);
+        }
+
+        void* data = nullptr;
+        qpiPropertyGetPtr(this, QPI_ADAPT_EXTRA_DATA, 0, &data);
+        call_.lpBlock = BlockSize(data) >= sizeof(QueryBlock) ? data : nullptr;
+        call_.dwFlags = settings.flags;
+        call_.dwTraceMode = settings.traceMode;
+        if (settings.traceMode != 0 && !call_.hTrace) {
+            const std::string file = settings.traceFile.empty() ? "database.log" : settings.traceFile;
+            call_.hTrace = qpiTraceCreateEx(file.c_str(), settings.appendsTrace, 0);
+        }
+        qpiPropertySetPtr(this, QPI_ADAPT_PRIVATE, 0, &call_);
+    }
+
+    void EndQuery() {
+        if (void* query = std::exchange(call_.lpOpenQuery, nullptr)) call_.FreeOpenQuery(query);
+    }
+
+    static DBCONN* HandleOf(CQpiConnection& connection) { return static_cast<DatabaseConnection&>(connection).handle; }
+
+    /// The library has told the reason already.
+    int Checked(int code) {
+        if (code < 0) throw CQpiException(code, "dbadapter", nullptr, 0);
+        return code;
+    }
+
+    std::shared_ptr<Database> database_;
+    DBSETTINGS call_{};
+    std::string identity_;  ///< equal for adapters that may share a session
+    std::string rule_;
+};
+
+void DatabaseConnection::Connect(const CQpiAdapter& adapter) {
+    auto& own = const_cast<DatabaseAdapter&>(static_cast<const DatabaseAdapter&>(adapter));
+    database = own.database_;
+    identity = own.identity_;
+    own.Checked(database->connect(&own, &handle));
+}
+
+int CreateAdapter(QPIOBJ** adapter, QPIOBJ* card) {
+    *adapter = new DatabaseAdapter(*static_cast<CQpiCard*>(card));
+    return 0;
+}
+int CreateConnection(QPIOBJ** connection) {
+    *connection = new DatabaseConnection();
+    return 0;
+}
+
+}  // namespace
+
+extern "C" WEFT_EXPORT QPI_ADAPTER_CONFIG dbadapter_config;
+QPI_ADAPTER_CONFIG dbadapter_config = {
+    .size = QPI_ADAPTER_CONFIG_LAYOUT,
+    .InitializeLibrary = nullptr,
+    .DestroyLibrary = nullptr,
+    .CreateAdapterInstance = CreateAdapter,
+    .DestroyAdapterInstance = qpiObjectDestroy,
+    .CreateConnectionInstance = CreateConnection,
+    .DestroyConnectionInstance = qpiObjectDestroy,
+    .CombinedListen = nullptr,
+    .CommandMask = nullptr,
+    .TransMode = 27,
+    .BurstType = 29,
+    .Retries = 1,
+};

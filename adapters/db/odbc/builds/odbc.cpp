@@ -1,0 +1,12 @@
+// The adapter for every database with an ODBC driver.
+#include "adapters/db/odbc/driver/odbc_connection.h"
+
+namespace weft::db {
+
+const char* const kDatabaseName = "ODBC";
+
+std::unique_ptr<Connection> NewConnection() {
+    return std::make_unique<OdbcConnection>();
+}
+
+}  // namespace weft::db

@@ -1,0 +1,33 @@
+// The driver for databases that ODBC reaches.
+
+#pragma once
+
+#include <memory>
+
+#include "adapters/db/framework/driver.h"
+#include "adapters/db/odbc/handles/handles.h"
+
+namespace weft::db {
+
+class OdbcConnection : public Connection {
+  public:
+    int Connect(QPIOBJ* adapter) override;
+    bool IsAlive() override;
+    int End(bool rollBack) override;
+    std::unique_ptr<Statement> NewStatement() override;
+    int DescribeTable(const std::string& quotedName, std::vector<Column>& columns) override;
+    int DescribeProcedure(const std::string& name, std::vector<Column>& parameters) override;
+    std::string CallText(const std::string& name, size_t markers, bool returnsValue) override;
+    std::string Quote() const override { return quote_; }
+
+    /// Writes the database's words to the trace, and keeps them as the reason of the failure. Answers `code`.
+    int Report(const Diagnostics& why, int code);
+    const OdbcSession& Session() const { return *session_; }
+
+  private:
+    std::shared_ptr<OdbcSession> session_;  ///< open queries hold it, too
+    std::string quote_, product_;
+    bool isLost_ = false;  ///< the database ended the session: what was not committed is gone
+};
+
+}  // namespace weft::db

@@ -1,0 +1,142 @@
+#include "adapters/db/odbc/handles/handles.h"
+
+#include <algorithm>
+#include <mutex>
+
+#include "adapters/db/odbc/handles/calls.h"
+
+namespace weft::db {
+namespace {
+
+/// One at a time enters or leaves a database.
+std::mutex& Door() {
+    static std::mutex door;
+    return door;
+}
+
+Diagnostics ReadDiagnostics(const char* call, SQLHDBC connection, SQLHSTMT statement) {
+    Diagnostics why{call};
+    SQLCHAR state[SQL_SQLSTATE_SIZE + 1] = {};
+    std::vector<SQLCHAR> text(SQL_MAX_MESSAGE_LENGTH);
+    SQLINTEGER number = 0;
+    SQLSMALLINT length = 0;
+    while (Succeeded(SQLError(nullptr, connection, statement, state, &number, text.data(), SQLSMALLINT(text.size()),
+                              &length))) {
+        if (size_t(length) >= text.size()) text.resize(length + size_t{1});  // the next one may be as long
+        why.records.push_back({reinterpret_cast<char*>(state), reinterpret_cast<char*>(text.data())});
+    }
+    return why;
+}
+
+}  // namespace
+
+bool Diagnostics::Has(std::string_view state) const {
+    return std::ranges::any_of(records, [&](const Record& record) { return record.state == state; });
+}
+
+OdbcSession::OdbcSession(int version) {
+    const std::lock_guard lock(Door());
+    if (version == 2) {
+        SQLAllocEnv(&environment_);
+    } else if (Succeeded(SQLAllocHandle(SQL_HANDLE_ENV, SQL_NULL_HANDLE, &environment_))) {
+        SQLSetEnvAttr(environment_, SQL_ATTR_ODBC_VERSION, reinterpret_cast<SQLPOINTER>(SQL_OV_ODBC3), 0);
+    }
+    if (environment_) SQLAllocConnect(environment_, &connection_);
+}
+
+OdbcSession::~OdbcSession() {
+    const std::lock_guard lock(Door());
+    if (isConnected_) {
+        SQLTransact(nullptr, connection_, SQL_ROLLBACK);
+        SQLDisconnect(connection_);
+    }
+    if (connection_) SQLFreeConnect(connection_);
+    if (environment_) SQLFreeEnv(environment_);
+}
+
+bool OdbcSession::Connect(const std::string& source, const std::string& user, const std::string& password,
+                          Diagnostics& why) {
+    if (!connection_) {
+        why = {"SQLAllocConnect"};
+        return false;
+    }
+    const std::lock_guard lock(Door());
+    SQLSetConnectOption(connection_, SQL_AUTOCOMMIT, SQL_AUTOCOMMIT_OFF);
+    const bool isNamed = !user.empty();
+    isConnected_ = Succeeded(SQLConnect(connection_, Text(source), SQL_NTS, isNamed ? Text(user) : nullptr, SQL_NTS,
+                                        isNamed ? Text(password) : nullptr, SQL_NTS));
+    if (!isConnected_) why = ReadDiagnostics("SQLConnect", connection_, nullptr);
+    return isConnected_;
+}
+
+bool OdbcSession::End(bool rollBack, Diagnostics& why) {
+    const SQLRETURN code = SQLTransact(nullptr, connection_, rollBack ? SQL_ROLLBACK : SQL_COMMIT);
+    if (!Succeeded(code)) {
+        why = ReadDiagnostics(rollBack ? "SQLTransact(SQL_ROLLBACK)" : "SQLTransact(SQL_COMMIT)", connection_, nullptr);
+    }
+    return Succeeded(code);
+}
+
+bool OdbcSession::IsAlive() const {
+    SQLUINTEGER isDead = SQL_CD_FALSE;
+    const SQLRETURN code = SQLGetConnectAttr(connection_, kConnectionIsDead, &isDead, sizeof isDead, nullptr);
+    return !Succeeded(code) || isDead == SQL_CD_FALSE;
+}
+
+std::string OdbcSession::Info(uint16_t what) const {
+    SQLCHAR text[256] = {};
+    SQLSMALLINT length = 0;
+    SQLGetInfo(connection_, what, text, sizeof text, &length);
+    return reinterpret_cast<char*>(text);
+}
+
+uint32_t OdbcSession::InfoBits(uint16_t what) const {
+    SQLUINTEGER bits = 0;
+    SQLGetInfo(connection_, what, &bits, sizeof bits, nullptr);
+    return bits;
+}
+
+OdbcStatement::OdbcStatement(const OdbcSession& session) {
+    if (!Succeeded(SQLAllocStmt(session.Handle(), &handle_))) handle_ = nullptr;
+}
+
+OdbcStatement::~OdbcStatement() {
+    if (handle_) SQLFreeStmt(handle_, SQL_DROP);
+}
+
+bool OdbcStatement::Prepare(const std::string& sql) {
+    return Succeeded(SQLPrepare(handle_, Text(sql), SQL_NTS));
+}
+
+int OdbcStatement::Execute() {
+    return SQLExecute(handle_);
+}
+
+void OdbcStatement::Close() {
+    SQLFreeStmt(handle_, SQL_CLOSE);
+}
+
+void OdbcStatement::Cancel() {
+    SQLCancel(handle_);
+}
+
+Diagnostics OdbcStatement::Why(const char* call) const {
+    return ReadDiagnostics(call, nullptr, handle_);
+}
+
+std::vector<std::string> DataSources() {
+    const std::lock_guard lock(Door());
+    std::vector<std::string> names;
+    SQLHENV environment = nullptr;
+    if (!Succeeded(SQLAllocEnv(&environment))) return names;
+    SQLCHAR name[SQL_MAX_DSN_LENGTH + 1], driver[256];
+    for (SQLUSMALLINT which = SQL_FETCH_FIRST;
+         Succeeded(SQLDataSources(environment, which, name, sizeof name, nullptr, driver, sizeof driver, nullptr));
+         which = SQL_FETCH_NEXT) {
+        names.push_back(reinterpret_cast<char*>(name));
+    }
+    SQLFreeEnv(environment);
+    return names;
+}
+
+}  // namespace weft::db

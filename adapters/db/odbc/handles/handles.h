@@ -1,0 +1,82 @@
+// Sessions and statements of ODBC, freed with their objects.
+//
+//     OdbcSession session(2);
+//     Diagnostics why;
+//     if (!session.Connect("lite", "", "", why)) return Report(why);
+//     OdbcStatement statement(session);
+//     if (!statement.Prepare("insert into t values (?)")) return Report(statement.Why("SQLPrepare"));
+//
+// A library of its own, so that the adapters of a process connect under one lock: a driver manager's first calls, and
+// some drivers' connects, change the whole process.
+
+#pragma once
+
+#include <cstdint>
+#include <string>
+#include <vector>
+
+#include "host/export.h"
+
+namespace weft::db {
+
+/// Why a call failed, as the database says it.
+struct Diagnostics {
+    struct Record {
+        std::string state, text;
+    };
+    std::string call;
+    std::vector<Record> records;
+
+    bool Has(std::string_view state) const;
+};
+
+class WEFT_EXPORT OdbcSession {
+  public:
+    /// version: of ODBC, which decides the numbers of types: 2 or 3.
+    explicit OdbcSession(int version);
+    OdbcSession(const OdbcSession&) = delete;
+    /// Rolls back what is open.
+    ~OdbcSession();
+
+    /// With an empty user the data source says who connects. Nothing is committed by itself from then on.
+    bool Connect(const std::string& source, const std::string& user, const std::string& password, Diagnostics& why);
+    bool End(bool rollBack, Diagnostics& why);
+
+    /// False once the database has closed the session; rows that were not committed are gone with it.
+    bool IsAlive() const;
+    std::string Info(uint16_t what) const;
+    uint32_t InfoBits(uint16_t what) const;
+    void* Handle() const { return connection_; }
+
+  private:
+    void* environment_ = nullptr;
+    void* connection_ = nullptr;
+    bool isConnected_ = false;
+};
+
+class WEFT_EXPORT OdbcStatement {
+  public:
+    /// Look at Handle(): it is null when the session refuses.
+    explicit OdbcStatement(const OdbcSession& session);
+    OdbcStatement(const OdbcStatement&) = delete;
+    ~OdbcStatement();
+
+    bool Prepare(const std::string& sql);
+    /// The call's own answer: a statement that changed no row is no failure.
+    int Execute();
+    /// Gives up the rows that are still to come; the statement can be executed again.
+    void Close();
+    /// From another thread.
+    void Cancel();
+    /// Once after a call that failed, before any other call.
+    Diagnostics Why(const char* call) const;
+    void* Handle() const { return handle_; }
+
+  private:
+    void* handle_ = nullptr;
+};
+
+/// The names of all data sources that are set up here.
+WEFT_EXPORT std::vector<std::string> DataSources();
+
+}  // namespace weft::db

@@ -57,6 +57,7 @@ TEST(Objects, MarkupWithoutBlanksBetweenTags) {
 /// A parser of its own for "<Name>": one item between two tags.
 int32_t ParseMarkup(void*, uint16_t, const char*, const char*, EXITPARAM* parameters) {
     ServiceTable* services = parameters->lpInternal;
+    if (!services) return 1;  // the map goes
     if (*static_cast<const uint16_t*>(parameters->lpv) == XML_EXIT_SYNTAX) {
         XmlExitCallBlock& call = services->xml;
         char name[32] = {};

@@ -25,7 +25,7 @@ namespace weft::launcher {
 struct WaitingInput {
     bool isMissing = false;
     std::string text;    ///< what arrived; empty: as the watch says
-    int32_t entry = -1;  ///< of the table of resources in use, below 0 none; whoever drops the run removes it
+    int32_t entry = -1;  ///< among the resources in use, below 0 none
 };
 
 struct WaitingRun {

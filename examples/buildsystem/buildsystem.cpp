@@ -1,0 +1,317 @@
+// buildsystem TEXT SYSTEM.qsl
+//
+// Makes a system file, from which the Launcher learns what it runs and when, of a readable text. examples/README.md
+// says how the text is written.
+
+#include <algorithm>
+#include <charconv>
+#include <cstdio>
+#include <stdexcept>
+#include <string>
+
+#include "formats/system_file.h"
+#include "host/blocks.h"
+#include "host/files.h"
+#include "host/paths.h"
+#include "host/process.h"
+#include "host/texts.h"
+#include "maprun/maprun.h"
+
+namespace {
+
+using namespace weft;
+
+constexpr const char* kUsage = R"(usage: buildsystem TEXT SYSTEM.qsl
+
+Makes the system file SYSTEM.qsl for launcherapp of a text that says which maps run when:
+  system Sales
+  map MakeReport.qmc
+  on Orders orders/*.txt
+  delete
+  output Report reports/*.txt
+
+examples/README.md tells all that can be said.)";
+
+struct Mistake : std::runtime_error {
+    using std::runtime_error::runtime_error;
+};
+
+/// Takes word by word off a line.
+class Words {
+  public:
+    explicit Words(std::string_view line) : rest_(line) { Trim(); }
+
+    bool AtEnd() const { return rest_.empty(); }
+    std::string Next() {
+        const std::string word(rest_.substr(0, rest_.find_first_of(kBlanks)));
+        rest_.remove_prefix(word.size());
+        Trim();
+        return word;
+    }
+    std::string Rest() { return std::string(std::exchange(rest_, {})); }
+    bool Take(std::string_view word) {
+        if (!rest_.starts_with(word)) return false;
+        Words after = *this;
+        if (after.Next() != word) return false;
+        *this = after;
+        return true;
+    }
+    template <class Number = uint16_t>
+    Number TakeNumber(const char* what) {
+        const std::string word = Next();
+        Number number = 0;
+        const auto [end, error] = std::from_chars(word.data(), word.data() + word.size(), number);
+        if (error != std::errc() || end != word.data() + word.size())
+            throw Mistake(std::string("a number is missing: ") + what);
+        return number;
+    }
+
+  private:
+    static constexpr const char* kBlanks = " \t\r";
+    void Trim() {
+        rest_.remove_prefix(std::min(rest_.find_first_not_of(kBlanks), rest_.size()));
+        rest_ = rest_.substr(0, rest_.find_last_not_of(kBlanks) + 1);
+    }
+    std::string_view rest_;
+};
+
+class Reader {
+  public:
+    explicit Reader(std::string folder) : folder_(std::move(folder)) {}
+
+    void Read(std::string_view line) {
+        struct Keyword {
+            const char* word;
+            void (Reader::*read)(Words&);
+        };
+        constexpr Keyword kKeywords[] = {
+            {"system", &Reader::System},     {"map", &Reader::Map},       {"on", &Reader::On},
+            {"input", &Reader::Input},       {"output", &Reader::Output}, {"delete", &Reader::Delete},
+            {"append", &Reader::Append},     {"backup", &Reader::Backup}, {"rollback", &Reader::Rollback},
+            {"retry", &Reader::Retry},       {"every", &Reader::Every},   {"once", &Reader::Once},
+            {"begin", &Reader::Begin},       {"skip", &Reader::Skip},     {"together", &Reader::Together},
+            {"audit", &Reader::Audit},       {"work", &Reader::Work},     {"runs", &Reader::Runs},
+            {"priority", &Reader::Priority}, {"delay", &Reader::Delay},   {"expire", &Reader::Expire},
+            {"pause", &Reader::Pause},
+        };
+        Words words(line);
+        if (words.AtEnd() || line[line.find_first_not_of(" \t")] == '#') return;
+        const std::string first = words.Next();
+        const auto* keyword = std::ranges::find(kKeywords, first, &Keyword::word);
+        if (keyword == std::end(kKeywords)) throw Mistake("\"" + first + "\" is not known");
+        (this->*keyword->read)(words);
+        if (!words.AtEnd()) throw Mistake("too much behind \"" + first + "\": " + words.Rest());
+    }
+
+    const std::vector<WatchedSystem>& Systems() const { return systems_; }
+
+  private:
+    void System(Words& words) { systems_.push_back({words.Rest(), {}}); }
+
+    /// The map's own cards and options hold wherever the text says nothing else.
+    void Map(Words& words) {
+        if (systems_.empty()) throw Mistake("a system comes first");
+        WatchDefinition watch;
+        watch.map = AbsolutePath(words.Rest(), folder_);
+        watch.component = CutText(SplitPath(std::string_view(watch.map)).base, kLongestName);
+        CARDINFO* cards = nullptr;
+        uint16_t count = 0, error = 0;
+        if (!GetCardIOs(watch.map.c_str(), &cards, &count, &watch.options, &error))
+            throw Mistake("the map cannot be read: " + watch.map);
+        const Block guard = Block::Adopt(cards);
+        names_.clear();
+        for (const CARDINFO& info : std::span(cards, count)) {
+            WatchedCard card;
+            card.isInput = info.byFlag & CARD_INPUT;
+            card.adapter = info.wIOType;
+            card.text = TextView(info.szFileName);
+            card.inBursts = !info.bIntegralMode;
+            card.fetchUnit = info.dwFetchUnit;
+            card.scope = static_cast<int16_t>(info.wScope);
+            card.rollback = info.bRollBackOnFailure != 0;
+            card.appends = (info.byFlag & CARD_APPEND_TO_TARGET) != 0;
+            card.heedsWarnings = !info.bIgnoreAdapterWarnings;
+            card.verification = info.byDocVer;
+            names_.emplace_back(TextView(info.szCardName));
+            watch.cards.push_back(std::move(card));
+        }
+        // Runs of one map beside each other need work files of their own.
+        watch.options.nWorkFileType = WORK_FILES_UNIQUE;
+        watch.options.bDeleteWorkFiles = 1;
+        systems_.back().watches.push_back(std::move(watch));
+        card_ = nullptr;
+    }
+
+    WatchDefinition& Watch() {
+        if (systems_.empty() || systems_.back().watches.empty()) throw Mistake("a map comes first");
+        return systems_.back().watches.back();
+    }
+    WatchedCard& Card() {
+        if (!card_) throw Mistake("a card comes first");
+        return *card_;
+    }
+
+    void TakeCard(Words& words, bool isInput) {
+        std::vector<WatchedCard>& cards = Watch().cards;
+        const std::string name = words.Next();
+        size_t place = 0;
+        while (place < cards.size() && (cards[place].isInput != isInput || names_[place] != name)) ++place;
+        if (place == cards.size())
+            throw Mistake("the map has no " + std::string(isInput ? "input" : "output") + " card \"" + name + "\"");
+        card_ = &cards[place];
+        if (words.AtEnd()) return;
+        card_->text = words.Rest();
+        card_->adapter = CARD_ADAPTER_FILE;
+    }
+    void On(Words& words) {
+        TakeCard(words, true);
+        card_->triggers = true;
+    }
+    void Input(Words& words) { TakeCard(words, true); }
+    void Output(Words& words) { TakeCard(words, false); }
+
+    void Delete(Words& words) {
+        Card().afterSuccess = words.Take("empty") ? AfterSuccess::DeleteIfEmpty : AfterSuccess::Delete;
+    }
+    void Append(Words&) { Card().appends = true; }
+    void Rollback(Words&) { Card().rollback = true; }
+    void Backup(Words& words) {
+        Card().backup = words.Rest();
+        Card().backupFlags = kBackupOn | kBackupAlways | kBackupOwnFolder;
+    }
+    void Retry(Words& words) {
+        Card().retryCount = words.TakeNumber("how often");
+        words.Take("every");
+        Card().retryInterval = words.TakeNumber("seconds");
+    }
+
+    void Every(Words& words) {
+        WatchSchedule& schedule = Watch().schedule;
+        schedule.isOn = true;
+        schedule.interval = words.TakeNumber("how many minutes, hours or days");
+        schedule.unit = TakeUnit(words);
+        if (words.Take("at")) TakeTime(words, schedule.atHour, schedule.atMinute, schedule.atSecond);
+        schedule.skipsIfBusy = words.Take("unless") && words.Take("busy");
+    }
+    void Once(Words&) {
+        Watch().schedule.isOn = true;
+        Watch().schedule.options |= WatchSchedule::kOnlyOnce;
+    }
+    void Begin(Words& words) {
+        words.Take("after");
+        WatchSchedule& schedule = Watch().schedule;
+        TakeTime(words, schedule.startHour, schedule.startMinute, schedule.startSecond);
+    }
+    void Together(Words&) { Watch().schedule.options |= WatchSchedule::kAllOrNone; }
+    void Skip(Words& words) {
+        constexpr const char* kDays[] = {"Monday", "Tuesday", "Wednesday", "Thursday", "Friday", "Saturday", "Sunday"};
+        constexpr uint32_t kHours = 24;
+        while (!words.AtEnd()) {
+            if (words.Take("hour")) {
+                const uint32_t hour = words.TakeNumber("of the day");
+                if (hour >= kHours) throw Mistake("hours are 0 to 23");
+                Watch().schedule.skipHours |= 1u << hour;
+                continue;
+            }
+            const std::string name = words.Next();
+            const auto* day = std::ranges::find(kDays, name, [](const char* text) { return std::string_view(text); });
+            if (day == std::end(kDays)) throw Mistake("\"" + name + "\" is no day");
+            Watch().schedule.skipDays |= 1u << (day - std::begin(kDays));
+        }
+    }
+
+    void Audit(Words& words) {
+        EXEOPTS& options = Watch().options;
+        options.bAuditOn = 1;
+        options.dwAuditLog = AUDIT_ALWAYS;
+        options.bAppendLog = words.Take("append");
+        const std::string file = words.Rest();
+        options.bUseQMCforAudit = options.bDefaultAuditFileName = file.empty();
+        if (CopyText(options.szAuditDir, sizeof options.szAuditDir, file) != file.size())
+            throw Mistake("this name is too long");
+    }
+    void Work(Words& words) {
+        EXEOPTS& options = Watch().options;
+        options.nWorkFileType = words.Take("memory")   ? WORK_IN_MEMORY
+                                : words.Take("shared") ? WORK_FILES_OF_MAP
+                                                       : WORK_FILES_UNIQUE;
+    }
+    void Runs(Words& words) { Watch().mostRuns = words.TakeNumber("how many at once"); }
+    void Priority(Words& words) { Watch().priority = words.TakeNumber("1 to 5"); }
+    void Delay(Words& words) { Watch().startDelay = words.TakeNumber<uint32_t>("milliseconds"); }
+    void Expire(Words& words) {
+        Watch().expiry = words.TakeNumber("how long");
+        const WatchSchedule::Unit unit = TakeUnit(words);
+        if (unit == WatchSchedule::Unit::Days) throw Mistake("inputs expire after seconds, minutes or hours");
+        Watch().expiryUnit = unit == WatchSchedule::Unit::Hours     ? WatchDefinition::Expiry::Hours
+                             : unit == WatchSchedule::Unit::Minutes ? WatchDefinition::Expiry::Minutes
+                                                                    : WatchDefinition::Expiry::Seconds;
+    }
+    void Pause(Words& words) {
+        words.Take("at");
+        Watch().pendingHigh = words.TakeNumber<uint32_t>("how many wait");
+        if (!words.AtEnd()) Watch().pendingLow = words.TakeNumber<uint32_t>("how few wait");
+    }
+
+    static WatchSchedule::Unit TakeUnit(Words& words) {
+        constexpr std::pair<std::string_view, WatchSchedule::Unit> kUnits[] = {{"second", WatchSchedule::Unit::Seconds},
+                                                                               {"minute", WatchSchedule::Unit::Minutes},
+                                                                               {"hour", WatchSchedule::Unit::Hours},
+                                                                               {"day", WatchSchedule::Unit::Days}};
+        const std::string word = words.Next();
+        for (const auto& [name, unit] : kUnits)
+            if (word == name || word == std::string(name) + "s") return unit;
+        throw Mistake("seconds, minutes, hours or days are missing");
+    }
+    /// "02:30" or "02:30:15".
+    static void TakeTime(Words& words, uint16_t& hour, uint16_t& minute, uint16_t& second) {
+        std::string time = words.Next();
+        std::ranges::replace(time, ':', ' ');
+        Words parts(time);
+        hour = parts.TakeNumber("the hour");
+        minute = parts.TakeNumber("the minute");
+        if (!parts.AtEnd()) second = parts.TakeNumber("the second");
+    }
+
+    static constexpr size_t kLongestName = 33;
+
+    std::string folder_;
+    std::vector<WatchedSystem> systems_;
+    std::vector<std::string> names_;  ///< of the cards of the latest map
+    WatchedCard* card_ = nullptr;
+};
+
+int Fail(const std::string& text) {
+    std::fprintf(stderr, "%s\n", text.c_str());
+    return 1;
+}
+
+int Build(const std::string& source, const std::string& target) {
+    std::error_code error;
+    const std::optional<std::string> text = ReadTextFile(source, &error);
+    if (!text) return Fail(source + ": " + error.message());
+    Reader reader{std::string(SplitPath(std::string_view(source)).folder)};
+    std::string_view rest = *text;
+    for (int line = 1; !rest.empty(); ++line) {
+        const size_t end = std::min(rest.find('\n'), rest.size());
+        try {
+            reader.Read(rest.substr(0, end));
+        } catch (const Mistake& mistake) {
+            return Fail(source + ":" + std::to_string(line) + ": " + mistake.what());
+        }
+        rest.remove_prefix(std::min(end + 1, rest.size()));
+    }
+    std::string tooLong;
+    const std::vector<uint8_t> file = WriteSystemFile(reader.Systems(), &tooLong);
+    if (file.empty()) return Fail(source + ": " + (tooLong.empty() ? "it names no system" : "too long: " + tooLong));
+    error = WriteFileSafely(target, file);
+    return error ? Fail(target + ": " + error.message()) : 0;
+}
+
+}  // namespace
+
+int main(int count, char** arguments) {
+    if (count != 3) return Fail(kUsage);
+    const auto Path = [&](int i) { return AbsolutePath(arguments[i], CurrentFolder()); };
+    return Build(Path(1), Path(2));
+}

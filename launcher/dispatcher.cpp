@@ -1,0 +1,256 @@
+#include "launcher/dispatcher.h"
+
+#include <algorithm>
+
+#include "host/clock.h"
+#include "host/texts.h"
+#include "launcher/resource_entries.h"
+#include "launcher/statistics.h"
+#include "launcher/trace.h"
+
+namespace weft::launcher {
+namespace {
+
+/// The system's clock may be set while a schedule is waited for.
+constexpr auto kLongestWait = std::chrono::seconds(1);
+
+}  // namespace
+
+Dispatcher::Dispatcher(const RunServices& services, Watches& watches, Triggers& triggers,
+                       std::function<void(std::error_code)> onFailure)
+    : services_(services), watches_(watches), triggers_(triggers), onFailure_(std::move(onFailure)) {}
+
+Dispatcher::~Dispatcher() {
+    Close();
+    if (thread_) thread_.Join();
+    std::unique_lock guard(lock_);
+    changed_.wait(guard, [this] { return running_ == 0; });
+    guard.unlock();
+    JoinEnded();
+}
+
+void Dispatcher::Prepare() {
+    const Settings& settings = services_.settings;
+    mostRuns_ = settings.mostRuns;
+    if (settings.growsWithWatches) mostRuns_ = settings.mostRunsOfWatch * static_cast<uint32_t>(watches_.size()) + 1;
+    const int64_t now = SecondsSince1970();
+    for (const std::unique_ptr<Watch>& watch : watches_)
+        watch->waiting = std::make_unique<WaitingRuns>(watch->Definition(), now);
+}
+
+void Dispatcher::Start() {
+    std::error_code error;
+    thread_ = Thread::Start([this] { return Loop(); }, {}, &error);
+    if (!thread_) onFailure_(error);
+}
+
+// ------------------------------------------------------------------------------------------------------------ arrivals
+
+void Dispatcher::Arrived(Watch& watch, const ArrivedInput& given) {
+    if (isClosed_) return;
+    ArrivedInput input = given;
+    const uint16_t adapter = watch.Definition().cards[input.card].adapter;
+    // Outside the watch's lock, as other processes may use the table.
+    if (adapter != CARD_ADAPTER_DATABASE) input.entry = services_.entries.AddPending(adapter, std::string(input.text));
+    bool isNew = false;
+    {
+        const std::lock_guard guard(watch.lock);
+        const size_t count = watch.waiting->Count(), complete = watch.waiting->Complete();
+        isNew = watch.waiting->Add(input, SecondsSince1970());
+        CountWaiting(watch, count, complete);
+    }
+    if (!isNew) return services_.entries.RemovePending(input.entry);
+    Trace(121, watch.Definition().map);
+    HoldTriggers(watch);
+    Wake();
+}
+
+void Dispatcher::CountWaiting(const Watch& watch, size_t countBefore, size_t completeBefore) {
+    complete_ += static_cast<int64_t>(watch.waiting->Complete()) - static_cast<int64_t>(completeBefore);
+    services_.statistics.RunsWait(static_cast<int64_t>(watch.waiting->Count()) - static_cast<int64_t>(countBefore));
+}
+
+/// Runs that still miss an input do not count: the events that they wait for must be able to come.
+void Dispatcher::HoldTriggers(Watch& watch) {
+    const WatchDefinition& definition = watch.Definition();
+    const auto Change = [&definition, &watch](size_t complete) {
+        return FormatTemplate("for watch %d - %d inits, hi=%d lo=%d", watch.Index(), complete, definition.pendingHigh,
+                              definition.pendingLow);
+    };
+    if (definition.pendingHigh != 0) {
+        size_t complete = 0;
+        {
+            const std::lock_guard guard(watch.lock);
+            complete = watch.waiting->Complete();
+        }
+        if (complete >= definition.pendingHigh) {
+            if (triggers_.Hold(watch, true)) Trace(2123, "HI-LO PAUSE " + Change(complete));
+        } else if (complete <= definition.pendingLow) {
+            if (triggers_.Hold(watch, false)) Trace(2124, "HI-LO CONTINUE " + Change(complete));
+        }
+    }
+    const Settings& settings = services_.settings;
+    if (settings.pendingHigh == 0) return;
+    const int64_t complete = complete_;
+    if (complete >= settings.pendingHigh) {
+        if (triggers_.Hold(HoldReason::ManyWait, true)) Trace(2137);
+    } else if (complete <= settings.pendingLow) {
+        if (triggers_.Hold(HoldReason::ManyWait, false)) Trace(2138);
+    }
+}
+
+// ---------------------------------------------------------------------------------------------------------------- runs
+
+void Dispatcher::Wake() {
+    const std::lock_guard guard(lock_);
+    hasNews_ = true;
+    changed_.notify_all();
+}
+
+uint32_t Dispatcher::Loop() {
+    Clock::time_point earliest = Clock::now();
+    while (!isClosed_) {
+        JoinEnded();
+        const int64_t now = SecondsSince1970();
+        bool hasStarted = false;
+        std::optional<int64_t> next;
+        {
+            const std::lock_guard guard(lock_);
+            hasNews_ = false;
+        }
+        for (const std::unique_ptr<Watch>& watch : watches_) {
+            if (isClosed_ || isPaused_) break;
+            hasStarted |= Look(*watch, now, next);
+        }
+        std::unique_lock guard(lock_);
+        const auto isDisturbed = [this] { return isClosed_.load(); };
+        if (hasStarted) {
+            // The pause between two rounds, measured from their beginnings.
+            earliest = std::max(earliest + services_.settings.idle, Clock::now() - services_.settings.idle);
+            if (services_.settings.idle.count() != 0) changed_.wait_until(guard, earliest, isDisturbed);
+            continue;
+        }
+        const auto hasWork = [this] { return isClosed_ || hasNews_; };
+        if (next) {
+            const auto ahead = std::chrono::nanoseconds(*next * kNanosecondsPerSecond - NanosecondsSince1970());
+            changed_.wait_for(guard, std::clamp<std::chrono::nanoseconds>(ahead, {}, kLongestWait), hasWork);
+        } else {
+            changed_.wait(guard, hasWork);
+        }
+    }
+    return 0;
+}
+
+bool Dispatcher::HasRoom(const Watch& watch) const {
+    const uint16_t own = watch.Definition().mostRuns;
+    if (watch.SharesWorkFiles() && watch.running != 0) return false;
+    if (own != 0) return watch.running < own;
+    return Running() < mostRuns_ && watch.running < services_.settings.mostRunsOfWatch;
+}
+
+bool Dispatcher::Look(Watch& watch, int64_t now, std::optional<int64_t>& next) {
+    std::unique_ptr<WaitingRun> run;
+    {
+        const std::lock_guard guard(watch.lock);
+        WaitingRuns& waiting = *watch.waiting;
+        const size_t count = waiting.Count(), complete = waiting.Complete();
+        waiting.Tick(now, watch.running != 0);
+        if (waiting.Complete() != 0 && HasRoom(watch)) run = waiting.TakeNext(now);
+        if (run) ++watch.running;
+        CountWaiting(watch, count, complete);
+        if (const std::optional<int64_t> time = waiting.NextTime(now); time && (!next || *time < *next)) next = time;
+    }
+    HoldTriggers(watch);
+    return run && StartRun(watch, std::move(run));
+}
+
+bool Dispatcher::StartRun(Watch& watch, std::unique_ptr<WaitingRun> waiting) {
+    const int32_t instance = ++instances_;
+    {
+        const std::lock_guard guard(lock_);
+        ++running_;
+    }
+    // Shared, as functions of threads can be copied.
+    auto run = std::make_shared<TriggeredRun>(services_, watch, std::move(waiting), instance);
+    std::error_code error;
+    Thread thread = Thread::Start(
+        [this, run, &watch, instance]() mutable {
+            run->Run();
+            run.reset();
+            RunEnded(watch, instance);
+            return 0u;
+        },
+        {}, &error);
+    if (thread) {
+        const std::lock_guard guard(lock_);
+        threads_.emplace(instance, std::move(thread));
+        return true;
+    }
+    RunEnded(watch, instance);
+    Trace(5111, "callmappingthread: " + error.message());
+    onFailure_(error);
+    return false;
+}
+
+void Dispatcher::RunEnded(Watch& watch, int32_t instance) {
+    {
+        const std::lock_guard guard(watch.lock);
+        --watch.running;
+    }
+    const std::lock_guard guard(lock_);
+    --running_;
+    ended_.push_back(instance);
+    hasNews_ = true;
+    changed_.notify_all();
+}
+
+void Dispatcher::JoinEnded() {
+    std::vector<Thread> threads;
+    {
+        const std::lock_guard guard(lock_);
+        for (const int32_t instance : ended_)
+            if (const auto place = threads_.find(instance); place != threads_.end()) {
+                threads.push_back(std::move(place->second));
+                threads_.erase(place);
+            }
+        ended_.clear();
+    }
+    for (Thread& thread : threads) thread.Join();
+}
+
+uint32_t Dispatcher::Running() const {
+    const std::lock_guard guard(lock_);
+    return running_;
+}
+
+// -------------------------------------------------------------------------------------------------------------- states
+
+void Dispatcher::Pause() {
+    isPaused_ = true;
+}
+
+void Dispatcher::Continue() {
+    isPaused_ = false;
+    Wake();
+}
+
+void Dispatcher::Close() {
+    isClosed_ = true;
+    closed_.Set();
+    Wake();
+}
+
+bool Dispatcher::WaitForRuns(std::chrono::milliseconds time) {
+    std::unique_lock guard(lock_);
+    return changed_.wait_for(guard, time, [this] { return running_ == 0; });
+}
+
+bool Dispatcher::GoesOn() const {
+    return !isClosed_ && !(isPaused_ && services_.settings.endsRetriesOnPause);
+}
+
+bool Dispatcher::Wait(std::chrono::milliseconds time) const {
+    return !closed_.WaitFor(time);
+}
+
+}  // namespace weft::launcher

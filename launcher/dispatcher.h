@@ -1,0 +1,85 @@
+// Starts runs when they are complete, their time has come, and the limits allow one more.
+//
+// One thread looks at all watches whenever something has changed or falls due; each run has a thread of its own.
+
+#pragma once
+
+#include <atomic>
+#include <chrono>
+#include <condition_variable>
+#include <functional>
+#include <map>
+#include <memory>
+#include <mutex>
+#include <vector>
+
+#include "host/threads.h"
+#include "launcher/run.h"
+#include "launcher/settings.h"
+#include "launcher/triggers.h"
+#include "launcher/watch.h"
+
+namespace weft::launcher {
+
+class Dispatcher : public RunControl {
+  public:
+    /// `onFailure` hears that a thread cannot be started.
+    Dispatcher(const RunServices& services, Watches& watches, Triggers& triggers,
+               std::function<void(std::error_code)> onFailure);
+    /// Waits for all runs.
+    ~Dispatcher() override;
+
+    /// Before anything arrives.
+    void Prepare();
+    void Start();
+
+    /// Something has arrived. Any thread.
+    void Arrived(Watch& watch, const ArrivedInput& input);
+
+    void Pause();
+    void Continue();
+    /// Nothing starts any more; waits of runs that have not begun end.
+    void Close();
+    /// False when runs were still under way when the time was over.
+    bool WaitForRuns(std::chrono::milliseconds time);
+    uint32_t Running() const;
+
+    bool MayBegin() const override { return !isClosed_; }
+    bool GoesOn() const override;
+    bool Wait(std::chrono::milliseconds time) const override;
+
+  private:
+    using Clock = std::chrono::steady_clock;
+
+    uint32_t Loop();
+    /// True when it started a run. Lowers `next` to when the watch will want to be looked at.
+    bool Look(Watch& watch, int64_t now, std::optional<int64_t>& next);
+    bool HasRoom(const Watch& watch) const;
+    bool StartRun(Watch& watch, std::unique_ptr<WaitingRun> run);
+    void RunEnded(Watch& watch, int32_t instance);
+    void JoinEnded();
+    void CountWaiting(const Watch& watch, size_t countBefore, size_t completeBefore);
+    void HoldTriggers(Watch& watch);
+    void Wake();
+
+    const RunServices& services_;
+    Watches& watches_;
+    Triggers& triggers_;
+    std::function<void(std::error_code)> onFailure_;
+    uint32_t mostRuns_ = 1;
+
+    std::atomic<bool> isClosed_ = false, isPaused_ = false;
+    std::atomic<int64_t> complete_ = 0;  ///< runs of all watches that only wait for their turn
+    std::atomic<int32_t> instances_ = 0;
+    mutable Event closed_;
+
+    mutable std::mutex lock_;  ///< after a watch's lock, never before
+    std::condition_variable changed_;
+    bool hasNews_ = false;
+    uint32_t running_ = 0;
+    std::map<int32_t, Thread> threads_;  ///< of runs, by instance
+    std::vector<int32_t> ended_;         ///< those that are done
+    Thread thread_;
+};
+
+}  // namespace weft::launcher

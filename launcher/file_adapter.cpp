@@ -1,0 +1,114 @@
+#include "launcher/file_adapter.h"
+
+#include <algorithm>
+
+#include "host/clock.h"
+#include "host/files.h"
+#include "host/texts.h"
+#include "launcher/trace.h"
+
+namespace weft::launcher {
+namespace {
+
+EXITPARAM NewCall() {
+    EXITPARAM call{};
+    call.dwSize = EXITPARAM_SIZE;
+    return call;
+}
+
+}  // namespace
+
+bool FileAdapter::Open(const Settings& settings, const std::string& identifier) {
+    library_ = Library("fileadapter");
+    if (!library_) {
+        error_ = library_.Error();
+        return false;
+    }
+    remove_ = library_.Find<Entry>("FileDelete");
+    Entry* extras = library_.Find<Entry>("SetFileAdapterExtras");
+    if (!remove_ || !extras) {
+        error_ = "bad extras";
+        return false;
+    }
+    if (!settings.journalFolder.empty()) {
+        Entry* setFolder = library_.Find<Entry>("SetJournalDir");
+        journal_ = library_.Find<Entry>("JournalFileTrigger");
+        if (!setFolder || !journal_) {
+            error_ = "bad journaling functions";
+            return false;
+        }
+        std::string folder = settings.journalFolder;
+        EXITPARAM call = NewCall();
+        call.lpszMapDirectory = folder.data();
+        setFolder(&call);
+    }
+    FileAdapterExtras block{};
+    block.lpszTrace = settings.adapterTrace.c_str();
+    block.lpszTraceId = identifier.c_str();
+    block.dwListenCount = settings.listenCount;
+    block.dwSleepMilliseconds = settings.listenSleep;
+    block.dwSettleSeconds = settings.triggerTime;
+    block.bWatchHidden = settings.watchesHidden;
+    EXITPARAM call = NewCall();
+    call.lpv = &block;
+    extras(&call);
+    return true;
+}
+
+bool FileAdapter::Remove(const std::string& path) const {
+    if (!remove_) return !RemoveFile(path);
+    std::string text = path;
+    EXITPARAM call = NewCall();
+    call.lpszCmdLine = text.data();
+    return remove_(&call) == 0;
+}
+
+int Journal::Tell(Action action, uint16_t output) {
+    EXITPARAM call = NewCall();
+    call.dwMapInstance = static_cast<uintptr_t>(instance_);
+    call.wScope = action;
+    call.wCardNum = output;
+    call.lpDataToApp = &record_;
+    return adapter_.journal_(&call);
+}
+
+bool Journal::Begin(const std::vector<std::string>& sources, const RunStart& run, const std::vector<uint16_t>& kinds) {
+    if (!adapter_.KeepsJournal() || sources.empty()) return true;
+    // The record refers to texts, so that none of them may move any more.
+    const std::span<const HostFile> files(run.lpFiles, static_cast<size_t>(run.nFiles));
+    texts_.reserve(sources.size() + 2 * files.size());
+    const auto Keep = [this](std::string text) { return texts_.emplace_back(std::move(text)).c_str(); };
+    for (const std::string& source : sources) {
+        const FileInfo info = GetFileInfo(source).value_or(FileInfo());
+        inputs_.push_back({Keep(source), static_cast<uint32_t>(info.size),
+                           static_cast<uint32_t>(info.modified / kNanosecondsPerSecond)});
+    }
+    constexpr uint16_t kAppends = 4;
+    for (const HostFile& file : files) {
+        if (file.bInput || !file.lpszNew) continue;
+        const size_t card = file.wCard;
+        const uint16_t kind = card != 0 && card <= kinds.size() ? kinds[card - 1] : uint16_t{0};
+        outputs_.push_back({Keep(file.lpszPath), Keep(file.lpszNew), 0,
+                            static_cast<uint16_t>(kind | (file.bAppends ? kAppends : 0)), 0});
+        cards_.push_back(file.wCard);
+    }
+    record_ = {-1, static_cast<uint16_t>(inputs_.size()), static_cast<uint16_t>(outputs_.size()), inputs_.data(),
+               outputs_.data()};
+    isOpen_ = Tell(kBegin) == 0;
+    return isOpen_;
+}
+
+void Journal::Place(uint16_t card, int32_t state) {
+    const auto place = std::ranges::find(cards_, card);
+    if (!isOpen_ || place == cards_.end()) return;
+    const auto output = static_cast<uint16_t>(place - cards_.begin());
+    outputs_[output].wStatus = static_cast<uint16_t>(state);
+    Tell(kPlace, output);
+}
+
+void Journal::End() {
+    if (isOpen_) Tell(kEnd);
+    isOpen_ = false;
+}
+
+}  // namespace weft::launcher

@@ -1,0 +1,67 @@
+// The file adapter's entries for the Launcher: it tells the adapter how to watch folders, hands it the files that it is
+// to remove, and keeps a journal of each run there, from which a later start clears up what a crash has left.
+
+#pragma once
+
+#include <cstdint>
+#include <string>
+#include <vector>
+
+#include "formats/calls/exit_param.h"
+#include "formats/triggers.h"
+#include "host/libraries.h"
+#include "launcher/settings.h"
+#include "maprun/maprun.h"
+
+namespace weft::launcher {
+
+class FileAdapter {
+  public:
+    /// Loads the adapter. `identifier` marks this process's part of its trace. False with the reason in Error().
+    bool Open(const Settings& settings, const std::string& identifier);
+    const std::string& Error() const { return error_; }
+
+    /// The adapter then knows that a new file of this name is new. False when it cannot be removed.
+    bool Remove(const std::string& path) const;
+    bool KeepsJournal() const { return journal_ != nullptr; }
+
+  private:
+    friend class Journal;
+    using Entry = int(EXITPARAM*);
+
+    Library library_;
+    Entry* remove_ = nullptr;
+    Entry* journal_ = nullptr;
+    std::string error_;
+};
+
+/// Of one run.
+class Journal {
+  public:
+    Journal(const FileAdapter& adapter, int32_t instance) : adapter_(adapter), instance_(instance) {}
+    Journal(const Journal&) = delete;
+    ~Journal() { End(); }
+
+    /// Before the run opens anything. `sources` are files that are deleted when it has succeeded; without one there is
+    /// nothing to be kept. False when the journal cannot be written.
+    bool Begin(const std::vector<std::string>& sources, const RunStart& run, const std::vector<uint16_t>& kinds);
+    /// 5 before the new file of a card takes its place, 6 after.
+    void Place(uint16_t card, int32_t state);
+    /// All files are where they belong, and the sources are gone.
+    void End();
+
+  private:
+    enum Action : uint16_t { kBegin = 1, kPlace = 2, kEnd = 3 };
+    int Tell(Action action, uint16_t output = 0);
+
+    const FileAdapter& adapter_;
+    int32_t instance_;
+    bool isOpen_ = false;
+    std::vector<std::string> texts_;
+    std::vector<JournalInput> inputs_;
+    std::vector<JournalOutput> outputs_;
+    std::vector<uint16_t> cards_;  ///< of the outputs
+    JournalRecord record_{};
+};
+
+}  // namespace weft::launcher

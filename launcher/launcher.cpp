@@ -1,0 +1,245 @@
+#include "launcher/launcher.h"
+
+#include <algorithm>
+
+#include "formats/adapters.h"
+#include "host/clock.h"
+#include "host/files.h"
+#include "host/notices.h"
+#include "host/process.h"
+#include "host/product.h"
+#include "host/settings.h"
+#include "host/texts.h"
+#include "launcher/trace.h"
+#include "platform/platform.h"
+
+namespace weft::launcher {
+namespace {
+
+constexpr auto kSignalCheck = std::chrono::milliseconds(100);
+constexpr auto kTimeToFinish = std::chrono::seconds(60);
+
+}  // namespace
+
+Launcher::Launcher(const Settings& settings)
+    : settings_(settings),
+      summary_(settings.summaries),
+      entries_(statistics_),
+      triggers_(watches_,
+                [this](Watch& watch, const TriggerEvent& event) {
+                    ArrivedInput input{event.wCard, event.lpszData};
+                    if (event.lpWildcard && event.dwWildcardLength != 0)
+                        input.wildcard = std::string_view(event.lpWildcard, event.dwWildcardLength);
+                    dispatcher_.Arrived(watch, input);
+                }),
+      services_{settings, files_, entries_, statistics_, summary_, dispatcher_},
+      dispatcher_(services_, watches_, triggers_,
+                  [this](std::error_code error) {
+                      statistics_.StateIs(State::Failed, error.value());
+                      Notify("launcherapp", "A map cannot be started: " + error.message());
+                      hasFailed_ = true;
+                      Ask(Request::Stop);
+                  }),
+      sources_(Sources()) {}
+
+StatusSources Launcher::Sources() {
+    const auto Tick = [] { return static_cast<uint32_t>(SteadyNanoseconds() / kNanosecondsPerMillisecond); };
+    return {.settings = settings_,
+            .watches = watches_,
+            .statistics = statistics_,
+            .complete =
+                [this](StatusWords& words) {
+                    constexpr size_t kMemory = 19, kProcessor = 20;
+                    const ProcessMeter::Sample sample =
+                        settings_.countsProcess ? meter_.Take() : ProcessMeter::Sample{};
+                    words[kMemory] = sample.memory;
+                    words[kProcessor] = sample.processor;
+                    if (triggers_.Table()) RMGetStats(triggers_.Table(), words.data());
+                    entries_.Count(words);
+                },
+            .details =
+                [this](uint32_t kind, uint32_t uptime) {
+                    if (kind == static_cast<uint32_t>(StatusRequest::WaitingForResources))
+                        return entries_.Details(uptime);
+                    int32_t length = 0;
+                    void* block = triggers_.Table() ? RMGetDetails(triggers_.Table(), static_cast<uint16_t>(kind),
+                                                                   static_cast<int32_t>(uptime), &length)
+                                                    : nullptr;
+                    std::string details(static_cast<const char*>(block), block ? static_cast<size_t>(length) : 0);
+                    RMFreeDetails(block);
+                    return details;
+                },
+            .ask = [this](Request request) { Ask(request); },
+            .tick = Tick,
+            .startTick = Tick()};
+}
+
+Launcher::~Launcher() {
+    SetPumpHook(nullptr);
+}
+
+/// Each start begins a new one.
+void Launcher::OpenTrace() {
+    const IniFile ini = IniFile::Load(settings_.file).value_or(IniFile());
+    RemoveFile(settings_.traceFile);
+    TheTrace().Open(settings_.traceFile, FileMode::Append);
+    TraceLevels levels;
+    for (size_t i = 0; i < levels.size(); ++i) levels[i] = ReadTraceLevels(ini, kTraceComponents[i]);
+    TheTrace().SetLevels(levels);
+    Trace(2103, FormatTemplate("%s -- process ID %d", kProductVersion, ProcessId()));
+    Trace(2105, FormatTemplate("MaxThreads = %d, TriggerTime = %d, InitPendingLow = %d, InitPendingHigh = %d, "
+                               "WatchMaxThreads = %d, DisableMaxThreads = %d",
+                               settings_.mostRuns, settings_.triggerTime, settings_.pendingLow, settings_.pendingHigh,
+                               settings_.mostRunsOfWatch, settings_.growsWithWatches));
+    Trace(2140, settings_.file);
+}
+
+bool Launcher::Load() {
+    if (!settings_.hasFile) {
+        Trace(5116, "Missing INI file.");
+        errors_.push_back({StartError::Kind::NoSettings, settings_.file});
+        return false;
+    }
+    if (!settings_.resourceNames.empty()) {
+        names_ = ResourceNames::Load(settings_.resourceNames);
+        if (!names_) Trace(3105, settings_.resourceNames);
+    }
+    InitPAPI(settings_.resourceNames.c_str());
+    if (settings_.cachedMaps) {
+        GetRunMapHandleFunction get = nullptr;
+        DecUsageRunMapTableFunction giveBack = nullptr;
+        InitializeRunMapTable(*settings_.cachedMaps, &get, &giveBack);
+    }
+    watches_ = LoadWatches(settings_, names_.get(), errors_);
+    statistics_.Watches(watches_.size());
+    summary_.Configuration(watches_);
+    return errors_.empty();
+}
+
+bool Launcher::Start() {
+    if (!Load()) return false;
+    if (!entries_.Open(settings_)) {
+        errors_.push_back({StartError::Kind::Adapter, "tally"});
+        return false;
+    }
+    const std::string identifier = FormatTemplate("_%d%d_", ProcessId(), SecondsSince1970());
+    const bool hasTriggers = std::ranges::any_of(watches_, [](const auto& watch) { return watch->HasTriggers(); });
+    if ((hasTriggers || !settings_.journalFolder.empty()) && !files_.Open(settings_, identifier)) {
+        Trace(5117, files_.Error());
+        errors_.push_back({StartError::Kind::Adapter, "fileadapter: " + files_.Error()});
+        return false;
+    }
+    dispatcher_.Prepare();
+    return triggers_.Start(settings_, errors_);
+}
+
+bool Launcher::Run() {
+    OpenTrace();
+    WatchInterrupts();
+    SetPumpHook([] { return true; });
+    if (Start()) {
+        summary_.Started(watches_);
+        server_ = std::make_unique<StatusServer>(sources_);
+        statistics_.Observe(server_.get());
+        server_->Start();
+        dispatcher_.Start();
+        statistics_.StateIs(State::Running);
+        Serve();
+    } else {
+        hasFailed_ = true;
+        summary_.NotStarted(errors_);
+        for (const StartError& error : errors_) Notify("launcherapp", TextOf(error));
+    }
+    Stop();
+    return !hasFailed_;
+}
+
+void Launcher::Ask(Request request) {
+    const std::lock_guard guard(lock_);
+    requests_.push_back(request);
+    asked_.notify_all();
+}
+
+std::optional<Request> Launcher::NextRequest() {
+    std::unique_lock guard(lock_);
+    asked_.wait_for(guard, kSignalCheck, [this] { return !requests_.empty(); });
+    if (requests_.empty()) return Interrupted() ? std::optional(Request::Stop) : std::nullopt;
+    const Request request = requests_.front();
+    requests_.pop_front();
+    return request;
+}
+
+void Launcher::Serve() {
+    for (;;) {
+        // A pause is complete once nothing runs any more; other requests are heard meanwhile.
+        if (statistics_.CurrentState() == State::Pausing && dispatcher_.Running() == 0) {
+            Trace(2126, "completed");
+            statistics_.StateIs(State::Paused);
+        }
+        const std::optional<Request> request = NextRequest();
+        if (!request) continue;
+        if (*request == Request::Stop) return;
+        if (*request == Request::Pause) Pause();
+        if (*request == Request::Continue) Continue();
+    }
+}
+
+void Launcher::Pause() {
+    if (statistics_.CurrentState() != State::Running) return;
+    Trace(2126, "getting ready");
+    statistics_.StateIs(State::Pausing);
+    triggers_.Hold(HoldReason::Pause, true);
+    dispatcher_.Pause();
+}
+
+void Launcher::Continue() {
+    const State state = statistics_.CurrentState();
+    if (state != State::Paused && state != State::Pausing) return;
+    dispatcher_.Continue();
+    triggers_.Hold(HoldReason::Pause, false);
+    Trace(2127, "completed");
+    statistics_.StateIs(State::Running);
+}
+
+/// What has arrived and will come again with the next start.
+void Launcher::TellWaiting() const {
+    if (!TheTrace().Wants(2142)) return;
+    for (const std::unique_ptr<Watch>& watch : watches_) {
+        const std::lock_guard guard(watch->lock);
+        if (!watch->waiting) continue;
+        watch->waiting->ForEach([&watch](const WaitingRun& run) {
+            Trace(2142,
+                  FormatTemplate("watch: %d, all triggers = %d: (inputs follow)", watch->Index(), run.IsComplete()));
+            for (size_t i = 0; i < run.inputs.size(); ++i)
+                Trace(2143, FormatTemplate("#%d = %d %s", i + 1, !run.inputs[i].isMissing,
+                                           GetAdptMaskedCmd(run.inputs[i].text)));
+        });
+    }
+}
+
+void Launcher::Stop() {
+    Trace(2128);
+    if (!hasFailed_) statistics_.StateIs(State::Stopping);
+    triggers_.Hold(HoldReason::Stop, true);
+    dispatcher_.Close();
+    TellWaiting();
+    if (!dispatcher_.WaitForRuns(kTimeToFinish)) {
+        Trace(2128, FormatTemplate("cancelling %d maps", dispatcher_.Running()));
+        SetPumpHook([] { return false; });
+    }
+    entries_.Close();
+    dispatcher_.WaitForRuns(kTimeToFinish);
+    statistics_.StateIs(State::Stopped);
+    // It asks the resource manager, so it ends first.
+    statistics_.Observe(nullptr);
+    server_.reset();
+    triggers_.Stop();
+    if (settings_.cachedMaps) DestroyRunMapTable();
+    ExitPAPI();
+    summary_.Exits(statistics_.Now());
+    Trace(2139);
+    Trace(122);
+    TheTrace().Close();
+}
+
+}  // namespace weft::launcher

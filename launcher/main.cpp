@@ -1,0 +1,23 @@
+// launcherapp [OPTION]... [SYSTEM.qsl]...   runs maps whenever files, messages or times call for them.
+
+#include <cstdio>
+#include <string>
+#include <vector>
+
+#include "host/product.h"
+#include "launcher/launcher.h"
+#include "launcher/settings.h"
+
+int main(int count, char** arguments) {
+    using namespace weft;
+    const launcher::Settings settings({arguments + 1, arguments + count});
+    if (settings.wantsVersion) {
+        std::printf("%s %s\n", kProductName, kProductVersion);
+        return 0;
+    }
+    if (settings.wantsHelp) {
+        std::fputs(launcher::kUsage, stdout);
+        return 0;
+    }
+    return launcher::Launcher(settings).Run() ? 0 : 1;
+}

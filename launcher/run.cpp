@@ -1,0 +1,210 @@
+#include "launcher/run.h"
+
+#include <cstdlib>
+
+#include "formats/run_codes.h"
+#include "host/clock.h"
+#include "host/paths.h"
+#include "host/texts.h"
+#include "host/threads.h"
+#include "launcher/card_settings.h"
+#include "launcher/fault_text.h"
+#include "launcher/resource_entries.h"
+#include "launcher/statistics.h"
+#include "launcher/summary_log.h"
+#include "launcher/trace.h"
+#include "launcher/wildcards.h"
+
+namespace weft::launcher {
+namespace {
+
+uint32_t Tick() {
+    return static_cast<uint32_t>(SteadyNanoseconds() / kNanosecondsPerMillisecond);
+}
+
+/// Nice values for the priorities 1 to 5.
+int NiceValue(uint16_t priority) {
+    constexpr int kValues[] = {0, 10, 5, 0, -5, -10};
+    return priority < std::size(kValues) ? kValues[priority] : 0;
+}
+
+}  // namespace
+
+TriggeredRun::TriggeredRun(const RunServices& services, Watch& watch, std::unique_ptr<WaitingRun> waiting,
+                           int32_t instance)
+    : services_(services), watch_(watch), waiting_(std::move(waiting)), journal_(services.files, instance) {
+    record_.watch = &watch;
+    record_.instance = instance;
+    const std::lock_guard guard(watch.lock);
+    record_.numberInWatch = ++watch.runsBegun;
+    adapterTrace_ = watch.adapterTrace;
+}
+
+/// What has arrived for a run that never began.
+TriggeredRun::~TriggeredRun() {
+    for (const WaitingInput& input : waiting_->inputs) services_.entries.RemovePending(input.entry);
+}
+
+void TriggeredRun::Run() {
+    const WatchDefinition& definition = watch_.Definition();
+    if (const int nice = NiceValue(definition.priority); nice != 0) SetNiceness(nice);
+    if (definition.startDelay != 0 && !services_.control.Wait(std::chrono::milliseconds(definition.startDelay))) return;
+
+    record_.started = SecondsSince1970();
+    record_.startTick = Tick();
+    const int64_t begin = SteadyNanoseconds();
+    Trace(110, definition.map, record_.instance);
+    Trace(2121, definition.map, record_.instance);
+    const uint16_t code = CallMap();
+    faultReport_.reset();
+    record_.elapsed = SteadyNanoseconds() - begin;
+    record_.endTick = Tick();
+    if (!isGivenUp_) Report(code);
+    Trace(111, definition.map, record_.instance);
+    Trace(2122, definition.map, record_.instance);
+}
+
+std::string TriggeredRun::AdapterTraceFile() const {
+    if (adapterTrace_.mode != AdapterTrace::File) return {};
+    const PathParts<std::string_view> map = SplitPath(std::string_view(watch_.Definition().map));
+    if (adapterTrace_.file.empty()) return std::string(map.folder) + std::string(map.base) + ".trc";
+    std::string file = adapterTrace_.file;
+    if (waiting_->wildcard) file = FillPath(file, *waiting_->wildcard).value_or("");
+    return file.empty() ? file : AbsolutePath(file, map.folder);
+}
+
+TriggeredRun& TriggeredRun::Self(void* user) {
+    return *static_cast<TriggeredRun*>(user);
+}
+
+RunHost TriggeredRun::Host() {
+    constexpr int32_t kAppend = 2;
+    RunHost host{};
+    host.user = this;
+    host.nInstance = record_.instance;
+    host.begins = [](void* user, const RunStart* start) { return Self(user).Begins(*start); };
+    host.ends = [](void* user, const RunEnd* end) { Self(user).Ends(*end); };
+    host.goesOn = [](void* user) { return int32_t{Self(user).services_.control.GoesOn()}; };
+    host.placing = [](void* user, int32_t, uint16_t card, int32_t state) { Self(user).journal_.Place(card, state); };
+    host.remove = [](void* user, const char* path) { return Self(user).services_.files.Remove(path) ? 0 : -1; };
+    host.exitFailed = [](void* user, int32_t kind, int32_t code, const char* name) {
+        const RunRecord& run = Self(user).record_;
+        Self(user).services_.statistics.FunctionFailed({run.watch->Index(), run.instance, kind, code, TextView(name)});
+    };
+    host.at = [](void* user, int32_t phase, uint16_t card, const char* name) {
+        Self(user).services_.statistics.RunIsAt(Self(user).record_.instance, phase, card, TextView(name));
+    };
+    host.trace = &TraceLine;
+    host.lpszAdapterTrace = adapterTraceFile_.empty() ? nullptr : adapterTraceFile_.c_str();
+    host.nAdapterTrace = adapterTrace_.mode;
+    host.nAdapterTraceAction = kAppend;
+    host.bTextsAreFinal = 1;
+    return host;
+}
+
+uint16_t TriggeredRun::CallMap() {
+    const RunSettings settings(watch_.Definition(), watch_.Cards(), *waiting_);
+    adapterTraceFile_ = AdapterTraceFile();
+    const bool hasTraceFile = adapterTrace_.mode != AdapterTrace::File || !adapterTraceFile_.empty();
+    if (!settings.Ready() || !hasTraceFile) {
+        Trace(4110, "file override failure", record_.instance);
+        return kMapCardOverrideBad;
+    }
+    LoadedMap own;
+    uint16_t error = kMapRunNoMemory;
+    RunCallerRecord* map = watch_.Map(own, error);
+    if (!map) return error;
+    const RunHost host = Host();
+    constexpr uint16_t kMessageSize = 256;
+    char message[kMessageSize] = {};
+    const uint16_t code = RunHostedMap(map, nullptr, &host, &settings.Options(), settings.Cards().data(),
+                                       static_cast<uint16_t>(settings.Cards().size()), message, kMessageSize);
+    record_.message = message;
+    return code;
+}
+
+std::vector<std::string> TriggeredRun::SourcesToDelete() const {
+    std::vector<std::string> sources;
+    const WatchDefinition& definition = watch_.Definition();
+    for (size_t i = 0; i < waiting_->inputs.size(); ++i) {
+        const WatchedCard& card = definition.cards[i];
+        if (card.triggers && card.adapter == CARD_ADAPTER_FILE && card.afterSuccess == AfterSuccess::Delete)
+            sources.push_back(waiting_->inputs[i].text);
+    }
+    return sources;
+}
+
+int32_t TriggeredRun::EnterFiles(const RunStart& start) {
+    std::vector<int32_t> pending;
+    if (start.nDepth == 0) {
+        pending.resize(static_cast<size_t>(start.nCards), ResourceEntries::kRefused);
+        for (size_t i = 0; i < waiting_->inputs.size(); ++i) pending[i] = waiting_->inputs[i].entry;
+    }
+    const WatchDefinition& definition = watch_.Definition();
+    const int32_t entry = services_.entries.Enter(watch_.Index(), definition.priority, start, pending);
+    entries_.push_back(entry);
+    if (entry == ResourceEntries::kRefused) return kMapResourceMgrFail;
+    if (start.nDepth == 0)
+        for (WaitingInput& input : waiting_->inputs) input.entry = ResourceEntries::kRefused;
+    return kMapCompleted;
+}
+
+int32_t TriggeredRun::Begins(const RunStart& start) {
+    if (start.nDepth != 0) return EnterFiles(start);
+    record_.cards.assign(start.lpCards, start.lpCards + start.nCards);
+    std::vector<uint16_t> kinds;
+    for (const WatchedCard& card : watch_.Definition().cards) kinds.push_back(static_cast<uint16_t>(card.afterSuccess));
+    for (int32_t i = 0; i < start.nFiles; ++i)
+        if (start.lpFiles[i].wCard == 0) record_.auditFile = start.lpFiles[i].lpszPath;
+
+    Trace(112, {}, record_.instance);
+    const int32_t refused = EnterFiles(start);
+    if (!services_.control.MayBegin()) {
+        isGivenUp_ = true;
+        return kMapUserAborted;
+    }
+    if (refused != kMapCompleted) {
+        Trace(4110, "Add Run Entry failure", record_.instance);
+        return refused;
+    }
+    Trace(113, {}, record_.instance);
+    if (!journal_.Begin(SourcesToDelete(), start, kinds)) Trace(4102, "no journal", record_.instance);
+    hasBegun_ = true;
+    faultReport_.emplace(FaultFile(), FaultText(record_));
+    services_.statistics.RunBegins(record_);
+    return kMapCompleted;
+}
+
+void TriggeredRun::Ends(const RunEnd& end) {
+    if (end.nDepth == 0) journal_.End();
+    services_.entries.Leave(entries_.back());
+    entries_.pop_back();
+    if (end.nDepth != 0) return;
+    hasEnded_ = true;
+    record_.code = end.nCode;
+    record_.succeeded = end.bSucceeded != 0;
+    record_.trouble = TextView(end.lpszTrouble);
+    record_.ends.assign(end.lpCards, end.lpCards + end.nCards);
+}
+
+void TriggeredRun::Report(uint16_t code) {
+    if (!hasEnded_) {
+        record_.code = static_cast<int16_t>(code);
+        record_.succeeded = code == kMapCompleted;
+    }
+    // A run that came to nothing is told like any other.
+    if (!hasBegun_) services_.statistics.RunBegins(record_);
+    services_.statistics.RunEnds(record_);
+    const std::string& map = watch_.Definition().map;
+    const std::string text = map + " - return code " + std::to_string(record_.code);
+    if (!record_.succeeded) {
+        Trace(4103, record_.trouble.empty() ? text : text + ": " + record_.trouble, record_.instance);
+    } else if (record_.code != 0) {
+        Trace(3103, text, record_.instance);
+    } else {
+        Trace(2144, map, record_.instance);
+    }
+    services_.summary.RunEnds(record_);
+}
+
+}  // namespace weft::launcher

@@ -1,0 +1,74 @@
+// One run of a watched map, on a thread of its own: from what has arrived to the report of how it went.
+
+#pragma once
+
+#include <chrono>
+#include <memory>
+
+#include "host/fault_guard.h"
+#include "launcher/file_adapter.h"
+#include "launcher/run_record.h"
+#include "launcher/waiting_runs.h"
+#include "launcher/watch.h"
+
+namespace weft::launcher {
+
+class Statistics;
+class SummaryLog;
+class ResourceEntries;
+
+/// What whoever starts runs may want of them meanwhile.
+class RunControl {
+  public:
+    virtual ~RunControl() = default;
+    /// False: what has not begun to run shall not.
+    virtual bool MayBegin() const = 0;
+    /// False: no further attempts to open files that are in use.
+    virtual bool GoesOn() const = 0;
+    /// False when a stop ended the wait.
+    virtual bool Wait(std::chrono::milliseconds time) const = 0;
+};
+
+/// What all runs share.
+struct RunServices {
+    const Settings& settings;
+    const FileAdapter& files;
+    ResourceEntries& entries;
+    Statistics& statistics;
+    SummaryLog& summary;
+    const RunControl& control;
+};
+
+class TriggeredRun {
+  public:
+    TriggeredRun(const RunServices& services, Watch& watch, std::unique_ptr<WaitingRun> waiting, int32_t instance);
+    ~TriggeredRun();
+    TriggeredRun(const TriggeredRun&) = delete;
+
+    void Run();
+
+  private:
+    int32_t Begins(const RunStart& start);
+    int32_t EnterFiles(const RunStart& start);
+    void Ends(const RunEnd& end);
+    uint16_t CallMap();
+    RunHost Host();
+    static TriggeredRun& Self(void* user);
+    std::string AdapterTraceFile() const;
+    std::vector<std::string> SourcesToDelete() const;
+    void Report(uint16_t code);
+
+    const RunServices& services_;
+    Watch& watch_;
+    std::unique_ptr<WaitingRun> waiting_;
+    AdapterTrace adapterTrace_;
+    std::string adapterTraceFile_;
+    RunRecord record_;
+    Journal journal_;
+    std::optional<FaultReport> faultReport_;  ///< while the map runs
+    std::vector<int32_t> entries_;            ///< of this run and the maps that it called, among the files in use
+    bool hasBegun_ = false, hasEnded_ = false;
+    bool isGivenUp_ = false;  ///< a stop came first; what has arrived stays for the next start
+};
+
+}  // namespace weft::launcher

@@ -1,0 +1,138 @@
+#include "launcher/statistics.h"
+
+#include <algorithm>
+
+#include "host/clock.h"
+#include "launcher/watch.h"
+
+namespace weft::launcher {
+namespace {
+
+template <class Record>
+void Keep(std::deque<Record>& records, Record record, size_t most) {
+    records.push_back(std::move(record));
+    if (records.size() > most) records.pop_front();
+}
+
+}  // namespace
+
+Statistics::Statistics() {
+    figures_.started = SecondsSince1970();
+}
+
+void Statistics::Observe(StatusObserver* observer) {
+    const std::lock_guard guard(observing_);
+    observer_ = observer;
+}
+
+void Statistics::Watches(size_t count) {
+    const std::lock_guard guard(lock_);
+    figures_.watches = static_cast<uint32_t>(count);
+}
+
+void Statistics::StateIs(State state, int32_t failure) {
+    {
+        const std::lock_guard guard(lock_);
+        figures_.state = state;
+        figures_.failure = failure;
+    }
+    Tell([state](StatusObserver& observer) { observer.StateIs(state); });
+}
+
+State Statistics::CurrentState() const {
+    const std::lock_guard guard(lock_);
+    return figures_.state;
+}
+
+void Statistics::RunsWait(int64_t change) {
+    if (change == 0) return;
+    uint32_t waiting = 0;
+    {
+        const std::lock_guard guard(lock_);
+        waiting = figures_.waiting = static_cast<uint32_t>(figures_.waiting + change);
+        figures_.mostWaiting = std::max(figures_.mostWaiting, waiting);
+    }
+    Tell([waiting](StatusObserver& observer) { observer.CountIs(StatusObserver::WaitingRuns, waiting); });
+}
+
+void Statistics::WaitForResources(uint32_t count) {
+    {
+        const std::lock_guard guard(lock_);
+        figures_.waitingForResources = count;
+    }
+    Tell([count](StatusObserver& observer) { observer.CountIs(StatusObserver::WaitingForResources, count); });
+}
+
+void Statistics::RunBegins(const RunRecord& run) {
+    {
+        const std::lock_guard guard(lock_);
+        ++figures_.begun;
+        ++figures_.running;
+        running_.emplace(run.instance, RunningMap{run});
+    }
+    Tell([&run](StatusObserver& observer) { observer.RunBegins(run); });
+}
+
+void Statistics::RunIsAt(int32_t instance, int32_t phase, uint16_t card, std::string_view called) {
+    const std::lock_guard guard(lock_);
+    const auto place = running_.find(instance);
+    if (place == running_.end()) return;
+    place->second.phase = phase;
+    place->second.card = card;
+    place->second.called = called;
+}
+
+void Statistics::RunEnds(const RunRecord& run) {
+    FailureRecord failure;
+    {
+        const std::lock_guard guard(lock_);
+        running_.erase(run.instance);
+        --figures_.running;
+        (run.succeeded ? figures_.succeededTime : figures_.failedTime) += run.elapsed;
+        if (!run.succeeded) {
+            const uint16_t card = run.FailedCard();
+            failure = {run.watch->Index(),
+                       run.instance,
+                       run.started,
+                       static_cast<uint16_t>(run.code),
+                       card,
+                       card != 0 ? run.ends[card - size_t{1}].nStatus : 0};
+            ++figures_.failed;
+            Keep(failures_, failure, kKept);
+        }
+    }
+    Tell([&](StatusObserver& observer) {
+        if (!run.succeeded) observer.RunFailed(failure);
+        observer.RunEnds(run);
+    });
+}
+
+void Statistics::FunctionFailed(FunctionFailure failure) {
+    const std::lock_guard guard(lock_);
+    ++figures_.functionFailures;
+    Keep(functionFailures_, std::move(failure), kKept);
+}
+
+Figures Statistics::Now() const {
+    const std::lock_guard guard(lock_);
+    return figures_;
+}
+
+std::vector<FailureRecord> Statistics::Failures() const {
+    const std::lock_guard guard(lock_);
+    return {failures_.begin(), failures_.end()};
+}
+
+std::vector<FunctionFailure> Statistics::FunctionFailures() const {
+    const std::lock_guard guard(lock_);
+    return {functionFailures_.begin(), functionFailures_.end()};
+}
+
+std::vector<RunningMap> Statistics::RunningMaps() const {
+    const std::lock_guard guard(lock_);
+    std::vector<RunningMap> maps;
+    for (const auto& [instance, map] : running_) maps.push_back(map);
+    return maps;
+}
+
+}  // namespace weft::launcher

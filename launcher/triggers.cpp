@@ -1,0 +1,136 @@
+#include "launcher/triggers.h"
+
+#include <algorithm>
+#include <atomic>
+#include <span>
+
+#include "host/texts.h"
+#include "launcher/trace.h"
+#include "platform/maps.h"
+#include "platform/property_ids.h"
+
+namespace weft::launcher {
+namespace {
+
+/// Events carry no word of ours; there is one Launcher in a process.
+std::atomic<Triggers*> theTriggers = nullptr;
+
+/// A name that the file layer would read as another path, or that would break lines.
+bool IsPlainPath(std::string_view path) {
+    return std::ranges::none_of(path, [](char c) { return c == '\\' || static_cast<unsigned char>(c) < ' '; });
+}
+
+}  // namespace
+
+Triggers::Triggers(Watches& watches, OnArrival onArrival) : watches_(watches), onArrival_(std::move(onArrival)) {}
+
+Triggers::~Triggers() {
+    Stop();
+}
+
+bool Triggers::MakeMapObjects(const Settings& settings, StartErrors& errors) {
+    for (const std::unique_ptr<Watch>& watch : watches_) {
+        const WatchDefinition& definition = watch->Definition();
+        QPIOBJ*& map = maps_.emplace_back(nullptr);
+        const std::vector<CARDINFO>& cards = watch->Cards();
+        if (qpiMapCreateAllObjects(&map, definition.map.c_str(), &definition.options, cards.data(),
+                                   static_cast<uint16_t>(cards.size()), nullptr, nullptr) != QPI_SUCCESS) {
+            errors.push_back({StartError::Kind::Adapter, definition.map});
+            return false;
+        }
+        qpiPropertySetInteger(map, QPI_MAP_WATCH_NUMBER, 0, static_cast<int>(watch->Index()));
+        qpiPropertySetInteger(map, QPI_MAP_RESERVED_160, 0, static_cast<int>(definition.pendingHigh));
+        qpiPropertySetInteger(map, QPI_MAP_RESERVED_161, 0, static_cast<int>(definition.pendingLow));
+        const int trace = settings.adapterTraceOff ? AdapterTrace::Off : AdapterTrace::Own;
+        qpiPropertySetInteger(map, QPI_MAP_COMMON_TRACE, 0, trace);
+    }
+    return true;
+}
+
+bool Triggers::Start(const Settings& settings, StartErrors& errors) {
+    table_ = InitTable(settings.file.c_str(), &TraceLine);
+    if (!table_) {
+        errors.push_back({StartError::Kind::Adapter, "resourcehub"});
+        return false;
+    }
+    const bool hasTriggers = std::ranges::any_of(watches_, [](const auto& watch) { return watch->HasTriggers(); });
+    if (!hasTriggers) return true;
+    theTriggers = this;
+    RMCallbacks callbacks{};
+    callbacks.dwSize = sizeof callbacks;
+    callbacks.onEvents = &OnEvents;
+    RMSetCallbacks(table_, &callbacks);
+    if (!MakeMapObjects(settings, errors)) return false;
+    const int32_t result = RMInitTriggers(static_cast<int32_t>(maps_.size()), maps_.data());
+    {
+        const std::lock_guard guard(lock_);
+        isStarted_ = true;
+        // Events may have come already, more than a watch wants.
+        if (!reasons_.empty()) RMPauseTriggers();
+        for (const uint32_t watch : heldWatches_) RMPauseTrigger(maps_[watch]);
+    }
+    if (result == 0) return true;
+    Trace(4108, FormatTemplate("rminittriggers returned %d", result));
+    errors.push_back({StartError::Kind::Adapter, RMGetLastError()});
+    return false;
+}
+
+void Triggers::Stop() {
+    bool wasStarted = false;
+    {
+        const std::lock_guard guard(lock_);
+        std::swap(wasStarted, isStarted_);
+    }
+    if (wasStarted) RMFreeTriggers();
+    if (table_) DestroyTable(table_);
+    table_ = nullptr;
+    theTriggers = nullptr;
+    for (QPIOBJ* map : maps_)
+        if (map) qpiObjectDestroy(map);
+    maps_.clear();
+}
+
+void Triggers::OnEvents(EXITPARAM* batch) {
+    Triggers* self = theTriggers;
+    if (!self || !batch || !batch->lpv) return;
+    Trace(1117, FormatTemplate("launchadapter called with %d trigger combos", batch->dwToLen));
+    const std::span events(static_cast<const TriggerEvent*>(batch->lpv), batch->dwToLen);
+    for (const TriggerEvent& event : events) {
+        if (event.wWatch >= self->watches_.size() || !event.lpszData) continue;
+        Watch& watch = *self->watches_[event.wWatch];
+        const std::vector<WatchedCard>& cards = watch.Definition().cards;
+        if (event.wCard >= cards.size()) continue;
+        if (cards[event.wCard].adapter == CARD_ADAPTER_FILE && !IsPlainPath(event.lpszData)) {
+            Trace(3102, event.lpszData);
+            continue;
+        }
+        self->onArrival_(watch, event);
+    }
+}
+
+bool Triggers::Hold(HoldReason reason, bool holds) {
+    const std::lock_guard guard(lock_);
+    const bool wasHeld = !reasons_.empty();
+    const bool hasChanged = holds ? reasons_.insert(reason).second : reasons_.erase(reason) != 0;
+    if (!isStarted_ || wasHeld == !reasons_.empty()) return hasChanged;
+    if (wasHeld) {
+        RMContinueTriggers();
+    } else {
+        RMPauseTriggers();
+    }
+    return hasChanged;
+}
+
+bool Triggers::Hold(const Watch& watch, bool holds) {
+    const std::lock_guard guard(lock_);
+    const bool hasChanged = holds ? heldWatches_.insert(watch.Index()).second : heldWatches_.erase(watch.Index()) != 0;
+    if (!isStarted_ || !hasChanged) return hasChanged;
+    if (holds) {
+        RMPauseTrigger(maps_[watch.Index()]);
+    } else {
+        RMContinueTrigger(maps_[watch.Index()]);
+    }
+    return hasChanged;
+}
+
+}  // namespace weft::launcher

@@ -1,0 +1,56 @@
+// What makes watches run: the resource manager, whose adapters wait for files and messages.
+//
+// Triggers are held as long as anybody has a reason. Holding them and letting them go never waits, so it may be done
+// from within an event.
+
+#pragma once
+
+#include <cstdint>
+#include <functional>
+#include <mutex>
+#include <set>
+#include <vector>
+
+#include "launcher/start_errors.h"
+#include "launcher/watch.h"
+#include "resources/resourcehub.h"
+
+namespace weft::launcher {
+
+enum class HoldReason : uint8_t { Pause, ManyWait, Stop };
+
+class Triggers {
+  public:
+    /// `onArrival` is called by threads of the resource manager, for several watches at once.
+    using OnArrival = std::function<void(Watch& watch, const TriggerEvent& event)>;
+
+    Triggers(Watches& watches, OnArrival onArrival);
+    ~Triggers();
+    Triggers(const Triggers&) = delete;
+
+    bool Start(const Settings& settings, StartErrors& errors);
+    /// No event comes once it returns.
+    void Stop();
+
+    /// True when that changed something.
+    bool Hold(HoldReason reason, bool holds);
+    bool Hold(const Watch& watch, bool holds);
+
+    RMTable* Table() const { return table_; }
+
+  private:
+    static void OnEvents(EXITPARAM* batch);
+    bool MakeMapObjects(const Settings& settings, StartErrors& errors);
+
+    Watches& watches_;
+    OnArrival onArrival_;
+    RMTable* table_ = nullptr;
+    std::vector<QPIOBJ*> maps_;  ///< one a watch
+    bool isStarted_ = false;
+
+    std::mutex lock_;  ///< of what is held
+    std::set<HoldReason> reasons_;
+    std::set<uint32_t> heldWatches_;
+};
+
+}  // namespace weft::launcher

@@ -1,0 +1,166 @@
+#include "launcher/watch.h"
+
+#include <algorithm>
+#include <span>
+
+#include "formats/adapters.h"
+#include "host/blocks.h"
+#include "host/clock.h"
+#include "host/files.h"
+#include "host/system_codepage.h"
+#include "host/texts.h"
+#include "launcher/card_settings.h"
+#include "launcher/trace.h"
+
+namespace weft::launcher {
+namespace {
+
+std::string Resolved(const ResourceNames* names, const std::string& text) {
+    return names ? names->Resolve(text).value_or(text) : text;
+}
+
+/// Files, databases and plug-ins can tell that something arrived.
+bool CanTrigger(const WatchedCard& card) {
+    constexpr std::string_view kTemporary = ".tmp";
+    if (card.adapter != CARD_ADAPTER_FILE)
+        return card.adapter == CARD_ADAPTER_DATABASE || card.adapter >= CARD_ADAPTER_FIRST_BY_NUMBER;
+    // Such files are half written, and never reported.
+    return card.text.size() <= kTemporary.size() ||
+           !EqualFolded(std::string_view(card.text).substr(card.text.size() - kTemporary.size()), kTemporary);
+}
+
+/// Path settings of the options are stored in the system code page.
+bool ResolveSetting(char (&field)[EXEOPTS_TEXT_SIZE], const ResourceNames* names) {
+    if (!names || !*field) return true;
+    const std::string text = ToUtf8(SystemTextToUtf16(TextView(field)));
+    const std::string stored = Utf16ToSystemText(ToUtf16(Resolved(names, text)));
+    return CopyText(field, sizeof field, stored) == stored.size();
+}
+
+StartError::Kind KindOf(SystemFileFault fault) {
+    return fault == SystemFileFault::NotASystemFile ? StartError::Kind::InvalidSystem
+           : fault == SystemFileFault::WrongVersion ? StartError::Kind::WrongVersion
+                                                    : StartError::Kind::UnreadableSystem;
+}
+
+std::vector<std::string> SystemFiles(const Settings& settings) {
+    constexpr std::string_view kExtension = ".qsl";
+    if (!settings.systemFiles.empty()) return settings.systemFiles;
+    const std::string folder = JoinPath(settings.home, "systems");
+    std::vector<std::string> files;
+    for (const std::string& name : ListFolder(folder).value_or(std::vector<std::string>()))
+        if (EqualFolded(SplitPath(std::string_view(name)).extension, kExtension))
+            files.push_back(JoinPath(folder, name));
+    return files;
+}
+
+}  // namespace
+
+Watch::Watch(uint32_t index, std::string system, std::string systemFile, WatchDefinition definition)
+    : index_(index),
+      system_(std::move(system)),
+      systemFile_(std::move(systemFile)),
+      definition_(std::move(definition)) {}
+
+bool Watch::HasTriggers() const {
+    return std::ranges::any_of(definition_.cards, &WatchedCard::triggers);
+}
+
+void Watch::CompleteCard(WatchedCard& card, const ResourceNames* names) const {
+    card.text = Resolved(names, card.text);
+    card.backup = Resolved(names, card.backup);
+    if (card.adapter == CARD_ADAPTER_FILE && !card.text.empty()) card.text = AbsolutePath(card.text, folder_);
+    card.triggers = card.triggers && CanTrigger(card);
+}
+
+void Watch::CompletePaths(const Settings& settings, const ResourceNames* names) {
+    definition_.map = AbsolutePath(Resolved(names, definition_.map), settings.home);
+    folder_ = SplitPath(std::string_view(definition_.map)).folder;
+    Trace(2111, FormatTemplate("Watch %d (%s) - %d inputs, %d outputs, wft=%d, tt=%d, %d,%d,%x,%d", index_,
+                               definition_.component, definition_.InputCount(),
+                               definition_.cards.size() - definition_.InputCount(), definition_.options.nWorkFileType,
+                               definition_.schedule.isOn, definition_.schedule.interval, definition_.schedule.unit,
+                               definition_.schedule.options, definition_.schedule.skipsIfBusy));
+    uint16_t number = 0;
+    for (WatchedCard& card : definition_.cards) {
+        number = static_cast<uint16_t>(&card == &definition_.cards[definition_.InputCount()] ? 1 : number + 1);
+        CompleteCard(card, names);
+        const std::string shown = card.adapter == CARD_ADAPTER_FILE ? card.text : GetAdptMaskedCmd(card.text);
+        if (card.isInput) {
+            Trace(2113, FormatTemplate("Watch %d, input %d: type = %d, trigger = %d, delete = %d %s", index_, number,
+                                       card.adapter, card.triggers, card.afterSuccess, shown));
+        } else {
+            Trace(2114, FormatTemplate("Watch %d, output %d: type = %d, delete = %d %s", index_, number, card.adapter,
+                                       card.afterSuccess, shown));
+        }
+    }
+}
+
+bool Watch::Prepare(const Settings& settings, const ResourceNames* names, StartErrors& errors) {
+    const auto Fail = [&errors](StartError::Kind kind, const std::string& about) {
+        errors.push_back({kind, about});
+        return false;
+    };
+    CompletePaths(settings, names);
+    EXEOPTS& options = definition_.options;
+    for (auto* field : {&options.szAuditDir, &options.szTraceDir, &options.szWorkDir})
+        if (!ResolveSetting(*field, names)) return Fail(StartError::Kind::NoFolder, *field);
+    for (const WatchedCard& card : definition_.cards) {
+        // The records of a run would hold the half of it, which is another file.
+        if (card.text.size() >= CARDINFO_FILE_NAME_SIZE) return Fail(StartError::Kind::NoFolder, card.text);
+        if (card.backup.size() >= CARDINFO_TEXT_SIZE) return Fail(StartError::Kind::NoFolder, card.backup);
+    }
+
+    EXEOPTS* ofMap = nullptr;
+    CARDINFO* cards = nullptr;
+    uint16_t count = 0, error = 0;
+    LoadedMap map(LoadMapSet(definition_.map.c_str(), &ofMap, &cards, &count, &error, nullptr, 0));
+    const Block guard = Block::Adopt(ofMap);
+    if (!map) {
+        Trace(4101, definition_.map + " - return code " + std::to_string(error));
+        return Fail(StartError::Kind::NoMap, definition_.map);
+    }
+    const std::span<const CARDINFO> all(cards, count);
+    const auto inputs = std::ranges::count_if(all, [](const CARDINFO& card) { return card.byFlag & CARD_INPUT; });
+    if (count != definition_.cards.size() || inputs != definition_.InputCount())
+        return Fail(StartError::Kind::CardCount, definition_.map);
+    cards_ = CardsOfWatch(definition_, all);
+    if (!settings.loadsMapEachTime) map_ = std::move(map);
+    adapterTrace.mode = settings.adapterTraceOff ? AdapterTrace::Off : AdapterTrace::Own;
+    return true;
+}
+
+RunCallerRecord* Watch::Map(LoadedMap& ofThisRun, uint16_t& error) const {
+    if (map_) return map_.get();
+    EXEOPTS* options = nullptr;
+    CARDINFO* cards = nullptr;
+    uint16_t count = 0;
+    ofThisRun.reset(LoadMapSet(definition_.map.c_str(), &options, &cards, &count, &error, nullptr, 0));
+    BlockFree(options);
+    return ofThisRun.get();
+}
+
+Watches LoadWatches(const Settings& settings, const ResourceNames* names, StartErrors& errors) {
+    Watches watches;
+    for (const std::string& file : SystemFiles(settings)) {
+        Trace(2115, file);
+        std::error_code error;
+        const std::optional<std::vector<uint8_t>> bytes = ReadBinaryFile(file, &error);
+        if (!bytes) {
+            errors.push_back({StartError::Kind::MissingSystem, file + ": " + error.message()});
+            continue;
+        }
+        std::vector<WatchedSystem> systems;
+        if (const SystemFileFault fault = ReadSystemFile(*bytes, systems); fault != SystemFileFault::None)
+            errors.push_back({KindOf(fault), file});
+        for (WatchedSystem& system : systems)
+            for (WatchDefinition& watch : system.watches)
+                watches.push_back(std::make_unique<Watch>(static_cast<uint32_t>(watches.size()), system.name, file,
+                                                          std::move(watch)));
+    }
+    for (const std::unique_ptr<Watch>& watch : watches) watch->Prepare(settings, names, errors);
+    if (watches.empty() && errors.empty()) errors.push_back({StartError::Kind::NoSystems, settings.home});
+    return watches;
+}
+
+}  // namespace weft::launcher

@@ -1,0 +1,221 @@
+// The program with its files, as whoever runs a system sees it.
+
+#include <gtest/gtest.h>
+
+#include "formats/system_file.h"
+#include "host/bytes.h"
+#include "host/child_process.h"
+#include "host/process.h"
+#include "host/sockets.h"
+#include "host/threads.h"
+#include "tests/launcher/status_fixture.h"
+#include "tests/maprun/run_folder.h"
+
+namespace weft::test {
+namespace {
+
+constexpr std::chrono::seconds kPatience{60};
+
+/// Orders in in/*.txt become invoices in out/*.inv.
+class Launched : public RunFolder {
+  protected:
+    Launched() {
+        for (const char* name : {"in", "out", "journal"}) EXPECT_FALSE(CreateFolder(Path(name)));
+        watch.map = Path("Main.qmc");
+        watch.component = "Main";
+        watch.options.nWorkFileType = WORK_FILES_UNIQUE;
+        watch.options.bDeleteWorkFiles = watch.options.bUseQMCforWork = 1;
+        watch.options.wPageSizeInK = 64;
+        watch.options.wPageCount = 8;
+        watch.cards = {{.isInput = true, .text = "in/*.txt", .triggers = true, .afterSuccess = AfterSuccess::Delete},
+                       {.text = "out/*.inv"}};
+    }
+    ~Launched() override { launcher_.reset(); }
+
+    void Start() {
+        const WatchedSystem system{"Sales", {watch}};
+        ASSERT_FALSE(WriteFileSafely(Path("sales.qsl"), WriteSystemFile({&system, 1})));
+        Write("l.ini", "[Launcher]\nLogInfo=1\nLogError=1\nDebugLog=" + Path("trace.log") +
+                           "\nLauncherLog=CSEWH=" + Path("summary.txt") + "\n" + settings);
+        launcher_.emplace(std::vector<std::string>{WEFT_LAUNCHER, "-N=" + Path("l.ini"), "-S0,0,0", Path("sales.qsl")},
+                          ChildOptions{.sharesStreams = true});
+        ASSERT_TRUE(*launcher_) << launcher_->Error().message();
+    }
+    int Stop() {
+        Socket control = Connect("control");
+        EXPECT_EQ(Ask(control, Words({1}), 4), Words({1}));
+        return launcher_->Wait({.time = kPatience}).value_or(-1);
+    }
+
+    void Kill() {
+        EXPECT_EQ(RunCommand({"kill", "-9", std::to_string(launcher_->Id())}), 0);
+        launcher_->Wait();
+    }
+
+    /// Names end in .tmp until they are whole.
+    void Drop(const std::string& name, const std::string& content) const {
+        ASSERT_FALSE(WriteFileSafely(Path(name), content));
+    }
+    template <class Condition>
+    static bool Soon(Condition&& condition) {
+        const auto end = std::chrono::steady_clock::now() + kPatience;
+        while (!condition()) {
+            if (std::chrono::steady_clock::now() > end) return false;
+            Sleep(std::chrono::milliseconds(2));
+        }
+        return true;
+    }
+    bool Comes(const std::string& name) const {
+        return Soon([&] { return FileExists(Path(name)); });
+    }
+    size_t Count(const std::string& folder) const { return ListFolder(Path(folder)).value().size(); }
+
+    /// The port is told by the trace.
+    Socket Connect(const std::string& name) const {
+        uint16_t port = 0;
+        EXPECT_TRUE(Soon([&] {
+            const std::string trace = ReadTextFile(Path("trace.log")).value_or("");
+            const size_t at = trace.find(": " + name + " ");
+            if (at == trace.npos || trace.find('\n', at) == trace.npos) return false;
+            port = static_cast<uint16_t>(std::atoi(trace.c_str() + at + name.size() + 3));
+            return port != 0;
+        }));
+        Socket socket = Socket::Connect("localhost", port, kPatience);
+        if (!socket) throw std::system_error(socket.Error());
+        return socket;
+    }
+    static std::string Ask(Socket& socket, const std::string& request, size_t size) {
+        EXPECT_TRUE(socket.Write(request, kPatience));
+        std::string answer(size, '\0');
+        EXPECT_TRUE(socket.ReadExactly(answer.data(), size, kPatience));
+        return answer;
+    }
+
+    WatchDefinition watch;
+    std::string settings;
+
+  private:
+    std::optional<ChildProcess> launcher_;
+};
+
+TEST_F(Launched, AFileBecomesAnOutput) {
+    Drop("in/early.txt", "A0,1,2.00\n");
+    Start();
+    ASSERT_TRUE(Comes("out/early.inv")) << Read("trace.log");
+    Drop("in/a.txt", "A1,3,12.25\n");
+    Drop("in/bad.txt", "A1,x,1.00\n");
+    ASSERT_TRUE(Comes("out/a.inv"));
+    EXPECT_EQ(Read("out/a.inv"), "A1,36.75\n");
+    EXPECT_TRUE(Soon([&] { return Count("in") == 0; })) << "sources go once they are done";
+
+    Socket status = Connect("status");
+    const auto WordOf = [&](size_t offset) { return LoadBe32(Ask(status, Words({8, 0}), 124).data() + offset); };
+    EXPECT_TRUE(Soon([&] { return WordOf(16) == 3 && WordOf(20) == 0; }));
+    EXPECT_EQ(WordOf(64), 4u) << "running";
+    EXPECT_EQ(Stop(), 0);
+    const std::string summary = Read("summary.txt");
+    for (const char* text : {"Sales", "MAP WARNING", "in/bad.txt", "Maps run:\t\t3"})
+        EXPECT_NE(summary.find(text), summary.npos) << text << "\n" << summary;
+}
+
+TEST_F(Launched, SchedulesRunMaps) {
+    watch.cards[0] = {.isInput = true, .text = "Source.txt"};
+    watch.cards[1].text = "out/report";
+    watch.schedule = {.isOn = true, .options = WatchSchedule::kOnlyOnce};
+    Start();
+    ASSERT_TRUE(Comes("out/report"));
+    EXPECT_EQ(Stop(), 0);
+    EXPECT_NE(Read("summary.txt").find("Maps run:\t\t1"), std::string::npos);
+}
+
+/// A map with two inputs of one line each, which it puts beside each other.
+std::string CompiledPair() {
+    Mill mill;
+    for (const char* item : {"Id", "First", "Second"}) mill.Text(item, 1, 12);
+    mill.Row("Line", {{"Id"}});
+    mill.Row("Pair", {{"First"}, {"Second"}});
+    mill.Map("Main", {{"Left", "Line"}, {"Right", "Line"}}, {{"Target", "Pair"}},
+             {{"First:Target", "=Id:Left"}, {"Second:Target", "=Id:Right"}});
+    const Workshop::Result result = mill.TryCompile("Main");
+    EXPECT_EQ(result.status, kCompiled) << result.object;
+    return {result.file.begin(), result.file.end()};
+}
+
+TEST_F(Launched, InputsThatBelongTogetherMeet) {
+    Write("Main.qmc", CompiledPair());
+    watch.cards = {{.isInput = true, .text = "in/*.l", .triggers = true, .afterSuccess = AfterSuccess::Delete},
+                   {.isInput = true, .text = "in/*.r", .triggers = true, .afterSuccess = AfterSuccess::Delete},
+                   {.text = "out/*"}};
+    Start();
+    const std::pair<const char*, const char*> kFiles[] = {
+        {"in/a.l", "a1\n"}, {"in/b.r", "b2\n"}, {"in/c.l", "c1\n"}, {"in/b.l", "b1\n"}, {"in/a.r", "a2\n"}};
+    for (const auto& [name, content] : kFiles) Drop(name, content);
+    ASSERT_TRUE(Comes("out/a") && Comes("out/b"));
+    EXPECT_EQ(Read("out/a"), "a1,a2\n");
+    EXPECT_EQ(Read("out/b"), "b1,b2\n");
+    EXPECT_TRUE(Soon([&] { return Count("in") == 1; }));
+    EXPECT_EQ(Count("out"), 2u) << "c waits for its other half";
+    EXPECT_EQ(Stop(), 0);
+}
+
+TEST_F(Launched, ACrashLosesNothing) {
+    settings = "[FileAdapter]\nJournaling=" + Path("journal") + "\n";
+    constexpr int kFiles = 60;
+    for (int i = 0; i < kFiles; ++i) Drop("in/f" + std::to_string(i) + ".txt", "A1,3,12.25\n");
+    for (const size_t done : {1, 20, 40}) {
+        Start();
+        ASSERT_TRUE(Soon([&] { return Count("out") >= done; }));
+        Kill();
+    }
+    Start();
+    ASSERT_TRUE(Soon([&] { return Count("in") == 0; }));
+    EXPECT_EQ(Stop(), 0);
+    EXPECT_EQ(Count("out"), size_t{kFiles}) << "and nothing half written";
+    for (int i = 0; i < kFiles; ++i) EXPECT_EQ(Read("out/f" + std::to_string(i) + ".inv"), "A1,36.75\n");
+}
+
+TEST_F(Launched, APauseHoldsWhatArrives) {
+    Start();
+    Socket control = Connect("control");
+    EXPECT_EQ(Ask(control, Words({2}), 4), Words({2}));
+    EXPECT_TRUE(Soon([&] { return Ask(control, Words({4}), 4) == Words({3}); })) << "paused";
+    Drop("in/later.txt", "A1,3,12.25\n");
+    Sleep(std::chrono::milliseconds(200));
+    EXPECT_EQ(Count("out"), 0u);
+    EXPECT_EQ(Ask(control, Words({3}), 4), Words({3}));
+    EXPECT_TRUE(Comes("out/later.inv"));
+    EXPECT_EQ(Stop(), 0);
+}
+
+TEST_F(Launched, SlowClientsHoldNobodyUp) {
+    Start();
+    Socket silent = Connect("monitor");
+    for (int i = 0; i < 300; ++i) Drop("in/f" + std::to_string(i) + ".txt", "A1,3,12.25\n");
+    EXPECT_TRUE(Soon([&] { return Count("out") == 300; }));
+    EXPECT_EQ(Stop(), 0);
+}
+
+TEST_F(Launched, WhatIsWrongIsToldAtTheStart) {
+    const auto Fails = [&](const std::vector<std::string>& arguments) {
+        std::string said;
+        std::vector<std::string> command = {WEFT_LAUNCHER};
+        command.insert(command.end(), arguments.begin(), arguments.end());
+        ChildProcess launcher(command, {.error = AppendTo(said)});
+        EXPECT_EQ(launcher.Wait({.time = kPatience}), 1);
+        return said;
+    };
+    Write("l.ini", "[Launcher]\nDebugLog=" + Path("trace.log") + "\n");
+    Write("no.qsl", "something else");
+    const std::string ini = "-N=" + Path("l.ini");
+    EXPECT_EQ(Fails({"-N=" + Path("none.ini")}),
+              "launcherapp: The settings cannot be read: " + Path("none.ini") + "\n");
+    EXPECT_EQ(Fails({ini, Path("no.qsl")}), "launcherapp: The system file is damaged: " + Path("no.qsl") + "\n");
+    watch.cards.pop_back();
+    const WatchedSystem system{"Sales", {watch}};
+    ASSERT_FALSE(WriteFileSafely(Path("sales.qsl"), WriteSystemFile({&system, 1})));
+    EXPECT_EQ(Fails({ini, Path("sales.qsl")}),
+              "launcherapp: The map has other cards than the system file: " + Path("Main.qmc") + "\n");
+}
+
+}  // namespace
+}  // namespace weft::test

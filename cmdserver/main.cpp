@@ -171,5 +171,10 @@ int Main(const std::vector<std::string>& given) {
 }  // namespace weft::cmdserver
 
 int main(int count, char** arguments) {
-    return weft::cmdserver::Main({arguments + 1, arguments + count});
+    try {
+        return weft::cmdserver::Main({arguments + 1, arguments + count});
+    } catch (const std::bad_alloc&) {
+        std::fputs("lumo: There is not enough memory (50)\n", stderr);
+        return weft::kMapRunNoMemory;
+    }
 }

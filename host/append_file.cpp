@@ -8,25 +8,10 @@
 #include <climits>
 #include <vector>
 
-#include "host/clock.h"
 #include "host/process.h"
-#include "host/threads.h"
 
 namespace weft {
 namespace {
-
-/// The file for us alone, as soon as others have let go of it.
-File OpenAlone(const PathArg& path) {
-    constexpr int64_t kPatience = 60 * kNanosecondsPerSecond;
-    constexpr std::chrono::milliseconds kStep(2);
-    const int64_t start = SteadyNanoseconds();
-    for (;;) {
-        File file(Exactly(path), FileMode::ReadWrite, FileLock::Exclusive);
-        const bool isTaken = file.Error() == std::errc::resource_unavailable_try_again;
-        if (!isTaken || SteadyNanoseconds() - start > kPatience || Interrupted()) return file;
-        Sleep(kStep);
-    }
-}
 
 /// A link that leads nowhere: it is there whole or not at all, and a file system writes it down before what follows.
 /// Where links cannot be made, nothing is noted.
@@ -82,7 +67,8 @@ std::error_code AppendFile(const PathArg& path, const PathArg& addition, Durable
         if (durable == Durable::Yes && !from.Flush()) return from.Error();
         if (!RenameFileIfNew(Exactly(addition), path)) return {};
     }
-    File to = OpenAlone(path);
+    constexpr std::chrono::seconds kPatience(60);
+    File to = OpenAlone(Exactly(path), kPatience);
     if (!to) return to.Error();
     const AppendNote note(to.Path());
     if (const std::optional<FileInfo> before = GetFileInfo(Exactly(path)); !before || !note.Settle(to, *before))

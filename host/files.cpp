@@ -16,6 +16,7 @@
 #include "host/clock.h"
 #include "host/descriptor.h"
 #include "host/process.h"
+#include "host/threads.h"
 
 namespace weft {
 namespace {
@@ -333,6 +334,17 @@ bool File::Close() {
     if (!IsOpen()) return true;
     // Never repeated: the number is free again even when close reports an interruption.
     return close(Detach()) == 0 || errno == EINTR || Fail(errno);
+}
+
+File OpenAlone(const PathArg& path, std::chrono::milliseconds patience) {
+    constexpr std::chrono::milliseconds kStep(2);
+    const int64_t end = SteadyNanoseconds() + patience.count() * kNanosecondsPerMillisecond;
+    for (;;) {
+        File file(path, FileMode::ReadWrite, FileLock::Exclusive);
+        const bool isTaken = file.Error() == std::errc::resource_unavailable_try_again;
+        if (!isTaken || SteadyNanoseconds() > end || Interrupted()) return file;
+        Sleep(kStep);
+    }
 }
 
 FileReplacement::FileReplacement(const PathArg& path) : target_(WithoutLinks(ResolvePath(Exactly(path)))) {

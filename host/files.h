@@ -4,6 +4,7 @@
 // Operations answer a std::error_code: false when all went well, else the system's number in value().
 #pragma once
 
+#include <chrono>
 #include <cstdint>
 #include <optional>
 #include <span>
@@ -84,6 +85,9 @@ class File {
     std::string path_;
     std::error_code error_;
 };
+
+/// Opens a file alone, as soon as others have let go of it; after that time it is a failed open.
+File OpenAlone(const PathArg& path, std::chrono::milliseconds patience);
 
 /// A new content for a file, written beside it. Commit puts it in place in one step; without Commit, or when it
 /// fails, the old file stays as it was. Devices and pipes are written directly.

@@ -5,6 +5,7 @@
 
 #include "formats/adapters.h"
 #include "formats/run_codes.h"
+#include "host/append_file.h"
 #include "host/clock.h"
 #include "host/files.h"
 #include "host/product.h"
@@ -403,8 +404,8 @@ void AuditLog::Close() {
         return;
     }
     TellPlacing(call_, map_, nullptr, false);
-    const bool appends = map_.options.bAppendLog && FileExists(map_.auditFile);
-    const std::error_code error = appends ? AppendFile(map_.auditFile, log) : ReplaceFile(map_.auditFile, log);
+    const std::error_code error = map_.options.bAppendLog ? AppendFile(map_.auditFile, log, Durable::No)
+                                                          : ReplaceFile(map_.auditFile, log, Durable::No);
     if (error) {
         map_.NoteTrouble(map_.auditFile, error.message());
     } else {

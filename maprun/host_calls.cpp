@@ -26,7 +26,7 @@ bool IsWritten(const MapRun& map, const RunCard& card) {
 
 void NameNewFiles(const RunCall& call, MapRun& map) {
     for (RunCard& card : map.cards) {
-        const std::optional<FileInfo> target = IsWritten(map, card) ? GetFileInfo(card.text) : std::nullopt;
+        const std::optional<FileInfo> target = IsWritten(map, card) ? GetFileInfo(Exactly(card.text)) : std::nullopt;
         if (!IsWritten(map, card) || (target && (target->isDevice || target->isFolder))) continue;
         const std::string folder(SplitPath(std::string_view(card.text)).folder);
         for (uint32_t attempt = 0; card.shadow.empty() || FileExists(card.shadow); ++attempt)

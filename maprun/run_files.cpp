@@ -92,16 +92,27 @@ int32_t RunFiles::Open(const char* name, int32_t kind, int32_t option, bool crea
             return make_error_code(std::errc::no_such_file_or_directory);
         if (!create && option == ENV_OPEN_SHARED) return Use(File(name, FileMode::Read, FileLock::Shared), file.bytes);
         if (!create) return Use(File(name, FileMode::ReadWrite, FileLock::Exclusive), file.bytes);
-        // Names of the run's own files need no search for other spellings.
-        const std::error_code error = Use(File(name, FileMode::CreateNew, FileLock::Exclusive), file.bytes);
-        if (error != std::errc::file_exists) return error;
         return Use(File(name, FileMode::Create, FileLock::Exclusive), file.bytes);
     };
+    if (kind == ENV_KIND_WORK_FILE && !create && !IsWorkFileCurrent(name)) return ENV_NO_HANDLE;
     std::error_code error;
-    if (OpenPatiently(map_ ? map_->retry : CardOption::Retry(), [&] { return error = tryOpen(); }))
+    if (OpenPatiently(map_ ? map_->retry : CardOption::Retry(), [&] { return error = tryOpen(); })) {
+        // Nobody will look for it again: so a run that is killed leaves nothing.
+        if (kind == ENV_KIND_WORK_FILE && create && map_ && map_->HasOwnWorkFiles()) RemoveFile(name);
         return Add(std::move(file));
+    }
     if (map_ && (create || kind != ENV_KIND_WORK_FILE)) map_->NoteTrouble(name, error.message());
     return ENV_NO_HANDLE;
+}
+
+/// Whether the work file that an earlier run kept of the card just opened tells of its source as it is now.
+bool RunFiles::IsWorkFileCurrent(const char* name) const {
+    const std::optional<FileInfo> kept = GetFileInfo(name);
+    if (!map_ || nextCard_ == 0 || !kept) return true;
+    const RunCard& card = map_->cards[nextCard_ - 1];
+    if (!card.source || card.source->modified <= kept->modified) return true;
+    map_->NoteTrouble(card.text, "It has changed since its work file was kept");
+    return false;
 }
 
 /// The engine opens every card once, in their order.
@@ -176,21 +187,26 @@ int32_t RunFiles::Fail(RunCard& card, AdapterReturn result, const char* text, st
 }
 
 std::error_code RunFiles::OpenCardFile(RunCard& card, int32_t option, std::unique_ptr<CardFile>& bytes) {
-    const bool isOtherFile = call_->TextsAreFinal() && ResolvePath(card.text) != NativePath(card.text);
-    const std::optional<FileInfo> info = isOtherFile ? std::nullopt : GetFileInfo(card.text);
-    if (isOtherFile && card.input) return make_error_code(std::errc::no_such_file_or_directory);
+    const PathArg path = card.input && !call_->TextsAreFinal() ? PathArg(card.text) : Exactly(card.text);
+    const std::optional<FileInfo> info = GetFileInfo(path);
+    if (card.input) card.source = info;
+    if (card.input && !info) return make_error_code(std::errc::no_such_file_or_directory);
     if (info && info->isFolder) return make_error_code(std::errc::is_a_directory);
     if (card.input && info && info->isDevice && option == ENV_OPEN_SHARED) {
         File passed = File::CreateUnique(TemporaryFolder(), "Qil_");
         if (!passed) return passed.Error();
         RemoveExactly(passed.Path());
-        return Use(File(card.text, FileMode::Read), bytes, std::move(passed));
+        return Use(File(path, FileMode::Read), bytes, std::move(passed));
     }
-    if (card.input && option == ENV_OPEN_SHARED) return Use(File(card.text, FileMode::Read, FileLock::Shared), bytes);
-    if (card.input && !info) return make_error_code(std::errc::no_such_file_or_directory);
+    if (card.input && option == ENV_OPEN_SHARED) return Use(File(path, FileMode::Read, FileLock::Shared), bytes);
     if (info && info->isReadOnly) return make_error_code(std::errc::permission_denied);
     // Nothing can take the place of a device.
     if (info && info->isDevice) return Use(File(card.text, FileMode::Append), bytes);
+    if (card.input) {
+        constexpr std::chrono::seconds kPatience(10);
+        card.held = OpenAlone(path, kPatience);
+        if (!card.held) return card.held.Error();
+    }
 
     const std::string_view folder = SplitPath(std::string_view(card.text)).folder;
     File shadow;
@@ -204,16 +220,16 @@ std::error_code RunFiles::OpenCardFile(RunCard& card, int32_t option, std::uniqu
             if (shadow.Error() != std::errc::file_exists) break;
         }
     }
-    // A file that may be written in a folder that may not is written in place.
-    if (!shadow && info && shadow.Error() == std::errc::permission_denied)
-        return Use(
-            File(card.text, card.input || card.appends ? FileMode::ReadWrite : FileMode::Create, FileLock::Exclusive),
-            bytes);
+    // A file may be writable in a folder that is not; it gets the new data in the end.
+    if (!shadow && info && shadow.Error() == std::errc::permission_denied) {
+        shadow = File::CreateUnique(TemporaryFolder(), "Qil_", ".tmp");
+        if (shadow) card.shadow = shadow.Path();
+    }
     if (!shadow || !card.input) return Use(std::move(shadow), bytes);
 
     // Rules change the copy.
     shadow.Close();
-    if (const std::error_code error = CopyFile(card.text, card.shadow)) return error;
+    if (const std::error_code error = CopyFile(path, card.shadow)) return error;
     return Use(File(card.shadow, FileMode::ReadWrite), bytes);
 }
 
@@ -465,7 +481,7 @@ void RunFiles::FillSlots() {
     };
     slots_.close = [](void* user, int32_t handle, int32_t keepOpen) { return Of(user).Close(handle, keepOpen != 0); };
     slots_.rename = [](void*, const char* from, const char* to, int32_t) { return RenameFile(from, to).value(); };
-    slots_.remove = [](void*, const char* name, int32_t) { return RemoveExactly(name) ? 0 : RemoveFile(name).value(); };
+    slots_.remove = [](void*, const char* name, int32_t) { return RemoveFile(name).value(); };
     slots_.cardDone = [](void* user, int32_t card, uint32_t bytes, uint32_t moreFollows, uint16_t code) {
         return Of(user).CardDone(card, bytes, moreFollows != 0, code);
     };

@@ -66,6 +66,7 @@ class RunFiles {
     int32_t Add(OpenFile file);
     int32_t OpenCard(const char* name, int32_t kind, int32_t option);
     std::error_code OpenCardFile(RunCard& card, int32_t option, std::unique_ptr<CardFile>& bytes);
+    bool IsWorkFileCurrent(const char* name) const;
     std::unique_ptr<CardFile> OpenPart(const char* name);
     bool OpenPlayback(RunCard& card, std::unique_ptr<CardFile>& bytes);
     /// Opens it, again and again where the settings ask for that while the file is in use.

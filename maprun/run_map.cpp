@@ -62,6 +62,8 @@ uint32_t Run(EXITPARAM* parameters, DebugSession* debug, const ProfileSettings* 
         Tell("invalid exitparam");
         return 0;
     }
+    // Made while there is memory.
+    static const std::string noMemory = ReturnText(kMapRunNoMemory);
     try {
         RunCall call;
         TakeCaller(*parameters, call);
@@ -75,7 +77,7 @@ uint32_t Run(EXITPARAM* parameters, DebugSession* debug, const ProfileSettings* 
         return parameters->dwFromLen;
     } catch (const std::exception&) {
         parameters->nReturn = kMapRunNoMemory;
-        Tell(ReturnText(kMapRunNoMemory));
+        Tell(noMemory);
         return 0;
     }
 }
@@ -135,9 +137,14 @@ uint32_t ProfileMap(EXITPARAM* parameters, const ProfileSettings* profile) {
 }
 
 int32_t ServeMaps(const MapServer* server) {
+    if (!server) return kMapNoCmdLine;
+    std::string noMemory;
     try {
-        return server ? Serve(*server) : int32_t{kMapNoCmdLine};
+        noMemory = ReturnText(kMapRunNoMemory);
+        return Serve(*server);
     } catch (const std::exception&) {
+        const MapReport report{nullptr, kMapRunNoMemory, noMemory.c_str(), "", 0, 0};
+        if (server->onReport) server->onReport(server->user, &report);
         return kMapRunNoMemory;
     }
 }

@@ -1,6 +1,7 @@
 #include "maprun/run_names.h"
 
 #include <algorithm>
+#include <random>
 
 #include "host/clock.h"
 #include "host/files.h"
@@ -13,7 +14,9 @@ namespace {
 
 /// The same for all runs of a process.
 const std::string& ProcessPart() {
-    static const std::string part = FormatTemplate("_%d%d_", ProcessId(), SecondsSince1970());
+    // Process 1 of one container and that of another may begin in the same second.
+    static const std::string part =
+        FormatTemplate("_%d%d%08x_", ProcessId(), SecondsSince1970(), std::random_device()());
     return part;
 }
 

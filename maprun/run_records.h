@@ -13,6 +13,7 @@
 
 #include "formats/adapters.h"
 #include "formats/resource_names.h"
+#include "host/files.h"
 #include "host/threads.h"
 #include "maprun/dump_exit.h"
 #include "maprun/map_entries.h"
@@ -86,6 +87,7 @@ struct CardCourse {
     uint16_t code = 0;               ///< the engine's run code
     std::string message;             ///< of a failure
     int64_t time = 0;                ///< nanoseconds since 1970; of the data
+    std::optional<FileInfo> source;  ///< an input file as it was when it was opened
 };
 
 /// Values of RunCard::scope: when the work of a card with its adapter, or a new file, counts for good.
@@ -112,6 +114,7 @@ struct RunCard : CardCourse {
     std::string backupFile;
 
     std::string shadow;  ///< written or changed in place of the file, and put there in the end
+    File held;           ///< a source that rules change is nobody else's until it is in place again
     bool backupFailed = false;
 
     bool IsFile() const { return PlaceOfData(adapter) == DataPlace::File; }
@@ -163,6 +166,8 @@ struct MapRun {
     }
     bool IsDumped() const { return !dump.map.empty(); }
     bool AuditInMemory() const { return options.bAuditOn != 0 && options.bMemoryLog != 0; }
+    /// Work files of this run alone, which no later run uses.
+    bool HasOwnWorkFiles() const { return workFiles != keptWorkFiles; }
     bool WorksInMemory() const { return options.nWorkFileType == WORK_IN_MEMORY; }
     /// By its number as in CardOption; null for none.
     const RunCard* FindCard(bool input, uint32_t number) const {

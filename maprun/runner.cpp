@@ -151,11 +151,12 @@ class Runner {
         for (int32_t i = 0; i < count; ++i) SetBreakPoint(map, &files_.Slots(), &call_.debug->breakpoints[i], true);
     }
 
+    /// Those that this run or an earlier one kept; of targets none are kept. Its own are gone by now.
     void RemoveWorkFiles() {
         for (size_t i = 0; i < map_.cards.size(); ++i) {
             if (map_.cardInfo[i].byFlag & CARD_REUSE_WORK_FILE) continue;
-            RemoveExactly(WorkFileName(map_.workFiles, map_.cards[i]));
-            RemoveExactly(WorkFileName(map_.keptWorkFiles, map_.cards[i]));
+            if (map_.cards[i].input || !map_.HasOwnWorkFiles())
+                RemoveExactly(WorkFileName(map_.keptWorkFiles, map_.cards[i]));
         }
     }
 

@@ -1,29 +1,20 @@
 #include "maprun/settlement.h"
 
 #include <algorithm>
-#include <vector>
+#include <set>
 
 #include "formats/run_codes.h"
-#include "host/clock.h"
+#include "host/append_file.h"
 #include "host/files.h"
 #include "maprun/host_calls.h"
 #include "maprun/outcome.h"
+#include "maprun/run_names.h"
 
 namespace weft::maprun {
 namespace {
 
-/// The error of whichever of the two failed.
-std::error_code CopyContent(File& from, File& to) {
-    constexpr size_t kPiece = 1024 * 1024;
-    std::vector<char> buffer(kPiece);
-    while (const size_t got = from.Read(buffer.data(), buffer.size()))
-        if (!to.Write(buffer.data(), got)) return to.Error();
-    return from.Error();
-}
-
 std::error_code PutInPlace(const RunCard& card) {
-    if (card.appends && FileExists(card.text)) return AppendFile(card.text, card.shadow);
-    return ReplaceFile(card.text, card.shadow);
+    return card.appends ? AppendFile(card.text, card.shadow) : ReplaceFile(card.text, card.shadow);
 }
 
 bool PutInPlacePatiently(const RunCall& call, MapRun& map, RunCard& card) {
@@ -33,6 +24,7 @@ bool PutInPlacePatiently(const RunCall& call, MapRun& map, RunCard& card) {
         if (!error) {
             TellPlacing(call, map, &card, true);
             card.shadow.clear();
+            if (card.input) card.source = GetFileInfo(Exactly(card.text));
             return true;
         }
         if (attempt >= card.retry.attempts || !MayWait(call)) {
@@ -43,6 +35,11 @@ bool PutInPlacePatiently(const RunCall& call, MapRun& map, RunCard& card) {
     }
 }
 
+bool IsUnchanged(const FileInfo& before, const FileInfo& now) {
+    return before.device == now.device && before.number == now.number && before.size == now.size &&
+           before.modified == now.modified;
+}
+
 /// Whether a card's new file counts. A target of its own scope stands for itself, unless it grows over several bursts.
 bool IsAccepted(const RunCard& card, bool succeeded) {
     if (!card.isDone || card.adapterReturn < 0) return false;
@@ -51,35 +48,21 @@ bool IsAccepted(const RunCard& card, bool succeeded) {
 }
 
 /// From the new data, wherever they are by now.
-void WriteBackup(MapRun& map, RunCard& card) {
+void WriteBackup(const RunCall& call, MapRun& map, RunCard& card) {
+    if (card.code == kMapOpenOutputFailed) return;  // there are none
     const std::string& source = !card.shadow.empty() && !card.input ? card.shadow : card.text;
     const std::optional<FileInfo> info = GetFileInfo(source);
     if (!info || info->isDevice || info->size == 0 || IsSameFile(source, card.backupFile)) return;
-    std::error_code error;
-    if (card.appendsBackup) {
-        File from(source, FileMode::Read), to(card.backupFile, FileMode::Append);
-        error = !from ? from.Error() : !to ? to.Error() : CopyContent(from, to);
-    } else {
-        error = CopyFile(source, card.backupFile);
-    }
+    const std::string_view folder = SplitPath(std::string_view(card.backupFile)).folder;
+    const std::string copy = card.appendsBackup ? std::string(folder) + "K" + ShadowName(call, map, card, 0) : "";
+    std::error_code error = CopyFile(source, copy.empty() ? card.backupFile : copy);
+    if (!error && !copy.empty()) error = AppendFile(card.backupFile, copy);
+    if (error && !copy.empty()) RemoveFile(copy);
     card.backupFailed = static_cast<bool>(error);
     if (error) map.NoteTrouble(card.backupFile, error.message());
 }
 
 }  // namespace
-
-std::error_code AppendFile(const PathArg& path, const PathArg& addition) {
-    File from(addition, FileMode::Read), to(path, FileMode::ReadWrite, FileLock::Exclusive);
-    if (!from) return from.Error();
-    if (!to) return to.Error();
-    const std::optional<uint64_t> size = to.Size();
-    if (!size || !to.Seek(*size)) return to.Error();
-    std::error_code error = CopyContent(from, to);
-    if (error) to.Truncate(*size);
-    if (!to.Close() && !error) error = to.Error();
-    if (!error) RemoveExactly(addition);
-    return error;
-}
 
 uint16_t SettleCards(const RunCall& call, MapRun& map, uint16_t code) {
     bool succeeded = Classify(code, map.options.dwFailFlags).succeeded;
@@ -98,18 +81,30 @@ uint16_t SettleCards(const RunCall& call, MapRun& map, uint16_t code) {
         if (!card.input && !isAccepted && card.adapterReturn == 0) card.adapterReturn = -1;
         const bool backsUp = card.backup == RunCard::Backup::Always ||
                              (card.backup == RunCard::Backup::OnError && !(succeeded && code == kMapCompleted));
-        if (backsUp) WriteBackup(map, card);
+        if (backsUp) WriteBackup(call, map, card);
         // What could not be put in place is not lost.
         if (!card.shadow.empty() && card.adapterReturn != kShadowNotCommitted) {
             RemoveExactly(card.shadow);
             card.shadow.clear();
         }
+        card.held.Close();
     };
-    for (RunCard& card : map.cards)
-        if (!card.input) Settle(card);
+    // Sources that rules changed come first: a number that one of them counts may be lost, but is never given twice.
     for (RunCard& card : map.cards)
         if (card.input) Settle(card);
+    for (RunCard& card : map.cards)
+        if (!card.input) Settle(card);
     return code;
+}
+
+/// Names of new files are on the disk before the only other copy of their data goes.
+std::error_code FlushTargets(const MapRun& map) {
+    std::set<std::string_view> folders;
+    for (const RunCard& card : map.cards)
+        if (!card.input && card.IsFile() && card.isDone) folders.insert(SplitPath(std::string_view(card.text)).folder);
+    for (const std::string_view folder : folders)
+        if (const std::error_code error = FlushFolder(folder)) return error;
+    return {};
 }
 
 void RemoveSettledFiles(const RunCall& call, MapRun& map, bool succeeded) {
@@ -123,15 +118,22 @@ void RemoveSettledFiles(const RunCall& call, MapRun& map, bool succeeded) {
             return !card.input && card.IsFile() && IsSameFile(card.text, source.text);
         });
     };
+    bool isFlushed = false;
     for (const RunCard& card : map.cards) {
         if (!card.IsFile() || card.success == SuccessAction::Keep || !card.isDone) continue;
         if (card.backupFailed) continue;
         if (card.input ? hasLosses || (!succeeded && card.rollback) || IsTarget(card) : !succeeded || card.appends)
             continue;
-        const std::optional<FileInfo> file = GetFileInfo(card.text);
+        const std::optional<FileInfo> file = GetFileInfo(Exactly(card.text));
         const bool isEmpty = file && (card.input ? file->size == 0 : card.bytes == 0);
         if (!file || file->isDevice || (card.success != SuccessAction::Remove && !isEmpty)) continue;
-        const std::error_code error = card.input ? RemoveSource(call, card.text) : RemoveFile(card.text);
+        if (card.input && card.source && !IsUnchanged(*card.source, *file)) {
+            map.NoteTrouble(card.text, "It changed while the map ran, and stays");
+            continue;
+        }
+        std::error_code error = card.input && !isFlushed ? FlushTargets(map) : std::error_code();
+        isFlushed |= card.input;
+        if (!error) error = card.input ? RemoveSource(call, card.text) : RemoveFile(card.text);
         if (error) map.NoteTrouble(card.text, error.message());
     }
 }

@@ -6,9 +6,7 @@
 #pragma once
 
 #include <cstdint>
-#include <system_error>
 
-#include "host/paths.h"
 #include "maprun/run_records.h"
 
 namespace weft::maprun {
@@ -18,8 +16,5 @@ namespace weft::maprun {
 uint16_t SettleCards(const RunCall& call, MapRun& map, uint16_t code);
 /// Removes sources that were to be used once and targets that were not wanted; for after the audit log's reports.
 void RemoveSettledFiles(const RunCall& call, MapRun& map, bool succeeded);
-
-/// Adds the bytes of a file to the end of another one and removes it; when that fails, both are as they were.
-std::error_code AppendFile(const PathArg& path, const PathArg& addition);
 
 }  // namespace weft::maprun

@@ -56,7 +56,13 @@ class RuleState {
     };
 
     std::unique_ptr<RuleFrame> TakeFrame();
-    void GiveBack(std::unique_ptr<RuleFrame> frame) { stock_.push_back(std::move(frame)); }
+    void GiveBack(std::unique_ptr<RuleFrame> frame) noexcept {
+        try {
+            stock_.push_back(std::move(frame));
+        } catch (const std::bad_alloc&) {
+            // Then there is one frame less to use again.
+        }
+    }
 
     /// Long walks over series ask the caller now and then whether to go on.
     void CountStep() {

@@ -94,6 +94,23 @@ TEST_F(Lumo, ReadsWhatComesThroughAPipe) {
     }
 }
 
+/// The folder belongs to root, the file in it is everyone's.
+TEST_F(Lumo, KeepsTheOldTargetInAFolderThatMayNotBeWritten) {
+    if (UserName() != "root") GTEST_SKIP() << "needs root";
+    Write("Target.txt", "old\n");
+    Write("bad.txt", "A1,x,1.00\n");
+    std::filesystem::permissions(Path("Target.txt"), std::filesystem::perms(0666));
+    const auto run = [&](const std::string& options) {
+        return Start({"setpriv", "--reuid=65534", "--regid=65534", "--clear-groups", "sh", "-c",
+                      std::string(WEFT_LUMO) + " Main -R0 -WM " + options});
+    };
+    EXPECT_EQ(run("-F28 -OF1B -IF1 bad.txt").status, 228);
+    EXPECT_EQ(Read("Target.txt"), "old\n");
+    const Outcome outcome = run("-OF1B");
+    EXPECT_EQ(outcome.status, 0) << outcome.output;
+    EXPECT_EQ(Read("Target.txt"), kInvoices);
+}
+
 TEST_F(Lumo, LeavesTheOldTargetWhenItIsKilled) {
     WriteManyOrders();
     ASSERT_EQ(Lumos({"Main", "-IF1", "many.txt", "-R0"}).status, 0);

@@ -180,6 +180,9 @@ TEST_F(CardFiles, AreLeftForLaterRunsWhenWanted) {
     Write("Target.txt", "");
     ASSERT_EQ(Run("-IF1W!U -W").code, 0);
     EXPECT_EQ(Read("Target.txt"), kInvoices);
+    Write("Source.txt", "A3,1,5.00\n");
+    EXPECT_EQ(Run("-IF1W!U -W").code, kMapCantReuseWorkFile) << "it tells of other data";
+    Write("Source.txt", "A1,3,12.25\nA2,2,1.00\n");
     ASSERT_EQ(Run("-IF1!U -WD").code, 0);
     EXPECT_EQ(Names(), (Files{"Main.qmc", "Source.txt", "Target.txt"}));
     EXPECT_EQ(Run("-IF1W!U -W").code, kMapCantReuseWorkFile);

@@ -34,6 +34,7 @@ struct Adapter {
     DataPlace place = DataPlace::Adapter;
     std::string_view logName;        ///< empty: the long name
     std::string_view optionLetters;  ///< of card options
+    std::string_view ownPlaces;
 };
 
 using enum AdapterAbility;
@@ -52,7 +53,8 @@ constexpr Adapter kAdapters[] = {
      "DB", "D"},
     {100, "HTTP", "HTTP", "httpadapter", {}, {4, 1, 2}, {7, 7, 3}, kPlugin | Bits({SourceWarnings, SendsAtEnd})},
     {101, "FTP", "FTP", "ftpadapter", {}, {7, 3, 3}, {7, 5, 3}, kManagedPlugin},
-    {102, "BATCH", "Batch File", "batchadapter", {}, {7, 1, 2}, {7, 5, 3}, kManagedPlugin},
+    {102, "BATCH", "Batch File", "batchadapter", {}, {7, 1, 2}, {7, 5, 3}, kManagedPlugin, DataPlace::Adapter, {}, {},
+     "%data%%file%"},
     {103, "PGP", "OpenPGP", "pgpadapter", {}, {4, 1, 2}, {4, 5, 2}, kPlugin},
     {113, "SINK", "Sink", {}, {}, {1, 1, 2}, {1, 1, 2}, 0, DataPlace::Nowhere},
     {190, "XML", "XML Data", "schemaadapter", {}, {4, 1, 2}, {7, 7, 3}, kPlugin | Bits({SourceWarnings})},
@@ -135,6 +137,8 @@ std::string_view GetAdptString(uint16_t id, AdapterText text) {
             return adapter->library;
         case AdapterText::JavaAlias:
             return adapter->javaAlias;
+        case AdapterText::OwnPlaces:
+            return adapter->ownPlaces;
         case AdapterText::LogName:
             return adapter->logName.empty() ? adapter->longName : adapter->logName;
     }

@@ -32,6 +32,7 @@ enum class AdapterText {
     LogName,    ///< as audit logs name it
     Library,    ///< the plug-in's; empty when the adapter needs none
     JavaAlias,  ///< of an adapter in Java
+    OwnPlaces,  ///< what in its commands looks like names of resources and is none: the adapter fills it
 };
 
 /// Where the data of a card lie.

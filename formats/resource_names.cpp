@@ -42,7 +42,7 @@ std::shared_ptr<const ResourceNames::Table> ResourceNames::Current() const {
     return table_;
 }
 
-std::optional<std::string> ResourceNames::Resolve(std::string_view text) const {
+std::optional<std::string> ResourceNames::Resolve(std::string_view text, std::string_view others) const {
     const std::shared_ptr<const Table> table = Current();
     std::string resolved;
     bool found = false;
@@ -51,7 +51,7 @@ std::optional<std::string> ResourceNames::Resolve(std::string_view text) const {
         const size_t close = text.find('%', open + 1);
         if (close == std::string_view::npos) break;
         const auto entry = table->find(text.substr(open + 1, close - open - 1));
-        if (entry == table->end()) {
+        if (entry == table->end() || FindFolded(others, text.substr(open, close - open + 1)) != others.npos) {
             open = close;  // it may begin the next name
             continue;
         }

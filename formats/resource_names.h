@@ -26,8 +26,8 @@ class ResourceNames {
     bool Refresh(const PathArg& path);
 
     /// The text with the values in place of the names; null when it holds no name of the table. What a value holds is
-    /// not resolved again.
-    std::optional<std::string> Resolve(std::string_view text) const;
+    /// not resolved again. Names that stand in `others`, as in "%data%%file%", stay.
+    std::optional<std::string> Resolve(std::string_view text, std::string_view others = {}) const;
 
   private:
     using Table = std::map<std::string, std::string, FoldedLess>;

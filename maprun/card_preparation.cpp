@@ -118,7 +118,8 @@ void PrepareCards(const RunCall& call, MapRun& map) {
         card.inBursts = card.input ? !info.bIntegralMode : map.hasBursts;
 
         card.text = TextView(info.szFileName, sizeof info.szFileName);
-        if (card.text != kDataInMemory && !call.TextsAreFinal()) card.text = ResolveNames(call, card.text);
+        if (card.text != kDataInMemory && !call.TextsAreFinal())
+            card.text = ResolveNames(call, card.text, GetAdptString(card.adapter, AdapterText::OwnPlaces));
         if (card.IsFile() && !IsAbsolutePath(card.text)) card.text = JoinPath(map.folder, card.text);
         const bool isInline = PlaceOfData(card.adapter) == DataPlace::Memory;
         if (card.text.size() < sizeof info.szFileName)

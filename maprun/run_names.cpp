@@ -39,8 +39,8 @@ std::string FileOfSetting(const RunCall& call, const std::string& setting, const
 
 }  // namespace
 
-std::string ResolveNames(const RunCall& call, const std::string& text) {
-    return call.names ? call.names->Resolve(text).value_or(text) : text;
+std::string ResolveNames(const RunCall& call, const std::string& text, std::string_view others) {
+    return call.names ? call.names->Resolve(text, others).value_or(text) : text;
 }
 
 bool SetRunFolder(MapRun& map) {

@@ -9,7 +9,7 @@
 namespace weft::maprun {
 
 /// The text with values in place of resource names.
-std::string ResolveNames(const RunCall& call, const std::string& text);
+std::string ResolveNames(const RunCall& call, const std::string& text, std::string_view others = {});
 
 /// Folder and name of the map; false when files in the folder cannot be reached.
 bool SetRunFolder(MapRun& map);

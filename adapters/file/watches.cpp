@@ -8,7 +8,8 @@ namespace weft::fileadapter {
 Watch::Watch(const TriggerEntry& entry)
     : number(entry.wWatch), card(entry.wCard), low(entry.dwLow), high(entry.dwHigh) {
     const PathParts parts = SplitPath(TextView(entry.lpszPattern));
-    folder = parts.folder;
+    // Once, and never for the names that arrive in it.
+    folder = JoinPath(ResolvePath(parts.folder.empty() ? std::string_view(".") : parts.folder), "");
     pattern = parts.Name();
 }
 

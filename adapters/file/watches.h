@@ -15,7 +15,7 @@ namespace weft::fileadapter {
 struct Watch {
     explicit Watch(const TriggerEntry& entry);
 
-    std::string folder, pattern;  ///< the folder as it was given, with its last separator
+    std::string folder, pattern;  ///< the folder with its last separator
     uint16_t number, card;
     uint32_t low, high;
     KnownFiles known;

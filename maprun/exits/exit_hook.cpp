@@ -79,8 +79,7 @@ class Recording {
         const EXITPARAM& answer = call_.parameters;
         const std::string_view data(static_cast<const char*>(answer.lpDataFromApp),
                                     answer.lpDataFromApp ? answer.dwFromLen : 0);
-        if (call_.type != EXIT_CALL_PUT)
-            call_.run.dump->KeepReceived(call_.map.dump, call_.type, data);
+        if (call_.type != EXIT_CALL_PUT) call_.run.dump->KeepReceived(call_.map.dump, call_.type, data);
         call_.run.dump->TellCall(call_.map.dump, call_.type, call_.command,
                                  TextView(answer.szErrMsg, sizeof answer.szErrMsg), answer.nReturn);
     }
@@ -97,7 +96,9 @@ int32_t Call(RunFiles& files, uint16_t type, const char* command, const char* na
 
     parameters.dwToLen -= std::min(parameters.dwToLen, kSpareRoom);
     call.command = ResolveNames(call.run, std::string(TextView(command)));
-    call.name = ResolveNames(call.run, std::string(TextView(name)));
+    const bool usesAdapter = type == EXIT_CALL_GET || type == EXIT_CALL_PUT;
+    const uint16_t adapter = usesAdapter ? GetAdptFromString(call.command) : kAdapterUnknown;
+    call.name = ResolveNames(call.run, std::string(TextView(name)), GetAdptString(adapter, AdapterText::OwnPlaces));
     const std::string shown(CutText(SplitPath(std::string_view(call.command)).base, kLongestShown));
     TellPhase(call.run, call.map, kind->hostPhase, nullptr, shown.c_str());
     Recording recording(call);

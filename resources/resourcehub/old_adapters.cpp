@@ -7,6 +7,7 @@
 #include "host/files.h"
 #include "resources/resourcehub/hub.h"
 #include "resources/resourcehub/object_values.h"
+#include "resources/resourcehub/sent_data.h"
 
 namespace weft::resources {
 namespace {
@@ -49,7 +50,7 @@ class Instance {
     void Prepare(QPIOBJ* adapter);
 
     EXITPARAM record{};
-    Block sent;  ///< what lpDataToApp leads to, until the next data are sent
+    SentData sent;  ///< what lpDataToApp leads to, until the next data are sent
 
   private:
     const OldAdapterEntries& entries_;
@@ -197,11 +198,9 @@ int OldAdapter::Move(OldAdapterEntry entry, CQpiConnection& connection, const ch
         CopyText(record.szErrMsg, sizeof record.szErrMsg, "Required function not implemented (ERROR).");
         return Report(this, record, function);
     }
-    CQpiStream& input = GetInputStream();
-    input.Seek(0, QPI_SEEK_START);
-    instance_->sent = Block(input.GetSize());
+    instance_->sent = SentData(GetInputStream());
     record.lpDataToApp = instance_->sent.Data();
-    record.dwToLen = input.Read(record.lpDataToApp, input.GetSize());
+    record.dwToLen = instance_->sent.Size();
     BlockFree(std::exchange(record.lpDataFromApp, nullptr));
     record.dwFromLen = record.dwRecords = 0;
     record.bCleanup = 0;

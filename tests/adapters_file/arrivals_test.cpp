@@ -122,6 +122,13 @@ TEST_F(FileArrivals, EachFittingFileIsToldWithItsWildcard) {
     EXPECT_EQ(Arrivals::The().Until("last.txt"), expected);
 }
 
+TEST_F(FileArrivals, AFolderMayBeWrittenInAnotherWay) {
+    std::filesystem::create_directory(folder_ / "In");
+    ASSERT_EQ(Watch({{"in\\*.dat", 1, 0}}), 0);
+    Drop("In/a.dat");
+    EXPECT_EQ(Arrivals::The().Until("a.dat"), std::vector<std::string>{"a.dat [a] 1/0"});
+}
+
 TEST_F(FileArrivals, ManyFilesAreToldOnceAndWhole) {
     constexpr int kThreads = 4, kEach = 2500, kSlowly = 50;
     ASSERT_EQ(Watch({{"*", 0, 0}}), 0);

@@ -135,6 +135,11 @@ TEST_F(Pgp, EachOfTwoPeopleCanReadIt) {
     EXPECT_EQ(Encode("-ACTION DECRYPT -PW wrong", secret), "-1013");
 }
 
+TEST_F(Pgp, CardsAndRulesUseIt) {
+    std::string output;
+    EXPECT_EQ(RunCommand({WEFT_MAPTEST, WEFT_CASE}, {.output = &output}), 0) << output;
+}
+
 TEST_F(Pgp, AWrongPassphraseLeavesTheOldTarget) {
     const std::string sign = "-ACTION SIGN -SIGTYPE CLEAR -FILE signed.txt -TRACE -PW ";
     ASSERT_FALSE(WriteFileSafely(folder_ / "signed.txt", std::string_view("old")));

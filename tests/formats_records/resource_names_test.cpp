@@ -20,5 +20,6 @@ TEST(ResourceNames, StandForTheirValues) {
     ASSERT_FALSE(RemoveFile(path));
     EXPECT_FALSE(names->Refresh(path));
     EXPECT_EQ(names->Resolve("%IN%"), "/new");
+    EXPECT_EQ(names->Resolve("%IN% %in%", "%data%%in%"), std::nullopt);
     EXPECT_FALSE(ResourceNames::Load(path));
 }

@@ -31,7 +31,9 @@ bool IsPlain(std::string_view argument) {
 std::string WordOf(const std::string& argument) {
     if (IsPlain(argument)) return argument;
     if (IsQuoted(argument)) return argument;
-    if (!argument.starts_with('-')) return Quote(argument);
+    // No option has a blank in its name: the command of an adapter, too, is a value that begins with a hyphen.
+    const size_t nameEnd = argument.find_first_of(" \t\r\n='");
+    if (!argument.starts_with('-') || (argument[nameEnd] != '=' && argument[nameEnd] != '\'')) return Quote(argument);
     const size_t value = argument.find('=') + 1;
     return value == 0 || IsQuoted(std::string_view(argument).substr(value))
                ? argument

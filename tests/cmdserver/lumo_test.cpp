@@ -46,6 +46,7 @@ TEST_F(Lumo, EndsWithTheReturnCodeAndSaysWhatIsWrong) {
         {{"Main", "-R0", "-IF1", sly}, 0, ""},
         {{"Main.qmc", "-R0", "-IF1", "has blanks.txt", "-OF1", "it's new.txt"}, 0, ""},
         {{"-R0", "@more.txt"}, 0, ""},
+        {{"Main", "-R0", "-OF1", "-odd name=x.txt"}, 0, ""},
         {{"Main", "-IF1", "bad.txt"},
          28,
          "lumo: HERE/Main.qmc: An input card contains errors (28): look for INVALID in the trace that -TI writes\n"},

@@ -7,39 +7,12 @@
 #include "formats/calls/map_environment.h"
 #include "host/bytes.h"
 #include "host/process.h"
-#include "platform/adapters.h"
-#include "platform/cards.h"
-#include "platform/maps.h"
-#include "platform/properties.h"
+#include "platform/object_values.h"
 
 namespace weft::adapters {
 namespace {
 
 constexpr uint16_t kActionKeep = 1;
-
-int32_t IntegerOf(QPIOBJ* object, int id) {
-    int value = 0;
-    if (object) qpiPropertyGetInteger(object, id, 0, &value);
-    return value;
-}
-
-std::string TextOf(QPIOBJ* object, int id) {
-    const char* text = nullptr;
-    int length = 0;
-    if (!object || qpiPropertyGetText(object, id, 0, &text, &length) < 0 || !text) return {};
-    return std::string(text, size_t(std::max(length, 0)));
-}
-
-QPIOBJ* CardOf(QPIOBJ* adapter) {
-    QPIOBJ* card = nullptr;
-    return adapter && qpiAdaptGetCardObject(adapter, &card) >= 0 ? card : nullptr;
-}
-
-QPIOBJ* MapOf(QPIOBJ* adapter) {
-    QPIOBJ* card = CardOf(adapter);
-    QPIOBJ* map = nullptr;
-    return card && qpiCardGetMapObject(card, &map) >= 0 ? map : nullptr;
-}
 
 CommonTrace CommonTraceOf(int32_t number) {
     const auto setting = CommonTrace(number);
@@ -162,14 +135,13 @@ CallFacts FactsOf(EXITPARAM& call, Direction direction) {
 }
 
 CallFacts FactsOf(QPIOBJ* adapter) {
-    constexpr int kRollback = 1;
     QPIOBJ* map = MapOf(adapter);
     CallFacts facts{.adapter = adapter};
     facts.command = TextOf(adapter, QPI_ADAPT_COMMAND_LINE);
     facts.mapFolder = FolderOf(TextOf(map, QPI_MAP_MAP_NAME));
     facts.retryCount = uint32_t(IntegerOf(adapter, QPI_ADAPT_RETRY_ATTEMPTS));
     facts.retryInterval = uint32_t(IntegerOf(adapter, QPI_ADAPT_RETRY_INTERVAL));
-    facts.rollsBack = IntegerOf(adapter, QPI_ADAPT_ON_FAILURE) == kRollback;
+    facts.rollsBack = IntegerOf(adapter, QPI_ADAPT_ON_FAILURE) == kRollBack;
     facts.fetchUnit = uint32_t(IntegerOf(adapter, QPI_ADAPT_FETCH_UNIT));
     facts.inBursts = IntegerOf(CardOf(adapter), QPI_CARD_MODE) == 0;
     facts.successAction = uint16_t(IntegerOf(adapter, QPI_ADAPT_ON_SUCCESS));

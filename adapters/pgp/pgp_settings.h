@@ -12,18 +12,16 @@
 #include "adapters/common/run_context.h"
 #include "adapters/pgp/pgp_codes.h"
 #include "adapters/pgp/pgp_trace.h"
+#include "platform/object_values.h"
 
 namespace weft::pgp {
-
-/// Who asks; the numbers are those of the adapter's property "Context".
-enum class Caller { InputCard = 14, ListeningCard = 15, OutputCard = 16, GetFunction = 17, PutFunction = 18 };
 
 struct PgpSettings {
     enum class Action { None, Sign, Encrypt, SignAndEncrypt, Verify, Decrypt };
     enum class SignatureType { Normal, Detached, Clear };
     enum class EncryptionType { PublicKey, Symmetric };
 
-    Caller caller = Caller::GetFunction;
+    AdapterContext caller = kGetOfRule;
     adapters::CommonTrace commonTrace = adapters::CommonTrace::Own;
     std::string commonTraceFile;
     std::string mapFolder;  ///< with its last separator; relative names begin here
@@ -38,8 +36,8 @@ struct PgpSettings {
     bool makesDigest = false;
     std::chrono::milliseconds patience{10000};
 
-    bool IsInput() const { return caller == Caller::InputCard || caller == Caller::ListeningCard; }
-    bool IsTarget() const { return caller == Caller::OutputCard || caller == Caller::PutFunction; }
+    bool IsInput() const { return caller == kSourceCard || caller == kListeningCard; }
+    bool IsTarget() const { return caller == kTargetCard || caller == kPutOfRule; }
     /// gpg writes the file itself.
     bool WritesFile() const { return IsTarget() && !usesStreams && !fileName.empty(); }
     std::string FilePath() const;

@@ -89,7 +89,7 @@ void PgpAdapter::Perform(const char* method, QPIOBJ* connection, Body&& body) {
 void PgpAdapter::ValidateProperties() {
     const adapters::CallFacts facts = adapters::FactsOf(this);
     PgpSettings settings;  // nothing of an earlier command holds for this one
-    settings.caller = Caller(int(Property(QPI_ADAPT_CONTEXT)));
+    settings.caller = AdapterContext(IntegerOf(this, QPI_ADAPT_CONTEXT));
     settings.commonTrace = facts.commonTrace;
     settings.commonTraceFile = facts.commonTraceFile;
     settings.mapFolder = facts.mapFolder;

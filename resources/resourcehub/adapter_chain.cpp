@@ -2,9 +2,9 @@
 
 #include <stdexcept>
 
+#include "platform/object_values.h"
 #include "resources/resourcehub/command_words.h"
 #include "resources/resourcehub/hub.h"
-#include "resources/resourcehub/object_values.h"
 #include "resources/resourcehub/transfer.h"
 
 namespace weft::resources {

@@ -1,10 +1,10 @@
 #include "resources/resourcehub/adapter_objects.h"
 
 #include "host/immortal.h"
+#include "platform/object_values.h"
 #include "resources/resourcehub/adapter_chain.h"
 #include "resources/resourcehub/hub.h"
 #include "resources/resourcehub/listeners.h"
-#include "resources/resourcehub/object_values.h"
 #include "resources/resourcehub/plugin_calls.h"
 #include "resources/resourcehub/transfer.h"
 

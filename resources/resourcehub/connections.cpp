@@ -5,8 +5,8 @@
 #include <vector>
 
 #include "formats/adapters.h"
+#include "platform/object_values.h"
 #include "resources/resourcehub/hub.h"
-#include "resources/resourcehub/object_values.h"
 
 namespace weft::resources {
 namespace {
@@ -250,8 +250,7 @@ std::shared_ptr<CallThread> ConnectionGroups::ThreadFor(const AdapterType& type,
     if (!hub_.settings.usesThreads) return nullptr;
     const ThreadSharing sharing = hub_.settings.threadSharing;
     const bool isShared = sharing == ThreadSharing::SameAdapter || sharing == ThreadSharing::AllAdapters;
-    if (!isShared || use == ConnectionUse::Listener)
-        return std::make_shared<CallThread>();
+    if (!isShared || use == ConnectionUse::Listener) return std::make_shared<CallThread>();
     const std::lock_guard guard(lock_);
     std::weak_ptr<CallThread>& shared = sharedThreads_[sharing == ThreadSharing::AllAdapters ? 0 : type.Id()];
     std::shared_ptr<CallThread> thread = shared.lock();

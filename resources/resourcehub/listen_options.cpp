@@ -7,9 +7,9 @@
 #include <string_view>
 
 #include "host/texts.h"
+#include "platform/object_values.h"
 #include "resources/resourcehub/adapter_types.h"
 #include "resources/resourcehub/command_words.h"
-#include "resources/resourcehub/object_values.h"
 #include "resources/resourcehub/plugin_calls.h"
 
 namespace weft::resources {

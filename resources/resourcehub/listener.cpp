@@ -7,10 +7,10 @@
 #include <utility>
 
 #include "host/clock.h"
+#include "platform/object_values.h"
 #include "resources/resourcehub/details.h"
 #include "resources/resourcehub/events.h"
 #include "resources/resourcehub/hub.h"
-#include "resources/resourcehub/object_values.h"
 
 namespace weft::resources {
 namespace {

@@ -4,9 +4,9 @@
 #include <set>
 #include <stdexcept>
 
+#include "platform/object_values.h"
 #include "resources/resourcehub/details.h"
 #include "resources/resourcehub/hub.h"
-#include "resources/resourcehub/object_values.h"
 #include "resources/resourcehub/old_adapters.h"
 
 namespace weft::resources {

@@ -5,8 +5,8 @@
 
 #include "host/blocks.h"
 #include "host/files.h"
+#include "platform/object_values.h"
 #include "resources/resourcehub/hub.h"
-#include "resources/resourcehub/object_values.h"
 #include "resources/resourcehub/sent_data.h"
 
 namespace weft::resources {

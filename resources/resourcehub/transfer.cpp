@@ -4,9 +4,9 @@
 #include <limits>
 #include <utility>
 
+#include "platform/object_values.h"
 #include "resources/resourcehub/failure_counts.h"
 #include "resources/resourcehub/hub.h"
-#include "resources/resourcehub/object_values.h"
 
 namespace weft::resources {
 namespace {

@@ -6,7 +6,7 @@
 #include "host/texts.h"
 #include "platform/platform.h"
 
-namespace weft::resources {
+namespace weft {
 
 inline int IntegerOf(QPIOBJ* object, int property, int otherwise = 0) {
     int value = otherwise;
@@ -40,4 +40,4 @@ enum AdapterContext { kSourceCard = 14, kListeningCard = 15, kTargetCard = 16, k
 /// Of OnFailure.
 enum { kRollBack = 1, kCommit = 2 };
 
-}  // namespace weft::resources
+}  // namespace weft

@@ -13,6 +13,9 @@ namespace {
 
 /// The system's clock may be set while a schedule is waited for.
 constexpr auto kLongestWait = std::chrono::seconds(1);
+/// After which a thread without a run ends.
+constexpr auto kIdleTime = std::chrono::seconds(5);
+constexpr uint16_t kNormalPriority = 3;
 
 }  // namespace
 
@@ -23,10 +26,7 @@ Dispatcher::Dispatcher(const RunServices& services, Watches& watches, Triggers& 
 Dispatcher::~Dispatcher() {
     Close();
     if (thread_) thread_.Join();
-    std::unique_lock guard(lock_);
-    changed_.wait(guard, [this] { return running_ == 0; });
-    guard.unlock();
-    JoinEnded();
+    for (auto& [number, thread] : threads_) thread.Join();
 }
 
 void Dispatcher::Prepare() {
@@ -165,41 +165,68 @@ bool Dispatcher::Look(Watch& watch, int64_t now, std::optional<int64_t>& next) {
 }
 
 bool Dispatcher::StartRun(Watch& watch, std::unique_ptr<WaitingRun> waiting) {
-    const int32_t instance = ++instances_;
+    const bool takesMore = watch.Definition().priority == kNormalPriority;
+    auto job = std::make_unique<Job>();
+    job->watch = &watch;
+    job->run = std::make_unique<TriggeredRun>(services_, watch, std::move(waiting), ++instances_);
+    uint32_t number = 0;
     {
         const std::lock_guard guard(lock_);
         ++running_;
+        if (takesMore && idle_ > jobs_.size()) {
+            jobs_.push_back(std::move(job));
+            hasJob_.notify_one();
+            return true;
+        }
+        number = ++threadCount_;
     }
-    // Shared, as functions of threads can be copied.
-    auto run = std::make_shared<TriggeredRun>(services_, watch, std::move(waiting), instance);
     std::error_code error;
-    Thread thread = Thread::Start(
-        [this, run, &watch, instance]() mutable {
-            run->Run();
-            run.reset();
-            RunEnded(watch, instance);
-            return 0u;
-        },
-        {}, &error);
+    // Shared, as functions of threads can be copied.
+    Thread thread = Thread::Start([this, first = std::shared_ptr<Job>(std::move(job)), number,
+                                   takesMore]() mutable { return Work(std::move(first), number, takesMore); },
+                                  {}, &error);
     if (thread) {
         const std::lock_guard guard(lock_);
-        threads_.emplace(instance, std::move(thread));
+        threads_.emplace(number, std::move(thread));
         return true;
     }
-    RunEnded(watch, instance);
+    RunEnded(watch);
     Trace(5111, "callmappingthread: " + error.message());
     onFailure_(error);
     return false;
 }
 
-void Dispatcher::RunEnded(Watch& watch, int32_t instance) {
+uint32_t Dispatcher::Work(std::shared_ptr<Job> first, uint32_t thread, bool takesMore) {
+    for (std::unique_ptr<Job> job = std::make_unique<Job>(std::move(*first)); job;
+         job = takesMore ? NextJob() : nullptr) {
+        job->run->Run();
+        job->run.reset();
+        RunEnded(*job->watch);
+    }
+    const std::lock_guard guard(lock_);
+    ended_.push_back(thread);
+    return 0;
+}
+
+/// Null when there was none for a while.
+std::unique_ptr<Dispatcher::Job> Dispatcher::NextJob() {
+    std::unique_lock guard(lock_);
+    ++idle_;
+    hasJob_.wait_for(guard, kIdleTime, [this] { return isClosed_ || !jobs_.empty(); });
+    --idle_;
+    if (jobs_.empty()) return nullptr;
+    std::unique_ptr<Job> job = std::move(jobs_.front());
+    jobs_.pop_front();
+    return job;
+}
+
+void Dispatcher::RunEnded(Watch& watch) {
     {
         const std::lock_guard guard(watch.lock);
         --watch.running;
     }
     const std::lock_guard guard(lock_);
     --running_;
-    ended_.push_back(instance);
     hasNews_ = true;
     changed_.notify_all();
 }
@@ -208,8 +235,8 @@ void Dispatcher::JoinEnded() {
     std::vector<Thread> threads;
     {
         const std::lock_guard guard(lock_);
-        for (const int32_t instance : ended_)
-            if (const auto place = threads_.find(instance); place != threads_.end()) {
+        for (const uint32_t number : ended_)
+            if (const auto place = threads_.find(number); place != threads_.end()) {
                 threads.push_back(std::move(place->second));
                 threads_.erase(place);
             }
@@ -238,6 +265,8 @@ void Dispatcher::Close() {
     isClosed_ = true;
     closed_.Set();
     Wake();
+    const std::lock_guard guard(lock_);
+    hasJob_.notify_all();
 }
 
 bool Dispatcher::WaitForRuns(std::chrono::milliseconds time) {

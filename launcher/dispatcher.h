@@ -1,12 +1,14 @@
 // Starts runs when they are complete, their time has come, and the limits allow one more.
 //
-// One thread looks at all watches whenever something has changed or falls due; each run has a thread of its own.
+// One thread looks at all watches whenever something has changed or falls due; each run has a thread to itself. A
+// thread takes further runs, but not when its priority was changed, as one that was lowered may never rise again.
 
 #pragma once
 
 #include <atomic>
 #include <chrono>
 #include <condition_variable>
+#include <deque>
 #include <functional>
 #include <map>
 #include <memory>
@@ -56,7 +58,14 @@ class Dispatcher : public RunControl {
     bool Look(Watch& watch, int64_t now, std::optional<int64_t>& next);
     bool HasRoom(const Watch& watch) const;
     bool StartRun(Watch& watch, std::unique_ptr<WaitingRun> run);
-    void RunEnded(Watch& watch, int32_t instance);
+    struct Job {
+        Watch* watch = nullptr;
+        std::unique_ptr<TriggeredRun> run;
+    };
+    /// What a run's thread does.
+    uint32_t Work(std::shared_ptr<Job> first, uint32_t thread, bool takesMore);
+    std::unique_ptr<Job> NextJob();
+    void RunEnded(Watch& watch);
     void JoinEnded();
     void CountWaiting(const Watch& watch, size_t countBefore, size_t completeBefore);
     void HoldTriggers(Watch& watch);
@@ -77,8 +86,12 @@ class Dispatcher : public RunControl {
     std::condition_variable changed_;
     bool hasNews_ = false;
     uint32_t running_ = 0;
-    std::map<int32_t, Thread> threads_;  ///< of runs, by instance
-    std::vector<int32_t> ended_;         ///< those that are done
+    std::deque<std::unique_ptr<Job>> jobs_;  ///< for threads that are idle
+    std::condition_variable hasJob_;
+    size_t idle_ = 0;
+    uint32_t threadCount_ = 0;
+    std::map<uint32_t, Thread> threads_;  ///< by number
+    std::vector<uint32_t> ended_;         ///< numbers of those that are done
     Thread thread_;
 };
 

@@ -25,7 +25,7 @@ Launcher::Launcher(const Settings& settings)
     : settings_(settings),
       summary_(settings.summaries),
       entries_(statistics_),
-      triggers_(watches_,
+      triggers_(watches_, statistics_,
                 [this](Watch& watch, const TriggerEvent& event) {
                     ArrivedInput input{event.wCard, event.lpszData};
                     if (event.lpWildcard && event.dwWildcardLength != 0)
@@ -130,7 +130,18 @@ bool Launcher::Start() {
         return false;
     }
     dispatcher_.Prepare();
-    return triggers_.Start(settings_, errors_);
+    if (triggers_.Start(settings_, errors_)) return true;
+    TellConflicts();
+    return false;
+}
+
+/// Watches of one folder with different marks are named by the file adapter's trace alone.
+void Launcher::TellConflicts() {
+    constexpr std::string_view kConflict = "HI / LO";
+    const std::string trace =
+        settings_.adapterTrace.empty() ? "" : ReadTextFile(settings_.adapterTrace).value_or(std::string());
+    for (size_t at = trace.find(kConflict); at != trace.npos; at = trace.find(kConflict, at + 1))
+        summary_.Add(std::string_view(trace).substr(at, trace.find_first_of("\r\n", at) - at));
 }
 
 bool Launcher::Run() {

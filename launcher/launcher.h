@@ -44,6 +44,7 @@ class Launcher {
     void Pause();
     void Continue();
     void Stop();
+    void TellConflicts();
     void TellWaiting() const;
     std::optional<Request> NextRequest();
     StatusSources Sources();

@@ -63,6 +63,14 @@ void Statistics::WaitForResources(uint32_t count) {
     Tell([count](StatusObserver& observer) { observer.CountIs(StatusObserver::WaitingForResources, count); });
 }
 
+void Statistics::WaitForConnections(uint32_t count) {
+    Tell([count](StatusObserver& observer) { observer.CountIs(StatusObserver::WaitingForConnection, count); });
+}
+
+void Statistics::Forward(std::string_view block) {
+    Tell([block](StatusObserver& observer) { observer.Forward(block); });
+}
+
 void Statistics::RunBegins(const RunRecord& run) {
     {
         const std::lock_guard guard(lock_);

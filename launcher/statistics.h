@@ -79,6 +79,8 @@ class StatusObserver {
     virtual void RunBegins(const RunRecord& run) = 0;
     virtual void RunEnds(const RunRecord& run) = 0;
     virtual void RunFailed(const FailureRecord& failure) = 0;
+    /// A message of the resource manager, to be handed on as it is.
+    virtual void Forward(std::string_view block) = 0;
 };
 
 class Statistics {
@@ -93,6 +95,8 @@ class Statistics {
 
     void RunsWait(int64_t change);
     void WaitForResources(uint32_t count);
+    void WaitForConnections(uint32_t count);
+    void Forward(std::string_view block);
     void RunBegins(const RunRecord& run);
     void RunIsAt(int32_t instance, int32_t phase, uint16_t card, std::string_view called);
     void RunEnds(const RunRecord& run);

@@ -58,8 +58,8 @@ void StatusServer::StateIs(State state) {
 void StatusServer::RunFailed(const FailureRecord& failure) {
     if (statusClients_ != 0) Post({Kind::Status, FailureNotice(failure)});
 }
-void StatusServer::Forward(std::string block) {
-    if (statusClients_ != 0) Post({Kind::Status, std::move(block)});
+void StatusServer::Forward(std::string_view block) {
+    if (statusClients_ != 0) Post({Kind::Status, std::string(block)});
 }
 void StatusServer::RunBegins(const RunRecord& run) {
     if (monitorClients_ != 0) Post({Kind::Monitor, RunBeginsMessage(run)});

@@ -31,8 +31,7 @@ class StatusServer : public StatusObserver {
     void RunBegins(const RunRecord& run) override;
     void RunEnds(const RunRecord& run) override;
     void RunFailed(const FailureRecord& failure) override;
-    /// A block of the resource manager for every status client, as it is.
-    void Forward(std::string block);
+    void Forward(std::string_view block) override;
 
   private:
     enum class Kind : uint8_t { Status, Monitor, Control };

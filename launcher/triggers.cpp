@@ -22,7 +22,8 @@ bool IsPlainPath(std::string_view path) {
 
 }  // namespace
 
-Triggers::Triggers(Watches& watches, OnArrival onArrival) : watches_(watches), onArrival_(std::move(onArrival)) {}
+Triggers::Triggers(Watches& watches, Statistics& statistics, OnArrival onArrival)
+    : watches_(watches), statistics_(statistics), onArrival_(std::move(onArrival)) {}
 
 Triggers::~Triggers() {
     Stop();
@@ -53,13 +54,15 @@ bool Triggers::Start(const Settings& settings, StartErrors& errors) {
         errors.push_back({StartError::Kind::Adapter, "resourcehub"});
         return false;
     }
-    const bool hasTriggers = std::ranges::any_of(watches_, [](const auto& watch) { return watch->HasTriggers(); });
-    if (!hasTriggers) return true;
     theTriggers = this;
     RMCallbacks callbacks{};
     callbacks.dwSize = sizeof callbacks;
     callbacks.onEvents = &OnEvents;
+    callbacks.onCount = &OnCount;
+    callbacks.onRecord = &OnRecord;
     RMSetCallbacks(table_, &callbacks);
+    const bool hasTriggers = std::ranges::any_of(watches_, [](const auto& watch) { return watch->HasTriggers(); });
+    if (!hasTriggers) return true;
     if (!MakeMapObjects(settings, errors)) return false;
     const int32_t result = RMInitTriggers(static_cast<int32_t>(maps_.size()), maps_.data());
     {
@@ -106,6 +109,18 @@ void Triggers::OnEvents(EXITPARAM* batch) {
         }
         self->onArrival_(watch, event);
     }
+}
+
+void Triggers::OnCount(int32_t kind, int32_t count) {
+    Triggers* self = theTriggers;
+    if (self && kind == RM_COUNT_WAITING_FOR_CONNECTION)
+        self->statistics_.WaitForConnections(static_cast<uint32_t>(count));
+}
+
+void Triggers::OnRecord(const void* block, int32_t, int32_t length) {
+    Triggers* self = theTriggers;
+    if (self && block && length > 0)
+        self->statistics_.Forward({static_cast<const char*>(block), static_cast<size_t>(length)});
 }
 
 bool Triggers::Hold(HoldReason reason, bool holds) {

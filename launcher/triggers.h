@@ -12,6 +12,7 @@
 #include <vector>
 
 #include "launcher/start_errors.h"
+#include "launcher/statistics.h"
 #include "launcher/watch.h"
 #include "resources/resourcehub.h"
 
@@ -24,7 +25,7 @@ class Triggers {
     /// `onArrival` is called by threads of the resource manager, for several watches at once.
     using OnArrival = std::function<void(Watch& watch, const TriggerEvent& event)>;
 
-    Triggers(Watches& watches, OnArrival onArrival);
+    Triggers(Watches& watches, Statistics& statistics, OnArrival onArrival);
     ~Triggers();
     Triggers(const Triggers&) = delete;
 
@@ -40,9 +41,12 @@ class Triggers {
 
   private:
     static void OnEvents(EXITPARAM* batch);
+    static void OnCount(int32_t kind, int32_t count);
+    static void OnRecord(const void* block, int32_t kind, int32_t length);
     bool MakeMapObjects(const Settings& settings, StartErrors& errors);
 
     Watches& watches_;
+    Statistics& statistics_;
     OnArrival onArrival_;
     RMTable* table_ = nullptr;
     std::vector<QPIOBJ*> maps_;  ///< one a watch

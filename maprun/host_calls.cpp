@@ -29,7 +29,7 @@ void NameNewFiles(const RunCall& call, MapRun& map) {
         const std::optional<FileInfo> target = IsWritten(map, card) ? GetFileInfo(Exactly(card.text)) : std::nullopt;
         if (!IsWritten(map, card) || (target && (target->isDevice || target->isFolder))) continue;
         const std::string folder(SplitPath(std::string_view(card.text)).folder);
-        for (uint32_t attempt = 0; card.shadow.empty() || FileExists(card.shadow); ++attempt)
+        for (uint32_t attempt = 0; card.shadow.empty() || FileExists(Exactly(card.shadow)); ++attempt)
             card.shadow = folder + ShadowName(call, map, card, attempt);
     }
 }

@@ -326,6 +326,7 @@ void MapAnalysis::CheckRule(uint16_t map, const std::u16string& object, const st
     const MapRecord& record = c_.maps[map].record;
     if (!target && record.outputCount == 0) return flush();
     const uint16_t ownCard = target ? target->card : card.value_or(record.firstOutput);
+    if (!IsSound(ownCard)) return flush();
     const std::function<std::optional<uint16_t>(const std::u16string&)> outputOf =
         [&](const std::u16string& name) -> std::optional<uint16_t> {
         const std::optional<uint16_t> called = FindMap(map, name);

@@ -25,8 +25,13 @@ std::string FunctionList() {
         FunctionSignature function;
         if (!GetFTypeNA(int32_t(info.code), &function) || info.Keyword().empty()) continue;
         std::string row = "| `" + ToUtf8(function.name) + "(";
-        for (int32_t i = 0; i < function.parameterCount && i < FunctionSignature::kMaxParameters; ++i)
-            row += (i == 0 ? "" : ", ") + ToUtf8(TextView(function.parameterTexts[i]));
+        for (int32_t i = 0; i < function.parameterCount && i < FunctionSignature::kMaxParameters; ++i) {
+            const auto kind = static_cast<ValueKind>(function.parameterKinds[i]);
+            const bool isOptional = kind == ValueKind::OptionalCondition || kind == ValueKind::OptionalNumber ||
+                                    kind == ValueKind::OptionalText;
+            const std::string text = ToUtf8(TextView(function.parameterTexts[i]));
+            row += (i == 0 ? "" : ", ") + (isOptional && !text.starts_with('[') ? "[" + text + "]" : text);
+        }
         rows.push_back(row + ")` | " + ToUtf8(TextView(function.returnText)) + " |\n");
     }
     std::ranges::sort(rows);

@@ -213,9 +213,8 @@ void Maker::Analyze() {
         if (!isFinding) return !found.maker.cancelled_;
         const auto line = found.maker.lines_.find(state->hType);
         const std::string text = ToUtf8(TextView(state->lpszError));
-        found.maker.log_.PassOn(line == found.maker.lines_.end()
-                                    ? text
-                                    : FormatTemplate(MessageText("AtLine"), line->second, text));
+        found.maker.log_.PassOn(
+            line == found.maker.lines_.end() ? text : FormatTemplate(MessageText("AtLine"), line->second, text));
         return !found.maker.cancelled_;
     };
     const bool isSound = ValidateTypeDB(tree_, listen, kAnalyzeCheck, &findings) != 0;

@@ -25,7 +25,7 @@ std::string FunctionList() {
         FunctionSignature function;
         if (!GetFTypeNA(int32_t(info.code), &function) || info.Keyword().empty()) continue;
         std::string row = "| `" + ToUtf8(function.name) + "(";
-        for (int32_t i = 0; i < function.parameterCount && i < FunctionSignature::kMaxParameters; ++i) {
+        for (size_t i = 0; i < static_cast<size_t>(function.parameterCount); ++i) {
             const auto kind = static_cast<ValueKind>(function.parameterKinds[i]);
             const bool isOptional = kind == ValueKind::OptionalCondition || kind == ValueKind::OptionalNumber ||
                                     kind == ValueKind::OptionalText;

@@ -40,6 +40,7 @@ DateWidth WidthOf(const DateElement& element, uint8_t language, CharsetCode char
     if (language > kJapanese && IsName(element.code)) return kForeignName;
     // There every digit and sign takes two bytes.
     const unsigned wide = charset == kCharsetCiiKanji ? 2 : 1;
+    const unsigned monthName = charset == kCharsetKorvaneKanji ? 2 : 3;  // there months are written as digits
     switch (element.code) {
         case DateCode::End:
         case DateCode::None:
@@ -49,8 +50,9 @@ DateWidth WidthOf(const DateElement& element, uint8_t language, CharsetCode char
         case DateCode::Year4:
             return {4 * wide, 4 * wide};
         case DateCode::MonthName:
-            return {3, 9};
+            return {monthName, 9};
         case DateCode::MonthShortName:
+            return {monthName, 3};
         case DateCode::ZoneName:
             return {3, 3};
         case DateCode::Month:

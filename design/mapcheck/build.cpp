@@ -48,6 +48,8 @@ class Build {
             if (findings_.Errors() != 0) return WriteReport(kBuildFailed);
             if (export_) return SendOut();
             return Compile();
+        } catch (const compiler::CompileError& error) {
+            return Fail(error.status, error.object);  // the types do not fit a compiled map
         } catch (const Cancelled&) {
             findings_.Add({.message = Message::AbortedByUser,
                            .text = Text(Message::AbortedByUser),
@@ -117,8 +119,9 @@ class Build {
         return end;
     }
 
+    /// Without a finding it is the progress that is told, and may be stopped.
     void Tell(const std::u16string& map, const Finding* finding) const {
-        if (!Pump()) throw Cancelled{};
+        if (!finding && !Pump()) throw Cancelled{};
         if (!listener.callback) return;
         const std::string mapName = ToUtf8(map), step = ToUtf8(FormatTemplate(Text("6008"), map));
         AnalyzerProgress progress = {mapName.c_str(), step.c_str(), findings_.Errors(), findings_.Warnings(), nullptr};

@@ -282,50 +282,57 @@ void MapAnalysis::CheckRule(uint16_t map, const std::u16string& object, const st
     const std::optional<uint16_t> card = FindCard(c_, map, ToUtf8(LastName(object)));
     if (!IsSound(card)) return;
     std::vector<Finding> found;
-    const std::function<void(Finding)> report = [&](Finding finding) { found.push_back(std::move(finding)); };
-    const auto flush = [&] {
-        const auto isCauseOf = [](const Finding& finding) {
-            return finding.message == Message::UnknownType || finding.message == Message::UnknownMap ||
-                   finding.message == Message::UnknownComment;
-        };
-        const bool isUnclear = std::ranges::any_of(found, isCauseOf);
-        std::ranges::stable_partition(found, isCauseOf);
-        std::vector<std::u16string> reasons;
-        for (Finding& finding : found) {
-            const bool isCause = isCauseOf(finding);
-            const bool isTold = std::ranges::find(reasons, finding.reason) != reasons.end();
-            reasons.push_back(finding.reason);
-            finding.follows = isTold || (isUnclear && !isCause);
-            finding.object = object;
-            finding.rule = text;
-            Report(map, std::move(finding));
-        }
-    };
-
+    const Reporter report = [&found](Finding finding) { found.push_back(std::move(finding)); };
     const std::optional<compiler::RuleTarget> target = PlaceRule(map, object, text);
     const RuleText rule(text);
     if (!rule.IsValid()) {
-        const std::u16string_view rest = std::u16string_view(text).substr(std::min(text.size(), rule.Fault().at - 1));
-        std::u16string reason = FormatTemplate(Text(rest.empty() ? "FailsAtEnd" : "FailsAt"), rule.Error(), rest);
-        const auto isDigit = [](char16_t c) { return c >= '0' && c <= '9'; };
-        if (rest.size() > 1 && rest[0] == ',' && isDigit(rest[1]) && isDigit(text[text.size() - rest.size() - 1]))
-            reason = FormatTemplate(Text("DecimalPoint"), rest);
-        for (const std::u16string& word : rule.Words()) {
-            const bool isMap = NameType(word.c_str()) != int32_t(Opcode::TypeName) &&
-                               MapTable::HasName(*known_[map].place.source, word);
-            if (isMap) reason = FormatTemplate(Text("NameOfFunction"), word);
-            if (IsReservedWord(word.c_str()) && FindCard(c_, map, ToUtf8(word)))
-                reason = FormatTemplate(Text("NameOfWord"), word);
-        }
         report({.message = Message::Syntax,
                 .text = FormatTemplate(Text(Message::Syntax), NameOf(map), object, rule.Fault().at, text),
                 .passage = rule.Fault(),
-                .reason = std::move(reason)});
-        return flush();
+                .reason = WhyNotValid(map, text, rule)});
+    } else if (target || c_.maps[map].record.outputCount != 0) {
+        const uint16_t ownCard = target ? target->card : card.value_or(c_.maps[map].record.firstOutput);
+        const ObjectNode* const node = target ? target->node : &c_.cards[ownCard].objects;
+        if (IsSound(ownCard)) CheckValue({map, ownCard, node}, target.has_value(), object, text, rule, report);
     }
-    const MapRecord& record = c_.maps[map].record;
-    if (!target && record.outputCount == 0) return flush();
-    const uint16_t ownCard = target ? target->card : card.value_or(record.firstOutput);
+
+    const auto isCause = [](const Finding& finding) {
+        return finding.message == Message::UnknownType || finding.message == Message::UnknownMap ||
+               finding.message == Message::UnknownComment;
+    };
+    const bool isUnclear = std::ranges::any_of(found, isCause);
+    std::ranges::stable_partition(found, isCause);
+    std::vector<std::u16string> reasons;
+    for (Finding& finding : found) {
+        const bool isTold = std::ranges::find(reasons, finding.reason) != reasons.end();
+        reasons.push_back(finding.reason);
+        finding.follows = isTold || (isUnclear && !isCause(finding));
+        finding.object = object;
+        finding.rule = text;
+        Report(map, std::move(finding));
+    }
+}
+
+std::u16string MapAnalysis::WhyNotValid(uint16_t map, const std::u16string& text, const RuleText& rule) const {
+    for (const std::u16string& word : rule.Words()) {
+        const bool isFunction = NameType(word.c_str()) != int32_t(Opcode::TypeName);
+        if (isFunction && MapTable::HasName(*known_[map].place.source, word))
+            return FormatTemplate(Text("NameOfFunction"), word);
+        if (IsReservedWord(word.c_str()) && FindCard(c_, map, ToUtf8(word)))
+            return FormatTemplate(Text("NameOfWord"), word);
+    }
+    const auto isDigit = [](char16_t c) { return c >= '0' && c <= '9'; };
+    const size_t at = std::min(text.size(), rule.Fault().at - 1);
+    const std::u16string_view rest = std::u16string_view(text).substr(at);
+    if (at > 0 && rest.size() > 1 && rest[0] == ',' && isDigit(rest[1]) && isDigit(text[at - 1]))
+        return Text("DecimalPoint");
+    return FormatTemplate(Text(rest.empty() ? "FailsAtEnd" : "FailsAt"), rule.Error(), rest);
+}
+
+/// Without its object the value is still looked at.
+void MapAnalysis::CheckValue(const compiler::RuleObject& target, bool hasObject, const std::u16string& object,
+                             const std::u16string& text, const RuleText& rule, const Reporter& report) {
+    const uint16_t map = target.map;
     const std::function<std::optional<uint16_t>(const std::u16string&)> outputOf =
         [&](const std::u16string& name) -> std::optional<uint16_t> {
         const std::optional<uint16_t> called = FindMap(map, name);
@@ -333,30 +340,25 @@ void MapAnalysis::CheckRule(uint16_t map, const std::u16string& object, const st
         return c_.cards[c_.maps[*called].record.firstOutput].record.type;
     };
     const std::u16string mapName = NameOf(map);
-    const CheckedRule checked = {c_,      {map, ownCard, target ? target->node : &c_.cards[ownCard].objects},
-                                 mapName, object,
-                                 text,    rule,
-                                 report,  outputOf,
-                                 runtime_};
-    if (!CheckReferences(checked)) return flush();
+    const CheckedRule checked = {c_, target, mapName, object, text, rule, report, outputOf, runtime_};
+    if (!CheckReferences(checked)) return;
 
     RuleTypes types(checked);
-    types.Check(target.has_value());
+    types.Check(hasObject);
+    const compiler::MapSourceAt& source = *known_[map].place.source;
     for (const MapCall& call : types.Calls()) {
-        const std::optional<uint16_t> called = FindMap(map, call.map);
-        if (called) {
+        if (const std::optional<uint16_t> called = FindMap(map, call.map)) {
             calls_.push_back({call, map, *called, order_, object, text});
             continue;
         }
-        const bool isExternal = MapTable::HasName(*known_[map].place.source, call.map);
+        const bool isExternal = MapTable::HasName(source, call.map);
         report({.message = Message::UnknownMap,
-                .text = FormatTemplate(Text(Message::UnknownMap), NameOf(map), object, call.map),
+                .text = FormatTemplate(Text(Message::UnknownMap), mapName, object, call.map),
                 .name = call.map,
                 .passage = call.passage,
                 .reason = isExternal ? FormatTemplate(Text("LostMap"), call.map)
-                                     : WhyUnknownMap(MapTable::NamesIn(*known_[map].place.source), call.map)});
+                                     : WhyUnknownMap(MapTable::NamesIn(source), call.map)});
     }
-    flush();
 }
 
 std::optional<compiler::RuleTarget> MapAnalysis::PlaceRule(uint16_t map, const std::u16string& object,

@@ -63,7 +63,11 @@ class MapAnalysis {
     std::u16string WhyNoType(uint16_t card, const SourceCardEx& source) const;
 
     void CheckMap(uint16_t map);
+    using Reporter = std::function<void(Finding)>;
     void CheckRule(uint16_t map, const std::u16string& object, const std::u16string& text);
+    std::u16string WhyNotValid(uint16_t map, const std::u16string& text, const RuleText& rule) const;
+    void CheckValue(const compiler::RuleObject& target, bool hasObject, const std::u16string& object,
+                    const std::u16string& text, const RuleText& rule, const Reporter& report);
     /// The object of the rule in its card's tree; null when it is not there, which is reported.
     std::optional<compiler::RuleTarget> PlaceRule(uint16_t map, const std::u16string& object,
                                                   const std::u16string& text);

@@ -3,12 +3,14 @@
 // Makes a compiled map from text: the type trees of a script (.qts), the maps of an XML document, and the name of the
 // map that is to run. The result, FOLDER/MAP.qmc, is what lumo runs.
 
+#include <algorithm>
 #include <cstdio>
 #include <string>
 
 #include "design/mapcheck/mapcheck.h"
 #include "design/mapintake/mapintake.h"
 #include "design/treesmith/treesmith.h"
+#include "host/files.h"
 #include "host/paths.h"
 #include "host/process.h"
 #include "host/texts.h"
@@ -50,11 +52,29 @@ bool MakeTree(const std::string& script, const std::string& folder) {
     return errors == 0;
 }
 
+struct Document {
+    std::string path, text;
+
+    /// Where the map has the rule or the card of this name; else where the map itself begins.
+    size_t LineOf(const std::string& map, std::string object) const {
+        for (const auto& [character, entity] : {std::pair{'<', "&lt;"}, std::pair{'>', "&gt;"}}) {
+            for (size_t at = 0; (at = object.find(character, at)) != object.npos;) object.replace(at, 1, entity);
+        }
+        const size_t start = std::min(text.find("<Map name=\"" + map + "\""), text.size());
+        size_t at = text.find(">" + object + "<", start);
+        if (at == text.npos) at = text.find("cardname=\"" + object + "\"", start);
+        if (at == text.npos) at = start;
+        return 1 + static_cast<size_t>(std::count(text.begin(), text.begin() + static_cast<ptrdiff_t>(at), '\n'));
+    }
+};
+
 /// A finding as a person reads it: where it is, then why. What goes away with another one is left out.
-int32_t PrintFinding(const AnalyzerProgress* progress, void* document) {
+int32_t PrintFinding(const AnalyzerProgress* progress, void* data) {
     const AnalyzerFinding* finding = progress->finding;
     if (!finding || finding->follows) return 1;
-    std::string place = *static_cast<const std::string*>(document) + ": " + finding->map;
+    const auto& document = *static_cast<const Document*>(data);
+    std::string place = document.path + ", line " + std::to_string(document.LineOf(finding->map, finding->object)) +
+                        ": " + finding->map;
     if (*finding->object != '\0') place += std::string(", ") + finding->object;
     if (*finding->rule != '\0') place += std::string(" ") + finding->rule;
     std::fprintf(stderr, "%s%s\n    %s\n", finding->isError ? "" : "warning: ", place.c_str(), finding->reason);
@@ -71,12 +91,14 @@ int Build(const std::string& script, const std::string& document, const std::str
     CloseMapFile(source);
     if (!saved) return Fail(sourcePath + " cannot be written.");
 
-    std::string name = document;
-    SetAnalyzerCallback(PrintFinding, &name);
+    Document texts = {document, ReadTextFile(document).value_or("")};
+    SetAnalyzerCallback(PrintFinding, &texts);
     const std::string compiledPath = JoinPath(folder, map + ".qmc");
     const int32_t end =
         MapAnalyzeA(nullptr, sourcePath.c_str(), map.c_str(), 1, 0, kLinuxPlatform, compiledPath.c_str(), 0);
-    return end == kBuilt || end == kBuiltWithWarnings ? 0 : 1;
+    if (end != kBuilt && end != kBuiltWithWarnings) return 1;
+    std::printf("made %s\n", compiledPath.c_str());
+    return 0;
 }
 
 }  // namespace

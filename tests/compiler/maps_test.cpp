@@ -154,6 +154,17 @@ TEST(CompiledMaps, MapsMayCallEachOtherAndThemselves) {
     EXPECT_EQ(map.Cards()[map.Maps()[2].firstInput].usesGetAndSet, 0);
 }
 
+TEST(CompiledMaps, PartsWithoutATypeAreRefused) {
+    Workshop shop;
+    for (const char* name : {"A", "B", "C"}) shop.Item(name);
+    shop.Group("Row", {{"A"}, {"B"}, {"C"}});
+    shop.Map("Main", {{"Source", "Row"}}, {{"Target", "A"}}, {{"Target", "=C:Source"}});
+    EXPECT_EQ(DeleteType(shop.tree, shop.tree.At("B")), 1);
+    const Workshop::Result result = shop.TryCompile("Main");
+    EXPECT_EQ(result.status, kCompileBadType);
+    EXPECT_EQ(result.object, "Row Trade");
+}
+
 TEST(CompiledMaps, MapsOfOneNameMustBeTheSame) {
     for (const bool callsOwnFirst : {true, false}) {
         Workshop shop;

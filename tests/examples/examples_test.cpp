@@ -59,7 +59,8 @@ TEST(Examples, MakeWhatTheyPromise) {
         const Example example(row.name);
         const std::string expected = example.Read(row.result);
         example.Replace(row.result, expected, "old");
-        EXPECT_EQ(example.Run({WEFT_BUILDMAP, row.types, row.maps, row.map, "."}), Outcome());
+        EXPECT_EQ(example.Run({WEFT_BUILDMAP, row.types, row.maps, row.map, "."}),
+                  Outcome({0, "made " + std::string(row.map) + ".qmc\n"}));
         EXPECT_EQ(example.Run({WEFT_LUMO, row.map, "-R0"}), Outcome());
         EXPECT_EQ(example.Read(row.result), expected);
     }

@@ -136,6 +136,27 @@ TEST_F(Analyzer, RequestsAreBuiltOneAfterTheOther) {
     EXPECT_TRUE(FileExists(shop_.Path("Right.qmc")));
 }
 
+TEST_F(Analyzer, ApplianceMapsKeepToWhatItOffers) {
+    shop_.Group("Checked", {{"A", 1, 1, "$ = \"a\""}, {"B", 1, 1, "PRESENT(A)"}});
+    const uint16_t map = shop_.Map("Main", {{"From1", "Checked"}}, {{"Out", "A"}}, {{"Out", "=GETFILENAME(From1)"}});
+    SetMapRuntime(shop_.source, map, 2);
+    EXPECT_EQ(Build("Main").findings, Lines({"M131 Main From1", "M138 Main From1", "M130 Main Out GETFILENAME"}));
+}
+
+TEST_F(Analyzer, MapsThatTheApplianceCompilesAreExported) {
+    SetMapRuntime(shop_.source, shop_.Map("Main", {{"From1", "A"}}, {{"Out", "A"}}, {{"Out", "=Far(From1)"}}), 1);
+    shop_.Map("Far", {{"From1", "A"}}, {{"Out", "A"}}, {{"Out", "=From1"}});
+    const Built built = Build("Main");
+    EXPECT_EQ(built.end, kBuilt) << built.report;
+    const std::string script = ReadTextFile(shop_.Path("Main_trade.qts")).value_or("none");
+    EXPECT_NE(script.find("<ITEM>Trade,A"), script.npos) << script;
+    EXPECT_EQ(script.find("<GROUP>"), script.npos) << "only what the cards use";
+    const std::string document = ReadTextFile(shop_.Path("Main.xml")).value_or("none");
+    EXPECT_NE(document.find("<Map name=\"Far\""), document.npos) << document;
+    EXPECT_FALSE(FileExists(shop_.Path("Main_trade.qts~")));
+    EXPECT_FALSE(FileExists(shop_.Path("out.qmc")));
+}
+
 TEST_F(Analyzer, CallersMayCancel) {
     shop_.Map("Main", {{"From1", "A"}}, {{"Out", "A"}}, {{"Out", "=From1"}});
     Save();

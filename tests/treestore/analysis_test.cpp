@@ -98,8 +98,8 @@ TEST(TreeAnalysis, TellsWhatIsWrong) {
              Delimit(t, "Groups:Order", "Comma", "|");
          }},
         {"'Order Groups Trade' has no delimiter: it is not delimited any more.\n"
-         "Component 1 cannot be told from component 2 of 'Order Groups Trade'.\n"
-         "Component 2 cannot be told from component 3 of 'Order Groups Trade'.\n"
+         "Component 'OrderId Fields' cannot be told from component 'Amount Fields' of 'Order Groups Trade'.\n"
+         "Component 'Amount Fields' cannot be told from component 'Note Fields' of 'Order Groups Trade'.\n"
          "Component 3 of 'Order Groups Trade' may repeat, but where one ends and the next begins is not certain.\n",
          [](OpenTree& t) { Delimit(t, "Groups:Order", ""); }},
         {"The delimiter of 'Order Groups Trade' can be taken for a terminator.\n",
@@ -177,7 +177,7 @@ TEST(TreeAnalysis, TellsWhatIsWrong) {
          }},
 
         // Telling components apart
-        {"Component 1 cannot be told from component 2 of 'Either Groups Trade'.\n",
+        {"Component 'Amount Fields' cannot be told from component 'Note Fields' of 'Either Groups Trade'.\n",
          [](OpenTree& t) {
              t.Add("Groups", "Either", kClassGroup);
              Change(t, "Groups:Either", [](StructTypeInfo& info) { info.byGroupSubClass = kChoice; });

@@ -85,6 +85,8 @@ class Fields {
 
     /// Whether the group that stands here begins with a number behind its word.
     bool SeesNumberGroup();
+    /// Reports the field that was read last: it says nothing that could stand there.
+    void Refuse() { log_.Report(kMisplaced); }
     /// Reports a group that nobody has read, and what stands behind the last group.
     void End();
 

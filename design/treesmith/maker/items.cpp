@@ -38,8 +38,11 @@ constexpr uint8_t kBeforeSign = 8, kBehindSign = 16;
 
 uint8_t ReadUnit(Fields& in) {
     constexpr uint8_t kBytes = 1, kCharacters = 2;
-    constexpr std::string_view kWord = "CHARACTERS";
-    return EqualFolded(in.Name().substr(0, kWord.size()), kWord) ? kCharacters : kBytes;
+    constexpr std::string_view kCharactersWord = "CHARACTERS", kBytesWord = "BYTE";
+    const std::string word = in.Name();
+    if (EqualFolded(std::string_view(word).substr(0, kCharactersWord.size()), kCharactersWord)) return kCharacters;
+    if (!word.empty() && !EqualFolded(std::string_view(word).substr(0, kBytesWord.size()), kBytesWord)) in.Refuse();
+    return kBytes;
 }
 
 void ReadPadding(Fields& in, Word word, ItemFormat::Padding& pad) {

@@ -4,6 +4,7 @@
 #pragma once
 
 #include <atomic>
+#include <map>
 #include <optional>
 #include <string>
 #include <string_view>
@@ -150,6 +151,7 @@ class Maker {
     bool keepsPrevious_ = false;  ///< the next save is the tree's first, and nobody else chose its file
     bool hasSaved_ = false;
 
+    std::map<uint16_t, uint32_t> lines_;  ///< where types of this tree were defined
     std::string_view statement_;
     bool hasFailed_ = false;  ///< the last statement that was to define a type
     /// A component that took the only type of its name, wherever it is. One near the group may still be defined.

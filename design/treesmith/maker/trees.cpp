@@ -138,6 +138,7 @@ void Maker::NewTree(Fields& in) {
         in.NextWord();
         const std::string description = in.Text(kDescriptionSize);
         tree_ = CreateTypeDB(name.c_str());
+        lines_.clear();
         if (tree_ == 0) return log_.Report(kTreeNotCreated);
         treePath_ = path;
         const uint16_t root = GetRootTypeHandle(tree_);
@@ -209,7 +210,11 @@ void Maker::Analyze() {
         found.errors = state->nErrors;
         found.warnings = state->nWarnings;
         const bool isFinding = state->lpszError && (state->hType != 0 || state->bError);
-        if (isFinding) found.maker.log_.PassOn(ToUtf8(TextView(state->lpszError)));
+        if (!isFinding) return !found.maker.cancelled_;
+        const auto line = found.maker.lines_.find(state->hType);
+        const std::string text = ToUtf8(TextView(state->lpszError));
+        found.maker.log_.PassOn(
+            line == found.maker.lines_.end() ? text : FormatTemplate(MessageText("AtLine"), line->second, text));
         return !found.maker.cancelled_;
     };
     const bool isSound = ValidateTypeDB(tree_, listen, kAnalyzeCheck, &findings) != 0;

@@ -88,6 +88,7 @@ uint16_t Maker::FindOrAdd(uint16_t parent, const std::string& name, TypeClass ty
 
 /// A type as it is before its statements say more.
 void Maker::BeginType(uint16_t type, TypeClass typeClass) {
+    lines_[type] = log_.line;
     current_.type = type;
     current_.isDefinedHere = true;
     current_.info.bOpen = 1;

@@ -9,6 +9,7 @@
 #include "design/treestore/analysis/checks.h"
 #include "design/treestore/analysis/restriction_sets.h"
 #include "design/treestore/analysis/syntax_text.h"
+#include "design/treestore/tree/components.h"
 #include "design/treestore/tree/item_properties.h"
 #include "design/treestore/tree/names.h"
 #include "design/treestore/tree/stored_rule.h"
@@ -484,7 +485,8 @@ class GroupCheck {
     template <class Test>
     void Expect(size_t index, size_t other, Test&& test) {
         if (At(other).IsText() || test(At(other).type) || !reported_.insert({index, other}).second) return;
-        analysis_.Warning(kNotTold, {group_, At(index).type}, index + 1, other + 1);
+        analysis_.Warning(kNotTold, {group_, At(index).type}, ComponentName(tree_, group_, At(index)),
+                          ComponentName(tree_, group_, At(other)));
     }
 
     void Mark(size_t index) { At(index).distinguished.Set(Distinguished::ByContent); }

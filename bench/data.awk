@@ -21,6 +21,12 @@ BEGIN {
         if (job == "orders") {
             printf "A%07d|%s & %s Ltd|%s|%d|%s|%s|%s\n", i, names[1 + random(10)], names[1 + random(10)], date(),
                 1 + random(999), price(), currencies[1 + random(5)], random(3) ? "deliver before noon, ring twice" : ""
+        } else if (job == "tags") {
+            printf "<order><id>B%07d</id>", i
+            for (lines = 1 + random(9); lines > 0; --lines)
+                printf "<line><product>P%05d</product><quantity>%d</quantity><price>%s</price></line>", random(99999),
+                    1 + random(99), price()
+            print "</order>"
         } else {
             printf "H|B%07d|%s\n", i, date()
             for (lines = 1 + random(9); lines > 0; --lines)

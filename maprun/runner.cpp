@@ -1,6 +1,8 @@
 #include "maprun/runner.h"
 
+#include <algorithm>
 #include <atomic>
+#include <cstdlib>
 #include <mutex>
 
 #include "engine/engine.h"
@@ -9,6 +11,7 @@
 #include "host/clock.h"
 #include "host/files.h"
 #include "host/notices.h"
+#include "host/process.h"
 #include "host/texts.h"
 #include "maprun/audit_log.h"
 #include "maprun/card_preparation.h"
@@ -195,6 +198,13 @@ int32_t RunOneMap(RunCall& call, MapRun& map) {
     return Runner(call, map).Run();
 }
 
+/// WEFT_THREADS says how many threads work on one large card; without it all processors do.
+uint8_t ThreadsOfRun() {
+    static const auto threads = static_cast<uint8_t>(
+        std::clamp(std::atoi(GetVariable("WEFT_THREADS").value_or("").c_str()), 0, int{UINT8_MAX}));
+    return threads;
+}
+
 MapLoadSettings LoadSettingsOf(const MapRun& map) {
     const EXEOPTS& options = map.options;
     const auto inputTrace = static_cast<uint16_t>(options.dwTraceFlags);
@@ -224,6 +234,7 @@ MapLoadSettings LoadSettingsOf(const MapRun& map) {
     settings.bAuditDataSized = (options.dwDataLog & DATA_AUDIT_EXACT_SIZES) != 0;
     settings.bCommandSwitch = map.unknownCharacters;
     settings.bKeepWorkFiles = !options.bDeleteWorkFiles;
+    settings.bThreads = ThreadsOfRun();
     return settings;
 }
 

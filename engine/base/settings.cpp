@@ -55,6 +55,7 @@ RunSettings::RunSettings(const MapLoadSettings& settings)
       keepsWorkFiles(settings.bKeepWorkFiles != 0),
       workPrefix(TextOf(settings.lpszWorkPrefix)),
       pageSize(settings.dwPageSize),
+      threads(settings.bThreads),
       handleInFile(TextOf(settings.lpszHfnFile)),
       trace(TraceOf(settings)) {
     if (settings.bCommandSwitch != 0) substituteCharacters = settings.bCommandSwitch == 2;

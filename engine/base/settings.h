@@ -60,6 +60,7 @@ struct RunSettings {
     uint16_t objectPages = 0;     ///< in memory at the same time; a few always are
     uint16_t dataBlocks = 4;
 
+    uint8_t threads = 0;       ///< that work on one large card; 0 as many as there are processors
     bool isPart = false;       ///< of a run whose card is cut in slices: nobody is told of it
     std::string handleInFile;  ///< of the HANDLEIN function
     TraceSettings trace;

@@ -77,13 +77,16 @@ class RunDriver {
         if (OpenCard(run_, map_.firstInput) != kMapCompleted) return false;
         isOpenedAhead_ = true;
         Card& input = *run_.cards[map_.firstInput];
-        if (!stages_.buildInSlices(run_, stages_, input)) return false;
+        const std::optional<CardCodes> codes = stages_.buildInSlices(run_, stages_, input);
+        if (!codes) return false;
         Card& output = *run_.cards[map_.firstOutput];
         input.consumed = input.data.Size();
-        if (TellDone(input, input.consumed, false, kMapCompleted) < 0) SetError(kMapInputNoConsumed);
+        if (TellDone(input, input.consumed, false, codes->input) < 0) SetError(kMapInputNoConsumed);
         run_.status.bInput = 0;
         output.data.Flush();
-        if (TellDone(output, output.data.Written(), false, kMapCompleted) < 0) SetError(kMapOpenOutputFailed);
+        if (TellDone(output, output.data.Written(), false, codes->output) < 0) SetError(kMapOpenOutputFailed);
+        Merge(codes->input);
+        Merge(codes->output);
         return true;
     }
 

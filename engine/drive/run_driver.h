@@ -3,17 +3,24 @@
 
 #pragma once
 
+#include <optional>
+
 #include "engine/run/run.h"
 
 namespace weft::engine {
+
+/// How the two cards of a run ended.
+struct CardCodes {
+    RunCode input = kMapCompleted, output = kMapCompleted;
+};
 
 /// What a run does with its cards; see engine/input/validator.h and engine/output/builder.h.
 struct Stages {
     RunCode (*validateInput)(Run&, Card&);
     RunCode (*buildOutput)(Run&, Card&);
-    // Both for whole cards on several threads; see engine/output/slices.h.
+    // Both for whole cards on several threads; see engine/drive/slices.h.
     bool (*wantsSlices)(const Run&) = nullptr;
-    bool (*buildInSlices)(Run&, const Stages&, Card& input) = nullptr;
+    std::optional<CardCodes> (*buildInSlices)(Run&, const Stages&, Card& input) = nullptr;
 };
 
 /// The run's code. Whatever happens, all cards are closed afterwards and temporary files are gone.

@@ -5,6 +5,7 @@
 #include <cstring>
 
 #include "engine/base/ordered_work.h"
+#include "engine/input/validator.h"
 #include "engine/output/output_plan.h"
 #include "engine/rules/state.h"
 
@@ -39,7 +40,10 @@ class SliceFiles {
         slots_.close = [](void*, int32_t, int32_t) { return 0; };
         slots_.rename = [](void*, const char*, const char*, int32_t) { return 0; };
         slots_.remove = [](void*, const char*, int32_t) { return 0; };
-        slots_.cardDone = [](void*, int32_t, uint32_t, uint32_t, uint16_t) { return 1; };
+        slots_.cardDone = [](void* user, int32_t file, uint32_t, uint32_t, uint16_t code) {
+            (file == kInput ? Self(user).codes.input : Self(user).codes.output) = static_cast<RunCode>(code);
+            return 1;
+        };
         slots_.burstDone = [](void*, uint16_t, uint16_t) { return uint16_t{0}; };
     }
     SliceFiles(const SliceFiles&) = delete;
@@ -47,12 +51,15 @@ class SliceFiles {
 
     MapEnvironment& Slots() { return slots_; }
 
+    static SliceFiles& Self(void* user) { return *static_cast<SliceFiles*>(user); }
+
     std::string input, output;
+    CardCodes codes;
+    bool endsRight = false;
 
   private:
     static constexpr int32_t kInput = 1, kOutput = 2;
 
-    static SliceFiles& Self(void* user) { return *static_cast<SliceFiles*>(user); }
     int32_t Open(int32_t file) {
         at_[file - 1] = 0;
         if (file == kOutput) output.clear();
@@ -76,6 +83,26 @@ struct Slice {
     RunCode code = kMapCompleted;
     uint32_t found = 0, built = 0;
 };
+
+/// Whether the next slice begins with a record for certain: nothing in the last bytes of this one is wrong.
+bool EndsRight(Card& card, uint32_t reach) {
+    const uint32_t size = card.data.Size();
+    if (card.consumed != size) return false;
+    for (ObjectRef ref = card.objects.Before(card.root); ref; ref = card.objects.Before(ref)) {
+        const Object object = card.objects.Get(ref);
+        if (object.End() + reach < size) return true;
+        if (object.IsInvalid()) return false;
+    }
+    return true;
+}
+
+RunCode ValidateSlice(Run& run, Card& card) {
+    const RunCode code = ValidateInput(run, card);
+    const std::optional<uint32_t> reach = run.map.output->Slices().Reach();
+    SliceFiles::Self(run.environment.Slots().user).endsRight =
+        code == kMapCompleted || (code == kMapInContainsErrWarn && reach && EndsRight(card, *reach));
+    return code;
+}
 
 /// For trials WEFT_SLICE says how large slices are, and then small cards are cut too.
 struct SliceSize {
@@ -101,8 +128,8 @@ bool WantsSlices(const Run& run) {
            !run.map.file.Cards()[map.firstInput].usesGetAndSet && !run.sources[map.firstOutput].appendsToTarget;
 }
 
-bool BuildInSlices(Run& run, const Stages& stages, Card& input) {
-    if (input.data.Size() < SliceSize().leastCard) return false;
+std::optional<CardCodes> BuildInSlices(Run& run, const Stages& stages, Card& input) {
+    if (input.data.Size() < SliceSize().leastCard) return std::nullopt;
     Card& output = run.Open(run.map.file.Maps()[0].firstOutput);
     const SlicePlan& plan = run.map.output->Slices();
     const uint32_t sliceSize = SliceSize().slice;
@@ -116,6 +143,7 @@ bool BuildInSlices(Run& run, const Stages& stages, Card& input) {
     uint64_t next = 0;
     std::string rest;
     bool isRight = true, hasRecords = true;
+    CardCodes codes;
     DoInOrder<Slice>(
         run.threads,
         [&](Slice& slice) {
@@ -142,13 +170,17 @@ bool BuildInSlices(Run& run, const Stages& stages, Card& input) {
         [&](Slice& slice) {
             Run part(run.map, slice.files.Slots(), settings);
             part.rules = std::make_shared<RuleState>(part, *rules);
-            slice.code = Drive(part, stages);
+            slice.code = Drive(part, {ValidateSlice, stages.buildOutput});
             slice.found = part.status.dwObjectsFound;
             slice.built = part.status.dwObjectsBuilt;
         },
         [&](Slice& slice) {
-            isRight = slice.code == kMapCompleted;
+            const CardCodes& own = slice.files.codes;
+            isRight = slice.files.endsRight && slice.code == Graver(own.input, own.output) &&
+                      RunCodeSeverity(slice.code) < Severity::Error;
             if (!isRight) return false;
+            codes.input = static_cast<RunCode>(Graver(codes.input, own.input));
+            codes.output = static_cast<RunCode>(Graver(codes.output, own.output));
             output.data.Append(slice.files.output);
             run.status.bInput = 1;
             run.CountObjects(slice.found);
@@ -158,8 +190,9 @@ bool BuildInSlices(Run& run, const Stages& stages, Card& input) {
         });
     run.status.bInput = 1;
     isRight = isRight && hasRecords;
-    if (!isRight) run.status.dwObjectsFound = run.status.dwObjectsBuilt = 0;  // all is counted again
-    return isRight;
+    if (isRight) return codes;
+    run.status.dwObjectsFound = run.status.dwObjectsBuilt = 0;  // all is counted again
+    return std::nullopt;
 }
 
 }  // namespace weft::engine

@@ -13,8 +13,8 @@ namespace weft::engine {
 /// Whether this run's only input card may be cut.
 bool WantsSlices(const Run& run);
 
-/// Opens the output card and builds it from all of the input card. False when that did not go well; then the output has
+/// Opens the output card and builds it from all of the input card. Null when that did not go well; then the output has
 /// to be built anew from its beginning.
-bool BuildInSlices(Run& run, const Stages& stages, Card& input);
+std::optional<CardCodes> BuildInSlices(Run& run, const Stages& stages, Card& input);
 
 }  // namespace weft::engine

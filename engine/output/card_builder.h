@@ -142,8 +142,8 @@ class CardBuilder {
         std::string_view Start() const { return std::string_view(start).substr(0, startLength); }
         std::string_view End() const { return std::string_view(end).substr(0, endLength); }
     };
-    /// `exit` is an XML_EXIT_... of the first family; the texts are in outside_ until the next call. `isDropped`: the end
-    /// of a group of which nothing stays.
+    /// `exit` is an XML_EXIT_... of the first family; the texts are in outside_ until the next call. `isDropped`: the
+    /// end of a group of which nothing stays.
     void AskOutside(const OutputType& type, uint16_t exit, std::string_view value = {}, bool isDropped = false);
     bool PlaceOutsideItem(const OutputType& type, std::string_view value);
     /// Until data follow, what was taken back returns with Restore.

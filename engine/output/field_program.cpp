@@ -9,6 +9,7 @@
 #endif
 
 #include "engine/output/output_plan.h"
+#include "engine/values/charset.h"
 
 namespace weft::engine {
 namespace {
@@ -87,6 +88,11 @@ bool ReadDigits(std::string_view text, char point, Word& number) {
     return true;
 }
 
+bool CanBeCased(const RuleNode& node) {
+    return node.kind == NodeKind::Function && !node.condition && node.operandCount != 0 &&
+           (node.code == Opcode::UpperCase || node.code == Opcode::LowerCase);
+}
+
 constexpr auto kPairs = [] {
     std::array<char, 200> pairs{};
     for (int i = 0; i < 100; ++i) {
@@ -127,23 +133,57 @@ FieldProgram::FieldProgram(const LoadedMap& map, const Rule& rule, const std::ve
 FieldProgram::Kind FieldProgram::PlanText(const LoadedMap& map, const Rule& rule, const std::vector<uint16_t>& fields,
                                           const OutputType& target) {
     const InputItem& item = *target.item->input;
+    const bool fits = !item.refusesNull && !item.restriction.characters && target.item->form.padText.empty();
+    if (!fits) return Kind::None;
+    for (const uint32_t most : {item.maxBytes, item.maxChars})
+        if (most != 0) most_ = std::min(most_, most);
+
     const RuleNode* node = &rule.nodes[0];
+    const bool isJoined = node->kind == NodeKind::Function && !node->condition && !CanBeCased(*node);
+    if (isJoined)
+        return target.input->set->plainAscii && AddPieces(map, rule, *node, fields) ? Kind::Joined : Kind::None;
     Kind kind = Kind::Copy;
-    if (node->kind == NodeKind::Function && !node->condition && node->operandCount != 0 &&
-        (node->code == Opcode::UpperCase || node->code == Opcode::LowerCase)) {
+    if (CanBeCased(*node)) {
         kind = node->code == Opcode::UpperCase ? Kind::Upper : Kind::Lower;
         node = node->operands;
     }
     if (node->kind != NodeKind::Reference || fields[node->step] == RowFields::kNone) return Kind::None;
     const TypeForm& source = map.rules->FormOf(rule.steps[node->step].type);
-    const bool fits = source.kind == Value::Kind::Text && !source.hasNoneText &&
-                      source.charset == target.input->set->code && !item.refusesNull && !item.restriction.characters &&
-                      target.item->form.padText.empty() && (kind == Kind::Copy || target.input->set->plainAscii);
-    if (!fits) return Kind::None;
+    const bool isSame = source.kind == Value::Kind::Text && !source.hasNoneText &&
+                        source.charset == target.input->set->code &&
+                        (kind == Kind::Copy || target.input->set->plainAscii);
     field_ = fields[node->step];
-    for (const uint32_t most : {item.maxBytes, item.maxChars})
-        if (most != 0) most_ = std::min(most_, most);
-    return kind;
+    return isSame ? kind : Kind::None;
+}
+
+bool FieldProgram::AddPieces(const LoadedMap& map, const Rule& rule, const RuleNode& node,
+                             const std::vector<uint16_t>& fields) {
+    if (node.kind == NodeKind::Literal) {
+        if (!node.literal || !node.literal->isAscii || node.literal->value.kind != Value::Kind::Text) return false;
+        pieces_.push_back({node.literal->value.text});
+        literalSize_ += node.literal->value.text.size();
+        return !node.literal->value.text.empty();
+    }
+    if (node.kind == NodeKind::Reference) {
+        const TypeForm& source = map.rules->FormOf(rule.steps[node.step].type);
+        const bool isText = source.kind == Value::Kind::Text && !source.hasNoneText && !source.number && !source.date &&
+                            !source.isGroup && GetCharset(source.charset).plainAscii;
+        pieces_.push_back({{}, fields[node.step]});
+        return isText && fields[node.step] != RowFields::kNone;
+    }
+    if (node.kind != NodeKind::Function || node.operandCount != 2) return false;
+    const RuleNode &first = node.operands[0], &second = node.operands[1];
+    if (node.code == Opcode::AddOp) return AddPieces(map, rule, first, fields) && AddPieces(map, rule, second, fields);
+    if (node.code != Opcode::LeftOp && node.code != Opcode::RightOp) return false;
+    const bool isCounted = second.kind == NodeKind::Literal && second.literal &&
+                           second.literal->value.kind == Value::Kind::Number &&
+                           second.literal->value.number.form != Number::Form::Float;
+    if (!isCounted || first.kind != NodeKind::Reference || !AddPieces(map, rule, first, fields)) return false;
+    const std::optional<int64_t> count = second.literal->value.number.decimal.ToInteger();
+    if (!count || *count <= 0 || *count > INT32_MAX) return false;
+    pieces_.back().most = static_cast<uint32_t>(*count);
+    pieces_.back().isEnd = node.code == Opcode::RightOp;
+    return true;
 }
 
 FieldProgram::Kind FieldProgram::PlanDate(const LoadedMap& map, const Rule& rule, const std::vector<uint16_t>& fields,
@@ -199,6 +239,9 @@ bool FieldProgram::AddSteps(const LoadedMap& map, const Rule& rule, const RuleNo
         case Opcode::AddOp:
             code = Step::Code::Add;
             break;
+        case Opcode::SubOp:
+            code = Step::Code::Subtract;
+            break;
         case Opcode::MultOp:
             code = Step::Code::Multiply;
             break;
@@ -216,6 +259,7 @@ bool FieldProgram::AddSteps(const LoadedMap& map, const Rule& rule, const RuleNo
 
 char* FieldProgram::Write(const std::string_view* fields, char* out) const {
     if (kind_ == Kind::Number) return WriteNumber(fields, out);
+    if (kind_ == Kind::Joined) return WriteJoined(fields, out);
     const std::string_view field = fields[field_];
     if (field.empty() || field.size() > most_) return nullptr;
     switch (kind_) {
@@ -234,6 +278,23 @@ char* FieldProgram::Write(const std::string_view* fields, char* out) const {
     }
 }
 
+char* FieldProgram::WriteJoined(const std::string_view* fields, char* out) const {
+    const char* const begin = out;
+    for (const Piece& piece : pieces_) {
+        std::string_view text = piece.literal;
+        if (text.empty()) {
+            text = fields[piece.field];
+            const bool isPlain = std::ranges::all_of(text, [](char c) { return static_cast<signed char>(c) >= 0; });
+            if (text.empty() || !isPlain) return nullptr;
+            if (text.size() > piece.most)
+                text = piece.isEnd ? text.substr(text.size() - piece.most) : text.substr(0, piece.most);
+        }
+        std::memcpy(out, text.data(), text.size());
+        out += text.size();
+    }
+    return static_cast<size_t>(out - begin) <= most_ ? out : nullptr;
+}
+
 char* FieldProgram::WriteNumber(const std::string_view* fields, char* out) const {
     Word stack[kDeepest + 1];
     Word* top = stack;  // behind the last
@@ -247,18 +308,22 @@ char* FieldProgram::WriteNumber(const std::string_view* fields, char* out) const
                 if (__builtin_mul_overflow(top[-1].value, top->value, &top[-1].value)) return nullptr;
                 top[-1].scale += top->scale;
                 break;
-            case Step::Code::Add: {
+            case Step::Code::Add:
+            case Step::Code::Subtract: {
                 --top;
                 Word &a = top[-1], b = *top;
                 for (; a.scale < b.scale; ++a.scale)
                     if (__builtin_mul_overflow(a.value, uint64_t{10}, &a.value)) return nullptr;
                 for (; b.scale < a.scale; ++b.scale)
                     if (__builtin_mul_overflow(b.value, uint64_t{10}, &b.value)) return nullptr;
-                if (__builtin_add_overflow(a.value, b.value, &a.value)) return nullptr;
+                if (step.code == Step::Code::Subtract) {
+                    if (a.value <= b.value) return nullptr;  // a sign, or zero
+                    a.value -= b.value;
+                } else if (__builtin_add_overflow(a.value, b.value, &a.value)) {
+                    return nullptr;
+                }
                 break;
             }
-            default:
-                return nullptr;
         }
     }
     auto [value, scale] = stack[0];

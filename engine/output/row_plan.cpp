@@ -92,6 +92,11 @@ class RowMapFinder {
         for (const OutputPart& part : root.parts)
             if (!AddItem(number, part, found)) return {};
         found.type = &type;
+        found.fixedRoom = type.initiator.text.size() + type.terminator.text.size();
+        for (const RowItem& item : found.items) {
+            found.fixedRoom += type.delimiter.text.size() + item.program.LiteralSize() + FieldProgram::kRoom;
+            found.writtenFields += item.program.FieldCount();
+        }
         found.needsFieldsOnly = std::ranges::all_of(found.items, [](const RowItem& item) {
             return !item.rule || std::ranges::none_of(item.rule->nodes, [&](const RuleNode& node) {
                 return node.kind == NodeKind::Reference && item.fields[node.step] == RowFields::kNone;

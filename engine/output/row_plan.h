@@ -115,6 +115,8 @@ struct RowMap {
     std::vector<RowArgument> arguments;
     std::vector<RowItem> items;
     size_t fieldCount = 0;
+    size_t fixedRoom = 0;          ///< bytes that a row may take beside its fields
+    size_t writtenFields = 0;      ///< how many of these it holds at most
     bool isQuick = false;          ///< every item has a program
     bool needsFieldsOnly = false;  ///< no rule looks at a whole row
 };

@@ -133,8 +133,7 @@ namespace {
 size_t RoomFor(const RowMap& map, const std::vector<std::string_view>& fields) {
     size_t longest = 0;
     for (const std::string_view field : fields) longest = std::max(longest, field.size());
-    return map.type->initiator.text.size() + map.type->terminator.text.size() +
-           map.items.size() * (map.type->delimiter.text.size() + longest + FieldProgram::kRoom);
+    return map.fixedRoom + map.writtenFields * longest;
 }
 
 /// The row, when there is something for each of its items and nothing unusual about any; else null. Any thread may use
@@ -331,8 +330,7 @@ bool CardBuilder::WriteRow(RowWork& work, const Scope& called, uint32_t& count) 
 bool CardBuilder::WriteField(const RowItem& item, const Scope& called, RowWork& work, bool& isThere) {
     if (!item.rule) return true;
     if (item.program.IsUsable() && work.hasAllFields) {
-        size_t room = FieldProgram::kRoom;
-        for (const std::string_view field : work.fields) room = std::max(room, field.size() + FieldProgram::kRoom);
+        const size_t room = RoomFor(work.map, work.fields);
         if (work.line.size() < room) work.line.resize(2 * room);
         if (const char* end = item.program.Write(work.fields.data(), work.line.data())) {
             work.text.append(work.line.data(), static_cast<size_t>(end - work.line.data()));

@@ -130,6 +130,14 @@ bool HasLocalRules(const LoadedMap& map, const OutputPlan& output, uint16_t reco
     return isLocal;
 }
 
+/// Fields end at the record's end at the latest, but for those that take a fixed size whatever it holds.
+uint32_t ReachOf(const InputGroup& record) {
+    uint32_t reach = 64;  // for what is compared with literals
+    for (const InputComponent& component : record.components)
+        if (component.type->item->HasFixedSize()) reach += 2 * component.type->item->maxBytes;
+    return reach;
+}
+
 }  // namespace
 
 SlicePlan::SlicePlan(const LoadedMap& map, const OutputPlan& output) {
@@ -150,6 +158,7 @@ SlicePlan::SlicePlan(const LoadedMap& map, const OutputPlan& output) {
     if (!HasLocalRules(map, output, record.number)) return;
     begin_ = begin;
     end_ = end;
+    if (isFlat) reach_ = ReachOf(*record.group);
 }
 
 size_t SlicePlan::LastStart(std::string_view data) const {

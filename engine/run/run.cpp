@@ -1,7 +1,7 @@
 #include "engine/run/run.h"
 
 #include <algorithm>
-#include <cstdlib>
+#include <thread>
 
 #include "engine/run/card_files.h"
 
@@ -17,10 +17,10 @@ PagePool MakePages(const LoadedMap& map, const RunSettings& settings) {
     return {layout, settings.InMemory() ? PagePool::kNoLimit : std::max(limit, kFewPages)};
 }
 
-/// For trials.
-size_t ThreadsOf() {
-    const char* const text = std::getenv("WEFT_THREADS");
-    return text ? std::strtoul(text, nullptr, 10) : 1;
+size_t ThreadsOf(const RunSettings& settings) {
+    if (settings.isPart) return 1;
+    static const size_t processors = std::max(std::thread::hardware_concurrency(), 1u);
+    return settings.threads != 0 ? settings.threads : processors;
 }
 
 }  // namespace
@@ -28,7 +28,7 @@ size_t ThreadsOf() {
 Run::Run(const LoadedMap& loadedMap, MapEnvironment& slots, RunSettings runSettings, RunOwner owner)
     : map(loadedMap),
       settings(std::move(runSettings)),
-      threads(settings.isPart ? 1 : ThreadsOf()),
+      threads(ThreadsOf(settings)),
       instance(owner.instance),
       environment(slots),
       services(std::move(owner.services)),

@@ -131,7 +131,7 @@ typedef struct MapLoadSettings {
     uint8_t bAuditDataSized;  /* burst data tells too long from too short */
     uint8_t bCommandSwitch;   /* characters without a counterpart: 1 skip, 2 substitute, 0 as the map says */
     uint8_t bKeepWorkFiles;   /* the work files of input cards are left whole, so that later runs can reuse them */
-    uint8_t reserved;
+    uint8_t bThreads;         /* that work on one large input card; 0 as many as the machine has processors */
     const ProfileSettings* lpProfile; /* null: no profiling */
 } MapLoadSettings;
 

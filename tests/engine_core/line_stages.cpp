@@ -41,8 +41,8 @@ bool Debugger::Locate(DebugPosition&) {
 bool WantsSlices(const Run&) {
     return false;
 }
-bool BuildInSlices(Run&, const Stages&, Card&) {
-    return false;
+std::optional<CardCodes> BuildInSlices(Run&, const Stages&, Card&) {
+    return std::nullopt;
 }
 
 RunCode ValidateInput(Run& run, Card& card) {

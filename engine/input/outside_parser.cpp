@@ -8,6 +8,7 @@
 
 #include "engine/exits/exit_call.h"
 #include "engine/rules/rules.h"
+#include "formats/adapters.h"
 #include "formats/calls/card_info.h"
 #include "formats/calls/service_table.h"
 
@@ -226,13 +227,15 @@ void TellMessage(CardReader& reader, const InputType& type, ExitCall& exit) {
 }
 
 /// What the exit is told about the document that begins at `at`.
-XmlValidationCall Describe(const CardReader& reader, const InputType& type, uint32_t at, std::string& schema) {
+XmlValidationCall Describe(const CardReader& reader, const InputType& type, uint32_t at, std::string& schema,
+                           std::string& shownSource) {
     const CompiledMap& file = reader.run.map.file;
     const TypeRecord& record = file.Types()[type.number];
     const CardSource& source = reader.card.source;
     schema = source.metadataLocation.empty() ? std::string(file.Text(Pool::Texts, record.typeString))
                                              : source.metadataLocation;
     schema.resize(schema.size() + kSpareRoom);
+    shownSource = GetAdptMaskedCmd(source.resource);
     const TraceSettings& trace = reader.run.settings.trace;
     return {
         .lpszSchemaLocation = schema.data(),
@@ -244,6 +247,7 @@ XmlValidationCall Describe(const CardReader& reader, const InputType& type, uint
         .bLog = trace.input && (trace.inputCard == 0 || trace.inputCard == reader.card.number),
         .dwFirstObject = trace.firstObject,
         .dwLastObject = trace.lastObject,
+        .lpszSource = shownSource.c_str(),
     };
 }
 
@@ -254,9 +258,9 @@ int32_t AskExit(CardReader& reader, const InputType& type, const ExitKind& kind,
     ExitCall exit(run, kind.callType);
     if (!exit.IsPossible()) return -1;
     if (!data.empty()) exit.SetData(std::move(data));
-    std::string schema, path = run.map.path;
+    std::string schema, shownSource, path = run.map.path;
     exit.Parameters().lpszMapDirectory = path.data();
-    exit.About(reader.card, kind.entry, objects).validation = Describe(reader, type, at, schema);
+    exit.About(reader.card, kind.entry, objects).validation = Describe(reader, type, at, schema, shownSource);
     exit.Send();
     reader.card.data.File().ForgetPosition();
     TellMessage(reader, type, exit);

@@ -336,10 +336,16 @@ class Planner {
             type.needsContent =
                 item.minBytes != 0 || item.minChars != 0 || (item.pad.size != 0 && !item.pad.onlyInFixedGroups);
         } else {
+            size_t optional = 0;
             for (const InputComponent& component : type.group->components) {
-                if (component.minimum == 0 || !component.type) continue;
-                type.needsContent |= FindNeedForContent(types_[component.type->number], visits, depth + 1);
+                const bool needs = component.minimum != 0 && component.type &&
+                                   FindNeedForContent(types_[component.type->number], visits, depth + 1);
+                type.needsContent |= needs;
+                optional += !needs;
             }
+            // Nothing of a document stands for a choice of which one part may be missing.
+            if (type.outside && type.group->order == InputGroup::Order::Choice && optional != 0)
+                type.needsContent = false;
         }
         visits[type.number] = Visit::Done;
         return type.needsContent;

@@ -13,7 +13,7 @@
 #include "host/texts.h"
 #include "maprun/maprun.h"
 #include "tests/maptest/options.h"
-#include "tests/maptest/schema_tree.h"
+#include "tests/support/schema_tree.h"
 
 namespace weft::maptest {
 namespace {
@@ -90,7 +90,7 @@ class CaseRun {
         if (tree.isSchema) {
             const std::string schema = InFolder(tree.name + ".xsd");
             WriteFileSafely(schema, tree.script);
-            const std::string failure = MakeSchemaTree(schema, InFolder(tree.name + ".qtt"));
+            const std::string failure = test::MakeSchemaTree(schema, InFolder(tree.name + ".qtt"));
             if (!failure.empty()) Break(tree.line, "no type tree for schema " + tree.name + ": " + failure);
             return;
         }

@@ -14,6 +14,16 @@ bool IsBlank(std::u16string_view text) {
     return text.find_first_not_of(u" \t\r\n") == text.npos;
 }
 
+bool IsSameAscii(std::u16string_view text, std::string_view bytes) {
+    if (text.size() != bytes.size()) return false;
+    unsigned different = 0;
+    for (size_t i = 0; i < text.size(); ++i) {
+        const auto byte = static_cast<unsigned char>(bytes[i]);
+        different |= (text[i] ^ byte) | (byte & 0x80);
+    }
+    return different == 0;
+}
+
 bool IsNameSpaceDeclaration(const Name& name) {
     return name.prefix == kXmlns || (name.prefix.empty() && name.local == kXmlns);
 }
@@ -66,25 +76,30 @@ void ObjectReader::CloseTo(size_t size) {
 }
 
 void ObjectReader::AddItem(OpenNode& item, std::u16string_view value, Extent extent) {
+    Encoding& encoding = encodings_.Of(item.node->charset);
+    const std::string_view bytes = stream_.View(extent);
+    if (encoding.HoldsAscii() && IsSameAscii(value, bytes)) return HandOver(item, bytes, extent, true);
     value_.clear();
-    if (!encodings_.Of(item.node->charset).Encode(value, value_)) item.fault = SERVICE_FAULT_PRESENTATION;
-    HandOver(item, value_, extent);
+    if (!encoding.Encode(value, value_)) item.fault = SERVICE_FAULT_PRESENTATION;
+    HandOver(item, value_, extent, bytes == value_);
 }
 
 /// The document's own bytes, in the item's character set.
 void ObjectReader::AddMarkup(OpenNode& item, Extent extent) {
     const std::string_view bytes = stream_.View(extent);
-    if (encodings_.Of(item.node->charset).IsSameAs(reader_.DocumentEncoding())) return HandOver(item, bytes, extent);
+    if (encodings_.Of(item.node->charset).IsSameAs(reader_.DocumentEncoding()))
+        return HandOver(item, bytes, extent, true);
     decoded_.clear();
     reader_.DocumentEncoding().Decode(bytes, decoded_);
     AddItem(item, decoded_, extent);
 }
 
-void ObjectReader::HandOver(OpenNode& item, std::string_view value, Extent extent) {
+/// `isThere`: the card holds the value at its place.
+void ObjectReader::HandOver(OpenNode& item, std::string_view value, Extent extent, bool isThere) {
     const uint16_t type = item.node->type;
     const auto length = static_cast<uint32_t>(value.size());
     item.begin = extent.begin;
-    if (item.fault == 0 && stream_.View(extent) == value) {
+    if (item.fault == 0 && isThere) {
         if (services_.addItem(&services_, type, value.data(), extent.begin, length) == 0)
             throw ParseFailure{kTypeHasErrors, FormatTemplate("Type %d is not taken here.", type)};
         if (watcher_) {
@@ -153,7 +168,9 @@ const Match& ObjectReader::FindElement(const Name& name) {
 }
 
 void ObjectReader::StartElement(const StartTag& tag, const TextRun& before) {
-    if (services_.mustStop(&services_)) throw ParseFailure{kAborted, "Execution error."};
+    constexpr uint32_t kAskEvery = 64;
+    if (elements_++ % kAskEvery == 0 && services_.mustStop(&services_))
+        throw ParseFailure{kAborted, "Execution error."};
     if (skipping_ != Skipping::Nothing) {
         ++skipped_;
         return;

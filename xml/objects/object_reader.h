@@ -59,7 +59,7 @@ class ObjectReader : public DocumentEvents {
     void Close(uint32_t end);
     void CloseTo(size_t size);
     void AddItem(OpenNode& item, std::u16string_view value, Extent extent);
-    void HandOver(OpenNode& item, std::string_view value, Extent extent);
+    void HandOver(OpenNode& item, std::string_view value, Extent extent, bool isThere);
     void AddMarkup(OpenNode& item, Extent extent);
 
     // Parts of a document.
@@ -92,6 +92,7 @@ class ObjectReader : public DocumentEvents {
     uint32_t last_ = 0;  ///< behind what was taken last
     Skipping skipping_ = Skipping::Nothing;
     uint32_t skipped_ = 0;
+    uint32_t elements_ = 0;
     uint32_t end_ = 0;
     std::string value_;
     std::u16string decoded_;

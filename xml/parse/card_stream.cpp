@@ -52,8 +52,11 @@ uint32_t CardStream::Read(void* target, uint32_t size) {
     return static_cast<uint32_t>(read);
 }
 
+/// Seldom, as what stays has to be moved.
 void CardStream::DropPassed() {
+    constexpr uint64_t kWorthIt = 512 * 1024;
     const uint64_t passed = std::min<uint64_t>(neededFrom_ - std::min<uint64_t>(neededFrom_, keptFrom_), kept_.size());
+    if (passed < kWorthIt || passed < kept_.size() / 2) return;
     kept_.erase(0, passed);
     keptFrom_ += passed;
 }

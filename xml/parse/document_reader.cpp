@@ -103,7 +103,7 @@ class DocumentReader::Handler : public xercesc::XMLDocumentHandler,
         text_.clear();
         errors_.clear();
         depth_ = 0;
-        hasRoot_ = hasDeclaration_ = hasText_ = false;
+        hasRoot_ = hasDeclaration_ = hasText_ = isInEntity_ = false;
         files_.BeginDocument();
         stepBegin_ = stream.Start();
         Scan();
@@ -172,9 +172,10 @@ class DocumentReader::Handler : public xercesc::XMLDocumentHandler,
     void ignorableWhitespace(const XMLCh* const, const XMLSize_t, const bool) override {}
     void docComment(const XMLCh* const) override {}
     void docPI(const XMLCh* const, const XMLCh* const) override {}
-    void startEntityReference(const xercesc::XMLEntityDecl&) override {}
+    void startEntityReference(const xercesc::XMLEntityDecl&) override { isInEntity_ = true; }
     void endEntityReference(const xercesc::XMLEntityDecl&) override {
-        if (!scanner_->IsInEntity()) stepBegin_ = Offset();
+        isInEntity_ = scanner_->IsInEntity();
+        if (!isInEntity_) stepBegin_ = Offset();
     }
 
     // ------------------------------------------------------------------------------------------------------- errors
@@ -330,14 +331,12 @@ class DocumentReader::Handler : public xercesc::XMLDocumentHandler,
     }
     /// Before the scanner takes the next tag, text, comment ...
     void BeginStep() {
-        if (scanner_->IsInEntity()) return;
+        if (isInEntity_) return;
         stepBegin_ = Offset();
         if (!hasText_) stream_->KeepFrom(stepBegin_);
     }
     /// What the scanner has just taken. Whatever comes out of an entity lies where its reference does.
-    Extent Step() const {
-        return scanner_->IsInEntity() ? Extent{stepBegin_, stepBegin_} : Extent{stepBegin_, Offset()};
-    }
+    Extent Step() const { return isInEntity_ ? Extent{stepBegin_, stepBegin_} : Extent{stepBegin_, Offset()}; }
     static Extent Moved(Extent extent, uint32_t by) { return {extent.begin + by, extent.end + by}; }
 
     void OpenEncoding(std::u16string_view name, std::u16string_view actual) {
@@ -365,7 +364,7 @@ class DocumentReader::Handler : public xercesc::XMLDocumentHandler,
 
     void TakeAttributes(const xercesc::RefVectorOf<xercesc::XMLAttr>& from, XMLSize_t count, StartTag& tag) {
         attributes_.clear();
-        const bool isPlaced = !scanner_->IsInEntity();
+        const bool isPlaced = !isInEntity_;
         tag.attributeArea = {tag.tag.end, tag.tag.end};
         if (count == 0) return;
         places_.clear();
@@ -457,6 +456,7 @@ class DocumentReader::Handler : public xercesc::XMLDocumentHandler,
     bool readsBehind_ = true;
     bool hasRoot_ = false;
     bool hasDeclaration_ = false;
+    bool isInEntity_ = false;
     uint32_t depth_ = 0;
     uint32_t stepBegin_ = 0;
     uint32_t rootEnd_ = 0;

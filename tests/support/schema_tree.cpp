@@ -1,4 +1,4 @@
-#include "tests/maptest/schema_tree.h"
+#include "tests/support/schema_tree.h"
 
 #include <algorithm>
 #include <map>
@@ -13,7 +13,7 @@
 #include "host/texts.h"
 #include "platform/xml_parser.h"
 
-namespace weft::maptest {
+namespace weft::test {
 namespace {
 
 using xercesc::DOMElement;
@@ -276,4 +276,4 @@ std::string MakeSchemaTree(const std::string& schemaPath, const std::string& tre
     return TreeBuilder(*schema, std::string(SplitPath(schemaPath).Name())).Build(treePath);
 }
 
-}  // namespace weft::maptest
+}  // namespace weft::test

@@ -8,9 +8,9 @@
 
 #include <string>
 
-namespace weft::maptest {
+namespace weft::test {
 
 /// Writes the tree for documents with this root element; the first one of the schema without a name. Empty, or why not.
 std::string MakeSchemaTree(const std::string& schemaPath, const std::string& treePath);
 
-}  // namespace weft::maptest
+}  // namespace weft::test

@@ -1,0 +1,80 @@
+// The example program that makes system files of a readable text.
+
+#include <gtest/gtest.h>
+
+#include "formats/system_file.h"
+#include "host/process.h"
+#include "tests/maprun/run_folder.h"
+
+namespace weft::test {
+namespace {
+
+class BuildSystem : public RunFolder {
+  protected:
+    /// What it says; the file is system.qsl.
+    std::string Build(const std::string& text) {
+        Write("system.txt", text);
+        std::string said;
+        RunCommand({WEFT_BUILDSYSTEM, "system.txt", "system.qsl"}, {.folder = folder.Path(), .output = &said});
+        return said;
+    }
+};
+
+TEST_F(BuildSystem, EachLineHasItsSetting) {
+    EXPECT_EQ(
+        Build("# comment\nsystem Sales and more\nmap Main.qmc\non Source in/a b *.txt\n  delete empty\n"
+              "  retry 5 every 10\noutput Target out/*\n  append\n  backup old/*\nevery 2 days at 02:30 unless busy\n"
+              "skip Saturday hour 12\ntogether\nexpire 2 hours\npause at 100 20\nruns 4\naudit append log.txt\n"
+              "map Main.qmc\nonce\nbegin after 00:05:10\n"),
+        "");
+    std::vector<WatchedSystem> systems;
+    ASSERT_EQ(ReadSystemFile(ReadBinaryFile(Path("system.qsl")).value(), systems), SystemFileFault::None);
+    ASSERT_EQ(systems.size(), 1u);
+    EXPECT_EQ(systems[0].name, "Sales and more");
+    ASSERT_EQ(systems[0].watches.size(), 2u);
+    const WatchDefinition& watch = systems[0].watches[0];
+    EXPECT_EQ(watch.map, Path("Main.qmc"));
+    EXPECT_EQ(watch.component, "Main");
+    const WatchedCard &input = watch.cards.at(0), &output = watch.cards.at(1);
+    EXPECT_EQ(input.text, "in/a b *.txt");
+    EXPECT_TRUE(input.triggers && !output.triggers);
+    EXPECT_EQ(input.afterSuccess, AfterSuccess::DeleteIfEmpty);
+    EXPECT_EQ(input.retryCount * 100 + input.retryInterval, 510u);
+    EXPECT_TRUE(output.appends && !input.appends);
+    EXPECT_EQ(output.backup, "old/*");
+    const WatchSchedule& schedule = watch.schedule;
+    EXPECT_TRUE(schedule.isOn && schedule.skipsIfBusy && schedule.AllOrNone() && !schedule.OnlyOnce());
+    EXPECT_EQ(schedule.interval, 2);
+    EXPECT_EQ(schedule.unit, WatchSchedule::Unit::Days);
+    EXPECT_EQ(schedule.atHour * 100 + schedule.atMinute, 230);
+    EXPECT_EQ(schedule.skipDays, 0x20u);
+    EXPECT_EQ(schedule.skipHours, 0x1000u);
+    EXPECT_EQ(watch.ExpirySeconds(), 7200u);
+    EXPECT_EQ(watch.pendingHigh * 1000 + watch.pendingLow, 100'020u);
+    EXPECT_EQ(watch.mostRuns, 4);
+    EXPECT_TRUE(watch.options.bAuditOn && watch.options.bAppendLog);
+    EXPECT_STREQ(watch.options.szAuditDir, "log.txt");
+    EXPECT_TRUE(systems[0].watches[1].schedule.OnlyOnce());
+    EXPECT_EQ(systems[0].watches[1].schedule.startMinute, 5);
+}
+
+TEST_F(BuildSystem, MistakesAreToldWithTheirLine) {
+    const struct {
+        const char *text, *said;
+    } kCases[] = {
+        {"map Main.qmc\n", "1: a system comes first"},
+        {"system S\nmap No.qmc\n", "2: the map cannot be read: HERE/No.qmc"},
+        {"system S\nmap Main.qmc\ninput Orders x\n", "3: the map has no input card \"Orders\""},
+        {"system S\nmap Main.qmc\nevery day\n", "3: a number is missing: how many minutes, hours or days"},
+        {"system S\nmap Main.qmc\nrun 4\n", "3: \"run\" is not known"},
+        {"system S\nmap Main.qmc\nruns 4 5\n", "3: too much behind \"runs\": 5"},
+    };
+    for (const auto& row : kCases) {
+        std::string said = Build(row.text);
+        for (size_t at; (at = said.find(folder.Path())) != said.npos;) said.replace(at, folder.Path().size(), "HERE");
+        EXPECT_EQ(said, "HERE/system.txt:" + std::string(row.said) + "\n");
+    }
+}
+
+}  // namespace
+}  // namespace weft::test

@@ -1,7 +1,7 @@
 // One thread that listens through one connection, for one adapter or for several that watch the same.
 //
-// Adapters come and go between two listens. Whoever takes one away ends a running listen by OnNotify and waits until the
-// connection is closed, as the adapter may have opened it.
+// Adapters come and go between two listens. Whoever takes one away ends a running listen by OnNotify and waits until
+// the connection is closed, as the adapter may have opened it.
 #pragma once
 
 #include <chrono>

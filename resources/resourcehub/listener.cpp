@@ -109,12 +109,18 @@ void Listener::Start() {
 void Listener::Pause(QPIOBJ* map, int change) {
     const std::lock_guard guard(lock_);
     for (const auto& watch : watches_)
-        if (!map || watch->map == map) watch->pauses = std::max(watch->pauses + change, 0);
+        if (watch->map == map) watch->pauses = std::max(watch->pauses + change, 0);
+    changed_.notify_all();
+}
+
+void Listener::PauseAll(bool isPaused) {
+    const std::lock_guard guard(lock_);
+    isPaused_ = isPaused;
     changed_.notify_all();
 }
 
 bool Listener::IsPaused() const {
-    return std::ranges::all_of(watches_, [](const auto& watch) { return watch->pauses > 0; });
+    return isPaused_ || std::ranges::all_of(watches_, [](const auto& watch) { return watch->pauses > 0; });
 }
 
 void Listener::Notify(int code) {
@@ -214,7 +220,7 @@ bool Listener::Deliver(Lock& lock) {
     std::deque<std::string> texts;
     std::vector<uint32_t> ids;
     for (const auto& watch : watches_) {
-        if (watch->pauses > 0) continue;
+        if (isPaused_ || watch->pauses > 0) continue;
         QPIOBJ* adapter = watch->adapter->object;
         const int wanted = std::max(watch->options.quantity, 0);
         const int limit = watch->options.seconds;

@@ -1,7 +1,7 @@
 // One thread that listens through one connection, for one adapter or for several that watch the same.
 //
-// Adapters come and go between two listens. Whoever takes one away ends a running listen by OnNotify and waits until the
-// connection is closed, as the adapter may have opened it.
+// Adapters come and go between two listens. Whoever takes one away ends a running listen by OnNotify and waits until
+// the connection is closed, as the adapter may have opened it.
 #pragma once
 
 #include <chrono>
@@ -56,8 +56,9 @@ class Listener {
     /// watch is left.
     bool Remove(const std::function<bool(const Watch&)>& matches);
     void Start();
-    /// Of the watches of a map; null: of all.
+    /// A map's watches rest until as many changes down followed as up.
     void Pause(QPIOBJ* map, int change);
+    void PauseAll(bool isPaused);
     template <typename Body>
     void ForEach(Body&& body) const {
         const std::lock_guard guard(lock_);
@@ -92,6 +93,7 @@ class Listener {
     std::shared_ptr<Connection> connection_;
     bool isInPlugin_ = false;  ///< the thread uses adapters or the connection
     int halts_ = 0;
+    bool isPaused_ = false;
     bool ends_ = false;
     Thread thread_;
 };

@@ -80,6 +80,7 @@ int32_t Listeners::StartAdapter(std::unique_ptr<Watch> watch) {
     {
         const std::lock_guard guard(lock_);
         listener = &listeners_.emplace_back(hub_, std::move(watch));
+        listener->PauseAll(isPaused_);
     }
     listener->Start();
     return QPI_SUCCESS;
@@ -184,7 +185,14 @@ int32_t Listeners::SetPaused(QPIOBJ* map, bool isPaused) {
     bool hasFiles = false;
     {
         const std::lock_guard guard(lock_);
-        for (Listener& listener : listeners_) listener.Pause(map, isPaused ? +1 : -1);
+        if (!map) isPaused_ = isPaused;
+        for (Listener& listener : listeners_) {
+            if (map) {
+                listener.Pause(map, isPaused ? +1 : -1);
+            } else {
+                listener.PauseAll(isPaused);
+            }
+        }
         hasFiles = !files_.empty();
         const int number = IntegerOf(map, QPI_MAP_WATCH_NUMBER, -1);
         for (const FileWatch& file : files_)

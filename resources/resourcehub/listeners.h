@@ -19,6 +19,7 @@ class Listeners {
     /// Of the maps' input cards. Cards that listen already go on as they do.
     int32_t Start(const std::vector<QPIOBJ*>& maps);
     int32_t Free();
+    /// Of a map's cards, or of all for null.
     int32_t Pause(QPIOBJ* map);
     int32_t GoOn(QPIOBJ* map);
     /// The adapter is about to go.
@@ -47,6 +48,7 @@ class Listeners {
     CriticalSection changing_;
     mutable std::mutex lock_;  ///< of the fields below
     std::list<Listener> listeners_, finished_;
+    bool isPaused_ = false;
     std::vector<FileWatch> files_;
     std::shared_ptr<AdapterType> fileType_;  ///< once files are watched
 };

@@ -4,6 +4,7 @@
 #include <limits>
 #include <utility>
 
+#include "formats/adapters.h"
 #include "platform/object_values.h"
 #include "resources/resourcehub/failure_counts.h"
 #include "resources/resourcehub/hub.h"
@@ -266,7 +267,14 @@ int32_t MoveData(Hub& hub, AdapterRecord& record, Direction direction, uint8_t& 
     hub.Trace({kModule, 1523}, "+RMGPR: %d adpt=%p(%s) map=%p", asked, adapter, record.type->Name(), map);
 
     const bool settles = (flags & kSettles) != 0;
+    if (!record.transfer) {
+        const std::string command = GetAdptMaskedCmd(TextOf(adapter, QPI_ADAPT_COMMAND_LINE));
+        TheAdapterObjects().SetUse(adapter, std::make_shared<AdapterUse>(AdapterUse{
+                                                IntegerOf(map, QPI_MAP_WATCH_NUMBER), IntegerOf(map, QPI_MAP_INSTANCE),
+                                                direction == Direction::Put, record.type->Name(), command}));
+    }
     const int32_t result = settles ? SettleTransfer(record, flags) : Transport(hub, record, direction, flags);
+    if (!record.transfer) TheAdapterObjects().SetUse(adapter, nullptr);
     if (settles && result == QPI_ILLEGAL_CALL) hub.Trace({kModule, 4516}, "%p", adapter);
 
     if (!settles && record.type->Id() != CARD_ADAPTER_STREAM_ADAPTER) {

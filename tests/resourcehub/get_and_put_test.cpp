@@ -2,6 +2,8 @@
 #include <thread>
 #include <utility>
 
+#include "host/blocks.h"
+#include "host/bytes.h"
 #include "host/paths.h"
 #include "tests/resourcehub/adapter_bench.h"
 
@@ -119,6 +121,27 @@ TEST_F(GetAndPut, TellFailures) {
     EXPECT_EQ(length, 16 + 4 * 20) << "refused calls reach no adapter";
     RMFreeDetails(block);
     EXPECT_EQ(RMGetDetails(table, 7, 5, &length), nullptr);
+}
+
+TEST_F(GetAndPut, AreShownWhileTheyAreOpen) {
+    Open();
+    const std::vector<QPIOBJ*> cards = MakeMap({{kObjectAdapter, false, "-write /nowhere/x -password secret"}}, 77);
+    const auto Look = [&] {
+        int32_t length = 0;
+        const Block block = Block::Adopt(RMGetDetails(table, RM_DETAILS_ADAPTERS, 5, &length));
+        return std::string(block.As<char>(), size_t(length));
+    };
+    uint8_t flags = RM_CALL_DATA;
+    Send(cards.at(0), "data");
+    EXPECT_EQ(Put(cards[0], flags), 0);
+    const std::string open = Look();
+    ASSERT_EQ(open.size(), 16u + 300);
+    EXPECT_EQ(LoadBe32(&open[16 + 4]), 77u);
+    EXPECT_STREQ(&open[16 + 25], "OBJECT");
+    EXPECT_STREQ(&open[16 + 36], "-write /nowhere/x -password ***");
+    flags = RM_CALL_END;
+    EXPECT_EQ(Put(cards[0], flags), QPI_FILE_WRITE_FAILED) << "there is no such folder";
+    EXPECT_EQ(Look().size(), 16u);
 }
 
 TEST_F(GetAndPut, SurviveAPluginThatCrashes) {

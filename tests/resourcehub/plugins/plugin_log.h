@@ -11,30 +11,24 @@
  */
 #pragma once
 
-#include <fcntl.h>
 #include <stdarg.h>
 #include <stdio.h>
 #include <stdlib.h>
 #include <string.h>
-#include <unistd.h>
 
 #define OPTION_SIZE 1024
 
 static inline void Log(const char* format, ...) __attribute__((format(printf, 1, 2)));
 static inline void Log(const char* format, ...) {
     const char* path = getenv("ADAPTER_LOG");
-    if (!path) return;
-    char line[2 * OPTION_SIZE];
+    FILE* log = path ? fopen(path, "a") : NULL;
+    if (!log) return;
     va_list arguments;
     va_start(arguments, format);
-    int length = vsnprintf(line, sizeof line - 1, format, arguments);
+    vfprintf(log, format, arguments);
     va_end(arguments);
-    if (length > (int)sizeof line - 2) length = (int)sizeof line - 2;
-    line[length++] = '\n';
-    const int file = open(path, O_WRONLY | O_CREAT | O_APPEND, 0600);
-    if (file < 0) return;
-    if (write(file, line, (size_t)length) < 0) perror(path);
-    close(file);
+    fputc('\n', log);
+    fclose(log); /* writes the line at once */
 }
 
 /* 1 when the option is there. */

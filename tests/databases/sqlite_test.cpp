@@ -10,6 +10,8 @@
 namespace weft::test {
 namespace {
 
+constexpr uint16_t kMapScope = 1;  // one transaction, and one session, for both cards
+
 class Sqlite : public testing::Test {
   protected:
     Sqlite() {
@@ -60,6 +62,7 @@ class Sqlite : public testing::Test {
                         card.lpszDBQName = shop.data();
                         card.lpszDBTable = copies.data();
                         card.lpszDBCommand = options_.data();
+                        card.wScope = kMapScope;
                         card.bRollbackOnFailure = 1;
                     }}},
                   {{"Row:Target", "=Row:Source"}});

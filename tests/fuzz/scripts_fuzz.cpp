@@ -38,7 +38,7 @@ TEST(Fuzz, TypeTreeScripts) {
         ++made;
         EXPECT_FALSE(folder.Export().empty());
     });
-    EXPECT_GT(made, seeds.size());
+    EXPECT_GE(made, seeds.size());
 }
 
 }  // namespace

@@ -161,6 +161,9 @@ TEST_F(Plugins, OutliveTheirCardWhileInUse) {
         EXPECT_EQ(qpiPropertyGetInteger(adapter, QPI_ADAPT_ON_FAILURE, 0, &value), 0);
         EXPECT_EQ(value, 2);
         EXPECT_EQ(qpiAdaptGetCardObject(adapter, &card), QPI_NO_PARENT);
+        QPIOBJ* messages = nullptr;
+        EXPECT_EQ(qpiPropertyGetObject(adapter, QPI_ADAPT_MESSAGES, 0, &messages), 0);
+        if (messages) qpiMsgCollDestroy(messages);
         EXPECT_EQ(qpiObjectDestroy(adapter), 0);
         --Variable("adapterCount");
     }

@@ -53,7 +53,8 @@ void CardWriter::WritePiece(std::string_view piece, const CardColumn& card, bool
     const size_t back = isLast ? 0 : std::max({format_.delimiter.size(), format_.terminator.size(), kLongestCharacter});
     if (heldBack_.size() <= back) return;
     size_t whole = heldBack_.size() - back;
-    while (whole > 0 && whole < heldBack_.size() && (heldBack_[whole] & 0xC0) == 0x80) --whole;  // not inside a character
+    while (whole > 0 && whole < heldBack_.size() && (heldBack_[whole] & 0xC0) == 0x80)
+        --whole;  // not inside a character
     const std::string text = heldBack_.substr(0, whole);
     heldBack_.erase(0, whole);
     AddReleased(ToCard(text, card), card.charset);

@@ -25,9 +25,9 @@ struct Column {
     ValueKind kind = ValueKind::Text;
     Passing passing = Passing::In;
     bool isNullable = true;
-    bool isOwn = false;   ///< the database fills it: it is not loaded
-    size_t width = 0;     ///< characters of its values in rows of fixed columns
-    size_t longest = 0;   ///< what the database takes; 0: it does not tell
+    bool isOwn = false;                      ///< the database fills it: it is not loaded
+    size_t width = 0;                        ///< characters of its values in rows of fixed columns
+    size_t longest = 0;                      ///< what the database takes; 0: it does not tell
     int type = 0, precision = 0, scale = 0;  ///< as the driver knows it
 };
 

@@ -37,7 +37,8 @@ int Call(QPIOBJ* adapter, Connection& connection, Work&& work) {
 }
 
 int End(Connection& connection, bool rollBack, const char* why) {
-    connection.trace.Line(rollBack ? "Rolling back the transaction since %s" : "Committing the transaction since %s", why);
+    connection.trace.Line(rollBack ? "Rolling back the transaction since %s" : "Committing the transaction since %s",
+                          why);
     return connection.End(rollBack);
 }
 
@@ -49,8 +50,8 @@ int Transfer(QPIOBJ* adapter, DBCONN* handle, bool isQuery, Work&& work) {
     return Call(adapter, connection, [&] {
         TraceRunDescription(adapter, connection.trace);
         int code = work(adapter, connection);
-        const bool isOwn = IntegerOf(adapter, QPI_ADAPT_SCOPE) == kCardScope ||
-                           (SettingsOf(adapter)->dwFlags & DB_COMMIT_CARD) != 0;
+        const bool isOwn =
+            IntegerOf(adapter, QPI_ADAPT_SCOPE) == kCardScope || (SettingsOf(adapter)->dwFlags & DB_COMMIT_CARD) != 0;
         if (code == DB_CANCELLED) {
             End(connection, true, "the operation was cancelled by the user");
         } else if (isOwn && !(isQuery && code == 0)) {  // a query may have more rows to come

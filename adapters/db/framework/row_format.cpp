@@ -44,8 +44,8 @@ std::string DigitsOf(std::string_view bytes, const CardColumn& column) {
     std::memcpy(&bits, bytes.data(), std::min(bytes.size(), sizeof bits));
     if (column.rawNumber == 'f') {
         char digits[64];
-        const double value = bytes.size() == sizeof(float) ? double(std::bit_cast<float>(uint32_t(bits)))
-                                                           : std::bit_cast<double>(bits);
+        const double value =
+            bytes.size() == sizeof(float) ? double(std::bit_cast<float>(uint32_t(bits))) : std::bit_cast<double>(bits);
         const auto end = bytes.size() == sizeof(float)
                              ? std::to_chars(digits, std::end(digits), std::bit_cast<float>(uint32_t(bits))).ptr
                              : std::to_chars(digits, std::end(digits), value).ptr;

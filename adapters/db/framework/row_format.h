@@ -13,11 +13,11 @@ namespace weft::db {
 
 /// How the card has one column.
 struct CardColumn {
-    bool isRaw = false;      ///< its bytes are no characters
-    bool isNumber = false;   ///< a number in characters
-    char rawNumber = '\0';   ///< 'i' a whole, 'f' a floating number of `size` bytes
+    bool isRaw = false;     ///< its bytes are no characters
+    bool isNumber = false;  ///< a number in characters
+    char rawNumber = '\0';  ///< 'i' a whole, 'f' a floating number of `size` bytes
     bool isSigned = false;
-    size_t size = 0;         ///< bytes; 0: the database's width counts
+    size_t size = 0;  ///< bytes; 0: the database's width counts
     CharsetCode charset = 0;
     std::string name;
 };

@@ -18,10 +18,9 @@ std::string_view Find(std::span<const Name> names, int value) {
     return found == names.end() ? std::string_view() : found->second;
 }
 
-constexpr Name kContexts[] = {{14, "Context: Input Card"}, {15, "Context: Input Card(Event)"},
-                              {16, "Context: Output Card"}, {17, "GET Function"},
-                              {18, "PUT Function"},         {19, "DBLOOKUP Function"},
-                              {20, "DBQUERY Function"}};
+constexpr Name kContexts[] = {
+    {14, "Context: Input Card"}, {15, "Context: Input Card(Event)"}, {16, "Context: Output Card"}, {17, "GET Function"},
+    {18, "PUT Function"},        {19, "DBLOOKUP Function"},          {20, "DBQUERY Function"}};
 constexpr Name kScopes[] = {{1, "Map"}, {2, "Burst"}, {4, "Card"}};
 constexpr Name kFailures[] = {{1, "Rollback"}, {2, "Commit"}};
 constexpr Name kSourceSuccesses[] = {{1, "Keep"}, {2, "Delete"}, {4, "Keep On Content"}};
@@ -46,8 +45,8 @@ void TraceRunDescription(QPIOBJ* adapter, const RunTrace& trace) {
                                   : std::string(Find(kScopes, IntegerOf(adapter, QPI_ADAPT_SCOPE)));
     trace.Line("%s, Transaction scope: %s", Find(kContexts, context), scope);
     if (context <= kTargetCard) {
-        const std::span<const Name> successes = context == kTargetCard ? std::span<const Name>(kTargetSuccesses)
-                                                                       : std::span<const Name>(kSourceSuccesses);
+        const std::span<const Name> successes =
+            context == kTargetCard ? std::span<const Name>(kTargetSuccesses) : std::span<const Name>(kSourceSuccesses);
         trace.Line("On Failure: %s, On Success: %s", Find(kFailures, IntegerOf(adapter, QPI_ADAPT_ON_FAILURE)),
                    Find(successes, IntegerOf(adapter, QPI_ADAPT_ON_SUCCESS)));
     }

@@ -80,9 +80,8 @@ int OdbcConnection::DescribeProcedure(const std::string& name, std::vector<Colum
     const std::string schema = dot == name.npos ? "" : name.substr(0, dot);
     const std::string procedure = name.substr(dot == name.npos ? 0 : dot + 1);
     OdbcStatement statement(*session_);
-    const SQLRETURN code =
-        SQLProcedureColumns(statement.Handle(), nullptr, 0, schema.empty() ? nullptr : Text(schema), SQL_NTS,
-                            Text(procedure), SQL_NTS, nullptr, 0);
+    const SQLRETURN code = SQLProcedureColumns(statement.Handle(), nullptr, 0, schema.empty() ? nullptr : Text(schema),
+                                               SQL_NTS, Text(procedure), SQL_NTS, nullptr, 0);
     if (!Succeeded(code)) return Report(statement.Why("SQLProcedureColumns"), DB_DESCRIBE_FAILED);
 
     enum Place : SQLUSMALLINT { kSchema = 2, kName = 4, kPassing = 5, kType = 6, kPrecision = 8, kScale = 10 };

@@ -52,10 +52,9 @@ int QueryStatement::Bind(size_t place, const Column* column, const Value& value)
     const bool isText = !column || column->kind <= ValueKind::FixedText;
     const SQLSMALLINT type = isBinary ? SQL_VARBINARY : isText && !column ? SQL_VARCHAR : SQLSMALLINT(column->type);
     const SQLULEN precision = column && column->precision > 0 ? SQLULEN(column->precision) : cell.buffer.size();
-    const SQLRETURN code =
-        SQLBindParameter(statement_.Handle(), SQLUSMALLINT(place + 1), SQL_PARAM_INPUT, CType(isBinary), type, precision,
-                         SQLSMALLINT(column ? column->scale : 0), cell.buffer.data(), SQLLEN(cell.buffer.size()),
-                         &cell.length);
+    const SQLRETURN code = SQLBindParameter(statement_.Handle(), SQLUSMALLINT(place + 1), SQL_PARAM_INPUT,
+                                            CType(isBinary), type, precision, SQLSMALLINT(column ? column->scale : 0),
+                                            cell.buffer.data(), SQLLEN(cell.buffer.size()), &cell.length);
     constexpr int kBindFailed = -1055;
     return Succeeded(code) ? 0 : connection_.Report(statement_.Why("SQLBindParameter"), kBindFailed);
 }
@@ -171,7 +170,8 @@ int QueryStatement::Call(const std::string& sql, std::span<const Column* const> 
         cell.buffer.assign(std::max({kLeastRoom, column.longest, values[i].text.size()}) + 1, '\0');
         std::memcpy(cell.buffer.data(), values[i].text.data(), values[i].text.size());
         cell.length = values[i].isNull ? SQL_NULL_DATA : long(values[i].text.size());
-        constexpr SQLSMALLINT kDirections[] = {SQL_PARAM_INPUT, SQL_PARAM_OUTPUT, SQL_PARAM_INPUT_OUTPUT, SQL_PARAM_OUTPUT};
+        constexpr SQLSMALLINT kDirections[] = {SQL_PARAM_INPUT, SQL_PARAM_OUTPUT, SQL_PARAM_INPUT_OUTPUT,
+                                               SQL_PARAM_OUTPUT};
         const bool isBinary = column.kind == ValueKind::Binary;
         const SQLRETURN code =
             SQLBindParameter(statement_.Handle(), SQLUSMALLINT(i + 1), kDirections[size_t(column.passing)],
@@ -184,7 +184,9 @@ int QueryStatement::Call(const std::string& sql, std::span<const Column* const> 
         if (parameters[i]->passing == Passing::In) continue;
         const Cell& cell = parameters_[i];
         values[i].isNull = cell.length == SQL_NULL_DATA;
-        values[i].text = values[i].isNull ? "" : std::string(cell.buffer.data(), std::min(size_t(cell.length), cell.buffer.size() - 1));
+        values[i].text = values[i].isNull
+                             ? ""
+                             : std::string(cell.buffer.data(), std::min(size_t(cell.length), cell.buffer.size() - 1));
     }
     statement_.Close();
     return 0;

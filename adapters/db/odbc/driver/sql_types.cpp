@@ -56,10 +56,11 @@ void SetType(Column& column, int type, int precision, int scale) {
     column.scale = scale;
     column.kind = row ? row->kind : ValueKind::Text;
     constexpr size_t kSignAndPoint = 2;
-    column.width = row && row->width != 0 ? row->width
-                                          : size_t(std::max(precision, 0)) +
-                                                (column.kind == ValueKind::Decimal ? kSignAndPoint : 0);
-    if (column.kind <= ValueKind::FixedText || column.kind == ValueKind::Binary) column.longest = size_t(std::max(precision, 0));
+    column.width = row && row->width != 0
+                       ? row->width
+                       : size_t(std::max(precision, 0)) + (column.kind == ValueKind::Decimal ? kSignAndPoint : 0);
+    if (column.kind <= ValueKind::FixedText || column.kind == ValueKind::Binary)
+        column.longest = size_t(std::max(precision, 0));
 }
 
 const char* TypeName(int type) {

@@ -20,8 +20,8 @@ Diagnostics ReadDiagnostics(const char* call, SQLHDBC connection, SQLHSTMT state
     std::vector<SQLCHAR> text(SQL_MAX_MESSAGE_LENGTH);
     SQLINTEGER number = 0;
     SQLSMALLINT length = 0;
-    while (Succeeded(SQLError(nullptr, connection, statement, state, &number, text.data(), SQLSMALLINT(text.size()),
-                              &length))) {
+    while (Succeeded(
+        SQLError(nullptr, connection, statement, state, &number, text.data(), SQLSMALLINT(text.size()), &length))) {
         if (size_t(length) >= text.size()) text.resize(length + size_t{1});  // the next one may be as long
         why.records.push_back({reinterpret_cast<char*>(state), reinterpret_cast<char*>(text.data())});
     }

@@ -173,12 +173,11 @@ class Execution {
         }
         run_.audit->Print(TraceLevel::Normal, "%s '%s' using %s\n",
                           receives ? "Receiving data from" : "Sending data to", ShownCommand(), place);
-        for (const char* column : {"Columns", "Dashes"}) {
-            const bool isHead = column[0] == 'C';
-            run_.audit->Print(TraceLevel::Normal, "%5.5s  %4.4s  %-5.5s  %-4.4s  %5.5s", isHead ? "PID " : "-----",
-                              isHead ? "rc " : "----", isHead ? "Size" : "-----", isHead ? "Time" : "----",
-                              isHead ? "Retry" : "-----");
-        }
+        const auto Columns = [this](auto... texts) {
+            run_.audit->Print(TraceLevel::Normal, "%5.5s  %4.4s  %-5.5s  %-4.4s  %5.5s", texts...);
+        };
+        Columns("PID ", "rc ", "Size", "Time", "Retry");
+        Columns("-----", "----", "-----", "----", "-----");
     }
 
     /// "  3 KBytes", " 12m"
@@ -189,12 +188,13 @@ class Execution {
     }
 
     void WriteRow(const Attempt& attempt) {
+        constexpr uint64_t kBytesAUnit = 1024, kSecondsAUnit = 60;
         const uint64_t bytes = route_ == Route::Receive ? run_.output.Size() : run_.data.size();
         const uint64_t seconds = uint64_t((SteadyNanoseconds() - start_) / kNanosecondsPerSecond);
         std::string row = FormatTemplate("%u ", attempt.processId);
         row += attempt.isRunning ? "N/A " : FormatTemplate("%d ", attempt.status.value_or(-1));
-        row += route_ == Route::SendInCommand ? "N/A" : Shortened(bytes, 1024, " KMG", "%3.3d %sBytes");
-        row += " " + Shortened(seconds, 60, "smh", "%3.3d%s") + FormatTemplate(" %d  ", failures_);
+        row += route_ == Route::SendInCommand ? "N/A" : Shortened(bytes, kBytesAUnit, " KMG", "%3.3d %sBytes");
+        row += " " + Shortened(seconds, kSecondsAUnit, "smh", "%3.3d%s") + FormatTemplate(" %d  ", failures_);
         run_.audit->Write(TraceLevel::Normal, row);
         if (run_.hasStandardInput)
             run_.audit->Print(TraceLevel::Normal, "\nInput Data (%d bytes):\n%s", run_.standardInput.size(),

@@ -70,7 +70,8 @@ TEST_F(VersionScan, RefusesWhatMakesNoSense) {
 
 TEST_F(VersionScan, EveryModuleOfTheSystemTellsItsVersion) {
     const std::string folder(SplitPath(std::string_view(WEFT_VERSIONSCAN)).folder);
-    for (const char* name : {"versionscan", "attrconvert", "libhost.so", "libtreestore.so"})
+    for (const char* name : {"versionscan", "attrconvert", "libhost.so", "libtreestore.so", "libmapcompiler.so",
+                             "libmapdriver.so", "libmapengine.so"})
         EXPECT_EQ(Labels(Scan({folder + name}).output), std::string(name) + " 8.2.0.4(178)\n");
 }
 

@@ -40,9 +40,20 @@ std::string WordOf(const std::string& argument) {
                : argument.substr(0, value) + Quote(argument.substr(value));
 }
 
+/// Whether the argument is the command of the adapter that the option before it names, as in -OABATCH1 '-cmd sort'. An
+/// option of the map with blanks has them in its value: "-AE=my log".
+bool IsAdapterCommand(std::string_view option, std::string_view argument) {
+    constexpr std::string_view kDirections = "IiOo", kAdapters = "AaMmDd";
+    const bool namesAdapter = option.size() > 3 && option[0] == '-' && kDirections.find(option[1]) != option.npos &&
+                              kAdapters.find(option[2]) != option.npos;
+    const size_t blank = argument.find(' ');
+    return namesAdapter && blank != argument.npos && argument.substr(0, blank).find('=') == argument.npos;
+}
+
 /// Behind "-IE1" stand data, to which quotes belong; behind "-IE1S11" data of that size, taken byte for byte.
 std::string WordBehind(std::string_view option, const std::string& argument) {
     const bool isData = option.starts_with("-IE") || option.starts_with("-ie");
+    if (IsAdapterCommand(option, argument)) return IsQuoted(argument) ? argument : Quote(argument);
     if (!isData) return WordOf(argument);
     const size_t letter = option.find_last_not_of("0123456789");
     const bool hasSize = letter + 1 != option.size() && (option[letter] == 'S' || option[letter] == 's');

@@ -57,7 +57,8 @@ AdapterCard::AdapterCard(RunFiles& files, RunCard& card, const char* resource)
 
 bool AdapterCard::Accept(int32_t result) {
     card_.adapterReturn = result;
-    card_.message = result == 0 ? Text("AdptSuccess") : use_->Message();
+    const char* done = card_.input ? "DataRetrievedSuccessfully" : "DataPutSuccessfully";
+    card_.message = result == 0 ? Text(done) : use_->Message();
     if (result >= 0 && (result == 0 || ignoresWarnings_)) return true;
     files_.Map()->NoteTrouble(CardName(card_.input, card_.number), card_.message);
     return false;

@@ -45,6 +45,7 @@ TEST_F(Lumo, EndsWithTheReturnCodeAndSaysWhatIsWrong) {
         {{"Main", "-R0"}, 0, ""},
         {{"Main", "-R0", "-IF1", sly}, 0, ""},
         {{"Main.qmc", "-R0", "-IF1", "has blanks.txt", "-OF1", "it's new.txt"}, 0, ""},
+        {{"Main", "-R0", "-OASINK1", "-to 'nobody' -IF1 none.txt"}, 0, ""},  // all of it is the adapter's command
         {{"-R0", "@more.txt"}, 0, ""},
         {{"Main", "-R0", "-OF1", "-odd name=x.txt"}, 0, ""},
         {{"Main", "-IF1", "bad.txt"},

@@ -32,15 +32,21 @@ TEST_F(Dumps, ArePlayedBack) {
     Choose("CreateDumpFiles=1\r\nPlaybackDumpFiles=0\r\nDumpAll=0\r\nDumpMap1=Main\r\nDumpMap3=Other\r\n");
     EXPECT_EQ(Run().code, 0);
     EXPECT_EQ(Read("Target.txt"), kInvoices);
-    EXPECT_EQ(Kept(), (std::vector<std::string>{"DumpExit.log", "DumpExit_Main_INPUT_1.0.0_FROM.txt", "Main.qmc",
-                                                "vrxDumpExit.ini"}));
-    EXPECT_EQ(Read("dump/DumpExit_Main_INPUT_1.0.0_FROM.txt"), Read("Source.txt"));
+    const std::vector<std::string> kept = Kept();
+    ASSERT_EQ(kept.size(), 4u);
+    const std::string input = kept[1];  // DumpExit_Main_INPUT_7.0.0_FROM.txt for the seventh run of this process
+    const int run = std::stoi(input.substr(std::string("DumpExit_Main_INPUT_").size()));
+    EXPECT_EQ(kept,
+              (std::vector<std::string>{"DumpExit.log", "DumpExit_Main_INPUT_" + std::to_string(run) + ".0.0_FROM.txt",
+                                        "Main.qmc", "vrxDumpExit.ini"}));
+    EXPECT_EQ(Read("dump/" + input), Read("Source.txt"));
 
     for (const char* name : {"Source.txt", "Target.txt"}) EXPECT_FALSE(RemoveFile(Path(name)));
     Write("Main.qmc", "gone");
-    Choose("CreateDumpFiles=0\nPlaybackDumpFiles=1\nDumpAll=1\nPlaybackMapInstance=1\nPlaybackRunInstance=0\n");
+    Choose("CreateDumpFiles=0\nPlaybackDumpFiles=1\nDumpAll=1\nPlaybackMapInstance=" + std::to_string(run) +
+           "\nPlaybackRunInstance=0\n");
     EXPECT_EQ(Serve(), 0);
-    EXPECT_EQ(Read("dump/Playback_Main_OUTPUT_2.0.0_TO.txt"), kInvoices);
+    EXPECT_EQ(Read("dump/Playback_Main_OUTPUT_" + std::to_string(run + 1) + ".0.0_TO.txt"), kInvoices);
     EXPECT_EQ(Read("Target.txt"), "(no file)");
 }
 

@@ -74,8 +74,8 @@ class RunDriver {
         if (!stages_.wantsSlices || !stages_.wantsSlices(run_)) return false;
         run_.BeginPhase(true);
         run_.status.nCurInputCard = run_.status.nCurOutputCard = 1;
-        if (OpenCard(run_, map_.firstInput) != kMapCompleted) return false;
-        isOpenedAhead_ = true;
+        openedAhead_ = OpenCard(run_, map_.firstInput);
+        if (openedAhead_ != kMapCompleted) return false;
         Card& input = *run_.cards[map_.firstInput];
         const std::optional<CardCodes> codes = stages_.buildInSlices(run_, stages_, input);
         if (!codes) return false;
@@ -143,7 +143,9 @@ class RunDriver {
 
     RunCode ReadInput(uint16_t index) {
         if (!run_.cards[index]) {
-            const RunCode code = OpenCard(run_, index);
+            // A source is asked once, also when that fails.
+            const std::optional<RunCode> ahead = std::exchange(openedAhead_, std::nullopt);
+            const RunCode code = ahead ? *ahead : OpenCard(run_, index);
             if (code != kMapCompleted) {
                 run_.trace.Write(TraceEvent::InputMissing);
                 return code;
@@ -153,7 +155,7 @@ class RunDriver {
             if (!card.reused) return Validate(card);
         }
         Card& card = *run_.cards[index];
-        if (std::exchange(isOpenedAhead_, false)) return Validate(card);
+        if (std::exchange(openedAhead_, std::nullopt)) return Validate(card);
         if (card.source.inBursts && !card.reused) return ReadNextBurst(card);
         run_.trace.Write(TraceEvent::WorkFileReused);
         const bool failed = TellDone(card, firstBurst_ ? card.consumed : 0, false, kMapCompleted) < 0;
@@ -252,7 +254,7 @@ class RunDriver {
     const MapRecord& map_;
     RunCode error_ = kMapCompleted;
 
-    bool isOpenedAhead_ = false;
+    std::optional<RunCode> openedAhead_;  // of the only input card, before it was known how it would be read
     bool firstBurst_ = true;
     bool inBursts_ = false;  // an input card is read in bursts, so outputs grow burst by burst
     bool moreFollows_ = false;

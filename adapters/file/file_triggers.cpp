@@ -236,8 +236,8 @@ void FileTriggers::LookAt(const std::string& folder, const std::string& name, bo
     if (!info || (!isClosed && IsJustMade(*info))) return;
     if (!IsWanted(folder, name, StateOf(path, *info))) return;
     if (!IsWhole(path, *info)) {
-        // The system tells of the end a little before it lets go of the file.
-        if (isClosed) closing_.emplace(folder, name);
+        // The system tells of the end a little before it lets go of the file; one that must stand still is watched.
+        if (isClosed || unsure_.contains(path)) closing_.emplace(folder, name);
         return;
     }
     // It may have grown until its writer closed it.

@@ -166,7 +166,11 @@ TEST_F(Analyzer, CallersMayCancel) {
 }
 
 TEST_F(Analyzer, ThousandsOfRulesTakeSeconds) {
+#if defined(__SANITIZE_ADDRESS__) || defined(__SANITIZE_THREAD__)
+    constexpr int kMaps = 20, kParts = 40;  // every allocation takes its time there
+#else
     constexpr int kMaps = 500, kParts = 40;
+#endif
     std::vector<Workshop::Part> parts;
     std::vector<RuleOf> rules;
     for (int i = 0; i < kParts; ++i) {

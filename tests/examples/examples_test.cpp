@@ -99,7 +99,13 @@ std::vector<Mistake> ReadMistakes() {
 TEST(Examples, SayWhatAMistakeIs) {
     const std::vector<Mistake> mistakes = ReadMistakes();
     EXPECT_GE(mistakes.size(), 50u);
-    for (const Mistake& mistake : mistakes) {
+#if defined(__SANITIZE_ADDRESS__) || defined(__SANITIZE_THREAD__)
+    constexpr size_t kStep = 5;  // programs take long to start there
+#else
+    constexpr size_t kStep = 1;
+#endif
+    for (size_t i = 0; i < mistakes.size(); i += kStep) {
+        const Mistake& mistake = mistakes[i];
         const bool isOrders = mistake.example == "orders";
         const std::string name = isOrders ? "trade" : "sales";
         const Example example(mistake.example);

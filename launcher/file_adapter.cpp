@@ -56,7 +56,7 @@ bool FileAdapter::Open(const Settings& settings, const std::string& identifier) 
 }
 
 bool FileAdapter::Remove(const std::string& path) const {
-    if (!remove_) return !RemoveFile(path);
+    if (!remove_) return !RemoveFile(Exactly(path));
     std::string text = path;
     EXITPARAM call = NewCall();
     call.lpszCmdLine = text.data();

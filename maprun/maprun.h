@@ -185,6 +185,21 @@ WEFT_EXPORT uint16_t RunHostedMap(RunCallerRecord* set, void* map, const RunHost
 /* Frees what a run put into the record; lpEntries stay the caller's. */
 WEFT_EXPORT int32_t FreeEchoData(EchoData* data); /* 1 */
 
+/* ---- Hearing of an adapter's events without running a map. Numbers count from 1; the lowest free one comes next. */
+
+/* On a thread of the listener, which may be ended from within. `event` is the card's command or the file that came. */
+typedef void (*AdapterEventCallback)(int32_t listener, const char* adapter, const char* event);
+
+/* The first call opens the resource manager and takes its callbacks over. 0, -1 on failure. */
+WEFT_EXPORT int32_t InitListeners(void);
+WEFT_EXPORT int32_t ExitListeners(void); /* 0; ends all listeners */
+/* `adapter` as rules name it, and its command. The listener's number; 0 on failure. */
+WEFT_EXPORT int32_t RegisterAdapterListener(const char* adapter, const char* command, AdapterEventCallback callback);
+/* 0, -1 for a number that is nobody's. */
+WEFT_EXPORT int32_t UnregisterAdapterListener(int32_t listener);
+WEFT_EXPORT int32_t PauseAdapterListener(int32_t listener);
+WEFT_EXPORT int32_t ResumeAdapterListener(int32_t listener);
+
 /* ---- Loaded maps that all runs of a process share. */
 
 typedef struct MapContext* (*GetRunMapHandleFunction)(const char* path, uint16_t* cardCount, EXEOPTS* options,

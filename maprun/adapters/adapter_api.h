@@ -32,6 +32,10 @@ namespace weft::maprun {
     ENTRY(qpiStreamToFile)           \
     ENTRY(InitTable)                 \
     ENTRY(DestroyTable)              \
+    ENTRY(RMSetCallbacks)            \
+    ENTRY(RMInitTriggers)            \
+    ENTRY(RMPauseTrigger)            \
+    ENTRY(RMContinueTrigger)         \
     ENTRY(RMGetResource)             \
     ENTRY(RMPutResource)             \
     ENTRY(RMGetLastError)

@@ -235,6 +235,7 @@ int32_t MoveResource(const RMTable* table, QPIOBJ* adapter, Direction direction,
     }
     const AdapterInUse use(*record);
     try {
+        if (record->isGone) throw std::invalid_argument("RMGetPutResource:  Invalid adapter object.");
         return MoveThrough(*visit, *record, direction, *flags);
     } catch (const std::exception& error) {
         SetLastError(error.what());

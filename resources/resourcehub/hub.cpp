@@ -4,6 +4,7 @@
 #include <cstring>
 
 #include "host/immortal.h"
+#include "host/product.h"
 #include "platform/streams.h"
 #include "resources/resourcehub/adapter_objects.h"
 #include "resources/resourcehub/connections.h"
@@ -98,6 +99,18 @@ Hub::Hub(Settings&& given, TraceCallback trace)
         log_.Open(settings.traceFile, settings.traceMode);
         log_.SetLevels(settings.traceLevels);
     }
+    constexpr std::string_view kSharing[] = {"no sharing", "share GTX only", "share same adapter",
+                                             "share all adapters"};
+    Trace({kModule, 2510}, "%s", kProductLabel);
+    Trace({kModule, 2503}, "append = %d", settings.traceMode == FileMode::Append);
+    if (settings.streamMemory < 0) {
+        Trace({kModule, 2503}, "StreamMaxMem setting: <default>, <default>");
+    } else {
+        const std::string& folder = settings.streamFolder;
+        Trace({kModule, 2503}, "StreamMaxMem setting: %d, %s", settings.streamMemory,
+              folder.empty() ? "<default>" : folder);
+    }
+    Trace({kModule, 2503}, "%s", kSharing[size_t(settings.threadSharing)]);
     Trace({kModule, 521}, "%p", this);
 }
 

@@ -1,53 +1,30 @@
-#include <condition_variable>
-#include <functional>
-#include <mutex>
 #include <utility>
 
 #include "tests/resourcehub/adapter_bench.h"
+#include "tests/resourcehub/arrivals.h"
 
 namespace weft::test {
 namespace {
 
-/// Events as "watch.card wildcard command", in the order in which they came.
-class Arrivals {
-  public:
-    void Take(const EXITPARAM& batch) {
-        const auto* events = static_cast<const TriggerEvent*>(batch.lpv);
-        const std::lock_guard guard(lock_);
-        for (uint32_t i = 0; i < batch.dwToLen; ++i) {
-            const TriggerEvent& event = events[i];
-            events_.push_back(std::to_string(event.wWatch) + "." + std::to_string(event.wCard) + " " +
-                              std::string(event.lpWildcard ? event.lpWildcard : "", event.dwWildcardLength) + " " +
-                              event.lpszData);
-        }
-        changed_.notify_all();
-    }
-    std::string Next() {
-        std::unique_lock guard(lock_);
-        if (!changed_.wait_for(guard, std::chrono::seconds(30), [this] { return !events_.empty(); })) return "(none)";
-        std::string event = std::move(events_.front());
-        events_.erase(events_.begin());
-        return event;
-    }
-    size_t Count() {
-        const std::lock_guard guard(lock_);
-        return events_.size();
-    }
-
-  private:
-    std::mutex lock_;
-    std::condition_variable changed_;
-    std::vector<std::string> events_;
-};
 Arrivals* arrivals = nullptr;
+
+/// As "watch.card wildcard data".
+void Take(const EXITPARAM& batch) {
+    const auto* events = static_cast<const TriggerEvent*>(batch.lpv);
+    for (uint32_t i = 0; i < batch.dwToLen; ++i) {
+        const TriggerEvent& event = events[i];
+        const std::string wildcard(event.lpWildcard ? event.lpWildcard : "", event.dwWildcardLength);
+        arrivals->Add(std::to_string(event.wWatch) + "." + std::to_string(event.wCard) + " " + wildcard + " " +
+                      event.lpszData);
+    }
+}
 
 class Triggers : public AdapterBench {
   protected:
     Triggers() {
         arrivals = &arrived;
         Open("PollWaitTimeMin=10\n");
-        const RMCallbacks callbacks{.dwSize = sizeof(RMCallbacks),
-                                    .onEvents = [](EXITPARAM* batch) { arrivals->Take(*batch); }};
+        const RMCallbacks callbacks{.dwSize = sizeof(RMCallbacks), .onEvents = [](EXITPARAM* batch) { Take(*batch); }};
         RMSetCallbacks(table, &callbacks);
     }
     QPIOBJ* MakeWatch(const std::string& command, uint16_t adapter = kQueueAdapter) {

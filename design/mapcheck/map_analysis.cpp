@@ -68,10 +68,11 @@ void MapAnalysis::Run(const std::u16string& map) {
     const std::optional<MapPlace> place = table_.Find(table_.First(), map);
     if (!place) {
         const std::u16string text = Text(std::to_string(uint16_t(Message::Compiler) + kCompileNoMap));
-        findings_.Add({.message = Message::Compiler,
-                       .text = text + u"\r\n\t" + map,
-                       .map = map,
-                       .reason = FormatTemplate(Text("NoSuchMap"), map)});
+        findings_.Add(
+            {.message = Message::Compiler,
+             .text = text + u"\r\n\t" + map,
+             .map = map,
+             .reason = FormatTemplate(Text("NoSuchMap"), map, List(MapTable::NamesIn(table_.First()), ToUtf8(map)))});
         return;
     }
     c_.MapNumber(map, table_.First().File());

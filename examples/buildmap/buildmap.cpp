@@ -60,7 +60,7 @@ struct Document {
         for (const auto& [character, entity] : {std::pair{'<', "&lt;"}, std::pair{'>', "&gt;"}}) {
             for (size_t at = 0; (at = object.find(character, at)) != object.npos;) object.replace(at, 1, entity);
         }
-        const size_t start = std::min(text.find("<Map name=\"" + map + "\""), text.size());
+        const size_t found = text.find("<Map name=\"" + map + "\""), start = found == text.npos ? 0 : found;
         size_t at = text.find(">" + object + "<", start);
         if (at == text.npos) at = text.find("cardname=\"" + object + "\"", start);
         if (at == text.npos) at = start;

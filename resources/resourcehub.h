@@ -21,6 +21,7 @@
 
 #include <stdint.h>
 
+#include "formats/calls/card_info.h"
 #include "formats/calls/exit_param.h"
 #include "formats/calls/map_environment.h"
 #include "formats/trace_callback.h"
@@ -109,6 +110,23 @@ WEFT_EXPORT int32_t RMPauseTriggers(void);
 WEFT_EXPORT int32_t RMContinueTriggers(void);
 WEFT_EXPORT int32_t RMPauseTrigger(QPIOBJ* map);
 WEFT_EXPORT int32_t RMContinueTrigger(QPIOBJ* map);
+
+/* ---- Runs of this process that would disturb each other. Processes share the table of resources/tally/tally.h. */
+
+/* Waits until no other run is in the way, and gives the run's number. 0 is failure: it would wait for itself, too many
+ * wait already, or the table closes. Runs of one instance, as those that a map starts, do not disturb each other.
+ *   priority    higher ones come first
+ *   cards       what the run uses; two more files that it writes follow, each may be null
+ *   pending     null, or for each card the number of AddPendingEntry that the run takes over, else 0
+ *   deletes     null, or for each card whether the run deletes its file in the end */
+WEFT_EXPORT uint32_t AddRunEntry(RMTable* table, uint8_t priority, const CARDINFO* cards, uint32_t cardCount,
+                                 const char* auditFile, const char* workFile, int32_t instance, const uint32_t* pending,
+                                 const uint8_t* deletes);
+WEFT_EXPORT void RemoveRunEntry(RMTable* table, uint32_t task);
+/* Notes what a run will use later; it disturbs nobody. */
+WEFT_EXPORT uint32_t AddPendingEntry(RMTable* table, uint8_t priority, const CARDINFO* cards, uint32_t cardCount,
+                                     int32_t instance);
+WEFT_EXPORT void RemovePendingEntry(RMTable* table, uint32_t task);
 
 /* ---- For those who watch the process. */
 

@@ -8,6 +8,7 @@
 #include "resources/resourcehub/failure_counts.h"
 #include "resources/resourcehub/hub.h"
 #include "resources/resourcehub/listeners.h"
+#include "resources/resourcehub/run_entries.h"
 
 namespace weft::resources {
 namespace {
@@ -150,12 +151,12 @@ void RMGetStats(RMTable* table, void* status) {
     const struct {
         size_t at;
         int32_t value;
-    } words[] = {{RM_STAT_WAITING_RUNS, 0},
+    } words[] = {{RM_STAT_WAITING_RUNS, int32_t(visit->runs->Waiting())},
                  {RM_STAT_FAILED_TRIGGERS, failed},
                  {RM_STAT_ACTIVE_TRIGGERS, counters.triggers - failed},
                  {RM_STAT_WAITING_FOR_CONNECTION, counters.waitingForConnection},
                  {RM_STAT_FAILED_CONNECTIONS, counters.failedConnections},
                  {RM_STAT_NEW_CONNECTIONS, counters.newConnections},
-                 {RM_STAT_REFUSED_RUNS, 0}};
+                 {RM_STAT_REFUSED_RUNS, int32_t(visit->runs->Refused())}};
     for (const auto& [at, value] : words) std::memcpy(static_cast<char*>(status) + at, &value, sizeof value);
 }

@@ -11,6 +11,7 @@
 #include "resources/resourcehub/events.h"
 #include "resources/resourcehub/failure_counts.h"
 #include "resources/resourcehub/listeners.h"
+#include "resources/resourcehub/run_entries.h"
 #include "resources/resourcehub/transfer.h"
 #include "textcodec/bundle.h"
 
@@ -89,6 +90,7 @@ void Visit::Leave() {
 
 Hub::Hub(Settings&& given, TraceCallback trace)
     : settings(std::move(given)),
+      runs(std::make_shared<RunEntries>(settings.waitingRuns)),
       failures(std::make_unique<FailureCounts>()),
       events(std::make_unique<Events>()),
       types(std::make_unique<AdapterTypes>(*this)),
@@ -182,6 +184,7 @@ void DestroyTable(RMTable* table) {
     if (!gate.hub || table != reinterpret_cast<RMTable*>(gate.hub.get()) || --gate.uses > 0) return;
     gate.isClosing = true;
     gate.hub->connections->WakeAll();
+    gate.hub->runs->Close();
     gate.hub->listeners->Free();
     std::unique_ptr<Hub> hub;
     {

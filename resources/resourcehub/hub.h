@@ -29,6 +29,7 @@ class ConnectionGroups;
 class Events;
 class FailureCounts;
 class Listeners;
+class RunEntries;
 class AdapterTypes;
 
 /// Where a trace line comes from: {kModule, 1535}.
@@ -60,6 +61,7 @@ class Hub {
 
     const Settings settings;
     Counters counters;
+    const std::shared_ptr<RunEntries> runs;  ///< runs that wait keep it
     // In the order in which they end, last to first.
     std::unique_ptr<FailureCounts> failures;
     std::unique_ptr<Events> events;

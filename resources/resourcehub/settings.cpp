@@ -59,6 +59,10 @@ Settings::Settings(const std::string& path) {
     if (sharing < 0 || sharing > int64_t(ThreadSharing::AllAdapters))
         throw std::invalid_argument("**ERROR: ShareConnectionThreads setting is invalid.");
     threadSharing = ThreadSharing(sharing);
+    constexpr int64_t kUsualThreads = 80, kNoLimit = 65535;
+    const int64_t threads = Number("Launcher", "MaxThreads", kUsualThreads);
+    const bool isLimited = threads > 0 && threads < kNoLimit;
+    waitingRuns = uint32_t(Number(kResources, "MaxResourcePending", isLimited ? 2 * threads : kNoLimit));
     ReadStreams();
 }
 

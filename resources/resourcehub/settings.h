@@ -42,6 +42,8 @@ class Settings {
     std::chrono::seconds waitLimit{0};  ///< and gives up after it; 0 never
     std::chrono::milliseconds pollMinimum{2000}, pollMaximum{10000};
 
+    uint32_t waitingRuns = 0;  ///< at most so many wait for resources at once
+
     std::string traceFile;
     FileMode traceMode = FileMode::Create;
     TraceLevels traceLevels{};

@@ -1,0 +1,98 @@
+#include <gtest/gtest.h>
+
+#include <atomic>
+#include <thread>
+
+#include "host/bytes.h"
+#include "host/texts.h"
+#include "host/threads.h"
+#include "resources/resourcehub.h"
+
+namespace weft {
+namespace {
+
+using namespace std::chrono_literals;
+
+class RunEntries : public testing::Test {
+  protected:
+    RunEntries() : table(InitTable(nullptr, nullptr)) {}
+    ~RunEntries() override { DestroyTable(table); }
+
+    /// "r a" reads the file a, "w a" writes it.
+    uint32_t Add(int32_t instance, const std::vector<std::string>& texts, uint8_t priority = 0,
+                 const uint32_t* pending = nullptr) {
+        std::vector<CARDINFO> cards = Cards(texts);
+        return AddRunEntry(table, priority, cards.data(), uint32_t(cards.size()), nullptr, nullptr, instance, pending,
+                           nullptr);
+    }
+    static std::vector<CARDINFO> Cards(const std::vector<std::string>& texts) {
+        std::vector<CARDINFO> cards(texts.size());
+        for (size_t i = 0; i < texts.size(); ++i) {
+            cards[i].byFlag = texts[i][0] == 'r' ? CARD_INPUT : 0;
+            CopyText(cards[i].szFileName, sizeof cards[i].szFileName, "/tmp/weft/" + texts[i].substr(2));
+        }
+        return cards;
+    }
+    void AwaitWaiting(uint32_t count) {
+        std::array<char, 124> status = {};
+        while (LoadLe32(status.data() + RM_STAT_WAITING_RUNS) != count) {
+            Sleep(1ms);
+            RMGetStats(table, status.data());
+        }
+    }
+
+    RMTable* table;
+};
+
+TEST_F(RunEntries, WaitForEachOtherByPriority) {
+    ASSERT_TRUE(table);
+    const uint32_t holder = Add(1, {"r a"}), reader = Add(2, {"r a"});
+    EXPECT_TRUE(holder && reader) << "readers run together";
+    RemoveRunEntry(table, reader);
+    std::string order;
+    const auto write = [&](int32_t instance, uint8_t priority) {
+        return std::jthread([&, instance, priority] {
+            const uint32_t task = Add(instance, {"w a"}, priority);
+            order += char('0' + instance);  // they write one after the other
+            RemoveRunEntry(table, task);
+        });
+    };
+    std::jthread low = write(3, 1);
+    AwaitWaiting(1);
+    std::jthread high = write(4, 2);
+    AwaitWaiting(2);
+    RemoveRunEntry(table, holder);
+    low.join();
+    high.join();
+    EXPECT_EQ(order, "43");
+}
+
+TEST_F(RunEntries, NeverWaitInACircle) {
+    const uint32_t left = Add(1, {"w a"}), right = Add(2, {"w b"});
+    std::jthread waits([&] { RemoveRunEntry(table, Add(1, {"w b"})); });
+    AwaitWaiting(1);
+    EXPECT_EQ(Add(2, {"r a"}), 0u);
+    EXPECT_STREQ(RMGetLastError(), "**ERROR: ARE: Abort (deadlock detected)");
+    RemoveRunEntry(table, right);
+    waits.join();
+    RemoveRunEntry(table, left);
+}
+
+TEST_F(RunEntries, TakeOverWhatIsPending) {
+    std::vector<CARDINFO> cards = Cards({"r a"});
+    const uint32_t pending = AddPendingEntry(table, 0, cards.data(), 1, 1), other = Add(2, {"w a"});
+    EXPECT_TRUE(pending && other);
+    RemoveRunEntry(table, other);
+    EXPECT_NE(Add(1, {"r a"}, 0, &pending), 0u);
+    EXPECT_EQ(Add(1, {"r a"}, 0, &pending), 0u) << "it is taken";
+}
+
+TEST_F(RunEntries, GiveUpWhenTheTableCloses) {
+    Add(1, {"w a"});
+    std::jthread waits([&] { EXPECT_EQ(Add(2, {"w a"}), 0u); });
+    AwaitWaiting(1);
+    DestroyTable(table);
+}
+
+}  // namespace
+}  // namespace weft

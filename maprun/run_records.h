@@ -192,6 +192,7 @@ struct RunChain {
         int32_t depth;  ///< of that run
     };
     std::vector<Transaction> transactions;
+    std::vector<std::string> sources;  ///< of called maps, to be removed once the outermost one has succeeded
     std::map<std::string, OwnedEntry, std::less<>> maps;  ///< loaded, by path
 };
 

@@ -57,14 +57,21 @@ class Runner {
         BlockFree(map_.failText.lpszText);
         map_.failText = {};
         map_.object.Report(MapEvent::RunDone);
-        // Maps that were called may have changed when the next one of the command line calls them.
-        if (call_.depth == 0) call_.chain.reset();
+        if (call_.depth == 0) EndChain(outcome.succeeded);
         if (isToldToHost_) TellEnd(call_, map_, outcome.code, outcome.succeeded);
         Answer(outcome);
         return outcome.code;
     }
 
   private:
+    /// Maps that were called may have changed when the next one of the command line calls them.
+    void EndChain(bool succeeded) {
+        const std::shared_ptr<RunChain> chain = std::move(call_.chain);
+        if (!chain || !succeeded) return;
+        for (const std::string& source : chain->sources)
+            if (const std::error_code error = RemoveSource(call_, source)) map_.NoteTrouble(source, error.message());
+    }
+
     uint16_t Prepare() {
         if (!SetRunFolder(map_) && !call_.prepared) {
             map_.NoteTrouble(map_.folder, "The folder cannot be entered");

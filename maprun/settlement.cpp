@@ -118,6 +118,10 @@ void RemoveSettledFiles(const RunCall& call, MapRun& map, bool succeeded) {
             return !card.input && card.IsFile() && IsSameFile(card.text, source.text);
         });
     };
+    // While adapters wait for the outermost map to succeed, sources may hold the only copy of what they were given.
+    const bool isEarly = call.depth != 0 && call.chain &&
+                         std::ranges::any_of(call.chain->transactions,
+                                             [](const RunChain::Transaction& open) { return open.depth == 0; });
     bool isFlushed = false;
     for (const RunCard& card : map.cards) {
         if (!card.IsFile() || card.success == SuccessAction::Keep || !card.isDone) continue;
@@ -129,6 +133,10 @@ void RemoveSettledFiles(const RunCall& call, MapRun& map, bool succeeded) {
         if (!file || file->isDevice || (card.success != SuccessAction::Remove && !isEmpty)) continue;
         if (card.input && card.source && !IsUnchanged(*card.source, *file)) {
             map.NoteTrouble(card.text, "It changed while the map ran, and stays");
+            continue;
+        }
+        if (card.input && isEarly) {
+            call.chain->sources.push_back(card.text);
             continue;
         }
         std::error_code error = card.input && !isFlushed ? FlushTargets(map) : std::error_code();

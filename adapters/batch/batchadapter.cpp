@@ -6,6 +6,8 @@
 
 #include <cstdio>
 #include <memory>
+#include <string>
+#include <vector>
 
 #include "adapters/batch/batch_run.h"
 #include "adapters/batch/execution.h"
@@ -61,12 +63,15 @@ bool ReadTransferFiles(BatchRun& run) {
     const PathParts parts = SplitPath(std::string_view(run.workFile));
     if (!HasWildcards(parts.Name())) return !FileExists(run.workFile) || run.output.AddFile(run.workFile);
     const std::string folder(parts.folder), pattern(parts.Name());
+    std::vector<std::string> read;
     for (const std::string& name : ListFolder(folder).value_or(std::vector<std::string>())) {
         const std::string path = folder + name;
         if (name.starts_with('.') || !MatchWildcards(pattern, name) || !FileExists(path)) continue;
         if (!run.output.AddFile(path)) return false;
-        KeepOrDeleteFile(*run.trace, run.keepsLocal, path);
+        read.push_back(path);
     }
+    // Not before all are read: another attempt needs them all again.
+    for (const std::string& path : read) KeepOrDeleteFile(*run.trace, run.keepsLocal, path);
     run.workFile.clear();
     return true;
 }

@@ -14,27 +14,61 @@ bool IsShell(const std::vector<std::string>& interpreter) {
     return !interpreter.empty() && interpreter.back() == "-c";
 }
 
-/// In the first word that has it.
-void Fill(std::vector<std::string>& words, std::string_view place, const std::string& value) {
-    for (std::string& word : words) {
-        const size_t at = word.find(place);
-        if (at == word.npos) continue;
-        word.replace(at, place.size(), value);
-        return;
+/// The word that a command such as "bash -e -c text" gives to a shell as its program; npos when there is none.
+size_t FindShellText(const std::vector<std::string>& words) {
+    constexpr std::string_view kShells[] = {"sh", "ash", "bash", "dash", "ksh", "zsh"};
+    const auto shell = std::ranges::find_if(words, [&](const std::string& word) {
+        return std::ranges::find(kShells, SplitPath(std::string_view(word)).Name()) != std::end(kShells);
+    });
+    for (size_t i = size_t(shell - words.begin()) + 1; i + 1 < words.size() && words[i].starts_with('-'); ++i) {
+        if (words[i].ends_with('c') && !words[i].starts_with("--")) return i + 1;
+        if (words[i].ends_with('o')) ++i;  // "-o pipefail"
     }
+    return std::string::npos;
 }
 
-/// The place becomes a parameter of the shell, which never reads what it holds as a command. Quotes around the place
-/// go: within them the parameter's own would end there.
-void MakeParameter(std::string& text, std::string_view place, std::string_view parameter) {
-    size_t at = text.find(place), size = place.size();
-    if (at == text.npos) return;
-    const char before = at > 0 ? text[at - 1] : '\0', after = at + size < text.size() ? text[at + size] : '\0';
-    if (before == after && (before == '"' || before == '\'')) {
-        --at;
-        size += 2;
+/// The quote that is open at the end of a shell's text; 0 for none.
+char OpenQuote(std::string_view text) {
+    std::string open;  // quotes and commands within each other
+    for (size_t i = 0; i < text.size(); ++i) {
+        const char c = text[i], inner = open.empty() ? '\0' : open.back(), end = inner == '(' ? ')' : inner;
+        if (inner == '\'') {
+            if (c == inner) open.pop_back();
+        } else if (c == '\\') {
+            ++i;
+        } else if (!open.empty() && c == end) {
+            open.pop_back();
+        } else if (c == '"' || c == '`' || (c == '\'' && inner != '"') ||
+                   (c == '(' && (inner != '"' || (i > 0 && text[i - 1] == '$')))) {
+            open.push_back(c);
+        }
     }
-    text.replace(at, size, parameter);
+    return open.empty() ? '\0' : open.back();
+}
+
+/// A shell's parameter as one word, or as a part of the word whose quotes are open.
+std::string ParameterWithin(char quote, size_t number) {
+    const std::string parameter = "${" + std::to_string(number) + "}";
+    if (quote == '"') return parameter;
+    return quote == '\'' ? "'\"" + parameter + "\"'" : "\"" + parameter + "\"";
+}
+
+/// In the first word that has the place. In a shell's text it becomes a parameter of the shell, which never reads what
+/// that holds as a command.
+void Fill(std::vector<std::string>& words, size_t shellText, std::string_view place, const std::string& value) {
+    for (size_t i = 0; i < words.size(); ++i) {
+        const size_t at = words[i].find(place);
+        if (at == std::string::npos) continue;
+        if (i != shellText) {
+            words[i].replace(at, place.size(), value);
+            return;
+        }
+        if (i + 1 == words.size()) words.push_back(words[0]);  // the shell's own name, parameter 0
+        const char quote = OpenQuote(std::string_view(words[i]).substr(0, at));
+        words[i].replace(at, place.size(), ParameterWithin(quote, words.size() - i - 1));
+        words.push_back(value);
+        return;
+    }
 }
 
 /// One word, for a shell and for CommandWords alike.
@@ -66,16 +100,15 @@ bool TakeProgramOfMap(CommandText& command, const std::string& mapFolder) {
 
 std::vector<std::string> WordsOf(const CommandText& command, const std::string& data, const std::string& file) {
     std::vector<std::string> words = CommandWords(command.interpreter);
+    size_t shellText = words.size();
     if (IsShell(words)) {
-        std::string text = command.text;
-        MakeParameter(text, kDataPlace, "\"$1\"");
-        MakeParameter(text, kFilePlace, "\"$2\"");
-        words.insert(words.end(), {text, words[0], data, file});
-        return words;
+        words.push_back(command.text);
+    } else {
+        std::ranges::move(CommandWords(command.text), std::back_inserter(words));
+        shellText = FindShellText(words);
     }
-    std::ranges::move(CommandWords(command.text), std::back_inserter(words));
-    Fill(words, kFilePlace, file);
-    Fill(words, kDataPlace, data);  // last: data may hold the other place
+    Fill(words, shellText, kFilePlace, file);
+    Fill(words, shellText, kDataPlace, data);  // last: data may hold the other place
     return words;
 }
 

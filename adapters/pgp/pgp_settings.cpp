@@ -153,8 +153,9 @@ class Reader {
             if (const TraceOption* trace = Find(kTraceOptions, word.text)) return OpenTrace(*trace);
             if (const ValueOption* option = Find(kValueOptions, word.text)) return ReadValue(*option);
         }
-        // What follows a passphrase may be the rest of one that lacks its quotes.
-        trace_.Error("Unknown adapter command: %s has been detected", hadPassphrase_ ? "***" : word.text);
+        // It may be a passphrase without its blank, or what follows one may be its rest, without quotes.
+        const bool isSecret = hadPassphrase_ || EqualFolded(word.text.substr(0, kPassphrase.size()), kPassphrase);
+        trace_.Error("Unknown adapter command: %s has been detected", isSecret ? "***" : word.text);
         return kWrongCommand;
     }
 

@@ -84,12 +84,21 @@ TEST_F(Batch, WhatACommandWritesIsTheData) {
 
 TEST_F(Batch, DataAreOneWordAndStartNothing) {
     const std::string data = "a b\"'; touch started; $(touch started) `touch started` %file%";
-    for (const char* command : {"-cmd \"./show one %data%\"", "-cmd \"./show one\" -data",
-                                "-cmd \"./show one %data%\" -cli", "-cmd './show one \"%data%\"' -cli"}) {
+    const std::pair<const char*, std::pair<std::string, std::string>> cases[] = {
+        {"-cmd \"./show one %data%\"", {}},
+        {"-cmd \"./show one\" -data", {}},
+        {"-cmd \"./show one %data%\" -cli", {}},
+        {"-cmd './show one \"%data%\"' -cli", {}},
+        {"-cmd './show one \"x %data% y\"' -cli", {"x ", " y"}},
+        {"-cmd \"./show one 'x %data% y'\" -cli", {"x ", " y"}},
+        {"-cmd \"sh -c './show one %data%'\"", {}},
+        {"-cmd \"/bin/sh -e -c './show $1 %data%' sh one\"", {}},
+    };
+    for (const auto& [command, around] : cases) {
         Write("show", "#!/bin/sh\nfor word; do printf '[%s]' \"$word\"; done > shown\n");
         std::filesystem::permissions(folder_ / "show", std::filesystem::perms::owner_all);
         EXPECT_EQ(Put(command, data), "0 OK");
-        EXPECT_EQ(Content("shown"), "[one][" + data + "]") << command;
+        EXPECT_EQ(Content("shown"), "[one][" + around.first + data + around.second + "]") << command;
         EXPECT_EQ(Content("started"), "none");
     }
     // Data are no options either.

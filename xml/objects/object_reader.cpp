@@ -118,6 +118,7 @@ void ObjectReader::HandOver(OpenNode& item, std::string_view value, Extent exten
 
 void ObjectReader::StartDocument(uint32_t begin) {
     Open().Clear();
+    knownNames_.fill({});
     last_ = begin;
     skipping_ = Skipping::Nothing;
     OpenNode& root = Open().Push(model_.Root(), begin);
@@ -161,8 +162,17 @@ void ObjectReader::DocumentType(Extent extent) {
 
 // ----------------------------------------------------------------------------------------------------------- elements
 
+/// The parser has one text for all elements of a name, as long as the document lasts.
+NameId ObjectReader::IdOf(std::u16string_view name) {
+    constexpr uintptr_t kGrain = 16;
+    KnownName& known = knownNames_[reinterpret_cast<uintptr_t>(name.data()) / kGrain % knownNames_.size()];
+    const size_t hash = TypeModel::Hash()(name);
+    if (known.text != name.data() || known.hash != hash) known = {name.data(), hash, model_.Find(name)};
+    return known.id;
+}
+
 const Match& ObjectReader::FindElement(const Name& name) {
-    const Match& match = matcher_.Find({model_.Find(name.local), name.nameSpace});
+    const Match& match = matcher_.Find({IdOf(name.local), name.nameSpace});
     if (match) return match;
     return matcher_.Find({kAnyElement, {}});
 }
@@ -371,6 +381,7 @@ void ObjectReader::AddText(uint16_t part, const TextRun& text) {
 
 /// An element without text has an empty one, when its type wants one.
 void ObjectReader::AddMissingText(uint32_t at) {
+    if (Open().Top().isOfTag && Open().Top().node->WaysTo(kTextName).empty()) return;
     const Match& match = matcher_.Find({kTextName, {}});
     if (!match || matcher_.Holds(match).isMixed || matcher_.PartOf(match).minimum == 0) return;
     const uint16_t part = match.parts.back();

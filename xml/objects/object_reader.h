@@ -7,6 +7,7 @@
 // there (references, other encodings, comments in a text) by its value.
 #pragma once
 
+#include <array>
 #include <string>
 #include <string_view>
 
@@ -64,6 +65,7 @@ class ObjectReader : public DocumentEvents {
 
     // Parts of a document.
     bool EnterElement(const StartTag& tag, const TextRun& before);
+    NameId IdOf(std::u16string_view elementName);
     const Match& FindElement(const Name& name);
     void EnterChosenType(const StartTag& tag, uint32_t begin);
     void TakeAttributes(const StartTag& tag);
@@ -96,6 +98,13 @@ class ObjectReader : public DocumentEvents {
     uint32_t end_ = 0;
     std::string value_;
     std::u16string decoded_;
+
+    struct KnownName {
+        const char16_t* text = nullptr;
+        size_t hash = 0;
+        NameId id = kUnknownName;
+    };
+    std::array<KnownName, 64> knownNames_;
 };
 
 }  // namespace weft::xml

@@ -101,6 +101,16 @@ struct TypeNode {
 class TypeModel {
   public:
     using FactsOf = std::function<TypeFacts(const CompiledMap&, uint16_t type)>;
+    struct Hash {
+        using is_transparent = void;
+        /// Names of one document differ in these, and every element asks.
+        size_t operator()(std::u16string_view text) const {
+            const size_t size = text.size();
+            return size == 0 ? 0 : size ^ size_t { text[0] } << 5 ^ size_t { text[size / 2] } << 13 ^ size_t {
+                text[size - 1]
+            } << 21;
+        }
+    };
 
     TypeModel(const CompiledMap& map, uint16_t root, const FactsOf& factsOf);
     TypeModel(const TypeModel&) = delete;
@@ -113,17 +123,6 @@ class TypeModel {
     }
 
   private:
-    struct Hash {
-        using is_transparent = void;
-        /// Names of one document differ in these, and every element asks.
-        size_t operator()(std::u16string_view text) const {
-            const size_t size = text.size();
-            return size == 0 ? 0 : size ^ size_t { text[0] } << 5 ^ size_t { text[size / 2] } << 13 ^ size_t {
-                text[size - 1]
-            } << 21;
-        }
-    };
-
     const TypeNode* Node(uint16_t type);
     void AddParts(TypeNode& node);
     NameId Id(std::u16string_view local);

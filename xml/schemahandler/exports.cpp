@@ -55,6 +55,13 @@ WEFT_EXPORT void ValidateXMLInput(EXITPARAM* parameters) {
     TheExits().Validate(parameters);
 }
 WEFT_EXPORT void VerifyXMLInput(EXITPARAM*) {}
+/// Data that an adapter hands over as a document's parts: none can register for that yet, so there are no data.
+WEFT_EXPORT void ValidateXDSInput(EXITPARAM* parameters) {
+    TheExits().Answer(parameters, [&](ServiceTable&) {
+        parameters->nReturn = kWrongParameters;
+        CopyText(parameters->szErrMsg, sizeof parameters->szErrMsg, "No data handler is registered for the card.");
+    });
+}
 
 WEFT_EXPORT void HandleXMLItemData(EXITPARAM* parameters) {
     TheExits().WriteItem(parameters);

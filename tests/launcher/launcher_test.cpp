@@ -187,6 +187,20 @@ TEST_F(Launched, APauseHoldsWhatArrives) {
     EXPECT_EQ(Stop(), 0);
 }
 
+TEST_F(Launched, TriggersPauseWhileManyRunsWait) {
+    watch.mostRuns = 1;
+    watch.pendingHigh = 2;
+    watch.pendingLow = 0;
+    for (int i = 0; i < 40; ++i) Drop("in/f" + std::to_string(i) + ".txt", "A1,3,12.25\n");
+    Start();
+    EXPECT_TRUE(Soon([&] { return Count("in") == 0; }));
+    EXPECT_EQ(Stop(), 0);
+    EXPECT_EQ(Count("out"), 40u);
+    const std::string trace = Read("trace.log");
+    for (const char* line : {"HI-LO PAUSE for watch 0", "HI-LO CONTINUE for watch 0"})
+        EXPECT_NE(trace.find(line), trace.npos) << line;
+}
+
 TEST_F(Launched, SlowClientsHoldNobodyUp) {
     Start();
     Socket silent = Connect("monitor");

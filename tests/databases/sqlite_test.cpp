@@ -18,6 +18,8 @@ class Sqlite : public testing::Test {
         Write("odbc.ini", "[lite]\nDriver=SQLite3\nDatabase=" + shop_.Path("shop.db") + "\nTimeout=2000\n");
         SetVariable("ODBCINI", shop_.Path("odbc.ini"));
         SetVariable("VRX_HOME", shop_.Path(""));
+        // Drivers of databases keep a little memory until the process ends.
+        SetVariable("ASAN_OPTIONS", "alloc_dealloc_mismatch=0:detect_leaks=0");
         Write("shop.qdq",
               "<QDQ><VERSION>008</VERSION><DATABASE name='shop'><TYPE>ODBC</TYPE><PLATFORM>LINUX</PLATFORM>"
               "<EXECUTIONSOURCE>lite</EXECUTIONSOURCE><QUERY name='orders'><SQLStmt>select id, name from orders order "

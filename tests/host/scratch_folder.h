@@ -18,7 +18,11 @@ class ScratchFolder {
         std::filesystem::remove_all(path_);
         std::filesystem::create_directories(path_);
     }
-    ~ScratchFolder() { std::filesystem::remove_all(path_); }
+    /// Programs that still end may remove their files at the same time.
+    ~ScratchFolder() {
+        std::error_code ignored;
+        std::filesystem::remove_all(path_, ignored);
+    }
 
     std::string Path() const { return path_.string(); }
     std::string operator/(const std::string& name) const { return (path_ / name).string(); }

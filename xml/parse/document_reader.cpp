@@ -287,8 +287,8 @@ class DocumentReader::Handler : public xercesc::XMLDocumentHandler,
         using xercesc::XMLScanner;
         StartXmlParser();
         grammars_ = std::make_unique<xercesc::GrammarResolver>(nullptr);
-        auto* validator = new CardValidator;
-        scanner_ = std::make_unique<Scanner>(validator, *grammars_);
+        validator_ = std::make_unique<CardValidator>();
+        scanner_ = std::make_unique<Scanner>(validator_.get(), *grammars_);
         scanner_->setDocHandler(this);
         scanner_->setErrorReporter(this);
         scanner_->setEntityHandler(&files_);
@@ -446,7 +446,9 @@ class DocumentReader::Handler : public xercesc::XMLDocumentHandler,
     const ParseSettings settings_;
     EntityFiles files_;
     xercesc::SecurityManager limits_;
+    // The scanner uses the other two until its end, and frees neither.
     std::unique_ptr<xercesc::GrammarResolver> grammars_;
+    std::unique_ptr<CardValidator> validator_;
     std::unique_ptr<Scanner> scanner_;
 
     CardStream* stream_ = nullptr;

@@ -190,6 +190,7 @@ TEST(DocumentSchemas, AreReadFromWhereTheCardSays) {
               "!@<!DOCTYPE list SYSTEM 'list.dtd'> <list><entry>1</entry></list> 0-62");
 }
 
+/// Entities without end are in tests/cases/xml_documents.case.
 TEST(DocumentSchemas, NothingElseIsOpened) {
     Folder folder;
     const std::string secret = folder.Add("secret.txt", "secret");
@@ -197,12 +198,6 @@ TEST(DocumentSchemas, NothingElseIsOpened) {
     EXPECT_EQ(Read("<!DOCTYPE a [<!ENTITY e SYSTEM '" + secret + "'>]><a>&e;</a>", settings), "-1");
     EXPECT_EQ(Read("<!DOCTYPE a [<!ENTITY e SYSTEM 'secret.txt'>]><a>&e;</a>", {.mapPath = folder.Path("map.qmc")}),
               "-1");
-    std::string bomb = "<!DOCTYPE a [<!ENTITY e0 'ha'>";
-    for (int i = 1; i < 20; ++i) {
-        const std::string inner = "&e" + std::to_string(i - 1) + ";";
-        bomb += "<!ENTITY e" + std::to_string(i) + " '" + inner + inner + inner + inner + "'>";
-    }
-    EXPECT_EQ(Read(bomb + "]><a>&e19;</a>"), "-1");
 }
 
 TEST(DocumentSchemas, EmptyRestrictionOfMixedContentIsAnError) {

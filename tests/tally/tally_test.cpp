@@ -36,7 +36,7 @@ std::vector<CARDINFO> Cards(const std::string& folder, const std::vector<std::st
 
 class Tally : public testing::TestWithParam<bool> {
   protected:
-    Tally() : table(RMInit(nullptr, nullptr, 0, GetParam(), 0)) {}
+    Tally() : table(RMInit(nullptr, nullptr, 0, GetParam(), 1)) {}
     ~Tally() override { RMDestroy(table, ProcessId()); }
 
     int32_t Add(int32_t instance, const std::vector<std::string>& texts, const int32_t* pending = nullptr) {
@@ -145,28 +145,31 @@ TEST_P(Tally, DetailsNameWhatIsWaitedFor) {
 }
 
 TEST_P(Tally, AFullTableMovesWhileOthersWait) {
+    const auto size = [&] {
+        TallyDump dump = {.copy = &dump};
+        EXPECT_EQ(RMDumpTable(table, &dump, 1), 1);
+        EXPECT_STREQ(dump.marker, "RESMGR_was_here");
+        const uint32_t bytes = static_cast<const tally::Header*>(dump.header)->size;
+        RMFreeTableDump(&dump);
+        return bytes;
+    };
     const int32_t holder = Add(1, {"w a"});
     std::jthread waits([&] { Remove(Add(2, {"r a"})); });
     AwaitWaiting(1);
-    TallyDump dump = {.copy = &dump};
-    ASSERT_EQ(RMDumpTable(table, &dump, 1), 1);
-    const uint32_t before = static_cast<const tally::Header*>(dump.header)->size;
-    EXPECT_STREQ(dump.marker, "RESMGR_was_here");
-    RMFreeTableDump(&dump);
-    // Long names fill the heap first.
+    const uint32_t before = size();
+    // Long names fill the megabyte first. A shared table may be that of another test, and larger.
     std::vector<int32_t> entries;
-    const std::string longName(2030, 'n');
-    for (int i = 0; i < 5000; ++i) entries.push_back(Add(3 + i, {"w " + std::to_string(i) + longName}));
+    const std::string longName(2000, 'n');
+    for (int i = 0; i < 500; ++i) entries.push_back(Add(3 + i, {"w " + std::to_string(i) + longName}));
     EXPECT_EQ(std::count_if(entries.begin(), entries.end(), [](int32_t entry) { return entry < 0; }), 0);
-    dump.copy = &dump;
-    ASSERT_EQ(RMDumpTable(table, &dump, 1), 1);
-    EXPECT_GT(static_cast<const tally::Header*>(dump.header)->size, before);
-    RMFreeTableDump(&dump);
-    for (const int32_t entry : entries) EXPECT_EQ(Remove(entry), 1);
+    const uint32_t filled = size();
+    EXPECT_TRUE(GetParam() || filled > before);
     EXPECT_EQ(RMForceTableRealloc(table), 1);
+    EXPECT_GT(size(), filled);
+    for (const int32_t entry : entries) EXPECT_EQ(Remove(entry), 1);
     Remove(holder);
     waits.join();
-    dump.copy = &dump;
+    TallyDump dump = {.copy = &dump};
     ASSERT_EQ(RMDumpTable(table, &dump, 1), 1);
     EXPECT_EQ(CountEntries(dump, [](uint32_t process) { return process == ProcessId(); }), 0) << "all was given back";
     RMFreeTableDump(&dump);

@@ -10,6 +10,7 @@
 #include "formats/adapters.h"
 #include "host/files.h"
 #include "host/immortal.h"
+#include "host/paths.h"
 #include "host/settings.h"
 
 namespace weft::pgp {
@@ -40,7 +41,10 @@ bool AsksAgent(const std::string& program) {
 class NewTarget {
   public:
     explicit NewTarget(const std::string& target) : target_(target) {
-        if (!target.empty()) path_ = target + ".tmp";
+        if (target.empty()) return;
+        // A name that is free, and gpg makes the file as it makes any other.
+        path_ = File::CreateUnique(std::string(SplitPath(std::string_view(target)).folder), "weft-", ".tmp").Path();
+        RemoveExactly(path_);
     }
     ~NewTarget() {
         if (!path_.empty()) RemoveExactly(path_);

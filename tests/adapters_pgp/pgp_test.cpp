@@ -143,6 +143,7 @@ TEST_F(Pgp, CardsAndRulesUseIt) {
 TEST_F(Pgp, AWrongPassphraseLeavesTheOldTarget) {
     const std::string sign = "-ACTION SIGN -SIGTYPE CLEAR -FILE signed.txt -TRACE -PW ";
     ASSERT_FALSE(WriteFileSafely(folder_ / "signed.txt", std::string_view("old")));
+    ASSERT_FALSE(WriteFileSafely(folder_ / "signed.txt.tmp", std::string_view("another file")));
     People::Forget();
     const std::string refused = Put(sign + "falsch", "text");
     EXPECT_TRUE(refused.starts_with("-1013 GnuPG error encountered: gpg: ")) << refused;
@@ -151,7 +152,7 @@ TEST_F(Pgp, AWrongPassphraseLeavesTheOldTarget) {
     EXPECT_EQ(Put(sign + "\"geheim eins\"", "text"), "0 ");
     const std::string signedText = Content("signed.txt");
     EXPECT_NE(signedText.find("\ntext\n"), signedText.npos);
-    EXPECT_EQ(Content("signed.txt.tmp"), "none");
+    EXPECT_EQ(Content("signed.txt.tmp"), "another file");
     const std::string trace = Content("pgpadapter.qtr");
     EXPECT_NE(trace.find("-PW *** "), trace.npos) << trace;
     EXPECT_EQ(trace.find("geheim"), trace.npos);

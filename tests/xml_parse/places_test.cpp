@@ -8,6 +8,11 @@
 #include "tests/xml_parse/card.h"
 #include "xml/parse/document_reader.h"
 
+/// The parser library itself loses the root's declaration of a document whose DTD is a file.
+extern "C" const char* __lsan_default_suppressions() {
+    return "leak:xercesc_3_2::XMLScanner::scanProlog";
+}
+
 namespace weft::xml::test {
 namespace {
 

@@ -2,6 +2,7 @@
 
 #include <gtest/gtest.h>
 
+#include "host/export.h"
 #include "host/files.h"
 #include "host/paths.h"
 #include "host/texts.h"
@@ -9,7 +10,7 @@
 #include "xml/parse/document_reader.h"
 
 /// The parser library itself loses the root's declaration of a document whose DTD is a file.
-extern "C" const char* __lsan_default_suppressions() {
+extern "C" WEFT_EXPORT const char* __lsan_default_suppressions() {
     return "leak:xercesc_3_2::XMLScanner::scanProlog";
 }
 

@@ -74,6 +74,12 @@ std::optional<Signature> SignatureOf(const RuleRecord& record) {
     return signature;
 }
 
+/// Functions that give back one of their arguments: an operator takes whatever that is.
+bool GivesAnArgument(const RuleRecord& record) {
+    const OpcodeInfo* info = FindOpcode(record.code);
+    return info && (info->result == ValueKind::SameAsArgument || info->result == ValueKind::Branch);
+}
+
 /// Sizes of an item as its attributes begin: the smallest, the largest; 0 for no limit.
 struct ItemSizes {
     uint16_t minimum = 0, maximum = 0;
@@ -248,7 +254,7 @@ void RuleTypes::CheckOperatorOperand(RuleReader& in, uint16_t code, Operands& be
     } else {
         in = start;
         CheckOperand(in, DescribeParameter(int32_t(ValueKind::Any)));
-        type = Infer(start);
+        if (!GivesAnArgument(*record)) type = Infer(start);
         const bool isResult = !IsConstant(*record) && !record->Is(Opcode::StringLiteral) && type.type == 0;
         if (type.IsGroup()) {
             fits = code == uint16_t(Opcode::EqOp) || code == uint16_t(Opcode::NeOp);
@@ -307,8 +313,10 @@ ObjectDescriptor RuleTypes::Infer(RuleReader in) const {
     if (IsComparison(record->code) || IsLogical(record->code)) return DescribeResult(int32_t(ValueKind::Condition));
     if (IsCalculation(record->code)) {
         for (unsigned i = 0; i < OperandCount(record->code); ++i) {
+            const RuleRecord first = in.Peek().value_or(RuleRecord());
             const ObjectDescriptor operand = Infer(in);
-            if (operand.IsItem()) return ItemOf(static_cast<ItemKind>(operand.Kind()));
+            const bool isOpen = first.Is(Opcode::MapName) || GivesAnArgument(first);
+            if (operand.IsItem() && !isOpen) return ItemOf(static_cast<ItemKind>(operand.Kind()));
             in.SkipExpression();
         }
         return {};

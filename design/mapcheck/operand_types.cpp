@@ -110,7 +110,7 @@ bool Fits(const Compilation& c, const ObjectDescriptor& object, const ObjectDesc
         const bool areBinary = object.itemFormat == 1 && expected.itemFormat == 1;
         const bool isSameKind = areBinary ? object.itemKind == expected.itemKind : object.Kind() == expected.Kind();
         if (!isSameKind || object.itemFormat != expected.itemFormat || !expected.isPartitioned) return isSameKind;
-        return object.type != 0 && IsSameOrPartition(c, object.type, expected.type);
+        return object.type == 0 || IsSameOrPartition(c, object.type, expected.type);  // results have no type
     }
     if (!object.IsGroup() || !expected.tree) return true;
     return object.tree == expected.tree && IsSameOrPartition(c, object.type, expected.type);

@@ -167,7 +167,10 @@ bool RuleTypes::CheckOperand(RuleReader& in, const ObjectDescriptor& expected) {
             calls_.push_back({WideRuleText(record->data), PassageOf(*record), {}});
             std::vector<MapCall::Argument> arguments = ReadArguments(in);
             calls_[call].arguments = std::move(arguments);
-            return takesAll || (output && Fits(c_, *output, expected));
+            if (takesAll || !output) return takesAll;
+            // What a map gives is turned into the kind that is wanted.
+            const bool isTurned = output->IsItem() && expected.IsItem() && output->itemFormat == expected.itemFormat;
+            return (isTurned && !expected.isPartitioned) || Fits(c_, *output, expected);
         }
         case Opcode::Type: {
             const std::optional<ObjectDescriptor> object = Resolve(*record);

@@ -533,7 +533,7 @@ void MapAnalysis::CheckMissingRules(uint16_t map) {
             const ObjectNode& around = *left.back();
             left.pop_back();
             // What is below a series is refused by itself.
-            if (IsSeries(around) && !c_.types[around.type].Is(TypeClass::Partitioned)) continue;
+            if (IsSeries(around)) continue;
             if (around.rule != 0 || !around.HasComponents()) {
                 for (const auto& part : around.children) left.push_back(part.get());
                 continue;

@@ -224,24 +224,22 @@ int32_t MapAnalyzeA(void* window, const char* sourcePath, const char* mapName, i
 
 int32_t MultiMapAnalyze(void* window, BuildRequest* requests, int32_t count, int32_t closeWhenDone,
                         int32_t suppressWarnings) {
-    return Guarded(0, [&] {
-        for (int32_t i = 0; requests && i < static_cast<uint16_t>(count); ++i) {
-            BuildRequest& request = requests[i];
+    for (int32_t i = 0; requests && i < static_cast<uint16_t>(count); ++i) {
+        BuildRequest& request = requests[i];
+        // Each has its own end: one that is declined, cancelled or too large does not keep the others from being built.
+        request.wRet = static_cast<int16_t>(Guarded(kBuildFailed, [&] {
             const std::u16string path(TextView(request.pMapFile, std::size(request.pMapFile)));
             const auto own = request.hmsf == 0 ? std::make_unique<compiler::OpenSource>(path) : nullptr;
-            const int32_t end =
-                RunBuild(window, {.source = {own ? own->Handle() : request.hmsf, path},
-                                  .map = std::u16string(TextView(request.pMapName, std::size(request.pMapName))),
-                                  .output = std::u16string(TextView(request.pCompMap, std::size(request.pCompMap))),
-                                  .platform = request.nPlatform,
-                                  .listsRules = request.bDebuggerMode != 0,
-                                  .suppressesWarnings = suppressWarnings != 0,
-                                  .sumsUp = closeWhenDone == 0});
-            request.wRet = static_cast<int16_t>(end);
-            if (end == kBuildCancelled && window) break;
-        }
-        return 1;
-    });
+            return RunBuild(window, {.source = {own ? own->Handle() : request.hmsf, path},
+                                     .map = std::u16string(TextView(request.pMapName, std::size(request.pMapName))),
+                                     .output = std::u16string(TextView(request.pCompMap, std::size(request.pCompMap))),
+                                     .platform = request.nPlatform,
+                                     .listsRules = request.bDebuggerMode != 0,
+                                     .suppressesWarnings = suppressWarnings != 0,
+                                     .sumsUp = closeWhenDone == 0});
+        }));
+    }
+    return 1;
 }
 
 int32_t MultiMapAnalyzeA(void* window, BuildRequestA* requests, int32_t count, int32_t closeWhenDone,

@@ -1,6 +1,7 @@
 // Builds and the questions of designers. What is found in single rules is told by tests/cases and tests/examples.
 
 #include "design/mapcheck/mapcheck.h"
+#include "host/notices.h"
 #include "tests/compiler/workshop.h"
 
 namespace weft::test {
@@ -134,6 +135,16 @@ TEST_F(Analyzer, RequestsAreBuiltOneAfterTheOther) {
     EXPECT_EQ(requests[1].wRet, kBuildFailed);
     EXPECT_EQ(requests[2].wRet, kBuilt);
     EXPECT_TRUE(FileExists(shop_.Path("Right.qmc")));
+
+    // Somebody does not want to build the first map over a type tree that was not analysed, but the others.
+    int questions = 0, window = 0;
+    SetQuestionHook([&questions](std::string_view, std::string_view, bool) { return ++questions > 1; });
+    for (BuildRequestA& request : requests) request.wRet = 0;
+    EXPECT_EQ(MultiMapAnalyzeA(&window, requests, 3, 1, 0, nullptr, nullptr), 1);
+    SetQuestionHook({});
+    EXPECT_EQ(requests[0].wRet, kBuildCancelled);
+    EXPECT_EQ(requests[1].wRet, kBuildFailed);
+    EXPECT_EQ(requests[2].wRet, kBuilt);
 }
 
 TEST_F(Analyzer, ApplianceMapsKeepToWhatItOffers) {

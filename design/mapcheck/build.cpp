@@ -69,7 +69,9 @@ class Build {
             analysis.Run(order_.map);
             export_ = analysis.ToExport();
         });
-        for (const Finding& finding : findings_.All()) Tell(finding.map, &finding);
+        for (const Finding& finding : findings_.All()) {
+            if (!Tell(finding.map, &finding)) throw Cancelled{};
+        }
     }
 
     int32_t Compile() {
@@ -119,15 +121,15 @@ class Build {
         return end;
     }
 
-    /// Without a finding it is the progress that is told, and may be stopped.
-    void Tell(const std::u16string& map, const Finding* finding) const {
+    /// Without a finding it is the progress that is told. False when the listener cancels at a finding.
+    bool Tell(const std::u16string& map, const Finding* finding) const {
         if (!finding && !Pump()) throw Cancelled{};
-        if (!listener.callback) return;
+        if (!listener.callback) return true;
         const std::string mapName = ToUtf8(map), step = ToUtf8(FormatTemplate(Text("6008"), map));
         AnalyzerProgress progress = {mapName.c_str(), step.c_str(), findings_.Errors(), findings_.Warnings(), nullptr};
         if (!finding) {
             if (listener.callback(&progress, listener.data) == 0) throw Cancelled{};
-            return;
+            return true;
         }
         const std::string number = ToUtf8(finding->Number()), object = ToUtf8(finding->object),
                           rule = ToUtf8(finding->rule), name = ToUtf8(finding->name), reason = ToUtf8(finding->reason),
@@ -144,7 +146,7 @@ class Build {
                                         reason.c_str(),
                                         text.c_str()};
         progress.finding = &record;
-        listener.callback(&progress, listener.data);
+        return listener.callback(&progress, listener.data) != 0;
     }
 
     const BuildOrder order_;

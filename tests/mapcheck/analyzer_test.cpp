@@ -174,6 +174,13 @@ TEST_F(Analyzer, CallersMayCancel) {
     SetAnalyzerCallback([](const AnalyzerProgress*, void*) -> int32_t { return 0; }, nullptr);
     EXPECT_EQ(MapAnalyzeA(nullptr, Source().c_str(), "Main", 1, 0, kLinux, "", 0), kBuildCancelled);
     EXPECT_TRUE(ReadTextFile(shop_.Path("Main.qme")).value_or("").starts_with("M100\t"));
+
+    shop_.Item("Short", 0, 0, 3);
+    shop_.Map("Warned", {{"From1", "A"}}, {{"Out", "Short"}}, {{"Out", "=\"four\""}});
+    Save();
+    SetAnalyzerCallback([](const AnalyzerProgress* progress, void*) -> int32_t { return !progress->finding; }, nullptr);
+    EXPECT_EQ(MapAnalyzeA(nullptr, Source().c_str(), "Warned", 1, 0, kLinux, "", 0), kBuildCancelled);
+    EXPECT_FALSE(FileExists(shop_.Path("Warned.qmc")));
 }
 
 TEST_F(Analyzer, LooksAtThousandsOfRules) {

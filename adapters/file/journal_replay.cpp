@@ -130,10 +130,11 @@ bool SettleRun(const Journal& journal, Log& log) {
     return isComplete;
 }
 
-/// Out of the way of the next run that has its number.
+/// Out of the way of the next run that has its number, and of the next start: by then its new data may be older than
+/// their target.
 void KeepForLater(const std::string& path, Log& log) {
-    const std::string other = WithExtension(path, FormatTemplate("_%d.txt", SecondsSince1970()));
-    if (!RenameFileIfNew(path, other)) log.Line(" kept as %s", other);
+    const std::string other = WithExtension(path, FormatTemplate("_%d.kept", SecondsSince1970()));
+    if (!RenameFileIfNew(path, other)) log.Line(" kept as %s: what is still to be put in place is left to you", other);
 }
 
 Result Process(const std::string& path, Log& log) {

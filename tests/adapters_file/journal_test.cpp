@@ -162,6 +162,22 @@ TEST_F(Journals, AChangedInputStaysAndABrokenJournalIsKept) {
     EXPECT_TRUE(files.ends_with("=\x05 in=other data out0=new ")) << files;
 }
 
+TEST_F(Journals, WhatCannotBePlacedIsNotTriedOverNewerData) {
+    Write("new0", "old");
+    std::filesystem::create_directory(folder_ / "out0");  // in the way
+    TakenRun run(folder_.Path(), 1, 1, 0);
+    run.Tell(kBegins);
+    run.Tell(kStatusChanged, 0, kBeingPlaced);
+    run.Abandon();
+    Start();
+    DestroyFileTriggers(nullptr);
+    std::filesystem::remove(folder_ / "out0");
+    Write("out0", "newer");
+    Start();
+    EXPECT_EQ(ReadTextFile(folder_ / "out0"), "newer");
+    EXPECT_EQ(ReadTextFile(folder_ / "new0"), "old");
+}
+
 /// Started by the next test as a process of its own.
 TEST(JournalOfAKilledProcess, DISABLED_Run) {
     const std::string folder = GetVariable("WEFT_JOURNAL_TEST").value();

@@ -11,10 +11,9 @@ namespace {
 constexpr std::string_view kMask = "***";
 constexpr std::string_view kBlanks = " \t\r\n";
 
-/// Options whose next word is a password. Some adapters shorten theirs to -p.
-constexpr std::string_view kPasswordOptions[] = {
-    "-p",     "-pw",    "-pwd",        "-pass",        "-password",
-    "-cpass", "-kpass", "-passphrase", "-passphrase2", "--passphrase"};
+/// Options whose next word is a password, with one hyphen or two. Some adapters shorten theirs to -p.
+constexpr std::string_view kPasswordOptions[] = {"-p",     "-pw",    "-pwd",        "-pass",        "-password",
+                                                 "-cpass", "-kpass", "-passphrase", "-passphrase2", "-token"};
 /// Options whose next word is a URL, which may begin with the user.
 constexpr std::string_view kUrlOptions[] = {"-url", "-proxy", "-socks", "-firewall", "-fw"};
 /// What a password follows within connection texts, up to a ";" or within quotes or braces.
@@ -22,6 +21,16 @@ constexpr std::string_view kPasswordKeys[] = {"pwd=", "password=", "passphrase="
 
 bool IsOneOf(std::span<const std::string_view> options, std::string_view word) {
     return std::ranges::any_of(options, [word](std::string_view option) { return EqualFolded(word, option); });
+}
+
+bool IsPasswordOption(std::string_view word) {
+    return IsOneOf(kPasswordOptions, word.substr(word.starts_with("--") ? 1 : 0));
+}
+
+/// The length of the option and its sign in -password:x and -password=x, else 0.
+size_t LengthBeforePassword(std::string_view word) {
+    const size_t sign = word.find_first_of(":=");
+    return sign != std::string_view::npos && IsPasswordOption(word.substr(0, sign)) ? sign + 1 : 0;
 }
 
 /// The end of the word that begins at `start`, with its quotes.
@@ -99,8 +108,15 @@ std::string GetAdptMaskedCmd(std::string_view command) {
         if (start == command.size()) break;
         at = WordEnd(command, start);
         const std::string_view word = command.substr(start, at - start);
+        const size_t before = passwordFollows ? 0 : LengthBeforePassword(word);
+        if (before != 0 && before < word.size()) {
+            masked.append(word.substr(0, before)).append(kMask);
+            at = WordEnd(command, start + before);  // it may be quoted
+            urlFollows = false;
+            continue;
+        }
         masked.append(passwordFollows ? std::string(kMask) : MaskWord(word, urlFollows));
-        passwordFollows = IsOneOf(kPasswordOptions, word);
+        passwordFollows = before != 0 || IsPasswordOption(word);
         urlFollows = IsOneOf(kUrlOptions, word);
     }
     return MaskTags(MaskKeys(std::move(masked)));

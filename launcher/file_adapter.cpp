@@ -106,6 +106,10 @@ void Journal::Place(uint16_t card, int32_t state) {
     Tell(kPlace, output);
 }
 
+void Journal::Reject() {
+    if (isOpen_) Tell(kReject);
+}
+
 void Journal::End() {
     if (isOpen_) Tell(kEnd);
     isOpen_ = false;

@@ -47,11 +47,13 @@ class Journal {
     bool Begin(const std::vector<std::string>& sources, const RunStart& run, const std::vector<uint16_t>& kinds);
     /// 5 before the new file of a card takes its place, 6 after.
     void Place(uint16_t card, int32_t state);
+    /// Not all new files are wanted: after a crash only those are placed that were begun, and the sources stay.
+    void Reject();
     /// All files are where they belong, and the sources are gone.
     void End();
 
   private:
-    enum Action : uint16_t { kBegin = 1, kPlace = 2, kEnd = 3 };
+    enum Action : uint16_t { kBegin = 1, kPlace = 2, kEnd = 3, kReject = 4 };
     int Tell(Action action, uint16_t output = 0);
 
     const FileAdapter& adapter_;

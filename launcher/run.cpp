@@ -85,7 +85,13 @@ RunHost TriggeredRun::Host() {
     host.begins = [](void* user, const RunStart* start) { return Self(user).Begins(*start); };
     host.ends = [](void* user, const RunEnd* end) { Self(user).Ends(*end); };
     host.goesOn = [](void* user) { return int32_t{Self(user).services_.control.GoesOn()}; };
-    host.placing = [](void* user, int32_t, uint16_t card, int32_t state) { Self(user).journal_.Place(card, state); };
+    // The journal is of the outermost map: cards of those that it runs have the same numbers.
+    host.placing = [](void* user, int32_t, uint16_t card, int32_t state) {
+        if (Self(user).entries_.size() == 1) Self(user).journal_.Place(card, state);
+    };
+    host.rejects = [](void* user) {
+        if (Self(user).entries_.size() == 1) Self(user).journal_.Reject();
+    };
     host.remove = [](void* user, const char* path) { return Self(user).services_.files.Remove(path) ? 0 : -1; };
     host.exitFailed = [](void* user, int32_t kind, int32_t code, const char* name) {
         const RunRecord& run = Self(user).record_;

@@ -86,6 +86,10 @@ void TellPlacing(const RunCall& call, const MapRun& map, const RunCard* card, bo
     call.host->placing(call.host->user, call.host->nInstance, NumberOf(map, card), isDone ? kAfter : kBefore);
 }
 
+void TellRejecting(const RunCall& call) {
+    if (call.host && call.host->rejects) call.host->rejects(call.host->user);
+}
+
 std::error_code RemoveSource(const RunCall& call, const std::string& path) {
     if (!call.host || !call.host->remove) return RemoveFile(path);
     const int32_t error = call.host->remove(call.host->user, path.c_str());

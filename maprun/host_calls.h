@@ -19,6 +19,9 @@ bool MayWait(const RunCall& call);
 /// Around the step in which a new file takes its place; card 0 is the audit log.
 void TellPlacing(const RunCall& call, const MapRun& map, const RunCard* card, bool isDone);
 
+/// Before files are settled of which some are not wanted.
+void TellRejecting(const RunCall& call);
+
 /// Removes a source that is done with.
 std::error_code RemoveSource(const RunCall& call, const std::string& path);
 

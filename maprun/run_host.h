@@ -81,6 +81,8 @@ typedef struct RunHost {
     int32_t (*goesOn)(void* user);               /* 0 ends waiting for files that are in use */
     /* A new file is about to take its place, or has it. Not told when it could not. */
     void (*placing)(void* user, int32_t instance, uint16_t card, int32_t state); /* 5 before, 6 after */
+    /* Some new files are not wanted, as the run or a card failed. Told before the next one is placed, maybe twice. */
+    void (*rejects)(void* user);
     int32_t (*remove)(void* user, const char* path); /* a source that is done with; 0 when it is gone */
     void (*exitFailed)(void* user, int32_t kind, int32_t code, const char* name);
     void (*at)(void* user, int32_t phase, uint16_t card, const char* name); /* HOST_AT_...; name of what is called */

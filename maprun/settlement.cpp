@@ -66,9 +66,15 @@ void WriteBackup(const RunCall& call, MapRun& map, RunCard& card) {
 
 uint16_t SettleCards(const RunCall& call, MapRun& map, uint16_t code) {
     bool succeeded = Classify(code, map.options.dwFailFlags).succeeded;
+    const auto IsRejected = [&](const RunCard& card) {
+        return card.isOpened && card.IsFile() && (code == kMapUserAborted || !IsAccepted(card, succeeded));
+    };
+    if (!succeeded ||
+        std::ranges::any_of(map.cards, [&](const RunCard& card) { return !card.input && IsRejected(card); }))
+        TellRejecting(call);
     const auto Settle = [&](RunCard& card) {
         if (!card.isOpened || !card.IsFile()) return;
-        const bool isAccepted = code != kMapUserAborted && IsAccepted(card, succeeded);
+        const bool isAccepted = !IsRejected(card);
         const std::optional<FileInfo> shadow = card.shadow.empty() ? std::nullopt : GetFileInfo(card.shadow);
         const bool isWanted = card.success == SuccessAction::Keep ||
                               (card.success == SuccessAction::OnContent && shadow && shadow->size != 0);
@@ -77,6 +83,7 @@ uint16_t SettleCards(const RunCall& call, MapRun& map, uint16_t code) {
             card.message = Text("AdptShadowRenameFail");
             if (succeeded) code = card.input ? kMapInputAdptFail : kMapOutputAdptFail;
             succeeded = false;  // for the cards that follow, too
+            TellRejecting(call);
         }
         if (!card.input && !isAccepted && card.adapterReturn == 0) card.adapterReturn = -1;
         const bool backsUp = card.backup == RunCard::Backup::Always ||

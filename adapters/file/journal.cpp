@@ -7,9 +7,11 @@
 namespace weft::fileadapter {
 namespace {
 
-enum Action : uint16_t { kBegins = 1, kStatusChanged = 2, kEnds = 3 };
+enum Action : uint16_t { kBegins = 1, kStatusChanged = 2, kEnds = 3, kRejects = 4 };
 
 constexpr int32_t kCannotWrite = -4;
+/// In place of an output's number, in an entry behind the outputs: some of them are not wanted.
+constexpr uint16_t kRejecting = 0xFFFF;
 
 std::string TakeText(ByteReader& reader) {
     std::string text;
@@ -36,11 +38,15 @@ bool Begin(const std::string& path, JournalRecord& run) {
     return true;
 }
 
+bool AddEntry(File& file, const std::string& entry) {
+    const std::optional<uint64_t> end = file.Size();
+    return end && file.Seek(*end) && file.Write(entry);
+}
+
 /// A crash while data are appended leaves a part of them: the size from before tells which.
 bool NoteSizeBefore(File& file, uint16_t output, const JournalOutput& target) {
     const std::optional<FileInfo> info = GetFileInfo(target.lpszPath);
-    const std::optional<uint64_t> end = file.Size();
-    return end && file.Seek(*end) && file.Write(SizeBeforeEntry(output, info ? info->size : 0));
+    return AddEntry(file, SizeBeforeEntry(output, info ? info->size : 0));
 }
 
 bool Update(File& file, uint16_t output, const JournalOutput& target) {
@@ -109,6 +115,7 @@ std::optional<Journal> Journal::Read(ByteView bytes) {
     while (reader.Remaining() >= kEntry) {
         const uint16_t output = reader.Le16();
         const uint64_t low = reader.Le32(), high = reader.Le32();
+        if (output == kRejecting) journal.rejects = true;
         if (output < journal.outputs.size()) journal.outputs[output].sizeBefore = high << 32 | low;
     }
     return journal;
@@ -124,7 +131,7 @@ std::string SizeBeforeEntry(uint16_t output, uint64_t size) {
 int32_t KeepJournal(const std::string& folder, uintptr_t instance, uint16_t action, uint16_t output,
                     JournalRecord& run) {
     if (action == kBegins) return Begin(JournalPath(folder, instance), run) ? 0 : kCannotWrite;
-    if (action != kStatusChanged && action != kEnds) return 0;
+    if (action != kStatusChanged && action != kEnds && action != kRejects) return 0;
     if (run.hFile <= 0) return kCannotWrite;
     File file = File::Adopt(run.hFile);
     if (action == kEnds) {
@@ -132,7 +139,8 @@ int32_t KeepJournal(const std::string& folder, uintptr_t instance, uint16_t acti
         RemoveExactly(JournalPath(folder, instance));
         return 0;
     }
-    const bool isKept = output < run.wOutputs && Update(file, output, run.lpOutputs[output]);
+    const bool isKept = action == kRejects ? AddEntry(file, SizeBeforeEntry(kRejecting, 0)) && file.Flush()
+                                           : output < run.wOutputs && Update(file, output, run.lpOutputs[output]);
     run.hFile = file.Detach();
     return isKept ? 0 : kCannotWrite;
 }

@@ -38,6 +38,7 @@ struct Journal {
     };
     std::vector<Input> inputs;
     std::vector<Output> outputs;
+    bool rejects = false;  ///< not all outputs are wanted: only those that were begun are placed, and the inputs stay
 
     static Journal Of(const JournalRecord& run);
     /// Null when the bytes are no whole journal.

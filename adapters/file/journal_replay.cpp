@@ -116,23 +116,25 @@ void RemoveInputs(const Journal& journal, Log& log) {
 
 bool SettleRun(const Journal& journal, Log& log) {
     const auto IsSettling = [](const Journal::Output& output) { return output.status >= OutputStatus::BeingPlaced; };
-    if (std::ranges::none_of(journal.outputs, IsSettling)) {
-        for (const Journal::Output& output : journal.outputs) {
+    const bool isWanted = !journal.rejects && std::ranges::any_of(journal.outputs, IsSettling);
+    bool isComplete = true;
+    for (const Journal::Output& output : journal.outputs) {
+        if (isWanted || IsSettling(output)) {
+            isComplete = CompleteOutput(output, log) && isComplete;
+        } else {
             log.Line(" output %s not written.  removing tmp file: %s", output.path, output.newData);
             RemoveExactly(output.newData);
         }
-        return true;
     }
-    bool isComplete = true;
-    for (const Journal::Output& output : journal.outputs) isComplete = CompleteOutput(output, log) && isComplete;
-    if (isComplete) RemoveInputs(journal, log);
+    if (isWanted && isComplete) RemoveInputs(journal, log);
     return isComplete;
 }
 
-/// Out of the way of the next run that has its number.
+/// Out of the way of the next run that has its number, and of the next start: by then its new data may be older than
+/// their target.
 void KeepForLater(const std::string& path, Log& log) {
-    const std::string other = WithExtension(path, FormatTemplate("_%d.txt", SecondsSince1970()));
-    if (!RenameFileIfNew(path, other)) log.Line(" kept as %s", other);
+    const std::string other = WithExtension(path, FormatTemplate("_%d.kept", SecondsSince1970()));
+    if (!RenameFileIfNew(path, other)) log.Line(" kept as %s: what is still to be put in place is left to you", other);
 }
 
 Result Process(const std::string& path, Log& log) {

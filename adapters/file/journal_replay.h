@@ -2,7 +2,8 @@
 //
 // A run that had begun to put its outputs in place had succeeded: its outputs are completed, then the inputs that it
 // consumed are removed, unless they have changed since. Of any other run the new data are dropped, and its inputs are
-// found again. What cannot be completed keeps its journal for the next start.
+// found again; so it is with a run that rejected some of its outputs, but for those that it had begun to place. What
+// cannot be completed is left to people: its journal and new data are kept, and not tried again.
 #pragma once
 
 #include <cstdint>

@@ -16,7 +16,7 @@
 namespace weft {
 namespace {
 
-enum Action : uint16_t { kBegins = 1, kStatusChanged = 2, kEnds = 3 };
+enum Action : uint16_t { kBegins = 1, kStatusChanged = 2, kEnds = 3, kRejects = 4 };
 constexpr uint16_t kBeingPlaced = 5, kWritten = 6;
 constexpr uint16_t kDrop = 1, kDropEmpty = 2, kAppend = 4;
 
@@ -93,6 +93,7 @@ TEST_F(Journals, WhatACrashLeftIsSettled) {
         const char* newData;
         std::vector<Step> steps;
         const char* files;
+        bool rejects = false;
     } cases[] = {
         {"nothing was put in place", 2, 0, "new", {}, "in=data out0=old out1=old "},
         {"while the first one was", 2, 0, "new", {{0, kBeingPlaced}}, "out0=new out1=new "},
@@ -105,6 +106,8 @@ TEST_F(Journals, WhatACrashLeftIsSettled) {
         {"when they all were", 1, kAppend, "new", {{0, kBeingPlaced, nullptr, "oldnew"}}, "out0=oldnew "},
         {"and someone else wrote, too", 1, kAppend, "new", {{0, kBeingPlaced, nullptr, "old!"}}, "out0=old!new "},
         {"nothing to append", 1, kAppend | kDropEmpty, "", {{0, kBeingPlaced}}, "out0=old "},
+        {"a failed run places one", 2, 0, "new", {{1, kBeingPlaced}}, "in=data out0=old out1=new ", true},
+        {"and drops another", 2, kDrop, "new", {{1, kBeingPlaced}}, "in=data out0=old ", true},
     };
     for (const auto& c : cases) {
         for (const std::string& name : Names()) std::filesystem::remove(folder_ / name);
@@ -115,6 +118,9 @@ TEST_F(Journals, WhatACrashLeftIsSettled) {
         }
         TakenRun run(folder_.Path(), 7, c.outputs, c.kind);
         EXPECT_EQ(run.Tell(kBegins), 0);
+        if (c.rejects) {
+            EXPECT_EQ(run.Tell(kRejects), 0);
+        }
         for (const Step& step : c.steps) {
             EXPECT_EQ(run.Tell(kStatusChanged, step.output, step.status), 0);
             const std::string number = std::to_string(step.output);
@@ -154,6 +160,22 @@ TEST_F(Journals, AChangedInputStaysAndABrokenJournalIsKept) {
     const std::string files = Files();
     EXPECT_TRUE(files.starts_with("Q4F2_")) << files;
     EXPECT_TRUE(files.ends_with("=\x05 in=other data out0=new ")) << files;
+}
+
+TEST_F(Journals, WhatCannotBePlacedIsNotTriedOverNewerData) {
+    Write("new0", "old");
+    std::filesystem::create_directory(folder_ / "out0");  // in the way
+    TakenRun run(folder_.Path(), 1, 1, 0);
+    run.Tell(kBegins);
+    run.Tell(kStatusChanged, 0, kBeingPlaced);
+    run.Abandon();
+    Start();
+    DestroyFileTriggers(nullptr);
+    std::filesystem::remove(folder_ / "out0");
+    Write("out0", "newer");
+    Start();
+    EXPECT_EQ(ReadTextFile(folder_ / "out0"), "newer");
+    EXPECT_EQ(ReadTextFile(folder_ / "new0"), "old");
 }
 
 /// Started by the next test as a process of its own.

@@ -34,6 +34,7 @@ class HostedRuns : public RunFolder {
         host.placing = [](void* user, int32_t, uint16_t card, int32_t state) {
             static_cast<HostedRuns*>(user)->Tell(state == 5 ? "places" : "placed", card);
         };
+        host.rejects = [](void* user) { static_cast<HostedRuns*>(user)->Tell("rejects", 0); };
         host.remove = [](void* user, const char* path) {
             static_cast<HostedRuns*>(user)->Tell("removes", 0);
             return RemoveFile(path).value();
@@ -71,7 +72,7 @@ TEST_F(HostedRuns, AreToldFromTheirFilesToTheirEnd) {
     EXPECT_EQ(Names(), (std::vector<std::string>{"Main.log", "Main.qmc", "Target.txt"}));
 
     EXPECT_EQ(Run(), kMapOpenInputFailed);
-    EXPECT_EQ(story, "begins 0\nMain.log+ 0\nSource.txt 1\nTarget.txt+ 2\nplaces 0\nplaced 0\nfailed 12\n");
+    EXPECT_EQ(story, "begins 0\nMain.log+ 0\nSource.txt 1\nTarget.txt+ 2\nrejects 0\nplaces 0\nplaced 0\nfailed 12\n");
     EXPECT_EQ(Read("Target.txt"), kInvoices);
 }
 

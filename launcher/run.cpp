@@ -202,10 +202,11 @@ void TriggeredRun::Report(uint16_t code) {
     if (!hasBegun_) services_.statistics.RunBegins(record_);
     services_.statistics.RunEnds(record_);
     const std::string& map = watch_.Definition().map;
-    const std::string text = map + " - return code " + std::to_string(record_.code);
+    std::string text = map + " - return code " + std::to_string(record_.code);
+    if (!record_.trouble.empty()) text += ": " + record_.trouble;
     if (!record_.succeeded) {
-        Trace(4103, record_.trouble.empty() ? text : text + ": " + record_.trouble, record_.instance);
-    } else if (record_.code != 0) {
+        Trace(4103, text, record_.instance);
+    } else if (record_.code != 0 || !record_.trouble.empty()) {
         Trace(3103, text, record_.instance);
     } else {
         Trace(2144, map, record_.instance);

@@ -23,10 +23,20 @@ std::string Word(uint32_t value) {
     return bytes;
 }
 
+/// Any web page can have a browser connect to this machine, and choose what follows the head of its request.
+bool IsFromBrowser(std::string_view start) {
+    constexpr std::string_view kMethods[] = {"GET ", "HEAD", "POST", "PUT ", "DELE", "CONN", "OPTI", "TRAC", "PATC"};
+    return std::ranges::find(kMethods, start.substr(0, kWord)) != std::end(kMethods);
+}
+
 }  // namespace
 
 bool Session::Take(std::string_view bytes, std::string& out) {
     input_ += bytes;
+    if (!hasBegun_ && input_.size() >= kWord) {
+        if (IsFromBrowser(input_)) return false;
+        hasBegun_ = true;
+    }
     std::string_view rest = input_;
     Step step = Step::Done;
     while (step == Step::Done && !rest.empty() && out.size() < kEnough) step = TakeMessage(rest, out);

@@ -47,6 +47,7 @@ class Session {
 
   private:
     std::string input_;
+    bool hasBegun_ = false;  ///< the first word has come
 };
 
 class StatusSession : public Session {

@@ -381,7 +381,8 @@ void SummaryLog::NotStarted(const StartErrors& errors) {
 }
 
 void SummaryLog::RunEnds(const RunRecord& run) {
-    const bool isWarning = run.succeeded && run.code != 0;
+    // A source that could not be deleted comes again.
+    const bool isWarning = run.succeeded && (run.code != 0 || !run.trouble.empty());
     if (!(isWarning && Has(kWarnings)) && !(!run.succeeded && Has(kErrors))) return;
     const Watch& watch = *run.watch;
     std::string text = LastLine(isWarning ? "LnchLogMapWarning" : "LnchLogMapError");

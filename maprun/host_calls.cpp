@@ -82,7 +82,8 @@ bool MayWait(const RunCall& call) {
 
 void TellPlacing(const RunCall& call, const MapRun& map, const RunCard* card, bool isDone) {
     constexpr int32_t kBefore = 5, kAfter = 6;
-    if (!call.host || !call.host->placing) return;
+    // Card numbers are those of the outer map: a map that it calls would mark its outputs.
+    if (!call.host || !call.host->placing || call.depth != 0) return;
     call.host->placing(call.host->user, call.host->nInstance, NumberOf(map, card), isDone ? kAfter : kBefore);
 }
 

@@ -79,7 +79,7 @@ typedef struct RunHost {
     int32_t (*begins)(void* user, const RunStart* run);
     void (*ends)(void* user, const RunEnd* run); /* everything is settled */
     int32_t (*goesOn)(void* user);               /* 0 ends waiting for files that are in use */
-    /* A new file is about to take its place, or has it. Not told when it could not. */
+    /* A new file is about to take its place, or has it. Not told when it could not, nor of maps that rules run. */
     void (*placing)(void* user, int32_t instance, uint16_t card, int32_t state); /* 5 before, 6 after */
     /* Some new files are not wanted, as the run or a card failed. Told before the next one is placed, maybe twice. */
     void (*rejects)(void* user);

@@ -118,6 +118,18 @@ TEST_F(Launched, AFileBecomesAnOutput) {
         EXPECT_NE(summary.find(text), summary.npos) << text << "\n" << summary;
 }
 
+TEST_F(Launched, ASourceThatHasToStayIsTold) {
+    Write("blocked", "no folder");
+    watch.cards[0].backupFlags = kBackupOn | kBackupAlways | kBackupOwnFolder;
+    watch.cards[0].backup = Path("blocked/copy.txt");
+    Drop("in/a.txt", "A1,3,12.25\n");
+    Start();
+    EXPECT_TRUE(Comes("out/a.inv"));
+    EXPECT_EQ(Stop(), 0);
+    EXPECT_EQ(Count("in"), 1u) << "it is the only copy";
+    EXPECT_NE(Read("summary.txt").find("MAP WARNING"), std::string::npos) << Read("summary.txt");
+}
+
 TEST_F(Launched, SchedulesRunMaps) {
     watch.cards[0] = {.isInput = true, .text = "Source.txt"};
     watch.cards[1].text = "out/report";

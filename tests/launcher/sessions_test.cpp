@@ -117,6 +117,20 @@ TEST_F(Sessions, WrongControlMessagesDoNothing) {
     EXPECT_FALSE(session.Take(Words({5, 0x7FFFFFFF}), out)) << "nobody sends that much";
 }
 
+TEST_F(Sessions, WebPagesCommandNothing) {
+    for (const char* method : {"GET", "POST", "OPTIONS"}) {
+        ControlSession control(sources);
+        StatusSession status(sources);
+        std::string out;
+        const std::string request = std::string(method) + " / HTTP/1.1\r\n\r\n..";
+        EXPECT_TRUE(control.Take(request.substr(0, 3), out));
+        EXPECT_FALSE(control.Take(request.substr(3) + Words({1, 1, 1}), out)) << method;
+        EXPECT_FALSE(status.Take(request + Words({8, 0}), out)) << method;
+        EXPECT_EQ(out, "");
+    }
+    EXPECT_TRUE(asked.empty());
+}
+
 TEST_F(Sessions, MonitorTellsOfRunsAndWatches) {
     const std::string start = Answers<MonitorSession>("2xxx1xxx");
     EXPECT_EQ(start, std::string("\3\0", 2) + Words({5, 22, 9}) + std::string("1\a/maps/a.qmc\aMakeA\a2\0", 22));

@@ -107,7 +107,8 @@ TEST_F(HostedRuns, HearOfTheMapsThatRulesRun) {
     EXPECT_EQ(Run(), 0);
     EXPECT_EQ(story,
               "begins 0\nCalled.txt 1\nAnswer.txt+ 2\nbegins 1\nSource.txt 1\nTarget.txt+ 2\n"
-              "places 2\nplaced 2\nsucceeded 0\nplaces 2\nplaced 2\nsucceeded 0\n");
+              "succeeded 0\nplaces 2\nplaced 2\nsucceeded 0\n")
+        << "outputs of the called map are none of the outer one's";
     EXPECT_EQ(Read("Target.txt"), kInvoices);
 
     Write("Called.txt", "Other");

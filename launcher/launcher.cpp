@@ -118,6 +118,9 @@ bool Launcher::Load() {
 
 bool Launcher::Start() {
     if (!Load()) return false;
+    // Before anything is touched that another Launcher may be at work on.
+    server_ = std::make_unique<StatusServer>(sources_);
+    if (!server_->Listen(errors_)) return false;
     if (!entries_.Open(settings_)) {
         errors_.push_back({StartError::Kind::Adapter, "tally"});
         return false;
@@ -150,7 +153,6 @@ bool Launcher::Run() {
     SetPumpHook([] { return true; });
     if (Start()) {
         summary_.Started(watches_);
-        server_ = std::make_unique<StatusServer>(sources_);
         statistics_.Observe(server_.get());
         server_->Start();
         dispatcher_.Start();

@@ -20,22 +20,28 @@ StatusServer::~StatusServer() {
     if (thread_) thread_.Join();
 }
 
-void StatusServer::Open(Kind kind, uint16_t port, const char* name) {
+void StatusServer::Open(Kind kind, uint16_t port, const char* name, StartErrors& errors) {
     const std::string& host = sources_.settings.networkName;
     Listener listener(host.empty() ? "localhost" : host, port);
     if (!listener) {
         Trace(4105, FormatTemplate("%s port %d: %s", name, port, listener.Error().message()));
+        if (listener.Error() == std::errc::address_in_use)
+            errors.push_back({StartError::Kind::PortTaken, std::to_string(port)});
         return;
     }
     Trace(2106, FormatTemplate("%s %d", name, listener.Port()));
     ports_.push_back({kind, std::move(listener)});
 }
 
-void StatusServer::Start() {
+bool StatusServer::Listen(StartErrors& errors) {
     const Ports& ports = sources_.settings.ports;
-    Open(Kind::Control, ports.control, "control");
-    Open(Kind::Status, ports.status, "status");
-    Open(Kind::Monitor, ports.monitor, "monitor");
+    Open(Kind::Control, ports.control, "control", errors);
+    Open(Kind::Status, ports.status, "status", errors);
+    Open(Kind::Monitor, ports.monitor, "monitor", errors);
+    return errors.empty();
+}
+
+void StatusServer::Start() {
     thread_ = Thread::Start([this] { return Loop(); });
 }
 

@@ -13,6 +13,7 @@
 #include "host/sockets.h"
 #include "host/threads.h"
 #include "launcher/sessions.h"
+#include "launcher/start_errors.h"
 #include "launcher/statistics.h"
 
 namespace weft::launcher {
@@ -23,7 +24,9 @@ class StatusServer : public StatusObserver {
     /// Sends what is left, as far as clients take it soon.
     ~StatusServer() override;
 
-    /// A port that cannot be had is told in the trace, and the others serve all the same.
+    /// Opens the ports; clients wait until Start. False when another program has one. A port that cannot be had for
+    /// another reason is told in the trace, and the others serve all the same.
+    bool Listen(StartErrors& errors);
     void Start();
 
     void CountIs(uint32_t count, uint32_t value) override;
@@ -53,7 +56,7 @@ class StatusServer : public StatusObserver {
         uint32_t count = 0, value = 0;
     };
 
-    void Open(Kind kind, uint16_t port, const char* name);
+    void Open(Kind kind, uint16_t port, const char* name, StartErrors& errors);
     uint32_t Loop();
     void Post(News news);
     void Spread();

@@ -280,7 +280,7 @@ std::string ErrorText(const StartError& error) {
     constexpr const char* kKeys[] = {"LnchLogStartupUnknown",   "LnchLogStartupNoMap",   "LnchLogStartupNoDir",
                                      "LnchLogStartupMismatch",  "LnchLogStatupAdapInit", "LnchLogStartupInvMSL",
                                      "LnchLogStartupReadMSL",   "LnchLogStartupOpenMSL", "LnchLogStartupNoSystems",
-                                     "LnchLogStartupCardCount", "LnchLogStartupNoINI"};
+                                     "LnchLogStartupCardCount", "LnchLogStartupNoINI",   "LnchLogStartupPortTaken"};
     const auto kind = static_cast<size_t>(error.kind);
     const std::string key = kKeys[kind < std::size(kKeys) ? kind : 0];
     if (error.kind >= StartError::Kind::NoSystems) return LastLine(key, Shown(error.about));

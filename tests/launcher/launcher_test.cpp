@@ -236,9 +236,18 @@ TEST_F(Launched, WhatIsWrongIsToldAtTheStart) {
     EXPECT_EQ(Fails({"-N=" + Path("none.ini")}),
               "launcherapp: The settings cannot be read: " + Path("none.ini") + "\n");
     EXPECT_EQ(Fails({ini, Path("no.qsl")}), "launcherapp: The system file is damaged: " + Path("no.qsl") + "\n");
+    const auto WriteSystem = [&] {
+        const WatchedSystem system{"Sales", {watch}};
+        ASSERT_FALSE(WriteFileSafely(Path("sales.qsl"), WriteSystemFile({&system, 1})));
+    };
+    WriteSystem();
+    const Listener other("localhost", 0);
+    const std::string port = std::to_string(other.Port());
+    EXPECT_EQ(
+        Fails({ini, "-S0,0," + port, Path("sales.qsl")}),
+        "launcherapp: Another program, perhaps a Launcher, has the port (-S0,0,0 takes free ones): " + port + "\n");
     watch.cards.pop_back();
-    const WatchedSystem system{"Sales", {watch}};
-    ASSERT_FALSE(WriteFileSafely(Path("sales.qsl"), WriteSystemFile({&system, 1})));
+    WriteSystem();
     EXPECT_EQ(Fails({ini, Path("sales.qsl")}),
               "launcherapp: The map has other cards than the system file: " + Path("Main.qmc") + "\n");
 }

@@ -139,7 +139,11 @@ PgpCode Operation::RunGpg(const ChildSink& sink) {
 PgpCode Operation::Run() {
     if (!settings.makesDigest) return RunGpg(output);
     Digest digest(settings.hash);
-    const ChildSink sink = [&digest](std::string_view piece) { digest.Add(piece); };
+    bool isEmpty = true;
+    const ChildSink sink = [&](std::string_view piece) {
+        isEmpty = isEmpty && piece.empty();
+        digest.Add(piece);
+    };
     if (settings.action != Action::None) {
         if (const PgpCode code = RunGpg(sink)) return code;
     } else if (input) {
@@ -157,6 +161,7 @@ PgpCode Operation::Run() {
             return kNoFile;
         }
     }
+    if (isEmpty && settings.action == Action::None) return kNoData;
     const std::string bytes = digest.End();
     if (bytes.empty()) return kNoDigest;
     if (output) output(bytes);

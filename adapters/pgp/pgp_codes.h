@@ -5,6 +5,7 @@ namespace weft::pgp {
 
 enum PgpCode : int {
     kDone = 0,
+    kNoData = -20,  ///< of the platform: illegal call
     kTraceNotWritten = -1001,
     kWrongCommand = -1002,
     kWrongCipher = -1003,

@@ -117,6 +117,7 @@ TEST_F(FileArrivals, EachFittingFileIsToldWithItsWildcard) {
          {"abc-1.txt", "b.tmp", "b.txt.TMP", "c.tmp1", ".hidden.txt", "x\\y.txt", "x\ny.txt", "a.txt.txt"})
         Drop(name);
     Drop("last.txt");
+    Arrivals::The().UntilCount(4);  // in any order
     const std::vector<std::string> expected = {"a.txt.txt [a.txt] 1/0", "abc-1.txt [abc-1] 1/0", "abc-1.txt [bc-1] 2/3",
                                                "early.txt [early] 1/0", "last.txt [last] 1/0"};
     EXPECT_EQ(Arrivals::The().Until("last.txt"), expected);

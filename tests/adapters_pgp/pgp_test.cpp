@@ -217,6 +217,7 @@ TEST_F(Pgp, Commands) {
         }
         EXPECT_EQ(result, expected) << command;
     }
+    EXPECT_EQ(Encode("-DIGEST", ""), "-20");
     EXPECT_EQ(Put("-ACTION DECRYPT", "x"), "-1009 Filename_not_specified_or_invalid_or_file_operation_error");
     EXPECT_STREQ(pgpadapter_encoder_config.ErrorText(-1014), "GnuGP_executable_path_cannot_be_obtained");
     EXPECT_EQ(pgpadapter_encoder_config.ErrorText(-1000), nullptr);

@@ -11,6 +11,10 @@ namespace {
 constexpr size_t kMostUnsent = 16 * 1024 * 1024;
 constexpr std::chrono::milliseconds kNow{0};
 constexpr auto kFarewell = std::chrono::seconds(1);
+/// Of each kind: connections count as open files, which maps need.
+constexpr auto kMostClients = 100;
+/// Until connections are accepted again after the system had none to give.
+constexpr auto kShortage = std::chrono::seconds(1);
 
 }  // namespace
 
@@ -98,7 +102,15 @@ void StatusServer::Spread() {
 
 void StatusServer::Accept(Port& port) {
     Socket socket = port.listener.Accept(kNow);
-    if (!socket) return;
+    if (!socket) {
+        // The client that waits would wake the loop without end.
+        if (port.listener.Error() != std::errc::timed_out) acceptsFrom_ = std::chrono::steady_clock::now() + kShortage;
+        return;
+    }
+    if (std::ranges::count(clients_, port.kind, &Client::kind) >= kMostClients) {
+        Trace(2131, FormatTemplate("closed sock=%d, there are %d clients", socket.Handle(), kMostClients));
+        return;
+    }
     constexpr const char* kNames[] = {"status", "monitor", "control"};
     Trace(2116, FormatTemplate("%s (%d)", kNames[static_cast<size_t>(port.kind)], socket.Handle()));
     std::unique_ptr<Session> session;
@@ -169,9 +181,10 @@ uint32_t StatusServer::Loop() {
             places.push_back(
                 {.handle = client.socket.Handle(), .reads = client.out.empty(), .writes = !client.out.empty()});
         const size_t clientPlaces = places.size();
+        const bool accepts = std::chrono::steady_clock::now() >= acceptsFrom_;
         for (const Port& port : ports_)
-            for (const int handle : port.listener.Handles()) places.push_back({.handle = handle});
-        waiter_.Wait(places, end ? SocketLimit(kFarewell) : std::nullopt);
+            for (const int handle : port.listener.Handles()) places.push_back({.handle = accepts ? handle : -1});
+        waiter_.Wait(places, end ? SocketLimit(kFarewell) : accepts ? std::nullopt : SocketLimit(kShortage));
 
         auto client = clients_.begin();
         for (size_t i = 0; i < clientPlaces; ++i) {

@@ -68,6 +68,7 @@ class StatusServer : public StatusObserver {
 
     const StatusSources& sources_;
     std::vector<Port> ports_;
+    std::chrono::steady_clock::time_point acceptsFrom_;  ///< later than now while connections cannot be had
     std::list<Client> clients_;
     SocketWaiter waiter_;
     Thread thread_;

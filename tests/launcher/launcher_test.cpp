@@ -221,6 +221,18 @@ TEST_F(Launched, SlowClientsHoldNobodyUp) {
     EXPECT_EQ(Stop(), 0);
 }
 
+TEST_F(Launched, ManyClientsLeaveFilesForMaps) {
+    Start();
+    constexpr int kMost = 100;
+    std::vector<Socket> clients;
+    for (int i = 0; i <= kMost; ++i) clients.push_back(Connect("monitor"));
+    char answer = 0;
+    EXPECT_EQ(clients.back().Read(&answer, 1, kPatience), 0u) << "one too many";
+    Drop("in/a.txt", "A1,3,12.25\n");
+    EXPECT_TRUE(Comes("out/a.inv"));
+    EXPECT_EQ(Stop(), 0);
+}
+
 TEST_F(Launched, WhatIsWrongIsToldAtTheStart) {
     const auto Fails = [&](const std::vector<std::string>& arguments) {
         std::string said;

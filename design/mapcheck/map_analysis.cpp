@@ -327,6 +327,7 @@ std::u16string MapAnalysis::WhyNotValid(uint16_t map, const std::u16string& text
     const std::u16string_view rest = std::u16string_view(text).substr(at);
     if (at > 0 && rest.size() > 1 && rest[0] == ',' && isDigit(rest[1]) && isDigit(text[at - 1]))
         return Text("DecimalPoint");
+    if (const std::u16string habit = WhyNotWritten(text, at); !habit.empty()) return habit;
     return FormatTemplate(Text(rest.empty() ? "FailsAtEnd" : "FailsAt"), rule.Error(), rest);
 }
 
@@ -358,7 +359,7 @@ void MapAnalysis::CheckValue(const compiler::RuleObject& target, bool hasObject,
                 .name = call.map,
                 .passage = call.passage,
                 .reason = isExternal ? FormatTemplate(Text("LostMap"), call.map)
-                                     : WhyUnknownMap(MapTable::NamesIn(source), call.map)});
+                                     : WhyUnknownMap(MapTable::NamesIn(source), ToUtf8(mapName), call.map)});
     }
 }
 

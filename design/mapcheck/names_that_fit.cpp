@@ -124,9 +124,11 @@ std::u16string WhyUnknownCard(const Compilation& c, uint16_t map, std::u16string
     return FormatTemplate(Text(wantsOutput ? "NoOutputCard" : "NoCard"), name, c.maps[map].name, List(cards, name));
 }
 
-std::u16string WhyUnknownMap(std::vector<std::string> maps, std::u16string_view wide) {
+std::u16string WhyUnknownMap(const std::vector<std::string>& maps, const std::string& caller,
+                             std::u16string_view wide) {
     const std::string name = ToUtf8(wide);
     std::vector<std::string> all = maps;
+    std::erase(all, caller);  // would call itself without end
     for (const OpcodeInfo& function : kOpcodes) {
         if (!function.Keyword().empty()) all.emplace_back(function.Keyword());
     }

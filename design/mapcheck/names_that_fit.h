@@ -29,7 +29,7 @@ std::u16string WhyUnknownPart(const compiler::Compilation& compilation, uint16_t
 /// The same for the name of a card; `wantsOutput` leaves out input cards.
 std::u16string WhyUnknownCard(const compiler::Compilation& compilation, uint16_t map, std::u16string_view name,
                               bool wantsOutput);
-/// Why a rule calls nothing: `maps` are those that it could call, besides functions.
-std::u16string WhyUnknownMap(std::vector<std::string> maps, std::u16string_view name);
+/// Why a rule of the map `caller` calls nothing: `maps` are all there are.
+std::u16string WhyUnknownMap(const std::vector<std::string>& maps, const std::string& caller, std::u16string_view name);
 
 }  // namespace weft::mapcheck

@@ -37,4 +37,8 @@ class RuleText {
     std::vector<Passage> words_;
 };
 
+/// What other languages write differently, as the sentence that says how rules do; empty when the text at the fault
+/// (from 0) is nothing of the kind.
+std::u16string WhyNotWritten(std::u16string_view rule, size_t fault);
+
 }  // namespace weft::mapcheck

@@ -158,14 +158,24 @@ void Table::FreeResource(int32_t resource) {
     Free<Resource>(places_.resources, resource, head.resources, head.resourcesUsed);
 }
 
-int32_t Table::FindResource(std::string_view name, bool isFile) const {
-    for (int32_t block = Head().names.first; block != kNone; block = Block(block).next) {
-        const std::string_view here = TextOf(block);
-        const int folded = CompareFolded(here, name);
-        if (folded > 0) return kNone;
-        if (folded == 0 && (here == name || !isFile)) return Block(block).resource;
+/// Thousands of files may wait, which come and go in the order of their names: the place is near one of the ends.
+template <typename IsBeforeIt>
+int32_t Table::FirstNameNot(IsBeforeIt isBefore) const {
+    int32_t front = Head().names.first, back = Head().names.last;
+    while (front != kNone && isBefore(TextOf(front))) {
+        if (isBefore(TextOf(back))) return Block(back).next;
+        front = Block(front).next;
+        back = Block(back).previous;
     }
-    return kNone;
+    return front;
+}
+
+int32_t Table::FindResource(std::string_view name, bool isFile) const {
+    const int32_t block = FirstNameNot(
+        [&](std::string_view here) { return isFile ? IsBefore(here, name) : CompareFolded(here, name) < 0; });
+    if (block == kNone) return kNone;
+    const std::string_view here = TextOf(block);
+    return (isFile ? here == name : EqualFolded(here, name)) ? Block(block).resource : kNone;
 }
 
 /// The first free block that is large enough, in use at its place among the names.
@@ -196,8 +206,7 @@ int32_t Table::TakeName(std::string_view name) {
     std::memcpy(text, name.data(), name.size());
     text[name.size()] = 0;
 
-    int32_t next = head.names.first;
-    while (next != kNone && IsBefore(TextOf(next), name)) next = Block(next).next;
+    const int32_t next = FirstNameNot([&](std::string_view here) { return IsBefore(here, name); });
     const int32_t previous = next == kNone ? head.names.last : Block(next).previous;
     Set(block.next, next);
     Set(block.previous, previous);

@@ -116,6 +116,8 @@ class Table {
     int32_t Take(uint32_t array, Chain& chain, uint32_t& used, uint32_t& most);
     template <typename T>
     void Free(uint32_t array, int32_t index, Chain& chain, uint32_t& used);
+    template <typename IsBeforeIt>
+    int32_t FirstNameNot(IsBeforeIt isBefore) const;
     int32_t TakeName(std::string_view name);
     void FreeName(int32_t block);
     void Link(int32_t block, int32_t NameBlock::*link, int32_t to) { Set(Block(block).*link, to); }

@@ -127,6 +127,24 @@ TEST_P(Tally, PendingEntriesPassToTheirRun) {
     EXPECT_EQ(RMRemovePendingEntry(table, TALLY_NOTHING_TRACKED, ProcessId()), 1);
 }
 
+TEST_P(Tally, EachFileIsFoundAmongMany) {
+    constexpr int kFiles = 60;
+    std::vector<int32_t> runs;
+    // 7 and 60 have no common factor: all files, in a mixed order, each beside one that differs by case only.
+    for (int i = 0; i < kFiles; ++i) {
+        const std::string number = std::to_string(i * 7 % kFiles);
+        runs.push_back(Add(i, {"w f" + number, "w F" + number}));
+    }
+    EXPECT_EQ(Stat(44), 0u) << "no two are the same";
+    for (int i = 0; i < kFiles; ++i) {
+        std::thread next(
+            [&, i] { Remove(Add(kFiles + i, {"r " + std::string(i % 2 ? "f" : "F") + std::to_string(i)})); });
+        AwaitWaiting(1);
+        Remove(runs[size_t(i * 43 % kFiles)]);  // 43 * 7 is 1 more than a multiple of 60
+        next.join();
+    }
+}
+
 TEST_P(Tally, DetailsNameWhatIsWaitedFor) {
     const int32_t holder = Add(7, {"w a"});
     std::jthread waits([&] { Remove(Add(8, {"r b", "x a"})); });

@@ -592,6 +592,10 @@ void MapAnalysis::CheckArgument(const Call& call, size_t index) {
     const bool isSameGroup = given.type == 0 || given.type == wanted.type;
     if (given.kind == wanted.kind && (given.IsItem() ? isSameItem : isSameGroup)) return;
     const Message message = wanted.IsGroup() ? Message::WrongGroup : Message::WrongItem;
+    std::u16string reason =
+        FormatTemplate(Text("CallArgument"), argument.text, Tell(c_, given), card.name, call.map, Tell(c_, wanted));
+    const std::string way = given.IsGroup() && given.type != 0 ? WayTo(c_, given.type, c_.types[wanted.type].name) : "";
+    if (!way.empty()) reason += u' ' + FormatTemplate(Text("WriteWay"), way + ToUtf8(argument.text));
     Report(call.caller,
            {.message = message,
             .text = FormatTemplate(Text(message), NameOf(call.caller), call.object, index + 1, call.map, index + 1),
@@ -599,8 +603,7 @@ void MapAnalysis::CheckArgument(const Call& call, size_t index) {
             .rule = call.rule,
             .name = argument.text,
             .passage = argument.passage,
-            .reason = FormatTemplate(Text("CallArgument"), argument.text, Tell(c_, given), card.name, call.map,
-                                     Tell(c_, wanted))});
+            .reason = std::move(reason)});
 }
 
 void MapAnalysis::CheckCircles() {

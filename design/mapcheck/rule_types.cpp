@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "design/mapcheck/appliance.h"
+#include "design/mapcheck/names_that_fit.h"
 #include "design/ruleparse/ruleparse.h"
 #include "host/blocks.h"
 
@@ -203,9 +204,12 @@ bool RuleTypes::CheckFunction(RuleReader& in, const RuleRecord& record, const Ob
         const bool isKnown = signature && i < signature->parameters.size();
         const ObjectDescriptor wanted = DescribeParameter(isKnown ? signature->parameters[i] : int32_t(ValueKind::Any));
         if (!CheckOperand(in, wanted)) {
-            ReportArgument(signature->name, i, arguments[i],
-                           FormatTemplate(Text("WrongArgument"), i + 1, signature->name, Tell(c_, wanted),
-                                          Tell(c_, Infer(arguments[i]))));
+            const ObjectDescriptor given = Infer(arguments[i]);
+            std::u16string reason =
+                FormatTemplate(Text("WrongArgument"), i + 1, signature->name, Tell(c_, wanted), Tell(c_, given));
+            const bool isNumber = given.IsItem() && given.Kind() == kItemNumber;
+            if (isNumber && wanted.IsItem() && wanted.Kind() == kItemText) reason += u' ' + Text("NumberAsText");
+            ReportArgument(signature->name, i, arguments[i], std::move(reason));
         } else if (record.Is(Opcode::If) && i == 2 && !AreAlike(Infer(arguments[1]), Infer(arguments[2]))) {
             ReportArgument(
                 signature->name, i, arguments[i],
@@ -280,14 +284,16 @@ void RuleTypes::CheckOperatorOperand(RuleReader& in, uint16_t code, Operands& be
     }
     before.isSound = false;
     const std::u16string text = OperandText(*record), told = Tell(c_, fits ? type : Infer(start));
-    const std::u16string reason =
+    const bool addsDays = code == uint16_t(Opcode::AddOp) && before.kind == kItemDateTime && kind == kItemNumber;
+    std::u16string reason =
         fits ? FormatTemplate(Text("MixedOperands"), text, told, Tell(c_, ItemOf(static_cast<ItemKind>(before.kind))))
              : FormatTemplate(Text("WrongOperand"), text, told, OperatorText(code));
+    if (fits && addsDays) reason += u' ' + Text("AddsDays");
     rule_.report({.message = Message::BadOperand,
                   .text = FormatTemplate(Text(Message::BadOperand), rule_.map, rule_.object, text),
                   .name = text,
                   .passage = PassageOf(*record),
-                  .reason = reason});
+                  .reason = std::move(reason)});
 }
 
 std::vector<MapCall::Argument> RuleTypes::ReadArguments(RuleReader& call) {
@@ -414,12 +420,19 @@ void RuleTypes::ReportMisfit(const ObjectDescriptor& expected) {
                             : expected.isPartitioned ? Message::NoPartition
                                                      : Message::OutputItem;
     const RuleRecord first = value.Peek().value_or(RuleRecord());
+    std::u16string reason = FormatTemplate(Text("WrongValue"), rule_.object, Tell(c_, expected), Tell(c_, actual));
+    if (message == Message::NoPartition) {
+        const std::vector<std::string> partitions = PartsOf(c_, expected.type);
+        const std::string& example = partitions.empty() ? c_.types[expected.type].name : partitions.front();
+        reason = FormatTemplate(Text("NeedsPartition"), rule_.object, List(partitions, ""), example);
+    } else if (expected.IsGroup() && actual.IsGroup() && actual.type != 0 && !first.Is(Opcode::MapName)) {
+        reason += u' ' + FormatTemplate(Text("NeedsMap"), c_.types[expected.type].name, c_.types[actual.type].name);
+    }
     rule_.report({.message = message,
                   .text = FormatTemplate(Text(message), rule_.map, rule_.object, rule_.rule),
                   .name = OperandText(first),
                   .passage = PassageOf(first),
-                  .reason = FormatTemplate(Text(message == Message::NoPartition ? "NoPartitionOf" : "WrongValue"),
-                                           rule_.object, Tell(c_, expected), Tell(c_, actual))});
+                  .reason = std::move(reason)});
 }
 
 /// Only a rule of one operand tells how long its value can be.

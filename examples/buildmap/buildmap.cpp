@@ -55,13 +55,22 @@ bool MakeTree(const std::string& script, const std::string& folder) {
 struct Document {
     std::string path, text;
 
-    /// Where the map has the rule or the card of this name; else where the map itself begins.
-    size_t LineOf(const std::string& map, std::string object) const {
+    /// Where the map has the rule or the card of this name; else where the map itself begins. Of several rules for one
+    /// object it is the one with this text.
+    size_t LineOf(const std::string& map, std::string object, const std::string& rule) const {
         for (const auto& [character, entity] : {std::pair{'<', "&lt;"}, std::pair{'>', "&gt;"}}) {
             for (size_t at = 0; (at = object.find(character, at)) != object.npos;) object.replace(at, 1, entity);
         }
         const size_t found = text.find("<Map name=\"" + map + "\""), start = found == text.npos ? 0 : found;
         size_t at = text.find(">" + object + "<", start);
+        const size_t end = text.find("</Map>", start);
+        const std::string written = "<objectrule>" + rule + "<";
+        for (size_t next = at; next < end && !rule.empty(); next = text.find(">" + object + "<", next + 1)) {
+            const size_t ruleAt = text.find("<objectrule>", next);
+            if (ruleAt == text.npos || text.compare(ruleAt, written.size(), written) != 0) continue;
+            at = next;
+            break;
+        }
         if (at == text.npos) at = text.find("cardname=\"" + object + "\"", start);
         if (at == text.npos) at = start;
         return 1 + static_cast<size_t>(std::count(text.begin(), text.begin() + static_cast<ptrdiff_t>(at), '\n'));
@@ -73,8 +82,9 @@ int32_t PrintFinding(const AnalyzerProgress* progress, void* data) {
     const AnalyzerFinding* finding = progress->finding;
     if (!finding || finding->follows) return 1;
     const auto& document = *static_cast<const Document*>(data);
-    std::string place = document.path + ", line " + std::to_string(document.LineOf(finding->map, finding->object)) +
-                        ": " + finding->map;
+    std::string place = document.path + ", line " +
+                        std::to_string(document.LineOf(finding->map, finding->object, finding->rule)) + ": " +
+                        finding->map;
     if (*finding->object != '\0') place += std::string(", ") + finding->object;
     if (*finding->rule != '\0') place += std::string(" ") + finding->rule;
     std::fprintf(stderr, "%s%s\n    %s\n", finding->isError ? "" : "warning: ", place.c_str(), finding->reason);

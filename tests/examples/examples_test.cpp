@@ -120,5 +120,12 @@ TEST(Examples, SayWhatAMistakeIs) {
     }
 }
 
+TEST(Examples, SayWhichOfTwoRulesIsWrong) {
+    const Example example("orders");
+    example.Replace("trade.xml", ">Total:InvoiceOut", ">Customer:InvoiceOut");
+    const std::string said = example.Run({WEFT_BUILDMAP, "trade.qts", "trade.xml", "MakeInvoices", "."}).output;
+    EXPECT_TRUE(said.starts_with("trade.xml, line 26: ")) << said;
+}
+
 }  // namespace
 }  // namespace weft::test

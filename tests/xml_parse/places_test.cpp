@@ -204,6 +204,15 @@ TEST(DocumentSchemas, NothingElseIsOpened) {
     EXPECT_EQ(Read("<!DOCTYPE a [<!ENTITY e SYSTEM '" + secret + "'>]><a>&e;</a>", settings), "-1");
     EXPECT_EQ(Read("<!DOCTYPE a [<!ENTITY e SYSTEM 'secret.txt'>]><a>&e;</a>", {.mapPath = folder.Path("map.qmc")}),
               "-1");
+
+    // A DTD beside the map lets documents add declarations: these must not bring in files as texts.
+    folder.Add("local.dtd", "<!ENTITY % local ''>%local;<!ENTITY e 'text'>");
+    const std::string hostile = "<!ENTITY % local '<!ENTITY &#x25; f SYSTEM \"secret.txt\"><!ENTITY e \"&#x25;f;\">'>";
+    for (const std::string& type :
+         {"SYSTEM 'local.dtd' [" + hostile + "]", "[" + hostile + "<!ENTITY % l SYSTEM 'local.dtd'>%l;]"})
+        EXPECT_EQ(Read("<!DOCTYPE a " + type + "><a>&e;</a>", {.mapPath = folder.Path("map.qmc")}).find("secret@"),
+                  std::string::npos)
+            << type;
 }
 
 TEST(DocumentSchemas, EmptyRestrictionOfMixedContentIsAnError) {

@@ -292,6 +292,7 @@ class DocumentReader::Handler : public xercesc::XMLDocumentHandler,
         scanner_->setDocHandler(this);
         scanner_->setErrorReporter(this);
         scanner_->setEntityHandler(&files_);
+        scanner_->setDocTypeHandler(&files_);
         scanner_->setSecurityManager(&limits_);
         scanner_->setCalculateSrcOfs(true);
         scanner_->setNormalizeData(false);

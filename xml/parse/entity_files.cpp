@@ -95,11 +95,13 @@ xercesc::InputSource* EntityFiles::resolveEntity(xercesc::XMLResourceIdentifier*
     const std::string folder = base.empty() ? mapFolder_ : FolderOf(PathOf(base));
     const bool isRemote = HasScheme(name) || (HasScheme(folder) && !IsAbsolutePath(name));
     const std::string path = isRemote ? name : AbsolutePath(name, folder);
-    const bool isOwn = path == own_.file;
+    const bool isOfDocument = isEntity && ObeysDocument();
+    const bool isOwn = path == own_.file && !isOfDocument;
     if (isRemote && own_.IsRemote() && (isOwn || (isOfSchema && base.starts_with(FolderOf(own_.file)))))
         return new xercesc::URLInputSource(xercesc::XMLURL(ToUtf16(base).c_str(), ToUtf16(name).c_str()));
 
-    const bool isAllowed = !isRemote && !(isEntity && inElements_) && (isOwn || isOfSchema || IsBeside(path));
+    const bool isAllowed =
+        !isRemote && !isOfDocument && !(isEntity && inElements_) && (isOwn || isOfSchema || IsBeside(path));
     std::optional<std::string> content;
     if (isAllowed) content = ReadTextFile(path);
     if (!content) {

@@ -1,11 +1,13 @@
 // Which files a parse may open. A document is outside input: what it names is opened only when it is a schema or a DTD
 // in the folder of the map or of the card's own schema. Schemas may take in others, wherever these are; nothing comes
-// over the network, and no entity of a document is ever read from a file.
+// over the network, and no entity of a document is ever read from a file. A document that declares parameter entities
+// could have those of a DTD in a file say what it likes: then that DTD takes in no other file.
 #pragma once
 
 #include <string>
 #include <vector>
 #include <xercesc/framework/XMLEntityHandler.hpp>
+#include <xercesc/validators/DTD/DocTypeHandler.hpp>
 
 namespace weft::xml {
 
@@ -19,13 +21,13 @@ struct SchemaLocation {
     bool IsRemote() const;
 };
 
-class EntityFiles : public xercesc::XMLEntityHandler {
+class EntityFiles : public xercesc::XMLEntityHandler, public xercesc::DocTypeHandler {
   public:
     EntityFiles(std::string mapFolder, SchemaLocation own);
 
     /// The document's elements have begun: no DTD can follow.
     void BeginElements() { inElements_ = true; }
-    void BeginDocument() { inElements_ = false; }
+    void BeginDocument() { inElements_ = inOwnSubset_ = inFileSubset_ = declaresParameters_ = false; }
 
     /// Files that were asked for and not opened, for the reports.
     const std::vector<std::string>& Refused() const { return refused_; }
@@ -37,12 +39,37 @@ class EntityFiles : public xercesc::XMLEntityHandler {
     void resetEntities() override {}
     void startInputSource(const xercesc::InputSource&) override {}
 
+    void startIntSubset() override { inOwnSubset_ = true; }
+    void endIntSubset() override { inOwnSubset_ = false; }
+    void startExtSubset() override { inFileSubset_ = true; }
+    void endExtSubset() override { inFileSubset_ = false; }
+    void entityDecl(const xercesc::DTDEntityDecl&, const bool isParameter, const bool) override {
+        declaresParameters_ = declaresParameters_ || (isParameter && inOwnSubset_);
+    }
+    void attDef(const xercesc::DTDElementDecl&, const xercesc::DTDAttDef&, const bool) override {}
+    void doctypeComment(const XMLCh* const) override {}
+    void doctypeDecl(const xercesc::DTDElementDecl&, const XMLCh* const, const XMLCh* const, const bool,
+                     const bool) override {}
+    void doctypePI(const XMLCh* const, const XMLCh* const) override {}
+    void doctypeWhitespace(const XMLCh* const, const XMLSize_t) override {}
+    void elementDecl(const xercesc::DTDElementDecl&, const bool) override {}
+    void startAttList(const xercesc::DTDElementDecl&) override {}
+    void endAttList(const xercesc::DTDElementDecl&) override {}
+    void resetDocType() override {}
+    void notationDecl(const xercesc::XMLNotationDecl&, const bool) override {}
+    void TextDecl(const XMLCh* const, const XMLCh* const) override {}
+
   private:
     bool IsBeside(const std::string& path) const;
+    /// What is opened now may be named by the document's own declarations.
+    bool ObeysDocument() const { return inOwnSubset_ || (inFileSubset_ && declaresParameters_); }
 
     std::string mapFolder_;
     SchemaLocation own_;
     bool inElements_ = false;
+    bool inOwnSubset_ = false;         ///< the declarations within the document
+    bool inFileSubset_ = false;        ///< those of the DTD that its document type names
+    bool declaresParameters_ = false;  ///< the document itself does
     bool missesOwn_ = false;
     std::vector<std::string> refused_;
 };

@@ -167,6 +167,19 @@ class Folder {
     std::vector<std::string> files_;
 };
 
+TEST(DocumentLimits, HoldForWhatIsPassedOver) {
+    const auto repeated = [](std::string_view text, size_t count) {
+        std::string all;
+        for (size_t i = 0; i < count; ++i) all += text;
+        return all;
+    };
+    EXPECT_EQ(Read(repeated("<a>", 11'000) + repeated("</a>", 11'000)), "-1");
+    const std::string type = "<!DOCTYPE a [<!ENTITY e '" + std::string(100'000, 'x') + "'>]>";
+    EXPECT_EQ(Read(type + "<a>" + repeated("&e;", 600) + "</a>"), "-1");
+    EXPECT_EQ(Read(type + "<a b='" + repeated("&e;", 600) + "'/>"), "-1");
+    EXPECT_NE(Read(type + "<a b='&e;'>&e;</a>"), "-1");
+}
+
 TEST(DocumentSchemas, AreReadFromWhereTheCardSays) {
     Folder folder;
     folder.Add("order.xsd",

@@ -52,6 +52,9 @@ class DocumentReader::Scanner : public xercesc::IGXMLScanner {
     bool IsAtEnd() const { return fReaderMgr.atEOF(); }
     const XMLCh* EncodingName() const { return fReaderMgr.getCurrentEncodingStr(); }
 
+    /// So many references to entities may be followed.
+    void LimitReferences(size_t count) { fEntityExpansionLimit = count; }
+
     /// The document type says nothing about validity; a schema that the document names still does.
     void PassOverDtd() { fValidate = false; }
 
@@ -148,7 +151,7 @@ class DocumentReader::Handler : public xercesc::XMLDocumentHandler,
                       const bool isEmpty, const bool) override {
         files_.BeginElements();
         hasRoot_ = true;
-        ++depth_;
+        if (++depth_ > kMostLevels) throw ParseFailure{kInvalid, "The document has too many levels."};
         StartTag tag;
         tag.name = {View(element.getBaseName()), NameSpace(uri), View(prefix)};
         tag.tag = Step();
@@ -209,6 +212,8 @@ class DocumentReader::Handler : public xercesc::XMLDocumentHandler,
   private:
     struct DataBehind {};
     static constexpr int16_t kParserWarning = 2;
+    static constexpr uint32_t kMostLevels = 10'000;      ///< each costs the parser more than the one before
+    static constexpr size_t kMostExpanded = 50'000'000;  ///< characters that entities may add to a document
 
     // ------------------------------------------------------------------------------------------------------ the scan
     void Scan() {
@@ -264,6 +269,8 @@ class DocumentReader::Handler : public xercesc::XMLDocumentHandler,
     }
 
     void EndProlog() {
+        const size_t most = limits_.getEntityExpansionLimit();
+        scanner_->LimitReferences(std::min(most, kMostExpanded / std::max<size_t>(files_.LongestEntity(), 1)));
         const Extent type = FindDocumentType();
         const bool hasType = type.Length() != 0;
         if (hasType) events_->DocumentType(type);

@@ -4,9 +4,11 @@
 // could have those of a DTD in a file say what it likes: then that DTD takes in no other file.
 #pragma once
 
+#include <algorithm>
 #include <string>
 #include <vector>
 #include <xercesc/framework/XMLEntityHandler.hpp>
+#include <xercesc/validators/DTD/DTDEntityDecl.hpp>
 #include <xercesc/validators/DTD/DocTypeHandler.hpp>
 
 namespace weft::xml {
@@ -27,7 +29,12 @@ class EntityFiles : public xercesc::XMLEntityHandler, public xercesc::DocTypeHan
 
     /// The document's elements have begun: no DTD can follow.
     void BeginElements() { inElements_ = true; }
-    void BeginDocument() { inElements_ = inOwnSubset_ = inFileSubset_ = declaresParameters_ = false; }
+    void BeginDocument() {
+        inElements_ = inOwnSubset_ = inFileSubset_ = declaresParameters_ = false;
+        longestEntity_ = 0;
+    }
+    /// Length of the longest text that the document type gives an entity.
+    size_t LongestEntity() const { return longestEntity_; }
 
     /// Files that were asked for and not opened, for the reports.
     const std::vector<std::string>& Refused() const { return refused_; }
@@ -43,7 +50,8 @@ class EntityFiles : public xercesc::XMLEntityHandler, public xercesc::DocTypeHan
     void endIntSubset() override { inOwnSubset_ = false; }
     void startExtSubset() override { inFileSubset_ = true; }
     void endExtSubset() override { inFileSubset_ = false; }
-    void entityDecl(const xercesc::DTDEntityDecl&, const bool isParameter, const bool) override {
+    void entityDecl(const xercesc::DTDEntityDecl& entity, const bool isParameter, const bool) override {
+        if (!isParameter) longestEntity_ = std::max<size_t>(longestEntity_, entity.getValueLen());
         declaresParameters_ = declaresParameters_ || (isParameter && inOwnSubset_);
     }
     void attDef(const xercesc::DTDElementDecl&, const xercesc::DTDAttDef&, const bool) override {}
@@ -70,6 +78,7 @@ class EntityFiles : public xercesc::XMLEntityHandler, public xercesc::DocTypeHan
     bool inOwnSubset_ = false;         ///< the declarations within the document
     bool inFileSubset_ = false;        ///< those of the DTD that its document type names
     bool declaresParameters_ = false;  ///< the document itself does
+    size_t longestEntity_ = 0;
     bool missesOwn_ = false;
     std::vector<std::string> refused_;
 };

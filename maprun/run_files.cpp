@@ -123,7 +123,7 @@ int32_t RunFiles::OpenCard(const char* name, int32_t kind, int32_t option) {
     card.time = NanosecondsSince1970();
     OpenFile file;
     file.card = &card;
-    file.name = card.text;
+    file.name = card.IsFile() ? card.text : GetAdptMaskedCmd(card.text);
     std::error_code error;
     const bool isPlayed = map_->IsDumped() && OpenPlayback(card, file.bytes);
     switch (isPlayed ? DataPlace::Unknown : PlaceOfKind(kind)) {

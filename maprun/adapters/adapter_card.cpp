@@ -97,6 +97,7 @@ bool AdapterCard::Complete(uint32_t bytes, uint16_t code) {
     if (card_.input) return !isFetched_ || data_.Size() == 0 || data_.Size() == bytes;
     if (card_.success == SuccessAction::OnContent && bytes == 0) return true;
     isUnsent_ = true;
+    if (Classify(code, files_.Map()->options.dwFailFlags).succeeded) code = 0;
     return (sendsAtEnd_ && card_.scope != kScopeCard) ||
            (Send() && (card_.scope != kScopeCard || SettleNow(code, false)));
 }
@@ -119,7 +120,7 @@ bool AdapterCard::SettleNow(uint16_t code, bool isOver) {
 
 uint16_t AdapterCard::Settle(uint16_t code, bool isOver) {
     isFetched_ = false;
-    if (isOver || !sendsAtEnd_) BackUp(code);
+    if (isOver || StartsAnew()) BackUp(code);
     if (!isOver && card_.scope == kScopeMap) return 0;
     // Nothing was sent yet: what is not to be is simply dropped.
     if (isUnsent_ && code != 0 && card_.rollback) isUnsent_ = false;

@@ -46,12 +46,13 @@ class AdapterCard : public CardFile {
     size_t Read(uint64_t at, char* buffer, size_t size) override;
     bool Write(uint64_t at, const char* data, size_t size) override { return data_.Write(at, data, size); }
     void CutTo(uint64_t size) override { data_.CutTo(size); }
-    std::error_code Error() const override { return error_; }
+    std::error_code Error() const override { return error_ ? error_ : data_.Error(); }
 
     bool Complete(uint32_t bytes, uint16_t code) override;
     bool IsAtEnd(bool) override { return !use_->HasMore(); }
     uint16_t Settle(uint16_t code, bool isOver) override;
-    bool StartsAnew() override { return !sendsAtEnd_; }
+    /// Only data that are sent with the end of the map gather over its bursts.
+    bool StartsAnew() override { return !sendsAtEnd_ || card_.scope != kScopeMap; }
 
   private:
     bool Transfer();

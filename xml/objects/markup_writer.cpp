@@ -185,8 +185,11 @@ Result MarkupWriter::StartElement(uint16_t type, bool breaksLine, Place& start) 
 }
 
 Result MarkupWriter::StartGroup(ServiceTable& services) {
-    SelectCard(services);
     XmlExitCallBlock& call = services.xml;
+    // A document begins anew, also behind one that was given up in its middle. Elements may hold their own type.
+    if (call.wType == map_.Cards()[services.wCard].type && (groups_.empty() || !FactsOf(call.wType).hasTag))
+        card_ = UINT32_MAX;
+    SelectCard(services);
     Place start(call.lpStart, call.lpdwStartLength);
     const TypeFacts& facts = FactsOf(call.wType);
     const bool isAroundMixed = IsMixedHere();

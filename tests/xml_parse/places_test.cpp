@@ -151,7 +151,7 @@ TEST(DocumentPlaces, AreRightInTwoBytes) {
 /// A folder with these files, gone with the object.
 class Folder {
   public:
-    Folder() : path_(JoinPath(TemporaryFolder(), "xml_parse_test")) { (void)CreateFolder(path_); }
+    Folder() : path_(JoinPath(TemporaryFolder(), "xml parse test")) { (void)CreateFolder(path_); }
     ~Folder() {
         for (const std::string& file : files_) (void)RemoveFile(file);
     }

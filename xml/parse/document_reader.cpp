@@ -319,8 +319,7 @@ class DocumentReader::Handler : public xercesc::XMLDocumentHandler,
                                                     : XMLScanner::Val_Auto);
         if (settings_.verification != Verification::Schema || !hasLocation) return;
         const SchemaLocation location = SchemaLocation::Read(settings_.location, FolderOf(settings_.mapPath));
-        std::string file;
-        for (const char c : location.file) c == ' ' ? file += "%20" : file += c;
+        const std::string file = location.WithoutBlanks();
         const std::string& nameSpace = location.name.empty() ? settings_.nameSpace : location.name;
         if (nameSpace.empty()) {
             scanner_->setExternalNoNamespaceSchemaLocation(ToUtf16(file).c_str());

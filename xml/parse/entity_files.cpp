@@ -69,6 +69,12 @@ bool SchemaLocation::IsRemote() const {
     return HasScheme(file);
 }
 
+std::string SchemaLocation::WithoutBlanks() const {
+    std::string name;
+    for (const char c : file) c == ' ' ? name += "%20" : name += c;
+    return name;
+}
+
 EntityFiles::EntityFiles(std::string mapFolder, SchemaLocation own)
     : mapFolder_(std::move(mapFolder)), own_(std::move(own)) {}
 
@@ -91,7 +97,7 @@ xercesc::InputSource* EntityFiles::resolveEntity(xercesc::XMLResourceIdentifier*
                                                                                          : resource->getSystemId());
     const std::string base = text(resource->getBaseURI());
 
-    const std::string name = PathOf(named);
+    const std::string name = isSchema && named == own_.WithoutBlanks() ? own_.file : PathOf(named);
     const std::string folder = base.empty() ? mapFolder_ : FolderOf(PathOf(base));
     const bool isRemote = HasScheme(name) || (HasScheme(folder) && !IsAbsolutePath(name));
     const std::string path = isRemote ? name : AbsolutePath(name, folder);

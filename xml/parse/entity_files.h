@@ -21,6 +21,8 @@ struct SchemaLocation {
     /// `folder`: where a relative one begins.
     static SchemaLocation Read(std::string_view text, std::string_view folder);
     bool IsRemote() const;
+    /// The file as the parser takes it, in whose lists blanks divide.
+    std::string WithoutBlanks() const;
 };
 
 class EntityFiles : public xercesc::XMLEntityHandler, public xercesc::DocTypeHandler {

@@ -116,5 +116,8 @@ int Build(const std::string& script, const std::string& document, const std::str
 int main(int count, char** arguments) {
     if (count != 5) return Fail(kUsage);
     const auto Path = [&](int i) { return AbsolutePath(arguments[i], CurrentFolder()); };
-    return Build(Path(1), Path(2), arguments[3], Path(4));
+    const std::string map = arguments[3], folder = Path(4);
+    const int status = Build(Path(1), Path(2), map, folder);
+    if (status != 0) RemoveFile(JoinPath(folder, map + ".qmc"));  // an older one would pass for this one
+    return status;
 }

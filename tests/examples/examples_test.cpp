@@ -127,5 +127,14 @@ TEST(Examples, SayWhichOfTwoRulesIsWrong) {
     EXPECT_TRUE(said.starts_with("trade.xml, line 26: ")) << said;
 }
 
+TEST(Examples, LeaveNoOldMapWhereOneFailed) {
+    const Example example("orders");
+    const std::vector<std::string> build = {WEFT_BUILDMAP, "trade.qts", "trade.xml", "MakeInvoices", "."};
+    EXPECT_EQ(example.Run(build).status, 0);
+    example.Replace("trade.xml", "Price:OrderIn<", "Prize:OrderIn<");
+    EXPECT_EQ(example.Run(build).status, 1);
+    EXPECT_EQ(example.Read("MakeInvoices.qmc"), "(no file)");
+}
+
 }  // namespace
 }  // namespace weft::test

@@ -1,6 +1,7 @@
 #include "launcher/launcher.h"
 
 #include <algorithm>
+#include <cstdlib>
 
 #include "formats/adapters.h"
 #include "host/clock.h"
@@ -17,7 +18,6 @@ namespace weft::launcher {
 namespace {
 
 constexpr auto kSignalCheck = std::chrono::milliseconds(100);
-constexpr auto kTimeToFinish = std::chrono::seconds(60);
 
 }  // namespace
 
@@ -230,29 +230,47 @@ void Launcher::TellWaiting() const {
     }
 }
 
+/// Maps that did not end when they were cancelled.
+void Launcher::TellRunning() {
+    for (const std::unique_ptr<Watch>& watch : watches_) {
+        const std::lock_guard guard(watch->lock);
+        if (watch->running == 0) continue;
+        const std::string text = "The map does not end: " + watch->Definition().map;
+        Trace(4103, text);
+        summary_.Add(text);
+        Notify("launcherapp", text);
+    }
+}
+
 void Launcher::Stop() {
     Trace(2128);
     if (!hasFailed_) statistics_.StateIs(State::Stopping);
     triggers_.Hold(HoldReason::Stop, true);
     dispatcher_.Close();
     TellWaiting();
-    if (!dispatcher_.WaitForRuns(kTimeToFinish)) {
+    if (!dispatcher_.WaitForRuns(settings_.timeToFinish)) {
         Trace(2128, FormatTemplate("cancelling %d maps", dispatcher_.Running()));
         SetPumpHook([] { return false; });
     }
     entries_.Close();
-    dispatcher_.WaitForRuns(kTimeToFinish);
+    const bool areDone = dispatcher_.WaitForRuns(settings_.timeToFinish);
     statistics_.StateIs(State::Stopped);
     // It asks the resource manager, so it ends first.
     statistics_.Observe(nullptr);
     server_.reset();
-    triggers_.Stop();
-    if (settings_.cachedMaps) DestroyRunMapTable();
-    ExitPAPI();
+    if (areDone) {
+        triggers_.Stop();
+        if (settings_.cachedMaps) DestroyRunMapTable();
+        ExitPAPI();
+    } else {
+        TellRunning();
+    }
     summary_.Exits(statistics_.Now());
     Trace(2139);
     Trace(122);
     TheTrace().Close();
+    // Maps that still run use what a usual end takes down.
+    if (!areDone) std::_Exit(1);
 }
 
 }  // namespace weft::launcher

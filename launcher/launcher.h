@@ -1,8 +1,8 @@
 // The Launcher as a whole: how it starts, what state it is in, and how it ends.
 //
 // The main thread starts everything, then waits for requests: from the control port, or a signal to end. A stop lets
-// running maps finish for up to a minute, then cancels them; what has arrived and has not begun stays where it is and
-// comes again with the next start.
+// running maps finish for up to a minute, then cancels them; the program ends without those that do not answer. What
+// has arrived and has not begun stays where it is and comes again with the next start.
 
 #pragma once
 
@@ -46,6 +46,7 @@ class Launcher {
     void Stop();
     void TellConflicts();
     void TellWaiting() const;
+    void TellRunning();
     std::optional<Request> NextRequest();
     StatusSources Sources();
 

@@ -31,12 +31,13 @@ struct Settings {
     std::string resourceNames;             ///< file of names that paths and commands may use; empty: none
 
     // Runs.
-    uint32_t mostRuns = 20;             ///< at once, of all watches without a limit of their own
-    uint32_t mostRunsOfWatch = 20;      ///< at once, of each watch without a limit of its own
-    bool growsWithWatches = false;      ///< mostRuns becomes mostRunsOfWatch for each watch, and one more
-    uint32_t pendingHigh = 0;           ///< so many runs that wait pause all triggers, 0 never
-    uint32_t pendingLow = 0;            ///< so few let them go on
-    std::chrono::milliseconds idle{1};  ///< between two rounds over the watches
+    uint32_t mostRuns = 20;                          ///< at once, of all watches without a limit of their own
+    uint32_t mostRunsOfWatch = 20;                   ///< at once, of each watch without a limit of its own
+    bool growsWithWatches = false;                   ///< mostRuns becomes mostRunsOfWatch for each watch, and one more
+    uint32_t pendingHigh = 0;                        ///< so many runs that wait pause all triggers, 0 never
+    uint32_t pendingLow = 0;                         ///< so few let them go on
+    std::chrono::milliseconds idle{1};               ///< between two rounds over the watches
+    std::chrono::milliseconds timeToFinish{60'000};  ///< for maps when a stop comes, and again when it cancels them
     bool loadsMapEachTime = false;
     bool endsRetriesOnPause = false;
     std::optional<int32_t> cachedMaps;  ///< that RUN calls; null: none are kept, 0: as many as usual

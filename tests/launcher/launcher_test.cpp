@@ -1,6 +1,10 @@
 // The program with its files, as whoever runs a system sees it.
 
+#include "launcher/launcher.h"
+
 #include <gtest/gtest.h>
+
+#include <fstream>
 
 #include "formats/system_file.h"
 #include "host/bytes.h"
@@ -32,9 +36,12 @@ class Launched : public RunFolder {
     }
     ~Launched() override { launcher_.reset(); }
 
-    void Start() {
+    void WriteSystem() const {
         const WatchedSystem system{"Sales", {watch}};
         ASSERT_FALSE(WriteFileSafely(Path("sales.qsl"), WriteSystemFile({&system, 1})));
+    }
+    void Start() {
+        WriteSystem();
         Write("l.ini", "[Launcher]\nLogInfo=1\nLogError=1\nDebugLog=" + Path("trace.log") +
                            "\nLauncherLog=CSEWH=" + Path("summary.txt") + "\n" + settings);
         launcher_.emplace(std::vector<std::string>{WEFT_LAUNCHER, "-N=" + Path("l.ini"), "-S0,0,0", Path("sales.qsl")},
@@ -199,6 +206,28 @@ TEST_F(Launched, APauseHoldsWhatArrives) {
     EXPECT_EQ(Stop(), 0);
 }
 
+TEST_F(Launched, AMapThatDoesNotEndHoldsNobody) {
+    ASSERT_EQ(RunCommand({"mkfifo", Path("pipe")}), 0);
+    watch.cards[0] = {.isInput = true, .text = Path("pipe")};
+    watch.schedule = {.isOn = true, .options = WatchSchedule::kOnlyOnce};
+    WriteSystem();
+    Write("l.ini", "[Launcher]\nDebugLog=" + Path("trace.log") + "\nLauncherLog=CSEWH=" + Path("summary.txt") + "\n");
+    const auto RunAndStop = [&] {
+        launcher::Settings given({"-N=" + Path("l.ini"), "-S0,0,0", Path("sales.qsl")});
+        given.timeToFinish = std::chrono::milliseconds(100);
+        launcher::Launcher launcher(given);
+        const Thread stopper = Thread::Start([&] {
+            const std::ofstream writer(Path("pipe"));  // opens once the map reads
+            launcher.Ask(launcher::Request::Stop);
+            Sleep(kPatience);
+            return 0;
+        });
+        launcher.Run();
+    };
+    EXPECT_EXIT(RunAndStop(), testing::ExitedWithCode(1), "The map does not end: .*Main.qmc");
+    EXPECT_NE(Read("summary.txt").find("The map does not end"), std::string::npos);
+}
+
 TEST_F(Launched, TriggersPauseWhileManyRunsWait) {
     watch.mostRuns = 1;
     watch.pendingHigh = 2;
@@ -248,10 +277,6 @@ TEST_F(Launched, WhatIsWrongIsToldAtTheStart) {
     EXPECT_EQ(Fails({"-N=" + Path("none.ini")}),
               "launcherapp: The settings cannot be read: " + Path("none.ini") + "\n");
     EXPECT_EQ(Fails({ini, Path("no.qsl")}), "launcherapp: The system file is damaged: " + Path("no.qsl") + "\n");
-    const auto WriteSystem = [&] {
-        const WatchedSystem system{"Sales", {watch}};
-        ASSERT_FALSE(WriteFileSafely(Path("sales.qsl"), WriteSystemFile({&system, 1})));
-    };
     WriteSystem();
     const Listener other("localhost", 0);
     const std::string port = std::to_string(other.Port());

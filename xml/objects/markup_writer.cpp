@@ -38,9 +38,16 @@ const char* ReferenceTo(Char c, bool isAttribute) {
     }
 }
 
-template <class Char>
-bool IsForbidden(Char c) {
-    return c >= 0 && c < ' ' && c != '\t' && c != '\n' && c != '\r';
+bool IsForbidden(char16_t c) {
+    return (c < ' ' && c != '\t' && c != '\n' && c != '\r') || c >= 0xFFFE;
+}
+bool IsForbidden(char c) {
+    return IsForbidden(static_cast<char16_t>(static_cast<unsigned char>(c)));
+}
+
+bool IsWholeUtf8(std::string_view text) {
+    if (std::ranges::all_of(text, [](char c) { return static_cast<unsigned char>(c) < 0x80; })) return true;
+    return IsUtf8(text) && text.find("\xEF\xBF\xBE") == text.npos && text.find("\xEF\xBF\xBF") == text.npos;
 }
 
 /// False when a character stands there that no document may hold.
@@ -279,6 +286,7 @@ Result MarkupWriter::WriteValue(ServiceTable& services, const TypeFacts& facts, 
     if (state_.isInDeclaration && facts.name == kEncoding) {
         if (const Result result = LearnEncoding(value, item); result < 0) return result;
     }
+    if (escapes && item.IsUtf8() && !IsWholeUtf8(value)) return kInvalid;
     const bool isSame = item.IsSameAs(encoding_);
 
     std::string out;

@@ -177,6 +177,7 @@ const MarkupWriter::Tags& MarkupWriter::TagsOf(uint16_t type) {
 
 Result MarkupWriter::StartElement(uint16_t type, bool breaksLine, Place& start) {
     const TypeFacts& facts = FactsOf(type);
+    state_.declaresInstance = false;
     if (breaksLine) start.Put(Encoded(kLineEnd));
     const bool isQualified = !facts.nameSpace.empty() && nameSpaces_.PrefixOf(facts.nameSpace);
     const bool declares = !state_.hasDeclarations && hasNameSpaces_ && !nameSpaces_.Entries().empty() &&
@@ -266,7 +267,9 @@ Result MarkupWriter::Item(ServiceTable& services) {
 Result MarkupWriter::StartAttribute(const TypeFacts& facts, Place& start, Place& end, uint32_t& takenBack) {
     std::string before = " ";
     const bool isInstance = facts.nameSpace == kInstance && !nameSpaces_.PrefixOf(facts.nameSpace);
-    if (isInstance) before += "xmlns:xsi" + InQuotes(kInstance) + " xsi:";
+    if (isInstance && !state_.declaresInstance) before += "xmlns:xsi" + InQuotes(kInstance) + " ";
+    if (isInstance) before += "xsi:";
+    state_.declaresInstance |= isInstance;
     if (!facts.name.empty()) before += (isInstance ? facts.name : NameOf(facts)) + "=\"";
     start.Put(Encoded(before));
     const std::string quote = facts.name.empty() ? "" : "\"";  // one of any name has its own

@@ -38,9 +38,16 @@ const char* ReferenceTo(Char c, bool isAttribute) {
     }
 }
 
-template <class Char>
-bool IsForbidden(Char c) {
-    return c >= 0 && c < ' ' && c != '\t' && c != '\n' && c != '\r';
+bool IsForbidden(char16_t c) {
+    return (c < ' ' && c != '\t' && c != '\n' && c != '\r') || c >= 0xFFFE;
+}
+bool IsForbidden(char c) {
+    return IsForbidden(static_cast<char16_t>(static_cast<unsigned char>(c)));
+}
+
+bool IsWholeUtf8(std::string_view text) {
+    if (std::ranges::all_of(text, [](char c) { return static_cast<unsigned char>(c) < 0x80; })) return true;
+    return IsUtf8(text) && text.find("\xEF\xBF\xBE") == text.npos && text.find("\xEF\xBF\xBF") == text.npos;
 }
 
 /// False when a character stands there that no document may hold.
@@ -170,6 +177,7 @@ const MarkupWriter::Tags& MarkupWriter::TagsOf(uint16_t type) {
 
 Result MarkupWriter::StartElement(uint16_t type, bool breaksLine, Place& start) {
     const TypeFacts& facts = FactsOf(type);
+    state_.declaresInstance = false;
     if (breaksLine) start.Put(Encoded(kLineEnd));
     const bool isQualified = !facts.nameSpace.empty() && nameSpaces_.PrefixOf(facts.nameSpace);
     const bool declares = !state_.hasDeclarations && hasNameSpaces_ && !nameSpaces_.Entries().empty() &&
@@ -259,7 +267,9 @@ Result MarkupWriter::Item(ServiceTable& services) {
 Result MarkupWriter::StartAttribute(const TypeFacts& facts, Place& start, Place& end, uint32_t& takenBack) {
     std::string before = " ";
     const bool isInstance = facts.nameSpace == kInstance && !nameSpaces_.PrefixOf(facts.nameSpace);
-    if (isInstance) before += "xmlns:xsi" + InQuotes(kInstance) + " xsi:";
+    if (isInstance && !state_.declaresInstance) before += "xmlns:xsi" + InQuotes(kInstance) + " ";
+    if (isInstance) before += "xsi:";
+    state_.declaresInstance |= isInstance;
     if (!facts.name.empty()) before += (isInstance ? facts.name : NameOf(facts)) + "=\"";
     start.Put(Encoded(before));
     const std::string quote = facts.name.empty() ? "" : "\"";  // one of any name has its own
@@ -279,6 +289,7 @@ Result MarkupWriter::WriteValue(ServiceTable& services, const TypeFacts& facts, 
     if (state_.isInDeclaration && facts.name == kEncoding) {
         if (const Result result = LearnEncoding(value, item); result < 0) return result;
     }
+    if (escapes && item.IsUtf8() && !IsWholeUtf8(value)) return kInvalid;
     const bool isSame = item.IsSameAs(encoding_);
 
     std::string out;

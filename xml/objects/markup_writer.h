@@ -57,9 +57,10 @@ class MarkupWriter {
 
   private:
     struct State {
-        bool breaksBefore = false;     ///< a tag has opened whose line did not end
-        bool hasDeclarations = false;  ///< an element around has the namespaces' declarations
-        bool isInDeclaration = false;  ///< of XML
+        bool breaksBefore = false;      ///< a tag has opened whose line did not end
+        bool hasDeclarations = false;   ///< an element around has the namespaces' declarations
+        bool isInDeclaration = false;   ///< of XML
+        bool declaresInstance = false;  ///< the open tag has the prefix "xsi"
         bool operator==(const State&) const = default;
     };
     struct Group {

@@ -3,6 +3,7 @@
 #include <limits>
 
 #include "formats/adapters.h"
+#include "formats/run_codes.h"
 #include "host/blocks.h"
 #include "host/files.h"
 #include "host/paths.h"
@@ -35,13 +36,19 @@ bool GetFile(OutsideCall& call) {
     return true;
 }
 
-void TakeData(OutsideCall& call, AdapterUse& use) {
+bool TakeData(OutsideCall& call, AdapterUse& use) {
     StreamData stream(use.Api(), use.Data());
     const uint64_t size = stream.Size();
-    if (size == 0) return;
+    if (size == 0) return true;
     Block data(size);
-    call.parameters.dwFromLen = static_cast<uint32_t>(stream.Read(0, data.As<char>(), size));
+    const size_t count = stream.Read(0, data.As<char>(), size);
+    if (stream.Error()) {
+        Tell(call.parameters, QPI_FILE_READ_FAILED, stream.Error().message());
+        return false;
+    }
+    call.parameters.dwFromLen = static_cast<uint32_t>(count);
     call.parameters.lpDataFromApp = data.Release();
+    return true;
 }
 
 bool PutFile(OutsideCall& call) {
@@ -59,7 +66,8 @@ bool CallAdapter(OutsideCall& call, const RuleRequest& request) try {
     const int32_t result = use->Transfer(false);
     TellTrace(call.run, kTraceAdapterEnds, shown + "rc=" + std::to_string(result) + " (rule)");
     Tell(call.parameters, result, result == 0 ? std::string_view() : use->Message());
-    if (request.isSource && result >= 0) TakeData(call, *use);
+    // A source keeps what the rule did not get, even when the map succeeds without it.
+    if (request.isSource && result >= 0 && !TakeData(call, *use)) use->Settle(kMapInputAdptFail, AdapterUse::End::Card);
     if (!use->IsOpen()) return true;
     if (!call.run.chain) call.run.chain = std::make_shared<RunChain>();
     call.run.chain->transactions.push_back({use, call.run.depth});

@@ -28,7 +28,9 @@ Transfer::Transfer(Hub& hub, AdapterRecord& record, Direction direction)
       group_(hub.connections->Of(*record.type)) {}
 
 int32_t Transfer::Call(PluginCall call, const std::function<int32_t()>& body) {
-    return CallPlugin(hub_, call, {*record_.type, adapter_, connection_.get()}, body);
+    const int32_t result = CallPlugin(hub_, call, {*record_.type, adapter_, connection_.get()}, body);
+    isDead_ |= result == QPI_CONNECTION_FAILED || result == QPI_EXCEPTION;
+    return result;
 }
 
 /// Most adapters do not listen to this.
@@ -99,13 +101,13 @@ int32_t Transfer::Settle() {
     return EndTransaction(isUndone ? Outcome::RollBack : Outcome::Commit);
 }
 
-void Transfer::Release(bool isDead) {
-    if (connection_) group_.Release(std::exchange(connection_, nullptr), isDead);
+void Transfer::Release() {
+    if (connection_) group_.Release(std::exchange(connection_, nullptr), isDead_);
 }
 
-void Transfer::Abandon(bool isDead) {
+void Transfer::Abandon() {
     EndTransaction(Outcome::RollBack);
-    Release(isDead);
+    Release();
 }
 
 int32_t Transfer::Move(bool isBurst) {
@@ -206,18 +208,13 @@ std::string ErrorTextOf(QPIOBJ* adapter, int32_t result) {
     return platformText && *platformText ? platformText : "No error message available.";
 }
 
-/// Nobody uses the connection again after these.
-bool EndsConnection(int32_t result) {
-    return result == QPI_CONNECTION_FAILED || result == QPI_EXCEPTION;
-}
-
 int32_t SettleTransfer(AdapterRecord& record, uint8_t& flags) {
     const bool isLast = flags == RM_CALL_END;
     flags = 0;
     if (!record.transfer) return QPI_ILLEGAL_CALL;
     const int32_t result = record.transfer->Settle();
     if (isLast) {
-        record.transfer->Release(EndsConnection(result));
+        record.transfer->Release();
         record.transfer = nullptr;
     } else {
         flags = RM_TRANSACTION_OPEN;
@@ -245,14 +242,14 @@ int32_t Transport(Hub& hub, AdapterRecord& record, Direction direction, uint8_t&
     if (result >= 0) result = transfer.Move(isBurst);
     if (transfer.IsAtEnd()) flags |= RM_NO_MORE_DATA;
     if (result < 0 && !hasMovedBefore) {
-        transfer.Abandon(EndsConnection(result));
+        transfer.Abandon();
     } else if (StaysOpen(record, isBurst)) {
         flags |= RM_TRANSACTION_OPEN;
         return result;
     } else {
         const int32_t settled = transfer.Commit();
         if (settled < 0) result = settled;
-        transfer.Release(EndsConnection(result));
+        transfer.Release();
     }
     record.transfer = nullptr;
     return result;

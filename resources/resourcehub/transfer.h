@@ -35,9 +35,9 @@ class Transfer {
     int32_t Commit() { return EndTransaction(Outcome::Commit); }
     /// Commits, or rolls back when the map failed and the card wants it.
     int32_t Settle();
-    void Release(bool isDead = false);
+    void Release();
     /// Rolls back, when there is something to, and releases.
-    void Abandon(bool isDead = false);
+    void Abandon();
 
     bool IsOpen() const { return hasTransaction_; }
     bool IsAtEnd() const { return isAtEnd_; }
@@ -67,6 +67,7 @@ class Transfer {
     bool hasTransaction_ = false;
     bool isAtEnd_ = false;
     bool hasMoved_ = false;
+    bool isDead_ = false;  ///< nobody uses the connection again
 
     ListenOptions listen_;
     std::shared_ptr<Event> event_;   ///< what a listener has got for this card

@@ -1,30 +1,37 @@
 /* An adapter for tests: boxes are files beside the map. Its command names one.
  *
  * What is put lies in BOX.open until the transaction is committed; BOX.log tells every call. Sources that are read in
- * bursts give as many lines at a time as the card's fetch unit says.
+ * bursts give as many lines at a time as the card's fetch unit says. If there is a file BOX.torn, they pass through it
+ * and are lost there.
  */
 #include <stdio.h>
 #include <stdlib.h>
 #include <string.h>
+#include <unistd.h>
 
 #include "platform/adapters.h"
 #include "platform/cards.h"
 #include "platform/properties.h"
 #include "platform/results.h"
+#include "platform/streams.h"
 
 enum { kPathSize = 4096, kLineSize = 4096 };
 
-static FILE* Open(QPIOBJ* adapter, const char* ending, const char* mode) {
+static void FindPath(QPIOBJ* adapter, const char* ending, char path[kPathSize]) {
     QPIOBJ *card = NULL, *map = NULL;
     const char *command = "", *folder = "";
     int length = 0;
-    char path[kPathSize];
     qpiAdaptGetCardObject(adapter, &card);
     qpiCardGetMapObject(card, &map);
     qpiPropertyGetText(adapter, QPI_ADAPT_COMMAND_LINE, 0, &command, &length);
     qpiPropertyGetText(map, QPI_MAP_MAP_NAME, 0, &folder, &length);
     const char* name = strrchr(folder, '/');
-    snprintf(path, sizeof path, "%.*s%s%s", name ? (int)(name + 1 - folder) : 0, folder, command, ending);
+    snprintf(path, kPathSize, "%.*s%s%s", name ? (int)(name + 1 - folder) : 0, folder, command, ending);
+}
+
+static FILE* Open(QPIOBJ* adapter, const char* ending, const char* mode) {
+    char path[kPathSize];
+    FindPath(adapter, ending, path);
     return fopen(path, mode);
 }
 
@@ -41,7 +48,7 @@ static int Get(QPIOBJ* adapter, QPIOBJ* connection) {
     QPIOBJ* stream = NULL;
     int unit = 0;
     void* done = NULL;
-    char line[kLineSize];
+    char line[kLineSize], torn[kPathSize];
     qpiAdaptGetOutputStreamObject(adapter, &stream);
     qpiPropertyGetInteger(adapter, QPI_ADAPT_FETCH_UNIT, 0, &unit);
     qpiPropertyGetPtr(adapter, QPI_ADAPT_PRIVATE, 0, &done);
@@ -50,10 +57,14 @@ static int Get(QPIOBJ* adapter, QPIOBJ* connection) {
         qpiObjectSetError(adapter, QPI_FILE_OPEN_FAILED, "There is no such box.");
         return QPI_FILE_OPEN_FAILED;
     }
+    FindPath(adapter, ".torn", torn);
+    const int isTorn = access(torn, F_OK) == 0;
+    if (isTorn) qpiStreamModify(stream, 0, NULL, torn, 0);
     fseek(box, (long)(size_t)done, SEEK_SET);
     for (int count = 0; (unit == 0 || count < unit) && fgets(line, sizeof line, box); ++count)
         qpiStreamWrite(stream, line, (int)strlen(line));
     qpiPropertySetPtr(adapter, QPI_ADAPT_PRIVATE, 0, (void*)(size_t)ftell(box));
+    if (isTorn && truncate(torn, 0) != 0) return QPI_FILE_WRITE_FAILED;
     const int next = fgetc(box);
     fclose(box);
     Log(adapter, next == EOF ? "get, all" : "get");

@@ -161,6 +161,26 @@ TEST_F(GetAndPut, SurviveAPluginThatCrashes) {
     EXPECT_TRUE(isReported);
 }
 
+TEST_F(GetAndPut, LeaveAConnectionThatFailedInALaterBurst) {
+    Open();
+    WriteFileSafely(folder / "in", "1\n2\n");
+    const std::string command = "-server A -read " + (folder / "in");
+    const Card card{.adapter = kObjectAdapter, .isInput = true, .command = command, .scope = 2, .inBursts = true};
+    QPIOBJ* adapter = MakeMap({card}, 1).at(0);
+    uint8_t flags = RM_CALL_BURST;
+    EXPECT_EQ(Get(adapter, flags), 0);
+    qpiPropertySetText(adapter, QPI_ADAPT_COMMAND_LINE, 0, "-fail -13", 0);
+    flags = RM_CALL_BURST;
+    EXPECT_EQ(Get(adapter, flags), QPI_CONNECTION_FAILED);
+    flags = RM_CALL_END;
+    EXPECT_EQ(Get(adapter, flags), 0);
+
+    Calls();
+    flags = RM_CALL_BURST;
+    EXPECT_EQ(Get(MakeMap({card}, 2).at(0), flags), 0);
+    EXPECT_NE(Calls().find("Connect A"), std::string::npos);
+}
+
 TEST_F(GetAndPut, GoThroughASecondAdapter) {
     Open();
     WriteFileSafely(folder / "in", "coded");

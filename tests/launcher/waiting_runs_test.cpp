@@ -68,6 +68,17 @@ TEST(WaitingRuns, InputsThatStayAwayExpire) {
     EXPECT_EQ(Started(runs, 160), "");
     runs.Tick(161, false);
     EXPECT_EQ(Started(runs, 161), "a (expired) | ");
+
+    watch = Watching({"/in/*.l", "/in/*.r"});
+    watch.expiry = 60;
+    watch.expiryUnit = WatchDefinition::Expiry::Seconds;
+    watch.schedule = {.options = WatchSchedule::kOnlyOnce};
+    WaitingRuns once(watch, 0);
+    for (const char* event : {"0 /in/a.l", "0 /in/b.l"}) Add(once, event, 100);
+    once.Tick(161, false);
+    EXPECT_EQ(Started(once, 161), "a.l (expired) | ");
+    once.Tick(200, false);
+    EXPECT_EQ(Started(once, 200), "") << "it ran once";
 }
 
 TEST(WaitingRuns, SchedulesStartOrHoldRuns) {

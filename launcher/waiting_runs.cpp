@@ -104,7 +104,6 @@ std::unique_ptr<WaitingRun> WaitingRuns::TakeNext(int64_t now) {
         if (place->second->notBefore <= now) {
             Run run = std::move(place->second);
             complete_.erase(place);
-            Forget(*run);
             if (watch_.schedule.OnlyOnce()) isDone_ = true;
             return run;
         }
@@ -123,7 +122,7 @@ std::vector<std::unique_ptr<WaitingRun>> WaitingRuns::TakeAll() {
     return runs;
 }
 
-void WaitingRuns::Forget(const WaitingRun& run) {
+void WaitingRuns::Begins(const WaitingRun& run) {
     for (size_t i = 0; i < run.inputs.size(); ++i) arrived_.erase({static_cast<uint16_t>(i), run.inputs[i].text});
 }
 

@@ -56,6 +56,16 @@ TEST(WaitingRuns, InputsMeetInWhateverOrderTheyCome) {
     }
 }
 
+TEST(WaitingRuns, WhatIsWrittenAgainBeforeItsRunBeginsHasOneRun) {
+    const WatchDefinition watch = Watching({"/in/*"});
+    WaitingRuns runs(watch, 0);
+    EXPECT_TRUE(Add(runs, "0 /in/a"));
+    const std::unique_ptr<WaitingRun> run = runs.TakeNext(0);
+    EXPECT_FALSE(Add(runs, "0 /in/a"));
+    runs.Begins(*run);
+    EXPECT_TRUE(Add(runs, "0 /in/a"));
+}
+
 TEST(WaitingRuns, InputsThatStayAwayExpire) {
     WatchDefinition watch = Watching({"/a", "/b"});
     watch.expiry = 60;

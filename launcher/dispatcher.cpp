@@ -119,6 +119,7 @@ uint32_t Dispatcher::Loop() {
             hasNews_ = false;
         }
         for (const std::unique_ptr<Watch>& watch : watches_) {
+            const std::lock_guard guard(starts_);
             if (isClosed_ || isPaused_) break;
             hasStarted |= Look(*watch, now, next);
         }
@@ -253,6 +254,7 @@ uint32_t Dispatcher::Running() const {
 // -------------------------------------------------------------------------------------------------------------- states
 
 void Dispatcher::Pause() {
+    const std::lock_guard guard(starts_);
     isPaused_ = true;
 }
 
@@ -262,7 +264,10 @@ void Dispatcher::Continue() {
 }
 
 void Dispatcher::Close() {
-    isClosed_ = true;
+    {
+        const std::lock_guard guard(starts_);
+        isClosed_ = true;
+    }
     closed_.Set();
     Wake();
     const std::lock_guard guard(lock_);

@@ -82,6 +82,7 @@ class Dispatcher : public RunControl {
     std::atomic<int32_t> instances_ = 0;
     mutable Event closed_;
 
+    std::mutex starts_;        ///< before all others; whoever pauses or closes finds each started run counted
     mutable std::mutex lock_;  ///< after a watch's lock, never before
     std::condition_variable changed_;
     bool hasNews_ = false;

@@ -49,6 +49,10 @@ void TriggeredRun::Run() {
     const WatchDefinition& definition = watch_.Definition();
     if (const int nice = NiceValue(definition.priority); nice != 0) SetNiceness(nice);
     if (definition.startDelay != 0 && !services_.control.Wait(std::chrono::milliseconds(definition.startDelay))) return;
+    {
+        const std::lock_guard guard(watch_.lock);
+        watch_.waiting->Begins(*waiting_);
+    }
 
     record_.started = SecondsSince1970();
     record_.startTick = Tick();

@@ -63,8 +63,6 @@ bool WaitingRuns::Add(const ArrivedInput& event, int64_t now) {
     Run complete = std::move(*place);
     incomplete_.erase(place);
     Complete(std::move(complete));
-    // All that come before the due time of "all or none" still count.
-    if (watch_.schedule.OnlyOnce() && mode_ != TriggerMode::AllOrNone) isDone_ = true;
     return true;
 }
 
@@ -73,11 +71,13 @@ void WaitingRuns::Complete(Run run) {
     for (size_t i = 0; !hasOneTrigger_ && order.name.empty() && i < run->inputs.size(); ++i)
         if (watch_.cards[i].triggers) order.name = run->inputs[i].text;
     complete_.emplace(std::move(order), std::move(run));
+    // All that come before the due time of "all or none" still count.
+    if (watch_.schedule.OnlyOnce() && mode_ != TriggerMode::AllOrNone) isDone_ = true;
 }
 
 void WaitingRuns::Tick(int64_t now, bool isBusy) {
     const uint32_t expiry = watch_.ExpirySeconds();
-    while (expiry != 0 && !incomplete_.empty() && incomplete_.front()->created + expiry < now) {
+    while (!isDone_ && expiry != 0 && !incomplete_.empty() && incomplete_.front()->created + expiry < now) {
         Run run = std::move(incomplete_.front());
         incomplete_.pop_front();
         run->isExpired = true;
@@ -104,7 +104,6 @@ std::unique_ptr<WaitingRun> WaitingRuns::TakeNext(int64_t now) {
         if (place->second->notBefore <= now) {
             Run run = std::move(place->second);
             complete_.erase(place);
-            Forget(*run);
             if (watch_.schedule.OnlyOnce()) isDone_ = true;
             return run;
         }
@@ -123,7 +122,7 @@ std::vector<std::unique_ptr<WaitingRun>> WaitingRuns::TakeAll() {
     return runs;
 }
 
-void WaitingRuns::Forget(const WaitingRun& run) {
+void WaitingRuns::Begins(const WaitingRun& run) {
     for (size_t i = 0; i < run.inputs.size(); ++i) arrived_.erase({static_cast<uint16_t>(i), run.inputs[i].text});
 }
 

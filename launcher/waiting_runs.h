@@ -63,6 +63,8 @@ class WaitingRuns {
     void Tick(int64_t now, bool isBusy);
     /// Null when no run may start now.
     std::unique_ptr<WaitingRun> TakeNext(int64_t now);
+    /// It reads its inputs from now on: what arrives under their names is new.
+    void Begins(const WaitingRun& run);
     /// All that are left, for a stop.
     std::vector<std::unique_ptr<WaitingRun>> TakeAll();
 
@@ -91,7 +93,6 @@ class WaitingRuns {
     Run NewRun(int64_t now);
     std::list<Run>::iterator FindOpen(const ArrivedInput& event, const std::optional<std::string>& wildcard);
     void Complete(Run run);
-    void Forget(const WaitingRun& run);
 
     const WatchDefinition& watch_;
     TriggerMode mode_ = TriggerMode::NoInput;
@@ -102,7 +103,7 @@ class WaitingRuns {
 
     std::list<Run> incomplete_;  ///< in order of arrival
     std::map<Order, Run> complete_;
-    std::set<std::pair<uint16_t, std::string>> arrived_;  ///< what waits, by card
+    std::set<std::pair<uint16_t, std::string>> arrived_;  ///< what no run has begun to read, by card
 };
 
 }  // namespace weft::launcher

@@ -56,6 +56,16 @@ TEST(WaitingRuns, InputsMeetInWhateverOrderTheyCome) {
     }
 }
 
+TEST(WaitingRuns, WhatIsWrittenAgainBeforeItsRunBeginsHasOneRun) {
+    const WatchDefinition watch = Watching({"/in/*"});
+    WaitingRuns runs(watch, 0);
+    EXPECT_TRUE(Add(runs, "0 /in/a"));
+    const std::unique_ptr<WaitingRun> run = runs.TakeNext(0);
+    EXPECT_FALSE(Add(runs, "0 /in/a"));
+    runs.Begins(*run);
+    EXPECT_TRUE(Add(runs, "0 /in/a"));
+}
+
 TEST(WaitingRuns, InputsThatStayAwayExpire) {
     WatchDefinition watch = Watching({"/a", "/b"});
     watch.expiry = 60;
@@ -68,6 +78,17 @@ TEST(WaitingRuns, InputsThatStayAwayExpire) {
     EXPECT_EQ(Started(runs, 160), "");
     runs.Tick(161, false);
     EXPECT_EQ(Started(runs, 161), "a (expired) | ");
+
+    watch = Watching({"/in/*.l", "/in/*.r"});
+    watch.expiry = 60;
+    watch.expiryUnit = WatchDefinition::Expiry::Seconds;
+    watch.schedule = {.options = WatchSchedule::kOnlyOnce};
+    WaitingRuns once(watch, 0);
+    for (const char* event : {"0 /in/a.l", "0 /in/b.l"}) Add(once, event, 100);
+    once.Tick(161, false);
+    EXPECT_EQ(Started(once, 161), "a.l (expired) | ");
+    once.Tick(200, false);
+    EXPECT_EQ(Started(once, 200), "") << "it ran once";
 }
 
 TEST(WaitingRuns, SchedulesStartOrHoldRuns) {

@@ -32,7 +32,7 @@ const char* ReferenceTo(Char c, bool isAttribute) {
         case '\n':
             return isAttribute ? "&#10;" : nullptr;
         case '\r':
-            return isAttribute ? "&#13;" : nullptr;
+            return "&#13;";  // readers turn a plain one into a line feed
         default:
             return nullptr;
     }

@@ -353,13 +353,16 @@ void MapAnalysis::CheckValue(const compiler::RuleObject& target, bool hasObject,
             calls_.push_back({call, map, *called, order_, object, text});
             continue;
         }
-        const bool isExternal = MapTable::HasName(source, call.map);
+        std::u16string& reason = unknownMaps_[{map, call.map}];
+        if (reason.empty())
+            reason = MapTable::HasName(source, call.map)
+                         ? FormatTemplate(Text("LostMap"), call.map)
+                         : WhyUnknownMap(MapTable::NamesIn(source), ToUtf8(mapName), call.map);
         report({.message = Message::UnknownMap,
                 .text = FormatTemplate(Text(Message::UnknownMap), mapName, object, call.map),
                 .name = call.map,
                 .passage = call.passage,
-                .reason = isExternal ? FormatTemplate(Text("LostMap"), call.map)
-                                     : WhyUnknownMap(MapTable::NamesIn(source), ToUtf8(mapName), call.map)});
+                .reason = reason});
     }
 }
 

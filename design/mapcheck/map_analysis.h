@@ -3,6 +3,7 @@
 #pragma once
 
 #include <functional>
+#include <map>
 #include <set>
 #include <string>
 
@@ -97,6 +98,7 @@ class MapAnalysis {
     std::vector<OwnReference> ownReferences_;
     std::vector<LostRule> lostRules_;
     std::set<std::pair<uint16_t, std::u16string>> clashes_;  ///< names that a caller means another map by
+    std::map<std::pair<uint16_t, std::u16string>, std::u16string> unknownMaps_;  ///< why, by caller and name
     uint16_t runtime_ = kNoAppliance;
     std::vector<UsedType> usedTypes_;  ///< of an appliance's cards
     uint32_t order_ = 0;               ///< of the findings at the place where the analysis is

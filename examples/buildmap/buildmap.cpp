@@ -6,6 +6,7 @@
 #include <algorithm>
 #include <cstdio>
 #include <string>
+#include <unordered_map>
 
 #include "design/mapcheck/mapcheck.h"
 #include "design/mapintake/mapintake.h"
@@ -52,29 +53,60 @@ bool MakeTree(const std::string& script, const std::string& folder) {
     return errors == 0;
 }
 
-struct Document {
-    std::string path, text;
-
-    /// Where the map has the rule or the card of this name; else where the map itself begins. Of several rules for one
-    /// object it is the one with this text.
-    size_t LineOf(const std::string& map, std::string object, const std::string& rule) const {
-        for (const auto& [character, entity] : {std::pair{'<', "&lt;"}, std::pair{'>', "&gt;"}}) {
-            for (size_t at = 0; (at = object.find(character, at)) != object.npos;) object.replace(at, 1, entity);
-        }
-        const size_t found = text.find("<Map name=\"" + map + "\""), start = found == text.npos ? 0 : found;
-        size_t at = text.find(">" + object + "<", start);
-        const size_t end = text.find("</Map>", start);
-        const std::string written = "<objectrule>" + rule + "<";
-        for (size_t next = at; next < end && !rule.empty(); next = text.find(">" + object + "<", next + 1)) {
-            const size_t ruleAt = text.find("<objectrule>", next);
-            if (ruleAt == text.npos || text.compare(ruleAt, written.size(), written) != 0) continue;
-            at = next;
-            break;
-        }
-        if (at == text.npos) at = text.find("cardname=\"" + object + "\"", start);
-        if (at == text.npos) at = start;
-        return 1 + static_cast<size_t>(std::count(text.begin(), text.begin() + static_cast<ptrdiff_t>(at), '\n'));
+std::string Decoded(std::string text) {
+    for (const auto& [entity, character] :
+         {std::pair{"&lt;", '<'}, {"&gt;", '>'}, {"&quot;", '"'}, {"&apos;", '\''}, {"&amp;", '&'}}) {
+        for (size_t at = 0; (at = text.find(entity, at)) != text.npos; ++at)
+            text.replace(at, std::string_view(entity).size(), 1, character);
     }
+    return text;
+}
+
+/// The lines of a document's maps, cards and rules.
+class Document {
+  public:
+    explicit Document(const std::string& path) : path_(path) {
+        const std::string text = ReadTextFile(path).value_or("");
+        std::string map, object;
+        size_t line = 1, objectLine = 1;
+        for (size_t open = text.find('<'); open != text.npos;) {
+            const size_t close = std::min(text.find('>', open), text.size() - 1);
+            const size_t next = text.find('<', close);
+            const std::string tag = text.substr(open, close - open);
+            const std::string content = Decoded(text.substr(close + 1, next - close - 1));
+            const auto valueOf = [&tag](std::string_view attribute) {
+                const size_t at = tag.find(attribute);
+                if (at == tag.npos) return std::string();
+                const size_t value = at + attribute.size();
+                return Decoded(tag.substr(value, tag.find('"', value) - value));
+            };
+            if (tag.starts_with("<Map ")) lines_.emplace(Key(map = valueOf(" name=\""), "", ""), line);
+            if (const std::string card = valueOf(" cardname=\""); !card.empty())
+                lines_.emplace(Key(map, card, ""), line);
+            if (tag == "<objectset") lines_.emplace(Key(map, object = content, ""), objectLine = line);
+            if (tag == "<objectrule") lines_.emplace(Key(map, object, content), objectLine);
+            line += static_cast<size_t>(std::count(&text[open], text.data() + std::min(next, text.size()), '\n'));
+            open = next;
+        }
+    }
+
+    const std::string& Path() const { return path_; }
+
+    /// Where the map has this rule, else the object or the card of this name; else where the map itself begins.
+    size_t LineOf(const std::string& map, const std::string& object, const std::string& rule) const {
+        for (const std::string& key : {Key(map, object, rule), Key(map, object, ""), Key(map, "", "")}) {
+            if (const auto found = lines_.find(key); found != lines_.end()) return found->second;
+        }
+        return 1;
+    }
+
+  private:
+    static std::string Key(const std::string& map, const std::string& object, const std::string& rule) {
+        return map + '\0' + object + '\0' + rule;
+    }
+
+    std::string path_;
+    std::unordered_map<std::string, size_t> lines_;
 };
 
 /// A finding as a person reads it: where it is, then why. What goes away with another one is left out.
@@ -82,7 +114,7 @@ int32_t PrintFinding(const AnalyzerProgress* progress, void* data) {
     const AnalyzerFinding* finding = progress->finding;
     if (!finding || finding->follows) return 1;
     const auto& document = *static_cast<const Document*>(data);
-    std::string place = document.path + ", line " +
+    std::string place = document.Path() + ", line " +
                         std::to_string(document.LineOf(finding->map, finding->object, finding->rule)) + ": " +
                         finding->map;
     if (*finding->object != '\0') place += std::string(", ") + finding->object;
@@ -101,7 +133,7 @@ int Build(const std::string& script, const std::string& document, const std::str
     CloseMapFile(source);
     if (!saved) return Fail(sourcePath + " cannot be written.");
 
-    Document texts = {document, ReadTextFile(document).value_or("")};
+    Document texts(document);
     SetAnalyzerCallback(PrintFinding, &texts);
     const std::string compiledPath = JoinPath(folder, map + ".qmc");
     const int32_t end =

@@ -122,7 +122,8 @@ TEST(Examples, SayWhatAMistakeIs) {
 
 TEST(Examples, SayWhichOfTwoRulesIsWrong) {
     const Example example("orders");
-    example.Replace("trade.xml", ">Total:InvoiceOut", ">Customer:InvoiceOut");
+    example.Replace("trade.xml", ">Total:InvoiceOut</objectset><objectrule>=Quantity:OrderIn * Price:OrderIn",
+                    ">Customer:InvoiceOut</objectset><objectrule>=IF(1 &lt; 2, \"A\", \"B\")");
     const std::string said = example.Run({WEFT_BUILDMAP, "trade.qts", "trade.xml", "MakeInvoices", "."}).output;
     EXPECT_TRUE(said.starts_with("trade.xml, line 26: ")) << said;
 }

@@ -6,16 +6,50 @@
 #include <map>
 #include <memory>
 #include <mutex>
+#include <utility>
 
 #include "platform/messages.h"
 
 namespace weft::resources {
 
 struct Event {
-    Event() { qpiMsgCollCreate(&messages); }
+    Event() {
+        qpiMsgCollCreate(&messages);
+        qpiMsgCollCreate(&undone_);
+    }
     Event(const Event&) = delete;
-    ~Event() { qpiMsgCollDestroy(messages); }
+    ~Event() {
+        qpiMsgCollDestroy(messages);
+        qpiMsgCollDestroy(undone_);
+    }
+
+    /// Takes out the messages before the position, so that the next burst goes on behind them.
+    void EndBurst(bool isUndone) {
+        int taken = 0, isEnd = 0;
+        qpiMsgCollGetCount(messages, &taken);
+        for (QPIOBJ* message; qpiMsgCollIsEnd(messages, &isEnd) == QPI_SUCCESS && !isEnd; --taken)
+            qpiMsgCollGetNextHandle(messages, &message);
+        TakeOut(taken, isUndone);
+    }
+    /// Those of undone bursts are there again, before the rest.
+    void Restore() {
+        int count = 0;
+        qpiMsgCollGetCount(messages, &count);
+        TakeOut(count, true);
+        std::swap(messages, undone_);
+    }
+
     QPIOBJ* messages = nullptr;
+
+  private:
+    void TakeOut(int count, bool isUndone) {
+        qpiMsgCollGotoFirst(messages);
+        QPIOBJ* message = nullptr;
+        for (; count > 0 && qpiMsgCollDelete(messages, 0, &message) == QPI_SUCCESS; --count)
+            isUndone ? qpiMsgCollNewMsgFromHandle(undone_, message) : qpiMsgDestroy(message);
+    }
+
+    QPIOBJ* undone_ = nullptr;
 };
 
 class Events {

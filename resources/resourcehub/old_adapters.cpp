@@ -43,11 +43,14 @@ class Instance {
     Instance(const Instance&) = delete;
     ~Instance() {
         BlockFree(record.lpDataFromApp);
+        ForgetMap();
         if (record.lpAdaptParms && entries_.free) entries_.free(&record);
     }
 
     /// The record as the adapter finds it at the beginning of each call.
     void Prepare(QPIOBJ* adapter);
+    /// For calls that may come when the map has gone.
+    void ForgetMap() { record.lpMS = record.lpMapHandle = nullptr; }
 
     EXITPARAM record{};
     SentData sent;  ///< what lpDataToApp leads to, until the next data are sent
@@ -176,6 +179,7 @@ void OldConnection::Connect(const CQpiAdapter& adapter) {
 void OldConnection::Close() {
     if (!opener_) return;
     EXITPARAM& record = opener_->record;
+    opener_->ForgetMap();
     record.lpContext = context_;
     record.nReturn = 0;
     if (entries_.disconnect) {

@@ -66,6 +66,7 @@ int32_t Transfer::TakeEvent() {
 /// What was rolled back may be asked for again.
 void Transfer::GiveEventBack(Outcome outcome) {
     if (!event_) return;
+    if (outcome == Outcome::RollBack) event_->Restore();
     qpiPropertySetObject(adapter_, QPI_ADAPT_MESSAGES, 0, ownMessages_);
     if (outcome == Outcome::Commit) hub_.events->Remove(listen_.event);
     event_ = nullptr;
@@ -84,8 +85,12 @@ int32_t Transfer::BeginTransaction() {
     return QPI_SUCCESS;
 }
 
-int32_t Transfer::EndTransaction(Outcome outcome) {
-    GiveEventBack(outcome);
+int32_t Transfer::EndTransaction(Outcome outcome, bool isLast) {
+    if (isLast) {
+        GiveEventBack(outcome);
+    } else if (event_) {
+        event_->EndBurst(outcome == Outcome::RollBack);
+    }
     if (!std::exchange(hasTransaction_, false)) return QPI_SUCCESS;
     Notify(direction_ == Direction::Get ? kGetEnds : kPutEnds);
     constexpr int kCommits = 0, kRollsBack = 1;
@@ -95,10 +100,10 @@ int32_t Transfer::EndTransaction(Outcome outcome) {
     return result == QPI_ILLEGAL_CALL ? int32_t(QPI_SUCCESS) : result;
 }
 
-int32_t Transfer::Settle() {
+int32_t Transfer::Settle(bool isLast) {
     const bool hasFailed = IntegerOf(MapOf(adapter_), QPI_ERROR_CODE) != 0;
     const bool isUndone = hasFailed && IntegerOf(adapter_, QPI_ADAPT_ON_FAILURE) == kRollBack;
-    return EndTransaction(isUndone ? Outcome::RollBack : Outcome::Commit);
+    return EndTransaction(isUndone ? Outcome::RollBack : Outcome::Commit, isLast);
 }
 
 void Transfer::Release() {
@@ -121,7 +126,7 @@ int32_t Transfer::Move(bool isBurst) {
     } else {
         QPIOBJ* output = nullptr;
         if (qpiAdaptGetOutputStreamObject(adapter_, &output) == QPI_SUCCESS) qpiStreamSetSize(output, 0);
-        result = record_.type->Listens() && !event_ ? Listen(isBurst) : Get(isBurst);
+        result = event_ ? GetEvent(isBurst) : record_.type->Listens() ? Listen(isBurst) : Get(isBurst);
         if (result == QPI_ALL_DATA) isAtEnd_ = true;
         if (output) qpiStreamSeek(output, 0, QPI_SEEK_START);
     }
@@ -133,6 +138,14 @@ int32_t Transfer::Move(bool isBurst) {
 
 int32_t Transfer::Get(bool isBurst) {
     return Call(PluginCall::Get, [&] { return record_.type->Get(adapter_, connection_->object, isBurst); });
+}
+
+/// Nothing new is listened for: what comes now belongs to the next event.
+int32_t Transfer::GetEvent(bool isBurst) {
+    SetInteger(adapter_, QPI_ADAPT_NUM_MESSAGES, 0);
+    const int32_t result = Get(isBurst);
+    isAtEnd_ = result >= 0 && CountMessages() == 0;
+    return result;
 }
 
 bool Transfer::GoesOn() const {
@@ -212,7 +225,7 @@ int32_t SettleTransfer(AdapterRecord& record, uint8_t& flags) {
     const bool isLast = flags == RM_CALL_END;
     flags = 0;
     if (!record.transfer) return QPI_ILLEGAL_CALL;
-    const int32_t result = record.transfer->Settle();
+    const int32_t result = record.transfer->Settle(isLast);
     if (isLast) {
         record.transfer->Release();
         record.transfer = nullptr;

@@ -34,7 +34,7 @@ class Transfer {
     int32_t Move(bool isBurst);
     int32_t Commit() { return EndTransaction(Outcome::Commit); }
     /// Commits, or rolls back when the map failed and the card wants it.
-    int32_t Settle();
+    int32_t Settle(bool isLast);
     void Release();
     /// Rolls back, when there is something to, and releases.
     void Abandon();
@@ -49,9 +49,10 @@ class Transfer {
     int32_t Call(PluginCall call, const std::function<int32_t()>& body);
     void Notify(int code);
     int32_t BeginTransaction();
-    int32_t EndTransaction(Outcome outcome);
+    int32_t EndTransaction(Outcome outcome, bool isLast = true);
     int32_t TakeEvent();
     void GiveEventBack(Outcome outcome);
+    int32_t GetEvent(bool isBurst);
     int32_t Get(bool isBurst);
     int32_t Listen(bool isBurst);
     bool GoesOn() const;

@@ -74,6 +74,38 @@ TEST_F(Triggers, TellWhatArrives) {
     EXPECT_EQ(Counted(RM_STAT_ACTIVE_TRIGGERS), 0u);
 }
 
+TEST_F(Triggers, GiveTheirMessagesInBursts) {
+    const std::string command = "-queue " + (folder / "a") + " -qty 3";
+    QPIOBJ* watch = MakeWatch(command);
+    ASSERT_EQ(RMInitTriggers(1, &watch), 0) << RMGetLastError();
+    Add("a", "1\n2\n3\n");
+    EXPECT_EQ(arrived.Next(), "0.0 wild " + command + " -event 1");
+    const Card card{
+        .adapter = kQueueAdapter, .isInput = true, .command = command + " -event 1", .scope = 2, .inBursts = true};
+    // The first run fails in its second burst.
+    const std::vector<std::vector<int>> outcomes = {{0, 12, 12}, {0, 0, 0, 0}};
+    const std::string expected[] = {"1.2.", "2.3.."};
+    for (int run = 0; run < 2; ++run) {
+        QPIOBJ* adapter = MakeMap({card}, run + 1).at(0);
+        qpiPropertySetInteger(adapter, QPI_ADAPT_FETCH_UNIT, 0, 1);
+        std::string data;
+        for (size_t burst = 0; burst < outcomes[run].size(); ++burst) {
+            const bool isOver = burst + 1 == outcomes[run].size();
+            uint8_t flags = RM_CALL_BURST;
+            if (!isOver) {
+                EXPECT_EQ(Get(adapter, flags), 0) << RMGetLastError();
+                const std::string received = Received(adapter);
+                EXPECT_EQ((flags & RM_NO_MORE_DATA) != 0, received.empty());
+                data += received + ".";
+            }
+            SetOutcome(adapter, outcomes[run][burst]);
+            flags = isOver ? RM_CALL_END : RM_CALL_END_BURST;
+            EXPECT_EQ(Get(adapter, flags), 0);
+        }
+        EXPECT_EQ(data, expected[run]);
+    }
+}
+
 TEST_F(Triggers, EndWithTheirMap) {
     QPIOBJ* map = MakeWatch("-queue " + (folder / "a"));
     qpiPropertySetInteger(map, QPI_MAP_WATCH_NUMBER, 0, 7);

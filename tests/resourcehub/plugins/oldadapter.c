@@ -33,7 +33,8 @@ WEFT_EXPORT int32_t OldQueryReuse(EXITPARAM* call) {
 
 WEFT_EXPORT int32_t OldConnect(EXITPARAM* call) {
     const Instance* instance = call->lpAdaptParms;
-    Log("%s %s", call->bCleanup ? "Disconnect" : "Connect", instance->server);
+    const char* change = call->lpMapHandle ? "Disconnect within a map" : "Disconnect";
+    Log("%s %s", call->bCleanup ? change : "Connect", instance->server);
     call->lpContext = call->bCleanup ? NULL : call->lpAdaptParms;
     return Answer(call, strcmp(instance->server, "none") == 0 ? -13 : 0, "");
 }
@@ -69,7 +70,7 @@ WEFT_EXPORT int32_t OldPut(EXITPARAM* call) {
 }
 
 WEFT_EXPORT int32_t OldFree(EXITPARAM* call) {
-    Log("Free");
+    Log(call->lpMapHandle ? "Free within a map" : "Free");
     free(call->lpAdaptParms);
     return 0;
 }

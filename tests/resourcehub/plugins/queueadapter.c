@@ -67,12 +67,14 @@ static int OnNotify(QPIOBJ* adapter, int code, int value, QPIOBJ* object) {
 static int Get(QPIOBJ* adapter, QPIOBJ* connection) {
     (void)connection;
     QPIOBJ *messages = NULL, *stream = NULL;
-    int isEnd = 0, count = 0;
+    int isEnd = 0, count = 0, unit = 0;
     const void* data = NULL;
     unsigned size = 0;
     qpiPropertyGetObject(adapter, QPI_ADAPT_MESSAGES, 0, &messages);
     qpiAdaptGetOutputStreamObject(adapter, &stream);
-    for (qpiMsgCollGotoFirst(messages); qpiMsgCollIsEnd(messages, &isEnd) == 0 && !isEnd; ++count) {
+    qpiPropertyGetInteger(adapter, QPI_ADAPT_FETCH_UNIT, 0, &unit);
+    qpiMsgCollGotoFirst(messages);
+    for (; (!unit || count < unit) && qpiMsgCollIsEnd(messages, &isEnd) == 0 && !isEnd; ++count) {
         qpiMsgCollGetNext(messages, &data, &size, NULL, NULL, NULL, NULL);
         qpiStreamWrite(stream, data, (int)size);
     }

@@ -6,8 +6,10 @@
 #include <algorithm>
 #include <charconv>
 #include <cstdio>
+#include <limits>
 #include <stdexcept>
 #include <string>
+#include <type_traits>
 
 #include "formats/system_file.h"
 #include "host/blocks.h"
@@ -57,12 +59,15 @@ class Words {
         return true;
     }
     template <class Number = uint16_t>
-    Number TakeNumber(const char* what) {
+    Number TakeNumber(const char* what, std::type_identity_t<Number> least = 0,
+                      std::type_identity_t<Number> most = std::numeric_limits<Number>::max()) {
         const std::string word = Next();
         Number number = 0;
         const auto [end, error] = std::from_chars(word.data(), word.data() + word.size(), number);
         if (error != std::errc() || end != word.data() + word.size())
             throw Mistake(std::string("a number is missing: ") + what);
+        if (number < least || number > most)
+            throw Mistake(word + " is not " + std::to_string(least) + " to " + std::to_string(most) + ": " + what);
         return number;
     }
 
@@ -188,9 +193,9 @@ class Reader {
     void Every(Words& words) {
         WatchSchedule& schedule = Watch().schedule;
         schedule.isOn = true;
-        schedule.interval = words.TakeNumber("how many minutes, hours or days");
+        schedule.interval = words.TakeNumber("how many minutes, hours or days", 1);
         schedule.unit = TakeUnit(words);
-        if (words.Take("at")) TakeTime(words, schedule.atHour, schedule.atMinute, schedule.atSecond);
+        if (words.Take("at")) TakeTime(words, kLastHour, schedule.atHour, schedule.atMinute, schedule.atSecond);
         schedule.skipsIfBusy = words.Take("unless") && words.Take("busy");
     }
     void Once(Words&) {
@@ -200,17 +205,15 @@ class Reader {
     void Begin(Words& words) {
         words.Take("after");
         WatchSchedule& schedule = Watch().schedule;
-        TakeTime(words, schedule.startHour, schedule.startMinute, schedule.startSecond);
+        constexpr uint16_t kAnyHours = std::numeric_limits<uint16_t>::max();
+        TakeTime(words, kAnyHours, schedule.startHour, schedule.startMinute, schedule.startSecond);
     }
     void Together(Words&) { Watch().schedule.options |= WatchSchedule::kAllOrNone; }
     void Skip(Words& words) {
         constexpr const char* kDays[] = {"Monday", "Tuesday", "Wednesday", "Thursday", "Friday", "Saturday", "Sunday"};
-        constexpr uint32_t kHours = 24;
         while (!words.AtEnd()) {
             if (words.Take("hour")) {
-                const uint32_t hour = words.TakeNumber("of the day");
-                if (hour >= kHours) throw Mistake("hours are 0 to 23");
-                Watch().schedule.skipHours |= 1u << hour;
+                Watch().schedule.skipHours |= 1u << words.TakeNumber("the hour", 0, kLastHour);
                 continue;
             }
             const std::string name = words.Next();
@@ -237,7 +240,7 @@ class Reader {
                                                        : WORK_FILES_UNIQUE;
     }
     void Runs(Words& words) { Watch().mostRuns = words.TakeNumber("how many at once"); }
-    void Priority(Words& words) { Watch().priority = words.TakeNumber("1 to 5"); }
+    void Priority(Words& words) { Watch().priority = words.TakeNumber("the priority", 1, 5); }
     void Delay(Words& words) { Watch().startDelay = words.TakeNumber<uint32_t>("milliseconds"); }
     void Expire(Words& words) {
         Watch().expiry = words.TakeNumber("how long");
@@ -264,16 +267,17 @@ class Reader {
         throw Mistake("seconds, minutes, hours or days are missing");
     }
     /// "02:30" or "02:30:15".
-    static void TakeTime(Words& words, uint16_t& hour, uint16_t& minute, uint16_t& second) {
+    static void TakeTime(Words& words, uint16_t lastHour, uint16_t& hour, uint16_t& minute, uint16_t& second) {
         std::string time = words.Next();
         std::ranges::replace(time, ':', ' ');
         Words parts(time);
-        hour = parts.TakeNumber("the hour");
-        minute = parts.TakeNumber("the minute");
-        if (!parts.AtEnd()) second = parts.TakeNumber("the second");
+        hour = parts.TakeNumber("the hour", 0, lastHour);
+        minute = parts.TakeNumber("the minute", 0, kLastOfSixty);
+        if (!parts.AtEnd()) second = parts.TakeNumber("the second", 0, kLastOfSixty);
     }
 
     static constexpr size_t kLongestName = 33;
+    static constexpr uint16_t kLastHour = 23, kLastOfSixty = 59;
 
     std::string folder_;
     std::vector<WatchedSystem> systems_;

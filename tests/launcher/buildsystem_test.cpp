@@ -66,6 +66,10 @@ TEST_F(BuildSystem, MistakesAreToldWithTheirLine) {
         {"system S\nmap No.qmc\n", "2: the map cannot be read: HERE/No.qmc"},
         {"system S\nmap Main.qmc\ninput Orders x\n", "3: the map has no input card \"Orders\""},
         {"system S\nmap Main.qmc\nevery day\n", "3: a number is missing: how many minutes, hours or days"},
+        {"system S\nmap Main.qmc\nevery 0 minutes\n", "3: 0 is not 1 to 65535: how many minutes, hours or days"},
+        {"system S\nmap Main.qmc\nevery 1 day at 27:30\n", "3: 27 is not 0 to 23: the hour"},
+        {"system S\nmap Main.qmc\nbegin after 27:80\n", "3: 80 is not 0 to 59: the minute"},
+        {"system S\nmap Main.qmc\npriority 6\n", "3: 6 is not 1 to 5: the priority"},
         {"system S\nmap Main.qmc\nrun 4\n", "3: \"run\" is not known"},
         {"system S\nmap Main.qmc\nruns 4 5\n", "3: too much behind \"runs\": 5"},
     };

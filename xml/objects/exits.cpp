@@ -11,10 +11,7 @@ std::shared_ptr<Exits::RunState> Exits::StateOf(ServiceTable& services) {
     const auto& map = *static_cast<const CompiledMap*>(services.lpMap);
     return states_.Of(
         services, [&] { return std::make_shared<MapState>(map, family_.factsOf); },
-        [&](std::shared_ptr<MapState> ofMap) {
-            return std::make_shared<RunState>(std::move(ofMap), family_,
-                                              static_cast<CharsetCode>(services.wNativeCharset));
-        });
+        [&](std::shared_ptr<MapState> ofMap) { return std::make_shared<RunState>(std::move(ofMap)); });
 }
 
 void Exits::Answer(EXITPARAM* parameters, const std::function<void(ServiceTable&)>& work) {
@@ -48,7 +45,11 @@ void Exits::Validate(EXITPARAM* parameters) {
 void Exits::Write(EXITPARAM* parameters, Result (MarkupWriter::*part)(ServiceTable&)) {
     Answer(parameters, [&](ServiceTable& services) {
         const std::shared_ptr<RunState> run = StateOf(services);
-        const Result result = (run->markup.*part)(services);
+        MarkupWriter& markup = run->markup
+                                   .try_emplace(services.wCard, run->map->models.Map(), family_.factsOf,
+                                                family_.writing, static_cast<CharsetCode>(services.wNativeCharset))
+                                   .first->second;
+        const Result result = (markup.*part)(services);
         parameters->nReturn = result;
         if (result < 0) CopyText(parameters->szErrMsg, sizeof parameters->szErrMsg, family_.texts.byCode[-result - 1]);
     });

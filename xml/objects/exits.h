@@ -47,10 +47,9 @@ class Exits {
         CardModels models;
     };
     struct RunState {
-        RunState(std::shared_ptr<MapState> ofMap, const Family& family, CharsetCode native)
-            : map(std::move(ofMap)), markup(map->models.Map(), family.factsOf, family.writing, native) {}
+        explicit RunState(std::shared_ptr<MapState> ofMap) : map(std::move(ofMap)) {}
         std::shared_ptr<MapState> map;
-        MarkupWriter markup;
+        std::unordered_map<uint16_t, MarkupWriter> markup;  ///< by the card: rules package objects of others
         std::unordered_map<uint16_t, std::string> reports;  ///< by the card's number, from 1
         RunLog::Progress log;
     };

@@ -93,14 +93,12 @@ std::u16string WhyNotCalled(std::u16string_view rule, size_t fault, std::u16stri
         const char16_t c = rule[i];
         if (c == '"') isQuoted = !isQuoted;
         if (isQuoted || c <= ' ') continue;
-        if (c == '(') {
-            open.push_back({i, 0});
-        } else if (!open.empty()) {
-            if (c == ')')
-                open.pop_back();
-            else if (c == ',' || open.back().arguments == 0)
-                ++open.back().arguments;
+        if (c == ')') {
+            if (!open.empty()) open.pop_back();
+            continue;
         }
+        if (!open.empty() && (c == ',' || open.back().arguments == 0)) ++open.back().arguments;
+        if (c == '(') open.push_back({i, 0});
     }
     if (open.empty() || fault == rule.size()) return {};
     const std::u16string_view before = rule.substr(0, open.back().at);

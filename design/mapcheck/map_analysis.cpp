@@ -328,6 +328,7 @@ std::u16string MapAnalysis::WhyNotValid(uint16_t map, const std::u16string& text
     if (at > 0 && rest.size() > 1 && rest[0] == ',' && isDigit(rest[1]) && isDigit(text[at - 1]))
         return Text("DecimalPoint");
     if (const std::u16string habit = WhyNotWritten(text, at); !habit.empty()) return habit;
+    if (const std::u16string call = WhyNotCalled(text, at, rule.Error()); !call.empty()) return call;
     return FormatTemplate(Text(rest.empty() ? "FailsAtEnd" : "FailsAt"), rule.Error(), rest);
 }
 

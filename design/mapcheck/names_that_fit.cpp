@@ -121,6 +121,13 @@ std::u16string WhyUnknownCard(const Compilation& c, uint16_t map, std::u16string
         if (!way.empty())
             return FormatTemplate(Text(wantsOutput ? "NeedsOutputCard" : "NeedsCard"), name, way + cards.back());
     }
+    if (!wantsOutput && !name.empty()) {
+        if (name.size() > 1 && name.front() == '\'' && name.back() == '\'')
+            return FormatTemplate(Text("SingleQuotes"), name.substr(1, name.size() - 2));
+        const auto* const function = std::ranges::find(kOpcodes, name, &OpcodeInfo::Keyword);
+        if (function != std::end(kOpcodes))
+            return FormatTemplate(Text("IsFunction"), name, function->operands == 0 ? "" : "...");
+    }
     return FormatTemplate(Text(wantsOutput ? "NoOutputCard" : "NoCard"), name, c.maps[map].name, List(cards, name));
 }
 

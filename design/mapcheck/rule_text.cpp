@@ -82,4 +82,34 @@ std::u16string WhyNotWritten(std::u16string_view rule, size_t fault) {
     return {};
 }
 
+std::u16string WhyNotCalled(std::u16string_view rule, size_t fault, std::u16string_view error) {
+    struct Bracket {
+        size_t at;
+        int arguments;
+    };
+    std::vector<Bracket> open;
+    bool isQuoted = false;
+    for (size_t i = 0; i < fault; ++i) {
+        const char16_t c = rule[i];
+        if (c == '"') isQuoted = !isQuoted;
+        if (isQuoted || c <= ' ') continue;
+        if (c == ')') {
+            if (!open.empty()) open.pop_back();
+            continue;
+        }
+        if (!open.empty() && (c == ',' || open.back().arguments == 0)) ++open.back().arguments;
+        if (c == '(') open.push_back({i, 0});
+    }
+    if (open.empty() || fault == rule.size()) return {};
+    const std::u16string_view before = rule.substr(0, open.back().at);
+    const std::u16string_view name = before.substr(before.find_last_of(u" \t\r\n=(,+-*/<>&|!") + 1);
+    const int arguments = open.back().arguments;
+    if (name.empty()) return {};
+    if (rule[fault] == ')' && (arguments == 0 || error.starts_with(u"','")))
+        return FormatTemplate(Text("FewArguments"), name);
+    if (error.starts_with(u"')'") && (rule[fault] == ',' || arguments == 0))
+        return FormatTemplate(Text("ManyArguments"), name, arguments);
+    return {};
+}
+
 }  // namespace weft::mapcheck

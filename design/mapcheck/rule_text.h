@@ -40,5 +40,7 @@ class RuleText {
 /// What other languages write differently, as the sentence that says how rules do; empty when the text at the fault
 /// (from 0) is nothing of the kind.
 std::u16string WhyNotWritten(std::u16string_view rule, size_t fault);
+/// The same when a call ends too early or goes on too long there; `error` is what the parser says.
+std::u16string WhyNotCalled(std::u16string_view rule, size_t fault, std::u16string_view error);
 
 }  // namespace weft::mapcheck

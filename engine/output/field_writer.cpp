@@ -1,9 +1,7 @@
-// The value of an item as the bytes of its field.
+#include "engine/output/field_writer.h"
 
 #include <algorithm>
-#include <cstring>
 
-#include "engine/output/card_builder.h"
 #include "engine/rules/value_forms.h"
 #include "engine/types/item_rules.h"
 #include "engine/values/literal_text.h"
@@ -51,37 +49,15 @@ bool HasNullCharacter(const Charset& set, std::string_view text) {
 void FillWithDigits(Value::Digits digits, size_t width, std::string& field) {
     if (field.size() >= width) return;
     const size_t missing = width - field.size();
-    digits == Value::Digits::Packed ? field.insert(0, missing, '\0') : field.append(missing, '\xFF');
+    if (digits == Value::Digits::Packed)
+        field.insert(0, missing, '\0');
+    else
+        field.append(missing, '\xFF');
 }
 
 }  // namespace
 
-bool CardBuilder::PlaceItem(const OutputType& type, const OpenGroup* around, const Value& value) {
-    const OutputItem::Form& form = FormOf(type, around && around->type.isFixed);
-    fault_ = ObjectFault::None;
-    const std::string_view field = MakeField(type, form, value);
-    if (type.input->outside) return PlaceOutsideItem(type, field);
-    const std::string_view written =
-        plan_.HasReleases() && !type.item->input->binary ? Release(type, around, field) : field;
-    const uint16_t known = KnownAs(type);
-
-    const std::string_view initiator = TextOf(type.initiator), terminator = TextOf(type.terminator);
-    char* place = Reserve(initiator.size() + written.size() + terminator.size());
-    for (const std::string_view piece : {initiator, written, terminator}) {
-        if (piece.empty()) continue;
-        std::memcpy(place, piece.data(), piece.size());
-        place += piece.size();
-    }
-    if (type.input->IsSyntaxItem()) literals_.Learn(type.input->number, field);
-    const auto end = static_cast<uint32_t>(card_.data.Written() - terminator.size());
-    const std::string_view bare =
-        type.item->input->pad.text.empty() ? written : WithoutPads(*type.item->input, written);
-    Record(known, end - static_cast<uint32_t>(written.data() + written.size() - bare.data()),
-           static_cast<uint32_t>(bare.size()), written.data() == field.data() ? std::string_view() : field);
-    return true;
-}
-
-std::string_view CardBuilder::MakeField(const OutputType& type, const OutputItem::Form& form, const Value& value) {
+FieldWriter::Field FieldWriter::Make(const OutputType& type, const OutputItem::Form& form, const Value& value) {
     const InputItem& item = *type.item->input;
     if (item.kind == InputItem::Kind::Text || item.kind == InputItem::Kind::Syntax) return MakeText(type, form, value);
     field_.clear();
@@ -93,33 +69,34 @@ std::string_view CardBuilder::MakeField(const OutputType& type, const OutputItem
     } else if (const auto date = DateOf(run_, value)) {
         isRight = AppendItemDate(run_.texts, form.date, DateRulesOf(run_), *date, field_);
     }
-    if (!isRight) fault_ = ObjectFault::WrongPresentation;
-    return field_;
+    return {field_, isRight ? ObjectFault::None : ObjectFault::WrongPresentation};
 }
 
 // --------------------------------------------------------------------------------------------------------------- texts
 
-std::string_view CardBuilder::MakeText(const OutputType& type, const OutputItem::Form& form, const Value& value) {
+FieldWriter::Field FieldWriter::MakeText(const OutputType& type, const OutputItem::Form& form, const Value& value) {
     const InputItem& item = *type.item->input;
     const Charset& set = *type.input->set;
     const bool isRaw = item.binary && value.kind == Value::Kind::Text;
-    std::string_view text = isRaw ? value.text : engine::TextOf(run_, value, set.code);
+    std::string_view text = isRaw ? value.text : TextOf(run_, value, set.code);
+    Field field;
     if (item.refusesNull && HasNullCharacter(set, text)) {
-        Trace(TraceEvent::ContainsNull, type.input->number, Position());
-        fault_ = ObjectFault::WrongPresentation;
+        field.hasNull = true;
+        field.fault = ObjectFault::WrongPresentation;
     }
     if (value.digits != Value::Digits::None) {
         field_ = text;
         FillWithDigits(value.digits, form.padText.empty() ? item.maxBytes : form.padLength, field_);
-        return field_;
+        field.bytes = field_;
+        return field;
     }
-    text = FitText(type, form, text);
-    if (item.restriction.characters) text = Substitute(type, text);
-    return text;
+    field.bytes = FitText(type, form, text);
+    if (item.restriction.characters) field.bytes = Substitute(type, field.bytes, field.fault);
+    return field;
 }
 
 /// Pads are added, and what is too much is cut off, at the side where pads stand.
-std::string_view CardBuilder::FitText(const OutputType& type, const OutputItem::Form& form, std::string_view text) {
+std::string_view FieldWriter::FitText(const OutputType& type, const OutputItem::Form& form, std::string_view text) {
     const InputItem& item = *type.item->input;
     const Charset& set = *type.input->set;
     const bool isLeft = item.pad.left;
@@ -140,12 +117,12 @@ std::string_view CardBuilder::FitText(const OutputType& type, const OutputItem::
 }
 
 /// Characters that the item writes as something else, "&amp;" for example; or a check that all are allowed.
-std::string_view CardBuilder::Substitute(const OutputType& type, std::string_view text) {
+std::string_view FieldWriter::Substitute(const OutputType& type, std::string_view text, ObjectFault& fault) {
     const InputRestriction& restriction = type.item->input->restriction;
     const CharacterClass& characters = *restriction.characters;
     const Charset& set = *type.input->set;
     if (!characters.IsExclusion()) {
-        if (!FitsCharacters(run_.texts, restriction, set, text)) fault_ = ObjectFault::Restricted;
+        if (!FitsCharacters(run_.texts, restriction, set, text)) fault = ObjectFault::Restricted;
         return text;
     }
     other_.clear();
@@ -179,14 +156,11 @@ std::string_view CardBuilder::Substitute(const OutputType& type, std::string_vie
 
 // ------------------------------------------------------------------------------------------------------------ releases
 
-/// Puts a release character in front of all that would end the item where it is read.
-std::string_view CardBuilder::Release(const OutputType& type, const OpenGroup* around, std::string_view text) {
-    const InputType& input = *type.input;
+std::string_view FieldWriter::Release(const InputType& input, const InputType* around, std::string_view text) {
     const LiteralsInForce::State outer = literals_.Save();
     if (input.terminator) {
         if (input.initiator) literals_.BeginScope();
-        const std::optional<InputSyntax>& release =
-            input.release || !around ? input.release : around->type.input->release;
+        const std::optional<InputSyntax>& release = input.release || !around ? input.release : around->release;
         literals_.Add(*input.terminator, release ? &*release : nullptr);
     }
     const StopSet* stops = &literals_.Stops();

@@ -1,16 +1,15 @@
-// Rows out of rows: see row_plan.h.
+#include "engine/output/row_writer.h"
 
 #include <algorithm>
 
-#include "engine/output/card_builder.h"
-#include "engine/output/output_state.h"
+#include "engine/output/output_plan.h"
 #include "engine/rules/frame.h"
 #include "engine/rules/state.h"
 
 namespace weft::engine {
 
 /// What is kept from one call of a map to the next.
-struct CardBuilder::RowWork {
+struct RowWriter::Work {
     /// A row that the map is called with. Often it is the same one for many calls.
     struct Source {
         const Card* card = nullptr;
@@ -18,7 +17,7 @@ struct CardBuilder::RowWork {
         std::string copy;
     };
 
-    RowWork(Run& run, const RowMap& rowMap)
+    Work(Run& run, const RowMap& rowMap)
         : map(rowMap), frame(run, RulesOf(run)), sources(rowMap.arguments.size()), fields(rowMap.fieldCount) {}
 
     const RowMap& map;
@@ -31,31 +30,26 @@ struct CardBuilder::RowWork {
     bool hasAllFields = true;              ///< those of arguments that are items too
 };
 
-std::optional<bool> CardBuilder::BuildRow(const OpenGroup* around, Scope& called) {
-    if (recordsAll_ || !run_.PassesRows()) return std::nullopt;
-    const RowMap* map = plan_.Rows().Find(called.map);
-    if (!map || SharesDelimiter(*map->type, around) || open_.size() >= kDeepestOutput) return std::nullopt;
-    if (rowWork_.size() <= called.map) rowWork_.resize(called.map + 1);
-    if (!rowWork_[called.map]) rowWork_[called.map] = std::make_shared<RowWork>(run_, *map);
+std::optional<bool> RowWriter::Write(const RowMap& map, const Scope& called) {
+    if (works_.size() <= called.map) works_.resize(called.map + 1);
+    if (!works_[called.map]) works_[called.map] = std::make_shared<Work>(run_, map);
 
-    RowWork& work = *rowWork_[called.map];
+    Work& work = *works_[called.map];
     uint32_t count = 0;
     if (!ReadRows(called, work)) return std::nullopt;
-    if (map->isQuick && work.hasAllFields && WriteQuickly(work)) {
-        run_.CountObjects(static_cast<uint32_t>(map->items.size()) + 1);
-        stands_ = 0;
+    if (map.isQuick && work.hasAllFields && WriteQuickly(work)) {
+        run_.CountObjects(static_cast<uint32_t>(map.items.size()) + 1);
         return true;
     }
-    if (!WriteRow(work, called, count)) return std::nullopt;
+    if (!MakeRow(work, called, count)) return std::nullopt;
     if (count == 0) return false;
-    Append(work.text);
+    text_.Append(work.text);
     run_.CountObjects(count + 1);
-    stands_ = 0;
     return true;
 }
 
 /// False when an argument is not as it should be.
-bool CardBuilder::ReadRows(const Scope& called, RowWork& work) {
+bool RowWriter::ReadRows(const Scope& called, Work& work) {
     work.hasAllFields = true;
     for (size_t i = 0; i < work.sources.size(); ++i) {
         const RowArgument& argument = work.map.arguments[i];
@@ -66,7 +60,7 @@ bool CardBuilder::ReadRows(const Scope& called, RowWork& work) {
             work.hasAllFields = false;
             continue;
         }
-        RowWork::Source& source = work.sources[i];
+        Work::Source& source = work.sources[i];
         if (binding.value) return false;
         if (binding.card && binding.card == source.card && binding.object == source.object) continue;
         source.card = nullptr;
@@ -90,8 +84,8 @@ bool CardBuilder::ReadRows(const Scope& called, RowWork& work) {
 }
 
 /// `keeps`: the fields lie in `copy` then, else they may lie in the card's blocks until its next question.
-bool CardBuilder::ReadFields(Card& card, ObjectRef ref, const RowArgument& argument, std::string& copy, bool keeps,
-                             std::string_view* fields) {
+bool RowWriter::ReadFields(Card& card, ObjectRef ref, const RowArgument& argument, std::string& copy, bool keeps,
+                           std::string_view* fields) {
     const Object object = card.objects.Get(ref);
     const bool isRow = argument.IsRow();
     Flags<ObjectFlag> right;
@@ -158,15 +152,12 @@ char* WriteFields(const RowMap& map, const std::string_view* fields, char* out) 
 
 }  // namespace
 
-uint32_t CardBuilder::BuildRun(const OutputPart& part, const OpenGroup& group, Course& course, uint32_t most) {
-    if (recordsAll_ || !run_.PassesRows() || !course.walk || group.type.delimited != OutputType::Delimited::No)
-        return 0;
-    RuleFrame& frame = course.walk->Frame();
+uint32_t RowWriter::WriteMore(RuleFrame& frame, uint32_t most) {
     const RuleNode& call = frame.CurrentRule().nodes[0];
     const uint16_t mover = frame.FastestStep();
-    if (call.kind != NodeKind::MapCall || mover == RuleStep::kNone || rowWork_.size() <= call.number) return 0;
-    if (!rowWork_[call.number] || plan_.Type(part.type).item || !held_.empty()) return 0;
-    RowWork& work = *rowWork_[call.number];
+    if (call.kind != NodeKind::MapCall || mover == RuleStep::kNone || works_.size() <= call.number) return 0;
+    if (!works_[call.number] || text_.IsHolding()) return 0;
+    Work& work = *works_[call.number];
     if (!(work.map.isQuick || work.map.needsFieldsOnly) || call.operandCount != work.sources.size()) return 0;
 
     // What does not move was read for the last row.
@@ -174,7 +165,7 @@ uint32_t CardBuilder::BuildRun(const OutputPart& part, const OpenGroup& group, C
     for (size_t i = 0; i < work.sources.size(); ++i) {
         const RuleNode& operand = call.operands[i];
         if (operand.kind != NodeKind::Reference || work.map.arguments[i].kind == RowArgument::Kind::Other) return 0;
-        const engine::Place& place = frame.At(operand);
+        const Place& place = frame.At(operand);
         if (operand.step == mover && moving == SIZE_MAX) {
             moving = i;
         } else if (place.card != work.sources[i].card || place.object != work.sources[i].object || !place.object) {
@@ -185,7 +176,7 @@ uint32_t CardBuilder::BuildRun(const OutputPart& part, const OpenGroup& group, C
 
     const RowArgument& argument = work.map.arguments[moving];
     const RuleStep& step = frame.Step(mover);
-    engine::Place& place = frame.Mover(mover);
+    Place& place = frame.Mover(mover);
     const ObjectRef whole = frame.At(step.parent).object;
     CardObjects& objects = place.card->objects;
     const uint8_t level = objects.Get(place.object).level;
@@ -206,7 +197,7 @@ uint32_t CardBuilder::BuildRun(const OutputPart& part, const OpenGroup& group, C
     for (uint32_t looks = 0; count < most; ++count, ++looks) {
         if (looks == kRowsBeforeBlocks && argument.IsRow()) {
             looks = 0;
-            count += BuildBlocks(work, moving, place, whole, most - count);
+            count += WriteBlocks(work, moving, place, whole, most - count);
             if (count == most) break;
         }
         ObjectRef next = place.object;
@@ -216,8 +207,8 @@ uint32_t CardBuilder::BuildRun(const OutputPart& part, const OpenGroup& group, C
         uint32_t items = static_cast<uint32_t>(work.map.items.size());
         if (!work.map.isQuick || !WriteQuickly(work)) {
             items = 0;
-            if (!work.map.needsFieldsOnly || !WriteRow(work, frame.Called(), items) || items == 0) break;
-            Append(work.text);
+            if (!work.map.needsFieldsOnly || !MakeRow(work, frame.Called(), items) || items == 0) break;
+            text_.Append(work.text);
         }
         place.object = next;
         ++place.index;
@@ -227,19 +218,18 @@ uint32_t CardBuilder::BuildRun(const OutputPart& part, const OpenGroup& group, C
     return count;
 }
 
-bool CardBuilder::WriteQuickly(RowWork& work) {
-    if (!held_.empty() || !emptyPlaces_.empty()) return false;
-    char* const begin = card_.data.Room(RoomFor(work.map, work.fields));
+bool RowWriter::WriteQuickly(Work& work) {
+    if (text_.IsHolding()) return false;
+    char* const begin = text_.Room(RoomFor(work.map, work.fields));
     const char* const end = WriteFields(work.map, work.fields.data(), begin);
     if (!end) return false;
-    card_.data.Use(static_cast<size_t>(end - begin));
-    ++placed_;
+    text_.Use(static_cast<size_t>(end - begin));
     return true;
 }
 
 /// Many rows of rows, a page of objects at a time with all of its data. Up to the first row that is not as it should
 /// be.
-uint32_t CardBuilder::BuildBlocks(RowWork& work, size_t moving, engine::Place& place, ObjectRef whole, uint32_t most) {
+uint32_t RowWriter::WriteBlocks(Work& work, size_t moving, Place& place, ObjectRef whole, uint32_t most) {
     const RowArgument& argument = work.map.arguments[moving];
     CardObjects& objects = place.card->objects;
     const uint8_t level = objects.Get(place.object).level;
@@ -269,8 +259,8 @@ uint32_t CardBuilder::BuildBlocks(RowWork& work, size_t moving, engine::Place& p
                 built += quickObjects;
             } else {
                 uint32_t items = 0;
-                if (!work.map.needsFieldsOnly || !WriteRow(work, {}, items) || items == 0) break;
-                Append(work.text);
+                if (!work.map.needsFieldsOnly || !MakeRow(work, {}, items) || items == 0) break;
+                text_.Append(work.text);
                 built += items + 1;
             }
             ++done;
@@ -287,7 +277,7 @@ uint32_t CardBuilder::BuildBlocks(RowWork& work, size_t moving, engine::Place& p
 }
 
 /// Puts the row together in work.text. False when something about it is not as it should be.
-bool CardBuilder::WriteRow(RowWork& work, const Scope& called, uint32_t& count) {
+bool RowWriter::MakeRow(Work& work, const Scope& called, uint32_t& count) {
     const OutputType& type = *work.map.type;
     const std::string& delimiter = type.delimiter.text;
     std::string& text = work.text;
@@ -303,12 +293,12 @@ bool CardBuilder::WriteRow(RowWork& work, const Scope& called, uint32_t& count) 
             if (isFirm) end = text.size();
         }
         bool isThere = false;
-        if (!WriteField(item, called, work, isThere)) return false;
+        if (!MakeField(item, called, work, isThere)) return false;
         if (isThere) {
             ++count;
             end = text.size();
         } else if (item.isRequired) {
-            const std::string& absent = FormOf(*item.type, type.isFixed).absent;
+            const std::string& absent = fields_.FormOf(*item.type, type.isFixed).absent;
             if (absent.empty() && item.type->input->needsContent) return false;
             text += absent;
             if (!absent.empty()) end = text.size();
@@ -327,7 +317,7 @@ bool CardBuilder::WriteRow(RowWork& work, const Scope& called, uint32_t& count) 
 }
 
 /// Adds the item's data, if its rule gives any. False when they are wrong.
-bool CardBuilder::WriteField(const RowItem& item, const Scope& called, RowWork& work, bool& isThere) {
+bool RowWriter::MakeField(const RowItem& item, const Scope& called, Work& work, bool& isThere) {
     if (!item.rule) return true;
     if (item.program.IsUsable() && work.hasAllFields) {
         const size_t room = RoomFor(work.map, work.fields);
@@ -342,42 +332,11 @@ bool CardBuilder::WriteField(const RowItem& item, const Scope& called, RowWork& 
     work.frame.BeginRow(*item.rule, called, {item.fields.data(), work.fields.data()});
     const Value value = work.frame.Evaluate(item.rule->nodes[0]);
     if (value.IsNone()) return true;
-    fault_ = ObjectFault::None;
-    work.text += MakeField(*item.type, FormOf(*item.type, work.map.type->isFixed), value);
+    const FieldWriter::Field field =
+        fields_.Make(*item.type, fields_.FormOf(*item.type, work.map.type->isFixed), value);
+    work.text += field.bytes;
     isThere = true;
-    return std::exchange(fault_, ObjectFault::None) == ObjectFault::None;
-}
-
-// -------------------------------------------------------------------------------------------------------------- parts
-
-/// For maps that want objects all the same: each row that came without its items gets them, in a card of its own.
-void OutputState::RecordParts(Scope& called) {
-    for (size_t i = 0; i < called.inputs.size(); ++i) {
-        CardBinding& binding = called.inputs[i];
-        if (!binding.card || !binding.object) continue;
-        const Object row = binding.card->objects.Get(binding.object);
-        if (!row.flags.Has(ObjectFlag::Row) || run_.map.rows[row.type] != RowUse::Only) continue;
-
-        const InputGroup& group = *run_.map.input->Type(row.type).group;
-        std::string copy;
-        const std::string_view data = binding.card->data.Look(row.start, row.length, copy);
-        std::vector<std::string_view> fields(group.components.size());
-        RowForm(group).Cut(data, fields.data());
-
-        Card& card = TakeAside(static_cast<uint16_t>(run_.map.file.Maps()[called.map].firstInput + i)).card;
-        card.data.Append(data);
-        for (size_t part = 0; part < fields.size(); ++part) {
-            const InputType& type = *group.components[part].type;
-            if (fields[part].empty() || !type.isRecorded) continue;
-            card.objects.Add({.type = type.number,
-                              .level = 2,
-                              .start = static_cast<uint32_t>(fields[part].data() - data.data()),
-                              .length = static_cast<uint32_t>(fields[part].size())});
-        }
-        binding.object = card.objects.Add({.type = row.type, .level = 1, .length = row.length});
-        binding.card = &card;
-        card.root = binding.object;
-    }
+    return field.fault == ObjectFault::None;
 }
 
 }  // namespace weft::engine

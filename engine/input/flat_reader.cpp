@@ -1,6 +1,4 @@
-// The straight way through the records that most cards are made of: plain items, one of each, between delimiters of one
-// byte or of fixed width. It takes a record only when everything in it is right, and finds what ReadGroup would find;
-// "false" leaves the record to that, from its start.
+#include "engine/input/flat_reader.h"
 
 #include <array>
 
@@ -8,8 +6,15 @@
 
 namespace weft::engine {
 
+FlatReader::FlatReader(CardReader& reader, ItemCheck& check, bool passesRows)
+    : r_(reader), check_(check), passesRows_(passesRows) {}
+
+RowUse FlatReader::RowsOf(const InputType& type) const {
+    return passesRows_ ? r_.run.map.rows[type.number] : RowUse::None;
+}
+
 /// The fields that somebody wants, until the whole record is known to be right.
-struct CardReader::FlatFields {
+struct FlatReader::Fields {
     struct Field {
         const InputType* type;
         size_t start, length;
@@ -20,34 +25,34 @@ struct CardReader::FlatFields {
     bool isIdentified = false;
 };
 
-bool CardReader::ReadFlat(const Context& context, Found& found) {
-    if (limit != kNoLimit || isProbing) return false;
+bool FlatReader::Read(const Context& context, Found& found) {
+    if (r_.limit != CardReader::kNoLimit || r_.isProbing) return false;
     const bool isFixed = found.type->group->Is(InputGroup::Format::Fixed);
-    return isFixed ? ReadFlatFixed(context, found) : ReadFlatDelimited(found);
+    return isFixed ? ReadFixed(context, found) : ReadDelimited(found);
 }
 
-/// The literals at which the fields of a record end. Nearly always they are those of the record before.
-const StopSet& CardReader::StopsInside(const InputType& record, const SyntaxLiteral& delimiter) {
-    const SyntaxLiteral* release = record.release ? literals.LiteralOf(*record.release) : nullptr;
-    const FlatStops wanted{&literals.Stops(), &delimiter, release};
-    if (!(flatStops_ == wanted)) {
-        flatStops_ = wanted;
-        stopsInside_ = &literals.Stops().With({&delimiter, release});
+/// The r_.literals at which the fields of a record end. Nearly always they are those of the record before.
+const StopSet& FlatReader::StopsInside(const InputType& record, const SyntaxLiteral& delimiter) {
+    const SyntaxLiteral* release = record.release ? r_.literals.LiteralOf(*record.release) : nullptr;
+    const Stops wanted{&r_.literals.Stops(), &delimiter, release};
+    if (!(stops_ == wanted)) {
+        stops_ = wanted;
+        stopsInside_ = &r_.literals.Stops().With({&delimiter, release});
     }
     return *stopsInside_;
 }
 
-bool CardReader::ReadFlatDelimited(Found& found) {
+bool FlatReader::ReadDelimited(Found& found) {
     const InputType& record = *found.type;
     const InputGroup& group = *record.group;
-    const SyntaxLiteral* literal = literals.LiteralOf(*group.delimiter);
+    const SyntaxLiteral* literal = r_.literals.LiteralOf(*group.delimiter);
     if (!literal || !literal->IsOneByte()) return false;
     const char delimiter = literal->OnlyByte();
     const StopSet& stops = StopsInside(record, *literal);
     if (!stops.AreAllOneByte()) return false;
 
-    FlatFields fields;
-    const std::string_view data = card.data.Ahead(found.start, 1);
+    Fields fields;
+    const std::string_view data = r_.card.data.Ahead(found.start, 1);
     const bool beginsWithDelimiter = group.place == DelimiterPlace::Prefix;
     if (beginsWithDelimiter && (data.empty() || data[0] != delimiter)) return false;
     size_t at = beginsWithDelimiter ? 1 : 0;
@@ -65,13 +70,13 @@ bool CardReader::ReadFlatDelimited(Found& found) {
         if (end == at) {
             const bool mayMiss = group.isExplicit && component.minimum == 0;
             if (identifies || (type.needsContent && !mayMiss)) return false;
-        } else if (!IsRight(type, false, data.substr(at, end - at))) {
+        } else if (!check_.IsRight(type, false, data.substr(at, end - at))) {
             return false;
         }
         if (end != at || group.tracksPlaces) {
             fields.isIdentified |= identifies;
             ++fields.found;
-            if (IsWanted(type)) fields.wanted[fields.count++] = {&type, at, end - at};
+            if (r_.IsWanted(type)) fields.wanted[fields.count++] = {&type, at, end - at};
         }
         found.length = static_cast<uint32_t>(end);
         isOver = data[end] != delimiter;
@@ -79,16 +84,16 @@ bool CardReader::ReadFlatDelimited(Found& found) {
     }
     if (found.length == 0) return false;
     fields.isIdentified |= beginsWithDelimiter && !record.hasIdentifier;
-    return RecordFlat(fields, found);
+    return Record(fields, found);
 }
 
-bool CardReader::ReadFlatFixed(const Context& context, Found& found) {
+bool FlatReader::ReadFixed(const Context& context, Found& found) {
     const InputGroup& group = *found.type->group;
-    const StopSet& stops = literals.Stops();
-    const std::string_view data = card.data.Ahead(found.start, group.width + 1);
+    const StopSet& stops = r_.literals.Stops();
+    const std::string_view data = r_.card.data.Ahead(found.start, group.width + 1);
     if (data.size() <= group.width || !stops.KeysDecide()) return false;
 
-    FlatFields fields;
+    Fields fields;
     size_t at = 0;
     for (const InputComponent& component : group.components) {
         const InputType& type = *component.type;
@@ -97,8 +102,8 @@ bool CardReader::ReadFlatFixed(const Context& context, Found& found) {
         const std::string_view field = data.substr(at, item.width);
         const bool padded = !item.pad.text.empty();
         const std::string_view value = padded ? WithoutPads(item, field) : field;
-        if (!value.empty() && !IsRight(type, padded, value)) return false;
-        if ((!value.empty() || group.tracksPlaces) && IsWanted(type))
+        if (!value.empty() && !check_.IsRight(type, padded, value)) return false;
+        if ((!value.empty() || group.tracksPlaces) && r_.IsWanted(type))
             fields.wanted[fields.count++] = {&type, static_cast<size_t>(value.data() - data.data()), value.size()};
         fields.isIdentified |= component.flags.Has(ComponentFlag::Identifier);
         ++fields.found;
@@ -107,26 +112,20 @@ bool CardReader::ReadFlatFixed(const Context& context, Found& found) {
     // The end of the last field is told by what comes behind it.
     if (context.ends && !stops.Empty() && !stops.Keys().Has(data[at])) return false;
     found.length = group.width;
-    return RecordFlat(fields, found);
+    return Record(fields, found);
 }
 
-bool CardReader::IsRight(const InputType& type, bool padded, std::string_view value) {
-    const InputItem& item = *type.item;
-    if (!item.HasSafeSize(value.size()) && SizeFaultOf(type, value, value.size()) != Fault::None) return false;
-    return !item.needsLook || ContentFault(type, padded, value) == Fault::None;
-}
-
-bool CardReader::RecordFlat(const FlatFields& fields, Found& found) {
-    run.CountObjects(fields.found, isRestarting ? kRestarting : nullptr);
+bool FlatReader::Record(const Fields& fields, Found& found) {
+    r_.run.CountObjects(fields.found, r_.isRestarting ? kRestarting : nullptr);
     if (fields.isIdentified) found.Identify(Identity::Proven);
-    found.isRow = depth > 1 && RowsOf(*found.type) != RowUse::None;
+    found.isRow = r_.depth > 1 && RowsOf(*found.type) != RowUse::None;
     if (found.isRow && RowsOf(*found.type) == RowUse::Only) return true;
     for (size_t i = 0; i < fields.count; ++i) {
-        const FlatFields::Field& field = fields.wanted[i];
-        card.objects.Add({.type = field.type->number,
-                          .level = static_cast<uint8_t>(depth + 1),
-                          .start = static_cast<uint32_t>(found.start + field.start),
-                          .length = static_cast<uint32_t>(field.length)});
+        const Fields::Field& field = fields.wanted[i];
+        r_.card.objects.Add({.type = field.type->number,
+                             .level = static_cast<uint8_t>(r_.depth + 1),
+                             .start = static_cast<uint32_t>(found.start + field.start),
+                             .length = static_cast<uint32_t>(field.length)});
     }
     return true;
 }
@@ -134,47 +133,48 @@ bool CardReader::RecordFlat(const FlatFields& fields, Found& found) {
 // ---------------------------------------------------------------------------------------------------------------- runs
 
 /// Null when its records are not of the plainest kind.
-const RecordScan* CardReader::ScanOf(const InputType& type) {
+const RecordScan* FlatReader::ScanOf(const InputType& type) {
     const bool isPlain = type.group && type.group->isFlat && type.partitions.empty() && !type.whole && !type.hasExit &&
                          !type.emptyValue && !type.outside && type.terminator && RowsOf(type) == RowUse::Only &&
-                         IsWanted(type) && type.group->delimiter && type.group->place == DelimiterPlace::Infix;
+                         r_.IsWanted(type) && type.group->delimiter && type.group->place == DelimiterPlace::Infix;
     if (!isPlain) return nullptr;
-    if (scan_.type == &type && scan_.stops == &literals.Stops()) return scan_.scan.IsUsable() ? &scan_.scan : nullptr;
-    scan_ = {&type, &literals.Stops(), {}};
-    const SyntaxLiteral* delimiter = literals.LiteralOf(*type.group->delimiter);
-    const SyntaxLiteral* terminator = literals.LiteralOf(*type.terminator);
+    if (scan_.type == &type && scan_.stops == &r_.literals.Stops())
+        return scan_.scan.IsUsable() ? &scan_.scan : nullptr;
+    scan_ = {&type, &r_.literals.Stops(), {}};
+    const SyntaxLiteral* delimiter = r_.literals.LiteralOf(*type.group->delimiter);
+    const SyntaxLiteral* terminator = r_.literals.LiteralOf(*type.terminator);
     if (!delimiter || !terminator || !delimiter->IsOneByte() || !terminator->IsOneByte()) return nullptr;
     const char first = delimiter->OnlyByte(), second = terminator->OnlyByte();
     std::string_view initiator;
     if (type.initiator) {
-        const SyntaxLiteral* literal = literals.LiteralOf(*type.initiator);
+        const SyntaxLiteral* literal = r_.literals.LiteralOf(*type.initiator);
         if (!literal || literal->ExactText().empty() || !type.initiator->choices.empty()) return nullptr;
         initiator = literal->ExactText();
     }
-    const LiteralsInForce::State around = literals.Save();
-    if (type.initiator) literals.BeginScope();
-    literals.Add(*type.terminator, type.release ? &*type.release : nullptr);
+    const LiteralsInForce::State around = r_.literals.Save();
+    if (type.initiator) r_.literals.BeginScope();
+    r_.literals.Add(*type.terminator, type.release ? &*type.release : nullptr);
     const StopSet& stops = StopsInside(type, *delimiter);
-    literals.Restore(around);
+    r_.literals.Restore(around);
     if (first != second && stops.KeysDecide() && stops.Keys().IsJust(first, second))
         scan_.scan = RecordScan(type, initiator, first, second);
     return scan_.scan.IsUsable() ? &scan_.scan : nullptr;
 }
 
-uint32_t CardReader::ReadRun(const InputComponent& component, uint32_t& at, uint32_t most) {
-    if (limit != kNoLimit || isProbing || isRestarting || !takesFastWays_ || !component.type) return 0;
+uint32_t FlatReader::ReadRun(const InputComponent& component, uint32_t& at, uint32_t most) {
+    if (r_.limit != CardReader::kNoLimit || r_.isProbing || r_.isRestarting || !component.type) return 0;
     const RecordScan* scan = ScanOf(*component.type);
     if (!scan) return 0;
     constexpr size_t kLook = 32 * 1024;
     uint32_t count = 0;
     while (count < most) {
-        const std::string_view data = card.data.Ahead(at, kLook);
+        const std::string_view data = r_.card.data.Ahead(at, kLook);
         scan->Read(data, most - count, records_);
         if (records_.records.empty()) break;
-        Object like{.type = component.type->number, .level = static_cast<uint8_t>(depth)};
+        Object like{.type = component.type->number, .level = static_cast<uint8_t>(r_.depth)};
         like.flags.Set(ObjectFlag::Row);
-        card.objects.AddRun(like, at, std::span<const RecordScan::Record>(records_.records));
-        run.CountObjects(records_.objects);
+        r_.card.objects.AddRun(like, at, std::span<const RecordScan::Record>(records_.records));
+        r_.run.CountObjects(records_.objects);
         count += static_cast<uint32_t>(records_.records.size());
         at += static_cast<uint32_t>(records_.end);
     }

@@ -141,7 +141,7 @@ class CardReader {
     uint32_t SizeOf(const Found& found);
 
     // Traces. `place` is where in its group an object stands.
-    struct Place {
+    struct Occurrence {
         uint16_t component = 0;
         uint16_t count = 0;
         uint32_t occurrence = 1;
@@ -157,7 +157,7 @@ class CardReader {
     LiteralsInForce& literals;
     uint32_t limit = kNoLimit;  ///< data end here at the latest: a size component said so
     int depth = 0;              ///< of the object being read; the root is on 1
-    Place place;
+    Occurrence place;
     bool hasInvalid = false;  ///< an invalid object was recorded
     bool isProbing = false;   ///< what is read now will be undone in any case
     bool isRestarting = false;

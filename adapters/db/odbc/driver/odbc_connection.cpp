@@ -28,8 +28,12 @@ int OdbcConnection::Report(const Diagnostics& why, int code) {
         trace.Error("Error in %s\r\nMessage: %s\r\nSQL State: %s", why.call, record.text, record.state);
         lastError = record.text;
     }
-    if (session_ && !session_->IsAlive()) isLost_ = true;
+    NoticeLoss();
     return code;
+}
+
+void OdbcConnection::NoticeLoss() {
+    if (session_ && !session_->IsAlive()) isLost_ = true;
 }
 
 int OdbcConnection::Connect(QPIOBJ* adapter) {

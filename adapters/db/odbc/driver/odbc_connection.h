@@ -21,10 +21,13 @@ class OdbcConnection : public Connection {
     std::string Quote() const override { return quote_; }
 
     /// Writes the database's words to the trace, and keeps them as the reason of the failure. Answers `code`.
-    int Report(const Diagnostics& why, int code);
+    virtual int Report(const Diagnostics& why, int code);
     const OdbcSession& Session() const { return *session_; }
 
-  private:
+  protected:
+    /// After each failure.
+    void NoticeLoss();
+
     std::shared_ptr<OdbcSession> session_;  ///< open queries hold it, too
     std::string quote_, product_;
     bool isLost_ = false;  ///< the database ended the session: what was not committed is gone

@@ -240,9 +240,9 @@ class TableLoad : public Load {
 
     std::string InsertText() const {
         std::string names, markers;
-        for (const Column* column : columns_) {
-            names += (names.empty() ? "" : ",") + QuotedPart(column->name);
-            markers += markers.empty() ? "?" : ",?";
+        for (size_t i = 0; i < columns_.size(); ++i) {
+            names += (i == 0 ? "" : ",") + QuotedPart(columns_[i]->name);
+            markers += (i == 0 ? "" : ",") + connection_.Marker(i);
         }
         return "INSERT INTO " + table_ + " (" + names + ") VALUES (" + markers + ")";
     }
@@ -277,18 +277,16 @@ class TableLoad : public Load {
 
     std::string UpdateText(const std::vector<bool>& nulls, std::vector<size_t>& places) const {
         std::string sets, keys;
-        std::vector<size_t> keyPlaces;
-        for (size_t i = 0; i < columns_.size(); ++i) {
-            const std::string name = QuotedPart(columns_[i]->name);
-            if (roles_[i] == Role::Set) {
-                sets += (sets.empty() ? "" : ",") + name + "=?";
-                places.push_back(i);
-            } else if (roles_[i] == Role::Key) {
-                keys += (keys.empty() ? "" : " AND ") + name + (nulls[i] ? " IS NULL" : "=?");
-                if (!nulls[i]) keyPlaces.push_back(i);
+        for (const Role role : {Role::Set, Role::Key}) {
+            for (size_t i = 0; i < columns_.size(); ++i) {
+                if (roles_[i] != role) continue;
+                const bool isNull = role == Role::Key && nulls[i];
+                std::string& list = role == Role::Set ? sets : keys;
+                if (!list.empty()) list += role == Role::Set ? "," : " AND ";
+                list += QuotedPart(columns_[i]->name) + (isNull ? " IS NULL" : "=" + connection_.Marker(places.size()));
+                if (!isNull) places.push_back(i);
             }
         }
-        places.insert(places.end(), keyPlaces.begin(), keyPlaces.end());
         return sets.empty() || keys.empty() ? "" : "UPDATE " + table_ + " SET " + sets + " WHERE " + keys;
     }
 

@@ -1,8 +1,7 @@
 #include "adapters/db/oracle/composite_text.h"
 
-#include <algorithm>
-
-#include "host/bytes.h"
+#include <cstdint>
+#include <utility>
 
 namespace weft::db {
 namespace {

@@ -9,4 +9,8 @@ std::unique_ptr<Connection> NewConnection() {
     return std::make_unique<OracleConnection>();
 }
 
+int ListSources(std::vector<std::string>&) {
+    return 0;
+}
+
 }  // namespace weft::db

@@ -6,7 +6,6 @@
 #include "adapters/db/odbc/handles/calls.h"
 #include "adapters/db/oracle/oracle_statement.h"
 #include "adapters/db/oracle/oracle_types.h"
-#include "adapters/db/oracle/statement_text.h"
 
 namespace weft::db {
 namespace {
@@ -33,7 +32,8 @@ bool IsLoginRefused(const Diagnostics& why) {
 
 std::string ClientCall(const Diagnostics& why) {
     if (why.call == "SQLConnect" && IsLoginRefused(why)) return "OCISessionBegin";
-    const auto found = std::ranges::find(kClientCalls, std::string_view(why.call), &std::pair<std::string_view, const char*>::first);
+    const auto found =
+        std::ranges::find(kClientCalls, std::string_view(why.call), &std::pair<std::string_view, const char*>::first);
     return found == std::end(kClientCalls) ? why.call : found->second;
 }
 
@@ -73,8 +73,14 @@ int OracleConnection::Connect(QPIOBJ* adapter) {
     isPostgres_ = product_ == "PostgreSQL";
     if (!isPostgres_) return 0;
     // Intervals as Oracle writes them: "2-3" and "3 4:05:06".
+    Row row;
     const auto statement = NewStatement();
     if (const int code = statement->Query("SET intervalstyle = sql_standard", {})) return code;
+    if (const int code = statement->Query("SELECT current_setting('TimeZone')::varchar(99)", {})) return code;
+    std::vector<Column> columns;
+    if (const int code = statement->Describe(columns)) return code;
+    if (const int code = statement->Fetch(row)) return code;
+    zone_ = row[0].text;
     return End(false);
 }
 
@@ -162,7 +168,8 @@ int OracleConnection::FindInPostgres(const std::string& schema, const std::strin
         "SELECT u.place, u.name, u.mode::text, u.type FROM ROWS FROM (unnest(coalesce(p.proallargtypes,"
         " p.proargtypes::oid[])), unnest(p.proargnames), unnest(p.proargmodes)) WITH ORDINALITY u(type, name, mode,"
         " place)) a ON true LEFT JOIN pg_type t ON t.oid = a.type WHERE p.prokind IN ('f', 'p')"
-        " AND lower(p.proname) = lower(?) AND (lower(n.nspname) = lower(?) OR (? = '' AND pg_function_is_visible(p.oid)))"
+        " AND lower(p.proname) = lower(?) AND (lower(n.nspname) = lower(?) OR (? = '' AND "
+        "pg_function_is_visible(p.oid)))"
         " ORDER BY p.oid, a.place";
     if (const int code = statement->Query(text, binds)) return code;
     std::vector<Column> columns;
@@ -180,7 +187,10 @@ int OracleConnection::FindInPostgres(const std::string& schema, const std::strin
         const char mode = row[kMode].text[0];
         Column& parameter = found.back().parameters.emplace_back();
         parameter.name = UpperAscii(row[kParameter].text);
-        parameter.passing = mode == 'r' ? Passing::Return : mode == 'o' ? Passing::Out : mode == 'b' ? Passing::InOut : Passing::In;
+        parameter.passing = mode == 'r'   ? Passing::Return
+                            : mode == 'o' ? Passing::Out
+                            : mode == 'b' ? Passing::InOut
+                                          : Passing::In;
         db::SetType(parameter, OdbcTypeOf(row[kType].text), 0, 0);
         SetType(parameter, row[kType].text);
     }

@@ -1,6 +1,7 @@
 #include "adapters/db/oracle/oracle_statement.h"
 
 #include <algorithm>
+#include <utility>
 
 #include "adapters/db/odbc/handles/calls.h"
 #include "adapters/db/oracle/composite_text.h"
@@ -10,14 +11,23 @@
 namespace weft::db {
 namespace {
 
-/// As the database is to get it: objects as one text, dates without parts of seconds, which would round them.
+/// As the database is to get it: objects as one text, dates without parts of seconds, which would round them, times
+/// with the name of a zone alone.
 bool HasOwnForm(const Column& column) {
-    return IsGroup(column.kind) || IsOracleDate(column);
+    return IsGroup(column.kind) || IsOracleDate(column) || HasZone(column);
+}
+
+/// "2004-07-15 13:05:09 Europe/Berlin CEST" without the last word.
+std::string_view WithoutSummerTime(std::string_view text) {
+    const size_t last = text.rfind(' ');
+    const bool hasZone = text.find('/') < last && last != text.npos;
+    return hasZone ? text.substr(0, last) : text;
 }
 
 Value DatabaseForm(const Column& column, const Value& value) {
     if (value.isNull) return value;
     if (IsGroup(column.kind)) return {CompositeText(column, value), false};
+    if (HasZone(column)) return {std::string(WithoutSummerTime(value.text)), false};
     return {value.text.substr(0, value.text.find('.')), false};
 }
 
@@ -70,6 +80,8 @@ void OracleStatement::Finish(const Column& column, Value& value) const {
     if (value.isNull) return;
     if (IsGroup(column.kind)) {
         value.parts = CompositeParts(column, std::exchange(value.text, {}));
+    } else if (HasZone(column)) {
+        if (value.text.find(':') != value.text.npos) value.text += ' ' + oracle_.Zone();
     } else if (column.kind == ValueKind::Timestamp && value.text.size() < column.width) {
         if (value.text.find('.') == value.text.npos) value.text += '.';
         value.text.resize(column.width, '0');  // all places of the seconds' parts

@@ -53,7 +53,8 @@ constexpr OracleType kTypes[] = {
 };
 
 const OracleType* Find(std::string_view declared) {
-    const auto found = std::ranges::find_if(kTypes, [&](const OracleType& t) { return EqualFolded(t.declared, declared); });
+    const auto found =
+        std::ranges::find_if(kTypes, [&](const OracleType& t) { return EqualFolded(t.declared, declared); });
     return found == std::end(kTypes) ? nullptr : found;
 }
 
@@ -84,13 +85,22 @@ bool SetDeclaredType(Column& column, std::string_view declared) {
     column.typeName = TypeText(declared, column.precision, column.scale);
     if (type->width != 0) column.width = type->width;
     switch (type->family) {
-        case Family::Number: SetNumber(column); break;
-        case Family::Float: column.kind = ValueKind::Float; break;
+        case Family::Number:
+            SetNumber(column);
+            break;
+        case Family::Float:
+            column.kind = ValueKind::Float;
+            break;
         case Family::Text:
             column.kind = type->name == "CHAR" ? ValueKind::FixedText : ValueKind::Text;
-            if (type->width != 0) column.longest = 0;
+            if (type->width != 0) {  // passed as it is written
+                column.type = SQL_VARCHAR;
+                column.longest = column.precision = 0;
+            }
             break;
-        case Family::Date: column.kind = ValueKind::Timestamp; break;
+        case Family::Date:
+            column.kind = ValueKind::Timestamp;
+            break;
         case Family::Timestamp: {
             constexpr size_t kPoint = 1;
             column.kind = ValueKind::Timestamp;
@@ -118,12 +128,17 @@ int OdbcTypeOf(std::string_view declared) {
     const OracleType* type = Find(declared);
     if (!type) return SQL_VARCHAR;
     switch (type->family) {
-        case Family::Number: return SQL_NUMERIC;
-        case Family::Float: return SQL_DOUBLE;
+        case Family::Number:
+            return SQL_NUMERIC;
+        case Family::Float:
+            return SQL_DOUBLE;
         case Family::Date:
-        case Family::Timestamp: return SQL_TIMESTAMP;
-        case Family::Binary: return SQL_VARBINARY;
-        default: return SQL_VARCHAR;
+        case Family::Timestamp:
+            return SQL_TIMESTAMP;
+        case Family::Binary:
+            return SQL_VARBINARY;
+        default:
+            return SQL_VARCHAR;
     }
 }
 

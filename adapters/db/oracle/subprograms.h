@@ -11,8 +11,8 @@ namespace weft::db {
 
 struct Subprogram {
     std::string schema, name;
-    bool isProcedure = false;         ///< PostgreSQL calls its functions in another way
-    std::vector<Column> parameters;   ///< what a function returns is the first one
+    bool isProcedure = false;        ///< PostgreSQL calls its functions in another way
+    std::vector<Column> parameters;  ///< what a function returns is the first one
 
     bool IsFunction() const { return !parameters.empty() && parameters[0].passing == Passing::Return; }
     /// "(A in NUMBER,B out DATE)=DATE", as lists show it where a name has several.

@@ -112,7 +112,8 @@ int QueryStatement::Describe(std::vector<Column>& columns) {
         Refine(place - size_t{1}, column);
         column.isOwn = isOwn != 0 || isUpdatable == SQL_ATTR_READONLY;
         connection_.trace.Line("   Column %d (%s) type is %s, precision is %d%s.", place, column.name,
-                               column.typeName.empty() ? TypeName(type) : column.typeName, column.precision, column.isOwn ? ", not loaded" : "");
+                               column.typeName.empty() ? TypeName(type) : column.typeName, column.precision,
+                               column.isOwn ? ", not loaded" : "");
         Cell& cell = results_.emplace_back();
         cell.isBinary = column.kind == ValueKind::Binary;
         cell.isLong = column.type == SQL_LONGVARCHAR || column.type == SQL_WLONGVARCHAR ||

@@ -144,9 +144,4 @@ int OdbcConnection::DescribeProcedure(const std::string& name, std::vector<Colum
     return 0;
 }
 
-int ListSources(std::vector<std::string>& names) {
-    names = DataSources();
-    return 0;
-}
-
 }  // namespace weft::db

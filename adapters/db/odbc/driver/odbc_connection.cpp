@@ -28,8 +28,12 @@ int OdbcConnection::Report(const Diagnostics& why, int code) {
         trace.Error("Error in %s\r\nMessage: %s\r\nSQL State: %s", why.call, record.text, record.state);
         lastError = record.text;
     }
-    if (session_ && !session_->IsAlive()) isLost_ = true;
+    NoticeLoss();
     return code;
+}
+
+void OdbcConnection::NoticeLoss() {
+    if (session_ && !session_->IsAlive()) isLost_ = true;
 }
 
 int OdbcConnection::Connect(QPIOBJ* adapter) {
@@ -70,9 +74,9 @@ std::unique_ptr<Statement> OdbcConnection::NewStatement() {
 }
 
 int OdbcConnection::DescribeTable(const std::string& quotedName, std::vector<Column>& columns) {
-    QueryStatement statement(*this, session_);
-    if (const int code = statement.Prepare("SELECT * FROM " + quotedName + " WHERE 0 = 1")) return code;
-    return statement.Describe(columns);
+    const auto statement = NewStatement();
+    if (const int code = statement->Prepare("SELECT * FROM " + quotedName + " WHERE 0 = 1")) return code;
+    return statement->Describe(columns);
 }
 
 std::string OdbcConnection::CallText(const std::string& name, size_t markers, bool returnsValue) {

@@ -24,12 +24,16 @@ class OdbcConnection : public Connection {
     int TablesOf(const std::string& sql, const std::string& owner, std::vector<std::string>& names) override;
 
     /// Writes the database's words to the trace, and keeps them as the reason of the failure. Answers `code`.
-    int Report(const Diagnostics& why, int code);
+    virtual int Report(const Diagnostics& why, int code);
     const OdbcSession& Session() const { return *session_; }
 
   private:
     template <typename Ask>
     int List(const TableFilter& filter, const char* call, Ask&& ask, std::vector<std::string>& names);
+
+  protected:
+    /// After each failure.
+    void NoticeLoss();
 
     std::shared_ptr<OdbcSession> session_;  ///< open queries hold it, too
     std::string quote_, product_;

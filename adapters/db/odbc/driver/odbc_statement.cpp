@@ -109,9 +109,11 @@ int QueryStatement::Describe(std::vector<Column>& columns) {
         column.name = ResultName(reinterpret_cast<char*>(name), expressions);
         SetType(column, type, int(std::min<SQLULEN>(precision, INT32_MAX)), scale);
         column.isNullable = nullable != SQL_NO_NULLS;
+        Refine(place - size_t{1}, column);
         column.isOwn = isOwn != 0 || isUpdatable == SQL_ATTR_READONLY;
-        connection_.trace.Line("   Column %d (%s) type is %s, precision is %d%s.", place, column.name, TypeName(type),
-                               column.precision, column.isOwn ? ", not loaded" : "");
+        connection_.trace.Line("   Column %d (%s) type is %s, precision is %d%s.", place, column.name,
+                               column.typeName.empty() ? TypeName(type) : column.typeName, column.precision,
+                               column.isOwn ? ", not loaded" : "");
         Cell& cell = results_.emplace_back();
         cell.isBinary = column.kind == ValueKind::Binary;
         cell.isLong = column.type == SQL_LONGVARCHAR || column.type == SQL_WLONGVARCHAR ||

@@ -21,7 +21,10 @@ class QueryStatement : public Statement {
     int ReadPiece(size_t column, std::string& piece, bool& isNull, bool& goesOn) override;
     int Call(const std::string& sql, std::span<const Column* const> parameters, Row& values) override;
 
-  private:
+  protected:
+    /// What the driver knows beyond ODBC about a column of the result; its `typeName` is traced.
+    virtual void Refine(size_t, Column&) {}
+
     /// A value on its way in or out. The database client keeps its address.
     struct Cell {
         std::vector<char> buffer;

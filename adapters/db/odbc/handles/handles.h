@@ -23,6 +23,7 @@ namespace weft::db {
 struct Diagnostics {
     struct Record {
         std::string state, text;
+        int number = 0;  ///< the database's own
     };
     std::string call;
     std::vector<Record> records;
@@ -68,6 +69,8 @@ class WEFT_EXPORT OdbcStatement {
     void Close();
     /// From another thread.
     void Cancel();
+    /// A value of the present row, as characters; empty for NULL. Columns count from 1 and are read in their order.
+    std::string ValueText(uint16_t column) const;
     /// Once after a call that failed, before any other call.
     Diagnostics Why(const char* call) const;
     void* Handle() const { return handle_; }

@@ -49,6 +49,17 @@ Needed& TheNeeded() {
     return *needed;
 }
 
+/// The peer has no object any more.
+void Release(jobject peer) {
+    if (!peer) return;
+    try {
+        QjpiSetObject(QjpiThreadJniEnv(), peer, nullptr);
+    } catch (const std::exception&) {
+        // Objects end whatever Java has to say.
+    }
+    DeleteReference(peer);
+}
+
 /// Holds while the library is loaded.
 struct Registration {
     Registration() {
@@ -86,19 +97,12 @@ void CQpiBase::SetJavaInstance(jobject instance) {
     JNIEnv* env = QjpiThreadJniEnv();
     const jobject reference = env ? env->NewGlobalRef(instance) : nullptr;
     if (!reference) Fail(kNoReference, "CQpiBase::SetJavaInstance");
-    DeleteReference(std::exchange(javaInstance_, reference));
+    Release(std::exchange(javaInstance_, reference));
     atDestruction_ = _ReleaseJavaInstance;
 }
 
 void CQpiBase::_ReleaseJavaInstance(CQpiBase* object) {
-    const jobject peer = std::exchange(object->javaInstance_, nullptr);
-    if (!peer) return;
-    try {
-        QjpiSetObject(QjpiThreadJniEnv(), peer, nullptr);
-    } catch (const std::exception&) {
-        // Objects end whatever Java has to say.
-    }
-    DeleteReference(peer);
+    Release(std::exchange(object->javaInstance_, nullptr));
     DeleteReference(TheNeeded().Exchange(*object, nullptr));
 }
 

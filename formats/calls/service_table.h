@@ -95,6 +95,7 @@ typedef struct XmlExitCallBlock {
     const void* lpItem;          /* the value, in the card's character set */
     char* lpEscaped;             /* where a copy of the value goes when it is not written as it is, or null */
     uint32_t dwEscapedRoom;      /* bytes there */
+    uint32_t dwWantedRoom;       /* out: the copy needs so many; nothing was done, the call has to come again */
     uint32_t* lpdwStartLength;   /* out: bytes at lpStart */
     uint32_t* lpdwEndLength;     /* out: bytes at lpEnd */
     uint32_t* lpdwItemLength;    /* bytes at lpItem */

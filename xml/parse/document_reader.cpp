@@ -1,5 +1,6 @@
 #include "xml/parse/document_reader.h"
 
+#include <algorithm>
 #include <xercesc/framework/XMLAttr.hpp>
 #include <xercesc/framework/XMLDocumentHandler.hpp>
 #include <xercesc/framework/XMLElementDecl.hpp>
@@ -207,6 +208,18 @@ class DocumentReader::Handler : public xercesc::XMLDocumentHandler,
             if (context->elementAt(i)->fPrefId == prefixId)
                 return View(scanner.getURIText(context->elementAt(i)->fURIId));
         return {};
+    }
+
+    std::vector<Binding> All() const override {
+        std::vector<Binding> all;
+        auto* context = scanner_->getNamespaceContext();
+        for (XMLSize_t i = context ? context->size() : 0; i-- > 0;) {
+            const xercesc::PrefMapElem& entry = *context->elementAt(i);
+            const std::u16string prefix(View(scanner_->getPrefixForId(entry.fPrefId)));
+            if (std::ranges::find(all, prefix, &Binding::prefix) == all.end())
+                all.push_back({prefix, std::u16string(NameSpace(entry.fURIId))});
+        }
+        return all;
     }
 
   private:

@@ -29,9 +29,8 @@ enum class Verification : uint8_t {
 
 struct ParseSettings {
     Verification verification = Verification::Schema;
-    std::string location;   ///< of the schema or DTD, as the card or its type names it; see SchemaLocation
-    std::string mapPath;    ///< its folder is where relative locations begin
-    std::string nameSpace;  ///< of the root, when the location tells none
+    std::string location;  ///< of the schema or DTD, as the card or its type names it; see SchemaLocation
+    std::string mapPath;   ///< its folder is where relative locations begin
 
     bool operator==(const ParseSettings&) const = default;
 };

@@ -29,6 +29,7 @@ void CardBuilder::AskOutside(const OutputType& type, uint16_t exit, std::string_
         ExitCall call(run_, EXIT_CALL_XML);
         ServiceTable& table = call.About(card_, ExitFor(run_.map.file.Types()[type.input->number], exit));
         table.xml.wType = type.input->number;
+        table.xml.bNewCard = isNewOutside_;
         table.xml.bDropped = isDropped;
         table.xml.lpStart = exit == XML_EXIT_GROUP_END ? nullptr : texts.start.data();
         table.xml.lpEnd = exit == XML_EXIT_GROUP_START ? nullptr : texts.end.data();
@@ -44,6 +45,7 @@ void CardBuilder::AskOutside(const OutputType& type, uint16_t exit, std::string_
         wanted = table.xml.dwWantedRoom;
         if (wanted <= texts.escaped.size()) break;
     }
+    isNewOutside_ = false;
     hasInvalid_ |= texts.isRefused;
     texts.startLength = std::min<uint32_t>(texts.startLength, XML_EXIT_BUFFER_SIZE);
     texts.endLength = std::min<uint32_t>(texts.endLength, XML_EXIT_BUFFER_SIZE);

@@ -79,7 +79,7 @@ MarkupWriter::MarkupWriter(const CompiledMap& map, const TypeModel::FactsOf& fac
     : map_(map), factsOf_(factsOf), form_(form), items_(native) {}
 
 void MarkupWriter::SelectCard(ServiceTable& services) {
-    if (card_ == services.wCard) return;
+    if (card_ == services.wCard && !services.xml.bNewCard) return;
     card_ = services.wCard;
     state_ = {};
     groups_.clear();
@@ -167,9 +167,6 @@ Result MarkupWriter::StartElement(uint16_t type, bool breaksLine, Place& start, 
 
 Result MarkupWriter::StartGroup(ServiceTable& services) {
     XmlExitCallBlock& call = services.xml;
-    // A document begins anew, also behind one that was given up in its middle. Elements may hold their own type.
-    if (call.wType == map_.Cards()[services.wCard].type && (groups_.empty() || !FactsOf(call.wType).hasTag))
-        card_ = UINT32_MAX;
     SelectCard(services);
     Place start(call.lpStart, call.lpdwStartLength);
     const TypeFacts& facts = FactsOf(call.wType);

@@ -23,6 +23,7 @@ ObjectWriter::ObjectWriter(Run& run, Card& card, LiteralsInForce& literals, Outp
 
 void ObjectWriter::Begin() {
     open_.clear();
+    outside_.Begin();
     wantedType_ = 0;
     hasInvalid_ = false;
 }
@@ -199,6 +200,7 @@ bool ObjectWriter::PlaceGroupText(const OutputType& type, std::string_view text)
 }
 
 bool ObjectWriter::PlaceWithoutValue(const OutputType& type, const OpenGroup* around) {
+    if (type.input->outside) return PlaceOutsideItem(type, {});
     const OutputItem& item = *type.item;
     const uint16_t known = KnownAs(type);
     const bool isNamed = !item.emptyValue.empty();

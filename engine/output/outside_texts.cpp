@@ -7,29 +7,36 @@
 namespace weft::engine {
 
 bool OutsideTexts::Ask(const OutputType& type, uint16_t exit, std::string_view value, bool isDropped) {
-    constexpr size_t kLongestEscape = 24;  // bytes that may stand for one: "&quot;" in four bytes a character
+    constexpr size_t kUsualRoom = 4096;
     start_.resize(XML_EXIT_BUFFER_SIZE);
     end_.resize(XML_EXIT_BUFFER_SIZE);
-    escaped_.resize(std::max(escaped_.size(), value.size() * kLongestEscape));
-    startLength_ = endLength_ = escapedLength_ = takenBack_ = 0;
+    escaped_.resize(std::max(escaped_.size(), kUsualRoom));
     if (!run_.map.hook) return false;
-    auto valueLength = static_cast<uint32_t>(value.size());
+    bool isWritten = false;
+    for (uint32_t wanted = 0;; escaped_.resize(wanted)) {
+        startLength_ = endLength_ = escapedLength_ = takenBack_ = 0;
+        auto valueLength = static_cast<uint32_t>(value.size());
 
-    ExitCall call(run_, EXIT_CALL_XML);
-    ServiceTable& table = call.About(card_, ExitFor(run_.map.file.Types()[type.input->number], exit));
-    table.xml.wType = type.input->number;
-    table.xml.bDropped = isDropped;
-    table.xml.lpStart = exit == XML_EXIT_GROUP_END ? nullptr : start_.data();
-    table.xml.lpEnd = exit == XML_EXIT_GROUP_START ? nullptr : end_.data();
-    table.xml.lpItem = value.data();
-    table.xml.lpEscaped = value.empty() ? nullptr : escaped_.data();
-    table.xml.dwEscapedRoom = static_cast<uint32_t>(std::min<size_t>(escaped_.size(), UINT32_MAX));
-    table.xml.lpdwStartLength = &startLength_;
-    table.xml.lpdwEndLength = &endLength_;
-    table.xml.lpdwItemLength = &valueLength;
-    table.xml.lpdwEscapedLength = &escapedLength_;
-    table.xml.lpdwTakenBack = &takenBack_;
-    const bool isWritten = call.Send() && call.Parameters().nReturn >= 0;
+        ExitCall call(run_, EXIT_CALL_XML);
+        ServiceTable& table = call.About(card_, ExitFor(run_.map.file.Types()[type.input->number], exit));
+        table.xml.wType = type.input->number;
+        table.xml.bNewCard = isNewCard_;
+        table.xml.bDropped = isDropped;
+        table.xml.lpStart = exit == XML_EXIT_GROUP_END ? nullptr : start_.data();
+        table.xml.lpEnd = exit == XML_EXIT_GROUP_START ? nullptr : end_.data();
+        table.xml.lpItem = value.data();
+        table.xml.lpEscaped = value.empty() ? nullptr : escaped_.data();
+        table.xml.dwEscapedRoom = static_cast<uint32_t>(std::min<size_t>(escaped_.size(), UINT32_MAX));
+        table.xml.lpdwStartLength = &startLength_;
+        table.xml.lpdwEndLength = &endLength_;
+        table.xml.lpdwItemLength = &valueLength;
+        table.xml.lpdwEscapedLength = &escapedLength_;
+        table.xml.lpdwTakenBack = &takenBack_;
+        isWritten = call.Send() && call.Parameters().nReturn >= 0;
+        wanted = table.xml.dwWantedRoom;
+        if (wanted <= escaped_.size()) break;
+    }
+    isNewCard_ = false;
     startLength_ = std::min<uint32_t>(startLength_, XML_EXIT_BUFFER_SIZE);
     endLength_ = std::min<uint32_t>(endLength_, XML_EXIT_BUFFER_SIZE);
     escapedLength_ = std::min(escapedLength_, static_cast<uint32_t>(escaped_.size()));

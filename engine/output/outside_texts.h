@@ -18,6 +18,7 @@ class OutsideTexts {
   public:
     OutsideTexts(Run& run, Card& card) : run_(run), card_(card) {}
 
+    void Begin() { isNewCard_ = true; }
     /// `exit` is an XML_EXIT_... of the first family. The texts hold until the next call. `isDropped`: the end of a
     /// group of which nothing stays. False when the object cannot be written.
     bool Ask(const OutputType& type, uint16_t exit, std::string_view value = {}, bool isDropped = false);
@@ -32,6 +33,7 @@ class OutsideTexts {
   private:
     Run& run_;
     Card& card_;
+    bool isNewCard_ = true;  // the exit was not asked about it yet
     std::string start_, end_, escaped_;
     uint32_t startLength_ = 0, endLength_ = 0, escapedLength_ = 0, takenBack_ = 0;
 };

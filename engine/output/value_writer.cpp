@@ -13,8 +13,8 @@ bool StandsEmpty(const Object& original) {
 }
 
 bool HasSyntax(const OutputType& type) {
-    return !type.input->outside &&
-           (type.initiator.IsGiven() || type.terminator.IsGiven() || (type.item && !type.item->emptyValue.empty()));
+    if (type.input->outside) return type.input->isShownOutside;
+    return type.initiator.IsGiven() || type.terminator.IsGiven() || (type.item && !type.item->emptyValue.empty());
 }
 
 }  // namespace

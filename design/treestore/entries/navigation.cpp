@@ -1,6 +1,6 @@
 // The exported entries that count, walk and name types.
 
-#include "design/treestore/tree/names.h"
+#include "design/treestore/tree/component_paths.h"
 #include "host/texts.h"
 
 using namespace weft;
@@ -120,7 +120,8 @@ char* GetReversePathName(TypeTreeHandle handle, uint16_t type, char* buffer, uin
 
 uint16_t GetTypeHandle(TypeTreeHandle handle, const char* path) {
     return WithTree(handle, Access::Read, [&](Tree& tree) -> uint16_t {
-        const std::optional<uint16_t> found = FindByPath(tree, TextView(path));
+        std::optional<uint16_t> found = FindByPath(tree, TextView(path));
+        if (!found && tree.IsFromSchema()) found = FindThroughComponents(tree, TextView(path));
         return found ? *found + 1 : 0;
     });
 }

@@ -2,6 +2,7 @@
 
 #include "design/treestore/entries/open_trees.h"
 #include "design/treestore/older/older_files.h"
+#include "design/treestore/schemas/schema_files.h"
 #include "design/treestore/tree/new_tree.h"
 #include "design/treestore/tree/tree_file.h"
 #include "host/files.h"
@@ -34,11 +35,6 @@ bool HierarchyHolds(const Tree& tree) {
         left.push_back(tree.types[type].firstChild);
     }
     return true;
-}
-
-/// A tree that an XML schema backs comes from the schema registry, which this store does not have.
-TypeTreeHandle OpenSchema(const std::string&) {
-    return 0;
 }
 
 /// An open for writing leaves an empty file where there was none.
@@ -159,11 +155,13 @@ int SaveTypeDBEx(TypeTreeHandle handle, const char16_t* path, uint32_t backup, u
 }
 
 int CloseTypeDB(TypeTreeHandle handle) {
+    if (IsXmlTypeTree(handle)) return __CloseTypeDB(handle);
     return CloseHandle(handle);
 }
 
 char16_t* GetTreeFileNameEx(TypeTreeHandle handle, char16_t* buffer, uint32_t capacity) {
     if (!buffer) return nullptr;
+    if (IsXmlTypeTree(handle)) return RegistryFileName(handle, buffer, capacity);
     return WithTree(handle, Access::Read, [&](Tree& tree) -> char16_t* {
         const std::u16string name = ToUtf16(tree.fileName);
         if (name.size() > capacity) return nullptr;

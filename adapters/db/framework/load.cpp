@@ -89,8 +89,7 @@ class Load {
 
   private:
     static int Prepare(const Column& column, Value& value) {
-        const bool isDate = column.kind >= ValueKind::Date;
-        if (!isDate || value.isNull) return 0;
+        if (!IsDate(column.kind) || value.isNull) return 0;
         std::optional<std::string> date = DateValue(value.text, column.kind);
         if (!date) return DB_BAD_DATE;
         value.text = std::move(*date);

@@ -69,32 +69,19 @@ class OpenQuery {
 
   private:
     int StartCall(std::string_view sql) {
-        const std::optional<ProcedureCall> call = ReadCall(sql);
-        if (!call) return DB_BAD_CALL;
-        std::vector<Column> parameters;
-        if (const int code = connection_.DescribeProcedure(call->name, parameters)) return code;
-        const auto isReturn = [](const Column& column) { return column.passing == Passing::Return; };
-        const bool returns = std::ranges::any_of(parameters, isReturn);
-        if (call->wantsReturn && !returns) {
-            connection_.trace.Error("Procedure/function %s does not return a value but one was requested.", call->name);
-            return DB_NO_RETURN_VALUE;
-        }
-        if (!call->wantsReturn) std::erase_if(parameters, isReturn);
-        const size_t first = call->wantsReturn ? 1 : 0;
-        if (parameters.size() != call->arguments.size() + first) return DB_BAD_CALL;
-
+        CallPlan plan;
+        if (const int code = PlanCall(connection_, sql, plan)) return code;
         std::vector<const Column*> places;
-        Row values(parameters.size());
-        for (size_t i = 0; i < parameters.size(); ++i) {
-            places.push_back(&parameters[i]);
-            if (i >= first) values[i] = call->arguments[i - first].value;
+        Row values;
+        for (const CallPlan::Parameter& parameter : plan.parameters) {
+            places.push_back(&parameter.column);
+            values.push_back(parameter.value);
         }
-        const std::string text = connection_.CallText(call->name, call->arguments.size(), call->wantsReturn);
-        connection_.trace.Line("The procedure statement to be executed is: %s", text);
-        if (const int code = statement_->Call(text, places, values)) return code;
-        for (size_t i = 0; i < parameters.size(); ++i) {
-            if (i >= first && !call->arguments[i - first].isMarker) continue;
-            columns_.push_back(parameters[i]);
+        connection_.trace.Line("The procedure statement to be executed is: %s", plan.sql);
+        if (const int code = statement_->Call(plan.sql, places, values)) return code;
+        for (size_t i = 0; i < values.size(); ++i) {
+            if (!plan.parameters[i].isMarker) continue;
+            columns_.push_back(plan.parameters[i].column);
             row_.push_back(values[i]);
         }
         isCall_ = true;

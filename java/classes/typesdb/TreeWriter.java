@@ -17,7 +17,7 @@ final class TreeWriter {
     private static final int UTF8 = 10;
     private static final byte ADD_LAST = 4;
     /** Year, month and day with dashes between them. */
-    private static final byte[] DATE = {2, (byte) 0x81, '-', 6, (byte) 0x81, '-', 9};
+    private static final byte[] DATE = {2, (byte) 0x81, '-', 6, (byte) 0x81, '-', 9, 0x60};
 
     private final TypesDB store = new TypesDB();
     private final List<SchemaType> types = new ArrayList<>();

@@ -36,6 +36,8 @@ enum TreeError : uint16_t {
     kTreeErrorComponentsFull = 13,
     kTreeErrorComponentName = 16,  ///< the name is that of a component of the parent
     kTreeErrorOlder = 17,          ///< the file has an earlier revision, which is not read
+    kTreeErrorNoJava = 18,         ///< an XML schema, which only Java can read
+    kTreeErrorSchema = 19,         ///< an XML schema with errors; a notice told them
     kTreeErrorOther = 0x8000,
     kTreeErrorBadHandle = 0x8001,
     kTreeErrorArgument = 0x8002,

@@ -57,7 +57,8 @@ NATIVE(createTypeDBEx)(JNIEnv* env, jobject, jstring schema, jint subtypes, jint
         if (path.empty()) return 0;
         std::shared_ptr<Tree> tree = MakeSchemaTree({Narrow<uint16_t>(subtypes), Narrow<uint16_t>(firstSubtype)});
         tree->fileName = path;
-        return static_cast<jint>(AddHandle(std::move(tree), kTreeReadWrite));
+        treeInTheMaking = AddHandle(std::move(tree), kTreeReadWrite);
+        return static_cast<jint>(treeInTheMaking);
     });
 }
 

@@ -5,8 +5,11 @@
 #include "design/treestore/schemas/schema_types.h"
 #include "design/treestore/tree/tree_file.h"
 #include "host/files.h"
+#include "host/notices.h"
 
 namespace weft::treestore {
+
+TypeTreeHandle treeInTheMaking = 0;
 
 namespace {
 
@@ -68,6 +71,33 @@ void Save(TypeTreeHandle handle, const std::string& cache) {
     if (MayReplace(cache)) SaveTypeDB(handle, cache.c_str(), 0, 0);
 }
 
+/// Java is not asked about files that are no XML.
+bool IsMarkup(const std::string& path) {
+    constexpr size_t kLongestStart = 1024;
+    constexpr std::string_view kBefore("\xEF\xBB\xBF\xFF\xFE \t\r\n\0", 10);  // byte-order marks, blanks, UTF-16
+    File file(path, FileMode::Read);
+    std::string start(kLongestStart, '\0');
+    start.resize(file.Read(start.data(), start.size()));
+    const size_t first = start.find_first_not_of(kBefore);
+    return first != start.npos && start[first] == '<';
+}
+
+TypeTreeHandle BuildTree(const std::string& path) {
+    const JavaEntry entry = EnterJava();
+    libraryError = entry ? kTreeErrorSchema : kTreeErrorNoJava;
+    if (!entry) return 0;
+    treeInTheMaking = 0;
+    try {
+        JavaFrame java(entry.env, entry.findClass);
+        const jint tree = java.Call<jint>(SchemaRegistry(java), "OpenTypeDB", "(Ljava/lang/String;I)I", path, jint{0});
+        return static_cast<TypeTreeHandle>(tree);
+    } catch (const JavaError& error) {
+        Notify(path, error.what());
+        if (treeInTheMaking != 0) CloseTypeDB(treeInTheMaking);
+        return 0;
+    }
+}
+
 }  // namespace
 
 std::string CachePath(const std::string& schema) {
@@ -78,14 +108,11 @@ std::string CachePath(const std::string& schema) {
 TypeTreeHandle OpenSchema(const std::string& path) {
     const std::string cache = CachePath(path);
     libraryError = kTreeErrorNotATree;
-    if (cache.empty()) return 0;
+    if (cache.empty() || !IsMarkup(path)) return 0;
     if (std::shared_ptr<Tree> open = FindOpenTree(cache); open && IsCurrent(*open, path))
         return AddHandle(std::move(open), kTreeRead);
     if (std::shared_ptr<Tree> read = ReadCache(cache, path)) return AddHandle(std::move(read), kTreeRead);
-    const TypeTreeHandle made = AskRegistry([&](JavaFrame& java, jobject registry) {
-        return static_cast<TypeTreeHandle>(
-            java.Call<jint>(registry, "OpenTypeDB", "(Ljava/lang/String;I)I", path, jint{0}));
-    });
+    const TypeTreeHandle made = BuildTree(path);
     if (made != 0 && !IsXmlTypeTree(made)) Save(made, cache);
     return made;
 }

@@ -12,6 +12,9 @@ namespace weft::treestore {
 /// Empty for a name without a dot.
 std::string CachePath(const std::string& schema);
 
+/// What the registry builds, so that a failure leaves no half of a tree open.
+extern TypeTreeHandle treeInTheMaking;
+
 /// The tree of an XML schema, for reading; 0 with the library's error when there is none to be had.
 TypeTreeHandle OpenSchema(const std::string& path);
 

@@ -7,4 +7,10 @@ final class SchemaException extends Exception {
     SchemaException(String message) {
         super(message);
     }
+
+    /** People read it. */
+    @Override
+    public String toString() {
+        return getMessage();
+    }
 }

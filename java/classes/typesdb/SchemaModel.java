@@ -30,17 +30,18 @@ import org.apache.xerces.xs.XSWildcard;
  *
  * <p>Global elements lie below the root, local ones below the element or the complex type that holds them, and so do
  * attributes. A complex type with a name is one type for all its elements, which makes recursion finite. Choices, groups
- * of any order, and sequences that repeat or stand inside another group are types of their own; all other sequences are
+ * of any order, and sequences that repeat or stand in one of these are types of their own; what other sequences hold are
  * the element's own parts.
  */
 final class SchemaModel {
     private static final int MAX_TYPES = 60_000;
-    private static final String SCHEMA = "http://www.w3.org/2001/XMLSchema";
+    private static final String SCHEMA = "http://www.w3.org/2001/XMLSchema", INSTANCE = SCHEMA + "-instance";
 
     private final XSModel model;
     private final SchemaType root = SchemaType.root();
     private final Map<XSElementDeclaration, SchemaType> elements = new IdentityHashMap<>();
     private final Map<XSTypeDefinition, SchemaType> complexTypes = new IdentityHashMap<>();
+    private final Map<XSElementDeclaration, SchemaType> substitutes = new IdentityHashMap<>();
     private int count = 1;
 
     private SchemaModel(XSModel model) {
@@ -129,8 +130,20 @@ final class SchemaModel {
         for (int i = 0; i < types.getLength(); i++) {
             XSComplexTypeDefinition type = (XSComplexTypeDefinition) types.item(i);
             if (!type.getAbstract() && type.derivedFromType(base, XSConstants.DERIVATION_NONE))
-                element.parts.add(new Part(complexType(type), 0, 1));
+                element.parts.add(new Part(chosenType(type), 0, 1));
         }
+    }
+
+    /** The attribute that names it is one of its own, so that it can be written. */
+    private SchemaType chosenType(XSComplexTypeDefinition definition) throws SchemaException {
+        SchemaType type = complexType(definition);
+        if (type.subtypes.stream().anyMatch(subtype -> subtype.nameSpace.equals(INSTANCE))) return type;
+        SchemaType name = add(type, "xsi:type", "_attribute", Kind.ATTRIBUTE, Content.TEXT);
+        name.xmlName = "type";
+        name.nameSpace = INSTANCE;
+        name.flags = SchemaType.QUALIFIED;
+        type.parts.add(0, new Part(name, 0, 1));
+        return type;
     }
 
     // ---- The content of a complex type
@@ -141,7 +154,7 @@ final class SchemaModel {
             group.flags |= SchemaType.MIXED;
             mixed(group, definition.getParticle());
         } else if (definition.getParticle() != null) {
-            content(group, definition.getParticle());
+            particle(group, definition.getParticle());
         }
         // They come first, but elements keep their names.
         attributes(group, definition);
@@ -178,26 +191,6 @@ final class SchemaModel {
         return any;
     }
 
-    /** The outermost group: a plain sequence is the element's own. */
-    private void content(SchemaType group, XSParticle particle) throws SchemaException {
-        boolean isPlain = particle.getTerm() instanceof XSModelGroup own
-                && own.getCompositor() == XSModelGroup.COMPOSITOR_SEQUENCE
-                && particle.getMinOccurs() == 1
-                && maximum(particle) == 1
-                && !holds(own, group);
-        if (isPlain) particles(group, (XSModelGroup) particle.getTerm());
-        else particle(group, particle);
-    }
-
-    /** No group can be its own part. */
-    private boolean holds(XSModelGroup group, SchemaType type) {
-        XSObjectList particles = group.getParticles();
-        for (int i = 0; i < particles.getLength(); i++) {
-            if (elements.get(((XSParticle) particles.item(i)).getTerm()) == type) return true;
-        }
-        return false;
-    }
-
     private void particles(SchemaType type, XSModelGroup group) throws SchemaException {
         XSObjectList particles = group.getParticles();
         for (int i = 0; i < particles.getLength(); i++) particle(type, (XSParticle) particles.item(i));
@@ -209,6 +202,11 @@ final class SchemaModel {
         if (!particle.getMaxOccursUnbounded() && maximum == 0) return;
         if (term instanceof XSModelGroup inner) {
             Kind kind = kindOf(inner);
+            boolean isPlain = kind == Kind.SEQUENCE && minimum == 1 && maximum == 1;
+            if (isPlain && group.kind != Kind.CHOICE && group.kind != Kind.ALL) {
+                particles(group, inner);
+                return;
+            }
             SchemaType layer = layer(group, kind);
             particles(layer, inner);
             if (!layer.parts.isEmpty()) group.parts.add(new Part(layer, minimum, maximum));
@@ -246,7 +244,10 @@ final class SchemaModel {
         boolean isGlobal = element.getScope() == XSConstants.SCOPE_GLOBAL;
         XSObjectList others = isGlobal ? model.getSubstitutionGroup(element) : null;
         if (others == null || others.getLength() == 0) return element(group, element);
-        SchemaType choice = add(group, element.getName(), "_choice", Kind.CHOICE, Content.GROUP);
+        SchemaType known = substitutes.get(element);
+        if (known != null) return known;
+        SchemaType choice = add(root, element.getName() + "_choice", "", Kind.CHOICE, Content.GROUP);
+        substitutes.put(element, choice);
         if (!element.getAbstract()) choice.parts.add(new Part(element(group, element), 1, 1));
         for (int i = 0; i < others.getLength(); i++) {
             XSElementDeclaration other = (XSElementDeclaration) others.item(i);

@@ -161,7 +161,7 @@ final class SchemaModel {
         if (definition.getContentType() == XSComplexTypeDefinition.CONTENTTYPE_SIMPLE) {
             group.flags |= SchemaType.SIMPLE_CONTENT;
             XSSimpleTypeDefinition simple = definition.getSimpleType();
-            group.parts.add(new Part(add(group, "content", "_text", Kind.SIMPLE_CONTENT, content(simple)), 1, 1));
+            group.parts.add(new Part(add(group, "content", "_text", Kind.SIMPLE_CONTENT, content(simple)), 0, 1));
         }
     }
 

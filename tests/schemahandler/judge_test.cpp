@@ -127,9 +127,23 @@ std::string Damage(std::string document, Random& random) {
     }
 }
 
+int RunCopying(const std::string& map, const std::string& source, const std::string& target,
+               const std::string& document) {
+    EXPECT_FALSE(WriteFileSafely(source, document));
+    std::string command = "'" + map + "' -IF1 '" + source + "' -OF1 '" + target + "'";
+    EXITPARAM parameters{};
+    parameters.dwSize = EXITPARAM_SIZE;
+    parameters.lpDataToApp = command.data();
+    parameters.dwToLen = static_cast<uint32_t>(command.size() + 1);
+    RunMap(&parameters);
+    BlockFree(parameters.lpDataFromApp);
+    return parameters.nReturn;
+}
+
 class Workplace {
   public:
-    Workplace() : folder_(JoinPath(TemporaryFolder(), "schemahandler_test_" + std::to_string(::getpid()))) {
+    explicit Workplace(const std::string& name = "schemahandler_test")
+        : folder_(JoinPath(TemporaryFolder(), name + std::to_string(::getpid()))) {
         (void)CreateFolder(folder_);
     }
     ~Workplace() { std::filesystem::remove_all(folder_); }
@@ -164,15 +178,7 @@ class Workplace {
     }
 
     int Run(const std::string& document, const std::string& source = "Source", const std::string& target = "Target") {
-        EXPECT_FALSE(WriteFileSafely(Path(source), document));
-        std::string command = "'" + Path("Copying.qmc") + "' -IF1 '" + Path(source) + "' -OF1 '" + Path(target) + "'";
-        EXITPARAM parameters{};
-        parameters.dwSize = EXITPARAM_SIZE;
-        parameters.lpDataToApp = command.data();
-        parameters.dwToLen = static_cast<uint32_t>(command.size() + 1);
-        RunMap(&parameters);
-        BlockFree(parameters.lpDataFromApp);
-        return parameters.nReturn;
+        return RunCopying(Path("Copying.qmc"), Path(source), Path(target), document);
     }
 
     bool IsOfSchema(const std::string& file) const {
@@ -203,6 +209,20 @@ TEST(SchemaCards, AreValidWhenAnotherParserSaysSo) {
     }
     EXPECT_GT(valid, kDocuments / 3);
     EXPECT_LT(valid, kDocuments * 9 / 10);
+}
+
+TEST(SchemaCards, FindTheirSchemaBesideTheMap) {
+    const ScratchFolder other;
+    Random random(5);
+    const RandomSchema schema(random);
+    const std::string document = schema.Document(random);
+    {
+        Workplace place("schema handler test");
+        place.MakeMap(schema.Text());
+        ASSERT_EQ(place.Run(document), 0);
+        for (const char* name : {"Copying.qmc", "tree.xsd"}) std::filesystem::copy(place.Path(name), other / name);
+    }
+    EXPECT_EQ(RunCopying(other / "Copying.qmc", other / "Source", other / "Target", document), 0);
 }
 
 TEST(SchemaCards, AreReadSideBySide) {

@@ -36,10 +36,11 @@ Exits& TheExits() {
                       "XMLParser: Schema has an unsupported encoding.",
                       "XMLParser: XML data is valid but warning(s) occurred.",
                   },
-                  "XMLParser: XML data is valid but warning(s) occurred."},
+                  "XML data is valid but warning(s) occurred.",
+                  "XMLParser: Error(s) occurred."},
         .reading = {.groupsBeginAtTag = true, .anyNameKeepsTag = true},
         .writing = {.declaresAlways = false, .namesTellForm = true, .inputGroupsHoldTag = true},
-        .log = {.version = "1.1", .nameOf = NameOfKind, .sizeName = "size", .hasComments = false},
+        .log = {.version = "1.1", .nameOf = NameOfKind, .isOfSchemas = true},
     });
     return exits;
 }

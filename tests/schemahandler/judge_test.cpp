@@ -7,6 +7,7 @@
 #include <thread>
 
 #include "tests/schemahandler/workplace.h"
+#include "tests/support/checked_java.h"
 
 namespace weft::test {
 namespace {

@@ -15,7 +15,6 @@
 #include "host/process.h"
 #include "host/texts.h"
 #include "maprun/maprun.h"
-#include "tests/support/schema_tree.h"
 
 namespace weft::test {
 
@@ -29,11 +28,10 @@ class Workplace {
 
     void MakeMap(const std::string& schema, std::string namespaces = {}) {
         ASSERT_FALSE(WriteFileSafely(Path("tree.xsd"), schema));
-        ASSERT_EQ(MakeSchemaTree(Path("tree.xsd"), Path("tree.qtt")), "");
         const MapSourceHandle source = CreateMapFile(Path("maps.qms").c_str());
         const uint16_t map = CreateMap(source, "Copying");
         for (std::string name : {"Source", "Target"}) {
-            std::string tree = "tree.qtt", type = "Document XSD";
+            std::string tree = "tree.xsd", type = "Document_root XSD";
             SourceCard card{};
             card.lpszName = card.lpszFileName = name.data();
             card.lpszTreeName = tree.data();

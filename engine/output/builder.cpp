@@ -1,6 +1,7 @@
 #include "engine/output/builder.h"
 
 #include "engine/output/output_state.h"
+#include "formats/adapters.h"
 
 namespace weft::engine {
 
@@ -16,7 +17,8 @@ RunCode BuildOutput(Run& run, Card& card) {
     OutputState& state = *run.output;
     state.literals.BeginCard();
     state.ReleaseAsides(0);  // of a card that was not finished
-    CardBuilder builder(run, state, card, false);
+    const bool isTold = AdptTestCondition(card.source.adapter, AdapterAbility::TellsParts);
+    CardBuilder builder(run, state, card, isTold ? Recording::All : Recording::Asked);
     Scope scope = OwnScope(run);
     const size_t output = card.index - run.map.file.Maps()[0].firstOutput;
     const bool isBuilt = builder.Build(run.map.output->Card(card.index), scope, output);

@@ -8,15 +8,15 @@
 
 namespace weft::engine {
 
-CardBuilder::CardBuilder(Run& run, OutputState& state, Card& card, bool recordsAll)
+CardBuilder::CardBuilder(Run& run, OutputState& state, Card& card, Recording recording)
     : run_(run),
       state_(state),
       plan_(*run.map.output),
       card_(card),
-      passesRows_(!recordsAll && run.PassesRows()),
+      passesRows_(recording == Recording::Asked && run.PassesRows()),
       text_(card),
       fields_(run, state.literals),
-      objects_(run, card, state.literals, text_, fields_, recordsAll),
+      objects_(run, card, state.literals, text_, fields_, recording),
       values_(run, objects_, text_),
       rows_(run, text_, fields_) {}
 

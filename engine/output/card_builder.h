@@ -36,8 +36,7 @@ struct Course {
 
 class CardBuilder {
   public:
-    /// `recordsAll`: whatever rules can ask for, also when no rule reads output cards.
-    CardBuilder(Run& run, OutputState& state, Card& card, bool recordsAll);
+    CardBuilder(Run& run, OutputState& state, Card& card, Recording recording);
     CardBuilder(const CardBuilder&) = delete;
 
     /// Builds the card's object as the program of its map says; the card is the map's output `output`, from 0. False

@@ -11,7 +11,7 @@
 namespace weft::engine {
 
 ObjectWriter::ObjectWriter(Run& run, Card& card, LiteralsInForce& literals, OutputText& text, FieldWriter& fields,
-                           bool recordsAll)
+                           Recording recording)
     : run_(run),
       plan_(*run.map.output),
       card_(card),
@@ -19,7 +19,7 @@ ObjectWriter::ObjectWriter(Run& run, Card& card, LiteralsInForce& literals, Outp
       text_(text),
       fields_(fields),
       outside_(run, card),
-      recordsAll_(recordsAll) {}
+      recording_(recording) {}
 
 void ObjectWriter::Begin() {
     open_.clear();
@@ -89,7 +89,7 @@ bool ObjectWriter::Close(OpenGroup& group) {
 
     text_.RecordPlaces();
     if (!isOutside) text_.Settle(group.sharesDelimiter);
-    if (open_.empty() && !recordsAll_) group.start = 0;  // a card's own object has all of its data
+    if (open_.empty() && recording_ != Recording::Possible) group.start = 0;  // a card's own object has all of its data
     const uint32_t end = isOutside ? text_.Position() : card_.data.Written();
     if (isOutside) {
         HoldEnd(group.type);
@@ -277,7 +277,7 @@ uint16_t ObjectWriter::KnownAs(const OutputType& type) {
 
 bool ObjectWriter::IsRecorded(const InputType& type) const {
     return plan_.IsRecorded(type.number) || (type.isRecordedForAudit && run_.settings.auditLogOpen) ||
-           (recordsAll_ && (type.isRecorded || open_.empty()));
+           recording_ == Recording::All || (recording_ == Recording::Possible && (type.isRecorded || open_.empty()));
 }
 
 bool ObjectWriter::IsOfType(uint16_t number, uint16_t wanted) const {

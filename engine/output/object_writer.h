@@ -47,11 +47,17 @@ struct ComponentPlace {
     uint32_t sharedDelimiters = 0;
 };
 
+/// Which objects of a card are recorded.
+enum class Recording : uint8_t {
+    Asked,     ///< those that some rule asks for
+    Possible,  ///< whatever rules can ask for, also when no rule reads output cards
+    All,
+};
+
 class ObjectWriter {
   public:
-    /// `recordsAll`: whatever rules can ask for, also when no rule reads output cards.
     ObjectWriter(Run& run, Card& card, LiteralsInForce& literals, OutputText& text, FieldWriter& fields,
-                 bool recordsAll);
+                 Recording recording);
 
     void Begin();
     /// Whether an object is not as its type wants it.
@@ -122,7 +128,7 @@ class ObjectWriter {
     OutputText& text_;
     FieldWriter& fields_;
     OutsideTexts outside_;
-    const bool recordsAll_;
+    const Recording recording_;
     std::vector<OpenObject> open_;
     uint16_t wantedType_ = 0;
     uint16_t map_ = 0;

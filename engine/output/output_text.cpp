@@ -54,7 +54,7 @@ void OutputText::TakeBack(size_t size) {
 }
 
 void OutputText::Restore(const Mark& mark) {
-    for (; !takenBack_.empty() && takenBack_.back().at < mark.size; takenBack_.pop_back()) {
+    for (; takenBack_.size() > mark.takenBack; takenBack_.pop_back()) {
         held_.resize(takenBack_.back().at);
         held_ += takenBack_.back().text;
     }

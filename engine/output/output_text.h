@@ -18,7 +18,7 @@ namespace weft::engine {
 class OutputText {
   public:
     struct Mark {
-        size_t size = 0, firm = 0, emptyPlaces = 0;
+        size_t size = 0, firm = 0, emptyPlaces = 0, takenBack = 0;
     };
 
     explicit OutputText(Card& card) : card_(card) {}
@@ -58,7 +58,7 @@ class OutputText {
     void TakeBack(size_t size);
     void DropLoose() { held_.resize(firm_); }
 
-    Mark SetMark() const { return {held_.size(), firm_, emptyPlaces_.size()}; }
+    Mark SetMark() const { return {held_.size(), firm_, emptyPlaces_.size(), takenBack_.size()}; }
     /// Only while no data were placed since the mark.
     void Restore(const Mark& mark);
 

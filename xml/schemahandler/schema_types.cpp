@@ -77,6 +77,8 @@ TypeFacts FactsOfSchema(const CompiledMap& map, uint16_t type) {
         facts.role = isGroup ? Role::Group : Role::Text;
         return facts;
     }
+    facts.trimsBlanks =
+        !isGroup && (record.item.format.Has(ItemFormat::Number) || record.item.format.Has(ItemFormat::DateTime));
     const KindFacts* kind = Find(record.documentType);
     if (!kind) return facts;
     facts.role = kind->role == Role::Group && !isGroup ? Role::Text : kind->role;

@@ -37,6 +37,13 @@ uint16_t CreateType(Tree& tree, std::string_view name, const Destination& place,
         tree.lastError = kTreeErrorDuplicate;
         return 0;
     }
+    TakeAfter(tree, type, format, modelTree, model);
+    tree.MarkEdited();
+    tree.lastError = kTreeErrorNone;
+    return type + 1;
+}
+
+void TakeAfter(Tree& tree, uint16_t type, Flags<Format> format, const Tree& modelTree, uint16_t model) {
     const TypeRecord from = modelTree.types[model];
     TypeRecord& record = tree.types[type];
     record.format = format;
@@ -53,9 +60,6 @@ uint16_t CreateType(Tree& tree, std::string_view name, const Destination& place,
     if (record.IsGroup()) CopyGroupProperties(tree, type, modelTree, model);
     CopySyntax(tree, type, modelTree, model);
     CopyXml(tree, type, modelTree, model);
-    tree.MarkEdited();
-    tree.lastError = kTreeErrorNone;
-    return type + 1;
 }
 
 Flags<Format> FormatOf(const TypeRecord& model) {

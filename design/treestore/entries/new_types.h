@@ -11,6 +11,9 @@ namespace weft::treestore {
 uint16_t CreateType(Tree& tree, std::string_view name, const Destination& place, Flags<Format> format, const Tree& modelTree,
                     uint16_t model);
 
+/// Gives a type without properties the format, and everything else like the model.
+void TakeAfter(Tree& tree, uint16_t type, Flags<Format> format, const Tree& modelTree, uint16_t model);
+
 /// The format of a new type that takes after the model.
 Flags<Format> FormatOf(const TypeRecord& model);
 

@@ -51,13 +51,6 @@ void InsertBehind(Tree& tree, uint16_t parent, uint16_t predecessor, uint16_t ty
     ++around.childCount;
 }
 
-void SetName(Tree& tree, uint16_t type, uint16_t name) {
-    RecordPool& names = tree.Texts(Pool::TypeNames);
-    tree.types[type].name = name;
-    tree.types[type].nextSameName = names.Chain(name);
-    names.SetChain(name, type + 1);
-}
-
 void SetChildren(Tree& tree, uint16_t parent, const std::vector<uint16_t>& children) {
     tree.types[parent].firstChild = children.front();
     tree.types[parent].lastChild = children.back();
@@ -117,6 +110,13 @@ int CompareNames(std::string_view a, std::string_view b) {
                                       [&](char first, char second) { return fold(first) == fold(second); });
     if (x != a.end() && y != b.end()) return fold(*x) - fold(*y);
     return (x != a.end()) - (y != b.end());
+}
+
+void SetName(Tree& tree, uint16_t type, uint16_t name) {
+    RecordPool& names = tree.Texts(Pool::TypeNames);
+    tree.types[type].name = name;
+    tree.types[type].nextSameName = names.Chain(name);
+    names.SetChain(name, type + 1);
 }
 
 bool LinkNewType(Tree& tree, uint16_t type, std::string_view name, const Destination& place) {

@@ -18,6 +18,9 @@ struct Destination {
 /// Below 0, 0 or above 0, with A to Z folded to a to z.
 int CompareNames(std::string_view a, std::string_view b);
 
+/// An id of Pool::TypeNames, whose use goes to the type, which has no name yet.
+void SetName(Tree& tree, uint16_t type, uint16_t name);
+
 /// Names a type that has neither name nor place yet. False, with the tree's last error, when a sibling has the name.
 bool LinkNewType(Tree& tree, uint16_t type, std::string_view name, const Destination& place);
 /// A type below a parent with sorted subtypes finds its new place.

@@ -301,7 +301,9 @@ int QueryStatement::Call(const std::string& sql, std::span<const Column* const> 
     if (connection_.Build().resultsAreRows && !parameters.empty() && parameters[0]->passing == Passing::Return) {
         return CallForRow(parameters, values);
     }
-    const int result = statement_.Execute();
+    // Some drivers look at a prepared text before they know which marker is a result.
+    const bool hasResult = !parameters.empty() && parameters[0]->passing == Passing::Return;
+    const int result = hasResult ? SQLExecDirect(statement_.Handle(), Text(sql), SQL_NTS) : statement_.Execute();
     if (Succeeded(SQLRETURN(result)) || result == SQL_NO_DATA) {
         TakeResults(parameters, values);
         statement_.Close();

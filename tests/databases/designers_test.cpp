@@ -127,7 +127,10 @@ TEST_F(Designers, AskPostgres) {
     BlockFree(read);
     EXPECT_EQ(Sql("select count(*) from orders"), "1\n");
     EXPECT_EQ(Sql("set lock_timeout = 1000; drop view names; drop table orders"), "");
-    EXPECT_EQ(Call<decltype(DBS_TestConnection)>("DBS_TestConnection")(connection_), 0);
+    const auto test = Call<decltype(DBS_TestConnection)>("DBS_TestConnection");
+    EXPECT_EQ(test(connection_), 0);
+    Sql("select pg_terminate_backend(pid) from pg_stat_activity where pid <> pg_backend_pid()");
+    EXPECT_EQ(test(connection_), -13);
 }
 
 TEST_F(Designers, AskSqlite) {

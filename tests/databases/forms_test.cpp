@@ -19,7 +19,7 @@ constexpr const char* kTypes = R"(<PI>UTF-8,ANALYZE
 <BinaryNumber>[<BinInt>4,YES,BIGENDIAN]
 <ITEM>Stock,Half
 <BinaryNumber>[<BinInt>2,YES,LITTLEENDIAN]
-<GROUP>Stock,Row
+<GROUP>Stock,Row,,,,[<TypeSyntax>[<TERMINATOR>[<Literal>[<Western>ASCII],<LF>]],[<RELEASE>[<OneByteLiteral>!,[<Western>ASCII]]]]
 <Sequence>NO,[<Explicit>[<Fixed>]]
 <SequenceComponent>Code,[<Range>1,1]
 <SequenceComponent>Amount,[<Range>1,1]
@@ -65,9 +65,9 @@ constexpr const char* kMaps = R"(<?xml version="1.0" encoding="UTF-8"?>
 /// No query file either: the cards' options tell all.
 TEST_F(DatabaseShop, FixedRowsHoldNumbersOfHosts) {
     using namespace std::string_literals;
-    const std::string rows =
-        "AB12  00012\x01\x23\x4C"s + "012C" + "\x00\x00\x01\x02\x03\x00"s +
-        "X     -0007\x99\x99\x9D"s + "987P" + "\xFF\xFF\xFF\xFE\xFE\xFF"s;
+    // What is written gets release characters beside its width, so this one comes back with another "!".
+    const std::string rows = "A!B   00012\x01\x23\x4C"s + "012C" + "\x00\x00\x01\x02\x03\x00\n"s +
+                             "X     -0007\x99\x99\x9D"s + "987P" + "\xFF\xFF\xFF\xFE\xFE\xFF\n"s;
     for (const Server server : {Server::Sqlite, Server::Postgres}) {
         Use(server);
         Write("stock.qts", kTypes);
@@ -81,8 +81,9 @@ TEST_F(DatabaseShop, FixedRowsHoldNumbersOfHosts) {
             const std::string output = Start({WEFT_LUMO, Path(map + ".qmc"s)});
             EXPECT_EQ(code_, 0) << map << ": " << output;
         }
-        EXPECT_EQ(Sql("select * from stock order by code"), "AB12  |12|12.34|1.23|258|3\nX     |-7|-999.99|-98.77|-2|-2\n");
-        EXPECT_EQ(Read("got.txt"), rows);
+        EXPECT_EQ(Sql("select * from stock order by code"),
+                  "A!B   |12|12.34|1.23|258|3\nX     |-7|-999.99|-98.77|-2|-2\n");
+        EXPECT_EQ(Read("got.txt"), std::string(rows).insert(1, "!"));
     }
 }
 

@@ -7,6 +7,7 @@
 #include <new>
 #include <utility>
 
+#include "adapters/links/data_trace.h"
 #include "adapters/links/dial.h"
 #include "adapters/links/url_parts.h"
 #include "host/files.h"
@@ -188,7 +189,7 @@ bool HttpLink::Transfer::Explain(CURLcode code, const char* reason) {
     HttpFailure& failure = link_.failure_;
     failure.text = !problem_.empty() ? problem_ : *reason ? reason : curl_easy_strerror(code);
     if (code == CURLE_OPERATION_TIMEDOUT) {
-        trace_.Write(TraceLevel::Error, "Operation has timed out.");
+        failure.text = "Operation has timed out.";
         trace_.Print(TraceLevel::Error, "   Timeout in seconds: %d.",
                      std::max(run_.settings.timeout, request_.listenTime));
     }
@@ -347,8 +348,8 @@ int HttpLink::Transfer::Show(curl_infotype kind, std::string_view data) {
             if (data.starts_with("HTTP/")) {
                 proxyReply_ = BeginReply(data);
                 TraceReply(trace_, proxyReply_);
-            } else {
-                trace_.Print(TraceLevel::Detail, ">%s", MaskedLine(WithoutBlanks(data)));
+            } else if (const std::string_view line = WithoutBlanks(data); !line.empty()) {
+                trace_.Print(TraceLevel::Detail, ">%s", MaskedLine(line));
             }
         }
         if (kind != CURLINFO_HEADER_OUT) return 0;
@@ -400,6 +401,7 @@ bool HttpLink::Transfer::EndHeaders() {
 
 size_t HttpLink::Transfer::TakeBody(std::string_view data) {
     return Try(size_t(0), [&] {
+        links::TraceData(trace_, '>', data);
         output_.Write(data.data(), uint32_t(data.size()));
         received_ += data.size();
         return data.size();
@@ -407,7 +409,11 @@ size_t HttpLink::Transfer::TakeBody(std::string_view data) {
 }
 
 size_t HttpLink::Transfer::GiveBody(char* buffer, size_t size) {
-    return Try(size_t(CURL_READFUNC_ABORT), [&] { return size_t(request_.body->Read(buffer, uint32_t(size))); });
+    return Try(size_t(CURL_READFUNC_ABORT), [&] {
+        const size_t given = request_.body->Read(buffer, uint32_t(size));
+        links::TraceData(trace_, '<', {buffer, given});
+        return given;
+    });
 }
 
 // --- Link -----------------------------------------------------------------------------------------------------------

@@ -153,6 +153,7 @@ class HttpLink::Transfer {
     size_t TakeHeader(std::string_view line);
     size_t TakeBody(std::string_view data);
     size_t GiveBody(char* buffer, size_t size);
+    void WriteBody();
     bool EndHeaders();
 
     HttpLink& link_;
@@ -167,6 +168,10 @@ class HttpLink::Transfer {
     std::string problem_;
     bool isBody_ = false;  ///< the reply's header lines are over
     uint64_t received_ = 0;
+
+    /// libcurl gives 16 KB at a time, of which the stream would make as many pages.
+    static constexpr size_t kPiece = 1 << 20;
+    std::string unwritten_;
 };
 
 bool HttpLink::Transfer::Perform() {
@@ -177,8 +182,13 @@ bool HttpLink::Transfer::Perform() {
     SetRequest();
     char reason[CURL_ERROR_SIZE] = "";
     Set(CURLOPT_ERRORBUFFER, reason);
-    const CURLcode code = curl_easy_perform(link_.curl_.get());
+    CURLcode code = curl_easy_perform(link_.curl_.get());
     Set(CURLOPT_ERRORBUFFER, nullptr);
+    const bool isWritten = Try(false, [this] {
+        WriteBody();
+        return true;
+    });
+    if (code == CURLE_OK && !isWritten) code = CURLE_WRITE_ERROR;
     if (code != CURLE_OK) return Explain(code, reason);
     if (request_.BodySize()) trace_.Print(TraceLevel::Summary, "(%d bytes sent)", request_.BodySize());
     trace_.Print(TraceLevel::Summary, "(%d bytes received)", received_);
@@ -402,10 +412,19 @@ bool HttpLink::Transfer::EndHeaders() {
 size_t HttpLink::Transfer::TakeBody(std::string_view data) {
     return Try(size_t(0), [&] {
         links::TraceData(trace_, '>', data);
-        output_.Write(data.data(), uint32_t(data.size()));
+        if (unwritten_.size() + data.size() > kPiece) WriteBody();
+        unwritten_.append(data);
         received_ += data.size();
         return data.size();
     });
+}
+
+/// What is large goes to the disk as it comes, long before the stream would have to move it there.
+void HttpLink::Transfer::WriteBody() {
+    constexpr uint64_t kLarge = 32 << 20;
+    output_.Write(unwritten_.data(), uint32_t(unwritten_.size()));
+    unwritten_.clear();
+    if (received_ > kLarge) output_.Flush();
 }
 
 size_t HttpLink::Transfer::GiveBody(char* buffer, size_t size) {

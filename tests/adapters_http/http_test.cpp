@@ -9,6 +9,7 @@
 #include "tests/adapters_http/scripted_server.h"
 #include "tests/adapters_http/web_server.h"
 #include "tests/resourcehub/adapter_bench.h"
+#include "tests/resourcehub/arrivals.h"
 
 namespace weft::test {
 namespace {
@@ -19,7 +20,7 @@ class Http : public AdapterBench {
   protected:
     static void SetUpTestSuite() { web = std::make_unique<WebServer>(); }
     static void TearDownTestSuite() { web.reset(); }
-    Http() { Open(); }
+    Http() { Open("PollWaitTimeMin=10\n"); }
 
     struct Outcome {
         int32_t result;
@@ -197,6 +198,43 @@ TEST_F(Http, DataWaitForTheMapsEnd) {
     EXPECT_EQ(Send("dropped", 12), "(none)");
 }
 
+class ListeningHttp : public Http {
+  protected:
+    ListeningHttp() {
+        arrivals = &arrived;
+        const RMCallbacks callbacks{.dwSize = sizeof(RMCallbacks), .onEvents = [](EXITPARAM* batch) {
+                                        const auto* events = static_cast<const TriggerEvent*>(batch->lpv);
+                                        for (uint32_t i = 0; i < batch->dwToLen; ++i) arrivals->Add(events[i].lpszData);
+                                    }};
+        RMSetCallbacks(table, &callbacks);
+    }
+    static Arrivals* arrivals;
+    Arrivals arrived;
+};
+Arrivals* ListeningHttp::arrivals = nullptr;
+
+TEST_F(ListeningHttp, MapsStartWithWhatIsNew) {
+    using enum ScriptedReply::Then;
+    const ScriptedReply nothing{"HTTP/1.1 204 No Content||"};
+    const auto Page = [](const std::string& text) {
+        return ScriptedReply{"HTTP/1.1 200 OK|X-Session-Id: s-" + text + "|Content-Length: 1||" + text};
+    };
+    ScriptedServer server({nothing, Page("1"), nothing, Page("2"), Page("3"), {"", Wait}});
+    const std::string command = "-url " + server.Url() + " -qty 2";
+    QPIOBJ* map = MapOf(MakeMap({{.adapter = kHttp, .isInput = true, .command = command, .listens = true}}, 0)[0]);
+    ASSERT_EQ(RMInitTriggers(1, &map), 0) << RMGetLastError();
+    const std::string event = arrived.Next();
+    EXPECT_EQ(event, command + " -event 1");
+    QPIOBJ* adapter = MakeMap({{.adapter = kHttp, .isInput = true, .command = event}}, 1)[0];
+    uint8_t flags = 0;
+    EXPECT_EQ(Get(adapter, flags), 0) << RMGetLastError();
+    EXPECT_EQ(Received(adapter), "12");
+    EXPECT_TRUE(server.WaitFor(6));
+    const auto begin = std::chrono::steady_clock::now();
+    EXPECT_EQ(RMFreeTriggers(), 0);
+    EXPECT_LT(std::chrono::steady_clock::now() - begin, std::chrono::seconds(15)) << "a request that waits is ended";
+}
+
 TEST_F(Http, Cookies) {
     const std::string file = folder / "cookies";
     const auto Seen = [&](const std::string& page, const std::string& options) {
@@ -264,7 +302,7 @@ TEST_F(Http, ThroughOtherServers) {
     for (const std::string& command :
          {plain + throughProxy, plain + throughProxy + " -tunneling", secure + throughProxy + " -tunneling",
           plain + throughSocks, secure + throughSocks, secure + throughSocks + throughProxy + " -tunneling",
-          plain + " -proxy 127.0.0.1:" + squid.PortText()})
+          plain + " -proxy 127.0.0.1:" + squid.PortText(), secure + " -proxy 127.0.0.1:" + squid.PortText()})
         EXPECT_EQ(Fetch(command + " -t+ " + (folder / "trace")), page) << command;
     const std::string wrong = " -proxy anna:falsch@127.0.0.1:" + proxy.PortText();
     EXPECT_EQ(Fetch(plain + wrong).result, -401);
@@ -273,6 +311,40 @@ TEST_F(Http, ThroughOtherServers) {
     const std::string trace = Content("trace");
     EXPECT_NE(trace.find("<Proxy-Authorization: ***"), trace.npos) << trace;
     for (const char* secret : {"geheim", "YW5uYTpnZWhlaW0="}) EXPECT_EQ(trace.find(secret), trace.npos) << trace;
+}
+
+/// Measures, and compares with the program curl: --gtest_also_run_disabled_tests --gtest_filter=*Gigabyte
+TEST_F(Http, DISABLED_Gigabyte) {
+    const auto Time = [](const char* name, auto&& work) {
+        const auto begin = std::chrono::steady_clock::now();
+        work();
+        const std::chrono::duration<double> seconds = std::chrono::steady_clock::now() - begin;
+        std::cout << name << ": " << seconds.count() << " s, " << OwnUsage().memory / 1'000'000 << " MB in memory\n";
+    };
+    std::filesystem::resize_file((WriteFileSafely(web->File("big"), std::string_view("x")), web->File("big")),
+                                 1'000'000'000);
+    const std::string url = web->Url("/files/big"), copy = folder / "copy";
+    qpiSetGlobalStreamSettings(1 << 20, "");
+    QPIOBJ *got = nullptr, *sent = nullptr;
+    for (int turn = 0; turn < 2; ++turn) {
+        EndMaps();
+        QPIOBJ* down = MakeMap({{.adapter = kHttp, .isInput = true, .command = "-url " + url}}, 1)[0];
+        uint8_t flags = 0;
+        Time("curl down", [&] { RunCommand({"curl", "-s", "-o", copy, url}); });
+        Time("adapter down", [&] { EXPECT_EQ(Get(down, flags), 0) << RMGetLastError(); });
+        qpiAdaptGetOutputStreamObject(down, &got);
+    }
+    QPIOBJ* up = MakeMap({{.adapter = kHttp, .command = "-method PUT -url " + url + "2", .onFailure = 2}}, 1)[0];
+    qpiAdaptGetInputStreamObject(up, &sent);
+    std::vector<char> piece(1 << 20);
+    for (int count = 0; qpiStreamRead(got, piece.data(), int(piece.size()), &count) == 0 && count > 0;)
+        qpiStreamWrite(sent, piece.data(), count);
+    for (int turn = 0; turn < 2; ++turn) {
+        uint8_t flags = 0;
+        Time("curl up", [&] { RunCommand({"curl", "-s", "-T", copy, url + "1"}); });
+        Time("adapter up", [&] { EXPECT_EQ(Put(up, flags), 0) << RMGetLastError(); });
+    }
+    EXPECT_EQ(std::filesystem::file_size(web->File("big2")), 1'000'000'000u);
 }
 
 }  // namespace

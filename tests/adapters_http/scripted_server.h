@@ -1,7 +1,10 @@
 // A web server that answers one request after the other with the texts that it was given, also with broken ones.
 #pragma once
 
+#include <algorithm>
+#include <atomic>
 #include <chrono>
+#include <condition_variable>
 #include <mutex>
 #include <string>
 #include <utility>
@@ -21,13 +24,22 @@ class ScriptedServer {
   public:
     explicit ScriptedServer(std::vector<ScriptedReply> replies)
         : replies_(std::move(replies)), thread_(Thread::Start([this] { return Serve(); })) {}
-    ~ScriptedServer() { thread_.Join(); }
+    ~ScriptedServer() {
+        ends_ = true;
+        Socket::Connect("127.0.0.1", listener_.Port(), kPatience);  // wakes it when it waits for one
+        thread_.Join();
+    }
 
     std::string Url() const { return "http://127.0.0.1:" + std::to_string(listener_.Port()); }
     /// The request lines, and a "+" for each connection.
     std::string Requests() {
         const std::lock_guard guard(lock_);
         return requests_;
+    }
+    /// Until so many requests have come.
+    bool WaitFor(size_t count) {
+        std::unique_lock guard(lock_);
+        return changed_.wait_for(guard, kPatience, [&] { return size_t(std::ranges::count(requests_, ';')) >= count; });
     }
 
   private:
@@ -36,6 +48,7 @@ class ScriptedServer {
     void Note(const std::string& text) {
         const std::lock_guard guard(lock_);
         requests_ += text;
+        changed_.notify_all();
     }
 
     uint32_t Serve() {
@@ -49,7 +62,7 @@ class ScriptedServer {
                 received.append(buffer, count);
                 if (count > 0) continue;
                 client = listener_.Accept(kPatience);
-                if (!client) return 0;
+                if (!client || ends_) return 0;
                 received.clear();
                 Note("+");
             }
@@ -69,7 +82,9 @@ class ScriptedServer {
 
     const std::vector<ScriptedReply> replies_;
     Listener listener_{"127.0.0.1", 0};
+    std::atomic<bool> ends_ = false;
     std::mutex lock_;
+    std::condition_variable changed_;
     std::string requests_;
     Thread thread_;
 };

@@ -4,6 +4,7 @@
 #   weft_shared(NAME LINKS ...)           lib<NAME>.so with hidden visibility, exporting what WEFT_EXPORT marks
 #   weft_program(NAME LINKS ...)          an executable
 #   weft_test(NAME LINKS ...)             one GoogleTest program from every source in this folder
+#   weft_java_test(NAME LINKS ...)        the same for tests that start a Java machine, all of them in one process
 #   weft_bundle(PACKAGE ...)              texts by key, see bundle.cmake
 
 include(CheckIPOSupported)
@@ -89,4 +90,15 @@ function(weft_test name)
     add_executable(${name} ${sources})
     target_link_libraries(${name} PRIVATE weft_options ${ARG_LINKS} GTest::gtest GTest::gtest_main)
     gtest_discover_tests(${name} TEST_PREFIX ${name}. DISCOVERY_TIMEOUT 60 PROPERTIES TIMEOUT 300)
+endfunction()
+
+function(weft_java_test name)
+    _weft_sources()
+    add_executable(${name} ${sources})
+    target_link_libraries(${name} PRIVATE weft_options ${ARG_LINKS} GTest::gtest GTest::gtest_main)
+    add_dependencies(${name} platformjni weftmaker)
+    add_test(NAME ${name} COMMAND ${name})
+    # A Java machine uses faults for its own ends, and never gives its memory back.
+    set_tests_properties(${name} PROPERTIES TIMEOUT 300 ENVIRONMENT
+        "ASAN_OPTIONS=detect_leaks=0:handle_segv=0:alloc_dealloc_mismatch=0")
 endfunction()

@@ -75,46 +75,6 @@ int OdbcConnection::DescribeTable(const std::string& quotedName, std::vector<Col
     return statement.Describe(columns);
 }
 
-int OdbcConnection::DescribeProcedure(const std::string& name, std::vector<Column>& parameters) {
-    const size_t dot = name.find('.');
-    const std::string schema = dot == name.npos ? "" : name.substr(0, dot);
-    const std::string procedure = name.substr(dot == name.npos ? 0 : dot + 1);
-    OdbcStatement statement(*session_);
-    const SQLRETURN code = SQLProcedureColumns(statement.Handle(), nullptr, 0, schema.empty() ? nullptr : Text(schema),
-                                               SQL_NTS, Text(procedure), SQL_NTS, nullptr, 0);
-    if (!Succeeded(code)) return Report(statement.Why("SQLProcedureColumns"), DB_DESCRIBE_FAILED);
-
-    enum Place : SQLUSMALLINT { kSchema = 2, kName = 4, kPassing = 5, kType = 6, kPrecision = 8, kScale = 10 };
-    const auto text = [&](Place place) {
-        char buffer[256] = {};
-        SQLLEN length = 0;
-        SQLGetData(statement.Handle(), place, SQL_C_CHAR, buffer, sizeof buffer, &length);
-        return length == SQL_NULL_DATA ? std::string() : std::string(buffer);
-    };
-    const auto number = [&](Place place) { return atoi(text(place).c_str()); };
-    bool hasReturn = false;
-    while (Succeeded(SQLFetch(statement.Handle()))) {
-        const std::string owner = text(kSchema);
-        Column parameter;
-        parameter.name = text(kName);
-        const int passing = number(kPassing);
-        const int type = number(kType), precision = number(kPrecision), scale = number(kScale);
-        if (passing == SQL_RESULT_COL || (!schema.empty() && owner != schema)) continue;
-        if (passing == SQL_RETURN_VALUE) {
-            if (hasReturn) break;  // the same name again, with other arguments
-            hasReturn = true;
-            parameter.name = "RETURN_VALUE";
-        }
-        parameter.passing = passing == SQL_RETURN_VALUE         ? Passing::Return
-                            : passing == SQL_PARAM_OUTPUT       ? Passing::Out
-                            : passing == SQL_PARAM_INPUT_OUTPUT ? Passing::InOut
-                                                                : Passing::In;
-        SetType(parameter, type, precision, scale);
-        parameters.push_back(std::move(parameter));
-    }
-    return 0;
-}
-
 std::string OdbcConnection::CallText(const std::string& name, size_t markers, bool returnsValue) {
     std::string text = returnsValue ? "{?=call " : "{call ";
     text += name;

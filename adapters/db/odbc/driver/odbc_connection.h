@@ -19,12 +19,18 @@ class OdbcConnection : public Connection {
     int DescribeProcedure(const std::string& name, std::vector<Column>& parameters) override;
     std::string CallText(const std::string& name, size_t markers, bool returnsValue) override;
     std::string Quote() const override { return quote_; }
+    int ListTables(const TableFilter& filter, std::vector<std::string>& names) override;
+    int ListProcedures(const TableFilter& filter, std::vector<std::string>& names) override;
+    int TablesOf(const std::string& sql, const std::string& owner, std::vector<std::string>& names) override;
 
     /// Writes the database's words to the trace, and keeps them as the reason of the failure. Answers `code`.
     int Report(const Diagnostics& why, int code);
     const OdbcSession& Session() const { return *session_; }
 
   private:
+    template <typename Ask>
+    int List(const TableFilter& filter, const char* call, Ask&& ask, std::vector<std::string>& names);
+
     std::shared_ptr<OdbcSession> session_;  ///< open queries hold it, too
     std::string quote_, product_;
     bool isLost_ = false;  ///< the database ended the session: what was not committed is gone

@@ -200,7 +200,10 @@ bool Exchange::Run() {
         HttpReply reply;
         const bool isWhole = MakeRequest() && facts_.link.Send(request_, facts_.run, reply, facts_.output);
         facts_.lastCode = reply.code;
-        if (!isWhole) return false;
+        if (!isWhole) {
+            ClearOutput();  // half an answer is none
+            return false;
+        }
         const bool redirects = reply.code >= kFirstRedirect && reply.code < kFirstRefused &&
                                reply.code != kNotModified && !reply.Find("Location").empty();
         if (!redirects) return Finish(reply);
@@ -283,6 +286,7 @@ bool Exchange::Finish(const HttpReply& reply) {
 }  // namespace
 
 bool doHTTP(HttpExchange& exchange) {
+    exchange.link.Failure() = {};
     if (Exchange(exchange).Run()) return true;
     exchange.link.Close();
     return false;

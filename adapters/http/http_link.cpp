@@ -150,6 +150,7 @@ class HttpLink::Transfer {
 
     curl_socket_t OpenSocket();
     int Show(curl_infotype kind, std::string_view data);
+    void ShowText(std::string_view text);
     size_t TakeHeader(std::string_view line);
     size_t TakeBody(std::string_view data);
     size_t GiveBody(char* buffer, size_t size);
@@ -208,6 +209,9 @@ bool HttpLink::Transfer::Explain(CURLcode code, const char* reason) {
     constexpr long kFirstRefused = 300;
     if (proxyCode >= kFirstRefused) failure = {int32_t(proxyCode), std::string(proxyReply_.Text())};
     trace_.Print(TraceLevel::Error, "HTTP exchange failed: %s", failure.text);
+    if (code == CURLE_SSL_CONNECT_ERROR || code == CURLE_PEER_FAILED_VERIFICATION)
+        trace_.Print(TraceLevel::Error, "Failure: SSL connection NOT established with target server, %s, on port, %s.",
+                     request_.server.host, request_.server.port);
     const bool isSsl = code == CURLE_BAD_FUNCTION_ARGUMENT || code == CURLE_SSL_CERTPROBLEM ||
                        code == CURLE_SSL_CIPHER || code == CURLE_SSL_CACERT_BADFILE;
     if (isSsl) adapters::TraceErrorAndRecord(trace_, kNoSsl, "SSL init failed.");
@@ -272,9 +276,8 @@ void HttpLink::Transfer::SetServer() {
     // Only a tunnel is the proxy's business as libcurl sees it. Else the proxy is the server, which gets whole URLs.
     const bool isDirect = !settings.UsesProxy() || settings.tunnels;
     const HttpServer& server = isDirect ? target : settings.proxy;
-    const bool isSecure = target.isSecure && server.isSecure;
     Set(CURLOPT_PROTOCOLS_STR, "http,https");
-    Set(CURLOPT_URL, UrlOf(isSecure ? "https" : "http", server).c_str());
+    Set(CURLOPT_URL, UrlOf(settings.UsesTlsFor(target) ? "https" : "http", server).c_str());
     Set(CURLOPT_NOPROXY, "");
     Set(CURLOPT_PROXY, "");
     if (settings.UsesProxy() && settings.tunnels) {
@@ -350,9 +353,17 @@ curl_socket_t HttpLink::Transfer::OpenSocket() {
     });
 }
 
+void HttpLink::Transfer::ShowText(std::string_view text) {
+    constexpr std::string_view kEncrypted = "SSL connection using ";
+    trace_.Print(TraceLevel::Debug, "%s", text);
+    if (!text.starts_with(kEncrypted)) return;
+    trace_.Print(TraceLevel::Normal, "SSL connection established with target server, %s.", request_.server.host);
+    trace_.Print(TraceLevel::Detail, "Cipher: %s", text.substr(kEncrypted.size()));
+}
+
 int HttpLink::Transfer::Show(curl_infotype kind, std::string_view data) {
     return Try(0, [&] {
-        if (kind == CURLINFO_TEXT) trace_.Print(TraceLevel::Debug, "%s", WithoutBlanks(data));
+        if (kind == CURLINFO_TEXT) ShowText(WithoutBlanks(data));
         if (kind == CURLINFO_HEADER_IN) {
             // Also what a proxy says before there is a tunnel.
             if (data.starts_with("HTTP/")) {
@@ -458,7 +469,7 @@ bool HttpLink::Send(const HttpRequest& request, HttpRun& run, HttpReply& reply, 
     failure_ = {};
     if (!curl_) curl_.reset(curl_easy_init());
     if (!curl_) throw std::bad_alloc();
-    if (!links::IsSpoken(run.settings.tls.protocol) && request.server.isSecure) {
+    if (!links::IsSpoken(run.settings.tls.protocol) && run.settings.UsesTlsFor(request.server)) {
         adapters::TraceErrorAndRecord(*trace_, kNoSsl, "SSL init failed.");
         return false;
     }

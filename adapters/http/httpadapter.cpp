@@ -49,7 +49,8 @@ int32_t Report(QPIOBJ* object, int32_t code, const std::string& message) {
 }
 
 std::string MessageOf(const HttpFailure& failure, const char* otherwise) {
-    return failure.text.empty() ? otherwise : failure.text;
+    constexpr size_t kMost = 200;
+    return std::string(CutText(failure.text.empty() ? otherwise : std::string_view(failure.text), kMost));
 }
 
 /// The whole source, behind what the target holds.

@@ -59,6 +59,7 @@ TEST_F(Http, CardsAndRulesUseIt) {
 TEST_F(Http, Answers) {
     const std::pair<std::string, Outcome> cases[] = {
         {"/nothing", {0, ""}},
+        {"/back -method HEAD", {0, ""}},
         {"/unchanged", {-304, "304 Not Modified"}},
         {"/unchanged -ignore 304", {0, ""}},
         {"/bad", {-500, "500 Internal Server Error"}},
@@ -172,6 +173,7 @@ TEST_F(Http, AConnectionServesManyRequests) {
     for (const std::string& page : pages) {
         QPIOBJ* adapter =
             MakeMap({{.adapter = kHttp, .isInput = true, .command = "-url " + server.Url() + page}}, 1)[0];
+        SetInteger(adapter, QPI_ADAPT_RETRY, 1);
         SetInteger(adapter, QPI_ADAPT_RETRY_ATTEMPTS, 2);
         uint8_t flags = 0;
         EXPECT_EQ(Get(adapter, flags), 0) << page << RMGetLastError();
@@ -300,9 +302,12 @@ TEST_F(Http, ThroughOtherServers) {
                       throughSocks = " -socks bert:geheim@127.0.0.1:" + socks.PortText();
     const Outcome page{0, "/sub/other"};
     for (const std::string& command :
-         {plain + throughProxy, plain + throughProxy + " -tunneling", secure + throughProxy + " -tunneling",
-          plain + throughSocks, secure + throughSocks, secure + throughSocks + throughProxy + " -tunneling",
-          plain + " -proxy 127.0.0.1:" + squid.PortText(), secure + " -proxy 127.0.0.1:" + squid.PortText()})
+         {plain + throughProxy,
+          "-url localhost:" + web->SecurePortText() + "/sub/other -ca " + web->Certificate() + throughProxy +
+              " -tunneling",
+          secure + throughProxy + " -tunneling", plain + throughSocks, secure + throughSocks,
+          secure + throughSocks + throughProxy + " -tunneling", plain + " -proxy 127.0.0.1:" + squid.PortText(),
+          secure + " -proxy 127.0.0.1:" + squid.PortText()})
         EXPECT_EQ(Fetch(command + " -t+ " + (folder / "trace")), page) << command;
     const std::string wrong = " -proxy anna:falsch@127.0.0.1:" + proxy.PortText();
     EXPECT_EQ(Fetch(plain + wrong).result, -401);

@@ -16,6 +16,11 @@ namespace {
 
 constexpr uint16_t kHttp = 100;
 
+std::string Replace(std::string text, std::string_view from, std::string_view to) {
+    for (size_t at = 0; (at = text.find(from, at)) != text.npos; at += to.size()) text.replace(at, from.size(), to);
+    return text;
+}
+
 class Http : public AdapterBench {
   protected:
     static void SetUpTestSuite() { web = std::make_unique<WebServer>(); }
@@ -49,11 +54,15 @@ std::unique_ptr<WebServer> Http::web;
 
 TEST_F(Http, CardsAndRulesUseIt) {
     std::string text = ReadTextFile(WEFT_CASE).value();
-    for (size_t at; (at = text.find("@WEB@")) != std::string::npos;) text.replace(at, 5, web->Url(""));
+    text = Replace(Replace(text, "@WEB@", web->Url("")), "@SECURE@", web->SecureUrl(""));
+    text = Replace(text, "@CA@", web->Certificate());
     ASSERT_FALSE(WriteFileSafely(folder / "http.case", text));
     std::string output;
     EXPECT_EQ(RunCommand({WEFT_MAPTEST, folder / "http.case"}, {.output = &output}), 0) << output;
-    EXPECT_EQ(ReadTextFile(web->File("shout")).value_or("none"), "ONE\nTWO\n");
+    const std::pair<const char*, std::string> files[] = {
+        {"shout", "ONE\nTWO\n"}, {"secret", "ONE\nTWO\n"}, {"whole", "ONE\nTWO\n"}, {"last", "TWO\n"}, {"told", "it"}};
+    for (const auto& [name, content] : files)
+        EXPECT_EQ(ReadTextFile(web->File(name)).value_or("none"), content) << name;
 }
 
 TEST_F(Http, Answers) {
@@ -93,10 +102,6 @@ TEST_F(Http, Requests) {
         {"-hdr -in -+", "A: 1||abc", "GET /seen HTTP/1.1|" + host + agent + type + "Content-Length: 3|A: 1||abc"},
         {"-inline", "?a=b c|Evil: 1\xC3\xA4",
          "GET /seen?a=b%20c%0D%0AEvil:%201%C3%A4 HTTP/1.1|" + host + agent + type + "Content-Length: 0||"},
-    };
-    const auto Replace = [](std::string text, std::string_view from, std::string_view to) {
-        for (size_t at = 0; (at = text.find(from, at)) != text.npos; at += to.size()) text.replace(at, from.size(), to);
-        return text;
     };
     for (const auto& [command, data, expected] : cases) {
         const std::string options = "-url " + web->Url("/seen ") + command;

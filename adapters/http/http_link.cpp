@@ -121,6 +121,10 @@ class HttpLink::Transfer {
     Transfer(HttpLink& link, const HttpRequest& request, HttpRun& run, HttpReply& reply, CQpiStream& output)
         : link_(link), request_(request), run_(run), trace_(*run.trace), reply_(reply), output_(output) {}
 
+    Transfer(const Transfer&) = delete;
+    /// The handle forgets what belongs to this transfer and keeps its connections.
+    ~Transfer() { curl_easy_reset(link_.curl_.get()); }
+
     bool Perform();
 
   private:
@@ -154,6 +158,7 @@ class HttpLink::Transfer {
     size_t TakeHeader(std::string_view line);
     size_t TakeBody(std::string_view data);
     size_t GiveBody(char* buffer, size_t size);
+    int SeekBody(curl_off_t offset, int origin);
     void WriteBody();
     bool EndHeaders();
 
@@ -176,7 +181,6 @@ class HttpLink::Transfer {
 };
 
 bool HttpLink::Transfer::Perform() {
-    curl_easy_reset(link_.curl_.get());
     SetFunctions();
     SetServer();
     SetTls();
@@ -184,7 +188,6 @@ bool HttpLink::Transfer::Perform() {
     char reason[CURL_ERROR_SIZE] = "";
     Set(CURLOPT_ERRORBUFFER, reason);
     CURLcode code = curl_easy_perform(link_.curl_.get());
-    Set(CURLOPT_ERRORBUFFER, nullptr);
     const bool isWritten = Try(false, [this] {
         WriteBody();
         return true;
@@ -199,16 +202,15 @@ bool HttpLink::Transfer::Perform() {
 bool HttpLink::Transfer::Explain(CURLcode code, const char* reason) {
     HttpFailure& failure = link_.failure_;
     failure.text = !problem_.empty() ? problem_ : *reason ? reason : curl_easy_strerror(code);
-    if (code == CURLE_OPERATION_TIMEDOUT) {
-        failure.text = "Operation has timed out.";
-        trace_.Print(TraceLevel::Error, "   Timeout in seconds: %d.",
-                     std::max(run_.settings.timeout, request_.listenTime));
-    }
+    if (code == CURLE_OPERATION_TIMEDOUT) failure.text = "Operation has timed out.";
     long proxyCode = 0;
     curl_easy_getinfo(link_.curl_.get(), CURLINFO_HTTP_CONNECTCODE, &proxyCode);
     constexpr long kFirstRefused = 300;
     if (proxyCode >= kFirstRefused) failure = {int32_t(proxyCode), std::string(proxyReply_.Text())};
-    trace_.Print(TraceLevel::Error, "HTTP exchange failed: %s", failure.text);
+    trace_.Write(TraceLevel::Error, failure.text);
+    if (code == CURLE_OPERATION_TIMEDOUT)
+        trace_.Print(TraceLevel::Error, "   Timeout in seconds: %d.",
+                     std::max(run_.settings.timeout, request_.listenTime));
     if (code == CURLE_SSL_CONNECT_ERROR || code == CURLE_PEER_FAILED_VERIFICATION)
         trace_.Print(TraceLevel::Error, "Failure: SSL connection NOT established with target server, %s, on port, %s.",
                      request_.server.host, request_.server.port);
@@ -257,10 +259,7 @@ void HttpLink::Transfer::SetFunctions() {
     Set(CURLOPT_SEEKDATA, this);
     Set(
         CURLOPT_SEEKFUNCTION, +[](void* transfer, curl_off_t offset, int origin) {
-            const HttpRequest& request = static_cast<Transfer*>(transfer)->request_;
-            if (origin != SEEK_SET || offset > request.BodySize()) return CURL_SEEKFUNC_FAIL;
-            request.body->Seek(int(request.bodyStart + offset), QPI_SEEK_START);
-            return CURL_SEEKFUNC_OK;
+            return static_cast<Transfer*>(transfer)->SeekBody(offset, origin);
         });
     Set(CURLOPT_NOPROGRESS, 0L);
     Set(CURLOPT_XFERINFODATA, request_.isStopped);
@@ -322,7 +321,6 @@ void HttpLink::Transfer::SetRequest() {
     Set(CURLOPT_BUFFERSIZE, kBuffer);
     Set(CURLOPT_UPLOAD_BUFFERSIZE, kBuffer);
     Set(CURLOPT_HTTP_VERSION, long(settings.isHttp11 ? CURL_HTTP_VERSION_1_1 : CURL_HTTP_VERSION_1_0));
-    Set(CURLOPT_PATH_AS_IS, 1L);
     Set(CURLOPT_REQUEST_TARGET, request_.target.c_str());
     if (EqualFolded(request_.method, "HEAD")) {
         Set(CURLOPT_NOBODY, 1L);
@@ -443,6 +441,15 @@ size_t HttpLink::Transfer::GiveBody(char* buffer, size_t size) {
         const size_t given = request_.body->Read(buffer, uint32_t(size));
         links::TraceData(trace_, '<', {buffer, given});
         return given;
+    });
+}
+
+/// A request whose connection has died meanwhile begins anew.
+int HttpLink::Transfer::SeekBody(curl_off_t offset, int origin) {
+    if (origin != SEEK_SET || offset > request_.BodySize()) return CURL_SEEKFUNC_FAIL;
+    return Try(CURL_SEEKFUNC_FAIL, [&] {
+        request_.body->Seek(int(request_.bodyStart + offset), QPI_SEEK_START);
+        return CURL_SEEKFUNC_OK;
     });
 }
 

@@ -284,7 +284,8 @@ void HttpAdapter::OnNotify(int code, int, CQpiBase*) {
 
 bool HttpAdapter::ListenTo(HttpConnection& connection, CQpiStream& output) {
     constexpr int32_t kNothing = 204;
-    isStopped_ = false;  // whoever stops it says so again until it ends
+    isStopped_ = false;                    // whoever stops it says so again until it ends
+    if (run_) run_->facts.retryCount = 0;  // the resource manager tries again by itself
     return Exchange(connection, "GET", output) != kNothing;
 }
 

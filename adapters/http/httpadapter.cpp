@@ -213,7 +213,7 @@ int32_t HttpAdapter::Exchange(HttpConnection& connection, const char* usualMetho
         EndRun(isBorrowed ? CloseMode::Completed : CloseMode::Deferred);
         SetInteger(this, QPI_ADAPT_NUM_MESSAGES, 1);
         adapters::ClearThreadError();
-        Report(this, QPI_SUCCESS, isIgnored ? failure.text : "OK");
+        Report(this, QPI_SUCCESS, isIgnored ? MessageOf(failure, "OK") : "OK");
         return exchange.lastCode;
     }
     SetInteger(this, QPI_ADAPT_NUM_MESSAGES, 0);
@@ -235,8 +235,7 @@ bool HttpAdapter::TakeMessages() {
     for (; (unit == 0 || taken < unit) && qpiMsgCollIsEnd(messages, &isEnd) == QPI_SUCCESS && !isEnd; ++taken) {
         const void* user = nullptr;
         qpiMsgCollGetNext(messages, nullptr, nullptr, nullptr, nullptr, &user, nullptr);
-        CQpiStream& data = *static_cast<CQpiStream*>(const_cast<void*>(user));
-        Append(data, GetOutputStream());
+        if (user) Append(*static_cast<CQpiStream*>(const_cast<void*>(user)), GetOutputStream());
     }
     SetInteger(this, QPI_ADAPT_NUM_MESSAGES, taken);
     Report(this, QPI_SUCCESS, "OK");

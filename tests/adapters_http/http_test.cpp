@@ -136,6 +136,8 @@ TEST_F(Http, Redirects) {
     EXPECT_EQ(Seen("/again", session), "POST data secrets");
     EXPECT_EQ(Seen("/elsewhere", session), "GET secrets");
     EXPECT_EQ(Seen("/away", session), "GET") << "another server";
+    EXPECT_EQ(Fetch("-hdr -+ -url " + web->Url("/away"), "Cookie: a=1\r\nB: 2\r\n\r\n").data.find("Cookie"),
+              std::string::npos);
 }
 
 TEST_F(Http, BrokenServers) {

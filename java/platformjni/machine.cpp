@@ -85,8 +85,11 @@ jint PrintForMachine(FILE*, const char* format, va_list arguments) {
 }
 
 std::vector<std::string> MachineOptions(const Settings& settings, std::string_view classPath) {
-    std::vector<std::string> options = {"-Djava.class.path=" + QjpiGetClassPath(settings, classPath),
-                                        "-Dqpi.mode.debug=false"};
+    std::vector<std::string> options = {
+        "-Djava.class.path=" + QjpiGetClassPath(settings, classPath), "-Dqpi.mode.debug=false",
+        // Else the program's first thread would be left with 1 MB of stack, whatever it had before.
+        "-XX:+IgnoreUnrecognizedVMOptions", "-XX:+UnlockExperimentalVMOptions",
+        "-XX:+DisablePrimordialThreadGuardPages"};
     options.insert(options.end(), settings.options.begin(), settings.options.end());
     if (settings.waitsForDebugger)
         options.push_back("-agentlib:jdwp=transport=dt_socket,address=" + settings.debugPort +

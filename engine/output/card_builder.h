@@ -58,7 +58,7 @@ class CardBuilder {
 
   private:
     struct HeldMark {
-        size_t size = 0, firm = 0, emptyPlaces = 0;
+        size_t size = 0, firm = 0, emptyPlaces = 0, takenBack = 0;
     };
 
     /// A group that is being built.
@@ -192,10 +192,10 @@ class CardBuilder {
     std::string_view Release(const OutputType& type, const OpenGroup* around, std::string_view text);
 
     // Bytes (group_syntax.cpp).
-    HeldMark Mark() const { return {held_.size(), firm_, emptyPlaces_.size()}; }
+    HeldMark Mark() const { return {held_.size(), firm_, emptyPlaces_.size(), takenBack_.size()}; }
     /// Only while no data were placed since the mark.
     void Restore(const HeldMark& mark) {
-        for (; !takenBack_.empty() && takenBack_.back().at < mark.size; takenBack_.pop_back()) {
+        for (; takenBack_.size() > mark.takenBack; takenBack_.pop_back()) {
             held_.resize(takenBack_.back().at);
             held_ += takenBack_.back().text;
         }

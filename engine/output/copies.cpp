@@ -38,7 +38,10 @@ bool CardBuilder::CopyGroup(const OutputType& type, const OpenGroup* around, Car
     const size_t first = originals_.size();
     FindParts(from, original);
     const InputType& source = *plan_.Type(from.objects.Get(original).type).input;
-    if (!source.Is(type.input->number) && !type.input->Is(source.number)) OrderParts(*type.input->group, first);
+    const bool isOther = !source.Is(type.input->number) && !type.input->Is(source.number);
+    const bool isSequence = type.input->group->order == InputGroup::Order::Sequence;
+    // Attributes come in any order.
+    if (isOther || (type.input->outside && isSequence)) OrderParts(*type.input->group, first);
     CopyParts(group, from, first);
     originals_.resize(first);
     return Close(group);

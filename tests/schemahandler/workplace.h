@@ -18,9 +18,23 @@
 
 namespace weft::test {
 
+inline int RunCopying(const std::string& map, const std::string& source, const std::string& target,
+                      const std::string& document) {
+    EXPECT_FALSE(WriteFileSafely(source, document));
+    std::string command = "'" + map + "' -IF1 '" + source + "' -OF1 '" + target + "'";
+    EXITPARAM parameters{};
+    parameters.dwSize = EXITPARAM_SIZE;
+    parameters.lpDataToApp = command.data();
+    parameters.dwToLen = static_cast<uint32_t>(command.size() + 1);
+    RunMap(&parameters);
+    BlockFree(parameters.lpDataFromApp);
+    return parameters.nReturn;
+}
+
 class Workplace {
   public:
-    Workplace() : folder_(JoinPath(TemporaryFolder(), "schemahandler_test_" + std::to_string(::getpid()))) {
+    explicit Workplace(const std::string& name = "schemahandler_test_")
+        : folder_(JoinPath(TemporaryFolder(), name + std::to_string(::getpid()))) {
         (void)CreateFolder(folder_);
     }
     ~Workplace() { std::filesystem::remove_all(folder_); }
@@ -56,15 +70,7 @@ class Workplace {
     }
 
     int Run(const std::string& document, const std::string& source = "Source", const std::string& target = "Target") {
-        EXPECT_FALSE(WriteFileSafely(Path(source), document));
-        std::string command = "'" + Path("Copying.qmc") + "' -IF1 '" + Path(source) + "' -OF1 '" + Path(target) + "'";
-        EXITPARAM parameters{};
-        parameters.dwSize = EXITPARAM_SIZE;
-        parameters.lpDataToApp = command.data();
-        parameters.dwToLen = static_cast<uint32_t>(command.size() + 1);
-        RunMap(&parameters);
-        BlockFree(parameters.lpDataFromApp);
-        return parameters.nReturn;
+        return RunCopying(Path("Copying.qmc"), Path(source), Path(target), document);
     }
 
     bool IsOfSchema(const std::string& file) const {

@@ -90,6 +90,7 @@ TypeFacts FactsOfSchema(const CompiledMap& map, uint16_t type) {
         if (has(XmlTypeInfo::kQualified)) facts.nameSpace = ToUtf8(info.nameSpace);
     }
     facts.isMixed = has(XmlTypeInfo::kMixed);
+    facts.isChosenByType = has(XmlTypeInfo::kChosenByType);
     const bool isElement = facts.role == Role::Element;
     facts.standsForParts = isElement && isGroup && has(XmlTypeInfo::kSubstitutes);
     facts.partsAreTypes = isElement && isGroup && has(XmlTypeInfo::kAbstract) && !facts.standsForParts;

@@ -5,6 +5,7 @@ import static com.korvane.skyloom.kyx.typeTree.impl.SchemaType.UNBOUNDED;
 import com.korvane.skyloom.kyx.typeTree.impl.SchemaType.Content;
 import com.korvane.skyloom.kyx.typeTree.impl.SchemaType.Kind;
 import com.korvane.skyloom.kyx.typeTree.impl.SchemaType.Part;
+import java.util.ArrayList;
 import java.util.HashMap;
 import java.util.IdentityHashMap;
 import java.util.List;
@@ -41,6 +42,7 @@ final class SchemaModel {
     private final SchemaType root = SchemaType.root();
     private final Map<XSElementDeclaration, SchemaType> elements = new IdentityHashMap<>();
     private final Map<XSTypeDefinition, SchemaType> complexTypes = new IdentityHashMap<>();
+    private final Map<XSTypeDefinition, SchemaType> choicesOfTypes = new IdentityHashMap<>();
     private final Map<XSElementDeclaration, SchemaType> substitutes = new IdentityHashMap<>();
     private int count = 1;
 
@@ -98,7 +100,7 @@ final class SchemaModel {
         if (definition instanceof XSComplexTypeDefinition complex) {
             if (complex.getAbstract()) chosenTypes(type, complex);
             else if (complex.getAnonymous()) parts(type, complex);
-            else type.parts.add(new Part(complexType(complex), 1, 1));
+            else type.parts.add(new Part(typeOrOthers(complex), 1, 1));
         }
         if (!isGlobal) elements.remove(element);
         return type;
@@ -123,27 +125,56 @@ final class SchemaModel {
         return type;
     }
 
-    /** An element of an abstract type says which other one it has. */
+    /** The types that an element of this one may name with xsi:type. */
+    private List<XSComplexTypeDefinition> typesInPlaceOf(XSComplexTypeDefinition base) {
+        List<XSComplexTypeDefinition> found = new ArrayList<>();
+        XSNamedMap types = model.getComponents(XSTypeDefinition.COMPLEX_TYPE);
+        for (int i = 0; i < types.getLength() && !SCHEMA.equals(base.getNamespace()); i++) {
+            XSComplexTypeDefinition type = (XSComplexTypeDefinition) types.item(i);
+            if (type != base && !type.getAbstract() && type.derivedFromType(base, XSConstants.DERIVATION_NONE))
+                found.add(type);
+        }
+        return found;
+    }
+
+    /** An element of an abstract type has to name another one. */
     private void chosenTypes(SchemaType element, XSComplexTypeDefinition base) throws SchemaException {
         element.flags |= SchemaType.ABSTRACT;
-        XSNamedMap types = model.getComponents(XSTypeDefinition.COMPLEX_TYPE);
-        for (int i = 0; i < types.getLength(); i++) {
-            XSComplexTypeDefinition type = (XSComplexTypeDefinition) types.item(i);
-            if (!type.getAbstract() && type.derivedFromType(base, XSConstants.DERIVATION_NONE))
-                element.parts.add(new Part(chosenType(type), 0, 1));
+        for (XSComplexTypeDefinition type : typesInPlaceOf(base)) {
+            SchemaType own = complexType(type);
+            if (own.subtypes.stream().noneMatch(subtype -> subtype.nameSpace.equals(INSTANCE)))
+                own.parts.add(0, new Part(nameOfType(own), 0, 1));
+            element.parts.add(new Part(own, 0, 1));
         }
     }
 
-    /** The attribute that names it is one of its own, so that it can be written. */
-    private SchemaType chosenType(XSComplexTypeDefinition definition) throws SchemaException {
-        SchemaType type = complexType(definition);
-        if (type.subtypes.stream().anyMatch(subtype -> subtype.nameSpace.equals(INSTANCE))) return type;
+    /** The type, or a choice of it and of those that may be named in its place. */
+    private SchemaType typeOrOthers(XSComplexTypeDefinition base) throws SchemaException {
+        SchemaType known = choicesOfTypes.get(base);
+        if (known != null) return known;
+        List<XSComplexTypeDefinition> others = typesInPlaceOf(base);
+        if (others.isEmpty()) return complexType(base);
+        SchemaType choice = add(root, base.getName() + "_choice", "", Kind.CHOICE, Content.GROUP);
+        choicesOfTypes.put(base, choice);
+        choice.parts.add(new Part(complexType(base), 1, 1));
+        for (XSComplexTypeDefinition other : others) {
+            SchemaType named = add(choice, other.getName(), "", Kind.COMPLEX_TYPE, Content.GROUP);
+            name(named, other, null);
+            named.flags |= SchemaType.CHOSEN_BY_TYPE;
+            named.parts.add(new Part(nameOfType(named), 0, 1));
+            named.parts.add(new Part(complexType(other), 1, 1));
+            choice.parts.add(new Part(named, 1, 1));
+        }
+        return choice;
+    }
+
+    /** The attribute xsi:type is a part of what it names, so that it can be written. */
+    private SchemaType nameOfType(SchemaType type) throws SchemaException {
         SchemaType name = add(type, "xsi:type", "_attribute", Kind.ATTRIBUTE, Content.TEXT);
         name.xmlName = "type";
         name.nameSpace = INSTANCE;
         name.flags = SchemaType.QUALIFIED;
-        type.parts.add(0, new Part(name, 0, 1));
-        return type;
+        return name;
     }
 
     // ---- The content of a complex type
@@ -161,7 +192,7 @@ final class SchemaModel {
         if (definition.getContentType() == XSComplexTypeDefinition.CONTENTTYPE_SIMPLE) {
             group.flags |= SchemaType.SIMPLE_CONTENT;
             XSSimpleTypeDefinition simple = definition.getSimpleType();
-            group.parts.add(new Part(add(group, "content", "_text", Kind.SIMPLE_CONTENT, content(simple)), 1, 1));
+            group.parts.add(new Part(add(group, "content", "_text", Kind.SIMPLE_CONTENT, content(simple)), 0, 1));
         }
     }
 

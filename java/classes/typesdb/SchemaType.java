@@ -42,7 +42,7 @@ final class SchemaType {
 
     /** What documents say of it, as bits of the type's names. */
     static final int SIMPLE_CONTENT = 0x0002, WILDCARDS = 0x0004, MIXED = 0x0008, ABSTRACT = 0x0010, RECURSIVE = 0x0020;
-    static final int QUALIFIED = 0x0080, NILLABLE = 0x0100;
+    static final int CHOSEN_BY_TYPE = 0x0040, QUALIFIED = 0x0080, NILLABLE = 0x0100;
 
     static final int UNBOUNDED = 0;
 

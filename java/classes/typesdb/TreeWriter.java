@@ -8,6 +8,7 @@ import com.korvane.skyloom.kyx.typeTree.jni.StructNumberAttributes;
 import com.korvane.skyloom.kyx.typeTree.jni.StructTextAttributes;
 import com.korvane.skyloom.kyx.typeTree.jni.StructTypeInfo;
 import com.korvane.skyloom.kyx.typeTree.jni.TypesDB;
+import java.io.File;
 import java.util.ArrayList;
 import java.util.List;
 
@@ -30,7 +31,9 @@ final class TreeWriter {
 
     /** Answers the tree's handle. `files` begins with the schema itself. */
     static int write(SchemaType root, List<String> files) throws SchemaException {
-        TreeWriter writer = new TreeWriter(files.get(0));
+        // A blank would divide a namespace from a path.
+        String path = files.get(0);
+        TreeWriter writer = new TreeWriter(path.indexOf(' ') < 0 ? path : new File(path).toURI().toString());
         writer.number(root);
         writer.tree = writer.store.createTypeDBEx(files.get(0), root.subtypes.size(), first(root));
         if (writer.tree == 0) throw new SchemaException("The store makes no tree");

@@ -5,6 +5,7 @@
 #include "adapters/db/odbc/driver/sql_types.h"
 #include "adapters/db/odbc/handles/calls.h"
 #include "adapters/db/oracle/oracle_statement.h"
+#include "adapters/db/oracle/oracle_triggers.h"
 #include "adapters/db/oracle/oracle_types.h"
 
 namespace weft::db {
@@ -73,14 +74,14 @@ int OracleConnection::Connect(QPIOBJ* adapter) {
     isPostgres_ = product_ == "PostgreSQL";
     if (!isPostgres_) return 0;
     // Intervals as Oracle writes them: "2-3" and "3 4:05:06".
-    Row row;
-    const auto statement = NewStatement();
-    if (const int code = statement->Query("SET intervalstyle = sql_standard", {})) return code;
-    if (const int code = statement->Query("SELECT current_setting('TimeZone')::varchar(99)", {})) return code;
-    std::vector<Column> columns;
-    if (const int code = statement->Describe(columns)) return code;
-    if (const int code = statement->Fetch(row)) return code;
-    zone_ = row[0].text;
+    const OdbcStatement statement(*session_);
+    const auto run = [&](const char* sql) {
+        return Succeeded(SQLExecDirect(statement.Handle(), Text(std::string(sql)), SQL_NTS));
+    };
+    if (!run("SET intervalstyle = sql_standard") || !run("SELECT current_setting('TimeZone')"))
+        return Report(statement.Why("SQLExecute"), DB_CONNECT_FAILED);
+    if (Succeeded(SQLFetch(statement.Handle()))) zone_ = statement.ValueText(1);
+    SQLFreeStmt(statement.Handle(), SQL_CLOSE);
     return End(false);
 }
 
@@ -93,6 +94,11 @@ bool OracleConnection::IsAlive() {
 
 std::unique_ptr<Statement> OracleConnection::NewStatement() {
     return std::make_unique<OracleStatement>(*this, session_);
+}
+
+TriggerDriver* OracleConnection::Triggers() {
+    if (!triggers_) triggers_ = std::make_unique<OracleTriggers>(*this, session_->Info(SQL_USER_NAME));
+    return triggers_.get();
 }
 
 // ---- Columns

@@ -6,6 +6,7 @@
 #include <map>
 #include <memory>
 
+#include "adapters/db/framework/triggers.h"
 #include "adapters/db/odbc/driver/odbc_connection.h"
 #include "adapters/db/oracle/statement_text.h"
 #include "adapters/db/oracle/subprograms.h"
@@ -21,6 +22,7 @@ class OracleConnection : public OdbcConnection {
     int DescribeProcedure(const std::string& name, std::vector<Column>& parameters) override;
     std::string CallText(const std::string& name, size_t markers, bool returnsValue) override;
     std::string Marker(size_t place) const override { return MarkerText(place); }
+    TriggerDriver* Triggers() override;
     /// In the words of the database's own client, as whoever reads traces knows them.
     int Report(const Diagnostics& why, int code) override;
 
@@ -48,6 +50,7 @@ class OracleConnection : public OdbcConnection {
     void SetType(Column& column, const std::string& declared);
     int FindInPostgres(const std::string& schema, const std::string& name, std::vector<Subprogram>& found);
 
+    std::unique_ptr<TriggerDriver> triggers_;
     bool isPostgres_ = false;
     std::string zone_;
     std::map<std::string, DeclaredColumns> declared_;

@@ -1,6 +1,7 @@
 #include "adapters/db/oracle/oracle_connection.h"
 
 #include <algorithm>
+#include <utility>
 
 #include "adapters/db/odbc/driver/sql_types.h"
 #include "adapters/db/odbc/handles/calls.h"
@@ -167,7 +168,8 @@ int OracleConnection::FindInPostgres(const std::string& schema, const std::strin
     const auto statement = NewStatement();
     const std::string binds[] = {name, schema, schema};
     const char* text =
-        "SELECT n.nspname, p.proname, p.prokind, p.oid, a.name, coalesce(a.mode, 'i'), t.typname FROM pg_proc p"
+        "SELECT n.nspname, p.proname, p.prokind, p.oid, a.name::varchar(128), coalesce(a.mode, 'i')::varchar(1), "
+        "t.typname FROM pg_proc p"
         " JOIN pg_namespace n ON n.oid = p.pronamespace LEFT JOIN LATERAL ("
         "SELECT 0 AS place, 'RETURN_VALUE' AS name, 'r' AS mode, p.prorettype AS type"
         " WHERE p.prokind <> 'p' AND p.proargmodes IS NULL AND p.prorettype <> 'void'::regtype UNION ALL "
@@ -179,7 +181,10 @@ int OracleConnection::FindInPostgres(const std::string& schema, const std::strin
         " ORDER BY p.oid, a.place";
     if (const int code = statement->Query(text, binds)) return code;
     std::vector<Column> columns;
-    if (const int code = statement->Describe(columns)) return code;
+    const RunTrace ofCall = std::exchange(trace, {});  // these columns are nobody's
+    const int described = statement->Describe(columns);
+    trace = ofCall;
+    if (described != 0) return described;
     enum Place { kSchema, kName, kKind, kId, kParameter, kMode, kType };
     std::string id;
     Row row;

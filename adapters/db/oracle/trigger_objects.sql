@@ -81,8 +81,11 @@ BEGIN
     END LOOP;
 END $$;
 
--- A listener looks every moment by itself, and events without a listener need no end.
-CREATE FUNCTION qsp_signal_event(event bigint) RETURNS void LANGUAGE sql AS $$ SELECT; $$;
+-- Ends a wait, as a change would.
+CREATE FUNCTION qsp_signal_event(event bigint) RETURNS void LANGUAGE sql AS $$
+    UPDATE Trigger_Registry SET Seen = -1 WHERE ID = event AND ProcessDate IS NULL;
+$$;
+-- The row is the event: it goes when its changes are done with.
 CREATE FUNCTION qsp_remove_event(event bigint) RETURNS void LANGUAGE sql AS $$ SELECT; $$;
 
 -- A change that was committed while its event was already being worked on is passed on to the event that is open now.

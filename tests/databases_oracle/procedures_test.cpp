@@ -1,0 +1,43 @@
+#include "tests/databases_oracle/oracle_shop.h"
+
+namespace weft::test {
+namespace {
+
+class Procedures : public OracleShop {
+  protected:
+    Procedures() {
+        Rows({"First", "Second", "Third"});
+        Sql("create table log (id number, name varchar2(30), day date);"
+            "create procedure note(id number, name varchar2, day date) language sql as 'insert into log values ($1, "
+            "$2, "
+            "$3)';"
+            "create procedure change(a number, inout b varchar2, out c date) language plpgsql as $$ begin b := b || a; "
+            "c := date '2004-07-15'; end $$;"
+            "create function split(a varchar2, out b varchar2, inout c number) language plpgsql as $$ begin b := "
+            "upper(a); c := c + 1; end $$;"
+            "create schema pkg;"
+            "create function pkg.calc(a number) returns number language sql as 'select $1 * 2';"
+            "create function pkg.calc(a varchar2) returns varchar2 language sql as $$ select $1 || '!' $$");
+    }
+    /// The row that a call gives.
+    std::string Call(const std::string& text) {
+        Queries({{"call", text}});
+        const std::string output = Copy(Query("call", "-TRACE " + shop_.Path("trace.txt")), File("Got"));
+        return code_ == 0 ? Read("Got.txt") : output + Read("trace.txt");
+    }
+};
+
+TEST_F(Procedures, ArgumentsOfEachDirectionComeBack) {
+    EXPECT_EQ(Call("CALL change('7', ?/it, ?)"), "it7|2004-07-15 00:00:00\n");
+    EXPECT_EQ(Call("CALL split('small', ?, ?/41)"), "SMALL|42\n");
+    EXPECT_EQ(Call("CALL ?= pkg.calc('21')"), "42\n");
+    EXPECT_EQ(Call("CALL ?= pkg.calc (A in VARCHAR)('x')"), "x!\n");
+
+    Write("Given.txt", "1|one|2004-07-15\n2||\n");
+    const std::string loaded = Copy(File("Given"), Table("", "-PROCEDURE note"));
+    EXPECT_EQ(code_, 0) << loaded;
+    EXPECT_EQ(Sql("select * from log order by id"), "1|one|2004-07-15 00:00:00\n2||\n");
+}
+
+}  // namespace
+}  // namespace weft::test

@@ -72,7 +72,7 @@ enum DatabaseResult {
     DB_TRIGGER_NOT_MADE = -1103,
     DB_NO_PARAMETERS = -1105,
     DB_NO_GLOBAL_TRANSACTION = -1106,
-    DB_NO_TRIGGERS_HERE = -1108, /* changes in such a database start no maps */
+    DB_NO_TRIGGERS = -1108, /* changes in such a database start no maps */
     DB_CANCELLED = -1109,
     DB_EVENT_NOT_REGISTERED = -1302,
     DB_ROW_CUT_OFF = -2002,

@@ -49,7 +49,7 @@ int TableWatch::Begin(std::string_view text) {
     int code = 0;
     if (control_ = NewSession(code); !control_) return code;
     TriggerDriver* driver = control_->Triggers();
-    if (!driver) return DB_NO_TRIGGERS_HERE;
+    if (!driver) return DB_NO_TRIGGERS;
     if (code = driver->BeginServer(ComputerName(), AddressOf(adapter_), server_); code != 0) return code;
     for (const std::vector<WatchedTable>& tables : text_.groups) {
         Group& group = groups_.emplace_back();

@@ -85,7 +85,8 @@ class DatabaseAdapter : public CQpiAdapter {
         const std::string command = TextOf(this, QPI_ADAPT_COMMAND_LINE);
         std::string_view options = command;
         TakeDatabaseKey(options);  // stands there while the card waits for changes
-        const CardSettings settings = ReadSettings(CardData(), options, isTarget);
+        const std::string_view data = CardData();
+        const CardSettings settings = ReadSettings(data, options, isTarget);
         if (!settings.wrongWord.empty()) {
             Fail(this, QPI_INVALID_ARGUMENT,
                  "'" + settings.wrongWord + "' is no option of databases, or its value is missing.");
@@ -132,7 +133,7 @@ class DatabaseAdapter : public CQpiAdapter {
     int Listen(CQpiConnection&) override {
         const int code = changes_.Wait(database_->library, trigger_);
         if (code == DB_NO_TRIGGER) Fail(this, code, "'" + trigger_ + "' does not say which tables start the map.");
-        if (code == DB_NO_TRIGGERS_HERE) Fail(this, code, "Databases of this type cannot start maps.");
+        if (code == DB_NO_TRIGGERS) Fail(this, code, "Databases of this type cannot start maps.");
         return Checked(code);
     }
     void OnNotify(int code, int, CQpiBase*) override {
@@ -152,7 +153,7 @@ class DatabaseAdapter : public CQpiAdapter {
         rule_.resize(stream.GetSize());
         stream.Seek(0, QPI_SEEK_START);
         rule_.resize(stream.Read(rule_.data(), uint32_t(rule_.size())));
-        return rule_.starts_with(kDatabaseBlockMark) ? std::string_view(rule_) : std::string_view();
+        return rule_;
     }
 
     void Keep(const CardSettings& settings, int type, int context) {

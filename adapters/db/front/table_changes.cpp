@@ -13,7 +13,7 @@ int TableChanges::Wait(const Library& library, const std::string& text) {
         build_ = library.Find<decltype(DBS_BuildTrigger)>("DBS_BuildTrigger");
         wait_ = library.Find<decltype(DBS_WaitForTrigger)>("DBS_WaitForTrigger");
         interrupt_ = library.Find<decltype(DBS_InterruptTrigger)>("DBS_InterruptTrigger");
-        if (!build_ || !wait_ || !interrupt_) return DB_NO_TRIGGERS_HERE;
+        if (!build_ || !wait_ || !interrupt_) return DB_NO_TRIGGERS;
         text_ = text;
         trigger_.lpszTrigger = text_.c_str();
         QPIOBJ *card = nullptr, *map = nullptr;

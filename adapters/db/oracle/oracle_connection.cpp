@@ -168,7 +168,7 @@ int OracleConnection::FindInPostgres(const std::string& schema, const std::strin
     const auto statement = NewStatement();
     const std::string binds[] = {name, schema, schema};
     const char* text =
-        "SELECT n.nspname, p.proname, p.prokind, p.oid, a.name::varchar(128), coalesce(a.mode, 'i')::varchar(1), "
+        "SELECT n.nspname, p.proname, p.oid, a.name::varchar(128), coalesce(a.mode, 'i')::varchar(1), "
         "t.typname FROM pg_proc p"
         " JOIN pg_namespace n ON n.oid = p.pronamespace LEFT JOIN LATERAL ("
         "SELECT 0 AS place, 'RETURN_VALUE' AS name, 'r' AS mode, p.prorettype AS type"
@@ -185,17 +185,18 @@ int OracleConnection::FindInPostgres(const std::string& schema, const std::strin
     const int described = statement->Describe(columns);
     trace = ofCall;
     if (described != 0) return described;
-    enum Place { kSchema, kName, kKind, kId, kParameter, kMode, kType };
+    enum Place { kSchema, kName, kId, kParameter, kMode, kType };
     std::string id;
     Row row;
     int code;
     while ((code = statement->Fetch(row)) == 0) {
         if (id != row[kId].text) {
-            found.push_back({row[kSchema].text, row[kName].text, row[kKind].text == "p"});
+            found.push_back({row[kSchema].text, row[kName].text});
             id = row[kId].text;
         }
         if (row[kType].isNull) continue;
         const char mode = row[kMode].text[0];
+        found.back().types.push_back(row[kType].text);
         Column& parameter = found.back().parameters.emplace_back();
         parameter.name = UpperAscii(row[kParameter].text);
         parameter.passing = mode == 'r'   ? Passing::Return
@@ -236,8 +237,13 @@ int OracleConnection::DescribeProcedure(const std::string& name, std::vector<Col
         trace.Error("The parameter %s of %s is a large object, which no call can pass.", parameter.name, name);
         return DB_UNSUPPORTED_TYPE;
     }
-    if (one->isProcedure) procedures_[UpperAscii(name)] = true;
     parameters = one->parameters;
+    std::vector<std::string>& casts = casts_[name];
+    casts.clear();
+    for (size_t i = 0; i < one->types.size() && found.size() > 1; ++i) {
+        const Passing passing = parameters[i].passing;
+        if (passing != Passing::Return) casts.push_back(passing == Passing::Out ? "" : "::" + one->types[i]);
+    }
     return 0;
 }
 
@@ -246,7 +252,11 @@ std::string OracleConnection::CallText(const std::string& name, size_t markers, 
     std::string text = "begin ";
     if (returnsValue) text += std::string(kReturnMarker) + " := ";
     text += parts.schema.empty() ? parts.name : parts.schema + "." + parts.name;
-    for (size_t i = 0; i < markers; ++i) text += (i == 0 ? "(" : ",") + MarkerText(i);
+    const std::vector<std::string>& casts = casts_[name];
+    for (size_t i = 0; i < markers; ++i) {
+        text += (i == 0 ? "(" : ",") + MarkerText(i);
+        if (i < casts.size()) text += casts[i];
+    }
     return text + (markers == 0 ? "()" : ")") + "; end;";
 }
 

@@ -29,8 +29,6 @@ class OracleConnection : public OdbcConnection {
     bool IsPostgres() const { return isPostgres_; }
     /// Of the session: times with a zone are handed out in it.
     const std::string& Zone() const { return zone_; }
-    /// Whether CALL runs it, and not SELECT.
-    bool IsProcedure(std::string_view name) const { return procedures_.contains(name); }
     /// Refines the column by what its type was declared as, with the members of objects and lists. `table` may be
     /// empty.
     void Refine(Column& column, const std::string& schema, const std::string& table, const std::string& name);
@@ -54,7 +52,8 @@ class OracleConnection : public OdbcConnection {
     bool isPostgres_ = false;
     std::string zone_;
     std::map<std::string, DeclaredColumns> declared_;
-    std::map<std::string, bool, FoldedLess> procedures_;
+    /// Of procedures that share their name with others: what tells PostgreSQL which one is meant, for each argument.
+    std::map<std::string, std::vector<std::string>> casts_;
 };
 
 }  // namespace weft::db

@@ -89,7 +89,10 @@ class Connection {
     virtual ~Connection() = default;
 
     virtual int Connect(QPIOBJ* adapter) = 0;
+    /// As far as it is known here.
     virtual bool IsAlive() = 0;
+    /// Asks the database.
+    virtual bool Answers() { return IsAlive(); }
     virtual int End(bool rollBack) = 0;
     virtual std::unique_ptr<Statement> NewStatement() = 0;
 

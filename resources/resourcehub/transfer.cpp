@@ -126,7 +126,7 @@ int32_t Transfer::Move(bool isBurst) {
     } else {
         QPIOBJ* output = nullptr;
         if (qpiAdaptGetOutputStreamObject(adapter_, &output) == QPI_SUCCESS) qpiStreamSetSize(output, 0);
-        result = event_ ? GetEvent(isBurst) : record_.type->Listens() ? Listen(isBurst) : Get(isBurst);
+        result = event_ ? GetEvent(isBurst) : record_.type->GetsMessages() ? Listen(isBurst) : Get(isBurst);
         if (result == QPI_ALL_DATA) isAtEnd_ = true;
         if (output) qpiStreamSeek(output, 0, QPI_SEEK_START);
     }

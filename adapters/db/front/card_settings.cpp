@@ -47,6 +47,7 @@ std::string ReadBlock(CardSettings& settings, std::string_view data, bool isTarg
         settings.password = UnscramblePassword(connection.password);
     }
     (isTarget ? settings.table : settings.statement) = text(0, NumberIn(block.nText));
+    settings.trigger = text(NumberIn(block.nTriggerAt), NumberIn(block.nTrigger));
     return text(NumberIn(block.nExtraAt), NumberIn(block.nExtra));
 }
 
@@ -85,6 +86,7 @@ constexpr Option kOptions[] = {
     {"-TABLE", 0, &CardSettings::table},
     {"-PROCEDURE", 0, &CardSettings::procedure},
     {"-QUERY", 0, &CardSettings::statement},
+    {"-TRIG", 0, &CardSettings::trigger},
     {"-ROWS", 0, nullptr, &CardSettings::rowsAtOnce},
     {"-UPDATE", DB_UPDATE},
     {"-DELETE", DB_DELETE_FIRST},

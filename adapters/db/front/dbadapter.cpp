@@ -5,6 +5,8 @@
 
 #include "adapters/db/framework/properties.h"
 #include "adapters/db/front/card_settings.h"
+#include "adapters/db/front/table_changes.h"
+#include "formats/database_key.h"
 #include "formats/query_blocks.h"
 #include "host/blocks.h"
 #include "host/libraries.h"
@@ -80,8 +82,11 @@ class DatabaseAdapter : public CQpiAdapter {
     void ValidateProperties() override {
         const int context = IntegerOf(this, QPI_ADAPT_CONTEXT);
         const bool isTarget = context == kTargetContext || context == kPutContext;
+        const std::string command = TextOf(this, QPI_ADAPT_COMMAND_LINE);
+        std::string_view options = command;
+        TakeDatabaseKey(options);  // stands there while the card waits for changes
         const std::string_view data = CardData();
-        const CardSettings settings = ReadSettings(data, TextOf(this, QPI_ADAPT_COMMAND_LINE), isTarget);
+        const CardSettings settings = ReadSettings(data, options, isTarget);
         if (!settings.wrongWord.empty()) {
             Fail(this, QPI_INVALID_ARGUMENT,
                  "'" + settings.wrongWord + "' is no option of databases, or its value is missing.");
@@ -96,7 +101,10 @@ class DatabaseAdapter : public CQpiAdapter {
         Keep(settings, library->number, context);
     }
 
-    int Get(CQpiConnection& connection) override { return Checked(database_->query(this, HandleOf(connection))); }
+    int Get(CQpiConnection& connection) override {
+        call_.lpszChanges = changes_.Take();
+        return Checked(database_->query(this, HandleOf(connection)));
+    }
     void Put(CQpiConnection& connection) override {
         const bool isProcedure = !TextOf(this, DB_PROCEDURE).empty();
         const int code = (isProcedure ? database_->loadProcedure : database_->load)(this, HandleOf(connection));
@@ -108,6 +116,7 @@ class DatabaseAdapter : public CQpiAdapter {
     void EndTransaction(CQpiConnection& connection, int action) override {
         if (action != 0) EndQuery();
         Checked(database_->end(this, HandleOf(connection), action));
+        changes_.Settled();
     }
 
     int ValidateConnection(const CQpiConnection& connection) override {
@@ -121,7 +130,16 @@ class DatabaseAdapter : public CQpiAdapter {
     int CompareResources(const CQpiAdapter& other) const override {
         return static_cast<const DatabaseAdapter&>(other).identity_ == identity_;
     }
-    int Listen(CQpiConnection&) override { Fail(this, QPI_ILLEGAL_CALL, "Databases of this type cannot start maps."); }
+    int Listen(CQpiConnection&) override {
+        const int code = changes_.Wait(database_->library, trigger_);
+        if (code == DB_NO_TRIGGER) Fail(this, code, "'" + trigger_ + "' does not say which tables start the map.");
+        if (code == DB_NO_TRIGGERS) Fail(this, code, "Databases of this type cannot start maps.");
+        return Checked(code);
+    }
+    void OnNotify(int code, int, CQpiBase*) override {
+        constexpr int kListeningEnds = 6;
+        if (code == kListeningEnds) changes_.Interrupt();
+    }
 
   private:
     friend class DatabaseConnection;
@@ -166,6 +184,7 @@ class DatabaseAdapter : public CQpiAdapter {
         qpiPropertyGetPtr(this, QPI_ADAPT_EXTRA_DATA, 0, &data);
         call_.lpBlock = BlockSize(data) >= sizeof(QueryBlock) ? data : nullptr;
         call_.dwFlags = settings.flags;
+        trigger_ = settings.trigger;
         call_.dwTraceMode = settings.traceMode;
         if (settings.traceMode != 0 && !call_.hTrace) {
             const std::string file = settings.traceFile.empty() ? "database.log" : settings.traceFile;
@@ -190,6 +209,8 @@ class DatabaseAdapter : public CQpiAdapter {
     DBSETTINGS call_{};
     std::string identity_;  ///< equal for adapters that may share a session
     std::string rule_;
+    std::string trigger_;
+    TableChanges changes_{this};  ///< ends first
 };
 
 void DatabaseConnection::Connect(const CQpiAdapter& adapter) {
@@ -223,5 +244,6 @@ QPI_ADAPTER_CONFIG dbadapter_config = {
     .CommandMask = nullptr,
     .TransMode = 27,
     .BurstType = 29,
+    .Listener = 1,
     .Retries = 1,
 };

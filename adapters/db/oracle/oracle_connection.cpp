@@ -1,10 +1,12 @@
 #include "adapters/db/oracle/oracle_connection.h"
 
 #include <algorithm>
+#include <utility>
 
 #include "adapters/db/odbc/driver/sql_types.h"
 #include "adapters/db/odbc/handles/calls.h"
 #include "adapters/db/oracle/oracle_statement.h"
+#include "adapters/db/oracle/oracle_triggers.h"
 #include "adapters/db/oracle/oracle_types.h"
 
 namespace weft::db {
@@ -73,14 +75,14 @@ int OracleConnection::Connect(QPIOBJ* adapter) {
     isPostgres_ = product_ == "PostgreSQL";
     if (!isPostgres_) return 0;
     // Intervals as Oracle writes them: "2-3" and "3 4:05:06".
-    Row row;
-    const auto statement = NewStatement();
-    if (const int code = statement->Query("SET intervalstyle = sql_standard", {})) return code;
-    if (const int code = statement->Query("SELECT current_setting('TimeZone')::varchar(99)", {})) return code;
-    std::vector<Column> columns;
-    if (const int code = statement->Describe(columns)) return code;
-    if (const int code = statement->Fetch(row)) return code;
-    zone_ = row[0].text;
+    const OdbcStatement statement(*session_);
+    const auto run = [&](const char* sql) {
+        return Succeeded(SQLExecDirect(statement.Handle(), Text(std::string(sql)), SQL_NTS));
+    };
+    if (!run("SET intervalstyle = sql_standard") || !run("SELECT current_setting('TimeZone')"))
+        return Report(statement.Why("SQLExecute"), DB_CONNECT_FAILED);
+    if (Succeeded(SQLFetch(statement.Handle()))) zone_ = statement.ValueText(1);
+    SQLFreeStmt(statement.Handle(), SQL_CLOSE);
     return End(false);
 }
 
@@ -93,6 +95,11 @@ bool OracleConnection::IsAlive() {
 
 std::unique_ptr<Statement> OracleConnection::NewStatement() {
     return std::make_unique<OracleStatement>(*this, session_);
+}
+
+TriggerDriver* OracleConnection::Triggers() {
+    if (!triggers_) triggers_ = std::make_unique<OracleTriggers>(*this, session_->Info(SQL_USER_NAME));
+    return triggers_.get();
 }
 
 // ---- Columns
@@ -161,7 +168,8 @@ int OracleConnection::FindInPostgres(const std::string& schema, const std::strin
     const auto statement = NewStatement();
     const std::string binds[] = {name, schema, schema};
     const char* text =
-        "SELECT n.nspname, p.proname, p.prokind, p.oid, a.name, coalesce(a.mode, 'i'), t.typname FROM pg_proc p"
+        "SELECT n.nspname, p.proname, p.oid, a.name::varchar(128), coalesce(a.mode, 'i')::varchar(1), "
+        "t.typname FROM pg_proc p"
         " JOIN pg_namespace n ON n.oid = p.pronamespace LEFT JOIN LATERAL ("
         "SELECT 0 AS place, 'RETURN_VALUE' AS name, 'r' AS mode, p.prorettype AS type"
         " WHERE p.prokind <> 'p' AND p.proargmodes IS NULL AND p.prorettype <> 'void'::regtype UNION ALL "
@@ -173,18 +181,22 @@ int OracleConnection::FindInPostgres(const std::string& schema, const std::strin
         " ORDER BY p.oid, a.place";
     if (const int code = statement->Query(text, binds)) return code;
     std::vector<Column> columns;
-    if (const int code = statement->Describe(columns)) return code;
-    enum Place { kSchema, kName, kKind, kId, kParameter, kMode, kType };
+    const RunTrace ofCall = std::exchange(trace, {});  // these columns are nobody's
+    const int described = statement->Describe(columns);
+    trace = ofCall;
+    if (described != 0) return described;
+    enum Place { kSchema, kName, kId, kParameter, kMode, kType };
     std::string id;
     Row row;
     int code;
     while ((code = statement->Fetch(row)) == 0) {
         if (id != row[kId].text) {
-            found.push_back({row[kSchema].text, row[kName].text, row[kKind].text == "p"});
+            found.push_back({row[kSchema].text, row[kName].text});
             id = row[kId].text;
         }
         if (row[kType].isNull) continue;
         const char mode = row[kMode].text[0];
+        found.back().types.push_back(row[kType].text);
         Column& parameter = found.back().parameters.emplace_back();
         parameter.name = UpperAscii(row[kParameter].text);
         parameter.passing = mode == 'r'   ? Passing::Return
@@ -225,8 +237,13 @@ int OracleConnection::DescribeProcedure(const std::string& name, std::vector<Col
         trace.Error("The parameter %s of %s is a large object, which no call can pass.", parameter.name, name);
         return DB_UNSUPPORTED_TYPE;
     }
-    if (one->isProcedure) procedures_[UpperAscii(name)] = true;
     parameters = one->parameters;
+    std::vector<std::string>& casts = casts_[name];
+    casts.clear();
+    for (size_t i = 0; i < one->types.size() && found.size() > 1; ++i) {
+        const Passing passing = parameters[i].passing;
+        if (passing != Passing::Return) casts.push_back(passing == Passing::Out ? "" : "::" + one->types[i]);
+    }
     return 0;
 }
 
@@ -235,7 +252,11 @@ std::string OracleConnection::CallText(const std::string& name, size_t markers, 
     std::string text = "begin ";
     if (returnsValue) text += std::string(kReturnMarker) + " := ";
     text += parts.schema.empty() ? parts.name : parts.schema + "." + parts.name;
-    for (size_t i = 0; i < markers; ++i) text += (i == 0 ? "(" : ",") + MarkerText(i);
+    const std::vector<std::string>& casts = casts_[name];
+    for (size_t i = 0; i < markers; ++i) {
+        text += (i == 0 ? "(" : ",") + MarkerText(i);
+        if (i < casts.size()) text += casts[i];
+    }
     return text + (markers == 0 ? "()" : ")") + "; end;";
 }
 

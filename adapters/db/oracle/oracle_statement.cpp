@@ -102,34 +102,9 @@ int OracleStatement::Call(const std::string& sql, std::span<const Column* const>
         }
         if (HasOwnForm(*parameters[i])) values[i] = DatabaseForm(*parameters[i], values[i]);
     }
-    constexpr std::string_view kBegin = "begin ", kEnd = "; end;";
-    const std::string_view call = std::string_view(sql).substr(kBegin.size(), sql.size() - kBegin.size() - kEnd.size());
-    const bool isProcedure = oracle_.IsProcedure(call.substr(0, call.find('(')));
-    const int code = isProcedure ? CallProcedure("call " + std::string(call), parameters, values)
-                                 : QueryStatement::Call(sql, parameters, values);
+    const int code = QueryStatement::Call(ToOdbc(sql, oracle_.IsPostgres()), parameters, values);
     for (size_t i = 0; i < values.size() && code == 0; ++i) Finish(*parameters[i], values[i]);
     return code;
-}
-
-/// PostgreSQL answers a CALL with one row of all parameters that come back.
-int OracleStatement::CallProcedure(const std::string& call, std::span<const Column* const> parameters, Row& values) {
-    if (const int code = Prepare(call)) return code;
-    for (size_t i = 0; i < values.size(); ++i) {
-        const bool isOut = parameters[i]->passing == Passing::Out;
-        if (const int code = Bind(i, parameters[i], isOut ? Value() : values[i])) return code;
-    }
-    if (const int code = Execute()) return code;
-    std::vector<Column> results;
-    if (const int code = QueryStatement::Describe(results)) return code;
-    Row row;
-    if (!results.empty()) {
-        if (const int code = QueryStatement::Fetch(row)) return code;
-    }
-    for (size_t i = 0, result = 0; i < values.size() && result < row.size(); ++i) {
-        if (parameters[i]->passing != Passing::In) values[i] = std::move(row[result++]);
-    }
-    statement_.Close();
-    return 0;
 }
 
 }  // namespace weft::db

@@ -18,7 +18,6 @@ class OracleStatement : public QueryStatement {
 
   private:
     void Refine(size_t place, Column& column) override;
-    int CallProcedure(const std::string& call, std::span<const Column* const> parameters, Row& values);
     void Finish(const Column& column, Value& value) const;
 
     OracleConnection& oracle_;

@@ -8,6 +8,7 @@
 #include "adapters/db/oracle/oracle_statement.h"
 #include "adapters/db/oracle/oracle_triggers.h"
 #include "adapters/db/oracle/oracle_types.h"
+#include "adapters/db/oracle/value_in_pieces.h"
 
 namespace weft::db {
 namespace {
@@ -95,6 +96,11 @@ bool OracleConnection::IsAlive() {
 
 std::unique_ptr<Statement> OracleConnection::NewStatement() {
     return std::make_unique<OracleStatement>(*this, session_);
+}
+
+std::shared_ptr<LargeValue> OracleConnection::NewLargeValue(const Column& column) {
+    if (!isPostgres_) return nullptr;
+    return std::make_shared<ValueInPieces>(*this, column.kind == ValueKind::Binary, ++valuesInPieces_);
 }
 
 TriggerDriver* OracleConnection::Triggers() {

@@ -22,6 +22,7 @@ class OracleConnection : public OdbcConnection {
     int DescribeProcedure(const std::string& name, std::vector<Column>& parameters) override;
     std::string CallText(const std::string& name, size_t markers, bool returnsValue) override;
     std::string Marker(size_t place) const override { return MarkerText(place); }
+    std::shared_ptr<LargeValue> NewLargeValue(const Column& column) override;
     TriggerDriver* Triggers() override;
     /// In the words of the database's own client, as whoever reads traces knows them.
     int Report(const Diagnostics& why, int code) override;
@@ -50,6 +51,7 @@ class OracleConnection : public OdbcConnection {
 
     std::unique_ptr<TriggerDriver> triggers_;
     bool isPostgres_ = false;
+    int64_t valuesInPieces_ = 0;
     std::string zone_;
     std::map<std::string, DeclaredColumns> declared_;
     /// Of procedures that share their name with others: what tells PostgreSQL which one is meant, for each argument.

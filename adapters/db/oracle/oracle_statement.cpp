@@ -7,6 +7,7 @@
 #include "adapters/db/oracle/composite_text.h"
 #include "adapters/db/oracle/oracle_types.h"
 #include "adapters/db/oracle/statement_text.h"
+#include "adapters/db/oracle/value_in_pieces.h"
 
 namespace weft::db {
 namespace {
@@ -34,10 +35,36 @@ Value DatabaseForm(const Column& column, const Value& value) {
 }  // namespace
 
 int OracleStatement::Prepare(const std::string& sql) {
+    text_ = sql;
     return QueryStatement::Prepare(ToOdbc(sql, oracle_.IsPostgres()));
 }
 
+/// What lies in pieces is put together by the statement, so this row has one of its own.
+int OracleStatement::RunWithPieces(std::span<const Column* const> columns, std::span<const Value* const> values,
+                                   int64_t& rows) {
+    std::string text = text_;
+    std::vector<const Column*> otherColumns;
+    std::vector<const Value*> others;
+    for (size_t i = 0; i < values.size(); ++i) {
+        const std::string marker = MarkerText(i);
+        const size_t at = text.find(marker);
+        if (!values[i]->large) {
+            otherColumns.push_back(columns[i]);
+            others.push_back(values[i]);
+            continue;
+        }
+        if (at != text.npos)
+            text.replace(at, marker.size(), static_cast<const ValueInPieces&>(*values[i]->large).Sql());
+    }
+    OracleStatement statement(oracle_, session_);
+    if (const int code = statement.Prepare(text)) return code;
+    return statement.Run(otherColumns, others, rows);
+}
+
 int OracleStatement::Run(std::span<const Column* const> columns, std::span<const Value* const> values, int64_t& rows) {
+    if (std::ranges::any_of(values, [](const Value* value) { return value->large != nullptr; })) {
+        return RunWithPieces(columns, values, rows);
+    }
     if (std::ranges::none_of(columns, [](const Column* column) { return HasOwnForm(*column); })) {
         return QueryStatement::Run(columns, values, rows);
     }

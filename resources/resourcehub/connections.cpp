@@ -161,6 +161,11 @@ std::shared_ptr<Connection> ConnectionGroup::Acquire(const Request& request) {
     return connection;
 }
 
+bool ConnectionGroup::IsSharedNow(const Connection& connection) const {
+    const Lock lock(lock_);
+    return connection.users > 1;
+}
+
 void ConnectionGroup::Release(const std::shared_ptr<Connection>& connection, bool isDead) {
     Lock lock(lock_);
     hub_.Trace({kModule, 1511}, "%8.8x (OK)", connection->id);

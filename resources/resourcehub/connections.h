@@ -68,6 +68,8 @@ class ConnectionGroup {
     /// Null, with an error of the adapter, when none can be had.
     std::shared_ptr<Connection> Acquire(const Request& request);
     void Release(const std::shared_ptr<Connection>& connection, bool isDead);
+    /// Others of the same run have it, too.
+    bool IsSharedNow(const Connection& connection) const;
 
     void CloseIdle();
     void CloseAll();

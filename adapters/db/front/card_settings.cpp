@@ -101,9 +101,9 @@ struct TraceOption {
     uint32_t mode;
     bool appends;
 };
-constexpr TraceOption kTraceOptions[] = {{"-T", 1, false},      {"-TRACE", 1, false}, {"-TALL", 1, false},
-                                         {"-T+", 1, true},      {"-TRACE+", 1, true}, {"-TE", 2, false},
-                                         {"-TRACEE", 2, false}, {"-TE+", 2, true}};
+constexpr TraceOption kTraceOptions[] = {{"-T", 1, false},        {"-TRACE", 1, false}, {"-TALL", 1, false},
+                                         {"-T+", 1, true},        {"-TRACE+", 1, true}, {"-TE", 2, false},
+                                         {"-TRACEERR", 2, false}, {"-TE+", 2, true},    {"-TRACEERR+", 2, true}};
 
 bool IsOption(std::string_view word) {
     return word.starts_with('-');
@@ -150,7 +150,7 @@ constexpr DatabaseLibrary kLibraries[] = {
 
 }  // namespace
 
-CardSettings ReadSettings(std::string_view data, std::string_view options, bool isTarget) {
+CardSettings ReadSettings(std::string_view data, std::string_view options, bool isTarget, const ResourceNames* names) {
     CardSettings settings;
     std::string stored;
     if (data.starts_with(kDatabaseBlockMark)) {
@@ -159,6 +159,12 @@ CardSettings ReadSettings(std::string_view data, std::string_view options, bool 
         stored = ReadBlock(settings, data, isTarget);
     } else {
         stored = TextView(data.data(), data.size());  // of a rule that names no query file
+    }
+    if (names) {
+        for (std::string* text : {&settings.source, &settings.server, &settings.database, &settings.user,
+                                  &settings.password, &settings.statement, &settings.table, &stored}) {
+            if (std::optional<std::string> resolved = names->Resolve(*text)) *text = std::move(*resolved);
+        }
     }
     ReadOptions(settings, stored);
     if (settings.wrongWord.empty()) ReadOptions(settings, options);

@@ -7,6 +7,7 @@
 
 #include "adapters/db/database_adapter.h"
 #include "formats/database_types.h"
+#include "formats/resource_names.h"
 
 namespace weft::db {
 
@@ -27,7 +28,8 @@ struct CardSettings {
 };
 
 /// `data`: a QueryBlock or the texts of kDatabaseBlockMark, with what lies behind; or options; may be empty.
-CardSettings ReadSettings(std::string_view data, std::string_view options, bool isTarget);
+/// `names`: of resources that may stand in the data; may be null. They are resolved in `options` already.
+CardSettings ReadSettings(std::string_view data, std::string_view options, bool isTarget, const ResourceNames* names);
 
 /// The library for a type, and its number; null for a type that has none.
 struct DatabaseLibrary {

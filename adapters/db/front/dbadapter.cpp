@@ -3,6 +3,7 @@
 
 #include <memory>
 
+#include "adapters/common/run_context.h"
 #include "adapters/db/framework/properties.h"
 #include "adapters/db/front/card_settings.h"
 #include "adapters/db/front/table_changes.h"
@@ -85,8 +86,10 @@ class DatabaseAdapter : public CQpiAdapter {
         const std::string command = TextOf(this, QPI_ADAPT_COMMAND_LINE);
         std::string_view options = command;
         TakeDatabaseKey(options);  // stands there while the card waits for changes
-        const std::string_view data = CardData();
-        const CardSettings settings = ReadSettings(data, options, isTarget);
+        void* names = nullptr;
+        qpiPropertyGetPtr(this, QPI_ADAPT_RESOURCE_NAMES, 0, &names);
+        const std::string_view data = CardData(context == kLookupContext || context == kQueryContext);
+        const CardSettings settings = ReadSettings(data, options, isTarget, static_cast<const ResourceNames*>(names));
         if (!settings.wrongWord.empty()) {
             Fail(this, QPI_INVALID_ARGUMENT,
                  "'" + settings.wrongWord + "' is no option of databases, or its value is missing.");
@@ -144,11 +147,12 @@ class DatabaseAdapter : public CQpiAdapter {
   private:
     friend class DatabaseConnection;
 
-    std::string_view CardData() {
+    std::string_view CardData(bool isRule) {
         void* data = nullptr;
         qpiPropertyGetPtr(this, QPI_ADAPT_EXTRA_DATA, 0, &data);
         if (data && BlockSize(data) != 0) return {static_cast<char*>(data), BlockSize(data)};
-        // Of a rule these bytes have no length, but they are in the stream, too.
+        if (!isRule) return {};
+        // These bytes have no length here, but they are in the stream, too.
         CQpiStream& stream = GetInputStream();
         rule_.resize(stream.GetSize());
         stream.Seek(0, QPI_SEEK_START);
@@ -159,16 +163,17 @@ class DatabaseAdapter : public CQpiAdapter {
     void Keep(const CardSettings& settings, int type, int context) {
         const bool isRule = context == kLookupContext || context == kQueryContext;
         const std::string ruleText = isRule ? TextOf(this, QPI_ADAPT_SQL_STMT) : std::string();
+        const adapters::CallFacts facts = adapters::FactsOf(this);
+        const auto besideMap = [&](const std::string& path) {
+            return path.empty() ? path : AbsolutePath(std::string_view(path), facts.mapFolder);
+        };
+        const std::string badDataFile = besideMap(settings.badDataFile);
         const std::pair<int, const std::string*> texts[] = {
-            {DB_USER, &settings.user},
-            {DB_PASSWORD, &settings.password},
-            {DB_SOURCE, &settings.source},
-            {DB_SERVER, &settings.server},
-            {DB_DATABASE, &settings.database},
-            {DB_TABLE, &settings.table},
-            {DB_PROCEDURE, &settings.procedure},
-            {DB_STATEMENT, ruleText.empty() ? &settings.statement : &ruleText},
-            {DB_BAD_DATA_FILE, &settings.badDataFile}};
+            {DB_USER, &settings.user},           {DB_PASSWORD, &settings.password},
+            {DB_SOURCE, &settings.source},       {DB_SERVER, &settings.server},
+            {DB_DATABASE, &settings.database},   {DB_TABLE, &settings.table},
+            {DB_PROCEDURE, &settings.procedure}, {DB_STATEMENT, ruleText.empty() ? &settings.statement : &ruleText},
+            {DB_BAD_DATA_FILE, &badDataFile}};
         for (const auto& [property, text] : texts)
             qpiPropertySetText(this, property, 0, text->c_str(), int(text->size()));
         qpiPropertySetInteger(this, DB_TYPE, 0, type);
@@ -186,9 +191,12 @@ class DatabaseAdapter : public CQpiAdapter {
         call_.dwFlags = settings.flags;
         trigger_ = settings.trigger;
         call_.dwTraceMode = settings.traceMode;
-        if (settings.traceMode != 0 && !call_.hTrace) {
-            const std::string file = settings.traceFile.empty() ? "database.log" : settings.traceFile;
-            call_.hTrace = qpiTraceCreateEx(file.c_str(), settings.appendsTrace, 0);
+        const bool isShared = facts.commonTrace == adapters::CommonTrace::Shared;
+        if (isShared) call_.dwTraceMode = 1;
+        if (call_.dwTraceMode != 0 && !call_.hTrace) {
+            const std::string own = besideMap(settings.traceFile.empty() ? "dbadapter.qtr" : settings.traceFile);
+            const std::string& file = isShared ? facts.commonTraceFile : own;
+            call_.hTrace = qpiTraceCreateEx(file.c_str(), isShared || settings.appendsTrace, 0);
         }
         qpiPropertySetPtr(this, QPI_ADAPT_PRIVATE, 0, &call_);
     }

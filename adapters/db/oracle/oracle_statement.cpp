@@ -12,8 +12,8 @@
 namespace weft::db {
 namespace {
 
-/// As the database is to get it: objects as one text, dates without parts of seconds, which would round them, times
-/// with the name of a zone alone.
+/// What the database gets in another form: objects as one text, dates without parts of seconds, which would round them,
+/// times with the name of a zone alone.
 bool HasOwnForm(const Column& column) {
     return IsGroup(column.kind) || IsOracleDate(column) || HasZone(column);
 }
@@ -65,16 +65,26 @@ int OracleStatement::Run(std::span<const Column* const> columns, std::span<const
     if (std::ranges::any_of(values, [](const Value* value) { return value->large != nullptr; })) {
         return RunWithPieces(columns, values, rows);
     }
-    if (std::ranges::none_of(columns, [](const Column* column) { return HasOwnForm(*column); })) {
+    // PostgreSQL's client knows bytes only where the type is its own, and no other name of it.
+    const auto isBinary = [&](const Column& column) {
+        return column.kind == ValueKind::Binary && oracle_.IsPostgres();
+    };
+    if (std::ranges::none_of(columns, [&](const Column* column) { return HasOwnForm(*column) || isBinary(*column); })) {
         return QueryStatement::Run(columns, values, rows);
     }
+    static const Column kText{.type = SQL_VARCHAR};
     Row forms;
+    std::vector<const Column*> types(columns.begin(), columns.end());
     for (size_t i = 0; i < values.size(); ++i) {
-        forms.push_back(HasOwnForm(*columns[i]) ? DatabaseForm(*columns[i], *values[i]) : *values[i]);
+        const Column& column = *columns[i];
+        forms.push_back(HasOwnForm(column) ? DatabaseForm(column, *values[i]) : *values[i]);
+        if (!isBinary(column)) continue;
+        types[i] = &kText;
+        if (!forms[i].isNull) forms[i].text = BinaryText(forms[i].text);
     }
     std::vector<const Value*> places;
     for (const Value& form : forms) places.push_back(&form);
-    return QueryStatement::Run(columns, places, rows);
+    return QueryStatement::Run(types, places, rows);
 }
 
 int OracleStatement::Describe(std::vector<Column>& columns) {

@@ -82,7 +82,7 @@ TEST_F(Transactions, QuestionsOfRulesShareASession) {
     shop_.Map(
         "Ask", {{"One", "Row"}}, {{"Answer", "Row"}},
         {{"Id:Answer",
-          R"(=DBLOOKUP("select count(distinct pid) from pg_stat_activity where query ~ 'distinct'", "shop.qdq", "shop"))"},
+          R"(=DBLOOKUP("select count(*) from pg_stat_activity where backend_type = 'client backend'", "shop.qdq", "shop"))"},
          {"Name:Answer", "=Id:One"}});
     for (const bool inBursts : {false, true}) {
         CardOf source = File("Given");

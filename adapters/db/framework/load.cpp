@@ -265,10 +265,7 @@ class TableLoad : public Load {
         size_t count = 0;
         bool areSetsListed = false;
         std::string_view keys;
-        if (block_) {
-            const char* data = reinterpret_cast<const char*>(block_ + 1) + atoi(block_->nKeysAt);
-            keys = {data, size_t(std::max(atoi(block_->nKeys), 0))};
-        }
+        if (block_) keys = BytesBehind(*block_, block_->nKeysAt, NumberIn(block_->nKeys));
         padsFixedTexts_ = !keys.empty() && !GetVariable("YX_DB_PAD_CHAR").value_or("").starts_with('0');
         for (; Has(DB_UPDATE) && !keys.empty(); ++count) {
             const std::string_view key = keys.substr(0, keys.find('\0'));

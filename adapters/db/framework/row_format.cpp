@@ -8,18 +8,12 @@
 #include <cstring>
 
 #include "adapters/db/framework/host_numbers.h"
+#include "host/blocks.h"
 #include "host/process.h"
 #include "host/texts.h"
 
 namespace weft::db {
 namespace {
-
-template <size_t kSize>
-size_t NumberIn(const char (&field)[kSize]) {
-    size_t value = 0;
-    std::from_chars(field, field + kSize, value);
-    return value;
-}
 
 template <size_t kSize>
 size_t DigitsIn(const char (&field)[kSize]) {
@@ -178,15 +172,21 @@ Field MakeField(const Column& column, const CardColumn*& item, CharsetCode chars
 
 }  // namespace
 
+std::string_view BytesBehind(const QueryBlock& block, const char (&at)[6], size_t length) {
+    const size_t size = BlockSize(&block), start = sizeof block + NumberIn(at);
+    if (start > size || length > size - start) return {};
+    return {reinterpret_cast<const char*>(&block) + start, length};
+}
+
 RowFormat::RowFormat(const QueryBlock& block) : isFixed(block.cForm == 'F'), release(block.cRelease) {
     RowLayout layout;
     std::memcpy(&layout, block.Layout, sizeof layout);
     delimiter = Bytes(layout.Delimiter, NumberIn(layout.nDelimiter));
     terminator = Bytes(layout.Terminator, NumberIn(layout.nTerminator));
-    const char* data = reinterpret_cast<const char*>(&block + 1);
-    const auto* entries = reinterpret_cast<const ColumnEntry*>(data + NumberIn(block.nColumnsAt));
-    for (size_t i = 0; i < NumberIn(block.nColumns); ++i) {
-        const ColumnEntry& entry = entries[i];
+    const std::string_view entries =
+        BytesBehind(block, block.nColumnsAt, NumberIn(block.nColumns) * sizeof(ColumnEntry));
+    for (size_t at = 0; at < entries.size(); at += sizeof(ColumnEntry)) {
+        const auto& entry = *reinterpret_cast<const ColumnEntry*>(entries.data() + at);
         constexpr size_t kJapanese = 1;
         CardColumn column;
         column.name = TextView(entry.szName, sizeof entry.szName);

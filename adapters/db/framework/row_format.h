@@ -52,6 +52,9 @@ struct Field {
     void ToCard(std::string& value) const;
 };
 
+/// What lies behind the head of a block; empty when the block does not hold all of it.
+std::string_view BytesBehind(const QueryBlock& block, const char (&at)[6], size_t length);
+
 struct RowFormat {
     bool isFixed = false;
     std::string delimiter = "|", terminator = "\r\n";

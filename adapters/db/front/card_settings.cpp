@@ -11,13 +11,6 @@
 namespace weft::db {
 namespace {
 
-template <size_t kSize>
-size_t NumberIn(const char (&field)[kSize]) {
-    size_t value = 0;
-    std::from_chars(field, field + kSize, value);
-    return value;
-}
-
 constexpr std::string_view kQueryBlockVersion("003\0", sizeof QueryBlock::szVersion);
 
 /// "server\database" says both; elsewhere it is one name.

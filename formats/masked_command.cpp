@@ -85,13 +85,15 @@ std::string MaskKeys(std::string text) {
 }
 
 /// Commands may be written as tags: <pass>x</pass>.
-std::string MaskTags(std::string text) {
-    for (std::string_view option : kPasswordOptions) {
+template <typename Mask>
+std::string MaskTags(std::string text, std::span<const std::string_view> options, Mask mask) {
+    for (std::string_view option : options) {
         const std::string name(option.substr(option.find_first_not_of('-')));
         const std::string begin = "<" + name + ">", end = "</" + name + ">";
         for (size_t at = 0; (at = FindFolded(std::string_view(text), begin, at)) != std::string::npos;) {
             at += begin.size();
-            text.replace(at, std::min(FindFolded(std::string_view(text), end, at), text.size()) - at, kMask);
+            const size_t length = std::min(FindFolded(std::string_view(text), end, at), text.size()) - at;
+            text.replace(at, length, mask(std::string_view(text).substr(at, length)));
         }
     }
     return text;
@@ -119,7 +121,8 @@ std::string GetAdptMaskedCmd(std::string_view command) {
         passwordFollows = before != 0 || IsPasswordOption(word);
         urlFollows = IsOneOf(kUrlOptions, word);
     }
-    return MaskTags(MaskKeys(std::move(masked)));
+    masked = MaskTags(MaskKeys(std::move(masked)), kPasswordOptions, [](std::string_view) { return kMask; });
+    return MaskTags(std::move(masked), kUrlOptions, [](std::string_view url) { return MaskUrl(url, true); });
 }
 
 }  // namespace weft

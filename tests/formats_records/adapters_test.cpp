@@ -29,7 +29,7 @@ TEST(Adapters, CommandsShowNoPassword) {
         {"-cmd 'load -password secret x' -x", "-cmd 'load -password *** x' -x"},
         {"-ADDCMD \"--yes --passphrase secret\"", "-ADDCMD \"--yes --passphrase ***\""},
         {"-URL me:secret@host/a:b@c me:other@host", "-URL me:***@host/a:b@c me:other@host"},
-        {"<url>x</url><pass>my secret</pass><t/>", "<url>x</url><pass>***</pass><t/>"},
+        {"<url>anna:x@h/y</url><pass>my secret</pass><t/>", "<url>anna:***@h/y</url><pass>***</pass><t/>"},
         {"-password:secret -x", "-password:*** -x"},
         {"-PW:'my secret' -x", "-PW:*** -x"},
         {"load --token secret --password secret -x", "load --token *** --password *** -x"},

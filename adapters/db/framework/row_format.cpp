@@ -67,10 +67,12 @@ class OtherCharset : public TextConverter {
     Converter card_, utf8_;
 };
 
+bool IsPlainCharset(CharsetCode charset) {
+    return charset <= kCharsetAscii || charset == kCharsetUtf8 || charset == kConverterUtf8;
+}
+
 std::shared_ptr<TextConverter> ConverterFor(CharsetCode charset) {
-    if (charset <= kCharsetAscii || charset == kCharsetUtf8 || charset == kConverterUtf8) {
-        return std::make_shared<PlainText>();
-    }
+    if (IsPlainCharset(charset)) return std::make_shared<PlainText>();
     const auto converter = std::make_shared<OtherCharset>(ConverterName(charset));
     return converter->IsOpen() ? std::shared_ptr<TextConverter>(converter) : std::make_shared<PlainText>();
 }
@@ -167,6 +169,7 @@ Field MakeField(const Column& column, const CardColumn*& item, CharsetCode chars
     field.width = field.card.size != 0 ? field.card.size : column.width;
     field.hasLength = field.card.IsRaw() && (column.kind == ValueKind::Binary || column.kind == ValueKind::Float);
     if (!field.card.IsRaw()) field.converter = ConverterFor(field.card.charset);
+    field.isPlain = field.card.form <= CardColumn::Form::Number && IsPlainCharset(field.card.charset);
     for (int byte = 0; byte < 256; ++byte) field.card.hasPairs |= IsLeadByte(uint8_t(byte), field.card.charset);
     return field;
 }

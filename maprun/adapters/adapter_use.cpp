@@ -79,10 +79,12 @@ AdapterUse::AdapterUse(std::shared_ptr<AdapterRun> run, const RunCard& card, con
     const AdapterApi& api = run_->api;
     const auto find = card.input ? api.qpiMapGetInputCardObject : api.qpiMapGetOutputCardObject;
     Need(find(run_->map, card.number, &card_));
-    const bool isKey = AdptTestCondition(card.adapter, AdapterAbility::AsksDatabases) && ReadDatabaseKey(resource);
-    Begin(!card.input ? kOutputCard : run_->isSourceEvent ? 0 : kInputCard, isKey ? std::string() : card.text);
-    if (isKey) {
-        database_ = Block::Adopt(GetDBInfo(resource));
+    std::string_view options = resource;
+    const bool asksDatabase = AdptTestCondition(card.adapter, AdapterAbility::AsksDatabases);
+    const std::optional<DatabaseKey> key = asksDatabase ? TakeDatabaseKey(options) : std::nullopt;
+    Begin(!card.input ? kOutputCard : run_->isSourceEvent ? 0 : kInputCard, key ? std::string(options) : card.text);
+    if (key) {
+        database_ = Block::Adopt(GetDBInfo(WriteDatabaseKey(*key).c_str()));
         TellDatabase({}, database_.Data());
     }
     if (card.input || card.retry.attempts == 0) return;

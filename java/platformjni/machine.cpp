@@ -9,7 +9,6 @@
 #include "formats/adapters.h"
 #include "host/blocks.h"
 #include "host/immortal.h"
-#include "host/kept_signals.h"
 #include "host/libraries.h"
 #include "host/notices.h"
 #include "host/process.h"
@@ -85,8 +84,10 @@ jint PrintForMachine(FILE*, const char* format, va_list arguments) {
 }
 
 std::vector<std::string> MachineOptions(const Settings& settings, std::string_view classPath) {
+    // Requests to end are for the program, which may be in the middle of a map.
+    constexpr const char* kLeaveSignalsAlone = "-Xrs";
     std::vector<std::string> options = {"-Djava.class.path=" + QjpiGetClassPath(settings, classPath),
-                                        "-Dqpi.mode.debug=false"};
+                                        "-Dqpi.mode.debug=false", kLeaveSignalsAlone};
     options.insert(options.end(), settings.options.begin(), settings.options.end());
     if (settings.waitsForDebugger)
         options.push_back("-agentlib:jdwp=transport=dt_socket,address=" + settings.debugPort +
@@ -112,7 +113,6 @@ JavaVM* QjpiCreateJavaVM(const Settings& settings, std::string_view classPath) {
 
     JavaVMInitArgs arguments{kVersion, jint(options.size()), options.data(), JNI_FALSE};
     void* env = nullptr;
-    const KeptSignals signals;
     const jint result = runtime.create(&found, &env, &arguments);
     if (result < 0) {
         Trace().Printf("*ERR: Failed to create JVM (rc=%d)", int(result));

@@ -24,14 +24,28 @@ TEST(JavaClasses, WorkInAProgramThatIsNotJava) {
               "");
 }
 
+std::string RunJava(const std::string& program, const std::string& argument) {
+    std::string output;
+    RunCommand({"env", "LD_PRELOAD=" WEFT_SANITIZER, WEFT_JAVA, "-Xcheck:jni", "-cp", WEFT_TEST_JAR ":" WEFT_JAR,
+                "-Djava.library.path=" WEFT_LIBRARIES, program, argument},
+               {.output = &output});
+    return output;
+}
+
 TEST(JavaClasses, WorkInAJavaProgram) {
     const ScratchFolder folder;
     ASSERT_FALSE(WriteFileSafely(folder / "Main.qmc", CompiledOrders()));
-    std::string output;
-    RunCommand({"env", "LD_PRELOAD=" WEFT_SANITIZER, WEFT_JAVA, "-Xcheck:jni", "-cp", WEFT_TEST_JAR ":" WEFT_JAR,
-                "-Djava.library.path=" WEFT_LIBRARIES, "checks.Checks", folder.Path()},
-               {.output = &output});
-    EXPECT_EQ(output, "all is well\n");
+    EXPECT_EQ(RunJava("checks.Checks", folder.Path()), "all is well\n");
+}
+
+TEST(JavaClasses, RunTheExample) {
+    const ScratchFolder folder;
+    const std::string examples = WEFT_EXAMPLES, orders = examples + "/orders/";
+    ASSERT_EQ(RunCommand({WEFT_BUILDMAP, orders + "trade.qts", orders + "trade.xml", "MakeInvoices", folder.Path()}),
+              0);
+    EXPECT_EQ(RunJava(examples + "/java/Orders.java", folder / "MakeInvoices.qmc"),
+              "card 1 is done\ncard 1 is done\nThe map ran successfully.\n"
+              "A1,SMITH & SONS,2024-03-01,36.75,SINGLE\n");
 }
 
 /// Texts and objects that are left behind would fill the machine's 64 MB, or show in what the program has allocated.

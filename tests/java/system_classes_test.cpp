@@ -9,6 +9,7 @@
 #include "java/calls/java_machine.h"
 #include "tests/engine_whole/orders.h"
 #include "tests/host/scratch_folder.h"
+#include "tests/support/test_server.h"
 
 namespace weft::test {
 namespace {
@@ -73,8 +74,8 @@ TEST(JavaCalls, LeaveNothingBehind) {
     EXPECT_LT(mallinfo2().uordblks, before + kNoise);
 }
 
-TEST(JavaMachine, LetsARunStopCleanly) {
-    const ScratchFolder folder;
+/// Copies the lines of Source through a method that leaves the file "begun" where the program runs.
+std::vector<uint8_t> MapThatCallsJava() {
     Mill mill;
     mill.Text("Id", 1, 12);
     mill.Row("Order", {{"Id"}});
@@ -82,10 +83,14 @@ TEST(JavaMachine, LetsARunStopCleanly) {
     mill.Map("Main", {{"Source", "Orders"}}, {{"Target", "Orders"}}, {{"Order:Target", "=Note(Order:Source)"}});
     mill.Map("Note", {{"From", "Order"}}, {{"To", "Order"}},
              {{"Id:To", "=JEXIT(\"shop.Prices\", \"pass\", \"begun\", Id:From)"}});
-    const std::vector<uint8_t> map = mill.TryCompile("Main").file;
+    return mill.TryCompile("Main").file;
+}
+
+TEST(JavaMachine, LetsARunStopCleanly) {
+    const ScratchFolder folder;
     std::string orders;
     for (int i = 0; i < 1'000'000; ++i) orders += "A" + std::to_string(i) + "\n";
-    ASSERT_FALSE(WriteFileSafely(folder / "Main.qmc", ByteView(map)));
+    ASSERT_FALSE(WriteFileSafely(folder / "Main.qmc", MapThatCallsJava()));
     ASSERT_FALSE(WriteFileSafely(folder / "Source", orders));
     ASSERT_FALSE(WriteFileSafely(folder / "Target", std::string_view("old\n")));
 
@@ -99,6 +104,25 @@ TEST(JavaMachine, LetsARunStopCleanly) {
     EXPECT_NE(output.find("The run was cancelled (1)"), output.npos) << output;
     EXPECT_EQ(ReadTextFile(folder / "Target"), "old\n");
     EXPECT_EQ(ListFolder(folder.Path()), (std::vector<std::string>{"Main.qmc", "Source", "Target", "begun"}));
+}
+
+/// The run stands still until a debugger comes and lets it go on.
+TEST(JavaMachine, WaitsForADebugger) {
+    const ScratchFolder folder;
+    const std::string port = std::to_string(FreePort());
+    ASSERT_FALSE(WriteFileSafely(folder / "Main.qmc", MapThatCallsJava()));
+    ASSERT_FALSE(WriteFileSafely(folder / "Source", std::string_view("A1\n")));
+    ASSERT_FALSE(WriteFileSafely(folder / "vrx.ini",
+                                 "[JVM Debug Options]\nswitch=on\nserver=YES\nsuspend=yes\nport=" + port +
+                                     "\n[External Jar Files]\njar3=" WEFT_TEST_JAR "\njar128=" WEFT_JAR "\n"));
+    const std::string attach = "\"$@\" & until echo cont | " WEFT_JDB " -attach 127.0.0.1:" + port +
+                               " >jdb.txt 2>&1 || ! kill -0 $!; do sleep 0.1; done; wait $!";
+    const std::optional<int> status = RunCommand({"env", "VRX_HOME=" + folder.Path(), "bash", "-c", attach, "bash",
+                                                  WEFT_LUMO, "Main", "-IF1", "Source", "-OF1", "Target"},
+                                                 {.folder = folder.Path()});
+    EXPECT_EQ(status, 0) << ReadTextFile(folder / "jdb.txt").value_or("");
+    EXPECT_EQ(ReadTextFile(folder / "Target"), "A1\n");
+    EXPECT_NE(ReadTextFile(folder / "jdb.txt").value_or("").find("VM Started"), std::string::npos);
 }
 
 }  // namespace

@@ -29,6 +29,12 @@ public class Prices {
         return text;
     }
 
+    /** A fault of the processor, which Java turns into an exception. */
+    public static String missing() {
+        String nothing = System.getProperty("no such property");
+        return nothing.trim();
+    }
+
     /** Not for rules, which pass texts. */
     public static int count(String article) {
         return 1;

@@ -29,6 +29,19 @@ constexpr const char* kLibraryFolderProperty = "weftmaker.libraries";
 std::atomic<JavaVM*> machine = nullptr;
 std::atomic<bool> isInitialized = false, isTraceOpen = false;
 
+// --- Threads --------------------------------------------------------------------------------------------------------
+
+/// Of a thread that the binding made known to Java.
+struct Attachment {
+    bool isOurs = false;
+    ~Attachment() { Detach(); }
+    void Detach() {
+        // The machine refuses while Java code of this thread waits for us.
+        if (isOurs && machine.load()->DetachCurrentThread() == JNI_OK) isOurs = false;
+    }
+};
+thread_local Attachment attachment;
+
 // --- Starting the machine -------------------------------------------------------------------------------------------
 
 struct Runtime {
@@ -118,6 +131,7 @@ JavaVM* QjpiCreateJavaVM(const Settings& settings, std::string_view classPath) {
         Trace().Printf("*ERR: Failed to create JVM (rc=%d)", int(result));
         Fail(kNoMachine, "QjpiCreateJavaVM");
     }
+    attachment.isOurs = true;
     Trace().Printf("JVM instance created.");
     return found;
 }
@@ -140,19 +154,6 @@ void OpenTrace(const Settings& settings) {
     Trace().Printf("Install Directory: %s", home.c_str());
     Trace().Printf("CLASSPATH: %s", GetVariable("CLASSPATH").value_or("null").c_str());
 }
-
-// --- Threads --------------------------------------------------------------------------------------------------------
-
-/// Of a thread that the binding attached.
-struct Attachment {
-    bool isOurs = false;
-    ~Attachment() { Detach(); }
-    void Detach() {
-        // The machine refuses while Java code of this thread waits for us.
-        if (isOurs && TheMachine()->DetachCurrentThread() == JNI_OK) isOurs = false;
-    }
-};
-thread_local Attachment attachment;
 
 }  // namespace
 
@@ -214,6 +215,12 @@ void DetachOwnThread() {
 }  // namespace weft::binding
 
 using namespace weft::binding;
+
+/// In a Java program, whose machine loads this library.
+extern "C" JNIEXPORT jint JNI_OnLoad(JavaVM* java, void*) {
+    machine = java;
+    return kVersion;
+}
 
 int importerCreateJavaVM(const char* classPath, JavaVM** machine) {
     if (!machine) return 0;

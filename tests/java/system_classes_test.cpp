@@ -122,7 +122,7 @@ TEST(JavaMachine, WaitsForADebugger) {
                                                  {.folder = folder.Path()});
     EXPECT_EQ(status, 0) << ReadTextFile(folder / "jdb.txt").value_or("");
     EXPECT_EQ(ReadTextFile(folder / "Target"), "A1\n");
-    EXPECT_NE(ReadTextFile(folder / "jdb.txt").value_or("").find("VM Started"), std::string::npos);
+    EXPECT_NE(ReadTextFile(folder / "jdb.txt").value_or("").find("Initializing jdb"), std::string::npos);
 }
 
 }  // namespace

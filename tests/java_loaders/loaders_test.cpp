@@ -31,6 +31,10 @@ bool Finds(const char* name) {
 TEST(JavaMachine, StartsOnceForThreadsThatCallTogether) {
     std::vector<std::jthread> threads;
     for (int i = 0; i < 8; ++i) threads.emplace_back([] { EXPECT_TRUE(Finds("shop/Prices")); });
+    threads.clear();
+    // Those that have ended are gone in Java, too, also the one that started the machine.
+    JavaFrame java(Enter());
+    EXPECT_EQ(java.CallStatic<jint>(java.Class("java/lang/Thread"), "activeCount", "()I"), 1);
 }
 
 TEST(JavaClassLoaders, OfHostsAreAskedFirst) {

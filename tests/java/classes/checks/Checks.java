@@ -18,6 +18,10 @@ public final class Checks {
     }
 
     public static void main(String[] arguments) {
+        // Maps may be looked at before anything was initialized.
+        MMap map = new MMap(arguments[0] + "/Main.qmc");
+        same(map, map.getInputCardObject(1).getMap());
+        map.unload();
         String failed = run(arguments[0]);
         System.out.print(failed.isEmpty() ? "all is well\n" : failed);
         System.exit(failed.isEmpty() ? 0 : 1);

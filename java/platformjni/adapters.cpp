@@ -104,17 +104,20 @@ class CQjpiConnection final : public CQpiConnection {
 
 /// An object that the resource manager asked for.
 template <typename Make>
-int Create(QPIOBJ** out, Make make) {
+int Create(const char* what, QPIOBJ** out, Make make) {
+    Trace().Printf("Creating %s instance...", what);
     return Answer([&] {
         if (!out) Fail(QPI_NULL_ARGUMENT, "Create");
         *out = make().release();
+        Trace().Printf("%s instance created successfully.", what);
     });
 }
 
-int Destroy(QPIOBJ* object, int kind) {
+int Destroy(const char* what, QPIOBJ* object, int kind) {
+    Trace().Printf("Destroying %s instance...", what);
     return Answer([&] {
         if (const int code = QpiCheckObjectValid(object, kind)) Fail(code, "Destroy");
-        std::unique_ptr<QPIOBJ> ended(object);
+        const std::unique_ptr<QPIOBJ> ended(object);
     });
 }
 
@@ -213,26 +216,22 @@ int qjpiDestroyLibrary(void) {
 }
 
 int qjpiCreateAdapterInstance(QPIOBJ** adapter, QPIOBJ* card) {
-    Trace().Printf("Creating adapter instance...");
-    return Create(adapter, [&] {
+    return Create("Adapter", adapter, [&] {
         if (const int code = QpiCheckObjectValid(card, QPI_KIND_CARD)) Fail(code, "qjpiCreateAdapterInstance");
         return std::make_unique<CQjpiAdapter>(static_cast<CQpiCard&>(*card));
     });
 }
 
 int qjpiDestroyAdapterInstance(QPIOBJ* adapter) {
-    Trace().Printf("Destroying adapter instance");
-    return Destroy(adapter, QPI_KIND_ADAPTER);
+    return Destroy("Adapter", adapter, QPI_KIND_ADAPTER);
 }
 
 int qjpiCreateConnectionInstance(QPIOBJ** connection) {
-    Trace().Printf("Creating connection instance...");
-    return Create(connection, [] { return std::make_unique<CQjpiConnection>(); });
+    return Create("Connection", connection, [] { return std::make_unique<CQjpiConnection>(); });
 }
 
 int qjpiDestroyConnectionInstance(QPIOBJ* connection) {
-    Trace().Printf("Destroying connection instance...");
-    return Destroy(connection, QPI_KIND_CONNECTION);
+    return Destroy("Connection", connection, QPI_KIND_CONNECTION);
 }
 
 int qjpiCombinedListen(QPIOBJ* adapters, QPIOBJ* connection) {

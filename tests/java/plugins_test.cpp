@@ -71,7 +71,7 @@ TEST(JavaAdapters, DoWhatTheyAreAskedFor) {
     EXPECT_EQ(qpiAdaptCollAddAdapt(all, adapter), 0);
     EXPECT_EQ(qjpiCombinedListen(all, connection), 2);
     EXPECT_EQ(qjpiCombinedListen(connection, all), QPI_INVALID_OBJECT);
-    EXPECT_EQ(TakeLog(), "message 3 1true\nlisten for 1: 197\n");
+    EXPECT_EQ(TakeLog(), "message 3Käse1true\n0<>1\nlisten for 1: 197\n");
 
     EXPECT_EQ(qjpiDestroyConnectionInstance(adapter), QPI_INVALID_OBJECT);
     EXPECT_EQ(qjpiDestroyConnectionInstance(connection), 0);

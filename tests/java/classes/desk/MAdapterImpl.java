@@ -6,6 +6,7 @@ import com.korvane.skyloom.vrx.vrxpi.MBase;
 import com.korvane.skyloom.vrx.vrxpi.MCard;
 import com.korvane.skyloom.vrx.vrxpi.MConnection;
 import com.korvane.skyloom.vrx.vrxpi.MException;
+import com.korvane.skyloom.vrx.vrxpi.MMessage;
 import com.korvane.skyloom.vrx.vrxpi.MMessageCollection;
 
 /** Writes down what it is asked for. */
@@ -64,7 +65,11 @@ public class MAdapterImpl extends MAdapter {
         MMessageCollection messages = (MMessageCollection) getQpiObjectProperty(MESSAGES, 0);
         messages.newMsg(new byte[] {1, 0, 2}, "Käse");
         messages.gotoFirst();
-        log("message " + messages.getNext().getResourceID().length + " " + messages.getCount() + messages.isEnd());
+        MMessage message = messages.getNext();
+        log("message " + message.getResourceID().length + message.getWildcard() + messages.getCount() + messages.isEnd());
+        message.setResourceID(new byte[0], null);
+        log(message.getResourceID().length + "<" + message.getWildcard() + ">" + messages.getIndex());
+        messages.empty();
         return 0;
     }
 

@@ -57,7 +57,8 @@ constexpr Adapter kAdapters[] = {
      "%data%%file%"},
     {103, "PGP", "OpenPGP", "pgpadapter", {}, {4, 1, 2}, {4, 5, 2}, kPlugin},
     {113, "SINK", "Sink", {}, {}, {1, 1, 2}, {1, 1, 2}, 0, DataPlace::Nowhere},
-    {190, "XML", "XML Data", "schemaadapter", {}, {4, 1, 2}, {7, 7, 3}, kPlugin | Bits({SourceWarnings})},
+    {190, "XML", "XML Data", "schemaadapter", {}, {4, 1, 2}, {7, 7, 3},
+     kPlugin | Bits({SourceWarnings, TellsParts})},
     // Cards of these have no adapter that a command could name.
     {CARD_ADAPTER_MEMORY, {}, {}, {}, {}, {}, {}, 0, DataPlace::Memory, "Echo", "EP"},
     {CARD_ADAPTER_HANDLE, {}, {}, {}, {}, {}, {}, 0, DataPlace::PartOfFile, "Handle", "H"},

@@ -66,6 +66,7 @@ enum class AdapterAbility {
     SharesSource,  ///< runs that use the same source wait for each other
     SharesTarget,
     AsksDatabases,  ///< its cards name what the compiled map knows of a database
+    TellsParts,     ///< its cards are told as the parts of a document: see formats/calls/data_handler.h
     SendsAtEnd,     ///< a target's data go out once, when its scope ends; others send each burst
     StartsRuns,     ///< the Launcher can wait for its sources
 };

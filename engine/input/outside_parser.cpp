@@ -208,9 +208,7 @@ struct ExitKind {
 };
 
 ExitKind KindOf(const CardReader& reader, const InputType& type) {
-    constexpr uint16_t kFirstXmlAdapter = 190, kLastXmlAdapter = 200;
-    const uint16_t adapter = reader.card.source.adapter;
-    if (adapter == CARD_ADAPTER_STREAM_ADAPTER || (adapter >= kFirstXmlAdapter && adapter <= kLastXmlAdapter))
+    if (AdptTestCondition(reader.card.source.adapter, AdapterAbility::TellsParts))
         return {EXIT_CALL_XML_SCHEMA_SECOND, XML_EXIT_VALIDATE_SCHEMA_SECOND};
     return reader.run.map.file.Types()[type.number].IsOfSchema()
                ? ExitKind{EXIT_CALL_XML_SCHEMA, XML_EXIT_VALIDATE_SCHEMA}

@@ -7,16 +7,12 @@
 #include "engine/output/output_state.h"
 #include "engine/rules/debugger.h"
 #include "engine/rules/value_forms.h"
+#include "formats/adapters.h"
 
 namespace weft::engine {
 
-CardBuilder::CardBuilder(Run& run, OutputState& state, Card& card, bool recordsAll)
-    : run_(run),
-      state_(state),
-      plan_(*run.map.output),
-      card_(card),
-      literals_(state.literals),
-      recordsAll_(recordsAll) {}
+CardBuilder::CardBuilder(Run& run, OutputState& state, Card& card, Recording recording)
+    : run_(run), state_(state), plan_(*run.map.output), card_(card), literals_(state.literals), recording_(recording) {}
 
 bool CardBuilder::Build(const OutputPart& root, Scope& scope, size_t output) {
     scope_ = &scope;
@@ -27,6 +23,7 @@ bool CardBuilder::Build(const OutputPart& root, Scope& scope, size_t output) {
     Restore({});
     stands_ = 0;
     hasInvalid_ = false;
+    isNewOutside_ = true;
     Course course;
     const bool isBuilt = BuildObject(root, nullptr, course, 1, true);
     if (isBuilt) card_.data.Append(std::string_view(held_).substr(0, firm_));
@@ -285,7 +282,8 @@ RunCode BuildOutput(Run& run, Card& card) {
     OutputState& state = *run.output;
     state.literals.BeginCard();
     state.ReleaseAsides(0);  // of a card that was not finished
-    CardBuilder builder(run, state, card, false);
+    const bool isTold = AdptTestCondition(card.source.adapter, AdapterAbility::TellsParts);
+    CardBuilder builder(run, state, card, isTold ? Recording::All : Recording::Asked);
     Scope scope = OwnScope(run);
     const size_t output = card.index - run.map.file.Maps()[0].firstOutput;
     const bool isBuilt = builder.Build(run.map.output->Card(card.index), scope, output);

@@ -38,10 +38,16 @@ struct Course {
     }
 };
 
+/// Which objects of a card are recorded.
+enum class Recording : uint8_t {
+    Asked,     ///< those that some rule asks for
+    Possible,  ///< whatever rules can ask for, also when no rule reads output cards
+    All,
+};
+
 class CardBuilder {
   public:
-    /// `recordsAll`: whatever rules can ask for, also when no rule reads output cards.
-    CardBuilder(Run& run, OutputState& state, Card& card, bool recordsAll);
+    CardBuilder(Run& run, OutputState& state, Card& card, Recording recording);
 
     /// Builds the card's object as the program of its map says; the card is the map's output `output`, from 0. False
     /// when the rules give nothing: then nothing was written.
@@ -225,7 +231,7 @@ class CardBuilder {
     const OutputPlan& plan_;
     Card& card_;
     LiteralsInForce& literals_;
-    const bool recordsAll_;
+    const Recording recording_;
 
     Scope* scope_ = nullptr;
     std::vector<OpenObject> open_;
@@ -255,6 +261,7 @@ class CardBuilder {
     bool hasInvalid_ = false;
     std::string field_, other_;  ///< of that item
     OutsideTexts outside_;
+    bool isNewOutside_ = true;  ///< the exit was not asked about this card yet
     struct TakenBack {
         size_t at;
         std::string text;

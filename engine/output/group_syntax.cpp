@@ -116,7 +116,7 @@ bool CardBuilder::Close(OpenGroup& group) {
             openEnds_.clear();
         }
     }
-    if (open_.empty() && !recordsAll_) group.start = 0;  // a card's own object has all of its data
+    if (open_.empty() && recording_ != Recording::Possible) group.start = 0;  // a card's own object has all of its data
     const uint32_t end = isOutside ? Position() : card_.data.Written();
     if (isOutside) {
         HoldEnd(group.type);
@@ -232,7 +232,7 @@ uint16_t CardBuilder::KnownAs(const OutputType& type) {
 
 bool CardBuilder::IsRecorded(const InputType& type) const {
     return plan_.IsRecorded(type.number) || (type.isRecordedForAudit && run_.settings.auditLogOpen) ||
-           (recordsAll_ && (type.isRecorded || open_.empty()));
+           recording_ == Recording::All || (recording_ == Recording::Possible && (type.isRecorded || open_.empty()));
 }
 
 /// Also as the partitioned types of which it is a partition.

@@ -13,7 +13,7 @@ namespace weft::engine {
 struct AsideCard {
     AsideCard(Run& run, OutputState& state, uint16_t index)
         : card(index, run.map.file.Cards()[index], run.pages, run.map.file.Types().size(), {}),
-          builder(run, state, card, true) {}
+          builder(run, state, card, Recording::Possible) {}
 
     Card card;
     CardBuilder builder;

@@ -32,7 +32,7 @@ struct CardBuilder::RowWork {
 };
 
 std::optional<bool> CardBuilder::BuildRow(const OpenGroup* around, Scope& called) {
-    if (recordsAll_ || !run_.PassesRows()) return std::nullopt;
+    if (recording_ != Recording::Asked || !run_.PassesRows()) return std::nullopt;
     const RowMap* map = plan_.Rows().Find(called.map);
     if (!map || SharesDelimiter(*map->type, around) || open_.size() >= kDeepestOutput) return std::nullopt;
     if (rowWork_.size() <= called.map) rowWork_.resize(called.map + 1);
@@ -159,7 +159,8 @@ char* WriteFields(const RowMap& map, const std::string_view* fields, char* out) 
 }  // namespace
 
 uint32_t CardBuilder::BuildRun(const OutputPart& part, const OpenGroup& group, Course& course, uint32_t most) {
-    if (recordsAll_ || !run_.PassesRows() || !course.walk || group.type.delimited != OutputType::Delimited::No)
+    if (recording_ != Recording::Asked || !run_.PassesRows() || !course.walk ||
+        group.type.delimited != OutputType::Delimited::No)
         return 0;
     RuleFrame& frame = course.walk->Frame();
     const RuleNode& call = frame.CurrentRule().nodes[0];

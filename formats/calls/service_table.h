@@ -8,6 +8,7 @@
 
 #include <stdint.h>
 
+#include "formats/calls/data_handler.h"
 #include "formats/calls/exit_param.h"
 
 struct InstanceContext;
@@ -39,35 +40,6 @@ enum { XML_VERIFY_WELL_FORMED = 4 };
 /* How the type of a document is described (XmlValidationCall::wValidationKind). */
 enum { XML_VALIDATE_SCHEMA = 1, XML_VALIDATE_DTD = 2 };
 
-/* One element, attribute or piece of text of a document that passes between the engine and a data handler. */
-typedef struct ItemInformationRecord {
-    int32_t isComplex;
-    int32_t isAttribute;
-    int32_t dataType;
-    int32_t iteration;
-    int32_t level;
-    int32_t codePage;     /* character set of texts */
-    const char* typeName; /* local name */
-    const char* typeUri;  /* namespace, may be null */
-    char typePrefix[128];
-} ItemInformationRecord;
-
-/* Who receives the objects of an output card, in document order. */
-typedef struct OutputTraversal {
-    struct InstanceContext* instance;
-    EXITPARAM* parameters;
-    void* handler; /* the receiver's own */
-    void* reserved;
-    int32_t (*startDocument)(struct OutputTraversal*, ItemInformationRecord*);
-    void (*endDocument)(struct OutputTraversal*, ItemInformationRecord*);
-    int32_t (*startProlog)(struct OutputTraversal*, ItemInformationRecord*);
-    void (*endProlog)(struct OutputTraversal*, ItemInformationRecord*);
-    int32_t (*startElement)(struct OutputTraversal*, ItemInformationRecord*);
-    int32_t (*endElement)(struct OutputTraversal*, ItemInformationRecord*);
-    int32_t (*docCharacters)(struct OutputTraversal*, ItemInformationRecord*, const void* bytes, int32_t length,
-                             int32_t flag);
-} OutputTraversal;
-
 /* A call that validates the data of an XML input card, or of a document inside other data. Set by the engine before the
  * call. */
 typedef struct XmlValidationCall {
@@ -89,12 +61,14 @@ typedef struct XmlValidationCall {
 typedef struct XmlExitCallBlock {
     uint16_t wType;              /* type of the object; for an error's text the card number */
     uint8_t bInput;              /* the syntax is asked for an object of an input card */
+    uint8_t bNewCard;            /* while output is built: the first object of a card, whatever became of the last one */
     uint8_t bDropped;            /* end of a group: nothing of it stays, its first text neither */
     char* lpStart;               /* XML_EXIT_BUFFER_SIZE bytes for the text before the value, or null */
     char* lpEnd;                 /* likewise for the text after it */
     const void* lpItem;          /* the value, in the card's character set */
     char* lpEscaped;             /* where a copy of the value goes when it is not written as it is, or null */
     uint32_t dwEscapedRoom;      /* bytes there */
+    uint32_t dwWantedRoom;       /* out: the copy needs so many; nothing was done, the call has to come again */
     uint32_t* lpdwStartLength;   /* out: bytes at lpStart */
     uint32_t* lpdwEndLength;     /* out: bytes at lpEnd */
     uint32_t* lpdwItemLength;    /* bytes at lpItem */
@@ -123,7 +97,7 @@ struct ServiceTable {
     void* (*itemData)(ServiceTable*, const void* data, uint32_t offset, uint32_t length, int32_t checkNow,
                       uint32_t extraLength); /* null when refused */
     int32_t (*endObject)(ServiceTable*, uint16_t type, uint32_t length, int32_t last);
-    int64_t (*walkOutput)(ServiceTable*, OutputTraversal*); /* hands the current output card to its receiver */
+    int64_t (*walkOutput)(ServiceTable*, DataHandler*); /* tells the current output card to a handler */
     int32_t (*canAdd)(ServiceTable*, uint16_t type);
     int32_t (*markObject)(ServiceTable*, uint16_t fault); /* the innermost open object has a SERVICE_FAULT_... */
     int32_t (*mustStop)(ServiceTable*);                   /* the run has to end: the exit returns as soon as it can */

@@ -1,5 +1,7 @@
 #include "maprun/adapters/adapter_use.h"
 
+#include <cstdio>
+
 #include "engine/engine.h"
 #include "formats/adapters.h"
 #include "formats/database_key.h"
@@ -150,6 +152,15 @@ int32_t AdapterUse::Call(uint8_t& flags) {
     const int32_t result = transfer(run_->table.get(), adapter_, &flags);
     if (result != 0) message_ = TextView(api.RMGetLastError());
     return result;
+}
+
+void AdapterUse::TellEngine(EXITPARAM& parameters) {
+    const AdapterApi& api = run_->api;
+    parameters.lpMapHandle = run_->map;
+    char address[32];
+    std::snprintf(address, sizeof address, "%p", static_cast<void*>(&parameters));
+    Need(api.qpiPropertySetText(adapter_, QPI_ADAPT_EXIT_PARAM, 0, address, 0));
+    Need(api.qpiPropertySetInteger(adapter_, isSource_ ? QPI_ADAPT_EXIT_INPUT : QPI_ADAPT_EXIT_OUTPUT, 0, 1));
 }
 
 int32_t AdapterUse::Transfer(bool inBursts) {

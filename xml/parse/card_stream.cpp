@@ -46,10 +46,14 @@ uint32_t CardStream::Read(void* target, uint32_t size) {
     if (read <= 0) return 0;
     const std::string_view bytes(static_cast<const char*>(target), static_cast<size_t>(read));
     if (position_ == start_) markLength_ = MarkAt(bytes);
+    Add(bytes);
+    return static_cast<uint32_t>(read);
+}
+
+void CardStream::Add(std::string_view bytes) {
     DropPassed();
     kept_ += bytes;
     position_ += bytes.size();
-    return static_cast<uint32_t>(read);
 }
 
 /// Seldom, as what stays has to be moved.

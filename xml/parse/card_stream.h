@@ -35,6 +35,8 @@ class CardStream {
     bool HasFailed() const { return hasFailed_; }
 
     uint32_t Read(void* target, uint32_t size);
+    /// What follows, when the data come from elsewhere than the engine.
+    void Add(std::string_view bytes);
 
   private:
     void DropPassed();

@@ -85,8 +85,10 @@ class UserAdapters {
             if (name.empty()) continue;
             std::string_view longName = Keep("LongName");
             if (longName.empty()) longName = name;
+            const bool tellsParts = file.GetNumber(section, "Documents", 0) != 0;
             adapters_.push_back({uint16_t(id), name, longName, Keep("Library"), Keep("Java"), kAllOfSource,
-                                 kAllOfTarget, kForAll | Bits({UsesResourceManager})});
+                                 kAllOfTarget,
+                                 kForAll | Bits({UsesResourceManager}) | (tellsParts ? Bits({TellsParts}) : 0)});
         }
     }
     const std::deque<Adapter>& All() const { return adapters_; }

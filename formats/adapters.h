@@ -9,7 +9,8 @@
 //     LongName=Message queue
 //     Library=/opt/queue/libqueueadapter.so
 //
-// or, for an adapter in Java, Java=ALIAS in place of Library.
+// or, for an adapter in Java, Java=ALIAS in place of Library. With Documents=1 its cards are told as the parts of
+// documents (formats/calls/data_handler.h).
 
 #pragma once
 

@@ -1,5 +1,7 @@
 #include "java/platformjni/adapters.h"
 
+#include <utility>
+
 #include "host/blocks.h"
 #include "host/clock.h"
 #include "host/texts.h"
@@ -33,6 +35,15 @@ void TellEnd(CQpiBase& object) {
     if (object.HasJavaInstance()) Answer([&] { QjpiSendPrepareDestroy(object.GetJavaInstance()); });
 }
 
+thread_local QPIOBJ* callingAdapter = nullptr;
+
+/// While the data of a card are fetched or sent.
+struct Transfer {
+    explicit Transfer(QPIOBJ& adapter) : outer(std::exchange(callingAdapter, &adapter)) {}
+    ~Transfer() { callingAdapter = outer; }
+    QPIOBJ* const outer;
+};
+
 class CQjpiAdapter final : public CQpiAdapter {
   public:
     explicit CQjpiAdapter(CQpiCard& card) : CQpiAdapter(card) {
@@ -54,8 +65,14 @@ class CQjpiAdapter final : public CQpiAdapter {
     }
     int CompareWatches(const CQpiAdapter& other) const override { return Compare("compareWatches", other); }
     int CompareResources(const CQpiAdapter& other) const override { return Compare("compareResources", other); }
-    int Get(CQpiConnection& connection) override { return Ask("get", connection); }
-    void Put(CQpiConnection& connection) override { CallPeer(*this, "put", kWithConnection, PeerOf(connection)); }
+    int Get(CQpiConnection& connection) override {
+        const Transfer transfer(*this);
+        return Ask("get", connection);
+    }
+    void Put(CQpiConnection& connection) override {
+        const Transfer transfer(*this);
+        CallPeer(*this, "put", kWithConnection, PeerOf(connection));
+    }
     void BeginTransaction(CQpiConnection& connection) override {
         CallPeer(*this, "beginTransaction", kWithConnection, PeerOf(connection));
     }
@@ -194,6 +211,10 @@ Block ReadConfig(JNIEnv* env, const char* alias) {
 
 using namespace weft;
 using namespace weft::binding;
+
+QPIOBJ* qjpiGetCallingAdapter(void) {
+    return callingAdapter;
+}
 
 int platformjniGetConfig(const char* alias, QPI_ADAPTER_CONFIG** config) {
     return Answer([&] {

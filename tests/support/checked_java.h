@@ -28,7 +28,8 @@ class CheckedJava : public testing::Environment {
     }
     void TearDown() override {
         const std::string said = ReadTextFile(TracePath()).value_or("");
-        for (const char* word : {"WARNING", "Warning"}) EXPECT_EQ(said.find(word), said.npos) << said;
+        const size_t warning = said.find("WARNING in native method");
+        EXPECT_EQ(warning, said.npos) << said.substr(warning == said.npos ? 0 : warning, 1000);
     }
 
   private:

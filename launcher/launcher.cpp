@@ -104,6 +104,7 @@ bool Launcher::Load() {
         names_ = ResourceNames::Load(settings_.resourceNames);
         if (!names_) Trace(3105, settings_.resourceNames);
     }
+    qpiSetVRXINI(settings_.file.c_str());  // libraries that are loaded later find their settings there
     InitPAPI(settings_.resourceNames.c_str());
     if (settings_.cachedMaps) {
         GetRunMapHandleFunction get = nullptr;

@@ -38,8 +38,7 @@ class Settings {
     bool usesThreads = true;  ///< a connection's calls run on a thread of its own
     bool survivesFaults = true;
     ThreadSharing threadSharing = ThreadSharing::None;
-    std::chrono::seconds waitStep{2};   ///< a waiting card looks again after it
-    std::chrono::seconds waitLimit{0};  ///< and gives up after it; 0 never
+    std::chrono::seconds waitLimit{0};  ///< a card that waits for a connection gives up after it; 0 never
     std::chrono::milliseconds pollMinimum{2000}, pollMaximum{10000};
 
     uint32_t waitingRuns = 0;  ///< at most so many wait for resources at once

@@ -242,6 +242,31 @@ TEST_F(GetAndPut, DoNotWaitForThemselves) {
     EXPECT_EQ(Put(cards.at(1), flags), QPI_CONNECTION_FAILED);
 }
 
+/// Two maps hold a connection each and want another: one gives up, so that the other one can go on.
+TEST_F(GetAndPut, DoNotWaitForEachOther) {
+    Open("HLim=2\n");
+    std::atomic<int> holding = 0, refused = 0;
+    const auto Run = [&](int instance) {
+        const std::vector<QPIOBJ*> cards =
+            MakeMap({{.adapter = kObjectAdapter, .isInput = false, .command = "-server A" + std::to_string(instance)},
+                     {.adapter = kObjectAdapter, .isInput = false, .command = "-server B" + std::to_string(instance)}},
+                    instance);
+        uint8_t flags = RM_CALL_DATA;
+        EXPECT_EQ(Put(cards.at(0), flags), 0);
+        for (++holding; holding < 2;) std::this_thread::yield();
+        flags = RM_CALL_DATA;
+        if (Put(cards.at(1), flags) == QPI_CONNECTION_FAILED) ++refused;
+        for (QPIOBJ* card : cards) {
+            flags = RM_CALL_END;
+            Put(card, flags);
+        }
+    };
+    std::thread other([&] { Run(1); });
+    Run(2);
+    other.join();
+    EXPECT_EQ(refused, 1);
+}
+
 TEST_F(GetAndPut, RollBackWhatNobodySettles) {
     Open();
     const std::vector<QPIOBJ*> cards = MakeMap(

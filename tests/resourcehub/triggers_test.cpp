@@ -131,6 +131,26 @@ TEST_F(Triggers, WatchFiles) {
     EXPECT_EQ(arrived.Count(), 0u);
 }
 
+/// Runs that are called within an event open the table and close it, also while it ends.
+TEST_F(Triggers, MayUseTheTableWhileItCloses) {
+    const RMCallbacks callbacks{.dwSize = sizeof(RMCallbacks), .onEvents = [](EXITPARAM*) {
+                                    arrivals->Add("begins");
+                                    while (RMTable* again = InitTable(nullptr, nullptr)) DestroyTable(again);
+                                    arrivals->Add("ends");
+                                }};
+    RMSetCallbacks(table, &callbacks);
+    QPIOBJ* maps[] = {MakeWatch("-queue " + (folder / "a")), MakeWatch(folder / "in", CARD_ADAPTER_FILE)};
+    for (QPIOBJ* map : maps) {
+        ASSERT_EQ(RMInitTriggers(1, &map), 0) << RMGetLastError();
+        Add(map == maps[0] ? "a" : "in", "one\n");
+        EXPECT_EQ(arrived.Next(), "begins");
+        DestroyTable(std::exchange(table, nullptr));
+        EXPECT_EQ(arrived.Next(), "ends");
+        Open("PollWaitTimeMin=10\n");  // waits for the end of the table before
+        RMSetCallbacks(table, &callbacks);
+    }
+}
+
 TEST_F(Triggers, RefuseWhatCannotListen) {
     QPIOBJ* endless = MakeWatch("-queue x -qty s");
     EXPECT_EQ(RMInitTriggers(1, &endless), QPI_INVALID_PROPERTY);

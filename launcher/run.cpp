@@ -14,6 +14,7 @@
 #include "launcher/summary_log.h"
 #include "launcher/trace.h"
 #include "launcher/wildcards.h"
+#include "resources/resourcehub.h"
 
 namespace weft::launcher {
 namespace {
@@ -40,9 +41,12 @@ TriggeredRun::TriggeredRun(const RunServices& services, Watch& watch, std::uniqu
     adapterTrace_ = watch.adapterTrace;
 }
 
-/// What has arrived for a run that never began.
 TriggeredRun::~TriggeredRun() {
-    for (const WaitingInput& input : waiting_->inputs) services_.entries.RemovePending(input.entry);
+    for (size_t i = 0; i < waiting_->inputs.size(); ++i) {
+        const WaitingInput& input = waiting_->inputs[i];
+        services_.entries.RemovePending(input.entry);  // of a run that never began
+        if (watch_.Definition().cards[i].adapter != CARD_ADAPTER_FILE) RMForgetEvent(input.text.c_str());
+    }
 }
 
 void TriggeredRun::Run() {

@@ -111,6 +111,8 @@ WEFT_EXPORT int32_t RMPauseTriggers(void);
 WEFT_EXPORT int32_t RMContinueTriggers(void);
 WEFT_EXPORT int32_t RMPauseTrigger(QPIOBJ* map);
 WEFT_EXPORT int32_t RMContinueTrigger(QPIOBJ* map);
+/* The run of an event of an adapter is over, or there will be none: what has arrived goes. `data` as in the event. */
+WEFT_EXPORT void RMForgetEvent(const char* data);
 
 /* ---- Runs of this process that would disturb each other. Processes share the table of resources/tally/tally.h. */
 

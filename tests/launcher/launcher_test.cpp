@@ -42,6 +42,7 @@ class Launched : public RunFolder {
     }
     void Start() {
         WriteSystem();
+        RemoveFile(Path("trace.log"));  // tells the ports of the Launcher before
         Write("l.ini", "[Launcher]\nLogInfo=1\nLogError=1\nDebugLog=" + Path("trace.log") +
                            "\nLauncherLog=CSEWH=" + Path("summary.txt") + "\n" + settings);
         launcher_.emplace(std::vector<std::string>{WEFT_LAUNCHER, "-N=" + Path("l.ini"), "-S0,0,0", Path("sales.qsl")},

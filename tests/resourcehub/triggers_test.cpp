@@ -67,6 +67,9 @@ TEST_F(Triggers, TellWhatArrives) {
     Add("b", "five\n");
     EXPECT_EQ(arrived.Next(), "1.0 wild " + pairs + " -event 3");
     EXPECT_EQ(arrived.Count(), 0u);
+    RMForgetEvent((pairs + " -event 3").c_str());
+    uint8_t flags = RM_CALL_DATA;
+    EXPECT_EQ(Get(MakeMap({{kQueueAdapter, true, pairs + " -event 3"}}, 5).at(0), flags), QPI_INVALID_ARGUMENT);
     EXPECT_EQ(RMContinueTrigger(maps[0]), 0);
     EXPECT_EQ(arrived.Next(), "0.0 wild " + single + " -event 4");
 

@@ -66,6 +66,7 @@ enum class AdapterAbility {
     SharesTarget,
     AsksDatabases,  ///< its cards name what the compiled map knows of a database
     SendsAtEnd,     ///< a target's data go out once, when its scope ends; others send each burst
+    RunsPrograms,   ///< its commands may reach a shell
 };
 
 /// The adapter that a text names at its start, up to a blank; A to Z are folded. An empty text is the file adapter.

@@ -145,10 +145,15 @@ TEST(Wildcards, StayPartOfANameOrAWord) {
     EXPECT_EQ(FillPath("../out/*", "A..7"), "../out/A..7");
     for (const char* bad : {"../x", "a/b", "a\\b", "..", "a\nb"})
         EXPECT_EQ(FillPath("/out/*", bad), std::nullopt) << bad;
-    EXPECT_EQ(FillCommand("-F *.dat -X", "A7"), "-F A7.dat -X");
-    EXPECT_EQ(FillCommand("-F '* x'", "a b"), "-F 'a b x'");
-    for (const char* bad : {"a -X b", "a'b", "-X"}) EXPECT_EQ(FillCommand("-F *", bad), std::nullopt) << bad;
-    EXPECT_EQ(FillCommand("-F '*'", "a' -X '"), std::nullopt);
+    EXPECT_EQ(FillPath("../out/x*", ".."), "../out/x..");
+    EXPECT_EQ(FillPath("../out/*", ".."), std::nullopt);
+    EXPECT_EQ(FillCommand("-F *.dat -X", "A7", false), "-F A7.dat -X");
+    EXPECT_EQ(FillCommand("-F '* x'", "a & b", false), "-F 'a & b x'");
+    for (const char* bad : {"a -X b", "a'b", "-X"}) EXPECT_EQ(FillCommand("-F *", bad, false), std::nullopt) << bad;
+    EXPECT_EQ(FillCommand("-F '*'", "a' -X '", false), std::nullopt);
+    EXPECT_EQ(FillCommand("-cmd 'print *'", "a b", true), "-cmd 'print a b'");
+    for (const char* bad : {"$(halt)", "a;halt", "a -X"})
+        EXPECT_EQ(FillCommand("-cmd 'print *'", bad, true), std::nullopt) << bad;
 }
 
 }  // namespace

@@ -190,7 +190,12 @@ int32_t TriggeredRun::Begins(const RunStart& start) {
 }
 
 void TriggeredRun::Ends(const RunEnd& end) {
-    if (end.nDepth == 0) journal_.End();
+    if (end.nDepth == 0) {
+        journal_.End();
+        for (size_t i = 0; i < waiting_->inputs.size() && i < static_cast<size_t>(end.nCards); ++i)
+            if (end.lpCards[i].bChanged && watch_.Definition().cards[i].triggers)
+                services_.files.TellAgain(waiting_->inputs[i].text);
+    }
     services_.entries.Leave(entries_.back());
     entries_.pop_back();
     if (end.nDepth != 0) return;

@@ -2,7 +2,9 @@
 
 #include "launcher/launcher.h"
 
+#include <fcntl.h>
 #include <gtest/gtest.h>
+#include <unistd.h>
 
 #include <fstream>
 
@@ -175,6 +177,28 @@ TEST_F(Launched, InputsThatBelongTogetherMeet) {
     EXPECT_EQ(Read("out/b"), "b1,b2\n");
     EXPECT_TRUE(Soon([&] { return Count("in") == 1; }));
     EXPECT_EQ(Count("out"), 2u) << "c waits for its other half";
+    EXPECT_EQ(Stop(), 0);
+}
+
+TEST_F(Launched, AFileThatChangesWhileItsMapRunsIsMappedAgain) {
+    Write("Main.qmc", CompiledPair());
+    ASSERT_EQ(RunCommand({"mkfifo", Path("pipe")}), 0);
+    watch.cards = {{.isInput = true, .text = "in/*.l", .triggers = true, .afterSuccess = AfterSuccess::Delete},
+                   {.isInput = true, .text = Path("pipe")},
+                   {.text = "out/*"}};
+    Start();
+    Drop("in/a.l", "old\n");
+    for (const char* line : {"1\n", "2\n"}) {
+        int pipe = -1;  // opens once the map reads it
+        ASSERT_TRUE(Soon([&] { return (pipe = open(Path("pipe").c_str(), O_WRONLY | O_NONBLOCK)) >= 0; }));
+        if (*line == '1') std::ofstream(Path("in/a.l")) << "new\n";
+        EXPECT_EQ(write(pipe, line, 2), 2);
+        close(pipe);
+        ASSERT_TRUE(Comes("out/a"));
+        if (*line == '1') RemoveFile(Path("out/a"));
+    }
+    EXPECT_EQ(Read("out/a"), "new,2\n");
+    EXPECT_TRUE(Soon([&] { return Count("in") == 0; }));
     EXPECT_EQ(Stop(), 0);
 }
 

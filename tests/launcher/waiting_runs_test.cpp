@@ -108,6 +108,9 @@ TEST(WaitingRuns, SchedulesStartOrHoldRuns) {
         runs.Tick(30, true);
         EXPECT_EQ(runs.Count(), 2u);
         EXPECT_EQ(runs.DueTime(), 40);
+        constexpr int64_t kYear = 365 * 86'400;
+        for (int i = 0; i < 5; ++i) runs.Tick(kYear, false);
+        EXPECT_EQ(runs.Count(), 4u) << "a clock that was set brings what is due and what it missed, once";
     }
     {
         WatchDefinition watch = Watching({"/in/*"});

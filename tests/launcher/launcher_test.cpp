@@ -308,6 +308,11 @@ TEST_F(Launched, WhatIsWrongIsToldAtTheStart) {
     EXPECT_EQ(
         Fails({ini, "-S0,0," + port, Path("sales.qsl")}),
         "launcherapp: Another program, perhaps a Launcher, has the port (-S0,0,0 takes free ones): " + port + "\n");
+    {
+        const File taken(Path("sales.qsl"), FileMode::Read, FileLock::Exclusive);
+        EXPECT_EQ(Fails({ini, "-S0,0,0", Path("sales.qsl")}),
+                  "launcherapp: Another Launcher uses it: " + Path("sales.qsl") + "\n");
+    }
     watch.cards.pop_back();
     WriteSystem();
     EXPECT_EQ(Fails({ini, Path("sales.qsl")}),

@@ -8,7 +8,6 @@
 #include "host/texts.h"
 #include "host/threads.h"
 #include "launcher/card_settings.h"
-#include "launcher/fault_text.h"
 #include "launcher/resource_entries.h"
 #include "launcher/statistics.h"
 #include "launcher/summary_log.h"
@@ -106,7 +105,9 @@ RunHost TriggeredRun::Host() {
         Self(user).services_.statistics.FunctionFailed({run.watch->Index(), run.instance, kind, code, TextView(name)});
     };
     host.at = [](void* user, int32_t phase, uint16_t card, const char* name) {
-        Self(user).services_.statistics.RunIsAt(Self(user).record_.instance, phase, card, TextView(name));
+        TriggeredRun& run = Self(user);
+        run.services_.statistics.RunIsAt(run.record_.instance, phase, card, TextView(name));
+        if (run.faultReport_ && run.entries_.size() == 1) run.faultReport_->IsAt(card);
     };
     host.trace = &TraceLine;
     host.lpszAdapterTrace = adapterTraceFile_.empty() ? nullptr : adapterTraceFile_.c_str();
@@ -164,7 +165,10 @@ int32_t TriggeredRun::EnterFiles(const RunStart& start) {
 }
 
 int32_t TriggeredRun::Begins(const RunStart& start) {
-    if (start.nDepth != 0) return EnterFiles(start);
+    if (start.nDepth != 0) {
+        if (faultReport_) faultReport_->Calls(start);
+        return EnterFiles(start);
+    }
     record_.cards.assign(start.lpCards, start.lpCards + start.nCards);
     std::vector<uint16_t> kinds;
     for (const WatchedCard& card : watch_.Definition().cards) kinds.push_back(static_cast<uint16_t>(card.afterSuccess));
@@ -184,7 +188,7 @@ int32_t TriggeredRun::Begins(const RunStart& start) {
     Trace(113, {}, record_.instance);
     if (!journal_.Begin(SourcesToDelete(), start, kinds)) Trace(4102, "no journal", record_.instance);
     hasBegun_ = true;
-    faultReport_.emplace(FaultFile(), FaultText(record_));
+    faultReport_.emplace(record_);
     services_.statistics.RunBegins(record_);
     return kMapCompleted;
 }
@@ -198,7 +202,10 @@ void TriggeredRun::Ends(const RunEnd& end) {
     }
     services_.entries.Leave(entries_.back());
     entries_.pop_back();
-    if (end.nDepth != 0) return;
+    if (end.nDepth != 0) {
+        if (faultReport_) faultReport_->Returns();
+        return;
+    }
     hasEnded_ = true;
     record_.code = end.nCode;
     record_.succeeded = end.bSucceeded != 0;

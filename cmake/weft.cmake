@@ -4,6 +4,7 @@
 #   weft_shared(NAME LINKS ...)           lib<NAME>.so with hidden visibility, exporting what WEFT_EXPORT marks
 #   weft_program(NAME LINKS ...)          an executable
 #   weft_test(NAME LINKS ...)             one GoogleTest program from every source in this folder
+#   weft_java_test(NAME LINKS ...)        the same for tests that start a Java machine, all of them in one process
 #   weft_bundle(PACKAGE ...)              texts by key, see bundle.cmake
 
 include(CheckIPOSupported)
@@ -11,6 +12,10 @@ find_package(ICU 72 REQUIRED COMPONENTS uc i18n data)
 find_package(Threads REQUIRED)
 find_package(GTest REQUIRED)
 include(GoogleTest)
+find_package(Java 17 REQUIRED COMPONENTS Development)
+find_package(JNI REQUIRED COMPONENTS JVM)
+include(UseJava)
+set(CMAKE_JAVA_COMPILE_FLAGS -encoding UTF-8 -Xlint:all --release 17)
 include(${CMAKE_CURRENT_LIST_DIR}/bundle.cmake)
 
 set(CMAKE_CXX_STANDARD 20)
@@ -89,4 +94,19 @@ function(weft_test name)
     add_executable(${name} ${sources})
     target_link_libraries(${name} PRIVATE weft_options ${ARG_LINKS} GTest::gtest GTest::gtest_main)
     gtest_discover_tests(${name} TEST_PREFIX ${name}. DISCOVERY_TIMEOUT 60 PROPERTIES TIMEOUT 300)
+endfunction()
+
+function(weft_java_test name)
+    _weft_sources()
+    add_executable(${name} ${sources})
+    target_link_libraries(${name} PRIVATE weft_options ${ARG_LINKS} GTest::gtest GTest::gtest_main)
+    add_dependencies(${name} platformjni weftmaker)
+    add_test(NAME ${name} COMMAND ${name})
+    weft_java_environment(${name})
+endfunction()
+
+# For tests in whose process a Java machine starts: it uses faults for its own ends, and never gives its memory back.
+function(weft_java_environment test)
+    set_tests_properties(${test} PROPERTIES TIMEOUT 300 ENVIRONMENT
+        "ASAN_OPTIONS=detect_leaks=0:handle_segv=0:alloc_dealloc_mismatch=0")
 endfunction()

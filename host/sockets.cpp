@@ -8,6 +8,8 @@
 #include <sys/socket.h>
 
 #include <algorithm>
+#include <array>
+#include <charconv>
 #include <cstring>
 
 #include "host/descriptor.h"
@@ -104,6 +106,16 @@ Socket ListenAt(const addrinfo& address, std::error_code& error) {
 }
 
 }  // namespace
+
+std::optional<uint16_t> ServicePort(const std::string& text) {
+    uint16_t port = 0;
+    const char* end = text.data() + text.size();
+    if (std::from_chars(text.data(), end, port).ptr == end && port) return port;
+    servent service = {}, *found = nullptr;
+    std::array<char, 1024> names;
+    if (getservbyname_r(text.c_str(), "tcp", &service, names.data(), names.size(), &found) != 0 || !found) return {};
+    return ntohs(uint16_t(found->s_port));
+}
 
 // --- Streams --------------------------------------------------------------------------------------------------------
 

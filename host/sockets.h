@@ -29,6 +29,9 @@ struct SocketAddress {
     bool isIpv6 = false;
 };
 
+/// The number, also of a service that this machine knows by name: "21", "ftp". Null for 0 and for what is neither.
+std::optional<uint16_t> ServicePort(const std::string& text);
+
 /// One end of a connection, closed with the object. For one reading and one writing thread at a time.
 class Socket {
   public:

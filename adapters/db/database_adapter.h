@@ -16,8 +16,8 @@
 enum DatabaseProperty {
     DB_USER = 1000, /* text */
     DB_PASSWORD,
-    DB_SOURCE,   /* the data source, for servers "server\database" */
-    DB_SERVER,   /* these two: where the library's client takes them apart */
+    DB_SOURCE, /* the data source, for servers "server\database" */
+    DB_SERVER, /* these two: where the library's client takes them apart */
     DB_DATABASE,
     DB_TYPE = 1007, /* integer, see the front end's table */
     DB_TABLE,       /* text */
@@ -31,7 +31,7 @@ enum DatabaseProperty {
 enum DatabaseFlag {
     DB_UPDATE = 0x1,
     DB_DELETE_FIRST = 0x8,
-    DB_COMMIT_CARD = 0x10,      /* at the end of every call */
+    DB_COMMIT_CARD = 0x10,       /* at the end of every call */
     DB_COMMIT_STATEMENTS = 0x20, /* after every DB_COMMIT_AFTER rows, and at the end of a query */
     DB_NO_INSERT = 0x40,
     DB_KEEP_BAD_DATA = 0x200,
@@ -40,9 +40,9 @@ enum DatabaseFlag {
 
 /* Results above 0 and those that callers tell apart. */
 enum DatabaseResult {
-    DB_ALL_DATA = 2,          /* the last rows are in the stream */
-    DB_ROWS_REJECTED = 1001,  /* the others are in the table */
-    DB_NO_INPUT = 1002,       /* the card was empty */
+    DB_ALL_DATA = 2,         /* the last rows are in the stream */
+    DB_ROWS_REJECTED = 1001, /* the others are in the table */
+    DB_NO_INPUT = 1002,      /* the card was empty */
     DB_NO_MORE_ROWS = 1066,
     DB_NO_MEMORY = -1001,
     DB_NO_STATEMENT = -1003,
@@ -63,19 +63,23 @@ enum DatabaseResult {
     DB_COLUMNS_CHANGED = -1061,
     DB_NO_PRESENTATION = -1062,
     DB_NO_SETTINGS = -1065,
+    DB_NOT_CONVERTED = -1073,
     DB_NO_RETURN_VALUE = -1084,
     DB_BAD_DATE = -1091,
+    DB_NO_FIXED_GROUPS = -1098,
+    DB_UNSUPPORTED_TYPE = -1100,
     DB_NO_PARAMETERS = -1105,
     DB_NO_GLOBAL_TRANSACTION = -1106,
+    DB_NO_TRIGGERS = -1108,
     DB_CANCELLED = -1109,
     DB_ROW_CUT_OFF = -2002,
     DB_BAD_DATA_NOT_WRITTEN = -10002,
 };
 
 typedef struct DBSETTINGS {
-    const void* lpBlock; /* a weft::QueryBlock with the data behind it; null for a rule without a query file */
-    uint32_t dwFlags;    /* DatabaseFlag */
-    QPIOBJ* hTrace;      /* may be null */
+    const void* lpBlock;  /* a weft::QueryBlock with the data behind it; null for a rule without a query file */
+    uint32_t dwFlags;     /* DatabaseFlag */
+    QPIOBJ* hTrace;       /* may be null */
     uint32_t dwTraceMode; /* 1 everything, 2 errors only */
     /* A query whose rows are fetched in several calls; the owner of the settings ends it. */
     void* lpOpenQuery;
@@ -83,6 +87,57 @@ typedef struct DBSETTINGS {
 } DBSETTINGS;
 
 typedef struct DBCONN DBCONN; /* a connection, at property 400 of the connection object */
+
+/* Lists for whoever designs maps. Each entry is one block with its texts, freed with BlockFree. */
+typedef struct DBNAME {
+    const char* lpszName;
+    struct DBNAME* lpNext;
+} DBNAME;
+
+enum DatabaseKind {
+    DB_KIND_FIXED_TEXT,
+    DB_KIND_WHOLE,
+    DB_KIND_TEXT = 3,
+    DB_KIND_FLOAT4,
+    DB_KIND_FLOAT8,
+    DB_KIND_BINARY = 7,
+    DB_KIND_DECIMAL,
+    DB_KIND_DATE = 12,
+};
+
+/* The parts of a group lie between its start and its end; of a list it is one, the element. */
+enum DatabaseColumnFlag {
+    DB_COLUMN_IN = 0x1,
+    DB_COLUMN_OUT = 0x2,
+    DB_COLUMN_IN_OUT = 0x4,
+    DB_COLUMN_RETURN = 0x10,
+    DB_COLUMN_GROUP_START = 0x1000,
+    DB_COLUMN_GROUP_END = 0x2000,
+    DB_COLUMN_LIST = 0x8000,
+};
+
+typedef struct DBCOLUMN {
+    const char* lpszName;
+    const char* lpszTypeName;          /* of groups */
+    uint32_t dwWidth;                  /* characters in rows of fixed columns; of packed numbers bytes */
+    uint32_t dwLongest;                /* what the database takes; 0: it does not tell */
+    int32_t nKind;                     /* DatabaseKind */
+    int32_t nType, nPrecision, nScale; /* as the database's client knows it */
+    uint32_t dwFlags;                  /* DatabaseColumnFlag */
+    uint8_t bNullable, bNotLoaded, bBinary, bPacked;
+    struct DBCOLUMN* lpNext;
+} DBCOLUMN;
+
+enum DatabaseListOption {
+    DB_LIST_VIEWS = 0x20000,
+    DB_LIST_SYNONYMS = 0x40000,
+    DB_LIST_TABLES = 0x80000,
+    DB_LIST_ALL_OWNERS = 0x10000, /* "owner.name" */
+};
+enum DatabaseDescribeOption {
+    DB_DESCRIBE_PACKED = 0x8, /* exact numbers as packed ones */
+    DB_DESCRIBE_DATES = 0x40, /* dates as such, not as texts */
+};
 
 #ifdef __cplusplus
 extern "C" {
@@ -94,6 +149,27 @@ WEFT_EXPORT int32_t DBS_FreeConnection(DBCONN* connection);
 /* 0 or -13: the session is gone. */
 WEFT_EXPORT int32_t DBS_TestConnection(DBCONN* connection);
 WEFT_EXPORT int32_t DBS_CloseTransaction(QPIOBJ* adapter, DBCONN* connection, int32_t rollBack);
+
+/* ---- For whoever designs maps. A null list: there is nothing, or it failed; then `message`, which may be null, gets a
+   block with the reason. No statement is run to describe it. */
+
+WEFT_EXPORT int32_t DBS_BuildDSourceList(DBNAME** names, int32_t* count);
+WEFT_EXPORT DBNAME* DBS_BuildTableList(DBCONN* connection, const char* schema, uint32_t options);
+WEFT_EXPORT DBNAME* DBS_BuildProcedureList(DBCONN* connection, const char* schema, uint32_t options);
+WEFT_EXPORT DBCOLUMN* DBS_DescribeQuery(DBCONN* connection, const char* sql, char** message, uint32_t options);
+/* `surround`: what stands around names that need it; null or empty: what the database takes. */
+WEFT_EXPORT DBCOLUMN* DBS_DescribeTable(DBCONN* connection, const char* table, const char* surround, char** message,
+                                        uint32_t options);
+/* `passing`: the DatabaseColumnFlags of the parameters that are wanted. */
+WEFT_EXPORT DBCOLUMN* DBS_DescribeProcedure(DBCONN* connection, const char* procedure, char** message, uint32_t passing,
+                                            uint32_t options, int32_t* returnsValue);
+/* The parameters that "CALL name(?, 'literal')" exchanges with a card. */
+WEFT_EXPORT DBCOLUMN* DescribeProcCall(DBCONN* connection, const char* call, uint32_t options);
+/* The tables that a statement reads, each with its zero, an empty one behind the last; those of `owner` by name alone.
+ */
+WEFT_EXPORT int32_t DBS_GetTablesForStmt(DBCONN* connection, const char* owner, const char* sql, char** names);
+
+/* ---- For the runs of maps. */
 
 /* The adapter's input stream into a table; once for each row into a procedure. */
 WEFT_EXPORT int32_t LoadData(QPIOBJ* adapter, DBCONN* connection);

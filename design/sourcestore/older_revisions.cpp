@@ -3,11 +3,9 @@
 #include <algorithm>
 #include <set>
 
+#include "design/old_texts.h"
 #include "design/sourcestore/text_pair.h"
 #include "formats/adapters.h"
-#include "host/system_codepage.h"
-#include "host/texts.h"
-#include "textcodec/textcodec.h"
 
 namespace weft::sourcestore {
 
@@ -194,19 +192,6 @@ void ClearReferences(MapSource& source) {
     ForEachMap(source, [](MapRecord& map) {
         if (!map.IsExternal()) map.reference = 0;
     });
-}
-
-std::string SystemToUtf8(std::string_view text) {
-    return ToUtf8(SystemTextToUtf16(text));
-}
-
-std::string JapaneseToUtf8(std::string_view text) {
-    std::string converted(text.size() * 3, '\0');
-    const int32_t length =
-        textcodec_convertSJIS_ToUTF8(text.data(), converted.data(), static_cast<int32_t>(text.size()));
-    if (length <= 0) return SystemToUtf8(text);
-    converted.resize(static_cast<size_t>(length));
-    return converted;
 }
 
 /// The general texts that stay in the system code page.

@@ -323,7 +323,7 @@ TEST(TreeFile, RefusesDamagedFiles) {
     longer.push_back(0);
     EXPECT_EQ(open(longer), kTreeErrorNotATree);
     Bytes older = good;
-    older[13] = 39;
+    older[13] = 9;
     EXPECT_EQ(open(older), kTreeErrorOlder);
     Bytes circle = good;
     const size_t types = good.size() - 256 * (40 + 16 + 32 + 48 + 38 + 20);

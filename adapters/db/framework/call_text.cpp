@@ -93,4 +93,25 @@ std::optional<ProcedureCall> ReadCall(std::string_view statement) {
     return statement.starts_with(')') ? std::optional(std::move(call)) : std::nullopt;
 }
 
+int PlanCall(Connection& connection, std::string_view statement, CallPlan& plan) {
+    const std::optional<ProcedureCall> call = ReadCall(statement);
+    if (!call) return DB_BAD_CALL;
+    std::vector<Column> parameters;
+    if (const int code = connection.DescribeProcedure(call->name, parameters)) return code;
+    const auto isReturn = [](const Column& column) { return column.passing == Passing::Return; };
+    if (call->wantsReturn && std::ranges::none_of(parameters, isReturn)) {
+        connection.trace.Error("Procedure/function %s does not return a value but one was requested.", call->name);
+        return DB_NO_RETURN_VALUE;
+    }
+    if (!call->wantsReturn) std::erase_if(parameters, isReturn);
+    for (Column& parameter : parameters) plan.parameters.push_back({std::move(parameter)});
+    const size_t first = call->wantsReturn ? 1 : 0, given = call->arguments.size();
+    for (size_t i = 0; i < given && first + i < parameters.size(); ++i) {
+        plan.parameters[first + i].value = call->arguments[i].value;
+        plan.parameters[first + i].isMarker = call->arguments[i].isMarker;
+    }
+    plan.sql = connection.CallText(call->name, given, call->wantsReturn);
+    return parameters.size() == given + first ? 0 : DB_BAD_CALL;
+}
+
 }  // namespace weft::db

@@ -14,7 +14,15 @@
 
 namespace weft::db {
 
-enum class ValueKind : uint8_t { Text, FixedText, Whole, Decimal, Float, Binary, Date, Time, Timestamp };
+/// A Group has members of their own types, a List any number of one type; cards write both as "[a|b|c]".
+enum class ValueKind : uint8_t { Text, FixedText, Whole, Decimal, Float, Binary, Date, Time, Timestamp, Group, List };
+
+inline bool IsDate(ValueKind kind) {
+    return kind >= ValueKind::Date && kind <= ValueKind::Timestamp;
+}
+inline bool IsGroup(ValueKind kind) {
+    return kind >= ValueKind::Group;
+}
 
 /// How a parameter of a procedure is passed.
 enum class Passing : uint8_t { In, Out, InOut, Return };
@@ -29,11 +37,14 @@ struct Column {
     size_t width = 0;                        ///< characters of its values in rows of fixed columns
     size_t longest = 0;                      ///< what the database takes; 0: it does not tell
     int type = 0, precision = 0, scale = 0;  ///< as the driver knows it
+    std::string typeName;                    ///< of a Group or List in the database
+    std::vector<Column> members;             ///< of a Group; of a List its one element
 };
 
 struct Value {
     std::string text;
     bool isNull = true;
+    std::vector<Value> parts = {};  ///< of a Group or List, whose text stays empty
 };
 using Row = std::vector<Value>;
 
@@ -42,13 +53,16 @@ class Statement {
   public:
     virtual ~Statement() = default;
 
+    /// How many rows of a query may come from the database at once; before the query.
+    virtual void SetRowsAtOnce(size_t) {}
+
     virtual int Prepare(const std::string& sql) = 0;
     /// Executes with a value for each marker, in the order of the text. `rows`: how many it changed, -1: not known.
     virtual int Run(std::span<const Column* const> columns, std::span<const Value* const> values, int64_t& rows) = 0;
 
     /// A query, or any other statement.
     virtual int Query(const std::string& sql, std::span<const std::string> binds) = 0;
-    /// The columns of the result; none for a statement that gives no rows.
+    /// The columns of the result, also of a statement that was only prepared; none when it gives no rows.
     virtual int Describe(std::vector<Column>& columns) = 0;
     /// 0 with the next row, or DB_NO_MORE_ROWS. A long value is not in the row: it is read by pieces.
     virtual int Fetch(Row& row) = 0;
@@ -58,6 +72,15 @@ class Statement {
 
     /// A procedure with its parameters, whose values come back in the same places.
     virtual int Call(const std::string& sql, std::span<const Column* const> parameters, Row& values) = 0;
+};
+
+class TriggerDriver;
+
+/// What a list of tables is to hold.
+struct TableFilter {
+    bool hasTables = true, hasViews = false, hasSynonyms = false;
+    bool isEverybodys = false;  ///< of all schemas, with the schema in front of each name
+    std::string schema;         ///< else of this one; empty: of the user
 };
 
 /// A session. Closing it rolls back.
@@ -75,8 +98,19 @@ class Connection {
     virtual int DescribeProcedure(const std::string& name, std::vector<Column>& parameters) = 0;
     /// The text that calls a procedure with so many markers.
     virtual std::string CallText(const std::string& name, size_t markers, bool returnsValue) = 0;
+    /// What stands for the value at a place, from 0, in the statements that load rows.
+    virtual std::string Marker(size_t) const { return "?"; }
     /// What the database puts around names; empty when it knows none.
     virtual std::string Quote() const = 0;
+
+    // For whoever designs maps.
+    virtual int ListTables(const TableFilter& filter, std::vector<std::string>& names) = 0;
+    virtual int ListProcedures(const TableFilter& filter, std::vector<std::string>& names) = 0;
+    /// The tables that a statement reads, without running it; those of `owner` without their schema.
+    virtual int TablesOf(const std::string& sql, const std::string& owner, std::vector<std::string>& names) = 0;
+
+    /// Null: changes in this kind of database start no maps.
+    virtual TriggerDriver* Triggers() { return nullptr; }
 
     RunTrace trace;         ///< of the call under way
     std::string lastError;  ///< the database's own words
@@ -86,5 +120,7 @@ class Connection {
 std::unique_ptr<Connection> NewConnection();
 /// For the first line of traces.
 extern const char* const kDatabaseName;
+/// The data sources that are set up on this machine; none where the database has no such list.
+int ListSources(std::vector<std::string>& names);
 
 }  // namespace weft::db

@@ -1,40 +1,15 @@
 // What every database adapter library exports. It is the same for all: the driver behind it differs.
 
-#include <new>
-
-#include "adapters/db/framework/driver.h"
 #include "adapters/db/framework/load.h"
-#include "adapters/db/framework/properties.h"
 #include "adapters/db/framework/query.h"
+#include "adapters/db/framework/session.h"
 
 using namespace weft;
 using namespace weft::db;
 
-struct DBCONN {
-    std::unique_ptr<Connection> connection = NewConnection();
-};
-
 namespace {
 
 enum Scope : int { kCardScope = 4 };
-
-/// Runs one call, with its trace lent to the connection, and says why it failed.
-template <class Work>
-int Call(QPIOBJ* adapter, Connection& connection, Work&& work) {
-    const DBSETTINGS* settings = SettingsOf(adapter);
-    if (!settings) return DB_NO_SETTINGS;
-    connection.trace = RunTrace(*settings);
-    connection.lastError.clear();
-    int code;
-    try {
-        code = work();
-    } catch (const std::bad_alloc&) {
-        code = DB_NO_MEMORY;
-    }
-    if (code < 0 && code != DB_CANCELLED) qpiObjectSetError(adapter, code, connection.lastError.c_str());
-    connection.trace = {};
-    return code;
-}
 
 int End(Connection& connection, bool rollBack, const char* why) {
     connection.trace.Line(rollBack ? "Rolling back the transaction since %s" : "Committing the transaction since %s",
@@ -49,12 +24,15 @@ int Transfer(QPIOBJ* adapter, DBCONN* handle, bool isQuery, Work&& work) {
     Connection& connection = *handle->connection;
     return Call(adapter, connection, [&] {
         TraceRunDescription(adapter, connection.trace);
+        handle->isInTransaction = true;
         int code = work(adapter, connection);
         const bool isOwn =
             IntegerOf(adapter, QPI_ADAPT_SCOPE) == kCardScope || (SettingsOf(adapter)->dwFlags & DB_COMMIT_CARD) != 0;
         if (code == DB_CANCELLED) {
+            handle->isInTransaction = false;
             End(connection, true, "the operation was cancelled by the user");
         } else if (isOwn && !(isQuery && code == 0)) {  // a query may have more rows to come
+            handle->isInTransaction = false;
             const std::string text = connection.lastError;
             const int ended = End(connection, code < 0, "the scope is Card");
             if (code >= 0 && ended != 0) {
@@ -85,10 +63,13 @@ int32_t DBS_FreeConnection(DBCONN* connection) {
 
 int32_t DBS_TestConnection(DBCONN* connection) {
     constexpr int kSessionIsGone = -13;
-    return connection->connection->IsAlive() ? 0 : kSessionIsGone;
+    const bool isAlive = connection->connection->IsAlive();
+    if (isAlive && !connection->isInTransaction) connection->connection->End(true);
+    return isAlive ? 0 : kSessionIsGone;
 }
 
 int32_t DBS_CloseTransaction(QPIOBJ* adapter, DBCONN* connection, int32_t rollBack) {
+    connection->isInTransaction = false;
     return Call(adapter, *connection->connection, [&] { return connection->connection->End(rollBack != 0); });
 }
 

@@ -32,4 +32,17 @@ struct ProcedureCall {
 };
 std::optional<ProcedureCall> ReadCall(std::string_view statement);
 
+/// A call beside what the database says of its procedure.
+struct CallPlan {
+    struct Parameter {
+        Column column;
+        Value value;
+        bool isMarker = true;
+    };
+    std::string sql;
+    std::vector<Parameter> parameters;
+};
+/// DB_BAD_CALL when the arguments do not fit; the parameters are in the plan then, too.
+int PlanCall(Connection& connection, std::string_view statement, CallPlan& plan);
+
 }  // namespace weft::db

@@ -1,6 +1,7 @@
 // Making, opening, saving and closing trees.
 
 #include "design/treestore/entries/open_trees.h"
+#include "design/treestore/older/older_files.h"
 #include "design/treestore/tree/properties.h"
 #include "design/treestore/tree/tree_file.h"
 #include "host/files.h"
@@ -160,6 +161,7 @@ TypeTreeHandle OpenTypeDB(const char* name, uint32_t access) {
         if (!Reach(path, wanted)) return Refuse(kTreeErrorOpen);
         const std::optional<std::vector<uint8_t>> content = ReadBinaryFile(path);
         ReadTree read = content ? DecodeTree(*content) : ReadTree();
+        if (read.result == ReadResult::Older) read = ReadOlderTree(*content);
         if (read.result == ReadResult::NoTree) return Refuse(kTreeErrorNotATree);
         if (read.result == ReadResult::Older) return Refuse(kTreeErrorOlder);
         if (!read.tree->IsFromSchema() && !HierarchyHolds(*read.tree)) return Refuse(kTreeErrorOther);

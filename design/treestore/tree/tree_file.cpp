@@ -2,90 +2,13 @@
 
 #include <cstring>
 
+#include "design/treestore/tree/file_header.h"
 #include "design/treestore/tree/references.h"
 #include "host/files.h"
 
 namespace weft::treestore {
 
 namespace {
-
-constexpr char kMagic[12] = "QILTYPE.MAP";
-constexpr size_t kMagicLength = 11;
-constexpr uint8_t kVersion = 3;
-constexpr uint8_t kRevision = 52;
-
-struct TableHead {
-    uint16_t used = 0, capacity = 0, firstFree = 0;
-};
-
-struct PoolHead {
-    uint16_t entries = 0, gapHead = 0;
-    uint32_t size = 0;
-    uint8_t recordShift = 0;
-};
-
-enum class TreeFlag : uint8_t { KeepsOldFile = 0x10, Other = 0x20 };
-constexpr uint8_t kAccessBits = 0x07;
-enum class ConversionFlag : uint8_t { WantsNameCheck = 0x01, CurrentCharSets = 0x02 };
-enum class AnalysisFlag : uint8_t { Passed = 0x02 };
-
-struct Header {
-    static constexpr size_t kSize = 172;
-
-    uint8_t version = 0, revision = 0;
-    TableHead types, components, groups, syntaxes, numbers, items, xml;
-    PoolHead pools[std::size(kPools)];
-    PoolHead restrictionLists, componentLists;
-    Flags<TreeFlag> flags;
-    uint8_t blankSubstitute = 0;
-    uint8_t language = 0, charSet = 0;
-    Flags<ConversionFlag> conversion;
-    uint32_t schemaStamp = 0;
-    Flags<AnalysisFlag> analysis;
-
-    template <class Self, class Io>
-    static void Fields(Self& header, Io&& field) {
-        auto table = [&](size_t at, auto& head) {
-            field(at, head.used);
-            field(at + 2, head.capacity);
-            field(at + 4, head.firstFree);
-        };
-        // The pools of XML texts came later and stand at the end.
-        auto pools = [&](size_t first, size_t count, size_t entries, size_t sizes, size_t shifts) {
-            for (size_t i = 0; i < count; ++i) {
-                auto& pool = header.pools[first + i];
-                field(entries + 4 * i, pool.entries);
-                field(entries + 4 * i + 2, pool.gapHead);
-                field(sizes + 4 * i, pool.size);
-                field(shifts + i, pool.recordShift);
-            }
-        };
-        field(12, header.version);
-        field(13, header.revision);
-        table(14, header.types);
-        table(20, header.components);
-        pools(0, 6, 26, 56, 88);
-        field(50, header.restrictionLists.gapHead);
-        field(52, header.componentLists.gapHead);
-        field(54, header.flags);
-        field(55, header.blankSubstitute);
-        field(80, header.restrictionLists.size);
-        field(84, header.componentLists.size);
-        field(94, header.componentLists.recordShift);
-        field(95, header.restrictionLists.recordShift);
-        table(96, header.groups);
-        table(102, header.syntaxes);
-        table(108, header.numbers);
-        table(114, header.items);
-        field(120, header.language);
-        field(121, header.charSet);
-        field(122, header.conversion);
-        field(123, header.schemaStamp);
-        field(127, header.analysis);
-        table(128, header.xml);
-        pools(6, 4, 134, 152, 168);
-    }
-};
 
 constexpr size_t kOldestHeader = 88;  ///< what every revision has
 constexpr uint8_t kMaxListShift = 15;
@@ -158,7 +81,7 @@ void AttachRestrictions(Tree& tree, uint16_t type, const ListArea& lists, ByteVi
     }
 }
 
-bool ReadPools(ByteReader& file, const Header& header, Tree& tree) {
+bool ReadPools(ByteReader& file, const FileHeader& header, Tree& tree) {
     for (size_t i = 0; i < std::size(kPools); ++i) {
         const PoolHead& head = header.pools[i];
         PoolImage image;
@@ -174,7 +97,7 @@ bool ReadPools(ByteReader& file, const Header& header, Tree& tree) {
     return true;
 }
 
-bool ReadSections(ByteReader& file, const Header& header, Tree& tree) {
+bool ReadSections(ByteReader& file, const FileHeader& header, Tree& tree) {
     if (!ReadPools(file, header, tree)) return false;
     if (header.restrictionLists.recordShift > kMaxListShift || header.componentLists.recordShift > kMaxListShift) {
         return false;
@@ -314,8 +237,8 @@ TableHead HeadOf(const Table<Record>& table) {
 }
 
 /// All but what tells of pools and lists.
-Header HeaderOf(const Tree& tree) {
-    Header header;
+FileHeader HeaderOf(const Tree& tree) {
+    FileHeader header;
     header.version = kVersion;
     header.revision = kRevision;
     header.types = HeadOf(tree.types);
@@ -345,11 +268,11 @@ ReadTree DecodeTree(ByteView file) {
     const uint8_t version = file[12], revision = file[13];
     if (version < 1 || version > kVersion) return {};
     if (revision < kRevision) return {ReadResult::Older, nullptr};
-    if (file.size() < Header::kSize) return {};
+    if (file.size() < FileHeader::kSize) return {};
 
-    const Header header = ReadRecord<Header>(file.data());
+    const FileHeader header = ReadRecord<FileHeader>(file.data());
     auto tree = std::make_unique<Tree>();
-    ByteReader sections(file.subspan(Header::kSize));
+    ByteReader sections(file.subspan(FileHeader::kSize));
     if (!ReadSections(sections, header, *tree)) return {};
     tree->language = header.language;
     tree->charSet = header.charSet;
@@ -365,7 +288,7 @@ ReadTree DecodeTree(ByteView file) {
 }
 
 std::vector<uint8_t> EncodeTree(const Tree& tree) {
-    Header header = HeaderOf(tree);
+    FileHeader header = HeaderOf(tree);
 
     // In the file the texts have other ids.
     std::array<PoolImage, 14> images;
@@ -381,7 +304,7 @@ std::vector<uint8_t> EncodeTree(const Tree& tree) {
     header.restrictionLists = restrictions.Head();
     header.componentLists = components.Head();
 
-    std::vector<uint8_t> file(Header::kSize);
+    std::vector<uint8_t> file(FileHeader::kSize);
     WriteRecord(header, file.data());
     std::memcpy(file.data(), kMagic, sizeof kMagic);
     for (Pool pool : kPools) images[static_cast<size_t>(pool)].AppendTo(file);

@@ -1,0 +1,236 @@
+#include "java/platformjni/machine.h"
+
+#include <atomic>
+#include <cstdarg>
+#include <cstdio>
+#include <mutex>
+#include <vector>
+
+#include "formats/adapters.h"
+#include "host/blocks.h"
+#include "host/immortal.h"
+#include "host/kept_signals.h"
+#include "host/libraries.h"
+#include "host/notices.h"
+#include "host/process.h"
+#include "host/product.h"
+#include "host/texts.h"
+#include "java/platformjni/class_loaders.h"
+#include "java/platformjni/errors.h"
+#include "java/platformjni/platformjni.h"
+#include "java/platformjni/settings.h"
+
+namespace weft::binding {
+namespace {
+
+constexpr jint kVersion = JNI_VERSION_1_2;
+/// See NativeLibrary.java.
+constexpr const char* kLibraryFolderProperty = "weftmaker.libraries";
+
+std::atomic<JavaVM*> machine = nullptr;
+std::atomic<bool> isInitialized = false, isTraceOpen = false;
+
+// --- Starting the machine -------------------------------------------------------------------------------------------
+
+struct Runtime {
+    decltype(&JNI_GetCreatedJavaVMs) getCreated = nullptr;
+    decltype(&JNI_CreateJavaVM) create = nullptr;
+};
+
+Library LoadRuntime() {
+    constexpr const char *kBelowJavaHome = "/lib/server/jvm", *kSystemJava = "/usr/lib/jvm/default-java";
+    // The machine's own search finds a library that is loaded already.
+    if (Library loaded("jvm"); loaded) return loaded;
+    for (const std::string& folder :
+         {QjpiGetInstallDir() + "java", GetVariable("JAVA_HOME").value_or(""), std::string(kSystemJava)}) {
+        if (folder.empty()) continue;
+        if (Library library(folder + kBelowJavaHome); library) return library;
+    }
+    return {};
+}
+
+/// It stays loaded: a machine never ends before its process does.
+Runtime QjpiEnsureJVMLoaded() {
+    Trace().Printf("Loading JVM...");
+    Library library = LoadRuntime();
+    if (!library) {
+        Trace().Printf("*ERR: Failed to load JVM library");
+        Fail(kNoMachine, "QjpiEnsureJVMLoaded");
+    }
+    Trace().Printf("JVM loaded successfully.");
+    const Runtime runtime{
+        reinterpret_cast<decltype(Runtime::getCreated)>(library.Find("JNI_GetCreatedJavaVMs")),
+        reinterpret_cast<decltype(Runtime::create)>(library.Find("JNI_CreateJavaVM")),
+    };
+    if (!runtime.getCreated || !runtime.create) {
+        Trace().Printf("*ERR: Failed to load JVM symbols.");
+        Fail(kNoMachine, "QjpiEnsureJVMLoaded");
+    }
+    library.Detach();
+    return runtime;
+}
+
+/// What the machine has to say. Without a trace people hear it: it may be the reason why the process ends.
+jint PrintForMachine(FILE*, const char* format, va_list arguments) {
+    constexpr size_t kLongest = 4096;
+    char text[kLongest] = "";
+    std::vsnprintf(text, sizeof text, format, arguments);
+    const std::string_view line = TextView(text).substr(0, TextView(text).find_last_not_of('\n') + 1);
+    if (isTraceOpen) {
+        Trace().Printf("%.*s", int(line.size()), line.data());
+    } else if (!line.empty()) {
+        Notify("Java", line);
+    }
+    return 1;
+}
+
+std::vector<std::string> MachineOptions(const Settings& settings, std::string_view classPath) {
+    std::vector<std::string> options = {"-Djava.class.path=" + QjpiGetClassPath(settings, classPath),
+                                        "-Dqpi.mode.debug=false"};
+    options.insert(options.end(), settings.options.begin(), settings.options.end());
+    if (settings.waitsForDebugger)
+        options.push_back("-agentlib:jdwp=transport=dt_socket,address=" + settings.debugPort +
+                          ",server=" + settings.debugServer + ",suspend=" + settings.debugSuspend);
+    return options;
+}
+
+JavaVM* QjpiCreateJavaVM(const Settings& settings, std::string_view classPath) {
+    const Runtime runtime = QjpiEnsureJVMLoaded();
+    JavaVM* found = nullptr;
+    jsize count = 0;
+    if (runtime.getCreated(&found, 1, &count) == JNI_OK && count > 0) {
+        Trace().Printf("JVM exists with ptr = %p, count = %d", static_cast<void*>(found), int(count));
+        return found;
+    }
+    Trace().Printf("Creating JVM instance...");
+    std::vector<std::string> texts = MachineOptions(settings, classPath);
+    std::vector<JavaVMOption> options;
+    for (std::string& text : texts) options.push_back({text.data(), nullptr});
+    options.push_back({const_cast<char*>("vfprintf"), reinterpret_cast<void*>(&PrintForMachine)});
+    Trace().Printf("JVM options:");
+    for (const JavaVMOption& option : options) Trace().Printf("  %s", GetAdptMaskedCmd(option.optionString).c_str());
+
+    JavaVMInitArgs arguments{kVersion, jint(options.size()), options.data(), JNI_FALSE};
+    void* env = nullptr;
+    const KeptSignals signals;
+    const jint result = runtime.create(&found, &env, &arguments);
+    if (result < 0) {
+        Trace().Printf("*ERR: Failed to create JVM (rc=%d)", int(result));
+        Fail(kNoMachine, "QjpiCreateJavaVM");
+    }
+    Trace().Printf("JVM instance created.");
+    return found;
+}
+
+/// Classes with natives load their libraries from here. A machine does not find natives of libraries that C++ loaded.
+void TellLibraryFolder(JNIEnv* env) {
+    JavaFrame java(env);
+    const jclass system = java.Class("java/lang/System");
+    java.CallStatic<jobject>(system, "setProperty", "(Ljava/lang/String;Ljava/lang/String;)Ljava/lang/String;",
+                             kLibraryFolderProperty, LibraryFolder(&machine));
+}
+
+void OpenTrace(const Settings& settings) {
+    if (!settings.isTraced) return;
+    const std::string home = QjpiGetInstallDir();
+    const std::string file = settings.traceFile.empty() ? home + "vrxjpi.log" : settings.traceFile;
+    isTraceOpen = Trace().Open(file.c_str(), QPI_TRACE_REPLACE, settings.traceLevel) != 0;
+    Trace().Printf("===== Skyloom Weftmaker Java Programming Interface Library =====");
+    Trace().Printf("Version: %s", kProductFullLabel);
+    Trace().Printf("Install Directory: %s", home.c_str());
+    Trace().Printf("CLASSPATH: %s", GetVariable("CLASSPATH").value_or("null").c_str());
+}
+
+// --- Threads --------------------------------------------------------------------------------------------------------
+
+/// Of a thread that the binding attached.
+struct Attachment {
+    bool isOurs = false;
+    ~Attachment() { Detach(); }
+    void Detach() {
+        // The machine refuses while Java code of this thread waits for us.
+        if (isOurs && TheMachine()->DetachCurrentThread() == JNI_OK) isOurs = false;
+    }
+};
+thread_local Attachment attachment;
+
+}  // namespace
+
+void QjpiInitialize(const char* classPath) {
+    static Immortal<std::mutex> lock;
+    if (isInitialized) return;
+    const std::lock_guard guard(*lock);
+    if (isInitialized) return;
+    const Settings settings = ReadSettings();
+    OpenTrace(settings);
+    machine = QjpiCreateJavaVM(settings, TextView(classPath));
+    ForPlatform([] { TellLibraryFolder(QjpiThreadJniEnv()); });
+    isInitialized = true;
+}
+
+JavaVM* TheMachine() {
+    return machine;
+}
+
+JNIEnv* QjpiThreadJniEnv() {
+    JavaVM* java = machine;
+    if (!java) return nullptr;
+    void* env = nullptr;
+    jint result = java->GetEnv(&env, kVersion);
+    if (result == JNI_OK) return static_cast<JNIEnv*>(env);
+    if (result == JNI_EDETACHED) {
+        JavaVMAttachArgs arguments{kVersion, nullptr, nullptr};
+        result = java->AttachCurrentThreadAsDaemon(&env, &arguments);
+    }
+    if (result != JNI_OK) {
+        Trace().Printf("*ERR AttachCurrentThread(%d) failed.", int(result));
+        Fail(QPI_THIRD_PARTY_FAILED, "QjpiThreadJniEnv");
+    }
+    attachment.isOurs = true;
+    Trace().Printf(QPI_TRACE_INFO, "Attached in current thread: pEnv = %p", env);
+    return static_cast<JNIEnv*>(env);
+}
+
+bool IsAttached() {
+    JavaVM* java = machine;
+    void* env = nullptr;
+    return java && java->GetEnv(&env, kVersion) == JNI_OK;
+}
+
+void DeleteReference(jobject reference) {
+    JavaVM* java = machine;
+    if (!java || !reference) return;
+    void* env = nullptr;
+    const bool isGuest = java->GetEnv(&env, kVersion) != JNI_OK;
+    if (isGuest && java->AttachCurrentThreadAsDaemon(&env, nullptr) != JNI_OK) return;
+    static_cast<JNIEnv*>(env)->DeleteGlobalRef(reference);
+    if (isGuest) java->DetachCurrentThread();
+}
+
+void DetachOwnThread() {
+    attachment.Detach();
+}
+
+}  // namespace weft::binding
+
+using namespace weft::binding;
+
+int importerCreateJavaVM(const char* classPath, JavaVM** machine) {
+    if (!machine) return 0;
+    const int result = Answer([&] {
+        QjpiInitialize(classPath);
+        QjpiThreadJniEnv();
+    });
+    if (result != QPI_SUCCESS) return 0;
+    *machine = TheMachine();
+    return 1;
+}
+
+char* qjpiGetINIClassPath(void) {
+    char* path = nullptr;
+    Answer([&] {
+        const std::string text = QjpiGetClassPath(ReadSettings(), {});
+        path = static_cast<char*>(weft::Block::CopyOf(text.c_str(), text.size() + 1).Release());
+    });
+    return path;
+}

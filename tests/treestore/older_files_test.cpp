@@ -1,0 +1,191 @@
+// Files of earlier revisions, made from today's by cutting the records back to what they were.
+
+#include "host/files.h"
+#include "tests/host/scratch_folder.h"
+#include "tests/support/hex.h"
+#include "tests/treestore/attribute_records.h"
+#include "tests/treestore/open_tree.h"
+
+namespace weft {
+namespace {
+
+using test::Bytes;
+using test::OpenTree;
+
+/// Where the tables of a file lie.
+class OldFile {
+  public:
+    explicit OldFile(Bytes today) : bytes_(std::move(today)) {
+        at_ = kHeader + Word(80) + Word(82) * 0x10000u + Word(84) + Word(86) * 0x10000u;
+        for (size_t i = 0; i < 6; ++i) at_ += PoolSize(56 + 4 * i, 26 + 4 * i);
+        for (size_t i = 0; i < 4; ++i) at_ += PoolSize(152 + 4 * i, 134 + 4 * i);
+        texts_ = {bytes_.begin() + kHeader, bytes_.begin() + long(at_)};
+        for (const auto& [capacity, size] : {std::pair(16, 40), {98, 16}, {104, 32}, {110, 48}, {116, 38}, {22, 20}})
+            tables_.push_back(Take(Word(size_t(capacity)), size_t(size)));
+    }
+
+    std::vector<Bytes>& Types() { return tables_[0]; }
+    std::vector<Bytes>& Numbers() { return tables_[3]; }
+    std::vector<Bytes>& Items() { return tables_[4]; }
+
+    void Replace(const std::string& from, const std::string& to) {
+        ASSERT_EQ(from.size(), to.size());
+        std::string text(texts_.begin(), texts_.end());
+        size_t count = 0;
+        for (size_t at = text.find(from); at != text.npos; at = text.find(from, at + 1), ++count)
+            text.replace(at, from.size(), to);
+        EXPECT_NE(count, 0u) << from;
+        texts_.assign(text.begin(), text.end());
+    }
+    void SetByte(size_t at, uint8_t value) { bytes_[at] = value; }
+
+    Bytes At(uint8_t revision) {
+        Bytes file(bytes_.begin(), bytes_.begin() + (revision < 48 ? 128 : kHeader));
+        file[13] = revision;
+        const auto append = [&](const Bytes& bytes) { file.insert(file.end(), bytes.begin(), bytes.end()); };
+        append(texts_);
+        for (size_t table = 0; table < tables_.size(); ++table) {
+            for (Bytes record : tables_[table]) {
+                if (table == 0 && revision < 40) record.resize(32);
+                if (table == 4 && revision < 50) record.resize(32);
+                append(record);
+            }
+        }
+        return file;
+    }
+
+  private:
+    static constexpr long kHeader = 172;
+
+    uint16_t Word(size_t at) const { return LoadLe16(&bytes_[at]); }
+    size_t PoolSize(size_t size, size_t entries) const {
+        const size_t area = LoadLe32(&bytes_[size]);
+        return area == 0 ? 0 : area + Word(entries) * size_t{2};
+    }
+    std::vector<Bytes> Take(size_t count, size_t size) {
+        std::vector<Bytes> records;
+        for (; count > 0; --count, at_ += size)
+            records.emplace_back(bytes_.begin() + long(at_), bytes_.begin() + long(at_ + size));
+        return records;
+    }
+
+    Bytes bytes_, texts_;
+    size_t at_;
+    std::vector<std::vector<Bytes>> tables_;
+};
+
+/// A group of a number, a text and a date, with "##" where a letter follows that ASCII lacks.
+OpenTree OldTree() {
+    OpenTree tree = OpenTree::Create("Old");
+    tree.Add("", "Group", kClassGroup);
+    for (const char* name : {"M##ge", "Text", "Date"}) tree.Add("", name, kClassItem);
+    EXPECT_TRUE(tree.AddPart("Group", u"M##ge"));
+    EXPECT_TRUE(tree.AddPart("Group", u"Text", u"M##ge > 5 & Text != \"##\"", 0, 3));
+    EXPECT_EQ(SetTypeString(tree, tree.At("Text"), kStringDescription, "a ##"), 1);
+
+    test::Texts<char16_t> texts;
+    StructNumberAttributesEx number{};
+    number.byCharSet = 38;
+    number.byNumSepFlags = 1;
+    texts.Put(number.lpbyNumSep, number.nNumSepLen, "##");
+    EXPECT_EQ(test::Set(tree, tree.At("M##ge"), number), 1);
+    StructTextAttributesEx text{};
+    text.byCharSet = 73;
+    text.wMaxBytes = 9;
+    texts.Put(text.lpbyBuildNone, text.nBuildNoneLen, "no##");
+    EXPECT_EQ(test::Set(tree, tree.At("Text"), text), 1);
+    StructDateTimeAttributesEx date{};
+    uint8_t format[] = {2, 29, 0xC1, 'T', 11};  // the text between date and time is optional, and so are both
+    date.byDTDString = format;
+    date.nDTLen = sizeof format;
+    EXPECT_EQ(test::Set(tree, tree.At("Date"), date), 1);
+    for (const uint16_t kind : {uint16_t{kControlInitiator}, uint16_t{kControlTerminator}}) {
+        StructControlCharEx control{};
+        control.byCharSet = 95;
+        texts.Put(control.byInput, control.nInputLen, "<##>");
+        EXPECT_EQ(test::Set(tree, tree.At("Group"), kind, control), 1);
+    }
+    StructMemberEx member{};
+    member.member[0] = member.member[1] = u'#';
+    member.memberLen = 2;
+    EXPECT_EQ(AddMemberEx(tree, tree.At("Text"), &member), 1);
+    return tree;
+}
+
+/// What the tree says, with "##" where it says `letter`.
+std::string Describe(const OpenTree& tree, const std::string& letter) {
+    test::Texts<char16_t> texts;
+    std::string all = tree.Describe();
+    char description[20] = "";
+    GetTypeString(tree, tree.At("Text"), kStringDescription, description, 19);
+    StructNumberAttributesEx number{};
+    texts.Room(number.lpbyNumSep, number.nNumSepLen);
+    test::Get(tree, tree.At("M" + letter + "ge"), number);
+    StructTextAttributesEx text{};
+    texts.Room(text.lpbyBuildNone, text.nBuildNoneLen);
+    test::Get(tree, tree.At("Text"), text);
+    all += std::string("\n") + description + " " + ToUtf8(number.lpbyNumSep) + std::to_string(number.byCharSet) + " " +
+           ToUtf8(text.lpbyBuildNone) + std::to_string(text.byCharSet) + " max " + std::to_string(text.wMaxBytes);
+    for (const uint16_t kind : {uint16_t{kControlInitiator}, uint16_t{kControlTerminator}}) {
+        StructControlCharEx control{};
+        texts.Room(control.byInput, control.nInputLen);
+        test::Get(tree, tree.At("Group"), kind, control);
+        all += " " + ToUtf8(control.byInput) + std::to_string(control.byCharSet);
+    }
+    static StructMemberEx member;
+    GetMemberEx(tree, tree.At("Text"), 0, &member);
+    all += " " + ToUtf8(member.member);
+    for (size_t at = all.find(letter); at != all.npos; at = all.find(letter)) all.replace(at, letter.size(), "##");
+    return all;
+}
+
+TEST(OlderTrees, AreReadAsTodays) {
+    const ScratchFolder folder;
+    const std::string path = folder / "old.qtt";
+    ASSERT_EQ(SaveTypeDB(OldTree(), path.c_str(), 0, 0), 1);
+    const Bytes today = *ReadBinaryFile(path);
+    constexpr char kExpected[] =
+        "Old(Date,Group[M##ge|Text if M##ge > 5 & Text != \"##\"],M##ge,Text)\n"
+        "a ## ##37 no##70 max 9 <##>91 <##>91 ##";
+
+    struct Case {
+        uint8_t revision;
+        bool isJapanese;
+        const char *stored, *letter;
+        uint8_t dateSeparator;
+    };
+    for (const Case& old : {
+             Case{51, false, "\xC3\xB6", "\xC3\xB6", 29},
+             {50, false, "\xC3\xB6", "\xC3\xB6", 29},
+             {49, false, "\xC3\xB6", "\xC3\xB6", 29},
+             {48, false, "\xF6\xFC", "\xC3\xB6\xC3\xBC", 29},
+             {46, true, "\x83\x5C", "\xE3\x82\xBD", 29 | 0x40},  // whose second byte is a backslash
+             {39, false, "\xF6\xFC", "\xC3\xB6\xC3\xBC", 29 | 0x40},
+             {37, true, "\x83\x5C", "\xE3\x82\xBD", 29 | 0x40},
+         }) {
+        SCOPED_TRACE(int{old.revision});
+        OldFile file(today);
+        file.Replace("##", old.stored);
+        file.SetByte(120, old.isJapanese);
+        ASSERT_FALSE(WriteFileSafely(path, ByteView(file.At(old.revision))));
+        OpenTree read = OpenTree::Open(path, kTreeReadWrite);
+        ASSERT_NE(read, 0u) << TDBGetLastError(0);
+        EXPECT_EQ(Describe(read, old.letter), kExpected);
+        StructDateTimeAttributesEx date{};
+        uint8_t format[6000];
+        date.byDTDString = format;
+        test::Get(read, read.At("Date"), date);
+        EXPECT_EQ(format[1], old.dateSeparator);
+
+        EXPECT_EQ(GetDBChangedFlag(read), 1);
+        ASSERT_EQ(SaveTypeDB(read, path.c_str(), 1, 0), 1);
+        EXPECT_EQ(ReadBinaryFile(path)->at(13), 52);
+        EXPECT_EQ(FileExists(folder / "old.OQT"), old.revision < 40);
+        EXPECT_EQ(Describe(read, old.letter), kExpected);
+        EXPECT_EQ(ValidateTypeDB(read, nullptr, kAnalyzeRepair, nullptr), 1)
+            << ReadTextFile(folder / "old.dbe").value_or("");
+    }
+}
+
+}  // namespace
+}  // namespace weft

@@ -56,8 +56,8 @@ std::shared_ptr<Connection> ConnectionGroup::FindUsable(Lock& lock, const Reques
     const std::string command = TextOf(request.adapter, QPI_ADAPT_COMMAND_LINE);
     for (const std::shared_ptr<Connection>& connection : candidates) {
         if (!MayUse(*connection, request)) continue;
-        // Rules may ask for thousands of connections, all with one command.
-        if (connection->users > 0 && connection->refused == command) continue;
+        // Rules may ask for thousands of connections, all with one command. What databases are asked stands elsewhere.
+        if (connection->users > 0 && !command.empty() && connection->refused == command) continue;
         const bool isIdle = connection->users++ == 0;
         if (isIdle) {
             connection->run = request.run;

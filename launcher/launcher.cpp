@@ -105,6 +105,8 @@ bool Launcher::Load() {
         names_ = ResourceNames::Load(settings_.resourceNames);
         if (!names_) Trace(3105, settings_.resourceNames);
     }
+    qpiSetVRXINI(settings_.file.c_str());  // for every library of the process
+    if (!settings_.networkName.empty()) SetVariable("_CLUSTER_NETWORK_NAME_", settings_.networkName);
     InitPAPI(settings_.resourceNames.c_str());
     if (settings_.cachedMaps) {
         GetRunMapHandleFunction get = nullptr;

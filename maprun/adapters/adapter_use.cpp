@@ -20,6 +20,7 @@ void Need(int result) {
 
 std::shared_ptr<RMTable> OpenTable(const RunCall& call, const AdapterApi& api) {
     const std::string& settings = call.resourceSettings;
+    if (!settings.empty()) api.qpiSetVRXINI(settings.c_str());  // adapters read it, too
     RMTable* table =
         api.InitTable(settings.empty() ? nullptr : settings.c_str(), call.host ? call.host->trace : nullptr);
     if (!table) throw AdapterMissing();

@@ -128,6 +128,10 @@ std::optional<Fault> RunGuarded(const std::function<void()>& body) {
     return std::nullopt;
 }
 
+void PassOn(const Fault& fault) {
+    raise(fault.signal);
+}
+
 FaultReport::FaultReport(std::string path, std::string heading, std::string text)
     : path(std::move(path)), heading(std::move(heading)), text(std::move(text)), before_(std::exchange(report, this)) {
     Install();

@@ -20,6 +20,9 @@ struct Fault {
 /// Runs the function on this thread. Null when there was no fault. Exceptions pass through.
 std::optional<Fault> RunGuarded(const std::function<void()>& body);
 
+/// Leaves it to whoever else handles such faults; mostly the process ends.
+void PassOn(const Fault& fault);
+
 /// A last word: while it lives, a fault of this thread that nobody guards first adds the heading, signal and address,
 /// and the text to a file. Then it goes on as without this, which mostly ends the process. Make the first one before a
 /// Java machine starts.

@@ -1,7 +1,6 @@
 #include "resources/resourcehub/plugin_calls.h"
 
 #include <cxxabi.h>
-#include <signal.h>
 
 #include <string_view>
 
@@ -87,7 +86,7 @@ int32_t CallHere(Hub& hub, std::string_view name, const CallSubject& subject, co
         run();
     } else if (const std::optional<Fault> fault = RunGuarded(run)) {
         WriteFaultReport(*fault, name, subject);
-        if (!hub.settings.survivesFaults) raise(fault->signal);  // to whoever handles them in this process
+        if (!hub.settings.survivesFaults) PassOn(*fault);
         hub.Trace({kModule, 4508}, "**ERROR: System exception occurred.");
         result = QPI_EXCEPTION;
     }

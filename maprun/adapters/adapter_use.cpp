@@ -22,12 +22,22 @@ void Need(int result) {
 
 std::shared_ptr<RMTable> OpenTable(const RunCall& call, const AdapterApi& api) {
     const std::string& settings = call.resourceSettings;
+    if (!settings.empty()) api.qpiSetVRXINI(settings.c_str());  // adapters read it, too
     RMTable* table =
         api.InitTable(settings.empty() ? nullptr : settings.c_str(), call.host ? call.host->trace : nullptr);
     if (!table) throw AdapterMissing();
     const std::shared_ptr<RMTable> shared(table, api.DestroyTable);
     KeepResources(shared);
     return shared;
+}
+
+/// A map that a rule runs has the number of its caller: neither can wait for a connection of the other.
+int32_t InstanceOf(const RunFiles& files) {
+    const RunFiles* outermost = &files;
+    while (outermost->Call()->parent) outermost = outermost->Call()->parent;
+    const MapRun& run = *outermost->Map();
+    if (const RunHost* host = files.Call()->host) return host->nInstance;
+    return run.object ? run.object.Instance() : static_cast<int32_t>(run.sequence);
 }
 
 }  // namespace
@@ -52,7 +62,7 @@ AdapterRun::AdapterRun(RunFiles& files, const AdapterApi& used)
         Need(api.qpiMapCreateAllObjects(&map, run.path.c_str(), &run.options, run.cardInfo.data(),
                                         static_cast<uint16_t>(run.cardInfo.size()), tellStatus, &status_));
         isOwn_ = true;
-        api.qpiPropertySetInteger(map, QPI_MAP_INSTANCE, 0, call.host ? call.host->nInstance : int32_t(run.sequence));
+        api.qpiPropertySetInteger(map, QPI_MAP_INSTANCE, 0, InstanceOf(files));
     }
     if (!call.host || !call.host->lpszAdapterTrace) return;
     api.qpiPropertySetInteger(map, QPI_MAP_COMMON_TRACE, 0, call.host->nAdapterTrace);

@@ -1,8 +1,8 @@
-#include "adapters/batch/collected_output.h"
+#include "adapters/common/collected_output.h"
 
 #include <vector>
 
-namespace weft::batch {
+namespace weft::adapters {
 
 void CollectedOutput::Add(std::string_view piece) {
     constexpr size_t kMostInMemory = 16 * 1024 * 1024;
@@ -28,6 +28,16 @@ bool CollectedOutput::AddFile(const std::string& path) {
     return !file.Error() && isWhole_;
 }
 
+void CollectedOutput::Cut(uint64_t size) {
+    if (size >= size_) return;
+    size_ = size;
+    if (file_) {
+        isWhole_ = isWhole_ && file_.Truncate(size) && file_.Seek(size);
+    } else {
+        memory_.resize(size);
+    }
+}
+
 void CollectedOutput::Clear() {
     if (file_) RemoveExactly(file_.Path());
     file_ = File();
@@ -36,4 +46,4 @@ void CollectedOutput::Clear() {
     isWhole_ = true;
 }
 
-}  // namespace weft::batch
+}  // namespace weft::adapters

@@ -1,0 +1,201 @@
+#include "adapters/links/transfer.h"
+
+#include <algorithm>
+#include <vector>
+
+namespace weft::links {
+namespace {
+
+using adapters::TraceLevel;
+using adapters::TraceLog;
+
+constexpr size_t kPiece = 256 * 1024;
+constexpr char kPad = ' ';
+constexpr std::string_view kLineEnd = "\r\n";
+
+/// What went over the link, for whoever looks for faults: lines as they are, bytes in rows.
+class DataTrace {
+  public:
+    DataTrace(TraceLog& trace, char mark, bool isText)
+        : trace_(trace), mark_(mark), isText_(isText), isOn_(trace.IsOpen() && trace.Options().detail) {}
+
+    void Write(std::string_view data) {
+        if (!isOn_) return;
+        constexpr size_t kRow = 64;
+        while (!data.empty()) {
+            const size_t end = isText_ ? data.find('\n') : kRow - 1;
+            const size_t size = std::min(end, data.size() - 1) + 1;
+            trace_.Write(TraceLevel::Detail,
+                         mark_ + (isText_ ? Line(data.substr(0, size)) : Row(data.substr(0, size))));
+            data.remove_prefix(size);
+        }
+    }
+
+  private:
+    static std::string Line(std::string_view line) {
+        const size_t last = line.find_last_not_of(kLineEnd);
+        return std::string(line.substr(0, last + 1));
+    }
+    static std::string Row(std::string_view bytes) {
+        constexpr std::string_view kDigits = "0123456789ABCDEF";
+        constexpr size_t kWidth = 128;
+        std::string digits, characters;
+        for (char c : bytes) {
+            const auto byte = uint8_t(c);
+            digits.append(1, kDigits[byte >> 4]).append(1, kDigits[byte & 15]);
+            characters += byte >= ' ' && byte < 0x7F ? c : '.';
+        }
+        digits.resize(kWidth, ' ');
+        return digits + "   ." + characters;
+    }
+
+    TraceLog& trace_;
+    char mark_;
+    bool isText_, isOn_;
+};
+
+/// Lines from the link in the form of this side.
+class LineReader {
+  public:
+    explicit LineReader(const TransferForm& form)
+        : form_(form), terminator_(form.terminator.empty() ? kLineEnd : std::string_view(form.terminator)) {}
+
+    std::string_view Read(std::string_view piece) {
+        text_.clear();
+        while (!piece.empty()) {
+            const size_t end = std::min(piece.find('\n'), piece.size());
+            std::string_view part = piece.substr(0, end);
+            const bool isWhole = end < piece.size();
+            piece.remove_prefix(isWhole ? end + 1 : end);
+            // A CR goes only together with the LF behind it, which may come later.
+            if (hasCr_ && !(isWhole && part.empty())) Add("\r");
+            hasCr_ = part.ends_with('\r');
+            if (hasCr_) part.remove_suffix(1);
+            Add(part);
+            if (isWhole) EndLine();
+        }
+        return text_;
+    }
+    /// The last line, when it had no end.
+    std::string_view Finish() {
+        text_.clear();
+        if (hasCr_) Add("\r");
+        if (column_ > 0) Pad();
+        return text_;
+    }
+    int64_t Lines() const { return lines_; }
+
+  private:
+    void Add(std::string_view part) {
+        if (form_.recordLength)
+            part = part.substr(0, form_.recordLength - std::min(column_, size_t{form_.recordLength}));
+        text_.append(part);
+        column_ += part.size();
+    }
+    void Pad() {
+        if (column_ < form_.recordLength) text_.append(form_.recordLength - column_, kPad);
+        column_ = 0;
+        ++lines_;
+    }
+    void EndLine() {
+        hasCr_ = false;
+        Pad();
+        if (!form_.hasFixedRecords) text_.append(terminator_);
+    }
+
+    const TransferForm& form_;
+    const std::string_view terminator_;
+    std::string text_;
+    size_t column_ = 0;
+    int64_t lines_ = 0;
+    bool hasCr_ = false;
+};
+
+struct Line {
+    std::string_view text;
+    bool isWhole = false;
+};
+
+/// Takes the next line off the data of this side.
+Line TakeLine(std::string_view& data, const TransferForm& form) {
+    if (form.hasFixedRecords && form.recordLength) {
+        const Line record = {data.substr(0, form.recordLength), data.size() >= form.recordLength};
+        data.remove_prefix(record.text.size());
+        return record;
+    }
+    const std::string_view terminator = form.terminator.empty() ? "\n" : std::string_view(form.terminator);
+    const size_t end = data.find(terminator);
+    Line line = {data.substr(0, end), end != std::string_view::npos};
+    data.remove_prefix(line.isWhole ? end + terminator.size() : data.size());
+    if (line.isWhole && form.terminator.empty() && line.text.ends_with('\r')) line.text.remove_suffix(1);
+    return line;
+}
+
+}  // namespace
+
+bool ReceiveData(Link& link, const TransferForm& form, const DataSink& sink, TraceLog& trace) {
+    std::vector<char> buffer(kPiece);
+    DataTrace details(trace, '>', form.isText);
+    LineReader lines(form);
+    int64_t size = 0;
+    const auto Keep = [&](std::string_view data) {
+        if (data.empty() || sink(data)) return true;
+        trace.Write(TraceLevel::Normal, "I/O error occurred.");
+        return false;
+    };
+    for (;;) {
+        const std::optional<size_t> got = link.Read(buffer.data(), buffer.size());
+        if (!got) {
+            trace.Print(TraceLevel::Error, "The data broke off: %s.", link.Error().message());
+            return false;
+        }
+        if (*got == 0) break;
+        const std::string_view piece(buffer.data(), *got);
+        details.Write(piece);
+        size += int64_t(*got);
+        if (!Keep(form.isText ? lines.Read(piece) : piece)) return false;
+    }
+    if (form.isText && !Keep(lines.Finish())) return false;
+    if (form.isText) {
+        trace.Print(TraceLevel::Summary, "(%ld lines received)", lines.Lines());
+    } else {
+        trace.Print(TraceLevel::Summary, "(%ld bytes received)", size);
+    }
+    return true;
+}
+
+bool SendData(Link& link, std::string_view data, const TransferForm& form, TraceLog& trace) {
+    DataTrace details(trace, '<', form.isText);
+    const auto Send = [&](std::string_view piece) {
+        details.Write(piece);
+        if (link.Write(piece)) return true;
+        trace.Print(TraceLevel::Error, "The data were not all sent: %s.", link.Error().message());
+        return false;
+    };
+    if (!form.isText) {
+        const size_t size = data.size();
+        for (; !data.empty(); data.remove_prefix(std::min(kPiece, data.size())))
+            if (!Send(data.substr(0, kPiece))) return false;
+        trace.Print(TraceLevel::Summary, "(%ld bytes sent)", size);
+        return true;
+    }
+    std::string piece;
+    int64_t lines = 0;
+    while (!data.empty()) {
+        Line line = TakeLine(data, form);
+        if (form.recordLength) {
+            line.text = line.text.substr(0, form.recordLength);
+            line.text = line.text.substr(0, line.text.find_last_not_of(kPad) + 1);
+        }
+        piece.append(line.text);
+        if (line.isWhole) piece.append(kLineEnd);
+        lines += line.isWhole || !line.text.empty();
+        if (piece.size() < kPiece && !data.empty()) continue;
+        if (!Send(piece)) return false;
+        piece.clear();
+    }
+    trace.Print(TraceLevel::Summary, "(%ld lines sent)", lines);
+    return true;
+}
+
+}  // namespace weft::links

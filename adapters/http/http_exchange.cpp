@@ -1,0 +1,291 @@
+#include "adapters/http/http_exchange.h"
+
+#include <curl/curl.h>
+
+#include <algorithm>
+#include <array>
+#include <memory>
+#include <optional>
+#include <string>
+#include <vector>
+
+#include "adapters/http/cookies_file.h"
+#include "adapters/links/url_parts.h"
+#include "host/product.h"
+
+namespace weft::http {
+namespace {
+
+using adapters::TraceLevel;
+using adapters::TraceLog;
+
+constexpr int32_t kInvalidHeader = -104;
+
+/// With escapes for what cannot stand in a request line: blanks and line ends would begin something new there.
+std::string EscapedTarget(std::string_view text) {
+    constexpr uint8_t kFirstVisible = 0x21, kLastVisible = 0x7E;
+    std::string target;
+    for (const char c : text) {
+        if (uint8_t(c) >= kFirstVisible && uint8_t(c) <= kLastVisible) {
+            target += c;
+        } else {
+            target += FormatTemplate("%%%02X", uint8_t(c));
+        }
+    }
+    return target;
+}
+
+bool IsMethod(std::string_view text) {
+    return !text.empty() && std::ranges::all_of(text, [](char c) { return c > ' ' && c <= '~' && c != ':'; });
+}
+
+/// What servers would read as one line. A colon behind the name is a part of it.
+bool IsHeaderLine(std::string_view line) {
+    constexpr std::string_view kLineEnds("\r\n\0", 3);
+    return line.find_first_of(kLineEnds) == line.npos && line.find(':') != line.npos && !line.starts_with(':');
+}
+
+/// Lines that go on in the next one are joined.
+std::vector<std::string> SplitHeader(std::string_view text) {
+    std::vector<std::string> lines;
+    for (size_t at = 0; at < text.size();) {
+        const size_t end = std::min(text.find('\n', at), text.size());
+        std::string_view line = text.substr(at, end - at);
+        at = end + 1;
+        if (line.ends_with('\r')) line.remove_suffix(1);
+        if (line.empty()) continue;
+        if (!lines.empty() && (line[0] == ' ' || line[0] == '\t')) {
+            lines.back().append(line);
+        } else {
+            lines.emplace_back(line);
+        }
+    }
+    return lines;
+}
+
+/// The location as a whole URL, seen from the page that names it. Null when it is none of HTTP.
+std::optional<std::string> Resolve(const HttpServer& server, const std::string& path, const std::string& location) {
+    const std::unique_ptr<CURLU, void (*)(CURLU*)> url(curl_url(), curl_url_cleanup);
+    const std::string page =
+        (server.isSecure ? "https://" : "http://") + links::HostInUrl(server.host) + ":" + server.port + path;
+    if (curl_url_set(url.get(), CURLUPART_URL, page.c_str(), 0) != CURLUE_OK) return std::nullopt;
+    if (curl_url_set(url.get(), CURLUPART_URL, location.c_str(), CURLU_URLENCODE) != CURLUE_OK) return std::nullopt;
+    curl_url_set(url.get(), CURLUPART_FRAGMENT, nullptr, 0);
+    char* text = nullptr;
+    if (curl_url_get(url.get(), CURLUPART_URL, &text, 0) != CURLUE_OK) return std::nullopt;
+    const std::string whole(text);
+    curl_free(text);
+    return whole.starts_with("http://") || whole.starts_with("https://") ? std::optional(whole) : std::nullopt;
+}
+
+class Exchange {
+  public:
+    explicit Exchange(HttpExchange& facts)
+        : facts_(facts), settings_(facts.run.settings), trace_(*facts.run.trace), start_(facts.output.GetSize()) {}
+
+    bool Run();
+
+  private:
+    bool ReadInputHeader();
+    std::vector<std::string> OwnHeaders() const;
+    bool MakeRequest();
+    void ClearOutput();
+    bool Refuse(int32_t code, const std::string& text);
+    bool FollowRedirect(const HttpReply& reply);
+    bool Finish(const HttpReply& reply);
+    void TakeOffInnerHeaders();
+
+    HttpExchange& facts_;
+    const HttpSettings& settings_;
+    TraceLog& trace_;
+    const uint32_t start_;  ///< of the answer in the output
+
+    std::vector<std::string> inputHeaders_, cookies_;
+    bool hasInputHeader_ = false;
+    bool sendsBody_ = true;
+    std::string path_;
+    HttpRequest request_;
+    std::vector<std::string> locations_;
+};
+
+bool Exchange::ReadInputHeader() {
+    request_.body = &facts_.input;
+    if (!settings_.hasHeader || facts_.input.GetSize() == 0) return true;
+    constexpr const char* kEnds[] = {"\r\n\r\n", nullptr};
+    constexpr int kLengths[] = {4};
+    int found = -1;
+    facts_.input.Seek(0, QPI_SEEK_START);
+    std::string header(facts_.input.GetDelimitedLength(kEnds, kLengths, found), '\0');
+    if (found >= 0) header.resize(facts_.input.Read(header.data(), uint32_t(header.size())));
+    inputHeaders_ = SplitHeader(header);
+    hasInputHeader_ = true;
+    request_.bodyStart = uint32_t(header.size()) + kLengths[0];
+    if (found >= 0 && !header.empty() && std::ranges::all_of(inputHeaders_, IsHeaderLine)) return true;
+    adapters::TraceErrorAndRecord(trace_, kInvalidHeader, "Invalid_header_data.");
+    return false;
+}
+
+/// In the order that servers have always got them.
+std::vector<std::string> Exchange::OwnHeaders() const {
+    const HttpServer& server = request_.server;
+    std::vector<std::string> lines;
+    const auto Add = [&lines](std::string_view name, const std::string& value) {
+        if (!value.empty()) lines.push_back(std::string(name) + ": " + value);
+    };
+    const bool isFirstServer = server.IsSameAs(settings_.target);
+    Add("Host", links::HostInUrl(server.host) + (server.port == "80" ? "" : ":" + server.port));
+    if (settings_.UsesProxy() && !settings_.tunnels) Add("Proxy-Authorization", settings_.proxy.Login());
+    if (isFirstServer) Add("Authorization", settings_.target.Login());
+    Add("If-Modified-Since", settings_.modifiedSince);
+    Add("From", settings_.from);
+    if (isFirstServer) lines.insert(lines.end(), cookies_.begin(), cookies_.end());
+    Add("User-Agent", std::string("HTTP-Adapter/") + kProductLabel);
+    Add("Content-Type", settings_.contentType.empty() ? "application/octet-stream" : settings_.contentType);
+    Add("Content-Length", std::to_string(request_.BodySize()));
+    if (isFirstServer) Add("X-Session-Id", settings_.sessionId);
+    if (facts_.listenTime > 0) Add("X-Abandon-After", std::to_string(facts_.listenTime));
+    return lines;
+}
+
+bool Exchange::MakeRequest() {
+    const HttpServer& server = request_.server;
+    std::string target = path_;
+    if (settings_.isInline && sendsBody_) {
+        std::string data(facts_.input.GetSize(), '\0');
+        facts_.input.Seek(0, QPI_SEEK_START);
+        data.resize(facts_.input.Read(data.data(), uint32_t(data.size())));
+        target += data;
+    }
+    if (settings_.isInline || !sendsBody_) request_.body = nullptr;
+    if (settings_.UsesProxy() && !settings_.tunnels) {
+        const std::string prefix = server.isSecure ? "https://" : "http://";
+        target.insert(0, prefix + links::HostInUrl(server.host) + ":" + server.port);
+    }
+    request_.target = EscapedTarget(target);
+
+    request_.headers = hasInputHeader_ && !settings_.appendsHeader ? std::vector<std::string>() : OwnHeaders();
+    for (const std::string& line : inputHeaders_) {
+        // That of data which are not sent again.
+        if (!request_.body && EqualFolded(std::string_view(line).substr(0, line.find(':')), "Content-Length")) continue;
+        request_.headers.push_back(line);
+    }
+    if (IsMethod(request_.method) && std::ranges::all_of(request_.headers, IsHeaderLine)) return true;
+    adapters::TraceErrorAndRecord(trace_, kInvalidHeader, "Invalid_header_data.");
+    return false;
+}
+
+void Exchange::ClearOutput() {
+    facts_.output.SetSize(start_);
+    facts_.output.Seek(0, QPI_SEEK_END);
+}
+
+bool Exchange::Refuse(int32_t code, const std::string& text) {
+    trace_.Write(TraceLevel::Error, text);
+    facts_.link.Failure() = {code, text};
+    return false;
+}
+
+bool Exchange::Run() {
+    if (!ReadInputHeader()) return false;
+    if (!settings_.cookiesFile.empty() && !settings_.resetsCookies)
+        cookies_ = ReadCookies(facts_.run.PathOf(settings_.cookiesFile));
+    request_.server = settings_.target;
+    request_.method = settings_.method;
+    request_.listenTime = facts_.listenTime;
+    request_.isStopped = facts_.isStopped;
+    path_ = settings_.url;
+    while (true) {
+        constexpr int32_t kFirstRedirect = 300, kNotModified = 304, kFirstRefused = 400;
+        ClearOutput();
+        HttpReply reply;
+        const bool isWhole = MakeRequest() && facts_.link.Send(request_, facts_.run, reply, facts_.output);
+        facts_.lastCode = reply.code;
+        if (!isWhole) return false;
+        const bool redirects = reply.code >= kFirstRedirect && reply.code < kFirstRefused &&
+                               reply.code != kNotModified && !reply.Find("Location").empty();
+        if (!redirects) return Finish(reply);
+        if (!FollowRedirect(reply)) return false;
+    }
+}
+
+bool Exchange::FollowRedirect(const HttpReply& reply) {
+    enum { kMovedForGood = 301, kSameMethod = 307, kSameMethodForGood = 308 };
+    trace_.Print(TraceLevel::Normal, "Redirection (%d)...", reply.code);
+    const int32_t limit = settings_.redirectLimit;
+    if (limit <= 0) return Refuse(reply.code, "Redirection encountered, but redirects are disabled.");
+    if (int32_t(locations_.size()) >= limit)
+        return Refuse(0, FormatTemplate("Site not reached after %d redirects !", limit));
+    const std::string location(reply.Find("Location")), shown = links::MaskPasswordInUrl(location);
+    trace_.Print(TraceLevel::Normal, "Processing redirect #%d (%d allowed)...", locations_.size() + 1, limit);
+    if (std::ranges::find(locations_, location) != locations_.end())
+        return Refuse(0, FormatTemplate("Redirection loop: %s", shown));
+    trace_.Print(TraceLevel::Normal, "Redirect to %s...", shown);
+    const std::optional<std::string> url = Resolve(request_.server, EscapedTarget(path_), location);
+    if (!url) return Refuse(0, FormatTemplate("Couldn't resolve redirection to %s", shown));
+    locations_.push_back(location);
+    request_.server = {};
+    path_ = ParseHttpURL(*url, request_.server, trace_);
+    const bool repeats = reply.code == kMovedForGood || reply.code == kSameMethod || reply.code == kSameMethodForGood;
+    if (repeats || !EqualFolded(request_.method, "POST")) return true;
+    request_.method = "GET";
+    sendsBody_ = false;
+    return true;
+}
+
+/// What the answer's body begins with, when other programs have wrapped it in header lines, too.
+void Exchange::TakeOffInnerHeaders() {
+    constexpr const char* kEnds[] = {"\r\n\r\n", "\n\n", nullptr};
+    constexpr int kLengths[] = {4, 2};
+    CQpiStream& output = facts_.output;
+    uint32_t from = start_;
+    for (int32_t i = 0; i < settings_.innerHeaders; ++i) {
+        int found = -1;
+        output.Seek(int(from), QPI_SEEK_START);
+        const uint32_t length = output.GetDelimitedLength(kEnds, kLengths, found);
+        if (found < 0) break;
+        from += length + uint32_t(kLengths[found]);
+    }
+    if (from == start_) return;
+    std::array<char, 64 * 1024> piece;
+    uint32_t to = start_;
+    for (uint32_t left = output.GetSize() - from; left > 0;) {
+        output.Seek(int(from), QPI_SEEK_START);
+        const uint32_t size = output.Read(piece.data(), std::min(left, uint32_t(piece.size())));
+        output.Seek(int(to), QPI_SEEK_START);
+        output.Write(piece.data(), size);
+        from += size;
+        to += size;
+        left -= size;
+    }
+    output.SetSize(to);
+}
+
+bool Exchange::Finish(const HttpReply& reply) {
+    HttpSettings& settings = facts_.run.settings;
+    if (!settings.hasHeader || settings.headerOnInputOnly) TakeOffInnerHeaders();
+    if (const std::string_view server = reply.Find("Server"); !server.empty())
+        trace_.Print(TraceLevel::Normal, "Server type is '%s'.", server);
+    if (!settings.cookiesFile.empty()) {
+        const std::error_code error =
+            WriteCookies(facts_.run.PathOf(settings.cookiesFile), reply.FindAll("Set-Cookie"));
+        if (error) trace_.Print(TraceLevel::Error, "The cookies file cannot be written: %s", error.message());
+    }
+    settings.receivedSessionId = reply.Find("X-Session-Id");
+    if (!settings.receivedSessionId.empty())
+        trace_.Print(TraceLevel::Normal, "Session Id is %s.", settings.receivedSessionId);
+
+    constexpr int32_t kFirstRefused = 300;
+    if (reply.code < kFirstRefused) return true;
+    facts_.link.Failure() = {reply.code, std::string(reply.Text())};
+    return false;
+}
+
+}  // namespace
+
+bool doHTTP(HttpExchange& exchange) {
+    if (Exchange(exchange).Run()) return true;
+    exchange.link.Close();
+    return false;
+}
+
+}  // namespace weft::http

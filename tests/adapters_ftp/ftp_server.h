@@ -32,23 +32,10 @@ class FtpServer {
         server.root_ = server.folder_->Path();
         return server;
     }
-    /// For anna with the password "geheim" alone.
+    /// For anna with the password "geheim" alone; files with certain names fail once, see faulty_server.py.
     static FtpServer WithLogin() {
         return FtpServer([](uint16_t port, const std::string& folder, const std::string&) {
-            return std::vector<std::string>{"/usr/bin/python3",
-                                            "-m",
-                                            "pyftpdlib",
-                                            "-i",
-                                            "127.0.0.1",
-                                            "-p",
-                                            std::to_string(port),
-                                            "-w",
-                                            "-d",
-                                            folder,
-                                            "-u",
-                                            "anna",
-                                            "-P",
-                                            "geheim"};
+            return std::vector<std::string>{"/usr/bin/python3", WEFT_FAULTY_SERVER, std::to_string(port), folder};
         });
     }
 

@@ -62,17 +62,94 @@ class Ftp : public testing::Test {
 };
 
 TEST_F(Ftp, FilesComeAndGo) {
+    FtpServer server = FtpServer::WithLogin();
+    ASSERT_TRUE(server);
+    const std::string url = " -url ftp://anna:geheim@" + server.Place("in");
+    server.Write("in/a.txt", "one\ntwo and more\n\n");
+    server.Write("in/b b.txt", "b");
+    const std::pair<std::string, std::string> reads[] = {
+        {url + "/a.txt", "0 OK: one\ntwo and more\n\n"},
+        {url + "/a.txt -port", "0 OK: one\ntwo and more\n\n"},
+        {url + "/a.txt;type=A", "0 OK: one\r\ntwo and more\r\n\r\n"},
+        {url + "/a.txt;type=A5!", "0 OK: one  two a     "},
+        {url + "/a.txt;type=A5:21", "0 OK: one  !two a!     !"},
+        {url + "/;type=D1", "0 OK: a.txt\r\nb b.txt\r\n"},
+        {"'" + url.substr(1) + "/b b.txt'", "-101 No_URL_was_specified"},
+        {url + "/b%20b.txt", "0 OK: b"},
+        {url + "/none", "-550 No such file or directory."},
+        {url + "/none -ignore 226:550", "0 OK"},
+        {url + "/a%0D%0ADELE%20a.txt", "-1 A command cannot hold the end of a line."},
+        {url + "/a.txt -ls x", "-107 Invalid_ls_option"},
+        {url + "/a.txt -sproto TLSv9", "-102 Invalid_SSL_protocol."},
+        {url + "/a.txt -str some", "-103 Invalid_SSL_algorithm_strength."},
+        {url + "/a.txt -move", "-109 Move_option_value_is_missing"},
+        {"-type I", "-101 No_URL_was_specified"},
+    };
+    for (const auto& [command, outcome] : reads) EXPECT_EQ(Get(command + " -keep s"), outcome) << command << Trace();
+    EXPECT_EQ(Get(url + "/a.txt"), "0 OK: one\ntwo and more\n\n");
+    EXPECT_EQ(server.Content("in/a.txt"), "none");
+
+    const std::string text = "one\ntwo and more\n";
+    const std::tuple<std::string, std::string, std::string> writes[] = {
+        {url + "/c", "in/c", text},
+        {url + "/c -port", "in/c", text},
+        {url + "/c -append", "in/c", text + text},
+        {url + "/c;type=I+", "in/c", text + text + text},
+        {url + "/c;type=A", "in/c", text},
+        {url + "/c;type=A5", "in/c", "one\ntwo a\n"},
+        {url + "/c -stage up.tmp", "in/c", text},
+        {url + "/c -stage", "in/c", text},
+        {url + "/new/er/c -mkd", "in/new/er/c", text},
+    };
+    for (const auto& [command, name, content] : writes) {
+        EXPECT_EQ(Put(command, text), "0 OK") << command << Trace();
+        EXPECT_EQ(server.Content(name), content) << command << Trace();
+    }
+    EXPECT_EQ(server.Content("in/up.tmp"), "none");
+    EXPECT_EQ(Put(url + "/newer/c", text), "-550 No such file or directory.");
+    EXPECT_EQ(Trace().find("geheim"), std::string::npos) << Trace();
+}
+
+TEST_F(Ftp, SeveralFilesAreOneUnit) {
     FtpServer server = FtpServer::Open();
     ASSERT_TRUE(server);
-    const auto Url = [&](const std::string& name) { return "-url ftp://" + server.Place(name); };
-    server.Write("in/a.txt", "hello\n");
-    EXPECT_EQ(Get(Url("in/a.txt") + " -keep s"), "0 OK: hello\n") << Trace();
-    EXPECT_EQ(server.Content("in/a.txt"), "hello\n");
-    EXPECT_EQ(Get(Url("in/a.txt")), "0 OK: hello\n");
-    EXPECT_EQ(server.Content("in/a.txt"), "none");
-    EXPECT_EQ(Get(Url("in/a.txt")), "-550 Failed to open file.");
-    EXPECT_EQ(Put(Url("in/b.txt"), "data"), "0 OK") << Trace();
-    EXPECT_EQ(server.Content("in/b.txt"), "data");
+    const std::string url = " -url ftp://" + server.Place("in/*.txt");
+    const auto Fill = [&] {
+        for (const char* name : {"1", "2", "3", "4", "5"}) server.Write("in/" + std::string(name) + ".txt", name);
+    };
+    Fill();
+    call_.uUnitSize = 0;
+    EXPECT_EQ(Get(url + " -keep s -qty 4"), "0 OK: 1234") << Trace();
+    EXPECT_EQ(call_.dwRecords, 4u);
+    EXPECT_EQ(Get(url + " -move ../done/ -mkd"), "0 OK: 12345") << Trace();
+    EXPECT_EQ(server.Content("done/5.txt"), "5");
+    EXPECT_EQ(Get(url), "0 OK") << Trace();
+    call_.uRetryCount = 1;
+    EXPECT_EQ(Get(url).substr(0, 49), "-550 The FTP server success status code was overr") << Trace();
+}
+
+TEST_F(Ftp, BrokenTransfersGoOn) {
+    FtpServer server = FtpServer::WithLogin();
+    ASSERT_TRUE(server);
+    const std::string url = " -url ftp://anna:geheim@" + server.Place("");
+    std::string much(3'000'000, 'x');
+    for (size_t i = 0; i < much.size(); i += 7) much[i] = char('a' + i % 26);
+    call_.uRetryCount = 2;
+    for (const std::string name : {"break", "drop"}) {
+        EXPECT_EQ(Put(url + name + "1", much), "0 OK") << Trace();
+        EXPECT_TRUE(server.Content(name + "1") == much);
+        EXPECT_NE(Trace().find("Restart successful"), std::string::npos) << Trace();
+        server.Write(name + "2", much);
+        EXPECT_TRUE(Get(url + name + "2") == "0 OK: " + much) << Trace();
+        EXPECT_NE(Trace().find("Restart successful"), std::string::npos) << Trace();
+    }
+    server.Write("refuse1", "yesterday's");
+    EXPECT_EQ(Put(url + "refuse1", "today's, and longer"), "0 OK") << Trace();
+    EXPECT_EQ(server.Content("refuse1"), "today's, and longer");
+    call_.uRetryCount = 1;
+    server.Write("break3", much);
+    EXPECT_EQ(Get(url + "break3"), "-426 The transfer broke off.");
+    EXPECT_TRUE(server.Content("break3") == much);
 }
 
 /// Maps that run as users run them, against the servers of this test.

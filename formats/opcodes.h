@@ -13,7 +13,7 @@
 namespace weft {
 
 enum class Opcode : uint16_t {
-#define OPCODE(name, number, printable, operands, family, result, keyword) name = number,
+#define OPCODE(name, number, printable, operands, family, reach, result, keyword) name = number,
 #include "formats/opcodes.def"
 #undef OPCODE
 };
@@ -39,6 +39,16 @@ enum class OpcodeFamily : uint8_t {
     Encoding,  ///< packed and zoned numbers, other bases, hexadecimal and the like
 };
 
+/// How far an operation looks for its result. The engine takes short ways where it knows that nothing else matters, so
+/// a new function begins with `Run`, which is always right.
+enum class Reach : uint8_t {
+    Values,   ///< the values of its operands
+    Clock,    ///< these and the time
+    Objects,  ///< how its operands lie in their records
+    Series,   ///< all members of a series
+    Run,      ///< the rest of the card, what the run did before, the world outside
+};
+
 /// Kinds of function results and parameters, numbered as function signatures give them to callers.
 enum class ValueKind : uint8_t {
     Unknown = 0,
@@ -62,6 +72,7 @@ struct OpcodeInfo {
     std::string_view name;  ///< as traces and dumps print it
     uint8_t operands;
     OpcodeFamily family;
+    Reach reach;
     ValueKind result;
     bool isKeyword;
 
@@ -76,8 +87,8 @@ struct OpcodeInfo {
 };
 
 inline constexpr OpcodeInfo kOpcodes[] = {
-#define OPCODE(name, number, printable, operands, family, result, keyword) \
-    {Opcode::name, printable, operands, OpcodeFamily::family, ValueKind::result, keyword},
+#define OPCODE(name, number, printable, operands, family, reach, result, keyword) \
+    {Opcode::name, printable, operands, OpcodeFamily::family, Reach::reach, ValueKind::result, keyword},
 #include "formats/opcodes.def"
 #undef OPCODE
 };

@@ -47,32 +47,13 @@ namespace {
 
 // ---------------------------------------------------------------------------------------------------------------- maps
 
-/// Conditions that ask for the values of their operands and nothing else.
-constexpr Opcode kValueConditions[] = {
-    Opcode::EqOp,     Opcode::NeOp,      Opcode::LeOp,      Opcode::GeOp,    Opcode::LtOp,    Opcode::GtOp,
-    Opcode::BoolOrOp, Opcode::BoolAndOp, Opcode::BoolXorOp, Opcode::Not,     Opcode::When,    Opcode::BoolNotOp,
-    Opcode::IsNumber, Opcode::IsAlpha,   Opcode::IsUpper,   Opcode::IsLower, Opcode::Present, Opcode::Absent,
-    Opcode::MemberOp, Opcode::TestOn,    Opcode::TestOff,
-};
-/// Functions of these families do the same, but for some.
-constexpr OpcodeFamily kValueFamilies[] = {OpcodeFamily::Operator, OpcodeFamily::Text, OpcodeFamily::Number,
-                                           OpcodeFamily::Date, OpcodeFamily::Encoding};
-constexpr Opcode kObjectFunctions[] = {Opcode::TextOp, Opcode::CTextOp, Opcode::SetOn, Opcode::SetOff,
-                                       Opcode::ReverseByte};
-
-template <class List, class Value>
-constexpr bool Has(const List& list, Value value) {
-    return std::ranges::find(list, value) != std::end(list);
-}
-
 /// Whether the node's value hangs on those of its operands alone, so that it may be asked for again.
 bool UsesValuesOnly(const RuleNode& node) {
-    if (node.code == Opcode::MemberOp && node.operands[1].code != Opcode::LiteralSeries) return false;
-    if (node.condition) return Has(kValueConditions, node.code);
-    if (node.kind == NodeKind::MapCall || node.kind == NodeKind::TooDeep) return false;
-    if (node.kind != NodeKind::Function) return true;
+    const bool isCalculated = node.kind == NodeKind::Function || node.condition;
+    if (!isCalculated) return node.kind != NodeKind::MapCall && node.kind != NodeKind::TooDeep;
+    if (node.code == Opcode::MemberOp) return node.operands[1].code == Opcode::LiteralSeries;
     const OpcodeInfo* info = FindOpcode(static_cast<uint16_t>(node.code));
-    return info && Has(kValueFamilies, info->family) && !Has(kObjectFunctions, node.code);
+    return info && (info->reach == Reach::Values || info->reach == Reach::Clock);
 }
 
 class RowMapFinder {
@@ -236,7 +217,7 @@ class PartUse {
   private:
     static bool CountsObjects(Opcode code) {
         static constexpr Opcode kCounts[] = {Opcode::Count, Opcode::CountAbs, Opcode::Index, Opcode::IndexAbs};
-        return Has(kCounts, code);
+        return std::ranges::find(kCounts, code) != std::end(kCounts);
     }
 
     bool IsBoundAsRow(const Rule& rule, const RuleNode& call, size_t operand) const {

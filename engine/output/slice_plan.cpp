@@ -64,17 +64,10 @@ bool BeginsAlone(const InputType& type, const std::string& begin) {
 
 /// Whatever gives the same for a record alone as for one among others.
 bool IsLocal(const RuleNode& node) {
-    constexpr Opcode kFar[] = {Opcode::Index,           Opcode::IndexAbs, Opcode::CurrentDate, Opcode::CurrentTime,
-                               Opcode::CurrentDateTime, Opcode::OffsetOp, Opcode::GetAndSet,   Opcode::Fail,
-                               Opcode::ContainsErrors,  Opcode::OnError,  Opcode::IsError,     Opcode::Valid};
-    constexpr Opcode kNear[] = {Opcode::SizeOp, Opcode::CSizeOp, Opcode::Package, Opcode::CPackage, Opcode::Reformat};
-    const OpcodeInfo* info = FindOpcode(static_cast<uint16_t>(node.code));
     if (node.kind == NodeKind::Literal || node.kind == NodeKind::Reference || node.kind == NodeKind::Nothing)
         return true;
-    if (!info || node.kind == NodeKind::TooDeep || std::ranges::find(kFar, node.code) != std::end(kFar)) return false;
-    const bool isObject = info->family == OpcodeFamily::Object;
-    return info->family != OpcodeFamily::External && info->family != OpcodeFamily::Token &&
-           (!isObject || std::ranges::find(kNear, node.code) != std::end(kNear));
+    const OpcodeInfo* info = FindOpcode(static_cast<uint16_t>(node.code));
+    return info && node.kind != NodeKind::TooDeep && info->reach != Reach::Run && info->reach != Reach::Clock;
 }
 
 /// Whether all that the rule of the card's objects names lies in one record.

@@ -42,6 +42,11 @@ constexpr SeriesCall kSeriesCalls[] = {
     {Opcode::SortDown, 1, 0, true},
 };
 
+static_assert(std::ranges::all_of(kOpcodes, [](const OpcodeInfo& info) {
+    return (info.reach == Reach::Series) ==
+           (std::ranges::find(kSeriesCalls, info.code, &SeriesCall::code) != std::end(kSeriesCalls));
+}));
+
 const SeriesCall* FindSeriesCall(Opcode code) {
     const auto found = std::ranges::find(kSeriesCalls, code, &SeriesCall::code);
     return found == std::end(kSeriesCalls) ? nullptr : found;

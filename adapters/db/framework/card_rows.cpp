@@ -7,14 +7,18 @@ namespace weft::db {
 namespace {
 
 constexpr size_t kBlock = 64 * 1024;
+constexpr std::string_view kGroupBegins = "[", kGroupEnds = "]";
 
 struct CutOff {};  ///< the data end inside a row
 
 }  // namespace
 
-CardRows::CardRows(QPIOBJ* stream, const RowFormat& format, std::span<const Column* const> columns)
-    : stream_(stream), format_(format), columns_(columns), cards_(format.columns) {
-    cards_.resize(columns.size());
+CardRows::CardRows(QPIOBJ* stream, const RowFormat& format, std::span<const Field> fields)
+    : stream_(stream), format_(format), fields_(fields) {
+    for (const std::string& text : {format.delimiter, format.terminator, std::string(kGroupEnds)}) {
+        if (!text.empty()) mayEnd_[uint8_t(text[0])] = true;
+    }
+    if (format.release != '\0') mayEnd_[uint8_t(format.release)] = true;
 }
 
 void CardRows::Fill() {
@@ -58,85 +62,130 @@ bool CardRows::Sees(std::string_view text) {
     return rest.starts_with(text);
 }
 
-char CardRows::Take() {
-    if (at_ == window_.size()) {
-        if (!isAll_) throw NeedsMore();
-        throw CutOff();
-    }
-    return window_[at_++];
+bool CardRows::Passes(std::string_view text) {
+    const bool sees = Sees(text);
+    if (sees) at_ += text.size();
+    return sees;
 }
 
-std::string CardRows::Take(size_t count) {
+void CardRows::Take(size_t count, std::string& out) {
     if (window_.size() - at_ < count) {
         if (!isAll_) throw NeedsMore();
         throw CutOff();
     }
+    out.append(window_, at_, count);
     at_ += count;
-    return window_.substr(at_ - count, count);
 }
 
 int CardRows::Read(Row& row) {
-    row.assign(columns_.size(), {});
+    row.resize(fields_.size());
     bool hasEnded = false;
-    for (size_t i = 0; i < columns_.size() && !hasEnded; ++i) row[i] = ReadValue(i, hasEnded);
-    if (format_.terminator.empty()) return 0;
-    if (!Sees(format_.terminator)) {
-        if (at_ == window_.size()) throw CutOff();
-        return DB_VALUE_TOO_LONG;  // more values than columns
+    for (size_t i = 0; i < fields_.size(); ++i) {
+        row[i].text.clear();
+        row[i].isNull = true;
+        if (hasEnded) continue;
+        if (const int fault = ReadValue(fields_[i], row[i], i + 1 == fields_.size(), hasEnded)) return fault;
     }
-    at_ += format_.terminator.size();
+    if (format_.terminator.empty() || Passes(format_.terminator)) return 0;
+    if (at_ == window_.size()) throw CutOff();
+    return DB_VALUE_TOO_LONG;  // more values than columns
+}
+
+int CardRows::ReadValue(const Field& field, Value& value, bool isLast, bool& hasEnded) {
+    const Column& column = *field.column;
+    int fault = 0;
+    if (IsGroup(column.kind)) {
+        if (format_.isFixed) return DB_NO_FIXED_GROUPS;
+        if (Passes(kGroupBegins)) fault = ReadGroup(field, value);
+        Passes(format_.delimiter);
+    } else if (field.card.IsRaw()) {
+        fault = ReadRaw(field, value);
+    } else if (format_.isFixed) {
+        ReadFixed(field, value.text);
+    } else {
+        ReadDelimited(field.card, value.text);
+    }
+    if (fault != 0) return fault;
+    hasEnded = !isLast && !format_.isFixed && Sees(format_.terminator);
+    if (IsGroup(column.kind)) return 0;
+    if (!field.FromCard(value.text)) return DB_NOT_CONVERTED;
+    // Where the column refuses NULL, nothing is an empty text.
+    value.isNull = value.text.empty() && (column.isNullable || column.kind > ValueKind::FixedText);
     return 0;
 }
 
-Value CardRows::ReadValue(size_t i, bool& hasEnded) {
-    const CardColumn& card = cards_[i];
-    const Column& column = *columns_[i];
-    const bool isLast = i + 1 == columns_.size();
-    std::string bytes;
+/// Any byte may be in it: it is as long as what stands in front of it says, or as its item.
+int CardRows::ReadRaw(const Field& field, Value& value) {
     if (format_.isFixed) {
-        bytes = ReadFixed(card.size != 0 ? card.size : column.width, card, column);
-    } else if (card.isRaw) {
-        // Its length stands in front, as any byte may be in it.
-        const std::string digits = ReadDelimited(0);
-        size_t length = 0;
-        std::from_chars(digits.data(), digits.data() + digits.size(), length);
-        bytes = Take(length);
-        if (Sees(format_.delimiter)) at_ += format_.delimiter.size();
-    } else {
-        bytes = ReadDelimited(card.charset);
+        Take(field.width, value.text);
+        return 0;
     }
-    hasEnded = !isLast && !format_.isFixed && Sees(format_.terminator);
-
-    Value value{FromCard(std::move(bytes), card)};
-    // Where the column refuses NULL, nothing is an empty text.
-    value.isNull = value.text.empty() && (column.isNullable || column.kind != ValueKind::Text);
-    return value;
+    size_t length = field.width;
+    if (field.hasLength) {
+        std::string digits;
+        ReadDelimited({}, digits);
+        const auto [end, error] = std::from_chars(digits.data(), digits.data() + digits.size(), length);
+        if (digits.empty()) length = 0;
+        if (!digits.empty() && (error != std::errc() || end != digits.data() + digits.size())) return DB_NOT_CONVERTED;
+    } else if (Sees(format_.delimiter) || Sees(format_.terminator)) {
+        length = 0;
+    }
+    Take(length, value.text);
+    if (!Passes(format_.delimiter) && !Sees(format_.terminator) && at_ < window_.size()) return DB_VALUE_TOO_LONG;
+    return 0;
 }
 
-std::string CardRows::ReadDelimited(CharsetCode charset) {
-    std::string value;
-    while (true) {
-        if (at_ == window_.size() && isAll_) return value;  // the terminator is looked for behind the last value
-        if (Sees(format_.terminator)) return value;
-        if (Sees(format_.delimiter)) {
-            at_ += format_.delimiter.size();
-            return value;
-        }
-        const char c = Take();
-        if (c == format_.release && c != '\0') {
-            value += Take();
+/// Behind its "[": the members, each with its own rules, then "]".
+int CardRows::ReadGroup(const Field& field, Value& value) {
+    value.isNull = false;
+    value.parts.clear();
+    const bool isList = field.column->kind == ValueKind::List;
+    bool goesOn = !Sees(kGroupEnds);
+    for (size_t i = 0; goesOn; ++i) {
+        if (!isList && i == field.members.size()) return DB_VALUE_TOO_LONG;
+        const Field& member = field.members[isList ? 0 : i];
+        Value& part = value.parts.emplace_back();
+        if (IsGroup(member.column->kind)) {
+            const int fault = Passes(kGroupBegins) ? ReadGroup(member, part) : 0;
+            if (fault != 0) return fault;
+            goesOn = Passes(format_.delimiter);
             continue;
         }
-        value += c;
-        if (IsLeadByte(uint8_t(c), charset)) value += Take();
+        goesOn = ReadDelimited(member.card, part.text, true);
+        if (!member.FromCard(part.text)) return DB_NOT_CONVERTED;
+        part.isNull = part.text.empty();
+    }
+    if (!isList) value.parts.resize(field.members.size());
+    return Passes(kGroupEnds) ? 0 : DB_ROW_CUT_OFF;
+}
+
+/// Up to the delimiter, which is passed, or to what ends the row or group: then the answer is false.
+bool CardRows::ReadDelimited(const CardColumn& card, std::string& out, bool isInGroup) {
+    while (true) {
+        if (!card.hasPairs) {
+            const auto begin = window_.begin() + long(at_);
+            const auto stop = std::find_if(begin, window_.end(), [&](char c) { return mayEnd_[uint8_t(c)]; });
+            out.append(begin, stop);
+            at_ += size_t(stop - begin);
+        }
+        if (at_ == window_.size() && isAll_) return false;  // the terminator is looked for behind the last value
+        if (Sees(format_.terminator) || (isInGroup && Sees(kGroupEnds))) return false;
+        if (Passes(format_.delimiter)) return true;
+        if (at_ == window_.size()) throw NeedsMore();
+        const char c = window_[at_];
+        if (c == format_.release && c != '\0') {
+            ++at_;
+            Take(1, out);
+            continue;
+        }
+        Take(card.hasPairs && IsLeadByte(uint8_t(c), card.charset) ? 2 : 1, out);
     }
 }
 
-std::string CardRows::ReadFixed(size_t width, const CardColumn& card, const Column& column) {
-    std::string value = Take(width);
-    if (card.isRaw) return value;
-    const bool isNumber = card.isNumber || column.kind == ValueKind::Whole || column.kind == ValueKind::Decimal;
-    if (isNumber) {
+void CardRows::ReadFixed(const Field& field, std::string& value) {
+    const Column& column = *field.column;
+    Take(field.width, value);
+    if (field.IsNumber()) {
         const size_t first = value.find_first_not_of(' ');
         value.erase(0, std::min(first, value.size()));
         value.erase(value.find_last_not_of(' ') + 1);
@@ -148,22 +197,40 @@ std::string CardRows::ReadFixed(size_t width, const CardColumn& card, const Colu
     } else if (column.isNullable && value.find_first_not_of(' ') == value.npos) {
         value.clear();
     }
-    return value;
 }
 
 /// Behind a row that is not right: past its terminator, or past the widths of rows without one.
 void CardRows::PassRow() {
     if (format_.terminator.empty()) {
         size_t width = 0;
-        for (size_t i = 0; i < columns_.size(); ++i) width += cards_[i].size != 0 ? cards_[i].size : columns_[i]->width;
+        for (const Field& field : fields_) width += field.width;
         at_ = std::min(start_ + std::max<size_t>(width, 1), window_.size());
         return;
     }
-    while (!Sees(format_.terminator)) {
+    while (!Passes(format_.terminator)) {
         if (at_ == window_.size()) return;
-        if (Take() == format_.release && format_.release != '\0' && at_ < window_.size()) ++at_;
+        const bool isReleased = window_[at_++] == format_.release && format_.release != '\0';
+        if (isReleased && at_ < window_.size()) ++at_;
     }
-    at_ += format_.terminator.size();
+}
+
+bool CardRows::TakeGroup(std::string_view& text, const RowFormat& format, const Column& group, Value& value) {
+    RowFormat plain = format;
+    plain.columns.clear();
+    const Column* column = &group;
+    std::vector<Field> fields;
+    plain.Match({&column, 1}, {}, fields);
+    CardRows rows(nullptr, plain, fields);
+    rows.window_ = text;
+    rows.isAll_ = true;
+    if (!rows.Passes(kGroupBegins)) return false;
+    try {
+        if (rows.ReadGroup(fields[0], value) != 0) return false;
+    } catch (const CutOff&) {
+        return false;
+    }
+    text.remove_prefix(rows.at_);
+    return true;
 }
 
 }  // namespace weft::db

@@ -2,6 +2,7 @@
 
 #pragma once
 
+#include <array>
 #include <string>
 #include <string_view>
 
@@ -12,31 +13,36 @@ namespace weft::db {
 
 class CardRows {
   public:
-    /// `columns`: those that the card has values for.
-    CardRows(QPIOBJ* stream, const RowFormat& format, std::span<const Column* const> columns);
+    CardRows(QPIOBJ* stream, const RowFormat& format, std::span<const Field> fields);
 
     /// False at the end. A row that is not right has a `fault`, a DatabaseResult, and ends where the next one begins.
     bool Next(Row& row, int& fault);
     /// The bytes of the last row, for a file of bad data.
     std::string_view Bytes() const { return std::string_view(window_).substr(start_, at_ - start_); }
 
+    /// The value "[a|b]" of a group outside of any card. Takes it from the text; false when it has no end.
+    static bool TakeGroup(std::string_view& text, const RowFormat& format, const Column& group, Value& value);
+
   private:
     struct NeedsMore {};
 
     void Fill();
     bool Sees(std::string_view text);
-    char Take();
-    std::string Take(size_t count);
+    bool Passes(std::string_view text);
+    void Take(size_t count, std::string& out);
     int Read(Row& row);
-    Value ReadValue(size_t column, bool& hasEnded);
-    std::string ReadDelimited(CharsetCode charset);
-    std::string ReadFixed(size_t width, const CardColumn& card, const Column& column);
+    /// 0 or why it cannot be; `hasEnded`: the row has no more values.
+    int ReadValue(const Field& field, Value& value, bool isLast, bool& hasEnded);
+    int ReadRaw(const Field& field, Value& value);
+    int ReadGroup(const Field& field, Value& value);
+    bool ReadDelimited(const CardColumn& card, std::string& out, bool isInGroup = false);
+    void ReadFixed(const Field& field, std::string& out);
     void PassRow();
 
     QPIOBJ* stream_;
     const RowFormat& format_;
-    std::span<const Column* const> columns_;
-    std::vector<CardColumn> cards_;
+    std::span<const Field> fields_;
+    std::array<bool, 256> mayEnd_{};  ///< bytes that a separator or a released character begins with
     std::string window_;
     size_t start_ = 0, at_ = 0;
     bool isAll_ = false;  ///< the window reaches to the end of the data

@@ -3,8 +3,18 @@
 #include <algorithm>
 
 namespace weft::db {
+namespace {
 
 constexpr size_t kBlock = 64 * 1024;
+
+}  // namespace
+
+CardWriter::CardWriter(QPIOBJ* stream, const RowFormat& format) : stream_(stream), format_(format) {
+    for (const std::string& text :
+         {format.delimiter, format.terminator, std::string(1, format.release), std::string("]")}) {
+        if (!text.empty()) needsLook_[uint8_t(text[0])] = true;
+    }
+}
 
 void CardWriter::Add(std::string_view bytes) {
     buffer_ += bytes;
@@ -15,49 +25,96 @@ void CardWriter::Add(std::string_view bytes) {
     buffer_.erase(0, whole);
 }
 
-void CardWriter::AddReleased(std::string_view text, CharsetCode charset) {
-    if (format_.release == '\0') return Add(text);
+/// Writes the characters that begin within the first `count` bytes, and answers how many bytes these were.
+size_t CardWriter::AddReleased(std::string_view text, size_t count, const Field& field, bool isInGroup) {
+    const bool hasPairs = field.card.hasPairs;
+    const std::string_view wanted = text.substr(0, count);
+    const auto needsLook = [&](char c) { return needsLook_[uint8_t(c)]; };
+    if (!hasPairs && (format_.release == '\0' || std::ranges::none_of(wanted, needsLook))) {
+        Add(wanted);
+        return wanted.size();
+    }
     std::string out;
-    for (size_t i = 0; i < text.size(); ++i) {
+    size_t i = 0;
+    while (i < wanted.size()) {
         const std::string_view rest = text.substr(i);
         const bool ends = (!format_.isFixed && !format_.delimiter.empty() && rest.starts_with(format_.delimiter)) ||
-                          (!format_.terminator.empty() && rest.starts_with(format_.terminator));
-        if (ends || text[i] == format_.release) out += format_.release;
-        out += text[i];
-        if (IsLeadByte(uint8_t(text[i]), charset) && i + 1 < text.size()) out += text[++i];
+                          (!format_.terminator.empty() && rest.starts_with(format_.terminator)) ||
+                          (isInGroup && text[i] == ']');
+        if (format_.release != '\0' && (ends || text[i] == format_.release)) out += format_.release;
+        const size_t size = hasPairs && IsLeadByte(uint8_t(text[i]), field.card.charset) ? 2 : 1;
+        out += rest.substr(0, size);
+        i += size;
     }
     Add(out);
+    return std::min(i, text.size());
 }
 
-void CardWriter::Write(const Value& value, const CardColumn& card, const Column& column) {
-    std::string bytes = value.isNull ? std::string() : ToCard(value.text, card);
-    const size_t width = card.size != 0 ? card.size : column.width;
-    if (card.isRaw) {
-        if (!format_.isFixed) Add(std::to_string(bytes.size()) + format_.delimiter);
-        if (format_.isFixed) bytes.resize(width, '\0');
-        return Add(bytes);
+int CardWriter::Write(const Value& value, const Field& field) {
+    if (IsGroup(field.column->kind)) {
+        if (format_.isFixed) return DB_NO_FIXED_GROUPS;
+        if (!value.isNull) WriteGroup(value, field);
+        return 0;
     }
-    if (!format_.isFixed) return AddReleased(bytes, card.charset);
-    if (bytes.size() < width) {
-        const bool isNumber = card.isNumber && !value.isNull;
-        const size_t sign = isNumber && (bytes[0] == '-' || bytes[0] == '+') ? 1 : 0;
-        bytes.insert(isNumber ? sign : bytes.size(), width - bytes.size(), card.isNumber ? '0' : ' ');
+    text_.clear();
+    if (!value.isNull) {
+        text_ = value.text;
+        field.ToCard(text_);
     }
-    Add(bytes.substr(0, width));
+    if (format_.isFixed) return WriteFixed(text_, value, field);
+    if (!field.card.IsRaw()) {
+        AddReleased(text_, text_.size(), field);
+    } else {
+        if (field.hasLength) Add((value.isNull ? "" : std::to_string(text_.size())) + format_.delimiter);
+        Add(text_);
+    }
+    return 0;
 }
 
-void CardWriter::WritePiece(std::string_view piece, const CardColumn& card, bool isLast) {
-    heldBack_ += piece;
-    // What may begin a separator or a character waits for the next piece.
-    constexpr size_t kLongestCharacter = 4;
-    const size_t back = isLast ? 0 : std::max({format_.delimiter.size(), format_.terminator.size(), kLongestCharacter});
-    if (heldBack_.size() <= back) return;
-    size_t whole = heldBack_.size() - back;
-    while (whole > 0 && whole < heldBack_.size() && (heldBack_[whole] & 0xC0) == 0x80)
-        --whole;  // not inside a character
-    const std::string text = heldBack_.substr(0, whole);
-    heldBack_.erase(0, whole);
-    AddReleased(ToCard(text, card), card.charset);
+int CardWriter::WriteFixed(std::string_view bytes, const Value& value, const Field& field) {
+    const size_t width = field.width;
+    if (bytes.size() > width) {
+        // A date without its time is whole; all else would lose data.
+        if (!IsDate(field.column->kind)) return DB_VALUE_TOO_LONG;
+        bytes = bytes.substr(0, width);
+    }
+    const std::string padding(width - bytes.size(), field.card.IsRaw() ? '\0' : field.IsNumber() ? '0' : ' ');
+    const bool hasSign = field.IsNumber() && (bytes.starts_with('-') || bytes.starts_with('+'));
+    const size_t front = !field.IsNumber() ? bytes.size() : hasSign && !value.isNull ? 1 : 0;
+    Add(std::string(bytes).insert(front, padding));
+    return 0;
+}
+
+void CardWriter::WriteGroup(const Value& value, const Field& field) {
+    Add("[");
+    for (size_t i = 0; i < value.parts.size(); ++i) {
+        const Field& member = field.members[std::min(i, field.members.size() - 1)];
+        const Value& part = value.parts[i];
+        if (i > 0) Add(format_.delimiter);
+        if (part.isNull) continue;
+        if (IsGroup(member.column->kind)) {
+            WriteGroup(part, member);
+            continue;
+        }
+        std::string text = part.text;
+        member.ToCard(text);
+        AddReleased(text, text.size(), member, true);
+    }
+    Add("]");
+}
+
+void CardWriter::WritePiece(std::string_view piece, const Field& field, bool isLast) {
+    // A character that goes on in the next piece waits for it, and so does what may begin a separator.
+    cutCharacter_ += piece;
+    size_t whole = cutCharacter_.size();
+    while (!isLast && whole > 0 && (cutCharacter_[whole - 1] & 0xC0) == 0x80) --whole;
+    if (!isLast && whole > 0 && uint8_t(cutCharacter_[whole - 1]) >= 0xC0) --whole;
+    std::string text = cutCharacter_.substr(0, whole);
+    cutCharacter_.erase(0, whole);
+    field.ToCard(text);
+    heldBack_ += text;
+    const size_t back = isLast ? 0 : std::max({format_.delimiter.size(), format_.terminator.size(), size_t{2}});
+    if (heldBack_.size() > back) heldBack_.erase(0, AddReleased(heldBack_, heldBack_.size() - back, field));
 }
 
 void CardWriter::EndValue() {

@@ -2,6 +2,7 @@
 
 #pragma once
 
+#include <array>
 #include <string>
 #include <string_view>
 
@@ -12,11 +13,12 @@ namespace weft::db {
 
 class CardWriter {
   public:
-    CardWriter(QPIOBJ* stream, const RowFormat& format) : stream_(stream), format_(format) {}
+    CardWriter(QPIOBJ* stream, const RowFormat& format);
 
-    void Write(const Value& value, const CardColumn& card, const Column& column);
+    /// 0, or why the card cannot have it: DB_VALUE_TOO_LONG, DB_NO_FIXED_GROUPS.
+    int Write(const Value& value, const Field& field);
     /// A long value in pieces: release characters go in front of what would end it, also across pieces.
-    void WritePiece(std::string_view piece, const CardColumn& card, bool isLast);
+    void WritePiece(std::string_view piece, const Field& field, bool isLast);
     void EndValue();  ///< not behind the last one of a row
     void EndRow();
     /// The last row's end falls away; only right behind EndRow.
@@ -25,11 +27,14 @@ class CardWriter {
 
   private:
     void Add(std::string_view bytes);
-    void AddReleased(std::string_view text, CharsetCode charset);
+    size_t AddReleased(std::string_view text, size_t count, const Field& field, bool isInGroup = false);
+    int WriteFixed(std::string_view bytes, const Value& value, const Field& field);
+    void WriteGroup(const Value& value, const Field& field);
 
     QPIOBJ* stream_;
     const RowFormat& format_;
-    std::string buffer_, heldBack_;
+    std::array<bool, 256> needsLook_{};  ///< bytes that may need a release character
+    std::string buffer_, cutCharacter_, heldBack_, text_;
     int result_ = 0;
 };
 

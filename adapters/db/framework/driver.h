@@ -98,6 +98,8 @@ class Connection {
     virtual int DescribeProcedure(const std::string& name, std::vector<Column>& parameters) = 0;
     /// The text that calls a procedure with so many markers.
     virtual std::string CallText(const std::string& name, size_t markers, bool returnsValue) = 0;
+    /// What stands for the value at a place, from 0, in the statements that load rows.
+    virtual std::string Marker(size_t) const { return "?"; }
     /// What the database puts around names; empty when it knows none.
     virtual std::string Quote() const = 0;
 

@@ -10,6 +10,7 @@
 #include "adapters/db/framework/properties.h"
 #include "adapters/db/framework/sql_names.h"
 #include "host/files.h"
+#include "host/process.h"
 
 namespace weft::db {
 namespace {
@@ -25,58 +26,68 @@ class Load {
           trace_(connection.trace),
           settings_(*SettingsOf(adapter)),
           block_(static_cast<const QueryBlock*>(settings_.lpBlock)),
-          format_(block_ ? RowFormat(*block_) : RowFormat()) {
+          format_(block_ ? RowFormat(*block_) : RowFormat()),
+          commitAfter_(IntegerOf(adapter, DB_COMMIT_AFTER)) {
         qpiPropertyGetObject(adapter, QPI_ADAPT_INPUT_STREAM, 0, &stream_);
     }
     virtual ~Load() = default;
 
   protected:
     bool Has(DatabaseFlag flag) const { return (settings_.dwFlags & flag) != 0; }
-    std::string Quoted(std::string_view name) const {
-        return SqlName(name, block_ ? TextView(block_->szSurround, sizeof block_->szSurround) : std::string_view(),
-                       connection_.Quote());
-    }
-    std::string QuotedPart(std::string_view name) const {
-        return SqlNamePart(name, block_ ? TextView(block_->szSurround, sizeof block_->szSurround) : std::string_view(),
-                           connection_.Quote());
+    std::string_view Surround() const {
+        return block_ ? TextView(block_->szSurround, sizeof block_->szSurround) : std::string_view();
     }
     bool IsEmpty() const {
         int size = 0;
         qpiStreamSeek(stream_, 0, QPI_SEEK_START);
-        return qpiStreamGetSize(stream_, &size) != 0 || size == 0;
+        const bool isEmpty = qpiStreamGetSize(stream_, &size) != 0 || size == 0;
+        if (isEmpty) trace_.Line("No data was passed to the adapter.");
+        return isEmpty;
     }
 
-    /// One row into the database. The message names what was done, for whoever watches the map.
+    /// One row into the database.
     virtual int Store(Row& row) = 0;
+    /// How far the work is, for whoever watches the map.
     virtual std::string Progress() const = 0;
+    virtual std::string WorkSinceCommit() const = 0;
 
-    int StoreAll(std::span<const Column* const> columns) {
-        CardRows rows(stream_, format_, columns);
+    int StoreAll() {
+        CardRows rows(stream_, format_, fields_);
         Row row;
-        int sinceCommit = 0, fault = 0;
-        uint64_t seen = 0;
-        const int commitAfter = IntegerOf(adapter_, DB_COMMIT_AFTER);
-        while (rows.Next(row, fault)) {
-            for (size_t i = 0; i < columns.size() && fault == 0; ++i) fault = Prepare(*columns[i], row[i]);
+        int fault = 0;
+        for (uint64_t seen = 1; rows.Next(row, fault); ++seen) {
+            const bool isRead = fault == 0;
+            for (size_t i = 0; i < fields_.size() && fault == 0; ++i) fault = Prepare(*fields_[i].column, row[i]);
             if (fault == 0) fault = Store(row);
             if (fault == DB_CANCELLED) return fault;
             if (fault != 0) {
-                trace_.Error("A row was refused (rc = %d): %s", fault, connection_.lastError);
-                if (trace_.ShowsValues()) TraceValues(columns, row);
-                if (!connection_.IsAlive() || !Has(DB_KEEP_BAD_DATA)) return fault;
+                if (isRead) TraceValues(row);
+                isOver_ |= !isRead && !keepsUnreadable_;
+                if (isOver_ || !Has(DB_KEEP_BAD_DATA) || !connection_.IsAlive()) return fault;
                 if (!KeepBadData(rows.Bytes())) return DB_BAD_DATA_NOT_WRITTEN;
                 ++rejected_;
-                continue;
             }
-            if (++seen % kRowsBetweenReports == 0 && !ReportStatus(adapter_, Progress())) return DB_CANCELLED;
-            if (Has(DB_COMMIT_STATEMENTS) && ++sinceCommit == commitAfter) {
-                trace_.Line("Committing after %d rows", commitAfter);
-                if (const int code = connection_.End(false)) return code;
-                sinceCommit = 0;
-            }
+            if (seen % kRowsBetweenReports == 0 && !ReportStatus(adapter_, Progress())) return DB_CANCELLED;
         }
+        return 0;
+    }
+
+    /// Statements are what -CSTMT counts.
+    int CountStatement() {
+        if (!Has(DB_COMMIT_STATEMENTS) || ++statements_ != commitAfter_) return 0;
+        statements_ = 0;
+        trace_.Line("Reached -CSMT value of %d", commitAfter_);
+        trace_.Line("Committing after %s", WorkSinceCommit());
+        const int code = connection_.End(false);
+        isOver_ |= code != 0;
+        return code;
+    }
+
+    int Finish(int code) const {
         if (rejected_ > 0) trace_.Line("%d rows were rejected.", rejected_);
-        return rejected_ > 0 ? DB_ROWS_REJECTED : 0;
+        trace_.Line("Database load complete.");
+        ReportStatus(adapter_, "Database load complete.");
+        return code == 0 && rejected_ > 0 ? int(DB_ROWS_REJECTED) : code;
     }
 
     QPIOBJ* adapter_;
@@ -86,23 +97,42 @@ class Load {
     const QueryBlock* block_;
     const RowFormat format_;
     QPIOBJ* stream_ = nullptr;
+    std::vector<Field> fields_;
+    bool padsFixedTexts_ = false;
+    bool keepsUnreadable_ = true;  ///< rows that cannot be taken apart go into the file of bad data, too
+    bool isOver_ = false;          ///< the failure is not that of one row
 
   private:
-    static int Prepare(const Column& column, Value& value) {
-        if (!IsDate(column.kind) || value.isNull) return 0;
+    int Prepare(const Column& column, Value& value) const {
+        if (value.isNull) return 0;
+        if (column.kind == ValueKind::FixedText && padsFixedTexts_) {
+            const auto isCharacter = [](char c) { return (c & 0xC0) != 0x80; };
+            const auto characters = size_t(std::ranges::count_if(value.text, isCharacter));
+            if (characters < column.longest) value.text.append(column.longest - characters, ' ');
+        }
+        if (!IsDate(column.kind)) return 0;
         std::optional<std::string> date = DateValue(value.text, column.kind);
-        if (!date) return DB_BAD_DATE;
+        if (!date) {
+            trace_.Error("'%s' is no value for column %s.", value.text, column.name);
+            return DB_BAD_DATE;
+        }
         value.text = std::move(*date);
         return 0;
     }
 
-    void TraceValues(std::span<const Column* const> columns, const Row& row) const {
+    void TraceValues(const Row& row) const {
         constexpr size_t kShown = 256;
-        for (size_t i = 0; i < std::min(columns.size(), row.size()); ++i) {
-            const std::string& name = columns[i]->name;
+        if (!trace_.ShowsValues()) return;
+        trace_.Line("The following values were refused:");
+        for (size_t i = 0; i < fields_.size(); ++i) {
+            const std::string& name = fields_[i].column->name;
             if (row[i].isNull) {
                 trace_.Line("   Column %d %s : NULL", i + 1, name);
-            } else if (columns[i]->kind == ValueKind::Binary) {
+            } else if (IsGroup(fields_[i].column->kind)) {
+                trace_.Line("   Column %d %s ", i + 1, fields_[i].column->typeName);
+            } else if (row[i].text.empty()) {
+                trace_.Line("   Column %d %s : 0 length data", i + 1, name);
+            } else if (fields_[i].column->kind == ValueKind::Binary) {
                 trace_.Line("   Column %d %s : binary data length %d", i + 1, name, row[i].text.size());
             } else {
                 trace_.Line("   Column %d %s : %s", i + 1, name, CutText(row[i].text, kShown));
@@ -116,11 +146,17 @@ class Load {
             badData_ = File(path, Has(DB_APPEND_BAD_DATA) ? FileMode::Append : FileMode::Create);
             settings_.dwFlags |= DB_APPEND_BAD_DATA;  // the card's next burst goes on in it
         }
-        return badData_ && badData_.Write(bytes);
+        const bool isKept = badData_ && badData_.Write(bytes);
+        if (!isKept) {
+            trace_.Error("Failed to write data to the bad data file (rc = %d).", DB_BAD_DATA_NOT_WRITTEN);
+            connection_.lastError = "The bad data file '" + TextOf(adapter_, DB_BAD_DATA_FILE) + "' cannot be written.";
+        }
+        return isKept;
     }
 
     File badData_;
     int rejected_ = 0;
+    int commitAfter_, statements_ = 0;
 };
 
 // ---- Tables
@@ -131,7 +167,7 @@ class TableLoad : public Load {
 
     int Run() {
         const std::string name = TextOf(adapter_, DB_TABLE);
-        table_ = Quoted(name);
+        table_ = SqlName(name, Surround(), connection_.Quote());
         trace_.Line("Starting database load to table %s...", name);
         if (Has(DB_DELETE_FIRST)) {
             trace_.Line("Deleting all rows from %s.", name);
@@ -139,64 +175,85 @@ class TableLoad : public Load {
             if (const int code = statement->Query("DELETE FROM " + table_, {})) return code;
             settings_.dwFlags &= ~uint32_t(DB_DELETE_FIRST);  // the card's next burst adds to these rows
         }
-        if (IsEmpty()) {
-            trace_.Line("No data was passed to the adapter.");
-            return DB_NO_INPUT;
-        }
+        if (IsEmpty()) return DB_NO_INPUT;
         if (const int code = connection_.DescribeTable(table_, described_)) return code;
-        for (const Column& column : described_) {
-            if (!column.isOwn) columns_.push_back(&column);
-        }
-        if (columns_.empty()) {
+        if (described_.empty()) {
             trace_.Error("No columns found for table %s: table name is likely to be invalid.", name);
             return DB_NO_COLUMNS;
         }
-        if (!format_.columns.empty() && format_.columns.size() != columns_.size()) {
-            trace_.Error("The table %s has %d columns that can be loaded, the type tree %d.", name, columns_.size(),
-                         format_.columns.size());
-            return DB_COLUMNS_CHANGED;
-        }
+        if (const int code = MatchColumns(name)) return code;
         if (const int code = ReadKeys(name)) return code;
-        const int code = StoreAll(columns_);
-        trace_.Line("%d rows inserted, %d rows updated. Database load complete.", inserted_, updated_);
-        return code;
+        const int code = StoreAll();
+        if (code < 0) trace_.Error("Failed after %d rows inserted.", inserted_);
+        if (code == 0 && !Has(DB_NO_INSERT)) trace_.Line("%d rows inserted.", inserted_);
+        if (code == 0 && updates_) trace_.Line("%d rows updated.", updated_);
+        return Finish(code);
     }
 
   private:
     enum class Role : uint8_t { None, Set, Key };
 
+    /// The card has all columns, or all but those that the database fills by itself.
+    int MatchColumns(const std::string& table) {
+        std::vector<const Column*> all, loaded;
+        for (const Column& column : described_) {
+            all.push_back(&column);
+            if (!column.isOwn) loaded.push_back(&column);
+        }
+        const size_t items = format_.columns.size();
+        const bool hasGroups = std::ranges::any_of(described_, [](const Column& c) { return IsGroup(c.kind); });
+        const bool lacksOwn = loaded.size() < all.size() && items != 0 && items == loaded.size();
+        if (items > all.size() && !hasGroups) {
+            trace_.Error("The type tree has %d columns, the table %s has %d.", items, table, all.size());
+            connection_.lastError =
+                FormatTemplate("The card has %d columns, the table %s has %d.", items, table, all.size());
+            return DB_COLUMNS_CHANGED;
+        }
+        return format_.Match(lacksOwn ? loaded : all, trace_, fields_);
+    }
+
     /// Keys are names of columns or their numbers: "2" and "W2" look the row up by the second one, "S3" says that only
     /// listed columns are changed.
     int ReadKeys(const std::string& table) {
-        roles_.assign(columns_.size(), Role::None);
+        roles_.assign(fields_.size(), Role::None);
         size_t count = 0;
         bool areSetsListed = false;
-        if (Has(DB_UPDATE) && block_) {
+        std::string_view keys;
+        if (block_) {
             const char* data = reinterpret_cast<const char*>(block_ + 1) + atoi(block_->nKeysAt);
-            std::string_view keys(data, size_t(std::max(atoi(block_->nKeys), 0)));
-            for (; !keys.empty(); ++count) {
-                const std::string_view key = keys.substr(0, keys.find('\0'));
-                keys.remove_prefix(std::min(keys.size(), key.size() + 1));
-                Role role = Role::Key;
-                const std::optional<size_t> column = FindKey(key, role);
-                if (!column) {
-                    trace_.Error("The update key %s does not match the columns of table %s.", key, table);
-                    return DB_KEYS_DO_NOT_FIT;
-                }
-                roles_[*column] = role;
-                areSetsListed |= role == Role::Set;
+            keys = {data, size_t(std::max(atoi(block_->nKeys), 0))};
+        }
+        padsFixedTexts_ = !keys.empty() && !GetVariable("YX_DB_PAD_CHAR").value_or("").starts_with('0');
+        for (; Has(DB_UPDATE) && !keys.empty(); ++count) {
+            const std::string_view key = keys.substr(0, keys.find('\0'));
+            keys.remove_prefix(std::min(keys.size(), key.size() + 1));
+            Role role = Role::Key;
+            const std::optional<size_t> column = FindKey(key, role);
+            if (!column) {
+                connection_.lastError = FormatTemplate(
+                    "The update keys (%s,%d) do not match the column count (%d) for table %s.  The update keys need to "
+                    "be changed in the QDQ file to reflect the database table's definition.",
+                    key, count + 1, fields_.size(), table);
+                trace_.Error(connection_.lastError);
+                return DB_KEYS_DO_NOT_FIT;
             }
+            roles_[*column] = role;
+            areSetsListed |= role == Role::Set;
         }
         updates_ = count > 0;
-        trace_.Line(updates_ ? "Update mode is on." : "Update mode is off.");
-        if (areSetsListed) return 0;
-        for (Role& role : roles_) role = role == Role::None ? Role::Set : role;
+        trace_.Line(updates_ ? "Update mode is on."
+                    : Has(DB_UPDATE)
+                        ? "Update mode was set but no update keys were defined; update flag is being ignored."
+                        : "Update mode is off.");
+        for (size_t i = 0; i < roles_.size() && !areSetsListed; ++i) {
+            if (roles_[i] == Role::None && !fields_[i].column->isOwn) roles_[i] = Role::Set;
+        }
         return 0;
     }
 
     std::optional<size_t> FindKey(std::string_view key, Role& role) const {
-        for (size_t i = 0; i < columns_.size(); ++i) {
-            if (EqualFolded(columns_[i]->name, key)) return i;
+        for (size_t i = 0; i < fields_.size(); ++i) {
+            if (EqualFolded(fields_[i].column->name, key)) return i;
         }
         const bool hasLetter = !key.empty() && (key[0] < '0' || key[0] > '9');
         if (hasLetter) {
@@ -206,99 +263,119 @@ class TableLoad : public Load {
         size_t number = 0;
         const auto [end, error] = std::from_chars(key.data(), key.data() + key.size(), number);
         const bool isNumber = error == std::errc() && end == key.data() + key.size();
-        return isNumber && number >= 1 && number <= columns_.size() ? std::optional(number - 1) : std::nullopt;
+        return isNumber && number >= 1 && number <= fields_.size() ? std::optional(number - 1) : std::nullopt;
     }
 
     int Store(Row& row) override {
         if (updates_) {
             int64_t changed = 0;
-            if (const int code = Update(row, changed)) return code;
-            if (changed > 0) {
-                updated_ += changed;
-                return 0;
+            if (const int code = Update(row, changed)) {
+                trace_.Error("Failed to update a row (rc = %d).", code);
+                return code;
             }
+            updated_ += changed;
+            if (const int code = CountStatement()) return code;
+            if (changed > 0) return 0;
         }
         if (Has(DB_NO_INSERT)) return 0;
-        if (!insert_) {
-            insert_ = connection_.NewStatement();
-            const std::string sql = InsertText();
-            trace_.Line("The insert statement to be executed is: %s", sql);
-            if (const int code = insert_->Prepare(sql)) return code;
+        if (!insert_.statement) {
+            for (size_t i = 0; i < fields_.size(); ++i) {
+                if (!fields_[i].column->isOwn) insert_.places.push_back(i);
+            }
+            if (const int code = Begin(insert_, InsertText(), "The insert statement to be executed is: %s"))
+                return code;
         }
-        std::vector<const Value*> values;
-        for (const Value& value : row) values.push_back(&value);
         int64_t rows = 0;
-        const int code = insert_->Run(columns_, values, rows);
-        if (code == 0) ++inserted_;
-        return code;
+        if (const int code = Run(insert_, row, rows)) {
+            trace_.Error("Failed to insert a row (rc = %d).", code);
+            return code;
+        }
+        ++inserted_;
+        return CountStatement();
     }
 
     std::string Progress() const override {
         return updated_ > 0 ? FormatTemplate("Updated %d rows.", updated_)
                             : FormatTemplate("Inserted %d rows.", inserted_);
     }
+    std::string WorkSinceCommit() const override {
+        return FormatTemplate("%d rows inserted and %d rows updated", inserted_, updated_);
+    }
+
+    struct LoadStatement {
+        std::unique_ptr<Statement> statement;
+        std::vector<size_t> places;  ///< of the values, in the order of the markers
+        std::vector<const Column*> columns;
+        std::vector<const Value*> values;
+    };
+
+    int Begin(LoadStatement& load, const std::string& sql, const char* told) {
+        trace_.Line(told, sql);
+        load.statement = connection_.NewStatement();
+        for (const size_t place : load.places) load.columns.push_back(fields_[place].column);
+        const int code = sql.empty() ? int(DB_NOTHING_TO_SET) : load.statement->Prepare(sql);
+        isOver_ |= code != 0;
+        return code;
+    }
+    static int Run(LoadStatement& load, const Row& row, int64_t& rows) {
+        load.values.clear();
+        for (const size_t place : load.places) load.values.push_back(&row[place]);
+        return load.statement->Run(load.columns, load.values, rows);
+    }
+
+    std::string Quoted(size_t field) const {
+        return SqlNamePart(fields_[field].column->name, Surround(), connection_.Quote());
+    }
 
     std::string InsertText() const {
         std::string names, markers;
-        for (const Column* column : columns_) {
-            names += (names.empty() ? "" : ",") + QuotedPart(column->name);
-            markers += markers.empty() ? "?" : ",?";
+        for (size_t i = 0; i < insert_.places.size(); ++i) {
+            names += (i == 0 ? "" : ",") + Quoted(insert_.places[i]);
+            markers += (i == 0 ? "" : ",") + connection_.Marker(i);
         }
-        return "INSERT INTO " + table_ + " (" + names + ") VALUES (" + markers + ")";
+        return names.empty() ? "" : "INSERT INTO " + table_ + " (" + names + ") VALUES (" + markers + ")";
     }
 
     /// A key without a value needs a statement of its own, as nothing equals NULL.
-    struct UpdateStatement {
-        std::unique_ptr<Statement> statement;
-        std::vector<size_t> places;  ///< of the values, in the order of the markers
-    };
-
     int Update(const Row& row, int64_t& changed) {
-        std::vector<bool> nulls;
-        for (size_t i = 0; i < row.size(); ++i) nulls.push_back(roles_[i] == Role::Key && row[i].isNull);
-        UpdateStatement& update = updateStatements_[nulls];
+        nulls_.clear();
+        for (size_t i = 0; i < row.size(); ++i) nulls_.push_back(roles_[i] == Role::Key && row[i].isNull);
+        if (!lastNulls_.empty() && nulls_ != lastNulls_) {
+            const int64_t rows = inserted_ + updated_;
+            trace_.Line("(1572) Changed update statement after processing %d %s.", rows, rows == 1 ? "row" : "rows");
+        }
+        lastNulls_ = nulls_;
+        LoadStatement& update = updateStatements_[nulls_];
         if (!update.statement) {
-            const std::string sql = UpdateText(nulls, update.places);
-            if (sql.empty()) return DB_NOTHING_TO_SET;
-            trace_.Line("The update statement to be executed is: %s", sql);
-            update.statement = connection_.NewStatement();
-            if (const int code = update.statement->Prepare(sql)) return code;
+            const std::string sql = UpdateText(update.places);
+            if (const int code = Begin(update, sql, "The update statement to be executed is: %s")) return code;
         }
-        std::vector<const Column*> columns;
-        std::vector<const Value*> values;
-        for (const size_t place : update.places) {
-            columns.push_back(columns_[place]);
-            values.push_back(&row[place]);
-        }
-        const int code = update.statement->Run(columns, values, changed);
+        const int code = Run(update, row, changed);
         if (code == 0 && changed < 0) return DB_EXECUTE_FAILED;  // nobody could say whether the row is there
         return code;
     }
 
-    std::string UpdateText(const std::vector<bool>& nulls, std::vector<size_t>& places) const {
+    std::string UpdateText(std::vector<size_t>& places) const {
         std::string sets, keys;
-        std::vector<size_t> keyPlaces;
-        for (size_t i = 0; i < columns_.size(); ++i) {
-            const std::string name = QuotedPart(columns_[i]->name);
-            if (roles_[i] == Role::Set) {
-                sets += (sets.empty() ? "" : ",") + name + "=?";
-                places.push_back(i);
-            } else if (roles_[i] == Role::Key) {
-                keys += (keys.empty() ? "" : " AND ") + name + (nulls[i] ? " IS NULL" : "=?");
-                if (!nulls[i]) keyPlaces.push_back(i);
+        for (const Role role : {Role::Set, Role::Key}) {
+            for (size_t i = 0; i < fields_.size(); ++i) {
+                if (roles_[i] != role) continue;
+                std::string& list = role == Role::Set ? sets : keys;
+                if (!list.empty()) list += role == Role::Set ? "," : " AND ";
+                list += Quoted(i) + (nulls_[i] ? " IS NULL" : "=" + connection_.Marker(places.size()));
+                if (!nulls_[i]) places.push_back(i);
             }
         }
-        places.insert(places.end(), keyPlaces.begin(), keyPlaces.end());
         return sets.empty() || keys.empty() ? "" : "UPDATE " + table_ + " SET " + sets + " WHERE " + keys;
     }
 
     std::string table_;
     std::vector<Column> described_;
-    std::vector<const Column*> columns_;
     std::vector<Role> roles_;
     bool updates_ = false;
-    std::unique_ptr<Statement> insert_;
-    std::map<std::vector<bool>, UpdateStatement> updateStatements_;
+    LoadStatement insert_;
+    std::vector<bool> nulls_, lastNulls_;  ///< the keys without a value
+    std::map<std::vector<bool>, LoadStatement> updateStatements_;
     int64_t inserted_ = 0, updated_ = 0;
 };
 
@@ -311,10 +388,7 @@ class ProcedureLoad : public Load {
     int Run() {
         name_ = TextOf(adapter_, DB_PROCEDURE);
         trace_.Line("Starting database load calling stored procedure %s...", name_);
-        if (IsEmpty()) {
-            trace_.Line("No data was passed to the adapter.");
-            return DB_NO_INPUT;
-        }
+        if (IsEmpty()) return DB_NO_INPUT;
         if (const int code = connection_.DescribeProcedure(name_, described_)) return code;
         for (const Column& parameter : described_) {
             if (parameter.passing != Passing::Return) parameters_.push_back(&parameter);
@@ -323,20 +397,29 @@ class ProcedureLoad : public Load {
             trace_.Error("No parameters found for procedure %s: name is likely to be invalid.", name_);
             return DB_NO_PARAMETERS;
         }
+        if (const int code = format_.Match(parameters_, trace_, fields_)) return code;
+        text_ = connection_.CallText(name_, parameters_.size(), false);
+        trace_.Line("The procedure statement to be executed is: %s", text_);
         call_ = connection_.NewStatement();
-        const int code = StoreAll(parameters_);
-        trace_.Line("%d invocations of procedure. Database load complete.", calls_);
-        return code;
+        keepsUnreadable_ = false;
+        const int code = StoreAll();
+        trace_.Line("%d invocations of procedure.", calls_);
+        return Finish(code);
     }
 
   private:
     int Store(Row& row) override {
         ++calls_;
-        return call_->Call(connection_.CallText(name_, parameters_.size(), false), parameters_, row);
+        if (const int code = call_->Call(text_, parameters_, row)) {
+            trace_.Error("Failed to execute the procedure (rc = %d).", code);
+            return code;
+        }
+        return CountStatement();
     }
     std::string Progress() const override { return FormatTemplate("Invoked the procedure %d times.", calls_); }
+    std::string WorkSinceCommit() const override { return FormatTemplate("%d procedure calls", calls_); }
 
-    std::string name_;
+    std::string name_, text_;
     std::vector<Column> described_;
     std::vector<const Column*> parameters_;
     std::unique_ptr<Statement> call_;

@@ -91,14 +91,9 @@ class OpenQuery {
 
     /// The type tree was made of this query once.
     int MatchColumns() {
-        cards_ = format_.columns;
-        if (cards_.empty()) cards_.resize(columns_.size());
-        if (cards_.size() >= columns_.size()) return 0;
-        connection_.trace.Error(
-            "No type definition could be found matching column name %s.  The type tree needs to be re-generated due to "
-            "the column mismatch.",
-            columns_[cards_.size()].name);
-        return DB_COLUMNS_CHANGED;
+        std::vector<const Column*> columns;
+        for (const Column& column : columns_) columns.push_back(&column);
+        return format_.Match(columns, connection_.trace, fields_);
     }
 
     int Fetch() {
@@ -111,10 +106,12 @@ class OpenQuery {
 
     int WriteRow(CardWriter& writer) {
         for (size_t i = 0; i < columns_.size(); ++i) {
-            if (!isCall_ && statement_->IsLong(i)) {
-                if (const int code = WriteLong(writer, i)) return code;
-            } else {
-                writer.Write(row_[i], cards_[i], columns_[i]);
+            const bool isLong = !isCall_ && statement_->IsLong(i);
+            const int code = isLong ? WriteLong(writer, i) : writer.Write(row_[i], fields_[i]);
+            if (code != 0) {
+                connection_.trace.Error("The value of column %s does not fit into the card (rc = %d).",
+                                        columns_[i].name, code);
+                return code;
             }
             if (i + 1 < columns_.size()) writer.EndValue();
         }
@@ -124,7 +121,8 @@ class OpenQuery {
 
     int WriteLong(CardWriter& writer, size_t column) {
         // The length of a binary value stands in front of it, and a fixed column has its width: both need it whole.
-        const bool isWhole = cards_[column].isRaw || format_.isFixed;
+        const Field& field = fields_[column];
+        const bool isWhole = field.card.IsRaw() || format_.isFixed;
         Value value;
         bool goesOn = true;
         for (bool isFirst = true; goesOn; isFirst = false) {
@@ -135,11 +133,10 @@ class OpenQuery {
             if (isWhole) {
                 value.text += piece;
             } else {
-                writer.WritePiece(piece, cards_[column], !goesOn);
+                writer.WritePiece(piece, field, !goesOn);
             }
         }
-        if (isWhole) writer.Write(value, cards_[column], columns_[column]);
-        return 0;
+        return isWhole ? writer.Write(value, field) : 0;
     }
 
     Connection& connection_;
@@ -147,7 +144,7 @@ class OpenQuery {
     bool isCard_ = false, isLookup_ = false, isCall_ = false, hasRow_ = false;
     std::unique_ptr<Statement> statement_;
     std::vector<Column> columns_;
-    std::vector<CardColumn> cards_;
+    std::vector<Field> fields_;
     Row row_;
 };
 

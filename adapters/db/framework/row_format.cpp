@@ -7,7 +7,8 @@
 #include <charconv>
 #include <cstring>
 
-#include "host/bytes.h"
+#include "adapters/db/framework/host_numbers.h"
+#include "host/process.h"
 #include "host/texts.h"
 
 namespace weft::db {
@@ -25,51 +26,144 @@ std::string Bytes(const char (&field)[kSize], size_t size) {
     return {field, std::min(size, kSize)};
 }
 
-constexpr CharsetCode kAscii = 1, kEuc = 4, kShiftJis = 5;
+// ---- Characters
 
-std::string Converted(const std::string& text, const std::string& from, const char* to) {
-    if (from.empty()) return text;
-    UErrorCode status = U_ZERO_ERROR;
-    std::string out(text.size() * 4 + 4, '\0');
-    const bool toUtf8 = std::string_view(to) == "UTF-8";
-    const int32_t length = ucnv_convert(toUtf8 ? "UTF-8" : from.c_str(), toUtf8 ? from.c_str() : "UTF-8", out.data(),
-                                        int32_t(out.size()), text.data(), int32_t(text.size()), &status);
-    if (U_FAILURE(status)) return text;
-    out.resize(length);
-    return out;
+/// What is not valid UTF-8 is windows-1252.
+class PlainText : public TextConverter {
+  public:
+    void FromCard(std::string& text) override {
+        if (!IsUtf8(text)) text = ToUtf8(ToUtf16(text));
+    }
+    void ToCard(std::string&) override {}
+};
+
+class OtherCharset : public TextConverter {
+  public:
+    explicit OtherCharset(const std::string& name) : card_(Open(name)), utf8_(Open("UTF-8")) {}
+
+    void FromCard(std::string& text) override { Convert(*utf8_, *card_, text); }
+    void ToCard(std::string& text) override { Convert(*card_, *utf8_, text); }
+    bool IsOpen() const { return card_ && utf8_; }
+
+  private:
+    using Converter = std::unique_ptr<UConverter, decltype(&ucnv_close)>;
+
+    static Converter Open(const std::string& name) {
+        UErrorCode status = U_ZERO_ERROR;
+        return {ucnv_open(name.c_str(), &status), ucnv_close};
+    }
+    static void Convert(UConverter& to, UConverter& from, std::string& text) {
+        constexpr size_t kLongestCharacter = 8, kShifts = 4;
+        std::string out(text.size() * kLongestCharacter + kShifts, '\0');
+        char* end = out.data();
+        const char* source = text.data();
+        UErrorCode status = U_ZERO_ERROR;
+        ucnv_convertEx(&to, &from, &end, out.data() + out.size(), &source, source + text.size(), nullptr, nullptr,
+                       nullptr, nullptr, true, true, &status);
+        out.resize(size_t(end - out.data()));
+        text = std::move(out);
+    }
+
+    Converter card_, utf8_;
+};
+
+std::shared_ptr<TextConverter> ConverterFor(CharsetCode charset) {
+    if (charset <= kCharsetAscii || charset == kCharsetUtf8 || charset == kConverterUtf8) {
+        return std::make_shared<PlainText>();
+    }
+    const auto converter = std::make_shared<OtherCharset>(ConverterName(charset));
+    return converter->IsOpen() ? std::shared_ptr<TextConverter>(converter) : std::make_shared<PlainText>();
 }
+
+/// The first of two variables that has one of these words.
+std::string WordOf(std::string_view name, std::span<const std::string_view> words) {
+    for (const std::string_view prefix : {"VRX_LOCALE_", "QUIL_LOCALE_"}) {
+        const std::string value = GetVariable(std::string(prefix).append(name)).value_or("");
+        if (std::ranges::find(words, value) != words.end()) return value;
+    }
+    return {};
+}
+
+/// Of texts that no type tree describes.
+CharsetCode LocaleCharset() {
+    constexpr std::string_view kLanguages[] = {"WESTERN", "JAPANESE"};
+    constexpr std::string_view kSets[] = {"ASCII", "SJIS", "EUC", "UNICODE", "UNICODEL"};
+    constexpr CharsetCode kCodes[] = {kCharsetAscii, kCharsetShiftJis, kCharsetEuc, kCharsetUtf16Be, kCharsetUtf16Le};
+    const auto set = std::ranges::find(kSets, WordOf("CHARSET", kSets));
+    if (set != std::end(kSets)) return kCodes[set - kSets];
+    return WordOf("LANGUAGE", kLanguages) == "JAPANESE" ? kCharsetShiftJis : kCharsetAscii;
+}
+
+// ---- Binary numbers
 
 std::string DigitsOf(std::string_view bytes, const CardColumn& column) {
     uint64_t bits = 0;
     std::memcpy(&bits, bytes.data(), std::min(bytes.size(), sizeof bits));
-    if (column.rawNumber == 'f') {
+    if (column.form == CardColumn::Form::Float) {
         char digits[64];
-        const double value =
-            bytes.size() == sizeof(float) ? double(std::bit_cast<float>(uint32_t(bits))) : std::bit_cast<double>(bits);
         const auto end = bytes.size() == sizeof(float)
                              ? std::to_chars(digits, std::end(digits), std::bit_cast<float>(uint32_t(bits))).ptr
-                             : std::to_chars(digits, std::end(digits), value).ptr;
+                             : std::to_chars(digits, std::end(digits), std::bit_cast<double>(bits)).ptr;
         return {digits, end};
     }
     if (!column.isSigned) return std::to_string(bits);
-    const unsigned unused = 64 - 8 * unsigned(std::min<size_t>(bytes.size(), 8));
+    const unsigned unused = 64 - 8 * unsigned(std::clamp<size_t>(bytes.size(), 1, 8));
     return std::to_string(int64_t(bits << unused) >> unused);
 }
 
-std::string RawNumberOf(const std::string& digits, const CardColumn& column) {
-    std::string out(column.size, '\0');
-    if (column.rawNumber == 'f') {
+std::string RawNumberOf(const std::string& digits, const CardColumn& column, size_t size) {
+    std::string out(size, '\0');
+    if (column.form == CardColumn::Form::Float) {
         double value = 0;
         std::from_chars(digits.data(), digits.data() + digits.size(), value);
         const float narrow = float(value);
-        std::memcpy(out.data(), column.size == sizeof narrow ? static_cast<const void*>(&narrow) : &value,
-                    std::min(column.size, sizeof value));
+        std::memcpy(out.data(), size == sizeof narrow ? static_cast<const void*>(&narrow) : &value,
+                    std::min(size, sizeof value));
         return out;
     }
-    int64_t value = 0;
-    std::from_chars(digits.data(), digits.data() + digits.size(), value);
-    std::memcpy(out.data(), &value, std::min(column.size, sizeof value));
+    uint64_t value = 0;
+    const bool isNegative = digits.starts_with('-');
+    std::from_chars(digits.data() + (isNegative ? 1 : 0), digits.data() + digits.size(), value);
+    if (isNegative) value = 0 - value;
+    std::memcpy(out.data(), &value, std::min(size, sizeof value));
     return out;
+}
+
+CardColumn::Form FormOf(const ColumnEntry& entry) {
+    using Form = CardColumn::Form;
+    constexpr size_t kNumber = 0, kZoned = 2, kFloat = 3, kPacked = 4;
+    const size_t presentation = NumberIn(entry.nPresentation);
+    const bool isRaw = UpperAscii(entry.cBinary) == 'Y';
+    if (NumberIn(entry.nKind) != kNumber) return isRaw ? Form::Bytes : Form::Text;
+    if (presentation == kZoned) return Form::Zoned;
+    if (!isRaw) return Form::Number;
+    return presentation == kFloat ? Form::Float : presentation == kPacked ? Form::Packed : Form::Integer;
+}
+
+size_t CountItems(const Column& column) {
+    if (!IsGroup(column.kind)) return 1;
+    size_t count = 0;
+    for (const Column& member : column.members) count += CountItems(member);
+    return count;
+}
+
+Field MakeField(const Column& column, const CardColumn*& item, CharsetCode charset) {
+    Field field{&column};
+    if (IsGroup(column.kind)) {
+        for (const Column& member : column.members) field.members.push_back(MakeField(member, item, charset));
+        return field;
+    }
+    if (item) {
+        field.card = *item++;
+    } else {
+        field.card.form = column.kind == ValueKind::Binary ? CardColumn::Form::Bytes : CardColumn::Form::Text;
+        field.card.charset = charset;
+    }
+    field.width = field.card.size != 0 ? field.card.size : column.width;
+    field.hasLength = field.card.IsRaw() && (column.kind == ValueKind::Binary || column.kind == ValueKind::Float);
+    if (!field.card.IsRaw()) field.converter = ConverterFor(field.card.charset);
+    for (int byte = 0; byte < 256; ++byte) field.card.hasPairs |= IsLeadByte(uint8_t(byte), field.card.charset);
+    return field;
 }
 
 }  // namespace
@@ -83,40 +177,70 @@ RowFormat::RowFormat(const QueryBlock& block) : isFixed(block.cForm == 'F'), rel
     const auto* entries = reinterpret_cast<const ColumnEntry*>(data + NumberIn(block.nColumnsAt));
     for (size_t i = 0; i < NumberIn(block.nColumns); ++i) {
         const ColumnEntry& entry = entries[i];
-        constexpr size_t kNumber = 0, kFloat = 3;
+        constexpr size_t kJapanese = 1;
         CardColumn column;
-        column.name = entry.szName;
-        column.isRaw = entry.cBinary == 'Y';
+        column.name = TextView(entry.szName, sizeof entry.szName);
+        column.form = FormOf(entry);
         column.size = NumberIn(entry.nSize);
         column.isSigned = entry.cSigned == 'Y';
         column.charset = CharsetCode(NumberIn(entry.nCharset));
-        const bool isNumber = NumberIn(entry.nKind) == kNumber;
-        column.isNumber = isNumber && !column.isRaw;
-        if (isNumber && column.isRaw) column.rawNumber = NumberIn(entry.nPresentation) == kFloat ? 'f' : 'i';
-        columns.push_back(column);
+        if (column.charset == kCharsetNative && NumberIn(entry.nLanguage) == kJapanese)
+            column.charset = kCharsetShiftJis;
+        columns.push_back(std::move(column));
     }
+}
+
+int RowFormat::Match(std::span<const Column* const> wanted, const RunTrace& trace, std::vector<Field>& fields) const {
+    const CardColumn *item = columns.empty() ? nullptr : columns.data(), *end = columns.data() + columns.size();
+    const CharsetCode charset = LocaleCharset();
+    for (const Column* column : wanted) {
+        if (item && size_t(end - item) < CountItems(*column)) {
+            trace.Error(
+                "No type definition could be found matching column name %s.  The type tree needs to be re-generated "
+                "due to the column mismatch.",
+                column->name);
+            return DB_COLUMNS_CHANGED;
+        }
+        fields.push_back(MakeField(*column, item, charset));
+    }
+    return 0;
+}
+
+bool Field::IsNumber() const {
+    if (card.form == CardColumn::Form::Number) return true;
+    return card.form == CardColumn::Form::Text && card.name.empty() &&
+           (column->kind == ValueKind::Whole || column->kind == ValueKind::Decimal);
+}
+
+bool Field::FromCard(std::string& value) const {
+    using Form = CardColumn::Form;
+    if (card.form == Form::Bytes || value.empty()) return true;
+    if (converter) converter->FromCard(value);
+    if (card.form == Form::Integer || card.form == Form::Float) value = DigitsOf(value, card);
+    if (card.form != Form::Packed && card.form != Form::Zoned) return true;
+    const auto digits = (card.form == Form::Packed ? PackedToDigits : ZonedToDigits)(value, column->scale);
+    if (digits) value = *digits;
+    return digits.has_value();
+}
+
+void Field::ToCard(std::string& value) const {
+    using Form = CardColumn::Form;
+    if (card.form == Form::Integer || card.form == Form::Float) value = RawNumberOf(value, card, width);
+    if (card.form == Form::Packed || card.form == Form::Zoned) {
+        // As everywhere in the system, what does not fit is seen in the data.
+        value = (card.form == Form::Packed ? DigitsToPacked : DigitsToZoned)(value, column->scale, card.size)
+                    .value_or(std::string(std::max<size_t>(card.size, 1), '#'));
+    }
+    if (converter) converter->ToCard(value);
 }
 
 bool IsLeadByte(uint8_t byte, CharsetCode charset) {
     constexpr CharsetCode kTwoByteUnits[] = {3, 9, 13, 14, 15, 19, 20}, kDoubleByte[] = {30, 49, 54};
-    if (charset == kShiftJis) return (byte >= 0x81 && byte <= 0x9F) || (byte >= 0xE0 && byte <= 0xFC);
-    if (charset == kEuc) return byte >= 0x80;
+    if (charset == kCharsetShiftJis) return (byte >= 0x81 && byte <= 0x9F) || (byte >= 0xE0 && byte <= 0xFC);
+    if (charset == kCharsetEuc) return byte >= 0x80;
     if (std::ranges::find(kTwoByteUnits, charset) != std::end(kTwoByteUnits)) return true;
     const bool isDouble = std::ranges::find(kDoubleByte, charset) != std::end(kDoubleByte);
     return isDouble && byte > 0x80 && byte != 0xFF;
-}
-
-std::string FromCard(std::string bytes, const CardColumn& column) {
-    if (column.rawNumber != '\0') return DigitsOf(bytes, column);
-    if (column.isRaw) return bytes;
-    if (column.charset <= kAscii) return IsUtf8(bytes) ? bytes : ToUtf8(ToUtf16(bytes));
-    return Converted(bytes, ConverterName(column.charset), "UTF-8");
-}
-
-std::string ToCard(std::string text, const CardColumn& column) {
-    if (column.rawNumber != '\0') return RawNumberOf(text, column);
-    if (column.isRaw || column.charset <= kAscii) return text;
-    return Converted(text, ConverterName(column.charset), "card");
 }
 
 }  // namespace weft::db

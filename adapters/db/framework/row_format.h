@@ -2,6 +2,8 @@
 
 #pragma once
 
+#include <memory>
+#include <span>
 #include <string>
 #include <vector>
 
@@ -11,32 +13,58 @@
 
 namespace weft::db {
 
+/// Between the characters of a card and the UTF-8 of the database.
+class TextConverter {
+  public:
+    virtual ~TextConverter() = default;
+    virtual void FromCard(std::string& text) = 0;
+    virtual void ToCard(std::string& text) = 0;
+};
+
 /// How the card has one column.
 struct CardColumn {
-    bool isRaw = false;     ///< its bytes are no characters
-    bool isNumber = false;  ///< a number in characters
-    char rawNumber = '\0';  ///< 'i' a whole, 'f' a floating number of `size` bytes
+    enum class Form : uint8_t { Text, Number, Zoned, Integer, Float, Packed, Bytes };
+
+    Form form = Form::Text;
     bool isSigned = false;
     size_t size = 0;  ///< bytes; 0: the database's width counts
     CharsetCode charset = 0;
+    bool hasPairs = false;  ///< two bytes may make a character, see IsLeadByte
     std::string name;
+
+    /// Any byte may be in it.
+    bool IsRaw() const { return form >= Form::Integer; }
+};
+
+/// A column of the database with what the card says of it.
+struct Field {
+    const Column* column = nullptr;
+    CardColumn card;
+    bool hasLength = false;                    ///< in delimited rows its length stands in front of it
+    size_t width = 0;                          ///< bytes, in fixed rows and of raw values without a length
+    std::shared_ptr<TextConverter> converter;  ///< null: the card has the database's characters
+    std::vector<Field> members;                ///< as those of the column
+
+    bool IsNumber() const;
+    /// A value of the card becomes what the database takes, and back. False: it is none.
+    bool FromCard(std::string& value) const;
+    void ToCard(std::string& value) const;
 };
 
 struct RowFormat {
     bool isFixed = false;
     std::string delimiter = "|", terminator = "\r\n";
     char release = '!';
-    std::vector<CardColumn> columns;  ///< none: each as the database has it
+    std::vector<CardColumn> columns;  ///< the items of a row; none: each as the database has it
 
     RowFormat() = default;
     explicit RowFormat(const QueryBlock& block);
+
+    /// 0, or DB_COLUMNS_CHANGED when the card has fewer items than these columns need.
+    int Match(std::span<const Column* const> columns, const RunTrace& trace, std::vector<Field>& fields) const;
 };
 
 /// Whether two bytes make a character of the set when this is the first; then no separator begins at the second.
 bool IsLeadByte(uint8_t byte, CharsetCode charset);
-
-/// What the card holds becomes text for the database, and back. Null: it cannot be.
-std::string FromCard(std::string bytes, const CardColumn& column);
-std::string ToCard(std::string text, const CardColumn& column);
 
 }  // namespace weft::db

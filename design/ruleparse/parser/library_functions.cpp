@@ -48,14 +48,28 @@ const Library* FindLibrary(const std::string& name) {
 }
 
 const char16_t* DescriptionOf(int32_t kind) {
-    using enum ValueKind;
-    constexpr std::pair<ValueKind, int> kTexts[] = {{Any, 1062},         {Object, 1062}, {OptionalCondition, 1087},
-                                                    {Condition, 1003},   {Date, 1047},   {Number, 1060},
-                                                    {Text, 1070},        {Time, 1072},   {Stream, 1044},
-                                                    {OptionalText, 1069}};
-    for (const auto& [known, text] : kTexts)
-        if (int32_t(known) == kind) return Description(text);
-    return Description(kind);
+    switch (ValueKind(kind)) {
+        case ValueKind::Any:
+        case ValueKind::Object:
+            return u"object";
+        case ValueKind::Condition:
+            return u"condition";
+        case ValueKind::OptionalCondition:
+            return u"[condition to test otherwise]";
+        case ValueKind::Date:
+            return u"date";
+        case ValueKind::Number:
+            return u"number";
+        case ValueKind::Text:
+        case ValueKind::OptionalText:
+            return u"text";
+        case ValueKind::Time:
+            return u"time";
+        case ValueKind::Stream:
+            return u"bytes";
+        default:
+            return u"parameter";
+    }
 }
 
 }  // namespace

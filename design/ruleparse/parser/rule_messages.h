@@ -1,4 +1,4 @@
-// What the rule parser tells people: messages about a rule and names of function parameters.
+// What the rule parser tells people about a rule.
 
 #pragma once
 
@@ -6,7 +6,7 @@
 
 namespace weft {
 
-/// Messages 1 to 6 have inserts %1 and %2; 1002 to 1091 name what a function takes or gives. Empty for other numbers.
+/// With inserts %1 and %2; empty for a number that no message has.
 std::u16string_view RuleMessage(int number);
 
 }  // namespace weft

@@ -74,7 +74,7 @@ constexpr char16_t kCharacterTokens[][4] = {u"'!'", u"'%'", u"'&'", u"'('", u"')
                                             u"'-'", u"'.'", u"'/'", u"':'", u"'<'", u"'='", u"'>'", u"'@'",
                                             u"'['", u"']'", u"'^'", u"'{'", u"'|'", u"'}'"};
 constexpr const char16_t* kTokenNames[] = {
-#define OPCODE(name, number, printable, operands, family, result, keyword) u"" printable,
+#define OPCODE(name, number, printable, operands, family, reach, result, keyword) u"" printable,
 #include "formats/opcodes.def"
 #undef OPCODE
 };

@@ -11,9 +11,6 @@ namespace weft::ruleparse {
 /// False, and an empty signature, for a token that is no function.
 bool FillSignature(int token, FunctionSignature& signature);
 
-/// A text of the message table, "parameter" for a number that it lacks.
-const char16_t* Description(int number);
-
 /// What a parameter (from 1) of a built-in function is, in words; just "parameter" when there is no more to say.
 std::u16string_view ParameterText(int function, int parameter);
 

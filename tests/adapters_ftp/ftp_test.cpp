@@ -152,14 +152,64 @@ TEST_F(Ftp, BrokenTransfersGoOn) {
     EXPECT_TRUE(server.Content("break3") == much);
 }
 
+TEST_F(Ftp, EncryptedServersProveWhoTheyAre) {
+    const auto Make = [&](const std::string& name, const std::string& host) {
+        EXPECT_EQ(RunCommand({"openssl", "req", "-x509", "-newkey", "rsa:2048", "-nodes", "-subj", "/CN=" + host,
+                              "-addext", "subjectAltName=" + host, "-keyout", folder_ / (name + ".key"), "-out",
+                              folder_ / (name + ".pem")}),
+                  0);
+    };
+    Make("right", "IP:127.0.0.1");
+    Make("other", "DNS:example.com");
+    const auto Settings = [&](const std::string& name) {
+        return "ssl_enable=YES\nallow_anon_ssl=YES\nforce_anon_logins_ssl=YES\nforce_anon_data_ssl=YES\n"
+               "ssl_ciphers=HIGH\nrequire_ssl_reuse=YES\nrsa_cert_file=" +
+               (folder_ / (name + ".pem")) + "\nrsa_private_key_file=" + (folder_ / (name + ".key")) + "\n";
+    };
+    FtpServer isExplicit = FtpServer::Open(Settings("right")), isOther = FtpServer::Open(Settings("other"));
+    FtpServer isImplicit = FtpServer::Open(Settings("right") + "implicit_ssl=YES\n");
+    ASSERT_TRUE(isExplicit && isImplicit && isOther);
+    const std::string much(1'000'000, 'x');
+    const std::tuple<FtpServer&, std::string, std::string> good[] = {
+        {isExplicit, " -ca right.pem", "a"},
+        {isExplicit, " -ca right.pem -sproto TLSv1 -str weak", "b"},
+        {isImplicit, " -ca right.pem -implicit", "c"},
+        {isImplicit, " -ca right.pem -gxs -str STRONG", "d"},
+    };
+    for (const auto& [server, options, name] : good) {
+        const std::string command = "-url ftps://" + server.Place(name) + options;
+        EXPECT_EQ(Put(command, much), "0 OK") << Trace();
+        EXPECT_TRUE(server.Content(name) == much);
+        EXPECT_TRUE(Get(command) == "0 OK: " + much) << Trace();
+    }
+    const std::tuple<FtpServer&, std::string, std::string> bad[] = {
+        {isExplicit, "", "self-signed certificate"},
+        {isExplicit, " -ca other.pem", "self-signed certificate"},
+        {isOther, " -ca other.pem", "IP address mismatch"},
+        {isImplicit, " -implicit", "self-signed certificate"},
+    };
+    for (const auto& [server, options, reason] : bad) {
+        EXPECT_EQ(Put("-url ftps://" + server.Place("e") + options, "text"), "-1 FTPSend() failed.");
+        EXPECT_NE(Trace().find("was refused: " + reason), std::string::npos) << Trace();
+        EXPECT_EQ(Trace().find("PASS"), std::string::npos) << Trace();
+        EXPECT_EQ(server.Content("e"), "none");
+    }
+    EXPECT_EQ(Get("-url ftps://" + isExplicit.Place("a") + " -sproto SSLv3"), "-99 SSL init failed.");
+    EXPECT_EQ(Get("-url ftps://" + isExplicit.Place("a") + " -ca none.pem"), "-99 SSL init failed.");
+}
+
 /// Maps that run as users run them, against the servers of this test.
 TEST_F(Ftp, CardsAndRulesUseServers) {
     FtpServer server = FtpServer::Open();
     ASSERT_TRUE(server);
+    for (const char* number : {"1", "2", "3", "4", "5"}) {
+        server.Write("burst" + std::string(number) + ".txt", std::string(number) + "\n");
+        if (*number < '4') server.Write("unit" + std::string(number) + ".txt", std::string(number) + "\n");
+    }
+    server.Write("fail.txt", "fail\n");
     std::string text = ReadTextFile(WEFT_CASE).value();
-    const std::pair<std::string, std::string> places[] = {{"SERVER", server.Place("")}};
-    for (const auto& [name, value] : places)
-        for (size_t at = 0; (at = text.find(name, at)) != text.npos;) text.replace(at, name.size(), value);
+    const std::string place = server.Place("");
+    for (size_t at = 0; (at = text.find("SERVER/", at)) != text.npos;) text.replace(at, 7, place);
     const std::string path = folder_ / "ftp.case";
     ASSERT_FALSE(WriteFileSafely(path, text));
     std::string output;

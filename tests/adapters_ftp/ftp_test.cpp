@@ -9,6 +9,7 @@
 #include "host/export.h"
 #include "host/texts.h"
 #include "tests/adapters_ftp/ftp_server.h"
+#include "tests/adapters_ftp/scripted_server.h"
 
 extern "C" {
 WEFT_EXPORT int32_t GetFTP(EXITPARAM* call);
@@ -24,6 +25,8 @@ namespace weft {
 namespace {
 
 using test::FtpServer;
+using test::ScriptedServer;
+using test::TestServer;
 
 class Ftp : public testing::Test {
   protected:
@@ -196,6 +199,74 @@ TEST_F(Ftp, EncryptedServersProveWhoTheyAre) {
     }
     EXPECT_EQ(Get("-url ftps://" + isExplicit.Place("a") + " -sproto SSLv3"), "-99 SSL init failed.");
     EXPECT_EQ(Get("-url ftps://" + isExplicit.Place("a") + " -ca none.pem"), "-99 SSL init failed.");
+}
+
+TEST_F(Ftp, FirewallsAreAskedInTheirWay) {
+    const std::pair<const char*, const char*> cases[] = {
+        {"SITE", "USER fw|PASS fp|SITE h:2121|USER anna|PASS geheim|"},
+        {"user", "USER anna@h:2121|PASS geheim|"},
+        {"USERLOGON", "USER fw|PASS fp|USER anna@h:2121|PASS geheim|"},
+        {"OPEN", "OPEN h:2121|USER anna|PASS geheim|"},
+        {"USERLOGONFW", "USER fw@h:2121|PASS fp|USER anna|PASS geheim|"},
+        {"USERFW", "USER anna@h:2121 fw|PASS geheim|USER anna|PASS geheim|"},
+        {"USERFWPASS", "USER anna@fw@h:2121|PASS geheim@fp|"},
+    };
+    for (const auto& [method, commands] : cases) {
+        const std::string greeting = "220 ready", again = "200 ok\r\n220 ready";
+        ScriptedServer firewall({{"", greeting},
+                                 {"USER", "331 more"},
+                                 {"PASS", "230 in"},
+                                 {"SITE", again},
+                                 {"OPEN", again},
+                                 {"SYST", "215 UNIX"},
+                                 {"CWD", "550 no"}});
+        EXPECT_EQ(
+            Get("-url ftp://anna:geheim@h:2121/a -firewall //fw:fp@127.0.0.1:" + firewall.PortText() + "/" + method),
+            "-550 no");
+        EXPECT_EQ(firewall.Commands(), std::string(commands) + "SYST|CWD /|REIN|QUIT") << Trace();
+        EXPECT_EQ(Trace().find("geheim"), std::string::npos) << Trace();
+    }
+}
+
+TEST_F(Ftp, StrangeServersAreUnderstood) {
+    using Replies = std::map<std::string, std::string>;
+    const std::string longLine(70'000, 'x');
+    const std::tuple<Replies, std::string, std::string> cases[] = {
+        // The greeting comes with the first command only.
+        {{{"", ""}, {"USER", "220 late\r\n331 more"}, {"PASS", "230 in"}, {"CWD", "550 no"}},
+         "-550 no",
+         "USER u|PASS p|SYST|CWD /|REIN|QUIT"},
+        {{{"", "220-Welcome\r\n100 users\r\n220-\r\n 220 x\r\n220 " + longLine},
+          {"USER", "230-in\r\n\r\n230 in"},
+          {"CWD", "550"}},
+         "-550 550",
+         "USER u|SYST|CWD /|REIN|QUIT"},
+        {{{"", "220"}, {"USER", "331"}, {"PASS", "332"}, {"ACCT", "530 who?"}},
+         "-530 who?",
+         "USER u|PASS p|ACCT a|REIN|QUIT"},
+        {{{"", "421 busy"}}, "-421 busy", "REIN|QUIT"},
+        {{{"", "220"}, {"USER", "999 odd"}}, "-999 odd", "USER u|REIN|QUIT"},
+    };
+    for (const auto& [replies, outcome, commands] : cases) {
+        ScriptedServer server(replies);
+        EXPECT_EQ(Get("-url ftp://u:p@127.0.0.1:" + server.PortText() + "/a -acct a -timeout 1"), outcome) << Trace();
+        EXPECT_EQ(server.Commands(), commands);
+    }
+    // Who answers before the encryption begins could be anybody.
+    ScriptedServer server({{"", "220"}, {"AUTH", "234 go on\r\n230 in"}});
+    EXPECT_EQ(Get("-url ftps://u:p@127.0.0.1:" + server.PortText() + "/a"), "-1 FTPRecv() failed.") << Trace();
+    EXPECT_EQ(server.Commands(), "AUTH TLS-P");
+}
+
+TEST_F(Ftp, GoesThroughSocksServers) {
+    FtpServer server = FtpServer::Open();
+    const TestServer socks([](uint16_t port) {
+        return std::vector<std::string>{"microsocks", "-i", "127.0.0.1", "-p", std::to_string(port)};
+    });
+    ASSERT_TRUE(server && socks);
+    const std::string command = "-url ftp://" + server.Place("a") + " -SOCKS //127.0.0.1:" + socks.PortText();
+    EXPECT_EQ(Put(command, "text"), "0 OK") << Trace();
+    EXPECT_EQ(Get(command), "0 OK: text") << Trace();
 }
 
 /// Maps that run as users run them, against the servers of this test.

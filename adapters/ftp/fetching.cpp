@@ -86,8 +86,8 @@ bool FetchFile(FtpRun& run, const TransferType& type, RemoteFile& file) {
     };
     if (!Receive(run, data, type.form, Keep, "RETR %s", file.name)) return false;
     file.isFetched = true;
-    WriteAuditRow(run, file.name, run.output.Size() - run.brokenGet->start,
-                  std::chrono::duration_cast<std::chrono::seconds>(Clock::now() - begin));
+    file.size = run.output.Size() - run.brokenGet->start;
+    WriteAuditRow(run, file.name, file.size, std::chrono::duration_cast<std::chrono::seconds>(Clock::now() - begin));
     run.brokenGet.reset();
     return true;
 }
@@ -135,7 +135,6 @@ bool FetchFiles(FtpRun& run) {
 
 bool SettleFiles(FtpRun& run, std::string& warning) {
     const FtpSettings& settings = run.settings;
-    if (!settings.moves && run.keepsServer) return true;
     links::Dialogue& server = *run.session->server;
     bool isFirst = true;
     for (RemoteFile& file : run.files) {

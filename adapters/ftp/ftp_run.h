@@ -44,6 +44,7 @@ struct FtpSettings {
 
 struct RemoteFile {
     std::string name;
+    uint64_t size = 0;  ///< of what was fetched
     bool isFetched = false;
     bool isDone = false;  ///< moved or deleted on the server
 };

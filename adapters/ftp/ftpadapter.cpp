@@ -152,37 +152,48 @@ void LeaveSession(FtpRun& run, bool hasFailed) {
 
 // --- Get ------------------------------------------------------------------------------------------------------------
 
-/// Much data stay in their file, which goes with the run, unless nobody would keep that.
-bool Give(EXITPARAM& call, FtpRun& run) {
-    adapters::CollectedOutput& output = run.output;
-    call.dwRecords = uint32_t(run.nextFile - run.unitStart);
-    if (run.isPrepared && !output.FilePath().empty()) {
-        CopyText(call.szFile, sizeof call.szFile, output.FilePath());
-        return true;
+/// Each file is a message of its own.
+Result Decode(const EXITPARAM& call, const FtpRun& run, std::string& data) {
+    std::string decoded;
+    size_t at = 0;
+    for (size_t i = run.unitStart; i < run.nextFile; at += run.files[i++].size) {
+        const MailResult mail =
+            ConvertMail(MailWork::Decode, std::string_view(data).substr(at, run.files[i].size), call);
+        if (mail.code) {
+            run.trace->Print(TraceLevel::Error, "S/MIME Error: %d %s", mail.code, mail.text);
+            return {mail.code, mail.text};
+        }
+        decoded.append(mail.data.As<char>(), mail.size);
     }
-    if (output.Size() > UINT32_MAX) return false;
-    Block data(output.Size());
-    if (output.FilePath().empty()) {
-        std::ranges::copy(output.Memory(), data.As<char>());
-    } else if (File(output.FilePath(), FileMode::Read).Read(data.Data(), output.Size()) != output.Size()) {
-        return false;
-    }
-    call.dwFromLen = uint32_t(output.Size());
-    call.lpDataFromApp = data.Release();
-    output.Clear();
-    return true;
+    data = std::move(decoded);
+    return {};
 }
 
-Result Decode(EXITPARAM& call, FtpRun& run) {
-    MailResult mail = ConvertMail(MailWork::Decode, {static_cast<char*>(call.lpDataFromApp), call.dwFromLen}, call);
-    BlockFree(std::exchange(call.lpDataFromApp, nullptr));
-    call.dwFromLen = 0;
-    if (mail.code) {
-        run.trace->Print(TraceLevel::Error, "S/MIME Error: %d %s", mail.code, mail.text);
-        return {mail.code, mail.text};
+/// Much data stay in their file, which goes with the run, unless nobody would keep that.
+Result Give(EXITPARAM& call, FtpRun& run) {
+    adapters::CollectedOutput& output = run.output;
+    call.dwRecords = uint32_t(run.nextFile - run.unitStart);
+    const bool isMail = run.settings.isMail && call.dwRecords > 0;
+    if (run.isPrepared && !isMail && !output.FilePath().empty()) {
+        CopyText(call.szFile, sizeof call.szFile, output.FilePath());
+        return {};
     }
-    call.dwFromLen = uint32_t(mail.size);
-    call.lpDataFromApp = mail.data.Release();
+    if (output.Size() > UINT32_MAX) return NoMemory();
+    std::string content;
+    if (!output.FilePath().empty()) {
+        std::optional<std::string> text = ReadTextFile(output.FilePath());
+        if (!text) return {-1, "FTPRecv() failed."};
+        content = std::move(*text);
+    }
+    if (isMail) {
+        if (output.FilePath().empty()) content = output.Memory();
+        const Result decoded = Decode(call, run, content);
+        if (decoded.code) return decoded;
+    }
+    const std::string& data = isMail || !output.FilePath().empty() ? content : output.Memory();
+    call.dwFromLen = uint32_t(data.size());
+    call.lpDataFromApp = Block::CopyOf(data.data(), data.size()).Release();
+    output.Clear();
     return {};
 }
 
@@ -211,6 +222,7 @@ Result Fetch(FtpRun& run) {
 
 /// Moves or deletes the fetched files.
 Result Settle(FtpRun& run) {
+    if (run.keepsServer && !run.settings.moves) return {};
     std::string warning;
     const bool isSettled = TryOften(run, [&] {
         const bool isDone = StartSession(run) && SettleFiles(run, warning);
@@ -237,6 +249,10 @@ Result Get(EXITPARAM& call, std::unique_ptr<FtpRun>& own) {
     const auto Fail = [&](const Result& failure) {
         run.output.Clear();
         ForgetFiles(run);
+        LeaveSession(run, true);
+        BlockFree(std::exchange(call.lpDataFromApp, nullptr));
+        call.dwFromLen = 0;
+        call.szFile[0] = '\0';
         call.bBurst = 0;
         return End(run, CloseMode::Terminated, failure);
     };
@@ -247,6 +263,14 @@ Result Get(EXITPARAM& call, std::unique_ptr<FtpRun>& own) {
     result = Fetch(run);
     const bool hasData = run.nextFile > run.unitStart || run.output.Size() > 0;
     if (result.code < 0 || (result.code == 0 && !run.session->IsOpen())) return Fail(result);
+    if (hasData) {
+        run.trace->Print(TraceLevel::Normal, "Read %d bytes from %s.", run.output.Size(), run.Target().path);
+    } else {
+        run.trace->Write(TraceLevel::Normal, "No data received.");
+    }
+    const Result given = Give(call, run);
+    if (given.code) return Fail(given);
+    // Not before the data are safe here.
     const bool defers = run.facts.rollsBack && hasData;
     if (run.facts.rollsBack && !hasData) run.trace->Write(TraceLevel::Normal, "Rollback ignored; no data received.");
     if (!defers && !run.files.empty()) {
@@ -255,17 +279,6 @@ Result Get(EXITPARAM& call, std::unique_ptr<FtpRun>& own) {
         if (settled.code) result = settled;
     }
     LeaveSession(run, false);
-
-    if (hasData) {
-        run.trace->Print(TraceLevel::Normal, "Read %d bytes from %s.", run.output.Size(), run.Target().path);
-    } else {
-        run.trace->Write(TraceLevel::Normal, "No data received.");
-    }
-    if (!Give(call, run)) return Fail(NoMemory());
-    if (run.settings.isMail && call.lpDataFromApp) {
-        const Result decoded = Decode(call, run);
-        if (decoded.code) return Fail(decoded);
-    }
     const bool hasMore = run.nextFile < std::min<size_t>(run.files.size(), run.settings.quantity);
     if (!run.facts.fetchUnit || result.code || !hasMore) call.bBurst = 0;
     if (defers) {

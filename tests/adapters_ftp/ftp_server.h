@@ -48,6 +48,7 @@ class FtpServer {
         std::filesystem::create_directories(std::filesystem::path(*folder_ / name).parent_path());
         ASSERT_FALSE(WriteFileSafely(*folder_ / name, text));
     }
+    std::string Path(const std::string& name) const { return *folder_ / name; }
     std::string Content(const std::string& name) const { return ReadTextFile(*folder_ / name).value_or("none"); }
 
   private:

@@ -57,6 +57,13 @@ class Ftp : public testing::Test {
         const Block data = Block::Adopt(std::exchange(call_.lpDataFromApp, nullptr));
         return data && call_.dwFromLen ? ": " + std::string(data.As<char>(), call_.dwFromLen) : "";
     }
+    /// NAME.pem and NAME.key.
+    void MakeCertificate(const std::string& name, const std::string& owner) {
+        EXPECT_EQ(RunCommand({"openssl", "req", "-x509", "-newkey", "rsa:2048", "-nodes", "-subj", "/CN=" + name,
+                              "-addext", "subjectAltName=" + owner, "-keyout", folder_ / (name + ".key"), "-out",
+                              folder_ / (name + ".pem")}),
+                  0);
+    }
     std::string Trace() { return ReadTextFile(folder_ / "ftpadapter.qtr").value_or("none"); }
 
     ScratchFolder folder_;
@@ -156,14 +163,8 @@ TEST_F(Ftp, BrokenTransfersGoOn) {
 }
 
 TEST_F(Ftp, EncryptedServersProveWhoTheyAre) {
-    const auto Make = [&](const std::string& name, const std::string& host) {
-        EXPECT_EQ(RunCommand({"openssl", "req", "-x509", "-newkey", "rsa:2048", "-nodes", "-subj", "/CN=" + host,
-                              "-addext", "subjectAltName=" + host, "-keyout", folder_ / (name + ".key"), "-out",
-                              folder_ / (name + ".pem")}),
-                  0);
-    };
-    Make("right", "IP:127.0.0.1");
-    Make("other", "DNS:example.com");
+    MakeCertificate("right", "IP:127.0.0.1");
+    MakeCertificate("other", "DNS:example.com");
     const auto Settings = [&](const std::string& name) {
         return "ssl_enable=YES\nallow_anon_ssl=YES\nforce_anon_logins_ssl=YES\nforce_anon_data_ssl=YES\n"
                "ssl_ciphers=HIGH\nrequire_ssl_reuse=YES\nrsa_cert_file=" +
@@ -256,6 +257,28 @@ TEST_F(Ftp, StrangeServersAreUnderstood) {
     ScriptedServer server({{"", "220"}, {"AUTH", "234 go on\r\n230 in"}});
     EXPECT_EQ(Get("-url ftps://u:p@127.0.0.1:" + server.PortText() + "/a"), "-1 FTPRecv() failed.") << Trace();
     EXPECT_EQ(server.Commands(), "AUTH TLS-P");
+}
+
+TEST_F(Ftp, MailIsSignedCheckedAndDecrypted) {
+    FtpServer server = FtpServer::Open();
+    ASSERT_TRUE(server);
+    MakeCertificate("anna", "email:anna@x");
+    MakeCertificate("bert", "email:bert@x");
+    const std::string url = "-smime -url ftp://" + server.Place("a");
+    const std::string text = std::string("one\ntwo\r\n\0three", 15), anna = " -cert anna.pem -pkey anna.key";
+    EXPECT_EQ(Put(url, text), "-1 Signing needs a certificate (-cert)");
+    EXPECT_EQ(Put(url + anna, text), "0 OK") << Trace();
+    EXPECT_EQ(Get(url + " -ca anna.pem -keep s"), "0 OK: " + text) << Trace();
+    EXPECT_EQ(Get(url + " -ca bert.pem").substr(0, 28), "-1 The signature was refused") << Trace();
+    // Others encrypt what they have signed.
+    EXPECT_EQ(RunCommand({"openssl", "cms", "-encrypt", "-binary", "-in", server.Path("a"), "-out", server.Path("b"),
+                          folder_ / "bert.pem"}),
+              0);
+    const std::string sent = "-smime -url ftp://" + server.Place("b") + " -keep s";
+    EXPECT_EQ(Get(sent + " -ca anna.pem -cert bert.pem -pkey bert.key"), "0 OK: " + text) << Trace();
+    EXPECT_EQ(Get(sent + " -ca anna.pem" + anna).substr(0, 30), "-1 The data were not decrypted") << Trace();
+    server.Write("c", "plain");
+    EXPECT_EQ(Get("-smime -url ftp://" + server.Place("c")).substr(0, 27), "-1 These are no S/MIME data");
 }
 
 TEST_F(Ftp, GoesThroughSocksServers) {

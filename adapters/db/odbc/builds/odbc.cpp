@@ -9,4 +9,9 @@ std::unique_ptr<Connection> NewConnection() {
     return std::make_unique<OdbcConnection>();
 }
 
+int ListSources(std::vector<std::string>& names) {
+    names = DataSources();
+    return 0;
+}
+
 }  // namespace weft::db

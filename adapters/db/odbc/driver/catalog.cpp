@@ -82,7 +82,33 @@ int OdbcConnection::ListProcedures(const TableFilter& filter, std::vector<std::s
     return code;
 }
 
+/// The plan of the statement is written into tables of the database, read from there and removed again.
+int OdbcConnection::ExplainTables(const std::string& sql, const std::string& owner, std::vector<std::string>& names) {
+    const auto run = [&](OdbcStatement& statement, const std::string& text) {
+        const bool isDone = statement.Prepare(text) && Succeeded(SQLRETURN(statement.Execute()));
+        return isDone ? 0 : Report(statement.Why("SQLExecDirect"), DB_EXECUTE_FAILED);
+    };
+    OdbcStatement statement(*session_);
+    if (const int code = run(statement, "explain plan set querytag = 'Stillmere' for " + sql)) return code;
+    statement.Close();
+    int code = run(statement,
+                   "SELECT object_name, object_schema FROM   explain_object o, explain_statement s WHERE  "
+                   "o.object_type = 'TA' and s.querytag = 'Stillmere' and o.EXPLAIN_REQUESTER = s.EXPLAIN_REQUESTER "
+                   "and o.EXPLAIN_TIME = s.EXPLAIN_TIME and o.SOURCE_NAME = s.SOURCE_NAME and o.SOURCE_SCHEMA = "
+                   "s.SOURCE_SCHEMA and o.EXPLAIN_LEVEL = s.EXPLAIN_LEVEL and o.STMTNO = s.STMTNO and o.SECTNO = "
+                   "s.SECTNO");
+    while (code == 0 && Succeeded(SQLFetch(statement.Handle()))) {
+        const std::string name = CatalogText(statement, 1);
+        const std::string padded = CatalogText(statement, 2), schema = padded.substr(0, padded.find(' '));
+        if (!name.empty()) AddOnce(names, EqualFolded(schema, owner) ? name : Qualified(schema, name));
+    }
+    statement.Close();
+    const int removed = run(statement, "delete from explain_statement where querytag = 'Stillmere'");
+    return code != 0 ? code : removed;
+}
+
 int OdbcConnection::TablesOf(const std::string& sql, const std::string& owner, std::vector<std::string>& names) {
+    if (build_.explainsTables) return ExplainTables(sql, owner, names);
     OdbcStatement statement(*session_);
     if (!statement.Prepare(sql)) return Report(statement.Why("SQLPrepare"), DB_PREPARE_FAILED);
     SQLSMALLINT count = 0;
@@ -126,7 +152,8 @@ int OdbcConnection::DescribeProcedure(const std::string& name, std::vector<Colum
         const std::string owner = CatalogText(statement, kSchema);
         Column parameter;
         parameter.name = CatalogText(statement, kName);
-        const int passing = number(kPassing);
+        int passing = number(kPassing);
+        if (passing == SQL_RESULT_COL && build_.resultsAreRows) passing = SQL_RETURN_VALUE;
         const int type = number(kType), precision = number(kPrecision), scale = number(kScale);
         if (passing == SQL_RESULT_COL || (!schema.empty() && owner != schema)) continue;
         if (passing == SQL_RETURN_VALUE) {
@@ -141,11 +168,6 @@ int OdbcConnection::DescribeProcedure(const std::string& name, std::vector<Colum
         SetType(parameter, type, precision, scale);
         parameters.push_back(std::move(parameter));
     }
-    return 0;
-}
-
-int ListSources(std::vector<std::string>& names) {
-    names = DataSources();
     return 0;
 }
 

@@ -28,28 +28,74 @@ int OdbcConnection::Report(const Diagnostics& why, int code) {
         trace.Error("Error in %s\r\nMessage: %s\r\nSQL State: %s", why.call, record.text, record.state);
         lastError = record.text;
     }
-    if (session_ && !session_->IsAlive()) isLost_ = true;
+    NoticeLoss();
     return code;
 }
 
+void OdbcConnection::NoticeLoss() {
+    if (session_ && !session_->IsAlive()) isLost_ = true;
+}
+
 int OdbcConnection::Connect(QPIOBJ* adapter) {
-    constexpr int kVersion = 2;
-    const std::string source = TextOf(adapter, DB_SOURCE), user = TextOf(adapter, DB_USER);
-    const std::string password = TextOf(adapter, DB_PASSWORD);
-    const int attempts = std::max(IntegerOf(adapter, QPI_ADAPT_RETRY_ATTEMPTS), 0);
-    const std::chrono::seconds interval(std::max(IntegerOf(adapter, QPI_ADAPT_RETRY_INTERVAL), 0));
-    for (int left = attempts;; --left) {
-        session_ = std::make_shared<OdbcSession>(kVersion);
+    attempts_ = std::max(IntegerOf(adapter, QPI_ADAPT_RETRY_ATTEMPTS), 0);
+    interval_ = std::chrono::seconds(std::max(IntegerOf(adapter, QPI_ADAPT_RETRY_INTERVAL), 0));
+    for (int left = attempts_;; --left) {
         Diagnostics why;
-        if (session_->Connect(source, user, password, why)) break;
-        Report(why, DB_CONNECT_FAILED);
-        if (left == 0 || !MayPass(why)) return DB_CONNECT_FAILED;
-        std::this_thread::sleep_for(interval);
+        const int code = Enter(adapter, why);
+        if (code == 0) break;
+        if (code == DB_NO_GLOBAL_TRANSACTION) return code;
+        Report(why, code);
+        if (left == 0 || !MayPass(why)) {
+            trace.Error("SQLConnect failed.");
+            return code;
+        }
+        trace.Line("Retrying the connect in %d seconds...", interval_.count());
+        std::this_thread::sleep_for(interval_);
+    }
+    trace.Line("Connection to datasource %s has been established.", TextOf(adapter, DB_SOURCE));
+    if (build_.afterConnect) {
+        OdbcStatement statement(*session_);
+        const bool isDone = statement.Prepare(build_.afterConnect) && Succeeded(SQLRETURN(statement.Execute()));
+        if (!isDone) Report(statement.Why("SQLExecDirect"), 0);  // it works without that, too
+        lastError.clear();
     }
     quote_ = session_->Info(SQL_IDENTIFIER_QUOTE_CHAR);
     product_ = session_->Info(SQL_DBMS_NAME);
-    trace.Line("Connected to %s %s.", product_, session_->Info(SQL_DBMS_VER));
+    trace.Line("Servername/alias:->%s", product_);
+    trace.Line("Database  Version/Type:->%s", session_->Info(SQL_DBMS_VER));
+    trace.Line("Client Library/environment(ODBC DriverName):->%s", session_->Info(SQL_DRIVER_NAME));
+    trace.Line("Client Library version (ODBC DriverVersion):->%s", session_->Info(SQL_DRIVER_VER));
     return 0;
+}
+
+/// One attempt. A global transaction needs a manager, which only a caller with one can name.
+int OdbcConnection::Enter(QPIOBJ* adapter, Diagnostics& why) {
+    constexpr int kVersion = 2;
+    enum Manager : int { kCoordinated = 1, kEnlisted = 2 };
+    session_ = std::make_shared<OdbcSession>(kVersion);
+    const std::string source = TextOf(adapter, DB_SOURCE);
+    if (IntegerOf(adapter, QPI_ADAPT_GLOBAL_TX) == 0) {
+        const bool isOpen = session_->Connect(source, TextOf(adapter, DB_USER), TextOf(adapter, DB_PASSWORD), why);
+        return isOpen ? 0 : DB_CONNECT_FAILED;
+    }
+    QPIOBJ *card = nullptr, *map = nullptr;
+    qpiAdaptGetCardObject(adapter, &card);
+    qpiCardGetMapObject(card, &map);
+    const int manager = IntegerOf(map, QPI_MAP_GTX_MANAGER);
+    if (build_.global == GlobalTransactions::Coordinated && manager == kCoordinated) {
+        constexpr std::pair<int, uintptr_t> kAttributes[] = {
+            {SQL_AUTOCOMMIT, SQL_AUTOCOMMIT_OFF}, {kConnectionType, 2}, {kSyncPoint, 2}};
+        for (const auto& [attribute, value] : kAttributes) {
+            if (!session_->SetAttribute(attribute, value, why)) return DB_CONNECT_FAILED;
+        }
+        return session_->Connect(source, "", "", why) ? 0 : DB_CONNECT_FAILED;
+    }
+    if (build_.global != GlobalTransactions::Enlisted || manager != kEnlisted) return DB_NO_GLOBAL_TRANSACTION;
+    void* context = nullptr;
+    qpiPropertyGetPtr(map, QPI_MAP_GTX_CONTEXT, 0, &context);
+    const bool isOpen = session_->Connect(source, TextOf(adapter, DB_USER), TextOf(adapter, DB_PASSWORD), why);
+    const bool isMember = isOpen && session_->SetAttribute(kEnlist, uintptr_t(context), why);
+    return isMember ? 0 : DB_CONNECT_FAILED;
 }
 
 bool OdbcConnection::IsAlive() {
@@ -70,13 +116,13 @@ std::unique_ptr<Statement> OdbcConnection::NewStatement() {
 }
 
 int OdbcConnection::DescribeTable(const std::string& quotedName, std::vector<Column>& columns) {
-    QueryStatement statement(*this, session_);
-    if (const int code = statement.Prepare("SELECT * FROM " + quotedName + " WHERE 0 = 1")) return code;
-    return statement.Describe(columns);
+    const auto statement = NewStatement();
+    if (const int code = statement->Prepare("SELECT * FROM " + quotedName + " WHERE 0 = 1")) return code;
+    return statement->Describe(columns);
 }
 
 std::string OdbcConnection::CallText(const std::string& name, size_t markers, bool returnsValue) {
-    std::string text = returnsValue ? "{?=call " : "{call ";
+    std::string text = returnsValue && !build_.resultsAreRows ? "{?=call " : "{call ";
     text += name;
     for (size_t i = 0; i < markers; ++i) text += i == 0 ? "(?" : ",?";
     return text + (markers > 0 ? ")}" : "}");

@@ -2,15 +2,19 @@
 
 #pragma once
 
+#include <chrono>
 #include <memory>
 
 #include "adapters/db/framework/driver.h"
+#include "adapters/db/odbc/driver/build.h"
 #include "adapters/db/odbc/handles/handles.h"
 
 namespace weft::db {
 
 class OdbcConnection : public Connection {
   public:
+    explicit OdbcConnection(const OdbcBuild& build = {}) : build_(build) {}
+
     int Connect(QPIOBJ* adapter) override;
     bool IsAlive() override;
     int End(bool rollBack) override;
@@ -24,15 +28,28 @@ class OdbcConnection : public Connection {
     int TablesOf(const std::string& sql, const std::string& owner, std::vector<std::string>& names) override;
 
     /// Writes the database's words to the trace, and keeps them as the reason of the failure. Answers `code`.
-    int Report(const Diagnostics& why, int code);
+    virtual int Report(const Diagnostics& why, int code);
     const OdbcSession& Session() const { return *session_; }
+    const OdbcBuild& Build() const { return build_; }
+    /// How often, and after which pause, what ran out of time is tried again.
+    int Attempts() const { return attempts_; }
+    std::chrono::seconds Interval() const { return interval_; }
 
   private:
+    int Enter(QPIOBJ* adapter, Diagnostics& why);
+    int ExplainTables(const std::string& sql, const std::string& owner, std::vector<std::string>& names);
     template <typename Ask>
     int List(const TableFilter& filter, const char* call, Ask&& ask, std::vector<std::string>& names);
 
+  protected:
+    /// After each failure.
+    void NoticeLoss();
+
     std::shared_ptr<OdbcSession> session_;  ///< open queries hold it, too
     std::string quote_, product_;
+    const OdbcBuild build_;
+    int attempts_ = 0;
+    std::chrono::seconds interval_{};
     bool isLost_ = false;  ///< the database ended the session: what was not committed is gone
 };
 

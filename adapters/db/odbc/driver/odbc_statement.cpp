@@ -1,7 +1,9 @@
 #include "adapters/db/odbc/driver/odbc_statement.h"
 
 #include <algorithm>
+#include <charconv>
 #include <cstring>
+#include <thread>
 
 #include "adapters/db/odbc/driver/sql_types.h"
 #include "adapters/db/odbc/handles/calls.h"
@@ -14,9 +16,11 @@ static_assert(sizeof(SQLLEN) == sizeof(long));
 
 /// Longer columns are read by pieces.
 constexpr size_t kLongestBound = 8 * 1024, kPiece = 64 * 1024;
+constexpr size_t kMostAtOnce = 4 << 20;  ///< bytes of all rows that come at once
 
-SQLSMALLINT CType(bool isBinary) {
-    return isBinary ? SQL_C_BINARY : SQL_C_CHAR;
+SQLSMALLINT CType(const Column& column) {
+    if (IsInterval(column.type)) return SQLSMALLINT(column.type);
+    return column.kind == ValueKind::Binary ? SQL_C_BINARY : SQL_C_CHAR;
 }
 
 /// A name that no rule could use is replaced, as type trees made of such a query have it.
@@ -30,40 +34,64 @@ std::string ResultName(const char* name, int& expressions) {
     return isName ? std::string(view) : "Expr" + std::to_string(expressions++);
 }
 
+/// "[N] 12.5": a type for a value that databases could take for another one.
+int TakeTypeMark(std::string& value) {
+    constexpr std::pair<std::string_view, int> kMarks[] = {
+        {"T", SQL_CHAR},         {"TEXT", SQL_CHAR}, {"N", SQL_NUMERIC}, {"NUM", SQL_NUMERIC},
+        {"NUMBER", SQL_NUMERIC}, {"D", SQL_DATE},    {"DATE", SQL_DATE}};
+    const size_t end = value.find(']');
+    if (!value.starts_with('[') || end == value.npos) return SQL_VARCHAR;
+    const std::string mark = UpperAscii(value.substr(1, end - 1));
+    int type = 0;
+    const auto [last, error] = std::from_chars(mark.data(), mark.data() + mark.size(), type);
+    const auto known = std::ranges::find(kMarks, mark, &std::pair<std::string_view, int>::first);
+    const bool isNumber = !mark.empty() && error == std::errc() && last == mark.data() + mark.size();
+    if (known == std::end(kMarks) && !isNumber) return SQL_VARCHAR;
+    value.erase(0, end + 2);  // a character parts the mark from the value
+    return isNumber ? type : known->second;
+}
+
 }  // namespace
 
 int QueryStatement::Prepare(const std::string& sql) {
     if (!statement_.Handle()) return DB_NO_STATEMENT;
+    isKnown_ = false;
+    prepared_ = sql;
     return statement_.Prepare(sql) ? 0 : connection_.Report(statement_.Why("SQLPrepare"), DB_PREPARE_FAILED);
 }
 
 int QueryStatement::Bind(size_t place, const Column* column, const Value& value) {
     while (parameters_.size() <= place) parameters_.emplace_back();
-    Cell& cell = parameters_[place];
-    const bool isBinary = column && column->kind == ValueKind::Binary;
+    Parameter& parameter = parameters_[place];
     // Only a value that does not fit moves the buffer, and is told to the client again.
-    const bool isNew = cell.buffer.size() <= value.text.size();
-    if (isNew) cell.buffer.resize(std::max<size_t>(64, value.text.size() * 2) + 1);
-    std::memcpy(cell.buffer.data(), value.text.c_str(), value.text.size() + 1);
-    cell.length = value.isNull ? SQL_NULL_DATA : long(value.text.size());
+    const bool isNew = parameter.buffer.size() <= value.text.size();
+    if (isNew) parameter.buffer.resize(std::max<size_t>(64, value.text.size() * 2) + 1);
+    std::memcpy(parameter.buffer.data(), value.text.c_str(), value.text.size() + 1);
+    parameter.length = value.isNull ? SQL_NULL_DATA : long(value.text.size());
     if (!isNew) return 0;
 
     // Characters for everything that is no binary: databases turn them into their numbers and dates.
-    const bool isText = !column || column->kind <= ValueKind::FixedText;
-    const SQLSMALLINT type = isBinary ? SQL_VARBINARY : isText && !column ? SQL_VARCHAR : SQLSMALLINT(column->type);
-    const SQLULEN precision = column && column->precision > 0 ? SQLULEN(column->precision) : cell.buffer.size();
-    const SQLRETURN code = SQLBindParameter(statement_.Handle(), SQLUSMALLINT(place + 1), SQL_PARAM_INPUT,
-                                            CType(isBinary), type, precision, SQLSMALLINT(column ? column->scale : 0),
-                                            cell.buffer.data(), SQLLEN(cell.buffer.size()), &cell.length);
+    const bool isBinary = column && column->kind == ValueKind::Binary;
+    const auto type = SQLSMALLINT(isBinary ? SQL_VARBINARY : column ? column->type : SQL_VARCHAR);
+    const SQLULEN precision = column && column->precision > 0 ? SQLULEN(column->precision) : parameter.buffer.size();
+    const SQLRETURN code =
+        SQLBindParameter(statement_.Handle(), SQLUSMALLINT(place + 1), SQL_PARAM_INPUT,
+                         isBinary ? SQL_C_BINARY : SQL_C_CHAR, type, precision, SQLSMALLINT(column ? column->scale : 0),
+                         parameter.buffer.data(), SQLLEN(parameter.buffer.size()), &parameter.length);
     constexpr int kBindFailed = -1055;
     return Succeeded(code) ? 0 : connection_.Report(statement_.Why("SQLBindParameter"), kBindFailed);
 }
 
 int QueryStatement::Execute() {
-    const int code = statement_.Execute();
-    return Succeeded(SQLRETURN(code)) || code == SQL_NO_DATA
-               ? 0
-               : connection_.Report(statement_.Why("SQLExecute"), DB_EXECUTE_FAILED);
+    for (int left = connection_.Attempts();; --left) {
+        const int code = statement_.Execute();
+        if (Succeeded(SQLRETURN(code)) || code == SQL_NO_DATA) return 0;
+        const Diagnostics why = statement_.Why("SQLExecute");
+        const int failure = connection_.Report(why, DB_EXECUTE_FAILED);
+        // After any other failure the same would happen again, or the transaction is gone.
+        if (left == 0 || !why.Has("S1T00")) return failure;
+        std::this_thread::sleep_for(connection_.Interval());
+    }
 }
 
 int QueryStatement::Run(std::span<const Column* const> columns, std::span<const Value* const> values, int64_t& rows) {
@@ -74,14 +102,22 @@ int QueryStatement::Run(std::span<const Column* const> columns, std::span<const 
     SQLLEN count = -1;
     if (code == 0) SQLRowCount(statement_.Handle(), &count);
     rows = count;
-    statement_.Close();
+    if (code == 0 && !isKnown_) {
+        SQLSMALLINT results = 0;
+        isKnown_ = Succeeded(SQLNumResultCols(statement_.Handle(), &results));
+        givesRows_ = results > 0;
+    }
+    if (!isKnown_ || givesRows_) statement_.Close();
     return code;
 }
 
 int QueryStatement::Query(const std::string& sql, std::span<const std::string> binds) {
     if (const int code = Prepare(sql)) return code;
     for (size_t i = 0; i < binds.size(); ++i) {
-        if (const int code = Bind(i, nullptr, {binds[i], false})) return code;
+        Value value{binds[i], false};
+        Column column;
+        column.type = TakeTypeMark(value.text);
+        if (const int code = Bind(i, &column, value)) return code;
     }
     return Execute();
 }
@@ -94,6 +130,7 @@ int QueryStatement::Describe(std::vector<Column>& columns) {
     connection_.trace.Line(count > 0 ? "The columns are of the following types:" : "No result columns were found.");
     int expressions = 1000;
     results_.clear();
+    areBound_ = false;
     for (SQLUSMALLINT place = 1; place <= count; ++place) {
         SQLCHAR name[256] = {};
         SQLSMALLINT type = 0, scale = 0, nullable = 0;
@@ -105,35 +142,122 @@ int QueryStatement::Describe(std::vector<Column>& columns) {
         }
         SQLColAttributes(statement_.Handle(), place, SQL_COLUMN_AUTO_INCREMENT, nullptr, 0, nullptr, &isOwn);
         SQLColAttributes(statement_.Handle(), place, SQL_COLUMN_UPDATABLE, nullptr, 0, nullptr, &isUpdatable);
+        if (IsInterval(type)) {
+            SQLLEN width = 0;
+            SQLColAttributes(statement_.Handle(), place, SQL_COLUMN_DISPLAY_SIZE, nullptr, 0, nullptr, &width);
+            precision = SQLULEN(width);
+        }
         Column column;
         column.name = ResultName(reinterpret_cast<char*>(name), expressions);
         SetType(column, type, int(std::min<SQLULEN>(precision, INT32_MAX)), scale);
         column.isNullable = nullable != SQL_NO_NULLS;
+        Refine(place - size_t{1}, column);
         column.isOwn = isOwn != 0 || isUpdatable == SQL_ATTR_READONLY;
-        connection_.trace.Line("   Column %d (%s) type is %s, precision is %d%s.", place, column.name, TypeName(type),
-                               column.precision, column.isOwn ? ", not loaded" : "");
-        Cell& cell = results_.emplace_back();
-        cell.isBinary = column.kind == ValueKind::Binary;
-        cell.isLong = column.type == SQL_LONGVARCHAR || column.type == SQL_WLONGVARCHAR ||
-                      column.type == SQL_LONGVARBINARY || precision > kLongestBound;
+        const std::string typeName =
+            column.typeName.empty() ? TypeName(type, connection_.Build().namesLargeTypes) : column.typeName;
+        connection_.trace.Line("   Column %d (%s) type is %s, precision is %d%s%s.", place, column.name, typeName,
+                               column.precision, isOwn != 0 ? ", auto-increment" : "",
+                               isUpdatable == SQL_ATTR_READONLY ? ", non-updateable" : "");
+        Result& result = results_.emplace_back();
+        result.type = CType(column);
+        result.isLong = type == SQL_LONGVARCHAR || type == SQL_WLONGVARCHAR || type == SQL_LONGVARBINARY ||
+                        precision > kLongestBound;
+        constexpr size_t kShortest = 64, kBytesOfCharacter = 4;
+        const size_t characters = column.kind <= ValueKind::FixedText ? precision * kBytesOfCharacter : precision;
+        constexpr size_t kAligned = alignof(SQL_INTERVAL_STRUCT) - 1;
+        result.room = (std::clamp(characters + 1, kShortest, kLongestBound) + kAligned) & ~kAligned;
+        result.isWhole = column.kind == ValueKind::Whole;
+        if (IsDate(column.kind)) result.longest = precision;
         columns.push_back(std::move(column));
     }
     return 0;
 }
 
+// ---- Rows
+
+/// The client writes values to where they are wanted, as far as it can hand out again what did not fit there.
+void QueryStatement::BindResults() {
+    areBound_ = true;
+    const uint32_t abilities = session_->InfoBits(SQL_GETDATA_EXTENSIONS);
+    const auto isLong = [](const Result& result) { return result.isLong; };
+    if ((abilities & SQL_GD_ANY_ORDER) == 0) {
+        for (Result& result : results_) result.isLong = false;  // each is read whole, one after the other
+    }
+    constexpr uint32_t kNeeded = SQL_GD_ANY_COLUMN | SQL_GD_ANY_ORDER | SQL_GD_BOUND;
+    if ((abilities & kNeeded) != kNeeded) return;
+
+    SQLUSMALLINT knowsBlocks = SQL_FALSE;
+    size_t bytes = 1;
+    for (const Result& result : results_) bytes += result.room;
+    SQLGetFunctions(session_->Handle(), SQL_API_SQLEXTENDEDFETCH, &knowsBlocks);
+    const bool canBlock = knowsBlocks && (abilities & SQL_GD_BLOCK) != 0 && std::ranges::none_of(results_, isLong);
+    rowsAtOnce_ = canBlock ? std::clamp<size_t>(rowsAtOnce_, 1, std::max<size_t>(kMostAtOnce / bytes, 1)) : 1;
+    if (rowsAtOnce_ > 1 && !Succeeded(SQLSetStmtOption(statement_.Handle(), SQL_ROWSET_SIZE, rowsAtOnce_)))
+        rowsAtOnce_ = 1;
+    connection_.trace.Line("Retrieving %d rows per fetch.", rowsAtOnce_);
+    states_.resize(rowsAtOnce_);
+
+    for (size_t i = 0; i < results_.size(); ++i) {
+        Result& result = results_[i];
+        if (result.isLong && !connection_.Build().bindsBehindUnbound) return;
+        if (result.isLong) continue;
+        result.buffer.resize(result.room * rowsAtOnce_);
+        result.lengths.resize(rowsAtOnce_);
+        result.isBound = Succeeded(SQLBindCol(statement_.Handle(), SQLUSMALLINT(i + 1), result.type,
+                                              result.buffer.data(), SQLLEN(result.room), result.lengths.data()));
+    }
+}
+
+int QueryStatement::NextRow() {
+    if (++row_ < rowsHere_) return 0;
+    const bool isLast = rowsHere_ > 0 && rowsHere_ < rowsAtOnce_;
+    if (isLast) return DB_NO_MORE_ROWS;
+    row_ = 0;
+    SQLULEN count = 1;
+    const SQLRETURN code = rowsAtOnce_ > 1
+                               ? SQLExtendedFetch(statement_.Handle(), SQL_FETCH_NEXT, 1, &count, states_.data())
+                               : SQLFetch(statement_.Handle());
+    rowsHere_ = count;
+    if (code == SQL_NO_DATA || count == 0) return DB_NO_MORE_ROWS;
+    const char* call = rowsAtOnce_ > 1 ? "SQLExtendedFetch" : "SQLFetch";
+    return Succeeded(code) ? 0 : connection_.Report(statement_.Why(call), DB_FETCH_FAILED);
+}
+
 int QueryStatement::Fetch(Row& row) {
-    const SQLRETURN code = SQLFetch(statement_.Handle());
-    if (code == SQL_NO_DATA) return DB_NO_MORE_ROWS;
-    if (!Succeeded(code)) return connection_.Report(statement_.Why("SQLFetch"), DB_FETCH_FAILED);
+    if (!areBound_) BindResults();
+    if (const int code = NextRow()) return code;
+    if (rowsAtOnce_ > 1 && states_[row_] == SQL_ROW_ERROR) return DB_FETCH_FAILED;
     row.resize(results_.size());
     for (size_t i = 0; i < results_.size(); ++i) {
         if (results_[i].isLong) continue;
-        if (const int failed = ReadAll(i, row[i])) return failed;
+        if (const int failed = Take(i, row[i])) return failed;
     }
     return 0;
 }
 
-/// What a column says of its lengths need not be true: the value is read until it ends.
+/// What a column says of its lengths need not be true: a value that was cut is read until it ends.
+int QueryStatement::Take(size_t column, Value& value) {
+    const Result& result = results_[column];
+    if (!result.isBound) return ReadAll(column, value);
+    const long length = result.lengths[row_];
+    value.isNull = length == SQL_NULL_DATA;
+    value.text.clear();
+    if (value.isNull) return 0;
+    const char* data = result.buffer.data() + row_ * result.room;
+    const size_t room = result.room - (result.type == SQL_C_BINARY ? 0 : 1);
+    if (IsInterval(result.type)) {
+        value.text = IntervalText(data);
+    } else if (length != SQL_NO_TOTAL && size_t(length) <= room) {
+        value.text.assign(data, size_t(length));
+    } else {
+        if (rowsAtOnce_ > 1) SQLSetPos(statement_.Handle(), SQLSETPOSIROW(row_ + 1), SQL_POSITION, SQL_LOCK_NO_CHANGE);
+        return ReadAll(column, value);
+    }
+    if (result.isWhole && value.text.find('.') != value.text.npos) value.text.erase(value.text.find('.'));
+    if (result.longest != 0 && value.text.size() > result.longest) value.text.resize(result.longest);
+    return 0;
+}
+
 int QueryStatement::ReadAll(size_t column, Value& value) {
     value.text.clear();
     for (bool goesOn = true, isFirst = true; goesOn; isFirst = false) {
@@ -145,51 +269,117 @@ int QueryStatement::ReadAll(size_t column, Value& value) {
 }
 
 int QueryStatement::ReadPiece(size_t column, std::string& piece, bool& isNull, bool& goesOn) {
-    Cell& cell = results_[column];
-    if (cell.buffer.empty()) cell.buffer.resize(cell.isLong ? kPiece : 512);
+    const Result& result = results_[column];
+    static thread_local std::vector<char> buffer(kPiece);
     SQLLEN length = 0;
-    const SQLRETURN code = SQLGetData(statement_.Handle(), SQLUSMALLINT(column + 1), CType(cell.isBinary),
-                                      cell.buffer.data(), SQLLEN(cell.buffer.size()), &length);
+    const SQLRETURN code = SQLGetData(statement_.Handle(), SQLUSMALLINT(column + 1), result.type, buffer.data(),
+                                      SQLLEN(buffer.size()), &length);
     goesOn = false;
     isNull = length == SQL_NULL_DATA;
     if (code == SQL_NO_DATA || (Succeeded(code) && isNull)) return 0;
     if (!Succeeded(code)) return connection_.Report(statement_.Why("SQLGetData"), DB_LONG_VALUE_FAILED);
-    const size_t room = cell.buffer.size() - (cell.isBinary ? 0 : 1);
+    if (IsInterval(result.type)) {
+        piece += IntervalText(buffer.data());
+        return 0;
+    }
+    const size_t room = buffer.size() - (result.type == SQL_C_BINARY ? 0 : 1);
     goesOn = length == SQL_NO_TOTAL || size_t(length) > room;
-    piece.append(cell.buffer.data(), goesOn ? room : size_t(length));
+    piece.append(buffer.data(), goesOn ? room : size_t(length));
     return 0;
 }
 
+// ---- Procedures
+
 int QueryStatement::Call(const std::string& sql, std::span<const Column* const> parameters, Row& values) {
+    if (prepared_ != sql) {
+        isPlainCall_ = false;
+        if (const int code = Prepare(sql)) return code;
+    }
+    if (isPlainCall_) return CallForRow(parameters, values);
+    if (const int code = BindCall(parameters, values)) return code;
+    if (connection_.Build().resultsAreRows && !parameters.empty() && parameters[0]->passing == Passing::Return) {
+        return CallForRow(parameters, values);
+    }
+    const int result = statement_.Execute();
+    if (Succeeded(SQLRETURN(result)) || result == SQL_NO_DATA) {
+        TakeResults(parameters, values);
+        statement_.Close();
+        return 0;
+    }
+    const Diagnostics why = statement_.Why("SQLExecute");
+    constexpr std::string_view kIsNoFunction = "42809";  // of PostgreSQL: "to call a procedure, use CALL"
+    const bool hasBraces = sql.starts_with('{') && sql.ends_with('}');
+    if (!why.Has(kIsNoFunction) || !hasBraces) return connection_.Report(why, DB_EXECUTE_FAILED);
+    isPlainCall_ = true;
+    SQLFreeStmt(statement_.Handle(), SQL_RESET_PARAMS);
+    parameters_.clear();
+    if (!statement_.Prepare(sql.substr(1, sql.size() - 2)))
+        return connection_.Report(statement_.Why("SQLPrepare"), DB_PREPARE_FAILED);
+    return CallForRow(parameters, values);
+}
+
+int QueryStatement::BindCall(std::span<const Column* const> parameters, const Row& values) {
     constexpr size_t kLeastRoom = 4000;  // databases are vague about how long a result may become
-    if (const int code = Prepare(sql)) return code;
     parameters_.resize(values.size());
-    for (size_t i = 0; i < values.size(); ++i) {
-        Cell& cell = parameters_[i];
+    for (size_t i = 0, place = 1; i < values.size(); ++i) {
         const Column& column = *parameters[i];
-        cell.buffer.assign(std::max({kLeastRoom, column.longest, values[i].text.size()}) + 1, '\0');
-        std::memcpy(cell.buffer.data(), values[i].text.data(), values[i].text.size());
+        if (connection_.Build().resultsAreRows && column.passing == Passing::Return) continue;
+        Parameter& cell = parameters_[i];
+        const size_t needed = std::max({kLeastRoom, column.longest, values[i].text.size()}) + 1;
+        const bool isNew = cell.buffer.size() < needed;
+        if (isNew) cell.buffer.resize(needed);
+        std::memcpy(cell.buffer.data(), values[i].text.c_str(), values[i].text.size() + 1);
         cell.length = values[i].isNull ? SQL_NULL_DATA : long(values[i].text.size());
+        ++place;
+        if (!isNew) continue;
         constexpr SQLSMALLINT kDirections[] = {SQL_PARAM_INPUT, SQL_PARAM_OUTPUT, SQL_PARAM_INPUT_OUTPUT,
                                                SQL_PARAM_OUTPUT};
-        const bool isBinary = column.kind == ValueKind::Binary;
         const SQLRETURN code =
-            SQLBindParameter(statement_.Handle(), SQLUSMALLINT(i + 1), kDirections[size_t(column.passing)],
-                             CType(isBinary), SQLSMALLINT(column.type), SQLULEN(std::max(column.precision, 1)),
-                             SQLSMALLINT(column.scale), cell.buffer.data(), SQLLEN(cell.buffer.size()), &cell.length);
+            SQLBindParameter(statement_.Handle(), SQLUSMALLINT(place - 1), kDirections[size_t(column.passing)],
+                             column.kind == ValueKind::Binary ? SQL_C_BINARY : SQL_C_CHAR, SQLSMALLINT(column.type),
+                             SQLULEN(std::max(column.precision, 1)), SQLSMALLINT(column.scale), cell.buffer.data(),
+                             SQLLEN(cell.buffer.size()), &cell.length);
         if (!Succeeded(code)) return connection_.Report(statement_.Why("SQLBindParameter"), DB_EXECUTE_FAILED);
     }
-    if (const int code = Execute()) return code;
+    return 0;
+}
+
+void QueryStatement::TakeResults(std::span<const Column* const> parameters, Row& values) const {
     for (size_t i = 0; i < values.size(); ++i) {
         if (parameters[i]->passing == Passing::In) continue;
-        const Cell& cell = parameters_[i];
+        const Parameter& cell = parameters_[i];
         values[i].isNull = cell.length == SQL_NULL_DATA;
-        values[i].text = values[i].isNull
-                             ? ""
-                             : std::string(cell.buffer.data(), std::min(size_t(cell.length), cell.buffer.size() - 1));
+        const size_t length = values[i].isNull ? 0 : std::min(size_t(cell.length), cell.buffer.size() - 1);
+        values[i].text.assign(cell.buffer.data(), length);
+    }
+}
+
+/// What comes back is a row of the parameters that can, or of a function's result.
+int QueryStatement::CallForRow(std::span<const Column* const> parameters, Row& values) {
+    const bool isFunction = !isPlainCall_;
+    for (size_t i = 0; i < values.size() && !isFunction; ++i) {
+        const bool isOut = parameters[i]->passing == Passing::Out;
+        if (const int code = Bind(i, parameters[i], isOut ? Value() : values[i])) return code;
+    }
+    if (const int code = Execute()) return code;
+    std::vector<Column> columns;
+    if (const int code = Describe(columns)) return code;
+    Row row;
+    int code = columns.empty() ? int(DB_NO_MORE_ROWS) : 0;
+    while (code == 0) {
+        Row next;
+        code = Fetch(next);
+        for (size_t i = 0; i < next.size() && code == 0; ++i) {
+            if (results_[i].isLong) code = ReadAll(i, next[i]);
+        }
+        if (code == 0) row = std::move(next);
+    }
+    for (size_t i = 0, result = 0; i < values.size() && result < row.size(); ++i) {
+        if (parameters[i]->passing != Passing::In) values[i] = std::move(row[result++]);
     }
     statement_.Close();
-    return 0;
+    rowsHere_ = row_ = 0;
+    return code == DB_NO_MORE_ROWS ? 0 : code;
 }
 
 }  // namespace weft::db

@@ -12,6 +12,7 @@ class QueryStatement : public Statement {
     QueryStatement(OdbcConnection& connection, std::shared_ptr<OdbcSession> session)
         : connection_(connection), session_(std::move(session)), statement_(*session_) {}
 
+    void SetRowsAtOnce(size_t rows) override { rowsAtOnce_ = rows; }
     int Prepare(const std::string& sql) override;
     int Run(std::span<const Column* const> columns, std::span<const Value* const> values, int64_t& rows) override;
     int Query(const std::string& sql, std::span<const std::string> binds) override;
@@ -21,22 +22,50 @@ class QueryStatement : public Statement {
     int ReadPiece(size_t column, std::string& piece, bool& isNull, bool& goesOn) override;
     int Call(const std::string& sql, std::span<const Column* const> parameters, Row& values) override;
 
-  private:
-    /// A value on its way in or out. The database client keeps its address.
-    struct Cell {
-        std::vector<char> buffer;
-        long length = 0;  ///< as ODBC has it: bytes, or that there is none
-        bool isLong = false, isBinary = false;
-    };
+  protected:
+    /// What the driver knows beyond ODBC about a column of the result; its `typeName` is traced.
+    virtual void Refine(size_t, Column&) {}
 
     int Bind(size_t place, const Column* column, const Value& value);
     int Execute();
-    int ReadAll(size_t column, Value& value);
 
     OdbcConnection& connection_;
     std::shared_ptr<OdbcSession> session_;
     OdbcStatement statement_;
-    std::deque<Cell> parameters_, results_;
+
+  private:
+    /// A value on its way in. The database's client keeps its address.
+    struct Parameter {
+        std::vector<char> buffer;
+        long length = 0;  ///< as ODBC has it: bytes, or that there is none
+    };
+    /// A column of the result, with a value for each row that comes at once.
+    struct Result {
+        short type = 0;      ///< that of C
+        size_t room = 0;     ///< bytes of one value
+        size_t longest = 0;  ///< of dates, characters; 0: all
+        bool isLong = false, isBound = false, isWhole = false;
+        std::vector<char> buffer;
+        std::vector<long> lengths;
+    };
+
+    void BindResults();
+    int NextRow();
+    int Take(size_t column, Value& value);
+    int ReadAll(size_t column, Value& value);
+    int BindCall(std::span<const Column* const> parameters, const Row& values);
+    void TakeResults(std::span<const Column* const> parameters, Row& values) const;
+    int CallForRow(std::span<const Column* const> parameters, Row& values);
+
+    std::string prepared_;
+    std::deque<Parameter> parameters_;
+    bool isKnown_ = false, givesRows_ = false;  ///< of the prepared statement, once it has run
+    bool isPlainCall_ = false;                  ///< the database knows no other way to run this procedure
+
+    std::deque<Result> results_;
+    bool areBound_ = false;
+    size_t rowsAtOnce_ = 1, rowsHere_ = 0, row_ = 0;
+    std::vector<uint16_t> states_;  ///< of the rows that came at once
 };
 
 }  // namespace weft::db

@@ -9,6 +9,10 @@ namespace weft::db {
 
 /// Whether the session of a connection is gone, although nobody closed it.
 inline constexpr SQLINTEGER kConnectionIsDead = 1209;
+/// Makes a session part of a global transaction.
+inline constexpr SQLINTEGER kEnlist = 1207;
+/// These two: of a session that is part of one from its beginning.
+inline constexpr SQLINTEGER kConnectionType = 1255, kSyncPoint = 1256;
 
 inline bool Succeeded(SQLRETURN code) {
     return code == SQL_SUCCESS || code == SQL_SUCCESS_WITH_INFO;

@@ -4,6 +4,7 @@
 #include <mutex>
 
 #include "adapters/db/odbc/handles/calls.h"
+#include "host/texts.h"
 
 namespace weft::db {
 namespace {
@@ -23,7 +24,7 @@ Diagnostics ReadDiagnostics(const char* call, SQLHDBC connection, SQLHSTMT state
     while (Succeeded(
         SQLError(nullptr, connection, statement, state, &number, text.data(), SQLSMALLINT(text.size()), &length))) {
         if (size_t(length) >= text.size()) text.resize(length + size_t{1});  // the next one may be as long
-        why.records.push_back({reinterpret_cast<char*>(state), reinterpret_cast<char*>(text.data())});
+        why.records.push_back({reinterpret_cast<char*>(state), reinterpret_cast<char*>(text.data()), number});
     }
     return why;
 }
@@ -67,6 +68,15 @@ bool OdbcSession::Connect(const std::string& source, const std::string& user, co
                                         isNamed ? Text(password) : nullptr, SQL_NTS));
     if (!isConnected_) why = ReadDiagnostics("SQLConnect", connection_, nullptr);
     return isConnected_;
+}
+
+bool OdbcSession::SetAttribute(int attribute, uintptr_t value, Diagnostics& why) {
+    const SQLRETURN code =
+        SQLSetConnectAttr(connection_, attribute, reinterpret_cast<SQLPOINTER>(value), SQL_IS_UINTEGER);
+    if (code == SQL_SUCCESS) return true;
+    why = ReadDiagnostics("SQLSetConnectAttr", connection_, nullptr);
+    constexpr std::string_view kOptionChanged = "01S02";
+    return Succeeded(code) && !why.Has(kOptionChanged);
 }
 
 bool OdbcSession::End(bool rollBack, Diagnostics& why) {
@@ -120,11 +130,23 @@ void OdbcStatement::Cancel() {
     SQLCancel(handle_);
 }
 
+std::string OdbcStatement::ValueText(uint16_t column) const {
+    std::string value;
+    char buffer[1024];
+    SQLLEN length = 0;
+    while (Succeeded(SQLGetData(handle_, column, SQL_C_CHAR, buffer, sizeof buffer, &length))) {
+        if (length == SQL_NULL_DATA) break;
+        value += buffer;
+        if (length != SQL_NO_TOTAL && size_t(length) < sizeof buffer) break;
+    }
+    return value;
+}
+
 Diagnostics OdbcStatement::Why(const char* call) const {
     return ReadDiagnostics(call, nullptr, handle_);
 }
 
-std::vector<std::string> DataSources() {
+std::vector<std::string> DataSources(const char* without) {
     const std::lock_guard lock(Door());
     std::vector<std::string> names;
     SQLHENV environment = nullptr;
@@ -133,7 +155,8 @@ std::vector<std::string> DataSources() {
     for (SQLUSMALLINT which = SQL_FETCH_FIRST;
          Succeeded(SQLDataSources(environment, which, name, sizeof name, nullptr, driver, sizeof driver, nullptr));
          which = SQL_FETCH_NEXT) {
-        names.push_back(reinterpret_cast<char*>(name));
+        const bool isOthers = without && EqualFolded(std::string_view(reinterpret_cast<char*>(driver)), without);
+        if (!isOthers) names.push_back(reinterpret_cast<char*>(name));
     }
     SQLFreeEnv(environment);
     return names;

@@ -20,9 +20,10 @@
 namespace weft::db {
 
 /// Why a call failed, as the database says it.
-struct Diagnostics {
+struct WEFT_EXPORT Diagnostics {
     struct Record {
         std::string state, text;
+        int number = 0;  ///< the database's own
     };
     std::string call;
     std::vector<Record> records;
@@ -40,6 +41,8 @@ class WEFT_EXPORT OdbcSession {
 
     /// With an empty user the data source says who connects. Nothing is committed by itself from then on.
     bool Connect(const std::string& source, const std::string& user, const std::string& password, Diagnostics& why);
+    /// False also when the driver took another value in place of this one.
+    bool SetAttribute(int attribute, uintptr_t value, Diagnostics& why);
     bool End(bool rollBack, Diagnostics& why);
 
     /// False once the database has closed the session; rows that were not committed are gone with it.
@@ -68,6 +71,8 @@ class WEFT_EXPORT OdbcStatement {
     void Close();
     /// From another thread.
     void Cancel();
+    /// A value of the present row, as characters; empty for NULL. Columns count from 1 and are read in their order.
+    std::string ValueText(uint16_t column) const;
     /// Once after a call that failed, before any other call.
     Diagnostics Why(const char* call) const;
     void* Handle() const { return handle_; }
@@ -76,7 +81,7 @@ class WEFT_EXPORT OdbcStatement {
     void* handle_ = nullptr;
 };
 
-/// The names of all data sources that are set up here.
-WEFT_EXPORT std::vector<std::string> DataSources();
+/// The names of all data sources that are set up here, but for those of a driver that calls itself `without`.
+WEFT_EXPORT std::vector<std::string> DataSources(const char* without = nullptr);
 
 }  // namespace weft::db

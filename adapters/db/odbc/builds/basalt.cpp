@@ -1,0 +1,37 @@
+// The adapter for Basalt, whose own interface is that of ODBC with some types and attributes more.
+#include "adapters/db/odbc/driver/odbc_connection.h"
+
+namespace weft::db {
+namespace {
+
+constexpr OdbcBuild kBuild{
+    .global = GlobalTransactions::Coordinated,
+    .explainsTables = true,
+    .bindsBehindUnbound = false,
+    .namesLargeTypes = true,
+};
+
+}  // namespace
+
+const char* const kDatabaseName = "Basalt";
+
+std::unique_ptr<Connection> NewConnection() {
+    return std::make_unique<OdbcConnection>(kBuild);
+}
+
+int ListSources(std::vector<std::string>& names) {
+    names = DataSources();
+    return 0;
+}
+
+}  // namespace weft::db
+
+// Changes in this kind of database start no maps.
+extern "C" {
+WEFT_EXPORT int32_t DBS_BuildTrigger(void*, void*) {
+    return DB_NO_TRIGGERS;
+}
+WEFT_EXPORT int32_t DBS_WaitForTrigger(void*) {
+    return DB_NO_TRIGGERS;
+}
+}

@@ -1,0 +1,37 @@
+// The adapter for Ferrolite, over its ODBC driver.
+#include "adapters/db/odbc/driver/odbc_connection.h"
+
+namespace weft::db {
+namespace {
+
+constexpr OdbcBuild kBuild{
+    .global = GlobalTransactions::None,
+    .afterConnect = "SET LOCK MODE TO WAIT 30",
+    .othersDriver = "ferrolite",
+    .resultsAreRows = true,
+};
+
+}  // namespace
+
+const char* const kDatabaseName = "Ferrolite";
+
+std::unique_ptr<Connection> NewConnection() {
+    return std::make_unique<OdbcConnection>(kBuild);
+}
+
+int ListSources(std::vector<std::string>& names) {
+    names = DataSources(kBuild.othersDriver);
+    return 0;
+}
+
+}  // namespace weft::db
+
+// Changes in this kind of database start no maps.
+extern "C" {
+WEFT_EXPORT int32_t DBS_BuildTrigger(void*, void*) {
+    return DB_NO_TRIGGERS;
+}
+WEFT_EXPORT int32_t DBS_WaitForTrigger(void*) {
+    return DB_NO_TRIGGERS;
+}
+}

@@ -1,0 +1,242 @@
+#include "adapters/db/oracle/oracle_connection.h"
+
+#include <algorithm>
+
+#include "adapters/db/odbc/driver/sql_types.h"
+#include "adapters/db/odbc/handles/calls.h"
+#include "adapters/db/oracle/oracle_statement.h"
+#include "adapters/db/oracle/oracle_types.h"
+
+namespace weft::db {
+namespace {
+
+constexpr std::pair<std::string_view, const char*> kClientCalls[] = {
+    {"SQLConnect", "OCIServerAttach"},
+    {"SQLTransact(SQL_COMMIT)", "OCITransCommit"},
+    {"SQLTransact(SQL_ROLLBACK)", "OCITransRollback"},
+    {"SQLPrepare", "OCIStmtPrepare"},
+    {"SQLBindParameter", "OCIBindByName"},
+    {"SQLExecute", "OCIStmtExecute"},
+    {"SQLNumResultCols", "OCIAttrGet"},
+    {"SQLDescribeCol", "OCIParamGet"},
+    {"SQLFetch", "OCIStmtFetch"},
+    {"SQLGetData", "OCILobRead"},
+    {"SQLProcedureColumns", "OCIDescribeAny"},
+};
+
+bool IsLoginRefused(const Diagnostics& why) {
+    return std::ranges::any_of(why.records, [](const Diagnostics::Record& record) {
+        return record.state.starts_with("28") || record.text.find("authentication failed") != std::string::npos;
+    });
+}
+
+std::string ClientCall(const Diagnostics& why) {
+    if (why.call == "SQLConnect" && IsLoginRefused(why)) return "OCISessionBegin";
+    const auto found =
+        std::ranges::find(kClientCalls, std::string_view(why.call), &std::pair<std::string_view, const char*>::first);
+    return found == std::end(kClientCalls) ? why.call : found->second;
+}
+
+std::string MessageText(const Diagnostics::Record& record) {
+    constexpr std::string_view kManager = "[unixODBC]";
+    const std::string_view text = record.text;
+    return std::string(text.substr(text.starts_with(kManager) ? kManager.size() : 0)) + " (" + record.state + ")";
+}
+
+}  // namespace
+
+int OracleConnection::Report(const Diagnostics& why, int code) {
+    const std::string call = ClientCall(why);
+    const char* kind = code == 0 ? "Success with info" : "Error";
+    const char* line = "%s returned by %s, errcode=%d\r\n%s";
+    if (why.records.empty()) {
+        const char* text = code == 0 ? "No extended error information available" : "Error";
+        trace.Error(line, kind, call, code, text);
+        if (code != 0) lastError = text;
+    }
+    for (size_t i = 0; i < why.records.size(); ++i) {
+        const std::string text = MessageText(why.records[i]);
+        if (i == 0) trace.Error(line, kind, call, why.records[i].number, text);
+        if (i > 0) trace.Error("\r\n  Next errcode=%d\r\n%s", why.records[i].number, text);
+        if (i == 0 && code != 0) lastError = text;
+    }
+    NoticeLoss();
+    return code;
+}
+
+int OracleConnection::Connect(QPIOBJ* adapter) {
+    if (const int code = OdbcConnection::Connect(adapter)) {
+        trace.Line("Oracle connect failed.");
+        return code;
+    }
+    trace.Line("Connection to Oracle has been established.");
+    isPostgres_ = product_ == "PostgreSQL";
+    if (!isPostgres_) return 0;
+    // Intervals as Oracle writes them: "2-3" and "3 4:05:06".
+    Row row;
+    const auto statement = NewStatement();
+    if (const int code = statement->Query("SET intervalstyle = sql_standard", {})) return code;
+    if (const int code = statement->Query("SELECT current_setting('TimeZone')::varchar(99)", {})) return code;
+    std::vector<Column> columns;
+    if (const int code = statement->Describe(columns)) return code;
+    if (const int code = statement->Fetch(row)) return code;
+    zone_ = row[0].text;
+    return End(false);
+}
+
+bool OracleConnection::IsAlive() {
+    const OdbcStatement statement(*session_);
+    if (!statement.Handle()) return false;
+    SQLExecDirect(statement.Handle(), Text("select 1 from dual"), SQL_NTS);  // the driver notices when nobody answers
+    return OdbcConnection::IsAlive();
+}
+
+std::unique_ptr<Statement> OracleConnection::NewStatement() {
+    return std::make_unique<OracleStatement>(*this, session_);
+}
+
+// ---- Columns
+
+const OracleConnection::DeclaredColumns& OracleConnection::Declared(const std::string& schema,
+                                                                    const std::string& table) {
+    const auto [entry, isNew] = declared_.try_emplace(schema + '.' + table);
+    DeclaredColumns& columns = entry->second;
+    if (!isNew) return columns;
+    const OdbcStatement statement(*session_);
+    if (!Succeeded(SQLColumns(statement.Handle(), nullptr, 0, schema.empty() ? nullptr : Text(schema), SQL_NTS,
+                              Text(table), SQL_NTS, nullptr, 0)))
+        return columns;
+    enum Place : SQLUSMALLINT { kTable = 3, kName, kType, kTypeName, kPrecision, kScale = 9 };
+    const auto text = [&](Place place) { return statement.ValueText(place); };
+    while (Succeeded(SQLFetch(statement.Handle()))) {
+        if (text(kTable) != table) continue;  // "_" stands for any character in what was asked
+        DeclaredColumn& column = columns.emplace_back();
+        column.name = text(kName);
+        column.odbcType = atoi(text(kType).c_str());
+        column.type = text(kTypeName);
+        column.precision = atoi(text(kPrecision).c_str());
+        column.scale = atoi(text(kScale).c_str());
+    }
+    return columns;
+}
+
+void OracleConnection::Refine(Column& column, const std::string& schema, const std::string& table,
+                              const std::string& name) {
+    const DeclaredColumns& columns = Declared(schema, table);
+    const auto found = std::ranges::find(columns, name, &DeclaredColumn::name);
+    if (found != columns.end()) SetType(column, found->type);
+}
+
+void OracleConnection::SetType(Column& column, const std::string& declared) {
+    constexpr int kTextType = SQL_VARCHAR;
+    if (SetDeclaredType(column, declared) || !isPostgres_) return;
+    const bool isList = declared.starts_with('_');
+    std::vector<Column> members;
+    if (isList) {
+        Column& element = members.emplace_back(column);
+        element.name = "ELEMENT_NAME";
+        SetType(element, declared.substr(1));
+    } else {
+        const DeclaredColumns copy = Declared("", declared);  // members may be objects, too
+        for (const DeclaredColumn& part : copy) {
+            Column& member = members.emplace_back();
+            member.name = part.name;
+            db::SetType(member, part.odbcType, part.precision, part.scale);
+            SetType(member, part.type);
+        }
+    }
+    if (members.empty()) return;
+    column.kind = isList ? ValueKind::List : ValueKind::Group;
+    column.typeName = UpperAscii(declared.substr(isList ? 1 : 0));
+    column.members = std::move(members);
+    column.type = kTextType;
+    column.longest = column.width = 0;
+    column.precision = column.scale = 0;
+}
+
+// ---- Procedures
+
+int OracleConnection::FindInPostgres(const std::string& schema, const std::string& name,
+                                     std::vector<Subprogram>& found) {
+    const auto statement = NewStatement();
+    const std::string binds[] = {name, schema, schema};
+    const char* text =
+        "SELECT n.nspname, p.proname, p.prokind, p.oid, a.name, coalesce(a.mode, 'i'), t.typname FROM pg_proc p"
+        " JOIN pg_namespace n ON n.oid = p.pronamespace LEFT JOIN LATERAL ("
+        "SELECT 0 AS place, 'RETURN_VALUE' AS name, 'r' AS mode, p.prorettype AS type"
+        " WHERE p.prokind <> 'p' AND p.proargmodes IS NULL AND p.prorettype <> 'void'::regtype UNION ALL "
+        "SELECT u.place, u.name, u.mode::text, u.type FROM ROWS FROM (unnest(coalesce(p.proallargtypes,"
+        " p.proargtypes::oid[])), unnest(p.proargnames), unnest(p.proargmodes)) WITH ORDINALITY u(type, name, mode,"
+        " place)) a ON true LEFT JOIN pg_type t ON t.oid = a.type WHERE p.prokind IN ('f', 'p')"
+        " AND lower(p.proname) = lower(?) AND (lower(n.nspname) = lower(?) OR (? = '' AND "
+        "pg_function_is_visible(p.oid)))"
+        " ORDER BY p.oid, a.place";
+    if (const int code = statement->Query(text, binds)) return code;
+    std::vector<Column> columns;
+    if (const int code = statement->Describe(columns)) return code;
+    enum Place { kSchema, kName, kKind, kId, kParameter, kMode, kType };
+    std::string id;
+    Row row;
+    int code;
+    while ((code = statement->Fetch(row)) == 0) {
+        if (id != row[kId].text) {
+            found.push_back({row[kSchema].text, row[kName].text, row[kKind].text == "p"});
+            id = row[kId].text;
+        }
+        if (row[kType].isNull) continue;
+        const char mode = row[kMode].text[0];
+        Column& parameter = found.back().parameters.emplace_back();
+        parameter.name = UpperAscii(row[kParameter].text);
+        parameter.passing = mode == 'r'   ? Passing::Return
+                            : mode == 'o' ? Passing::Out
+                            : mode == 'b' ? Passing::InOut
+                                          : Passing::In;
+        db::SetType(parameter, OdbcTypeOf(row[kType].text), 0, 0);
+        SetType(parameter, row[kType].text);
+    }
+    return code == DB_NO_MORE_ROWS ? 0 : code;
+}
+
+int OracleConnection::FindSubprograms(const std::string& schema, const std::string& name,
+                                      std::vector<Subprogram>& found) {
+    if (isPostgres_) return FindInPostgres(schema, name, found);
+    Subprogram subprogram{schema, name};
+    const std::string whole = schema.empty() ? name : schema + "." + name;
+    const int code = OdbcConnection::DescribeProcedure(whole, subprogram.parameters);
+    for (Column& parameter : subprogram.parameters) parameter.typeName = TypeName(parameter.type);
+    if (!subprogram.parameters.empty()) found.push_back(std::move(subprogram));
+    return code;
+}
+
+int OracleConnection::DescribeProcedure(const std::string& name, std::vector<Column>& parameters) {
+    const SubprogramName wanted = SplitSubprogramName(name);
+    std::vector<Subprogram> found;
+    if (const int code = FindSubprograms(wanted.schema, wanted.name, found)) return code;
+    const auto matches = [&](const Subprogram& one) {
+        return EqualFolded(one.Signature().substr(0, wanted.signature.size()), wanted.signature);
+    };
+    const auto one = std::ranges::find_if(found, matches);
+    if (one == found.end()) {
+        trace.Error("The stored procedure/function does not exist");
+        return 0;
+    }
+    for (const Column& parameter : one->parameters) {
+        if (parameter.typeName != "CLOB" && parameter.typeName != "BLOB") continue;
+        trace.Error("The parameter %s of %s is a large object, which no call can pass.", parameter.name, name);
+        return DB_UNSUPPORTED_TYPE;
+    }
+    if (one->isProcedure) procedures_[UpperAscii(name)] = true;
+    parameters = one->parameters;
+    return 0;
+}
+
+std::string OracleConnection::CallText(const std::string& name, size_t markers, bool returnsValue) {
+    const SubprogramName parts = SplitSubprogramName(name);
+    std::string text = "begin ";
+    if (returnsValue) text += std::string(kReturnMarker) + " := ";
+    text += parts.schema.empty() ? parts.name : parts.schema + "." + parts.name;
+    for (size_t i = 0; i < markers; ++i) text += (i == 0 ? "(" : ",") + MarkerText(i);
+    return text + (markers == 0 ? "()" : ")") + "; end;";
+}
+
+}  // namespace weft::db

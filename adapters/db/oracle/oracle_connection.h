@@ -1,0 +1,57 @@
+// The driver for Oracle databases, over ODBC: the host string is the name of a data source. Object types, and lists of
+// what a name means, are known for PostgreSQL with its compatibility package; all else is plain ODBC.
+
+#pragma once
+
+#include <map>
+#include <memory>
+
+#include "adapters/db/odbc/driver/odbc_connection.h"
+#include "adapters/db/oracle/statement_text.h"
+#include "adapters/db/oracle/subprograms.h"
+#include "host/texts.h"
+
+namespace weft::db {
+
+class OracleConnection : public OdbcConnection {
+  public:
+    int Connect(QPIOBJ* adapter) override;
+    bool IsAlive() override;
+    std::unique_ptr<Statement> NewStatement() override;
+    int DescribeProcedure(const std::string& name, std::vector<Column>& parameters) override;
+    std::string CallText(const std::string& name, size_t markers, bool returnsValue) override;
+    std::string Marker(size_t place) const override { return MarkerText(place); }
+    /// In the words of the database's own client, as whoever reads traces knows them.
+    int Report(const Diagnostics& why, int code) override;
+
+    bool IsPostgres() const { return isPostgres_; }
+    /// Of the session: times with a zone are handed out in it.
+    const std::string& Zone() const { return zone_; }
+    /// Whether CALL runs it, and not SELECT.
+    bool IsProcedure(std::string_view name) const { return procedures_.contains(name); }
+    /// Refines the column by what its type was declared as, with the members of objects and lists. `table` may be
+    /// empty.
+    void Refine(Column& column, const std::string& schema, const std::string& table, const std::string& name);
+
+    /// All that have this name; `schema` may be empty.
+    int FindSubprograms(const std::string& schema, const std::string& name, std::vector<Subprogram>& found);
+
+  private:
+    struct DeclaredColumn {
+        std::string name, type;
+        int odbcType, precision, scale;
+    };
+    using DeclaredColumns = std::vector<DeclaredColumn>;
+
+    /// Of a table or an object type.
+    const DeclaredColumns& Declared(const std::string& schema, const std::string& table);
+    void SetType(Column& column, const std::string& declared);
+    int FindInPostgres(const std::string& schema, const std::string& name, std::vector<Subprogram>& found);
+
+    bool isPostgres_ = false;
+    std::string zone_;
+    std::map<std::string, DeclaredColumns> declared_;
+    std::map<std::string, bool, FoldedLess> procedures_;
+};
+
+}  // namespace weft::db

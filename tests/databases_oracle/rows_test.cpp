@@ -1,0 +1,41 @@
+#include "tests/databases_oracle/oracle_shop.h"
+
+namespace weft::test {
+namespace {
+
+TEST_F(OracleShop, RowsGoInAndOutWithAllTypes) {
+    Rows({"Id", "Price", "Count", "Weight", "Name", "Code", "Born", "Seen", "Zoned", "Lasts", "Waits", "Note"});
+    Sql("create table goods (id number, price numeric(10,2), count integer, weight float8, name varchar2(30), "
+        "code char(5), born date, seen timestamp(6), zoned timestamptz, lasts interval year to month, "
+        "waits interval day to second(0), note clob)");
+    Queries({{"all", "select * from goods order by id"}});
+    Write("Given.txt",
+          "1|12.25|7|1.5|Smith!|Sons|abc|2004-07-15 13:05:09.7|2004-07-15 13:05:09.5|2004-07-15 13:05:09+02|2-3|"
+          "3 04:05:06|long\n"
+          "123456789012345678901234567890.5||-7||x'); DROP TABLE goods; --||2004-07-15|||||none\n");
+    const std::string loaded = Copy(File("Given"), Table("goods", "-TRACE " + shop_.Path("trace.txt")));
+    EXPECT_EQ(code_, 0) << loaded << Read("trace.txt");
+    EXPECT_EQ(Sql("select * from goods order by id"),
+              "1|12.25|7|1.5|Smith|Sons|abc  |2004-07-15 13:05:09|2004-07-15 13:05:09.5|2004-07-15 11:05:09+00|"
+              "2 years 3 mons|3 days 04:05:06|long\n"
+              "123456789012345678901234567890.5||-7||x'); DROP TABLE goods; --||2004-07-15 00:00:00|||||none\n");
+    const std::string unloaded = Copy(Query("all", "-TRACE " + shop_.Path("trace2.txt")), File("Got"));
+    EXPECT_EQ(code_, 0) << unloaded << Read("trace2.txt");
+    EXPECT_EQ(Read("Got.txt"),
+              "1|12.25|7|1.5|Smith!|Sons|abc  |2004-07-15 13:05:09|2004-07-15 13:05:09.500000|"
+              "2004-07-15 11:05:09 Etc/UTC|2-3|3 4:05:06|long\n"
+              "123456789012345678901234567890.5||-7||x'); DROP TABLE goods; --||2004-07-15 00:00:00|||||none\n");
+    EXPECT_NE(Read("trace.txt")
+                  .find("(id,price,count,weight,name,code,born,seen,zoned,lasts,waits,note) VALUES "
+                        "(:a00,:a01,"),
+              std::string::npos)
+        << Read("trace.txt");
+
+    Write("Given.txt", "2|1|1|1|no date||2004-13-45\n");
+    EXPECT_NE(Copy(File("Given"), Table("goods")), "");
+    EXPECT_NE(code_, 0);
+    EXPECT_EQ(Sql("select count(*) from goods"), "2\n");
+}
+
+}  // namespace
+}  // namespace weft::test

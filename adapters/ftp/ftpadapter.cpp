@@ -348,6 +348,8 @@ Result Store(FtpRun& run) {
 /// The data to be sent: the caller's, those of the command, or either as mail.
 Result TakeData(EXITPARAM& call, FtpRun& run) {
     run.data = {static_cast<const char*>(call.lpDataToApp), call.lpDataToApp ? call.dwToLen : 0};
+    run.dataFile = TextView(call.szFile, sizeof call.szFile);
+    if (!run.echoData.empty() || run.settings.isMail) run.dataFile.clear();
     if (!run.echoData.empty()) run.data = run.echoData;
     if (run.settings.isMail) {
         if (!HasMailLibrary(MailWork::Encode)) return {-1, "S/MIME Services not available."};

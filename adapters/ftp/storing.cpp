@@ -75,7 +75,14 @@ bool Rename(FtpRun& run, const std::string& from) {
     return Try() || (server.Command("2", "DELE %s", run.fileName) && Try());
 }
 
-/// Sends the data over an open connection; `place` is how many of them the server has.
+bool SendFrom(const FtpRun& run, uint64_t place, links::Link& link, const links::TransferForm& form) {
+    File file;
+    if (!run.dataFile.empty() && !form.isText) file = File(run.dataFile, FileMode::Read);
+    if (file && file.Seek(place)) return links::SendFile(link, file, *run.trace);
+    return links::SendData(link, run.data.substr(place), form, *run.trace);
+}
+
+/// Sends the data over an open connection.
 bool Send(FtpRun& run, DataConnection& data, const TransferType& type, bool appends, Stage& stage) {
     const uint64_t place = Resume(run, type.form);
     bool isTaken = false;
@@ -93,7 +100,7 @@ bool Send(FtpRun& run, DataConnection& data, const TransferType& type, bool appe
         if (run.brokenPut) stage.name = run.brokenPut->name;
         isTaken = data.Begin("STOR %s", stage.kind == Stage::None ? run.fileName : stage.name);
     }
-    const bool isSent = isTaken && links::SendData(data.link, run.data.substr(place), type.form, *run.trace);
+    const bool isSent = isTaken && SendFrom(run, place, data.link, type.form);
     // Before the server has taken the command, the file may still hold what others wrote.
     if (data.HasBegun())
         run.brokenPut = {stage.kind == Stage::None ? run.fileName : stage.name, place + data.link.Offered()};

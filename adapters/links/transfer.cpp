@@ -164,19 +164,36 @@ bool ReceiveData(Link& link, const TransferForm& form, const DataSink& sink, Tra
     return true;
 }
 
-bool SendData(Link& link, std::string_view data, const TransferForm& form, TraceLog& trace) {
-    DataTrace details(trace, '<', form.isText);
-    const auto Send = [&](std::string_view piece) {
-        details.Write(piece);
-        if (link.Write(piece)) return true;
-        trace.Print(TraceLevel::Error, "The data were not all sent: %s.", link.Error().message());
+namespace {
+
+class Sender {
+  public:
+    Sender(Link& link, TraceLog& trace, bool isText) : link_(link), trace_(trace), details_(trace, '<', isText) {}
+
+    bool Send(std::string_view piece) {
+        details_.Write(piece);
+        size_ += piece.size();
+        if (link_.Write(piece)) return true;
+        trace_.Print(TraceLevel::Error, "The data were not all sent: %s.", link_.Error().message());
         return false;
-    };
+    }
+    void TraceSize() { trace_.Print(TraceLevel::Summary, "(%ld bytes sent)", size_); }
+
+  private:
+    Link& link_;
+    TraceLog& trace_;
+    DataTrace details_;
+    uint64_t size_ = 0;
+};
+
+}  // namespace
+
+bool SendData(Link& link, std::string_view data, const TransferForm& form, TraceLog& trace) {
+    Sender sender(link, trace, form.isText);
     if (!form.isText) {
-        const size_t size = data.size();
         for (; !data.empty(); data.remove_prefix(std::min(kPiece, data.size())))
-            if (!Send(data.substr(0, kPiece))) return false;
-        trace.Print(TraceLevel::Summary, "(%ld bytes sent)", size);
+            if (!sender.Send(data.substr(0, kPiece))) return false;
+        sender.TraceSize();
         return true;
     }
     std::string piece;
@@ -191,10 +208,23 @@ bool SendData(Link& link, std::string_view data, const TransferForm& form, Trace
         if (line.isWhole) piece.append(kLineEnd);
         lines += line.isWhole || !line.text.empty();
         if (piece.size() < kPiece && !data.empty()) continue;
-        if (!Send(piece)) return false;
+        if (!sender.Send(piece)) return false;
         piece.clear();
     }
     trace.Print(TraceLevel::Summary, "(%ld lines sent)", lines);
+    return true;
+}
+
+bool SendFile(Link& link, File& file, TraceLog& trace) {
+    Sender sender(link, trace, false);
+    std::vector<char> piece(kPiece);
+    while (const size_t size = file.Read(piece.data(), piece.size()))
+        if (!sender.Send({piece.data(), size})) return false;
+    if (file.Error()) {
+        trace.Print(TraceLevel::Error, "I/O error occurred. (%d)", file.Error().value());
+        return false;
+    }
+    sender.TraceSize();
     return true;
 }
 

@@ -11,6 +11,7 @@
 
 #include "adapters/common/trace_log.h"
 #include "adapters/links/link.h"
+#include "host/files.h"
 
 namespace weft::links {
 
@@ -28,5 +29,7 @@ using DataSink = std::function<bool(std::string_view)>;
 bool ReceiveData(Link& link, const TransferForm& form, const DataSink& sink, adapters::TraceLog& trace);
 /// The peer knows that this was all when the link is closed.
 bool SendData(Link& link, std::string_view data, const TransferForm& form, adapters::TraceLog& trace);
+/// The bytes from the file's position on.
+bool SendFile(Link& link, File& file, adapters::TraceLog& trace);
 
 }  // namespace weft::links

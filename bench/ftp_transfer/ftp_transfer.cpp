@@ -34,6 +34,7 @@ int main(int count, char** words) {
     call.dwToLen = uint32_t(data.Size());
     Call(ParseFTPCmd);
     Call(MakeFTPConn);
+    if (!isGet) CopyText(call.szFile, sizeof call.szFile, std::string_view(words[2]));
     Call(isGet ? GetFTP : PutFTP);
     const std::chrono::duration<double> seconds = std::chrono::steady_clock::now() - begin;
     if (call.nReturn) std::printf("%d %s\n", call.nReturn, call.szErrMsg);

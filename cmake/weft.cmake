@@ -12,6 +12,10 @@ find_package(ICU 72 REQUIRED COMPONENTS uc i18n data)
 find_package(Threads REQUIRED)
 find_package(GTest REQUIRED)
 include(GoogleTest)
+find_package(Java 17 REQUIRED COMPONENTS Development)
+find_package(JNI REQUIRED COMPONENTS JVM)
+include(UseJava)
+set(CMAKE_JAVA_COMPILE_FLAGS -encoding UTF-8 -Xlint:all --release 17)
 include(${CMAKE_CURRENT_LIST_DIR}/bundle.cmake)
 
 set(CMAKE_CXX_STANDARD 20)
@@ -98,7 +102,11 @@ function(weft_java_test name)
     target_link_libraries(${name} PRIVATE weft_options ${ARG_LINKS} GTest::gtest GTest::gtest_main)
     add_dependencies(${name} platformjni weftmaker)
     add_test(NAME ${name} COMMAND ${name})
-    # A Java machine uses faults for its own ends, and never gives its memory back.
-    set_tests_properties(${name} PROPERTIES TIMEOUT 300 ENVIRONMENT
+    weft_java_environment(${name})
+endfunction()
+
+# For tests in whose process a Java machine starts: it uses faults for its own ends, and never gives its memory back.
+function(weft_java_environment test)
+    set_tests_properties(${test} PROPERTIES TIMEOUT 300 ENVIRONMENT
         "ASAN_OPTIONS=detect_leaks=0:handle_segv=0:alloc_dealloc_mismatch=0")
 endfunction()

@@ -98,9 +98,9 @@ jobject JavaFrame::Pop(jobject result) {
 }
 
 void JavaFrame::Throw() {
-    const jthrowable thrown = env_->ExceptionOccurred();
+    thrown_ = env_->ExceptionOccurred();
     env_->ExceptionClear();
-    throw JavaError(TextOfThrown(env_, thrown), CodeOfThrown(env_, thrown, finder_));
+    throw JavaError(TextOfThrown(env_, thrown_), CodeOfThrown(env_, thrown_, finder_));
 }
 
 jobject JavaFrame::Require(jobject object) {

@@ -101,6 +101,8 @@ class JavaFrame {
     jstring ToJava(std::u16string_view text) { return Checked(ToJavaText(env_, text)); }
     jbyteArray BytesToJava(std::string_view bytes) { return Checked(ToJavaBytes(env_, bytes)); }
 
+    /// What the last JavaError of this frame was made of; null when Java threw nothing.
+    jthrowable Thrown() const { return thrown_; }
     /// Throws what is pending, as a JavaError.
     void Check() {
         if (env_->ExceptionCheck()) Throw();
@@ -133,6 +135,7 @@ class JavaFrame {
 
     JNIEnv* env_;
     JavaClassFinder* finder_;
+    jthrowable thrown_ = nullptr;
     bool isOpen_ = false;
 };
 

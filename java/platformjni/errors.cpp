@@ -1,5 +1,6 @@
 #include "java/platformjni/errors.h"
 
+#include <algorithm>
 #include <iterator>
 
 #include "host/immortal.h"
@@ -17,6 +18,11 @@ constexpr QPI_ERR_MSG kErrors[] = {
 };
 
 }  // namespace
+
+const char* BindingText(int code) {
+    const auto* found = std::ranges::find(kErrors, code, &QPI_ERR_MSG::code);
+    return found == std::end(kErrors) ? nullptr : found->text;
+}
 
 CQpiException ErrorOf(int code, const char* function) {
     return CQpiException(code, function, kErrors, std::size(kErrors));

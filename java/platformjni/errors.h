@@ -16,7 +16,9 @@ enum {
     kNoHomeFolder = -306
 };
 
-/// The texts of the codes above and of the platform API's.
+/// The text of one of the codes above; null for all others.
+const char* BindingText(int code);
+/// With the texts of the codes above and of the platform API's.
 CQpiException ErrorOf(int code, const char* function);
 [[noreturn]] void Fail(int code, const char* function);
 /// What Java threw becomes an exception of the platform API.

@@ -32,7 +32,8 @@ namespace {
 
 /// Runs read and write these data themselves. The card's adapter is then part of the card and only holds its settings.
 bool IsDirect(const CARDINFO& card) {
-    constexpr uint16_t kDirect[] = {CARD_ADAPTER_FILE, CARD_ADAPTER_MEMORY, CARD_ADAPTER_HANDLE, CARD_ADAPTER_NUMBER};
+    constexpr uint16_t kDirect[] = {CARD_ADAPTER_FILE, CARD_ADAPTER_MEMORY, CARD_ADAPTER_HANDLE, CARD_ADAPTER_NUMBER,
+                                    CARD_ADAPTER_STREAM};
     return std::ranges::find(kDirect, card.wIOType) != std::end(kDirect);
 }
 

@@ -61,8 +61,9 @@ std::shared_ptr<AdapterType> LoadPlugin(uint16_t id) {
 
     const QPI_ADAPTER_CONFIG* config = nullptr;
     if (!java.empty()) {
-        if (auto* make = library.Find<const QPI_ADAPTER_CONFIG*(const char*)>("platformjniGetConfig"))
-            config = make(java.c_str());
+        QPI_ADAPTER_CONFIG* made = nullptr;
+        auto* make = library.Find<int(const char*, QPI_ADAPTER_CONFIG**)>("platformjniGetConfig");
+        if (make && make(java.c_str(), &made) == QPI_SUCCESS) config = made;
     } else {
         config = static_cast<const QPI_ADAPTER_CONFIG*>(library.Find(PluginRecordName(path) + "_config"));
     }

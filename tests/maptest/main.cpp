@@ -46,8 +46,8 @@ std::vector<std::string> SplitLines(std::string_view text) {
 int Work(const std::string& list, const std::string& folder) {
     const std::string home = JoinPath(folder, "home");
     CreateFolder(home);
-    // Libraries and adapters that cases bring along.
-    for (const char* name : {"function_libs", "adapters.ini"})
+    // Libraries, adapters and Java classes that cases bring along.
+    for (const std::string& name : ListFolder(WEFT_CASES_HOME).value_or(std::vector<std::string>{}))
         std::filesystem::create_symlink(JoinPath(WEFT_CASES_HOME, name), JoinPath(home, name));
     SetVariable("VRX_HOME", home);
     SetVariable("VRX_SETTINGS", JoinPath(home, "settings.ini"));

@@ -1,0 +1,79 @@
+#include "java/platformjni/java_exit.h"
+
+#include "host/blocks.h"
+#include "host/texts.h"
+#include "java/platformjni/errors.h"
+#include "java/platformjni/machine.h"
+#include "java/platformjni/platformjni.h"
+
+namespace weft::binding {
+namespace {
+
+#define TEXT "Ljava/lang/String;"
+constexpr const char* kDispatcher = "com/korvane/skyloom/vrx/vrxpi/MDispatchFunction";
+
+/// What people are told in place of the code's own text.
+struct ExitFailure {
+    const char* text;
+};
+
+/// A thread that Java did not know before leaves it again, so that a map thread may end in whatever way it does.
+struct Visit {
+    const bool wasAttached = IsAttached();
+    ~Visit() {
+        if (!wasAttached) DetachOwnThread();
+    }
+};
+
+std::string Dispatch(jint instance, const char* const* texts) {
+    const char *first = texts[0], *second = texts[1], *third = texts[2], *fourth = texts[3];
+    JavaVM* machine = nullptr;
+    if (!importerCreateJavaVM(nullptr, &machine)) throw ExitFailure{"Unable to create Java Virtual Machine"};
+    JNIEnv* env = QjpiThreadJniEnv();
+    if (!env) throw ExitFailure{"Unable to get Java Virtual Machine environment"};
+    JavaFrame java(env, qjpiFindClass);
+    const jclass type = qjpiFindClass(env, kDispatcher);
+    if (!type) throw ExitFailure{"Unable to find class com.korvane.skyloom.vrx.vrxpi.MDispatchFunction"};
+    if (fourth)
+        return java.CallStatic<std::string>(type, "Dispatch", "(I" TEXT TEXT TEXT TEXT ")" TEXT, instance, first,
+                                            second, third, fourth);
+    if (third)
+        return java.CallStatic<std::string>(type, "Dispatch", "(I" TEXT TEXT TEXT ")" TEXT, instance, first, second,
+                                            third);
+    return java.CallStatic<std::string>(type, "Dispatch", "(I" TEXT TEXT ")" TEXT, instance, first, second);
+}
+
+void Answer(EXITPARAM& parameters) {
+    const Visit visit;
+    const std::string answer = ForPlatform(
+        [&] { return Dispatch(jint(parameters.dwMapInstance), static_cast<const char* const*>(parameters.lpv)); });
+    parameters.lpDataFromApp = Block::CopyOf(answer.c_str(), answer.size() + 1).Release();
+    parameters.dwFromLen = uint32_t(answer.size());
+    parameters.nReturn = 0;
+}
+
+}  // namespace
+}  // namespace weft::binding
+
+void JExit(EXITPARAM* parameters) {
+    using namespace weft::binding;
+    if (!parameters) return;
+    const auto fail = [&](const char* text) {
+        weft::CopyText(parameters->szErrMsg, sizeof parameters->szErrMsg, text);
+    };
+    parameters->nReturn = -1;
+    fail("");
+    try {
+        Answer(*parameters);
+    } catch (const ExitFailure& failure) {
+        Trace().Printf("ERROR: JExit exception encountered: %s", failure.text);
+        fail(failure.text);
+    } catch (const CQpiException& exception) {
+        QjpiTraceException(Trace(), exception);
+        fail(exception.GetText());
+    } catch (const std::bad_alloc&) {
+        fail("Memory allocation failed");
+    } catch (const std::exception&) {
+        fail("JExit error encountered");
+    }
+}

@@ -1,0 +1,25 @@
+#include "java/platformjni/natives/native.h"
+
+#include "java/platformjni/platformjni.h"
+
+namespace weft::binding {
+
+void QjpiThrowJavaException(JNIEnv* env, const CQpiException& exception) {
+    constexpr const char* kClass = "com/korvane/skyloom/vrx/vrxpi/MException";
+    const std::string message =
+        std::string(exception.GetText()) + " - Native function: " + std::string(TextView(exception.GetFunc()));
+    try {
+        JavaFrame java(env, qjpiFindClass);
+        const jobject thrown = java.New(java.Class(kClass), "(Ljava/lang/String;I)V", message, jint(exception.GetRC()));
+        env->Throw(static_cast<jthrowable>(thrown));
+    } catch (const std::exception& error) {
+        Trace().Printf("*ERR: Failed to throw %s: %s", kClass, error.what());
+    }
+}
+
+void QjpiThrowUnknownJavaException(JNIEnv* env) {
+    const jclass type = FindJavaClass(env, "java/lang/Exception");
+    if (type) env->ThrowNew(type, "Unknown exception in QPI");
+}
+
+}  // namespace weft::binding

@@ -202,6 +202,104 @@ TEST_F(Ftp, EncryptedServersProveWhoTheyAre) {
     EXPECT_EQ(Get("-url ftps://" + isExplicit.Place("a") + " -ca none.pem"), "-99 SSL init failed.");
 }
 
+TEST_F(Ftp, LongAddressesHaveTheirOwnCommands) {
+    if (!Listener("::1", 0)) GTEST_SKIP() << "this machine has no IPv6";
+    FtpServer server = FtpServer::Open("listen=NO\nlisten_ipv6=YES\n");
+    ASSERT_TRUE(server);
+    std::string url = "-url ftp://" + server.Place("a");
+    url.replace(url.find("127.0.0.1"), 9, "[::1]");
+    EXPECT_EQ(Put(url, "text"), "0 OK") << Trace();
+    EXPECT_NE(Trace().find("<EPSV"), std::string::npos);
+    EXPECT_EQ(Get(url + " -port"), "0 OK: text") << Trace();
+    EXPECT_NE(Trace().find("<EPRT |2|::1|"), std::string::npos);
+}
+
+TEST_F(Ftp, TheOutcomeOfTheMapIsWaitedFor) {
+    FtpServer server = FtpServer::Open();
+    ASSERT_TRUE(server);
+    const std::string url = "-url ftp://" + server.Place("a");
+    const auto Settle = [&](int32_t (*entry)(EXITPARAM*), int32_t mapReturn) {
+        EXPECT_EQ(std::exchange(call_.bCleanup, 3), 1);
+        call_.nReturn = mapReturn;
+        entry(&call_);
+        call_.bCleanup = 0;
+        return Outcome();
+    };
+    call_.bRollback = 1;
+    EXPECT_EQ(Put(url, "text"), "0 OK");
+    EXPECT_EQ(Settle(PutFTP, 8), "0 OK");
+    EXPECT_EQ(server.Content("a"), "none");
+    EXPECT_EQ(Put(url, "text"), "0 OK");
+    EXPECT_EQ(server.Content("a"), "none");
+    EXPECT_EQ(Settle(PutFTP, 0), "0 OK");
+    EXPECT_EQ(server.Content("a"), "text");
+
+    EXPECT_EQ(Get(url), "0 OK: text");
+    EXPECT_EQ(Settle(GetFTP, 8), "0 OK");
+    EXPECT_EQ(server.Content("a"), "text");
+    EXPECT_EQ(Get(url), "0 OK: text");
+    EXPECT_EQ(Settle(GetFTP, 0), "0 OK") << Trace();
+    EXPECT_EQ(server.Content("a"), "none");
+}
+
+/// A run as the resource manager prepares it.
+class PreparedRun {
+  public:
+    PreparedRun(std::string command, uint32_t unit) : command_(std::move(command)) {
+        record.dwSize = EXITPARAM_SIZE;
+        record.lpszCmdLine = command_.data();
+        record.uUnitSize = unit;
+        record.bSource = 1;
+        ParseFTPCmd(&record);
+        EXPECT_EQ(record.nReturn, 0) << record.szErrMsg;
+    }
+    ~PreparedRun() { RMgr_Free(&record); }
+    bool MayUse(const PreparedRun& other) {
+        void* const own = std::exchange(record.lpAdaptParms, other.record.lpAdaptParms);
+        CompareFTPConn(&record);
+        record.lpAdaptParms = own;
+        return std::exchange(record.nReturn, 0) == 1;
+    }
+    std::string Call(int32_t (*entry)(EXITPARAM*)) {
+        entry(&record);
+        const Block data = Block::Adopt(std::exchange(record.lpDataFromApp, nullptr));
+        return std::to_string(record.nReturn) + " " +
+               std::string(data ? data.As<char>() : record.szErrMsg, data ? record.dwFromLen : 2);
+    }
+    EXITPARAM record{};
+
+  private:
+    std::string command_;
+};
+
+TEST_F(Ftp, RunsShareASession) {
+    FtpServer server = FtpServer::WithLogin();
+    ASSERT_TRUE(server);
+    for (const char* name : {"1", "2", "3"}) server.Write("in/" + std::string(name), name);
+    const std::string url = "-url ftp://anna:geheim@" + server.Place("");
+    PreparedRun opener(url + "in/1", 1), other(url + "in/2", 1);
+    EXPECT_FALSE(other.MayUse(opener));
+    EXPECT_EQ(opener.Call(MakeFTPConn), "0 OK");
+    EXPECT_TRUE(other.MayUse(opener));
+    for (const std::string& command :
+         {url + "2", url + "IN/2", url + "in/2 -SOCKS h", url + "in/2 -acct a", url + "in/2 -str STRONG",
+          "-url ftp://bert:geheim@" + server.Place("in/2"), "-url ftps://anna:geheim@" + server.Place("in/2")}) {
+        PreparedRun stranger(command, 1);
+        EXPECT_FALSE(stranger.MayUse(opener)) << command;
+    }
+    other.record.lpContext = opener.record.lpContext;
+    EXPECT_EQ(other.Call(GetFTP), "0 2");
+    EXPECT_EQ(opener.Call(GetFTP), "0 1");
+    EXPECT_EQ(other.Call(CheckFTPConn), "0 OK");
+    EXPECT_EQ(server.Content("in/2"), "none");
+    // After a failure nobody knows in what state the session is.
+    EXPECT_EQ(other.Call(GetFTP), "-550 No");
+    EXPECT_FALSE(other.MayUse(opener));
+    opener.record.bCleanup = 1;
+    MakeFTPConn(&opener.record);
+    EXPECT_EQ(other.Call(CheckFTPConn), "-1 Co");
+}
+
 TEST_F(Ftp, FirewallsAreAskedInTheirWay) {
     const std::pair<const char*, const char*> cases[] = {
         {"SITE", "USER fw|PASS fp|SITE h:2121|USER anna|PASS geheim|"},

@@ -28,7 +28,7 @@ void WriteAuditHead(FtpRun& run, std::string_view purpose) {
     if (std::exchange(run.hasAuditHead, true)) return;
     const std::string line(32, '-');
     const auto Write = [&](const std::string& text) { run.audit->Write(adapters::TraceLevel::Normal, text); };
-    Write(FormatTemplate("%s Host: %s\n", purpose, SplitFtpUrl(run.settings.url).host));
+    Write(FormatTemplate("%s Host: %s\n", purpose, run.Complete(SplitFtpUrl(run.settings.url)).host));
     Write(FormatTemplate(kRow, "Filename", " Filesize", "Time", "Retry"));
     Write(FormatTemplate(kRow, line, line, line, line));
 }

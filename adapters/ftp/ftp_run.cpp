@@ -143,6 +143,8 @@ void FtpRun::ApplyCard() {
         trace->Write(TraceLevel::Normal,
                      IsOfCard() ? "Warning! 'append' option is obsolete; select Append in the card options."
                                 : "Warning! 'append' option is obsolete; add ';type=A+' or 'type=I+' to your URL.");
+    if (IsOfCard() && SplitFtpUrl(settings.url).appends)
+        trace->Write(TraceLevel::Normal, "Warning! ';type=+' is obsolete; select Append in the card options.");
     if (facts.successAction & kAppend) settings.appends = true;
     if (settings.type.empty()) settings.type = "I";
 }
@@ -184,8 +186,6 @@ FtpUrl FtpRun::Complete(FtpUrl url) const {
 
 FtpUrl FtpRun::Target() const {
     FtpUrl target = Complete(SplitFtpUrl(settings.url));
-    if (target.appends && IsOfCard())
-        trace->Write(TraceLevel::Normal, "Warning! ';type=+' is obsolete; select Append in the card options.");
     if (target.type.empty()) target.type = settings.type;
     if (target.type.ends_with('+')) {
         target.type.pop_back();

@@ -18,7 +18,7 @@ class CollectedOutput {
     void Add(std::string_view piece);
     /// False when the file cannot be read, or something could not be kept.
     bool AddFile(const std::string& path);
-    /// Drops all behind this size.
+    /// Drops all behind this size. What is left may be whole again.
     void Cut(uint64_t size);
     void Clear();
 
@@ -32,6 +32,7 @@ class CollectedOutput {
     std::string memory_;
     File file_;
     uint64_t size_ = 0;
+    uint64_t kept_ = 0;  ///< what is there for certain, from the beginning
     bool isWhole_ = true;
 };
 

@@ -106,6 +106,7 @@ bool FetchFiles(FtpRun& run) {
     WriteAuditHead(run, "Receiving from");
     const TransferType type = ReadTransferType(run.Target().type);
     if (type.listing) {
+        run.output.Clear();
         const auto Keep = [&run](std::string_view piece) {
             run.output.Add(piece);
             return run.output.IsWhole();

@@ -172,6 +172,7 @@ Result Decode(const EXITPARAM& call, const FtpRun& run, std::string& data) {
 /// Much data stay in their file, which goes with the run, unless nobody would keep that.
 Result Give(EXITPARAM& call, FtpRun& run) {
     adapters::CollectedOutput& output = run.output;
+    if (!output.IsWhole()) return {-1, "I/O error writing tempfile."};
     call.dwRecords = uint32_t(run.nextFile - run.unitStart);
     const bool isMail = run.settings.isMail && call.dwRecords > 0;
     if (run.isPrepared && !isMail && !output.FilePath().empty()) {
@@ -212,10 +213,10 @@ Result Fetch(FtpRun& run) {
     });
     if (isWhole) return {};
     const Result refusal = Refusal(run, "FTPRecv() failed.");
-    run.output.Cut(run.brokenGet ? run.brokenGet->start : 0);
+    if (run.brokenGet) run.output.Cut(run.brokenGet->start);
     run.brokenGet.reset();
     const size_t got = run.nextFile - run.unitStart;
-    if (got == 0) return refusal;
+    if (got == 0 || !run.output.IsWhole()) return refusal;
     run.trace->Print(TraceLevel::Error, "Only %d files were read: %s", got, refusal.text);
     return {1, refusal.text};
 }

@@ -25,7 +25,8 @@ CardReader::CardReader(Run& owner, Card& readCard, LiteralsInForce& literalsInFo
 Found CardReader::Read(const InputType& type, uint32_t at, const Context& context) {
     if (type.outside) return ReadOutside(*this, type, at);
     if (!type.partitions.empty()) return ReadPartition(type, at, context);
-    Found found{.type = &type, .isCertain = context.known, .start = at, .end = at};
+    Found found{.type = &type, .start = at, .end = at};
+    if (context.known) found.Identify(Identity::Proven);
 
     if (type.emptyValue) {
         const auto length = type.emptyValue->Match(run.texts, Ahead(at, kLiteralReach));
@@ -43,13 +44,15 @@ Found CardReader::Read(const InputType& type, uint32_t at, const Context& contex
         const auto length = Match(*type.initiator, Edge::Initiator, at, type);
         if (!length) return {};
         found.start += *length;
-        found.hasSyntax = found.isNamed = true;
+        found.hasSyntax = true;
+        found.Identify(Identity::Named);
         if (context.byInitiator || (type.partByInitiators && !type.hasIdentifier)) {
             // Data that only look like the initiator have no delimiter behind them.
             const bool isPending = type.group && type.group->delimiter && type.group->place == DelimiterPlace::Prefix;
             if (!isPending) {
                 Trace(TraceEvent::KnownToExist, type, found.start);
-                found.isCertain = inside.known = true;
+                found.Identify(Identity::Proven);
+                inside.known = true;
             }
         }
     }
@@ -92,7 +95,7 @@ Found CardReader::ReadPartition(const InputType& type, uint32_t at, const Contex
     } else {
         for (uint32_t i = 0; i < count; ++i) {
             const Found found = Read(*type.partitions[i], at, trial);
-            if (found && (found.isCertain || found.isClean)) {
+            if (found && (found.identity == Identity::Proven || found.isClean)) {
                 if (i != 0) Decide(&type, at, i);
                 return found;
             }

@@ -9,6 +9,7 @@
 
 #pragma once
 
+#include <algorithm>
 #include <cstdint>
 #include <optional>
 #include <string>
@@ -24,14 +25,20 @@
 
 namespace weft::engine {
 
+/// What shows that data are an object of a type and of no other, whatever is wrong with them.
+enum class Identity : uint8_t {
+    Open,    ///< nothing
+    Named,   ///< how it begins: with an initiator or a proven part
+    Proven,  ///< whoever asked, an initiator or a part that identifies it
+};
+
 struct Found {
     const InputType* type = nullptr;  ///< for a partitioned type its partition; null: there is none here
     Fault fault = Fault::None;
     bool isWarning = false;  ///< the fault was let pass
     bool isClean = true;     ///< nothing inside is invalid either
-    bool isCertain = false;  ///< it is there, whatever its data are like
+    Identity identity = Identity::Open;
     bool hasSyntax = false;  ///< an initiator or terminator stood around it
-    bool isNamed = false;    ///< it begins as no other type does: with an initiator or a certain part
     bool hasOwnValue = false;
     bool isRow = false;  ///< see engine/output/row_plan.h
     uint32_t start = 0;  ///< of the data, behind the initiator
@@ -40,6 +47,7 @@ struct Found {
     uint32_t valueStart = 0;  ///< of items: without padding
     uint32_t valueLength = 0;
 
+    void Identify(Identity by) { identity = std::max(identity, by); }
     explicit operator bool() const { return type != nullptr; }
     bool IsInvalid() const { return fault != Fault::None && !isWarning; }
     bool HasNothing() const { return length == 0 && !hasSyntax; }

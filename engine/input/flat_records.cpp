@@ -118,7 +118,7 @@ bool CardReader::IsRight(const InputType& type, bool padded, std::string_view va
 
 bool CardReader::RecordFlat(const FlatFields& fields, Found& found) {
     run.CountObjects(fields.found, isRestarting ? kRestarting : nullptr);
-    found.isCertain |= fields.isIdentified;
+    if (fields.isIdentified) found.Identify(Identity::Proven);
     found.isRow = depth > 1 && RowsOf(*found.type) != RowUse::None;
     if (found.isRow && RowsOf(*found.type) == RowUse::Only) return true;
     for (size_t i = 0; i < fields.count; ++i) {

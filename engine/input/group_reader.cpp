@@ -26,11 +26,11 @@ class GroupReader {
           afterInitiator_(found.hasSyntax),
           place_(reader.place) {
         now_.at = now_.behind = start_;
-        now_.isKnown = context.known;
+        now_.exists = context.known;
         // The first delimiter proves a group whose delimiters do not stand between its components. That data are cut
         // by delimiters between them needs no proof, unless a component has to tell.
         const bool isInfix = IsDelimited() && group_.place == DelimiterPlace::Infix;
-        if (isInfix && !context.isTrial && !type_.hasIdentifier) now_.isKnown = true;
+        if (isInfix && !context.isTrial && !type_.hasIdentifier) now_.exists = true;
         isRoot_ = reader.depth == 1;
     }
 
@@ -63,8 +63,7 @@ class GroupReader {
         found.length = End() - start_;
         found.fault = now_.fault;
         found.isClean = now_.isClean;
-        found.isCertain = found.isCertain || now_.isProven;
-        found.isNamed = found.isNamed || now_.isNamed;
+        found.Identify(now_.identity);
     }
 
   private:
@@ -75,10 +74,9 @@ class GroupReader {
         bool hasDelimiter = false;  // that one
         bool isBegun = false;       // a component, or a place for one, lies before `at`
         bool hasContent = false;    // a component was found
-        bool isKnown = false;       // the group exists, whatever comes
-        bool isProven = false;      // ... and it can be no other type
-        bool isNamed = false;       // the first component shows which group it is
-        bool isAbandoned = false;   // there is no such group here
+        bool exists = false;        // the group is here, whatever comes
+        Identity identity = Identity::Open;
+        bool isAbandoned = false;  // there is no such group here
         bool isClean = true;
         Fault fault = Fault::None;
         std::optional<uint32_t> size;  // of what follows, as a size component says
@@ -200,7 +198,7 @@ class GroupReader {
         if (r_.IsTraced()) TraceAt(TraceEvent::TooFewOccurrences, index, occurrences + 1, component.minimum);
         now_.fault = Fault::TooFewComponents;
         now_.isClean = false;
-        if (!now_.isKnown) {
+        if (!now_.exists) {
             now_.isAbandoned = true;
             return;
         }
@@ -210,7 +208,7 @@ class GroupReader {
 
     /// A place between delimiters belongs to its component. When that is not there, the data are no object of any kind.
     bool TakeForeignPlace(const InputComponent& component) {
-        if (!group_.isExplicit || !now_.hasDelimiter || !now_.isKnown || r_.AtEnd(now_.at)) return false;
+        if (!group_.isExplicit || !now_.hasDelimiter || !now_.exists || r_.AtEnd(now_.at)) return false;
         const uint32_t length = LengthOfPlace();
         if (length == 0) return false;
         RecordForeign(component, now_.at, length);
@@ -248,7 +246,7 @@ class GroupReader {
         if (!TakeDelimiter()) return Outcome::Missing;
         if (now_.size && !BeginSize()) {
             if (!type.needsContent) return Outcome::Empty;
-            now_.isKnown = now_.isKnown || !context_.isTrial;  // its size was there
+            now_.exists = now_.exists || !context_.isTrial;  // its size was there
             return Outcome::Missing;
         }
 
@@ -290,13 +288,16 @@ class GroupReader {
             r_.Trace(TraceEvent::RuleFailed, *component.type, found.start, found.length);
             found.fault = Fault::RuleFailed;
             found.isWarning = found.isClean = false;
-            object ? r_.MarkInvalid(object, Fault::RuleFailed) : void(r_.Record(found));
+            if (object)
+                r_.MarkInvalid(object, Fault::RuleFailed);
+            else
+                r_.Record(found);
         }
         if (!found.isClean) {
             wasUnclean_ = true;
             const bool isOptional = IsOptional(index, occurrences);
-            const bool isNamed = wanted == Wanted::RightOrNamed || (wanted == Wanted::Right && r_.isRestarting);
-            const bool isCertain = found.isCertain || (isNamed && found.isNamed);
+            const bool nameIsEnough = wanted == Wanted::RightOrNamed || (wanted == Wanted::Right && r_.isRestarting);
+            const bool isCertain = found.identity >= (nameIsEnough ? Identity::Named : Identity::Proven);
             if (!isCertain && wanted != Wanted::AnyFault) return GiveUp(mark);
             if (!isCertain && isOptional && GivesWay(index, found)) {
                 r_.Undo(mark);
@@ -304,7 +305,7 @@ class GroupReader {
                 return Outcome::Missing;
             }
             const bool isFixed = group_.Is(InputGroup::Format::Fixed);
-            if (!now_.isKnown && (type_.hasIdentifier || context_.isTrial || (isFixed && IsWrongSize(found.fault)))) {
+            if (!now_.exists && (type_.hasIdentifier || context_.isTrial || (isFixed && IsWrongSize(found.fault)))) {
                 now_.isAbandoned = true;
                 return Outcome::Missing;
             }
@@ -322,7 +323,7 @@ class GroupReader {
 
         if (breaksRule && now_.fault == Fault::None) now_.fault = Fault::BadComponent;
         now_.isClean = now_.isClean && found.isClean;
-        now_.isNamed = now_.isBegun ? now_.isNamed : (found.isNamed || found.isCertain);
+        if (!now_.isBegun && found.identity != Identity::Open) now_.identity = std::max(now_.identity, Identity::Named);
         now_.hasContent = now_.hasContent || !found.HasNothing();
         TakePlace(found.end);
         const bool isIdentified = component.flags.Has(ComponentFlag::Identifier) && !found.IsInvalid() &&
@@ -349,14 +350,15 @@ class GroupReader {
     }
 
     void Prove() {
-        if (!now_.isKnown) r_.Trace(TraceEvent::KnownToExist, type_, start_);
-        now_.isKnown = now_.isProven = true;
+        if (!now_.exists) r_.Trace(TraceEvent::KnownToExist, type_, start_);
+        now_.exists = true;
+        now_.identity = Identity::Proven;
     }
     /// Data may have delimiters between them in many types, but before or behind them in few.
     void MeetDelimiter() {
         if (type_.hasIdentifier) return;
         if (group_.place != DelimiterPlace::Infix) return Prove();
-        now_.isKnown = true;
+        now_.exists = true;
     }
 
     /// What ends the group ends its delimited parts too, and the last of others. A delimiter behind a part may be the
@@ -494,7 +496,7 @@ class GroupReader {
     /// A size that the components did not use up holds data that are no component.
     void SkipRestOfSize() {
         if (now_.isAbandoned || !now_.isSized || now_.at >= r_.limit || r_.AtEnd(now_.at)) return;
-        if (!now_.isKnown && (type_.hasIdentifier || context_.isTrial)) {
+        if (!now_.exists && (type_.hasIdentifier || context_.isTrial)) {
             now_.isAbandoned = true;
             return;
         }
@@ -527,16 +529,28 @@ class GroupReader {
         });
     }
 
-    template <class Attempt>
-    bool Probe(Attempt&& attempt) {
+    /// What `read` does is undone when it answers false.
+    template <class Read>
+    bool Attempt(Read&& read) {
+        const State before = now_;
+        const CardReader::Mark mark = r_.SetMark();
+        if (read()) return true;
+        r_.Undo(mark);
+        now_ = before;
+        return false;
+    }
+
+    /// What `read` does is undone whatever it answers.
+    template <class Read>
+    bool Probe(Read&& read) {
         const Trace::Silence silence(r_.run.trace);
         const bool wasProbing = std::exchange(r_.isProbing, true);
         const bool wasUnclean = wasUnclean_;
-        const State before = now_;
-        const CardReader::Mark mark = r_.SetMark();
-        const bool fits = attempt() && !now_.isAbandoned;
-        r_.Undo(mark);
-        now_ = before;
+        bool fits = false;
+        Attempt([&] {
+            fits = read() && !now_.isAbandoned;
+            return false;
+        });
         wasUnclean_ = wasUnclean;
         r_.isProbing = wasProbing;
         return fits;
@@ -550,25 +564,18 @@ class GroupReader {
     }
 
     bool ReadComment() {
-        const State before = now_;
-        const CardReader::Mark mark = r_.SetMark();
-        if (TakeDelimiter() && !r_.AtEnd(now_.at)) {
-            const uint32_t at = now_.at;
-            Found found = r_.Read(*group_.comment, at,
-                                  {.group = &group_, .ends = IsDelimited() ? mark_.literals.stops : nullptr});
-            if (found && found.isClean && found.end != at) {
-                const bool needsDelimiter = IsDelimited() && group_.place == DelimiterPlace::Postfix;
-                const std::optional<uint32_t> length = needsDelimiter ? DelimiterAt(found.end) : 0;
-                if (length) {
-                    r_.Record(found);
-                    TakePlace(found.end + *length);
-                    return true;
-                }
-            }
-        }
-        r_.Undo(mark);
-        now_ = before;
-        return false;
+        return Attempt([this] {
+            if (!TakeDelimiter() || r_.AtEnd(now_.at)) return false;
+            const Found found = r_.Read(*group_.comment, now_.at,
+                                        {.group = &group_, .ends = IsDelimited() ? mark_.literals.stops : nullptr});
+            if (!found || !found.isClean || found.end == now_.at) return false;
+            const bool needsDelimiter = IsDelimited() && group_.place == DelimiterPlace::Postfix;
+            const std::optional<uint32_t> length = needsDelimiter ? DelimiterAt(found.end) : 0;
+            if (!length) return false;
+            r_.Record(found);
+            TakePlace(found.end + *length);
+            return true;
+        });
     }
 
     // -------------------------------------------------------------------------------------------------------- restart
@@ -665,15 +672,14 @@ class GroupReader {
     }
 
     bool TryAlternative(size_t index, uint32_t occurrences, size_t& unclean) {
-        const State before = now_;
-        const CardReader::Mark mark = r_.SetMark();
         wasUnclean_ = false;
-        const bool found = ReadOccurrence(index, occurrences, Wanted::Right) == Outcome::Found && now_.at != before.at;
-        if (found && !now_.isAbandoned) return true;
-        if (wasUnclean_ && unclean == kNone) unclean = index;
-        r_.Undo(mark);
-        now_ = before;
-        return false;
+        const bool found = Attempt([&] {
+            const uint32_t before = now_.at;
+            return ReadOccurrence(index, occurrences, Wanted::Right) == Outcome::Found && now_.at != before &&
+                   !now_.isAbandoned;
+        });
+        if (!found && wasUnclean_ && unclean == kNone) unclean = index;
+        return found;
     }
 
     void ReadUnordered() {
@@ -709,7 +715,7 @@ class GroupReader {
                 if (i != 0) r_.Decide(&type_, at, i);
                 return i;
             }
-            if (unclean == kNone || !(IsDelimited() || now_.isKnown)) return kNone;
+            if (unclean == kNone || !(IsDelimited() || now_.exists)) return kNone;
             r_.Decide(&type_, at, static_cast<uint32_t>(unclean));
         }
         return ReadOccurrence(unclean, found[unclean], Wanted::AnyFault) == Outcome::Found && now_.at != at ? unclean

@@ -99,7 +99,7 @@ bool DataConnection::Meet() {
         trace.Write(TraceLevel::Normal, "Response received.  Waiting for connection.");
         link = links::Link(listener_.Accept(settings_.limit));
         listener_ = Listener();
-        trace.Write(TraceLevel::Normal, link ? "Connection accepted." : "PORT handshaking failed!");
+        trace.Write(TraceLevel::Normal, link ? "PORT handshaking successful!" : "PORT handshaking failed!");
         trace.Write(TraceLevel::Normal, "No longer listening for connections.");
     }
     link.SetLimit(settings_.limit);

@@ -179,7 +179,7 @@ void FtpSession::SendSiteCommand(const std::string& parameters) {
 bool StartSession(FtpRun& run) {
     FtpSession& session = *run.session;
     const FtpUrl target = run.Target();
-    if (session.IsOpen()) {
+    if (session.IsOpen() && !session.server->HasLeft()) {
         session.server->SetFailure({});
         if (!run.fileName.empty()) return true;
         // Somebody else opened it, in the same folder.

@@ -86,8 +86,8 @@ std::optional<std::string> Dialogue::ReadLine() {
         std::array<char, 4096> piece;
         const std::optional<size_t> got = link.Read(piece.data(), piece.size());
         if (!got || *got == 0) {
-            const bool isLate = !got && link.Error() == std::errc::timed_out;
-            trace->Write(TraceLevel::Error, isLate ? "Operation has timed out." : "Connection reset by remote host.");
+            if (got) trace->Write(TraceLevel::Error, "The server closed the connection.");
+            if (!got) link.TraceError(*trace);
             return std::nullopt;
         }
         unread_.append(piece.data(), *got);
@@ -108,6 +108,7 @@ void Dialogue::TraceReply(std::string_view line, std::string_view accepted, int3
     const char* kind = "(E)";
     if (isFailure) kind = "(F)";
     if (isAccepted) kind = "(S)";
+    if (line.empty()) kind = "(I)";
     trace->Print(isAccepted ? TraceLevel::Normal : TraceLevel::Error, ">%s %s", line, kind);
 }
 
@@ -139,6 +140,12 @@ bool Dialogue::Receive(std::string_view accepted) {
     if (IsAccepted(last_.code, accepted)) return true;
     failure_ = last_;
     return false;
+}
+
+bool Dialogue::HasLeft() const {
+    std::vector<SocketPlace> places = {{.handle = link.GetSocket().Handle()}};
+    SocketWaiter().Wait(places, 0ms);
+    return !unread_.empty() || places[0].canRead;
 }
 
 bool Dialogue::Greet() {

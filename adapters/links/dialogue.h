@@ -65,6 +65,8 @@ class Dialogue {
     void SetFailure(Reply failure) { failure_ = std::move(failure); }
     /// False after a failure that leaves it open which reply belongs to which command.
     bool IsUsable() const { return link && isInStep_; }
+    /// The server has said something that nobody asked for: it ends the session, or has ended it already.
+    bool HasLeft() const;
 
     Link link;
     std::shared_ptr<adapters::TraceLog> trace;

@@ -167,6 +167,17 @@ std::error_code Link::Error() const {
     return state_->error;
 }
 
+void Link::TraceError(TraceLog& trace) const {
+    if (state_->error != std::errc::timed_out) {
+        trace.Print(TraceLevel::Error, "The connection failed: %s.", state_->error.message());
+        return;
+    }
+    const auto limit =
+        std::chrono::duration_cast<std::chrono::seconds>(state_->limit.value_or(std::chrono::seconds(-1)));
+    trace.Write(TraceLevel::Error, "Operation has timed out.");
+    trace.Print(TraceLevel::Error, "   Timeout in seconds: %d.", limit.count());
+}
+
 void Link::Finish() {
     using namespace std::chrono_literals;
     if (*this && state_->ssl) {

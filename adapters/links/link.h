@@ -41,6 +41,7 @@ class Link {
     uint64_t Offered() const;
     /// Why the last of them failed; std::errc::timed_out when the limit was reached.
     std::error_code Error() const;
+    void TraceError(adapters::TraceLog& trace) const;
 
     /// Tells the peer that all was sent, and waits until it has seen that.
     void Finish();

@@ -146,7 +146,7 @@ bool ReceiveData(Link& link, const TransferForm& form, const DataSink& sink, Tra
     for (;;) {
         const std::optional<size_t> got = link.Read(buffer.data(), buffer.size());
         if (!got) {
-            trace.Print(TraceLevel::Error, "The data broke off: %s.", link.Error().message());
+            link.TraceError(trace);
             return false;
         }
         if (*got == 0) break;
@@ -174,7 +174,7 @@ class Sender {
         details_.Write(piece);
         size_ += piece.size();
         if (link_.Write(piece)) return true;
-        trace_.Print(TraceLevel::Error, "The data were not all sent: %s.", link_.Error().message());
+        link_.TraceError(trace_);
         return false;
     }
     void TraceSize() { trace_.Print(TraceLevel::Summary, "(%ld bytes sent)", size_); }

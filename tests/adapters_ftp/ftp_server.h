@@ -44,6 +44,9 @@ class FtpServer {
     /// Behind the scheme and the login: "127.0.0.1:2121/in/a.txt".
     std::string Place(const std::string& name) const { return "127.0.0.1:" + server_.PortText() + root_ + "/" + name; }
 
+    /// All clients lose their connections.
+    void Restart() { server_.Restart(); }
+
     void Write(const std::string& name, std::string_view text) {
         std::filesystem::create_directories(std::filesystem::path(*folder_ / name).parent_path());
         ASSERT_FALSE(WriteFileSafely(*folder_ / name, text));
@@ -56,7 +59,9 @@ class FtpServer {
     explicit FtpServer(const Command& command)
         : folder_(std::make_unique<ScratchFolder>()),
           settings_(std::make_unique<ScratchFolder>()),
-          server_([&](uint16_t port) { return command(port, folder_->Path(), *settings_ / "server.conf"); }) {}
+          server_([command, folder = folder_->Path(), settings = *settings_ / "server.conf"](uint16_t port) {
+              return command(port, folder, settings);
+          }) {}
 
     std::unique_ptr<ScratchFolder> folder_, settings_;
     TestServer server_;

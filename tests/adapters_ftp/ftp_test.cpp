@@ -295,6 +295,10 @@ TEST_F(Ftp, RunsShareASession) {
     // After a failure nobody knows in what state the session is.
     EXPECT_EQ(other.Call(GetFTP), "-550 No");
     EXPECT_FALSE(other.MayUse(opener));
+    // Servers end sessions that are idle.
+    server.Write("in/1", "new");
+    server.Restart();
+    EXPECT_EQ(opener.Call(GetFTP), "0 new");
     opener.record.bCleanup = 1;
     MakeFTPConn(&opener.record);
     EXPECT_EQ(other.Call(CheckFTPConn), "-1 Co");

@@ -24,6 +24,9 @@ struct OpenMap {
 
     LoadedMap map;
     MapContext* handle = nullptr;
+    std::atomic<size_t> instances = 0;  ///< that have not ended
+    std::atomic<bool> isUnloaded = false;
+    std::atomic<bool> hasEnded = false;
     std::atomic<bool> calledXmlExits = false;
     std::atomic<bool> calledSchemaExits = false;
 };
@@ -37,6 +40,8 @@ struct Instance {
     std::shared_ptr<Services> services;     ///< from the first run on
     std::unique_ptr<Profiler> profiler;     ///< of the outermost profiled run
     std::atomic<bool> inUse = false;
+    std::atomic<bool> isFreed = false;
+    bool hasEnded = false;  ///< only for whoever has it in use
     Run* run = nullptr;  ///< while one goes on; for callbacks on its thread
 };
 

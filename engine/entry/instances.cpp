@@ -5,7 +5,7 @@
 #include "engine/drive/run_driver.h"
 #include "engine/drive/slices.h"
 #include "engine/entry/guard.h"
-#include "engine/exits/services.h"
+#include "engine/exits/exit_call.h"
 #include "engine/input/validator.h"
 #include "engine/map/card_info.h"
 #include "engine/output/builder.h"
@@ -101,8 +101,6 @@ uint16_t RunOnce(Instance& instance, const RunRequest& request) {
 
     const Put<Run*> current(instance.run, &run);
     const RunCode code = DriveProfiled(instance, run);
-    instance.map->calledXmlExits = instance.map->calledXmlExits || instance.services->CalledXmlExits();
-    instance.map->calledSchemaExits = instance.map->calledSchemaExits || instance.services->CalledSchemaExits();
     if (code == kMapFailFunction && request.failText) {
         const std::string& text = run.FailText();
         request.failText->lpszText = static_cast<char*>(Block::CopyOf(text.c_str(), text.size() + 1).Release());
@@ -123,11 +121,12 @@ int32_t AskDebugger(InstanceContext* handle, Question* question, bool (Debugger:
         [](RunCode) { return 0; });
 }
 
-}  // namespace
-
-void EndInstance(Instance& instance, MapEnvironment* environment) {
-    if (instance.services)
+void TellEnd(Instance& instance, MapEnvironment* environment) {
+    if (instance.services) {
+        instance.map->calledXmlExits = instance.map->calledXmlExits || instance.services->CalledXmlExits();
+        instance.map->calledSchemaExits = instance.map->calledSchemaExits || instance.services->CalledSchemaExits();
         instance.services->NotifyExits(instance.map->map.hook, environment ? environment->user : nullptr);
+    }
     if (!instance.profiler || !environment) return;
     const LoadedMap& map = instance.map->map;
     MAPSTATUS status{};
@@ -135,6 +134,28 @@ void EndInstance(Instance& instance, MapEnvironment* environment) {
         return !map.callback || map.callback(environment->user, text, &status) != 0;
     });
     instance.profiler.reset();
+}
+
+}  // namespace
+
+void EndInstance(Instance& instance, MapEnvironment* environment) {
+    instance.isFreed = true;
+    {
+        const InUse last(instance);
+        if (!last.Taken() || std::exchange(instance.hasEnded, true)) return;
+        TellEnd(instance, environment);
+    }
+    OpenMap& open = *instance.map;
+    --open.instances;
+    EndMap(open, environment);
+}
+
+void EndMap(OpenMap& open, MapEnvironment* environment) {
+    if (!open.isUnloaded || open.instances != 0 || open.hasEnded.exchange(true) || !open.map.hook) return;
+    void* const user = environment ? environment->user : nullptr;
+    const auto map = reinterpret_cast<uintptr_t>(open.handle);
+    if (open.calledXmlExits) NotifyXmlExit(open.map.hook, user, XML_EXIT_TERMINATE_MAP, nullptr, map);
+    if (open.calledSchemaExits) NotifyXmlExit(open.map.hook, user, XML_EXIT_SCHEMA_TERMINATE_MAP, nullptr, map);
 }
 
 }  // namespace weft::engine
@@ -153,6 +174,7 @@ InstanceContext* GetInstance(MapContext* handle, MapEnvironment* environment) {
             auto instance = std::make_shared<Instance>();
             instance->map = map;
             instance->environment = environment;
+            ++map->instances;
             return Instances().Add(std::move(instance));
         },
         [](RunCode) -> InstanceContext* { return nullptr; });
@@ -167,7 +189,10 @@ uint16_t RunInstance(InstanceContext* handle, const CARDINFO* cards, int32_t car
         if (!environment) environment = instance->environment;
         if (!environment) return kMapNoOptions;
         const size_t count = cards && cardCount > 0 ? static_cast<size_t>(cardCount) : 0;
-        return RunOnce(*instance, {{cards, count}, workPrefix, auditFile, *environment, failText, settings});
+        const uint16_t code =
+            RunOnce(*instance, {{cards, count}, workPrefix, auditFile, *environment, failText, settings});
+        if (instance->isFreed) EndInstance(*instance, environment);
+        return code;
     });
 }
 

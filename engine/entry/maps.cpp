@@ -4,7 +4,6 @@
 #include "engine/entry/guard.h"
 #include "engine/entry/handles.h"
 #include "engine/entry/instances.h"
-#include "engine/exits/exit_call.h"
 #include "engine/map/card_info.h"
 #include "engine/map/read_map.h"
 #include "host/texts.h"
@@ -26,15 +25,6 @@ std::shared_ptr<OpenMap> Load(const char* path, const MapLoadSettings& settings,
     }
     map.MakePlans();
     return open;
-}
-
-/// Exits of XML cards keep data for each map.
-void NotifyUnload(const OpenMap& open, MapEnvironment* environment) {
-    if (!open.map.hook) return;
-    void* const user = environment ? environment->user : nullptr;
-    const auto map = reinterpret_cast<uintptr_t>(open.handle);
-    if (open.calledXmlExits) NotifyXmlExit(open.map.hook, user, XML_EXIT_TERMINATE_MAP, nullptr, map);
-    if (open.calledSchemaExits) NotifyXmlExit(open.map.hook, user, XML_EXIT_SCHEMA_TERMINATE_MAP, nullptr, map);
 }
 
 /// Texts of a type and of everything inside it get the character set.
@@ -97,7 +87,8 @@ int32_t UnLoadQuilMap(MapContext* handle, MapEnvironment* environment) {
                 instances = Instances().RemoveIf([&](const Instance& instance) { return instance.map == open; });
             }
             for (const auto& instance : instances) EndInstance(*instance, environment);
-            NotifyUnload(*open, environment);
+            open->isUnloaded = true;
+            EndMap(*open, environment);
             return 1;
         },
         [](RunCode code) -> int32_t { return code; });

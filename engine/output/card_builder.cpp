@@ -27,6 +27,7 @@ bool CardBuilder::Build(const OutputPart& root, Scope& scope, size_t output) {
     Restore({});
     stands_ = 0;
     hasInvalid_ = false;
+    isNewOutside_ = true;
     Course course;
     const bool isBuilt = BuildObject(root, nullptr, course, 1, true);
     if (isBuilt) card_.data.Append(std::string_view(held_).substr(0, firm_));

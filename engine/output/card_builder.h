@@ -255,6 +255,7 @@ class CardBuilder {
     bool hasInvalid_ = false;
     std::string field_, other_;  ///< of that item
     OutsideTexts outside_;
+    bool isNewOutside_ = true;  ///< the exit was not asked about this card yet
     struct TakenBack {
         size_t at;
         std::string text;

@@ -60,11 +60,12 @@ bool CardBuilder::StandsEmpty(const Object& original) {
 }
 
 bool CardBuilder::HasSyntax(const OutputType& type) {
-    return !type.input->outside &&
-           (type.initiator.IsGiven() || type.terminator.IsGiven() || (type.item && !type.item->emptyValue.empty()));
+    if (type.input->outside) return type.input->isShownOutside;
+    return type.initiator.IsGiven() || type.terminator.IsGiven() || (type.item && !type.item->emptyValue.empty());
 }
 
 bool CardBuilder::PlaceWithoutValue(const OutputType& type, const OpenGroup* around) {
+    if (type.input->outside) return PlaceOutsideItem(type, {});
     const OutputItem& item = *type.item;
     const uint16_t known = KnownAs(type);
     const bool isNamed = !item.emptyValue.empty();

@@ -89,12 +89,14 @@ typedef struct XmlValidationCall {
 typedef struct XmlExitCallBlock {
     uint16_t wType;              /* type of the object; for an error's text the card number */
     uint8_t bInput;              /* the syntax is asked for an object of an input card */
+    uint8_t bNewCard;            /* while output is built: the first object of a card, whatever became of the last one */
     uint8_t bDropped;            /* end of a group: nothing of it stays, its first text neither */
     char* lpStart;               /* XML_EXIT_BUFFER_SIZE bytes for the text before the value, or null */
     char* lpEnd;                 /* likewise for the text after it */
     const void* lpItem;          /* the value, in the card's character set */
     char* lpEscaped;             /* where a copy of the value goes when it is not written as it is, or null */
     uint32_t dwEscapedRoom;      /* bytes there */
+    uint32_t dwWantedRoom;       /* out: the copy needs so many; nothing was done, the call has to come again */
     uint32_t* lpdwStartLength;   /* out: bytes at lpStart */
     uint32_t* lpdwEndLength;     /* out: bytes at lpEnd */
     uint32_t* lpdwItemLength;    /* bytes at lpItem */

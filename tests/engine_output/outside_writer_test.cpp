@@ -31,8 +31,8 @@ int32_t WriteTags(void*, uint16_t callType, const char*, const char*, EXITPARAM*
     return 1;
 }
 
-TEST(OutsideWriter, TextsStandAroundObjectsAndInsideTags) {
-    Mill mill;
+/// Makes entries of lines.
+void MakeMaps(Mill& mill) {
     for (const char* item : {"Word", "Id", "Name"}) mill.Text(item);
     mill.Row("Line", {{"Word"}});
     mill.Group("Lines", {{"Line", 0, 0}});
@@ -47,10 +47,32 @@ TEST(OutsideWriter, TextsStandAroundObjectsAndInsideTags) {
     mill.Map("Main", {{"Source", "Lines"}}, {{"Target", "Document"}}, {{"Entry:Target", "=Make(Line:Source)"}});
     mill.Map("Make", {{"Given", "Line"}}, {{"Made", "Entry"}},
              {{"Id:Made", "=Word:Given"}, {"Name:Made", "=\"\" + Word:Given"}});
+}
+
+TEST(OutsideWriter, TextsStandAroundObjectsAndInsideTags) {
+    Mill mill;
+    MakeMaps(mill);
     EXPECT_EQ(mill.Run({"a\n"}).code, kMapOutputInvalid) << "without an exit";
     mill.hook = WriteTags;
     EXPECT_EQ(mill.Run({"a\n<\n"}),
               "<Document><Entry Id='a'><Name>a</Name></Entry><Entry Id='&lt;'><Name>&lt;</Name></Entry></Document>");
+}
+
+TEST(OutsideWriter, HearsOfTheEndBehindTheRun) {
+    static std::vector<uint16_t> entries;
+    Mill mill;
+    MakeMaps(mill);
+    mill.hook = [](void* user, uint16_t callType, const char* command, const char* name, EXITPARAM* parameters) {
+        entries.push_back(*static_cast<const uint16_t*>(parameters->lpv));
+        const ServiceTable* table = parameters->lpInternal;
+        if (entries.size() == 1) UnLoadQuilMap(reinterpret_cast<MapContext*>(table->dwMap), nullptr);
+        return WriteTags(user, callType, command, name, parameters);
+    };
+    EXPECT_EQ(mill.Run({"a\n"}), "<Document><Entry Id='a'><Name>a</Name></Entry></Document>");
+    const std::vector<uint16_t> expected = {
+        XML_EXIT_GROUP_START, XML_EXIT_GROUP_START, XML_EXIT_ITEM_DATA,     XML_EXIT_ITEM_DATA,
+        XML_EXIT_GROUP_END,   XML_EXIT_GROUP_END,   XML_EXIT_FREE_INSTANCE, XML_EXIT_TERMINATE_MAP};
+    EXPECT_EQ(entries, expected);
 }
 
 }  // namespace

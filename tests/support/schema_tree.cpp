@@ -89,7 +89,8 @@ class TreeBuilder {
         return 0;
     }
 
-    void Name(uint16_t type, Kind kind, const std::u16string& name, uint16_t flags) {
+    void Name(uint16_t type, Kind kind, const std::u16string& name, uint16_t flags,
+              const std::u16string& schemaType = {}) {
         StructTypeInfo info{};
         GetTypeInfo(tree_, type, &info);
         info.wDocumentType = kind;
@@ -102,7 +103,8 @@ class TreeBuilder {
         SetXmlAttributes(tree_, type, &attributes);
         XmlTypeInfo names;
         names.schemaName = name;
-        names.nameSpace = nameSpace_;
+        names.nameSpace = name == u"anyAttr" ? std::u16string(kSchemaNameSpace) : nameSpace_;
+        names.schemaType = schemaType;
         names.flags = flags;
         names.key = XmlNameKey(name, (flags & XmlTypeInfo::kQualified) != 0 ? nameSpace_ : std::u16string());
         const std::vector<uint8_t> bytes = names.Write(false);
@@ -123,7 +125,7 @@ class TreeBuilder {
     }
 
     uint16_t Add(uint16_t group, std::string name, TypeClass typeClass, Kind kind, const std::u16string& schemaName,
-                 uint16_t flags) {
+                 uint16_t flags, const std::u16string& schemaType = {}) {
         const uint16_t parent = PartsOf(group);
         uint16_t type = AddType(tree_, parent, name.c_str(), typeClass);
         if (type == 0 && kind == kAttribute) type = AddType(tree_, parent, (name + "_attribute").c_str(), typeClass);
@@ -141,7 +143,7 @@ class TreeBuilder {
             text.lpbyBuildNone = none.data();
             if (!SetTextAttributes(tree_, type, &text)) Fail("no format for " + name);
         }
-        Name(type, kind, schemaName, flags);
+        Name(type, kind, schemaName, flags, schemaType);
         return type;
     }
 
@@ -189,7 +191,9 @@ class TreeBuilder {
         const std::string name = TextOf(element, u"name");
         const DOMElement* content = ComplexTypeOf(element);
         if (content && TextOf(*content, u"mixed") == "true") flags |= XmlTypeInfo::kMixed;
-        const uint16_t type = Add(parent, name, content ? kClassGroup : kClassItem, kElement, ToUtf16(name), flags);
+        if (TextOf(element, u"nillable") == "true") flags |= XmlTypeInfo::kNillable;
+        const uint16_t type = Add(parent, name, content ? kClassGroup : kClassItem, kElement, ToUtf16(name), flags,
+                                  ToUtf16(LocalName(TextOf(element, u"type"))));
         if (known) *known = type;
         if (!content) return type;
         if (TextOf(*content, u"name").empty()) {
@@ -217,6 +221,8 @@ class TreeBuilder {
         const bool isSimple = !children.empty() && Is(*children[0], u"simpleContent");
         if (isSimple) inner = Children(*children[0])[0];
         for (const DOMElement* child : Children(*inner)) {
+            if (Is(*child, u"anyAttribute"))
+                AddPart(group, Add(group, "anyAttribute", kClassItem, kAttribute, u"anyAttr", 0), 0, 0);
             if (!Is(*child, u"attribute")) continue;
             const std::string name = TextOf(*child, u"name");
             AddPart(group, Add(group, name, kClassItem, kAttribute, ToUtf16(name), 0),

@@ -173,11 +173,22 @@ TEST(DocumentLimits, HoldForWhatIsPassedOver) {
         for (size_t i = 0; i < count; ++i) all += text;
         return all;
     };
-    EXPECT_EQ(Read(repeated("<a>", 11'000) + repeated("</a>", 11'000)), "-1");
+    EXPECT_EQ(Read(repeated("<a>", 2'100) + repeated("</a>", 2'100)), "-1");
     const std::string type = "<!DOCTYPE a [<!ENTITY e '" + std::string(100'000, 'x') + "'>]>";
-    EXPECT_EQ(Read(type + "<a>" + repeated("&e;", 600) + "</a>"), "-1");
-    EXPECT_EQ(Read(type + "<a b='" + repeated("&e;", 600) + "'/>"), "-1");
+    EXPECT_EQ(Read(type + "<a>" + repeated("&e;", 250) + "</a>"), "-1");
+    EXPECT_EQ(Read(type + "<a b='" + repeated("&e;", 250) + "'/>"), "-1");
     EXPECT_NE(Read(type + "<a b='&e;'>&e;</a>"), "-1");
+
+    // What is expanded while the document type is read.
+    const std::string entity = "<!DOCTYPE a [<!ENTITY e '" + std::string(100'000, 'x') + "'>";
+    EXPECT_EQ(Read(entity + "<!ATTLIST a b CDATA '" + repeated("&e;", 500) + "'>]><a/>"), "-1");
+    EXPECT_EQ(Read(entity + repeated("<!ATTLIST a b CDATA '" + repeated("&e;", 30) + "'>", 10) + "]><a/>"), "-1");
+    std::string doubled = "<!DOCTYPE a [<!ENTITY % p0 ''>";
+    for (int i = 1; i < 30; ++i) {
+        const std::string inner = "&#37;p" + std::to_string(i - 1) + ";";
+        doubled += "<!ENTITY % p" + std::to_string(i) + " '" + inner + inner + "'>";
+    }
+    EXPECT_EQ(Read(doubled + "%p29;]><a/>"), "-1");
 }
 
 TEST(DocumentSchemas, AreReadFromWhereTheCardSays) {
@@ -207,6 +218,34 @@ TEST(DocumentSchemas, AreReadFromWhereTheCardSays) {
     dtd.location.clear();
     EXPECT_EQ(Read("<!DOCTYPE list SYSTEM 'list.dtd'><list><entry>1</entry></list>", dtd),
               "!@<!DOCTYPE list SYSTEM 'list.dtd'> <list><entry>1</entry></list> 0-62");
+}
+
+TEST(DocumentSchemas, DoNotStayWithTheNextDocument) {
+    Folder folder;
+    const auto schema = [](const char* nameSpace, const char* type) {
+        return FormatTemplate("<xs:schema xmlns:xs='http://www.w3.org/2001/XMLSchema' targetNamespace='%s'>"
+                              "<xs:element name='a' type='xs:%s'/></xs:schema>",
+                              nameSpace, type);
+    };
+    folder.Add("loose.xsd", schema("urn:a", "string"));
+    folder.Add("strict.xsd", schema("urn:a", "integer"));
+    folder.Add("other.xsd", schema("urn:b", "integer"));
+    const auto document = [](const char* nameSpace, const char* hint) {
+        return FormatTemplate("<a xmlns='%s' xmlns:i='http://www.w3.org/2001/XMLSchema-instance' "
+                              "i:schemaLocation='%s %s'>x</a>",
+                              nameSpace, nameSpace, hint);
+    };
+    const ParseSettings settings{.mapPath = folder.Path("map.qmc")};
+    DocumentReader reader(settings);
+    for (int i = 0; i < 2; ++i) {
+        EXPECT_NE(Read(reader, document("urn:a", "loose.xsd")), "-1");
+        EXPECT_EQ(Read(reader, document("urn:a", "strict.xsd")), "-1");
+    }
+    DocumentReader own({.location = "urn:a loose.xsd urn:b other.xsd", .mapPath = folder.Path("map.qmc")});
+    for (int i = 0; i < 2; ++i) {
+        EXPECT_NE(Read(own, document("urn:a", "strict.xsd")), "-1") << "the card's own schema counts";
+        EXPECT_EQ(Read(own, document("urn:b", "loose.xsd")), "-1");
+    }
 }
 
 /// Entities without end are in tests/cases/xml_documents.case.

@@ -31,21 +31,6 @@ CardModels::Loan::~Loan() {
     models_.readers_.push_back(std::move(reader_));
 }
 
-namespace {
-
-/// Of the document's element, which may lie below layers.
-std::u16string NameSpaceOf(const TypeNode& node, int depth = 0) {
-    constexpr int kMostLayers = 10;
-    if (!node.nameSpace.empty() || node.role == Role::Element || depth > kMostLayers) return node.nameSpace;
-    for (const TypePart& part : node.parts) {
-        if (!part.node || !(part.node->role == Role::Element || part.node->role == Role::Group)) continue;
-        if (std::u16string found = NameSpaceOf(*part.node, depth + 1); !found.empty()) return found;
-    }
-    return {};
-}
-
-}  // namespace
-
 std::string ReadCard(EXITPARAM& parameters, CardModels& models, ObjectForm form, const ResultTexts& texts,
                      ObjectWatcher* watcher) {
     ServiceTable& services = *parameters.lpInternal;
@@ -61,7 +46,6 @@ std::string ReadCard(EXITPARAM& parameters, CardModels& models, ObjectForm form,
                                 : Verification::Schema,
         .location = std::string(TextView(call.lpszSchemaLocation)),
         .mapPath = std::string(TextView(parameters.lpszMapDirectory)),
-        .nameSpace = ToUtf8(NameSpaceOf(model.Root())),
     };
     CardModels::Loan loan(models, settings);
     CardStream stream(services, call.dwDataPos);

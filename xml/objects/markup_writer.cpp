@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "host/texts.h"
+#include "xml/parse/escapes.h"
 
 namespace weft::xml {
 namespace {
@@ -11,63 +12,10 @@ constexpr std::string_view kLineEnd = "\r\n";
 constexpr std::string_view kInstance = "http://www.w3.org/2001/XMLSchema-instance";
 constexpr std::string_view kXml = "http://www.w3.org/XML/1998/namespace";
 constexpr std::string_view kEncoding = "encoding";
-constexpr std::string_view kMarkup = "&<>\"'";
-
-/// Null for a character that stands for itself.
-template <class Char>
-const char* ReferenceTo(Char c, bool isAttribute) {
-    switch (c) {
-        case '&':
-            return "&amp;";
-        case '<':
-            return "&lt;";
-        case '>':
-            return "&gt;";
-        case '"':
-            return "&quot;";
-        case '\'':
-            return "&apos;";
-        case '\t':  // readers turn these into blanks when they stand in an attribute
-            return isAttribute ? "&#9;" : nullptr;
-        case '\n':
-            return isAttribute ? "&#10;" : nullptr;
-        case '\r':
-            return "&#13;";  // readers turn a plain one into a line feed
-        default:
-            return nullptr;
-    }
-}
-
-bool IsForbidden(char16_t c) {
-    return (c < ' ' && c != '\t' && c != '\n' && c != '\r') || c >= 0xFFFE;
-}
-bool IsForbidden(char c) {
-    return IsForbidden(static_cast<char16_t>(static_cast<unsigned char>(c)));
-}
 
 bool IsWholeUtf8(std::string_view text) {
     if (std::ranges::all_of(text, [](char c) { return static_cast<unsigned char>(c) < 0x80; })) return true;
     return IsUtf8(text) && text.find("\xEF\xBF\xBE") == text.npos && text.find("\xEF\xBF\xBF") == text.npos;
-}
-
-/// False when a character stands there that no document may hold.
-template <class Text>
-bool Escape(const Text& text, bool isAttribute, Text& out) {
-    for (const auto c : text) {
-        if (IsForbidden(c)) return false;
-        if (const char* reference = ReferenceTo(c, isAttribute)) {
-            while (*reference) out += static_cast<typename Text::value_type>(*reference++);
-        } else {
-            out += c;
-        }
-    }
-    return true;
-}
-
-std::string InQuotes(std::string_view value) {
-    std::string out = "=\"", text(value);
-    Escape(text, true, out);
-    return out + '"';
 }
 
 }  // namespace
@@ -96,6 +44,10 @@ CardNameSpaces::CardNameSpaces(std::string_view text) {
 const std::string* CardNameSpaces::PrefixOf(std::string_view nameSpace) const {
     const auto found = std::ranges::find(entries_, nameSpace, &Entry::nameSpace);
     return found == entries_.end() ? nullptr : &found->prefix;
+}
+
+bool CardNameSpaces::Has(std::string_view prefix) const {
+    return std::ranges::find(entries_, prefix, &Entry::prefix) != entries_.end();
 }
 
 /// One of the engine's buffers; absent for the half of a tag that was not asked for.
@@ -127,7 +79,7 @@ MarkupWriter::MarkupWriter(const CompiledMap& map, const TypeModel::FactsOf& fac
     : map_(map), factsOf_(factsOf), form_(form), items_(native) {}
 
 void MarkupWriter::SelectCard(ServiceTable& services) {
-    if (card_ == services.wCard) return;
+    if (card_ == services.wCard && !services.xml.bNewCard) return;
     card_ = services.wCard;
     state_ = {};
     groups_.clear();
@@ -137,7 +89,9 @@ void MarkupWriter::SelectCard(ServiceTable& services) {
     encoding_ = Encoding(std::string("UTF-8"));
     const CardRecord& card = map_.Cards()[services.wCard];
     nameSpaces_ = CardNameSpaces(map_.Text(Pool::XmlTexts, card.xmlNamespaces));
-    hasNameSpaces_ = map_.Types()[card.type].metadata != XML_VALIDATE_DTD;
+    const uint16_t metadata = map_.Types()[card.type].metadata;
+    hasNameSpaces_ = metadata != XML_VALIDATE_DTD;
+    keepsNameSpaces_ = metadata == XML_VALIDATE_SCHEMA && !nameSpaces_.Entries().empty();
 }
 
 const TypeFacts& MarkupWriter::FactsOf(uint16_t type) {
@@ -153,18 +107,30 @@ std::string MarkupWriter::Encoded(std::string_view text) {
     return out;
 }
 
-std::string MarkupWriter::NameOf(const TypeFacts& facts) const {
-    if (facts.nameSpace == kXml) return "xml:" + facts.name;
-    if (!hasNameSpaces_ || facts.nameSpace.empty()) return facts.name;
-    const std::string* prefix = nameSpaces_.PrefixOf(facts.nameSpace);
-    return !prefix || prefix->empty() ? facts.name : *prefix + ":" + facts.name;
+std::string MarkupWriter::PrefixOf(const TypeFacts& facts) const {
+    if (facts.nameSpace == kXml) return "xml";
+    const std::string* prefix = hasNameSpaces_ ? nameSpaces_.PrefixOf(facts.nameSpace) : nullptr;
+    return prefix ? *prefix : std::string();
 }
 
-std::string MarkupWriter::Declarations() const {
-    std::string all;
-    for (const CardNameSpaces::Entry& entry : nameSpaces_.Entries())
-        all += (entry.prefix.empty() ? " xmlns" : " xmlns:" + entry.prefix) + InQuotes(entry.nameSpace);
-    return all;
+std::string MarkupWriter::NameOf(const TypeFacts& facts) const {
+    const std::string prefix = PrefixOf(facts);
+    return prefix.empty() ? facts.name : prefix + ":" + facts.name;
+}
+
+std::string MarkupWriter::Declarations(const TypeFacts& facts, bool all, std::string_view& plain) const {
+    const bool choosesPlain = keepsNameSpaces_ && PrefixOf(facts).empty();
+    std::string out;
+    for (const CardNameSpaces::Entry& entry : nameSpaces_.Entries()) {
+        if (!all || (choosesPlain && entry.prefix.empty() && entry.nameSpace != facts.nameSpace)) continue;
+        out += (entry.prefix.empty() ? " xmlns" : " xmlns:" + entry.prefix) + InQuotes(entry.nameSpace);
+        if (entry.prefix.empty()) plain = entry.nameSpace;
+    }
+    if (choosesPlain && plain != facts.nameSpace) {
+        out += " xmlns" + InQuotes(facts.nameSpace);
+        plain = facts.nameSpace;
+    }
+    return out;
 }
 
 const MarkupWriter::Tags& MarkupWriter::TagsOf(uint16_t type) {
@@ -175,28 +141,32 @@ const MarkupWriter::Tags& MarkupWriter::TagsOf(uint16_t type) {
     return place->second;
 }
 
-Result MarkupWriter::StartElement(uint16_t type, bool breaksLine, Place& start) {
+Result MarkupWriter::StartElement(uint16_t type, bool breaksLine, Place& start, bool isNil) {
     const TypeFacts& facts = FactsOf(type);
     state_.declaresInstance = false;
+    state_.ownPrefixes = 0;
     if (breaksLine) start.Put(Encoded(kLineEnd));
     const bool isQualified = !facts.nameSpace.empty() && nameSpaces_.PrefixOf(facts.nameSpace);
     const bool declares = !state_.hasDeclarations && hasNameSpaces_ && !nameSpaces_.Entries().empty() &&
                           (form_.declaresAlways || isQualified);
-    if (!declares) {
-        start.Put(TagsOf(type).start);
-        return start.Outcome();
+    std::string declarations = Declarations(facts, declares, state_.plainNameSpace);
+    if (isNil) {
+        const std::string* prefix = nameSpaces_.PrefixOf(kInstance);
+        const bool isDeclared = prefix && !prefix->empty();
+        if (!isDeclared) declarations += " xmlns:xsi" + InQuotes(kInstance);
+        declarations += " " + (isDeclared ? *prefix : "xsi") + ":nil=\"true\"";
     }
-    start.Put(Encoded("<" + NameOf(facts) + Declarations() + ">"));
-    state_.hasDeclarations = true;
-    declaring_.insert(type);
+    state_.elementNameSpace = facts.nameSpace;
+    start.Put(declarations.empty() ? TagsOf(type).start : Encoded("<" + NameOf(facts) + declarations + ">"));
+    if (declares) {
+        state_.hasDeclarations = true;
+        declaring_.insert(type);
+    }
     return start.Outcome();
 }
 
 Result MarkupWriter::StartGroup(ServiceTable& services) {
     XmlExitCallBlock& call = services.xml;
-    // A document begins anew, also behind one that was given up in its middle. Elements may hold their own type.
-    if (call.wType == map_.Cards()[services.wCard].type && (groups_.empty() || !FactsOf(call.wType).hasTag))
-        card_ = UINT32_MAX;
     SelectCard(services);
     Place start(call.lpStart, call.lpdwStartLength);
     const TypeFacts& facts = FactsOf(call.wType);
@@ -238,11 +208,19 @@ Result MarkupWriter::EndGroup(ServiceTable& services) {
     if (!IsMixedHere() && (form_.breaksBehindRoot || !groups_.empty())) end.Put(Encoded(kLineEnd));
     state_.breaksBefore = false;
     state_.hasDeclarations = group.before.hasDeclarations;
+    state_.plainNameSpace = group.before.plainNameSpace;
     return end.Outcome();
 }
 
 Result MarkupWriter::Item(ServiceTable& services) {
     SelectCard(services);
+    const State before = state_;
+    const Result result = WriteItem(services);
+    if (services.xml.dwWantedRoom != 0) state_ = before;  // it comes again
+    return result;
+}
+
+Result MarkupWriter::WriteItem(ServiceTable& services) {
     XmlExitCallBlock& call = services.xml;
     Place start(call.lpStart, call.lpdwStartLength), end(call.lpEnd, call.lpdwEndLength);
     const TypeFacts& facts = FactsOf(call.wType);
@@ -252,12 +230,14 @@ Result MarkupWriter::Item(ServiceTable& services) {
     }
     if (facts.role == Role::Element && facts.hasTag) {
         const State before = state_;
-        Result result = StartElement(call.wType, state_.breaksBefore && !IsMixedHere(), start);
+        const bool isNil = facts.isNilWhenEmpty && *call.lpdwItemLength == 0;
+        Result result = StartElement(call.wType, state_.breaksBefore && !IsMixedHere(), start, isNil);
         if (result >= 0) result = WriteValue(services, facts, false);
         end.Put(TagsOf(call.wType).end);
         if (!IsMixedHere()) end.Put(Encoded(kLineEnd));
         state_.breaksBefore = false;
         state_.hasDeclarations = before.hasDeclarations;
+        state_.plainNameSpace = before.plainNameSpace;
         return std::min(result, end.Outcome());
     }
     state_.breaksBefore = false;
@@ -270,6 +250,10 @@ Result MarkupWriter::StartAttribute(const TypeFacts& facts, Place& start, Place&
     if (isInstance && !state_.declaresInstance) before += "xmlns:xsi" + InQuotes(kInstance) + " ";
     if (isInstance) before += "xsi:";
     state_.declaresInstance |= isInstance;
+    if (!isInstance && LosesNameSpace(facts)) {
+        const std::string own = OwnPrefix();
+        before += "xmlns:" + own + InQuotes(facts.nameSpace) + " " + own + ":";
+    }
     if (!facts.name.empty()) before += (isInstance ? facts.name : NameOf(facts)) + "=\"";
     start.Put(Encoded(before));
     const std::string quote = facts.name.empty() ? "" : "\"";  // one of any name has its own
@@ -278,14 +262,49 @@ Result MarkupWriter::StartAttribute(const TypeFacts& facts, Place& start, Place&
     return std::min(start.Outcome(), end.Outcome());
 }
 
+/// For one attribute of the open tag.
+std::string MarkupWriter::OwnPrefix() {
+    for (;;) {
+        std::string own = "own" + std::to_string(++state_.ownPrefixes);
+        if (!nameSpaces_.Has(own)) return own;
+    }
+}
+
+/// An attribute of any name may bring the declaration of its prefix, which could be another one's here:
+/// xmlns:p="urn:p" p:name="value".
+std::string MarkupWriter::WithPrefixOfHere(std::string_view markup) {
+    constexpr std::string_view kDeclaration = "xmlns:";
+    const size_t nameEnd = markup.find('='), valueEnd = markup.find("\" ", nameEnd);
+    if (!markup.starts_with(kDeclaration) || valueEnd == markup.npos) return std::string(markup);
+    const std::string_view prefix = markup.substr(kDeclaration.size(), nameEnd - kDeclaration.size());
+    const std::string_view declared = markup.substr(nameEnd, valueEnd + 1 - nameEnd);
+    const std::string_view attribute = markup.substr(valueEnd + 2);
+    if (!attribute.starts_with(std::string(prefix) + ":")) return std::string(markup);
+    const std::string rest(attribute.substr(prefix.size()));
+    for (const CardNameSpaces::Entry& entry : nameSpaces_.Entries())
+        if (!entry.prefix.empty() && InQuotes(entry.nameSpace) == declared) return entry.prefix + rest;
+    const std::string own = OwnPrefix();
+    return std::string(kDeclaration) + own + std::string(declared) + " " + own + rest;
+}
+
+/// Without a prefix an attribute is in no namespace, whatever the default.
+bool MarkupWriter::LosesNameSpace(const TypeFacts& attribute) const {
+    if (!keepsNameSpaces_ || attribute.name.empty() || attribute.nameSpace.empty()) return false;
+    // Types whose names do not tell whether they are qualified have that of their element.
+    return PrefixOf(attribute).empty() && (form_.namesTellForm || attribute.nameSpace != state_.elementNameSpace);
+}
+
 /// Hands the value back when it is not written as it is.
 Result MarkupWriter::WriteValue(ServiceTable& services, const TypeFacts& facts, bool isAttribute) {
     XmlExitCallBlock& call = services.xml;
     if (!call.lpEscaped || *call.lpdwItemLength == 0) return kValid;
-    const std::string_view value(static_cast<const char*>(call.lpItem), *call.lpdwItemLength);
+    const std::string_view given(static_cast<const char*>(call.lpItem), *call.lpdwItemLength);
     const bool holdsMarkup = facts.name.empty() && (facts.role == Role::Element || isAttribute);
     const bool escapes = !holdsMarkup && facts.role != Role::None && facts.role != Role::DocumentType;
     Encoding& item = items_.Of(facts.charset);
+    std::string renamed;
+    if (holdsMarkup && isAttribute && item.HoldsAscii()) renamed = WithPrefixOfHere(given);
+    const std::string_view value = renamed.empty() ? given : renamed;
     if (state_.isInDeclaration && facts.name == kEncoding) {
         if (const Result result = LearnEncoding(value, item); result < 0) return result;
     }
@@ -295,16 +314,24 @@ Result MarkupWriter::WriteValue(ServiceTable& services, const TypeFacts& facts, 
     std::string out;
     if (isSame && item.HoldsAscii()) {
         const auto isPlain = [&](char c) { return !IsForbidden(c) && !ReferenceTo(c, isAttribute); };
-        if (!escapes || std::ranges::all_of(value, isPlain)) return kValid;
-        if (!Escape(std::string(value), isAttribute, out)) return kInvalid;
+        if (!escapes) {
+            out = value;
+        } else if (std::ranges::all_of(value, isPlain)) {
+            return kValid;
+        } else if (!Escape(std::string(value), isAttribute, out)) {
+            return kInvalid;
+        }
     } else {
         std::u16string text, escaped;
         item.Decode(value, text);
         if (escapes && !Escape(text, isAttribute, escaped)) return kInvalid;
         if (!encoding_.Encode(escapes ? escaped : text, out)) return kInvalid;
-        if (out == value) return kValid;
     }
-    if (out.size() > call.dwEscapedRoom) return kInvalid;
+    if (out == given) return kValid;
+    if (out.size() > call.dwEscapedRoom) {
+        call.dwWantedRoom = static_cast<uint32_t>(std::min<size_t>(out.size(), UINT32_MAX));
+        return kInvalid;
+    }
     out.copy(call.lpEscaped, out.size());
     *call.lpdwEscapedLength += static_cast<uint32_t>(out.size());
     return kValid;
@@ -338,8 +365,10 @@ Result MarkupWriter::Syntax(ServiceTable& services) {
         const bool holdsTag = call.bInput && form_.inputGroupsHoldTag && map_.Types()[call.wType].IsGroup();
         const bool isQualified = !facts.nameSpace.empty() && nameSpaces_.PrefixOf(facts.nameSpace);
         const bool declares = form_.declaresAlways ? declaring_.contains(call.wType) : isQualified;
+        std::string_view plain;
         if (!holdsTag)
-            start.Put(declares ? Encoded("<" + NameOf(facts) + Declarations() + ">") : TagsOf(call.wType).start);
+            start.Put(declares ? Encoded("<" + NameOf(facts) + Declarations(facts, true, plain) + ">")
+                               : TagsOf(call.wType).start);
         end.Put(TagsOf(call.wType).end);
     } else if (facts.role == Role::Attribute) {
         start.Put(Encoded(facts.name + "=\""));

@@ -33,6 +33,7 @@ class CardNameSpaces {
     const std::vector<Entry>& Entries() const { return entries_; }
     /// Null for one that is not declared.
     const std::string* PrefixOf(std::string_view nameSpace) const;
+    bool Has(std::string_view prefix) const;
 
   private:
     std::vector<Entry> entries_;
@@ -42,6 +43,7 @@ class CardNameSpaces {
 struct MarkupForm {
     bool declaresAlways = true;       ///< on the first element, whether or not it is in a namespace
     bool breaksBehindRoot = true;     ///< also when the card's own type is an element
+    bool namesTellForm = false;       ///< a type has a namespace only where documents give it one
     bool inputGroupsHoldTag = false;  ///< the data of an input element with parts begin with its start tag
 };
 
@@ -57,10 +59,13 @@ class MarkupWriter {
 
   private:
     struct State {
-        bool breaksBefore = false;      ///< a tag has opened whose line did not end
-        bool hasDeclarations = false;   ///< an element around has the namespaces' declarations
-        bool isInDeclaration = false;   ///< of XML
-        bool declaresInstance = false;  ///< the open tag has the prefix "xsi"
+        bool breaksBefore = false;          ///< a tag has opened whose line did not end
+        bool hasDeclarations = false;       ///< an element around has the namespaces' declarations
+        bool isInDeclaration = false;       ///< of XML
+        bool declaresInstance = false;      ///< the open tag has the prefix "xsi"
+        uint32_t ownPrefixes = 0;           ///< that the open tag has for its attributes
+        std::string_view elementNameSpace;  ///< of the open tag
+        std::string_view plainNameSpace;    ///< of elements without a prefix
         bool operator==(const State&) const = default;
     };
     struct Group {
@@ -77,11 +82,20 @@ class MarkupWriter {
     void SelectCard(ServiceTable& services);
     const TypeFacts& FactsOf(uint16_t type);
     const Tags& TagsOf(uint16_t type);
+    /// Empty where a name has none.
+    std::string PrefixOf(const TypeFacts& facts) const;
     std::string NameOf(const TypeFacts& facts) const;
-    std::string Declarations() const;
+    /// Of the element, with all of the card if so asked. `plain`: the namespace of names without a prefix, around and
+    /// then in it.
+    std::string Declarations(const TypeFacts& facts, bool all, std::string_view& plain) const;
+    bool LosesNameSpace(const TypeFacts& attribute) const;
+    std::string OwnPrefix();
+    std::string WithPrefixOfHere(std::string_view markup);
     bool IsMixedHere() const { return !groups_.empty() && groups_.back().isMixed; }
 
-    Result StartElement(uint16_t type, bool breaksLine, Place& start);
+    Result WriteItem(ServiceTable& services);
+    /// `isNil`: it says itself that it has no value.
+    Result StartElement(uint16_t type, bool breaksLine, Place& start, bool isNil = false);
     Result StartAttribute(const TypeFacts& facts, Place& start, Place& end, uint32_t& takenBack);
     Result WriteValue(ServiceTable& services, const TypeFacts& facts, bool isAttribute);
     Result LearnEncoding(std::string_view value, Encoding& item);
@@ -96,6 +110,7 @@ class MarkupWriter {
     uint32_t card_ = UINT32_MAX;
     CardNameSpaces nameSpaces_;
     bool hasNameSpaces_ = true;
+    bool keepsNameSpaces_ = false;  ///< as readers compare them; else names stand in whatever is around them
     Encoding encoding_{std::string("UTF-8")};
     State state_;
     std::vector<Group> groups_;

@@ -3,8 +3,12 @@
 #include <algorithm>
 
 #include "host/texts.h"
+#include "xml/parse/escapes.h"
 
 namespace weft::xml {
+
+using namespace std::string_view_literals;
+
 namespace {
 
 constexpr std::u16string_view kInstanceNameSpace = u"http://www.w3.org/2001/XMLSchema-instance";
@@ -22,6 +26,29 @@ bool IsSameAscii(std::u16string_view text, std::string_view bytes) {
         different |= (text[i] ^ byte) | (byte & 0x80);
     }
     return different == 0;
+}
+
+/// Whether markup has elements or attributes with the prefix; without one only elements are looked for.
+bool HoldsPrefix(std::u16string_view markup, std::u16string_view prefix) {
+    const auto isNameEnd = [](char16_t c) { return u" \t\r\n/>"sv.find(c) != u" \t\r\n/>"sv.npos; };
+    if (prefix.empty()) {
+        for (size_t at = 0; (at = markup.find(u'<', at)) != markup.npos;) {
+            const size_t begin = ++at;
+            while (at < markup.size() && !isNameEnd(markup[at]) && markup[at] != u':') ++at;
+            if (at > begin && u"!?"sv.find(markup[begin]) == u"!?"sv.npos && at < markup.size() && markup[at] != u':')
+                return true;
+        }
+        return false;
+    }
+    const std::u16string name = std::u16string(prefix) + u':';
+    for (size_t at = 0; (at = markup.find(name, at)) != markup.npos; ++at)
+        if (at != 0 && u"</ \t\r\n\"'"sv.find(markup[at - 1]) != u"</ \t\r\n\"'"sv.npos) return true;
+    return false;
+}
+
+std::u16string DeclarationOf(const DocumentEvents::Prefixes::Binding& binding) {
+    return u"xmlns" + (binding.prefix.empty() ? std::u16string() : u':' + binding.prefix) +
+           ToUtf16(InQuotes(ToUtf8(binding.nameSpace)));
 }
 
 bool IsNameSpaceDeclaration(const Name& name) {
@@ -87,11 +114,28 @@ void ObjectReader::AddItem(OpenNode& item, std::u16string_view value, Extent ext
 /// The document's own bytes, in the item's character set.
 void ObjectReader::AddMarkup(OpenNode& item, Extent extent) {
     const std::string_view bytes = stream_.View(extent);
-    if (encodings_.Of(item.node->charset).IsSameAs(reader_.DocumentEncoding()))
+    if (outerPrefixes_.empty() && encodings_.Of(item.node->charset).IsSameAs(reader_.DocumentEncoding()))
         return HandOver(item, bytes, extent, true);
     decoded_.clear();
     reader_.DocumentEncoding().Decode(bytes, decoded_);
+    std::u16string declarations;
+    for (const Prefixes::Binding& outer : outerPrefixes_)
+        if (HoldsPrefix(decoded_, outer.prefix)) declarations += u' ' + DeclarationOf(outer);
+    decoded_.insert(std::min(decoded_.find_first_of(u" \t\r\n/>"), decoded_.size()), declarations);
+    outerPrefixes_.clear();
     AddItem(item, decoded_, extent);
+}
+
+/// What an element of any name may need from around it, so that it means the same elsewhere.
+void ObjectReader::KeepOuterPrefixes(const StartTag& tag) {
+    outerPrefixes_ = prefixes->All();
+    std::erase_if(outerPrefixes_, [&](const Prefixes::Binding& binding) {
+        return binding.nameSpace.empty() || binding.prefix == u"xml" || binding.prefix == kXmlns ||
+               std::ranges::any_of(tag.attributes, [&](const Attribute& own) {
+                   return IsNameSpaceDeclaration(own.name) &&
+                          (own.name.prefix.empty() ? binding.prefix.empty() : own.name.local == binding.prefix);
+               });
+    });
 }
 
 /// `isThere`: the card holds the value at its place.
@@ -195,16 +239,18 @@ void ObjectReader::StartElement(const StartTag& tag, const TextRun& before) {
     OpenNode& element = Open().Top();
     element.isOfTag = true;
     last_ = tag.tag.end;
-    const bool isOpaque = element.node->isOpaque || element.node->name == kUnknownName;
-    if (!element.node->isGroup) element.begin = tag.tag.end;
+    const bool isOfAnyName = element.node->name == kUnknownName;
+    const bool keepsTag = isOfAnyName && form_.anyNameKeepsTag;
+    if (!element.node->isGroup) element.begin = keepsTag ? tag.tag.begin : tag.tag.end;
     if (element.node->isGroup) {
         EnterChosenType(tag, element.begin);
         TakeAttributes(tag);
     }
-    if (isOpaque && !Open().Top().node->isGroup) {
+    if (isOfAnyName && !Open().Top().node->isGroup) {
         skipping_ = Skipping::Markup;
         skipped_ = 1;
-        stream_.Hold(tag.tag.end);
+        stream_.Hold(element.begin);
+        if (keepsTag) KeepOuterPrefixes(tag);
     }
 }
 
@@ -282,6 +328,13 @@ void ObjectReader::TakeAttribute(const Attribute& attribute, const StartTag& tag
     if (node.node->isGroup) return AddParts(attribute, isKnown);
     if (isKnown) return AddItem(node, attribute.value, attribute.valueExtent);
     // One of any name keeps it.
+    if (form_.anyNameKeepsTag && !name.prefix.empty() && name.prefix != u"xml") {
+        const std::u16string value = ToUtf16(InQuotes(ToUtf8(attribute.value)));
+        return AddItem(node,
+                       DeclarationOf({std::u16string(name.prefix), std::u16string(name.nameSpace)}) + u' ' +
+                           std::u16string(name.prefix) + u':' + std::u16string(name.local) + value,
+                       attribute.whole);
+    }
     if (attribute.whole.Length() != 0) return AddMarkup(node, attribute.whole);
     AddItem(node, std::u16string(name.local) + u"=\"" + std::u16string(attribute.value) + u"\"", attribute.whole);
 }
@@ -306,9 +359,10 @@ void ObjectReader::EndElement(Extent tag, const TextRun& before) {
     if (std::exchange(skipping_, Skipping::Nothing) == Skipping::Unknown) return;
     OpenNode& top = Open().Top();
     if (!top.node->isGroup) {
-        const Extent content{top.begin, std::max(tag.begin, top.begin)};
+        const bool isMarkup = top.node->name == kUnknownName;
+        const Extent content{top.begin,
+                             std::max(isMarkup && form_.anyNameKeepsTag ? tag.end : tag.begin, top.begin)};
         stream_.Release();
-        const bool isMarkup = top.node->isOpaque || top.node->name == kUnknownName;
         const bool isRoot = Open().size() == 1;
         if (isMarkup) {
             AddMarkup(top, content);

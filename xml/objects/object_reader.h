@@ -30,6 +30,9 @@ struct ObjectForm {
     Matcher::Rules matching;
     /// An element with parts begins at its "<"; else at its attributes, or behind its start tag without any.
     bool groupsBeginAtTag = false;
+    /// An element of any name is taken with its tags, and like attributes of any name with the declarations that it
+    /// needs; else its content is.
+    bool anyNameKeepsTag = false;
 };
 
 class ObjectReader : public DocumentEvents {
@@ -62,6 +65,7 @@ class ObjectReader : public DocumentEvents {
     void AddItem(OpenNode& item, std::u16string_view value, Extent extent);
     void HandOver(OpenNode& item, std::string_view value, Extent extent, bool isThere);
     void AddMarkup(OpenNode& item, Extent extent);
+    void KeepOuterPrefixes(const StartTag& tag);
 
     // Parts of a document.
     bool EnterElement(const StartTag& tag, const TextRun& before);
@@ -98,6 +102,7 @@ class ObjectReader : public DocumentEvents {
     uint32_t end_ = 0;
     std::string value_;
     std::u16string decoded_;
+    std::vector<Prefixes::Binding> outerPrefixes_;  ///< of the element of any name that is open
 
     struct KnownName {
         const char16_t* text = nullptr;

@@ -1,8 +1,8 @@
 #include "xml/objects/run_log.h"
 
 #include <algorithm>
+#include <chrono>
 #include <cstdlib>
-#include <utility>
 
 #include "host/paths.h"
 #include "host/process.h"
@@ -41,30 +41,28 @@ std::string LogPath(std::string_view map) {
 }  // namespace
 
 RunLog::RunLog(const LogForm& form, ServiceTable& services, Progress& progress)
-    : form_(form), services_(services), map_(*static_cast<const CompiledMap*>(services.lpMap)) {
-    const std::string path = LogPath(TextView(services.lpszMap));
-    const bool goesOn = std::exchange(progress.hasBegun, true);
-    file_ = File(path, goesOn ? FileMode::ReadWrite : FileMode::Create, FileLock::Exclusive);
-    if (!file_) return;
-    if (goesOn) {
-        // The next card goes before the end of the log.
-        const uint64_t size = file_.Size().value_or(0);
-        const uint64_t end = size - std::min<uint64_t>(size, kEnd.size());
-        if (!file_.Truncate(end) || !file_.Seek(end)) file_ = File();
-    } else {
-        Begin();
-    }
+    : form_(form),
+      services_(services),
+      map_(*static_cast<const CompiledMap*>(services.lpMap)),
+      progress_(progress),
+      path_(LogPath(TextView(services.lpszMap))) {
     BeginCard();
 }
 
-void RunLog::Begin() {
-    Write("<?xml version=\"1.0\" encoding=\"UTF-8\"?>\n");
+RunLog::~RunLog() {
+    if (!block_) return;
+    (void)block_.Close();
+    (void)RemoveFile(Exactly(block_.Path()));
+}
+
+std::string RunLog::Head() const {
+    std::string head = "<?xml version=\"1.0\" encoding=\"UTF-8\"?>\n";
     const std::string home = HomeFolder();
     if (!std::getenv("VRX_XMLTRACE_REMXSL")) {
-        Write(FormatTemplate("<?xml-stylesheet type=\"text/xsl\" href=\"%s\"?>\n",
-                             Escaped(home.empty() ? "xvallog.xsl" : JoinPath(home, "xvallog.xsl"))));
+        head += FormatTemplate("<?xml-stylesheet type=\"text/xsl\" href=\"%s\"?>\n",
+                               Escaped(home.empty() ? "xvallog.xsl" : JoinPath(home, "xvallog.xsl")));
     }
-    Write(FormatTemplate("<XMLRunLog version=\"%s\" HomeDir=\"%s\">\n", form_.version, Escaped(home)));
+    return head + FormatTemplate("<XMLRunLog version=\"%s\" HomeDir=\"%s\">\n", form_.version, Escaped(home));
 }
 
 void RunLog::BeginCard() {
@@ -78,16 +76,17 @@ void RunLog::BeginCard() {
                          Escaped(call.lpszSource && *call.lpszSource ? call.lpszSource : "Memory input")));
 }
 
+/// Long blocks wait in a file of their own.
 void RunLog::Write(std::string_view text) {
-    if (!file_) return;
     text_ += text;
     if (text_.size() < kWriteAt) return;
-    file_.Write(text_);
+    if (!block_) block_ = File::CreateUnique(SplitPath(path_).folder, "log", ".tmp");
+    block_.Write(text_);
     text_.clear();
 }
 
 void RunLog::Comment(std::string_view text) {
-    if (!form_.hasComments || !file_) return;
+    if (!form_.hasComments) return;
     std::string safe(text);
     for (size_t at = 0; (at = safe.find("--", at)) != safe.npos;) safe[at + 1] = '=';
     Write("\n<!--" + safe + " --> ");
@@ -96,7 +95,7 @@ void RunLog::Comment(std::string_view text) {
 void RunLog::Object(const TypeNode& node, const TypeNode* around, size_t level, Extent extent) {
     const XmlValidationCall& call = services_.validation;
     const uint32_t number = objects_++;
-    if (!file_ || number < call.dwFirstObject || (call.dwLastObject != 0 && number > call.dwLastObject)) return;
+    if (number < call.dwFirstObject || (call.dwLastObject != 0 && number > call.dwLastObject)) return;
     const bool isLayer = node.isGroup && node.order != PartOrder::Sequence;
     const bool isNamed = !isLayer && (node.role == Role::Element || node.role == Role::Attribute);
     std::string entry = "\n<TypeEntry";
@@ -125,11 +124,27 @@ void RunLog::Finish(const EXITPARAM& answer, std::string_view reports) {
         FormatTemplate("\n<StatusMessage>%s</StatusMessage>\n<DetailedStatusMessage>\n%s</DetailedStatusMessage>"
                        "\n<ReturnCode>%d</ReturnCode>\n</Card>\n",
                        Escaped(TextView(answer.szErrMsg)), Escaped(reports), answer.nReturn));
-    Write(kEnd);
-    if (!file_) return;
-    file_.Write(text_);
-    text_.clear();
-    (void)file_.Close();
+    AddToLog();
+}
+
+/// The block goes before the log's end. A run begins the log anew with its first card.
+void RunLog::AddToLog() {
+    constexpr std::chrono::seconds kPatience(60);
+    File log = OpenAlone(Exactly(path_), kPatience);
+    if (!log) return;
+    const uint64_t size = log.Size().value_or(0);
+    std::string end(kEnd.size(), '\0');
+    const uint64_t before = size - std::min<uint64_t>(size, kEnd.size());
+    const bool isWhole = log.ReadAt(before, end.data(), end.size()) == kEnd.size() && end == kEnd;
+    const bool goesOn = progress_.hasBegun && isWhole;
+    if (!log.Truncate(goesOn ? before : 0) || !log.Seek(goesOn ? before : 0)) return;
+    if (!goesOn) log.Write(Head());
+    std::string piece(kWriteAt, '\0');
+    for (uint64_t at = 0; const size_t read = block_ ? block_.ReadAt(at, piece.data(), piece.size()) : 0; at += read)
+        log.Write(std::string_view(piece).substr(0, read));
+    log.Write(text_);
+    log.Write(kEnd);
+    progress_.hasBegun = true;
 }
 
 }  // namespace weft::xml

@@ -1,5 +1,5 @@
-// A log of what a run's XML input cards were found to be: an XML file beside the map, with a block for each card. What
-// stands in it is whole after each card.
+// A log of what a run's XML input cards were found to be: an XML file beside the map, with a block for each card. Blocks
+// are added as a whole, as several runs of a map may write there.
 #pragma once
 
 #include <string>
@@ -28,6 +28,9 @@ class RunLog : public ObjectWatcher {
     };
 
     RunLog(const LogForm& form, ServiceTable& services, Progress& progress);
+    ~RunLog() override;
+    RunLog(const RunLog&) = delete;
+    RunLog& operator=(const RunLog&) = delete;
 
     void Comment(std::string_view text) override;
     void Object(const TypeNode& node, const TypeNode* around, size_t level, Extent extent) override;
@@ -35,15 +38,18 @@ class RunLog : public ObjectWatcher {
     void Finish(const EXITPARAM& answer, std::string_view reports);
 
   private:
-    void Begin();
+    std::string Head() const;
     void BeginCard();
     void Write(std::string_view text);
+    void AddToLog();
 
     const LogForm& form_;
     const ServiceTable& services_;
     const CompiledMap& map_;
-    File file_;
-    std::string text_;
+    Progress& progress_;
+    const std::string path_;
+    File block_;        ///< what did not stay in memory of the card's block
+    std::string text_;  ///< what follows that
     uint32_t objects_ = 0;
 };
 

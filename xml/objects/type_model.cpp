@@ -33,7 +33,6 @@ const TypeNode* TypeModel::Node(uint16_t type) {
     node->standsForParts = facts.standsForParts;
     node->isChosenByType = facts.isChosenByType;
     node->partsAreTypes = facts.partsAreTypes;
-    node->isOpaque = facts.isOpaque;
     node->charset = facts.charset;
     node->localName = ToUtf16(facts.name);
     node->nameSpace = ToUtf16(facts.nameSpace);

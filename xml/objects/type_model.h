@@ -43,7 +43,7 @@ struct TypeFacts {
     bool standsForParts = false;  ///< an abstract element: those below it may stand in its place
     bool isChosenByType = false;  ///< found only by the name that an xsi:type gives
     bool partsAreTypes = false;   ///< so are its parts
-    bool isOpaque = false;        ///< its content is taken with its markup
+    bool isNilWhenEmpty = false;  ///< an element that cannot have the empty text as its value, but none at all
     bool hasTag = false;          ///< an element that is written as one
     uint8_t charset = 0;          ///< of an item's values, or of a declaration
 };
@@ -74,7 +74,6 @@ struct TypeNode {
     bool standsForParts = false;
     bool isChosenByType = false;
     bool partsAreTypes = false;
-    bool isOpaque = false;
     bool mayBeEmpty = false;  ///< nothing has to stand in the document for it
     bool takesAttributes = false;
     uint8_t charset = 0;  ///< of an item

@@ -1,5 +1,6 @@
 #include "xml/parse/document_reader.h"
 
+#include <algorithm>
 #include <xercesc/framework/XMLAttr.hpp>
 #include <xercesc/framework/XMLDocumentHandler.hpp>
 #include <xercesc/framework/XMLElementDecl.hpp>
@@ -21,6 +22,7 @@
 #include "platform/xml_parser.h"
 #include "xml/parse/card_validator.h"
 #include "xml/parse/entity_files.h"
+#include "xml/parse/parser_memory.h"
 #include "xml/parse/tag_places.h"
 
 namespace weft::xml {
@@ -39,8 +41,8 @@ std::string FolderOf(const std::string& path) {
 /// Lets the parser library's scanner take one step after the other.
 class DocumentReader::Scanner : public xercesc::IGXMLScanner {
   public:
-    Scanner(CardValidator* validator, xercesc::GrammarResolver& grammars)
-        : IGXMLScanner(validator, &grammars), validator_(*validator), grammars_(grammars) {
+    Scanner(CardValidator* validator, xercesc::GrammarResolver& grammars, xercesc::MemoryManager& memory)
+        : IGXMLScanner(validator, &grammars, &memory), validator_(*validator), grammars_(grammars) {
         setURIStringPool(grammars.getStringPool());
     }
 
@@ -115,8 +117,6 @@ class DocumentReader::Handler : public xercesc::XMLDocumentHandler,
 
     // ------------------------------------------------------------------------------------------------------- events
     void startDocument() override {
-        // A scanner that keeps grammars bears no document type with declarations of its own: not until the prolog ends.
-        scanner_->cacheGrammarFromParse(false);
         OpenEncoding({}, View(scanner_->EncodingName()));
         events_->StartDocument(DataStart());
     }
@@ -209,16 +209,28 @@ class DocumentReader::Handler : public xercesc::XMLDocumentHandler,
         return {};
     }
 
+    std::vector<Binding> All() const override {
+        std::vector<Binding> all;
+        auto* context = scanner_->getNamespaceContext();
+        for (XMLSize_t i = context ? context->size() : 0; i-- > 0;) {
+            const xercesc::PrefMapElem& entry = *context->elementAt(i);
+            const std::u16string prefix(View(scanner_->getPrefixForId(entry.fPrefId)));
+            if (std::ranges::find(all, prefix, &Binding::prefix) == all.end())
+                all.push_back({prefix, std::u16string(NameSpace(entry.fURIId))});
+        }
+        return all;
+    }
+
   private:
     struct DataBehind {};
     static constexpr int16_t kParserWarning = 2;
-    static constexpr uint32_t kMostLevels = 10'000;      ///< each costs the parser more than the one before
-    static constexpr size_t kMostExpanded = 50'000'000;  ///< characters that entities may add to a document
+    static constexpr uint32_t kMostLevels = 2'000;      ///< each costs the parser more than the one before
+    static constexpr size_t kMostExpanded = 20'000'000;  ///< characters that entities may add to a document
 
     // ------------------------------------------------------------------------------------------------------ the scan
     void Scan() {
         try {
-            if (!scanner_) Make();
+            if (!scanner_ || !hasSchemas_) Make();
             scanner_->PrepareValidator(*this);
             ScanDocument();
             return;
@@ -242,10 +254,10 @@ class DocumentReader::Handler : public xercesc::XMLDocumentHandler,
     void ScanDocument() {
         const CardSource source(*stream_, JoinPath(FolderOf(settings_.mapPath), "inputBuffer"));
         xercesc::XMLPScanToken token;
-        scanner_->cacheGrammarFromParse(true);
+        memory_.BeginDocument();
+        grammars_->reset();  // what the document before has named
         scanner_->setDoSchema(settings_.verification == Verification::Schema);
         bool goesOn = scanner_->scanFirst(source, token);
-        scanner_->cacheGrammarFromParse(true);
         if (goesOn) EndProlog();
         uint32_t end = 0;
         try {
@@ -259,8 +271,6 @@ class DocumentReader::Handler : public xercesc::XMLDocumentHandler,
             end = rootEnd_;
         }
         for (Error& error : errors_) reports_->Add(kInvalid, std::move(error.text));
-        if (files_.MissesOwn())
-            reports_->Add(kInvalid, FormatTemplate("The schema %s cannot be opened.", settings_.location));
         if (hasRoot_ && depth_ == 0) {
             events_->EndDocument(end);
         } else if (!reports_->HasErrors()) {
@@ -269,6 +279,8 @@ class DocumentReader::Handler : public xercesc::XMLDocumentHandler,
     }
 
     void EndProlog() {
+        if (files_.DefaultsLength() > kMostExpanded)
+            throw ParseFailure{kInvalid, "The document type gives attributes too long values."};
         const size_t most = limits_.getEntityExpansionLimit();
         scanner_->LimitReferences(std::min(most, kMostExpanded / std::max<size_t>(files_.LongestEntity(), 1)));
         const Extent type = FindDocumentType();
@@ -279,7 +291,7 @@ class DocumentReader::Handler : public xercesc::XMLDocumentHandler,
             if (hasType) scanner_->PassOverDtd();
             if (!NamesSchema()) scanner_->setDoSchema(false);  // it would be looked for with each element
         } else if (settings_.verification == Verification::Dtd && !hasType && !settings_.location.empty()) {
-            scanner_->ReadDtd(SchemaLocation::Read(settings_.location, FolderOf(settings_.mapPath)).file);
+            scanner_->ReadDtd(files_.Own()[0].file);
         }
     }
 
@@ -293,9 +305,10 @@ class DocumentReader::Handler : public xercesc::XMLDocumentHandler,
     void Make() {
         using xercesc::XMLScanner;
         StartXmlParser();
+        scanner_.reset();
         grammars_ = std::make_unique<xercesc::GrammarResolver>(nullptr);
         validator_ = std::make_unique<CardValidator>();
-        scanner_ = std::make_unique<Scanner>(validator_.get(), *grammars_);
+        scanner_ = std::make_unique<Scanner>(validator_.get(), *grammars_, memory_);
         scanner_->setDocHandler(this);
         scanner_->setErrorReporter(this);
         scanner_->setEntityHandler(&files_);
@@ -317,15 +330,21 @@ class DocumentReader::Handler : public xercesc::XMLDocumentHandler,
         scanner_->setValidationScheme(!checks       ? XMLScanner::Val_Never
                                       : hasLocation ? XMLScanner::Val_Always
                                                     : XMLScanner::Val_Auto);
-        if (settings_.verification != Verification::Schema || !hasLocation) return;
-        const SchemaLocation location = SchemaLocation::Read(settings_.location, FolderOf(settings_.mapPath));
-        const std::string file = location.WithoutBlanks();
-        const std::string& nameSpace = location.name.empty() ? settings_.nameSpace : location.name;
-        if (nameSpace.empty()) {
-            scanner_->setExternalNoNamespaceSchemaLocation(ToUtf16(file).c_str());
-        } else {
-            scanner_->setExternalSchemaLocation(ToUtf16(nameSpace + " " + file).c_str());
+        if (settings_.verification == Verification::Schema) ReadOwnSchemas();
+    }
+
+    /// Kept for all documents, unlike the ones that these name.
+    void ReadOwnSchemas() {
+        scanner_->PrepareValidator(*this);
+        scanner_->setDoSchema(true);
+        for (const SchemaLocation& location : files_.Own()) {
+            const auto source = files_.OpenOwn(location);
+            if (!source) reports_->Add(kInvalid, FormatTemplate("The schema %s cannot be opened.", location.file));
+            if (source) scanner_->loadGrammar(*source, xercesc::Grammar::SchemaGrammarType, true);
         }
+        for (Error& error : errors_) reports_->Add(kInvalid, std::move(error.text));
+        errors_.clear();
+        hasSchemas_ = !reports_->HasErrors();
     }
 
     // -------------------------------------------------------------------------------------------------------- places
@@ -453,10 +472,12 @@ class DocumentReader::Handler : public xercesc::XMLDocumentHandler,
     const ParseSettings settings_;
     EntityFiles files_;
     xercesc::SecurityManager limits_;
+    ParserMemory memory_;
     // The scanner uses the other two until its end, and frees neither.
     std::unique_ptr<xercesc::GrammarResolver> grammars_;
     std::unique_ptr<CardValidator> validator_;
     std::unique_ptr<Scanner> scanner_;
+    bool hasSchemas_ = true;  ///< those of the card, if it has any
 
     CardStream* stream_ = nullptr;
     DocumentEvents* events_ = nullptr;

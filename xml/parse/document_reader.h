@@ -12,6 +12,7 @@
 #include <span>
 #include <string>
 #include <string_view>
+#include <vector>
 
 #include "xml/parse/card_stream.h"
 #include "xml/parse/extent.h"
@@ -28,9 +29,8 @@ enum class Verification : uint8_t {
 
 struct ParseSettings {
     Verification verification = Verification::Schema;
-    std::string location;   ///< of the schema or DTD, as the card or its type names it; see SchemaLocation
-    std::string mapPath;    ///< its folder is where relative locations begin
-    std::string nameSpace;  ///< of the root, when the location tells none
+    std::string location;  ///< of the schema or DTD, as the card or its type names it; see SchemaLocation
+    std::string mapPath;   ///< its folder is where relative locations begin
 
     bool operator==(const ParseSettings&) const = default;
 };
@@ -74,11 +74,16 @@ class DocumentEvents {
     /// An error that does not end the parse lies in the innermost open element; `fault` is a SERVICE_FAULT_... Whether
     /// it may be passed over with a part of the card.
     virtual bool PassesOver(uint8_t fault) = 0;
-    /// What a prefix stands for, for values that are names: set for the length of a parse.
+    /// What prefixes stand for at the start tag that is told, its own declarations included. Set for the length of a
+    /// parse.
     class Prefixes {
       public:
         virtual ~Prefixes() = default;
         virtual std::u16string_view NameSpaceOf(std::u16string_view prefix) const = 0;
+        struct Binding {
+            std::u16string prefix, nameSpace;
+        };
+        virtual std::vector<Binding> All() const = 0;
     };
     const Prefixes* prefixes = nullptr;
 };

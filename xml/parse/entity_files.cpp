@@ -1,10 +1,12 @@
 #include "xml/parse/entity_files.h"
 
+#include <algorithm>
 #include <xercesc/framework/MemBufInputSource.hpp>
 #include <xercesc/framework/MemoryManager.hpp>
 #include <xercesc/framework/URLInputSource.hpp>
 #include <xercesc/util/XMLResourceIdentifier.hpp>
 #include <xercesc/util/XMLURL.hpp>
+#include <xercesc/validators/DTD/DTDAttDef.hpp>
 
 #include "host/files.h"
 #include "host/paths.h"
@@ -48,34 +50,40 @@ std::string FolderOf(std::string_view path) {
 
 }  // namespace
 
-SchemaLocation SchemaLocation::Read(std::string_view text, std::string_view folder) {
+std::vector<SchemaLocation> SchemaLocation::Read(std::string_view text, std::string_view folder) {
     constexpr std::string_view kBlanks = " \t\r\n";
-    SchemaLocation location;
-    const size_t begin = std::min(text.find_first_not_of(kBlanks), text.size());
-    text.remove_prefix(begin);
-    text = text.substr(0, text.find_last_not_of(kBlanks) + 1);
-    const size_t blank = text.find_first_of(kBlanks);
-    if (blank != text.npos) {
-        location.name = text.substr(0, blank);
-        text.remove_prefix(text.find_first_not_of(kBlanks, blank));
+    const auto withoutBlanks = [&](std::string_view from) {
+        from.remove_prefix(std::min(from.find_first_not_of(kBlanks), from.size()));
+        return from.substr(0, from.find_last_not_of(kBlanks) + 1);
+    };
+    const auto locate = [&](std::string_view name, std::string_view file) {
+        const std::string path = PathOf(file);
+        return SchemaLocation{std::string(name), HasScheme(path) ? path : AbsolutePath(path, folder)};
+    };
+    text = withoutBlanks(text);
+    if (text.empty()) return {};
+
+    std::vector<std::string_view> words;
+    for (std::string_view rest = text; !rest.empty(); rest = withoutBlanks(rest)) {
+        words.push_back(rest.substr(0, rest.find_first_of(kBlanks)));
+        rest.remove_prefix(words.back().size());
     }
-    if (text.empty()) return location;
-    const std::string path = PathOf(text);
-    location.file = HasScheme(path) ? path : AbsolutePath(path, folder);
-    return location;
+    std::vector<SchemaLocation> all;
+    const auto isNameSpace = [](std::string_view word) { return word.find(':') != word.npos; };
+    bool isList = words.size() > 2 && words.size() % 2 == 0;
+    for (size_t i = 0; i < words.size(); i += 2) isList = isList && isNameSpace(words[i]);
+    for (size_t i = 0; isList && i < words.size(); i += 2) all.push_back(locate(words[i], words[i + 1]));
+    if (isList) return all;
+    // The path itself may hold blanks.
+    if (words.size() == 1) return {locate({}, text)};
+    return {locate(words[0], withoutBlanks(text.substr(words[0].size())))};
 }
 
 bool SchemaLocation::IsRemote() const {
     return HasScheme(file);
 }
 
-std::string SchemaLocation::WithoutBlanks() const {
-    std::string name;
-    for (const char c : file) c == ' ' ? name += "%20" : name += c;
-    return name;
-}
-
-EntityFiles::EntityFiles(std::string mapFolder, SchemaLocation own)
+EntityFiles::EntityFiles(std::string mapFolder, std::vector<SchemaLocation> own)
     : mapFolder_(std::move(mapFolder)), own_(std::move(own)) {}
 
 /// Below the folder of the map or of the card's own schema, links followed.
@@ -83,7 +91,32 @@ bool EntityFiles::IsBeside(const std::string& path) const {
     const auto isIn = [&](const std::string& folder) {
         return !folder.empty() && (IsSameFile(FolderOf(path), folder) || path.starts_with(folder));
     };
-    return isIn(mapFolder_) || (!own_.IsRemote() && isIn(FolderOf(own_.file)));
+    return isIn(mapFolder_) || std::ranges::any_of(own_, [&](const SchemaLocation& own) {
+               return !own.IsRemote() && isIn(FolderOf(own.file));
+           });
+}
+
+namespace {
+
+std::unique_ptr<xercesc::InputSource> SourceOf(const std::string& content, const std::string& path) {
+    auto* bytes = static_cast<XMLByte*>(xercesc::XMLPlatformUtils::fgMemoryManager->allocate(content.size() + 1));
+    content.copy(reinterpret_cast<char*>(bytes), content.size());
+    return std::make_unique<xercesc::MemBufInputSource>(bytes, content.size(), ToUtf16(path).c_str(), true);
+}
+
+}  // namespace
+
+std::unique_ptr<xercesc::InputSource> EntityFiles::OpenOwn(const SchemaLocation& location) {
+    if (location.IsRemote())
+        return std::make_unique<xercesc::URLInputSource>(xercesc::XMLURL(ToUtf16(location.file).c_str()));
+    std::optional<std::string> content = ReadTextFile(location.file);
+    if (!content) return nullptr;
+    CompleteRestrictions(*content);
+    return SourceOf(*content, location.file);
+}
+
+void EntityFiles::attDef(const xercesc::DTDElementDecl&, const xercesc::DTDAttDef& attribute, const bool) {
+    if (attribute.getValue()) defaultsLength_ += std::char_traits<char16_t>::length(attribute.getValue());
 }
 
 xercesc::InputSource* EntityFiles::resolveEntity(xercesc::XMLResourceIdentifier* resource) {
@@ -97,13 +130,16 @@ xercesc::InputSource* EntityFiles::resolveEntity(xercesc::XMLResourceIdentifier*
                                                                                          : resource->getSystemId());
     const std::string base = text(resource->getBaseURI());
 
-    const std::string name = isSchema && named == own_.WithoutBlanks() ? own_.file : PathOf(named);
+    const std::string name = PathOf(named);
     const std::string folder = base.empty() ? mapFolder_ : FolderOf(PathOf(base));
     const bool isRemote = HasScheme(name) || (HasScheme(folder) && !IsAbsolutePath(name));
     const std::string path = isRemote ? name : AbsolutePath(name, folder);
     const bool isOfDocument = isEntity && ObeysDocument();
-    const bool isOwn = path == own_.file && !isOfDocument;
-    if (isRemote && own_.IsRemote() && (isOwn || (isOfSchema && base.starts_with(FolderOf(own_.file)))))
+    const bool isOwn = !isOfDocument && std::ranges::find(own_, path, &SchemaLocation::file) != own_.end();
+    const auto isBesideRemote = [&](const SchemaLocation& own) {
+        return own.IsRemote() && (path == own.file || (isOfSchema && base.starts_with(FolderOf(own.file))));
+    };
+    if (isRemote && !isOfDocument && std::ranges::any_of(own_, isBesideRemote))
         return new xercesc::URLInputSource(xercesc::XMLURL(ToUtf16(base).c_str(), ToUtf16(name).c_str()));
 
     const bool isAllowed =
@@ -111,17 +147,13 @@ xercesc::InputSource* EntityFiles::resolveEntity(xercesc::XMLResourceIdentifier*
     std::optional<std::string> content;
     if (isAllowed) content = ReadTextFile(path);
     if (!content) {
-        missesOwn_ = missesOwn_ || isOwn;
         refused_.push_back(named);
         // Without its DTD a document may still be read; an entity of its text would be missing.
         if (!isEntity || inElements_ || isOwn) return nullptr;
         content.emplace();
     }
     if (isSchema) CompleteRestrictions(*content);
-    const auto size = content->size();
-    auto* bytes = static_cast<XMLByte*>(xercesc::XMLPlatformUtils::fgMemoryManager->allocate(size + 1));
-    content->copy(reinterpret_cast<char*>(bytes), size);
-    return new xercesc::MemBufInputSource(bytes, size, ToUtf16(path).c_str(), true);
+    return SourceOf(*content, path).release();
 }
 
 }  // namespace weft::xml

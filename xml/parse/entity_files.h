@@ -5,6 +5,7 @@
 #pragma once
 
 #include <algorithm>
+#include <memory>
 #include <string>
 #include <vector>
 #include <xercesc/framework/XMLEntityHandler.hpp>
@@ -18,29 +19,32 @@ struct SchemaLocation {
     std::string name;  ///< in front of the blank: a namespace, or a DTD's root element
     std::string file;  ///< absolute
 
-    /// `folder`: where a relative one begins.
-    static SchemaLocation Read(std::string_view text, std::string_view folder);
+    /// Several may follow each other: "urn:books books.xsd urn:shops shops.xsd". `folder`: where relative ones begin.
+    static std::vector<SchemaLocation> Read(std::string_view text, std::string_view folder);
     bool IsRemote() const;
-    /// The file as the parser takes it, in whose lists blanks divide.
-    std::string WithoutBlanks() const;
 };
 
 class EntityFiles : public xercesc::XMLEntityHandler, public xercesc::DocTypeHandler {
   public:
-    EntityFiles(std::string mapFolder, SchemaLocation own);
+    EntityFiles(std::string mapFolder, std::vector<SchemaLocation> own);
+
+    const std::vector<SchemaLocation>& Own() const { return own_; }
+    /// One of them, for the parser. Null when it cannot be read.
+    std::unique_ptr<xercesc::InputSource> OpenOwn(const SchemaLocation& location);
 
     /// The document's elements have begun: no DTD can follow.
     void BeginElements() { inElements_ = true; }
     void BeginDocument() {
         inElements_ = inOwnSubset_ = inFileSubset_ = declaresParameters_ = false;
-        longestEntity_ = 0;
+        longestEntity_ = defaultsLength_ = 0;
     }
     /// Length of the longest text that the document type gives an entity.
     size_t LongestEntity() const { return longestEntity_; }
+    /// Of all values that it gives attributes.
+    size_t DefaultsLength() const { return defaultsLength_; }
 
     /// Files that were asked for and not opened, for the reports.
     const std::vector<std::string>& Refused() const { return refused_; }
-    bool MissesOwn() const { return missesOwn_; }
 
     xercesc::InputSource* resolveEntity(xercesc::XMLResourceIdentifier* resource) override;
     void endInputSource(const xercesc::InputSource&) override {}
@@ -56,7 +60,7 @@ class EntityFiles : public xercesc::XMLEntityHandler, public xercesc::DocTypeHan
         if (!isParameter) longestEntity_ = std::max<size_t>(longestEntity_, entity.getValueLen());
         declaresParameters_ = declaresParameters_ || (isParameter && inOwnSubset_);
     }
-    void attDef(const xercesc::DTDElementDecl&, const xercesc::DTDAttDef&, const bool) override {}
+    void attDef(const xercesc::DTDElementDecl&, const xercesc::DTDAttDef& attribute, const bool) override;
     void doctypeComment(const XMLCh* const) override {}
     void doctypeDecl(const xercesc::DTDElementDecl&, const XMLCh* const, const XMLCh* const, const bool,
                      const bool) override {}
@@ -75,13 +79,13 @@ class EntityFiles : public xercesc::XMLEntityHandler, public xercesc::DocTypeHan
     bool ObeysDocument() const { return inOwnSubset_ || (inFileSubset_ && declaresParameters_); }
 
     std::string mapFolder_;
-    SchemaLocation own_;
+    std::vector<SchemaLocation> own_;
     bool inElements_ = false;
     bool inOwnSubset_ = false;         ///< the declarations within the document
     bool inFileSubset_ = false;        ///< those of the DTD that its document type names
     bool declaresParameters_ = false;  ///< the document itself does
     size_t longestEntity_ = 0;
-    bool missesOwn_ = false;
+    size_t defaultsLength_ = 0;
     std::vector<std::string> refused_;
 };
 

@@ -34,8 +34,8 @@ Exits& TheExits() {
                       "XMLParser: XML data is valid but warning(s) occurred.",
                   },
                   "XMLParser: XML data is valid but warning(s) occurred."},
-        .reading = {.groupsBeginAtTag = true},
-        .writing = {.declaresAlways = false, .inputGroupsHoldTag = true},
+        .reading = {.groupsBeginAtTag = true, .anyNameKeepsTag = true},
+        .writing = {.declaresAlways = false, .namesTellForm = true, .inputGroupsHoldTag = true},
         .log = {.version = "1.1", .nameOf = NameOfKind, .sizeName = "size", .hasComments = false},
     });
     return exits;

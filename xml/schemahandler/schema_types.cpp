@@ -1,5 +1,6 @@
 #include "xml/schemahandler/schema_types.h"
 
+#include <algorithm>
 #include <xercesc/dom/DOM.hpp>
 #include <xercesc/framework/MemBufInputSource.hpp>
 #include <xercesc/parsers/XercesDOMParser.hpp>
@@ -40,6 +41,20 @@ constexpr KindFacts kKinds[] = {
     {SchemaKind::Opaque, "", Role::Element},
 };
 
+/// Types of XML Schema that have no empty text among their values.
+constexpr std::u16string_view kNeverEmpty[] = {
+    u"boolean", u"decimal", u"float", u"double", u"duration", u"dateTime", u"time", u"date", u"gYearMonth", u"gYear",
+    u"gMonthDay", u"gDay", u"gMonth", u"QName", u"NOTATION", u"language", u"Name", u"NCName", u"NMTOKEN", u"NMTOKENS",
+    u"ID", u"IDREF", u"IDREFS", u"ENTITY", u"ENTITIES", u"integer", u"nonPositiveInteger", u"negativeInteger", u"long",
+    u"int", u"short", u"byte", u"nonNegativeInteger", u"unsignedLong", u"unsignedInt", u"unsignedShort",
+    u"unsignedByte", u"positiveInteger"};
+
+bool IsNilWhenEmpty(const TypeRecord& record, const XmlTypeInfo& info) {
+    if ((info.flags & XmlTypeInfo::kNillable) == 0 || record.IsGroup()) return false;
+    const std::u16string_view type = std::u16string_view(info.schemaType).substr(info.schemaType.find(u':') + 1);
+    return !record.item.format.Has(ItemFormat::Text) || std::ranges::find(kNeverEmpty, type) != std::end(kNeverEmpty);
+}
+
 const KindFacts* Find(uint16_t number) {
     for (const KindFacts& kind : kKinds)
         if (static_cast<uint16_t>(kind.kind) == number) return &kind;
@@ -79,6 +94,7 @@ TypeFacts FactsOfSchema(const CompiledMap& map, uint16_t type) {
     facts.standsForParts = isElement && isGroup && has(XmlTypeInfo::kSubstitutes);
     facts.partsAreTypes = isElement && isGroup && has(XmlTypeInfo::kAbstract) && !facts.standsForParts;
     facts.hasTag = isElement && !facts.name.empty() && !has(XmlTypeInfo::kSubstitutes);
+    facts.isNilWhenEmpty = isElement && IsNilWhenEmpty(record, info);
     return facts;
 }
 

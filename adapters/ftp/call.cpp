@@ -47,11 +47,9 @@ static void TakeCall(FtpRun& run, EXITPARAM& call) {
 
 void Join(FtpRun& run, const EXITPARAM& call) {
     auto* owner = static_cast<FtpRun*>(IsFull(call) ? call.lpContext : nullptr);
-    if (owner && owner != &run) {
-        run.session = owner->session;
-        run.ownerTrace = owner->trace;
-        run.isReused = true;
-    }
+    run.isReused = owner && owner != &run;
+    run.ownerTrace = run.isReused ? owner->trace : nullptr;
+    if (run.isReused) run.session = owner->session;
     if (run.session->server) run.session->server->trace = run.trace;
 }
 

@@ -7,6 +7,7 @@
 // moves data with GetFTP and PutFTP. Callers without it use the last two alone.
 
 #include <cstdio>
+#include <exception>
 #include <memory>
 #include <string>
 
@@ -47,6 +48,8 @@ int32_t Serve(EXITPARAM* call, Work work) {
     try {
         result = work(*call);
     } catch (const std::bad_alloc&) {
+    } catch (const std::exception& failure) {
+        result = {-1, failure.what()};
     }
     SetAdapterError(call, result.code, result.text);
     return call->nReturn;

@@ -50,7 +50,8 @@ Result Store(FtpRun& run) {
 Result TakeData(EXITPARAM& call, FtpRun& run) {
     run.data = {static_cast<const char*>(call.lpDataToApp), call.lpDataToApp ? call.dwToLen : 0};
     run.dataFile = TextView(call.szFile, sizeof call.szFile);
-    if (!run.echoData.empty() || run.settings.isMail) run.dataFile.clear();
+    const std::optional<FileInfo> file = GetFileInfoExactly(run.dataFile);
+    if (!file || file->size != run.data.size() || !run.echoData.empty() || run.settings.isMail) run.dataFile.clear();
     if (!run.echoData.empty()) run.data = run.echoData;
     if (run.settings.isMail) {
         if (!HasMailLibrary(MailWork::Encode)) return {-1, "S/MIME Services not available."};

@@ -194,6 +194,7 @@ void Link::Finish() {
 
 void Link::Close() {
     if (!*this) return;
+    state_->limit = std::chrono::milliseconds(0);  // who does not listen misses the goodbye
     if (state_->ssl) SSL_shutdown(state_->ssl.get());
     ERR_clear_error();
     state_->ssl.reset();

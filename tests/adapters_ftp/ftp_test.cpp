@@ -71,6 +71,37 @@ class Ftp : public testing::Test {
     EXITPARAM call_{};
 };
 
+/// A run as the resource manager prepares it.
+class PreparedRun {
+  public:
+    PreparedRun(std::string command, uint32_t unit) : command_(std::move(command)) {
+        record.dwSize = EXITPARAM_SIZE;
+        record.lpszCmdLine = command_.data();
+        record.uUnitSize = unit;
+        record.uRetryCount = 2;
+        record.bSource = 1;
+        ParseFTPCmd(&record);
+        EXPECT_EQ(record.nReturn, 0) << record.szErrMsg;
+    }
+    ~PreparedRun() { RMgr_Free(&record); }
+    bool MayUse(const PreparedRun& other) {
+        void* const own = std::exchange(record.lpAdaptParms, other.record.lpAdaptParms);
+        CompareFTPConn(&record);
+        record.lpAdaptParms = own;
+        return std::exchange(record.nReturn, 0) == 1;
+    }
+    std::string Call(int32_t (*entry)(EXITPARAM*)) {
+        entry(&record);
+        const Block data = Block::Adopt(std::exchange(record.lpDataFromApp, nullptr));
+        return std::to_string(record.nReturn) + " " +
+               std::string(data ? data.As<char>() : record.szErrMsg, data ? record.dwFromLen : 2);
+    }
+    EXITPARAM record{};
+
+  private:
+    std::string command_;
+};
+
 TEST_F(Ftp, FilesComeAndGo) {
     FtpServer server = FtpServer::WithLogin();
     ASSERT_TRUE(server);
@@ -156,6 +187,14 @@ TEST_F(Ftp, BrokenTransfersGoOn) {
     server.Write("refuse1", "yesterday's");
     EXPECT_EQ(Put(url + "refuse1", "today's, and longer"), "0 OK") << Trace();
     EXPECT_EQ(server.Content("refuse1"), "today's, and longer");
+    // A session that others may use is opened again, too.
+    PreparedRun prepared(url.substr(1) + "drop3", 1);
+    prepared.record.lpDataToApp = much.data();
+    prepared.record.dwToLen = uint32_t(much.size());
+    EXPECT_EQ(prepared.Call(MakeFTPConn), "0 OK");
+    EXPECT_EQ(prepared.Call(PutFTP), "0 OK");
+    EXPECT_TRUE(server.Content("drop3") == much);
+
     call_.uRetryCount = 1;
     server.Write("break3", much);
     EXPECT_EQ(Get(url + "break3"), "-426 The transfer broke off.");
@@ -241,36 +280,6 @@ TEST_F(Ftp, TheOutcomeOfTheMapIsWaitedFor) {
     EXPECT_EQ(Settle(GetFTP, 0), "0 OK") << Trace();
     EXPECT_EQ(server.Content("a"), "none");
 }
-
-/// A run as the resource manager prepares it.
-class PreparedRun {
-  public:
-    PreparedRun(std::string command, uint32_t unit) : command_(std::move(command)) {
-        record.dwSize = EXITPARAM_SIZE;
-        record.lpszCmdLine = command_.data();
-        record.uUnitSize = unit;
-        record.bSource = 1;
-        ParseFTPCmd(&record);
-        EXPECT_EQ(record.nReturn, 0) << record.szErrMsg;
-    }
-    ~PreparedRun() { RMgr_Free(&record); }
-    bool MayUse(const PreparedRun& other) {
-        void* const own = std::exchange(record.lpAdaptParms, other.record.lpAdaptParms);
-        CompareFTPConn(&record);
-        record.lpAdaptParms = own;
-        return std::exchange(record.nReturn, 0) == 1;
-    }
-    std::string Call(int32_t (*entry)(EXITPARAM*)) {
-        entry(&record);
-        const Block data = Block::Adopt(std::exchange(record.lpDataFromApp, nullptr));
-        return std::to_string(record.nReturn) + " " +
-               std::string(data ? data.As<char>() : record.szErrMsg, data ? record.dwFromLen : 2);
-    }
-    EXITPARAM record{};
-
-  private:
-    std::string command_;
-};
 
 TEST_F(Ftp, RunsShareASession) {
     FtpServer server = FtpServer::WithLogin();

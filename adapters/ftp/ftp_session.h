@@ -27,7 +27,7 @@ class FtpSession {
     bool IsOpen() const { return server && server->IsUsable(); }
 
     /// Goes to the folder of the URL's path. Gives the file's name, or null when the server refuses.
-    std::optional<std::string> EnterFolder(const std::string& path, const FtpSettings& settings);
+    std::optional<std::string> EnterFolder(std::string path, const FtpSettings& settings);
     /// The same name, for a session that is there already.
     std::string NameIn(const std::string& path, const FtpSettings& settings) const;
     /// Makes the folder to which files are to be moved, unless it exists.

@@ -35,8 +35,9 @@ std::string FtpSession::NameIn(const std::string& path, const FtpSettings& setti
     return NameOf(std::string_view(path).substr(path.rfind(separator) + 1), settings);
 }
 
-std::optional<std::string> FtpSession::EnterFolder(const std::string& path, const FtpSettings& settings) {
+std::optional<std::string> FtpSession::EnterFolder(std::string path, const FtpSettings& settings) {
     const bool isVms = system == SystemKind::Vms;
+    if (isVms && path.starts_with("/[")) path.erase(0, 1);  // the URL's, not the folder's
     const size_t end = path.rfind(isVms ? ']' : '/');
     if (end != std::string::npos) {
         const std::string folder = NameOf(path.substr(0, isVms ? end + 1 : end), settings);

@@ -356,12 +356,17 @@ TEST_F(Ftp, StrangeServersAreUnderstood) {
         {{{"", "220"}, {"USER", "331"}, {"PASS", "332"}, {"ACCT", "530 who?"}},
          "-530 who?",
          "USER u|PASS p|ACCT a|REIN|QUIT"},
+        {{{"", "220"}, {"USER", "230 in"}, {"SYST", "215 VMS V7"}, {"CWD", "250"}, {"TYPE", "550 no"}},
+         "-550 no",
+         "USER u|SYST|CWD [x.y]|PWD|TYPE I|REIN|QUIT"},
         {{{"", "421 busy"}}, "-421 busy", "REIN|QUIT"},
         {{{"", "220"}, {"USER", "999 odd"}}, "-999 odd", "USER u|REIN|QUIT"},
     };
     for (const auto& [replies, outcome, commands] : cases) {
         ScriptedServer server(replies);
-        EXPECT_EQ(Get("-url ftp://u:p@127.0.0.1:" + server.PortText() + "/a -acct a -timeout 1"), outcome) << Trace();
+        const std::string path = commands.find('[') == std::string::npos ? "/a" : "/[x.y]a";
+        EXPECT_EQ(Get("-url ftp://u:p@127.0.0.1:" + server.PortText() + path + " -acct a -timeout 1"), outcome)
+            << Trace();
         EXPECT_EQ(server.Commands(), commands);
     }
     // Who answers before the encryption begins could be anybody.

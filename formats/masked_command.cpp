@@ -86,24 +86,18 @@ std::string MaskKeys(std::string text) {
     return text;
 }
 
-/// Changes what stands between <name> and </name>, for each option.
-template <typename Change>
-void ChangeTags(std::string& text, std::span<const std::string_view> options, Change change) {
+/// Commands may be written as tags: <pass>x</pass>.
+template <typename Mask>
+std::string MaskTags(std::string text, std::span<const std::string_view> options, Mask mask) {
     for (std::string_view option : options) {
         const std::string name(option.substr(option.find_first_not_of('-')));
         const std::string begin = "<" + name + ">", end = "</" + name + ">";
         for (size_t at = 0; (at = FindFolded(std::string_view(text), begin, at)) != std::string::npos;) {
             at += begin.size();
-            const size_t size = std::min(FindFolded(std::string_view(text), end, at), text.size()) - at;
-            text.replace(at, size, change(text.substr(at, size)));
+            const size_t length = std::min(FindFolded(std::string_view(text), end, at), text.size()) - at;
+            text.replace(at, length, mask(std::string_view(text).substr(at, length)));
         }
     }
-}
-
-/// Commands may be written as tags: <pass>x</pass>.
-std::string MaskTags(std::string text) {
-    ChangeTags(text, kPasswordOptions, [](const std::string&) { return std::string(kMask); });
-    ChangeTags(text, kUrlOptions, [](const std::string& url) { return MaskUrl(url, true); });
     return text;
 }
 
@@ -129,7 +123,8 @@ std::string GetAdptMaskedCmd(std::string_view command) {
         passwordFollows = before != 0 || IsPasswordOption(word);
         urlFollows = IsOneOf(kUrlOptions, word);
     }
-    return MaskTags(MaskKeys(std::move(masked)));
+    masked = MaskTags(MaskKeys(std::move(masked)), kPasswordOptions, [](std::string_view) { return kMask; });
+    return MaskTags(std::move(masked), kUrlOptions, [](std::string_view url) { return MaskUrl(url, true); });
 }
 
 }  // namespace weft

@@ -3,6 +3,8 @@
 #include <algorithm>
 #include <vector>
 
+#include "adapters/links/data_trace.h"
+
 namespace weft::links {
 namespace {
 
@@ -13,46 +15,17 @@ constexpr size_t kPiece = 256 * 1024;
 constexpr char kPad = ' ';
 constexpr std::string_view kLineEnd = "\r\n";
 
-/// What went over the link, for whoever looks for faults: lines as they are, bytes in rows.
-class DataTrace {
-  public:
-    DataTrace(TraceLog& trace, char mark, bool isText)
-        : trace_(trace), mark_(mark), isText_(isText), isOn_(trace.IsOpen() && trace.Options().detail) {}
-
-    void Write(std::string_view data) {
-        if (!isOn_) return;
-        constexpr size_t kRow = 64;
-        while (!data.empty()) {
-            const size_t end = isText_ ? data.find('\n') : kRow - 1;
-            const size_t size = std::min(end, data.size() - 1) + 1;
-            trace_.Write(TraceLevel::Detail,
-                         mark_ + (isText_ ? Line(data.substr(0, size)) : Row(data.substr(0, size))));
-            data.remove_prefix(size);
-        }
+/// In traces that show every detail, text is shown line by line.
+void TraceTransfer(TraceLog& trace, char direction, std::string_view data, bool isText) {
+    if (!isText) return TraceData(trace, direction, data);
+    if (!trace.IsOpen() || !trace.Options().detail) return;
+    while (!data.empty()) {
+        std::string_view line = data.substr(0, data.find('\n'));
+        data.remove_prefix(std::min(line.size() + 1, data.size()));
+        if (line.ends_with('\r')) line.remove_suffix(1);
+        trace.Write(TraceLevel::Detail, direction + std::string(line));
     }
-
-  private:
-    static std::string Line(std::string_view line) {
-        const size_t last = line.find_last_not_of(kLineEnd);
-        return std::string(line.substr(0, last + 1));
-    }
-    static std::string Row(std::string_view bytes) {
-        constexpr std::string_view kDigits = "0123456789ABCDEF";
-        constexpr size_t kWidth = 128;
-        std::string digits, characters;
-        for (char c : bytes) {
-            const auto byte = uint8_t(c);
-            digits.append(1, kDigits[byte >> 4]).append(1, kDigits[byte & 15]);
-            characters += byte >= ' ' && byte < 0x7F ? c : '.';
-        }
-        digits.resize(kWidth, ' ');
-        return digits + "   ." + characters;
-    }
-
-    TraceLog& trace_;
-    char mark_;
-    bool isText_, isOn_;
-};
+}
 
 /// Lines from the link in the form of this side.
 class LineReader {
@@ -135,7 +108,6 @@ Line TakeLine(std::string_view& data, const TransferForm& form) {
 
 bool ReceiveData(Link& link, const TransferForm& form, const DataSink& sink, TraceLog& trace) {
     std::vector<char> buffer(kPiece);
-    DataTrace details(trace, '>', form.isText);
     LineReader lines(form);
     int64_t size = 0;
     const auto Keep = [&](std::string_view data) {
@@ -151,7 +123,7 @@ bool ReceiveData(Link& link, const TransferForm& form, const DataSink& sink, Tra
         }
         if (*got == 0) break;
         const std::string_view piece(buffer.data(), *got);
-        details.Write(piece);
+        TraceTransfer(trace, '>', piece, form.isText);
         size += int64_t(*got);
         if (!Keep(form.isText ? lines.Read(piece) : piece)) return false;
     }
@@ -168,10 +140,10 @@ namespace {
 
 class Sender {
   public:
-    Sender(Link& link, TraceLog& trace, bool isText) : link_(link), trace_(trace), details_(trace, '<', isText) {}
+    Sender(Link& link, TraceLog& trace, bool isText) : link_(link), trace_(trace), isText_(isText) {}
 
     bool Send(std::string_view piece) {
-        details_.Write(piece);
+        TraceTransfer(trace_, '<', piece, isText_);
         size_ += piece.size();
         if (link_.Write(piece)) return true;
         link_.TraceError(trace_);
@@ -182,7 +154,7 @@ class Sender {
   private:
     Link& link_;
     TraceLog& trace_;
-    DataTrace details_;
+    const bool isText_;
     uint64_t size_ = 0;
 };
 

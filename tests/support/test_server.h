@@ -1,7 +1,9 @@
 // A real server for one test, at a port of 127.0.0.1 that nobody else uses.
 //
-//     TestServer proxy([](uint16_t port) { return std::vector<std::string>{"microsocks", "-p", std::to_string(port)};
-//     }); ASSERT_TRUE(proxy);
+//     TestServer proxy([](uint16_t port) -> std::vector<std::string> {
+//         return {"microsocks", "-p", std::to_string(port)};
+//     });
+//     ASSERT_TRUE(proxy);
 //     ... proxy.Port() ...
 
 #pragma once

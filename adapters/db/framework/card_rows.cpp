@@ -184,7 +184,12 @@ bool CardRows::ReadDelimited(const CardColumn& card, std::string& out, bool isIn
 
 void CardRows::ReadFixed(const Field& field, std::string& value) {
     const Column& column = *field.column;
-    Take(field.width, value);
+    // Release characters come on top of the width.
+    while (value.size() < field.width) {
+        const bool isReleased = format_.release != '\0' && Sees({&format_.release, 1});
+        if (isReleased) ++at_;
+        Take(isReleased ? 1 : PlainBytes(field.width - value.size()), value);
+    }
     if (field.IsNumber()) {
         const size_t first = value.find_first_not_of(' ');
         value.erase(0, std::min(first, value.size()));
@@ -197,6 +202,12 @@ void CardRows::ReadFixed(const Field& field, std::string& value) {
     } else if (column.isNullable && value.find_first_not_of(' ') == value.npos) {
         value.clear();
     }
+}
+
+/// How many of the next bytes, at least one, come before a release character.
+size_t CardRows::PlainBytes(size_t most) const {
+    const size_t next = format_.release == '\0' ? window_.npos : window_.find(format_.release, at_ + 1);
+    return std::min(most, next - at_);
 }
 
 /// Behind a row that is not right: past its terminator, or past the widths of rows without one.

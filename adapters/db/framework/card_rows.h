@@ -37,6 +37,7 @@ class CardRows {
     int ReadGroup(const Field& field, Value& value);
     bool ReadDelimited(const CardColumn& card, std::string& out, bool isInGroup = false);
     void ReadFixed(const Field& field, std::string& out);
+    size_t PlainBytes(size_t most) const;
     void PassRow();
 
     QPIOBJ* stream_;

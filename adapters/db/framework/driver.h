@@ -89,7 +89,10 @@ class Connection {
     virtual ~Connection() = default;
 
     virtual int Connect(QPIOBJ* adapter) = 0;
+    /// As far as it is known here.
     virtual bool IsAlive() = 0;
+    /// Asks the database.
+    virtual bool Answers() { return IsAlive(); }
     virtual int End(bool rollBack) = 0;
     virtual std::unique_ptr<Statement> NewStatement() = 0;
 
@@ -100,6 +103,8 @@ class Connection {
     virtual std::string CallText(const std::string& name, size_t markers, bool returnsValue) = 0;
     /// What stands for the value at a place, from 0, in the statements that load rows.
     virtual std::string Marker(size_t) const { return "?"; }
+    /// Whether an INSERT takes "(1, 'a'), (2, 'b')": then many rows go to the database in one step.
+    virtual bool TakesRowLists() const { return false; }
     /// What the database puts around names; empty when it knows none.
     virtual std::string Quote() const = 0;
 

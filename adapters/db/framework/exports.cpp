@@ -63,7 +63,7 @@ int32_t DBS_FreeConnection(DBCONN* connection) {
 
 int32_t DBS_TestConnection(DBCONN* connection) {
     constexpr int kSessionIsGone = -13;
-    const bool isAlive = connection->connection->IsAlive();
+    const bool isAlive = connection->connection->Answers();
     if (isAlive && !connection->isInTransaction) connection->connection->End(true);
     return isAlive ? 0 : kSessionIsGone;
 }

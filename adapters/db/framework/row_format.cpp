@@ -22,6 +22,11 @@ size_t NumberIn(const char (&field)[kSize]) {
 }
 
 template <size_t kSize>
+size_t DigitsIn(const char (&field)[kSize]) {
+    return size_t(std::find_if_not(field, field + kSize, [](char c) { return c >= '0' && c <= '9'; }) - field);
+}
+
+template <size_t kSize>
 std::string Bytes(const char (&field)[kSize], size_t size) {
     return {field, std::min(size, kSize)};
 }
@@ -96,8 +101,9 @@ CharsetCode LocaleCharset() {
 
 // ---- Binary numbers
 
-std::string DigitsOf(std::string_view bytes, const CardColumn& column) {
+std::string DigitsOf(std::string bytes, const CardColumn& column) {
     uint64_t bits = 0;
+    if (column.hasHighestFirst) std::ranges::reverse(bytes);
     std::memcpy(&bits, bytes.data(), std::min(bytes.size(), sizeof bits));
     if (column.form == CardColumn::Form::Float) {
         char digits[64];
@@ -126,18 +132,22 @@ std::string RawNumberOf(const std::string& digits, const CardColumn& column, siz
     std::from_chars(digits.data() + (isNegative ? 1 : 0), digits.data() + digits.size(), value);
     if (isNegative) value = 0 - value;
     std::memcpy(out.data(), &value, std::min(size, sizeof value));
+    if (column.hasHighestFirst) std::ranges::reverse(out);
     return out;
 }
 
 CardColumn::Form FormOf(const ColumnEntry& entry) {
     using Form = CardColumn::Form;
-    constexpr size_t kNumber = 0, kZoned = 2, kFloat = 3, kPacked = 4;
+    constexpr size_t kNumber = 0, kInteger = 0, kZoned = 2, kFloat = 3, kPacked = 4;
     const size_t presentation = NumberIn(entry.nPresentation);
     const bool isRaw = UpperAscii(entry.cBinary) == 'Y';
     if (NumberIn(entry.nKind) != kNumber) return isRaw ? Form::Bytes : Form::Text;
     if (presentation == kZoned) return Form::Zoned;
     if (!isRaw) return Form::Number;
-    return presentation == kFloat ? Form::Float : presentation == kPacked ? Form::Packed : Form::Integer;
+    return presentation == kFloat     ? Form::Float
+           : presentation == kPacked  ? Form::Packed
+           : presentation == kInteger ? Form::Integer
+                                      : Form::Unknown;
 }
 
 size_t CountItems(const Column& column) {
@@ -183,6 +193,9 @@ RowFormat::RowFormat(const QueryBlock& block) : isFixed(block.cForm == 'F'), rel
         column.form = FormOf(entry);
         column.size = NumberIn(entry.nSize);
         column.isSigned = entry.cSigned == 'Y';
+        const std::string_view behindSize = TextView(entry.nSize, sizeof entry.nSize).substr(DigitsIn(entry.nSize));
+        column.hasHighestFirst = behindSize.starts_with('B');
+        if (behindSize.starts_with('.')) column.places = atoi(std::string(behindSize.substr(1)).c_str());
         column.charset = CharsetCode(NumberIn(entry.nCharset));
         if (column.charset == kCharsetNative && NumberIn(entry.nLanguage) == kJapanese)
             column.charset = kCharsetShiftJis;
@@ -201,6 +214,10 @@ int RowFormat::Match(std::span<const Column* const> wanted, const RunTrace& trac
                 column->name);
             return DB_COLUMNS_CHANGED;
         }
+        if (item && !IsGroup(column->kind) && item->form == CardColumn::Form::Unknown) {
+            trace.Error("No suitable presentation could be determined for column %s", column->name);
+            return DB_NO_PRESENTATION;
+        }
         fields.push_back(MakeField(*column, item, charset));
     }
     return 0;
@@ -218,7 +235,7 @@ bool Field::FromCard(std::string& value) const {
     if (converter) converter->FromCard(value);
     if (card.form == Form::Integer || card.form == Form::Float) value = DigitsOf(value, card);
     if (card.form != Form::Packed && card.form != Form::Zoned) return true;
-    const auto digits = (card.form == Form::Packed ? PackedToDigits : ZonedToDigits)(value, column->scale);
+    const auto digits = (card.form == Form::Packed ? PackedToDigits : ZonedToDigits)(value, card.places);
     if (digits) value = *digits;
     return digits.has_value();
 }
@@ -228,7 +245,7 @@ void Field::ToCard(std::string& value) const {
     if (card.form == Form::Integer || card.form == Form::Float) value = RawNumberOf(value, card, width);
     if (card.form == Form::Packed || card.form == Form::Zoned) {
         // As everywhere in the system, what does not fit is seen in the data.
-        value = (card.form == Form::Packed ? DigitsToPacked : DigitsToZoned)(value, column->scale, card.size)
+        value = (card.form == Form::Packed ? DigitsToPacked : DigitsToZoned)(value, card.places, card.size)
                     .value_or(std::string(std::max<size_t>(card.size, 1), '#'));
     }
     if (converter) converter->ToCard(value);

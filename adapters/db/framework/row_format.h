@@ -23,11 +23,12 @@ class TextConverter {
 
 /// How the card has one column.
 struct CardColumn {
-    enum class Form : uint8_t { Text, Number, Zoned, Integer, Float, Packed, Bytes };
+    enum class Form : uint8_t { Text, Number, Zoned, Integer, Float, Packed, Bytes, Unknown };
 
     Form form = Form::Text;
-    bool isSigned = false;
-    size_t size = 0;  ///< bytes; 0: the database's width counts
+    bool isSigned = false, hasHighestFirst = false;  ///< of whole numbers
+    int places = 0;                                  ///< decimals of packed and zoned ones, which have no point
+    size_t size = 0;                                 ///< bytes; 0: the database's width counts
     CharsetCode charset = 0;
     bool hasPairs = false;  ///< two bytes may make a character, see IsLeadByte
     std::string name;
@@ -60,7 +61,8 @@ struct RowFormat {
     RowFormat() = default;
     explicit RowFormat(const QueryBlock& block);
 
-    /// 0, or DB_COLUMNS_CHANGED when the card has fewer items than these columns need.
+    /// 0, DB_COLUMNS_CHANGED when the card has fewer items than these columns need, or DB_NO_PRESENTATION for an item
+    /// in a form that databases do not exchange.
     int Match(std::span<const Column* const> columns, const RunTrace& trace, std::vector<Field>& fields) const;
 };
 

@@ -18,6 +18,8 @@ size_t NumberIn(const char (&field)[kSize]) {
     return value;
 }
 
+constexpr std::string_view kQueryBlockVersion("003\0", sizeof QueryBlock::szVersion);
+
 /// "server\database" says both; elsewhere it is one name.
 void SetSource(CardSettings& settings, std::string source) {
     const size_t split = source.find('\\');
@@ -151,8 +153,10 @@ CardSettings ReadSettings(std::string_view data, std::string_view options, bool 
     std::string stored;
     if (data.starts_with(kDatabaseBlockMark)) {
         stored = ReadTexts(settings, data);
-    } else if (data.size() >= sizeof(QueryBlock)) {
+    } else if (data.starts_with(kQueryBlockVersion) && data.size() >= sizeof(QueryBlock)) {
         stored = ReadBlock(settings, data, isTarget);
+    } else {
+        stored = TextView(data.data(), data.size());  // of a rule that names no query file
     }
     ReadOptions(settings, stored);
     if (settings.wrongWord.empty()) ReadOptions(settings, options);

@@ -25,7 +25,7 @@ struct CardSettings {
     std::string wrongWord;
 };
 
-/// `data`: a QueryBlock or the texts of kDatabaseBlockMark, with what lies behind; may be empty.
+/// `data`: a QueryBlock or the texts of kDatabaseBlockMark, with what lies behind; or options; may be empty.
 CardSettings ReadSettings(std::string_view data, std::string_view options, bool isTarget);
 
 /// The library for a type, and its number; null for a type that has none.

@@ -80,7 +80,8 @@ class DatabaseAdapter : public CQpiAdapter {
     void ValidateProperties() override {
         const int context = IntegerOf(this, QPI_ADAPT_CONTEXT);
         const bool isTarget = context == kTargetContext || context == kPutContext;
-        const CardSettings settings = ReadSettings(CardData(), TextOf(this, QPI_ADAPT_COMMAND_LINE), isTarget);
+        const std::string_view data = CardData();
+        const CardSettings settings = ReadSettings(data, TextOf(this, QPI_ADAPT_COMMAND_LINE), isTarget);
         if (!settings.wrongWord.empty()) {
             Fail(this, QPI_INVALID_ARGUMENT,
                  "'" + settings.wrongWord + "' is no option of databases, or its value is missing.");
@@ -134,7 +135,7 @@ class DatabaseAdapter : public CQpiAdapter {
         rule_.resize(stream.GetSize());
         stream.Seek(0, QPI_SEEK_START);
         rule_.resize(stream.Read(rule_.data(), uint32_t(rule_.size())));
-        return rule_.starts_with(kDatabaseBlockMark) ? std::string_view(rule_) : std::string_view();
+        return rule_;
     }
 
     void Keep(const CardSettings& settings, int type, int context) {

@@ -121,6 +121,11 @@ int OdbcConnection::DescribeTable(const std::string& quotedName, std::vector<Col
     return statement->Describe(columns);
 }
 
+bool OdbcConnection::TakesRowLists() const {
+    constexpr std::string_view kProducts[] = {"SQLite", "PostgreSQL"};
+    return std::ranges::find(kProducts, product_) != std::end(kProducts);
+}
+
 std::string OdbcConnection::CallText(const std::string& name, size_t markers, bool returnsValue) {
     std::string text = returnsValue && !build_.resultsAreRows ? "{?=call " : "{call ";
     text += name;

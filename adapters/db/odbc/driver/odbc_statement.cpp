@@ -135,13 +135,14 @@ int QueryStatement::Describe(std::vector<Column>& columns) {
         SQLCHAR name[256] = {};
         SQLSMALLINT type = 0, scale = 0, nullable = 0;
         SQLULEN precision = 0;
-        SQLLEN isOwn = 0, isUpdatable = SQL_ATTR_WRITE;
+        SQLLEN isOwn = 0, isUpdatable = SQL_ATTR_WRITE, refusesNull = SQL_NULLABLE;
         if (!Succeeded(SQLDescribeCol(statement_.Handle(), place, name, sizeof name, nullptr, &type, &precision, &scale,
                                       &nullable))) {
             return connection_.Report(statement_.Why("SQLDescribeCol"), DB_DESCRIBE_FAILED);
         }
         SQLColAttributes(statement_.Handle(), place, SQL_COLUMN_AUTO_INCREMENT, nullptr, 0, nullptr, &isOwn);
         SQLColAttributes(statement_.Handle(), place, SQL_COLUMN_UPDATABLE, nullptr, 0, nullptr, &isUpdatable);
+        SQLColAttributes(statement_.Handle(), place, SQL_COLUMN_NULLABLE, nullptr, 0, nullptr, &refusesNull);
         if (IsInterval(type)) {
             SQLLEN width = 0;
             SQLColAttributes(statement_.Handle(), place, SQL_COLUMN_DISPLAY_SIZE, nullptr, 0, nullptr, &width);
@@ -150,7 +151,7 @@ int QueryStatement::Describe(std::vector<Column>& columns) {
         Column column;
         column.name = ResultName(reinterpret_cast<char*>(name), expressions);
         SetType(column, type, int(std::min<SQLULEN>(precision, INT32_MAX)), scale);
-        column.isNullable = nullable != SQL_NO_NULLS;
+        column.isNullable = nullable != SQL_NO_NULLS && refusesNull != SQL_NO_NULLS;  // not all drivers tell both
         Refine(place - size_t{1}, column);
         column.isOwn = isOwn != 0 || isUpdatable == SQL_ATTR_READONLY;
         const std::string typeName =
@@ -300,7 +301,9 @@ int QueryStatement::Call(const std::string& sql, std::span<const Column* const> 
     if (connection_.Build().resultsAreRows && !parameters.empty() && parameters[0]->passing == Passing::Return) {
         return CallForRow(parameters, values);
     }
-    const int result = statement_.Execute();
+    // Some drivers look at a prepared text before they know which marker is a result.
+    const bool hasResult = !parameters.empty() && parameters[0]->passing == Passing::Return;
+    const int result = hasResult ? SQLExecDirect(statement_.Handle(), Text(sql), SQL_NTS) : statement_.Execute();
     if (Succeeded(SQLRETURN(result)) || result == SQL_NO_DATA) {
         TakeResults(parameters, values);
         statement_.Close();

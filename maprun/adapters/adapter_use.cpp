@@ -64,8 +64,11 @@ AdapterRun::AdapterRun(RunFiles& files, const AdapterApi& used)
         isOwn_ = true;
         api.qpiPropertySetInteger(map, QPI_MAP_INSTANCE, 0, InstanceOf(files));
     }
-    if (!call.host || !call.host->lpszAdapterTrace) return;
-    api.qpiPropertySetInteger(map, QPI_MAP_COMMON_TRACE, 0, call.host->nAdapterTrace);
+    // Else adapters would not write the traces that their commands ask for.
+    constexpr int32_t kOwnTraces = 1;
+    const bool isTold = call.host && call.host->nAdapterTrace;
+    api.qpiPropertySetInteger(map, QPI_MAP_COMMON_TRACE, 0, isTold ? call.host->nAdapterTrace : kOwnTraces);
+    if (!isTold || !call.host->lpszAdapterTrace) return;
     api.qpiPropertySetInteger(map, QPI_MAP_COMMON_TRACE_ACTION, 0, call.host->nAdapterTraceAction);
     api.qpiPropertySetText(map, QPI_MAP_COMMON_TRACE_FILE, 0, call.host->lpszAdapterTrace, 0);
 }

@@ -43,6 +43,7 @@ TEST(Adapters, CommandsShowNoPassword) {
         {"-ADDCMD \"--yes --passphrase secret\"", "-ADDCMD \"--yes --passphrase ***\""},
         {"-URL me:secret@host/a:b@c me:other@host", "-URL me:***@host/a:b@c me:other@host"},
         {"<url>anna:x@h/y</url><pass>my secret</pass><t/>", "<url>anna:***@h/y</url><pass>***</pass><t/>"},
+        {"-url ftp://me:se?cr#et@host/x -acct secret", "-url ftp://me:***@host/x -acct ***"},
         {"-password:secret -x", "-password:*** -x"},
         {"-PW:'my secret' -x", "-PW:*** -x"},
         {"load --token secret --password secret -x", "load --token *** --password *** -x"},

@@ -1,4 +1,4 @@
-// What a command writes: kept in memory, and in a file of its own once it is much.
+// Data that come piece by piece: kept in memory, and in a file of their own once they are much.
 #pragma once
 
 #include <cstdint>
@@ -7,7 +7,7 @@
 
 #include "host/files.h"
 
-namespace weft::batch {
+namespace weft::adapters {
 
 class CollectedOutput {
   public:
@@ -18,6 +18,8 @@ class CollectedOutput {
     void Add(std::string_view piece);
     /// False when the file cannot be read, or something could not be kept.
     bool AddFile(const std::string& path);
+    /// Drops all behind this size. What is left may be whole again.
+    void Cut(uint64_t size);
     void Clear();
 
     uint64_t Size() const { return size_; }
@@ -30,7 +32,8 @@ class CollectedOutput {
     std::string memory_;
     File file_;
     uint64_t size_ = 0;
+    uint64_t kept_ = 0;  ///< what is there for certain, from the beginning
     bool isWhole_ = true;
 };
 
-}  // namespace weft::batch
+}  // namespace weft::adapters

@@ -1,22 +1,25 @@
-#include "adapters/batch/collected_output.h"
+#include "adapters/common/collected_output.h"
 
 #include <vector>
 
-namespace weft::batch {
+namespace weft::adapters {
 
 void CollectedOutput::Add(std::string_view piece) {
     constexpr size_t kMostInMemory = 16 * 1024 * 1024;
-    size_ += piece.size();
-    if (!file_) {
+    if (!file_ && isWhole_) {
         if (memory_.size() + piece.size() <= kMostInMemory) {
             memory_.append(piece);
+            size_ = kept_ = memory_.size();
             return;
         }
         file_ = File::CreateUnique(TemporaryFolder(), "weft-", ".tmp");
         isWhole_ = file_ && file_.Write(memory_);
+        if (!isWhole_) kept_ = 0;
         memory_ = std::string();
     }
+    size_ += piece.size();
     isWhole_ = isWhole_ && file_.Write(piece);
+    if (isWhole_) kept_ = size_;
 }
 
 bool CollectedOutput::AddFile(const std::string& path) {
@@ -28,12 +31,20 @@ bool CollectedOutput::AddFile(const std::string& path) {
     return !file.Error() && isWhole_;
 }
 
+void CollectedOutput::Cut(uint64_t size) {
+    if (size >= size_) return;
+    size_ = size;
+    isWhole_ = size <= kept_ && (!file_ || (file_.Truncate(size) && file_.Seek(size)));
+    kept_ = isWhole_ ? size : 0;
+    if (memory_.size() > size) memory_.resize(size);
+}
+
 void CollectedOutput::Clear() {
     if (file_) RemoveExactly(file_.Path());
     file_ = File();
     memory_.clear();
-    size_ = 0;
+    size_ = kept_ = 0;
     isWhole_ = true;
 }
 
-}  // namespace weft::batch
+}  // namespace weft::adapters

@@ -70,6 +70,7 @@ enum class AdapterAbility {
     TellsParts,     ///< its cards are told as the parts of a document: see formats/calls/data_handler.h
     SendsAtEnd,     ///< a target's data go out once, when its scope ends; others send each burst
     StartsRuns,     ///< the Launcher can wait for its sources
+    RunsPrograms,   ///< its commands may reach a shell
 };
 
 /// The adapter that a text names at its start, up to a blank; A to Z are folded. An empty text is the file adapter.

@@ -158,6 +158,7 @@ class JavaFrame {
     };
 WEFT_JAVA_VALUE(bool, Boolean)
 WEFT_JAVA_VALUE(jbyte, Byte)
+WEFT_JAVA_VALUE(jshort, Short)
 WEFT_JAVA_VALUE(jint, Int)
 WEFT_JAVA_VALUE(jlong, Long)
 WEFT_JAVA_VALUE(jobject, Object)

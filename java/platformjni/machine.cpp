@@ -99,8 +99,11 @@ jint PrintForMachine(FILE*, const char* format, va_list arguments) {
 std::vector<std::string> MachineOptions(const Settings& settings, std::string_view classPath) {
     // Requests to end are for the program, which may be in the middle of a map.
     constexpr const char* kLeaveSignalsAlone = "-Xrs";
-    std::vector<std::string> options = {"-Djava.class.path=" + QjpiGetClassPath(settings, classPath),
-                                        "-Dqpi.mode.debug=false", kLeaveSignalsAlone};
+    std::vector<std::string> options = {
+        "-Djava.class.path=" + QjpiGetClassPath(settings, classPath), "-Dqpi.mode.debug=false", kLeaveSignalsAlone,
+        // Else the program's first thread would be left with 1 MB of stack, whatever it had before.
+        "-XX:+IgnoreUnrecognizedVMOptions", "-XX:+UnlockExperimentalVMOptions",
+        "-XX:+DisablePrimordialThreadGuardPages"};
     options.insert(options.end(), settings.options.begin(), settings.options.end());
     if (settings.waitsForDebugger)
         options.push_back("-agentlib:jdwp=transport=dt_socket,address=" + settings.debugPort +

@@ -1,15 +1,38 @@
 // The Java machine, threads that enter it, and what crosses the border.
 
 #include <gtest/gtest.h>
+#include <signal.h>
 
 #include <thread>
 
+#include "host/process.h"
 #include "host/texts.h"
 #include "java/calls/java_machine.h"
 #include "tests/support/checked_java.h"
 
 namespace weft::test {
 namespace {
+
+/// The first to ask, so that the machine starts here.
+TEST(JavaMachine, LeavesInterruptsToTheProgram) {
+    WatchInterrupts();
+    ASSERT_TRUE(EnterJava());
+    EXPECT_FALSE(Interrupted());
+    raise(SIGTERM);
+    EXPECT_TRUE(Interrupted());
+}
+
+int UseStack(int blocks) {
+    volatile char block[64 * 1024];
+    block[0] = 1;
+    return blocks == 0 ? 0 : UseStack(blocks - 1) + block[0];
+}
+
+TEST(JavaMachine, LeavesTheFirstThreadItsStack) {
+    constexpr int kBlocks = 50;
+    ASSERT_TRUE(EnterJava());
+    EXPECT_EQ(UseStack(kBlocks), kBlocks);
+}
 
 TEST(JavaMachine, IsOneForAllThreadsAndLetsThemGo) {
     const JavaEntry java = EnterJava();

@@ -7,6 +7,8 @@
 #include <thread>
 
 #include "tests/schemahandler/workplace.h"
+#include "tests/host/scratch_folder.h"
+#include "tests/support/checked_java.h"
 
 namespace weft::test {
 namespace {
@@ -138,6 +140,20 @@ TEST(SchemaCards, AreValidWhenAnotherParserSaysSo) {
     }
     EXPECT_GT(valid, kDocuments / 3);
     EXPECT_LT(valid, kDocuments * 9 / 10);
+}
+
+TEST(SchemaCards, FindTheirSchemaBesideTheMap) {
+    const ScratchFolder other;
+    Random random(5);
+    const RandomSchema schema(random);
+    const std::string document = schema.Document(random);
+    {
+        Workplace place("schema handler test");
+        place.MakeMap(schema.Text());
+        ASSERT_EQ(place.Run(document), 0);
+        for (const char* name : {"Copying.qmc", "tree.xsd"}) std::filesystem::copy(place.Path(name), other / name);
+    }
+    EXPECT_EQ(RunCopying(other / "Copying.qmc", other / "Source", other / "Target", document), 0);
 }
 
 TEST(SchemaCards, AreReadSideBySide) {

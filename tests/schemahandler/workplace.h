@@ -15,13 +15,26 @@
 #include "host/process.h"
 #include "host/texts.h"
 #include "maprun/maprun.h"
-#include "tests/support/schema_tree.h"
 
 namespace weft::test {
 
+inline int RunCopying(const std::string& map, const std::string& source, const std::string& target,
+                      const std::string& document) {
+    EXPECT_FALSE(WriteFileSafely(source, document));
+    std::string command = "'" + map + "' -IF1 '" + source + "' -OF1 '" + target + "'";
+    EXITPARAM parameters{};
+    parameters.dwSize = EXITPARAM_SIZE;
+    parameters.lpDataToApp = command.data();
+    parameters.dwToLen = static_cast<uint32_t>(command.size() + 1);
+    RunMap(&parameters);
+    BlockFree(parameters.lpDataFromApp);
+    return parameters.nReturn;
+}
+
 class Workplace {
   public:
-    Workplace() : folder_(JoinPath(TemporaryFolder(), "schemahandler_test_" + std::to_string(::getpid()))) {
+    explicit Workplace(const std::string& name = "schemahandler_test_")
+        : folder_(JoinPath(TemporaryFolder(), name + std::to_string(::getpid()))) {
         (void)CreateFolder(folder_);
     }
     ~Workplace() { std::filesystem::remove_all(folder_); }
@@ -29,11 +42,10 @@ class Workplace {
 
     void MakeMap(const std::string& schema, std::string namespaces = {}) {
         ASSERT_FALSE(WriteFileSafely(Path("tree.xsd"), schema));
-        ASSERT_EQ(MakeSchemaTree(Path("tree.xsd"), Path("tree.qtt")), "");
         const MapSourceHandle source = CreateMapFile(Path("maps.qms").c_str());
         const uint16_t map = CreateMap(source, "Copying");
         for (std::string name : {"Source", "Target"}) {
-            std::string tree = "tree.qtt", type = "Document XSD";
+            std::string tree = "tree.xsd", type = "Document_root XSD";
             SourceCard card{};
             card.lpszName = card.lpszFileName = name.data();
             card.lpszTreeName = tree.data();
@@ -58,15 +70,7 @@ class Workplace {
     }
 
     int Run(const std::string& document, const std::string& source = "Source", const std::string& target = "Target") {
-        EXPECT_FALSE(WriteFileSafely(Path(source), document));
-        std::string command = "'" + Path("Copying.qmc") + "' -IF1 '" + Path(source) + "' -OF1 '" + Path(target) + "'";
-        EXITPARAM parameters{};
-        parameters.dwSize = EXITPARAM_SIZE;
-        parameters.lpDataToApp = command.data();
-        parameters.dwToLen = static_cast<uint32_t>(command.size() + 1);
-        RunMap(&parameters);
-        BlockFree(parameters.lpDataFromApp);
-        return parameters.nReturn;
+        return RunCopying(Path("Copying.qmc"), Path(source), Path(target), document);
     }
 
     bool IsOfSchema(const std::string& file) const {

@@ -18,6 +18,12 @@ bool IsBlank(std::u16string_view text) {
     return text.find_first_not_of(u" \t\r\n") == text.npos;
 }
 
+std::u16string_view Trimmed(std::u16string_view text) {
+    constexpr std::u16string_view kBlanks = u" \t\r\n";
+    const size_t begin = std::min(text.find_first_not_of(kBlanks), text.size());
+    return text.substr(begin, text.find_last_not_of(kBlanks) + 1 - begin);
+}
+
 bool IsSameAscii(std::u16string_view text, std::string_view bytes) {
     if (text.size() != bytes.size()) return false;
     unsigned different = 0;
@@ -103,6 +109,7 @@ void ObjectReader::CloseTo(size_t size) {
 }
 
 void ObjectReader::AddItem(OpenNode& item, std::u16string_view value, Extent extent) {
+    if (item.node->trimsBlanks) value = Trimmed(value);
     Encoding& encoding = encodings_.Of(item.node->charset);
     const std::string_view bytes = stream_.View(extent);
     if (encoding.HoldsAscii() && IsSameAscii(value, bytes)) return HandOver(item, bytes, extent, true);
@@ -154,7 +161,9 @@ void ObjectReader::HandOver(OpenNode& item, std::string_view value, Extent exten
         return;
     }
     Begin(item);
-    services_.itemData(&services_, value.data(), extent.begin, length, 0, 0);
+    // Data of another form have to lie in the card as they are.
+    if (!services_.itemData(&services_, value.data(), extent.begin, length, 0, 0) && item.node->isGroup)
+        item.fault = SERVICE_FAULT_PRESENTATION;
     Close(extent.end);
 }
 

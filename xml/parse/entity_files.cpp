@@ -48,6 +48,14 @@ std::string FolderOf(std::string_view path) {
     return std::string(SplitPath(path).folder);
 }
 
+/// A map that moved to another machine may have its schemas beside it.
+std::string FindFile(std::string_view path, std::string_view folder) {
+    const std::string file = AbsolutePath(path, folder);
+    if (!IsAbsolutePath(path) || FileExists(file)) return file;
+    const std::string beside = AbsolutePath(SplitPath(path).Name(), folder);
+    return FileExists(beside) ? beside : file;
+}
+
 }  // namespace
 
 std::vector<SchemaLocation> SchemaLocation::Read(std::string_view text, std::string_view folder) {
@@ -58,7 +66,7 @@ std::vector<SchemaLocation> SchemaLocation::Read(std::string_view text, std::str
     };
     const auto locate = [&](std::string_view name, std::string_view file) {
         const std::string path = PathOf(file);
-        return SchemaLocation{std::string(name), HasScheme(path) ? path : AbsolutePath(path, folder)};
+        return SchemaLocation{std::string(name), HasScheme(path) ? path : FindFile(path, folder)};
     };
     text = withoutBlanks(text);
     if (text.empty()) return {};
@@ -99,9 +107,9 @@ bool EntityFiles::IsBeside(const std::string& path) const {
 namespace {
 
 std::unique_ptr<xercesc::InputSource> SourceOf(const std::string& content, const std::string& path) {
-    auto* bytes = static_cast<XMLByte*>(xercesc::XMLPlatformUtils::fgMemoryManager->allocate(content.size() + 1));
-    content.copy(reinterpret_cast<char*>(bytes), content.size());
-    return std::make_unique<xercesc::MemBufInputSource>(bytes, content.size(), ToUtf16(path).c_str(), true);
+    auto bytes = std::make_unique<XMLByte[]>(content.size() + 1);  // freed by the source
+    std::ranges::copy(content, bytes.get());
+    return std::make_unique<xercesc::MemBufInputSource>(bytes.release(), content.size(), ToUtf16(path).c_str(), true);
 }
 
 }  // namespace

@@ -4,7 +4,18 @@
 
 #pragma once
 
+#include <charconv>
+#include <cstddef>
+
 namespace weft {
+
+/// A field may be full, without a zero.
+template <size_t kSize>
+size_t NumberIn(const char (&field)[kSize]) {
+    size_t value = 0;
+    std::from_chars(field, field + kSize, value);
+    return value;
+}
 
 struct QueryBlock {
     char szVersion[4];   ///< "003"

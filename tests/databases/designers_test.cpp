@@ -1,40 +1,12 @@
 // What designers ask of a database.
 
-#include "adapters/db/database_adapter.h"
 #include "host/blocks.h"
 #include "host/libraries.h"
-#include "platform/adapters.h"
-#include "platform/cards.h"
-#include "platform/maps.h"
 #include "tests/databases/database_shop.h"
+#include "tests/databases/source_of_card.h"
 
 namespace weft::test {
 namespace {
-
-/// The adapter of a card that only says where the database is.
-class Source : public CQpiAdapter {
-  public:
-    explicit Source(CQpiCard& card) : CQpiAdapter(card) {
-        int types[DB_BAD_DATA_FILE - DB_USER + 1];
-        std::ranges::fill(types, QPI_TEXT);
-        qpiObjectNewPropColl(this, DB_USER, int(std::size(types)), types);
-        qpiPropertySetText(this, DB_SOURCE, 0, "shop", 4);
-        qpiPropertySetPtr(this, QPI_ADAPT_PRIVATE, 0, &settings_);
-    }
-    int CompareWatches(const CQpiAdapter&) const override { return 0; }
-    int CompareResources(const CQpiAdapter&) const override { return 0; }
-    int Get(CQpiConnection&) override { return 0; }
-    void Put(CQpiConnection&) override {}
-    void BeginTransaction(CQpiConnection&) override {}
-    void EndTransaction(CQpiConnection&, int) override {}
-    int Listen(CQpiConnection&) override { return 0; }
-    void ValidateProperties() override {}
-    int ValidateConnection(const CQpiConnection&) override { return 0; }
-    int CompareConnection(const CQpiConnection&) const override { return 0; }
-
-  private:
-    DBSETTINGS settings_{};
-};
 
 class Designers : public DatabaseShop {
   protected:
@@ -42,7 +14,7 @@ class Designers : public DatabaseShop {
         Use(server);
         library_ = Library(library);
         ASSERT_TRUE(library_) << library_.Error();
-        ASSERT_EQ(Call<decltype(GetDatabaseConnection)>("GetDatabaseConnection")(&source_, &connection_), 0);
+        ASSERT_EQ(Call<decltype(GetDatabaseConnection)>("GetDatabaseConnection")(&source_.adapter, &connection_), 0);
     }
     ~Designers() override {
         if (connection_) Call<decltype(DBS_FreeConnection)>("DBS_FreeConnection")(connection_);
@@ -75,10 +47,7 @@ class Designers : public DatabaseShop {
     }
 
     Library library_;
-    CQpiMap map_{nullptr};
-    CARDINFO record_{};
-    CQpiCard card_{map_, &record_};
-    Source source_{card_};
+    SourceOfCard source_;
     DBCONN* connection_ = nullptr;
 };
 

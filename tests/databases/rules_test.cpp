@@ -46,5 +46,21 @@ TEST_F(Postgres, RulesAskDatabases) {
         EXPECT_EQ(Read(cards[i].name + ".txt"), cases[i].second) << cases[i].first;
 }
 
+/// A row a call, into functions and into what is no function.
+TEST_F(Postgres, ProceduresTakeRows) {
+    Rows({"Id", "Name"});
+    Sql("create table orders (id integer, name text); "
+        "create function take(id integer, name text) returns integer language sql as "
+        "'insert into orders values (id, name) returning id'; "
+        "create procedure keep(id integer, name text) language sql as 'insert into orders values (-id, name)'");
+    Write("Given.txt", "1|x'); DROP TABLE orders; --\n2\n3|three\n");
+    for (const char* procedure : {"take", "keep"}) {
+        EXPECT_EQ(Copy(File("Given"), Table("", std::string("-PROCEDURE ") + procedure)), "") << procedure;
+    }
+    EXPECT_EQ(Sql("select * from orders order by id"),
+              "-3|three\n-2|\n-1|x'); DROP TABLE orders; --\n1|x'); DROP TABLE orders; --\n2|\n3|three\n");
+    EXPECT_NE(Copy(File("Given"), Table("", "-PROCEDURE nobody")), "");
+}
+
 }  // namespace
 }  // namespace weft::test

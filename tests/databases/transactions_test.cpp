@@ -1,3 +1,4 @@
+#include <algorithm>
 #include <thread>
 
 #include "tests/databases/database_shop.h"
@@ -73,6 +74,29 @@ TEST_F(Transactions, RowsComeInBursts) {
     EXPECT_EQ(Copy(source, target), "");
     EXPECT_EQ(Sql("select count(*), min(id), max(id) from copies"), "22|1|25\n");
     EXPECT_EQ(Read("bad.txt"), "3|row\n13|row\n23|row\n");
+}
+
+/// A question a row, more than the server has places for sessions.
+TEST_F(Transactions, QuestionsOfRulesShareASession) {
+    Given(300);
+    shop_.Map(
+        "Ask", {{"One", "Row"}}, {{"Answer", "Row"}},
+        {{"Id:Answer",
+          R"(=DBLOOKUP("select count(*) from pg_stat_activity where backend_type = 'client backend'", "shop.qdq", "shop"))"},
+         {"Name:Answer", "=Id:One"}});
+    for (const bool inBursts : {false, true}) {
+        CardOf source = File("Given");
+        source.edit = [&](SourceCard& card) {
+            card.bIntegralMode = !inBursts;
+            card.dwFetchUnit = 7;
+        };
+        const std::string output = Start({WEFT_LUMO, Make(source, File("Got"), "=Ask(Row:Given)")});
+        EXPECT_EQ(code_, 0) << output;
+        const std::string rows = Read("Got.txt");
+        EXPECT_EQ(std::ranges::count(rows, '\n'), 300) << inBursts;
+        EXPECT_EQ(rows.substr(0, 4), "1|1\n");
+        EXPECT_TRUE(rows.ends_with("\n1|300\n")) << inBursts << rows.substr(rows.size() - 20);
+    }
 }
 
 }  // namespace

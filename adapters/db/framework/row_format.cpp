@@ -7,19 +7,14 @@
 #include <charconv>
 #include <cstring>
 
+#include "adapters/db/framework/date_values.h"
 #include "adapters/db/framework/host_numbers.h"
+#include "host/blocks.h"
 #include "host/process.h"
 #include "host/texts.h"
 
 namespace weft::db {
 namespace {
-
-template <size_t kSize>
-size_t NumberIn(const char (&field)[kSize]) {
-    size_t value = 0;
-    std::from_chars(field, field + kSize, value);
-    return value;
-}
 
 template <size_t kSize>
 size_t DigitsIn(const char (&field)[kSize]) {
@@ -72,10 +67,12 @@ class OtherCharset : public TextConverter {
     Converter card_, utf8_;
 };
 
+bool IsPlainCharset(CharsetCode charset) {
+    return charset <= kCharsetAscii || charset == kCharsetUtf8 || charset == kConverterUtf8;
+}
+
 std::shared_ptr<TextConverter> ConverterFor(CharsetCode charset) {
-    if (charset <= kCharsetAscii || charset == kCharsetUtf8 || charset == kConverterUtf8) {
-        return std::make_shared<PlainText>();
-    }
+    if (IsPlainCharset(charset)) return std::make_shared<PlainText>();
     const auto converter = std::make_shared<OtherCharset>(ConverterName(charset));
     return converter->IsOpen() ? std::shared_ptr<TextConverter>(converter) : std::make_shared<PlainText>();
 }
@@ -172,21 +169,28 @@ Field MakeField(const Column& column, const CardColumn*& item, CharsetCode chars
     field.width = field.card.size != 0 ? field.card.size : column.width;
     field.hasLength = field.card.IsRaw() && (column.kind == ValueKind::Binary || column.kind == ValueKind::Float);
     if (!field.card.IsRaw()) field.converter = ConverterFor(field.card.charset);
+    field.isPlain = field.card.form <= CardColumn::Form::Number && IsPlainCharset(field.card.charset);
     for (int byte = 0; byte < 256; ++byte) field.card.hasPairs |= IsLeadByte(uint8_t(byte), field.card.charset);
     return field;
 }
 
 }  // namespace
 
+std::string_view BytesBehind(const QueryBlock& block, const char (&at)[6], size_t length) {
+    const size_t size = BlockSize(&block), start = sizeof block + NumberIn(at);
+    if (start > size || length > size - start) return {};
+    return {reinterpret_cast<const char*>(&block) + start, length};
+}
+
 RowFormat::RowFormat(const QueryBlock& block) : isFixed(block.cForm == 'F'), release(block.cRelease) {
     RowLayout layout;
     std::memcpy(&layout, block.Layout, sizeof layout);
     delimiter = Bytes(layout.Delimiter, NumberIn(layout.nDelimiter));
     terminator = Bytes(layout.Terminator, NumberIn(layout.nTerminator));
-    const char* data = reinterpret_cast<const char*>(&block + 1);
-    const auto* entries = reinterpret_cast<const ColumnEntry*>(data + NumberIn(block.nColumnsAt));
-    for (size_t i = 0; i < NumberIn(block.nColumns); ++i) {
-        const ColumnEntry& entry = entries[i];
+    const std::string_view entries =
+        BytesBehind(block, block.nColumnsAt, NumberIn(block.nColumns) * sizeof(ColumnEntry));
+    for (size_t at = 0; at < entries.size(); at += sizeof(ColumnEntry)) {
+        const auto& entry = *reinterpret_cast<const ColumnEntry*>(entries.data() + at);
         constexpr size_t kJapanese = 1;
         CardColumn column;
         column.name = TextView(entry.szName, sizeof entry.szName);
@@ -242,6 +246,7 @@ bool Field::FromCard(std::string& value) const {
 
 void Field::ToCard(std::string& value) const {
     using Form = CardColumn::Form;
+    if (IsDate(column->kind) && !card.IsRaw()) FitDate(value, card.size);
     if (card.form == Form::Integer || card.form == Form::Float) value = RawNumberOf(value, card, width);
     if (card.form == Form::Packed || card.form == Form::Zoned) {
         // As everywhere in the system, what does not fit is seen in the data.

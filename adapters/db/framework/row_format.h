@@ -43,7 +43,8 @@ struct Field {
     CardColumn card;
     bool hasLength = false;                    ///< in delimited rows its length stands in front of it
     size_t width = 0;                          ///< bytes, in fixed rows and of raw values without a length
-    std::shared_ptr<TextConverter> converter;  ///< null: the card has the database's characters
+    std::shared_ptr<TextConverter> converter;  ///< null for bytes
+    bool isPlain = false;                      ///< the card has a value as the database hands it out
     std::vector<Field> members;                ///< as those of the column
 
     bool IsNumber() const;
@@ -51,6 +52,9 @@ struct Field {
     bool FromCard(std::string& value) const;
     void ToCard(std::string& value) const;
 };
+
+/// What lies behind the head of a block; empty when the block does not hold all of it.
+std::string_view BytesBehind(const QueryBlock& block, const char (&at)[6], size_t length);
 
 struct RowFormat {
     bool isFixed = false;

@@ -316,6 +316,9 @@ TEST_F(Http, ThroughOtherServers) {
           secure + throughSocks + throughProxy + " -tunneling", plain + " -proxy 127.0.0.1:" + squid.PortText(),
           secure + " -proxy 127.0.0.1:" + squid.PortText()})
         EXPECT_EQ(Fetch(command + " -t+ " + (folder / "trace")), page) << command;
+    // With TLS up to the proxy, which has to reach the server by itself.
+    EXPECT_EQ(Fetch("-url https://nowhere:1/sub/other -ca " + web->Certificate() + " -proxy " + web->SecureUrl("")),
+              page);
     const std::string wrong = " -proxy anna:falsch@127.0.0.1:" + proxy.PortText();
     EXPECT_EQ(Fetch(plain + wrong).result, -401);
     EXPECT_EQ(Fetch(secure + wrong + " -tunneling").result, -401);

@@ -29,24 +29,31 @@ EXITPARAM& ParametersOf(CQpiAdapter& adapter, const char* method) {
     return *reinterpret_cast<EXITPARAM*>(value);
 }
 
-const DataHandler& HandlerOf(CQpiAdapter& adapter, const char* method) {
-    const auto* handler = static_cast<const DataHandler*>(adapter.GetExtDataHandler());
-    if (!handler) Fail(QPI_INVALID_ARGUMENT, method);
-    // Objects of Java come with the environment in which they live.
-    if (adapter.Property(QPI_ADAPT_HANDLER_CONTEXT).GetPtr()) Fail(QPI_NOT_SUPPORTED, method);
-    return *handler;
-}
-
 /// A function of schemahandler. That library stays loaded.
 template <typename Function>
-Function* Find(const char* name, const char* method) {
+Function* Find(const std::string& name, const char* method) {
     static const Library* const library = new Library("schemahandler");
     Function* function = *library ? library->Find<Function>(name) : nullptr;
     if (!function) Fail(QPI_LIBRARY_LOAD_FAILED, method);
     return function;
 }
 
-void Check(int32_t result, const char* method) {
+/// Names the card's handler to schemahandler; `direction` is Input or Output.
+void Initiate(CQpiAdapter& adapter, const std::string& direction, const char* method) {
+    EXITPARAM& parameters = ParametersOf(adapter, method);
+    void* handler = const_cast<void*>(adapter.GetExtDataHandler());
+    if (!handler) Fail(QPI_INVALID_ARGUMENT, method);
+    // Objects of Java come with the environment in which they were attached.
+    const bool isJava = adapter.Property(QPI_ADAPT_HANDLER_CONTEXT).GetPtr() != nullptr;
+    int32_t result = 0;
+    if (isJava) {
+        const auto initiate =
+            Find<decltype(InitiateJavaInputTraversal)>("InitiateJava" + direction + "Traversal", method);
+        result = initiate(&parameters, &adapter, handler);
+    } else {
+        const auto initiate = Find<decltype(InitiateInputTraversal)>("Initiate" + direction + "Traversal", method);
+        result = initiate(&parameters, static_cast<const DataHandler*>(handler));
+    }
     if (result < 0) Fail(result, method);
 }
 
@@ -61,19 +68,11 @@ class SchemaAdapter final : public CQpiAdapter {
     explicit SchemaAdapter(CQpiCard& card) : CQpiAdapter(card) {}
 
     int Get(CQpiConnection&) override {
-        constexpr const char* kMethod = "CQxdsAdapter::Get";
-        EXITPARAM& parameters = ParametersOf(*this, kMethod);
-        const auto initiate = Find<decltype(InitiateInputTraversal)>("InitiateInputTraversal", kMethod);
-        Check(initiate(&parameters, &HandlerOf(*this, kMethod)), kMethod);
+        Initiate(*this, "Input", "CQxdsAdapter::Get");
         Property(QPI_ADAPT_NUM_MESSAGES) = 1;
         return QPI_SUCCESS;
     }
-    void Put(CQpiConnection&) override {
-        constexpr const char* kMethod = "CQxdsAdapter::Put";
-        EXITPARAM& parameters = ParametersOf(*this, kMethod);
-        const auto initiate = Find<decltype(InitiateOutputTraversal)>("InitiateOutputTraversal", kMethod);
-        Check(initiate(&parameters, &HandlerOf(*this, kMethod)), kMethod);
-    }
+    void Put(CQpiConnection&) override { Initiate(*this, "Output", "CQxdsAdapter::Put"); }
 
     void OnNotify(int, int, CQpiBase*) override {}
     int CompareWatches(const CQpiAdapter&) const override { return 0; }

@@ -6,6 +6,7 @@
 
 #include "engine/run/run.h"
 #include "engine/types/input_plan.h"
+#include "formats/xml_constructs.h"
 #include "formats/xml_type_info.h"
 #include "host/texts.h"
 
@@ -16,20 +17,21 @@ namespace {
 enum class Construct { Element, Attribute, Layer, Text, Declaration };
 
 Construct ConstructOf(const TypeRecord& type) {
+    constexpr auto kNumber = [](auto kind) { return static_cast<uint16_t>(kind); };
     switch (type.documentType) {
-        case 0:
-        case 3:
-        case 259:
-        case 293:
-        case 295:
+        case kNumber(XmlClass::NotXml):
+        case kNumber(XmlClass::Element):
+        case kNumber(SchemaKind::Element):
+        case kNumber(SchemaKind::Floating):
+        case kNumber(SchemaKind::Opaque):
             return Construct::Element;
-        case 4:
-        case 260:
-        case 294:
+        case kNumber(XmlClass::Attribute):
+        case kNumber(SchemaKind::Attribute):
+        case kNumber(SchemaKind::Encoding):
             return Construct::Attribute;
-        case 14:
-        case 24:
-        case 270:
+        case kNumber(XmlClass::Declaration):
+        case kNumber(XmlClass::Prolog):
+        case kNumber(SchemaKind::Declaration):
             return Construct::Declaration;
         default:
             return type.IsGroup() ? Construct::Layer : Construct::Text;

@@ -31,11 +31,11 @@ enum { ITEM_TEXT = 2 };
 
 /* One element, attribute or piece of text of a document. */
 typedef struct ItemInformationRecord {
-    int32_t isComplex;    /* it has parts */
-    int32_t isAttribute;  /* of the element that began last; 2: the declaration of a namespace */
+    int32_t isComplex;   /* it has parts */
+    int32_t isAttribute; /* of the element that began last; 2: the declaration of a namespace */
     int32_t dataType;
-    int32_t iteration;    /* which occurrence in the element around it, from 1 */
-    int32_t level;        /* how deep it lies, from 1 */
+    int32_t iteration; /* which occurrence in the element around it, from 1 */
+    int32_t level;     /* how deep it lies, from 1 */
     int32_t codePage;
     const char* typeName; /* local name */
     const char* typeUri;  /* namespace, may be null */
@@ -82,6 +82,9 @@ WEFT_EXPORT int32_t DocCharacters(EXITPARAM*, const ItemInformationRecord*, cons
 /* For the adapter: they name the handler of the card that is being read or was built. 0, or a code of the platform. */
 WEFT_EXPORT int32_t InitiateInputTraversal(EXITPARAM*, const DataHandler*);
 WEFT_EXPORT int32_t InitiateOutputTraversal(EXITPARAM*, const DataHandler*);
+/* The same for an object of Java; `adapter` is the card's adapter object. */
+WEFT_EXPORT int32_t InitiateJavaInputTraversal(EXITPARAM*, void* adapter, void* handler);
+WEFT_EXPORT int32_t InitiateJavaOutputTraversal(EXITPARAM*, void* adapter, void* handler);
 
 #ifdef __cplusplus
 }

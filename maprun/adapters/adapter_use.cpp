@@ -22,12 +22,22 @@ void Need(int result) {
 
 std::shared_ptr<RMTable> OpenTable(const RunCall& call, const AdapterApi& api) {
     const std::string& settings = call.resourceSettings;
+    if (!settings.empty()) api.qpiSetVRXINI(settings.c_str());  // adapters read it, too
     RMTable* table =
         api.InitTable(settings.empty() ? nullptr : settings.c_str(), call.host ? call.host->trace : nullptr);
     if (!table) throw AdapterMissing();
     const std::shared_ptr<RMTable> shared(table, api.DestroyTable);
     KeepResources(shared);
     return shared;
+}
+
+/// A map that a rule runs has the number of its caller: neither can wait for a connection of the other.
+int32_t InstanceOf(const RunFiles& files) {
+    const RunFiles* outermost = &files;
+    while (outermost->Call()->parent) outermost = outermost->Call()->parent;
+    const MapRun& run = *outermost->Map();
+    if (const RunHost* host = files.Call()->host) return host->nInstance;
+    return run.object ? run.object.Instance() : static_cast<int32_t>(run.sequence);
 }
 
 }  // namespace
@@ -52,10 +62,13 @@ AdapterRun::AdapterRun(RunFiles& files, const AdapterApi& used)
         Need(api.qpiMapCreateAllObjects(&map, run.path.c_str(), &run.options, run.cardInfo.data(),
                                         static_cast<uint16_t>(run.cardInfo.size()), tellStatus, &status_));
         isOwn_ = true;
-        api.qpiPropertySetInteger(map, QPI_MAP_INSTANCE, 0, call.host ? call.host->nInstance : int32_t(run.sequence));
+        api.qpiPropertySetInteger(map, QPI_MAP_INSTANCE, 0, InstanceOf(files));
     }
-    if (!call.host || !call.host->lpszAdapterTrace) return;
-    api.qpiPropertySetInteger(map, QPI_MAP_COMMON_TRACE, 0, call.host->nAdapterTrace);
+    // Else adapters would not write the traces that their commands ask for.
+    constexpr int32_t kOwnTraces = 1;
+    const bool isTold = call.host && call.host->nAdapterTrace;
+    api.qpiPropertySetInteger(map, QPI_MAP_COMMON_TRACE, 0, isTold ? call.host->nAdapterTrace : kOwnTraces);
+    if (!isTold || !call.host->lpszAdapterTrace) return;
     api.qpiPropertySetInteger(map, QPI_MAP_COMMON_TRACE_ACTION, 0, call.host->nAdapterTraceAction);
     api.qpiPropertySetText(map, QPI_MAP_COMMON_TRACE_FILE, 0, call.host->lpszAdapterTrace, 0);
 }
@@ -79,10 +92,12 @@ AdapterUse::AdapterUse(std::shared_ptr<AdapterRun> run, const RunCard& card, con
     const AdapterApi& api = run_->api;
     const auto find = card.input ? api.qpiMapGetInputCardObject : api.qpiMapGetOutputCardObject;
     Need(find(run_->map, card.number, &card_));
-    const bool isKey = AdptTestCondition(card.adapter, AdapterAbility::AsksDatabases) && ReadDatabaseKey(resource);
-    Begin(!card.input ? kOutputCard : run_->isSourceEvent ? 0 : kInputCard, isKey ? std::string() : card.text);
-    if (isKey) {
-        database_ = Block::Adopt(GetDBInfo(resource));
+    std::string_view options = resource;
+    const bool asksDatabase = AdptTestCondition(card.adapter, AdapterAbility::AsksDatabases);
+    const std::optional<DatabaseKey> key = asksDatabase ? TakeDatabaseKey(options) : std::nullopt;
+    Begin(!card.input ? kOutputCard : run_->isSourceEvent ? 0 : kInputCard, key ? std::string(options) : card.text);
+    if (key) {
+        database_ = Block::Adopt(GetDBInfo(WriteDatabaseKey(*key).c_str()));
         TellDatabase({}, database_.Data());
     }
     if (card.input || card.retry.attempts == 0) return;

@@ -161,7 +161,9 @@ void ObjectReader::HandOver(OpenNode& item, std::string_view value, Extent exten
         return;
     }
     Begin(item);
-    services_.itemData(&services_, value.data(), extent.begin, length, 0, 0);
+    // Data of another form have to lie in the card as they are.
+    if (!services_.itemData(&services_, value.data(), extent.begin, length, 0, 0) && item.node->isGroup)
+        item.fault = SERVICE_FAULT_PRESENTATION;
     Close(extent.end);
 }
 

@@ -3,10 +3,10 @@
 #include <algorithm>
 
 #include "host/export.h"
-#include "host/immortal.h"
 #include "host/texts.h"
 #include "platform/xml_parser.h"
 #include "xml/objects/exits.h"
+#include "xml/schemahandler/java_handler.h"
 #include "xml/schemahandler/schema_types.h"
 #include "xml/schemahandler/told_documents.h"
 #include "xml/schemahandler/told_output.h"
@@ -45,11 +45,6 @@ Exits& TheExits() {
     return exits;
 }
 
-ToldDocuments& TheDocuments() {
-    static Immortal<ToldDocuments> documents;
-    return *documents;
-}
-
 /// Nothing is thrown at those who call.
 template <class Work>
 int32_t Guarded(Work&& work) {
@@ -60,6 +55,18 @@ int32_t Guarded(Work&& work) {
     } catch (const std::exception&) {
         return QPI_EXCEPTION;
     }
+}
+
+template <class Work>
+int32_t WithJava(EXITPARAM* parameters, void* adapter, void* handler, Work&& work) {
+    return Guarded([&]() -> int32_t {
+        if (!parameters || !adapter || !handler) return QPI_NULL_ARGUMENT;
+        try {
+            return work(std::make_shared<JavaHandler>(static_cast<QPIOBJ*>(adapter), static_cast<jobject>(handler)));
+        } catch (const JavaError& error) {
+            return error.Code();
+        }
+    });
 }
 
 /// What does not fit the card's types ends its document, not the handler that tells it.
@@ -130,6 +137,19 @@ int32_t InitiateInputTraversal(EXITPARAM* parameters, const DataHandler* handler
 int32_t InitiateOutputTraversal(EXITPARAM* parameters, const DataHandler* handler) {
     return Guarded(
         [&] { return parameters && handler ? TellOutput(*parameters, *handler) : int32_t(QPI_NULL_ARGUMENT); });
+}
+
+int32_t InitiateJavaInputTraversal(EXITPARAM* parameters, void* adapter, void* handler) {
+    return WithJava(parameters, adapter, handler, [&](std::shared_ptr<JavaHandler> java) {
+        const DataHandler& record = java->Record();
+        return TheDocuments().SetHandler(*parameters, record, std::move(java));
+    });
+}
+int32_t InitiateJavaOutputTraversal(EXITPARAM* parameters, void* adapter, void* handler) {
+    return WithJava(parameters, adapter, handler, [&](const std::shared_ptr<JavaHandler>& java) {
+        const int32_t result = TellOutput(*parameters, java->Record());
+        return result < 0 ? result : java->Failure();
+    });
 }
 
 int32_t StartDocument(EXITPARAM* parameters, const ItemInformationRecord*) {

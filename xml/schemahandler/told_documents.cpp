@@ -4,6 +4,7 @@
 #include <limits>
 #include <optional>
 
+#include "host/immortal.h"
 #include "host/texts.h"
 #include "platform/cards.h"
 #include "platform/maps.h"
@@ -171,7 +172,13 @@ bool ToldDocument::AddText(const ItemInformationRecord& about, std::string_view 
 
 // ----------------------------------------------------------------------------------------------------------- handlers
 
-int32_t ToldDocuments::SetHandler(const EXITPARAM& parameters, const DataHandler& handler) {
+ToldDocuments& TheDocuments() {
+    static Immortal<ToldDocuments> documents;
+    return *documents;
+}
+
+int32_t ToldDocuments::SetHandler(const EXITPARAM& parameters, const DataHandler& handler,
+                                  std::shared_ptr<const void> owner) {
     if (!parameters.lpInternal || !parameters.lpMapHandle) return QPI_INVALID_ARGUMENT;
     const CardKey key(parameters.lpInternal->instance, parameters.lpInternal->wCard);
     const std::lock_guard lock(lock_);
@@ -181,7 +188,7 @@ int32_t ToldDocuments::SetHandler(const EXITPARAM& parameters, const DataHandler
         qpiMapGetInputCardObject(static_cast<QPIOBJ*>(parameters.lpMapHandle), parameters.wCardNum + 1, &card);
     if (result >= 0) result = qpiCardGetAdapterObject(card, &adapter);
     if (result >= 0) result = qpiPropertyGetObject(adapter, QPI_ADAPT_OUTPUT_STREAM, 0, &stream);
-    if (result >= 0) sources_[key] = {handler, stream};
+    if (result >= 0) sources_[key] = {handler, stream, std::move(owner)};
     return result;
 }
 
@@ -205,7 +212,7 @@ bool ToldDocuments::Read(EXITPARAM& parameters, CardModels& models, const Object
         const std::lock_guard lock(lock_);
         const auto found = sources_.extract({services.instance, services.wCard});
         if (!found || !found.mapped().handler.traverseInput) return false;
-        source = found.mapped();
+        source = std::move(found.mapped());
     }
     const uint16_t type = services.validation.wType;
     const bool isPlain = models.Map().Types()[type].documentType == 0;

@@ -71,8 +71,9 @@ class ToldDocument {
 /// The handlers of the cards that are being read, and the documents that they tell.
 class ToldDocuments {
   public:
-    /// 0, or a code of the platform.
-    int32_t SetHandler(const EXITPARAM& parameters, const DataHandler& handler);
+    /// 0, or a code of the platform. The owner lives as long as the handler is used.
+    int32_t SetHandler(const EXITPARAM& parameters, const DataHandler& handler,
+                       std::shared_ptr<const void> owner = nullptr);
     void Forget(const ServiceTable& services);
 
     /// Lets the card's handler tell its document. False when there is none.
@@ -86,6 +87,7 @@ class ToldDocuments {
     struct Source {
         DataHandler handler;
         QPIOBJ* stream;
+        std::shared_ptr<const void> owner;
     };
 
     std::mutex lock_;
@@ -93,5 +95,7 @@ class ToldDocuments {
     std::map<CardKey, Source> sources_;
     std::map<const EXITPARAM*, ToldDocument*> documents_;
 };
+
+ToldDocuments& TheDocuments();
 
 }  // namespace weft::xml

@@ -5,6 +5,7 @@
 #include <mutex>
 
 #include "formats/compiled_map_reader.h"
+#include "formats/xml_constructs.h"
 #include "host/texts.h"
 #include "platform/cards.h"
 #include "platform/maps.h"
@@ -46,8 +47,6 @@ class Teller {
     DataHandler& Record() { return from_; }
 
   private:
-    static constexpr int32_t kElement = 3, kSchemaElement = 259;
-
     static CardNameSpaces Namespaces(const ServiceTable& services) {
         const auto& map = *static_cast<const CompiledMap*>(services.lpMap);
         return CardNameSpaces(map.Text(Pool::XmlTexts, map.Cards()[services.wCard].xmlNamespaces));
@@ -83,7 +82,7 @@ class Teller {
         return std::ranges::find(kShown, kind) != std::end(kShown);
     }
     static bool IsElement(const ItemInformationRecord& about) {
-        return about.kind == kElement || about.kind == kSchemaElement;
+        return about.kind == int32_t(XmlClass::Element) || about.kind == int32_t(SchemaKind::Element);
     }
 
     void AddPrefix(ItemInformationRecord& about) {

@@ -119,7 +119,7 @@ void SetName(Tree& tree, uint16_t type, uint16_t name) {
     names.SetChain(name, type + 1);
 }
 
-bool LinkNewType(Tree& tree, uint16_t type, std::string_view name, const Place& place) {
+bool LinkNewType(Tree& tree, uint16_t type, std::string_view name, const Destination& place) {
     if (!place.byOrder && place.target == 0) return false;
     const uint16_t id = tree.AddText(Pool::TypeNames, name);
     if (id == 0) return false;
@@ -156,7 +156,7 @@ bool RenameType(Tree& tree, uint16_t type, std::string_view name) {
     return true;
 }
 
-bool MoveType(Tree& tree, uint16_t type, const Place& place) {
+bool MoveType(Tree& tree, uint16_t type, const Destination& place) {
     if (tree.IsInside(place.target, type) || (!place.byOrder && place.target == 0)) {
         tree.lastError = kTreeErrorArgument;
         return false;

@@ -12,8 +12,9 @@ constexpr std::string_view kMask = "***";
 constexpr std::string_view kBlanks = " \t\r\n";
 
 /// Options whose next word is a password, with one hyphen or two. Some adapters shorten theirs to -p.
-constexpr std::string_view kPasswordOptions[] = {"-p",     "-pw",    "-pwd",        "-pass",        "-password",
-                                                 "-cpass", "-kpass", "-passphrase", "-passphrase2", "-token"};
+constexpr std::string_view kPasswordOptions[] = {"-p",           "-pw",    "-pwd",   "-pass",
+                                                 "-password",    "-cpass", "-kpass", "-passphrase",
+                                                 "-passphrase2", "-token", "-acct",  "-ac"};
 /// Options whose next word is a URL, which may begin with the user.
 constexpr std::string_view kUrlOptions[] = {"-url", "-proxy", "-socks", "-firewall", "-fw"};
 /// What a password follows within connection texts, up to a ";" or within quotes or braces.
@@ -49,7 +50,8 @@ std::string MaskUrl(std::string_view word, bool isUrl) {
     if (begin == std::string_view::npos && !isUrl) return std::string(word);
     begin = begin == std::string_view::npos ? word.find_first_not_of("'\"") : begin + 2;
     begin = std::min(begin, word.size());
-    const std::string_view authority = word.substr(begin, word.find_first_of("/?#", begin) - begin);
+    // Passwords may hold "?" and "#".
+    const std::string_view authority = word.substr(begin, word.find('/', begin) - begin);
     const size_t at = authority.rfind('@');
     const size_t colon = authority.substr(0, at).find(':');
     if (at == std::string_view::npos || colon == std::string_view::npos) return std::string(word);

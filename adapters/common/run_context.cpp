@@ -58,7 +58,7 @@ void ApplyKeepRules(RunContext& run) {
     }
     const CallFacts& facts = run.facts;
     if (!facts.call || facts.call->dwSize != EXITPARAM_SIZE) return;
-    if (run.keepsServer)
+    if (run.keeps && run.keepsServer)
         run.trace->Write(TraceLevel::Normal,
                          "Warning! 'keep' option is obsolete; select 'Keep Always' in the card options.");
     if (facts.successAction & kActionKeep) run.keepsServer = true;

@@ -4,6 +4,7 @@
 #   weft_shared(NAME LINKS ...)           lib<NAME>.so with hidden visibility, exporting what WEFT_EXPORT marks
 #   weft_program(NAME LINKS ...)          an executable
 #   weft_test(NAME LINKS ...)             one GoogleTest program from every source in this folder
+#   weft_server_test(NAME LINKS ...)      the same for tests that share a server, all of them in one process
 #   weft_java_test(NAME LINKS ...)        the same for tests that start a Java machine, all of them in one process
 #   weft_bundle(PACKAGE ...)              texts by key, see bundle.cmake
 
@@ -94,6 +95,14 @@ function(weft_test name)
     add_executable(${name} ${sources})
     target_link_libraries(${name} PRIVATE weft_options ${ARG_LINKS} GTest::gtest GTest::gtest_main)
     gtest_discover_tests(${name} TEST_PREFIX ${name}. DISCOVERY_TIMEOUT 60 PROPERTIES TIMEOUT 300)
+endfunction()
+
+function(weft_server_test name)
+    _weft_sources()
+    add_executable(${name} ${sources})
+    target_link_libraries(${name} PRIVATE weft_options ${ARG_LINKS} GTest::gtest GTest::gtest_main)
+    add_test(NAME ${name} COMMAND ${name})
+    set_tests_properties(${name} PROPERTIES TIMEOUT 600)
 endfunction()
 
 function(weft_java_test name)

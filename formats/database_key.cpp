@@ -37,4 +37,11 @@ std::optional<DatabaseKey> ReadDatabaseKey(std::string_view text) {
     return key;
 }
 
+std::optional<DatabaseKey> TakeDatabaseKey(std::string_view& text) {
+    const size_t end = std::min(text.find(' '), text.size());
+    const std::optional<DatabaseKey> key = ReadDatabaseKey(text.substr(0, end));
+    if (key) text.remove_prefix(std::min(text.find_first_not_of(' ', end), text.size()));
+    return key;
+}
+
 }  // namespace weft

@@ -22,4 +22,7 @@ std::string WriteDatabaseKey(const DatabaseKey& key);
 /// Null unless the text has exactly 4 or 12 hexadecimal digits, letters in upper case.
 std::optional<DatabaseKey> ReadDatabaseKey(std::string_view text);
 
+/// Takes the key from the beginning of a card's text, "00A3 -event 5", with the blanks behind it.
+std::optional<DatabaseKey> TakeDatabaseKey(std::string_view& text);
+
 }  // namespace weft

@@ -4,7 +4,18 @@
 
 #pragma once
 
+#include <charconv>
+#include <cstddef>
+
 namespace weft {
+
+/// A field may be full, without a zero.
+template <size_t kSize>
+size_t NumberIn(const char (&field)[kSize]) {
+    size_t value = 0;
+    std::from_chars(field, field + kSize, value);
+    return value;
+}
 
 struct QueryBlock {
     char szVersion[4];   ///< "003"
@@ -38,7 +49,7 @@ struct ColumnEntry {
     char nKind[4];          ///< 0 number, 1 text, 2 date and time
     char nPresentation[4];  ///< of binary items
     char cSigned;           ///< 'Y', 'N', or a blank for a text
-    char nSize[11];         ///< bytes
+    char nSize[11];         ///< bytes; then "B" where the highest comes first, ".2" for decimals without a point
     char nLanguage[3], nCharset[3];
 };
 static_assert(sizeof(ColumnEntry) == 60);

@@ -125,6 +125,11 @@ bool Watch::Prepare(const Settings& settings, const ResourceNames* names, StartE
     if (count != definition_.cards.size() || inputs != definition_.InputCount())
         return Fail(StartError::Kind::CardCount, definition_.map);
     cards_ = CardsOfWatch(definition_, all);
+    for (CARDINFO& card : cards_) {
+        if (card.wIOType != CARD_ADAPTER_DATABASE || !card.bSourceEvent) continue;
+        GetDatabaseInfo(definition_.map.c_str(), card.szFileName, &card.lpCardData);
+        databases_.push_back(Block::Adopt(card.lpCardData));
+    }
     if (!settings.loadsMapEachTime) map_ = std::move(map);
     adapterTrace.mode = settings.adapterTraceOff ? AdapterTrace::Off : AdapterTrace::Own;
     return true;

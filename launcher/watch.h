@@ -11,6 +11,7 @@
 
 #include "formats/resource_names.h"
 #include "formats/system_file.h"
+#include "host/blocks.h"
 #include "host/paths.h"
 #include "launcher/settings.h"
 #include "launcher/start_errors.h"
@@ -66,7 +67,8 @@ class Watch {
     WatchDefinition definition_;
     std::string folder_;  ///< the map's
     std::vector<CARDINFO> cards_;
-    LoadedMap map_;  ///< null when each run loads it
+    std::vector<Block> databases_;  ///< what the map knows of those that its cards wait for
+    LoadedMap map_;                 ///< null when each run loads it
 };
 
 using Watches = std::vector<std::unique_ptr<Watch>>;

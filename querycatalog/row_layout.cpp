@@ -182,7 +182,12 @@ void DescribeNumber(TypeTreeHandle tree, uint16_t type, bool isBinary, ColumnEnt
     GetNumberAttributesEx(tree, type, &number);
     PutNumber(column.nPresentation, number.wPresent);
     column.cSigned = number.bySign == kUnsigned ? 'N' : 'Y';
-    PutNumber(column.nSize, isBinary ? number.wMin : SizeOf(number));
+    enum Presentation : uint16_t { kInteger = 0, kZoned = 2, kPacked = 4 };
+    constexpr uint16_t kHighestFirst = 2;
+    std::string size = std::to_string(isBinary ? number.wMin : SizeOf(number));
+    if (isBinary && number.wPresent == kInteger && number.wMax == kHighestFirst) size += 'B';
+    if (number.wPresent == (isBinary ? kPacked : kZoned)) size += '.' + std::to_string(number.wRightMin);
+    size.copy(column.nSize, sizeof column.nSize);
 }
 
 void DescribeText(TypeTreeHandle tree, uint16_t type, bool isBinary, ColumnEntry& column) {

@@ -64,14 +64,17 @@ enum DatabaseResult {
     DB_NO_PRESENTATION = -1062,
     DB_NO_SETTINGS = -1065,
     DB_NOT_CONVERTED = -1073,
+    DB_NO_TRIGGER = -1067, /* the card's trigger text is missing or wrong */
     DB_NO_RETURN_VALUE = -1084,
     DB_BAD_DATE = -1091,
     DB_NO_FIXED_GROUPS = -1098,
     DB_UNSUPPORTED_TYPE = -1100,
+    DB_TRIGGER_NOT_MADE = -1103,
     DB_NO_PARAMETERS = -1105,
     DB_NO_GLOBAL_TRANSACTION = -1106,
-    DB_NO_TRIGGERS = -1108,
+    DB_NO_TRIGGERS = -1108, /* changes in such a database start no maps */
     DB_CANCELLED = -1109,
+    DB_EVENT_NOT_REGISTERED = -1302,
     DB_ROW_CUT_OFF = -2002,
     DB_BAD_DATA_NOT_WRITTEN = -10002,
 };
@@ -84,6 +87,9 @@ typedef struct DBSETTINGS {
     /* A query whose rows are fetched in several calls; the owner of the settings ends it. */
     void* lpOpenQuery;
     void (*FreeOpenQuery)(void* query);
+    /* Of a run that changes in tables have started: what their messages say. The end of the transaction settles them
+       with the database, and sets this to null. */
+    const char* lpszChanges;
 } DBSETTINGS;
 
 typedef struct DBCONN DBCONN; /* a connection, at property 400 of the connection object */
@@ -176,6 +182,23 @@ WEFT_EXPORT int32_t LoadData(QPIOBJ* adapter, DBCONN* connection);
 WEFT_EXPORT int32_t LoadProcData(QPIOBJ* adapter, DBCONN* connection);
 /* The rows of a query, or the results of a procedure, into the output stream. 0: there is more for the next call. */
 WEFT_EXPORT int32_t ExecuteSQL(QPIOBJ* adapter, DBCONN* connection);
+
+/* ---- Changes in tables that start maps. Not all libraries have these. */
+
+typedef struct DBTRIGGER {
+    QPIOBJ* hAdapter;        /* of the card that waits: its messages tell what changed */
+    const char* lpszTrigger; /* adapters/db/framework/trigger_text.h */
+    uint16_t wWatch, wCard;
+    int32_t nSeconds; /* the longest wait */
+    void* lpWatch;    /* the library's own; null at first */
+} DBTRIGGER;
+
+/* 1 makes the triggers in the database. 0 ends all waiting and takes away what no other server needs. */
+WEFT_EXPORT int32_t DBS_BuildTrigger(DBTRIGGER* trigger, int32_t build);
+/* 0 with a message in the adapter's collection, or 1: nothing came. */
+WEFT_EXPORT int32_t DBS_WaitForTrigger(DBTRIGGER* trigger);
+/* Ends a wait; from another thread. */
+WEFT_EXPORT void DBS_InterruptTrigger(DBTRIGGER* trigger);
 
 #ifdef __cplusplus
 }

@@ -8,8 +8,11 @@ namespace {
 /// Database cards name their entry of the compiled map; whoever fetches their data asks the engine for it.
 std::string ResourceOf(const CardSource& source, const LoadedMap& map) {
     if (source.adapter != CARD_ADAPTER_DATABASE) return source.resource;
-    const auto key = ReadDatabaseKey(source.resource);
-    return key ? WriteDatabaseKey({key->entry, map.number}) : source.resource;
+    std::string_view options = source.resource;
+    const auto key = TakeDatabaseKey(options);
+    if (!key) return source.resource;
+    const std::string text = WriteDatabaseKey({key->entry, map.number});
+    return options.empty() ? text : text + ' ' + std::string(options);
 }
 
 int32_t OpenSource(Run& run, const Card& card, const std::string& resource) {

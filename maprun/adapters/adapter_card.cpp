@@ -72,6 +72,13 @@ bool AdapterCard::Transfer() {
     TellPhase(call, map, card_.input ? HOST_AT_SOURCE : HOST_AT_TARGET, &card_,
               std::string(GetAdptString(card_.adapter, AdapterText::LongName)).c_str());
     TellTrace(call, kTraceAdapterBegins, FormatTemplate("%s: adpt=%d crd=%d", what, card_.adapter, number));
+    EXITPARAM parameters{};
+    if (AdptTestCondition(card_.adapter, AdapterAbility::TellsParts)) {
+        parameters.dwSize = EXITPARAM_SIZE;
+        parameters.lpInternal = files_.Slots().serviceTable;
+        parameters.wCardNum = static_cast<uint16_t>(card_.number - 1);
+        use_->TellEngine(parameters);
+    }
     const int32_t result = use_->Transfer(card_.inBursts && !sendsAtEnd_);
     TellTrace(call, kTraceAdapterEnds, FormatTemplate("%s: adpt=%d crd=%d rc=%d", what, card_.adapter, number, result));
     // Only the outermost map knows what becomes of a transaction that lasts as long as the maps around this one.

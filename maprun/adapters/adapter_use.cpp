@@ -1,5 +1,7 @@
 #include "maprun/adapters/adapter_use.h"
 
+#include <cstdio>
+
 #include "engine/engine.h"
 #include "formats/adapters.h"
 #include "formats/database_key.h"
@@ -60,8 +62,11 @@ AdapterRun::AdapterRun(RunFiles& files, const AdapterApi& used)
         isOwn_ = true;
         api.qpiPropertySetInteger(map, QPI_MAP_INSTANCE, 0, InstanceOf(files));
     }
-    if (!call.host || !call.host->lpszAdapterTrace) return;
-    api.qpiPropertySetInteger(map, QPI_MAP_COMMON_TRACE, 0, call.host->nAdapterTrace);
+    // Else adapters would not write the traces that their commands ask for.
+    constexpr int32_t kOwnTraces = 1;
+    const bool isTold = call.host && call.host->nAdapterTrace;
+    api.qpiPropertySetInteger(map, QPI_MAP_COMMON_TRACE, 0, isTold ? call.host->nAdapterTrace : kOwnTraces);
+    if (!isTold || !call.host->lpszAdapterTrace) return;
     api.qpiPropertySetInteger(map, QPI_MAP_COMMON_TRACE_ACTION, 0, call.host->nAdapterTraceAction);
     api.qpiPropertySetText(map, QPI_MAP_COMMON_TRACE_FILE, 0, call.host->lpszAdapterTrace, 0);
 }
@@ -85,10 +90,12 @@ AdapterUse::AdapterUse(std::shared_ptr<AdapterRun> run, const RunCard& card, con
     const AdapterApi& api = run_->api;
     const auto find = card.input ? api.qpiMapGetInputCardObject : api.qpiMapGetOutputCardObject;
     Need(find(run_->map, card.number, &card_));
-    const bool isKey = AdptTestCondition(card.adapter, AdapterAbility::AsksDatabases) && ReadDatabaseKey(resource);
-    Begin(!card.input ? kOutputCard : run_->isSourceEvent ? 0 : kInputCard, isKey ? std::string() : card.text);
-    if (isKey) {
-        database_ = Block::Adopt(GetDBInfo(resource));
+    std::string_view options = resource;
+    const bool asksDatabase = AdptTestCondition(card.adapter, AdapterAbility::AsksDatabases);
+    const std::optional<DatabaseKey> key = asksDatabase ? TakeDatabaseKey(options) : std::nullopt;
+    Begin(!card.input ? kOutputCard : run_->isSourceEvent ? 0 : kInputCard, key ? std::string(options) : card.text);
+    if (key) {
+        database_ = Block::Adopt(GetDBInfo(WriteDatabaseKey(*key).c_str()));
         TellDatabase({}, database_.Data());
     }
     if (card.input || card.retry.attempts == 0) return;
@@ -158,6 +165,15 @@ int32_t AdapterUse::Call(uint8_t& flags) {
     const int32_t result = transfer(run_->table.get(), adapter_, &flags);
     if (result != 0) message_ = TextView(api.RMGetLastError());
     return result;
+}
+
+void AdapterUse::TellEngine(EXITPARAM& parameters) {
+    const AdapterApi& api = run_->api;
+    parameters.lpMapHandle = run_->map;
+    char address[32];
+    std::snprintf(address, sizeof address, "%p", static_cast<void*>(&parameters));
+    Need(api.qpiPropertySetText(adapter_, QPI_ADAPT_EXIT_PARAM, 0, address, 0));
+    Need(api.qpiPropertySetInteger(adapter_, isSource_ ? QPI_ADAPT_EXIT_INPUT : QPI_ADAPT_EXIT_OUTPUT, 0, 1));
 }
 
 int32_t AdapterUse::Transfer(bool inBursts) {

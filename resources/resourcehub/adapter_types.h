@@ -8,6 +8,7 @@
 #include <mutex>
 #include <string>
 
+#include "formats/adapters.h"
 #include "host/libraries.h"
 #include "platform/adapters.h"
 
@@ -29,6 +30,8 @@ class AdapterType {
     bool IsGuarded() const { return !isJava_; }
     bool HasTransactions() const { return config_.TransMode != kNoTransactions; }
     bool Listens() const { return config_.Listener != 0; }
+    /// What it gets are messages, which may be counted and waited for; of a database it is rows.
+    bool GetsMessages() const { return Listens() && id_ != CARD_ADAPTER_DATABASE; }
     /// One listen may serve several adapters.
     bool ListensTogether() const { return config_.CombinedListen != nullptr; }
 

@@ -26,15 +26,20 @@ ConnectionGroup::ConnectionGroup(Hub& hub, std::string name)
     : hub_(hub), name_(std::move(name)), limits_(hub.settings.LimitsOf(name_)) {}
 
 ConnectionGroup::Request ConnectionGroup::RequestOf(const std::shared_ptr<AdapterType>& type, QPIOBJ* adapter) {
-    constexpr int kWholeMap = 1;
+    constexpr int kWholeMap = 1, kLookup = 19, kQuery = 20;
+    const int context = IntegerOf(adapter, QPI_ADAPT_CONTEXT);
+    const bool asksDatabase = context == kLookup || context == kQuery;  // once for each object of a burst
+    const Sharing sharing = IntegerOf(adapter, QPI_ADAPT_SCOPE) == kWholeMap ? Sharing::SameMap
+                            : asksDatabase                                   ? Sharing::SameBurst
+                                                                             : Sharing::Nobody;
     QPIOBJ* map = MapOf(adapter);
-    return {type, adapter, RunKey{IntegerOf(map, QPI_MAP_INSTANCE), map},
-            IntegerOf(adapter, QPI_ADAPT_SCOPE) == kWholeMap};
+    return {type, adapter, RunKey{IntegerOf(map, QPI_MAP_INSTANCE), map}, sharing};
 }
 
 bool ConnectionGroup::MayUse(const Connection& connection, const Request& request) const {
     if (connection.isDead || connection.type != request.type) return false;
-    return connection.users == 0 || (connection.run == request.run && connection.isShared && request.canShare);
+    return connection.users == 0 || (connection.run == request.run && connection.sharing == request.sharing &&
+                                     request.sharing != Sharing::Nobody);
 }
 
 bool ConnectionGroup::IsStale(const Connection& connection, const Request& request) const {
@@ -61,7 +66,7 @@ std::shared_ptr<Connection> ConnectionGroup::FindUsable(Lock& lock, const Reques
         const bool isIdle = connection->users++ == 0;
         if (isIdle) {
             connection->run = request.run;
-            connection->isShared = request.canShare;
+            connection->sharing = request.sharing;
         }
         lock.unlock();
         int isUsable = 0;
@@ -173,11 +178,16 @@ std::shared_ptr<Connection> ConnectionGroup::Acquire(const Request& request) {
     ++counts_.opened;
     connection->users = 1;
     connection->run = request.run;
-    connection->isShared = request.canShare;
+    connection->sharing = request.sharing;
     connections_.push_front(connection);
     if (limits_.softLimit && connections_.size() >= limits_.softLimit)
         CloseIdle(lock, limits_.minimum, std::chrono::seconds(0));
     return connection;
+}
+
+bool ConnectionGroup::IsSharedNow(const Connection& connection) const {
+    const Lock lock(lock_);
+    return connection.users > 1;
 }
 
 void ConnectionGroup::Release(const std::shared_ptr<Connection>& connection, bool isDead) {

@@ -37,6 +37,9 @@ struct RunKey {
     }
 };
 
+/// With whom a connection can be shared: with those whose work ends at the same time.
+enum class Sharing : uint8_t { Nobody, SameMap, SameBurst };
+
 struct Connection {
     const uint32_t id;
     const std::shared_ptr<AdapterType> type;
@@ -46,7 +49,7 @@ struct Connection {
     // Of its group, under the group's lock.
     int users = 0;
     RunKey run;
-    bool isShared = false;               ///< its users' transactions last as long as the map
+    Sharing sharing = Sharing::Nobody;
     bool isDead = false;                 ///< closed by its last user
     std::optional<std::string> refused;  ///< the command of the latest adapter that could not use it
     std::chrono::steady_clock::time_point lastUse = std::chrono::steady_clock::now();
@@ -66,12 +69,14 @@ class ConnectionGroup {
         std::shared_ptr<AdapterType> type;
         QPIOBJ* adapter;
         RunKey run;
-        bool canShare;
+        Sharing sharing;
     };
     static Request RequestOf(const std::shared_ptr<AdapterType>& type, QPIOBJ* adapter);
     /// Null, with an error of the adapter, when none can be had.
     std::shared_ptr<Connection> Acquire(const Request& request);
     void Release(const std::shared_ptr<Connection>& connection, bool isDead);
+    /// Others of the same run have it, too.
+    bool IsSharedNow(const Connection& connection) const;
 
     void CloseIdle();
     void CloseAll();

@@ -68,6 +68,13 @@ void WriteFaultReport(const Fault& fault, std::string_view call, const CallSubje
                                 command.empty() ? "(none)" : command));
 }
 
+/// The machine of Java handles faults itself, also where an adapter only passes data on to an object of Java.
+bool IsGuarded(const CallSubject& subject) {
+    void* java = nullptr;
+    if (subject.adapter) qpiPropertyGetPtr(subject.adapter, QPI_ADAPT_HANDLER_CONTEXT, 0, &java);
+    return subject.type.IsGuarded() && !java;
+}
+
 int32_t CallHere(Hub& hub, std::string_view name, const CallSubject& subject, const std::function<int32_t()>& body) {
     hub.Trace({kModule, 525}, "%s(%p,%p)", name, subject.adapter, subject.connection);
     int32_t result = QPI_EXCEPTION;
@@ -82,7 +89,7 @@ int32_t CallHere(Hub& hub, std::string_view name, const CallSubject& subject, co
             hub.Trace({kModule, 4508}, "**ERROR: System exception occurred.");
         }
     };
-    if (!subject.type.IsGuarded()) {
+    if (!IsGuarded(subject)) {
         run();
     } else if (const std::optional<Fault> fault = RunGuarded(run)) {
         WriteFaultReport(*fault, name, subject);

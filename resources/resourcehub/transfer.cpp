@@ -106,6 +106,12 @@ int32_t Transfer::Settle(bool isLast) {
     return EndTransaction(isUndone ? Outcome::RollBack : Outcome::Commit, isLast);
 }
 
+bool Transfer::IsPartOfOthers() const {
+    constexpr int kLookup = 19, kQuery = 20;
+    const int context = IntegerOf(adapter_, QPI_ADAPT_CONTEXT);
+    return (context == kLookup || context == kQuery) && connection_ && group_.IsSharedNow(*connection_);
+}
+
 void Transfer::Release() {
     if (connection_) group_.Release(std::exchange(connection_, nullptr), isDead_);
 }
@@ -126,7 +132,7 @@ int32_t Transfer::Move(bool isBurst) {
     } else {
         QPIOBJ* output = nullptr;
         if (qpiAdaptGetOutputStreamObject(adapter_, &output) == QPI_SUCCESS) qpiStreamSetSize(output, 0);
-        result = event_ ? GetEvent(isBurst) : record_.type->Listens() ? Listen(isBurst) : Get(isBurst);
+        result = event_ ? GetEvent(isBurst) : record_.type->GetsMessages() ? Listen(isBurst) : Get(isBurst);
         if (result == QPI_ALL_DATA) isAtEnd_ = true;
         if (output) qpiStreamSeek(output, 0, QPI_SEEK_START);
     }
@@ -255,6 +261,8 @@ int32_t Transport(Hub& hub, AdapterRecord& record, Direction direction, uint8_t&
     if (transfer.IsAtEnd()) flags |= RM_NO_MORE_DATA;
     if (result < 0 && !hasMovedBefore) {
         transfer.Abandon();
+    } else if (result >= 0 && transfer.IsPartOfOthers()) {
+        transfer.Release();  // a map may ask millions of them
     } else if (StaysOpen(record, isBurst)) {
         flags |= RM_TRANSACTION_OPEN;
         return result;

@@ -40,6 +40,8 @@ class Transfer {
     void Abandon();
 
     bool IsOpen() const { return hasTransaction_; }
+    /// A question of a rule to a database in which others have work open: their end is the end of this, too.
+    bool IsPartOfOthers() const;
     bool IsAtEnd() const { return isAtEnd_; }
     bool HasMoved() const { return hasMoved_; }
 

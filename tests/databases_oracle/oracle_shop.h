@@ -15,6 +15,7 @@ namespace weft::test {
 class OracleShop : public testing::Test {
   protected:
     OracleShop() {
+        server_.Renew();
         Write("odbc.ini", server_.DataSource("ora"));
         SetVariable("ODBCINI", shop_.Path("odbc.ini"));
         SetVariable("VRX_HOME", shop_.Path(""));
@@ -45,6 +46,9 @@ class OracleShop : public testing::Test {
             shop_.Item(name, 0, 0, 0);
             parts.push_back({name, 0, 1});
         }
+        Row(parts);
+    }
+    void Row(const std::vector<Workshop::Part>& parts) {
         shop_.Group("Row", parts, kFormatDelimited);
         shop_.Delimit("Row", "|");
         shop_.Control("Row", kControlTerminator, "<LF>");
@@ -62,22 +66,30 @@ class OracleShop : public testing::Test {
 
     /// Copies Row:Source into the target, and gives what the program said.
     std::string Copy(const CardOf& source, const CardOf& target) {
-        static int count = 0;
-        const std::string name = "Copy" + std::to_string(++count);
-        shop_.Map(name, {source}, {target}, {{"Row:" + target.name, "=Row:" + source.name}});
-        const Workshop::Result result = shop_.TryCompile(name);
-        EXPECT_EQ(result.status, kCompiled) << result.object;
-        EXPECT_FALSE(WriteFileSafely(shop_.Path("map.qmc"), ByteView(result.file)));
+        Compile(source, target);
         std::string output;
         ChildProcess child({WEFT_LUMO, shop_.Path("map.qmc")},
                            {.folder = shop_.Path(""), .output = AppendTo(output), .joinsOutputs = true});
         code_ = child.Wait().value_or(-1);
         return output;
     }
+    /// To map.qmc.
+    void Compile(const CardOf& source, const CardOf& target) {
+        static int count = 0;
+        const std::string name = "Copy" + std::to_string(++count);
+        shop_.Map(name, {source}, {target}, {{"Row:" + target.name, "=Row:" + source.name}});
+        const Workshop::Result result = shop_.TryCompile(name);
+        EXPECT_EQ(result.status, kCompiled) << result.object;
+        EXPECT_FALSE(WriteFileSafely(shop_.Path("map.qmc"), ByteView(result.file)));
+        const CompiledMap map(result.file);
+        cards_.clear();
+        for (const CardRecord& card : map.Cards()) cards_.emplace_back(map.Text(Pool::Texts, card.resource));
+    }
 
     PostgresServer& server_ = PostgresServer::Shared();
     Workshop shop_;
     int code_ = 0;
+    std::vector<std::string> cards_;  ///< as system files name the sources and targets of the last map
 
   private:
     /// `query`: for output cards the database, whose table is `table`; for input cards a query of the database `table`.

@@ -1,6 +1,6 @@
 -- What makes PostgreSQL look like Oracle, beyond its compatibility package.
 CREATE EXTENSION orafce;
-ALTER DATABASE postgres SET search_path = "$user", public, oracle, pg_catalog;
+ALTER DATABASE :"DBNAME" SET search_path = "$user", public, oracle, pg_catalog;
 SET search_path = "$user", public, oracle, pg_catalog;
 CREATE DOMAIN public.number AS numeric;
 CREATE DOMAIN public.long AS text;

@@ -292,6 +292,10 @@ TEST(ItemPrograms, RepeatsTakeTheLongFormWhenTheyMust) {
 
 TEST(DatabaseKeys, BothForms) {
     EXPECT_EQ(WriteDatabaseKey({0x01A3}), "01A3");
+    std::string_view text = "01A3 -event 5";
+    EXPECT_EQ(TakeDatabaseKey(text), (DatabaseKey{0x01A3}));
+    EXPECT_EQ(text, "-event 5");
+    EXPECT_FALSE(TakeDatabaseKey(text));
     EXPECT_EQ(WriteDatabaseKey({0x01A3, 0x12345678}), "01A378563412");
     EXPECT_EQ(ReadDatabaseKey("01A3"), (DatabaseKey{0x01A3}));
     EXPECT_EQ(ReadDatabaseKey("01A378563412"), (DatabaseKey{0x01A3, 0x12345678}));

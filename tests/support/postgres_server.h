@@ -28,6 +28,14 @@ class PostgresServer {
         return server;
     }
 
+    /// Begins anew, with an empty database.
+    void Renew() {
+        database_ = "postgres";
+        Sql("drop database if exists work with (force)");
+        Sql("create database work");
+        database_ = "work";
+    }
+
     /// What psql prints, columns parted by "|"; what fails says why.
     std::string Sql(const std::string& text) const { return Psql({"-c", text}); }
     std::string SqlFile(const std::string& path) const { return Psql({"-f", path}); }
@@ -35,7 +43,7 @@ class PostgresServer {
     /// A section of the file that the variable ODBCINI names. Large results are read as they are wanted.
     std::string DataSource(const std::string& name) const {
         return "[" + name + "]\nDriver=PostgreSQL Unicode\nServername=" + folder_ +
-               "\nPort=5432\nDatabase=postgres\nUsername=postgres\nUseDeclareFetch=1\nFetch=1000\n";
+               "\nPort=5432\nDatabase=" + database_ + "\nUsername=postgres\nUseDeclareFetch=1\nFetch=1000\n";
     }
 
   private:
@@ -94,15 +102,15 @@ class PostgresServer {
     }
 
     std::string Psql(std::vector<std::string> arguments) const {
-        std::vector<std::string> command{"psql", "-XqAt", "-h",       folder_, "-p",
-                                         "5432", "-U",    "postgres", "-v",    "ON_ERROR_STOP=1"};
+        std::vector<std::string> command{"psql", "-XqAt",    "-h", folder_,           "-p", "5432",
+                                         "-U",   "postgres", "-v", "ON_ERROR_STOP=1", "-d", database_};
         command.insert(command.end(), arguments.begin(), arguments.end());
         std::string output;
         Run(command, output);
         return output;
     }
 
-    std::string folder_, log_;
+    std::string folder_, log_, database_ = "postgres";
     std::optional<ChildProcess> server_;
 };
 

@@ -56,6 +56,10 @@ int CardWriter::Write(const Value& value, const Field& field) {
         if (!value.isNull) WriteGroup(value, field);
         return 0;
     }
+    if (field.isPlain && !value.isNull && !format_.isFixed) {
+        AddReleased(value.text, value.text.size(), field);
+        return 0;
+    }
     text_.clear();
     if (!value.isNull) {
         text_ = value.text;

@@ -1,8 +1,11 @@
 // What every database adapter library exports. It is the same for all: the driver behind it differs.
 
+#include <utility>
+
 #include "adapters/db/framework/load.h"
 #include "adapters/db/framework/query.h"
 #include "adapters/db/framework/session.h"
+#include "adapters/db/framework/triggers.h"
 
 using namespace weft;
 using namespace weft::db;
@@ -11,10 +14,20 @@ namespace {
 
 enum Scope : int { kCardScope = 4 };
 
-int End(Connection& connection, bool rollBack, const char* why) {
+/// With what the database keeps of the changes that started the run.
+int End(QPIOBJ* adapter, Connection& connection, bool rollBack) {
+    const char* changes = std::exchange(SettingsOf(adapter)->lpszChanges, nullptr);
+    TriggerDriver* triggers = changes ? connection.Triggers() : nullptr;
+    if (triggers && !rollBack) triggers->Settle(changes, false);
+    const int code = connection.End(rollBack);
+    if (triggers && rollBack) triggers->Settle(changes, true);
+    return code;
+}
+
+int End(QPIOBJ* adapter, Connection& connection, bool rollBack, const char* why) {
     connection.trace.Line(rollBack ? "Rolling back the transaction since %s" : "Committing the transaction since %s",
                           why);
-    return connection.End(rollBack);
+    return End(adapter, connection, rollBack);
 }
 
 /// A card that is a transaction of its own ends it here; all others leave that to the caller.
@@ -30,11 +43,11 @@ int Transfer(QPIOBJ* adapter, DBCONN* handle, bool isQuery, Work&& work) {
             IntegerOf(adapter, QPI_ADAPT_SCOPE) == kCardScope || (SettingsOf(adapter)->dwFlags & DB_COMMIT_CARD) != 0;
         if (code == DB_CANCELLED) {
             handle->isInTransaction = false;
-            End(connection, true, "the operation was cancelled by the user");
+            End(adapter, connection, true, "the operation was cancelled by the user");
         } else if (isOwn && !(isQuery && code == 0)) {  // a query may have more rows to come
             handle->isInTransaction = false;
             const std::string text = connection.lastError;
-            const int ended = End(connection, code < 0, "the scope is Card");
+            const int ended = End(adapter, connection, code < 0, "the scope is Card");
             if (code >= 0 && ended != 0) {
                 connection.End(true);
                 code = ended;
@@ -63,14 +76,14 @@ int32_t DBS_FreeConnection(DBCONN* connection) {
 
 int32_t DBS_TestConnection(DBCONN* connection) {
     constexpr int kSessionIsGone = -13;
-    const bool isAlive = connection->connection->IsAlive();
+    const bool isAlive = connection->connection->Answers();
     if (isAlive && !connection->isInTransaction) connection->connection->End(true);
     return isAlive ? 0 : kSessionIsGone;
 }
 
 int32_t DBS_CloseTransaction(QPIOBJ* adapter, DBCONN* connection, int32_t rollBack) {
     connection->isInTransaction = false;
-    return Call(adapter, *connection->connection, [&] { return connection->connection->End(rollBack != 0); });
+    return Call(adapter, *connection->connection, [&] { return End(adapter, *connection->connection, rollBack != 0); });
 }
 
 int32_t LoadData(QPIOBJ* adapter, DBCONN* connection) {

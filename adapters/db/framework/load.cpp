@@ -4,6 +4,7 @@
 #include <charconv>
 #include <map>
 #include <optional>
+#include <utility>
 
 #include "adapters/db/framework/card_rows.h"
 #include "adapters/db/framework/date_values.h"
@@ -16,6 +17,13 @@ namespace weft::db {
 namespace {
 
 constexpr uint64_t kRowsBetweenReports = 256;
+constexpr size_t kRowsTogether = 64, kValuesTogether = 512;  ///< databases limit the markers of a statement
+constexpr size_t kBytesTogether = 1 << 20;
+
+struct PendingRow {
+    Row row;
+    std::string bytes;  ///< as the card has it
+};
 
 /// What both kinds of loads share: the card, rows that are refused, commits on the way.
 class Load {
@@ -47,29 +55,38 @@ class Load {
 
     /// One row into the database.
     virtual int Store(Row& row) = 0;
+    /// All of these or none, in one step.
+    virtual int StoreTogether(std::span<PendingRow>) { return DB_EXECUTE_FAILED; }
     /// How far the work is, for whoever watches the map.
     virtual std::string Progress() const = 0;
     virtual std::string WorkSinceCommit() const = 0;
 
     int StoreAll() {
-        CardRows rows(stream_, format_, fields_);
-        Row row;
+        CardRows rows(stream_, format_, fields_, &connection_);
+        std::vector<PendingRow> pending(rowsTogether_);
+        size_t count = 0, bytes = 0;
         int fault = 0;
-        for (uint64_t seen = 1; rows.Next(row, fault); ++seen) {
+        for (uint64_t seen = 1; rows.Next(pending[count].row, fault); ++seen) {
+            PendingRow& next = pending[count];
             const bool isRead = fault == 0;
-            for (size_t i = 0; i < fields_.size() && fault == 0; ++i) fault = Prepare(*fields_[i].column, row[i]);
-            if (fault == 0) fault = Store(row);
-            if (fault == DB_CANCELLED) return fault;
+            for (size_t i = 0; i < fields_.size() && fault == 0; ++i) fault = Prepare(*fields_[i].column, next.row[i]);
+            const bool isLarge =
+                std::ranges::any_of(next.row, [](const Value& value) { return value.large != nullptr; });
+            next.bytes = isLarge && !Has(DB_KEEP_BAD_DATA) ? std::string() : rows.Bytes();
+            bytes += next.bytes.size();
+            if (fault == 0) ++count;
+            if (fault != 0 || count == pending.size() || isLarge || bytes > kBytesTogether) {
+                bytes = 0;
+                if (const int code = StoreSome({pending.data(), std::exchange(count, 0)})) return code;
+            }
+            isOver_ |= !isRead && !keepsUnreadable_;
             if (fault != 0) {
-                if (isRead) TraceValues(row);
-                isOver_ |= !isRead && !keepsUnreadable_;
-                if (isOver_ || !Has(DB_KEEP_BAD_DATA) || !connection_.IsAlive()) return fault;
-                if (!KeepBadData(rows.Bytes())) return DB_BAD_DATA_NOT_WRITTEN;
-                ++rejected_;
+                if (isRead) TraceValues(next.row);
+                if (const int code = Refuse(fault, next.bytes)) return code;
             }
             if (seen % kRowsBetweenReports == 0 && !ReportStatus(adapter_, Progress())) return DB_CANCELLED;
         }
-        return 0;
+        return StoreSome({pending.data(), count});
     }
 
     /// Statements are what -CSTMT counts.
@@ -101,8 +118,33 @@ class Load {
     bool padsFixedTexts_ = false;
     bool keepsUnreadable_ = true;  ///< rows that cannot be taken apart go into the file of bad data, too
     bool isOver_ = false;          ///< the failure is not that of one row
+    size_t rowsTogether_ = 1;
 
   private:
+    /// When one of many cannot be stored, each is tried alone.
+    int StoreSome(std::span<PendingRow> rows) {
+        if (rows.size() > 1 && rows.size() == rowsTogether_) {
+            if (StoreTogether(rows) == 0) return 0;
+            connection_.lastError.clear();
+        }
+        for (PendingRow& pending : rows) {
+            const int fault = Store(pending.row);
+            if (fault == 0) continue;
+            if (fault == DB_CANCELLED) return fault;
+            TraceValues(pending.row);
+            if (const int code = Refuse(fault, pending.bytes)) return code;
+        }
+        return 0;
+    }
+
+    /// 0 when the row is in the file of bad data, and the load goes on.
+    int Refuse(int fault, std::string_view bytes) {
+        if (isOver_ || !Has(DB_KEEP_BAD_DATA) || !connection_.IsAlive()) return fault;
+        if (!KeepBadData(bytes)) return DB_BAD_DATA_NOT_WRITTEN;
+        ++rejected_;
+        return 0;
+    }
+
     int Prepare(const Column& column, Value& value) const {
         if (value.isNull) return 0;
         if (column.kind == ValueKind::FixedText && padsFixedTexts_) {
@@ -183,6 +225,10 @@ class TableLoad : public Load {
         }
         if (const int code = MatchColumns(name)) return code;
         if (const int code = ReadKeys(name)) return code;
+        // Updates and commits go by the single row.
+        if (connection_.TakesRowLists() && !updates_ && !Has(DB_NO_INSERT) && !Has(DB_COMMIT_STATEMENTS)) {
+            rowsTogether_ = std::clamp<size_t>(kValuesTogether / fields_.size(), 1, kRowsTogether);
+        }
         const int code = StoreAll();
         if (code < 0) trace_.Error("Failed after %d rows inserted.", inserted_);
         if (code == 0 && !Has(DB_NO_INSERT)) trace_.Line("%d rows inserted.", inserted_);
@@ -219,10 +265,7 @@ class TableLoad : public Load {
         size_t count = 0;
         bool areSetsListed = false;
         std::string_view keys;
-        if (block_) {
-            const char* data = reinterpret_cast<const char*>(block_ + 1) + atoi(block_->nKeysAt);
-            keys = {data, size_t(std::max(atoi(block_->nKeys), 0))};
-        }
+        if (block_) keys = BytesBehind(*block_, block_->nKeysAt, NumberIn(block_->nKeys));
         padsFixedTexts_ = !keys.empty() && !GetVariable("YX_DB_PAD_CHAR").value_or("").starts_with('0');
         for (; Has(DB_UPDATE) && !keys.empty(); ++count) {
             const std::string_view key = keys.substr(0, keys.find('\0'));
@@ -279,11 +322,7 @@ class TableLoad : public Load {
         }
         if (Has(DB_NO_INSERT)) return 0;
         if (!insert_.statement) {
-            for (size_t i = 0; i < fields_.size(); ++i) {
-                if (!fields_[i].column->isOwn) insert_.places.push_back(i);
-            }
-            if (const int code = Begin(insert_, InsertText(), "The insert statement to be executed is: %s"))
-                return code;
+            if (const int code = BeginInsert(insert_, 1)) return code;
         }
         int64_t rows = 0;
         if (const int code = Run(insert_, row, rows)) {
@@ -292,6 +331,18 @@ class TableLoad : public Load {
         }
         ++inserted_;
         return CountStatement();
+    }
+
+    int StoreTogether(std::span<PendingRow> rows) override {
+        if (!insertMany_.statement) {
+            if (const int code = BeginInsert(insertMany_, rows.size())) return code;
+        }
+        insertMany_.values.clear();
+        for (const PendingRow& pending : rows) AddValues(insertMany_, pending.row);
+        int64_t count = 0;
+        const int code = insertMany_.statement->Run(insertMany_.columns, insertMany_.values, count);
+        if (code == 0) inserted_ += int64_t(rows.size());
+        return code;
     }
 
     std::string Progress() const override {
@@ -304,22 +355,33 @@ class TableLoad : public Load {
 
     struct LoadStatement {
         std::unique_ptr<Statement> statement;
-        std::vector<size_t> places;  ///< of the values, in the order of the markers
+        std::vector<size_t> places;  ///< of a row's values, in the order of the markers
         std::vector<const Column*> columns;
         std::vector<const Value*> values;
     };
 
-    int Begin(LoadStatement& load, const std::string& sql, const char* told) {
+    int Begin(LoadStatement& load, const std::string& sql, const char* told, size_t rows = 1) {
         trace_.Line(told, sql);
         load.statement = connection_.NewStatement();
-        for (const size_t place : load.places) load.columns.push_back(fields_[place].column);
+        for (; rows > 0; --rows) {
+            for (const size_t place : load.places) load.columns.push_back(fields_[place].column);
+        }
         const int code = sql.empty() ? int(DB_NOTHING_TO_SET) : load.statement->Prepare(sql);
         isOver_ |= code != 0;
         return code;
     }
+    int BeginInsert(LoadStatement& insert, size_t rows) {
+        for (size_t i = 0; i < fields_.size(); ++i) {
+            if (!fields_[i].column->isOwn) insert.places.push_back(i);
+        }
+        return Begin(insert, InsertText(insert, rows), "The insert statement to be executed is: %s", rows);
+    }
+    static void AddValues(LoadStatement& load, const Row& row) {
+        for (const size_t place : load.places) load.values.push_back(&row[place]);
+    }
     static int Run(LoadStatement& load, const Row& row, int64_t& rows) {
         load.values.clear();
-        for (const size_t place : load.places) load.values.push_back(&row[place]);
+        AddValues(load, row);
         return load.statement->Run(load.columns, load.values, rows);
     }
 
@@ -327,13 +389,14 @@ class TableLoad : public Load {
         return SqlNamePart(fields_[field].column->name, Surround(), connection_.Quote());
     }
 
-    std::string InsertText() const {
-        std::string names, markers;
-        for (size_t i = 0; i < insert_.places.size(); ++i) {
-            names += (i == 0 ? "" : ",") + Quoted(insert_.places[i]);
-            markers += (i == 0 ? "" : ",") + connection_.Marker(i);
+    std::string InsertText(const LoadStatement& insert, size_t rows) const {
+        std::string names, lists;
+        for (const size_t place : insert.places) names += (names.empty() ? "" : ",") + Quoted(place);
+        for (size_t i = 0; i < rows * insert.places.size(); ++i) {
+            const bool isFirst = i % insert.places.size() == 0;
+            lists += (i == 0 ? "(" : isFirst ? "),(" : ",") + connection_.Marker(i);
         }
-        return names.empty() ? "" : "INSERT INTO " + table_ + " (" + names + ") VALUES (" + markers + ")";
+        return names.empty() ? "" : "INSERT INTO " + table_ + " (" + names + ") VALUES " + lists + ")";
     }
 
     /// A key without a value needs a statement of its own, as nothing equals NULL.
@@ -373,7 +436,7 @@ class TableLoad : public Load {
     std::vector<Column> described_;
     std::vector<Role> roles_;
     bool updates_ = false;
-    LoadStatement insert_;
+    LoadStatement insert_, insertMany_;
     std::vector<bool> nulls_, lastNulls_;  ///< the keys without a value
     std::map<std::vector<bool>, LoadStatement> updateStatements_;
     int64_t inserted_ = 0, updated_ = 0;

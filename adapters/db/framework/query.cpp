@@ -27,6 +27,7 @@ class OpenQuery {
         const int context = IntegerOf(adapter, QPI_ADAPT_CONTEXT);
         isCard_ = context == kInputCard || context == kEventCard;
         isLookup_ = context == kLookup;
+        isQuery_ = context == kQuery;
         const auto* block = static_cast<const QueryBlock*>(SettingsOf(adapter)->lpBlock);
         if (block && isCard_) format_ = RowFormat(*block);
     }
@@ -35,6 +36,7 @@ class OpenQuery {
         const std::string text = TextOf(adapter, DB_STATEMENT);
         const std::string_view sql = Trimmed(text);
         const RunTrace& trace = connection_.trace;
+        ReportStatus(adapter, "Executing SQL statement...");
         trace.Line("Starting a database unload...");
         trace.Line("Query      : %s", sql);
         statement_ = connection_.NewStatement();
@@ -64,10 +66,26 @@ class OpenQuery {
         }
         if (isLookup_ && rows > 0) writer.TakeBackEnd();
         const int written = writer.Finish();
+        if (isLookup_ || isQuery_) TraceAnswer(stream);
+        if (!ReportStatus(adapter, FormatTemplate("Read %d rows.", rows))) return DB_CANCELLED;
         return written != 0 ? written : code;
     }
 
   private:
+    void TraceAnswer(QPIOBJ* stream) const {
+        constexpr int kShown = 256;
+        int size = 0, count = 0;
+        if (!connection_.trace.ShowsValues() || qpiStreamGetSize(stream, &size) != 0) return;
+        std::string text(kShown, '\0');
+        qpiStreamSeek(stream, 0, QPI_SEEK_START);
+        qpiStreamRead(stream, text.data(), kShown, &count);
+        text.resize(size_t(std::max(count, 0)));
+        connection_.trace.Line(
+            "%s%s:\r\n%s",
+            size > kShown ? "The first 256 characters returned from " : "The following data was returned from ",
+            isLookup_ ? "DBLOOKUP" : "DBQUERY", text);
+    }
+
     int StartCall(std::string_view sql) {
         CallPlan plan;
         if (const int code = PlanCall(connection_, sql, plan)) return code;
@@ -141,7 +159,7 @@ class OpenQuery {
 
     Connection& connection_;
     RowFormat format_;
-    bool isCard_ = false, isLookup_ = false, isCall_ = false, hasRow_ = false;
+    bool isCard_ = false, isLookup_ = false, isQuery_ = false, isCall_ = false, hasRow_ = false;
     std::unique_ptr<Statement> statement_;
     std::vector<Column> columns_;
     std::vector<Field> fields_;
@@ -161,6 +179,8 @@ int RunQuery(QPIOBJ* adapter, Connection& connection) {
     const int code = query->Write(adapter, IntegerOf(adapter, QPI_ADAPT_FETCH_UNIT), rows);
     if (code < 0) return code;
     qpiPropertySetInteger(adapter, QPI_ADAPT_NUM_MESSAGES, 0, int(rows));
+    QPIOBJ* card = nullptr;
+    if (qpiAdaptGetCardObject(adapter, &card) == 0) qpiPropertySetInteger(card, QPI_CARD_OBJECT_COUNT, 0, int(rows));
     connection.trace.Line("Retrieved %d records.", rows);
     if (code == DB_NO_MORE_ROWS) return DB_ALL_DATA;
     settings.lpOpenQuery = query.release();

@@ -7,7 +7,9 @@
 #include <charconv>
 #include <cstring>
 
+#include "adapters/db/framework/date_values.h"
 #include "adapters/db/framework/host_numbers.h"
+#include "host/blocks.h"
 #include "host/process.h"
 #include "host/texts.h"
 
@@ -15,10 +17,8 @@ namespace weft::db {
 namespace {
 
 template <size_t kSize>
-size_t NumberIn(const char (&field)[kSize]) {
-    size_t value = 0;
-    std::from_chars(field, field + kSize, value);
-    return value;
+size_t DigitsIn(const char (&field)[kSize]) {
+    return size_t(std::find_if_not(field, field + kSize, [](char c) { return c >= '0' && c <= '9'; }) - field);
 }
 
 template <size_t kSize>
@@ -67,10 +67,12 @@ class OtherCharset : public TextConverter {
     Converter card_, utf8_;
 };
 
+bool IsPlainCharset(CharsetCode charset) {
+    return charset <= kCharsetAscii || charset == kCharsetUtf8 || charset == kConverterUtf8;
+}
+
 std::shared_ptr<TextConverter> ConverterFor(CharsetCode charset) {
-    if (charset <= kCharsetAscii || charset == kCharsetUtf8 || charset == kConverterUtf8) {
-        return std::make_shared<PlainText>();
-    }
+    if (IsPlainCharset(charset)) return std::make_shared<PlainText>();
     const auto converter = std::make_shared<OtherCharset>(ConverterName(charset));
     return converter->IsOpen() ? std::shared_ptr<TextConverter>(converter) : std::make_shared<PlainText>();
 }
@@ -96,8 +98,9 @@ CharsetCode LocaleCharset() {
 
 // ---- Binary numbers
 
-std::string DigitsOf(std::string_view bytes, const CardColumn& column) {
+std::string DigitsOf(std::string bytes, const CardColumn& column) {
     uint64_t bits = 0;
+    if (column.hasHighestFirst) std::ranges::reverse(bytes);
     std::memcpy(&bits, bytes.data(), std::min(bytes.size(), sizeof bits));
     if (column.form == CardColumn::Form::Float) {
         char digits[64];
@@ -126,18 +129,22 @@ std::string RawNumberOf(const std::string& digits, const CardColumn& column, siz
     std::from_chars(digits.data() + (isNegative ? 1 : 0), digits.data() + digits.size(), value);
     if (isNegative) value = 0 - value;
     std::memcpy(out.data(), &value, std::min(size, sizeof value));
+    if (column.hasHighestFirst) std::ranges::reverse(out);
     return out;
 }
 
 CardColumn::Form FormOf(const ColumnEntry& entry) {
     using Form = CardColumn::Form;
-    constexpr size_t kNumber = 0, kZoned = 2, kFloat = 3, kPacked = 4;
+    constexpr size_t kNumber = 0, kInteger = 0, kZoned = 2, kFloat = 3, kPacked = 4;
     const size_t presentation = NumberIn(entry.nPresentation);
     const bool isRaw = UpperAscii(entry.cBinary) == 'Y';
     if (NumberIn(entry.nKind) != kNumber) return isRaw ? Form::Bytes : Form::Text;
     if (presentation == kZoned) return Form::Zoned;
     if (!isRaw) return Form::Number;
-    return presentation == kFloat ? Form::Float : presentation == kPacked ? Form::Packed : Form::Integer;
+    return presentation == kFloat     ? Form::Float
+           : presentation == kPacked  ? Form::Packed
+           : presentation == kInteger ? Form::Integer
+                                      : Form::Unknown;
 }
 
 size_t CountItems(const Column& column) {
@@ -162,27 +169,37 @@ Field MakeField(const Column& column, const CardColumn*& item, CharsetCode chars
     field.width = field.card.size != 0 ? field.card.size : column.width;
     field.hasLength = field.card.IsRaw() && (column.kind == ValueKind::Binary || column.kind == ValueKind::Float);
     if (!field.card.IsRaw()) field.converter = ConverterFor(field.card.charset);
+    field.isPlain = field.card.form <= CardColumn::Form::Number && IsPlainCharset(field.card.charset);
     for (int byte = 0; byte < 256; ++byte) field.card.hasPairs |= IsLeadByte(uint8_t(byte), field.card.charset);
     return field;
 }
 
 }  // namespace
 
+std::string_view BytesBehind(const QueryBlock& block, const char (&at)[6], size_t length) {
+    const size_t size = BlockSize(&block), start = sizeof block + NumberIn(at);
+    if (start > size || length > size - start) return {};
+    return {reinterpret_cast<const char*>(&block) + start, length};
+}
+
 RowFormat::RowFormat(const QueryBlock& block) : isFixed(block.cForm == 'F'), release(block.cRelease) {
     RowLayout layout;
     std::memcpy(&layout, block.Layout, sizeof layout);
     delimiter = Bytes(layout.Delimiter, NumberIn(layout.nDelimiter));
     terminator = Bytes(layout.Terminator, NumberIn(layout.nTerminator));
-    const char* data = reinterpret_cast<const char*>(&block + 1);
-    const auto* entries = reinterpret_cast<const ColumnEntry*>(data + NumberIn(block.nColumnsAt));
-    for (size_t i = 0; i < NumberIn(block.nColumns); ++i) {
-        const ColumnEntry& entry = entries[i];
+    const std::string_view entries =
+        BytesBehind(block, block.nColumnsAt, NumberIn(block.nColumns) * sizeof(ColumnEntry));
+    for (size_t at = 0; at < entries.size(); at += sizeof(ColumnEntry)) {
+        const auto& entry = *reinterpret_cast<const ColumnEntry*>(entries.data() + at);
         constexpr size_t kJapanese = 1;
         CardColumn column;
         column.name = TextView(entry.szName, sizeof entry.szName);
         column.form = FormOf(entry);
         column.size = NumberIn(entry.nSize);
         column.isSigned = entry.cSigned == 'Y';
+        const std::string_view behindSize = TextView(entry.nSize, sizeof entry.nSize).substr(DigitsIn(entry.nSize));
+        column.hasHighestFirst = behindSize.starts_with('B');
+        if (behindSize.starts_with('.')) column.places = atoi(std::string(behindSize.substr(1)).c_str());
         column.charset = CharsetCode(NumberIn(entry.nCharset));
         if (column.charset == kCharsetNative && NumberIn(entry.nLanguage) == kJapanese)
             column.charset = kCharsetShiftJis;
@@ -201,6 +218,10 @@ int RowFormat::Match(std::span<const Column* const> wanted, const RunTrace& trac
                 column->name);
             return DB_COLUMNS_CHANGED;
         }
+        if (item && !IsGroup(column->kind) && item->form == CardColumn::Form::Unknown) {
+            trace.Error("No suitable presentation could be determined for column %s", column->name);
+            return DB_NO_PRESENTATION;
+        }
         fields.push_back(MakeField(*column, item, charset));
     }
     return 0;
@@ -218,17 +239,18 @@ bool Field::FromCard(std::string& value) const {
     if (converter) converter->FromCard(value);
     if (card.form == Form::Integer || card.form == Form::Float) value = DigitsOf(value, card);
     if (card.form != Form::Packed && card.form != Form::Zoned) return true;
-    const auto digits = (card.form == Form::Packed ? PackedToDigits : ZonedToDigits)(value, column->scale);
+    const auto digits = (card.form == Form::Packed ? PackedToDigits : ZonedToDigits)(value, card.places);
     if (digits) value = *digits;
     return digits.has_value();
 }
 
 void Field::ToCard(std::string& value) const {
     using Form = CardColumn::Form;
+    if (IsDate(column->kind) && !card.IsRaw()) FitDate(value, card.size);
     if (card.form == Form::Integer || card.form == Form::Float) value = RawNumberOf(value, card, width);
     if (card.form == Form::Packed || card.form == Form::Zoned) {
         // As everywhere in the system, what does not fit is seen in the data.
-        value = (card.form == Form::Packed ? DigitsToPacked : DigitsToZoned)(value, column->scale, card.size)
+        value = (card.form == Form::Packed ? DigitsToPacked : DigitsToZoned)(value, card.places, card.size)
                     .value_or(std::string(std::max<size_t>(card.size, 1), '#'));
     }
     if (converter) converter->ToCard(value);

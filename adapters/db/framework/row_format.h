@@ -23,11 +23,12 @@ class TextConverter {
 
 /// How the card has one column.
 struct CardColumn {
-    enum class Form : uint8_t { Text, Number, Zoned, Integer, Float, Packed, Bytes };
+    enum class Form : uint8_t { Text, Number, Zoned, Integer, Float, Packed, Bytes, Unknown };
 
     Form form = Form::Text;
-    bool isSigned = false;
-    size_t size = 0;  ///< bytes; 0: the database's width counts
+    bool isSigned = false, hasHighestFirst = false;  ///< of whole numbers
+    int places = 0;                                  ///< decimals of packed and zoned ones, which have no point
+    size_t size = 0;                                 ///< bytes; 0: the database's width counts
     CharsetCode charset = 0;
     bool hasPairs = false;  ///< two bytes may make a character, see IsLeadByte
     std::string name;
@@ -42,7 +43,8 @@ struct Field {
     CardColumn card;
     bool hasLength = false;                    ///< in delimited rows its length stands in front of it
     size_t width = 0;                          ///< bytes, in fixed rows and of raw values without a length
-    std::shared_ptr<TextConverter> converter;  ///< null: the card has the database's characters
+    std::shared_ptr<TextConverter> converter;  ///< null for bytes
+    bool isPlain = false;                      ///< the card has a value as the database hands it out
     std::vector<Field> members;                ///< as those of the column
 
     bool IsNumber() const;
@@ -50,6 +52,9 @@ struct Field {
     bool FromCard(std::string& value) const;
     void ToCard(std::string& value) const;
 };
+
+/// What lies behind the head of a block; empty when the block does not hold all of it.
+std::string_view BytesBehind(const QueryBlock& block, const char (&at)[6], size_t length);
 
 struct RowFormat {
     bool isFixed = false;
@@ -60,7 +65,8 @@ struct RowFormat {
     RowFormat() = default;
     explicit RowFormat(const QueryBlock& block);
 
-    /// 0, or DB_COLUMNS_CHANGED when the card has fewer items than these columns need.
+    /// 0, DB_COLUMNS_CHANGED when the card has fewer items than these columns need, or DB_NO_PRESENTATION for an item
+    /// in a form that databases do not exchange.
     int Match(std::span<const Column* const> columns, const RunTrace& trace, std::vector<Field>& fields) const;
 };
 

@@ -50,10 +50,18 @@ void TraceRunDescription(QPIOBJ* adapter, const RunTrace& trace) {
         trace.Line("On Failure: %s, On Success: %s", Find(kFailures, IntegerOf(adapter, QPI_ADAPT_ON_FAILURE)),
                    Find(successes, IntegerOf(adapter, QPI_ADAPT_ON_SUCCESS)));
     }
-    if ((flags & DB_UPDATE) != 0) trace.Line("UPDATE%s mode specified", (flags & DB_NO_INSERT) != 0 ? " ONLY" : "");
-    if ((flags & DB_DELETE_FIRST) != 0) trace.Line("DELETE command specified");
-    const std::pair<int, const char*> texts[] = {{DB_BAD_DATA_FILE, "BADDATA command specified, file: %s"},
-                                                 {DB_TABLE, "Table name: %s"},
+    const auto has = [&](DatabaseFlag flag) { return (flags & flag) != 0; };
+    const auto rows = IntegerOf(adapter, DB_ROW_COUNT);
+    const std::string badData = TextOf(adapter, DB_BAD_DATA_FILE);
+    if (has(DB_UPDATE)) trace.Line("UPDATE%s mode specified", has(DB_NO_INSERT) ? " ONLY" : "");
+    if (rows > 0) trace.Line("Row Count: %d", rows);
+    if (IntegerOf(adapter, QPI_ADAPT_GLOBAL_TX) != 0) trace.Line("Global transaction usage (-GTX was specified)");
+    if (has(DB_KEEP_BAD_DATA)) {
+        trace.Line("BADDATA command specified%s, file: %s", has(DB_APPEND_BAD_DATA) ? ", append mode" : "", badData);
+    }
+    trace.Line("TRACE command specified");
+    if (has(DB_DELETE_FIRST)) trace.Line("DELETE command specified");
+    const std::pair<int, const char*> texts[] = {{DB_TABLE, "Table name: %s"},
                                                  {DB_PROCEDURE, "Procedure name: %s"},
                                                  {DB_SOURCE, "Datasource : %s"},
                                                  {DB_USER, "UserID     : %s"}};

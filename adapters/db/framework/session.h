@@ -7,6 +7,7 @@
 
 #include "adapters/db/framework/driver.h"
 #include "adapters/db/framework/properties.h"
+#include "adapters/db/framework/status_texts.h"
 
 struct DBCONN {
     std::unique_ptr<weft::db::Connection> connection = weft::db::NewConnection();
@@ -14,6 +15,13 @@ struct DBCONN {
 };
 
 namespace weft::db {
+
+/// What it means, and what the database says of it.
+inline std::string FailureText(int code, const std::string& fromDatabase) {
+    std::string text(StatusText(code));
+    if (!text.empty() && !fromDatabase.empty()) text += ": ";
+    return text + fromDatabase;
+}
 
 /// Runs one call for an adapter, with its trace lent to the connection, and says why it failed.
 template <class Work>
@@ -28,7 +36,7 @@ int Call(QPIOBJ* adapter, Connection& connection, Work&& work) {
     } catch (const std::bad_alloc&) {
         code = DB_NO_MEMORY;
     }
-    if (code < 0 && code != DB_CANCELLED) qpiObjectSetError(adapter, code, connection.lastError.c_str());
+    if (code < 0) qpiObjectSetError(adapter, code, FailureText(code, connection.lastError).c_str());
     connection.trace = {};
     return code;
 }

@@ -11,12 +11,7 @@
 namespace weft::db {
 namespace {
 
-template <size_t kSize>
-size_t NumberIn(const char (&field)[kSize]) {
-    size_t value = 0;
-    std::from_chars(field, field + kSize, value);
-    return value;
-}
+constexpr std::string_view kQueryBlockVersion("003\0", sizeof QueryBlock::szVersion);
 
 /// "server\database" says both; elsewhere it is one name.
 void SetSource(CardSettings& settings, std::string source) {
@@ -45,6 +40,7 @@ std::string ReadBlock(CardSettings& settings, std::string_view data, bool isTarg
         settings.password = UnscramblePassword(connection.password);
     }
     (isTarget ? settings.table : settings.statement) = text(0, NumberIn(block.nText));
+    settings.trigger = text(NumberIn(block.nTriggerAt), NumberIn(block.nTrigger));
     return text(NumberIn(block.nExtraAt), NumberIn(block.nExtra));
 }
 
@@ -83,6 +79,7 @@ constexpr Option kOptions[] = {
     {"-TABLE", 0, &CardSettings::table},
     {"-PROCEDURE", 0, &CardSettings::procedure},
     {"-QUERY", 0, &CardSettings::statement},
+    {"-TRIG", 0, &CardSettings::trigger},
     {"-ROWS", 0, nullptr, &CardSettings::rowsAtOnce},
     {"-UPDATE", DB_UPDATE},
     {"-DELETE", DB_DELETE_FIRST},
@@ -97,9 +94,9 @@ struct TraceOption {
     uint32_t mode;
     bool appends;
 };
-constexpr TraceOption kTraceOptions[] = {{"-T", 1, false},      {"-TRACE", 1, false}, {"-TALL", 1, false},
-                                         {"-T+", 1, true},      {"-TRACE+", 1, true}, {"-TE", 2, false},
-                                         {"-TRACEE", 2, false}, {"-TE+", 2, true}};
+constexpr TraceOption kTraceOptions[] = {{"-T", 1, false},        {"-TRACE", 1, false}, {"-TALL", 1, false},
+                                         {"-T+", 1, true},        {"-TRACE+", 1, true}, {"-TE", 2, false},
+                                         {"-TRACEERR", 2, false}, {"-TE+", 2, true},    {"-TRACEERR+", 2, true}};
 
 bool IsOption(std::string_view word) {
     return word.starts_with('-');
@@ -146,13 +143,21 @@ constexpr DatabaseLibrary kLibraries[] = {
 
 }  // namespace
 
-CardSettings ReadSettings(std::string_view data, std::string_view options, bool isTarget) {
+CardSettings ReadSettings(std::string_view data, std::string_view options, bool isTarget, const ResourceNames* names) {
     CardSettings settings;
     std::string stored;
     if (data.starts_with(kDatabaseBlockMark)) {
         stored = ReadTexts(settings, data);
-    } else if (data.size() >= sizeof(QueryBlock)) {
+    } else if (data.starts_with(kQueryBlockVersion) && data.size() >= sizeof(QueryBlock)) {
         stored = ReadBlock(settings, data, isTarget);
+    } else {
+        stored = TextView(data.data(), data.size());  // of a rule that names no query file
+    }
+    if (names) {
+        for (std::string* text : {&settings.source, &settings.server, &settings.database, &settings.user,
+                                  &settings.password, &settings.statement, &settings.table, &stored}) {
+            if (std::optional<std::string> resolved = names->Resolve(*text)) *text = std::move(*resolved);
+        }
     }
     ReadOptions(settings, stored);
     if (settings.wrongWord.empty()) ReadOptions(settings, options);

@@ -7,6 +7,7 @@
 
 #include "adapters/db/database_adapter.h"
 #include "formats/database_types.h"
+#include "formats/resource_names.h"
 
 namespace weft::db {
 
@@ -16,6 +17,7 @@ struct CardSettings {
     std::string statement;  ///< of a query; for an output card it is the table or procedure
     std::string table, procedure;
     std::string badDataFile, traceFile;
+    std::string trigger;  ///< which changes start the map: framework/trigger_text.h
     int rowsAtOnce = 0, commitAfter = 0;
     uint32_t flags = 0;      ///< DatabaseFlag
     uint32_t traceMode = 0;  ///< as in DBSETTINGS
@@ -25,8 +27,9 @@ struct CardSettings {
     std::string wrongWord;
 };
 
-/// `data`: a QueryBlock or the texts of kDatabaseBlockMark, with what lies behind; may be empty.
-CardSettings ReadSettings(std::string_view data, std::string_view options, bool isTarget);
+/// `data`: a QueryBlock or the texts of kDatabaseBlockMark, with what lies behind; or options; may be empty.
+/// `names`: of resources that may stand in the data; may be null. They are resolved in `options` already.
+CardSettings ReadSettings(std::string_view data, std::string_view options, bool isTarget, const ResourceNames* names);
 
 /// The library for a type, and its number; null for a type that has none.
 struct DatabaseLibrary {

@@ -3,8 +3,11 @@
 
 #include <memory>
 
+#include "adapters/common/run_context.h"
 #include "adapters/db/framework/properties.h"
 #include "adapters/db/front/card_settings.h"
+#include "adapters/db/front/table_changes.h"
+#include "formats/database_key.h"
 #include "formats/query_blocks.h"
 #include "host/blocks.h"
 #include "host/libraries.h"
@@ -80,7 +83,13 @@ class DatabaseAdapter : public CQpiAdapter {
     void ValidateProperties() override {
         const int context = IntegerOf(this, QPI_ADAPT_CONTEXT);
         const bool isTarget = context == kTargetContext || context == kPutContext;
-        const CardSettings settings = ReadSettings(CardData(), TextOf(this, QPI_ADAPT_COMMAND_LINE), isTarget);
+        const std::string command = TextOf(this, QPI_ADAPT_COMMAND_LINE);
+        std::string_view options = command;
+        TakeDatabaseKey(options);  // stands there while the card waits for changes
+        void* names = nullptr;
+        qpiPropertyGetPtr(this, QPI_ADAPT_RESOURCE_NAMES, 0, &names);
+        const std::string_view data = CardData(context == kLookupContext || context == kQueryContext);
+        const CardSettings settings = ReadSettings(data, options, isTarget, static_cast<const ResourceNames*>(names));
         if (!settings.wrongWord.empty()) {
             Fail(this, QPI_INVALID_ARGUMENT,
                  "'" + settings.wrongWord + "' is no option of databases, or its value is missing.");
@@ -95,7 +104,10 @@ class DatabaseAdapter : public CQpiAdapter {
         Keep(settings, library->number, context);
     }
 
-    int Get(CQpiConnection& connection) override { return Checked(database_->query(this, HandleOf(connection))); }
+    int Get(CQpiConnection& connection) override {
+        call_.lpszChanges = changes_.Take();
+        return Checked(database_->query(this, HandleOf(connection)));
+    }
     void Put(CQpiConnection& connection) override {
         const bool isProcedure = !TextOf(this, DB_PROCEDURE).empty();
         const int code = (isProcedure ? database_->loadProcedure : database_->load)(this, HandleOf(connection));
@@ -107,6 +119,7 @@ class DatabaseAdapter : public CQpiAdapter {
     void EndTransaction(CQpiConnection& connection, int action) override {
         if (action != 0) EndQuery();
         Checked(database_->end(this, HandleOf(connection), action));
+        changes_.Settled();
     }
 
     int ValidateConnection(const CQpiConnection& connection) override {
@@ -120,36 +133,47 @@ class DatabaseAdapter : public CQpiAdapter {
     int CompareResources(const CQpiAdapter& other) const override {
         return static_cast<const DatabaseAdapter&>(other).identity_ == identity_;
     }
-    int Listen(CQpiConnection&) override { Fail(this, QPI_ILLEGAL_CALL, "Databases of this type cannot start maps."); }
+    int Listen(CQpiConnection&) override {
+        const int code = changes_.Wait(database_->library, trigger_);
+        if (code == DB_NO_TRIGGER) Fail(this, code, "'" + trigger_ + "' does not say which tables start the map.");
+        if (code == DB_NO_TRIGGERS) Fail(this, code, "Databases of this type cannot start maps.");
+        return Checked(code);
+    }
+    void OnNotify(int code, int, CQpiBase*) override {
+        constexpr int kListeningEnds = 6;
+        if (code == kListeningEnds) changes_.Interrupt();
+    }
 
   private:
     friend class DatabaseConnection;
 
-    std::string_view CardData() {
+    std::string_view CardData(bool isRule) {
         void* data = nullptr;
         qpiPropertyGetPtr(this, QPI_ADAPT_EXTRA_DATA, 0, &data);
         if (data && BlockSize(data) != 0) return {static_cast<char*>(data), BlockSize(data)};
-        // Of a rule these bytes have no length, but they are in the stream, too.
+        if (!isRule) return {};
+        // These bytes have no length here, but they are in the stream, too.
         CQpiStream& stream = GetInputStream();
         rule_.resize(stream.GetSize());
         stream.Seek(0, QPI_SEEK_START);
         rule_.resize(stream.Read(rule_.data(), uint32_t(rule_.size())));
-        return rule_.starts_with(kDatabaseBlockMark) ? std::string_view(rule_) : std::string_view();
+        return rule_;
     }
 
     void Keep(const CardSettings& settings, int type, int context) {
         const bool isRule = context == kLookupContext || context == kQueryContext;
         const std::string ruleText = isRule ? TextOf(this, QPI_ADAPT_SQL_STMT) : std::string();
+        const adapters::CallFacts facts = adapters::FactsOf(this);
+        const auto besideMap = [&](const std::string& path) {
+            return path.empty() ? path : AbsolutePath(std::string_view(path), facts.mapFolder);
+        };
+        const std::string badDataFile = besideMap(settings.badDataFile);
         const std::pair<int, const std::string*> texts[] = {
-            {DB_USER, &settings.user},
-            {DB_PASSWORD, &settings.password},
-            {DB_SOURCE, &settings.source},
-            {DB_SERVER, &settings.server},
-            {DB_DATABASE, &settings.database},
-            {DB_TABLE, &settings.table},
-            {DB_PROCEDURE, &settings.procedure},
-            {DB_STATEMENT, ruleText.empty() ? &settings.statement : &ruleText},
-            {DB_BAD_DATA_FILE, &settings.badDataFile}};
+            {DB_USER, &settings.user},           {DB_PASSWORD, &settings.password},
+            {DB_SOURCE, &settings.source},       {DB_SERVER, &settings.server},
+            {DB_DATABASE, &settings.database},   {DB_TABLE, &settings.table},
+            {DB_PROCEDURE, &settings.procedure}, {DB_STATEMENT, ruleText.empty() ? &settings.statement : &ruleText},
+            {DB_BAD_DATA_FILE, &badDataFile}};
         for (const auto& [property, text] : texts)
             qpiPropertySetText(this, property, 0, text->c_str(), int(text->size()));
         qpiPropertySetInteger(this, DB_TYPE, 0, type);
@@ -165,10 +189,14 @@ class DatabaseAdapter : public CQpiAdapter {
         qpiPropertyGetPtr(this, QPI_ADAPT_EXTRA_DATA, 0, &data);
         call_.lpBlock = BlockSize(data) >= sizeof(QueryBlock) ? data : nullptr;
         call_.dwFlags = settings.flags;
+        trigger_ = settings.trigger;
         call_.dwTraceMode = settings.traceMode;
-        if (settings.traceMode != 0 && !call_.hTrace) {
-            const std::string file = settings.traceFile.empty() ? "database.log" : settings.traceFile;
-            call_.hTrace = qpiTraceCreateEx(file.c_str(), settings.appendsTrace, 0);
+        const bool isShared = facts.commonTrace == adapters::CommonTrace::Shared;
+        if (isShared) call_.dwTraceMode = 1;
+        if (call_.dwTraceMode != 0 && !call_.hTrace) {
+            const std::string own = besideMap(settings.traceFile.empty() ? "dbadapter.qtr" : settings.traceFile);
+            const std::string& file = isShared ? facts.commonTraceFile : own;
+            call_.hTrace = qpiTraceCreateEx(file.c_str(), isShared || settings.appendsTrace, 0);
         }
         qpiPropertySetPtr(this, QPI_ADAPT_PRIVATE, 0, &call_);
     }
@@ -189,6 +217,8 @@ class DatabaseAdapter : public CQpiAdapter {
     DBSETTINGS call_{};
     std::string identity_;  ///< equal for adapters that may share a session
     std::string rule_;
+    std::string trigger_;
+    TableChanges changes_{this};  ///< ends first
 };
 
 void DatabaseConnection::Connect(const CQpiAdapter& adapter) {
@@ -222,5 +252,6 @@ QPI_ADAPTER_CONFIG dbadapter_config = {
     .CommandMask = nullptr,
     .TransMode = 27,
     .BurstType = 29,
+    .Listener = 1,
     .Retries = 1,
 };

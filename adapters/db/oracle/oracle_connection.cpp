@@ -1,11 +1,14 @@
 #include "adapters/db/oracle/oracle_connection.h"
 
 #include <algorithm>
+#include <utility>
 
 #include "adapters/db/odbc/driver/sql_types.h"
 #include "adapters/db/odbc/handles/calls.h"
 #include "adapters/db/oracle/oracle_statement.h"
+#include "adapters/db/oracle/oracle_triggers.h"
 #include "adapters/db/oracle/oracle_types.h"
+#include "adapters/db/oracle/value_in_pieces.h"
 
 namespace weft::db {
 namespace {
@@ -73,14 +76,14 @@ int OracleConnection::Connect(QPIOBJ* adapter) {
     isPostgres_ = product_ == "PostgreSQL";
     if (!isPostgres_) return 0;
     // Intervals as Oracle writes them: "2-3" and "3 4:05:06".
-    Row row;
-    const auto statement = NewStatement();
-    if (const int code = statement->Query("SET intervalstyle = sql_standard", {})) return code;
-    if (const int code = statement->Query("SELECT current_setting('TimeZone')::varchar(99)", {})) return code;
-    std::vector<Column> columns;
-    if (const int code = statement->Describe(columns)) return code;
-    if (const int code = statement->Fetch(row)) return code;
-    zone_ = row[0].text;
+    const OdbcStatement statement(*session_);
+    const auto run = [&](const char* sql) {
+        return Succeeded(SQLExecDirect(statement.Handle(), Text(std::string(sql)), SQL_NTS));
+    };
+    if (!run("SET intervalstyle = sql_standard") || !run("SELECT current_setting('TimeZone')"))
+        return Report(statement.Why("SQLExecute"), DB_CONNECT_FAILED);
+    if (Succeeded(SQLFetch(statement.Handle()))) zone_ = statement.ValueText(1);
+    SQLFreeStmt(statement.Handle(), SQL_CLOSE);
     return End(false);
 }
 
@@ -93,6 +96,16 @@ bool OracleConnection::IsAlive() {
 
 std::unique_ptr<Statement> OracleConnection::NewStatement() {
     return std::make_unique<OracleStatement>(*this, session_);
+}
+
+std::shared_ptr<LargeValue> OracleConnection::NewLargeValue(const Column& column) {
+    if (!isPostgres_) return nullptr;
+    return std::make_shared<ValueInPieces>(*this, column.kind == ValueKind::Binary, ++valuesInPieces_);
+}
+
+TriggerDriver* OracleConnection::Triggers() {
+    if (!triggers_) triggers_ = std::make_unique<OracleTriggers>(*this, session_->Info(SQL_USER_NAME));
+    return triggers_.get();
 }
 
 // ---- Columns
@@ -159,32 +172,38 @@ void OracleConnection::SetType(Column& column, const std::string& declared) {
 int OracleConnection::FindInPostgres(const std::string& schema, const std::string& name,
                                      std::vector<Subprogram>& found) {
     const auto statement = NewStatement();
-    const std::string binds[] = {name, schema, schema};
+    const std::string binds[] = {name, name, schema, schema, schema};
     const char* text =
-        "SELECT n.nspname, p.proname, p.prokind, p.oid, a.name, coalesce(a.mode, 'i'), t.typname FROM pg_proc p"
+        "SELECT n.nspname, p.proname, p.oid, a.name::varchar(128), coalesce(a.mode, 'i')::varchar(1), "
+        "t.typname FROM pg_proc p"
         " JOIN pg_namespace n ON n.oid = p.pronamespace LEFT JOIN LATERAL ("
         "SELECT 0 AS place, 'RETURN_VALUE' AS name, 'r' AS mode, p.prorettype AS type"
         " WHERE p.prokind <> 'p' AND p.proargmodes IS NULL AND p.prorettype <> 'void'::regtype UNION ALL "
         "SELECT u.place, u.name, u.mode::text, u.type FROM ROWS FROM (unnest(coalesce(p.proallargtypes,"
         " p.proargtypes::oid[])), unnest(p.proargnames), unnest(p.proargmodes)) WITH ORDINALITY u(type, name, mode,"
         " place)) a ON true LEFT JOIN pg_type t ON t.oid = a.type WHERE p.prokind IN ('f', 'p')"
-        " AND lower(p.proname) = lower(?) AND (lower(n.nspname) = lower(?) OR (? = '' AND "
+        " AND (? = '' OR lower(p.proname) = lower(?)) AND (lower(n.nspname) = lower(?) OR (? = '%' AND n.nspname !~ "
+        "'^(pg_|information_schema$|oracle$)') OR (? = '' AND "
         "pg_function_is_visible(p.oid)))"
         " ORDER BY p.oid, a.place";
     if (const int code = statement->Query(text, binds)) return code;
     std::vector<Column> columns;
-    if (const int code = statement->Describe(columns)) return code;
-    enum Place { kSchema, kName, kKind, kId, kParameter, kMode, kType };
+    const RunTrace ofCall = std::exchange(trace, {});  // these columns are nobody's
+    const int described = statement->Describe(columns);
+    trace = ofCall;
+    if (described != 0) return described;
+    enum Place { kSchema, kName, kId, kParameter, kMode, kType };
     std::string id;
     Row row;
     int code;
     while ((code = statement->Fetch(row)) == 0) {
         if (id != row[kId].text) {
-            found.push_back({row[kSchema].text, row[kName].text, row[kKind].text == "p"});
+            found.push_back({row[kSchema].text, row[kName].text});
             id = row[kId].text;
         }
         if (row[kType].isNull) continue;
         const char mode = row[kMode].text[0];
+        found.back().types.push_back(row[kType].text);
         Column& parameter = found.back().parameters.emplace_back();
         parameter.name = UpperAscii(row[kParameter].text);
         parameter.passing = mode == 'r'   ? Passing::Return
@@ -208,6 +227,24 @@ int OracleConnection::FindSubprograms(const std::string& schema, const std::stri
     return code;
 }
 
+/// Where several have one name, what tells them apart stands behind it.
+int OracleConnection::ListProcedures(const TableFilter& filter, std::vector<std::string>& names) {
+    if (!isPostgres_) return OdbcConnection::ListProcedures(filter, names);
+    std::vector<Subprogram> found;
+    const std::string schema = filter.isEverybodys ? "%" : filter.schema;
+    if (const int code = FindInPostgres(schema, "", found)) return code;
+    for (const Subprogram& one : found) {
+        const auto hasItsName = [&](const Subprogram& other) {
+            return other.schema == one.schema && other.name == one.name;
+        };
+        std::string name = filter.isEverybodys ? one.schema + "." + one.name : one.name;
+        const std::string signature = one.Signature();
+        if (std::ranges::count_if(found, hasItsName) > 1) name += (signature.starts_with('(') ? " " : "") + signature;
+        names.push_back(std::move(name));
+    }
+    return 0;
+}
+
 int OracleConnection::DescribeProcedure(const std::string& name, std::vector<Column>& parameters) {
     const SubprogramName wanted = SplitSubprogramName(name);
     std::vector<Subprogram> found;
@@ -225,8 +262,13 @@ int OracleConnection::DescribeProcedure(const std::string& name, std::vector<Col
         trace.Error("The parameter %s of %s is a large object, which no call can pass.", parameter.name, name);
         return DB_UNSUPPORTED_TYPE;
     }
-    if (one->isProcedure) procedures_[UpperAscii(name)] = true;
     parameters = one->parameters;
+    std::vector<std::string>& casts = casts_[name];
+    casts.clear();
+    for (size_t i = 0; i < one->types.size() && found.size() > 1; ++i) {
+        const Passing passing = parameters[i].passing;
+        if (passing != Passing::Return) casts.push_back(passing == Passing::Out ? "" : "::" + one->types[i]);
+    }
     return 0;
 }
 
@@ -235,7 +277,11 @@ std::string OracleConnection::CallText(const std::string& name, size_t markers, 
     std::string text = "begin ";
     if (returnsValue) text += std::string(kReturnMarker) + " := ";
     text += parts.schema.empty() ? parts.name : parts.schema + "." + parts.name;
-    for (size_t i = 0; i < markers; ++i) text += (i == 0 ? "(" : ",") + MarkerText(i);
+    const std::vector<std::string>& casts = casts_[name];
+    for (size_t i = 0; i < markers; ++i) {
+        text += (i == 0 ? "(" : ",") + MarkerText(i);
+        if (i < casts.size()) text += casts[i];
+    }
     return text + (markers == 0 ? "()" : ")") + "; end;";
 }
 

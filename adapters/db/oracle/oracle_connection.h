@@ -6,6 +6,7 @@
 #include <map>
 #include <memory>
 
+#include "adapters/db/framework/triggers.h"
 #include "adapters/db/odbc/driver/odbc_connection.h"
 #include "adapters/db/oracle/statement_text.h"
 #include "adapters/db/oracle/subprograms.h"
@@ -19,16 +20,17 @@ class OracleConnection : public OdbcConnection {
     bool IsAlive() override;
     std::unique_ptr<Statement> NewStatement() override;
     int DescribeProcedure(const std::string& name, std::vector<Column>& parameters) override;
+    int ListProcedures(const TableFilter& filter, std::vector<std::string>& names) override;
     std::string CallText(const std::string& name, size_t markers, bool returnsValue) override;
     std::string Marker(size_t place) const override { return MarkerText(place); }
+    std::shared_ptr<LargeValue> NewLargeValue(const Column& column) override;
+    TriggerDriver* Triggers() override;
     /// In the words of the database's own client, as whoever reads traces knows them.
     int Report(const Diagnostics& why, int code) override;
 
     bool IsPostgres() const { return isPostgres_; }
     /// Of the session: times with a zone are handed out in it.
     const std::string& Zone() const { return zone_; }
-    /// Whether CALL runs it, and not SELECT.
-    bool IsProcedure(std::string_view name) const { return procedures_.contains(name); }
     /// Refines the column by what its type was declared as, with the members of objects and lists. `table` may be
     /// empty.
     void Refine(Column& column, const std::string& schema, const std::string& table, const std::string& name);
@@ -48,10 +50,13 @@ class OracleConnection : public OdbcConnection {
     void SetType(Column& column, const std::string& declared);
     int FindInPostgres(const std::string& schema, const std::string& name, std::vector<Subprogram>& found);
 
+    std::unique_ptr<TriggerDriver> triggers_;
     bool isPostgres_ = false;
+    int64_t valuesInPieces_ = 0;
     std::string zone_;
     std::map<std::string, DeclaredColumns> declared_;
-    std::map<std::string, bool, FoldedLess> procedures_;
+    /// Of procedures that share their name with others: what tells PostgreSQL which one is meant, for each argument.
+    std::map<std::string, std::vector<std::string>> casts_;
 };
 
 }  // namespace weft::db

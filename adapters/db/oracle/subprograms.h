@@ -11,7 +11,7 @@ namespace weft::db {
 
 struct Subprogram {
     std::string schema, name;
-    bool isProcedure = false;        ///< PostgreSQL calls its functions in another way
+    std::vector<std::string> types;  ///< as they were declared; of PostgreSQL only
     std::vector<Column> parameters;  ///< what a function returns is the first one
 
     bool IsFunction() const { return !parameters.empty() && parameters[0].passing == Passing::Return; }

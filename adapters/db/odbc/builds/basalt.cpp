@@ -28,10 +28,10 @@ int ListSources(std::vector<std::string>& names) {
 
 // Changes in this kind of database start no maps.
 extern "C" {
-WEFT_EXPORT int32_t DBS_BuildTrigger(void*, void*) {
+int32_t DBS_BuildTrigger(DBTRIGGER*, int32_t) {
     return DB_NO_TRIGGERS;
 }
-WEFT_EXPORT int32_t DBS_WaitForTrigger(void*) {
+int32_t DBS_WaitForTrigger(DBTRIGGER*) {
     return DB_NO_TRIGGERS;
 }
 }

@@ -136,6 +136,16 @@ int OdbcConnection::TablesOf(const std::string& sql, const std::string& owner, s
     return 0;
 }
 
+/// A list of tables, which every database has, although it may be empty.
+bool OdbcConnection::Answers() {
+    if (!IsAlive()) return false;
+    OdbcStatement statement(*session_);
+    const SQLRETURN code = SQLTables(statement.Handle(), nullptr, 0, nullptr, 0, nullptr, 0, Text("TABLE"), SQL_NTS);
+    const bool answers = Succeeded(code) && SQLFetch(statement.Handle()) != SQL_ERROR;
+    if (!answers) Report(statement.Why("SQLTables"), 0);
+    return answers;
+}
+
 int OdbcConnection::DescribeProcedure(const std::string& name, std::vector<Column>& parameters) {
     const size_t dot = name.find('.');
     const std::string schema = dot == name.npos ? "" : name.substr(0, dot);

@@ -14,10 +14,11 @@ namespace {
 /// Whether another attempt may help: nobody answered, or not in time.
 bool MayPass(const Diagnostics& why) {
     constexpr std::string_view kStates[] = {"08001", "08004", "08S01", "S1T00", "S1000"};
-    return std::ranges::any_of(why.records, [&](const Diagnostics::Record& record) {
-        const bool isRefused = record.text.find("authentication failed") != std::string::npos;
-        return !isRefused && std::ranges::find(kStates, record.state) != std::end(kStates);
-    });
+    const auto isRefusal = [](const Diagnostics::Record& record) {
+        return record.text.find("authentication failed") != std::string::npos;
+    };
+    return std::ranges::none_of(why.records, isRefusal) &&
+           std::ranges::any_of(kStates, [&](std::string_view state) { return why.Has(state); });
 }
 
 }  // namespace
@@ -119,6 +120,11 @@ int OdbcConnection::DescribeTable(const std::string& quotedName, std::vector<Col
     const auto statement = NewStatement();
     if (const int code = statement->Prepare("SELECT * FROM " + quotedName + " WHERE 0 = 1")) return code;
     return statement->Describe(columns);
+}
+
+bool OdbcConnection::TakesRowLists() const {
+    constexpr std::string_view kProducts[] = {"SQLite", "PostgreSQL"};
+    return std::ranges::find(kProducts, product_) != std::end(kProducts);
 }
 
 std::string OdbcConnection::CallText(const std::string& name, size_t markers, bool returnsValue) {

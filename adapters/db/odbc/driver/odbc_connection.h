@@ -17,11 +17,13 @@ class OdbcConnection : public Connection {
 
     int Connect(QPIOBJ* adapter) override;
     bool IsAlive() override;
+    bool Answers() override;
     int End(bool rollBack) override;
     std::unique_ptr<Statement> NewStatement() override;
     int DescribeTable(const std::string& quotedName, std::vector<Column>& columns) override;
     int DescribeProcedure(const std::string& name, std::vector<Column>& parameters) override;
     std::string CallText(const std::string& name, size_t markers, bool returnsValue) override;
+    bool TakesRowLists() const override;
     std::string Quote() const override { return quote_; }
     int ListTables(const TableFilter& filter, std::vector<std::string>& names) override;
     int ListProcedures(const TableFilter& filter, std::vector<std::string>& names) override;

@@ -119,6 +119,8 @@ int QueryStatement::Query(const std::string& sql, std::span<const std::string> b
         column.type = TakeTypeMark(value.text);
         if (const int code = Bind(i, &column, value)) return code;
     }
+    session_->TakeRows(1);  // nobody knows yet how large they are
+    rowsRead_ = bytesRead_ = nextLook_ = 0;
     return Execute();
 }
 
@@ -135,13 +137,14 @@ int QueryStatement::Describe(std::vector<Column>& columns) {
         SQLCHAR name[256] = {};
         SQLSMALLINT type = 0, scale = 0, nullable = 0;
         SQLULEN precision = 0;
-        SQLLEN isOwn = 0, isUpdatable = SQL_ATTR_WRITE;
+        SQLLEN isOwn = 0, isUpdatable = SQL_ATTR_WRITE, refusesNull = SQL_NULLABLE;
         if (!Succeeded(SQLDescribeCol(statement_.Handle(), place, name, sizeof name, nullptr, &type, &precision, &scale,
                                       &nullable))) {
             return connection_.Report(statement_.Why("SQLDescribeCol"), DB_DESCRIBE_FAILED);
         }
         SQLColAttributes(statement_.Handle(), place, SQL_COLUMN_AUTO_INCREMENT, nullptr, 0, nullptr, &isOwn);
         SQLColAttributes(statement_.Handle(), place, SQL_COLUMN_UPDATABLE, nullptr, 0, nullptr, &isUpdatable);
+        SQLColAttributes(statement_.Handle(), place, SQL_COLUMN_NULLABLE, nullptr, 0, nullptr, &refusesNull);
         if (IsInterval(type)) {
             SQLLEN width = 0;
             SQLColAttributes(statement_.Handle(), place, SQL_COLUMN_DISPLAY_SIZE, nullptr, 0, nullptr, &width);
@@ -150,7 +153,7 @@ int QueryStatement::Describe(std::vector<Column>& columns) {
         Column column;
         column.name = ResultName(reinterpret_cast<char*>(name), expressions);
         SetType(column, type, int(std::min<SQLULEN>(precision, INT32_MAX)), scale);
-        column.isNullable = nullable != SQL_NO_NULLS;
+        column.isNullable = nullable != SQL_NO_NULLS && refusesNull != SQL_NO_NULLS;  // not all drivers tell both
         Refine(place - size_t{1}, column);
         column.isOwn = isOwn != 0 || isUpdatable == SQL_ATTR_READONLY;
         const std::string typeName =
@@ -208,11 +211,21 @@ void QueryStatement::BindResults() {
     }
 }
 
+/// As many rows come at once as a little memory holds: large values one by one.
+void QueryStatement::FollowSizes() {
+    constexpr uint64_t kHeld = 4 << 20, kMostRows = 1000;
+    if (rowsRead_ == 0 || rowsRead_ < nextLook_) return;
+    const uint64_t rows = std::clamp<uint64_t>(kHeld * rowsRead_ / std::max<uint64_t>(bytesRead_, 1), 1, kMostRows);
+    session_->TakeRows(rows);
+    nextLook_ = rowsRead_ + rows;
+}
+
 int QueryStatement::NextRow() {
     if (++row_ < rowsHere_) return 0;
     const bool isLast = rowsHere_ > 0 && rowsHere_ < rowsAtOnce_;
     if (isLast) return DB_NO_MORE_ROWS;
     row_ = 0;
+    FollowSizes();
     SQLULEN count = 1;
     const SQLRETURN code = rowsAtOnce_ > 1
                                ? SQLExtendedFetch(statement_.Handle(), SQL_FETCH_NEXT, 1, &count, states_.data())
@@ -231,7 +244,9 @@ int QueryStatement::Fetch(Row& row) {
     for (size_t i = 0; i < results_.size(); ++i) {
         if (results_[i].isLong) continue;
         if (const int failed = Take(i, row[i])) return failed;
+        bytesRead_ += row[i].text.size();
     }
+    ++rowsRead_;
     return 0;
 }
 
@@ -285,6 +300,7 @@ int QueryStatement::ReadPiece(size_t column, std::string& piece, bool& isNull, b
     const size_t room = buffer.size() - (result.type == SQL_C_BINARY ? 0 : 1);
     goesOn = length == SQL_NO_TOTAL || size_t(length) > room;
     piece.append(buffer.data(), goesOn ? room : size_t(length));
+    bytesRead_ += piece.size();
     return 0;
 }
 
@@ -300,7 +316,9 @@ int QueryStatement::Call(const std::string& sql, std::span<const Column* const> 
     if (connection_.Build().resultsAreRows && !parameters.empty() && parameters[0]->passing == Passing::Return) {
         return CallForRow(parameters, values);
     }
-    const int result = statement_.Execute();
+    // Some drivers look at a prepared text before they know which marker is a result.
+    const bool hasResult = !parameters.empty() && parameters[0]->passing == Passing::Return;
+    const int result = hasResult ? SQLExecDirect(statement_.Handle(), Text(sql), SQL_NTS) : statement_.Execute();
     if (Succeeded(SQLRETURN(result)) || result == SQL_NO_DATA) {
         TakeResults(parameters, values);
         statement_.Close();

@@ -1,0 +1,122 @@
+// What designers ask of a database.
+
+#include "host/blocks.h"
+#include "host/libraries.h"
+#include "tests/databases/database_shop.h"
+#include "tests/databases/source_of_card.h"
+
+namespace weft::test {
+namespace {
+
+class Designers : public DatabaseShop {
+  protected:
+    void Connect(Server server, const std::string& library) {
+        Use(server);
+        library_ = Library(library);
+        ASSERT_TRUE(library_) << library_.Error();
+        ASSERT_EQ(Call<decltype(GetDatabaseConnection)>("GetDatabaseConnection")(&source_.adapter, &connection_), 0);
+    }
+    ~Designers() override {
+        if (connection_) Call<decltype(DBS_FreeConnection)>("DBS_FreeConnection")(connection_);
+    }
+
+    template <typename Function>
+    Function* Call(const std::string& entry) const {
+        return library_.Find<Function>(entry);
+    }
+
+    std::string Names(DBNAME* list) {
+        std::string text;
+        while (list) {
+            text.append(text.empty() ? "" : " ").append(list->lpszName);
+            BlockFree(std::exchange(list, list->lpNext));
+        }
+        return text;
+    }
+    /// "id 1 11, name 3 40": name, kind and width, and what is special.
+    std::string Columns(DBCOLUMN* list) {
+        std::string text;
+        while (list) {
+            text += (text.empty() ? "" : ", ") + std::string(list->lpszName) + " " + std::to_string(list->nKind) + " " +
+                    std::to_string(list->dwWidth) + (list->bNullable ? "" : " filled") +
+                    (list->bNotLoaded ? " own" : "") + (list->dwFlags & DB_COLUMN_OUT ? " out" : "") +
+                    (list->dwFlags & DB_COLUMN_RETURN ? " result" : "");
+            BlockFree(std::exchange(list, list->lpNext));
+        }
+        return text;
+    }
+
+    Library library_;
+    SourceOfCard source_;
+    DBCONN* connection_ = nullptr;
+};
+
+TEST_F(Designers, AskPostgres) {
+    Connect(Server::Postgres, "odbcadapter");
+    Sql("create table orders (id serial, name varchar(40) not null, price numeric(10,2), \"odd name\" date); "
+        "create view names as select name from orders; create schema other; create table other.far (id integer); "
+        "create function twice(n integer) returns integer language sql as 'select 2 * n'");
+    const auto tables = Call<decltype(DBS_BuildTableList)>("DBS_BuildTableList");
+    EXPECT_EQ(Names(tables(connection_, "PUBLIC", DB_LIST_TABLES)), "orders");
+    EXPECT_EQ(Names(tables(connection_, "public", DB_LIST_VIEWS)), "names");
+    EXPECT_EQ(Names(tables(connection_, "other", DB_LIST_TABLES)), "far");
+    EXPECT_NE((" " + Names(tables(connection_, "", DB_LIST_TABLES | DB_LIST_ALL_OWNERS)) + " ").find(" other.far "),
+              std::string::npos);
+    EXPECT_EQ(Names(Call<decltype(DBS_BuildProcedureList)>("DBS_BuildProcedureList")(connection_, "public", 0)),
+              "twice");
+
+    EXPECT_EQ(
+        Columns(Call<decltype(DBS_DescribeTable)>("DBS_DescribeTable")(connection_, "public.orders", "", nullptr, 0)),
+        "id 1 11 filled own, name 3 40 filled, price 8 12, Expr1000 0 10");
+    char* message = nullptr;
+    const auto query = Call<decltype(DBS_DescribeQuery)>("DBS_DescribeQuery");
+    EXPECT_EQ(
+        Columns(query(connection_, "select count(*), price from orders group by price", &message, DB_DESCRIBE_PACKED)),
+        "count 1 20 own, price 8 6");
+    EXPECT_EQ(query(connection_, "select nothing", &message, 0), nullptr);
+    EXPECT_NE(std::string(message).find("nothing"), std::string::npos) << message;
+    BlockFree(std::exchange(message, nullptr));
+
+    const auto procedure = Call<decltype(DBS_DescribeProcedure)>("DBS_DescribeProcedure");
+    int32_t returnsValue = 0;
+    EXPECT_EQ(Columns(procedure(connection_, "twice", nullptr, DB_COLUMN_IN | DB_COLUMN_RETURN, 0, &returnsValue)),
+              "RETURN_VALUE 1 11 result, n 1 11");
+    EXPECT_EQ(returnsValue, 1);
+    const auto call = Call<decltype(DescribeProcCall)>("DescribeProcCall");
+    EXPECT_EQ(Columns(call(connection_, "CALL ?= twice(7)", 0)), "RETURN_VALUE 1 11 result");
+    EXPECT_EQ(Columns(call(connection_, "CALL twice(?)", 0)), "n 1 11");
+
+    // Nothing is run, and nothing stays locked.
+    Sql("insert into orders (name) values ('a')");
+    char* read = nullptr;
+    EXPECT_EQ(Call<decltype(DBS_GetTablesForStmt)>("DBS_GetTablesForStmt")(
+                  connection_, "public", "delete from orders returning orders.id", &read),
+              0);
+    EXPECT_STREQ(read, "orders");
+    BlockFree(read);
+    EXPECT_EQ(Sql("select count(*) from orders"), "1\n");
+    EXPECT_EQ(Sql("set lock_timeout = 1000; drop view names; drop table orders"), "");
+    const auto test = Call<decltype(DBS_TestConnection)>("DBS_TestConnection");
+    EXPECT_EQ(test(connection_), 0);
+    Sql("select pg_terminate_backend(pid) from pg_stat_activity where pid <> pg_backend_pid()");
+    EXPECT_EQ(test(connection_), -13);
+}
+
+TEST_F(Designers, AskSqlite) {
+    Connect(Server::Sqlite, "ferroliteadapter");
+    Sql("create table orders (id integer primary key, name varchar(40), price numeric(10,2), day date, photo blob)");
+    EXPECT_EQ(Names(Call<decltype(DBS_BuildTableList)>("DBS_BuildTableList")(connection_, "", DB_LIST_TABLES)),
+              "orders");
+    EXPECT_EQ(Columns(Call<decltype(DBS_DescribeTable)>("DBS_DescribeTable")(connection_, "orders", "[", nullptr,
+                                                                             DB_DESCRIBE_DATES)),
+              "id 1 11, name 3 40, price 5 24, day 12 10, photo 7 255");
+    EXPECT_EQ(Sql("drop table orders"), "") << "a lock was left";
+    DBNAME* sources = nullptr;
+    int32_t count = 0;
+    EXPECT_EQ(Call<decltype(DBS_BuildDSourceList)>("DBS_BuildDSourceList")(&sources, &count), 0);
+    EXPECT_EQ(Names(sources), "shop");
+    EXPECT_EQ(Call<int32_t(void*)>("DBS_WaitForTrigger")(nullptr), -1108);
+}
+
+}  // namespace
+}  // namespace weft::test

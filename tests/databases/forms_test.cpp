@@ -1,0 +1,91 @@
+// Rows in other forms than texts with delimiters.
+
+#include "tests/databases/database_shop.h"
+
+namespace weft::test {
+namespace {
+
+constexpr const char* kTypes = R"(<PI>UTF-8,ANALYZE
+<NEWTREE>stock.qtt,[<ROOT>Stock]
+<ITEM>Stock,Code
+<CharTextWestern>[<SIZE>0,6],,[<Western>ASCII],[<PadText> ,[<PaddedToFixedSize>6,BYTES]]
+<ITEM>Stock,Amount
+<CharNumber>[<CharInt>{L-####},,[<TotalDigits>1,5],[<PadNumber>0,[<PaddedToFixedSize>5,CHARACTERS],RIGHT]],[<Western>ASCII]
+<ITEM>Stock,Price
+<BinaryNumber>[<Packed>3,2,+]
+<ITEM>Stock,Change
+<CharNumber>[<Zoned>2,YES,[<TotalDigits>4,4]],[<Western>ASCII]
+<ITEM>Stock,Whole
+<BinaryNumber>[<BinInt>4,YES,BIGENDIAN]
+<ITEM>Stock,Half
+<BinaryNumber>[<BinInt>2,YES,LITTLEENDIAN]
+<GROUP>Stock,Row,,,,[<TypeSyntax>[<TERMINATOR>[<Literal>[<Western>ASCII],<LF>]],[<RELEASE>[<OneByteLiteral>!,[<Western>ASCII]]]]
+<Sequence>NO,[<Explicit>[<Fixed>]]
+<SequenceComponent>Code,[<Range>1,1]
+<SequenceComponent>Amount,[<Range>1,1]
+<SequenceComponent>Price,[<Range>1,1]
+<SequenceComponent>Change,[<Range>1,1]
+<SequenceComponent>Whole,[<Range>1,1]
+<SequenceComponent>Half,[<Range>1,1]
+<GROUP>Stock,Rows
+<Sequence>
+<SequenceComponent>Row,[<Range>0,S]
+)";
+
+constexpr const char* kMaps = R"(<?xml version="1.0" encoding="UTF-8"?>
+<!DOCTYPE QMS>
+<QMS path="stock.qms">
+<Map name="Load">
+  <Input>
+    <Schema cardname="From" typetree="stock.qtt" type="Rows Stock"/>
+    <SourceRule><GET><FILE_Source><FilePath>given.txt</FilePath></FILE_Source></GET></SourceRule>
+  </Input>
+  <Output>
+    <Schema cardname="To" typetree="stock.qtt" type="Rows Stock"/>
+    <TargetRule><PUT><DB_Target><Command>-DBTYPE ODBC -SOURCE shop -TABLE stock</Command></DB_Target></PUT></TargetRule>
+    <MapRule><objectset>Row:To</objectset><objectrule>=Row:From</objectrule></MapRule>
+  </Output>
+</Map>
+<Map name="Unload">
+  <Input>
+    <Schema cardname="From" typetree="stock.qtt" type="Rows Stock"/>
+    <SourceRule><GET><DB_Source>
+      <Command>-DBTYPE ODBC -SOURCE shop -QUERY "select * from stock order by code"</Command>
+    </DB_Source></GET></SourceRule>
+  </Input>
+  <Output>
+    <Schema cardname="To" typetree="stock.qtt" type="Rows Stock"/>
+    <TargetRule><PUT><FILE_Target><FilePath>got.txt</FilePath></FILE_Target></PUT></TargetRule>
+    <MapRule><objectset>Row:To</objectset><objectrule>=Row:From</objectrule></MapRule>
+  </Output>
+</Map>
+</QMS>
+)";
+
+/// No query file either: the cards' options tell all.
+TEST_F(DatabaseShop, FixedRowsHoldNumbersOfHosts) {
+    using namespace std::string_literals;
+    // What is written gets release characters beside its width, so this one comes back with another "!".
+    const std::string rows = "A!B   00012\x01\x23\x4C"s + "012C" + "\x00\x00\x01\x02\x03\x00\n"s +
+                             "X     -0007\x99\x99\x9D"s + "987P" + "\xFF\xFF\xFF\xFE\xFE\xFF\n"s;
+    for (const Server server : {Server::Sqlite, Server::Postgres}) {
+        Use(server);
+        Write("stock.qts", kTypes);
+        Write("stock.xml", kMaps);
+        Write("given.txt", rows);
+        Sql("create table stock (code varchar(6), amount integer, price numeric(7,2), change numeric(6,2), "
+            "whole integer, half smallint)");
+        for (const char* map : {"Load", "Unload"}) {
+            const std::string built = Start({WEFT_BUILDMAP, Path("stock.qts"), Path("stock.xml"), map, Path("")});
+            ASSERT_EQ(code_, 0) << built;
+            const std::string output = Start({WEFT_LUMO, Path(map + ".qmc"s)});
+            EXPECT_EQ(code_, 0) << map << ": " << output;
+        }
+        EXPECT_EQ(Sql("select * from stock order by code"),
+                  "A!B   |12|12.34|1.23|258|3\nX     |-7|-999.99|-98.77|-2|-2\n");
+        EXPECT_EQ(Read("got.txt"), std::string(rows).insert(1, "!"));
+    }
+}
+
+}  // namespace
+}  // namespace weft::test

@@ -1,0 +1,84 @@
+#include "tests/databases/database_shop.h"
+
+namespace weft::test {
+namespace {
+
+/// Every kind of database, and each of the adapters that reach it.
+struct Road {
+    Server server;
+    const char* type;
+};
+class Databases : public DatabaseShop, public testing::WithParamInterface<Road> {
+  protected:
+    Databases() { Use(GetParam().server, GetParam().type); }
+};
+INSTANTIATE_TEST_SUITE_P(All, Databases,
+                         testing::Values(Road{Server::Sqlite, "BASALT"}, Road{Server::Postgres, "ODBC"},
+                                         Road{Server::Postgres, "FERROLITE"}),
+                         [](const auto& road) {
+                             return std::string(road.param.type) +
+                                    (road.param.server == Server::Sqlite ? "_Sqlite" : "_Postgres");
+                         });
+
+TEST_P(Databases, RowsGoInAndOut) {
+    Rows({"Id", "Name", "Day", "Price", "Note"});
+    Sql("create table orders (id integer, name varchar(40) not null, day date, price numeric(10,2), note text)");
+    Catalog("<QUERY name='all'><SQLStmt>select * from orders order by id</SQLStmt></QUERY>");
+    const std::string longText(150000, 'x');
+    const std::string rows =
+        "1|Smith!|Sons|2024-01-31|12.25|two\n"
+        "2|x'); DROP TABLE orders; --\n"
+        "3|Zo\u00eb!!|2024-02-29|-1.50|" +
+        longText +
+        "!|end\n"
+        "4|||0.01\n";
+    Write("Given.txt", rows);
+    EXPECT_EQ(Copy(File("Given"), Table("orders")), "");
+    EXPECT_EQ(Sql("select count(*), min(length(note)), max(length(note)) from orders"), "4|3|150004\n");
+    EXPECT_EQ(Sql("select name from orders where id in (2, 4) order by id"), "x'); DROP TABLE orders; --\n\n");
+    EXPECT_EQ(Sql("select id from orders where note is null and name is not null order by id"), "2\n4\n");
+    for (const char* options : {"", "-ROWS 3"}) {
+        EXPECT_EQ(Copy(Query("all", options), File("Got")), "") << options;
+        std::string expected = rows;
+        if (!isPostgres_) expected.replace(expected.find("-1.50"), 5, "-1.5");  // it keeps floating numbers
+        EXPECT_TRUE(Read("Got.txt") == expected) << options << "\n" << CutText(Read("Got.txt"), 200);
+    }
+}
+
+TEST_P(Databases, KnownRowsAreChanged) {
+    Rows({"Id", "Name", "Note"});
+    Catalog("<TABLE name='a'><KEYS>id</KEYS></TABLE><TABLE name='b'><KEYS>W1,S3</KEYS></TABLE>");
+    const std::string known = " (id integer, name varchar(9), note varchar(9)); insert into ";
+    const std::string values = " values (1,'old','old'), (null,'old','old'), (7,'old','old');";
+    for (const char* table : {"a", "b"}) Sql(std::string("create table ") + table + known + table + values);
+    Write("Given.txt", "1|new|new\n|none|none\n9|more|more\n");
+    const std::string trace = Path("trace.txt");
+    EXPECT_EQ(Copy(File("Given"), Table("a", "-UPDATE -TRACE " + trace)), "");
+    EXPECT_EQ(Sql("select * from a order by coalesce(id, 0)"), "|none|none\n1|new|new\n7|old|old\n9|more|more\n");
+    EXPECT_NE(Read("trace.txt").find("(1572) Changed update statement after processing 1 row."), std::string::npos)
+        << Read("trace.txt");
+    EXPECT_EQ(Copy(File("Given"), Table("b", "-UPDATE ONLY")), "");
+    EXPECT_EQ(Sql("select * from b order by coalesce(id, 0)"), "|old|none\n1|old|new\n7|old|old\n");
+}
+
+TEST_P(Databases, RefusedRowsLandInTheirFile) {
+    Rows({"Id", "Name"});
+    Sql("create table orders (id integer, name varchar(9) check (name <> 'bad'))");
+    std::string rows;
+    for (int i = 1; i <= 200; ++i) rows += std::to_string(i) + (i % 90 == 0 ? "|bad\n" : "|good\n");
+    Write("Given.txt", rows);
+    const std::string failure = Copy(File("Given"), Table("orders"));
+    EXPECT_NE(UpperAscii(failure).find("CHECK"), std::string::npos) << failure;
+    EXPECT_EQ(Sql("select count(*) from orders"), "0\n");
+
+    EXPECT_EQ(Copy(File("Given"), Table("orders", "-BADDATA " + Path("bad.txt"))), "");
+    EXPECT_EQ(Sql("select count(*), max(id) from orders"), "198|200\n");
+    EXPECT_EQ(Read("bad.txt"), "90|bad\n180|bad\n");
+    Write("Given.txt", "7|bad\n");
+    EXPECT_EQ(Copy(File("Given"), Table("orders", "-DELETE -BADDATA+ " + Path("bad.txt"))), "");
+    EXPECT_EQ(Sql("select count(*) from orders"), "0\n");
+    EXPECT_EQ(Read("bad.txt"), "90|bad\n180|bad\n7|bad\n");
+}
+
+}  // namespace
+}  // namespace weft::test

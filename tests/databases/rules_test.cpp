@@ -1,0 +1,66 @@
+#include "tests/databases/database_shop.h"
+
+namespace weft::test {
+namespace {
+
+class Postgres : public DatabaseShop {
+  protected:
+    Postgres() { Use(Server::Postgres); }
+};
+
+TEST_F(Postgres, RulesAskDatabases) {
+    Sql("create table people (id integer, name text, born date, photo bytea); "
+        "insert into people values (1, 'O''Brien (\"Bob\")', '1970-01-02', '\\x00ff7c'), (2, ':bind(1)', null, null); "
+        "create function twice(n integer) returns integer language sql as 'select 2 * n'; "
+        "create procedure halve(n integer, inout half integer) language plpgsql as 'begin half := n / 2; end'; "
+        "create function parts(whole text, out head text, out tail text) language sql as "
+        "'select left(whole, 1), substr(whole, 2)'");
+    const std::pair<const char*, const char*> cases[] = {
+        {R"~(DBLOOKUP("select name from people where id = :bind(1)", "shop.qdq", "shop"))~", "O'Brien (\"Bob\")"},
+        {R"~(DBLOOKUP("select id from people where name = :bind('O''Brien (""Bob"")') and 1 = :bind([N] 1)", "shop.qdq", "shop"))~",
+         "1"},
+        {R"~(DBLOOKUP("select name from people where name = ':bind(1)'", "shop.qdq", "shop"))~", ":bind(1)"},
+        {R"~(DBLOOKUP("select id from people where id = 7", "shop.qdq", "shop"))~", ""},
+        {R"~(DBQUERY("select id, born from people order by id", "shop.qdq", "shop"))~", "1|1970-01-02\r\n2|\r\n"},
+        {R"~(STREAMTOHEXTEXT(DBLOOKUP("select photo from people where id = 1", "shop.qdq", "shop")))~", "337C00FF7C"},
+        {R"~(DBLOOKUP("CALL ?= twice(21)", "shop.qdq", "shop"))~", "42"},
+        {R"~(DBLOOKUP("select 42", "-DBTYPE ODBC -SOURCE shop"))~", "42"},
+        {R"~(VALID(DBLOOKUP("select 1 / 0", "shop.qdq", "shop"), LASTERRORMSG()))~",
+         "Failed to execute the SQL statement: ERROR: division by zero;\nError while executing the query"},
+        {R"~(DBLOOKUP("call halve(12, ?)", "shop.qdq", "shop"))~", "6"},
+        {R"~(DBLOOKUP("call parts('a,b(c)', ?, ?)", "shop.qdq", "shop"))~", "a|,b(c)"},
+    };
+    shop_.Item("Text", kCharsetUtf8);
+    Write("Nothing.txt", "");
+    std::vector<CardOf> cards;
+    std::vector<RuleOf> rules;
+    for (const auto& [rule, text] : cases) {
+        cards.push_back({"Value" + std::to_string(cards.size()), "Text"});
+        rules.push_back({cards.back().name, std::string("=") + rule});
+    }
+    shop_.Map("Ask", {{"Nothing", "Text"}}, cards, rules);
+    ASSERT_FALSE(WriteFileSafely(Path("Ask.qmc"), ByteView(shop_.TryCompile("Ask").file)));
+    const std::string output = Start({WEFT_LUMO, Path("Ask.qmc")});
+    EXPECT_EQ(code_, 0) << output;
+    for (size_t i = 0; i < cards.size(); ++i)
+        EXPECT_EQ(Read(cards[i].name + ".txt"), cases[i].second) << cases[i].first;
+}
+
+/// A row a call, into functions and into what is no function.
+TEST_F(Postgres, ProceduresTakeRows) {
+    Rows({"Id", "Name"});
+    Sql("create table orders (id integer, name text); "
+        "create function take(id integer, name text) returns integer language sql as "
+        "'insert into orders values (id, name) returning id'; "
+        "create procedure keep(id integer, name text) language sql as 'insert into orders values (-id, name)'");
+    Write("Given.txt", "1|x'); DROP TABLE orders; --\n2\n3|three\n");
+    for (const char* procedure : {"take", "keep"}) {
+        EXPECT_EQ(Copy(File("Given"), Table("", std::string("-PROCEDURE ") + procedure)), "") << procedure;
+    }
+    EXPECT_EQ(Sql("select * from orders order by id"),
+              "-3|three\n-2|\n-1|x'); DROP TABLE orders; --\n1|x'); DROP TABLE orders; --\n2|\n3|three\n");
+    EXPECT_NE(Copy(File("Given"), Table("", "-PROCEDURE nobody")), "");
+}
+
+}  // namespace
+}  // namespace weft::test

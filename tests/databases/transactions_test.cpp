@@ -1,0 +1,103 @@
+#include <algorithm>
+#include <thread>
+
+#include "tests/databases/database_shop.h"
+
+namespace weft::test {
+namespace {
+
+class Transactions : public DatabaseShop {
+  protected:
+    Transactions() {
+        Use(Server::Postgres);
+        Rows({"Id", "Name"});
+        Sql("create table orders (id integer, name text)");
+    }
+    void Given(int rows) {
+        std::string text;
+        for (int i = 1; i <= rows; ++i) text += std::to_string(i) + "|row\n";
+        Write("Given.txt", text);
+    }
+};
+
+TEST_F(Transactions, ALostSessionIsAFailure) {
+    Given(3);
+    Sql("create function leave() returns trigger language plpgsql as "
+        "'begin perform pg_terminate_backend(pg_backend_pid()); return null; end';"
+        "create constraint trigger late after insert on orders initially deferred for each row execute function "
+        "leave()");
+    EXPECT_NE(Copy(File("Given"), Table("orders")), "") << "lost while it is committed";
+    EXPECT_NE(Copy(File("Given"), Table("orders", "-CCARD")), "") << "lost while the card is committed";
+    Sql("drop trigger late on orders; create trigger soon after insert on orders for each row execute function "
+        "leave()");
+    EXPECT_NE(Copy(File("Given"), Table("orders", "-BADDATA " + Path("bad.txt"))), "") << "lost on the way";
+    EXPECT_EQ(Read("bad.txt"), "<none>");
+    EXPECT_EQ(Sql("select count(*) from orders"), "0\n");
+}
+
+TEST_F(Transactions, AKilledRunLeavesNoRow) {
+    Given(1000);
+    Sql("create function rest() returns trigger language plpgsql as "
+        "'begin if new.id = 900 then perform pg_sleep(600); end if; return null; end';"
+        "create trigger late after insert on orders for each row execute function rest()");
+    ChildProcess run({WEFT_LUMO, Make(File("Given"), Table("orders"))}, {.folder = Path("")});
+    const auto isAsleep = [&] {
+        return Sql("select count(*) from pg_stat_activity where wait_event = 'PgSleep'") == "1\n";
+    };
+    while (!isAsleep()) std::this_thread::sleep_for(std::chrono::milliseconds(20));
+    Start({"kill", "-KILL", std::to_string(run.Id())});
+    run.Wait();
+    Sql("select pg_terminate_backend(pid) from pg_stat_activity where wait_event = 'PgSleep'");
+    EXPECT_EQ(Sql("select count(*) from orders"), "0\n");
+}
+
+TEST_F(Transactions, CommitsOnTheWayStay) {
+    Given(25);
+    Sql("alter table orders add check (id < 25)");
+    EXPECT_NE(Copy(File("Given"), Table("orders", "-CSTMT 10")), "");
+    EXPECT_EQ(Sql("select count(*) from orders"), "20\n");
+}
+
+/// A burst a time; the rows of the earlier ones are neither deleted nor lost.
+TEST_F(Transactions, RowsComeInBursts) {
+    Sql("insert into orders select i, 'row' from generate_series(1, 25) i; create table copies (id integer, name text);"
+        "insert into copies values (0, 'old')");
+    Catalog("<QUERY name='all'><SQLStmt>select * from orders order by id</SQLStmt></QUERY>");
+    CardOf source = Query("all"), target = Table("copies", "-DELETE -BADDATA " + Path("bad.txt"));
+    const auto edit = source.edit;
+    source.edit = [&](SourceCard& card) {
+        edit(card);
+        card.bIntegralMode = 0;
+        card.dwFetchUnit = 10;
+    };
+    Sql("alter table copies add check (id % 10 <> 3)");
+    EXPECT_EQ(Copy(source, target), "");
+    EXPECT_EQ(Sql("select count(*), min(id), max(id) from copies"), "22|1|25\n");
+    EXPECT_EQ(Read("bad.txt"), "3|row\n13|row\n23|row\n");
+}
+
+/// A question a row, more than the server has places for sessions.
+TEST_F(Transactions, QuestionsOfRulesShareASession) {
+    Given(300);
+    shop_.Map(
+        "Ask", {{"One", "Row"}}, {{"Answer", "Row"}},
+        {{"Id:Answer",
+          R"(=DBLOOKUP("select count(*) from pg_stat_activity where backend_type = 'client backend'", "shop.qdq", "shop"))"},
+         {"Name:Answer", "=Id:One"}});
+    for (const bool inBursts : {false, true}) {
+        CardOf source = File("Given");
+        source.edit = [&](SourceCard& card) {
+            card.bIntegralMode = !inBursts;
+            card.dwFetchUnit = 7;
+        };
+        const std::string output = Start({WEFT_LUMO, Make(source, File("Got"), "=Ask(Row:Given)")});
+        EXPECT_EQ(code_, 0) << output;
+        const std::string rows = Read("Got.txt");
+        EXPECT_EQ(std::ranges::count(rows, '\n'), 300) << inBursts;
+        EXPECT_EQ(rows.substr(0, 4), "1|1\n");
+        EXPECT_TRUE(rows.ends_with("\n1|300\n")) << inBursts << rows.substr(rows.size() - 20);
+    }
+}
+
+}  // namespace
+}  // namespace weft::test

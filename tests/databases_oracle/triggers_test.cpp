@@ -1,0 +1,102 @@
+// Rows that arrive in a table start maps of the Launcher.
+
+#include "formats/system_file.h"
+#include "host/threads.h"
+#include "tests/databases_oracle/oracle_shop.h"
+
+namespace weft::test {
+namespace {
+
+class Watched : public OracleShop {
+  protected:
+    Watched() {
+        EXPECT_EQ(server_.SqlFile(WEFT_TRIGGERS), "");
+        Rows({"Id", "Name"});
+        Sql("create table orders (id number, name varchar2(30)); create table done (id number, name varchar2(30))");
+        Queries({{"new", "select * from orders where id not in (select id from done)"}});
+    }
+    ~Watched() override { launcher_.reset(); }
+
+    /// Copies the query's rows into the table "done" whenever the changes come.
+    void Start(const std::string& changes) {
+        Compile(Query("new", "-TRIG \"" + changes + "\" -TRACE+ " + shop_.Path("db.log")), Table("done"));
+        WatchDefinition watch;
+        watch.map = shop_.Path("map.qmc");
+        watch.component = "Main";
+        watch.options.nWorkFileType = WORK_FILES_UNIQUE;
+        watch.options.bDeleteWorkFiles = watch.options.bUseQMCforWork = 1;
+        watch.options.wPageSizeInK = 64;
+        watch.options.wPageCount = 8;
+        watch.cards = {{.isInput = true, .adapter = CARD_ADAPTER_DATABASE, .text = cards_[0], .triggers = true},
+                       {.adapter = CARD_ADAPTER_DATABASE, .text = cards_[1]}};
+        const WatchedSystem system{"Orders", {watch}};
+        ASSERT_FALSE(WriteFileSafely(shop_.Path("orders.qsl"), WriteSystemFile({&system, 1})));
+        Write("l.ini", "[Launcher]\nLogInfo=1\nLogError=1\nDebugLog=" + shop_.Path("trace.log") +
+                           "\nLauncherLog=CSEWH=" + shop_.Path("summary.txt") + "\n");
+        launcher_.emplace(
+            std::vector<std::string>{WEFT_LAUNCHER, "-N=" + shop_.Path("l.ini"), "-S0,0,0", shop_.Path("orders.qsl")},
+            ChildOptions{.sharesStreams = true});
+        ASSERT_TRUE(*launcher_);
+    }
+    void Stop() {
+        EXPECT_EQ(RunCommand({"kill", "-TERM", std::to_string(launcher_->Id())}), 0);
+        EXPECT_EQ(launcher_->Wait({.time = std::chrono::seconds(30)}), 0) << Logs();
+    }
+    void Kill() {
+        EXPECT_EQ(RunCommand({"kill", "-KILL", std::to_string(launcher_->Id())}), 0);
+        launcher_->Wait();
+    }
+    bool Comes(const std::string& query, const std::string& expected) {
+        const auto end = std::chrono::steady_clock::now() + std::chrono::seconds(20);
+        while (Sql(query) != expected) {
+            if (std::chrono::steady_clock::now() > end) return false;
+            Sleep(std::chrono::milliseconds(100));
+        }
+        return true;
+    }
+    std::string Logs() {
+        return Sql("select * from trigger_registry") + Read("trace.log") + Read("db.log") + Read("summary.txt");
+    }
+
+    std::optional<ChildProcess> launcher_;
+};
+
+TEST_F(Watched, NewRowsStartTheMap) {
+    Start("IR public.orders");
+    ASSERT_TRUE(Comes("select count(*) from trigger_registry", "1\n")) << Logs();
+    Sql("insert into orders values (1, 'first')");
+    EXPECT_TRUE(Comes("select * from done", "1|first\n")) << Logs();
+    Sql("insert into orders values (2, 'second'), (3, 'third')");
+    EXPECT_TRUE(Comes("select count(*) from done", "3\n")) << Logs();
+    EXPECT_TRUE(Comes("select count(*) from trigger_registry", "1\n")) << "what the runs took is gone\n" << Logs();
+
+    // What comes while nobody listens is found by the next start.
+    Kill();
+    Sql("insert into orders values (4, 'meanwhile')");
+    Start("IR public.orders");
+    EXPECT_TRUE(Comes("select count(*) from done", "4\n")) << Logs();
+
+    Stop();
+    EXPECT_EQ(Sql("select count(*) from trigger_registry"), "0\n") << Logs();
+    EXPECT_EQ(Sql("select count(*) from trigger_catalog"), "0\n");
+    EXPECT_EQ(Sql("select tgname from pg_trigger where tgrelid = 'orders'::regclass"), "");
+}
+
+TEST_F(Watched, ChangesMayWaitForEachOtherAndForAQuery) {
+    Sql("create table stock (id number)");
+    Start("IT public.orders + DR public.stock, UT public.stock IF select * from orders where id = 2");
+    ASSERT_TRUE(Comes("select count(*) from trigger_registry", "3\n")) << Logs();
+    Sql("insert into stock values (1), (2)");
+    Sql("insert into orders values (1, 'first')");
+    Sql("delete from stock where id = 1");  // now the group is whole, but the query finds nothing
+    EXPECT_TRUE(Comes("select count(*) from trigger_registry where seen > 0", "2\n")) << Logs();
+    EXPECT_EQ(Sql("select count(*) from done"), "0\n");
+    Sql("insert into orders values (2, 'second')");
+    EXPECT_EQ(Sql("select count(*) from done"), "0\n");
+    Sql("delete from stock where id = 2");
+    EXPECT_TRUE(Comes("select count(*) from done", "2\n")) << Logs();
+    Stop();
+}
+
+}  // namespace
+}  // namespace weft::test

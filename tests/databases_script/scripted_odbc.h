@@ -1,0 +1,30 @@
+// A database's client that answers from a script, and keeps a record of what it was asked.
+
+#pragma once
+
+#include <deque>
+#include <map>
+#include <string>
+#include <vector>
+
+namespace weft::test {
+
+struct Script {
+    struct Failure {
+        std::string state, text;
+    };
+    /// What was called, with the texts and numbers that matter: "SQLConnect shop".
+    std::vector<std::string> calls;
+    /// The next calls that begin so fail, with these reasons; after that they succeed.
+    std::map<std::string, std::deque<std::vector<Failure>>> failures;
+    /// Rows of the statement that contains the text.
+    std::map<std::string, std::vector<std::vector<std::string>>> rows;
+    bool isLost = false;
+
+    size_t Count(const std::string& call) const;
+};
+
+/// Of the present test.
+extern Script script;
+
+}  // namespace weft::test

@@ -3,7 +3,6 @@
 namespace weft::test {
 namespace {
 
-/// Every kind of database, and each of the adapters that reach it.
 struct Road {
     Server server;
     const char* type;
@@ -12,15 +11,20 @@ class Databases : public DatabaseShop, public testing::WithParamInterface<Road> 
   protected:
     Databases() { Use(GetParam().server, GetParam().type); }
 };
-INSTANTIATE_TEST_SUITE_P(All, Databases,
+/// With each adapter that reaches them.
+class Adapters : public Databases {};
+
+std::string NameOf(const testing::TestParamInfo<Road>& road) {
+    return std::string(road.param.type) + (road.param.server == Server::Sqlite ? "_Sqlite" : "_Postgres");
+}
+INSTANTIATE_TEST_SUITE_P(All, Adapters,
                          testing::Values(Road{Server::Sqlite, "BASALT"}, Road{Server::Postgres, "ODBC"},
                                          Road{Server::Postgres, "FERROLITE"}),
-                         [](const auto& road) {
-                             return std::string(road.param.type) +
-                                    (road.param.server == Server::Sqlite ? "_Sqlite" : "_Postgres");
-                         });
+                         NameOf);
+INSTANTIATE_TEST_SUITE_P(All, Databases, testing::Values(Road{Server::Sqlite, "ODBC"}, Road{Server::Postgres, "ODBC"}),
+                         NameOf);
 
-TEST_P(Databases, RowsGoInAndOut) {
+TEST_P(Adapters, RowsGoInAndOut) {
     Rows({"Id", "Name", "Day", "Price", "Note"});
     Sql("create table orders (id integer, name varchar(40) not null, day date, price numeric(10,2), note text)");
     Catalog("<QUERY name='all'><SQLStmt>select * from orders order by id</SQLStmt></QUERY>");

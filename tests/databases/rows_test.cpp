@@ -65,6 +65,16 @@ TEST_P(Databases, KnownRowsAreChanged) {
     EXPECT_EQ(Sql("select * from b order by coalesce(id, 0)"), "|old|none\n1|old|new\n7|old|old\n");
 }
 
+TEST_P(Databases, NamesMayHoldAnything) {
+    Rows({"Id", "Name"});
+    Catalog("<TABLE name='my \"orders; --'><KEYS>the id</KEYS></TABLE>");
+    Sql(R"(create table "my ""orders; --" ("the id" integer, "select" varchar(9));)"
+        R"(insert into "my ""orders; --" values (1, 'old'))");
+    Write("Given.txt", "1|new\n2|more\n");
+    EXPECT_EQ(Copy(File("Given"), Table("my \"orders; --", "-UPDATE")), "");
+    EXPECT_EQ(Sql(R"(select * from "my ""orders; --" order by 1)"), "1|new\n2|more\n");
+}
+
 TEST_P(Databases, RefusedRowsLandInTheirFile) {
     Rows({"Id", "Name"});
     Sql("create table orders (id integer, name varchar(9) check (name <> 'bad'))");
@@ -75,7 +85,8 @@ TEST_P(Databases, RefusedRowsLandInTheirFile) {
     EXPECT_NE(UpperAscii(failure).find("CHECK"), std::string::npos) << failure;
     EXPECT_EQ(Sql("select count(*) from orders"), "0\n");
 
-    EXPECT_EQ(Copy(File("Given"), Table("orders", "-BADDATA " + Path("bad.txt"))), "");
+    EXPECT_NE(Copy(File("Given"), Table("orders", "-BADDATA nowhere/bad.txt")), "") << "the row would be lost";
+    EXPECT_EQ(Copy(File("Given"), Table("orders", "-BADDATA bad.txt")), "");
     EXPECT_EQ(Sql("select count(*), max(id) from orders"), "198|200\n");
     EXPECT_EQ(Read("bad.txt"), "90|bad\n180|bad\n");
     Write("Given.txt", "7|bad\n");

@@ -40,7 +40,8 @@
  * - Get: gives data in a block of BlockAlloc (lpDataFromApp, dwFromLen), or the name of a file in szFile; dwRecords
  *   tells how many messages they were. bBurst comes in when the card is read in bursts; the adapter clears it when it
  *   has no more. bCleanup, set by the adapter, asks for the cleanup call. lpDataToApp holds data of a rule's call.
- * - Put: dwToLen bytes at lpDataToApp. bCleanup as for Get.
+ * - Put: dwToLen bytes at lpDataToApp. When they are much, szFile names a file that holds them, too, until other data
+ *   are sent; it is faster to read. bCleanup as for Get.
  * - Get or Put again, with bCleanup 1 to complete the work and nReturn 0, or with bCleanup 3 to drop it and in nReturn
  *   the code of the map: the cleanup call. What the first call left, and the data that were sent, are still there.
  * - Disconnect: closes the connection. Without this entry: Connect with bCleanup 1, on the record that opened it.

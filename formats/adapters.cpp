@@ -38,7 +38,7 @@ struct Adapter {
 };
 
 using enum AdapterAbility;
-constexpr uint32_t kForAll = Bits({SourceWarnings, TargetWarnings, Retry});
+constexpr uint32_t kForAll = Bits({SourceWarnings, TargetWarnings, Retry, StartsRuns});
 constexpr uint32_t kPlugin = Bits({TargetWarnings, Retry, UsesResourceManager});
 constexpr uint32_t kManagedPlugin = kPlugin | Bits({SourceWarnings, SharesSource, SharesTarget, SendsAtEnd});
 constexpr uint32_t kDatabase = kForAll | Bits({UsesResourceManager, AsksDatabases});
@@ -51,13 +51,14 @@ constexpr Adapter kAdapters[] = {
     {kAdapterFile, "FILE", "File", "fileadapter", {}, kAllOfSource, kAllOfTarget, kForAll, DataPlace::File, {}, "F"},
     {kAdapterDatabase, "DB", "Database", "dbadapter", {}, kAllOfSource, kAllOfTarget, kDatabase, DataPlace::Adapter,
      "DB", "D"},
-    {100, "HTTP", "HTTP", "httpadapter", {}, {4, 1, 2}, {7, 7, 3}, kPlugin | Bits({SourceWarnings, SendsAtEnd})},
+    {100, "HTTP", "HTTP", "httpadapter", {}, {4, 1, 2}, {7, 7, 3}, kPlugin | Bits({SourceWarnings, SendsAtEnd, StartsRuns})},
     {101, "FTP", "FTP", "ftpadapter", {}, {7, 3, 3}, {7, 5, 3}, kManagedPlugin},
-    {102, "BATCH", "Batch File", "batchadapter", {}, {7, 1, 2}, {7, 5, 3}, kManagedPlugin, DataPlace::Adapter, {}, {},
-     "%data%%file%"},
+    {102, "BATCH", "Batch File", "batchadapter", {}, {7, 1, 2}, {7, 5, 3}, kManagedPlugin | Bits({RunsPrograms}),
+     DataPlace::Adapter, {}, {}, "%data%%file%"},
     {103, "PGP", "OpenPGP", "pgpadapter", {}, {4, 1, 2}, {4, 5, 2}, kPlugin},
     {113, "SINK", "Sink", {}, {}, {1, 1, 2}, {1, 1, 2}, 0, DataPlace::Nowhere},
-    {190, "XML", "XML Data", "schemaadapter", {}, {4, 1, 2}, {7, 7, 3}, kPlugin | Bits({SourceWarnings})},
+    {190, "XML", "XML Data", "schemaadapter", {}, {4, 1, 2}, {7, 7, 3},
+     kPlugin | Bits({SourceWarnings, TellsParts})},
     // Cards of these have no adapter that a command could name.
     {CARD_ADAPTER_MEMORY, {}, {}, {}, {}, {}, {}, 0, DataPlace::Memory, "Echo", "EP"},
     {CARD_ADAPTER_HANDLE, {}, {}, {}, {}, {}, {}, 0, DataPlace::PartOfFile, "Handle", "H"},
@@ -84,8 +85,10 @@ class UserAdapters {
             if (name.empty()) continue;
             std::string_view longName = Keep("LongName");
             if (longName.empty()) longName = name;
+            const bool tellsParts = file.GetNumber(section, "Documents", 0) != 0;
             adapters_.push_back({uint16_t(id), name, longName, Keep("Library"), Keep("Java"), kAllOfSource,
-                                 kAllOfTarget, kForAll | Bits({UsesResourceManager})});
+                                 kAllOfTarget,
+                                 kForAll | Bits({UsesResourceManager}) | (tellsParts ? Bits({TellsParts}) : 0)});
         }
     }
     const std::deque<Adapter>& All() const { return adapters_; }
@@ -183,6 +186,15 @@ std::optional<uint16_t> AdapterOfOption(char letter) {
 
 uint16_t AdapterConnectionGroup(uint16_t) {
     return 0;  // no adapter uses the connections of another yet
+}
+
+std::vector<uint16_t> GetAdptValues() {
+    std::vector<uint16_t> ids;
+    FindAdapter([&](const Adapter& adapter) {
+        if (!adapter.shortName.empty()) ids.push_back(adapter.id);
+        return false;
+    });
+    return ids;
 }
 
 std::string PluginRecordName(std::string_view library) {

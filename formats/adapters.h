@@ -9,7 +9,8 @@
 //     LongName=Message queue
 //     Library=/opt/queue/libqueueadapter.so
 //
-// or, for an adapter in Java, Java=ALIAS in place of Library.
+// or, for an adapter in Java, Java=ALIAS in place of Library. With Documents=1 its cards are told as the parts of
+// documents (formats/calls/data_handler.h).
 
 #pragma once
 
@@ -17,6 +18,7 @@
 #include <optional>
 #include <string>
 #include <string_view>
+#include <vector>
 
 #include "formats/calls/card_info.h"
 
@@ -65,7 +67,10 @@ enum class AdapterAbility {
     SharesSource,  ///< runs that use the same source wait for each other
     SharesTarget,
     AsksDatabases,  ///< its cards name what the compiled map knows of a database
+    TellsParts,     ///< its cards are told as the parts of a document: see formats/calls/data_handler.h
     SendsAtEnd,     ///< a target's data go out once, when its scope ends; others send each burst
+    StartsRuns,     ///< the Launcher can wait for its sources
+    RunsPrograms,   ///< its commands may reach a shell
 };
 
 /// The adapter that a text names at its start, up to a blank; A to Z are folded. An empty text is the file adapter.
@@ -80,6 +85,20 @@ DataPlace PlaceOfData(uint16_t adapter);
 std::optional<uint16_t> AdapterOfOption(char letter);
 /// The adapter whose connections this one may use, too; 0 when it has its own.
 uint16_t AdapterConnectionGroup(uint16_t adapter);
+
+// Designers and Java programs ask by numbers. Unknown ones give nothing.
+
+/// The adapters that a card can be given, in the order in which they are offered.
+std::vector<uint16_t> GetAdptValues();
+/// 0 the long name, 2 the short one, 5 the library, 6 the alias in Java.
+std::string_view GetAdptStringByNumber(uint16_t adapter, int number);
+/// 0 the adapter whose connections it uses; 1 and 4 OnSuccess of a source and a target, 2 and 3 the scopes, 5 and 6
+/// OnFailure.
+uint16_t AdptGetFlagsByNumber(uint16_t adapter, int number);
+/// 1 and 10 warnings of a source and a target may be ignored, 2 retry, 3 its cards need a command, 4 fetch unit, 5 and
+/// 11 runs wait for each other's targets and sources, 6 the resource manager serves it, 7 it keeps its data over
+/// bursts.
+bool AdptTestConditionByNumber(uint16_t adapter, int number);
 
 /// What a plug-in's records are named after: "ftpadapter" for /usr/lib/libftpadapter.so, which has an
 /// "ftpadapter_config".

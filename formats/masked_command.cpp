@@ -12,8 +12,9 @@ constexpr std::string_view kMask = "***";
 constexpr std::string_view kBlanks = " \t\r\n";
 
 /// Options whose next word is a password, with one hyphen or two. Some adapters shorten theirs to -p.
-constexpr std::string_view kPasswordOptions[] = {"-p",     "-pw",    "-pwd",        "-pass",        "-password",
-                                                 "-cpass", "-kpass", "-passphrase", "-passphrase2", "-token"};
+constexpr std::string_view kPasswordOptions[] = {"-p",           "-pw",    "-pwd",   "-pass",
+                                                 "-password",    "-cpass", "-kpass", "-passphrase",
+                                                 "-passphrase2", "-token", "-acct",  "-ac"};
 /// Options whose next word is a URL, which may begin with the user.
 constexpr std::string_view kUrlOptions[] = {"-url", "-proxy", "-socks", "-firewall", "-fw"};
 /// What a password follows within connection texts, up to a ";" or within quotes or braces.
@@ -49,7 +50,8 @@ std::string MaskUrl(std::string_view word, bool isUrl) {
     if (begin == std::string_view::npos && !isUrl) return std::string(word);
     begin = begin == std::string_view::npos ? word.find_first_not_of("'\"") : begin + 2;
     begin = std::min(begin, word.size());
-    const std::string_view authority = word.substr(begin, word.find_first_of("/?#", begin) - begin);
+    // Passwords may hold "?" and "#".
+    const std::string_view authority = word.substr(begin, word.find('/', begin) - begin);
     const size_t at = authority.rfind('@');
     const size_t colon = authority.substr(0, at).find(':');
     if (at == std::string_view::npos || colon == std::string_view::npos) return std::string(word);
@@ -85,13 +87,15 @@ std::string MaskKeys(std::string text) {
 }
 
 /// Commands may be written as tags: <pass>x</pass>.
-std::string MaskTags(std::string text) {
-    for (std::string_view option : kPasswordOptions) {
+template <typename Mask>
+std::string MaskTags(std::string text, std::span<const std::string_view> options, Mask mask) {
+    for (std::string_view option : options) {
         const std::string name(option.substr(option.find_first_not_of('-')));
         const std::string begin = "<" + name + ">", end = "</" + name + ">";
         for (size_t at = 0; (at = FindFolded(std::string_view(text), begin, at)) != std::string::npos;) {
             at += begin.size();
-            text.replace(at, std::min(FindFolded(std::string_view(text), end, at), text.size()) - at, kMask);
+            const size_t length = std::min(FindFolded(std::string_view(text), end, at), text.size()) - at;
+            text.replace(at, length, mask(std::string_view(text).substr(at, length)));
         }
     }
     return text;
@@ -119,7 +123,8 @@ std::string GetAdptMaskedCmd(std::string_view command) {
         passwordFollows = before != 0 || IsPasswordOption(word);
         urlFollows = IsOneOf(kUrlOptions, word);
     }
-    return MaskTags(MaskKeys(std::move(masked)));
+    masked = MaskTags(MaskKeys(std::move(masked)), kPasswordOptions, [](std::string_view) { return kMask; });
+    return MaskTags(std::move(masked), kUrlOptions, [](std::string_view url) { return MaskUrl(url, true); });
 }
 
 }  // namespace weft

@@ -1,9 +1,8 @@
-#include "formats/patterns.h"
-
 #include <array>
 #include <utility>
 
 #include "formats/pattern_scanner.h"
+#include "formats/patterns.h"
 #include "formats/presentations.h"
 
 namespace weft {
@@ -22,7 +21,7 @@ class NumberParser {
     }
 
   private:
-    enum class Place : uint8_t { None, Leading, Trailing };
+    enum class SignPlace : uint8_t { None, Leading, Trailing };
 
     static constexpr unsigned kMostDigits = 255;
 
@@ -38,9 +37,9 @@ class NumberParser {
             case ']':
                 return depth_-- > 0;
             case 'L':
-                return place_ = Place::Leading, true;
+                return place_ = SignPlace::Leading, true;
             case 'T':
-                return place_ = Place::Trailing, true;
+                return place_ = SignPlace::Trailing, true;
             case '+':
                 return ParseSign(pattern_.plus, "+");
             case '-':
@@ -83,9 +82,9 @@ class NumberParser {
         std::string text(usual);
         if (!TakeQuoted(text) || text.empty()) return false;
         const bool isZero = &sign == &pattern_.zero;
-        if (place_ == Place::None && depth_ == 0 && !isZero) return false;
-        if (place_ != Place::None && depth_ == 0) sign.required = true;
-        (place_ == Place::Trailing ? sign.trailing : sign.leading) = std::move(text);
+        if (place_ == SignPlace::None && depth_ == 0 && !isZero) return false;
+        if (place_ != SignPlace::None && depth_ == 0) sign.required = true;
+        (place_ == SignPlace::Trailing ? sign.trailing : sign.leading) = std::move(text);
         return true;
     }
 
@@ -108,7 +107,7 @@ class NumberParser {
 
     PatternScanner in_;
     NumberPattern pattern_;
-    Place place_ = Place::None;
+    SignPlace place_ = SignPlace::None;
     int depth_ = 0;
     bool inBraces_ = false;
     bool hasDigits_ = false;

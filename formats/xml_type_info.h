@@ -21,7 +21,8 @@ struct XmlTypeInfo {
         kMixed = 0x0008,
         kAbstract = 0x0010,
         kRecursive = 0x0020,
-        kQualified = 0x0080,  ///< in documents its name is in its namespace
+        kChosenByType = 0x0040,  ///< stands only where an xsi:type names it
+        kQualified = 0x0080,     ///< in documents its name is in its namespace
         kNillable = 0x0100,
         kSubstitutes = 0x0400,  ///< others may stand in its place
     };

@@ -9,6 +9,7 @@
 #include <cerrno>
 #include <memory>
 #include <mutex>
+#include <string_view>
 #include <utility>
 
 namespace weft {
@@ -40,17 +41,39 @@ void HandOn(int signal, siginfo_t* info, void* context) {
     }
 }
 
-/// Only calls that are safe in a signal handler.
+/// These three make only calls that are safe in a signal handler.
+void WriteHexadecimal(int file, uintptr_t number) {
+    constexpr int kBitsOfDigit = 4;
+    char text[2 * sizeof number];
+    char* const end = std::end(text);
+    char* at = end;
+    do {
+        *--at = "0123456789abcdef"[number & 0xF];
+        number >>= kBitsOfDigit;
+    } while (number != 0);
+    (void)!write(file, at, size_t(end - at));
+}
+
+void Write(const FaultReport& last, const siginfo_t& fault) {
+    const int file = open(last.path.c_str(), O_WRONLY | O_CREAT | O_APPEND | O_CLOEXEC, 0666);
+    if (file < 0) return;
+    const auto Add = [file](std::string_view text) { (void)!write(file, text.data(), text.size()); };
+    Add(last.heading);
+    Add("Exception code:    0x");
+    WriteHexadecimal(file, uintptr_t(fault.si_signo));
+    Add("\nException address: 0x");
+    WriteHexadecimal(file, reinterpret_cast<uintptr_t>(fault.si_addr));
+    Add("\nNumber parameters: 0\n\n");
+    Add(last.text);
+    close(file);
+}
+
 void OnFault(int signal, siginfo_t* info, void* context) {
     if (Guard* guard = std::exchange(armed, nullptr)) {
         guard->fault = {signal, info->si_addr};
         siglongjmp(guard->place, 1);
     }
-    if (const FaultReport* last = std::exchange(report, nullptr)) {
-        const int file = open(last->path.c_str(), O_WRONLY | O_CREAT | O_APPEND | O_CLOEXEC, 0666);
-        if (file >= 0) (void)!write(file, last->text.data(), last->text.size());
-        if (file >= 0) close(file);
-    }
+    if (const FaultReport* last = std::exchange(report, nullptr)) Write(*last, *info);
     HandOn(signal, info, context);
 }
 
@@ -105,8 +128,12 @@ std::optional<Fault> RunGuarded(const std::function<void()>& body) {
     return std::nullopt;
 }
 
-FaultReport::FaultReport(std::string path, std::string text)
-    : path(std::move(path)), text(std::move(text)), before_(std::exchange(report, this)) {
+void PassOn(const Fault& fault) {
+    raise(fault.signal);
+}
+
+FaultReport::FaultReport(std::string path, std::string heading, std::string text)
+    : path(std::move(path)), heading(std::move(heading)), text(std::move(text)), before_(std::exchange(report, this)) {
     Install();
 }
 

@@ -20,15 +20,20 @@ struct Fault {
 /// Runs the function on this thread. Null when there was no fault. Exceptions pass through.
 std::optional<Fault> RunGuarded(const std::function<void()>& body);
 
-/// A last word: while it lives, a fault of this thread that nobody guards first adds the text to a file. Then it goes
-/// on as without this, which mostly ends the process. Make the first one before a Java machine starts.
+/// Leaves it to whoever else handles such faults; mostly the process ends.
+void PassOn(const Fault& fault);
+
+/// A last word: while it lives, a fault of this thread that nobody guards first adds the heading, signal and address,
+/// and the text to a file. Then it goes on as without this, which mostly ends the process. Make the first one before a
+/// Java machine starts.
 class FaultReport {
   public:
-    FaultReport(std::string path, std::string text);
+    FaultReport(std::string path, std::string heading, std::string text);
     ~FaultReport();
     FaultReport(const FaultReport&) = delete;
 
-    const std::string path, text;
+    const std::string path, heading;
+    std::string text;  ///< may be changed, by its thread alone
 
   private:
     const FaultReport* before_;

@@ -154,7 +154,7 @@ class Filler {
     }
 
   private:
-    struct Place {
+    struct Directive {
         bool left = false;
         bool zeros = false;
         size_t width = 0;
@@ -166,10 +166,10 @@ class Filler {
         rest_.remove_prefix(1);
         if (Skip('%')) {
             result_ += Char('%');
-        } else if (std::optional<Place> place = insertsOnly_ ? std::nullopt : ParsePlace()) {
+        } else if (std::optional<Directive> place = insertsOnly_ ? std::nullopt : ParseDirective()) {
             Put(*place, next_++);
         } else if (!rest_.empty() && rest_[0] >= '1' && rest_[0] <= '9') {
-            Put(Place{}, size_t(rest_[0] - '1'));
+            Put(Directive{}, size_t(rest_[0] - '1'));
             rest_.remove_prefix(1);
         } else {
             result_ += Char('%');
@@ -177,9 +177,9 @@ class Filler {
     }
 
     /// Takes the place only when it is complete.
-    std::optional<Place> ParsePlace() {
+    std::optional<Directive> ParseDirective() {
         View start = rest_;
-        Place place;
+        Directive place;
         for (;;) {
             if (Skip('-')) {
                 place.left = true;
@@ -217,7 +217,7 @@ class Filler {
         return number;
     }
 
-    void Put(const Place& place, size_t index) {
+    void Put(const Directive& place, size_t index) {
         if (index >= values_.size()) return Pad(place, {}, {});
         const TemplateValue& value = values_.begin()[index];
         if (value.GetKind() == TemplateValue::Kind::Number) {
@@ -237,7 +237,7 @@ class Filler {
         }
     }
 
-    void PutNumber(Place place, const TemplateValue& value) {
+    void PutNumber(Directive place, const TemplateValue& value) {
         if (place.conversion == 'c') {
             Char character = Char(value.Unsigned());
             return Pad(place, {}, View(&character, 1));
@@ -263,7 +263,7 @@ class Filler {
         Pad(place, View(kMinus, negative), digits);
     }
 
-    void Pad(const Place& place, View sign, View text) {
+    void Pad(const Directive& place, View sign, View text) {
         size_t length = sign.size() + text.size();
         size_t blanks = place.width > length ? place.width - length : 0;
         if (!place.left) result_.append(blanks, Char(' '));

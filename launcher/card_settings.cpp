@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "formats/adapters.h"
 #include "host/system_codepage.h"
 #include "host/texts.h"
 #include "launcher/wildcards.h"
@@ -56,8 +57,9 @@ std::optional<std::string> TextOfCard(const WatchDefinition& watch, size_t card,
     const WatchedCard& definition = watch.cards[card];
     if (card < run.inputs.size() && !run.inputs[card].text.empty()) return run.inputs[card].text;
     if (!run.wildcard) return definition.text;
-    return definition.adapter == CARD_ADAPTER_FILE ? FillPath(definition.text, *run.wildcard)
-                                                   : FillCommand(definition.text, *run.wildcard);
+    if (definition.adapter == CARD_ADAPTER_FILE) return FillPath(definition.text, *run.wildcard);
+    return FillCommand(definition.text, *run.wildcard,
+                       AdptTestCondition(definition.adapter, AdapterAbility::RunsPrograms));
 }
 
 RunSettings::RunSettings(const WatchDefinition& watch, const std::vector<CARDINFO>& cards, const WaitingRun& run)

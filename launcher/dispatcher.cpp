@@ -59,7 +59,10 @@ void Dispatcher::Arrived(Watch& watch, const ArrivedInput& given) {
         isNew = watch.waiting->Add(input, SecondsSince1970());
         CountWaiting(watch, count, complete);
     }
-    if (!isNew) return services_.entries.RemovePending(input.entry);
+    if (!isNew) {
+        if (adapter != CARD_ADAPTER_FILE) RMForgetEvent(std::string(input.text).c_str());
+        return services_.entries.RemovePending(input.entry);
+    }
     Trace(121, watch.Definition().map);
     HoldTriggers(watch);
     Wake();

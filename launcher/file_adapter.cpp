@@ -26,7 +26,8 @@ bool FileAdapter::Open(const Settings& settings, const std::string& identifier) 
     }
     remove_ = library_.Find<Entry>("FileDelete");
     Entry* extras = library_.Find<Entry>("SetFileAdapterExtras");
-    if (!remove_ || !extras) {
+    tellAgain_ = library_.Find<Entry>("TellFileAgain");
+    if (!remove_ || !extras || !tellAgain_) {
         error_ = "bad extras";
         return false;
     }
@@ -61,6 +62,14 @@ bool FileAdapter::Remove(const std::string& path) const {
     EXITPARAM call = NewCall();
     call.lpszCmdLine = text.data();
     return remove_(&call) == 0;
+}
+
+void FileAdapter::TellAgain(const std::string& path) const {
+    if (!tellAgain_) return;
+    std::string text = path;
+    EXITPARAM call = NewCall();
+    call.lpszCmdLine = text.data();
+    tellAgain_(&call);
 }
 
 int Journal::Tell(Action action, uint16_t output) {

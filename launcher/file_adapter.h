@@ -23,6 +23,8 @@ class FileAdapter {
 
     /// The adapter then knows that a new file of this name is new. False when it cannot be removed.
     bool Remove(const std::string& path) const;
+    /// A file that was written anew while a run read it: it arrives once more.
+    void TellAgain(const std::string& path) const;
     bool KeepsJournal() const { return journal_ != nullptr; }
 
   private:
@@ -31,6 +33,7 @@ class FileAdapter {
 
     Library library_;
     Entry* remove_ = nullptr;
+    Entry* tellAgain_ = nullptr;
     Entry* journal_ = nullptr;
     std::string error_;
 };

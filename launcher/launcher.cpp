@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <cstdlib>
+#include <set>
 
 #include "formats/adapters.h"
 #include "host/clock.h"
@@ -104,6 +105,8 @@ bool Launcher::Load() {
         names_ = ResourceNames::Load(settings_.resourceNames);
         if (!names_) Trace(3105, settings_.resourceNames);
     }
+    qpiSetVRXINI(settings_.file.c_str());  // for every library of the process
+    if (!settings_.networkName.empty()) SetVariable("_CLUSTER_NETWORK_NAME_", settings_.networkName);
     InitPAPI(settings_.resourceNames.c_str());
     if (settings_.cachedMaps) {
         GetRunMapHandleFunction get = nullptr;
@@ -116,8 +119,22 @@ bool Launcher::Load() {
     return errors_.empty();
 }
 
+bool Launcher::TakeSystems() {
+    std::set<std::pair<uint64_t, uint64_t>> taken;
+    const auto Take = [&](const std::string& path, FileMode mode) {
+        const FileInfo info = GetFileInfo(path).value_or(FileInfo());
+        if (info.number != 0 && !taken.emplace(info.device, info.number).second) return;
+        File file(path, mode, FileLock::Exclusive);
+        if (file.Error() == std::errc::operation_would_block) errors_.push_back({StartError::Kind::InUse, path});
+        taken_.push_back(std::move(file));
+    };
+    for (const std::unique_ptr<Watch>& watch : watches_) Take(watch->SystemFile(), FileMode::Read);
+    if (!settings_.journalFolder.empty()) Take(JoinPath(settings_.journalFolder, "launcher.lock"), FileMode::Append);
+    return errors_.empty();
+}
+
 bool Launcher::Start() {
-    if (!Load()) return false;
+    if (!Load() || !TakeSystems()) return false;
     // Before anything is touched that another Launcher may be at work on.
     server_ = std::make_unique<StatusServer>(sources_);
     if (!server_->Listen(errors_)) return false;

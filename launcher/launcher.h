@@ -12,6 +12,7 @@
 #include <memory>
 #include <mutex>
 
+#include "host/files.h"
 #include "launcher/dispatcher.h"
 #include "launcher/file_adapter.h"
 #include "launcher/process_meter.h"
@@ -40,6 +41,7 @@ class Launcher {
     void OpenTrace();
     bool Start();
     bool Load();
+    bool TakeSystems();
     void Serve();
     void Pause();
     void Continue();
@@ -58,6 +60,7 @@ class Launcher {
     FileAdapter files_;
     ResourceEntries entries_;
     Watches watches_;
+    std::vector<File> taken_;  ///< locked, so that no other Launcher maps the same files
     Triggers triggers_;
     RunServices services_;
     Dispatcher dispatcher_;

@@ -8,12 +8,12 @@
 #include "host/texts.h"
 #include "host/threads.h"
 #include "launcher/card_settings.h"
-#include "launcher/fault_text.h"
 #include "launcher/resource_entries.h"
 #include "launcher/statistics.h"
 #include "launcher/summary_log.h"
 #include "launcher/trace.h"
 #include "launcher/wildcards.h"
+#include "resources/resourcehub.h"
 
 namespace weft::launcher {
 namespace {
@@ -40,9 +40,12 @@ TriggeredRun::TriggeredRun(const RunServices& services, Watch& watch, std::uniqu
     adapterTrace_ = watch.adapterTrace;
 }
 
-/// What has arrived for a run that never began.
 TriggeredRun::~TriggeredRun() {
-    for (const WaitingInput& input : waiting_->inputs) services_.entries.RemovePending(input.entry);
+    for (size_t i = 0; i < waiting_->inputs.size(); ++i) {
+        const WaitingInput& input = waiting_->inputs[i];
+        services_.entries.RemovePending(input.entry);  // of a run that never began
+        if (watch_.Definition().cards[i].adapter != CARD_ADAPTER_FILE) RMForgetEvent(input.text.c_str());
+    }
 }
 
 void TriggeredRun::Run() {
@@ -102,7 +105,9 @@ RunHost TriggeredRun::Host() {
         Self(user).services_.statistics.FunctionFailed({run.watch->Index(), run.instance, kind, code, TextView(name)});
     };
     host.at = [](void* user, int32_t phase, uint16_t card, const char* name) {
-        Self(user).services_.statistics.RunIsAt(Self(user).record_.instance, phase, card, TextView(name));
+        TriggeredRun& run = Self(user);
+        run.services_.statistics.RunIsAt(run.record_.instance, phase, card, TextView(name));
+        if (run.faultReport_ && run.entries_.size() == 1) run.faultReport_->IsAt(card);
     };
     host.trace = &TraceLine;
     host.lpszAdapterTrace = adapterTraceFile_.empty() ? nullptr : adapterTraceFile_.c_str();
@@ -160,7 +165,10 @@ int32_t TriggeredRun::EnterFiles(const RunStart& start) {
 }
 
 int32_t TriggeredRun::Begins(const RunStart& start) {
-    if (start.nDepth != 0) return EnterFiles(start);
+    if (start.nDepth != 0) {
+        if (faultReport_) faultReport_->Calls(start);
+        return EnterFiles(start);
+    }
     record_.cards.assign(start.lpCards, start.lpCards + start.nCards);
     std::vector<uint16_t> kinds;
     for (const WatchedCard& card : watch_.Definition().cards) kinds.push_back(static_cast<uint16_t>(card.afterSuccess));
@@ -180,16 +188,24 @@ int32_t TriggeredRun::Begins(const RunStart& start) {
     Trace(113, {}, record_.instance);
     if (!journal_.Begin(SourcesToDelete(), start, kinds)) Trace(4102, "no journal", record_.instance);
     hasBegun_ = true;
-    faultReport_.emplace(FaultFile(), FaultText(record_));
+    faultReport_.emplace(record_);
     services_.statistics.RunBegins(record_);
     return kMapCompleted;
 }
 
 void TriggeredRun::Ends(const RunEnd& end) {
-    if (end.nDepth == 0) journal_.End();
+    if (end.nDepth == 0) {
+        journal_.End();
+        for (size_t i = 0; i < waiting_->inputs.size() && i < static_cast<size_t>(end.nCards); ++i)
+            if (end.lpCards[i].bChanged && watch_.Definition().cards[i].triggers)
+                services_.files.TellAgain(waiting_->inputs[i].text);
+    }
     services_.entries.Leave(entries_.back());
     entries_.pop_back();
-    if (end.nDepth != 0) return;
+    if (end.nDepth != 0) {
+        if (faultReport_) faultReport_->Returns();
+        return;
+    }
     hasEnded_ = true;
     record_.code = end.nCode;
     record_.succeeded = end.bSucceeded != 0;

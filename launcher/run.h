@@ -5,7 +5,7 @@
 #include <chrono>
 #include <memory>
 
-#include "host/fault_guard.h"
+#include "launcher/fault_text.h"
 #include "launcher/file_adapter.h"
 #include "launcher/run_record.h"
 #include "launcher/waiting_runs.h"
@@ -65,8 +65,8 @@ class TriggeredRun {
     std::string adapterTraceFile_;
     RunRecord record_;
     Journal journal_;
-    std::optional<FaultReport> faultReport_;  ///< while the map runs
-    std::vector<int32_t> entries_;            ///< of this run and the maps that it called, among the files in use
+    std::optional<RunFaultReport> faultReport_;  ///< while the map runs
+    std::vector<int32_t> entries_;               ///< of this run and the maps that it called, among the files in use
     bool hasBegun_ = false, hasEnded_ = false;
     bool isGivenUp_ = false;  ///< a stop came first; what has arrived stays for the next start
 };

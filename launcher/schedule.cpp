@@ -99,6 +99,10 @@ std::optional<int64_t> Pass(const WatchSchedule& schedule, int64_t time, bool is
     return Align(schedule, *passed);
 }
 
+bool IsKnown(Unit unit) {
+    return unit == Unit::Seconds || unit == Unit::Minutes || unit == Unit::Hours || unit == Unit::Days;
+}
+
 /// Such a schedule means "once, so long after the start", whatever else it says.
 bool IsPlainlyOnce(const WatchSchedule& schedule) {
     return schedule.options == WatchSchedule::kOnlyOnce;
@@ -107,9 +111,14 @@ bool IsPlainlyOnce(const WatchSchedule& schedule) {
 }  // namespace
 
 std::optional<int64_t> FirstDueTime(const WatchSchedule& schedule, int64_t now) {
-    if (schedule.interval == 0 && !schedule.OnlyOnce()) return std::nullopt;
+    const bool repeats = schedule.interval != 0 && IsKnown(schedule.unit);
+    if (!repeats && !schedule.OnlyOnce()) return std::nullopt;
     const int64_t time = now + schedule.startHour * kHour + schedule.startMinute * kMinute + schedule.startSecond;
-    return IsPlainlyOnce(schedule) ? time : Pass(schedule, Align(schedule, time), true);
+    return IsPlainlyOnce(schedule) ? time : DueTimeFrom(schedule, time);
+}
+
+std::optional<int64_t> DueTimeFrom(const WatchSchedule& schedule, int64_t time) {
+    return Pass(schedule, Align(schedule, time), true);
 }
 
 std::optional<int64_t> NextDueTime(const WatchSchedule& schedule, int64_t previous) {

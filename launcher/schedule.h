@@ -15,4 +15,7 @@ std::optional<int64_t> FirstDueTime(const WatchSchedule& schedule, int64_t now);
 /// The one after `previous`, which may lie in the past as well.
 std::optional<int64_t> NextDueTime(const WatchSchedule& schedule, int64_t previous);
 
+/// The first one from `time` on, whatever came before.
+std::optional<int64_t> DueTimeFrom(const WatchSchedule& schedule, int64_t time);
+
 }  // namespace weft::launcher

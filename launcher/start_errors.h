@@ -20,7 +20,8 @@ struct StartError {
         NoSystems = 8,  ///< there is nothing to run
         CardCount = 9,  ///< a map has other cards than its watch
         NoSettings = 10,
-        PortTaken = 11,  ///< perhaps by another Launcher, which would map the same files
+        PortTaken = 11,
+        InUse = 12,  ///< another Launcher has the system file or the journal folder: both would map the same files
     };
     Kind kind;
     std::string about;  ///< the file, folder or value

@@ -237,8 +237,7 @@ std::string WatchText(const Watch& watch) {
     return text + Audit(definition.options);
 }
 
-// ------------------------------------------------------------------------------------------------------------ the
-// start
+// ---------------------------------------------------------------------------------------------------------- the start
 
 class FolderCheck {
   public:
@@ -280,7 +279,8 @@ std::string ErrorText(const StartError& error) {
     constexpr const char* kKeys[] = {"LnchLogStartupUnknown",   "LnchLogStartupNoMap",   "LnchLogStartupNoDir",
                                      "LnchLogStartupMismatch",  "LnchLogStatupAdapInit", "LnchLogStartupInvMSL",
                                      "LnchLogStartupReadMSL",   "LnchLogStartupOpenMSL", "LnchLogStartupNoSystems",
-                                     "LnchLogStartupCardCount", "LnchLogStartupNoINI",   "LnchLogStartupPortTaken"};
+                                     "LnchLogStartupCardCount", "LnchLogStartupNoINI",   "LnchLogStartupPortTaken",
+                                     "LnchLogStartupInUse"};
     const auto kind = static_cast<size_t>(error.kind);
     const std::string key = kKeys[kind < std::size(kKeys) ? kind : 0];
     if (error.kind >= StartError::Kind::NoSystems) return LastLine(key, Shown(error.about));

@@ -10,6 +10,14 @@ namespace {
 
 constexpr std::string_view kExpired = "(expired)";
 
+/// The due time behind `due`. A long pause, or a clock that was set, may lie in between: what was missed by more than a
+/// minute is not made up for.
+std::optional<int64_t> FollowingTime(const WatchSchedule& schedule, int64_t due, int64_t now) {
+    constexpr int64_t kLate = 60;
+    const std::optional<int64_t> next = NextDueTime(schedule, due);
+    return next && *next + kLate < now ? DueTimeFrom(schedule, now) : next;
+}
+
 }  // namespace
 
 bool WaitingRun::IsComplete() const {
@@ -87,7 +95,7 @@ void WaitingRuns::Tick(int64_t now, bool isBusy) {
     }
     if (mode_ == TriggerMode::AnyInput) return;
     while (due_ && *due_ <= now) {
-        const std::optional<int64_t> next = NextDueTime(watch_.schedule, *due_);
+        const std::optional<int64_t> next = FollowingTime(watch_.schedule, *due_, now);
         if (mode_ == TriggerMode::AllOrNone) {
             if (!next) return;  // the gate stays open
             due_ = next;

@@ -44,16 +44,23 @@ std::optional<std::string> FillPath(std::string_view text, std::string_view wild
     if (text.find('*') == text.npos) return std::string(text);
     if (wildcard.find_first_of("/\\") != wildcard.npos || std::ranges::any_of(wildcard, IsControl)) return std::nullopt;
     const std::string path = Replace(text, wildcard);
-    for (std::string_view rest = path; !rest.empty();) {
+    // Part by part: dots that the stored path has itself are its own.
+    const auto TakePart = [](std::string_view& rest) {
         const std::string_view part = rest.substr(0, rest.find_first_of("/\\"));
         rest.remove_prefix(std::min(rest.size(), part.size() + 1));
-        // Parts of dots are the stored path's own when they stand there already.
-        if ((part == "." || part == "..") && text.find(part) == text.npos) return std::nullopt;
+        return part;
+    };
+    for (std::string_view stored = text, rest = path; !rest.empty();) {
+        const std::string_view part = TakePart(rest);
+        if (part != TakePart(stored) && (part == "." || part == "..")) return std::nullopt;
     }
     return path;
 }
 
-std::optional<std::string> FillCommand(std::string_view text, std::string_view wildcard) {
+std::optional<std::string> FillCommand(std::string_view text, std::string_view wildcard, bool mayReachShell) {
+    constexpr std::string_view kOfShells = "$`\\;&|<>()*?[~#!";
+    if (mayReachShell && (wildcard.find_first_of(kOfShells) != wildcard.npos || wildcard.find(" -") != wildcard.npos))
+        return std::nullopt;
     std::string command;
     char quote = 0;
     for (const char c : text) {

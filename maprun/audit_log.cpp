@@ -55,11 +55,11 @@ std::string Resource(const RunCard& card) {
 }
 
 /// A file as settings describe it: they have chosen its folder and name, or left them to the map.
-struct Place {
+struct LogPlace {
     const char *folderType, *nameType;
     std::string_view folder, name;
 };
-Place PlaceOf(const MapRun& map, std::string_view file, bool hasDefaultName) {
+LogPlace PlaceOf(const MapRun& map, std::string_view file, bool hasDefaultName) {
     const PathParts<std::string_view> parts = SplitPath(file);
     std::string_view folder = parts.folder;
     if (folder.size() > 1) folder.remove_suffix(1);
@@ -246,7 +246,7 @@ void AuditLog::WriteAuditSettings() {
         Print("   <Location type=\"Memory\" action=\"%s\">\r\n   </Location>\r\n</MapAudit>\r\n",
               options.bMemoryActionSized ? "Sized" : "!Sized");
     } else {
-        const Place place =
+        const LogPlace place =
             PlaceOf(map_, map_.auditFile, options.bUniqueLog || map_.auditFile.ends_with(map_.name + ".log"));
         Print(
             "   <Location type=\"File\" action=\"%s\">\r\n      <Directory type=\"%s\">%s</Directory>\r\n"
@@ -260,7 +260,7 @@ void AuditLog::WriteAuditSettings() {
 void AuditLog::WriteTraceSettings() {
     const EXEOPTS& options = map_.options;
     if (!options.bTraceOn) return Put("<MapTrace switch=\"OFF\"></MapTrace>\r\n\r\n");
-    const Place place = PlaceOf(map_, map_.traceFile, map_.traceFile.ends_with(map_.name + ".qtr"));
+    const LogPlace place = PlaceOf(map_, map_.traceFile, map_.traceFile.ends_with(map_.name + ".qtr"));
     Print(
         "<MapTrace switch=\"ON\">\r\n   <Location type=\"File\">\r\n"
         "      <Directory type=\"%s\">%s</Directory>\r\n      <FileName type=\"%s\">%s</FileName>\r\n"
@@ -289,7 +289,7 @@ void AuditLog::WriteWorkSpaceSettings() {
     if (map_.WorksInMemory()) {
         Put("<WorkSpace>\r\n   <Location type=\"Memory\">\r\n   </Location>\r\n");
     } else {
-        const Place place = PlaceOf(map_, map_.workFiles, true);
+        const LogPlace place = PlaceOf(map_, map_.workFiles, true);
         Print(
             "<WorkSpace>\r\n   <Location type=\"File\" action=\"%s\">\r\n"
             "      <Directory type=\"%s\">%s</Directory>\r\n"

@@ -9,6 +9,7 @@
 #include "host/paths.h"
 #include "host/texts.h"
 #include "maprun/run_names.h"
+#include "maprun/settlement.h"
 
 namespace weft::maprun {
 namespace {
@@ -64,7 +65,7 @@ void TellEnd(const RunCall& call, const MapRun& map, int32_t code, bool succeede
     for (const RunCard& card : map.cards) {
         const uint64_t bytes = std::min<uint64_t>(card.reportedBytes, std::numeric_limits<uint32_t>::max());
         const auto time = static_cast<uint32_t>(card.time / kNanosecondsPerSecond);
-        cards.push_back({static_cast<uint32_t>(bytes), time, card.adapterReturn});
+        cards.push_back({static_cast<uint32_t>(bytes), time, card.adapterReturn, HasChanged(map, card)});
     }
     const RunEnd run{call.host->nInstance,
                      call.depth,

@@ -1,7 +1,5 @@
 #include "maprun/map_object.h"
 
-#include <atomic>
-
 #include "host/immortal.h"
 #include "host/libraries.h"
 
@@ -18,15 +16,19 @@ MapObjectCalls& PlatformCalls() {
     return calls;
 }
 
-void MapObject::NumberInstance() const {
-    constexpr int32_t kInstance = 101;
-    static std::atomic<int32_t> instances = 0;
-    if (!object_) return;
-    const MapObjectCalls& calls = PlatformCalls();
-    if (!calls.getNumber || !calls.setNumber) return;
+namespace {
+constexpr int32_t kInstance = 101;  // the property
+}
+
+int32_t MapObject::Instance() const {
     int32_t number = 0;
-    if (calls.getNumber(object_, kInstance, 0, &number) != 0 || number == 0)
-        calls.setNumber(object_, kInstance, 0, ++instances);
+    if (object_ && PlatformCalls().getNumber) PlatformCalls().getNumber(object_, kInstance, 0, &number);
+    return number;
+}
+
+void MapObject::NumberInstance(int32_t number) const {
+    if (object_ && PlatformCalls().setNumber && Instance() == 0)
+        PlatformCalls().setNumber(object_, kInstance, 0, number);
 }
 
 }  // namespace weft::maprun

@@ -40,8 +40,10 @@ class MapObject {
     }
     bool GoesOn() const { return !object_ || !PlatformCalls().goesOn || PlatformCalls().goesOn(object_) != 0; }
 
-    /// Gives it a number of its own unless it has one.
-    void NumberInstance() const;
+    /// Of its run; 0 for none.
+    int32_t Instance() const;
+    /// Gives it this number unless it has one.
+    void NumberInstance(int32_t number) const;
 
     /// A status call of the engine: tells which card is being worked on when that is another one than before.
     void Follow(uint32_t burst, bool input, uint32_t card) {

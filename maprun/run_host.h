@@ -39,6 +39,7 @@ typedef struct RunEndCard {
     uint32_t dwBytes; /* at most 0xFFFFFFFF */
     uint32_t dwTime;  /* of the data, seconds since 1970 */
     int32_t nStatus;  /* what the card's adapter returned; below 0 a failure */
+    int32_t bChanged; /* a source that somebody has written anew since the run opened it */
 } RunEndCard;
 
 typedef struct RunEnd {

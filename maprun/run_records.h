@@ -215,6 +215,7 @@ struct RunCall {
     const RunHost* host = nullptr;  ///< watches over the run, see host_calls.h
     int32_t depth = 0;              ///< of RUN calls that led here
     std::shared_ptr<RunChain> chain;
+    size_t firstTransaction = 0;  ///< among those of the chain: those before it are the callers'
 
     // From the command line.
     std::vector<MapRun> maps;

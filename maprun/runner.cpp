@@ -38,7 +38,7 @@ class Runner {
         uint16_t code = Prepare();
         const bool hasRun = code == kMapCompleted;
         if (hasRun) {
-            map_.object.NumberInstance();
+            map_.object.NumberInstance(static_cast<int32_t>(map_.sequence));
             map_.object.Report(MapEvent::RunBegins);
             WriteTraceBanner(call_, map_, true);
             code = SettleCards(call_, map_, CallEngine());

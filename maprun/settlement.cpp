@@ -35,9 +35,10 @@ bool PutInPlacePatiently(const RunCall& call, MapRun& map, RunCard& card) {
     }
 }
 
-bool IsUnchanged(const FileInfo& before, const FileInfo& now) {
-    return before.device == now.device && before.number == now.number && before.size == now.size &&
-           before.modified == now.modified;
+bool IsTarget(const MapRun& map, const RunCard& source) {
+    return std::ranges::any_of(map.cards, [&source](const RunCard& card) {
+        return !card.input && card.IsFile() && IsSameFile(card.text, source.text);
+    });
 }
 
 /// Whether a card's new file counts. A target of its own scope stands for itself, unless it grows over several bursts.
@@ -114,17 +115,21 @@ std::error_code FlushTargets(const MapRun& map) {
     return {};
 }
 
+bool HasChanged(const MapRun& map, const RunCard& source) {
+    if (!source.input || !source.IsFile() || !source.source) return false;
+    const FileInfo& before = *source.source;
+    const std::optional<FileInfo> now = GetFileInfo(Exactly(source.text));
+    const bool isSame = !now || (before.device == now->device && before.number == now->number &&
+                                 before.size == now->size && before.modified == now->modified);
+    return !isSame && !IsTarget(map, source);
+}
+
 void RemoveSettledFiles(const RunCall& call, MapRun& map, bool succeeded) {
     // A source may hold the only copy: it stays when a target did not get its data, when its backup failed, and when it
     // is a target itself.
     const bool hasLosses = !succeeded && std::ranges::any_of(map.cards, [](const RunCard& card) {
         return !card.input && (!card.isDone || card.adapterReturn < 0 || card.memory);
     });
-    const auto IsTarget = [&map](const RunCard& source) {
-        return std::ranges::any_of(map.cards, [&source](const RunCard& card) {
-            return !card.input && card.IsFile() && IsSameFile(card.text, source.text);
-        });
-    };
     // While adapters wait for the outermost map to succeed, sources may hold the only copy of what they were given.
     const bool isEarly = call.depth != 0 && call.chain &&
                          std::ranges::any_of(call.chain->transactions,
@@ -133,12 +138,12 @@ void RemoveSettledFiles(const RunCall& call, MapRun& map, bool succeeded) {
     for (const RunCard& card : map.cards) {
         if (!card.IsFile() || card.success == SuccessAction::Keep || !card.isDone) continue;
         if (card.backupFailed) continue;
-        if (card.input ? hasLosses || (!succeeded && card.rollback) || IsTarget(card) : !succeeded || card.appends)
+        if (card.input ? hasLosses || (!succeeded && card.rollback) || IsTarget(map, card) : !succeeded || card.appends)
             continue;
         const std::optional<FileInfo> file = GetFileInfo(Exactly(card.text));
         const bool isEmpty = file && (card.input ? file->size == 0 : card.bytes == 0);
         if (!file || file->isDevice || (card.success != SuccessAction::Remove && !isEmpty)) continue;
-        if (card.input && card.source && !IsUnchanged(*card.source, *file)) {
+        if (HasChanged(map, card)) {
             map.NoteTrouble(card.text, "It changed while the map ran, and stays");
             continue;
         }

@@ -14,6 +14,8 @@ namespace weft::maprun {
 /// Puts targets and changed sources in place, and writes backups. The code to go on with: a run that had succeeded
 /// fails when a file cannot be put in place; that file then stays beside its target.
 uint16_t SettleCards(const RunCall& call, MapRun& map, uint16_t code);
+/// Whether somebody has written a source anew since the run opened it.
+bool HasChanged(const MapRun& map, const RunCard& source);
 /// Removes sources that were to be used once and targets that were not wanted; for after the audit log's reports.
 void RemoveSettledFiles(const RunCall& call, MapRun& map, bool succeeded);
 

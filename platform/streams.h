@@ -124,13 +124,13 @@ class WEFT_EXPORT CQpiStream : public CQpiBase {
 
   private:
     enum class PageMode { None, Own, Referenced };
-    struct Place {
+    struct PlacedPage {
         uint64_t start;  ///< within the pages
         std::unique_ptr<CQpiStreamPage> page;
     };
 
     void UsePages(PageMode mode);
-    std::vector<Place>::iterator PageAt(uint64_t offset);
+    std::vector<PlacedPage>::iterator PageAt(uint64_t offset);
     void AppendPage(std::unique_ptr<CQpiStreamPage>&& page);
     void AppendZeros(uint64_t count);
     void CutPages(uint64_t size);
@@ -153,7 +153,7 @@ class WEFT_EXPORT CQpiStream : public CQpiBase {
     uint64_t fileSize_ = 0;
     std::string fileName_, folder_;
     bool keepsFile_ = false;
-    std::vector<Place> pages_;
+    std::vector<PlacedPage> pages_;
     uint64_t pagesSize_ = 0;
 
     uint64_t position_ = 0;

@@ -41,7 +41,8 @@ typedef struct RMTable RMTable;
  * an INI file; null or empty: the system's own. `trace` gets all trace lines, which otherwise go to a file as the INI
  * file says; null keeps an earlier one. Loads no plug-in. */
 WEFT_EXPORT RMTable* InitTable(const char* settings, TraceCallback trace);
-/* The last one ends listeners and connections; no callback comes once it returns. */
+/* The last one ends listeners and connections; no callback comes once it returns, unless a callback calls it. A callback
+ * that opens the table meanwhile gets null. */
 WEFT_EXPORT void DestroyTable(RMTable* table);
 
 typedef struct RMCallbacks {
@@ -110,6 +111,8 @@ WEFT_EXPORT int32_t RMPauseTriggers(void);
 WEFT_EXPORT int32_t RMContinueTriggers(void);
 WEFT_EXPORT int32_t RMPauseTrigger(QPIOBJ* map);
 WEFT_EXPORT int32_t RMContinueTrigger(QPIOBJ* map);
+/* The run of an event of an adapter is over, or there will be none: what has arrived goes. `data` as in the event. */
+WEFT_EXPORT void RMForgetEvent(const char* data);
 
 /* ---- Runs of this process that would disturb each other. Processes share the table of resources/tally/tally.h. */
 

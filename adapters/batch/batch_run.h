@@ -7,8 +7,8 @@
 #include <string_view>
 #include <vector>
 
-#include "adapters/batch/collected_output.h"
 #include "adapters/batch/command_line.h"
+#include "adapters/common/collected_output.h"
 #include "adapters/common/run_context.h"
 
 namespace weft::batch {
@@ -37,7 +37,7 @@ struct BatchRun : adapters::RunContext {
     std::chrono::milliseconds pollInterval{0};
 
     std::string_view data;  ///< what a put sends; the caller's, or that of -echo
-    CollectedOutput output;
+    adapters::CollectedOutput output;
     std::string errors;  ///< what the command wrote on its standard error, the beginning
 
   private:

@@ -28,8 +28,17 @@ bool IsQuote(char c) {
 QuotedWord ReadQuoted(std::string_view text, size_t start) {
     const char quote = text[start];
     QuotedWord word{{}, start + 1};
+    bool isWithin = false;  // such quotes of the word's own
     for (; word.end < text.size(); ++word.end) {
-        if (text[word.end] == quote) {
+        const std::string_view rest = text.substr(word.end);
+        if (rest.size() > 1 && rest[0] == '\\' && rest[1] == quote) {
+            // The backslash at a folder's end is none for the quote behind it.
+            const bool mayEnd = rest.size() == 2 || rest[2] == ' ';
+            if (!mayEnd || isWithin) {
+                ++word.end;
+                isWithin = !isWithin;
+            }
+        } else if (text[word.end] == quote) {
             ++word.end;
             if (word.end >= text.size() || text[word.end] != quote) return word;
         }

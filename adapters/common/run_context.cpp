@@ -58,7 +58,7 @@ void ApplyKeepRules(RunContext& run) {
     }
     const CallFacts& facts = run.facts;
     if (!facts.call || facts.call->dwSize != EXITPARAM_SIZE) return;
-    if (run.keepsServer)
+    if (run.keeps && run.keepsServer)
         run.trace->Write(TraceLevel::Normal,
                          "Warning! 'keep' option is obsolete; select 'Keep Always' in the card options.");
     if (facts.successAction & kActionKeep) run.keepsServer = true;
@@ -139,7 +139,7 @@ CallFacts FactsOf(QPIOBJ* adapter) {
     CallFacts facts{.adapter = adapter};
     facts.command = TextOf(adapter, QPI_ADAPT_COMMAND_LINE);
     facts.mapFolder = FolderOf(TextOf(map, QPI_MAP_MAP_NAME));
-    facts.retryCount = uint32_t(IntegerOf(adapter, QPI_ADAPT_RETRY_ATTEMPTS));
+    if (IntegerOf(adapter, QPI_ADAPT_RETRY)) facts.retryCount = uint32_t(IntegerOf(adapter, QPI_ADAPT_RETRY_ATTEMPTS));
     facts.retryInterval = uint32_t(IntegerOf(adapter, QPI_ADAPT_RETRY_INTERVAL));
     facts.rollsBack = IntegerOf(adapter, QPI_ADAPT_ON_FAILURE) == kRollBack;
     facts.fetchUnit = uint32_t(IntegerOf(adapter, QPI_ADAPT_FETCH_UNIT));

@@ -147,6 +147,19 @@ void FileTriggers::Forget(const std::string& path) {
         if (watch.folder == parts.folder) watch.known.Forget(std::string(parts.Name()));
 }
 
+void FileTriggers::TellAgain(const std::string& path) {
+    const std::optional<FileInfo> info = FileAt(path);
+    if (!info) return;
+    const PathParts parts = SplitPath(std::string_view(path));
+    {
+        const std::lock_guard guard(lock_);
+        for (Watch& watch : watches_)
+            if (watch.folder == parts.folder) watch.known.ForgetUnless(std::string(parts.Name()), info->modified);
+    }
+    isUrgent_ = true;
+    Wake();
+}
+
 void FileTriggers::Wake() {
     const std::lock_guard guard(lock_);
     if (system_) system_->Wake();
@@ -235,6 +248,11 @@ void FileTriggers::LookAt(const std::string& folder, const std::string& name, bo
     std::optional<FileInfo> info = FileAt(path);
     if (!info || (!isClosed && IsJustMade(*info))) return;
     if (!IsWanted(folder, name, StateOf(path, *info))) return;
+    // Whoever may put files here may not read others by way of the map.
+    if (IsLink(Exactly(path))) {
+        if (unfit_.insert(path).second) trace_.Print("A link is passed over: %s", path);
+        return;
+    }
     if (!IsWhole(path, *info)) {
         // The system tells of the end a little before it lets go of the file; one that must stand still is watched.
         if (isClosed || unsure_.contains(path)) closing_.emplace(folder, name);

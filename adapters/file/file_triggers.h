@@ -54,6 +54,8 @@ class FileTriggers {
 
     /// The next file of this path is a new one.
     void Forget(const std::string& path);
+    /// What was written anew within the settle time is a new file after all, unless it was told as it is now.
+    void TellAgain(const std::string& path);
 
   private:
     struct Folder {

@@ -167,3 +167,8 @@ int32_t FileDelete(EXITPARAM* call) {
     adapter.triggers.Forget(path);
     return 0;
 }
+
+int32_t TellFileAgain(EXITPARAM* call) {
+    if (call && call->lpszCmdLine) TheAdapter().triggers.TellAgain(call->lpszCmdLine);
+    return 0;
+}

@@ -34,6 +34,9 @@ WEFT_EXPORT int32_t JournalFileTrigger(EXITPARAM* call);
 /* Removes the file lpszCmdLine; the next one of its name is a new one. -1: it cannot be removed. */
 WEFT_EXPORT int32_t FileDelete(EXITPARAM* call);
 
+/* The file lpszCmdLine was written anew while its run read it: it is told once more, however soon that was. */
+WEFT_EXPORT int32_t TellFileAgain(EXITPARAM* call);
+
 #ifdef __cplusplus
 }
 #endif

@@ -27,6 +27,8 @@ class KnownFiles {
     /// True the first time that a known file is passed over.
     bool NoteMiss(const std::string& name);
     void Forget(const std::string& name) { files_.erase(name); }
+    /// When it was told in another state than that of this time.
+    void ForgetUnless(const std::string& name, int64_t modified);
     void ForgetIf(const std::function<bool(const std::string& name)>& isGone);
 
   private:

@@ -88,6 +88,7 @@ class Exchange {
   private:
     bool ReadInputHeader();
     std::vector<std::string> OwnHeaders() const;
+    bool IsOutdated(std::string_view line) const;
     bool MakeRequest();
     void ClearOutput();
     bool Refuse(int32_t code, const std::string& text);
@@ -147,6 +148,16 @@ std::vector<std::string> Exchange::OwnHeaders() const {
     return lines;
 }
 
+/// A line of the input that belongs to data which are not sent again, or proves who we are to another server.
+bool Exchange::IsOutdated(std::string_view line) const {
+    constexpr std::string_view kSecrets[] = {"Authorization", "Cookie", "X-Session-Id"};
+    const auto Is = [name = line.substr(0, line.find(':'))](std::string_view other) {
+        return EqualFolded(name, other);
+    };
+    if (!request_.body && Is("Content-Length")) return true;
+    return !request_.server.IsSameAs(settings_.target) && std::ranges::any_of(kSecrets, Is);
+}
+
 bool Exchange::MakeRequest() {
     const HttpServer& server = request_.server;
     std::string target = path_;
@@ -164,11 +175,8 @@ bool Exchange::MakeRequest() {
     request_.target = EscapedTarget(target);
 
     request_.headers = hasInputHeader_ && !settings_.appendsHeader ? std::vector<std::string>() : OwnHeaders();
-    for (const std::string& line : inputHeaders_) {
-        // That of data which are not sent again.
-        if (!request_.body && EqualFolded(std::string_view(line).substr(0, line.find(':')), "Content-Length")) continue;
-        request_.headers.push_back(line);
-    }
+    for (const std::string& line : inputHeaders_)
+        if (!IsOutdated(line)) request_.headers.push_back(line);
     if (IsMethod(request_.method) && std::ranges::all_of(request_.headers, IsHeaderLine)) return true;
     adapters::TraceErrorAndRecord(trace_, kInvalidHeader, "Invalid_header_data.");
     return false;
@@ -200,7 +208,10 @@ bool Exchange::Run() {
         HttpReply reply;
         const bool isWhole = MakeRequest() && facts_.link.Send(request_, facts_.run, reply, facts_.output);
         facts_.lastCode = reply.code;
-        if (!isWhole) return false;
+        if (!isWhole) {
+            ClearOutput();  // half an answer is none
+            return false;
+        }
         const bool redirects = reply.code >= kFirstRedirect && reply.code < kFirstRefused &&
                                reply.code != kNotModified && !reply.Find("Location").empty();
         if (!redirects) return Finish(reply);
@@ -283,6 +294,7 @@ bool Exchange::Finish(const HttpReply& reply) {
 }  // namespace
 
 bool doHTTP(HttpExchange& exchange) {
+    exchange.link.Failure() = {};
     if (Exchange(exchange).Run()) return true;
     exchange.link.Close();
     return false;

@@ -7,6 +7,7 @@
 #include <new>
 #include <utility>
 
+#include "adapters/links/data_trace.h"
 #include "adapters/links/dial.h"
 #include "adapters/links/url_parts.h"
 #include "host/files.h"
@@ -120,6 +121,10 @@ class HttpLink::Transfer {
     Transfer(HttpLink& link, const HttpRequest& request, HttpRun& run, HttpReply& reply, CQpiStream& output)
         : link_(link), request_(request), run_(run), trace_(*run.trace), reply_(reply), output_(output) {}
 
+    Transfer(const Transfer&) = delete;
+    /// The handle forgets what belongs to this transfer and keeps its connections.
+    ~Transfer() { curl_easy_reset(link_.curl_.get()); }
+
     bool Perform();
 
   private:
@@ -149,9 +154,12 @@ class HttpLink::Transfer {
 
     curl_socket_t OpenSocket();
     int Show(curl_infotype kind, std::string_view data);
+    void ShowText(std::string_view text);
     size_t TakeHeader(std::string_view line);
     size_t TakeBody(std::string_view data);
     size_t GiveBody(char* buffer, size_t size);
+    int SeekBody(curl_off_t offset, int origin);
+    void WriteBody();
     bool EndHeaders();
 
     HttpLink& link_;
@@ -166,18 +174,25 @@ class HttpLink::Transfer {
     std::string problem_;
     bool isBody_ = false;  ///< the reply's header lines are over
     uint64_t received_ = 0;
+
+    /// libcurl gives 16 KB at a time, of which the stream would make as many pages.
+    static constexpr size_t kPiece = 1 << 20;
+    std::string unwritten_;
 };
 
 bool HttpLink::Transfer::Perform() {
-    curl_easy_reset(link_.curl_.get());
     SetFunctions();
     SetServer();
     SetTls();
     SetRequest();
     char reason[CURL_ERROR_SIZE] = "";
     Set(CURLOPT_ERRORBUFFER, reason);
-    const CURLcode code = curl_easy_perform(link_.curl_.get());
-    Set(CURLOPT_ERRORBUFFER, nullptr);
+    CURLcode code = curl_easy_perform(link_.curl_.get());
+    const bool isWritten = Try(false, [this] {
+        WriteBody();
+        return true;
+    });
+    if (code == CURLE_OK && !isWritten) code = CURLE_WRITE_ERROR;
     if (code != CURLE_OK) return Explain(code, reason);
     if (request_.BodySize()) trace_.Print(TraceLevel::Summary, "(%d bytes sent)", request_.BodySize());
     trace_.Print(TraceLevel::Summary, "(%d bytes received)", received_);
@@ -187,16 +202,18 @@ bool HttpLink::Transfer::Perform() {
 bool HttpLink::Transfer::Explain(CURLcode code, const char* reason) {
     HttpFailure& failure = link_.failure_;
     failure.text = !problem_.empty() ? problem_ : *reason ? reason : curl_easy_strerror(code);
-    if (code == CURLE_OPERATION_TIMEDOUT) {
-        trace_.Write(TraceLevel::Error, "Operation has timed out.");
-        trace_.Print(TraceLevel::Error, "   Timeout in seconds: %d.",
-                     std::max(run_.settings.timeout, request_.listenTime));
-    }
+    if (code == CURLE_OPERATION_TIMEDOUT) failure.text = "Operation has timed out.";
     long proxyCode = 0;
     curl_easy_getinfo(link_.curl_.get(), CURLINFO_HTTP_CONNECTCODE, &proxyCode);
     constexpr long kFirstRefused = 300;
     if (proxyCode >= kFirstRefused) failure = {int32_t(proxyCode), std::string(proxyReply_.Text())};
-    trace_.Print(TraceLevel::Error, "HTTP exchange failed: %s", failure.text);
+    trace_.Write(TraceLevel::Error, failure.text);
+    if (code == CURLE_OPERATION_TIMEDOUT)
+        trace_.Print(TraceLevel::Error, "   Timeout in seconds: %d.",
+                     std::max(run_.settings.timeout, request_.listenTime));
+    if (code == CURLE_SSL_CONNECT_ERROR || code == CURLE_PEER_FAILED_VERIFICATION)
+        trace_.Print(TraceLevel::Error, "Failure: SSL connection NOT established with target server, %s, on port, %s.",
+                     request_.server.host, request_.server.port);
     const bool isSsl = code == CURLE_BAD_FUNCTION_ARGUMENT || code == CURLE_SSL_CERTPROBLEM ||
                        code == CURLE_SSL_CIPHER || code == CURLE_SSL_CACERT_BADFILE;
     if (isSsl) adapters::TraceErrorAndRecord(trace_, kNoSsl, "SSL init failed.");
@@ -242,10 +259,7 @@ void HttpLink::Transfer::SetFunctions() {
     Set(CURLOPT_SEEKDATA, this);
     Set(
         CURLOPT_SEEKFUNCTION, +[](void* transfer, curl_off_t offset, int origin) {
-            const HttpRequest& request = static_cast<Transfer*>(transfer)->request_;
-            if (origin != SEEK_SET || offset > request.BodySize()) return CURL_SEEKFUNC_FAIL;
-            request.body->Seek(int(request.bodyStart + offset), QPI_SEEK_START);
-            return CURL_SEEKFUNC_OK;
+            return static_cast<Transfer*>(transfer)->SeekBody(offset, origin);
         });
     Set(CURLOPT_NOPROGRESS, 0L);
     Set(CURLOPT_XFERINFODATA, request_.isStopped);
@@ -261,9 +275,8 @@ void HttpLink::Transfer::SetServer() {
     // Only a tunnel is the proxy's business as libcurl sees it. Else the proxy is the server, which gets whole URLs.
     const bool isDirect = !settings.UsesProxy() || settings.tunnels;
     const HttpServer& server = isDirect ? target : settings.proxy;
-    const bool isSecure = target.isSecure && server.isSecure;
     Set(CURLOPT_PROTOCOLS_STR, "http,https");
-    Set(CURLOPT_URL, UrlOf(isSecure ? "https" : "http", server).c_str());
+    Set(CURLOPT_URL, UrlOf(settings.UsesTlsFor(target) ? "https" : "http", server).c_str());
     Set(CURLOPT_NOPROXY, "");
     Set(CURLOPT_PROXY, "");
     if (settings.UsesProxy() && settings.tunnels) {
@@ -308,7 +321,6 @@ void HttpLink::Transfer::SetRequest() {
     Set(CURLOPT_BUFFERSIZE, kBuffer);
     Set(CURLOPT_UPLOAD_BUFFERSIZE, kBuffer);
     Set(CURLOPT_HTTP_VERSION, long(settings.isHttp11 ? CURL_HTTP_VERSION_1_1 : CURL_HTTP_VERSION_1_0));
-    Set(CURLOPT_PATH_AS_IS, 1L);
     Set(CURLOPT_REQUEST_TARGET, request_.target.c_str());
     if (EqualFolded(request_.method, "HEAD")) {
         Set(CURLOPT_NOBODY, 1L);
@@ -339,16 +351,24 @@ curl_socket_t HttpLink::Transfer::OpenSocket() {
     });
 }
 
+void HttpLink::Transfer::ShowText(std::string_view text) {
+    constexpr std::string_view kEncrypted = "SSL connection using ";
+    trace_.Print(TraceLevel::Debug, "%s", text);
+    if (!text.starts_with(kEncrypted)) return;
+    trace_.Print(TraceLevel::Normal, "SSL connection established with target server, %s.", request_.server.host);
+    trace_.Print(TraceLevel::Detail, "Cipher: %s", text.substr(kEncrypted.size()));
+}
+
 int HttpLink::Transfer::Show(curl_infotype kind, std::string_view data) {
     return Try(0, [&] {
-        if (kind == CURLINFO_TEXT) trace_.Print(TraceLevel::Debug, "%s", WithoutBlanks(data));
+        if (kind == CURLINFO_TEXT) ShowText(WithoutBlanks(data));
         if (kind == CURLINFO_HEADER_IN) {
             // Also what a proxy says before there is a tunnel.
             if (data.starts_with("HTTP/")) {
                 proxyReply_ = BeginReply(data);
                 TraceReply(trace_, proxyReply_);
-            } else {
-                trace_.Print(TraceLevel::Detail, ">%s", MaskedLine(WithoutBlanks(data)));
+            } else if (const std::string_view line = WithoutBlanks(data); !line.empty()) {
+                trace_.Print(TraceLevel::Detail, ">%s", MaskedLine(line));
             }
         }
         if (kind != CURLINFO_HEADER_OUT) return 0;
@@ -400,14 +420,37 @@ bool HttpLink::Transfer::EndHeaders() {
 
 size_t HttpLink::Transfer::TakeBody(std::string_view data) {
     return Try(size_t(0), [&] {
-        output_.Write(data.data(), uint32_t(data.size()));
+        links::TraceData(trace_, '>', data);
+        if (unwritten_.size() + data.size() > kPiece) WriteBody();
+        unwritten_.append(data);
         received_ += data.size();
         return data.size();
     });
 }
 
+/// What is large goes to the disk as it comes, long before the stream would have to move it there.
+void HttpLink::Transfer::WriteBody() {
+    constexpr uint64_t kLarge = 32 << 20;
+    output_.Write(unwritten_.data(), uint32_t(unwritten_.size()));
+    unwritten_.clear();
+    if (received_ > kLarge) output_.Flush();
+}
+
 size_t HttpLink::Transfer::GiveBody(char* buffer, size_t size) {
-    return Try(size_t(CURL_READFUNC_ABORT), [&] { return size_t(request_.body->Read(buffer, uint32_t(size))); });
+    return Try(size_t(CURL_READFUNC_ABORT), [&] {
+        const size_t given = request_.body->Read(buffer, uint32_t(size));
+        links::TraceData(trace_, '<', {buffer, given});
+        return given;
+    });
+}
+
+/// A request whose connection has died meanwhile begins anew.
+int HttpLink::Transfer::SeekBody(curl_off_t offset, int origin) {
+    if (origin != SEEK_SET || offset > request_.BodySize()) return CURL_SEEKFUNC_FAIL;
+    return Try(CURL_SEEKFUNC_FAIL, [&] {
+        request_.body->Seek(int(request_.bodyStart + offset), QPI_SEEK_START);
+        return CURL_SEEKFUNC_OK;
+    });
 }
 
 // --- Link -----------------------------------------------------------------------------------------------------------
@@ -433,7 +476,7 @@ bool HttpLink::Send(const HttpRequest& request, HttpRun& run, HttpReply& reply, 
     failure_ = {};
     if (!curl_) curl_.reset(curl_easy_init());
     if (!curl_) throw std::bad_alloc();
-    if (!links::IsSpoken(run.settings.tls.protocol) && request.server.isSecure) {
+    if (!links::IsSpoken(run.settings.tls.protocol) && run.settings.UsesTlsFor(request.server)) {
         adapters::TraceErrorAndRecord(*trace_, kNoSsl, "SSL init failed.");
         return false;
     }

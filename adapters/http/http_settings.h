@@ -50,6 +50,10 @@ struct HttpSettings {
     bool hasStatusLine = false;
 
     bool UsesProxy() const { return !proxy.host.empty(); }
+    /// A proxy without a tunnel gets the whole URL and speaks TLS with the server itself.
+    bool UsesTlsFor(const HttpServer& server) const {
+        return tunnels || (server.isSecure && (!UsesProxy() || proxy.isSecure));
+    }
     /// Whether a connection made for these settings leads to the same server in the same way.
     bool SharesConnectionWith(const HttpSettings& other) const;
     bool Ignores(int32_t code) const;

@@ -49,7 +49,8 @@ int32_t Report(QPIOBJ* object, int32_t code, const std::string& message) {
 }
 
 std::string MessageOf(const HttpFailure& failure, const char* otherwise) {
-    return failure.text.empty() ? otherwise : failure.text;
+    constexpr size_t kMost = 200;
+    return std::string(CutText(failure.text.empty() ? otherwise : std::string_view(failure.text), kMost));
 }
 
 /// The whole source, behind what the target holds.
@@ -212,7 +213,7 @@ int32_t HttpAdapter::Exchange(HttpConnection& connection, const char* usualMetho
         EndRun(isBorrowed ? CloseMode::Completed : CloseMode::Deferred);
         SetInteger(this, QPI_ADAPT_NUM_MESSAGES, 1);
         adapters::ClearThreadError();
-        Report(this, QPI_SUCCESS, isIgnored ? failure.text : "OK");
+        Report(this, QPI_SUCCESS, isIgnored ? MessageOf(failure, "OK") : "OK");
         return exchange.lastCode;
     }
     SetInteger(this, QPI_ADAPT_NUM_MESSAGES, 0);
@@ -234,8 +235,7 @@ bool HttpAdapter::TakeMessages() {
     for (; (unit == 0 || taken < unit) && qpiMsgCollIsEnd(messages, &isEnd) == QPI_SUCCESS && !isEnd; ++taken) {
         const void* user = nullptr;
         qpiMsgCollGetNext(messages, nullptr, nullptr, nullptr, nullptr, &user, nullptr);
-        CQpiStream& data = *static_cast<CQpiStream*>(const_cast<void*>(user));
-        Append(data, GetOutputStream());
+        if (user) Append(*static_cast<CQpiStream*>(const_cast<void*>(user)), GetOutputStream());
     }
     SetInteger(this, QPI_ADAPT_NUM_MESSAGES, taken);
     Report(this, QPI_SUCCESS, "OK");
@@ -283,7 +283,8 @@ void HttpAdapter::OnNotify(int code, int, CQpiBase*) {
 
 bool HttpAdapter::ListenTo(HttpConnection& connection, CQpiStream& output) {
     constexpr int32_t kNothing = 204;
-    isStopped_ = false;  // whoever stops it says so again until it ends
+    isStopped_ = false;                    // whoever stops it says so again until it ends
+    if (run_) run_->facts.retryCount = 0;  // the resource manager tries again by itself
     return Exchange(connection, "GET", output) != kNothing;
 }
 

@@ -22,7 +22,7 @@ class MapFileWriter {
 
         file_.resize(kMapHeadSize);
         WriteHeader(MakeHeader(lists, pools), file_.data(), order_);
-        WriteRecord(c_.settings, file_.data() + CompiledMapHeader::kSize, order_);
+        WriteRecord(SettingsForFile(), file_.data() + CompiledMapHeader::kSize, order_);
         size_t list = 0;
         for (const CompiledType& type : c_.types) {
             TypeRecord record = type.record;
@@ -52,6 +52,16 @@ class MapFileWriter {
     }
 
   private:
+    /// A page of the work space has a place for each type. One that is too small for them would only end the run; with
+    /// 0 the engine chooses the size.
+    MapSettings SettingsForFile() const {
+        constexpr size_t kPlace = 16, kInK = 1024;
+        MapSettings settings = c_.settings;
+        uint16_t& pageSize = settings.options.wPageSizeInK;
+        if (pageSize * kInK < kPlace * (c_.types.size() + 1)) pageSize = 0;
+        return settings;
+    }
+
     template <class Record>
     void Append(const Record& record) {
         file_.resize(file_.size() + Record::kSize);

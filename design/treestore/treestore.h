@@ -36,6 +36,8 @@ enum TreeError : uint16_t {
     kTreeErrorComponentsFull = 13,
     kTreeErrorComponentName = 16,  ///< the name is that of a component of the parent
     kTreeErrorOlder = 17,          ///< the file has an earlier revision, which is not read
+    kTreeErrorNoJava = 18,         ///< an XML schema, which only Java can read
+    kTreeErrorSchema = 19,         ///< an XML schema with errors; a notice told them
     kTreeErrorOther = 0x8000,
     kTreeErrorBadHandle = 0x8001,
     kTreeErrorArgument = 0x8002,
@@ -521,5 +523,47 @@ WEFT_EXPORT int ValidateTypeDB(TypeTreeHandle, AnalyzeCallback, uint32_t flags, 
 /// Writes the type and all below it, type 1 the whole tree, as a script. The file is the number of an open file
 /// (weft::File::Handle), which stays open.
 WEFT_EXPORT int MakeMTS(int file, TypeTreeHandle, uint16_t type);
+
+// ---- XML schemas ------------------------------------------------------------------------------------------------
+// A schema opens like any tree. The registry that reads schemas may keep a tree itself, under a handle below 598. The
+// wide entries above come here for such a tree. Sizes are characters with the zero, or bytes.
+
+WEFT_EXPORT TypeTreeHandle __OpenTypeDBEx(const char16_t* path, uint32_t unused);
+WEFT_EXPORT int __CloseTypeDB(TypeTreeHandle);
+WEFT_EXPORT uint16_t __TDBGetLastError(TypeTreeHandle);
+WEFT_EXPORT uint16_t __TDBGetLastWarning(TypeTreeHandle);
+WEFT_EXPORT void __TDBGetErrorMessage(uint32_t code, char16_t* buffer, uint32_t bytes);
+WEFT_EXPORT void __TDBGetWarningMessage(uint32_t code, char16_t* buffer, uint32_t bytes);
+WEFT_EXPORT uint16_t __GetRootTypeHandle(TypeTreeHandle);
+WEFT_EXPORT uint16_t __GetMaxHType(TypeTreeHandle);
+WEFT_EXPORT uint16_t __GetTypeCount(TypeTreeHandle);
+WEFT_EXPORT uint16_t __GetSubTypeCount(TypeTreeHandle, uint16_t type);
+WEFT_EXPORT uint16_t __GetCommentHandle(TypeTreeHandle, uint16_t type);
+WEFT_EXPORT uint16_t __GetComponentCount(TypeTreeHandle, uint16_t type);
+WEFT_EXPORT uint16_t __GetParentType(TypeTreeHandle, uint16_t type);
+WEFT_EXPORT uint16_t __GetFirstSubType(TypeTreeHandle, uint16_t type);
+WEFT_EXPORT uint16_t __GetNextSiblingType(TypeTreeHandle, uint16_t type);
+WEFT_EXPORT uint16_t __GetMemberCount(TypeTreeHandle, uint16_t type);
+WEFT_EXPORT uint16_t __GetTypeHandleEx(TypeTreeHandle, const char16_t* path);
+WEFT_EXPORT uint16_t __GetTypeHandleFromComponentEx(TypeTreeHandle, uint16_t group, const char16_t* name, int check);
+/// Answers the bytes of the name with its zero.
+WEFT_EXPORT int32_t __GetComponentName(TypeTreeHandle, uint16_t type, uint16_t position, char16_t* buffer);
+WEFT_EXPORT char16_t* __GetTypeNameEx(TypeTreeHandle, uint16_t type, char16_t* buffer, uint16_t capacity);
+WEFT_EXPORT char16_t* __GetPathNameEx(TypeTreeHandle, uint16_t type, char16_t* buffer, uint16_t capacity);
+WEFT_EXPORT char16_t* __GetReversePathNameEx(TypeTreeHandle, uint16_t type, char16_t* buffer, uint16_t capacity);
+/// Answers the bytes of the text, negated when it was cut.
+WEFT_EXPORT int32_t __GetTypeStringEx(TypeTreeHandle, uint16_t type, uint16_t kind, char16_t* buffer, uint32_t bytes,
+                                      uint8_t isBigEndian);
+/// A block that is too small, or null, becomes one that holds the bytes (formats/xml_type_info.h); answers how many.
+WEFT_EXPORT int32_t __GetTypeXmlNames(TypeTreeHandle, uint16_t type, uint8_t** block, uint32_t capacity,
+                                      uint8_t isBigEndian);
+WEFT_EXPORT int __GetTypeInfo(TypeTreeHandle, uint16_t type, StructTypeInfo*);
+WEFT_EXPORT int __GetComponentEx(TypeTreeHandle, uint16_t type, uint16_t position, StructComponentEx*);
+WEFT_EXPORT int __GetMemberEx(TypeTreeHandle, uint16_t type, uint16_t position, StructMemberEx*);
+WEFT_EXPORT int __GetTextAttributesEx(TypeTreeHandle, uint16_t type, StructTextAttributesEx*);
+WEFT_EXPORT int __GetNumberAttributesEx(TypeTreeHandle, uint16_t type, StructNumberAttributesEx*);
+WEFT_EXPORT int __GetDateTimeAttributesEx(TypeTreeHandle, uint16_t type, StructDateTimeAttributesEx*);
+WEFT_EXPORT int __GetImpliedAttributesEx(TypeTreeHandle, uint16_t type, StructImpliedAttributesEx*);
+WEFT_EXPORT int __GetControlEx(TypeTreeHandle, uint16_t type, uint16_t kind, StructControlCharEx*);  ///< always 0
 
 }  // extern "C"

@@ -5,6 +5,7 @@
 #include <utility>
 
 #include "engine/drive/audit.h"
+#include "engine/output/object_walk.h"
 #include "engine/run/card_files.h"
 
 namespace weft::engine {
@@ -221,7 +222,10 @@ class RunDriver {
         }
         card.data.Flush();
         run_.trace.Write(code == kMapCompleted ? TraceEvent::OutputBuilt : TraceEvent::OutputInvalid);
+        ObjectWalk walk(run_, card);
+        const Services::Session session(run_, card, nullptr, &walk);  // its adapter may want to be told the objects
         if (TellDone(card, card.data.Written(), inBursts_, code) < 0) SetError(kMapOpenOutputFailed);
+        run_.Rethrow();
         Merge(code);
         run_.trace.Write(TraceEvent::EndOfOutput);
     }

@@ -47,7 +47,7 @@ class ObjectReceiver {
 class ObjectWalker {
   public:
     virtual ~ObjectWalker() = default;
-    virtual bool Walk(OutputTraversal& receiver) = 0;
+    virtual bool Walk(DataHandler& handler) = 0;
 };
 
 /// One for each run instance: exits may keep their data in its table from run to run.

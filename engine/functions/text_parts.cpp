@@ -100,7 +100,7 @@ Value Word(Call& call) {
         if (number < 1) return {};
     }
     size_t begin = 0;
-    std::optional<SoughtText::Place> next = separator.Find(all, 0);
+    std::optional<SoughtText::Finding> next = separator.Find(all, 0);
     for (; number > 1; --number, next = separator.Find(all, begin)) {
         if (!next) return {};
         begin = next->End();

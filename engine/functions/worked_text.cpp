@@ -59,17 +59,17 @@ size_t SoughtText::Match(std::string_view text) {
     return MatchData(set_, text, data_).value_or(0);
 }
 
-std::optional<SoughtText::Place> SoughtText::Find(std::string_view text, size_t from) {
+std::optional<SoughtText::Finding> SoughtText::Find(std::string_view text, size_t from) {
     if (isElsewhere_) return std::nullopt;
     if (const std::string_view bytes = Bytes(); !bytes.empty()) {
         const size_t at = text.find(bytes, from);
-        return at == text.npos ? std::nullopt : std::optional(Place{at, bytes.size()});
+        return at == text.npos ? std::nullopt : std::optional(Finding{at, bytes.size()});
     }
     bool doubleByte = false;
     while (from < text.size()) {
         if (literal_) from = FindCharacter(set_, text, from, literal_->keys, doubleByte);
         if (from >= text.size()) break;
-        if (const size_t length = Match(text.substr(from))) return Place{from, length};
+        if (const size_t length = Match(text.substr(from))) return Finding{from, length};
         from += std::max<size_t>(FirstCharacter(set_, text.substr(from), doubleByte), 1);
     }
     return std::nullopt;

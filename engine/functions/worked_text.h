@@ -58,14 +58,14 @@ class SoughtText {
     /// Empty when more has to be looked at than whether the text has these bytes.
     std::string_view Bytes() const { return isExact_ && CanSearchBytes(set_) ? data_ : std::string_view(); }
 
-    struct Place {
+    struct Finding {
         size_t at = 0;
         size_t length = 0;
 
         size_t End() const { return at + length; }
     };
     /// The first place at or behind `from`, where a character begins.
-    std::optional<Place> Find(std::string_view text, size_t from);
+    std::optional<Finding> Find(std::string_view text, size_t from);
     /// Bytes of it that the text begins with; 0 for none.
     size_t Match(std::string_view text);
 

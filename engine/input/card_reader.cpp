@@ -16,9 +16,10 @@ CardReader::CardReader(Run& owner, Card& readCard, LiteralsInForce& literalsInFo
     : run(owner),
       card(readCard),
       literals(literalsInForce),
-      dateRules_(DateRulesOf(owner)),
       takesFastWays_(owner.TakesFastWays()),
-      passesRows_(!owner.map.rows.empty() && owner.PassesRows() && !readCard.record.usesGetAndSet) {
+      check_(owner, literalsInForce),
+      items_(*this, check_),
+      flats_(*this, check_, !owner.map.rows.empty() && owner.PassesRows() && !readCard.record.usesGetAndSet) {
     literals.BeginCard();
 }
 
@@ -63,8 +64,8 @@ Found CardReader::Read(const InputType& type, uint32_t at, const Context& contex
         inside.ends = &literals.Stops();
     }
     if (type.item) {
-        ReadItem(inside, found);
-    } else if (!type.group->isFlat || !takesFastWays_ || depth == kDeepest || !ReadFlat(inside, found)) {
+        items_.Read(inside, found);
+    } else if (!type.group->isFlat || !takesFastWays_ || depth == kDeepest || !flats_.Read(inside, found)) {
         ReadGroup(*this, inside, found);
     }
     literals.Restore(around);
@@ -130,7 +131,7 @@ ObjectRef CardReader::Record(const Found& found, bool always) {
 
     if (found.type->IsSyntaxItem() && object.length != 0 && !isInvalid) {
         const std::string_view value =
-            found.hasOwnValue ? std::string_view(value_) : Ahead(object.start, object.length).substr(0, object.length);
+            found.hasOwnValue ? items_.OwnValue() : Ahead(object.start, object.length).substr(0, object.length);
         literals.Learn(found.type->number, value);
     }
     ObjectRef first;
@@ -140,7 +141,7 @@ ObjectRef CardReader::Record(const Found& found, bool always) {
         if (fault != Fault::None || (isWorthIt && (IsWanted(*type) || depth == 1))) {
             object.type = type->number;
             const ObjectRef ref = card.objects.Add(object);
-            if (found.hasOwnValue) card.objects.StoreValue(ref, value_);
+            if (found.hasOwnValue) card.objects.StoreValue(ref, items_.OwnValue());
             if (!first) first = ref;
         }
     }
@@ -173,6 +174,25 @@ void CardReader::SetFault(Found& found, Fault fault, bool isWarning) {
     found.fault = fault;
     found.isWarning = isWarning;
     found.isClean = found.isClean && isWarning;
+}
+
+void CardReader::SetItemFault(Found& found, Fault fault) {
+    struct FaultRow {
+        Fault fault;
+        TraceEvent error, warning;
+        bool RunSettings::*isWarning;
+    };
+    constexpr FaultRow kFaults[] = {
+        {Fault::Restricted, TraceEvent::Restricted, TraceEvent::RestrictedWarning, &RunSettings::restrictionErrorsWarn},
+        {Fault::WrongPresentation, TraceEvent::WrongPresentation, TraceEvent::WrongPresentationWarning,
+         &RunSettings::presentationErrorsWarn},
+        {Fault::WrongSize, TraceEvent::WrongSize, TraceEvent::WrongSizeWarning, &RunSettings::sizeErrorsWarn},
+        {Fault::TooShort, TraceEvent::TooShort, TraceEvent::TooShortWarning, &RunSettings::sizeErrorsWarn},
+        {Fault::TooLong, TraceEvent::TooLong, TraceEvent::TooLongWarning, &RunSettings::sizeErrorsWarn},
+    };
+    const FaultRow& row = *std::ranges::find(kFaults, fault, &FaultRow::fault);
+    SetFault(found, fault, run.settings.*row.isWarning);
+    Trace(found.isWarning ? row.warning : row.error, *found.type, found.start, found.length);
 }
 
 // ------------------------------------------------------------------------------------------------------------- syntax
@@ -251,13 +271,12 @@ uint32_t CardReader::SkipWhiteSpace(const InputGroup& group, const Charset& set,
     }
 }
 
-std::string_view CardReader::Value(uint16_t type) {
-    return literals.ValueOf(type);
-}
-
-size_t CardReader::Accept(uint16_t type, std::string_view text) {
-    const InputType& item = literals.Plan().Type(type);
-    return item.item && item.item->restriction.Measures() ? item.item->restriction.values->Longest(run.texts, text) : 0;
+uint32_t CardReader::SizeOf(const Found& found) {
+    const std::string_view value = Ahead(found.valueStart, found.valueLength).substr(0, found.valueLength);
+    const auto number = check_.NumberOf(*found.type->item, value);
+    if (!number) return 0;
+    const Decimal::Whole size = number->ToDecimal().RoundedMagnitude();
+    return size.exact && size.magnitude < UINT32_MAX ? static_cast<uint32_t>(size.magnitude) : UINT32_MAX;
 }
 
 }  // namespace weft::engine

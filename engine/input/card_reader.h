@@ -16,10 +16,10 @@
 #include <string_view>
 
 #include "engine/input/decisions.h"
-#include "engine/input/record_scan.h"
+#include "engine/input/flat_reader.h"
+#include "engine/input/item_reader.h"
 #include "engine/run/run.h"
 #include "engine/types/input_plan.h"
-#include "engine/types/item_rules.h"
 #include "engine/types/literals_in_force.h"
 #include "engine/workspace/card.h"
 
@@ -71,7 +71,7 @@ inline constexpr const char* kRestarting = "Attempting RESTART";  ///< what stat
 
 enum class Edge : uint8_t { Delimiter, Initiator, Terminator };
 
-class CardReader final : private SeparatorItems {
+class CardReader {
   public:
     static constexpr int kDeepest = 255;  ///< levels have a byte in objects
     static constexpr uint32_t kNoLimit = UINT32_MAX;
@@ -85,18 +85,23 @@ class CardReader final : private SeparatorItems {
     /// `always`: even when it is valid and empty.
     ObjectRef Record(const Found& found, bool always = false);
 
-    /// Occurrences of a component that follow right ones, as long as they are plain records and right too. Those that
-    /// were recorded; `at` moves behind them.
-    uint32_t ReadRun(const InputComponent& component, uint32_t& at, uint32_t most);
+    /// See FlatReader.
+    uint32_t ReadRun(const InputComponent& component, uint32_t& at, uint32_t most) {
+        return takesFastWays_ ? flats_.ReadRun(component, at, most) : 0;
+    }
+    /// Whether anybody can ask for objects of the type.
+    bool IsWanted(const InputType& type) const {
+        return type.isRecorded || (type.isRecordedForAudit && run.settings.auditLogOpen) || type.IsSyntaxItem();
+    }
 
     /// For an object that turned out to be wrong just after it was recorded, as `first`.
     void MarkInvalid(ObjectRef first, Fault fault);
 
     // For values that come from somewhere else than the data.
-    Fault FaultOf(const InputType& type, std::string_view value);
+    Fault FaultOf(const InputType& type, std::string_view value) { return check_.FaultOf(type, value); }
     void SetItemFault(Found& found, Fault fault);
     void SetOwnValue(Found& found, std::string_view value) {
-        value_ = value;
+        items_.SetOwnValue(value);
         found.hasOwnValue = true;
     }
 
@@ -136,7 +141,7 @@ class CardReader final : private SeparatorItems {
     uint32_t SizeOf(const Found& found);
 
     // Traces. `place` is where in its group an object stands.
-    struct Place {
+    struct Occurrence {
         uint16_t component = 0;
         uint16_t count = 0;
         uint32_t occurrence = 1;
@@ -152,7 +157,7 @@ class CardReader final : private SeparatorItems {
     LiteralsInForce& literals;
     uint32_t limit = kNoLimit;  ///< data end here at the latest: a size component said so
     int depth = 0;              ///< of the object being read; the root is on 1
-    Place place;
+    Occurrence place;
     bool hasInvalid = false;  ///< an invalid object was recorded
     bool isProbing = false;   ///< what is read now will be undone in any case
     bool isRestarting = false;
@@ -171,72 +176,13 @@ class CardReader final : private SeparatorItems {
 
     Found ReadPartition(const InputType& type, uint32_t at, const Context& context);
 
-    // Items.
-    void ReadItem(const Context& context, Found& found);
-    uint32_t Measure(const InputType& type, const Context& context, bool padded, uint32_t at);
-    uint32_t FixedLength(const InputType& type, bool padded, uint32_t at);
-    uint32_t Remaining(uint32_t at);
-    bool HoldsDelimiters(const InputType& type, const Context& context, bool padded, uint32_t at, uint32_t size);
-    uint32_t ScanTo(const StopSet& ends, const InputType& type, uint32_t at);
-    uint32_t ScanBytes(const StopSet& stops, uint32_t at);
-    void KeepShifts(bool doubleByte, Found& found);
-    uint32_t ScanCharacters(const StopSet& stops, const Charset& set, uint32_t at);
-    void KeepReleased(uint32_t from, uint32_t to, std::string_view data);
-    Fault SizeFaultOf(const InputType& type, std::string_view value, size_t length);
-    Fault ContentFault(const InputType& type, bool padded, std::string_view value);
-    bool FitsPresentation(const InputItem& item, bool padded, std::string_view value);
-    bool FitsRestriction(const InputItem& item, const Charset& set, bool padded, std::string_view value);
-    bool IsInRange(const InputItem& item, const Charset& set, const InputRestriction::Range& range,
-                   std::string_view value);
-    void Substitute(const CharacterClass& characters, const Charset& set, std::string_view data, Found& found);
-
-    // Flat records.
-    bool ReadFlat(const Context& context, Found& found);
-    bool ReadFlatDelimited(Found& found);
-    const StopSet& StopsInside(const InputType& record, const SyntaxLiteral& delimiter);
-    bool ReadFlatFixed(const Context& context, Found& found);
-    bool IsRight(const InputType& type, bool padded, std::string_view value);
-    struct FlatFields;
-    bool RecordFlat(const FlatFields& fields, Found& found);
-
     static void SetFault(Found& found, Fault fault, bool isWarning);
 
-    // SeparatorItems
-    std::string_view Value(uint16_t type) override;
-    size_t Accept(uint16_t type, std::string_view text) override;
-
-    bool IsWanted(const InputType& type) const {
-        return type.isRecorded || (type.isRecordedForAudit && run.settings.auditLogOpen) || type.IsSyntaxItem();
-    }
-
-    const RecordScan* ScanOf(const InputType& type);
-
-    struct KnownScan {
-        const InputType* type = nullptr;
-        const StopSet* stops = nullptr;
-        RecordScan scan;
-    };
-    KnownScan scan_;
-    RecordScan::Result records_;
+    const bool takesFastWays_;
     Decisions decisions_;
-    const DateRules& dateRules_;
-    RowUse RowsOf(const InputType& type) const { return passesRows_ ? run.map.rows[type.number] : RowUse::None; }
-
-    const bool takesFastWays_, passesRows_;
-    struct Scan {
-        const StopSet* stops = nullptr;
-        uint32_t limit = 0, from = 0, to = 0;
-    };
-    struct FlatStops {
-        const StopSet* around = nullptr;
-        const SyntaxLiteral *delimiter = nullptr, *release = nullptr;
-
-        bool operator==(const FlatStops&) const = default;
-    };
-    FlatStops flatStops_;  // what stopsInside_ was made of
-    const StopSet* stopsInside_ = nullptr;
-    Scan lastScan_;      // where data ended that had no release characters
-    std::string value_;  // of the item read last, when its data are not its value
+    ItemCheck check_;
+    ItemReader items_;
+    FlatReader flats_;
 };
 
 /// A group's data from `found.start` on. Clears found.type when there is no such group.

@@ -1,4 +1,4 @@
-// Which of several possibilities was taken at a place. Data with a fault are read again when the first attempt was
+// Which of several possibilities was taken at a key. Data with a fault are read again when the first attempt was
 // given up; without this memory each level of nested types would try all possibilities anew, and double the work.
 
 #pragma once
@@ -11,42 +11,42 @@ namespace weft::engine {
 
 class Decisions {
   public:
-    struct Place {
+    struct Key {
         const void* about = nullptr;   ///< the type or component that had to decide
         const void* around = nullptr;  ///< the literals in force there
         uint32_t at = 0;
         uint32_t limit = 0;
         int mode = 0;  ///< attempts of one kind decide for that kind only
 
-        bool operator==(const Place&) const = default;
+        bool operator==(const Key&) const = default;
     };
 
-    std::optional<uint32_t> Find(const Place& place) const {
+    std::optional<uint32_t> Find(const Key& key) const {
         if (entries_.empty()) return std::nullopt;
-        const Entry& entry = entries_[Slot(place)];
-        return entry.place == place ? std::optional(entry.taken) : std::nullopt;
+        const Entry& entry = entries_[Slot(key)];
+        return entry.key == key ? std::optional(entry.taken) : std::nullopt;
     }
     /// May push out an older decision: it is only made again then.
-    void Remember(const Place& place, uint32_t taken) {
+    void Remember(const Key& key, uint32_t taken) {
         if (entries_.empty()) entries_.resize(kSize);
-        entries_[Slot(place)] = {place, taken};
+        entries_[Slot(key)] = {key, taken};
     }
 
   private:
     static constexpr size_t kSize = 4096;  // a few for each of 255 levels
 
     struct Entry {
-        Place place;
+        Key key;
         uint32_t taken = 0;
     };
 
-    static size_t Slot(const Place& place) {
+    static size_t Slot(const Key& key) {
         constexpr uint64_t kSpread = 0x9E3779B97F4A7C15;
-        uint64_t key = 0;
-        for (const uint64_t part : {reinterpret_cast<uint64_t>(place.about), reinterpret_cast<uint64_t>(place.around),
-                                    uint64_t{place.at} << 2 | static_cast<uint64_t>(place.mode)})
-            key = (key ^ part) * kSpread, key ^= key >> 32;
-        return static_cast<size_t>(key % kSize);
+        uint64_t hash = 0;
+        for (const uint64_t part : {reinterpret_cast<uint64_t>(key.about), reinterpret_cast<uint64_t>(key.around),
+                                    uint64_t{key.at} << 2 | static_cast<uint64_t>(key.mode)})
+            hash = (hash ^ part) * kSpread, hash ^= hash >> 32;
+        return static_cast<size_t>(hash % kSize);
     }
 
     std::vector<Entry> entries_;

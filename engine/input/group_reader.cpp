@@ -754,7 +754,7 @@ class GroupReader {
     const CardReader::Mark mark_;
     const uint32_t start_;
     const bool afterInitiator_;
-    const CardReader::Place place_;
+    const CardReader::Occurrence place_;
     bool isRoot_ = false;
 
     State now_;

@@ -31,12 +31,12 @@ class OutsideObjects final : public ObjectReceiver {
     bool AddItem(uint16_t number, std::string_view value, uint32_t position) override {
         if (!Begin(number, position)) return false;
         Object& object = Top();
-        if (!object.type->item) {
-            --depth_;
-            return false;
+        if (object.type->item) {
+            Close(object, static_cast<uint32_t>(value.size()), value, false);
+            return true;
         }
-        Close(object, static_cast<uint32_t>(value.size()), value, false);
-        return true;
+        --depth_;
+        return !object.type->outside && ReadOwn(*object.type, position, position + static_cast<uint32_t>(value.size()));
     }
 
     bool Begin(uint16_t number, uint32_t position) override {
@@ -87,6 +87,28 @@ class OutsideObjects final : public ObjectReceiver {
 
   private:
     static constexpr size_t kNone = SIZE_MAX;
+
+    /// Data of another form within the document: the engine knows their types. There may be several of them.
+    bool ReadOwn(const InputType& type, uint32_t at, uint32_t end) {
+        const uint32_t limit = std::exchange(r_.limit, std::min(r_.limit, end));
+        const int outer = std::exchange(r_.depth, r_.depth + static_cast<int>(depth_));
+        const bool wasOutside = std::exchange(r_.isOutside, false);
+        while (at < end) {
+            const size_t component = FindComponent(type);
+            if (component == kNone) break;
+            const Found found = r_.Read(type, at, {.known = true});
+            if (!found || found.end <= at) break;
+            r_.depth = outer;
+            RecordPart(found, component);
+            r_.depth = outer + static_cast<int>(depth_);
+            at = found.end;
+        }
+        r_.limit = limit;
+        r_.isOutside = wasOutside;
+        r_.depth = outer;
+        if (at < end && depth_ != 0) Top().fault = Fault::SkippedData;
+        return true;
+    }
 
     struct Object {
         const InputType* type = nullptr;
@@ -170,20 +192,25 @@ class OutsideObjects final : public ObjectReceiver {
             found_ = found;  // whoever asked for it records it
             return;
         }
+        RecordPart(found, object.component);
+    }
+
+    /// Of the innermost open object.
+    void RecordPart(const Found& found, size_t component) {
         r_.depth += static_cast<int>(depth_);
         const ObjectRef ref = r_.Record(found);
-        if (!FitsGroup(object, ref)) {
-            r_.Trace(TraceEvent::RuleFailed, *object.type, found.start, found.length);
+        if (!FitsGroup(component, ref)) {
+            r_.Trace(TraceEvent::RuleFailed, *found.type, found.start, found.length);
             if (ref) r_.MarkInvalid(ref, Fault::RuleFailed);
         }
         r_.depth -= static_cast<int>(depth_);
     }
 
-    bool FitsGroup(const Object& object, ObjectRef ref) {
-        if (object.component == kNone) return false;
+    bool FitsGroup(size_t number, ObjectRef ref) {
+        if (number == kNone) return false;
         Object& around = Top();
-        const InputComponent& component = around.type->group->components[object.component];
-        const uint32_t occurrence = ++around.counts[object.component];
+        const InputComponent& component = around.type->group->components[number];
+        const uint32_t occurrence = ++around.counts[number];
         return component.rule == 0 || ComponentRuleHolds(r_.run, component.rule,
                                                          {.card = &r_.card,
                                                           .group = around.type->number,
@@ -208,9 +235,7 @@ struct ExitKind {
 };
 
 ExitKind KindOf(const CardReader& reader, const InputType& type) {
-    constexpr uint16_t kFirstXmlAdapter = 190, kLastXmlAdapter = 200;
-    const uint16_t adapter = reader.card.source.adapter;
-    if (adapter == CARD_ADAPTER_STREAM_ADAPTER || (adapter >= kFirstXmlAdapter && adapter <= kLastXmlAdapter))
+    if (AdptTestCondition(reader.card.source.adapter, AdapterAbility::TellsParts))
         return {EXIT_CALL_XML_SCHEMA_SECOND, XML_EXIT_VALIDATE_SCHEMA_SECOND};
     return reader.run.map.file.Types()[type.number].IsOfSchema()
                ? ExitKind{EXIT_CALL_XML_SCHEMA, XML_EXIT_VALIDATE_SCHEMA}

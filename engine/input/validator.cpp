@@ -2,7 +2,10 @@
 
 #include <algorithm>
 
+#include "engine/exits/services.h"
 #include "engine/input/card_reader.h"
+#include "engine/input/outside_parser.h"
+#include "formats/adapters.h"
 
 namespace weft::engine {
 
@@ -45,8 +48,23 @@ RunCode Conclude(Run& run, Card& card, const InputType& type, const Found& root,
     return hasInvalid ? code : kMapInputNoConsumed;
 }
 
+/// What a data handler tells is added to the card's data meanwhile. It is known from the first time that these are
+/// asked for.
+Found ReadParts(CardReader& reader, const InputType& type) {
+    CardData& data = reader.card.data;
+    {
+        const Services::Session session(reader.run, reader.card, nullptr);
+        data.LetGrow(true);
+        (void)data.EndsAt(0);
+    }
+    const Found root = ReadOutside(reader, type, 0);
+    data.LetGrow(false);
+    return root;
+}
+
 RunCode ReadCard(Run& run, Card& card) {
-    if (card.data.EndsAt(0)) {
+    const bool isTold = AdptTestCondition(card.source.adapter, AdapterAbility::TellsParts);
+    if (!isTold && card.data.EndsAt(0)) {
         Tell(run, card, TraceEvent::InputEmpty);
         return kMapCompleted;
     }
@@ -54,7 +72,8 @@ RunCode ReadCard(Run& run, Card& card) {
     if (!run.input) run.input = std::make_shared<InputState>(*run.map.input);
     CardReader reader(run, card, run.input->literals);
     reader.depth = 1;
-    Found root = reader.Read(type, 0, {.known = true, .ends = type.item ? &reader.literals.Stops() : nullptr});
+    Found root = isTold ? ReadParts(reader, type)
+                        : reader.Read(type, 0, {.known = true, .ends = type.item ? &reader.literals.Stops() : nullptr});
     card.consumed = root.end;
     // The next burst begins with a component, not with the delimiter before it.
     if (card.source.inBursts && root && type.group && type.group->delimiter && !type.terminator &&

@@ -3,35 +3,32 @@
 #include <algorithm>
 #include <utility>
 
-#include "engine/output/builder.h"
 #include "engine/output/output_state.h"
 #include "engine/rules/debugger.h"
-#include "engine/rules/value_forms.h"
 
 namespace weft::engine {
 
-CardBuilder::CardBuilder(Run& run, OutputState& state, Card& card, bool recordsAll)
+CardBuilder::CardBuilder(Run& run, OutputState& state, Card& card, Recording recording)
     : run_(run),
       state_(state),
       plan_(*run.map.output),
       card_(card),
-      literals_(state.literals),
-      recordsAll_(recordsAll) {}
+      passesRows_(recording == Recording::Asked && run.PassesRows()),
+      text_(card),
+      fields_(run, state.literals),
+      objects_(run, card, state.literals, text_, fields_, recording),
+      values_(run, objects_, text_),
+      rows_(run, text_, fields_) {}
 
 bool CardBuilder::Build(const OutputPart& root, Scope& scope, size_t output) {
-    scope_ = &scope;
+    text_.Begin();
+    objects_.Begin();
+    values_.Begin();
+    SetScope(&scope);
     BindOutput(scope, output);
-    open_.clear();
-    originals_.clear();
-    openEnds_.clear();
-    Restore({});
-    stands_ = 0;
-    hasInvalid_ = false;
-    isNewOutside_ = true;
     Course course;
     const bool isBuilt = BuildObject(root, nullptr, course, 1, true);
-    if (isBuilt) card_.data.Append(std::string_view(held_).substr(0, firm_));
-    Restore({});
+    if (isBuilt) text_.End();
     return isBuilt;
 }
 
@@ -39,8 +36,8 @@ bool CardBuilder::Build(const OutputPart& root, Scope& scope, size_t output) {
 void CardBuilder::BindOutput(Scope& scope, size_t output) {
     CardBinding& binding = scope.outputs[output];
     binding.card = &card_;
-    binding.open = &open_;
-    binding.openIndex = open_.size();
+    binding.open = &objects_.OpenObjects();
+    binding.openIndex = objects_.OpenObjects().size();
 }
 
 // --------------------------------------------------------------------------------------------------------------- parts
@@ -62,7 +59,7 @@ void CardBuilder::BuildParts(const OutputPart& whole, OpenGroup& group, Course* 
         Course& course = courses ? courses[i] : own;
         if (!isChoice) {
             BuildPart(whole.parts[i], group, course);
-        } else if (placed_ == group.placed) {
+        } else if (text_.Placed() == group.placed) {
             BuildAlternative(whole.parts[i], group, course);
         } else {
             Skip(whole.parts[i], course);
@@ -73,7 +70,7 @@ void CardBuilder::BuildParts(const OutputPart& whole, OpenGroup& group, Course* 
 /// One of a choice group's components; the first that its rules give something for is the group's only one.
 void CardBuilder::BuildAlternative(const OutputPart& part, OpenGroup& group, Course& course) {
     if (!part.movesOn) course.Restart();
-    FillPlace(group, {.type = part.type}, [&] { return BuildObject(part, &group, course, 1, true); });
+    objects_.FillPlace(group, {.type = part.type}, [&] { return BuildObject(part, &group, course, 1, true); });
 }
 
 void CardBuilder::BuildPart(const OutputPart& part, OpenGroup& group, Course& course) {
@@ -85,17 +82,17 @@ void CardBuilder::BuildPart(const OutputPart& part, OpenGroup& group, Course& co
     uint32_t occurrence = part.firstOccurrence != 0 ? part.firstOccurrence : group.nextOccurrence;
     const auto build = [&] { return BuildObject(part, &group, course, occurrence, isOnce); };
 
-    Place place{.type = part.type, .component = part.component, .isRequired = true};
-    for (uint32_t i = 0; i < part.required; ++i, ++occurrence) FillPlace(group, place, build);
+    ComponentPlace place{.type = part.type, .component = part.component, .isRequired = true};
+    for (uint32_t i = 0; i < part.required; ++i, ++occurrence) objects_.FillPlace(group, place, build);
 
     place.isRequired = false;
     place.staysEmpty = staysEmpty;
     place.sharedDelimiters = part.sharedDelimiters;
     for (uint32_t i = 0; i < part.optional; ++i, ++occurrence) {
-        const bool isBuilt = FillPlace(group, place, build);
+        const bool isBuilt = objects_.FillPlace(group, place, build);
         if (!isBuilt && !place.staysEmpty) break;
         if (!isBuilt || part.kind != OutputPart::Kind::Rule) continue;
-        const uint32_t more = BuildRun(part, group, course, part.optional - i - 1);
+        const uint32_t more = BuildMore(part, group, course, part.optional - i - 1);
         i += more;
         occurrence += more;
     }
@@ -113,12 +110,12 @@ bool CardBuilder::BuildObject(const OutputPart& part, const OpenGroup* around, C
             return BuildRepeated(part, around, course, occurrence);
         case OutputPart::Kind::Choice: {
             if (!isOnce && !course.parts) course.parts = std::make_unique<Course[]>(part.parts.size());
-            const HeldMark mark = Mark();
+            const OutputText::Mark mark = text_.SetMark();
             for (size_t i = 0; i < part.parts.size(); ++i) {
                 Course own;
                 Course& next = course.parts ? course.parts[i] : own;
                 if (BuildObject(part.parts[i], around, next, occurrence, isOnce)) return true;
-                Restore(mark);
+                text_.Restore(mark);
             }
             return false;
         }
@@ -130,9 +127,9 @@ bool CardBuilder::BuildObject(const OutputPart& part, const OpenGroup* around, C
 }
 
 bool CardBuilder::BuildGroup(const OutputPart& part, const OpenGroup* around, Course* courses, uint32_t occurrence) {
-    OpenGroup group = Open(plan_.Type(part.type), around, occurrence);
+    OpenGroup group = objects_.Open(plan_.Type(part.type), around, occurrence);
     BuildParts(part, group, courses);
-    return Close(group);
+    return objects_.Close(group);
 }
 
 /// A group that occurs several times while rules fill its parts: each occurrence takes the next combinations.
@@ -141,10 +138,10 @@ bool CardBuilder::BuildRepeated(const OutputPart& part, const OpenGroup* around,
     if (isFirst) course.parts = std::make_unique<Course[]>(part.parts.size());
     const bool isRequired = occurrence < part.firstOccurrence + part.required;
     if (!part.movesOn) return (isFirst || isRequired) && BuildGroup(part, around, course.parts.get(), occurrence);
-    const HeldMark mark = Mark();
+    const OutputText::Mark mark = text_.SetMark();
     while (Advance(part, course)) {
         if (BuildGroup(part, around, course.parts.get(), occurrence)) return true;
-        Restore(mark);
+        text_.Restore(mark);
     }
     return false;
 }
@@ -186,7 +183,7 @@ bool CardBuilder::BuildByRule(const OutputPart& part, const OpenGroup* around, C
         state_.ReleaseAsides(asides);
         walk.Rest();
         if (isBuilt) return true;
-        Trace(TraceEvent::RuleGaveNone, part.type, Position());
+        objects_.Trace(TraceEvent::RuleGaveNone, part.type, text_.Position());
         if (isOnce) break;
     }
     return false;
@@ -194,104 +191,62 @@ bool CardBuilder::BuildByRule(const OutputPart& part, const OpenGroup* around, C
 
 bool CardBuilder::BuildResult(const OutputPart& part, const OpenGroup* around, RuleWalk& walk) {
     DebuggedRule rule(run_, *scope_, card_, part.number, part.rule);
-    const HeldMark mark = Mark();
-    const uint32_t start = Position();
+    const OutputText::Mark mark = text_.SetMark();
+    const uint32_t start = text_.Position();
     RuleResult result = walk.Evaluate();
     while (result.call) {
         if (BuildCall(part.type, around, *result.call)) {
             rule.HasBuilt(card_, start);
             return true;
         }
-        Restore(mark);
+        text_.Restore(mark);
         result = walk.EvaluateOther();
     }
     rule.Gives(result.value);
-    return !result.value.IsNone() && PlaceValue(part.type, around, result.value);
+    return !result.value.IsNone() && values_.Place(part.type, around, result.value);
 }
 
 // --------------------------------------------------------------------------------------------------------------- calls
 
-namespace {
-
-uint16_t OutputCardOf(const Run& run, const Scope& called) {
-    const MapRecord& map = run.map.file.Maps()[called.map];
-    if (map.outputCount == 0) Abort(kMapInternalError);
-    return map.firstOutput;
-}
-
-Value BuildAside(Run& run, Scope& called) {
-    OutputState& state = *run.output;
-    const uint16_t index = OutputCardOf(run, called);
-    state.RecordParts(called);
-    AsideCard& aside = state.TakeAside(index);
-    const LiteralsInForce::State literals = state.literals.Save();
-    state.literals.BeginScope();
-    const bool isBuilt = aside.builder.Build(run.map.output->Card(index), called, 0);
-    state.literals.Restore(literals);
-    return isBuilt ? ReadObject(run, aside.card, aside.card.objects.Latest()) : Value();
-}
-
-}  // namespace
-
 /// Runs a called map at this place of the card. Its object takes the place of the one of `type`.
 bool CardBuilder::BuildCall(uint16_t type, const OpenGroup* around, Scope& called) {
-    const uint16_t index = OutputCardOf(run_, called);
+    const uint16_t index = state_.OutputCardOf(called);
     const OutputPart& root = plan_.Card(index);
     const uint16_t builtType = run_.map.file.Cards()[index].type;
     if (plan_.Type(type).item && builtType != type) {
         const Value value = BuildAside(run_, called);
-        return !value.IsNone() && PlaceValue(type, around, value);
+        return !value.IsNone() && values_.Place(type, around, value);
     }
     if (const std::optional<bool> isBuilt = BuildRow(around, called)) return *isBuilt;
     state_.RecordParts(called);
     BindOutput(called, 0);
-    Scope* const caller = std::exchange(scope_, &called);
-    const uint16_t stands = stands_;
-    if (stands == 0) stands_ = type;
+    Scope* const caller = scope_;
+    SetScope(&called);
+    const uint16_t wanted = objects_.WantedType();
+    if (wanted == 0) objects_.Want(type);
     Course course;
     const bool isBuilt = BuildObject(root, around, course, 1, true);
-    stands_ = isBuilt ? 0 : stands;
-    scope_ = caller;
+    objects_.Want(isBuilt ? 0 : wanted);
+    SetScope(caller);
     return isBuilt;
 }
 
-// ------------------------------------------------------------------------------------------------------- whole cards
+// ---------------------------------------------------------------------------------------------------------------- rows
 
-AsideCard& OutputState::TakeAside(uint16_t cardIndex) {
-    const auto found =
-        std::ranges::find_if(free_, [cardIndex](const auto& aside) { return aside->card.index == cardIndex; });
-    if (found == free_.end()) return *asides_.emplace_back(std::make_unique<AsideCard>(run_, *this, cardIndex));
-    std::swap(*found, free_.back());
-    asides_.push_back(std::move(free_.back()));
-    free_.pop_back();
-    Card& card = asides_.back()->card;
-    card.data.BeginBurst(0);
-    card.objects.Clear();
-    return *asides_.back();
+std::optional<bool> CardBuilder::BuildRow(const OpenGroup* around, const Scope& called) {
+    if (!passesRows_ || objects_.OpenObjects().size() >= kDeepestOutput) return std::nullopt;
+    const RowMap* map = plan_.Rows().Find(called.map);
+    if (!map || objects_.SharesDelimiter(*map->type, around)) return std::nullopt;
+    const std::optional<bool> isBuilt = rows_.Write(*map, called);
+    if (isBuilt && *isBuilt) objects_.Want(0);
+    return isBuilt;
 }
 
-void OutputState::ReleaseAsides(size_t count) {
-    for (; asides_.size() > count; asides_.pop_back()) free_.push_back(std::move(asides_.back()));
-}
-
-RunCode BuildOutput(Run& run, Card& card) {
-    if (run.map.input->Type(card.record.type).outside && !run.map.hook) {
-        run.CallStatus("Exit not implemented");
-        return kMapOutputInvalid;
-    }
-    if (!run.output) {
-        run.output = std::make_shared<OutputState>(run);
-        SetCalledMapBuilder(run, BuildAside);
-    }
-    OutputState& state = *run.output;
-    state.literals.BeginCard();
-    state.ReleaseAsides(0);  // of a card that was not finished
-    CardBuilder builder(run, state, card, false);
-    Scope scope = OwnScope(run);
-    const size_t output = card.index - run.map.file.Maps()[0].firstOutput;
-    const bool isBuilt = builder.Build(run.map.output->Card(card.index), scope, output);
-    if (isBuilt) card.root = card.objects.Last(card.record.type);
-    return builder.HasInvalid() ? kMapOutputInvalid : kMapCompleted;
+/// More occurrences of what was built last by a map that makes rows.
+uint32_t CardBuilder::BuildMore(const OutputPart& part, const OpenGroup& group, Course& course, uint32_t most) {
+    if (!passesRows_ || !course.walk || group.type.delimited != OutputType::Delimited::No || plan_.Type(part.type).item)
+        return 0;
+    return rows_.WriteMore(course.walk->Frame(), most);
 }
 
 }  // namespace weft::engine

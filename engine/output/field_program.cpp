@@ -93,6 +93,24 @@ bool CanBeCased(const RuleNode& node) {
            (node.code == Opcode::UpperCase || node.code == Opcode::LowerCase);
 }
 
+/// A whole number that a rule names, from 0 on.
+std::optional<uint64_t> WholeLiteral(const RuleNode& node) {
+    const bool isNumber = node.kind == NodeKind::Literal && node.literal &&
+                          node.literal->value.kind == Value::Kind::Number &&
+                          node.literal->value.number.form != Number::Form::Float;
+    const std::optional<int64_t> number = isNumber ? node.literal->value.number.decimal.ToInteger() : std::nullopt;
+    return number && *number >= 0 ? std::optional(static_cast<uint64_t>(*number)) : std::nullopt;
+}
+
+bool IsLetterOrDigit(char c) {
+    return (c >= '0' && c <= '9') || (c >= 'A' && c <= 'Z') || (c >= 'a' && c <= 'z');
+}
+
+bool IsPlainText(const TypeForm& form) {
+    return form.kind == Value::Kind::Text && !form.hasNoneText && !form.number && !form.date && !form.isGroup &&
+           GetCharset(form.charset).plainAscii;
+}
+
 constexpr auto kPairs = [] {
     std::array<char, 200> pairs{};
     for (int i = 0; i < 100; ++i) {
@@ -112,52 +130,93 @@ int CountDigits(uint64_t value) {
 // ------------------------------------------------------------------------------------------------------------ planning
 
 FieldProgram::FieldProgram(const LoadedMap& map, const Rule& rule, const std::vector<uint16_t>& fields,
-                           const OutputType& target) {
-    const InputItem& item = *target.item->input;
-    if (item.binary || target.item->outsideFixedGroups) return;
+                           const OutputType& target)
+    : FieldProgram(Source{map, rule, fields, target}, rule.nodes[0], 1) {}
+
+FieldProgram::FieldProgram(const Source& source, const RuleNode& node, size_t depth) {
+    const InputItem& item = *source.target.item->input;
+    if (item.binary || source.target.item->outsideFixedGroups) return;
+    if (node.kind == NodeKind::If) {
+        kind_ = PlanChoice(source, node, depth);
+        return;
+    }
     switch (item.kind) {
         case InputItem::Kind::Text:
-            kind_ = PlanText(map, rule, fields, target);
+            kind_ = PlanText(source, node);
             break;
         case InputItem::Kind::Date:
-            kind_ = PlanDate(map, rule, fields, target);
+            kind_ = PlanDate(source, node);
             break;
         case InputItem::Kind::Number:
-            kind_ = PlanNumber(map, rule, fields, target);
+            kind_ = PlanNumber(source, node);
             break;
         default:
             break;
     }
+    fieldCount_ = std::max<size_t>(pieces_.size(), 1);
 }
 
-FieldProgram::Kind FieldProgram::PlanText(const LoadedMap& map, const Rule& rule, const std::vector<uint16_t>& fields,
-                                          const OutputType& target) {
+uint16_t FieldProgram::Source::FieldOf(const RuleNode& node) const {
+    return node.kind == NodeKind::Reference ? fields[node.step] : RowFields::kNone;
+}
+
+FieldProgram::Kind FieldProgram::PlanChoice(const Source& source, const RuleNode& node, size_t depth) {
+    if (depth > kDeepest || node.operandCount != 3 || !PlanTest(source, node.operands[0])) return Kind::None;
+    for (const RuleNode* branch : {&node.operands[1], &node.operands[2]}) {
+        const FieldProgram& program = branches_.emplace_back(FieldProgram(source, *branch, depth + 1));
+        if (!program.IsUsable()) return Kind::None;
+        literalSize_ = std::max(literalSize_, program.literalSize_);
+        fieldCount_ = std::max(fieldCount_, program.fieldCount_);
+    }
+    return Kind::Chosen;
+}
+
+bool FieldProgram::PlanTest(const Source& source, const RuleNode& condition) {
+    constexpr Opcode kOrders[] = {Opcode::EqOp, Opcode::NeOp, Opcode::LtOp, Opcode::GtOp, Opcode::LeOp, Opcode::GeOp};
+    if (std::ranges::find(kOrders, condition.code) == std::end(kOrders) || condition.operandCount != 2) return false;
+    const uint16_t field = source.FieldOf(condition.operands[0]);
+    const RuleNode& other = condition.operands[1];
+    if (field == RowFields::kNone || other.kind != NodeKind::Literal || !other.literal) return false;
+    const TypeForm& form = source.FormOf(condition.operands[0]);
+    test_ = {condition.code, form.plainPoint, field};
+    if (form.number) {
+        const std::optional<uint64_t> number = WholeLiteral(other);
+        test_.number = number.value_or(0);
+        return number && form.plainPoint != 0;
+    }
+    test_.text = other.literal->text;
+    const bool isEquality = condition.code == Opcode::EqOp || condition.code == Opcode::NeOp;
+    return isEquality && IsPlainText(form) && other.code == Opcode::StringLiteral && other.literal->isPlainText &&
+           other.literal->isAscii;
+}
+
+FieldProgram::Kind FieldProgram::PlanText(const Source& source, const RuleNode& rule) {
+    const OutputType& target = source.target;
     const InputItem& item = *target.item->input;
     const bool fits = !item.refusesNull && !item.restriction.characters && target.item->form.padText.empty();
     if (!fits) return Kind::None;
     for (const uint32_t most : {item.maxBytes, item.maxChars})
         if (most != 0) most_ = std::min(most_, most);
 
-    const RuleNode* node = &rule.nodes[0];
-    const bool isJoined = node->kind == NodeKind::Function && !node->condition && !CanBeCased(*node);
-    if (isJoined)
-        return target.input->set->plainAscii && AddPieces(map, rule, *node, fields) ? Kind::Joined : Kind::None;
+    const RuleNode* node = &rule;
+    const bool isJoined =
+        node->kind == NodeKind::Literal || (node->kind == NodeKind::Function && !node->condition && !CanBeCased(*node));
+    if (isJoined) return target.input->set->plainAscii && AddPieces(source, *node) ? Kind::Joined : Kind::None;
     Kind kind = Kind::Copy;
     if (CanBeCased(*node)) {
         kind = node->code == Opcode::UpperCase ? Kind::Upper : Kind::Lower;
         node = node->operands;
     }
-    if (node->kind != NodeKind::Reference || fields[node->step] == RowFields::kNone) return Kind::None;
-    const TypeForm& source = map.rules->FormOf(rule.steps[node->step].type);
-    const bool isSame = source.kind == Value::Kind::Text && !source.hasNoneText &&
-                        source.charset == target.input->set->code &&
+    field_ = source.FieldOf(*node);
+    if (field_ == RowFields::kNone) return Kind::None;
+    const TypeForm& form = source.FormOf(*node);
+    const bool isSame = form.kind == Value::Kind::Text && !form.hasNoneText &&
+                        form.charset == target.input->set->code &&
                         (kind == Kind::Copy || target.input->set->plainAscii);
-    field_ = fields[node->step];
     return isSame ? kind : Kind::None;
 }
 
-bool FieldProgram::AddPieces(const LoadedMap& map, const Rule& rule, const RuleNode& node,
-                             const std::vector<uint16_t>& fields) {
+bool FieldProgram::AddPieces(const Source& source, const RuleNode& node) {
     if (node.kind == NodeKind::Literal) {
         if (!node.literal || !node.literal->isAscii || node.literal->value.kind != Value::Kind::Text) return false;
         pieces_.push_back({node.literal->value.text});
@@ -165,42 +224,44 @@ bool FieldProgram::AddPieces(const LoadedMap& map, const Rule& rule, const RuleN
         return !node.literal->value.text.empty();
     }
     if (node.kind == NodeKind::Reference) {
-        const TypeForm& source = map.rules->FormOf(rule.steps[node.step].type);
-        const bool isText = source.kind == Value::Kind::Text && !source.hasNoneText && !source.number && !source.date &&
-                            !source.isGroup && GetCharset(source.charset).plainAscii;
-        pieces_.push_back({{}, fields[node.step]});
-        return isText && fields[node.step] != RowFields::kNone;
+        pieces_.push_back({{}, source.FieldOf(node)});
+        return IsPlainText(source.FormOf(node)) && pieces_.back().field != RowFields::kNone;
     }
     if (node.kind != NodeKind::Function || node.operandCount != 2) return false;
     const RuleNode &first = node.operands[0], &second = node.operands[1];
-    if (node.code == Opcode::AddOp) return AddPieces(map, rule, first, fields) && AddPieces(map, rule, second, fields);
-    if (node.code != Opcode::LeftOp && node.code != Opcode::RightOp) return false;
-    const bool isCounted = second.kind == NodeKind::Literal && second.literal &&
-                           second.literal->value.kind == Value::Kind::Number &&
-                           second.literal->value.number.form != Number::Form::Float;
-    if (!isCounted || first.kind != NodeKind::Reference || !AddPieces(map, rule, first, fields)) return false;
-    const std::optional<int64_t> count = second.literal->value.number.decimal.ToInteger();
-    if (!count || *count <= 0 || *count > INT32_MAX) return false;
-    pieces_.back().most = static_cast<uint32_t>(*count);
-    pieces_.back().isEnd = node.code == Opcode::RightOp;
-    return true;
+    if (node.code == Opcode::AddOp) return AddPieces(source, first) && AddPieces(source, second);
+    if (first.kind != NodeKind::Reference || !AddPieces(source, first)) return false;
+    Piece& piece = pieces_.back();
+    switch (node.code) {
+        case Opcode::LeftOp:
+        case Opcode::RightOp: {
+            const std::optional<uint64_t> count = WholeLiteral(second);
+            piece.cut = node.code == Opcode::LeftOp ? Piece::Cut::Beginning : Piece::Cut::End;
+            piece.most = static_cast<uint32_t>(count.value_or(0));
+            return count && *count != 0 && *count <= INT32_MAX;
+        }
+        case Opcode::TrimLeft:
+        case Opcode::TrimRight:
+            piece.cut = node.code == Opcode::TrimLeft ? Piece::Cut::SpacesInFront : Piece::Cut::SpacesBehind;
+            return second.kind == NodeKind::Nothing && GetCharset(source.FormOf(first).charset).builtIn;
+        default:
+            return false;
+    }
 }
 
-FieldProgram::Kind FieldProgram::PlanDate(const LoadedMap& map, const Rule& rule, const std::vector<uint16_t>& fields,
-                                          const OutputType& target) {
-    const RuleNode& node = rule.nodes[0];
-    if (node.kind != NodeKind::Reference || fields[node.step] == RowFields::kNone) return Kind::None;
-    const DateItem* source = map.rules->FormOf(rule.steps[node.step].type).date.get();
-    const DateItem& written = target.item->form.date;
-    if (!source || !source->isPlain || !written.isPlain || !written.padding.text.empty()) return Kind::None;
-    field_ = fields[node.step];
-    from_ = &source->format.fixed;
+FieldProgram::Kind FieldProgram::PlanDate(const Source& source, const RuleNode& node) {
+    field_ = source.FieldOf(node);
+    if (field_ == RowFields::kNone) return Kind::None;
+    const DateItem* read = source.FormOf(node).date.get();
+    const DateItem& written = source.target.item->form.date;
+    if (!read || !read->isPlain || !written.isPlain || !written.padding.text.empty()) return Kind::None;
+    from_ = &read->format.fixed;
     to_ = &written.format.fixed;
     return from_->IsUsable() && to_->IsUsable() && from_->Holds(*to_) ? Kind::Date : Kind::None;
 }
 
-FieldProgram::Kind FieldProgram::PlanNumber(const LoadedMap& map, const Rule& rule, const std::vector<uint16_t>& fields,
-                                            const OutputType& target) {
+FieldProgram::Kind FieldProgram::PlanNumber(const Source& source, const RuleNode& node) {
+    const OutputType& target = source.target;
     const NumberFormat& format = target.item->form.number;
     const NumberStyle& style = format.style;
     const bool isPlain = format.form == NumberFormat::Form::Text && target.input->set->plainAscii &&
@@ -220,18 +281,22 @@ FieldProgram::Kind FieldProgram::PlanNumber(const LoadedMap& map, const Rule& ru
         needsPoint_ = style.decimal.required;
     }
     maxDigits_ = format.digits.maxAll != 0 ? std::min<uint8_t>(format.digits.maxAll, 18) : uint8_t{18};
-    return minFraction_ <= 18 && AddSteps(map, rule, rule.nodes[0], fields, 1) ? Kind::Number : Kind::None;
+    return minFraction_ <= 18 && AddSteps(source, node, 1) ? Kind::Number : Kind::None;
 }
 
-bool FieldProgram::AddSteps(const LoadedMap& map, const Rule& rule, const RuleNode& node,
-                            const std::vector<uint16_t>& fields, size_t depth) {
+bool FieldProgram::AddSteps(const Source& source, const RuleNode& node, size_t depth) {
     if (depth > kDeepest) return false;
     if (node.kind == NodeKind::Reference) {
-        const uint16_t field = fields[node.step];
-        const TypeForm& form = map.rules->FormOf(rule.steps[node.step].type);
+        const uint16_t field = source.FieldOf(node);
+        const TypeForm& form = source.FormOf(node);
         if (field == RowFields::kNone || !form.number || form.plainPoint == 0) return false;
         steps_.push_back({Step::Code::Field, form.plainPoint, field});
         return true;
+    }
+    if (node.kind == NodeKind::Literal) {
+        const std::optional<uint64_t> number = WholeLiteral(node);
+        steps_.push_back({Step::Code::Literal, 0, 0, number.value_or(0)});
+        return number.has_value();
     }
     if (node.kind != NodeKind::Function || node.operandCount != 2) return false;
     Step::Code code;
@@ -248,9 +313,7 @@ bool FieldProgram::AddSteps(const LoadedMap& map, const Rule& rule, const RuleNo
         default:
             return false;
     }
-    if (!AddSteps(map, rule, node.operands[0], fields, depth) ||
-        !AddSteps(map, rule, node.operands[1], fields, depth + 1))
-        return false;
+    if (!AddSteps(source, node.operands[0], depth) || !AddSteps(source, node.operands[1], depth + 1)) return false;
     steps_.push_back({code});
     return true;
 }
@@ -260,6 +323,10 @@ bool FieldProgram::AddSteps(const LoadedMap& map, const Rule& rule, const RuleNo
 char* FieldProgram::Write(const std::string_view* fields, char* out) const {
     if (kind_ == Kind::Number) return WriteNumber(fields, out);
     if (kind_ == Kind::Joined) return WriteJoined(fields, out);
+    if (kind_ == Kind::Chosen) {
+        const Answer answer = Ask(fields);
+        return answer == Answer::Unknown ? nullptr : branches_[answer == Answer::Yes ? 0 : 1].Write(fields, out);
+    }
     const std::string_view field = fields[field_];
     if (field.empty() || field.size() > most_) return nullptr;
     switch (kind_) {
@@ -278,6 +345,21 @@ char* FieldProgram::Write(const std::string_view* fields, char* out) const {
     }
 }
 
+std::string_view FieldProgram::Part(const Piece& piece, std::string_view text) {
+    switch (piece.cut) {
+        case Piece::Cut::Beginning:
+            return text.substr(0, piece.most);
+        case Piece::Cut::End:
+            return text.size() > piece.most ? text.substr(text.size() - piece.most) : text;
+        case Piece::Cut::SpacesInFront:
+            return text.substr(std::min(text.find_first_not_of(' '), text.size()));
+        case Piece::Cut::SpacesBehind:
+            return text.substr(0, text.find_last_not_of(' ') + 1);
+        default:
+            return text;
+    }
+}
+
 char* FieldProgram::WriteJoined(const std::string_view* fields, char* out) const {
     const char* const begin = out;
     for (const Piece& piece : pieces_) {
@@ -286,13 +368,47 @@ char* FieldProgram::WriteJoined(const std::string_view* fields, char* out) const
             text = fields[piece.field];
             const bool isPlain = std::ranges::all_of(text, [](char c) { return static_cast<signed char>(c) >= 0; });
             if (text.empty() || !isPlain) return nullptr;
-            if (text.size() > piece.most)
-                text = piece.isEnd ? text.substr(text.size() - piece.most) : text.substr(0, piece.most);
+            text = Part(piece, text);
         }
         std::memcpy(out, text.data(), text.size());
         out += text.size();
     }
-    return static_cast<size_t>(out - begin) <= most_ ? out : nullptr;
+    const auto size = static_cast<size_t>(out - begin);
+    return size != 0 && size <= most_ ? out : nullptr;
+}
+
+FieldProgram::Answer FieldProgram::Ask(const std::string_view* fields) const {
+    const std::string_view field = fields[test_.field];
+    int order = 0;
+    if (test_.point != 0) {
+        Word number;
+        uint64_t other;
+        if (!ReadDigits(field, test_.point, number) ||
+            __builtin_mul_overflow(test_.number, kWordPowers[number.scale], &other))
+            return Answer::Unknown;
+        order = number.value < other ? -1 : number.value > other;
+    } else if (field != test_.text) {
+        // Blanks at the end do not count, and what is beyond ASCII may be equal in other ways.
+        const auto [a, b] = std::ranges::mismatch(field, test_.text);
+        const bool isCertain =
+            (a == field.end() || IsLetterOrDigit(*a)) && (b == test_.text.end() || IsLetterOrDigit(*b));
+        if (field.empty() || !isCertain) return Answer::Unknown;
+        order = 1;
+    }
+    switch (test_.code) {
+        case Opcode::EqOp:
+            return order == 0 ? Answer::Yes : Answer::No;
+        case Opcode::NeOp:
+            return order != 0 ? Answer::Yes : Answer::No;
+        case Opcode::LtOp:
+            return order < 0 ? Answer::Yes : Answer::No;
+        case Opcode::GtOp:
+            return order > 0 ? Answer::Yes : Answer::No;
+        case Opcode::LeOp:
+            return order <= 0 ? Answer::Yes : Answer::No;
+        default:
+            return order >= 0 ? Answer::Yes : Answer::No;
+    }
 }
 
 char* FieldProgram::WriteNumber(const std::string_view* fields, char* out) const {
@@ -302,6 +418,9 @@ char* FieldProgram::WriteNumber(const std::string_view* fields, char* out) const
         switch (step.code) {
             case Step::Code::Field:
                 if (!ReadDigits(fields[step.field], step.point, *top++)) return nullptr;
+                break;
+            case Step::Code::Literal:
+                *top++ = {step.literal, 0};
                 break;
             case Step::Code::Multiply:
                 --top;

@@ -1,11 +1,11 @@
 // The rule of a row's item as a few plain steps, for the rules that most maps consist of: a field as it is or in upper
-// case, texts put together, a date in another form, a calculation with digits. They compute with machine words and
+// case, texts cut and put together, a date in another form, a calculation with digits, one of two such by a plain
+// comparison. They compute with machine words and
 // write straight into the row. What is not as usual (no value, a sign, too many digits, characters beyond ASCII) they
 // leave to the rule itself, which gives the same where both can go.
 
 #pragma once
 
-#include <algorithm>
 #include <cstdint>
 #include <string_view>
 #include <vector>
@@ -29,37 +29,63 @@ class FieldProgram {
 
     bool IsUsable() const { return kind_ != Kind::None; }
     /// How many fields the result may hold, and how many bytes of the rule itself.
-    size_t FieldCount() const { return std::max<size_t>(pieces_.size(), 1); }
+    size_t FieldCount() const { return fieldCount_; }
     size_t LiteralSize() const { return literalSize_; }
     /// The end of what was written; null when the rule has to be asked.
     char* Write(const std::string_view* fields, char* out) const;
 
   private:
-    enum class Kind : uint8_t { None, Copy, Upper, Lower, Joined, Date, Number };
+    enum class Kind : uint8_t { None, Copy, Upper, Lower, Joined, Date, Number, Chosen };
     struct Step {
-        enum class Code : uint8_t { Field, Add, Subtract, Multiply };
+        enum class Code : uint8_t { Field, Literal, Add, Subtract, Multiply };
         Code code;
         char point = 0;
         uint16_t field = 0;
+        uint64_t literal = 0;
     };
-    /// A field or a literal, whole or only its beginning or end.
+    /// A field or a literal, whole or only a part of it.
     struct Piece {
+        enum class Cut : uint8_t { None, Beginning, End, SpacesInFront, SpacesBehind };
         std::string_view literal;  // empty: the field
         uint16_t field = 0;
-        uint32_t most = UINT32_MAX;
-        bool isEnd = false;
+        Cut cut = Cut::None;
+        uint32_t most = 0;  // of a beginning or end
     };
+    /// A field beside a whole number or a text.
+    struct Test {
+        Opcode code = Opcode::None;
+        char point = 0;  // 0: of texts
+        uint16_t field = 0;
+        uint64_t number = 0;
+        std::string_view text;
+    };
+    enum class Answer : uint8_t { No, Yes, Unknown };
     static constexpr size_t kDeepest = 8;
 
-    Kind PlanText(const LoadedMap& map, const Rule& rule, const std::vector<uint16_t>& fields,
-                  const OutputType& target);
-    Kind PlanDate(const LoadedMap& map, const Rule& rule, const std::vector<uint16_t>& fields,
-                  const OutputType& target);
-    Kind PlanNumber(const LoadedMap& map, const Rule& rule, const std::vector<uint16_t>& fields,
-                    const OutputType& target);
-    bool AddSteps(const LoadedMap& map, const Rule& rule, const RuleNode& node, const std::vector<uint16_t>& fields,
-                  size_t depth);
-    bool AddPieces(const LoadedMap& map, const Rule& rule, const RuleNode& node, const std::vector<uint16_t>& fields);
+    /// What a program is made for.
+    struct Source {
+        const LoadedMap& map;
+        const Rule& rule;
+        const std::vector<uint16_t>& fields;
+        const OutputType& target;
+
+        const TypeForm& FormOf(const RuleNode& reference) const {
+            return map.rules->FormOf(rule.steps[reference.step].type);
+        }
+        /// RowFields::kNone when the node is none.
+        uint16_t FieldOf(const RuleNode& node) const;
+    };
+    FieldProgram(const Source& source, const RuleNode& node, size_t depth);
+
+    Kind PlanText(const Source& source, const RuleNode& node);
+    Kind PlanDate(const Source& source, const RuleNode& node);
+    Kind PlanNumber(const Source& source, const RuleNode& node);
+    Kind PlanChoice(const Source& source, const RuleNode& node, size_t depth);
+    bool AddSteps(const Source& source, const RuleNode& node, size_t depth);
+    bool AddPieces(const Source& source, const RuleNode& node);
+    bool PlanTest(const Source& source, const RuleNode& condition);
+    Answer Ask(const std::string_view* fields) const;
+    static std::string_view Part(const Piece& piece, std::string_view text);
     char* WriteJoined(const std::string_view* fields, char* out) const;
     char* WriteNumber(const std::string_view* fields, char* out) const;
 
@@ -72,7 +98,9 @@ class FieldProgram {
     const FixedDate *from_ = nullptr, *to_ = nullptr;
     std::vector<Step> steps_;
     std::vector<Piece> pieces_;
-    size_t literalSize_ = 0;
+    Test test_;
+    std::vector<FieldProgram> branches_;  // when the test holds, and when not
+    size_t literalSize_ = 0, fieldCount_ = 1;
 };
 
 }  // namespace weft::engine

@@ -13,7 +13,7 @@ namespace weft::engine {
 struct AsideCard {
     AsideCard(Run& run, OutputState& state, uint16_t index)
         : card(index, run.map.file.Cards()[index], run.pages, run.map.file.Types().size(), {}),
-          builder(run, state, card, true) {}
+          builder(run, state, card, Recording::Possible) {}
 
     Card card;
     CardBuilder builder;
@@ -29,6 +29,9 @@ class OutputState {
     /// Before a map is run the general way, which needs objects: see row_plan.h.
     void RecordParts(Scope& called);
 
+    /// Of a called map, in the card table.
+    uint16_t OutputCardOf(const Scope& called) const;
+
     /// An empty one. It stays until ReleaseAsides.
     AsideCard& TakeAside(uint16_t cardIndex);
     size_t AsideCount() const { return asides_.size(); }
@@ -39,5 +42,8 @@ class OutputState {
     Run& run_;
     std::vector<std::unique_ptr<AsideCard>> asides_, free_;
 };
+
+/// What the called map gives, as a value.
+Value BuildAside(Run& run, Scope& called);
 
 }  // namespace weft::engine

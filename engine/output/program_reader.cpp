@@ -21,7 +21,7 @@ class ProgramReader {
     std::vector<OutputPart> ReadList(ItemCode end, const InputType* group, size_t depth) {
         if (depth > kDeepestOutput) Refuse("groups are nested too deeply");
         std::vector<OutputPart> parts;
-        Place place;
+        NextPart place;
         for (;;) {
             const ItemInstruction item = Next();
             if (item.code == end) break;
@@ -72,7 +72,7 @@ class ProgramReader {
 
   private:
     /// What was said about the next part.
-    struct Place {
+    struct NextPart {
         bool isOptional = false;
         bool followsSame = false;  ///< more of the part before
         uint32_t count = 1;
@@ -144,7 +144,7 @@ class ProgramReader {
                map_.input->Type(around_[group]).Is(step.type);
     }
 
-    static void AddPart(OutputPart part, const Place& place, std::vector<OutputPart>& parts) {
+    static void AddPart(OutputPart part, const NextPart& place, std::vector<OutputPart>& parts) {
         (place.isOptional ? part.optional : part.required) = place.count;
         if (place.followsSame) {
             parts.back().optional = place.count;

@@ -3,7 +3,7 @@
 //
 // A map makes rows when its output is a group of items, each given by a rule that computes with fields of the rows that
 // the map is called with, and with nothing else. Its rules need no objects then, so nobody has to look for any: where
-// each field stands is known from the types. CardBuilder::BuildRow (rows.cpp) runs these maps; whatever is not as it
+// each field stands is known from the types. RowWriter runs these maps; whatever is not as it
 // should be in a row it leaves to the general way, which gives the same where both can go.
 //
 // Where every rule sees the records of a type as rows only, their items are not even recorded.

@@ -33,7 +33,7 @@ std::string_view CardData::MoveWindow(uint32_t offset, size_t wanted) {
             windowEnd_ = offset + kept + static_cast<uint64_t>(got);
             std::memset(window_.get() + kept + got, 0, kBehind);
             if (windowEnd_ > UINT32_MAX) Abort(kMapOpenInputFailed);
-            if (got < room) {
+            if (got < room && !grows_) {
                 endKnown_ = true;
                 size_ = windowEnd_;
                 whole_ = windowStart_ == 0;
@@ -82,6 +82,7 @@ const CardData::Block& CardData::BlockOf(uint64_t number) {
 }
 
 std::string_view CardData::ReadBack(uint32_t offset, uint32_t length, char* copy) {
+    if (grows_) blocks_.clear();  // their ends are out of date
     char* to = copy;
     uint64_t at = offset;
     uint64_t left = length;

@@ -46,6 +46,13 @@ class CardData {
     /// The whole size; looks for the end when it is not known yet.
     uint32_t Size();
 
+    /// Somebody adds to the data while they are read: their end is looked for again each time.
+    void LetGrow(bool grows) {
+        grows_ = grows;
+        endKnown_ = whole_ = false;
+        blocks_.clear();
+    }
+
     // Reading back, for rules: what lies in memory for good as it is, other bytes as a copy.
     std::string_view Get(uint32_t offset, uint32_t length, Arena& arena) {
         if (whole_ && uint64_t{offset} + length <= windowEnd_) return {window_.get() + offset, length};
@@ -124,6 +131,7 @@ class CardData {
     size_t windowCapacity_ = 0;
     uint64_t windowStart_ = 0;
     uint64_t windowEnd_ = 0;
+    bool grows_ = false;
     bool endKnown_ = false;  // windowEnd_ or size_ is the end of the data
     uint64_t size_ = 0;
     bool whole_ = false;  // the window holds all data and will not move

@@ -97,7 +97,7 @@ class Reader {
             {"begin", &Reader::Begin},       {"skip", &Reader::Skip},     {"together", &Reader::Together},
             {"audit", &Reader::Audit},       {"work", &Reader::Work},     {"runs", &Reader::Runs},
             {"priority", &Reader::Priority}, {"delay", &Reader::Delay},   {"expire", &Reader::Expire},
-            {"pause", &Reader::Pause},
+            {"pause", &Reader::Pause},       {"fail", &Reader::FailOn},
         };
         Words words(line);
         if (words.AtEnd() || line[line.find_first_not_of(" \t")] == '#') return;
@@ -254,6 +254,13 @@ class Reader {
         words.Take("at");
         Watch().pendingHigh = words.TakeNumber<uint32_t>("how many wait");
         if (!words.AtEnd()) Watch().pendingLow = words.TakeNumber<uint32_t>("how few wait");
+    }
+
+    void FailOn(Words& words) {
+        constexpr uint32_t kAllWarnings = 0xFF;
+        words.Take("on");
+        if (!words.Take("warnings")) throw Mistake("only \"fail on warnings\" is known");
+        Watch().options.dwFailFlags = kAllWarnings;
     }
 
     static WatchSchedule::Unit TakeUnit(Words& words) {

@@ -8,6 +8,7 @@
 
 #include <stdint.h>
 
+#include "formats/calls/data_handler.h"
 #include "formats/calls/exit_param.h"
 
 struct InstanceContext;
@@ -38,35 +39,6 @@ enum { XML_VERIFY_WELL_FORMED = 4 };
 
 /* How the type of a document is described (XmlValidationCall::wValidationKind). */
 enum { XML_VALIDATE_SCHEMA = 1, XML_VALIDATE_DTD = 2 };
-
-/* One element, attribute or piece of text of a document that passes between the engine and a data handler. */
-typedef struct ItemInformationRecord {
-    int32_t isComplex;
-    int32_t isAttribute;
-    int32_t dataType;
-    int32_t iteration;
-    int32_t level;
-    int32_t codePage;     /* character set of texts */
-    const char* typeName; /* local name */
-    const char* typeUri;  /* namespace, may be null */
-    char typePrefix[128];
-} ItemInformationRecord;
-
-/* Who receives the objects of an output card, in document order. */
-typedef struct OutputTraversal {
-    struct InstanceContext* instance;
-    EXITPARAM* parameters;
-    void* handler; /* the receiver's own */
-    void* reserved;
-    int32_t (*startDocument)(struct OutputTraversal*, ItemInformationRecord*);
-    void (*endDocument)(struct OutputTraversal*, ItemInformationRecord*);
-    int32_t (*startProlog)(struct OutputTraversal*, ItemInformationRecord*);
-    void (*endProlog)(struct OutputTraversal*, ItemInformationRecord*);
-    int32_t (*startElement)(struct OutputTraversal*, ItemInformationRecord*);
-    int32_t (*endElement)(struct OutputTraversal*, ItemInformationRecord*);
-    int32_t (*docCharacters)(struct OutputTraversal*, ItemInformationRecord*, const void* bytes, int32_t length,
-                             int32_t flag);
-} OutputTraversal;
 
 /* A call that validates the data of an XML input card, or of a document inside other data. Set by the engine before the
  * call. */
@@ -125,7 +97,7 @@ struct ServiceTable {
     void* (*itemData)(ServiceTable*, const void* data, uint32_t offset, uint32_t length, int32_t checkNow,
                       uint32_t extraLength); /* null when refused */
     int32_t (*endObject)(ServiceTable*, uint16_t type, uint32_t length, int32_t last);
-    int64_t (*walkOutput)(ServiceTable*, OutputTraversal*); /* hands the current output card to its receiver */
+    int64_t (*walkOutput)(ServiceTable*, DataHandler*); /* tells the current output card to a handler */
     int32_t (*canAdd)(ServiceTable*, uint16_t type);
     int32_t (*markObject)(ServiceTable*, uint16_t fault); /* the innermost open object has a SERVICE_FAULT_... */
     int32_t (*mustStop)(ServiceTable*);                   /* the run has to end: the exit returns as soon as it can */

@@ -83,12 +83,19 @@ class JavaFrame {
     }
 
     jclass Class(const char* name);
+    /// Valid as long as the object's class is loaded.
+    jmethodID Method(jobject object, const char* name, const char* signature) {
+        return Checked(env_->GetMethodID(env_->GetObjectClass(Require(object)), name, signature));
+    }
     template <typename... Values>
     jobject New(jclass type, const char* signature, const Values&... values);
 
     /// Result: void, bool, jint, jlong, std::string, jobject or one of its kinds.
     template <typename Result = void, typename... Values>
     Result Call(jobject object, const char* method, const char* signature, const Values&... values);
+    /// For methods that are called very often.
+    template <typename Result = void, typename... Values>
+    Result Call(jobject object, jmethodID method, const Values&... values);
     template <typename Result = void, typename... Values>
     Result CallStatic(jclass type, const char* method, const char* signature, const Values&... values);
 
@@ -151,6 +158,7 @@ class JavaFrame {
     };
 WEFT_JAVA_VALUE(bool, Boolean)
 WEFT_JAVA_VALUE(jbyte, Byte)
+WEFT_JAVA_VALUE(jshort, Short)
 WEFT_JAVA_VALUE(jint, Int)
 WEFT_JAVA_VALUE(jlong, Long)
 WEFT_JAVA_VALUE(jobject, Object)
@@ -185,9 +193,13 @@ jobject JavaFrame::New(jclass type, const char* signature, const Values&... valu
 
 template <typename Result, typename... Values>
 Result JavaFrame::Call(jobject object, const char* method, const char* signature, const Values&... values) {
-    const jmethodID id = Checked(env_->GetMethodID(env_->GetObjectClass(Require(object)), method, signature));
+    return Call<Result>(object, Method(object, method, signature), values...);
+}
+
+template <typename Result, typename... Values>
+Result JavaFrame::Call(jobject object, jmethodID method, const Values&... values) {
     const jvalue packed[] = {Pack(values)..., jvalue{}};
-    return Run<Result>([&] { return (env_->*JavaValue<Result>::kCall)(object, id, packed); });
+    return Run<Result>([&] { return (env_->*JavaValue<Result>::kCall)(object, method, packed); });
 }
 
 template <typename Result, typename... Values>

@@ -1,5 +1,7 @@
 #include "java/platformjni/adapters.h"
 
+#include <utility>
+
 #include "host/blocks.h"
 #include "host/clock.h"
 #include "host/texts.h"
@@ -33,6 +35,15 @@ void TellEnd(CQpiBase& object) {
     if (object.HasJavaInstance()) Answer([&] { QjpiSendPrepareDestroy(object.GetJavaInstance()); });
 }
 
+thread_local QPIOBJ* callingAdapter = nullptr;
+
+/// While the data of a card are fetched or sent.
+struct Transfer {
+    explicit Transfer(QPIOBJ& adapter) : outer(std::exchange(callingAdapter, &adapter)) {}
+    ~Transfer() { callingAdapter = outer; }
+    QPIOBJ* const outer;
+};
+
 class CQjpiAdapter final : public CQpiAdapter {
   public:
     explicit CQjpiAdapter(CQpiCard& card) : CQpiAdapter(card) {
@@ -54,8 +65,14 @@ class CQjpiAdapter final : public CQpiAdapter {
     }
     int CompareWatches(const CQpiAdapter& other) const override { return Compare("compareWatches", other); }
     int CompareResources(const CQpiAdapter& other) const override { return Compare("compareResources", other); }
-    int Get(CQpiConnection& connection) override { return Ask("get", connection); }
-    void Put(CQpiConnection& connection) override { CallPeer(*this, "put", kWithConnection, PeerOf(connection)); }
+    int Get(CQpiConnection& connection) override {
+        const Transfer transfer(*this);
+        return Ask("get", connection);
+    }
+    void Put(CQpiConnection& connection) override {
+        const Transfer transfer(*this);
+        CallPeer(*this, "put", kWithConnection, PeerOf(connection));
+    }
     void BeginTransaction(CQpiConnection& connection) override {
         CallPeer(*this, "beginTransaction", kWithConnection, PeerOf(connection));
     }
@@ -104,17 +121,20 @@ class CQjpiConnection final : public CQpiConnection {
 
 /// An object that the resource manager asked for.
 template <typename Make>
-int Create(QPIOBJ** out, Make make) {
+int Create(const char* what, QPIOBJ** out, Make make) {
+    Trace().Printf("Creating %s instance...", what);
     return Answer([&] {
         if (!out) Fail(QPI_NULL_ARGUMENT, "Create");
         *out = make().release();
+        Trace().Printf("%s instance created successfully.", what);
     });
 }
 
-int Destroy(QPIOBJ* object, int kind) {
+int Destroy(const char* what, QPIOBJ* object, int kind) {
+    Trace().Printf("Destroying %s instance...", what);
     return Answer([&] {
         if (const int code = QpiCheckObjectValid(object, kind)) Fail(code, "Destroy");
-        std::unique_ptr<QPIOBJ> ended(object);
+        const std::unique_ptr<QPIOBJ> ended(object);
     });
 }
 
@@ -192,6 +212,10 @@ Block ReadConfig(JNIEnv* env, const char* alias) {
 using namespace weft;
 using namespace weft::binding;
 
+QPIOBJ* qjpiGetCallingAdapter(void) {
+    return callingAdapter;
+}
+
 int platformjniGetConfig(const char* alias, QPI_ADAPTER_CONFIG** config) {
     return Answer([&] {
         if (!alias || !config) Fail(QPI_NULL_ARGUMENT, "platformjniGetConfig");
@@ -213,26 +237,22 @@ int qjpiDestroyLibrary(void) {
 }
 
 int qjpiCreateAdapterInstance(QPIOBJ** adapter, QPIOBJ* card) {
-    Trace().Printf("Creating adapter instance...");
-    return Create(adapter, [&] {
+    return Create("Adapter", adapter, [&] {
         if (const int code = QpiCheckObjectValid(card, QPI_KIND_CARD)) Fail(code, "qjpiCreateAdapterInstance");
         return std::make_unique<CQjpiAdapter>(static_cast<CQpiCard&>(*card));
     });
 }
 
 int qjpiDestroyAdapterInstance(QPIOBJ* adapter) {
-    Trace().Printf("Destroying adapter instance");
-    return Destroy(adapter, QPI_KIND_ADAPTER);
+    return Destroy("Adapter", adapter, QPI_KIND_ADAPTER);
 }
 
 int qjpiCreateConnectionInstance(QPIOBJ** connection) {
-    Trace().Printf("Creating connection instance...");
-    return Create(connection, [] { return std::make_unique<CQjpiConnection>(); });
+    return Create("Connection", connection, [] { return std::make_unique<CQjpiConnection>(); });
 }
 
 int qjpiDestroyConnectionInstance(QPIOBJ* connection) {
-    Trace().Printf("Destroying connection instance...");
-    return Destroy(connection, QPI_KIND_CONNECTION);
+    return Destroy("Connection", connection, QPI_KIND_CONNECTION);
 }
 
 int qjpiCombinedListen(QPIOBJ* adapters, QPIOBJ* connection) {

@@ -36,13 +36,13 @@ jclass ClassOf(JavaFrame& java, const char* encoder) {
     return java.Class((classes.alias + "/MEncoderImpl").c_str());
 }
 
-/// Null when the encoder has no texts for its codes.
+/// Null when the encoder has no text for the code.
 std::optional<std::string> AskForText(JavaFrame& java, jclass type, int code) {
     constexpr const char *kMethod = "errorLookup", *kSignature = "(I)Ljava/lang/String;";
     const bool isThere = java.Env()->GetStaticMethodID(type, kMethod, kSignature) != nullptr;
     java.Env()->ExceptionClear();
-    if (!isThere) return std::nullopt;
-    return java.CallStatic<std::string>(type, kMethod, kSignature, jint(code));
+    const jstring text = isThere ? java.CallStatic<jstring>(type, kMethod, kSignature, jint(code)) : nullptr;
+    return text ? std::optional(FromJavaText(java.Env(), text)) : std::nullopt;
 }
 
 }  // namespace

@@ -1,5 +1,7 @@
 #include "java/platformjni/java_exit.h"
 
+#include <cstring>
+
 #include "host/blocks.h"
 #include "host/texts.h"
 #include "java/platformjni/errors.h"
@@ -10,6 +12,7 @@ namespace weft::binding {
 namespace {
 
 #define TEXT "Ljava/lang/String;"
+constexpr size_t kTexts = 4;
 constexpr const char* kDispatcher = "com/korvane/skyloom/vrx/vrxpi/MDispatchFunction";
 
 /// What people are told in place of the code's own text.
@@ -34,6 +37,11 @@ std::string Dispatch(jint instance, const char* const* texts) {
     JavaFrame java(env, qjpiFindClass);
     const jclass type = qjpiFindClass(env, kDispatcher);
     if (!type) throw ExitFailure{"Unable to find class com.korvane.skyloom.vrx.vrxpi.MDispatchFunction"};
+    Trace().Printf(QPI_TRACE_INFO, "JExit: MDispatchFunction located.");
+    // What rules send may be secret; its length is not.
+    for (size_t i = 0; i < kTexts; ++i)
+        if (texts[i])
+            Trace().Printf(QPI_TRACE_INFO, "JExit: parm %d used: %d bytes.", int(i + 1), int(std::strlen(texts[i])));
     if (fourth)
         return java.CallStatic<std::string>(type, "Dispatch", "(I" TEXT TEXT TEXT TEXT ")" TEXT, instance, first,
                                             second, third, fourth);
@@ -47,6 +55,7 @@ void Answer(EXITPARAM& parameters) {
     const Visit visit;
     const std::string answer = ForPlatform(
         [&] { return Dispatch(jint(parameters.dwMapInstance), static_cast<const char* const*>(parameters.lpv)); });
+    Trace().Printf(QPI_TRACE_INFO, "JExit: Method called.");
     parameters.lpDataFromApp = Block::CopyOf(answer.c_str(), answer.size() + 1).Release();
     parameters.dwFromLen = uint32_t(answer.size());
     parameters.nReturn = 0;

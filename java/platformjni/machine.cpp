@@ -9,7 +9,6 @@
 #include "formats/adapters.h"
 #include "host/blocks.h"
 #include "host/immortal.h"
-#include "host/kept_signals.h"
 #include "host/libraries.h"
 #include "host/notices.h"
 #include "host/process.h"
@@ -29,6 +28,19 @@ constexpr const char* kLibraryFolderProperty = "weftmaker.libraries";
 
 std::atomic<JavaVM*> machine = nullptr;
 std::atomic<bool> isInitialized = false, isTraceOpen = false;
+
+// --- Threads --------------------------------------------------------------------------------------------------------
+
+/// Of a thread that the binding made known to Java.
+struct Attachment {
+    bool isOurs = false;
+    ~Attachment() { Detach(); }
+    void Detach() {
+        // The machine refuses while Java code of this thread waits for us.
+        if (isOurs && machine.load()->DetachCurrentThread() == JNI_OK) isOurs = false;
+    }
+};
+thread_local Attachment attachment;
 
 // --- Starting the machine -------------------------------------------------------------------------------------------
 
@@ -85,8 +97,13 @@ jint PrintForMachine(FILE*, const char* format, va_list arguments) {
 }
 
 std::vector<std::string> MachineOptions(const Settings& settings, std::string_view classPath) {
-    std::vector<std::string> options = {"-Djava.class.path=" + QjpiGetClassPath(settings, classPath),
-                                        "-Dqpi.mode.debug=false"};
+    // Requests to end are for the program, which may be in the middle of a map.
+    constexpr const char* kLeaveSignalsAlone = "-Xrs";
+    std::vector<std::string> options = {
+        "-Djava.class.path=" + QjpiGetClassPath(settings, classPath), "-Dqpi.mode.debug=false", kLeaveSignalsAlone,
+        // Else the program's first thread would be left with 1 MB of stack, whatever it had before.
+        "-XX:+IgnoreUnrecognizedVMOptions", "-XX:+UnlockExperimentalVMOptions",
+        "-XX:+DisablePrimordialThreadGuardPages"};
     options.insert(options.end(), settings.options.begin(), settings.options.end());
     if (settings.waitsForDebugger)
         options.push_back("-agentlib:jdwp=transport=dt_socket,address=" + settings.debugPort +
@@ -112,12 +129,12 @@ JavaVM* QjpiCreateJavaVM(const Settings& settings, std::string_view classPath) {
 
     JavaVMInitArgs arguments{kVersion, jint(options.size()), options.data(), JNI_FALSE};
     void* env = nullptr;
-    const KeptSignals signals;
     const jint result = runtime.create(&found, &env, &arguments);
     if (result < 0) {
         Trace().Printf("*ERR: Failed to create JVM (rc=%d)", int(result));
         Fail(kNoMachine, "QjpiCreateJavaVM");
     }
+    attachment.isOurs = true;
     Trace().Printf("JVM instance created.");
     return found;
 }
@@ -140,19 +157,6 @@ void OpenTrace(const Settings& settings) {
     Trace().Printf("Install Directory: %s", home.c_str());
     Trace().Printf("CLASSPATH: %s", GetVariable("CLASSPATH").value_or("null").c_str());
 }
-
-// --- Threads --------------------------------------------------------------------------------------------------------
-
-/// Of a thread that the binding attached.
-struct Attachment {
-    bool isOurs = false;
-    ~Attachment() { Detach(); }
-    void Detach() {
-        // The machine refuses while Java code of this thread waits for us.
-        if (isOurs && TheMachine()->DetachCurrentThread() == JNI_OK) isOurs = false;
-    }
-};
-thread_local Attachment attachment;
 
 }  // namespace
 
@@ -214,6 +218,12 @@ void DetachOwnThread() {
 }  // namespace weft::binding
 
 using namespace weft::binding;
+
+/// In a Java program, whose machine loads this library.
+extern "C" JNIEXPORT jint JNI_OnLoad(JavaVM* java, void*) {
+    machine = java;
+    return kVersion;
+}
 
 int importerCreateJavaVM(const char* classPath, JavaVM** machine) {
     if (!machine) return 0;

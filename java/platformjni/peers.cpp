@@ -156,3 +156,12 @@ int QjpiMapThreadDoneCallback(void) {
     DetachOwnThread();
     return QPI_SUCCESS;
 }
+
+jobject qjpiGetJavaInstance(QPIOBJ* object) {
+    jobject peer = nullptr;
+    Answer([&] {
+        if (!object) Fail(QPI_NULL_OBJECT, "qjpiGetJavaInstance");
+        peer = object->GetJavaInstance();
+    });
+    return peer;
+}

@@ -12,6 +12,7 @@
 #include <jni.h>
 
 #include "host/export.h"
+#include "platform/properties.h"
 
 #ifdef __cplusplus
 extern "C" {
@@ -22,6 +23,11 @@ extern "C" {
 WEFT_EXPORT int importerCreateJavaVM(const char* classPath, JavaVM** machine);
 /* What a new machine's class path would be, as a block for BlockFree; null without a home folder. */
 WEFT_EXPORT char* qjpiGetINIClassPath(void);
+
+/* The object's peer in Java, made now if there is none; null when there can be none. Valid as long as the object. */
+WEFT_EXPORT jobject qjpiGetJavaInstance(QPIOBJ* object);
+/* The adapter in Java whose get or put runs on this thread; null outside of both. */
+WEFT_EXPORT QPIOBJ* qjpiGetCallingAdapter(void);
 
 /* A local reference; null, with nothing pending, when there is no such class. Asks the loaders below first. */
 WEFT_EXPORT jclass qjpiFindClass(JNIEnv* env, const char* name);

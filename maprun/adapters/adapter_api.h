@@ -3,6 +3,7 @@
 
 #pragma once
 
+#include "platform/api.h"
 #include "platform/cards.h"
 #include "platform/maps.h"
 #include "platform/properties.h"
@@ -30,6 +31,7 @@ namespace weft::maprun {
     ENTRY(qpiStreamGetSize)          \
     ENTRY(qpiStreamSetSize)          \
     ENTRY(qpiStreamToFile)           \
+    ENTRY(qpiSetVRXINI)              \
     ENTRY(InitTable)                 \
     ENTRY(DestroyTable)              \
     ENTRY(RMSetCallbacks)            \

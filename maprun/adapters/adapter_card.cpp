@@ -72,6 +72,13 @@ bool AdapterCard::Transfer() {
     TellPhase(call, map, card_.input ? HOST_AT_SOURCE : HOST_AT_TARGET, &card_,
               std::string(GetAdptString(card_.adapter, AdapterText::LongName)).c_str());
     TellTrace(call, kTraceAdapterBegins, FormatTemplate("%s: adpt=%d crd=%d", what, card_.adapter, number));
+    EXITPARAM parameters{};
+    if (AdptTestCondition(card_.adapter, AdapterAbility::TellsParts)) {
+        parameters.dwSize = EXITPARAM_SIZE;
+        parameters.lpInternal = files_.Slots().serviceTable;
+        parameters.wCardNum = static_cast<uint16_t>(card_.number - 1);
+        use_->TellEngine(parameters);
+    }
     const int32_t result = use_->Transfer(card_.inBursts && !sendsAtEnd_);
     TellTrace(call, kTraceAdapterEnds, FormatTemplate("%s: adpt=%d crd=%d rc=%d", what, card_.adapter, number, result));
     // Only the outermost map knows what becomes of a transaction that lasts as long as the maps around this one.
@@ -153,8 +160,13 @@ std::unique_ptr<CardFile> OpenAdapterCard(RunFiles& files, RunCard& card, const 
 
 uint16_t SettleTransactions(const RunCall& call, uint16_t code, bool isOver) {
     uint16_t failure = 0;
-    std::erase_if(call.chain->transactions, [&](const RunChain::Transaction& open) {
-        if (open.depth != call.depth || (!isOver && open.use->Scope() == kScopeMap)) return false;
+    std::vector<RunChain::Transaction>& all = call.chain->transactions;
+    const bool hasFailed = isOver && code != 0;
+    const auto begin = all.begin() + static_cast<std::ptrdiff_t>(call.firstTransaction);
+    const auto end = std::remove_if(begin, all.end(), [&](const RunChain::Transaction& open) {
+        // A failure also settles what the maps that it called have left to the outermost one.
+        if (open.depth != call.depth && !hasFailed) return false;
+        if (!isOver && open.use->Scope() == kScopeMap) return false;
         const std::string cleanUp =
             FormatTemplate("%sCLEANUP: adpt=%d src=%d ", call.depth == 0 ? "" : "RUN map : ", open.use->Adapter(),
                            int32_t{open.use->IsSource()});
@@ -164,6 +176,7 @@ uint16_t SettleTransactions(const RunCall& call, uint16_t code, bool isOver) {
         if (result < 0 && failure == 0) failure = open.use->IsSource() ? kMapInputAdptFail : kMapOutputAdptFail;
         return true;
     });
+    all.erase(end, all.end());
     return failure;
 }
 

@@ -2,7 +2,8 @@
 // grows.
 //
 // A source is fetched when the engine first reads it in a burst. A target is sent once it is built, burst by burst, or
-// whole when its scope ends, as its adapter wants it. What both leave open is settled with their scope.
+// whole when its scope ends, as its adapter wants it. What both leave open is settled with their scope. With scope map,
+// what a map did that a rule runs waits for the outermost map when it succeeded; a failure settles it at once.
 
 #pragma once
 

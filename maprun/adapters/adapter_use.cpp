@@ -1,5 +1,7 @@
 #include "maprun/adapters/adapter_use.h"
 
+#include <cstdio>
+
 #include "engine/engine.h"
 #include "formats/adapters.h"
 #include "formats/database_key.h"
@@ -20,12 +22,22 @@ void Need(int result) {
 
 std::shared_ptr<RMTable> OpenTable(const RunCall& call, const AdapterApi& api) {
     const std::string& settings = call.resourceSettings;
+    if (!settings.empty()) api.qpiSetVRXINI(settings.c_str());  // adapters read it, too
     RMTable* table =
         api.InitTable(settings.empty() ? nullptr : settings.c_str(), call.host ? call.host->trace : nullptr);
     if (!table) throw AdapterMissing();
     const std::shared_ptr<RMTable> shared(table, api.DestroyTable);
     KeepResources(shared);
     return shared;
+}
+
+/// A map that a rule runs has the number of its caller: neither can wait for a connection of the other.
+int32_t InstanceOf(const RunFiles& files) {
+    const RunFiles* outermost = &files;
+    while (outermost->Call()->parent) outermost = outermost->Call()->parent;
+    const MapRun& run = *outermost->Map();
+    if (const RunHost* host = files.Call()->host) return host->nInstance;
+    return run.object ? run.object.Instance() : static_cast<int32_t>(run.sequence);
 }
 
 }  // namespace
@@ -50,10 +62,13 @@ AdapterRun::AdapterRun(RunFiles& files, const AdapterApi& used)
         Need(api.qpiMapCreateAllObjects(&map, run.path.c_str(), &run.options, run.cardInfo.data(),
                                         static_cast<uint16_t>(run.cardInfo.size()), tellStatus, &status_));
         isOwn_ = true;
-        api.qpiPropertySetInteger(map, QPI_MAP_INSTANCE, 0, call.host ? call.host->nInstance : int32_t(run.sequence));
+        api.qpiPropertySetInteger(map, QPI_MAP_INSTANCE, 0, InstanceOf(files));
     }
-    if (!call.host || !call.host->lpszAdapterTrace) return;
-    api.qpiPropertySetInteger(map, QPI_MAP_COMMON_TRACE, 0, call.host->nAdapterTrace);
+    // Else adapters would not write the traces that their commands ask for.
+    constexpr int32_t kOwnTraces = 1;
+    const bool isTold = call.host && call.host->nAdapterTrace;
+    api.qpiPropertySetInteger(map, QPI_MAP_COMMON_TRACE, 0, isTold ? call.host->nAdapterTrace : kOwnTraces);
+    if (!isTold || !call.host->lpszAdapterTrace) return;
     api.qpiPropertySetInteger(map, QPI_MAP_COMMON_TRACE_ACTION, 0, call.host->nAdapterTraceAction);
     api.qpiPropertySetText(map, QPI_MAP_COMMON_TRACE_FILE, 0, call.host->lpszAdapterTrace, 0);
 }
@@ -152,6 +167,15 @@ int32_t AdapterUse::Call(uint8_t& flags) {
     const int32_t result = transfer(run_->table.get(), adapter_, &flags);
     if (result != 0) message_ = TextView(api.RMGetLastError());
     return result;
+}
+
+void AdapterUse::TellEngine(EXITPARAM& parameters) {
+    const AdapterApi& api = run_->api;
+    parameters.lpMapHandle = run_->map;
+    char address[32];
+    std::snprintf(address, sizeof address, "%p", static_cast<void*>(&parameters));
+    Need(api.qpiPropertySetText(adapter_, QPI_ADAPT_EXIT_PARAM, 0, address, 0));
+    Need(api.qpiPropertySetInteger(adapter_, isSource_ ? QPI_ADAPT_EXIT_INPUT : QPI_ADAPT_EXIT_OUTPUT, 0, 1));
 }
 
 int32_t AdapterUse::Transfer(bool inBursts) {

@@ -71,6 +71,9 @@ class AdapterUse {
     AdapterUse(const AdapterUse&) = delete;
     ~AdapterUse();
 
+    /// For an adapter that tells the parts of documents: `parameters`, which live as long as the transfer, lead to the
+    /// engine.
+    void TellEngine(EXITPARAM& parameters);
     /// Gets or puts the data; what the adapter returned. In bursts, one call for each.
     int32_t Transfer(bool inBursts);
     /// The transfer has left something open, which Settle completes.

@@ -7,6 +7,7 @@
 #include "host/libraries.h"
 #include "host/paths.h"
 #include "host/process.h"
+#include "java/calls/java_machine.h"
 #include "maprun/exits/outside_call.h"
 
 namespace weft::maprun {
@@ -57,7 +58,9 @@ bool CallLibraryFunction(OutsideCall& call) {
     return CallEntry(call, FindEntry(JoinPath(FunctionLibraryFolder(), call.command), call.name));
 }
 
+/// The thread stays known to Java until it ends; to enter and leave with every call would cost some 80 µs each.
 bool CallJavaExit(OutsideCall& call) {
+    EnterJava();
     return CallEntry(call, FindEntry("platformjni", "JExit"));
 }
 

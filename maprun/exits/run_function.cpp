@@ -74,6 +74,7 @@ bool RunMapOfRule(OutsideCall& call) {
     child.host = call.run.host;
     child.depth = call.run.depth + 1;
     child.chain = call.run.chain;
+    child.firstTransaction = child.chain->transactions.size();
     const std::string_view data = call.Data();
     int32_t code = ReadMaps(data.substr(std::min(kFront, data.size())), child, path);
     ShowStatus(call.files, Text("MappingRunFunction").c_str(), call.map.status);

@@ -61,7 +61,7 @@ class Lines {
     size_t at_ = 0;
 };
 
-struct Place {
+struct KeyPlace {
     bool hasSection = false;
     bool hasKey = false;
     size_t at = 0;  ///< of the value, else where a new key line belongs
@@ -85,8 +85,8 @@ Match MatchSection(std::string_view line, std::string_view section) {
 }
 
 /// The first section that matches best, and in it the first key that does.
-Place Find(std::string_view text, std::string_view section, std::string_view key, Match least) {
-    Place place;
+KeyPlace Find(std::string_view text, std::string_view section, std::string_view key, Match least) {
+    KeyPlace place;
     Match best = Match::None;
     Lines lines(text);
     size_t header = 0;
@@ -134,13 +134,13 @@ int CQpiIni::Save(const char* path) const {
 
 int CQpiIni::GetInt(const char* section, const char* key, int otherwise) const {
     if (!section || !key) return otherwise;
-    Place place = Find(text_, section, key, Match::Ending);
+    KeyPlace place = Find(text_, section, key, Match::Ending);
     if (!place.length) return otherwise;
     return int(std::strtol(text_.substr(place.at, place.length).c_str(), nullptr, 10));
 }
 
 const char* CQpiIni::GetText(const char* section, const char* key, const char* otherwise, CQpiString<char>& out) const {
-    Place place;
+    KeyPlace place;
     if (section && key) place = Find(text_, section, key, Match::Ending);
     try {
         out.Assign(place.hasSection ? std::string_view(text_).substr(place.at, place.length) : TextView(otherwise));
@@ -162,7 +162,7 @@ int CQpiIni::SetText(const char* section, const char* key, const char* value) {
                   std::string_view(key).find_first_of("\r\n=") == std::string_view::npos && *key != '[' && *key != ']';
     if (!isSafe) return 0;
 
-    Place place = Find(text_, section, key, Match::Exact);
+    KeyPlace place = Find(text_, section, key, Match::Exact);
     if (place.hasKey) {
         bool meetsComment = text_.substr(place.at + place.length, 1) == ";";
         text_.replace(place.at, place.length, std::string(newValue) + (meetsComment ? " " : ""));

@@ -10,7 +10,7 @@ namespace weft::platform {
 namespace {
 
 /// One place of a format: "%-*.3ld" is {"-8", ".3", "l", 'd'} once its width has been read from the arguments.
-struct Place {
+struct Directive {
     std::string width, precision, length;
     char letter = 0;
 };
@@ -27,7 +27,7 @@ class Formatter {
                 out_ += *at++;
                 continue;
             }
-            Place place;
+            Directive place;
             place.width = Take(++at, "-+ #0'");
             place.width += TakeNumber(at);
             if (*at == '.') place.precision = "." + TakeNumber(++at);
@@ -53,7 +53,7 @@ class Formatter {
         return std::to_string(va_arg(arguments_, int));
     }
 
-    void Fill(const Place& place) {
+    void Fill(const Directive& place) {
         const bool isLong = place.length.find_first_of("lqjzt") != std::string::npos;
         switch (place.letter) {
             case '%':
@@ -96,14 +96,14 @@ class Formatter {
     }
 
     /// The precision counts units of the text, as reading must stop there.
-    void AddWide(const Place& place, const char16_t* text) {
+    void AddWide(const Directive& place, const char16_t* text) {
         const size_t limit = place.precision.empty() ? SIZE_MAX : std::strtoul(&place.precision[1], nullptr, 10);
         const std::string narrow = text ? ToUtf8(TextView(text, limit)) : "(null)";
         Add({place.width, "", "", 's'}, narrow.c_str());
     }
 
     template <typename Value>
-    void Add(const Place& place, Value value) {
+    void Add(const Directive& place, Value value) {
         const std::string own = "%" + place.width + place.precision + place.length + place.letter;
         const int length = std::snprintf(nullptr, 0, own.c_str(), value);
         if (length <= 0) return;

@@ -22,7 +22,7 @@ namespace weft::platform {
 class TraceFile {
   public:
     /// Where a line stands among those that begin and end a call.
-    enum class Place { Within, Begin, End };
+    enum class LineKind { Within, Begin, End };
 
     explicit TraceFile(std::string name) : name_(std::move(name)) {}
 
@@ -34,12 +34,12 @@ class TraceFile {
         file_ = File(name_, append ? FileMode::Append : FileMode::Create);
     }
 
-    void WriteLine(std::string_view text, Place place) {
+    void WriteLine(std::string_view text, LineKind kind) {
         std::lock_guard guard(lock_);
         uintptr_t depth = reinterpret_cast<uintptr_t>(depth_.Get());
-        if (place == Place::End && depth) SetDepth(--depth);
+        if (kind == LineKind::End && depth) SetDepth(--depth);
         Write(LineStart(depth).append(text).append("\n"));
-        if (place == Place::Begin) SetDepth(depth + 1);
+        if (kind == LineKind::Begin) SetDepth(depth + 1);
     }
 
     void WriteBytes(ByteView bytes) {
@@ -170,13 +170,13 @@ TraceFile* CQpiTrace::File() {
 
 void CQpiTrace::Entry(const char* function) {
     if (!function || !File()) return;
-    file_->WriteLine(FormatTemplate("[%s]", function), TraceFile::Place::Begin);
+    file_->WriteLine(FormatTemplate("[%s]", function), TraceFile::LineKind::Begin);
 }
 
 void CQpiTrace::Exit(const char* function, int code) {
     if (!function || !File()) return;
     const char* verdict = code == 0 ? "OK" : code < 0 ? "*** ERROR ***" : "-- warning --";
-    file_->WriteLine(FormatTemplate("[%s] (rc = %d) %s", function, code, verdict), TraceFile::Place::End);
+    file_->WriteLine(FormatTemplate("[%s] (rc = %d) %s", function, code, verdict), TraceFile::LineKind::End);
 }
 
 void CQpiTrace::Printf(const char* format, ...) {
@@ -194,7 +194,7 @@ void CQpiTrace::Printf(int level, const char* format, ...) {
 }
 
 void CQpiTrace::VPrintf(const char* format, va_list arguments) {
-    if (format && File()) file_->WriteLine(PrintfText(format, arguments), TraceFile::Place::Within);
+    if (format && File()) file_->WriteLine(PrintfText(format, arguments), TraceFile::LineKind::Within);
 }
 
 void CQpiTrace::VPrintf(int level, const char* format, va_list arguments) {

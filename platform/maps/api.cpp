@@ -56,6 +56,7 @@ int qpiTermAPI(void) {
         int clients = ClientCount();
         while (clients > 0 && !ClientCount().compare_exchange_weak(clients, clients - 1)) {
         }
+        if (clients == 1) LetResourcesGo();
         if (clients > 0) TheRunLibrary().ExitPAPI();
     });
 }

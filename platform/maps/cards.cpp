@@ -9,6 +9,7 @@
 #include "platform/maps.h"
 #include "platform/maps/mapped_values.h"
 #include "platform/maps/outer_libraries.h"
+#include "platform/maps/pause.h"
 
 using namespace weft;
 using namespace weft::platform;
@@ -39,8 +40,10 @@ bool IsDirect(const CARDINFO& card) {
 
 int CreateAdapter(CQpiCard& card, QPIOBJ** adapter) {
     static constexpr QPI_ADAPTER_VTABLE kNoOperations{.size = QPI_ADAPTER_VTABLE_LAYOUT};
-    if (!IsDirect(card.GetCardInfo()))
+    if (!IsDirect(card.GetCardInfo())) {
+        if (ClientCount() > 0) HoldResources();
         return TheResourceManager().RMCreateAdapterObject(&card, card.GetAdapterType(), adapter);
+    }
     const int result = qpiAdapterCreate(adapter, &card, &kNoOperations);
     if (result == QPI_SUCCESS) (*adapter)->SetPart(true);
     return result;

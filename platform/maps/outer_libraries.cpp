@@ -1,6 +1,7 @@
 #include "platform/maps/outer_libraries.h"
 
 #include <mutex>
+#include <utility>
 
 #include "host/immortal.h"
 #include "host/libraries.h"
@@ -58,9 +59,36 @@ const RunLibrary& TheRunLibrary() {
 const ResourceManager& TheResourceManager() {
     static Immortal<Binding<ResourceManager>> binding;
     return binding->Get("resourcehub", [](ResourceManager& manager, auto bind) {
+        bind(manager.InitTable, "InitTable");
+        bind(manager.DestroyTable, "DestroyTable");
         bind(manager.RMCreateAdapterObject, "RMCreateAdapterObject");
         bind(manager.RMDestroyAdapterObject, "RMDestroyAdapterObject");
     });
+}
+
+namespace {
+
+struct HeldResources {
+    std::mutex lock;
+    void* table = nullptr;
+};
+HeldResources& TheHeldResources() {
+    static Immortal<HeldResources> held;
+    return *held;
+}
+
+}  // namespace
+
+void HoldResources() {
+    HeldResources& held = TheHeldResources();
+    const std::lock_guard guard(held.lock);
+    if (!held.table) held.table = TheResourceManager().InitTable(nullptr, nullptr);
+}
+
+void LetResourcesGo() {
+    HeldResources& held = TheHeldResources();
+    const std::lock_guard guard(held.lock);
+    if (void* table = std::exchange(held.table, nullptr)) TheResourceManager().DestroyTable(table);
 }
 
 const EngineLibrary& TheEngine() {

@@ -29,12 +29,17 @@ struct RunLibrary {
 const RunLibrary& TheRunLibrary();
 
 struct ResourceManager {
+    void* (*InitTable)(const char* settings, void* trace);
+    void (*DestroyTable)(void* table);
     /// 0, or a result code and no adapter.
     int (*RMCreateAdapterObject)(QPIOBJ* card, int adapterId, QPIOBJ** adapter);
     /// QPI_ILLEGAL_CALL while the adapter is in use, and it lives on; with `force`, as the resource manager's own.
     int (*RMDestroyAdapterObject)(QPIOBJ* adapter, int force);
 };
 const ResourceManager& TheResourceManager();
+/// Open from the first adapter that a client looks at until its last one ends, so that this works before any map runs.
+void HoldResources();
+void LetResourcesGo();
 
 struct EngineLibrary {
     decltype(&::GetData) GetData;

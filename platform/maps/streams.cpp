@@ -75,9 +75,9 @@ void CQpiStream::UsePages(PageMode mode) {
 }
 
 /// The page that holds the byte; none at the end.
-std::vector<CQpiStream::Place>::iterator CQpiStream::PageAt(uint64_t offset) {
+std::vector<CQpiStream::PlacedPage>::iterator CQpiStream::PageAt(uint64_t offset) {
     if (offset >= pagesSize_) return pages_.end();
-    auto isBefore = [](uint64_t at, const Place& place) { return at < place.start; };
+    auto isBefore = [](uint64_t at, const PlacedPage& place) { return at < place.start; };
     return std::prev(std::upper_bound(pages_.begin(), pages_.end(), offset, isBefore));
 }
 
@@ -124,7 +124,7 @@ void CQpiStream::WriteFile(uint64_t position, std::string_view data) {
 }
 
 void CQpiStream::Flush() {
-    for (const Place& place : pages_) WriteFile(fileSize_ + place.start, place.page->GetView());
+    for (const PlacedPage& place : pages_) WriteFile(fileSize_ + place.start, place.page->GetView());
     fileSize_ += pagesSize_;
     pages_.clear();
     pagesSize_ = 0;

@@ -148,7 +148,8 @@ int32_t MoveThroughBoth(Hub& hub, AdapterRecord& first, ChainedCard& chain, Dire
     const bool isSource = direction == Direction::Get;
     int inputSize = 0;
     Check(qpiStreamGetSize(StreamOf(first.object, QPI_ADAPT_INPUT_STREAM), &inputSize));
-    const bool sends = !isSource || inputSize > 0;
+    // A rule's GET may send a request; cards only receive.
+    const bool sends = !isSource || (inputSize > 0 && IntegerOf(first.object, QPI_ADAPT_CONTEXT) == kGetOfRule);
     if (chain.role == ChainRole::Transport) {
         if (sends) {
             Code(hub, first, "-ENCODE");

@@ -102,7 +102,8 @@ int32_t RMCreateAdapterObject(QPIOBJ* card, int32_t adapterId, QPIOBJ** adapter)
 int32_t RMDestroyAdapterObject(QPIOBJ* adapter, int32_t force) {
     const std::shared_ptr<AdapterRecord> record = TheAdapterObjects().Find(adapter);
     if (!record) return QPI_INVALID_OBJECT;
-    const Visit visit;  // the object goes with or without an open table
+    // The object goes with or without an open table, but never while it listens.
+    const Visit visit(Visit::Admission::WhileClosing);
     if (visit) visit->listeners->Remove(adapter);
     if (force) record->isAbandoned = true;
     const std::unique_lock calls(record->calls, std::try_to_lock);

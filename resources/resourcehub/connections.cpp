@@ -58,8 +58,11 @@ void ConnectionGroup::Remove(const std::shared_ptr<Connection>& connection) {
 /// Asks the plug-in for each connection that is free, without holding the lock.
 std::shared_ptr<Connection> ConnectionGroup::FindUsable(Lock& lock, const Request& request) {
     const std::vector<std::shared_ptr<Connection>> candidates(connections_.begin(), connections_.end());
+    const std::string command = TextOf(request.adapter, QPI_ADAPT_COMMAND_LINE);
     for (const std::shared_ptr<Connection>& connection : candidates) {
         if (!MayUse(*connection, request)) continue;
+        // Rules may ask for thousands of connections, all with one command. What databases are asked stands elsewhere.
+        if (connection->users > 0 && !command.empty() && connection->refused == command) continue;
         const bool isIdle = connection->users++ == 0;
         if (isIdle) {
             connection->run = request.run;
@@ -67,19 +70,22 @@ std::shared_ptr<Connection> ConnectionGroup::FindUsable(Lock& lock, const Reques
         }
         lock.unlock();
         int isUsable = 0;
-        CallPlugin(hub_, PluginCall::QueryReuse, {*request.type, request.adapter, connection.get()},
-                   [&] { return qpiAdaptCompareConnection(request.adapter, connection->object, &isUsable); });
+        const int32_t answer =
+            CallPlugin(hub_, PluginCall::QueryReuse, {*request.type, request.adapter, connection.get()},
+                       [&] { return qpiAdaptCompareConnection(request.adapter, connection->object, &isUsable); });
         const bool isStale = isUsable && isIdle && IsStale(*connection, request);
         lock.lock();
         if (isUsable && !isStale && !connection->isDead) return connection;
         --connection->users;
+        connection->refused = command;
         if ((isStale || connection->isDead) && connection->users == 0) {
             Remove(connection);
             lock.unlock();
             hub_.connections->Close(*connection);
             lock.lock();
         }
-        changed_.notify_all();  // whoever found it in use
+        changed_.notify_all();                           // whoever found it in use
+        if (answer == QPI_ILLEGAL_CALL) return nullptr;  // this adapter compares none
     }
     return nullptr;
 }
@@ -95,9 +101,13 @@ void ConnectionGroup::CloseIdle(Lock& lock, size_t rest, std::chrono::seconds id
     lock.lock();
 }
 
-bool ConnectionGroup::AreAllOf(const RunKey& run) const {
+bool ConnectionGroup::IsDeadlock(const RunKey& run) const {
+    const auto Waits = [&](const RunKey& other) {
+        return other.IsTiedTo(run) ||
+               std::ranges::any_of(waiting_, [&](const RunKey& key) { return key.IsTiedTo(other); });
+    };
     return opening_ == 0 &&
-           std::ranges::all_of(connections_, [&](const auto& c) { return c->users > 0 && c->run == run; });
+           std::ranges::all_of(connections_, [&](const auto& c) { return c->users > 0 && Waits(c->run); });
 }
 
 void ConnectionGroup::CountWaiting(int change) {
@@ -107,19 +117,25 @@ void ConnectionGroup::CountWaiting(int change) {
     if (callbacks.onCount) callbacks.onCount(RM_COUNT_WAITING_FOR_CONNECTION, waiting);
 }
 
-bool ConnectionGroup::WaitForOne(Lock& lock, std::chrono::seconds& waited) {
-    const Settings& settings = hub_.settings;
-    hub_.Trace({kModule, 3506}, "%s", name_);
-    if (IsClosing() || (settings.waitLimit.count() && waited >= settings.waitLimit)) return false;
-    if (changed_.wait_for(lock, settings.waitStep) == std::cv_status::timeout) waited += settings.waitStep;
-    return !IsClosing();
+bool ConnectionGroup::WaitForOne(Lock& lock, const Request& request, std::chrono::milliseconds& waited) {
+    constexpr std::chrono::milliseconds kStep(100);
+    const std::chrono::seconds limit = hub_.settings.waitLimit;
+    if (IsClosing() || IsDeadlock(request.run) || (limit.count() && waited >= limit)) return false;
+    // Not listed while it looks: it may find one then.
+    const auto self = waiting_.insert(waiting_.end(), request.run);
+    if (changed_.wait_for(lock, kStep) == std::cv_status::timeout) waited += kStep;
+    waiting_.erase(self);
+    lock.unlock();
+    const bool goesOn = MayWait(request.adapter, "Waiting for %s connection", request.type->Name());
+    lock.lock();
+    return goesOn && !IsClosing();
 }
 
 std::shared_ptr<Connection> ConnectionGroup::Acquire(const Request& request) {
     Lock lock(lock_);
     const uint32_t number = ++counts_.requests;
     hub_.Trace({kModule, 1506}, "%8.8x (OK)", number);
-    std::chrono::seconds waited{0};
+    std::chrono::milliseconds waited{0};
     bool isWaiting = false;
     const auto Done = [&] {
         if (std::exchange(isWaiting, false)) CountWaiting(-1);
@@ -134,8 +150,11 @@ std::shared_ptr<Connection> ConnectionGroup::Acquire(const Request& request) {
         const size_t limit = limits_.hardLimit;
         if (limit && connections_.size() + opening_ >= limit) CloseIdle(lock, limit - 1, std::chrono::seconds(0));
         if (!limit || connections_.size() + opening_ < limit) break;
-        if (!std::exchange(isWaiting, true)) CountWaiting(+1);
-        if (AreAllOf(request.run) || !WaitForOne(lock, waited)) {
+        if (!std::exchange(isWaiting, true)) {
+            hub_.Trace({kModule, 3506}, "%s", name_);
+            CountWaiting(+1);
+        }
+        if (!WaitForOne(lock, request, waited)) {
             Done();
             Refuse(request.adapter, IsClosing() ? "OpenConnection_shutdown_time_has_arrived."
                                                 : "OpenConnection_couldn't_open_the_connection.");

@@ -5,8 +5,8 @@
 //     ... CallPlugin(hub, PluginCall::Get, {*type, adapter, connection.get()}, ...);
 //     group.Release(connection, result == QPI_CONNECTION_FAILED);
 //
-// A connection serves one run at a time. Cards of the run share it when all their transactions last as long as the map,
-// so that none settles what another has open. Limits hold for all adapters that may use each other's connections.
+// A connection serves one map run at a time. Cards of the run share it when all their transactions last as long as the
+// map, so that none settles what another has open. Limits hold for all adapters that may use each other's connections.
 #pragma once
 
 #include <chrono>
@@ -15,6 +15,7 @@
 #include <map>
 #include <memory>
 #include <mutex>
+#include <optional>
 #include <set>
 #include <string>
 #include <vector>
@@ -25,11 +26,13 @@
 
 namespace weft::resources {
 
-/// Who uses a connection: a map run with its child runs.
+/// Who uses a connection.
 struct RunKey {
-    int32_t instance = 0;
-    const void* map = nullptr;  ///< tells runs without an instance number apart
-    bool operator==(const RunKey& other) const {
+    int32_t instance = 0;  ///< the same for a map and those that its rules run
+    const void* map = nullptr;
+    bool operator==(const RunKey&) const = default;
+    /// One of the two goes on only when the other one has ended.
+    bool IsTiedTo(const RunKey& other) const {
         return instance || other.instance ? instance == other.instance : map == other.map;
     }
 };
@@ -47,7 +50,8 @@ struct Connection {
     int users = 0;
     RunKey run;
     Sharing sharing = Sharing::Nobody;
-    bool isDead = false;  ///< closed by its last user
+    bool isDead = false;                 ///< closed by its last user
+    std::optional<std::string> refused;  ///< the command of the latest adapter that could not use it
     std::chrono::steady_clock::time_point lastUse = std::chrono::steady_clock::now();
 };
 
@@ -100,10 +104,10 @@ class ConnectionGroup {
     void Remove(const std::shared_ptr<Connection>& connection);
     /// Takes idle connections out, oldest first, until `rest` are left or all are in use, and closes them.
     void CloseIdle(Lock& lock, size_t rest, std::chrono::seconds idleFor);
-    /// Whether this run's own cards hold all connections: waiting for one would never end.
-    bool AreAllOf(const RunKey& run) const;
+    /// Whether all connections belong to this run, or to others that wait for one: nobody would ever let one go.
+    bool IsDeadlock(const RunKey& run) const;
     /// False when the request gives up. `waited` counts the time.
-    bool WaitForOne(Lock& lock, std::chrono::seconds& waited);
+    bool WaitForOne(Lock& lock, const Request& request, std::chrono::milliseconds& waited);
     void CountWaiting(int change);
 
     Hub& hub_;
@@ -113,6 +117,7 @@ class ConnectionGroup {
     std::condition_variable changed_;
     Connections connections_;  ///< newest first
     size_t opening_ = 0;       ///< not yet in the list
+    std::list<RunKey> waiting_;
     ConnectionCounts counts_;
 };
 

@@ -1,5 +1,5 @@
-// What listeners have got, until the run that it started has taken it. The run finds it by the option "-event ID" in
-// its card's command.
+// What listeners have got, until the run that it started has taken it, or whoever starts runs has no more use for it.
+// The run finds it by the option "-event ID" in its card's command.
 #pragma once
 
 #include <cstdint>

@@ -22,8 +22,9 @@ constexpr const char* kModule = "quilrmgr";
 
 /// The only one of the process, and who is inside.
 struct Gate {
-    std::mutex opening;  ///< held while the hub is opened or closed
-    int uses = 0;        ///< InitTable without DestroyTable, under `opening`
+    std::mutex opening;  ///< held while the hub is opened, and when it begins and ends to close
+    std::condition_variable closed;
+    int uses = 0;  ///< InitTable without DestroyTable, under `opening`
 
     std::mutex lock;
     std::condition_variable left;
@@ -40,6 +41,28 @@ Gate& TheGate() {
 thread_local int ownVisits = 0;
 thread_local std::string lastError;
 
+/// Callbacks of listeners must return before the hub can end.
+bool IsInside() {
+    return ownVisits > 0 || Listener::IsCurrent();
+}
+
+void CloseHub() {
+    Gate& gate = TheGate();
+    gate.hub->connections->WakeAll();
+    gate.hub->runs->Close();
+    gate.hub->listeners->Free();
+    std::unique_ptr<Hub> hub;
+    {
+        std::unique_lock guard(gate.lock);
+        gate.left.wait(guard, [&] { return gate.visits == 0; });
+        hub = std::move(gate.hub);
+    }
+    hub = nullptr;
+    const std::lock_guard opening(gate.opening);
+    gate.isClosing = false;
+    gate.closed.notify_all();
+}
+
 }  // namespace
 
 thread_local int32_t CurrentInstance::current = kNoInstance;
@@ -54,11 +77,11 @@ bool IsClosing() {
 
 // --- Visits ---------------------------------------------------------------------------------------------------------
 
-Visit::Visit() {
+Visit::Visit(Admission admission) {
     Gate& gate = TheGate();
     const std::lock_guard guard(gate.lock);
     lastError.clear();
-    if (!gate.hub || (gate.isClosing && ownVisits == 0)) {
+    if (!gate.hub || (gate.isClosing && ownVisits == 0 && admission == Admission::WhileOpen)) {
         lastError = gate.hub ? "**ERROR: Shutdown time has arrived." : "**ERROR: Invalid handle (shutdown?)";
         return;
     }
@@ -156,7 +179,12 @@ using namespace weft::resources;
 
 RMTable* InitTable(const char* settings, TraceCallback trace) {
     Gate& gate = TheGate();
-    const std::lock_guard opening(gate.opening);
+    std::unique_lock opening(gate.opening);
+    if (gate.isClosing && IsInside()) {
+        lastError = "**ERROR: Shutdown time has arrived.";
+        return nullptr;
+    }
+    gate.closed.wait(opening, [&] { return !gate.isClosing; });
     if (gate.hub) {
         if (trace) gate.hub->SetTraceCallback(trace);
         gate.hub->Trace({kModule, 5505}, "%p", gate.hub.get());
@@ -180,20 +208,17 @@ RMTable* InitTable(const char* settings, TraceCallback trace) {
 
 void DestroyTable(RMTable* table) {
     Gate& gate = TheGate();
-    const std::lock_guard opening(gate.opening);
-    if (!gate.hub || table != reinterpret_cast<RMTable*>(gate.hub.get()) || --gate.uses > 0) return;
-    gate.isClosing = true;
-    gate.hub->connections->WakeAll();
-    gate.hub->runs->Close();
-    gate.hub->listeners->Free();
-    std::unique_ptr<Hub> hub;
     {
-        std::unique_lock guard(gate.lock);
-        gate.left.wait(guard, [&] { return gate.visits == 0; });
-        hub = std::move(gate.hub);
+        const std::lock_guard opening(gate.opening);
+        if (gate.isClosing || !gate.hub || table != reinterpret_cast<RMTable*>(gate.hub.get())) return;
+        if (--gate.uses > 0) return;
+        gate.isClosing = true;
     }
-    hub = nullptr;
-    gate.isClosing = false;
+    if (!IsInside()) return CloseHub();
+    Thread::Start([] {
+        CloseHub();
+        return 0u;
+    });
 }
 
 void RMSetCallbacks(RMTable* table, const RMCallbacks* callbacks) {

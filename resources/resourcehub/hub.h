@@ -7,7 +7,8 @@
 //     }
 //
 // A Visit keeps it open. Once it closes, new visits are refused and waiting ones give up; visits of threads that are
-// inside already still pass.
+// inside already still pass. A listener's callback may open and close the table as well; what is closed from there ends
+// soon after.
 #pragma once
 
 #include <atomic>
@@ -82,8 +83,9 @@ class Hub {
 /// An operation under way.
 class Visit {
   public:
+    enum class Admission { WhileOpen, WhileClosing };
     /// Of whatever table is open.
-    Visit();
+    explicit Visit(Admission admission = Admission::WhileOpen);
     /// Refused unless the handle is the open table.
     explicit Visit(const RMTable* table);
     Visit(const Visit&) = delete;

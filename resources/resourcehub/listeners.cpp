@@ -6,6 +6,7 @@
 
 #include "platform/object_values.h"
 #include "resources/resourcehub/details.h"
+#include "resources/resourcehub/events.h"
 #include "resources/resourcehub/hub.h"
 #include "resources/resourcehub/old_adapters.h"
 
@@ -274,4 +275,8 @@ int32_t RMPauseTrigger(QPIOBJ* map) {
 }
 int32_t RMContinueTrigger(QPIOBJ* map) {
     return WithMap(map, &Listeners::GoOn);
+}
+void RMForgetEvent(const char* data) {
+    const Visit visit;
+    if (visit && data) visit->events->Remove(ReadListenOptions(data).event);
 }

@@ -205,6 +205,8 @@ int OldAdapter::Move(OldAdapterEntry entry, CQpiConnection& connection, const ch
     instance_->sent = SentData(GetInputStream());
     record.lpDataToApp = instance_->sent.Data();
     record.dwToLen = instance_->sent.Size();
+    // A get tells there where its own data are.
+    if (entry == entries_.put) CopyText(record.szFile, sizeof record.szFile, instance_->sent.FilePath());
     BlockFree(std::exchange(record.lpDataFromApp, nullptr));
     record.dwFromLen = record.dwRecords = 0;
     record.bCleanup = 0;

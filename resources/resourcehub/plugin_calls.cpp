@@ -8,7 +8,7 @@
 #include "host/clock.h"
 #include "host/fault_guard.h"
 #include "host/process.h"
-#include "platform/platform.h"
+#include "platform/object_values.h"
 #include "resources/resourcehub/adapter_types.h"
 #include "resources/resourcehub/connections.h"
 #include "resources/resourcehub/hub.h"
@@ -43,11 +43,10 @@ constexpr struct {
 };
 static_assert(std::size(kCalls) == size_t(PluginCall::OnNotify) + 1);
 
-void TellMap(QPIOBJ* adapter, std::string_view status, std::string_view type) {
-    QPIOBJ *card = nullptr, *map = nullptr;
-    if (status.empty() || !adapter || qpiAdaptGetCardObject(adapter, &card) != QPI_SUCCESS) return;
-    if (qpiCardGetMapObject(card, &map) == QPI_SUCCESS)
-        qpiMapReportStatus(map, FormatTemplate(status, type).c_str(), nullptr);
+bool TellMap(QPIOBJ* map, std::string_view status, std::string_view type) {
+    int goesOn = 1;
+    if (map && !status.empty()) qpiMapReportStatus(map, FormatTemplate(status, type).c_str(), &goesOn);
+    return goesOn != 0;
 }
 
 std::string CommandOf(QPIOBJ* adapter) {
@@ -69,6 +68,13 @@ void WriteFaultReport(const Fault& fault, std::string_view call, const CallSubje
                                 command.empty() ? "(none)" : command));
 }
 
+/// The machine of Java handles faults itself, also where an adapter only passes data on to an object of Java.
+bool IsGuarded(const CallSubject& subject) {
+    void* java = nullptr;
+    if (subject.adapter) qpiPropertyGetPtr(subject.adapter, QPI_ADAPT_HANDLER_CONTEXT, 0, &java);
+    return subject.type.IsGuarded() && !java;
+}
+
 int32_t CallHere(Hub& hub, std::string_view name, const CallSubject& subject, const std::function<int32_t()>& body) {
     hub.Trace({kModule, 525}, "%s(%p,%p)", name, subject.adapter, subject.connection);
     int32_t result = QPI_EXCEPTION;
@@ -83,10 +89,11 @@ int32_t CallHere(Hub& hub, std::string_view name, const CallSubject& subject, co
             hub.Trace({kModule, 4508}, "**ERROR: System exception occurred.");
         }
     };
-    if (!subject.type.IsGuarded()) {
+    if (!IsGuarded(subject)) {
         run();
     } else if (const std::optional<Fault> fault = RunGuarded(run)) {
         WriteFaultReport(*fault, name, subject);
+        if (!hub.settings.survivesFaults) PassOn(*fault);
         hub.Trace({kModule, 4508}, "**ERROR: System exception occurred.");
         result = QPI_EXCEPTION;
     }
@@ -139,12 +146,17 @@ uint32_t CallThread::Serve() {
 
 // --- Calls ----------------------------------------------------------------------------------------------------------
 
+bool MayWait(QPIOBJ* adapter, std::string_view status, std::string_view type) {
+    QPIOBJ* map = MapOf(adapter);
+    return !map || (TellMap(map, status, type) && qpiMapStatusProcedure(map) != 0);
+}
+
 int32_t CallPlugin(Hub& hub, PluginCall call, const CallSubject& subject, const std::function<int32_t()>& body) {
     const auto& [name, status] = kCalls[size_t(call)];
     const uint32_t connection = subject.connection ? subject.connection->id : 0;
     hub.Trace({kModule, 508}, "+SAM: %s (o1=%p conn=%d type=%s ret=%d)", name, subject.adapter, connection,
               subject.type.Name(), 0);
-    TellMap(subject.adapter, status, subject.type.Name());
+    TellMap(MapOf(subject.adapter), status, subject.type.Name());
 
     const int32_t instance = CurrentInstance::current;
     const std::function<int32_t()> inThread = [&, name = name] {

@@ -11,6 +11,7 @@
 #include <deque>
 #include <functional>
 #include <mutex>
+#include <string_view>
 
 #include "host/threads.h"
 #include "platform/objects.h"
@@ -73,6 +74,10 @@ struct CallSubject {
     QPIOBJ* adapter = nullptr;
     const Connection* connection = nullptr;  ///< its thread runs the call, else the caller's own
 };
+
+/// Between the steps of a wait: shows whoever watches the adapter's map what it waits for ("%s" is the adapter's type).
+/// False when the map is to stop.
+bool MayWait(QPIOBJ* adapter, std::string_view status, std::string_view type);
 
 int32_t CallPlugin(Hub& hub, PluginCall call, const CallSubject& subject, const std::function<int32_t()>& body);
 

@@ -1,8 +1,5 @@
 #include "resources/resourcehub/sent_data.h"
 
-#include <string>
-
-#include "host/files.h"
 #include "platform/results.h"
 
 namespace weft::resources {
@@ -18,10 +15,11 @@ SentData::SentData(CQpiStream& stream) : size_(stream.GetSize()) {
     const std::string path = File::CreateUnique(TemporaryFolder(), "weft-", ".tmp").Path();
     if (!path.empty()) {
         stream.ToFile(path.c_str(), 0);
-        file_ = MappedFile(path);
+        file_ = File(path, FileMode::Read);
+        seen_ = MappedFile(path);
         RemoveExactly(path);
     }
-    if (file_.Size() != size_) throw CQpiException(QPI_FILE_OPEN_FAILED, "OldAdapter::Put");
+    if (seen_.Size() != size_) throw CQpiException(QPI_FILE_OPEN_FAILED, "OldAdapter::Put");
 }
 
 }  // namespace weft::resources

@@ -45,7 +45,6 @@ Settings::Settings(const std::string& path) {
 
     usesThreads = Number(kAdapters, "UseThreads", 1) != 0;
     survivesFaults = Number(kConnections, "IgnoreGPFs", 1) != 0;
-    waitStep = std::chrono::seconds(std::max<int64_t>(Number(kConnections, "HSleep", 2), 1));
     waitLimit = std::chrono::seconds(Short(Number(kConnections, "HLimTimeout", 0)));
     pollMinimum = std::chrono::milliseconds(std::max<int64_t>(Number(kConnections, "PollWaitTimeMin", 2000), 1));
     pollMaximum =

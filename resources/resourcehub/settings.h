@@ -35,11 +35,10 @@ class Settings {
     ConnectionLimits LimitsOf(const std::string& adapter) const;
 
     ConnectionLimits limits;
-    bool usesThreads = true;  ///< a connection's calls run on a thread of its own
-    bool survivesFaults = true;
+    bool usesThreads = true;     ///< a connection's calls run on a thread of its own
+    bool survivesFaults = true;  ///< else a plug-in that crashes ends the process, as without a resource manager
     ThreadSharing threadSharing = ThreadSharing::None;
-    std::chrono::seconds waitStep{2};   ///< a waiting card looks again after it
-    std::chrono::seconds waitLimit{0};  ///< and gives up after it; 0 never
+    std::chrono::seconds waitLimit{0};  ///< a card that waits for a connection gives up after it; 0 never
     std::chrono::milliseconds pollMinimum{2000}, pollMaximum{10000};
 
     uint32_t waitingRuns = 0;  ///< at most so many wait for resources at once

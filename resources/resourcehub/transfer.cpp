@@ -155,8 +155,7 @@ int32_t Transfer::GetEvent(bool isBurst) {
 }
 
 bool Transfer::GoesOn() const {
-    QPIOBJ* map = MapOf(adapter_);
-    return !IsClosing() && (!map || qpiMapStatusProcedure(map) != 0);
+    return !IsClosing() && MayWait(adapter_, "Retrieving %s data", record_.type->Name());
 }
 
 /// Messages of the last Get. An adapter that gives data and does not count them has got one.

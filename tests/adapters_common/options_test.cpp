@@ -68,6 +68,8 @@ TEST(Options, Texts) {
         {"-D", "data"},
         {"-cmd 'run it' more words", "cmd=run it words=more words"},
         {"-cmd \"say \"\"hi\"\" to\"", "cmd=say \"hi\" to"},
+        {R"(-cmd "sh -c \"a b\" \"c\"" more)", R"(cmd=sh -c "a b" "c" words=more)"},
+        {R"(-cmd "C:\dir\" more)", R"(cmd=C:\dir\ words=more)"},
         {"-cmd 'a b' -echo \"x\" -trace  ", "cmd=a b echo=\"x\" -trace  "},
         {"-cmd 'print -echo this' -trace", "cmd=print -echo this trace"},
         {"-cmd one -cmd two", "cmd=two"},

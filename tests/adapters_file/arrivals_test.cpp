@@ -111,6 +111,7 @@ class FileArrivals : public testing::Test {
 TEST_F(FileArrivals, EachFittingFileIsToldWithItsWildcard) {
     Drop("early.txt");
     std::filesystem::create_directory(folder_ / "folder.txt");
+    std::filesystem::create_symlink("/etc/hostname", folder_ / "link.txt");
     ASSERT_EQ(Watch({{"*.txt", 1, 0}, {"a?c*.TXT", 2, 3}}), 0);
     Arrivals::The().Until("early.txt");
     for (const char* name :

@@ -3,20 +3,29 @@
 #include <gtest/gtest.h>
 
 #include <algorithm>
+#include <filesystem>
 
+#include "platform/object_values.h"
+#include "tests/adapters_http/scripted_server.h"
 #include "tests/adapters_http/web_server.h"
 #include "tests/resourcehub/adapter_bench.h"
+#include "tests/resourcehub/arrivals.h"
 
 namespace weft::test {
 namespace {
 
 constexpr uint16_t kHttp = 100;
 
+std::string Replace(std::string text, std::string_view from, std::string_view to) {
+    for (size_t at = 0; (at = text.find(from, at)) != text.npos; at += to.size()) text.replace(at, from.size(), to);
+    return text;
+}
+
 class Http : public AdapterBench {
   protected:
     static void SetUpTestSuite() { web = std::make_unique<WebServer>(); }
     static void TearDownTestSuite() { web.reset(); }
-    Http() { Open(); }
+    Http() { Open("PollWaitTimeMin=10\n"); }
 
     struct Outcome {
         int32_t result;
@@ -30,6 +39,8 @@ class Http : public AdapterBench {
     /// As the GET function of a rule.
     Outcome Fetch(const std::string& command, const std::string& data = {}) {
         QPIOBJ* adapter = MakeMap({{.adapter = kHttp, .isInput = true, .command = command}}, 1)[0];
+        SetText(MapOf(adapter), QPI_MAP_MAP_NAME, folder / "map");
+        SetInteger(MapOf(adapter), QPI_MAP_COMMON_TRACE, 1);
         if (!data.empty()) Send(adapter, data);
         uint8_t flags = 0;
         const int32_t result = Get(adapter, flags);
@@ -43,16 +54,21 @@ std::unique_ptr<WebServer> Http::web;
 
 TEST_F(Http, CardsAndRulesUseIt) {
     std::string text = ReadTextFile(WEFT_CASE).value();
-    for (size_t at; (at = text.find("@WEB@")) != std::string::npos;) text.replace(at, 5, web->Url(""));
+    text = Replace(Replace(text, "@WEB@", web->Url("")), "@SECURE@", web->SecureUrl(""));
+    text = Replace(text, "@CA@", web->Certificate());
     ASSERT_FALSE(WriteFileSafely(folder / "http.case", text));
     std::string output;
     EXPECT_EQ(RunCommand({WEFT_MAPTEST, folder / "http.case"}, {.output = &output}), 0) << output;
-    EXPECT_EQ(ReadTextFile(web->File("shout")).value_or("none"), "ONE\nTWO\n");
+    const std::pair<const char*, std::string> files[] = {
+        {"shout", "ONE\nTWO\n"}, {"secret", "ONE\nTWO\n"}, {"whole", "ONE\nTWO\n"}, {"last", "TWO\n"}, {"told", "it"}};
+    for (const auto& [name, content] : files)
+        EXPECT_EQ(ReadTextFile(web->File(name)).value_or("none"), content) << name;
 }
 
 TEST_F(Http, Answers) {
     const std::pair<std::string, Outcome> cases[] = {
         {"/nothing", {0, ""}},
+        {"/back -method HEAD", {0, ""}},
         {"/unchanged", {-304, "304 Not Modified"}},
         {"/unchanged -ignore 304", {0, ""}},
         {"/bad", {-500, "500 Internal Server Error"}},
@@ -67,6 +83,280 @@ TEST_F(Http, Answers) {
         {"/inner -hdr# 5", {0, "body"}},
     };
     for (const auto& [command, expected] : cases) EXPECT_EQ(Fetch("-url " + web->Url(command)), expected) << command;
+}
+
+/// What a server gets, with "|" for the end of a line and PORT for its own.
+TEST_F(Http, Requests) {
+    const std::string host = "Host: 127.0.0.1:PORT|", agent = "User-Agent: HTTP-Adapter/8.2(178)|",
+                      type = "Content-Type: application/octet-stream|";
+    struct {
+        std::string command, data, expected;
+    } const cases[] = {
+        {"", "", "GET /seen HTTP/1.1|" + host + agent + type + "Content-Length: 0||"},
+        {"-proto HTTP/1.0", "", "GET /seen HTTP/1.0|" + host + agent + type + "Content-Length: 0||"},
+        {"-method PATCH -type text/xml -modified yesterday -from me@x -session s1", "<a/>",
+         "PATCH /seen HTTP/1.1|" + host + "If-Modified-Since: yesterday|From: me@x|" + agent +
+             "Content-Type: text/xml|Content-Length: 4|X-Session-Id: s1||<a/>"},
+        {"-hdr -in", "Host: x|Empty:|Long: a| b|Content-Length: 3||abc",
+         "GET /seen HTTP/1.1|Host: x|Empty:|Long: a b|Content-Length: 3||abc"},
+        {"-hdr -in -+", "A: 1||abc", "GET /seen HTTP/1.1|" + host + agent + type + "Content-Length: 3|A: 1||abc"},
+        {"-inline", "?a=b c|Evil: 1\xC3\xA4",
+         "GET /seen?a=b%20c%0D%0AEvil:%201%C3%A4 HTTP/1.1|" + host + agent + type + "Content-Length: 0||"},
+    };
+    for (const auto& [command, data, expected] : cases) {
+        const std::string options = "-url " + web->Url("/seen ") + command;
+        Outcome outcome = Fetch(options, Replace(data, "|", "\r\n"));
+        outcome.data = Replace(Replace(outcome.data, "\r\n", "|"), web->PortText(), "PORT");
+        // The page has a line end between the request's head and its body.
+        EXPECT_EQ(Replace(outcome.data, "||\n", "||"), expected) << command;
+    }
+}
+
+TEST_F(Http, NothingIsSmuggledIn) {
+    const std::string url = "-url " + web->Url("/seen");
+    const Outcome refused{-104, "Invalid header data."};
+    EXPECT_EQ(Fetch(url + " -from 'me\r\nEvil: 1'"), refused);
+    EXPECT_EQ(Fetch(url + " -method 'GET /x'"), refused);
+    EXPECT_EQ(Fetch(url + " -hdr", "no header"), refused);
+    EXPECT_EQ(Fetch(url + " -hdr", "no header\r\n\r\n"), refused);
+    EXPECT_EQ(Fetch("-url http://127.0.0.1%0D%0AEvil:1/").result, QPI_CONNECTION_FAILED);
+}
+
+TEST_F(Http, Redirects) {
+    const auto Seen = [&](const std::string& page, const std::string& options) {
+        const Outcome outcome = Fetch("-url " + web->Url(page) + " -method POST " + options, "data");
+        EXPECT_EQ(outcome.result, 0) << outcome;
+        const std::string& text = outcome.data;
+        const bool hasSecrets = text.find("Authorization") != text.npos || text.find("X-Session-Id") != text.npos;
+        return text.substr(0, text.find(' ')) + (text.ends_with("data") ? " data" : "") +
+               (hasSecrets ? " secrets" : "");
+    };
+    const std::string session = "-session s1";
+    EXPECT_EQ(Seen("/for-good", session), "POST data secrets");
+    EXPECT_EQ(Seen("/again", session), "POST data secrets");
+    EXPECT_EQ(Seen("/elsewhere", session), "GET secrets");
+    EXPECT_EQ(Seen("/away", session), "GET") << "another server";
+    EXPECT_EQ(Fetch("-hdr -+ -url " + web->Url("/away"), "Cookie: a=1\r\nB: 2\r\n\r\n").data.find("Cookie"),
+              std::string::npos);
+}
+
+TEST_F(Http, BrokenServers) {
+    using enum ScriptedReply::Then;
+    const std::string ok = "HTTP/1.1 200 OK|Content-Length: 2||";
+    struct {
+        std::vector<ScriptedReply> replies;
+        std::string options;
+        Outcome expected;
+    } const cases[] = {
+        {{{ok + "o", Close}}, "", {-1, "transfer closed with 1 bytes remaining to read"}},
+        {{{"", Close}}, "", {-1, "Empty reply from server"}},
+        {{{"HTTP/1.1 200 OK|Transfer-Encoding: chunked||3|abc|", Close}},
+         "",
+         {-1, "transfer closed with outstanding read data remaining"}},
+        {{{ok + "o", Wait}}, "-timeout 1", {-1, "Operation has timed out."}},
+        {{{"HTTP/1.1 100 Continue||HTTP/1.1 103 Early Hints|Link: x||" + ok + "ok"}}, "", {0, "ok"}},
+        {{{"HTTP/1.1 101 Switching Protocols|Upgrade: x||", Close}},
+         "",
+         {-1, "101 response is unexpected at this time (ERROR)."}},
+        {{{"HTTP/1.0 200 OK||all of it", Close}}, "-sl", {0, "HTTP/1.0 200 OK\r\n\r\nall of it"}},
+        {{{"HTTP/1.1 200 OK|Transfer-Encoding: chunked||3;x=y|abc|0|Trailer: x||"}},
+         "-hdr",
+         {0, "Transfer-Encoding: chunked\r\n\r\nabc"}},
+        {{{"HTTP/1.1 404|Content-Length: 0||"}}, "", {-404, "404"}},
+    };
+    for (const auto& [replies, options, expected] : cases) {
+        ScriptedServer server(replies);
+        Outcome outcome = Fetch("-url " + server.Url() + " " + options);
+        outcome.data.resize(std::min(outcome.data.size(), expected.data.size()));
+        EXPECT_EQ(outcome, expected) << replies[0].text;
+    }
+}
+
+TEST_F(Http, AConnectionServesManyRequests) {
+    using enum ScriptedReply::Then;
+    const std::string ok = "HTTP/1.1 200 OK|Content-Length: 2||ok";
+    ScriptedServer server({{ok}, {ok, Close}, {ok}, {"HTTP/1.1 503 Busy|Content-Length: 0||"}, {ok}});
+    const std::vector<std::string> pages = {"/1", "/2", "/3", "/4"};
+    for (const std::string& page : pages) {
+        QPIOBJ* adapter =
+            MakeMap({{.adapter = kHttp, .isInput = true, .command = "-url " + server.Url() + page}}, 1)[0];
+        SetInteger(adapter, QPI_ADAPT_RETRY, 1);
+        SetInteger(adapter, QPI_ADAPT_RETRY_ATTEMPTS, 2);
+        uint8_t flags = 0;
+        EXPECT_EQ(Get(adapter, flags), 0) << page << RMGetLastError();
+        EXPECT_EQ(Received(adapter), "ok");
+    }
+    EXPECT_EQ(server.Requests(), "+GET /1 HTTP/1.1;GET /2 HTTP/1.1;+GET /3 HTTP/1.1;GET /4 HTTP/1.1;+GET /4 HTTP/1.1;");
+}
+
+TEST_F(Http, DataWaitForTheMapsEnd) {
+    const auto Send = [&](const std::string& name, int outcome) {
+        const std::string command = "-method PUT -url " + web->Url("/files/" + name);
+        QPIOBJ* adapter = MakeMap({{.adapter = kHttp, .command = command}}, 1)[0];
+        AdapterBench::Send(adapter, name);
+        uint8_t flags = 0;
+        EXPECT_EQ(Put(adapter, flags), 0) << RMGetLastError();
+        EXPECT_EQ(flags, RM_TRANSACTION_OPEN);
+        EXPECT_FALSE(FileExists(web->File(name)));
+        SetOutcome(adapter, outcome);
+        flags = RM_CALL_END;
+        EXPECT_EQ(Put(adapter, flags), 0) << RMGetLastError();
+        return ReadTextFile(web->File(name)).value_or("(none)");
+    };
+    EXPECT_EQ(Send("kept", 0), "kept");
+    EXPECT_EQ(Send("dropped", 12), "(none)");
+}
+
+class ListeningHttp : public Http {
+  protected:
+    ListeningHttp() {
+        arrivals = &arrived;
+        const RMCallbacks callbacks{.dwSize = sizeof(RMCallbacks), .onEvents = [](EXITPARAM* batch) {
+                                        const auto* events = static_cast<const TriggerEvent*>(batch->lpv);
+                                        for (uint32_t i = 0; i < batch->dwToLen; ++i) arrivals->Add(events[i].lpszData);
+                                    }};
+        RMSetCallbacks(table, &callbacks);
+    }
+    static Arrivals* arrivals;
+    Arrivals arrived;
+};
+Arrivals* ListeningHttp::arrivals = nullptr;
+
+TEST_F(ListeningHttp, MapsStartWithWhatIsNew) {
+    using enum ScriptedReply::Then;
+    const ScriptedReply nothing{"HTTP/1.1 204 No Content||"};
+    const auto Page = [](const std::string& text) {
+        return ScriptedReply{"HTTP/1.1 200 OK|X-Session-Id: s-" + text + "|Content-Length: 1||" + text};
+    };
+    ScriptedServer server({nothing, Page("1"), nothing, Page("2"), Page("3"), {"", Wait}});
+    const std::string command = "-url " + server.Url() + " -qty 2";
+    QPIOBJ* map = MapOf(MakeMap({{.adapter = kHttp, .isInput = true, .command = command, .listens = true}}, 0)[0]);
+    ASSERT_EQ(RMInitTriggers(1, &map), 0) << RMGetLastError();
+    const std::string event = arrived.Next();
+    EXPECT_EQ(event, command + " -event 1");
+    QPIOBJ* adapter = MakeMap({{.adapter = kHttp, .isInput = true, .command = event}}, 1)[0];
+    uint8_t flags = 0;
+    EXPECT_EQ(Get(adapter, flags), 0) << RMGetLastError();
+    EXPECT_EQ(Received(adapter), "12");
+    EXPECT_TRUE(server.WaitFor(6));
+    const auto begin = std::chrono::steady_clock::now();
+    EXPECT_EQ(RMFreeTriggers(), 0);
+    EXPECT_LT(std::chrono::steady_clock::now() - begin, std::chrono::seconds(15)) << "a request that waits is ended";
+}
+
+TEST_F(Http, Cookies) {
+    const std::string file = folder / "cookies";
+    const auto Seen = [&](const std::string& page, const std::string& options) {
+        const std::string seen = Fetch("-url " + web->Url(page) + " -cookies " + options + file).data;
+        const size_t at = seen.find("Cookie: ");
+        return at == seen.npos ? std::string("none") : seen.substr(at, seen.find("\r\n", at) - at);
+    };
+    EXPECT_EQ(Seen("/sets", ""), "none");
+    EXPECT_EQ(Content("cookies"), "Cookie: a=1; Path=/\r\nCookie: b=2; HttpOnly\r\n");
+    EXPECT_EQ(Seen("/seen", ""), "Cookie: a=1; b=2");
+    EXPECT_EQ(Content("cookies"), "") << "the last answer set none";
+    WriteFileSafely(file, std::string_view("Cookie: c=" + std::string(9000, 'x')));
+    EXPECT_EQ(Seen("/seen", "-0 "), "none");
+}
+
+TEST_F(Http, ServersMustProveWhoTheyAre) {
+    const std::string page = "-url " + web->SecureUrl("/who"), trusting = page + " -ca " + web->Certificate();
+    const std::string folderOfOne = folder / "authorities";
+    std::filesystem::create_directory(folderOfOne);
+    std::filesystem::copy(web->Certificate(), folderOfOne + "/one.pem");
+    RunCommand({"openssl", "rehash", folderOfOne});
+    const std::string anna = " -cert " + web->Certificate() + " -pkey " + web->Key();
+    const std::pair<std::string, Outcome> cases[] = {
+        {page, {-1, "SSL certificate problem: self-signed certificate"}},
+        {trusting, {0, ""}},
+        {page + " -ca " + folderOfOne, {0, ""}},
+        {trusting + " -str strong -sproto tlsv1", {0, ""}},
+        {trusting + anna, {0, "CN=localhost"}},
+        {trusting + " -cert none", {-99, "SSL init failed."}},
+        {page + " -ca none", {-99, "SSL init failed."}},
+        {trusting + " -sproto SSLv3", {-99, "SSL init failed."}},
+        {trusting + " -sproto TLSv9", {QPI_INVALID_ARGUMENT, "Invalid SSL protocol."}},
+        {trusting + " -str none", {QPI_INVALID_ARGUMENT, "Invalid SSL algorithm strength."}},
+    };
+    for (const auto& [command, expected] : cases) EXPECT_EQ(Fetch(command), expected) << command;
+    std::string otherName = trusting;
+    otherName.replace(otherName.find("localhost"), 9, "127.0.0.1");
+    EXPECT_EQ(Fetch(otherName).result, -1);
+}
+
+TEST_F(Http, ThroughOtherServers) {
+    SetVariable("http_proxy", "http://127.0.0.1:1");
+    const TestServer proxy([&](uint16_t port) {
+        WriteFileSafely(folder / "tiny.conf",
+                        "Listen 127.0.0.1\nBasicAuth anna geheim\nPort " + std::to_string(port) + "\n");
+        return std::vector<std::string>{"tinyproxy", "-d", "-c", folder / "tiny.conf"};
+    });
+    const TestServer squid([&](uint16_t port) {
+        WriteFileSafely(folder / "squid.conf",
+                        "http_access allow all\npid_filename none\ncache_log /dev/null\n"
+                        "access_log none\nsslproxy_cert_error allow all\nhttp_port 127.0.0.1:" +
+                            std::to_string(port) + "\n");
+        return std::vector<std::string>{"squid", "-N", "-f", folder / "squid.conf"};
+    });
+    const TestServer socks([](uint16_t port) {
+        return std::vector<std::string>{"microsocks", "-i",   "127.0.0.1", "-p",    std::to_string(port),
+                                        "-u",         "bert", "-P",        "geheim"};
+    });
+    ASSERT_TRUE(proxy && squid && socks);
+    const std::string plain = "-url " + web->Url("/sub/other"),
+                      secure = "-url " + web->SecureUrl("/sub/other") + " -ca " + web->Certificate();
+    const std::string throughProxy = " -proxy http://anna:geheim@127.0.0.1:" + proxy.PortText(),
+                      throughSocks = " -socks bert:geheim@127.0.0.1:" + socks.PortText();
+    const Outcome page{0, "/sub/other"};
+    for (const std::string& command :
+         {plain + throughProxy,
+          "-url localhost:" + web->SecurePortText() + "/sub/other -ca " + web->Certificate() + throughProxy +
+              " -tunneling",
+          secure + throughProxy + " -tunneling", plain + throughSocks, secure + throughSocks,
+          secure + throughSocks + throughProxy + " -tunneling", plain + " -proxy 127.0.0.1:" + squid.PortText(),
+          secure + " -proxy 127.0.0.1:" + squid.PortText()})
+        EXPECT_EQ(Fetch(command + " -t+ " + (folder / "trace")), page) << command;
+    const std::string wrong = " -proxy anna:falsch@127.0.0.1:" + proxy.PortText();
+    EXPECT_EQ(Fetch(plain + wrong).result, -401);
+    EXPECT_EQ(Fetch(secure + wrong + " -tunneling").result, -401);
+    EXPECT_EQ(Fetch(plain + " -socks bert:falsch@127.0.0.1:" + socks.PortText()).result, QPI_CONNECTION_FAILED);
+    const std::string trace = Content("trace");
+    EXPECT_NE(trace.find("<Proxy-Authorization: ***"), trace.npos) << trace;
+    for (const char* secret : {"geheim", "YW5uYTpnZWhlaW0="}) EXPECT_EQ(trace.find(secret), trace.npos) << trace;
+}
+
+/// Measures, and compares with the program curl: --gtest_also_run_disabled_tests --gtest_filter=*Gigabyte
+TEST_F(Http, DISABLED_Gigabyte) {
+    const auto Time = [](const char* name, auto&& work) {
+        const auto begin = std::chrono::steady_clock::now();
+        work();
+        const std::chrono::duration<double> seconds = std::chrono::steady_clock::now() - begin;
+        std::cout << name << ": " << seconds.count() << " s, " << OwnUsage().memory / 1'000'000 << " MB in memory\n";
+    };
+    std::filesystem::resize_file((WriteFileSafely(web->File("big"), std::string_view("x")), web->File("big")),
+                                 1'000'000'000);
+    const std::string url = web->Url("/files/big"), copy = folder / "copy";
+    qpiSetGlobalStreamSettings(1 << 20, "");
+    QPIOBJ *got = nullptr, *sent = nullptr;
+    for (int turn = 0; turn < 2; ++turn) {
+        EndMaps();
+        QPIOBJ* down = MakeMap({{.adapter = kHttp, .isInput = true, .command = "-url " + url}}, 1)[0];
+        uint8_t flags = 0;
+        Time("curl down", [&] { RunCommand({"curl", "-s", "-o", copy, url}); });
+        Time("adapter down", [&] { EXPECT_EQ(Get(down, flags), 0) << RMGetLastError(); });
+        qpiAdaptGetOutputStreamObject(down, &got);
+    }
+    QPIOBJ* up = MakeMap({{.adapter = kHttp, .command = "-method PUT -url " + url + "2", .onFailure = 2}}, 1)[0];
+    qpiAdaptGetInputStreamObject(up, &sent);
+    std::vector<char> piece(1 << 20);
+    for (int count = 0; qpiStreamRead(got, piece.data(), int(piece.size()), &count) == 0 && count > 0;)
+        qpiStreamWrite(sent, piece.data(), count);
+    for (int turn = 0; turn < 2; ++turn) {
+        uint8_t flags = 0;
+        Time("curl up", [&] { RunCommand({"curl", "-s", "-T", copy, url + "1"}); });
+        Time("adapter up", [&] { EXPECT_EQ(Put(up, flags), 0) << RMGetLastError(); });
+    }
+    EXPECT_EQ(std::filesystem::file_size(web->File("big2")), 1'000'000'000u);
 }
 
 }  // namespace

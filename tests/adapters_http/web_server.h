@@ -20,9 +20,8 @@ class WebServer {
 
     /// Without and with TLS, for a path that begins with "/".
     std::string Url(const std::string& path) const { return "http://127.0.0.1:" + server_.PortText() + path; }
-    std::string SecureUrl(const std::string& path) const {
-        return "https://localhost:" + std::to_string(securePort_) + path;
-    }
+    std::string SecureUrl(const std::string& path) const { return "https://localhost:" + SecurePortText() + path; }
+    std::string SecurePortText() const { return std::to_string(securePort_); }
     std::string PortText() const { return server_.PortText(); }
     /// The server's own certificate, which is its authority, and its key.
     std::string Certificate() const { return folder_ / "cert.pem"; }

@@ -37,5 +37,20 @@ TEST_F(OracleShop, RowsGoInAndOutWithAllTypes) {
     EXPECT_EQ(Sql("select count(*) from goods"), "2\n");
 }
 
+TEST_F(OracleShop, DatesTakeTheFormOfTheirItems) {
+    for (const auto& [item, size] : {std::pair("Long", 19), {"Day", 10}, {"Short", 9}}) shop_.Item(item, 0, 0, size);
+    Row({{"Long", 0, 1}, {"Day", 0, 1}, {"Short", 0, 1}});
+    Sql("create table days (a date, b date, c date)");
+    Queries({{"all", "select * from days"}});
+    const std::string rows = "2004-07-15 13:05:09|2004-07-15|15-JUL-04\n";
+    Write("Given.txt", rows);
+    const std::string loaded = Copy(File("Given"), Table("days"));
+    EXPECT_EQ(code_, 0) << loaded;
+    EXPECT_EQ(Sql("select * from days"), "2004-07-15 13:05:09|2004-07-15 00:00:00|2004-07-15 00:00:00\n");
+    const std::string unloaded = Copy(Query("all"), File("Got"));
+    EXPECT_EQ(code_, 0) << unloaded;
+    EXPECT_EQ(Read("Got.txt"), rows);
+}
+
 }  // namespace
 }  // namespace weft::test

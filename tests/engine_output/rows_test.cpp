@@ -77,14 +77,18 @@ class RandomMap {
             case 1:
                 mill.Number(name, Any<uint16_t>({0, 4, 9}), Any<uint16_t>({0, 2}));
                 return Any<std::string>({"=Count:Bought", "=Amount:Bought", "=Count:Bought * Amount:Bought",
-                                         "=Amount:Bought - 100", "=IF(MEMBER(Count:Bought, {1, 3}), Amount:Bought)"});
+                                         "=Amount:Bought - 100", "=IF(MEMBER(Count:Bought, {1, 3}), Amount:Bought)",
+                                         "=IF(Amount:Bought >= 2, Count:Bought * 2, Amount:Bought + 1)"});
             default:
                 mill.Text(name, Any<uint16_t>({0, 1}), Any<uint16_t>({0, 5, 30}), Any({Pad(), Pad{" ", 8}}),
                           Any<std::string>({"", "", "?"}));
                 return Any<std::string>({"=Id:Bought", "=Name:Bought", "=Extra", "=UPPERCASE(Name:Bought)",
                                          "=Name:Bought + \"/\" + Id:Bought", "=EITHER(Name:Bought, Extra)",
                                          "=IF(PRESENT(Name:Bought) & Count:Bought > 2, LEFT(Id:Bought, 3), NONE)",
-                                         "=NUMBERTOTEXT(Count:Bought)"});
+                                         "=NUMBERTOTEXT(Count:Bought)", "=TRIMRIGHT(Name:Bought)",
+                                         "=TRIMLEFT(Name:Bought) + RIGHT(Id:Bought, 2)",
+                                         "=IF(Count:Bought < 3, \"few\", Id:Bought)",
+                                         "=IF(Name:Bought != \"Ann\", UPPERCASE(Name:Bought), \"-\" + Id:Bought)"});
         }
     }
 
@@ -93,13 +97,13 @@ class RandomMap {
 };
 
 TEST(Rows, AreWhatTheGeneralWayMakes) {
-    constexpr int kMaps = 40, kInputs = 25;
+    constexpr int kMaps = 60, kInputs = 25;
     fuzz::Mutator mutator(1);
     size_t written = 0;
     for (uint64_t seed = 0; seed < kMaps; ++seed) {
         RandomMap map(seed);
         std::string text;
-        for (const char* fields : {"A1,Ann,20240131,3,12.25", "B22,,,40000,1.00", "C,Smith & Sons,20231231,1,2.50"})
+        for (const char* fields : {"A1,Ann,20240131,3,12.25", "B22,,,40000,1.00", "C, Smith & Sons ,20231231,1,2.50"})
             text += map.Record(fields);
         const std::vector<fuzz::Bytes> samples = {{text.begin(), text.end()}};
         for (int i = 0; i < kInputs; ++i) {

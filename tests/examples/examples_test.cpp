@@ -54,7 +54,9 @@ TEST(Examples, MakeWhatTheyPromise) {
     } kExamples[] = {
         {"orders", "trade.qts", "trade.xml", "MakeInvoices", "invoices.txt"},
         {"sales", "sales.qts", "sales.xml", "MakeReport", "report.txt"},
+        {"schema", "list.qts", "list.xml", "MakeList", "list.txt"},
     };
+    SetVariable("ASAN_OPTIONS", "detect_leaks=0:handle_segv=0:alloc_dealloc_mismatch=0");  // Java reads the schema
     for (const auto& row : kExamples) {
         const Example example(row.name);
         const std::string expected = example.Read(row.result);

@@ -16,6 +16,19 @@ TEST(Adapters, AreFoundByTheNameInFront) {
     EXPECT_EQ(AdptGetFlags(199, AdapterChoice::SourceScope), 0);
 }
 
+TEST(Adapters, AnswerToNumbers) {
+    const std::vector<uint16_t> all = GetAdptValues();
+    EXPECT_EQ(all.front(), kAdapterFile);
+    for (const uint16_t id : all) EXPECT_NE(GetAdptStringByNumber(id, 2), "") << id;
+    EXPECT_EQ(GetAdptStringByNumber(kAdapterDatabase, 0), "Database");
+    EXPECT_EQ(GetAdptStringByNumber(kAdapterDatabase, 99), "");
+    EXPECT_EQ(AdptGetFlagsByNumber(kAdapterFile, 4), AdptGetFlags(kAdapterFile, AdapterChoice::TargetOnSuccess));
+    EXPECT_EQ(AdptGetFlagsByNumber(kAdapterFile, 99), 0);
+    EXPECT_TRUE(AdptTestConditionByNumber(kAdapterDatabase, 6));
+    EXPECT_FALSE(AdptTestConditionByNumber(kAdapterFile, 6));
+    EXPECT_TRUE(AdptTestConditionByNumber(kAdapterFile, 3));
+}
+
 TEST(Adapters, CommandsShowNoPassword) {
     const std::pair<const char*, const char*> cases[] = {
         {"-USER me -PASSWORD secret -T", "-USER me -PASSWORD *** -T"},
@@ -29,7 +42,8 @@ TEST(Adapters, CommandsShowNoPassword) {
         {"-cmd 'load -password secret x' -x", "-cmd 'load -password *** x' -x"},
         {"-ADDCMD \"--yes --passphrase secret\"", "-ADDCMD \"--yes --passphrase ***\""},
         {"-URL me:secret@host/a:b@c me:other@host", "-URL me:***@host/a:b@c me:other@host"},
-        {"<url>x</url><pass>my secret</pass><t/>", "<url>x</url><pass>***</pass><t/>"},
+        {"<url>anna:x@h/y</url><pass>my secret</pass><t/>", "<url>anna:***@h/y</url><pass>***</pass><t/>"},
+        {"-url ftp://me:se?cr#et@host/x -acct secret", "-url ftp://me:***@host/x -acct ***"},
         {"-password:secret -x", "-password:*** -x"},
         {"-PW:'my secret' -x", "-PW:*** -x"},
         {"load --token secret --password secret -x", "load --token *** --password *** -x"},

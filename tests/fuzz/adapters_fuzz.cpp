@@ -1,9 +1,12 @@
-// What adapters read: commands, what gpg says, and journals that a crash has left.
+// What adapters read: commands, what gpg and servers say, and journals that a crash has left.
 #include <gtest/gtest.h>
 
 #include "adapters/common/options.h"
 #include "adapters/common/run_context.h"
 #include "adapters/file/journal.h"
+#include "adapters/ftp/ftp_url.h"
+#include "adapters/links/dialogue.h"
+#include "adapters/links/transfer.h"
 #include "adapters/pgp/gpg_status.h"
 #include "tests/fuzz/driver.h"
 
@@ -46,6 +49,53 @@ TEST(Fuzz, WhatGpgSays) {
                   pgp::FindFailure(AsText(data), [&seen](std::string_view line) { seen += line.size(); });
                   ASSERT_LE(seen, data.size());
                   ASSERT_FALSE(pgp::LastMessage(AsText(data)).empty());
+              });
+}
+
+/// The client's end of a connection whose other end has sent the data and gone.
+links::Link Received(ByteView data) {
+    static Listener listener("127.0.0.1", 0);
+    links::Link link(Socket::Connect("127.0.0.1", listener.Port(), std::chrono::seconds(9)));
+    listener.Accept(std::chrono::seconds(9)).Write(AsText(data), std::chrono::seconds(9));
+    return link;
+}
+
+TEST(Fuzz, RepliesOfServers) {
+    fuzz::Run({Seed("220-Welcome\r\nx\r\n220 ready\r\n331 more\r\n230 in\r\n215 UNIX Type: L8\r\n")},
+              [](ByteView data) {
+                  links::Dialogue server(Received(data), std::make_shared<adapters::TraceLog>());
+                  server.failureCodes = {215};
+                  size_t seen = 0;
+                  while (server.IsUsable()) {
+                      server.Receive("23");
+                      seen += server.Last().Text().size();
+                  }
+                  ASSERT_LE(seen, data.size());
+              });
+}
+
+TEST(Fuzz, LinesOfServers) {
+    fuzz::Run({Seed("one\r\ntwo\r\n\r\nthree"), Seed("\r\r\n\n")}, [](ByteView data) {
+        adapters::TraceLog trace;
+        links::Link link = Received(data);
+        size_t size = 0;
+        const links::TransferForm records{.isText = true, .recordLength = 5, .hasFixedRecords = true};
+        const auto Count = [&size](std::string_view text) {
+            size += text.size();
+            return true;
+        };
+        ASSERT_TRUE(ReceiveData(link, records, Count, trace));
+        ASSERT_EQ(size % records.recordLength, 0u);
+        ASSERT_LE(size / records.recordLength, data.size());
+    });
+}
+
+TEST(Fuzz, FtpUrls) {
+    fuzz::Run({Seed("ftps://anna:geheim@[::1]:2121/in/a%20b;type=A0x10:0d0a+"), Seed("h/x;type=A80!")},
+              [](ByteView data) {
+                  const ftp::FtpUrl url = ftp::SplitFtpUrl(AsText(data));
+                  ASSERT_LE(url.user.size() + url.password.size() + url.host.size() + url.path.size(), data.size());
+                  ASSERT_LE(ftp::ReadTransferType(url.type).form.terminator.size(), 4u);
               });
 }
 

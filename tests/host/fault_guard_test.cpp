@@ -42,11 +42,14 @@ TEST(FaultGuardDeathTest, WhatNobodyGuardsIsReportedAndEndsTheProcess) {
     const ScratchFolder folder;
     EXPECT_DEATH(
         {
-            const FaultReport report(folder / "faults.log", "map 7\n");
+            FaultReport report(folder / "faults.log", "fault\n", "map 6\n");
+            report.text = "map 7\n";
             raise(SIGBUS);
         },
         "");
-    EXPECT_EQ(ReadTextFile(folder / "faults.log"), "map 7\n");
+    const std::string log = ReadTextFile(folder / "faults.log").value();
+    EXPECT_TRUE(log.starts_with("fault\nException code:    0x7\nException address: 0x")) << log;
+    EXPECT_TRUE(log.ends_with("\nNumber parameters: 0\n\nmap 7\n")) << log;
 }
 
 }  // namespace

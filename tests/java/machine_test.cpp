@@ -22,6 +22,18 @@ TEST(JavaMachine, LeavesInterruptsToTheProgram) {
     EXPECT_TRUE(Interrupted());
 }
 
+int UseStack(int blocks) {
+    volatile char block[64 * 1024];
+    block[0] = 1;
+    return blocks == 0 ? 0 : UseStack(blocks - 1) + block[0];
+}
+
+TEST(JavaMachine, LeavesTheFirstThreadItsStack) {
+    constexpr int kBlocks = 50;
+    ASSERT_TRUE(EnterJava());
+    EXPECT_EQ(UseStack(kBlocks), kBlocks);
+}
+
 TEST(JavaMachine, IsOneForAllThreadsAndLetsThemGo) {
     const JavaEntry java = EnterJava();
     ASSERT_TRUE(java);

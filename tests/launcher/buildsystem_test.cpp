@@ -24,7 +24,8 @@ TEST_F(BuildSystem, EachLineHasItsSetting) {
     EXPECT_EQ(
         Build("# comment\nsystem Sales and more\nmap Main.qmc\non Source in/a b *.txt\n  delete empty\n"
               "  retry 5 every 10\noutput Target out/*\n  append\n  backup old/*\nevery 2 days at 02:30 unless busy\n"
-              "skip Saturday hour 12\ntogether\nexpire 2 hours\npause at 100 20\nruns 4\naudit append log.txt\n"
+              "skip Saturday hour 12\ntogether\nexpire 2 hours\npause at 100 20\nruns 4\nfail on warnings\naudit "
+              "append log.txt\n"
               "map Main.qmc\nonce\nbegin after 00:05:10\n"),
         "");
     std::vector<WatchedSystem> systems;
@@ -52,6 +53,7 @@ TEST_F(BuildSystem, EachLineHasItsSetting) {
     EXPECT_EQ(watch.ExpirySeconds(), 7200u);
     EXPECT_EQ(watch.pendingHigh * 1000 + watch.pendingLow, 100'020u);
     EXPECT_EQ(watch.mostRuns, 4);
+    EXPECT_EQ(watch.options.dwFailFlags, 0xFFu);
     EXPECT_TRUE(watch.options.bAuditOn && watch.options.bAppendLog);
     EXPECT_STREQ(watch.options.szAuditDir, "log.txt");
     EXPECT_TRUE(systems[0].watches[1].schedule.OnlyOnce());

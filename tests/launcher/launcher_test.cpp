@@ -2,7 +2,9 @@
 
 #include "launcher/launcher.h"
 
+#include <fcntl.h>
 #include <gtest/gtest.h>
+#include <unistd.h>
 
 #include <fstream>
 
@@ -42,6 +44,7 @@ class Launched : public RunFolder {
     }
     void Start() {
         WriteSystem();
+        RemoveFile(Path("trace.log"));  // tells the ports of the Launcher before
         Write("l.ini", "[Launcher]\nLogInfo=1\nLogError=1\nDebugLog=" + Path("trace.log") +
                            "\nLauncherLog=CSEWH=" + Path("summary.txt") + "\n" + settings);
         launcher_.emplace(std::vector<std::string>{WEFT_LAUNCHER, "-N=" + Path("l.ini"), "-S0,0,0", Path("sales.qsl")},
@@ -177,6 +180,28 @@ TEST_F(Launched, InputsThatBelongTogetherMeet) {
     EXPECT_EQ(Stop(), 0);
 }
 
+TEST_F(Launched, AFileThatChangesWhileItsMapRunsIsMappedAgain) {
+    Write("Main.qmc", CompiledPair());
+    ASSERT_EQ(RunCommand({"mkfifo", Path("pipe")}), 0);
+    watch.cards = {{.isInput = true, .text = "in/*.l", .triggers = true, .afterSuccess = AfterSuccess::Delete},
+                   {.isInput = true, .text = Path("pipe")},
+                   {.text = "out/*"}};
+    Start();
+    Drop("in/a.l", "old\n");
+    for (const char* line : {"1\n", "2\n"}) {
+        int pipe = -1;  // opens once the map reads it
+        ASSERT_TRUE(Soon([&] { return (pipe = open(Path("pipe").c_str(), O_WRONLY | O_NONBLOCK)) >= 0; }));
+        if (*line == '1') std::ofstream(Path("in/a.l")) << "new\n";
+        EXPECT_EQ(write(pipe, line, 2), 2);
+        close(pipe);
+        ASSERT_TRUE(Comes("out/a"));
+        if (*line == '1') RemoveFile(Path("out/a"));
+    }
+    EXPECT_EQ(Read("out/a"), "new,2\n");
+    EXPECT_TRUE(Soon([&] { return Count("in") == 0; }));
+    EXPECT_EQ(Stop(), 0);
+}
+
 TEST_F(Launched, ACrashLosesNothing) {
     settings = "[FileAdapter]\nJournaling=" + Path("journal") + "\n";
     constexpr int kFiles = 60;
@@ -283,6 +308,11 @@ TEST_F(Launched, WhatIsWrongIsToldAtTheStart) {
     EXPECT_EQ(
         Fails({ini, "-S0,0," + port, Path("sales.qsl")}),
         "launcherapp: Another program, perhaps a Launcher, has the port (-S0,0,0 takes free ones): " + port + "\n");
+    {
+        const File taken(Path("sales.qsl"), FileMode::Read, FileLock::Exclusive);
+        EXPECT_EQ(Fails({ini, "-S0,0,0", Path("sales.qsl")}),
+                  "launcherapp: Another Launcher uses it: " + Path("sales.qsl") + "\n");
+    }
     watch.cards.pop_back();
     WriteSystem();
     EXPECT_EQ(Fails({ini, Path("sales.qsl")}),

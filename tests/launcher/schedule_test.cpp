@@ -37,6 +37,7 @@ TEST_F(Schedule, TheFirstRunComesAtItsPlace) {
         const char* due;
     } kCases[] = {
         {"no schedule", {}, "never"},
+        {"unknown unit", {.interval = 1, .unit = Unit(7)}, "never"},
         {"once, not aligned", {.options = 1, .startMinute = 5, .atSecond = 30}, "05-15 13:25:10"},
         {"minutes", {.interval = 1, .unit = Unit::Minutes, .atSecond = 30}, "05-15 13:20:30"},
         {"hours", {.interval = 2, .unit = Unit::Hours, .atMinute = 10, .atSecond = 5}, "05-15 14:10:05"},

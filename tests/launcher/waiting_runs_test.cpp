@@ -108,6 +108,9 @@ TEST(WaitingRuns, SchedulesStartOrHoldRuns) {
         runs.Tick(30, true);
         EXPECT_EQ(runs.Count(), 2u);
         EXPECT_EQ(runs.DueTime(), 40);
+        constexpr int64_t kYear = 365 * 86'400;
+        for (int i = 0; i < 5; ++i) runs.Tick(kYear, false);
+        EXPECT_EQ(runs.Count(), 4u) << "a clock that was set brings what is due and what it missed, once";
     }
     {
         WatchDefinition watch = Watching({"/in/*"});
@@ -145,10 +148,15 @@ TEST(Wildcards, StayPartOfANameOrAWord) {
     EXPECT_EQ(FillPath("../out/*", "A..7"), "../out/A..7");
     for (const char* bad : {"../x", "a/b", "a\\b", "..", "a\nb"})
         EXPECT_EQ(FillPath("/out/*", bad), std::nullopt) << bad;
-    EXPECT_EQ(FillCommand("-F *.dat -X", "A7"), "-F A7.dat -X");
-    EXPECT_EQ(FillCommand("-F '* x'", "a b"), "-F 'a b x'");
-    for (const char* bad : {"a -X b", "a'b", "-X"}) EXPECT_EQ(FillCommand("-F *", bad), std::nullopt) << bad;
-    EXPECT_EQ(FillCommand("-F '*'", "a' -X '"), std::nullopt);
+    EXPECT_EQ(FillPath("../out/x*", ".."), "../out/x..");
+    EXPECT_EQ(FillPath("../out/*", ".."), std::nullopt);
+    EXPECT_EQ(FillCommand("-F *.dat -X", "A7", false), "-F A7.dat -X");
+    EXPECT_EQ(FillCommand("-F '* x'", "a & b", false), "-F 'a & b x'");
+    for (const char* bad : {"a -X b", "a'b", "-X"}) EXPECT_EQ(FillCommand("-F *", bad, false), std::nullopt) << bad;
+    EXPECT_EQ(FillCommand("-F '*'", "a' -X '", false), std::nullopt);
+    EXPECT_EQ(FillCommand("-cmd 'print *'", "a b", true), "-cmd 'print a b'");
+    for (const char* bad : {"$(halt)", "a;halt", "a -X"})
+        EXPECT_EQ(FillCommand("-cmd 'print *'", bad, true), std::nullopt) << bad;
 }
 
 }  // namespace

@@ -138,7 +138,8 @@ class CaseRun {
     }
 
     void AddCard(MapSourceHandle source, uint16_t map, const CardLine& line, bool hasFile, int at) {
-        std::string name = line.name, tree = line.tree + ".qtt", type = line.type, nameSpaces = line.nameSpaces;
+        std::string name = line.name, tree = line.tree, type = line.type, nameSpaces = line.nameSpaces;
+        if (!tree.ends_with(".xsd")) tree += ".qtt";
         SourceCard card{};
         card.lpszName = name.data();
         card.lpszTreeName = tree.data();

@@ -1,3 +1,5 @@
+#include <signal.h>
+
 #include <atomic>
 #include <thread>
 #include <utility>
@@ -145,20 +147,25 @@ TEST_F(GetAndPut, AreShownWhileTheyAreOpen) {
 }
 
 TEST_F(GetAndPut, SurviveAPluginThatCrashes) {
-    Open();
-    const std::vector<QPIOBJ*> cards = MakeMap({{kObjectAdapter, true, "-crash 8"}}, 1);
-    uint8_t flags = RM_CALL_DATA;
-    EXPECT_EQ(Get(cards.at(0), flags), QPI_EXCEPTION);
-    bool isReported = false;
+    const auto Crash = [this](const std::string& settings) {
+        Open(settings);
+        const std::vector<QPIOBJ*> cards = MakeMap({{kObjectAdapter, true, "-crash 8"}}, 1);
+        uint8_t flags = RM_CALL_DATA;
+        return Get(cards.at(0), flags);
+    };
+    // Unless the settings want the process to end.
+    EXPECT_EXIT(Crash("IgnoreGPFs=0\n"), testing::KilledBySignal(SIGSEGV), "");
+    EXPECT_EQ(Crash(""), QPI_EXCEPTION);
+    int reports = 0;
     const std::vector<std::string> names = ListFolder(ProgramFolder()).value_or(std::vector<std::string>());
     for (const std::string& name : names) {
         if (!name.starts_with("GPF")) continue;
         const std::string path = JoinPath(ProgramFolder(), name);
-        isReported |= ReadTextFile(path)->find("Type:       OBJECT\nOperation:  Get\nCommand:    -crash 8\n") !=
-                      std::string::npos;
+        reports += ReadTextFile(path)->find("Type:       OBJECT\nOperation:  Get\nCommand:    -crash 8\n") !=
+                   std::string::npos;
         RemoveFile(path);
     }
-    EXPECT_TRUE(isReported);
+    EXPECT_EQ(reports, 2);
 }
 
 TEST_F(GetAndPut, LeaveAConnectionThatFailedInALaterBurst) {
@@ -195,6 +202,27 @@ TEST_F(GetAndPut, GoThroughASecondAdapter) {
     const std::string calls = Calls();
     EXPECT_NE(calls.find("Get -read in\n"), std::string::npos) << calls;
     EXPECT_NE(calls.find("Get -read plain -DECODE burst 0"), std::string::npos) << calls;
+}
+
+TEST_F(GetAndPut, OnlyReceiveFromATransportInBursts) {
+    Open();
+    WriteFileSafely(folder / "in", "1\n2\n");
+    WriteFileSafely(folder / "plain", "one\ntwo\n");
+    const std::string command = "-read " + (folder / "plain") + " -TRANSPORT OLD (-read " + (folder / "in") + ")";
+    QPIOBJ* adapter =
+        MakeMap({{.adapter = kObjectAdapter, .isInput = true, .command = command, .scope = 2, .inBursts = true}}, 1)
+            .at(0);
+    std::string data;
+    for (int burst = 0; burst < 2; ++burst) {
+        uint8_t flags = RM_CALL_BURST;
+        EXPECT_GE(Get(adapter, flags), 0) << RMGetLastError();
+        data += Received(adapter) + ".";
+        flags = RM_CALL_END_BURST;
+        EXPECT_EQ(Get(adapter, flags), 0);
+    }
+    EXPECT_EQ(data, "one\n.two\n.");
+    const std::string calls = Calls();
+    EXPECT_EQ(calls.find("-ENCODE"), std::string::npos) << calls;
 }
 
 /// Eight threads run maps of eight cards over four connections; each card needs one for itself until its map is done.
@@ -240,6 +268,31 @@ TEST_F(GetAndPut, DoNotWaitForThemselves) {
     EXPECT_EQ(Put(cards.at(0), flags), 0);
     flags = RM_CALL_DATA;
     EXPECT_EQ(Put(cards.at(1), flags), QPI_CONNECTION_FAILED);
+}
+
+/// Two maps hold a connection each and want another: one gives up, so that the other one can go on.
+TEST_F(GetAndPut, DoNotWaitForEachOther) {
+    Open("HLim=2\n");
+    std::atomic<int> holding = 0, refused = 0;
+    const auto Run = [&](int instance) {
+        const std::vector<QPIOBJ*> cards =
+            MakeMap({{.adapter = kObjectAdapter, .isInput = false, .command = "-server A" + std::to_string(instance)},
+                     {.adapter = kObjectAdapter, .isInput = false, .command = "-server B" + std::to_string(instance)}},
+                    instance);
+        uint8_t flags = RM_CALL_DATA;
+        EXPECT_EQ(Put(cards.at(0), flags), 0);
+        for (++holding; holding < 2;) std::this_thread::yield();
+        flags = RM_CALL_DATA;
+        if (Put(cards.at(1), flags) == QPI_CONNECTION_FAILED) ++refused;
+        for (QPIOBJ* card : cards) {
+            flags = RM_CALL_END;
+            Put(card, flags);
+        }
+    };
+    std::thread other([&] { Run(1); });
+    Run(2);
+    other.join();
+    EXPECT_EQ(refused, 1);
 }
 
 TEST_F(GetAndPut, RollBackWhatNobodySettles) {

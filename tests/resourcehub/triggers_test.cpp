@@ -67,6 +67,9 @@ TEST_F(Triggers, TellWhatArrives) {
     Add("b", "five\n");
     EXPECT_EQ(arrived.Next(), "1.0 wild " + pairs + " -event 3");
     EXPECT_EQ(arrived.Count(), 0u);
+    RMForgetEvent((pairs + " -event 3").c_str());
+    uint8_t flags = RM_CALL_DATA;
+    EXPECT_EQ(Get(MakeMap({{kQueueAdapter, true, pairs + " -event 3"}}, 5).at(0), flags), QPI_INVALID_ARGUMENT);
     EXPECT_EQ(RMContinueTrigger(maps[0]), 0);
     EXPECT_EQ(arrived.Next(), "0.0 wild " + single + " -event 4");
 
@@ -129,6 +132,26 @@ TEST_F(Triggers, WatchFiles) {
     DestroyTable(std::exchange(table, nullptr));
     WriteFileSafely(folder / "in_A8.txt", "data");
     EXPECT_EQ(arrived.Count(), 0u);
+}
+
+/// Runs that are called within an event open the table and close it, also while it ends.
+TEST_F(Triggers, MayUseTheTableWhileItCloses) {
+    const RMCallbacks callbacks{.dwSize = sizeof(RMCallbacks), .onEvents = [](EXITPARAM*) {
+                                    arrivals->Add("begins");
+                                    while (RMTable* again = InitTable(nullptr, nullptr)) DestroyTable(again);
+                                    arrivals->Add("ends");
+                                }};
+    RMSetCallbacks(table, &callbacks);
+    QPIOBJ* maps[] = {MakeWatch("-queue " + (folder / "a")), MakeWatch(folder / "in", CARD_ADAPTER_FILE)};
+    for (QPIOBJ* map : maps) {
+        ASSERT_EQ(RMInitTriggers(1, &map), 0) << RMGetLastError();
+        Add(map == maps[0] ? "a" : "in", "one\n");
+        EXPECT_EQ(arrived.Next(), "begins");
+        DestroyTable(std::exchange(table, nullptr));
+        EXPECT_EQ(arrived.Next(), "ends");
+        Open("PollWaitTimeMin=10\n");  // waits for the end of the table before
+        RMSetCallbacks(table, &callbacks);
+    }
 }
 
 TEST_F(Triggers, RefuseWhatCannotListen) {

@@ -2,20 +2,13 @@
 // parser says so, and what is written from a valid one is a document of the schema.
 
 #include <gtest/gtest.h>
-#include <unistd.h>
 
-#include <filesystem>
 #include <random>
 #include <thread>
 
-#include "design/compiler/compiler.h"
-#include "design/sourcestore/sourcestore.h"
-#include "host/files.h"
-#include "host/paths.h"
-#include "host/process.h"
-#include "host/texts.h"
-#include "maprun/maprun.h"
-#include "tests/support/schema_tree.h"
+#include "tests/schemahandler/workplace.h"
+#include "tests/host/scratch_folder.h"
+#include "tests/support/checked_java.h"
 
 namespace weft::test {
 namespace {
@@ -127,63 +120,6 @@ std::string Damage(std::string document, Random& random) {
     }
 }
 
-class Workplace {
-  public:
-    Workplace() : folder_(JoinPath(TemporaryFolder(), "schemahandler_test_" + std::to_string(::getpid()))) {
-        (void)CreateFolder(folder_);
-    }
-    ~Workplace() { std::filesystem::remove_all(folder_); }
-    std::string Path(const std::string& name) const { return JoinPath(folder_, name); }
-
-    void MakeMap(const std::string& schema) {
-        ASSERT_FALSE(WriteFileSafely(Path("tree.xsd"), schema));
-        ASSERT_EQ(MakeSchemaTree(Path("tree.xsd"), Path("tree.qtt")), "");
-        const MapSourceHandle source = CreateMapFile(Path("maps.qms").c_str());
-        const uint16_t map = CreateMap(source, "Copying");
-        for (std::string name : {"Source", "Target"}) {
-            std::string tree = "tree.qtt", type = "Document XSD";
-            SourceCard card{};
-            card.lpszName = card.lpszFileName = name.data();
-            card.lpszTreeName = tree.data();
-            card.lpszTypeName = type.data();
-            card.bIntegralMode = card.wMapSuccessAction = card.wScope = 1;
-            ASSERT_NE(name == "Source" ? CreateInputCard(source, map, &card) : CreateOutputCard(source, map, &card), 0);
-        }
-        std::string object = "root:Target", value = "=root:Source";
-        SourceRule rule{};
-        rule.lpszLValue = object.data();
-        rule.lpszRValue = value.data();
-        ASSERT_NE(CreateRule(source, map, &rule), 0);
-        ASSERT_NE(SaveMapFile(source, "", kSourceInPlace), 0);
-        CloseMapFile(source);
-        std::u16string refused(2000, u'\0');
-        constexpr uint32_t kLinuxPlatform = 23;
-        ASSERT_EQ(CompileMap(ToUtf16(Path("maps.qms")).c_str(), u"Copying", ToUtf16(Path("Copying.qmc")).c_str(),
-                             nullptr, refused.data(), kLinuxPlatform, 2000, 0),
-                  kCompiled)
-            << ToUtf8(TextView(refused.c_str()));
-    }
-
-    int Run(const std::string& document, const std::string& source = "Source", const std::string& target = "Target") {
-        EXPECT_FALSE(WriteFileSafely(Path(source), document));
-        std::string command = "'" + Path("Copying.qmc") + "' -IF1 '" + Path(source) + "' -OF1 '" + Path(target) + "'";
-        EXITPARAM parameters{};
-        parameters.dwSize = EXITPARAM_SIZE;
-        parameters.lpDataToApp = command.data();
-        parameters.dwToLen = static_cast<uint32_t>(command.size() + 1);
-        RunMap(&parameters);
-        BlockFree(parameters.lpDataFromApp);
-        return parameters.nReturn;
-    }
-
-    bool IsOfSchema(const std::string& file) const {
-        return RunCommand({"xmllint", "--noout", "--nonet", "--schema", Path("tree.xsd"), Path(file)}) == 0;
-    }
-
-  private:
-    const std::string folder_;
-};
-
 TEST(SchemaCards, AreValidWhenAnotherParserSaysSo) {
     constexpr int kDocuments = 100;
     Random random(7);
@@ -204,6 +140,20 @@ TEST(SchemaCards, AreValidWhenAnotherParserSaysSo) {
     }
     EXPECT_GT(valid, kDocuments / 3);
     EXPECT_LT(valid, kDocuments * 9 / 10);
+}
+
+TEST(SchemaCards, FindTheirSchemaBesideTheMap) {
+    const ScratchFolder other;
+    Random random(5);
+    const RandomSchema schema(random);
+    const std::string document = schema.Document(random);
+    {
+        Workplace place("schema handler test");
+        place.MakeMap(schema.Text());
+        ASSERT_EQ(place.Run(document), 0);
+        for (const char* name : {"Copying.qmc", "tree.xsd"}) std::filesystem::copy(place.Path(name), other / name);
+    }
+    EXPECT_EQ(RunCopying(other / "Copying.qmc", other / "Source", other / "Target", document), 0);
 }
 
 TEST(SchemaCards, AreReadSideBySide) {

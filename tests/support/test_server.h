@@ -1,7 +1,9 @@
 // A real server for one test, at a port of 127.0.0.1 that nobody else uses.
 //
-//     TestServer proxy([](uint16_t port) { return std::vector<std::string>{"microsocks", "-p", std::to_string(port)};
-//     }); ASSERT_TRUE(proxy);
+//     TestServer proxy([](uint16_t port) -> std::vector<std::string> {
+//         return {"microsocks", "-p", std::to_string(port)};
+//     });
+//     ASSERT_TRUE(proxy);
 //     ... proxy.Port() ...
 
 #pragma once
@@ -34,24 +36,36 @@ class TestServer {
     using Command = std::function<std::vector<std::string>(uint16_t port)>;
 
     /// Waits until it answers; false when it does not start.
-    explicit TestServer(const Command& command, const std::string& folder = {}) {
-        using namespace std::chrono_literals;
+    explicit TestServer(Command command, std::string folder = {})
+        : command_(std::move(command)), folder_(std::move(folder)) {
         constexpr int kStarts = 3;
-        for (int start = 0; start < kStarts; ++start) {
+        for (int start = 0; start < kStarts && !process_; ++start) {
             port_ = FreePort();
-            process_.emplace(command(port_), ChildOptions{.folder = folder, .ownSession = true});
-            while (*process_ && !process_->Wait({.time = 10ms}) && process_->Error() == std::errc::timed_out)
-                if (Socket::Connect("127.0.0.1", port_, 1s)) return;
+            Start();
         }
-        process_.reset();
     }
 
     explicit operator bool() const { return process_.has_value(); }
     uint16_t Port() const { return port_; }
     std::string PortText() const { return std::to_string(port_); }
     void End() { process_.reset(); }
+    /// At the same port.
+    void Restart() {
+        End();
+        Start();
+    }
 
   private:
+    void Start() {
+        using namespace std::chrono_literals;
+        process_.emplace(command_(port_), ChildOptions{.folder = folder_, .ownSession = true});
+        while (*process_ && !process_->Wait({.time = 10ms}) && process_->Error() == std::errc::timed_out)
+            if (Socket::Connect("127.0.0.1", port_, 1s)) return;
+        process_.reset();
+    }
+
+    Command command_;
+    std::string folder_;
     uint16_t port_ = 0;
     std::optional<ChildProcess> process_;
 };

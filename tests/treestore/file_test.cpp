@@ -358,7 +358,6 @@ TEST(TreeFile, SharesWhatIsOpen) {
 
     const std::string schema = folder / "order.xsd";
     ASSERT_FALSE(WriteFileSafely(schema, "<xsd:schema></xsd:schema>"));
-    EXPECT_EQ(OpenTypeDB(schema.c_str(), kTreeRead), 0u);
     EXPECT_EQ(SaveTypeDB(writer, schema.c_str(), 1, 0), 1);
     EXPECT_EQ(ReadTextFile(schema), "<xsd:schema></xsd:schema>");
 }

@@ -39,23 +39,40 @@ class OldFile {
     }
     void SetByte(size_t at, uint8_t value) { bytes_[at] = value; }
 
-    Bytes At(uint8_t revision) {
+    Bytes At(uint8_t version, uint8_t revision) {
         Bytes file(bytes_.begin(), bytes_.begin() + (revision < 48 ? 128 : kHeader));
+        file[12] = version;
         file[13] = revision;
         const auto append = [&](const Bytes& bytes) { file.insert(file.end(), bytes.begin(), bytes.end()); };
         append(texts_);
         for (size_t table = 0; table < tables_.size(); ++table) {
-            for (Bytes record : tables_[table]) {
-                if (table == 0 && revision < 40) record.resize(32);
-                if (table == 4 && revision < 50) record.resize(32);
-                append(record);
-            }
+            for (const Bytes& record : tables_[table]) append(Cut(record, table, version, revision));
         }
         return file;
     }
 
   private:
     static constexpr long kHeader = 172;
+
+    enum Table { kTypes, kGroups, kSyntaxes, kNumbers, kItems, kComponents };
+
+    static Bytes Cut(const Bytes& record, size_t table, uint8_t version, uint8_t revision) {
+        const auto pick = [&](std::initializer_list<std::pair<long, long>> ranges) {
+            Bytes picked;
+            for (const auto& [from, to] : ranges)
+                picked.insert(picked.end(), record.begin() + from, record.begin() + to);
+            return picked;
+        };
+        const bool isFirst = version < 3;
+        if (table == kTypes && revision < 40) return pick({{0, 32}});
+        if (table == kNumbers && isFirst) return pick({{0, 38}, {40, 42}});
+        if (table == kNumbers && revision < 37) return pick({{0, 36}, {38, 42}});
+        if (table == kItems && isFirst) return pick({{0, 16}, {20, 26}});
+        if (table == kItems && revision < 37) return pick({{0, 14}, {16, 26}});
+        if (table == kItems && revision < 50) return pick({{0, 32}});
+        if (table == kComponents && isFirst) return pick({{0, 16}});
+        return record;
+    }
 
     uint16_t Word(size_t at) const { return LoadLe16(&bytes_[at]); }
     size_t PoolSize(size_t size, size_t entries) const {
@@ -144,33 +161,40 @@ TEST(OlderTrees, AreReadAsTodays) {
     const std::string path = folder / "old.qtt";
     ASSERT_EQ(SaveTypeDB(OldTree(), path.c_str(), 0, 0), 1);
     const Bytes today = *ReadBinaryFile(path);
-    constexpr char kExpected[] =
+    const std::string all =
         "Old(Date,Group[M##ge|Text if M##ge > 5 & Text != \"##\"],M##ge,Text)\n"
         "a ## ##37 no##70 max 9 <##>91 <##>91 ##";
 
     struct Case {
-        uint8_t revision;
+        uint8_t version, revision;
         bool isJapanese;
         const char *stored, *letter;
         uint8_t dateSeparator;
     };
     for (const Case& old : {
-             Case{51, false, "\xC3\xB6", "\xC3\xB6", 29},
-             {50, false, "\xC3\xB6", "\xC3\xB6", 29},
-             {49, false, "\xC3\xB6", "\xC3\xB6", 29},
-             {48, false, "\xF6\xFC", "\xC3\xB6\xC3\xBC", 29},
-             {46, true, "\x83\x5C", "\xE3\x82\xBD", 29 | 0x40},  // whose second byte is a backslash
-             {39, false, "\xF6\xFC", "\xC3\xB6\xC3\xBC", 29 | 0x40},
-             {37, true, "\x83\x5C", "\xE3\x82\xBD", 29 | 0x40},
+             Case{3, 51, false, "\xC3\xB6", "\xC3\xB6", 29},
+             {3, 50, false, "\xC3\xB6", "\xC3\xB6", 29},
+             {3, 49, false, "\xC3\xB6", "\xC3\xB6", 29},
+             {3, 48, false, "\xF6\xFC", "\xC3\xB6\xC3\xBC", 29},
+             {3, 46, true, "\x83\x5C", "\xE3\x82\xBD", 29 | 0x40},  // whose second byte is a backslash
+             {3, 39, false, "\xF6\xFC", "\xC3\xB6\xC3\xBC", 29 | 0x40},
+             {3, 37, true, "\x83\x5C", "\xE3\x82\xBD", 29 | 0x40},
+             {3, 36, false, "\xF6\xFC", "\xC3\xB6\xC3\xBC", 29 | 0x40},
+             {3, 30, true, "\x83\x5C", "\xE3\x82\xBD", 29 | 0x40},
+             {2, 31, false, "\xF6\xFC", "\xC3\xB6\xC3\xBC", 29 | 0x40},
+             {2, 23, false, "\xF6\xFC", "\xC3\xB6\xC3\xBC", 29 | 0x40},
          }) {
-        SCOPED_TRACE(int{old.revision});
+        SCOPED_TRACE(std::to_string(old.version) + "." + std::to_string(old.revision));
+        std::string expected = all;
+        const bool hasNone = old.version < 3 || old.revision > 36;  // what a text item writes without a value
+        if (!hasNone) expected.erase(expected.find("no##"), 4);
         OldFile file(today);
         file.Replace("##", old.stored);
         file.SetByte(120, old.isJapanese);
-        ASSERT_FALSE(WriteFileSafely(path, ByteView(file.At(old.revision))));
+        ASSERT_FALSE(WriteFileSafely(path, ByteView(file.At(old.version, old.revision))));
         OpenTree read = OpenTree::Open(path, kTreeReadWrite);
         ASSERT_NE(read, 0u) << TDBGetLastError(0);
-        EXPECT_EQ(Describe(read, old.letter), kExpected);
+        EXPECT_EQ(Describe(read, old.letter), expected);
         StructDateTimeAttributesEx date{};
         uint8_t format[6000];
         date.byDTDString = format;
@@ -181,7 +205,7 @@ TEST(OlderTrees, AreReadAsTodays) {
         ASSERT_EQ(SaveTypeDB(read, path.c_str(), 1, 0), 1);
         EXPECT_EQ(ReadBinaryFile(path)->at(13), 52);
         EXPECT_EQ(FileExists(folder / "old.OQT"), old.revision < 40);
-        EXPECT_EQ(Describe(read, old.letter), kExpected);
+        EXPECT_EQ(Describe(read, old.letter), expected);
         EXPECT_EQ(ValidateTypeDB(read, nullptr, kAnalyzeRepair, nullptr), 1)
             << ReadTextFile(folder / "old.dbe").value_or("");
     }

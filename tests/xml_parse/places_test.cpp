@@ -223,17 +223,19 @@ TEST(DocumentSchemas, AreReadFromWhereTheCardSays) {
 TEST(DocumentSchemas, DoNotStayWithTheNextDocument) {
     Folder folder;
     const auto schema = [](const char* nameSpace, const char* type) {
-        return FormatTemplate("<xs:schema xmlns:xs='http://www.w3.org/2001/XMLSchema' targetNamespace='%s'>"
-                              "<xs:element name='a' type='xs:%s'/></xs:schema>",
-                              nameSpace, type);
+        return FormatTemplate(
+            "<xs:schema xmlns:xs='http://www.w3.org/2001/XMLSchema' targetNamespace='%s'>"
+            "<xs:element name='a' type='xs:%s'/></xs:schema>",
+            nameSpace, type);
     };
     folder.Add("loose.xsd", schema("urn:a", "string"));
     folder.Add("strict.xsd", schema("urn:a", "integer"));
     folder.Add("other.xsd", schema("urn:b", "integer"));
     const auto document = [](const char* nameSpace, const char* hint) {
-        return FormatTemplate("<a xmlns='%s' xmlns:i='http://www.w3.org/2001/XMLSchema-instance' "
-                              "i:schemaLocation='%s %s'>x</a>",
-                              nameSpace, nameSpace, hint);
+        return FormatTemplate(
+            "<a xmlns='%s' xmlns:i='http://www.w3.org/2001/XMLSchema-instance' "
+            "i:schemaLocation='%s %s'>x</a>",
+            nameSpace, nameSpace, hint);
     };
     const ParseSettings settings{.mapPath = folder.Path("map.qmc")};
     DocumentReader reader(settings);

@@ -32,7 +32,7 @@ Exits& TheExits() {
                       "XMLParser: Required element missing, ",
                   },
                   "XMLParser: XML data is valid but warning(s) occurred."},
-        .log = {.version = "1.0", .nameOf = NameOfClass, .sizeName = "Size", .hasComments = true},
+        .log = {.version = "1.0", .nameOf = NameOfClass},
     });
     return exits;
 }

@@ -49,7 +49,7 @@ std::string ReadCard(EXITPARAM& parameters, CardModels& models, ObjectForm form,
     };
     CardModels::Loan loan(models, settings);
     CardStream stream(services, call.dwDataPos);
-    ObjectReader objects(services, model, form, loan.Reader(), stream, reports, watcher);
+    ObjectReader objects(services, model, form, loan.Reader().DocumentEncoding(), stream, reports, watcher);
     loan.Reader().Read(stream, call.bWholeCard != 0, objects, reports);
     call.dwEnd = objects.End();
     reports.Answer(parameters);

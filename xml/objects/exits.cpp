@@ -42,6 +42,17 @@ void Exits::Validate(EXITPARAM* parameters) {
     });
 }
 
+void Exits::Validate(EXITPARAM* parameters, const ReadOtherwise& read) {
+    Answer(parameters, [&](ServiceTable& services) {
+        const std::shared_ptr<RunState> run = StateOf(services);
+        Reports reports(family_.texts);
+        if (!read(run->map->models, family_.reading, reports))
+            reports.Add(kWrongParameters, "No data handler is registered for the card.");
+        reports.Answer(*parameters);
+        run->reports[parameters->wCardNum] = reports.Text();
+    });
+}
+
 void Exits::Write(EXITPARAM* parameters, Result (MarkupWriter::*part)(ServiceTable&)) {
     Answer(parameters, [&](ServiceTable& services) {
         const std::shared_ptr<RunState> run = StateOf(services);

@@ -29,6 +29,10 @@ class Exits {
     explicit Exits(Family family) : family_(std::move(family)) {}
 
     void Validate(EXITPARAM* parameters);
+    /// The same for a document that does not come as bytes; `read` gives its objects to the engine. False: there is
+    /// none.
+    using ReadOtherwise = std::function<bool(CardModels& models, const ObjectForm& form, Reports& reports)>;
+    void Validate(EXITPARAM* parameters, const ReadOtherwise& read);
     void WriteItem(EXITPARAM* parameters) { Write(parameters, &MarkupWriter::Item); }
     void StartGroup(EXITPARAM* parameters) { Write(parameters, &MarkupWriter::StartGroup); }
     void EndGroup(EXITPARAM* parameters) { Write(parameters, &MarkupWriter::EndGroup); }

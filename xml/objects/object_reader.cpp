@@ -18,6 +18,12 @@ bool IsBlank(std::u16string_view text) {
     return text.find_first_not_of(u" \t\r\n") == text.npos;
 }
 
+std::u16string_view Trimmed(std::u16string_view text) {
+    constexpr std::u16string_view kBlanks = u" \t\r\n";
+    const size_t begin = std::min(text.find_first_not_of(kBlanks), text.size());
+    return text.substr(begin, text.find_last_not_of(kBlanks) + 1 - begin);
+}
+
 bool IsSameAscii(std::u16string_view text, std::string_view bytes) {
     if (text.size() != bytes.size()) return false;
     unsigned different = 0;
@@ -58,11 +64,11 @@ bool IsNameSpaceDeclaration(const Name& name) {
 }  // namespace
 
 ObjectReader::ObjectReader(ServiceTable& services, const TypeModel& model, const ObjectForm& form,
-                           DocumentReader& reader, CardStream& stream, Reports& reports, ObjectWatcher* watcher)
+                           Encoding& documentEncoding, CardStream& stream, Reports& reports, ObjectWatcher* watcher)
     : services_(services),
       model_(model),
       form_(form),
-      reader_(reader),
+      documentEncoding_(documentEncoding),
       stream_(stream),
       reports_(reports),
       watcher_(watcher),
@@ -103,6 +109,7 @@ void ObjectReader::CloseTo(size_t size) {
 }
 
 void ObjectReader::AddItem(OpenNode& item, std::u16string_view value, Extent extent) {
+    if (item.node->trimsBlanks) value = Trimmed(value);
     Encoding& encoding = encodings_.Of(item.node->charset);
     const std::string_view bytes = stream_.View(extent);
     if (encoding.HoldsAscii() && IsSameAscii(value, bytes)) return HandOver(item, bytes, extent, true);
@@ -114,10 +121,10 @@ void ObjectReader::AddItem(OpenNode& item, std::u16string_view value, Extent ext
 /// The document's own bytes, in the item's character set.
 void ObjectReader::AddMarkup(OpenNode& item, Extent extent) {
     const std::string_view bytes = stream_.View(extent);
-    if (outerPrefixes_.empty() && encodings_.Of(item.node->charset).IsSameAs(reader_.DocumentEncoding()))
+    if (outerPrefixes_.empty() && encodings_.Of(item.node->charset).IsSameAs(documentEncoding_))
         return HandOver(item, bytes, extent, true);
     decoded_.clear();
-    reader_.DocumentEncoding().Decode(bytes, decoded_);
+    documentEncoding_.Decode(bytes, decoded_);
     std::u16string declarations;
     for (const Prefixes::Binding& outer : outerPrefixes_)
         if (HoldsPrefix(decoded_, outer.prefix)) declarations += u' ' + DeclarationOf(outer);
@@ -154,7 +161,9 @@ void ObjectReader::HandOver(OpenNode& item, std::string_view value, Extent exten
         return;
     }
     Begin(item);
-    services_.itemData(&services_, value.data(), extent.begin, length, 0, 0);
+    // Data of another form have to lie in the card as they are.
+    if (!services_.itemData(&services_, value.data(), extent.begin, length, 0, 0) && item.node->isGroup)
+        item.fault = SERVICE_FAULT_PRESENTATION;
     Close(extent.end);
 }
 
@@ -307,6 +316,29 @@ void ObjectReader::TakeAttributes(const StartTag& tag) {
     while (Open().Top().node->role == Role::Attributes) Close(std::max(tag.attributeArea.end, Open().Top().begin));
 }
 
+bool ObjectReader::Takes(const Name& name, bool isAttribute) {
+    if (skipping_ != Skipping::Nothing) return true;
+    if (isAttribute) {
+        const NameId id = model_.Find(name.local);
+        return IsNameSpaceDeclaration(name) || name.nameSpace == kInstanceNameSpace ||
+               (id != kUnknownName && matcher_.Find({id | kAttributeBit, name.nameSpace})) ||
+               matcher_.Find({kAnyAttribute, {}});
+    }
+    const OpenNode& root = Open()[0];
+    const bool isRoot = root.node->role == Role::Element && !root.isOfTag && Open().size() == 1;
+    if (isRoot && (root.node->name == kUnknownName || root.node->name == model_.Find(name.local))) return true;
+    return (!isRoot || root.node->standsForParts) && FindElement(name);
+}
+
+void ObjectReader::AddAttribute(const Attribute& attribute) {
+    if (skipping_ != Skipping::Nothing) return;
+    StartTag tag;
+    tag.attributes = {&attribute, 1};
+    tag.tag = tag.attributeArea = attribute.whole;
+    EnterChosenType(tag, attribute.whole.begin);
+    TakeAttributes(tag);
+}
+
 void ObjectReader::TakeAttribute(const Attribute& attribute, const StartTag& tag) {
     const Name& name = attribute.name;
     const NameId id = model_.Find(name.local);
@@ -360,8 +392,7 @@ void ObjectReader::EndElement(Extent tag, const TextRun& before) {
     OpenNode& top = Open().Top();
     if (!top.node->isGroup) {
         const bool isMarkup = top.node->name == kUnknownName;
-        const Extent content{top.begin,
-                             std::max(isMarkup && form_.anyNameKeepsTag ? tag.end : tag.begin, top.begin)};
+        const Extent content{top.begin, std::max(isMarkup && form_.anyNameKeepsTag ? tag.end : tag.begin, top.begin)};
         stream_.Release();
         const bool isRoot = Open().size() == 1;
         if (isMarkup) {

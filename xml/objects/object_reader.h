@@ -1,6 +1,6 @@
 // Turns the parts of a document into objects of the engine, as the types of its card say.
 //
-//     ObjectReader objects(services, model, form, reader, stream, reports);
+//     ObjectReader objects(services, model, form, reader.DocumentEncoding(), stream, reports);
 //     reader.Read(stream, true, objects, reports);
 //
 // An item that is in the card just as the engine is to see it is handed over by its place; whatever reads otherwise
@@ -37,11 +37,17 @@ struct ObjectForm {
 
 class ObjectReader : public DocumentEvents {
   public:
-    ObjectReader(ServiceTable& services, const TypeModel& model, const ObjectForm& form, DocumentReader& reader,
+    ObjectReader(ServiceTable& services, const TypeModel& model, const ObjectForm& form, Encoding& documentEncoding,
                  CardStream& stream, Reports& reports, ObjectWatcher* watcher = nullptr);
 
     /// Where the document ends in the card; 0 when it did not come that far.
     uint32_t End() const { return end_; }
+
+    // For documents that are told piece by piece.
+    /// Whether an element, or an attribute of the one that has just begun, has a type here.
+    bool Takes(const Name& name, bool isAttribute);
+    uint16_t CurrentType() const { return matcher_.Open().Top().node->type; }
+    void AddAttribute(const Attribute& attribute);
 
     void StartDocument(uint32_t begin) override;
     void Declaration(std::span<const Attribute> attributes, Extent extent) override;
@@ -88,7 +94,7 @@ class ObjectReader : public DocumentEvents {
     ServiceTable& services_;
     const TypeModel& model_;
     const ObjectForm form_;
-    DocumentReader& reader_;
+    Encoding& documentEncoding_;
     CardStream& stream_;
     Reports& reports_;
     ObjectWatcher* watcher_;

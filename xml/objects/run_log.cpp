@@ -4,8 +4,10 @@
 #include <chrono>
 #include <cstdlib>
 
+#include "host/clock.h"
 #include "host/paths.h"
 #include "host/process.h"
+#include "host/product.h"
 #include "host/texts.h"
 
 namespace weft::xml {
@@ -58,11 +60,16 @@ RunLog::~RunLog() {
 std::string RunLog::Head() const {
     std::string head = "<?xml version=\"1.0\" encoding=\"UTF-8\"?>\n";
     const std::string home = HomeFolder();
-    if (!std::getenv("VRX_XMLTRACE_REMXSL")) {
-        head += FormatTemplate("<?xml-stylesheet type=\"text/xsl\" href=\"%s\"?>\n",
-                               Escaped(home.empty() ? "xvallog.xsl" : JoinPath(home, "xvallog.xsl")));
+    const std::string style = Escaped(home.empty() ? "xvallog.xsl" : JoinPath(home, "xvallog.xsl"));
+    if (!form_.isOfSchemas) {
+        if (!std::getenv("VRX_XMLTRACE_REMXSL"))
+            head += FormatTemplate("<?xml-stylesheet type=\"text/xsl\" href=\"%s\"?>\n", style);
+        return head + FormatTemplate("<XMLRunLog version=\"%s\" HomeDir=\"%s\">\n", form_.version, Escaped(home));
     }
-    return head + FormatTemplate("<XMLRunLog version=\"%s\" HomeDir=\"%s\">\n", form_.version, Escaped(home));
+    head += FormatTemplate("<!-- %s|%s|%s -->\n", kVersionLabel, kProductLabel, kProductName);
+    head += FormatTemplate("<?xml-stylesheet type=\"TEXT/xsl\" href=\"%s\"?>\n", style);
+    return head + FormatTemplate("<XMLRunLog version=\"%s\" HomeDir=\"%s\" timeStamp=\"%s\">\n", form_.version,
+                                 Escaped(home), CalendarText(LocalNow()));
 }
 
 void RunLog::BeginCard() {
@@ -71,8 +78,11 @@ void RunLog::BeginCard() {
     const std::string_view name = card.name == 0 ? std::string_view() : map_.CardName(services_.wCard);
     ServiceTable& services = const_cast<ServiceTable&>(services_);
     const int64_t size = std::max<int64_t>(services.seek(&services, 0, 2), 0);
-    Write(FormatTemplate("<Card  Name=\"%s\">\n<InputName %s=\"%d\" BaseOffset=\"%d\">%s</InputName>", Escaped(name),
-                         form_.sizeName, size, call.dwDataPos,
+    Write(FormatTemplate(form_.isOfSchemas
+                             ? "<Card Name=\"%s\">\n<InputName size=\"%d\" BaseOffset=\"%d\">%s</InputName>\n"
+                               "<!-- Building the object model. -->\n"
+                             : "<Card  Name=\"%s\">\n<InputName Size=\"%d\" BaseOffset=\"%d\">%s</InputName>",
+                         Escaped(name), size, call.dwDataPos,
                          Escaped(call.lpszSource && *call.lpszSource ? call.lpszSource : "Memory input")));
 }
 
@@ -86,7 +96,7 @@ void RunLog::Write(std::string_view text) {
 }
 
 void RunLog::Comment(std::string_view text) {
-    if (!form_.hasComments) return;
+    if (form_.isOfSchemas) return;
     std::string safe(text);
     for (size_t at = 0; (at = safe.find("--", at)) != safe.npos;) safe[at + 1] = '=';
     Write("\n<!--" + safe + " --> ");
@@ -96,32 +106,47 @@ void RunLog::Object(const TypeNode& node, const TypeNode* around, size_t level, 
     const XmlValidationCall& call = services_.validation;
     const uint32_t number = objects_++;
     if (number < call.dwFirstObject || (call.dwLastObject != 0 && number > call.dwLastObject)) return;
-    const bool isLayer = node.isGroup && node.order != PartOrder::Sequence;
-    const bool isNamed = !isLayer && (node.role == Role::Element || node.role == Role::Attribute);
-    std::string entry = "\n<TypeEntry";
+    const std::string parent = around ? std::to_string(around->type) : std::string();
+    const std::string begin = std::to_string(extent.begin), length = std::to_string(extent.Length());
+    std::string entry = "<TypeEntry";
+    const char* lineEnd = "\n\t";
+    const auto add = [&](const char* name, const std::string& content) {
+        entry += lineEnd + FormatTemplate("<%s>%s</%s>", name, content, name);
+    };
+    const auto addAll = [&](const std::string& name, const std::string& around, const std::string& logicalLength,
+                            uint32_t objectNumber) {
+        add("TypeName", name);
+        add("Type", std::to_string(node.type));
+        add("ParentType", around);
+        add("Level", std::to_string(level));
+        add("DocumentType", form_.nameOf(map_.Types()[node.type].documentType));
+        add("LogicalOffset", begin);
+        add("LogicalLength", logicalLength);
+        add("Length", length);
+        add("ObjectNumber", std::to_string(objectNumber));
+        add("Data", {});
+    };
+    const std::string name = Escaped(ToUtf8(node.localName));
+    if (form_.isOfSchemas) {
+        lineEnd = "\n\t\t\t\t";
+        entry += ">";
+        addAll(name, around ? parent : "0", "0", 0);
+        return Write(entry + "\n\t\t\t</TypeEntry>\n");
+    }
     if (node.isGroup && node.order == PartOrder::Choice) entry += " ChoiceGroup=\"true\"";
     if (node.isMixed) entry += " MixedType=\"true\"";
     if (node.isGroup && node.order == PartOrder::Any) entry += " UnorderedGroup=\"true\"";
     entry += ">";
-    const auto add = [&](const char* name, const std::string& content) {
-        entry += FormatTemplate("\n\t<%s>%s</%s>", name, content, name);
-    };
-    add("TypeName", isNamed ? Escaped(ToUtf8(node.localName)) : std::string());
-    add("Type", std::to_string(node.type));
-    add("ParentType", around ? std::to_string(around->type) : std::string());
-    add("Level", std::to_string(level));
-    add("DocumentType", form_.nameOf(map_.Types()[node.type].documentType));
-    add("LogicalOffset", std::to_string(extent.begin));
-    add("LogicalLength", std::to_string(extent.Length()));
-    add("Length", std::to_string(extent.Length()));
-    add("ObjectNumber", std::to_string(number));
-    add("Data", {});
-    Write(entry + "\n</TypeEntry>");
+    const bool isLayer = node.isGroup && node.order != PartOrder::Sequence;
+    const bool isNamed = !isLayer && (node.role == Role::Element || node.role == Role::Attribute);
+    addAll(isNamed ? name : std::string(), parent, length, number);
+    Write("\n" + entry + "\n</TypeEntry>");
 }
 
 void RunLog::Finish(const EXITPARAM& answer, std::string_view reports) {
+    if (!form_.isOfSchemas) Write("\n");
     Write(
-        FormatTemplate("\n<StatusMessage>%s</StatusMessage>\n<DetailedStatusMessage>\n%s</DetailedStatusMessage>"
+        FormatTemplate("<StatusMessage>%s</StatusMessage>\n<DetailedStatusMessage>\n%s</DetailedStatusMessage>"
                        "\n<ReturnCode>%d</ReturnCode>\n</Card>\n",
                        Escaped(TextView(answer.szErrMsg)), Escaped(reports), answer.nReturn));
     AddToLog();

@@ -1,5 +1,5 @@
-// A log of what a run's XML input cards were found to be: an XML file beside the map, with a block for each card. Blocks
-// are added as a whole, as several runs of a map may write there.
+// A log of what a run's XML input cards were found to be: an XML file beside the map, with a block for each card.
+// Blocks are added as a whole, as several runs of a map may write there.
 #pragma once
 
 #include <string>
@@ -16,8 +16,8 @@ namespace weft::xml {
 struct LogForm {
     const char* version;
     const char* (*nameOf)(uint16_t documentType);
-    const char* sizeName;  ///< of the attribute with the card's size
-    bool hasComments;
+    /// It tells when and by which version it was written, and not how types were looked for.
+    bool isOfSchemas = false;
 };
 
 class RunLog : public ObjectWatcher {

@@ -33,6 +33,7 @@ const TypeNode* TypeModel::Node(uint16_t type) {
     node->standsForParts = facts.standsForParts;
     node->isChosenByType = facts.isChosenByType;
     node->partsAreTypes = facts.partsAreTypes;
+    node->trimsBlanks = facts.trimsBlanks;
     node->charset = facts.charset;
     node->localName = ToUtf16(facts.name);
     node->nameSpace = ToUtf16(facts.nameSpace);

@@ -45,6 +45,7 @@ struct TypeFacts {
     bool partsAreTypes = false;   ///< so are its parts
     bool isNilWhenEmpty = false;  ///< an element that cannot have the empty text as its value, but none at all
     bool hasTag = false;          ///< an element that is written as one
+    bool trimsBlanks = false;     ///< of a value; those around it mean nothing
     uint8_t charset = 0;          ///< of an item's values, or of a declaration
 };
 
@@ -76,6 +77,7 @@ struct TypeNode {
     bool partsAreTypes = false;
     bool mayBeEmpty = false;  ///< nothing has to stand in the document for it
     bool takesAttributes = false;
+    bool trimsBlanks = false;
     uint8_t charset = 0;  ///< of an item
     NameId name = kUnknownName;
     std::u16string nameSpace;

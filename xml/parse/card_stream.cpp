@@ -46,10 +46,34 @@ uint32_t CardStream::Read(void* target, uint32_t size) {
     if (read <= 0) return 0;
     const std::string_view bytes(static_cast<const char*>(target), static_cast<size_t>(read));
     if (position_ == start_) markLength_ = MarkAt(bytes);
+    Add(bytes);
+    return static_cast<uint32_t>(read);
+}
+
+bool CardStream::ReadOn() {
+    constexpr size_t kBlock = 256 * 1024;
+    DropPassed();
+    const size_t before = kept_.size(), room = std::max(kBlock, before);  // a long text is not looked at too often
+    kept_.resize(before + room);
+    const bool isFound = services_.seek(&services_, static_cast<int64_t>(position_), 0) >= 0;
+    const int32_t read = isFound ? services_.read(&services_, kept_.data() + before, static_cast<int32_t>(room)) : -1;
+    hasFailed_ |= read < 0;
+    kept_.resize(before + static_cast<size_t>(std::max(read, 0)));
+    position_ += static_cast<uint64_t>(std::max(read, 0));
+    return read > 0;
+}
+
+void CardStream::Rewind() {
+    position_ = keptFrom_ = start_;
+    neededFrom_ = start_;
+    markLength_ = 0;
+    kept_.clear();
+}
+
+void CardStream::Add(std::string_view bytes) {
     DropPassed();
     kept_ += bytes;
     position_ += bytes.size();
-    return static_cast<uint32_t>(read);
 }
 
 /// Seldom, as what stays has to be moved.

@@ -35,6 +35,12 @@ class CardStream {
     bool HasFailed() const { return hasFailed_; }
 
     uint32_t Read(void* target, uint32_t size);
+    /// Reads a block that only View shows. False at the end of the card.
+    bool ReadOn();
+    /// The document is read again.
+    void Rewind();
+    /// What follows, when the data come from elsewhere than the engine.
+    void Add(std::string_view bytes);
 
   private:
     void DropPassed();

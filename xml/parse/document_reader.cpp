@@ -23,6 +23,7 @@
 #include "xml/parse/card_validator.h"
 #include "xml/parse/entity_files.h"
 #include "xml/parse/parser_memory.h"
+#include "xml/parse/plain_scanner.h"
 #include "xml/parse/tag_places.h"
 
 namespace weft::xml {
@@ -35,6 +36,40 @@ std::u16string_view View(const XMLCh* text) {
 std::string FolderOf(const std::string& path) {
     return std::string(SplitPath(path).folder);
 }
+
+/// Passes over what was told before.
+class Retold : public DocumentEvents {
+  public:
+    Retold(DocumentEvents& events, size_t told) : events_(events), told_(told) {}
+
+    void StartDocument(uint32_t begin) override {
+        if (IsNew()) events_.StartDocument(begin);
+    }
+    void Declaration(std::span<const Attribute> attributes, Extent extent) override {
+        if (IsNew()) events_.Declaration(attributes, extent);
+    }
+    void DocumentType(Extent extent) override {
+        if (IsNew()) events_.DocumentType(extent);
+    }
+    void StartElement(const StartTag& tag, const TextRun& before) override {
+        if (IsNew()) events_.StartElement(tag, before);
+    }
+    void EndElement(Extent tag, const TextRun& before) override {
+        if (IsNew()) events_.EndElement(tag, before);
+    }
+    void EndDocument(uint32_t end) override { events_.EndDocument(end); }
+    bool PassesOver(uint8_t fault) override { return events_.PassesOver(fault); }
+
+  private:
+    bool IsNew() {
+        if (told_ == 0) return true;
+        --told_;
+        return false;
+    }
+
+    DocumentEvents& events_;
+    size_t told_;
+};
 
 }  // namespace
 
@@ -104,13 +139,7 @@ class DocumentReader::Handler : public xercesc::XMLDocumentHandler,
         events_ = &events;
         reports_ = &reports;
         readsBehind_ = readsBehind;
-        events.prefixes = this;
-        text_.clear();
-        errors_.clear();
-        depth_ = 0;
-        hasRoot_ = hasDeclaration_ = hasText_ = isInEntity_ = false;
-        files_.BeginDocument();
-        stepBegin_ = stream.Start();
+        BeginDocument();
         Scan();
         if (stream.HasFailed()) reports.Add(kUnexpected, "The card cannot be read to its end.");
     }
@@ -203,7 +232,7 @@ class DocumentReader::Handler : public xercesc::XMLDocumentHandler,
         auto& scanner = *scanner_;
         const unsigned int prefixId = scanner.getPrefixId(name.c_str());
         auto* context = scanner.getNamespaceContext();
-        for (XMLSize_t i = context ? context->size() : 0; i-- > 0;)
+        for (XMLSize_t i = 0; context && i < context->size(); ++i)  // from the inside out
             if (context->elementAt(i)->fPrefId == prefixId)
                 return View(scanner.getURIText(context->elementAt(i)->fURIId));
         return {};
@@ -212,7 +241,7 @@ class DocumentReader::Handler : public xercesc::XMLDocumentHandler,
     std::vector<Binding> All() const override {
         std::vector<Binding> all;
         auto* context = scanner_->getNamespaceContext();
-        for (XMLSize_t i = context ? context->size() : 0; i-- > 0;) {
+        for (XMLSize_t i = 0; context && i < context->size(); ++i) {
             const xercesc::PrefMapElem& entry = *context->elementAt(i);
             const std::u16string prefix(View(scanner_->getPrefixForId(entry.fPrefId)));
             if (std::ranges::find(all, prefix, &Binding::prefix) == all.end())
@@ -224,15 +253,25 @@ class DocumentReader::Handler : public xercesc::XMLDocumentHandler,
   private:
     struct DataBehind {};
     static constexpr int16_t kParserWarning = 2;
-    static constexpr uint32_t kMostLevels = 2'000;      ///< each costs the parser more than the one before
+    static constexpr uint32_t kMostLevels = 2'000;       ///< each costs the parser more than the one before
     static constexpr size_t kMostExpanded = 20'000'000;  ///< characters that entities may add to a document
 
     // ------------------------------------------------------------------------------------------------------ the scan
+    void BeginDocument() {
+        events_->prefixes = this;
+        text_.clear();
+        errors_.clear();
+        depth_ = 0;
+        hasRoot_ = hasDeclaration_ = hasText_ = isInEntity_ = false;
+        files_.BeginDocument();
+        stepBegin_ = stream_->Start();
+    }
+
     void Scan() {
         try {
             if (!scanner_ || !hasSchemas_) Make();
             scanner_->PrepareValidator(*this);
-            ScanDocument();
+            ScanDocument(settings_.readsPlainly);
             return;
         } catch (const ParseFailure& failure) {
             reports_->Add(failure.code, failure.text);
@@ -251,7 +290,7 @@ class DocumentReader::Handler : public xercesc::XMLDocumentHandler,
         grammars_.reset();
     }
 
-    void ScanDocument() {
+    void ScanDocument(bool readsPlainly) {
         const CardSource source(*stream_, JoinPath(FolderOf(settings_.mapPath), "inputBuffer"));
         xercesc::XMLPScanToken token;
         memory_.BeginDocument();
@@ -259,6 +298,7 @@ class DocumentReader::Handler : public xercesc::XMLDocumentHandler,
         scanner_->setDoSchema(settings_.verification == Verification::Schema);
         bool goesOn = scanner_->scanFirst(source, token);
         if (goesOn) EndProlog();
+        if (goesOn && readsPlainly && IsPlain()) return ScanPlainly(token);
         uint32_t end = 0;
         try {
             while (goesOn) {
@@ -278,19 +318,44 @@ class DocumentReader::Handler : public xercesc::XMLDocumentHandler,
         }
     }
 
+    /// Nothing is known of the document but that it has to be well-formed.
+    bool IsPlain() const {
+        return encoding_.IsUtf8() && !hasType_ && !checksSchema_ && reports_->Code() == kValid && errors_.empty() &&
+               (settings_.location.empty() || settings_.verification == Verification::WellFormed);
+    }
+
+    void ScanPlainly(xercesc::XMLPScanToken& token) {
+        PlainScanner plain(*stream_, *events_, kMostLevels);
+        events_->prefixes = &plain;
+        const bool isWhole = plain.Read(Offset());
+        static_cast<xercesc::XMLScanner&>(*scanner_).scanReset(token);
+        if (isWhole) return events_->EndDocument(stream_->Position());
+        if (plain.RootEnd() != 0 && !readsBehind_) return events_->EndDocument(plain.RootEnd());
+
+        const size_t toldInProlog = 1u + hasDeclaration_;
+        events_->prefixes = this;
+        Retold retold(*events_, toldInProlog + plain.EventCount());
+        events_ = &retold;
+        stream_->Rewind();
+        BeginDocument();
+        ScanDocument(false);
+    }
+
     void EndProlog() {
+        checksSchema_ = settings_.verification == Verification::Schema;
         if (files_.DefaultsLength() > kMostExpanded)
             throw ParseFailure{kInvalid, "The document type gives attributes too long values."};
         const size_t most = limits_.getEntityExpansionLimit();
         scanner_->LimitReferences(std::min(most, kMostExpanded / std::max<size_t>(files_.LongestEntity(), 1)));
         const Extent type = FindDocumentType();
-        const bool hasType = type.Length() != 0;
-        if (hasType) events_->DocumentType(type);
+        hasType_ = type.Length() != 0;
+        if (hasType_) events_->DocumentType(type);
         if (settings_.verification == Verification::Schema) {
             if (!settings_.location.empty()) return;
-            if (hasType) scanner_->PassOverDtd();
-            if (!NamesSchema()) scanner_->setDoSchema(false);  // it would be looked for with each element
-        } else if (settings_.verification == Verification::Dtd && !hasType && !settings_.location.empty()) {
+            if (hasType_) scanner_->PassOverDtd();
+            checksSchema_ = NamesSchema();
+            if (!checksSchema_) scanner_->setDoSchema(false);  // it would be looked for with each element
+        } else if (settings_.verification == Verification::Dtd && !hasType_ && !settings_.location.empty()) {
             scanner_->ReadDtd(files_.Own()[0].file);
         }
     }
@@ -486,6 +551,8 @@ class DocumentReader::Handler : public xercesc::XMLDocumentHandler,
     bool readsBehind_ = true;
     bool hasRoot_ = false;
     bool hasDeclaration_ = false;
+    bool hasType_ = false;
+    bool checksSchema_ = false;
     bool isInEntity_ = false;
     uint32_t depth_ = 0;
     uint32_t stepBegin_ = 0;

@@ -32,6 +32,8 @@ struct ParseSettings {
     std::string location;  ///< of the schema or DTD, as the card or its type names it; see SchemaLocation
     std::string mapPath;   ///< its folder is where relative locations begin
 
+    bool readsPlainly = true;  ///< what neither a schema nor a DTD describes is read the short way
+
     bool operator==(const ParseSettings&) const = default;
 };
 

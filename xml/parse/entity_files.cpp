@@ -48,6 +48,14 @@ std::string FolderOf(std::string_view path) {
     return std::string(SplitPath(path).folder);
 }
 
+/// A map that moved to another machine may have its schemas beside it.
+std::string FindFile(std::string_view path, std::string_view folder) {
+    const std::string file = AbsolutePath(path, folder);
+    if (!IsAbsolutePath(path) || FileExists(file)) return file;
+    const std::string beside = AbsolutePath(SplitPath(path).Name(), folder);
+    return FileExists(beside) ? beside : file;
+}
+
 }  // namespace
 
 std::vector<SchemaLocation> SchemaLocation::Read(std::string_view text, std::string_view folder) {
@@ -58,7 +66,7 @@ std::vector<SchemaLocation> SchemaLocation::Read(std::string_view text, std::str
     };
     const auto locate = [&](std::string_view name, std::string_view file) {
         const std::string path = PathOf(file);
-        return SchemaLocation{std::string(name), HasScheme(path) ? path : AbsolutePath(path, folder)};
+        return SchemaLocation{std::string(name), HasScheme(path) ? path : FindFile(path, folder)};
     };
     text = withoutBlanks(text);
     if (text.empty()) return {};

@@ -1,5 +1,5 @@
-// Memory for one parser, which ends a parse whose document grows out of all proportion to its size: entities in entities,
-// which the parser itself counts only where elements hold them.
+// Memory for one parser, which ends a parse whose document grows out of all proportion to its size: entities in
+// entities, which the parser itself counts only where elements hold them.
 #pragma once
 
 #include <xercesc/framework/MemoryManager.hpp>

@@ -42,8 +42,8 @@ std::string Reports::Text() const {
     std::string all;
     for (const Report& report : reports_) {
         const bool isError = report.code <= 0;
-        all += FormatTemplate("%s (%d), \"%s\"\n%s\n\n", isError ? "Error" : "Warning", report.code,
-                              isError ? TextOf(report.code) : texts_.warnings, report.text);
+        const char* what = !isError ? texts_.warning : texts_.error ? texts_.error : TextOf(report.code);
+        all += FormatTemplate("%s (%d), \"%s\"\n%s\n\n", isError ? "Error" : "Warning", report.code, what, report.text);
     }
     if (dropped_ != 0) all += FormatTemplate("%d more\n", dropped_);
     return all;

@@ -30,8 +30,9 @@ enum Result : int16_t {
 
 /// The texts that go with the codes differ between the libraries.
 struct ResultTexts {
-    const char* byCode[15];  ///< of -1, -2, ...
-    const char* warnings;    ///< behind a warning's code
+    const char* byCode[15];       ///< of -1, -2, ...
+    const char* warning;          ///< in the report of a warning
+    const char* error = nullptr;  ///< in that of an error; null: the text of its code
 };
 
 /// A text as the result of an exit, in a block that its caller frees.

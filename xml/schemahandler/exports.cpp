@@ -6,7 +6,10 @@
 #include "host/texts.h"
 #include "platform/xml_parser.h"
 #include "xml/objects/exits.h"
+#include "xml/schemahandler/java_handler.h"
 #include "xml/schemahandler/schema_types.h"
+#include "xml/schemahandler/told_documents.h"
+#include "xml/schemahandler/told_output.h"
 
 using namespace weft;
 using namespace weft::xml;
@@ -33,12 +36,53 @@ Exits& TheExits() {
                       "XMLParser: Schema has an unsupported encoding.",
                       "XMLParser: XML data is valid but warning(s) occurred.",
                   },
-                  "XMLParser: XML data is valid but warning(s) occurred."},
+                  "XML data is valid but warning(s) occurred.",
+                  "XMLParser: Error(s) occurred."},
         .reading = {.groupsBeginAtTag = true, .anyNameKeepsTag = true},
         .writing = {.declaresAlways = false, .namesTellForm = true, .inputGroupsHoldTag = true},
-        .log = {.version = "1.1", .nameOf = NameOfKind, .sizeName = "size", .hasComments = false},
+        .log = {.version = "1.1", .nameOf = NameOfKind, .isOfSchemas = true},
     });
     return exits;
+}
+
+/// Nothing is thrown at those who call.
+template <class Work>
+int32_t Guarded(Work&& work) {
+    try {
+        return work();
+    } catch (const std::bad_alloc&) {
+        return QPI_NO_MEMORY;
+    } catch (const std::exception&) {
+        return QPI_EXCEPTION;
+    }
+}
+
+template <class Work>
+int32_t WithJava(EXITPARAM* parameters, void* adapter, void* handler, Work&& work) {
+    return Guarded([&]() -> int32_t {
+        if (!parameters || !adapter || !handler) return QPI_NULL_ARGUMENT;
+        try {
+            return work(std::make_shared<JavaHandler>(static_cast<QPIOBJ*>(adapter), static_cast<jobject>(handler)));
+        } catch (const JavaError& error) {
+            return error.Code();
+        }
+    });
+}
+
+/// What does not fit the card's types ends its document, not the handler that tells it.
+template <class Piece>
+int32_t Tell(const EXITPARAM* parameters, Piece&& piece) {
+    constexpr int32_t kTaken = 0, kRefused = -1;
+    ToldDocument* document = TheDocuments().Of(parameters);
+    if (!document) return kRefused;
+    try {
+        return piece(*document) ? kTaken : kRefused;
+    } catch (const ParseFailure& failure) {
+        document->Fail(failure);
+    } catch (const std::exception&) {
+        document->Fail({kUnexpected, {}});
+    }
+    return kRefused;
 }
 
 }  // namespace
@@ -55,11 +99,10 @@ WEFT_EXPORT void ValidateXMLInput(EXITPARAM* parameters) {
     TheExits().Validate(parameters);
 }
 WEFT_EXPORT void VerifyXMLInput(EXITPARAM*) {}
-/// Data that an adapter hands over as a document's parts: none can register for that yet, so there are no data.
+/// The card's data handler tells its document.
 WEFT_EXPORT void ValidateXDSInput(EXITPARAM* parameters) {
-    TheExits().Answer(parameters, [&](ServiceTable&) {
-        parameters->nReturn = kWrongParameters;
-        CopyText(parameters->szErrMsg, sizeof parameters->szErrMsg, "No data handler is registered for the card.");
+    TheExits().Validate(parameters, [&](CardModels& models, const ObjectForm& form, Reports& reports) {
+        return TheDocuments().Read(*parameters, models, form, reports);
     });
 }
 
@@ -79,10 +122,53 @@ WEFT_EXPORT void GetXmlCardErrorMsg(EXITPARAM* parameters) {
     TheExits().GiveErrorText(parameters);
 }
 WEFT_EXPORT void HandleXMLFreeInstance(EXITPARAM* parameters) {
+    if (parameters && parameters->lpInternal) TheDocuments().Forget(*parameters->lpInternal);
     TheExits().EndRun(parameters);
 }
 WEFT_EXPORT void TerminateMap(EXITPARAM* parameters) {
     TheExits().EndMap(parameters);
+}
+
+int32_t InitiateInputTraversal(EXITPARAM* parameters, const DataHandler* handler) {
+    return Guarded([&] {
+        return parameters && handler ? TheDocuments().SetHandler(*parameters, *handler) : int32_t(QPI_NULL_ARGUMENT);
+    });
+}
+int32_t InitiateOutputTraversal(EXITPARAM* parameters, const DataHandler* handler) {
+    return Guarded(
+        [&] { return parameters && handler ? TellOutput(*parameters, *handler) : int32_t(QPI_NULL_ARGUMENT); });
+}
+
+int32_t InitiateJavaInputTraversal(EXITPARAM* parameters, void* adapter, void* handler) {
+    return WithJava(parameters, adapter, handler, [&](std::shared_ptr<JavaHandler> java) {
+        const DataHandler& record = java->Record();
+        return TheDocuments().SetHandler(*parameters, record, std::move(java));
+    });
+}
+int32_t InitiateJavaOutputTraversal(EXITPARAM* parameters, void* adapter, void* handler) {
+    return WithJava(parameters, adapter, handler, [&](const std::shared_ptr<JavaHandler>& java) {
+        const int32_t result = TellOutput(*parameters, java->Record());
+        return result < 0 ? result : java->Failure();
+    });
+}
+
+int32_t StartDocument(EXITPARAM* parameters, const ItemInformationRecord*) {
+    return Tell(parameters, [](ToldDocument& document) { return document.Start(); });
+}
+int32_t EndDocument(EXITPARAM* parameters, const ItemInformationRecord*) {
+    return Tell(parameters, [](ToldDocument& document) { return document.End(); });
+}
+int32_t StartElement(EXITPARAM* parameters, const ItemInformationRecord* about) {
+    return Tell(parameters, [&](ToldDocument& document) { return about && document.StartElement(*about); });
+}
+int32_t EndElement(EXITPARAM* parameters, const ItemInformationRecord* about) {
+    return Tell(parameters, [&](ToldDocument& document) { return about && document.EndElement(*about); });
+}
+int32_t DocCharacters(EXITPARAM* parameters, const ItemInformationRecord* about, const void* bytes, int32_t length) {
+    return Tell(parameters, [&](ToldDocument& document) {
+        return about && length >= 0 && (bytes || length == 0) &&
+               document.AddText(*about, {static_cast<const char*>(bytes), static_cast<size_t>(length)});
+    });
 }
 
 /// The bytes that a type tree keeps for a type, from its description; `buffer` has room for them. Their number.

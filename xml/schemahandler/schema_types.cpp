@@ -42,17 +42,15 @@ constexpr KindFacts kKinds[] = {
 };
 
 /// Types of XML Schema that have no empty text among their values.
-constexpr std::u16string_view kNeverEmpty[] = {
-    u"boolean", u"decimal", u"float", u"double", u"duration", u"dateTime", u"time", u"date", u"gYearMonth", u"gYear",
-    u"gMonthDay", u"gDay", u"gMonth", u"QName", u"NOTATION", u"language", u"Name", u"NCName", u"NMTOKEN", u"NMTOKENS",
-    u"ID", u"IDREF", u"IDREFS", u"ENTITY", u"ENTITIES", u"integer", u"nonPositiveInteger", u"negativeInteger", u"long",
-    u"int", u"short", u"byte", u"nonNegativeInteger", u"unsignedLong", u"unsignedInt", u"unsignedShort",
-    u"unsignedByte", u"positiveInteger"};
+constexpr std::u16string_view kNeverEmpty =
+    u" boolean decimal float double duration dateTime time date gYearMonth gYear gMonthDay gDay gMonth QName NOTATION "
+    u"language Name NCName NMTOKEN NMTOKENS ID IDREF IDREFS ENTITY ENTITIES integer nonPositiveInteger negativeInteger "
+    u"long int short byte nonNegativeInteger unsignedLong unsignedInt unsignedShort unsignedByte positiveInteger ";
 
 bool IsNilWhenEmpty(const TypeRecord& record, const XmlTypeInfo& info) {
     if ((info.flags & XmlTypeInfo::kNillable) == 0 || record.IsGroup()) return false;
-    const std::u16string_view type = std::u16string_view(info.schemaType).substr(info.schemaType.find(u':') + 1);
-    return !record.item.format.Has(ItemFormat::Text) || std::ranges::find(kNeverEmpty, type) != std::end(kNeverEmpty);
+    const std::u16string type = info.schemaType.substr(info.schemaType.find(u':') + 1);
+    return !record.item.format.Has(ItemFormat::Text) || kNeverEmpty.find(u' ' + type + u' ') != kNeverEmpty.npos;
 }
 
 const KindFacts* Find(uint16_t number) {
@@ -77,6 +75,8 @@ TypeFacts FactsOfSchema(const CompiledMap& map, uint16_t type) {
         facts.role = isGroup ? Role::Group : Role::Text;
         return facts;
     }
+    facts.trimsBlanks =
+        !isGroup && (record.item.format.Has(ItemFormat::Number) || record.item.format.Has(ItemFormat::DateTime));
     const KindFacts* kind = Find(record.documentType);
     if (!kind) return facts;
     facts.role = kind->role == Role::Group && !isGroup ? Role::Text : kind->role;
@@ -90,6 +90,7 @@ TypeFacts FactsOfSchema(const CompiledMap& map, uint16_t type) {
         if (has(XmlTypeInfo::kQualified)) facts.nameSpace = ToUtf8(info.nameSpace);
     }
     facts.isMixed = has(XmlTypeInfo::kMixed);
+    facts.isChosenByType = has(XmlTypeInfo::kChosenByType);
     const bool isElement = facts.role == Role::Element;
     facts.standsForParts = isElement && isGroup && has(XmlTypeInfo::kSubstitutes);
     facts.partsAreTypes = isElement && isGroup && has(XmlTypeInfo::kAbstract) && !facts.standsForParts;

@@ -5,32 +5,11 @@
 #include <string_view>
 #include <vector>
 
+#include "formats/xml_constructs.h"
 #include "formats/xml_type_info.h"
 #include "xml/objects/type_model.h"
 
 namespace weft::xml {
-
-/// TypeRecord::documentType of the types of this library.
-enum class SchemaKind : uint16_t {
-    Document = 257,
-    DocumentOfRoot = 258,
-    Element = 259,
-    Attribute = 260,
-    CharacterData = 261,
-    ComplexType = 262,
-    SimpleContent = 263,
-    ComplexContent = 264,
-    Body = 269,
-    Declaration = 270,
-    Group = 288,
-    GroupReference = 289,
-    All = 290,
-    Choice = 291,
-    Sequence = 292,
-    Floating = 293,
-    Encoding = 294,
-    Opaque = 295,
-};
 
 TypeFacts FactsOfSchema(const CompiledMap& map, uint16_t type);
 

@@ -2,19 +2,33 @@
 
 #include <algorithm>
 #include <charconv>
+#include <utility>
 
 namespace weft::db {
 namespace {
 
 constexpr size_t kBlock = 64 * 1024;
+constexpr size_t kLarge = 1 << 20;  ///< bytes of a value from which on it goes to the database in pieces
 constexpr std::string_view kGroupBegins = "[", kGroupEnds = "]";
+
+/// Bytes at the end that begin a character without ending it.
+size_t BeginOfCharacter(std::string_view text) {
+    constexpr size_t kLongest = 4;
+    for (size_t back = 1; back < std::min(kLongest, text.size()); ++back) {
+        const auto byte = uint8_t(text[text.size() - back]);
+        if ((byte & 0xC0) == 0x80) continue;
+        const size_t length = byte >= 0xF0 ? 4 : byte >= 0xE0 ? 3 : byte >= 0xC0 ? 2 : 1;
+        return length > back ? back : 0;
+    }
+    return 0;
+}
 
 struct CutOff {};  ///< the data end inside a row
 
 }  // namespace
 
-CardRows::CardRows(QPIOBJ* stream, const RowFormat& format, std::span<const Field> fields)
-    : stream_(stream), format_(format), fields_(fields) {
+CardRows::CardRows(QPIOBJ* stream, const RowFormat& format, std::span<const Field> fields, Connection* connection)
+    : stream_(stream), format_(format), fields_(fields), connection_(connection) {
     for (const std::string& text : {format.delimiter, format.terminator, std::string(kGroupEnds)}) {
         if (!text.empty()) mayEnd_[uint8_t(text[0])] = true;
     }
@@ -23,6 +37,7 @@ CardRows::CardRows(QPIOBJ* stream, const RowFormat& format, std::span<const Fiel
 
 void CardRows::Fill() {
     window_.erase(0, start_);
+    windowAt_ += start_;
     at_ -= start_;
     start_ = 0;
     const size_t had = window_.size(), wanted = std::max(kBlock, had);  // long rows: twice as much each time
@@ -38,10 +53,15 @@ bool CardRows::Next(Row& row, int& fault) {
     start_ = at_;
     while (start_ == window_.size() && !isAll_) Fill();
     if (start_ == window_.size()) return false;
+    rowAt_ = windowAt_ + start_;
+    resumeAt_ = 0;
+    isInside_ = false;
+    largeFault_ = 0;
     while (true) {
         at_ = start_;
         try {
             fault = Read(row);
+            if (fault == 0) fault = Finish(row);
             if (fault != 0) PassRow();
             return true;
         } catch (const NeedsMore&) {
@@ -80,15 +100,63 @@ void CardRows::Take(size_t count, std::string& out) {
 int CardRows::Read(Row& row) {
     row.resize(fields_.size());
     bool hasEnded = false;
-    for (size_t i = 0; i < fields_.size(); ++i) {
+    for (size_t i = resumeAt_; i < fields_.size(); ++i) {
         row[i].text.clear();
         row[i].isNull = true;
+        if (!isInside_ || i != resumeAt_) {
+            row[i].large = nullptr;
+            rawLeft_ = std::nullopt;
+        }
         if (hasEnded) continue;
+        const bool mayBeLarge = connection_ && !format_.isFixed && !fields_[i].card.hasPairs &&
+                                !IsGroup(fields_[i].column->kind) && fields_[i].column->longest == 0;
+        open_ = mayBeLarge ? &row[i] : nullptr;
+        openField_ = &fields_[i];
         if (const int fault = ReadValue(fields_[i], row[i], i + 1 == fields_.size(), hasEnded)) return fault;
     }
     if (format_.terminator.empty() || Passes(format_.terminator)) return 0;
     if (at_ == window_.size()) throw CutOff();
     return DB_VALUE_TOO_LONG;  // more values than columns
+}
+
+/// What a large value has so far goes to the database; reading the row goes on from here, however often.
+void CardRows::HandOver(std::string& text) {
+    if (!open_->large) open_->large = connection_->NewLargeValue(*openField_->column);
+    if (!open_->large) {
+        open_ = nullptr;
+        return;
+    }
+    if (!openField_->card.IsRaw()) {
+        const size_t rest = BeginOfCharacter(text);
+        text.resize(text.size() - rest);
+        at_ -= rest;
+        if (!openField_->FromCard(text)) largeFault_ = DB_NOT_CONVERTED;
+    }
+    if (largeFault_ == 0) largeFault_ = open_->large->Add(text);
+    text.clear();
+    start_ = at_;
+    resumeAt_ = size_t(openField_ - fields_.data());
+    isInside_ = true;
+}
+
+int CardRows::Finish(Row& row) {
+    for (Value& value : row) {
+        if (!value.large) continue;
+        if (largeFault_ == 0) largeFault_ = value.large->Add(std::exchange(value.text, {}));
+        value.isNull = false;
+    }
+    return largeFault_;
+}
+
+std::string CardRows::Bytes() {
+    const uint64_t end = windowAt_ + at_;
+    if (rowAt_ >= windowAt_) return window_.substr(rowAt_ - windowAt_, end - rowAt_);
+    std::string bytes(end - rowAt_, '\0');
+    int count = 0;
+    qpiStreamSeek(stream_, int(rowAt_), QPI_SEEK_START);
+    qpiStreamRead(stream_, bytes.data(), int(bytes.size()), &count);
+    qpiStreamSeek(stream_, int(windowAt_ + window_.size()), QPI_SEEK_START);
+    return bytes;
 }
 
 int CardRows::ReadValue(const Field& field, Value& value, bool isLast, bool& hasEnded) {
@@ -121,7 +189,9 @@ int CardRows::ReadRaw(const Field& field, Value& value) {
         return 0;
     }
     size_t length = field.width;
-    if (field.hasLength) {
+    if (rawLeft_) {
+        length = *rawLeft_;
+    } else if (field.hasLength) {
         std::string digits;
         ReadDelimited({}, digits);
         const auto [end, error] = std::from_chars(digits.data(), digits.data() + digits.size(), length);
@@ -129,6 +199,16 @@ int CardRows::ReadRaw(const Field& field, Value& value) {
         if (!digits.empty() && (error != std::errc() || end != digits.data() + digits.size())) return DB_NOT_CONVERTED;
     } else if (Sees(format_.delimiter) || Sees(format_.terminator)) {
         length = 0;
+    }
+    if (open_ && (rawLeft_ || length > kLarge)) {
+        for (rawLeft_ = length; *rawLeft_ > 0 && open_;) {
+            const size_t some = std::min({*rawLeft_, kLarge, window_.size() - at_});
+            if (some == 0) Take(1, value.text);  // waits for more
+            Take(some, value.text);
+            *rawLeft_ -= some;
+            HandOver(value.text);
+        }
+        length = *rawLeft_;
     }
     Take(length, value.text);
     if (!Passes(format_.delimiter) && !Sees(format_.terminator) && at_ < window_.size()) return DB_VALUE_TOO_LONG;
@@ -167,6 +247,7 @@ bool CardRows::ReadDelimited(const CardColumn& card, std::string& out, bool isIn
             const auto stop = std::find_if(begin, window_.end(), [&](char c) { return mayEnd_[uint8_t(c)]; });
             out.append(begin, stop);
             at_ += size_t(stop - begin);
+            if (open_ && !isInGroup && out.size() >= kLarge) HandOver(out);
         }
         if (at_ == window_.size() && isAll_) return false;  // the terminator is looked for behind the last value
         if (Sees(format_.terminator) || (isInGroup && Sees(kGroupEnds))) return false;

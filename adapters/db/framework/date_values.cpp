@@ -39,7 +39,23 @@ struct TimeOfDay {
     int hour = 0, minute = 0, second = 0;
 };
 
+constexpr std::string_view kMonths = "JANFEBMARAPRMAYJUNJULAUGSEPOCTNOVDEC";
+constexpr size_t kMonthLetters = 3;
+
+/// "15-JUL-04" and "15-JUL-2004".
+std::optional<Day> ReadNamedMonth(std::string_view text) {
+    const size_t first = text.find('-'), last = text.rfind('-');
+    if (first == text.npos || last != first + 1 + kMonthLetters) return std::nullopt;
+    const size_t month = FindFolded(kMonths, text.substr(first + 1, kMonthLetters));
+    const std::optional<int> day = Number(text.substr(0, first)), year = Number(text.substr(last + 1));
+    if (month == kMonths.npos || month % kMonthLetters != 0 || !day || !year) return std::nullopt;
+    constexpr int kOfLastCentury = 50, kLastCentury = 1900, kThisCentury = 2000;
+    const int century = text.size() - last > 3 ? 0 : *year >= kOfLastCentury ? kLastCentury : kThisCentury;
+    return Day{century + *year, int(month / kMonthLetters) + 1, *day};
+}
+
 std::optional<Day> ReadDay(std::string_view text, bool hasTime) {
+    if (const std::optional<Day> day = ReadNamedMonth(text)) return day;
     const int thisYear = LocalNow().year;
     if (text.empty()) return Day{thisYear};
     const std::vector<int> numbers = Numbers(text, "-/");
@@ -116,6 +132,17 @@ std::optional<std::string> DateValue(std::string_view text, ValueKind kind) {
     out += FormatTemplate("%02d:%02d:%02d", value->hour, value->minute, value->second);
     if (!fraction.empty()) out.append(".").append(fraction);
     return out;
+}
+
+void FitDate(std::string& text, size_t size) {
+    constexpr size_t kNamedMonth = 9, kMonthAt = 5, kDayAt = 8, kDay = 10;
+    if (size == kNamedMonth && text.size() >= kDay && text[kMonthAt - 1] == '-') {
+        const size_t month = size_t(Number(std::string_view(text).substr(kMonthAt, 2)).value_or(1) - 1);
+        text = text.substr(kDayAt, 2) + "-" + std::string(kMonths.substr(month * kMonthLetters, kMonthLetters)) + "-" +
+               text.substr(2, 2);
+    } else if (size != 0 && text.size() > size) {
+        text.resize(size);
+    }
 }
 
 }  // namespace weft::db

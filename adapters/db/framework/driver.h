@@ -42,10 +42,18 @@ struct Column {
     std::vector<Column> members;             ///< of a Group; of a List its one element
 };
 
+/// A value that lies with the database already, as it was too long for memory.
+class LargeValue {
+  public:
+    virtual ~LargeValue() = default;
+    virtual int Add(std::string_view piece) = 0;
+};
+
 struct Value {
     std::string text;
     bool isNull = true;
-    std::vector<Value> parts = {};  ///< of a Group or List, whose text stays empty
+    std::vector<Value> parts = {};           ///< of a Group or List, whose text stays empty
+    std::shared_ptr<LargeValue> large = {};  ///< in place of the text
 };
 using Row = std::vector<Value>;
 
@@ -102,6 +110,8 @@ class Connection {
     virtual int DescribeProcedure(const std::string& name, std::vector<Column>& parameters) = 0;
     /// The text that calls a procedure with so many markers.
     virtual std::string CallText(const std::string& name, size_t markers, bool returnsValue) = 0;
+    /// For a long value on its way into a column; null: the database only takes it in one piece.
+    virtual std::shared_ptr<LargeValue> NewLargeValue(const Column&) { return nullptr; }
     /// What stands for the value at a place, from 0, in the statements that load rows.
     virtual std::string Marker(size_t) const { return "?"; }
     /// Whether an INSERT takes "(1, 'a'), (2, 'b')": then many rows go to the database in one step.

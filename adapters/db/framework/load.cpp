@@ -18,6 +18,7 @@ namespace {
 
 constexpr uint64_t kRowsBetweenReports = 256;
 constexpr size_t kRowsTogether = 64, kValuesTogether = 512;  ///< databases limit the markers of a statement
+constexpr size_t kBytesTogether = 1 << 20;
 
 struct PendingRow {
     Row row;
@@ -61,17 +62,21 @@ class Load {
     virtual std::string WorkSinceCommit() const = 0;
 
     int StoreAll() {
-        CardRows rows(stream_, format_, fields_);
+        CardRows rows(stream_, format_, fields_, &connection_);
         std::vector<PendingRow> pending(rowsTogether_);
-        size_t count = 0;
+        size_t count = 0, bytes = 0;
         int fault = 0;
         for (uint64_t seen = 1; rows.Next(pending[count].row, fault); ++seen) {
             PendingRow& next = pending[count];
             const bool isRead = fault == 0;
             for (size_t i = 0; i < fields_.size() && fault == 0; ++i) fault = Prepare(*fields_[i].column, next.row[i]);
-            next.bytes = rows.Bytes();
+            const bool isLarge =
+                std::ranges::any_of(next.row, [](const Value& value) { return value.large != nullptr; });
+            next.bytes = isLarge && !Has(DB_KEEP_BAD_DATA) ? std::string() : rows.Bytes();
+            bytes += next.bytes.size();
             if (fault == 0) ++count;
-            if (fault != 0 || count == pending.size()) {
+            if (fault != 0 || count == pending.size() || isLarge || bytes > kBytesTogether) {
+                bytes = 0;
                 if (const int code = StoreSome({pending.data(), std::exchange(count, 0)})) return code;
             }
             isOver_ |= !isRead && !keepsUnreadable_;

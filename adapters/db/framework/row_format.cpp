@@ -7,6 +7,7 @@
 #include <charconv>
 #include <cstring>
 
+#include "adapters/db/framework/date_values.h"
 #include "adapters/db/framework/host_numbers.h"
 #include "host/blocks.h"
 #include "host/process.h"
@@ -245,6 +246,7 @@ bool Field::FromCard(std::string& value) const {
 
 void Field::ToCard(std::string& value) const {
     using Form = CardColumn::Form;
+    if (IsDate(column->kind) && !card.IsRaw()) FitDate(value, card.size);
     if (card.form == Form::Integer || card.form == Form::Float) value = RawNumberOf(value, card, width);
     if (card.form == Form::Packed || card.form == Form::Zoned) {
         // As everywhere in the system, what does not fit is seen in the data.

@@ -10,12 +10,6 @@ constexpr std::string_view kNull = "NULL";
 
 constexpr std::string_view kDigits = "0123456789abcdef", kBytes = "\\x";
 
-std::string HexText(std::string_view bytes) {
-    std::string out(kBytes);
-    for (const char c : bytes) out.append({kDigits[uint8_t(c) >> 4], kDigits[uint8_t(c) & 0xF]});
-    return out;
-}
-
 std::string BytesOfHex(std::string_view text) {
     std::string out;
     for (text.remove_prefix(kBytes.size()); text.size() >= 2; text.remove_prefix(2))
@@ -38,7 +32,7 @@ const Column& MemberOf(const Column& column, size_t place) {
 
 std::string PartText(const Column& member, const Value& value) {
     if (IsGroup(member.kind)) return CompositeText(member, value);
-    return member.kind == ValueKind::Binary ? HexText(value.text) : value.text;
+    return member.kind == ValueKind::Binary ? BinaryText(value.text) : value.text;
 }
 
 /// Takes one part, without its quotes, up to the separator behind it.
@@ -73,6 +67,12 @@ Value TakePart(std::string_view& text, bool isList) {
 }
 
 }  // namespace
+
+std::string BinaryText(std::string_view bytes) {
+    std::string out(kBytes);
+    for (const char c : bytes) out.append({kDigits[uint8_t(c) >> 4], kDigits[uint8_t(c) & 0xF]});
+    return out;
+}
 
 std::string CompositeText(const Column& column, const Value& value) {
     const bool isList = column.kind == ValueKind::List;

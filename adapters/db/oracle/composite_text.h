@@ -15,4 +15,7 @@ std::string CompositeText(const Column& column, const Value& value);
 /// Its parts again; parts that are missing are NULL.
 std::vector<Value> CompositeParts(const Column& column, std::string_view text);
 
+/// Bytes as the database writes them: "\\x00ff".
+std::string BinaryText(std::string_view bytes);
+
 }  // namespace weft::db

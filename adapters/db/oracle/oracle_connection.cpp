@@ -8,6 +8,7 @@
 #include "adapters/db/oracle/oracle_statement.h"
 #include "adapters/db/oracle/oracle_triggers.h"
 #include "adapters/db/oracle/oracle_types.h"
+#include "adapters/db/oracle/value_in_pieces.h"
 
 namespace weft::db {
 namespace {
@@ -97,6 +98,11 @@ std::unique_ptr<Statement> OracleConnection::NewStatement() {
     return std::make_unique<OracleStatement>(*this, session_);
 }
 
+std::shared_ptr<LargeValue> OracleConnection::NewLargeValue(const Column& column) {
+    if (!isPostgres_) return nullptr;
+    return std::make_shared<ValueInPieces>(*this, column.kind == ValueKind::Binary, ++valuesInPieces_);
+}
+
 TriggerDriver* OracleConnection::Triggers() {
     if (!triggers_) triggers_ = std::make_unique<OracleTriggers>(*this, session_->Info(SQL_USER_NAME));
     return triggers_.get();
@@ -166,7 +172,7 @@ void OracleConnection::SetType(Column& column, const std::string& declared) {
 int OracleConnection::FindInPostgres(const std::string& schema, const std::string& name,
                                      std::vector<Subprogram>& found) {
     const auto statement = NewStatement();
-    const std::string binds[] = {name, schema, schema};
+    const std::string binds[] = {name, name, schema, schema, schema};
     const char* text =
         "SELECT n.nspname, p.proname, p.oid, a.name::varchar(128), coalesce(a.mode, 'i')::varchar(1), "
         "t.typname FROM pg_proc p"
@@ -176,7 +182,8 @@ int OracleConnection::FindInPostgres(const std::string& schema, const std::strin
         "SELECT u.place, u.name, u.mode::text, u.type FROM ROWS FROM (unnest(coalesce(p.proallargtypes,"
         " p.proargtypes::oid[])), unnest(p.proargnames), unnest(p.proargmodes)) WITH ORDINALITY u(type, name, mode,"
         " place)) a ON true LEFT JOIN pg_type t ON t.oid = a.type WHERE p.prokind IN ('f', 'p')"
-        " AND lower(p.proname) = lower(?) AND (lower(n.nspname) = lower(?) OR (? = '' AND "
+        " AND (? = '' OR lower(p.proname) = lower(?)) AND (lower(n.nspname) = lower(?) OR (? = '%' AND n.nspname !~ "
+        "'^(pg_|information_schema$|oracle$)') OR (? = '' AND "
         "pg_function_is_visible(p.oid)))"
         " ORDER BY p.oid, a.place";
     if (const int code = statement->Query(text, binds)) return code;
@@ -218,6 +225,24 @@ int OracleConnection::FindSubprograms(const std::string& schema, const std::stri
     for (Column& parameter : subprogram.parameters) parameter.typeName = TypeName(parameter.type);
     if (!subprogram.parameters.empty()) found.push_back(std::move(subprogram));
     return code;
+}
+
+/// Where several have one name, what tells them apart stands behind it.
+int OracleConnection::ListProcedures(const TableFilter& filter, std::vector<std::string>& names) {
+    if (!isPostgres_) return OdbcConnection::ListProcedures(filter, names);
+    std::vector<Subprogram> found;
+    const std::string schema = filter.isEverybodys ? "%" : filter.schema;
+    if (const int code = FindInPostgres(schema, "", found)) return code;
+    for (const Subprogram& one : found) {
+        const auto hasItsName = [&](const Subprogram& other) {
+            return other.schema == one.schema && other.name == one.name;
+        };
+        std::string name = filter.isEverybodys ? one.schema + "." + one.name : one.name;
+        const std::string signature = one.Signature();
+        if (std::ranges::count_if(found, hasItsName) > 1) name += (signature.starts_with('(') ? " " : "") + signature;
+        names.push_back(std::move(name));
+    }
+    return 0;
 }
 
 int OracleConnection::DescribeProcedure(const std::string& name, std::vector<Column>& parameters) {

@@ -20,8 +20,10 @@ class OracleConnection : public OdbcConnection {
     bool IsAlive() override;
     std::unique_ptr<Statement> NewStatement() override;
     int DescribeProcedure(const std::string& name, std::vector<Column>& parameters) override;
+    int ListProcedures(const TableFilter& filter, std::vector<std::string>& names) override;
     std::string CallText(const std::string& name, size_t markers, bool returnsValue) override;
     std::string Marker(size_t place) const override { return MarkerText(place); }
+    std::shared_ptr<LargeValue> NewLargeValue(const Column& column) override;
     TriggerDriver* Triggers() override;
     /// In the words of the database's own client, as whoever reads traces knows them.
     int Report(const Diagnostics& why, int code) override;
@@ -50,6 +52,7 @@ class OracleConnection : public OdbcConnection {
 
     std::unique_ptr<TriggerDriver> triggers_;
     bool isPostgres_ = false;
+    int64_t valuesInPieces_ = 0;
     std::string zone_;
     std::map<std::string, DeclaredColumns> declared_;
     /// Of procedures that share their name with others: what tells PostgreSQL which one is meant, for each argument.

@@ -7,12 +7,13 @@
 #include "adapters/db/oracle/composite_text.h"
 #include "adapters/db/oracle/oracle_types.h"
 #include "adapters/db/oracle/statement_text.h"
+#include "adapters/db/oracle/value_in_pieces.h"
 
 namespace weft::db {
 namespace {
 
-/// As the database is to get it: objects as one text, dates without parts of seconds, which would round them, times
-/// with the name of a zone alone.
+/// What the database gets in another form: objects as one text, dates without parts of seconds, which would round them,
+/// times with the name of a zone alone.
 bool HasOwnForm(const Column& column) {
     return IsGroup(column.kind) || IsOracleDate(column) || HasZone(column);
 }
@@ -34,20 +35,56 @@ Value DatabaseForm(const Column& column, const Value& value) {
 }  // namespace
 
 int OracleStatement::Prepare(const std::string& sql) {
+    text_ = sql;
     return QueryStatement::Prepare(ToOdbc(sql, oracle_.IsPostgres()));
 }
 
+/// What lies in pieces is put together by the statement, so this row has one of its own.
+int OracleStatement::RunWithPieces(std::span<const Column* const> columns, std::span<const Value* const> values,
+                                   int64_t& rows) {
+    std::string text = text_;
+    std::vector<const Column*> otherColumns;
+    std::vector<const Value*> others;
+    for (size_t i = 0; i < values.size(); ++i) {
+        const std::string marker = MarkerText(i);
+        const size_t at = text.find(marker);
+        if (!values[i]->large) {
+            otherColumns.push_back(columns[i]);
+            others.push_back(values[i]);
+            continue;
+        }
+        if (at != text.npos)
+            text.replace(at, marker.size(), static_cast<const ValueInPieces&>(*values[i]->large).Sql());
+    }
+    OracleStatement statement(oracle_, session_);
+    if (const int code = statement.Prepare(text)) return code;
+    return statement.Run(otherColumns, others, rows);
+}
+
 int OracleStatement::Run(std::span<const Column* const> columns, std::span<const Value* const> values, int64_t& rows) {
-    if (std::ranges::none_of(columns, [](const Column* column) { return HasOwnForm(*column); })) {
+    if (std::ranges::any_of(values, [](const Value* value) { return value->large != nullptr; })) {
+        return RunWithPieces(columns, values, rows);
+    }
+    // PostgreSQL's client knows bytes only where the type is its own, and no other name of it.
+    const auto isBinary = [&](const Column& column) {
+        return column.kind == ValueKind::Binary && oracle_.IsPostgres();
+    };
+    if (std::ranges::none_of(columns, [&](const Column* column) { return HasOwnForm(*column) || isBinary(*column); })) {
         return QueryStatement::Run(columns, values, rows);
     }
+    static const Column kText{.type = SQL_VARCHAR};
     Row forms;
+    std::vector<const Column*> types(columns.begin(), columns.end());
     for (size_t i = 0; i < values.size(); ++i) {
-        forms.push_back(HasOwnForm(*columns[i]) ? DatabaseForm(*columns[i], *values[i]) : *values[i]);
+        const Column& column = *columns[i];
+        forms.push_back(HasOwnForm(column) ? DatabaseForm(column, *values[i]) : *values[i]);
+        if (!isBinary(column)) continue;
+        types[i] = &kText;
+        if (!forms[i].isNull) forms[i].text = BinaryText(forms[i].text);
     }
     std::vector<const Value*> places;
     for (const Value& form : forms) places.push_back(&form);
-    return QueryStatement::Run(columns, places, rows);
+    return QueryStatement::Run(types, places, rows);
 }
 
 int OracleStatement::Describe(std::vector<Column>& columns) {

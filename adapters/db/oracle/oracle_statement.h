@@ -18,9 +18,11 @@ class OracleStatement : public QueryStatement {
 
   private:
     void Refine(size_t place, Column& column) override;
+    int RunWithPieces(std::span<const Column* const> columns, std::span<const Value* const> values, int64_t& rows);
     void Finish(const Column& column, Value& value) const;
 
     OracleConnection& oracle_;
+    std::string text_;  ///< of the prepared statement, with its markers
     std::vector<Column> described_;
 };
 

@@ -44,6 +44,7 @@ std::string WithPlainMarkers(std::string_view text, bool isPostgres) {
         if (const size_t length = PassedOver(rest)) {
             out += rest.substr(0, length);
             at += length;
+            if (rest.starts_with("--") && !out.ends_with('\n')) out += '\n';  // clients add their own words behind it
         } else if (const size_t marker = MarkerLength(rest); marker != 0 && !out.ends_with(':')) {
             out += '?';
             at += marker;

@@ -97,7 +97,7 @@ class Fields {
         bool braces = false;
         bool atAngle = false;
     };
-    struct Place {
+    struct Position {
         size_t at = 0;
         size_t depth = 0;  ///< of groups
     };
@@ -113,7 +113,7 @@ class Fields {
             Take(',');
             return Word::Unknown;
         }
-        const Place before = place_;
+        const Position before = place_;
         ++place_.at;
         ++place_.depth;
         const Word word = NextWord();
@@ -125,7 +125,7 @@ class Fields {
 
     std::string_view text_;
     MessageLog& log_;
-    Place place_;
+    Position place_;
     size_t unknownAt_ = std::string_view::npos;  ///< the last word that was reported
 };
 

@@ -81,6 +81,9 @@ class Analysis {
     int32_t Errors() const { return state_.nErrors; }
     bool HasFindings() const { return state_.nErrors != 0 || state_.nWarnings != 0; }
 
+    /// Findings are counted and mended, but nobody hears of them.
+    void KeepNoReport() { report_ = Report::None; }
+
     // ---- The end
 
     void Finish(bool isStopped);
@@ -88,7 +91,7 @@ class Analysis {
     void Announce(uint32_t title);
 
   private:
-    enum class Report : uint8_t { NotOpen, Open, Failed };
+    enum class Report : uint8_t { NotOpen, Open, Failed, None };
 
     std::vector<uint16_t> TypesInOrder() const;
     std::string TypeName(Subject subject) const;

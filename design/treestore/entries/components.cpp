@@ -142,11 +142,13 @@ int Insert(TypeTreeHandle handle, uint16_t group, uint16_t position, const Compo
 extern "C" {
 
 uint16_t GetComponentCount(TypeTreeHandle handle, uint16_t group) {
+    if (IsXmlTypeTree(handle)) return __GetComponentCount(handle, group);
     return WithType(handle, Access::Read, group,
                     [](Tree& tree, uint16_t index) { return static_cast<uint16_t>(tree.ComponentsOf(index).size()); });
 }
 
 int GetComponentEx(TypeTreeHandle handle, uint16_t group, uint16_t position, StructComponentEx* record) {
+    if (IsXmlTypeTree(handle)) return __GetComponentEx(handle, group, position, record);
     return Get(handle, group, position, record);
 }
 int GetComponent(TypeTreeHandle handle, uint16_t group, uint16_t position, StructComponent* record) {
@@ -239,6 +241,7 @@ uint16_t GetTypeHandleFromComponent(TypeTreeHandle handle, uint16_t group, const
 }
 
 uint16_t GetTypeHandleFromComponentEx(TypeTreeHandle handle, uint16_t group, const char16_t* name, int check) {
+    if (IsXmlTypeTree(handle)) return __GetTypeHandleFromComponentEx(handle, group, name, check);
     return GetTypeHandleFromComponent(handle, group, ToUtf8(TextView(name)).c_str(), check);
 }
 

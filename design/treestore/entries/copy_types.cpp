@@ -14,7 +14,7 @@ struct Copied {
     uint16_t source, copy;
 };
 
-uint16_t CopyWithoutComponents(Tree& tree, const Place& place, const Tree& sourceTree, uint16_t source) {
+uint16_t CopyWithoutComponents(Tree& tree, const Destination& place, const Tree& sourceTree, uint16_t source) {
     const std::string name(sourceTree.Name(source));
     return CreateType(tree, name, place, sourceTree.types[source].format, sourceTree, source);
 }
@@ -56,7 +56,7 @@ bool CopyDescendants(Tree& tree, uint16_t target, const Tree& sourceTree, uint16
 
 }  // namespace
 
-uint16_t CopyOneType(Tree& tree, const Place& place, const Tree& sourceTree, uint16_t source) {
+uint16_t CopyOneType(Tree& tree, const Destination& place, const Tree& sourceTree, uint16_t source) {
     const uint16_t copy = CopyWithoutComponents(tree, place, sourceTree, source);
     if (copy != 0) CopyComponents(tree, copy - 1, sourceTree, source);
     return copy;
@@ -75,7 +75,7 @@ extern "C" uint16_t CopyType(TypeTreeHandle handle, uint16_t target, TypeTreeHan
         if (!sourceTree || source == 0 || !sourceTree->Type(source - 1u)) return 0;
         if (sourceTree == &tree && source == target) return 0;
         const uint16_t from = source - 1;
-        const Place place{index, byOrder != 0, before != 0};
+        const Destination place{index, byOrder != 0, before != 0};
         tree.lastError = kTreeErrorNone;
         switch (mode) {
             case kTypeOnly:

@@ -100,6 +100,7 @@ int SetDate(TypeTreeHandle handle, uint16_t type, const DateTimeAttributes<Char>
 extern "C" {
 
 int GetDateTimeAttributesEx(TypeTreeHandle handle, uint16_t type, StructDateTimeAttributesEx* record) {
+    if (IsXmlTypeTree(handle)) return __GetDateTimeAttributesEx(handle, type, record);
     return GetDate(handle, type, record);
 }
 int GetDateTimeAttributes(TypeTreeHandle handle, uint16_t type, StructDateTimeAttributes* record) {

@@ -2,7 +2,8 @@
 
 #include "design/treestore/entries/open_trees.h"
 #include "design/treestore/older/older_files.h"
-#include "design/treestore/tree/properties.h"
+#include "design/treestore/schemas/schema_files.h"
+#include "design/treestore/tree/new_tree.h"
 #include "design/treestore/tree/tree_file.h"
 #include "host/files.h"
 #include "host/process.h"
@@ -17,34 +18,6 @@ namespace {
 TypeTreeHandle Refuse(uint16_t error) {
     libraryError = error;
     return 0;
-}
-
-// ---- New trees
-
-std::shared_ptr<Tree> MakeTree(std::string_view rootName) {
-    auto tree = std::make_shared<Tree>();
-    tree->fileName = rootName;
-    TypeRecord& root = tree->types[tree->types.Take()];
-    root.marks.Set(TypeMark::InUse);
-    root.format.bits = kCategoryBits;
-    root.format.Set(Format::ReadOnly);
-    root.restrictionMode.Set(RestrictionMode::Included);
-    root.item.Set(ItemMark::Text);
-    root.order = kOrderAscending;
-    root.name = tree->AddText(Pool::TypeNames, rootName);
-    tree->Texts(Pool::TypeNames).SetChain(root.name, 1);
-
-    TakeGroup(*tree, 0);
-    SyntaxRecord& syntax = TakeSyntax(*tree, 0);
-    for (SyntaxObject* object : {&syntax.release, &syntax.initiator, &syntax.terminator}) {
-        object->flags.Set(ValueFlag::NotFind);
-    }
-    tree->numbers[tree->numbers.Take()].flags.Set(NumberFlag::InUse);
-    ItemRecord& item = tree->items[tree->items.Take()];
-    item.flags.Set(ItemFlag::InUse);
-    item.flags.Set(ItemFlag::TextCharacter);
-    tree->changed = true;
-    return tree;
 }
 
 // ---- Files
@@ -62,11 +35,6 @@ bool HierarchyHolds(const Tree& tree) {
         left.push_back(tree.types[type].firstChild);
     }
     return true;
-}
-
-/// A tree that an XML schema backs comes from the schema registry, which this store does not have.
-TypeTreeHandle OpenSchema(const std::string&) {
-    return 0;
 }
 
 /// An open for writing leaves an empty file where there was none.
@@ -187,11 +155,13 @@ int SaveTypeDBEx(TypeTreeHandle handle, const char16_t* path, uint32_t backup, u
 }
 
 int CloseTypeDB(TypeTreeHandle handle) {
+    if (IsXmlTypeTree(handle)) return __CloseTypeDB(handle);
     return CloseHandle(handle);
 }
 
 char16_t* GetTreeFileNameEx(TypeTreeHandle handle, char16_t* buffer, uint32_t capacity) {
     if (!buffer) return nullptr;
+    if (IsXmlTypeTree(handle)) return RegistryFileName(handle, buffer, capacity);
     return WithTree(handle, Access::Read, [&](Tree& tree) -> char16_t* {
         const std::u16string name = ToUtf16(tree.fileName);
         if (name.size() > capacity) return nullptr;

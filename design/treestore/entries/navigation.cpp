@@ -1,6 +1,6 @@
 // The exported entries that count, walk and name types.
 
-#include "design/treestore/tree/names.h"
+#include "design/treestore/tree/component_paths.h"
 #include "host/texts.h"
 
 using namespace weft;
@@ -51,10 +51,12 @@ Char* GiveName(Char* buffer, size_t size, std::basic_string_view<Char> name) {
 extern "C" {
 
 uint16_t GetTypeCount(TypeTreeHandle handle) {
+    if (IsXmlTypeTree(handle)) return __GetTypeCount(handle);
     return WithTree(handle, Access::Read, [](Tree& tree) { return tree.types.used; });
 }
 
 uint16_t GetMaxHType(TypeTreeHandle handle) {
+    if (IsXmlTypeTree(handle)) return __GetMaxHType(handle);
     return WithTree(handle, Access::Read, [](Tree& tree) {
         size_t last = tree.types.Size() - 1;
         while (last > 0 && !tree.Type(last)) --last;
@@ -63,18 +65,22 @@ uint16_t GetMaxHType(TypeTreeHandle handle) {
 }
 
 uint16_t GetSubTypeCount(TypeTreeHandle handle, uint16_t type) {
+    if (IsXmlTypeTree(handle)) return __GetSubTypeCount(handle, type);
     return WithType(handle, Access::Read, type,
                     [](Tree& tree, uint16_t index) { return static_cast<uint16_t>(tree.ChildrenOf(index).size()); });
 }
 
 uint16_t GetRootTypeHandle(TypeTreeHandle handle) {
+    if (IsXmlTypeTree(handle)) return __GetRootTypeHandle(handle);
     return WithTree(handle, Access::Read, [](Tree&) -> uint16_t { return 1; });
 }
 
 uint16_t GetFirstSubType(TypeTreeHandle handle, uint16_t type) {
+    if (IsXmlTypeTree(handle)) return __GetFirstSubType(handle, type);
     return Linked(handle, type, &TypeRecord::firstChild);
 }
 uint16_t GetNextSiblingType(TypeTreeHandle handle, uint16_t type) {
+    if (IsXmlTypeTree(handle)) return __GetNextSiblingType(handle, type);
     return Linked(handle, type, &TypeRecord::next);
 }
 uint16_t GetPrevSiblingType(TypeTreeHandle handle, uint16_t type) {
@@ -82,11 +88,13 @@ uint16_t GetPrevSiblingType(TypeTreeHandle handle, uint16_t type) {
 }
 
 uint16_t GetParentType(TypeTreeHandle handle, uint16_t type) {
+    if (IsXmlTypeTree(handle)) return __GetParentType(handle, type);
     return WithType(handle, Access::Read, type,
                     [](Tree& tree, uint16_t index) -> uint16_t { return index == 0 ? 0 : tree.ParentOf(index) + 1; });
 }
 
 char16_t* GetTypeNameEx(TypeTreeHandle handle, uint16_t type, char16_t* buffer, uint16_t size) {
+    if (IsXmlTypeTree(handle)) return __GetTypeNameEx(handle, type, buffer, size);
     if (!buffer) return nullptr;
     return WithType(handle, Access::Read, type, [&](Tree& tree, uint16_t index) {
         return GiveName<char16_t>(buffer, size, ToUtf16(tree.Name(index)));
@@ -100,10 +108,12 @@ char* GetTypeName(TypeTreeHandle handle, uint16_t type, char* buffer, uint16_t s
 }
 
 char16_t* GetPathNameEx(TypeTreeHandle handle, uint16_t type, char16_t* buffer, uint16_t size) {
+    if (IsXmlTypeTree(handle)) return __GetPathNameEx(handle, type, buffer, size);
     return GivePath(handle, type, buffer, size, PathName);
 }
 
 char16_t* GetReversePathNameEx(TypeTreeHandle handle, uint16_t type, char16_t* buffer, uint16_t size) {
+    if (IsXmlTypeTree(handle)) return __GetReversePathNameEx(handle, type, buffer, size);
     return GivePath(handle, type, buffer, size, ReversePathName);
 }
 
@@ -120,12 +130,14 @@ char* GetReversePathName(TypeTreeHandle handle, uint16_t type, char* buffer, uin
 
 uint16_t GetTypeHandle(TypeTreeHandle handle, const char* path) {
     return WithTree(handle, Access::Read, [&](Tree& tree) -> uint16_t {
-        const std::optional<uint16_t> found = FindByPath(tree, TextView(path));
+        std::optional<uint16_t> found = FindByPath(tree, TextView(path));
+        if (!found && tree.IsFromSchema()) found = FindThroughComponents(tree, TextView(path));
         return found ? *found + 1 : 0;
     });
 }
 
 uint16_t GetTypeHandleEx(TypeTreeHandle handle, const char16_t* path) {
+    if (IsXmlTypeTree(handle)) return __GetTypeHandleEx(handle, path);
     return GetTypeHandle(handle, ToUtf8(TextView(path)).c_str());
 }
 

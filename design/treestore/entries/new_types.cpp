@@ -28,7 +28,7 @@ void CopyGroupProperties(Tree& tree, uint16_t type, const Tree& modelTree, uint1
 
 }  // namespace
 
-uint16_t CreateType(Tree& tree, std::string_view name, const Place& place, Flags<Format> format, const Tree& modelTree,
+uint16_t CreateType(Tree& tree, std::string_view name, const Destination& place, Flags<Format> format, const Tree& modelTree,
                     uint16_t model) {
     const uint16_t type = tree.types.Take();
     tree.types[type].marks.Set(TypeMark::InUse);
@@ -37,6 +37,13 @@ uint16_t CreateType(Tree& tree, std::string_view name, const Place& place, Flags
         tree.lastError = kTreeErrorDuplicate;
         return 0;
     }
+    TakeAfter(tree, type, format, modelTree, model);
+    tree.MarkEdited();
+    tree.lastError = kTreeErrorNone;
+    return type + 1;
+}
+
+void TakeAfter(Tree& tree, uint16_t type, Flags<Format> format, const Tree& modelTree, uint16_t model) {
     const TypeRecord from = modelTree.types[model];
     TypeRecord& record = tree.types[type];
     record.format = format;
@@ -53,9 +60,6 @@ uint16_t CreateType(Tree& tree, std::string_view name, const Place& place, Flags
     if (record.IsGroup()) CopyGroupProperties(tree, type, modelTree, model);
     CopySyntax(tree, type, modelTree, model);
     CopyXml(tree, type, modelTree, model);
-    tree.MarkEdited();
-    tree.lastError = kTreeErrorNone;
-    return type + 1;
 }
 
 Flags<Format> FormatOf(const TypeRecord& model) {
@@ -154,7 +158,7 @@ uint16_t InsertType(TypeTreeHandle handle, uint16_t target, TypeTreeHandle model
         const Tree* modelTree = FindTypeDBState(modelHandle, Access::Write);
         if (!modelTree || model == 0 || !modelTree->Type(model - 1u) || TextView(name).empty()) return 0;
         if (target == 0 || !tree.Type(target - 1u)) return 0;
-        const Place place{static_cast<uint16_t>(target - 1), byOrder != 0, before != 0};
+        const Destination place{static_cast<uint16_t>(target - 1), byOrder != 0, before != 0};
         const Flags<Format> format = FormatOf(modelTree->types[model - 1]);
         const uint16_t type = CreateType(tree, TextView(name), place, format, *modelTree, model - 1);
         if (type != 0 && format.Has(Format::Group)) CopyComponents(tree, type - 1, *modelTree, model - 1);

@@ -162,6 +162,7 @@ int SetNumber(TypeTreeHandle handle, uint16_t type, const NumberAttributes<Char>
 extern "C" {
 
 int GetNumberAttributesEx(TypeTreeHandle handle, uint16_t type, StructNumberAttributesEx* record) {
+    if (IsXmlTypeTree(handle)) return __GetNumberAttributesEx(handle, type, record);
     return GetNumber(handle, type, record);
 }
 int GetNumberAttributes(TypeTreeHandle handle, uint16_t type, StructNumberAttributes* record) {

@@ -73,6 +73,7 @@ int IsXmlTypeTree(TypeTreeHandle handle) {
 
 uint16_t TDBGetLastError(TypeTreeHandle handle) {
     if (handle == 0) return libraryError;
+    if (IsXmlTypeTree(handle)) return __TDBGetLastError(handle);
     const Tree* tree = FindTypeDBState(handle, Access::EvenFailed);
     if (!tree) return kTreeErrorBadHandle;
     switch (tree->failure) {

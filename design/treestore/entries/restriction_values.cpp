@@ -93,6 +93,7 @@ int Set(TypeTreeHandle handle, uint16_t type, uint16_t position, const Member<Ch
 extern "C" {
 
 uint16_t GetMemberCount(TypeTreeHandle handle, uint16_t type) {
+    if (IsXmlTypeTree(handle)) return __GetMemberCount(handle, type);
     return WithType(handle, Access::Read, type, [](const Tree& tree, uint16_t index) {
         const std::vector<Restriction>* restrictions = tree.RestrictionsOf(index);
         return static_cast<uint16_t>(restrictions ? restrictions->size() : 0);
@@ -100,6 +101,7 @@ uint16_t GetMemberCount(TypeTreeHandle handle, uint16_t type) {
 }
 
 int GetMemberEx(TypeTreeHandle handle, uint16_t type, uint16_t position, StructMemberEx* member) {
+    if (IsXmlTypeTree(handle)) return __GetMemberEx(handle, type, position, member);
     return Get(handle, type, position, member);
 }
 int GetMember(TypeTreeHandle handle, uint16_t type, uint16_t position, StructMember* member) {

@@ -1,4 +1,3 @@
-#include "design/ruleparse/ruleparse.h"
 #include <vector>
 
 #include "design/ruleparse/ruleparse.h"

@@ -131,6 +131,7 @@ int SetSyntax(TypeTreeHandle handle, uint16_t type, const SyntaxAttributes<Char>
 extern "C" {
 
 int GetTextAttributesEx(TypeTreeHandle handle, uint16_t type, StructTextAttributesEx* record) {
+    if (IsXmlTypeTree(handle)) return __GetTextAttributesEx(handle, type, record);
     return GetText(handle, type, record);
 }
 int GetTextAttributes(TypeTreeHandle handle, uint16_t type, StructTextAttributes* record) {

@@ -134,6 +134,7 @@ class TypeChange {
 extern "C" {
 
 int GetTypeInfo(TypeTreeHandle handle, uint16_t type, StructTypeInfo* info) {
+    if (IsXmlTypeTree(handle)) return __GetTypeInfo(handle, type, info);
     if (!info) return 0;
     return WithType(handle, Access::Read, type, [&](Tree& tree, uint16_t index) {
         const TypeRecord& record = tree.types[index];

@@ -37,6 +37,7 @@ extern "C" {
 int32_t GetTypeStringEx(TypeTreeHandle handle, uint16_t type, uint16_t kind, char16_t* buffer, uint16_t size) {
     if (!buffer) return 0;
     *buffer = 0;
+    if (IsXmlTypeTree(handle)) return __GetTypeStringEx(handle, type, kind, buffer, (size + 1u) * sizeof(char16_t), 0);
     return WithType(handle, Access::Read, type, [&](Tree& tree, uint16_t index) {
         const std::string_view text = TextOf(tree, index, kind);
         const int32_t length = static_cast<int32_t>(text.size());

@@ -57,6 +57,7 @@ int GetWhereUsed(TypeTreeHandle handle, uint16_t type, StructWhereUsed* record, 
 }
 
 uint16_t GetCommentHandle(TypeTreeHandle handle, uint16_t type) {
+    if (IsXmlTypeTree(handle)) return __GetCommentHandle(handle, type);
     return WithType(handle, Access::Read, type, [](Tree& tree, uint16_t index) -> uint16_t {
         const GroupRecord* group = tree.GroupOf(index);
         const bool isType = group && tree.types[index].marks.Has(TypeMark::CommentIsType);

@@ -20,20 +20,30 @@ struct OldRecord {
     std::span<const Move> moves;  ///< empty: all bytes keep their places
 };
 
-constexpr Move kShortTypes[] = {{0, 30, 0}};
-constexpr Move kItemsOf32[] = {{0, 26, 0}};
+constexpr Move kTypes32[] = {{0, 30, 0}};
+constexpr Move kItems32[] = {{0, 26, 0}};
+constexpr Move kNumbers40[] = {{0, 36, 0}, {36, 2, 38}, {38, 2, 40}},
+               kItems24[] = {{0, 14, 0}, {14, 6, 16}, {20, 4, 22}};
+constexpr Move kFirstNumbers[] = {{0, 38, 0}, {38, 2, 40}}, kFirstItems[] = {{0, 16, 0}, {16, 2, 20}, {18, 4, 22}};
+constexpr Move kComponents16[] = {{0, 16, 0}};
 
-constexpr OldRecord kToday[] = {{40, {}}, {48, {}}, {38, {}}, {20, {}}};
+constexpr OldRecord kType{TypeRecord::kSize, {}}, kNumber{NumberRecord::kSize, {}}, kItem{ItemRecord::kSize, {}},
+    kComponent{ComponentRecord::kSize, {}};
 
-/// Which records the files of these revisions hold: types, number items, other items, components.
+/// Which records the files of these revisions hold: types, number items, other items, components. Where two fit, the
+/// size of the file decides, as the versions in files are not always right.
 struct Layout {
     uint8_t first, last;
     OldRecord types, numbers, items, components;
+    bool isOfFirstVersions = false;
 };
 constexpr Layout kLayouts[] = {
-    {50, 51, kToday[0], kToday[1], kToday[2], kToday[3]},
-    {37, 49, kToday[0], kToday[1], {32, kItemsOf32}, kToday[3]},
-    {37, 39, {32, kShortTypes}, kToday[1], {32, kItemsOf32}, kToday[3]},
+    {22, 39, {32, kTypes32}, {40, kFirstNumbers}, {22, kFirstItems}, {16, kComponents16}, true},
+    {40, 51, kType, {40, kFirstNumbers}, {22, kFirstItems}, {16, kComponents16}, true},
+    {50, 51, kType, kNumber, kItem, kComponent},
+    {37, 49, kType, kNumber, {32, kItems32}, kComponent},
+    {37, 39, {32, kTypes32}, kNumber, {32, kItems32}, kComponent},
+    {30, 36, {32, kTypes32}, {40, kNumbers40}, {24, kItems24}, kComponent},
 };
 
 size_t TableBytes(const FileHeader& header, const Layout& layout) {
@@ -78,7 +88,7 @@ std::vector<uint8_t> AdoptHeader(ByteView file, size_t size) {
 
 }  // namespace
 
-std::optional<std::vector<uint8_t>> AdoptLayout(ByteView file, FileAge age) {
+std::optional<std::vector<uint8_t>> AdoptLayout(ByteView file, FileAge& age) {
     constexpr uint8_t kFirstWithXml = 48;
     constexpr size_t kHeaderBeforeXml = 128;
     const size_t headerSize = age.revision < kFirstWithXml ? kHeaderBeforeXml : FileHeader::kSize;
@@ -88,9 +98,11 @@ std::optional<std::vector<uint8_t>> AdoptLayout(ByteView file, FileAge age) {
     const size_t textBytes = TextBytes(header), rest = file.size() - headerSize;
     const auto layout = std::ranges::find_if(kLayouts, [&](const Layout& candidate) {
         return age.revision >= candidate.first && age.revision <= candidate.last &&
+               !(candidate.isOfFirstVersions && age.version == kVersion) &&
                textBytes + TableBytes(header, candidate) == rest;
     });
     if (layout == std::end(kLayouts)) return std::nullopt;
+    if (!layout->isOfFirstVersions) age.version = kVersion;
 
     ByteReader in(file.subspan(headerSize));
     Append(adopted, in.Take(textBytes));
@@ -104,11 +116,16 @@ std::optional<std::vector<uint8_t>> AdoptLayout(ByteView file, FileAge age) {
     return adopted;
 }
 
+/// The first version went on for a while when the second one was there. Nothing tells what its items held.
+static bool HasOneItemTable(FileAge age) {
+    return age.version == 1 && age.revision > 25;
+}
+
 ReadTree ReadOlderTree(ByteView file) {
     constexpr size_t kVersionAt = 12, kRevisionAt = 13;
-    constexpr uint8_t kOldest = 37;
-    const FileAge age{file[kVersionAt], file[kRevisionAt]};
-    if (age.version != kVersion || age.revision < kOldest) return {ReadResult::Older, nullptr};
+    constexpr uint8_t kOldest = 22;
+    FileAge age{file[kVersionAt], file[kRevisionAt]};
+    if (age.revision < kOldest || HasOneItemTable(age)) return {ReadResult::Older, nullptr};
     std::optional<std::vector<uint8_t>> adopted = AdoptLayout(file, age);
     if (!adopted) return {};
     (*adopted)[kRevisionAt] = kRevision;

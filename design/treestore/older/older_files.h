@@ -18,8 +18,8 @@ struct FileAge {
     uint8_t version = 0, revision = 0;
 };
 
-/// The same records in the layout of today; null when the file has the layout of no revision.
-std::optional<std::vector<uint8_t>> AdoptLayout(ByteView file, FileAge age);
+/// The same records in the layout of today; null when the file has the layout of no revision. Corrects the version.
+std::optional<std::vector<uint8_t>> AdoptLayout(ByteView file, FileAge& age);
 
 /// What changed in meaning. False when the tree holds what no revision tells how to read.
 bool Upgrade(Tree& tree, FileAge age);

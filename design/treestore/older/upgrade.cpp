@@ -10,9 +10,12 @@
 #include "design/treestore/older/older_files.h"
 #include "design/treestore/tree/component_rules.h"
 #include "design/treestore/tree/components.h"
+#include "design/treestore/tree/file_header.h"
+#include "design/treestore/tree/new_texts.h"
 #include "design/treestore/tree/properties.h"
 #include "design/treestore/tree/references.h"
 #include "design/treestore/tree/restriction_value.h"
+#include "design/treestore/tree/stored_rule.h"
 #include "formats/charsets.h"
 #include "formats/presentations.h"
 #include "formats/xml_type_info.h"
@@ -35,6 +38,108 @@ void ForEachItem(Tree& tree, Visit&& visit) {
 }
 
 // ---- From one revision to the next
+
+/// Padding once began with two more bytes.
+void ShortenPads(Tree& tree) {
+    constexpr size_t kGone = 2;
+    ForEachItem(tree, [&](const TypeRecord& type, ItemRecord& item) {
+        const bool isPadded = item.pad != 0 && item.pad != item.minimum && item.pad != item.maximum;
+        if (!type.item.Has(ItemMark::Text) || !isPadded) return;
+        const std::string pad(tree.Text(Pool::Syntax, item.pad));
+        tree.SetText(Pool::Syntax, item.pad, std::string_view(pad).substr(std::min(kGone, pad.size())));
+        item.padFlags.Set(PadFlag::ToContent);
+    });
+}
+
+/// A number's texts told its language and its character set.
+void NameCharSetsOfNumbers(Tree& tree) {
+    ForEachType(tree, [&](uint16_t type, TypeRecord&) {
+        NumberRecord* number = tree.NumberOf(type);
+        if (!number) return;
+        std::string_view text = tree.Text(Pool::Syntax, number->pad);
+        text.remove_prefix(std::min(text.size(), sizeof(uint16_t)));
+        for (const Separator* separator : {&number->thousands, &number->decimal}) {
+            const bool isText = separator->IsText() && !separator->flags.Has(SeparatorFlag::Item);
+            if (text.empty() && isText) text = tree.Text(Pool::Syntax, separator->value);
+        }
+        const LocalText local = LocalText::Read(text);
+        number->language = local.language;
+        number->charSet = local.charSet;
+    });
+}
+
+/// Texts of items had their zero in the file.
+void CutTexts(Tree& tree) {
+    const auto cut = [&](uint16_t& id, size_t head) {
+        const std::string text(tree.Text(Pool::Syntax, id));
+        const size_t end = text.find('\0', std::min(head, text.size()));
+        if (end != text.npos) tree.SetText(Pool::Syntax, id, std::string_view(text).substr(0, end));
+    };
+    const auto cutAll = [&](auto& record) {
+        constexpr size_t kLocal = 2, kPad = 4;
+        cut(record.zero, kLocal);
+        cut(record.none, kLocal);
+        cut(record.defaultValue, 0);
+        cut(record.pad, kPad);
+    };
+    ForEachType(tree, [&](uint16_t type, TypeRecord&) {
+        if (ItemRecord* item = tree.ItemOf(type)) cutAll(*item);
+        if (NumberRecord* number = tree.NumberOf(type)) cutAll(*number);
+    });
+}
+
+/// Groups without delimiters had no white space of their own, and nothing could be empty.
+void ForgetWhiteSpace(Tree& tree) {
+    for (GroupRecord& group : tree.groups.records) group.marks.Clear(GroupMark::WhiteSpace);
+    for (SyntaxRecord& syntax : tree.syntaxes.records) syntax.empty = syntax.emptyFlags = 0;
+}
+
+void Repair(Tree& tree) {
+    Analysis analysis(tree, nullptr, nullptr, 0);
+    analysis.KeepNoReport();
+    try {
+        RepairTree(analysis);
+    } catch (const Analysis::Stopped&) {
+        // What cannot be mended is for the analysis that people start.
+    }
+}
+
+/// At least one digit where a separator asks for some, and at least one part of a choice.
+void CompleteDigits(Tree& tree) {
+    const auto atLeastOne = [](auto& count) { count = std::max(count, std::decay_t<decltype(count)>{1}); };
+    for (NumberRecord& number : tree.numbers.records) {
+        if (number.decimal.flags.Has(SeparatorFlag::Low)) atLeastOne(number.leftMinimum);
+        if (number.decimal.flags.Has(SeparatorFlag::High)) atLeastOne(number.rightMinimum);
+    }
+    ForEachType(tree, [&](uint16_t type, TypeRecord&) {
+        const GroupRecord* group = tree.GroupOf(type);
+        if (!group || !group->marks.Has(GroupMark::Choice)) return;
+        for (const uint16_t component : tree.ComponentsOf(type)) {
+            tree.components[component].minimum = tree.components[component].maximum = 1;
+        }
+    });
+}
+
+void ForgetMarksOfDecimals(Tree& tree) {
+    for (NumberRecord& number : tree.numbers.records) {
+        number.decimal.flags.Clear(SeparatorFlag::Low);
+        number.decimal.flags.Clear(SeparatorFlag::High);
+    }
+}
+
+void RenameSigns(Tree& tree) {
+    enum Present : uint16_t { kWhole = 0, kZoned = 2, kPacked = 4 };
+    for (NumberRecord& number : tree.numbers.records) {
+        uint8_t& sign = number.sign;
+        if (number.present == kZoned && sign == 5) {
+            sign = 6;
+        } else if (number.present == kPacked && (sign == 5 || sign == 6)) {
+            sign = 1;
+        } else if (number.present == kWhole && number.flags.Has(NumberFlag::Binary) && sign == 5) {
+            sign = 4;
+        }
+    }
+}
 
 void KeepPlacesOfFixedGroups(Tree& tree) {
     ForEachType(tree, [&](uint16_t type, TypeRecord& record) {
@@ -63,9 +168,9 @@ void MarkBinaryTexts(Tree& tree) {
     });
 }
 
-void ClearPadFlag(Tree& tree, uint8_t flag) {
-    const auto clear = [&](uint16_t pad, Flags<PadFlag>& flags) {
-        if (pad != 0) flags.bits &= static_cast<uint8_t>(~flag);
+void ClearPadFlags(Tree& tree, uint8_t flags) {
+    const auto clear = [&](uint16_t pad, Flags<PadFlag>& own) {
+        if (pad != 0) own.bits &= static_cast<uint8_t>(~flags);
     };
     ForEachType(tree, [&](uint16_t type, TypeRecord&) {
         if (ItemRecord* item = tree.ItemOf(type)) clear(item->pad, item->padFlags);
@@ -73,10 +178,10 @@ void ClearPadFlag(Tree& tree, uint8_t flag) {
     });
 }
 void ClearSecondPadFlag(Tree& tree) {
-    ClearPadFlag(tree, 0x02);
+    ClearPadFlags(tree, 0x02);
 }
 void ClearFourthPadFlag(Tree& tree) {
-    ClearPadFlag(tree, 0x08);
+    ClearPadFlags(tree, 0x08);
 }
 
 /// What separates date and time is optional when its text is.
@@ -188,6 +293,22 @@ std::string ConvertSyntax(std::string_view bytes, const SyntaxForm& form, Conver
     return std::string(bytes.substr(0, head)) + convert(bytes.substr(head));
 }
 
+/// Some revisions had rules in UTF-8 already.
+std::string ConvertRule(std::string_view bytes, Converter convert) {
+    StoredRule rule = StoredRule::Read(bytes);
+    std::string text;
+    for (size_t at = 0; at < rule.text.size();) {
+        const StoredRule::Piece piece = rule.PieceAt(at);
+        if (piece.levels > 0) {
+            text += StoredRule::Reference(piece.type, piece.levels);
+        } else {
+            text += IsUtf8(piece.plain) ? std::string(piece.plain) : convert(piece.plain);
+        }
+    }
+    rule.text = std::move(text);
+    return rule.Pack();
+}
+
 /// A rule holds the names of types in its code, so it is parsed again.
 struct RuleToParse {
     uint16_t group;
@@ -195,13 +316,13 @@ struct RuleToParse {
     std::string text;
 };
 
-std::vector<RuleToParse> TakeRules(Tree& tree, Converter convert) {
+std::vector<RuleToParse> TakeRules(Tree& tree) {
     std::vector<RuleToParse> rules;
     ForEachType(tree, [&](uint16_t type, TypeRecord&) {
         const std::vector<uint16_t> components = tree.ComponentsOf(type);
         for (size_t i = 0; i < components.size(); ++i) {
             if (const uint16_t rule = tree.components[components[i]].rule)
-                rules.push_back({type, i, convert(RuleText(tree, rule))});
+                rules.push_back({type, i, RuleText(tree, rule)});
         }
     });
     for (ComponentRecord& component : tree.components.records) component.rule = 0;
@@ -211,16 +332,16 @@ std::vector<RuleToParse> TakeRules(Tree& tree, Converter convert) {
 
 void ConvertTexts(Tree& tree) {
     const Converter convert = tree.language != 0 ? &JapaneseToUtf8 : &SystemToUtf8;
-    const std::vector<RuleToParse> rules = TakeRules(tree, convert);
     const SyntaxForms forms(tree);
     for (Pool pool : kPools) {
         ConvertPool(tree, pool, [&](uint16_t id, std::string_view text) {
+            if (pool == Pool::Rules) return ConvertRule(text, convert);
             if (pool == Pool::Restrictions) return ConvertRestriction(text, convert);
             if (pool == Pool::Syntax) return ConvertSyntax(text, forms.Of(id), convert);
             return pool == Pool::Xml1 && XmlTypeInfo::Read(AsBytes(text)) ? std::string(text) : convert(text);
         });
     }
-    for (const RuleToParse& rule : rules) SetComponentRule(tree, rule.group, rule.position, rule.text);
+    for (const RuleToParse& rule : TakeRules(tree)) SetComponentRule(tree, rule.group, rule.position, rule.text);
 }
 
 void CheckNames(Tree& tree) {
@@ -277,21 +398,62 @@ bool KnowsRestrictions(const Tree& tree) {
 struct Step {
     uint8_t below;  ///< for files of a revision below this one
     void (*run)(Tree&);
+    uint8_t upToVersion = 0;  ///< and for all of these versions
 };
 constexpr Step kSteps[] = {
-    {38, &KeepPlacesOfFixedGroups}, {40, &KeepOldFile},        {41, &MarkDates},
-    {45, &MarkBinaryTexts},         {46, &ClearSecondPadFlag}, {47, &MarkDateSeparators},
-    {48, &ClearFourthPadFlag},      {49, &ConvertTexts},       {46, &CheckNames},
-    {50, &ForgetPadUnits},          {52, &RenumberCharSets},
+    {25, &ShortenPads},
+    {27, &NameCharSetsOfNumbers},
+    {29, &CutTexts},
+    {30, &ForgetWhiteSpace, 2},
+    {32, &Repair, 2},
+    {0, &CompleteDigits, 1},
+    {35, &ForgetMarksOfDecimals, 2},
+    {37, &RenameSigns, 2},
+    {38, &KeepPlacesOfFixedGroups},
+    {40, &KeepOldFile},
+    {41, &MarkDates},
+    {45, &MarkBinaryTexts},
+    {46, &ClearSecondPadFlag},
+    {47, &MarkDateSeparators},
+    {48, &ClearFourthPadFlag},
+    {49, &ConvertTexts},
+    {46, &CheckNames},
+    {50, &ForgetPadUnits},
+    {52, &RenumberCharSets},
 };
+
+/// Their items did not say that rules apply to them, and which restrictions they have.
+void CompleteFirstItems(Tree& tree) {
+    ForEachType(tree, [&](uint16_t type, TypeRecord& record) {
+        if (!tree.RestrictionsOf(type)) return;
+        record.restrictionMode.Set(RestrictionMode::Included);
+        record.item.Set(ItemMark::Values);
+    });
+}
+
+/// What the oldest of these revisions said of dates is told nowhere.
+bool HasOldDates(const Tree& tree) {
+    return std::ranges::any_of(tree.types.records, [](const TypeRecord& type) {
+        return type.InUse() && type.IsItem() && type.item.Has(ItemMark::DateTime);
+    });
+}
 
 }  // namespace
 
 bool Upgrade(Tree& tree, FileAge age) {
+    constexpr uint8_t kWithOldDates = 22;
+    constexpr int kAhead = 8;  // the last ones of version 2 are what version 3 called 38 and 39
     if (!KnowsRestrictions(tree)) return false;
+    if (age.revision == kWithOldDates) {
+        if (HasOldDates(tree)) return false;
+        ClearPadFlags(tree, 0x04);
+    }
     const TextUses uses(tree);  // texts come and go: they are counted anew in the end
+    if (age.version != kVersion) CompleteFirstItems(tree);
+    const bool isAhead = age.version != kVersion && (age.revision == 30 || age.revision == 31);
+    const int revision = age.revision + (isAhead ? kAhead : 0);
     for (const Step& step : kSteps) {
-        if (age.revision < step.below) step.run(tree);
+        if (revision < step.below || age.version <= step.upToVersion) step.run(tree);
     }
     tree.changed = true;
     return true;

@@ -74,4 +74,25 @@ std::optional<uint16_t> FindComponentByName(const Tree& tree, uint16_t group, st
     return found;
 }
 
+std::optional<uint16_t> FindThroughComponents(const Tree& tree, std::string_view pathName) {
+    const auto takeName = [&pathName] {
+        const size_t end = std::min(pathName.find(':'), pathName.size());
+        const std::string_view name = pathName.substr(0, end);
+        pathName.remove_prefix(std::min(end + 1, pathName.size()));
+        return name;
+    };
+    if (takeName() != tree.Name(0)) return std::nullopt;
+    uint16_t type = 0;
+    while (!pathName.empty()) {
+        const std::vector<uint16_t> components = tree.ComponentsOf(type);
+        const std::string_view name = takeName();
+        const auto found = std::ranges::find_if(components, [&](uint16_t number) {
+            return !tree.components[number].IsText() && tree.Name(tree.components[number].type) == name;
+        });
+        if (found == components.end()) return std::nullopt;
+        type = tree.components[*found].type;
+    }
+    return type;
+}
+
 }  // namespace weft::treestore

@@ -28,4 +28,7 @@ uint16_t FindStandingFor(const Tree& tree, uint16_t around, uint16_t type, const
 /// The type of the group's component that the path names; a component also goes by the name of a type around its own.
 std::optional<uint16_t> FindComponentByName(const Tree& tree, uint16_t group, std::string_view path);
 
+/// "Root:Group:Item" by the names of components, each of the type before it.
+std::optional<uint16_t> FindThroughComponents(const Tree& tree, std::string_view pathName);
+
 }  // namespace weft::treestore

@@ -51,13 +51,6 @@ void InsertBehind(Tree& tree, uint16_t parent, uint16_t predecessor, uint16_t ty
     ++around.childCount;
 }
 
-void SetName(Tree& tree, uint16_t type, uint16_t name) {
-    RecordPool& names = tree.Texts(Pool::TypeNames);
-    tree.types[type].name = name;
-    tree.types[type].nextSameName = names.Chain(name);
-    names.SetChain(name, type + 1);
-}
-
 void SetChildren(Tree& tree, uint16_t parent, const std::vector<uint16_t>& children) {
     tree.types[parent].firstChild = children.front();
     tree.types[parent].lastChild = children.back();
@@ -119,7 +112,14 @@ int CompareNames(std::string_view a, std::string_view b) {
     return (x != a.end()) - (y != b.end());
 }
 
-bool LinkNewType(Tree& tree, uint16_t type, std::string_view name, const Place& place) {
+void SetName(Tree& tree, uint16_t type, uint16_t name) {
+    RecordPool& names = tree.Texts(Pool::TypeNames);
+    tree.types[type].name = name;
+    tree.types[type].nextSameName = names.Chain(name);
+    names.SetChain(name, type + 1);
+}
+
+bool LinkNewType(Tree& tree, uint16_t type, std::string_view name, const Destination& place) {
     if (!place.byOrder && place.target == 0) return false;
     const uint16_t id = tree.AddText(Pool::TypeNames, name);
     if (id == 0) return false;
@@ -156,7 +156,7 @@ bool RenameType(Tree& tree, uint16_t type, std::string_view name) {
     return true;
 }
 
-bool MoveType(Tree& tree, uint16_t type, const Place& place) {
+bool MoveType(Tree& tree, uint16_t type, const Destination& place) {
     if (tree.IsInside(place.target, type) || (!place.byOrder && place.target == 0)) {
         tree.lastError = kTreeErrorArgument;
         return false;

@@ -3,6 +3,14 @@
 #include "java/platformjni/platformjni.h"
 
 namespace weft::binding {
+namespace {
+
+void ThrowPlain(JNIEnv* env, const char* text) {
+    const jclass type = FindJavaClass(env, "java/lang/Exception");
+    if (type) env->ThrowNew(type, text);
+}
+
+}  // namespace
 
 void QjpiThrowJavaException(JNIEnv* env, const CQpiException& exception) {
     constexpr const char* kClass = "com/korvane/skyloom/vrx/vrxpi/MException";
@@ -14,12 +22,12 @@ void QjpiThrowJavaException(JNIEnv* env, const CQpiException& exception) {
         env->Throw(static_cast<jthrowable>(thrown));
     } catch (const std::exception& error) {
         Trace().Printf("*ERR: Failed to throw %s: %s", kClass, error.what());
+        ThrowPlain(env, exception.GetText());
     }
 }
 
 void QjpiThrowUnknownJavaException(JNIEnv* env) {
-    const jclass type = FindJavaClass(env, "java/lang/Exception");
-    if (type) env->ThrowNew(type, "Unknown exception in QPI");
+    ThrowPlain(env, "Unknown exception in QPI");
 }
 
 }  // namespace weft::binding

@@ -20,7 +20,7 @@
     Result Java_com_korvane_skyloom_vrx_vrxpi_##name([[maybe_unused]] JNIEnv* env, \
                                                      jobject self __VA_OPT__(, ) __VA_ARGS__)
 #define STATIC_NATIVE(Result, name, ...) \
-    Result Java_com_korvane_skyloom_vrx_vrxpi_##name(JNIEnv* env, jclass __VA_OPT__(, ) __VA_ARGS__)
+    Result Java_com_korvane_skyloom_vrx_vrxpi_##name([[maybe_unused]] JNIEnv* env, jclass __VA_OPT__(, ) __VA_ARGS__)
 
 namespace weft::binding {
 

@@ -1,6 +1,9 @@
 package shop;
 
 import com.korvane.skyloom.vrx.vrxpi.MException;
+import java.io.IOException;
+import java.nio.file.Files;
+import java.nio.file.Path;
 
 /** What rules call in tests. */
 public class Prices {
@@ -17,6 +20,19 @@ public class Prices {
 
     public static String sum(String first, String second) {
         return first + "+" + second;
+    }
+
+    /** Leaves a sign that the run got here. */
+    public static String pass(String sign, String text) throws IOException {
+        Path path = Path.of(sign);
+        if (!Files.exists(path)) Files.createFile(path);
+        return text;
+    }
+
+    /** A fault of the processor, which Java turns into an exception. */
+    public static String missing() {
+        String nothing = System.getProperty("no such property");
+        return nothing.trim();
     }
 
     /** Not for rules, which pass texts. */

@@ -118,6 +118,8 @@ int QueryStatement::Query(const std::string& sql, std::span<const std::string> b
         column.type = TakeTypeMark(value.text);
         if (const int code = Bind(i, &column, value)) return code;
     }
+    session_->TakeRows(1);  // nobody knows yet how large they are
+    rowsRead_ = bytesRead_ = nextLook_ = 0;
     return Execute();
 }
 
@@ -209,11 +211,21 @@ void QueryStatement::BindResults() {
     }
 }
 
+/// As many rows come at once as a little memory holds: large values one by one.
+void QueryStatement::FollowSizes() {
+    constexpr uint64_t kHeld = 4 << 20, kMostRows = 1000;
+    if (rowsRead_ == 0 || rowsRead_ < nextLook_) return;
+    const uint64_t rows = std::clamp<uint64_t>(kHeld * rowsRead_ / std::max<uint64_t>(bytesRead_, 1), 1, kMostRows);
+    session_->TakeRows(rows);
+    nextLook_ = rowsRead_ + rows;
+}
+
 int QueryStatement::NextRow() {
     if (++row_ < rowsHere_) return 0;
     const bool isLast = rowsHere_ > 0 && rowsHere_ < rowsAtOnce_;
     if (isLast) return DB_NO_MORE_ROWS;
     row_ = 0;
+    FollowSizes();
     SQLULEN count = 1;
     const SQLRETURN code = rowsAtOnce_ > 1
                                ? SQLExtendedFetch(statement_.Handle(), SQL_FETCH_NEXT, 1, &count, states_.data())
@@ -232,7 +244,9 @@ int QueryStatement::Fetch(Row& row) {
     for (size_t i = 0; i < results_.size(); ++i) {
         if (results_[i].isLong) continue;
         if (const int failed = Take(i, row[i])) return failed;
+        bytesRead_ += row[i].text.size();
     }
+    ++rowsRead_;
     return 0;
 }
 
@@ -286,6 +300,7 @@ int QueryStatement::ReadPiece(size_t column, std::string& piece, bool& isNull, b
     const size_t room = buffer.size() - (result.type == SQL_C_BINARY ? 0 : 1);
     goesOn = length == SQL_NO_TOTAL || size_t(length) > room;
     piece.append(buffer.data(), goesOn ? room : size_t(length));
+    bytesRead_ += piece.size();
     return 0;
 }
 

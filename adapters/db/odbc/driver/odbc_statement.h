@@ -51,6 +51,7 @@ class QueryStatement : public Statement {
 
     void BindResults();
     int NextRow();
+    void FollowSizes();
     int Take(size_t column, Value& value);
     int ReadAll(size_t column, Value& value);
     int BindCall(std::span<const Column* const> parameters, const Row& values);
@@ -66,6 +67,8 @@ class QueryStatement : public Statement {
     bool areBound_ = false;
     size_t rowsAtOnce_ = 1, rowsHere_ = 0, row_ = 0;
     std::vector<uint16_t> states_;  ///< of the rows that came at once
+
+    uint64_t rowsRead_ = 0, bytesRead_ = 0, nextLook_ = 0;  ///< for what the client is told to take at once
 };
 
 }  // namespace weft::db

@@ -66,6 +66,7 @@ bool OdbcSession::Connect(const std::string& source, const std::string& user, co
     const bool isNamed = !user.empty();
     isConnected_ = Succeeded(SQLConnect(connection_, Text(source), SQL_NTS, isNamed ? Text(user) : nullptr, SQL_NTS,
                                         isNamed ? Text(password) : nullptr, SQL_NTS));
+    takesRowsAsTold_ = isConnected_ && Info(SQL_DRIVER_NAME).starts_with("psqlodbc");
     if (!isConnected_) why = ReadDiagnostics("SQLConnect", connection_, nullptr);
     return isConnected_;
 }
@@ -98,6 +99,11 @@ std::string OdbcSession::Info(uint16_t what) const {
     SQLSMALLINT length = 0;
     SQLGetInfo(connection_, what, text, sizeof text, &length);
     return reinterpret_cast<char*>(text);
+}
+
+void OdbcSession::TakeRows(size_t atOnce) const {
+    constexpr SQLINTEGER kRowsOfPostgres = 65541;
+    if (takesRowsAsTold_) SQLSetConnectAttr(connection_, kRowsOfPostgres, reinterpret_cast<SQLPOINTER>(atOnce), 0);
 }
 
 uint32_t OdbcSession::InfoBits(uint16_t what) const {

@@ -49,12 +49,15 @@ class WEFT_EXPORT OdbcSession {
     bool IsAlive() const;
     std::string Info(uint16_t what) const;
     uint32_t InfoBits(uint16_t what) const;
+    /// PostgreSQL's client takes so many rows of a result at once from then on, also of one that is open. Others decide
+    /// for themselves.
+    void TakeRows(size_t atOnce) const;
     void* Handle() const { return connection_; }
 
   private:
     void* environment_ = nullptr;
     void* connection_ = nullptr;
-    bool isConnected_ = false;
+    bool isConnected_ = false, takesRowsAsTold_ = false;
 };
 
 class WEFT_EXPORT OdbcStatement {

@@ -1,0 +1,126 @@
+#include "adapters/ftp/data_connection.h"
+
+#include <algorithm>
+#include <array>
+#include <charconv>
+
+#include "adapters/links/dial.h"
+
+namespace weft::ftp {
+namespace {
+
+using adapters::TraceLevel;
+using namespace std::chrono_literals;
+
+/// The address and port of "227 Entering Passive Mode (10,0,0,5,19,137)".
+std::optional<SocketAddress> ReadPassivePlace(std::string_view text) {
+    std::array<uint8_t, 6> numbers{};
+    const char *at = text.data(), *end = at + text.size();
+    at = std::find_if(at, end, [](char c) { return c >= '0' && c <= '9'; });
+    for (size_t i = 0; i < numbers.size(); ++i) {
+        while (at < end && (*at == ' ' || (i && *at == ','))) ++at;
+        const auto [next, error] = std::from_chars(at, end, numbers[i]);
+        if (error != std::errc()) return std::nullopt;
+        at = next;
+    }
+    const auto Number = [&](size_t i) { return std::to_string(numbers[i]); };
+    return SocketAddress{Number(0) + "." + Number(1) + "." + Number(2) + "." + Number(3),
+                         uint16_t(numbers[4] << 8 | numbers[5])};
+}
+
+/// The port of "229 Entering Extended Passive Mode (|||6446|)".
+uint16_t ReadExtendedPort(std::string_view text) {
+    uint16_t port = 0;
+    const size_t start = text.find_first_of("0123456789", std::min(text.find('|'), text.size()));
+    if (start != std::string_view::npos) std::from_chars(text.data() + start, text.data() + text.size(), port);
+    return port;
+}
+
+}  // namespace
+
+bool DataConnection::Open() {
+    const bool isEither = settings_.usesPassive == settings_.usesActive;
+    const bool onlyPassive = session_.tls || !settings_.socksServer.empty();
+    if ((isEither || settings_.usesPassive || onlyPassive) && OpenPassive()) return true;
+    return (isEither || settings_.usesActive) && !onlyPassive && server_.IsUsable() && OpenActive();
+}
+
+std::optional<SocketAddress> DataConnection::AskPlace() {
+    const SocketAddress peer = server_.link.GetSocket().Peer();
+    if (!peer.isIpv6) {
+        if (!server_.Command("2", "PASV")) return std::nullopt;
+        const std::optional<SocketAddress> place = ReadPassivePlace(server_.Last().Text());
+        if (!place) server_.trace->Write(TraceLevel::Error, "Could not interpret PASV response!");
+        return place;
+    }
+    if (!server_.Command("2", "EPSV")) return std::nullopt;
+    const uint16_t port = ReadExtendedPort(server_.Last().Text());
+    if (port) return SocketAddress{settings_.socksServer.empty() ? peer.host : session_.dialedHost, port};
+    server_.trace->Write(TraceLevel::Error, "Could not interpret EPSV response!");
+    return std::nullopt;
+}
+
+bool DataConnection::OpenPassive() {
+    if (session_.tls && !(server_.Command("2", "PBSZ 0") && server_.Command("2", "PROT P"))) return false;
+    const std::optional<SocketAddress> place = AskPlace();
+    if (!place) return false;
+    link = links::Link(links::Dial({.host = place->host,
+                                    .port = std::to_string(place->port),
+                                    .socksServer = settings_.socksServer,
+                                    .limit = settings_.limit},
+                                   *server_.trace));
+    return bool(link);
+}
+
+bool DataConnection::OpenActive() {
+    adapters::TraceLog& trace = *server_.trace;
+    const SocketAddress own = server_.link.GetSocket().Own();
+    trace.Write(TraceLevel::Normal, "Preparing to listen for connections.");
+    listener_ = Listener(own.host, 0);
+    if (!listener_) {
+        trace.Write(TraceLevel::Normal, "No longer listening for connections.");
+        trace.Write(TraceLevel::Normal, "No connection.");
+        return false;
+    }
+    const uint16_t port = listener_.Port();
+    trace.Print(TraceLevel::Normal, "Will listen for connections on port %d.", port);
+    trace.Write(TraceLevel::Normal, "Listening...");
+    if (own.isIpv6) return server_.Command("2", "EPRT |2|%s|%d|", own.host.substr(0, own.host.find('%')), port);
+    std::string address = own.host;
+    std::ranges::replace(address, '.', ',');
+    return server_.Command("2", "PORT %s,%d,%d", address, port >> 8, port & 0xFF);
+}
+
+/// The server may connect before or after its reply; the system keeps the connection until we take it.
+bool DataConnection::Meet() {
+    hasBegun_ = true;
+    adapters::TraceLog& trace = *server_.trace;
+    if (listener_) {
+        trace.Write(TraceLevel::Normal, "Response received.  Waiting for connection.");
+        link = links::Link(listener_.Accept(settings_.limit));
+        listener_ = Listener();
+        trace.Write(TraceLevel::Normal, link ? "PORT handshaking successful!" : "PORT handshaking failed!");
+        trace.Write(TraceLevel::Normal, "No longer listening for connections.");
+    }
+    link.SetLimit(settings_.limit);
+    return link && (!session_.tls || link.StartTls(*session_.tls, session_.certifiedHost, trace, &server_.link));
+}
+
+bool DataConnection::End() {
+    link.Finish();
+    return server_.Receive("2");
+}
+
+void DataConnection::Abort() {
+    link.Close();
+    listener_ = Listener();
+    if (!server_.link) return;
+    constexpr auto kPatience = 120s;
+    const links::Reply refusal = server_.Failure();
+    server_.link.SetLimit(kPatience);
+    server_.Abort();
+    server_.link.SetLimit(settings_.limit);
+    server_.SetFailure(refusal);
+}
+
+}  // namespace weft::ftp

@@ -1,0 +1,182 @@
+#include <algorithm>
+#include <utility>
+
+#include "adapters/ftp/call.h"
+#include "adapters/ftp/ftp_session.h"
+#include "adapters/ftp/mail.h"
+#include "adapters/ftp/transfers.h"
+#include "host/blocks.h"
+#include "host/files.h"
+
+namespace weft::ftp {
+
+using adapters::CloseMode;
+using adapters::Direction;
+using adapters::TraceLevel;
+
+namespace {
+
+/// Each file is a message of its own.
+Result Decode(const EXITPARAM& call, const FtpRun& run, std::string& data) {
+    std::string decoded;
+    size_t at = 0;
+    for (size_t i = run.unitStart; i < run.nextFile; at += run.files[i++].size) {
+        const MailResult mail =
+            ConvertMail(MailWork::Decode, std::string_view(data).substr(at, run.files[i].size), call);
+        if (mail.code) {
+            run.trace->Print(TraceLevel::Error, "S/MIME Error: %d %s", mail.code, mail.text);
+            return {mail.code, mail.text};
+        }
+        decoded.append(mail.data.As<char>(), mail.size);
+    }
+    data = std::move(decoded);
+    return {};
+}
+
+/// Much data stay in their file, which goes with the run, unless nobody would keep that.
+Result Give(EXITPARAM& call, FtpRun& run) {
+    adapters::CollectedOutput& output = run.output;
+    if (!output.IsWhole()) return {-1, "I/O error writing tempfile."};
+    call.dwRecords = uint32_t(run.nextFile - run.unitStart);
+    const bool isMail = run.settings.isMail && call.dwRecords > 0;
+    if (run.isPrepared && !isMail && !output.FilePath().empty()) {
+        CopyText(call.szFile, sizeof call.szFile, output.FilePath());
+        return {};
+    }
+    if (output.Size() > UINT32_MAX) return NoMemory();
+    std::string content;
+    if (!output.FilePath().empty()) {
+        std::optional<std::string> text = ReadTextFile(output.FilePath());
+        if (!text) return {-1, "FTPRecv() failed."};
+        content = std::move(*text);
+    }
+    if (isMail) {
+        if (output.FilePath().empty()) content = output.Memory();
+        const Result decoded = Decode(call, run, content);
+        if (decoded.code) return decoded;
+    }
+    const std::string& data = isMail || !output.FilePath().empty() ? content : output.Memory();
+    call.dwFromLen = uint32_t(data.size());
+    call.lpDataFromApp = Block::CopyOf(data.data(), data.size()).Release();
+    output.Clear();
+    return {};
+}
+
+/// Gets the files of one unit. A later file that fails leaves those before it as the result, with a warning.
+Result Fetch(FtpRun& run) {
+    static constexpr std::string_view kNothingFound =
+        "550 The FTP server success status code was overrridden because no matching file entries were found.";
+    const bool isWhole = TryOften(run, [&run] {
+        bool isDone = FetchFiles(run);
+        if (isDone && run.files.empty() && run.output.Size() == 0 && run.IsRetrying()) {
+            run.session->server->SetFailure({550, std::string(kNothingFound)});
+            isDone = false;
+        }
+        if (!isDone) LeaveSession(run, true);
+        return isDone;
+    });
+    if (isWhole) return {};
+    const Result refusal = Refusal(run, "FTPRecv() failed.");
+    if (run.brokenGet) run.output.Cut(run.brokenGet->start);
+    run.brokenGet.reset();
+    const size_t got = run.nextFile - run.unitStart;
+    if (got == 0 || !run.output.IsWhole()) return refusal;
+    run.trace->Print(TraceLevel::Error, "Only %d files were read: %s", got, refusal.text);
+    return {1, refusal.text};
+}
+
+/// Moves or deletes the fetched files.
+Result Settle(FtpRun& run) {
+    if (run.keepsServer && !run.settings.moves) return {};
+    std::string warning;
+    const bool isSettled = TryOften(run, [&] {
+        const bool isDone = StartSession(run) && SettleFiles(run, warning);
+        if (!isDone) LeaveSession(run, true);
+        return isDone;
+    });
+    if (!isSettled) return Refusal(run, "FTPRecv() failed.");
+    return warning.empty() ? Result{} : Result{1, warning};
+}
+
+/// The next call begins a new list.
+void ForgetFiles(FtpRun& run) {
+    run.files.clear();
+    run.nextFile = 0;
+    run.burst = 0;
+}
+
+}  // namespace
+
+Result Get(EXITPARAM& call, std::unique_ptr<FtpRun>& own) {
+    Result result;
+    FtpRun* const found = TakeRun(call, Direction::Get, own, result);
+    if (!found) return result;
+    FtpRun& run = *found;
+    if (run.wantsHelp) return GiveHelp(call, run);
+    const auto Fail = [&](const Result& failure) {
+        run.output.Clear();
+        ForgetFiles(run);
+        LeaveSession(run, true);
+        BlockFree(std::exchange(call.lpDataFromApp, nullptr));
+        call.dwFromLen = 0;
+        call.szFile[0] = '\0';
+        call.bBurst = 0;
+        return End(run, CloseMode::Terminated, failure);
+    };
+    if (run.settings.isMail && !HasMailLibrary(MailWork::Decode)) return Fail({-1, "S/MIME Services not available."});
+
+    run.output.Clear();
+    run.unitStart = run.nextFile;
+    result = Fetch(run);
+    const bool hasData = run.nextFile > run.unitStart || run.output.Size() > 0;
+    if (result.code < 0 || (result.code == 0 && !run.session->IsOpen())) return Fail(result);
+    if (hasData) {
+        run.trace->Print(TraceLevel::Normal, "Read %d bytes from %s.", run.output.Size(), run.Target().path);
+    } else {
+        run.trace->Write(TraceLevel::Normal, "No data received.");
+    }
+    const Result given = Give(call, run);
+    if (given.code) return Fail(given);
+    // Not before the data are safe here.
+    const bool defers = run.facts.rollsBack && hasData;
+    if (run.facts.rollsBack && !hasData) run.trace->Write(TraceLevel::Normal, "Rollback ignored; no data received.");
+    if (!defers && !run.files.empty()) {
+        const Result settled = Settle(run);
+        if (settled.code < 0) return Fail(settled);
+        if (settled.code) result = settled;
+    }
+    LeaveSession(run, false);
+    const bool hasMore = run.nextFile < std::min<size_t>(run.files.size(), run.settings.quantity);
+    if (!run.facts.fetchUnit || result.code || !hasMore) call.bBurst = 0;
+    if (defers) {
+        Defer(call, run, own);
+    } else if (!call.bBurst) {
+        ForgetFiles(run);
+        End(run, ModeOfSuccess(run), result);
+    }
+    return result;
+}
+
+Result CleanUpGet(EXITPARAM& call, FtpRun& run) {
+    Result result;
+    TraceCleanup(run, call);
+    if (call.nReturn) {
+        run.trace->Print(TraceLevel::Error,
+                         run.settings.moves ? "Map execution failed with %d, files not moved."
+                                            : "Map execution failed with %d, files not deleted.",
+                         call.nReturn);
+        for (RemoteFile& file : run.files) file.isDone = file.isDone || file.isFetched;
+    } else {
+        result = Settle(run);
+        LeaveSession(run, false);
+    }
+    const bool hasFailed = call.nReturn || result.code < 0;
+    if (call.bBurst) {
+        run.trace->Print(TraceLevel::Normal, "Burst #%d Complete.", ++run.burst);
+        return result;
+    }
+    ForgetFiles(run);
+    return End(run, hasFailed ? CloseMode::Terminated : ModeOfSuccess(run), result);
+}
+
+}  // namespace weft::ftp

@@ -1,0 +1,21 @@
+// The work of one call: files that come from the server, and data that go there.
+#pragma once
+
+#include <string>
+
+#include "adapters/ftp/ftp_run.h"
+
+namespace weft::ftp {
+
+/// Connects, unless the session is open already, and finds the file's name.
+bool StartSession(FtpRun& run);
+
+/// One attempt. Files that have come are in the run's output; another attempt goes on behind them.
+bool FetchFiles(FtpRun& run);
+/// Moves or deletes what was fetched. False when a file cannot be moved; one that cannot be deleted is a warning.
+bool SettleFiles(FtpRun& run, std::string& warning);
+
+/// One attempt to send the run's data.
+bool StoreData(FtpRun& run);
+
+}  // namespace weft::ftp

@@ -1,0 +1,208 @@
+#include "adapters/links/link.h"
+
+#include <openssl/err.h>
+#include <openssl/ssl.h>
+#include <openssl/x509v3.h>
+
+#include <algorithm>
+#include <array>
+#include <climits>
+
+namespace weft::links {
+namespace {
+
+using adapters::TraceLevel;
+using adapters::TraceLog;
+
+/// OpenSSL reads and writes through our sockets, which wait and keep the limit.
+struct Wire {
+    Socket socket;
+    SocketLimit limit;
+    bool isAtEnd = false;
+
+    static Wire& Of(BIO* bio) { return *static_cast<Wire*>(BIO_get_data(bio)); }
+    static int Read(BIO* bio, char* target, int size) {
+        const std::optional<size_t> got = Of(bio).socket.Read(target, size_t(size), Of(bio).limit);
+        Of(bio).isAtEnd = got == 0;
+        return got ? int(*got) : -1;
+    }
+    static int Write(BIO* bio, const char* data, int size) {
+        return Of(bio).socket.Write({data, size_t(size)}, Of(bio).limit) ? size : -1;
+    }
+    static long Control(BIO* bio, int command, long, void*) {
+        if (command == BIO_CTRL_EOF) return Of(bio).isAtEnd;
+        return command == BIO_CTRL_FLUSH;
+    }
+};
+
+BIO* NewBio(Wire& wire) {
+    static const std::unique_ptr<BIO_METHOD, void (*)(BIO_METHOD*)> method = [] {
+        BIO_METHOD* made = BIO_meth_new(BIO_get_new_index() | BIO_TYPE_SOURCE_SINK, "link");
+        BIO_meth_set_read(made, &Wire::Read);
+        BIO_meth_set_write(made, &Wire::Write);
+        BIO_meth_set_ctrl(made, &Wire::Control);
+        return std::unique_ptr<BIO_METHOD, void (*)(BIO_METHOD*)>(made, BIO_meth_free);
+    }();
+    BIO* bio = BIO_new(method.get());
+    BIO_set_data(bio, &wire);
+    BIO_set_init(bio, 1);
+    return bio;
+}
+
+bool IsAddress(const std::string& host) {
+    const std::unique_ptr<ASN1_OCTET_STRING, void (*)(ASN1_OCTET_STRING*)> bytes(a2i_IPADDRESS(host.c_str()),
+                                                                                 ASN1_OCTET_STRING_free);
+    ERR_clear_error();
+    return bytes != nullptr;
+}
+
+void ExpectHost(SSL* ssl, const std::string& host) {
+    if (IsAddress(host)) {
+        X509_VERIFY_PARAM_set1_ip_asc(SSL_get0_param(ssl), host.c_str());
+        return;
+    }
+    SSL_set1_host(ssl, host.c_str());
+    SSL_set_tlsext_host_name(ssl, host.c_str());
+}
+
+void TraceTls(const SSL* ssl, TraceLog& trace) {
+    std::array<char, 1024> subject{};
+    const X509* certificate = SSL_get0_peer_certificate(ssl);
+    if (certificate) X509_NAME_oneline(X509_get_subject_name(certificate), subject.data(), subject.size());
+    trace.Print(TraceLevel::Detail, "Certificate: %s", subject.data());
+    trace.Print(TraceLevel::Detail, "Method: %s", SSL_get_version(ssl));
+    trace.Print(TraceLevel::Detail, "Cipher: %s", SSL_get_cipher_name(ssl));
+}
+
+}  // namespace
+
+struct Link::State : Wire {
+    std::unique_ptr<SSL, void (*)(SSL*)> ssl{nullptr, SSL_free};
+    std::error_code error;
+    uint64_t offered = 0;
+
+    void Note() { error = socket.Error() ? socket.Error() : std::make_error_code(std::errc::protocol_error); }
+};
+
+Link::Link(Socket socket) : state_(std::make_unique<State>()) {
+    state_->socket = std::move(socket);
+}
+Link::Link(Link&& other) noexcept = default;
+Link& Link::operator=(Link&& other) noexcept = default;
+Link::~Link() = default;
+
+Link::operator bool() const {
+    return bool(state_->socket);
+}
+
+void Link::SetLimit(SocketLimit limit) {
+    state_->limit = limit;
+}
+
+bool Link::StartTls(const TlsContext& tls, const std::string& host, TraceLog& trace, const Link* earlier) {
+    ERR_clear_error();
+    state_->ssl.reset(SSL_new(tls.Native()));
+    SSL* ssl = state_->ssl.get();
+    if (!ssl) return false;
+    BIO* bio = NewBio(*state_);
+    SSL_set_bio(ssl, bio, bio);
+    ExpectHost(ssl, host);
+    if (earlier && earlier->IsEncrypted()) {
+        SSL_SESSION* keys = SSL_get1_session(earlier->state_->ssl.get());
+        SSL_set_session(ssl, keys);
+        SSL_SESSION_free(keys);
+    }
+    if (SSL_connect(ssl) == 1) {
+        TraceTls(ssl, trace);
+        return true;
+    }
+    const long refusal = SSL_get_verify_result(ssl);
+    std::string reason = refusal == X509_V_OK ? TakeSslError() : X509_verify_cert_error_string(refusal);
+    if (const std::error_code error = state_->socket.Error()) reason = error.message();
+    const char* text =
+        refusal == X509_V_OK ? "The SSL handshake with '%s' failed: %s." : "The certificate of '%s' was refused: %s.";
+    trace.Print(TraceLevel::Error, text, host, reason);
+    ERR_clear_error();
+    Close();
+    return false;
+}
+
+bool Link::IsEncrypted() const {
+    return state_->ssl != nullptr;
+}
+
+std::optional<size_t> Link::Read(void* target, size_t size) {
+    if (!state_->ssl) {
+        const std::optional<size_t> got = state_->socket.Read(target, size, state_->limit);
+        if (!got) state_->Note();
+        return got;
+    }
+    ERR_clear_error();
+    const int got = SSL_read(state_->ssl.get(), target, int(std::min<size_t>(size, INT_MAX)));
+    if (got > 0) return size_t(got);
+    if (SSL_get_error(state_->ssl.get(), got) == SSL_ERROR_ZERO_RETURN) return 0;
+    state_->Note();
+    return std::nullopt;
+}
+
+bool Link::Write(std::string_view data) {
+    bool isSent = true;
+    state_->offered += data.size();
+    if (!state_->ssl) isSent = state_->socket.Write(data, state_->limit);
+    while (state_->ssl && isSent && !data.empty()) {
+        ERR_clear_error();
+        const int sent = SSL_write(state_->ssl.get(), data.data(), int(std::min<size_t>(data.size(), INT_MAX)));
+        isSent = sent > 0;
+        if (isSent) data.remove_prefix(size_t(sent));
+    }
+    if (!isSent) state_->Note();
+    return isSent;
+}
+
+uint64_t Link::Offered() const {
+    return state_->offered;
+}
+
+std::error_code Link::Error() const {
+    return state_->error;
+}
+
+void Link::TraceError(TraceLog& trace) const {
+    if (state_->error != std::errc::timed_out) {
+        trace.Print(TraceLevel::Error, "The connection failed: %s.", state_->error.message());
+        return;
+    }
+    const auto limit =
+        std::chrono::duration_cast<std::chrono::seconds>(state_->limit.value_or(std::chrono::seconds(-1)));
+    trace.Write(TraceLevel::Error, "Operation has timed out.");
+    trace.Print(TraceLevel::Error, "   Timeout in seconds: %d.", limit.count());
+}
+
+void Link::Finish() {
+    using namespace std::chrono_literals;
+    if (*this && state_->ssl) {
+        SSL_shutdown(state_->ssl.get());
+        state_->socket.FinishWriting();
+        // Closing while keys of the server lie unread here would reset the connection, and what we sent might be lost.
+        const SocketLimit patience = std::min(state_->limit.value_or(10s), std::chrono::milliseconds(10s));
+        std::array<char, 4096> rest;
+        while (state_->socket.Read(rest.data(), rest.size(), patience).value_or(0) > 0) {
+        }
+    }
+    Close();
+}
+
+void Link::Close() {
+    if (!*this) return;
+    state_->limit = std::chrono::milliseconds(0);  // who does not listen misses the goodbye
+    if (state_->ssl) SSL_shutdown(state_->ssl.get());
+    ERR_clear_error();
+    state_->ssl.reset();
+    state_->socket.Close();
+}
+
+const Socket& Link::GetSocket() const {
+    return state_->socket;
+}
+
+}  // namespace weft::links

@@ -1,0 +1,58 @@
+// A connection that may become encrypted.
+//
+//     Link link(Dial(target, trace));
+//     link.SetLimit(300s);                                        // for every single wait
+//     const TlsContext tls(settings, trace);
+//     if (!link.StartTls(tls, "ftp.example.com", trace)) ...      // also when the certificate is not the host's
+//     link.Write("NOOP\r\n");
+#pragma once
+
+#include <memory>
+#include <optional>
+#include <string>
+#include <string_view>
+
+#include "adapters/common/trace_log.h"
+#include "adapters/links/tls_context.h"
+#include "host/sockets.h"
+
+namespace weft::links {
+
+class Link {
+  public:
+    explicit Link(Socket socket = {});
+    Link(Link&& other) noexcept;
+    Link& operator=(Link&& other) noexcept;
+    ~Link();
+
+    explicit operator bool() const;
+    void SetLimit(SocketLimit limit);
+
+    /// From now on all is encrypted, if the server proves that it is the host. `earlier` is a link to the same server,
+    /// whose keys are used again: servers know by them that both belong together.
+    bool StartTls(const TlsContext& tls, const std::string& host, adapters::TraceLog& trace,
+                  const Link* earlier = nullptr);
+    bool IsEncrypted() const;
+
+    /// What has come, at least one byte; 0 when the peer has finished, null when it failed or took too long.
+    std::optional<size_t> Read(void* target, size_t size);
+    bool Write(std::string_view data);
+    /// Bytes that were given to Write; the peer has at most these.
+    uint64_t Offered() const;
+    /// Why the last of them failed; std::errc::timed_out when the limit was reached.
+    std::error_code Error() const;
+    void TraceError(adapters::TraceLog& trace) const;
+
+    /// Tells the peer that all was sent, and waits until it has seen that.
+    void Finish();
+    void Close();
+
+    /// To be waited for, or asked for its addresses.
+    const Socket& GetSocket() const;
+
+  private:
+    struct State;
+    std::unique_ptr<State> state_;
+};
+
+}  // namespace weft::links

@@ -1,0 +1,176 @@
+// S/MIME for the data of other adapters: what goes out is signed, what comes in is checked and decrypted.
+//
+//     -cert anna.pem -pkey anna.key -kpass secret     signs, or decrypts what was sent to anna
+//     -ca partners.pem                                the signers that are trusted; without it those of the system
+//
+// The options are those of the adapter whose command holds them.
+
+#include <openssl/cms.h>
+#include <openssl/err.h>
+#include <openssl/pem.h>
+
+#include <array>
+#include <memory>
+#include <string>
+#include <string_view>
+
+#include "adapters/common/options.h"
+#include "formats/calls/exit_param.h"
+#include "host/blocks.h"
+#include "host/export.h"
+#include "host/files.h"
+
+namespace {
+
+using namespace weft;
+
+struct OpenSslFree {
+    void operator()(BIO* object) const { BIO_free_all(object); }
+    void operator()(CMS_ContentInfo* object) const { CMS_ContentInfo_free(object); }
+    void operator()(X509* object) const { X509_free(object); }
+    void operator()(X509_STORE* object) const { X509_STORE_free(object); }
+    void operator()(EVP_PKEY* object) const { EVP_PKEY_free(object); }
+};
+template <typename Object>
+using Own = std::unique_ptr<Object, OpenSslFree>;
+
+/// Why the data were not converted.
+struct Failure {
+    std::string text;
+};
+
+[[noreturn]] void Fail(std::string_view what) {
+    std::array<char, 256> reason{};
+    if (const unsigned long error = ERR_peek_last_error()) ERR_error_string_n(error, reason.data(), reason.size());
+    throw Failure{std::string(what) + (reason[0] ? ": " : "") + reason.data()};
+}
+
+/// In place of OpenSSL's own function, which asks at the terminal.
+int GivePassword(char* target, int size, int, void* password) {
+    const auto& text = *static_cast<const std::string*>(password);
+    return text.empty() ? -1 : int(CopyText(target, size_t(size), text));
+}
+
+struct Keys {
+    explicit Keys(const EXITPARAM& call) {
+        std::string own, key, password, keyPassword;
+        const std::vector<adapters::OptionEntry> options = {{.name = "-ca", .value = &authorities},
+                                                            {.name = "-cert", .value = &own},
+                                                            {.name = "-cpass", .value = &password},
+                                                            {.name = "-pkey", .value = &key},
+                                                            {.name = "-kpass", .value = &keyPassword}};
+        adapters::ParseOptions(TextView(call.lpszCmdLine), options);
+        const std::string_view folder = SplitPath(TextView(call.lpszMapDirectory)).folder;
+        const auto PathOf = [&](const std::string& name) { return ResolvePath(AbsolutePath(name, folder)); };
+        if (!authorities.empty()) authorities = PathOf(authorities);
+        if (own.empty()) return;
+        const Own<BIO> certificateFile(BIO_new_file(PathOf(own).c_str(), "r"));
+        if (certificateFile) certificate.reset(PEM_read_bio_X509(certificateFile.get(), nullptr, nullptr, nullptr));
+        const Own<BIO> keyFile(BIO_new_file(PathOf(key.empty() ? own : key).c_str(), "r"));
+        std::string& secret = keyPassword.empty() ? password : keyPassword;
+        if (keyFile) privateKey.reset(PEM_read_bio_PrivateKey(keyFile.get(), nullptr, GivePassword, &secret));
+        if (!certificate || !privateKey) Fail("The certificate or its key cannot be read");
+    }
+
+    std::string authorities;
+    Own<X509> certificate;
+    Own<EVP_PKEY> privateKey;
+};
+
+Own<BIO> NewMemory() {
+    return Own<BIO>(BIO_new(BIO_s_mem()));
+}
+
+Own<BIO> Sign(BIO* data, const Keys& keys) {
+    if (!keys.certificate) Fail("Signing needs a certificate (-cert)");
+    const Own<CMS_ContentInfo> message(
+        CMS_sign(keys.certificate.get(), keys.privateKey.get(), nullptr, data, CMS_BINARY));
+    Own<BIO> result = NewMemory();
+    if (!message || !SMIME_write_CMS(result.get(), message.get(), nullptr, CMS_BINARY | CMS_CRLFEOL))
+        Fail("The data were not signed");
+    return result;
+}
+
+Own<BIO> Verify(CMS_ContentInfo* message, BIO* content, const Keys& keys) {
+    const Own<X509_STORE> trusted(X509_STORE_new());
+    // The signer's own certificate may be the trusted one.
+    X509_STORE_set_flags(trusted.get(), X509_V_FLAG_PARTIAL_CHAIN);
+    const char* place = keys.authorities.c_str();
+    if (keys.authorities.empty()) {
+        X509_STORE_set_default_paths(trusted.get());
+    } else if (!(FolderExists(keys.authorities) ? X509_STORE_load_path(trusted.get(), place)
+                                                : X509_STORE_load_file(trusted.get(), place))) {
+        Fail("The trusted certificates cannot be read");
+    }
+    Own<BIO> result = NewMemory();
+    if (CMS_verify(message, nullptr, trusted.get(), content, result.get(), CMS_BINARY) != 1)
+        Fail("The signature was refused");
+    return result;
+}
+
+Own<BIO> Decrypt(CMS_ContentInfo* message, const Keys& keys) {
+    if (!keys.certificate) Fail("Encrypted data need a certificate and its key (-cert, -pkey)");
+    Own<BIO> result = NewMemory();
+    if (CMS_decrypt(message, keys.privateKey.get(), keys.certificate.get(), nullptr, result.get(), 0) != 1)
+        Fail("The data were not decrypted");
+    return result;
+}
+
+/// Encrypted data are often signed within.
+Own<BIO> Open(Own<BIO> data, const Keys& keys) {
+    constexpr int kDeepest = 4;
+    for (int depth = 0; depth < kDeepest; ++depth) {
+        char* start = nullptr;
+        const long size = BIO_get_mem_data(data.get(), &start);
+        const Own<BIO> copy(BIO_new_mem_buf(start, int(size)));
+        BIO* part = nullptr;
+        const Own<CMS_ContentInfo> message(SMIME_read_CMS(copy.get(), &part));
+        const Own<BIO> content(part);
+        if (!message && depth == 0) Fail("These are no S/MIME data");
+        if (!message) break;
+        const int kind = OBJ_obj2nid(CMS_get0_type(message.get()));
+        if (kind != NID_pkcs7_signed && kind != NID_pkcs7_enveloped) Fail("These S/MIME data are of an unknown kind");
+        const bool isSigned = kind == NID_pkcs7_signed;
+        data = isSigned ? Verify(message.get(), content.get(), keys) : Decrypt(message.get(), keys);
+        if (isSigned) break;
+    }
+    return data;
+}
+
+template <typename Work>
+int32_t Convert(EXITPARAM* call, Work work) {
+    if (!call) return 0;
+    ERR_clear_error();
+    call->nReturn = 0;
+    CopyText(call->szErrMsg, sizeof call->szErrMsg, "OK");
+    try {
+        const Keys keys(*call);
+        if (call->dwToLen > INT32_MAX) Fail("The data are too long");
+        const Own<BIO> result = work(Own<BIO>(BIO_new_mem_buf(call->lpDataToApp, int(call->dwToLen))), keys);
+        char* start = nullptr;
+        const long size = BIO_get_mem_data(result.get(), &start);
+        call->lpDataFromApp = Block::CopyOf(start, size_t(size)).Release();
+        call->dwFromLen = uint32_t(size);
+    } catch (const Failure& failure) {
+        call->nReturn = -1;
+        CopyText(call->szErrMsg, sizeof call->szErrMsg, failure.text);
+    } catch (const std::bad_alloc&) {
+        call->nReturn = -1;
+        CopyText(call->szErrMsg, sizeof call->szErrMsg, "There is too little memory for S/MIME");
+    }
+    ERR_clear_error();
+    return call->nReturn;
+}
+
+}  // namespace
+
+extern "C" {
+
+WEFT_EXPORT int32_t EncodeSMIMEData(EXITPARAM* call) {
+    return Convert(call, [](Own<BIO> data, const Keys& keys) { return Sign(data.get(), keys); });
+}
+
+WEFT_EXPORT int32_t DecodeSMIMEData(EXITPARAM* call) {
+    return Convert(call, Open);
+}
+}

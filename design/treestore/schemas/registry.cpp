@@ -1,0 +1,18 @@
+#include "design/treestore/schemas/registry.h"
+
+#include <mutex>
+
+namespace weft::treestore {
+
+jobject SchemaRegistry(JavaFrame& java) {
+    static std::mutex lock;
+    static jobject registry = nullptr;
+    const std::lock_guard guard(lock);
+    if (registry) return registry;
+    const jclass type = java.Class("com/korvane/skyloom/kyx/typeTree/impl/TypeTreeRegistryImpl");
+    const jobject made = java.New(type, "()V");
+    registry = java.Checked(java.Env()->NewGlobalRef(made));
+    return registry;
+}
+
+}  // namespace weft::treestore

@@ -1,0 +1,120 @@
+#include "design/treestore/schemas/schema_files.h"
+
+#include "design/treestore/entries/open_trees.h"
+#include "design/treestore/schemas/registry.h"
+#include "design/treestore/schemas/schema_types.h"
+#include "design/treestore/tree/tree_file.h"
+#include "host/files.h"
+#include "host/notices.h"
+
+namespace weft::treestore {
+
+TypeTreeHandle treeInTheMaking = 0;
+
+namespace {
+
+/// The schema and all that it takes in, one behind the other.
+std::string_view FilesOf(const Tree& tree) {
+    return tree.IsFromSchema() ? tree.Text(Pool::Texts, tree.types[0].description) : std::string_view();
+}
+
+/// The asked schema comes first, as schemas of one name but other extensions share their cache.
+bool IsOf(const Tree& tree, std::string_view schema) {
+    const std::string_view files = FilesOf(tree);
+    return files.substr(0, files.find('&')) == schema;
+}
+
+/// The sum of when the files were written, in halves; 0 when one of them cannot be had.
+uint32_t StampOf(const Tree& tree) {
+    std::string_view files = FilesOf(tree);
+    uint32_t sum = 0;
+    while (!files.empty()) {
+        const size_t end = std::min(files.find('&'), files.size());
+        const std::optional<FileInfo> info = GetFileInfo(std::string(files.substr(0, end)));
+        if (!info) return 0;
+        const auto modified = static_cast<uint64_t>(info->modified);
+        sum += static_cast<uint32_t>(modified) + static_cast<uint32_t>(modified >> 32);
+        files.remove_prefix(std::min(end + 1, files.size()));
+    }
+    return sum;
+}
+
+bool IsCurrent(const Tree& tree, std::string_view schema) {
+    return IsOf(tree, schema) && tree.schemaStamp != 0 && tree.schemaStamp == StampOf(tree);
+}
+
+/// Only what was made here may be replaced.
+bool MayReplace(const std::string& cache) {
+    if (!FileExists(cache)) return true;
+    const std::optional<std::vector<uint8_t>> content = ReadBinaryFile(cache);
+    const ReadTree read = content ? DecodeTree(*content) : ReadTree();
+    return read.result == ReadResult::Ok && read.tree->IsFromSchema();
+}
+
+/// Null unless the cache holds this schema as it is now.
+std::shared_ptr<Tree> ReadCache(const std::string& cache, std::string_view schema) {
+    const std::optional<std::vector<uint8_t>> content = FileExists(cache) ? ReadBinaryFile(cache) : std::nullopt;
+    ReadTree read = content ? DecodeTree(*content) : ReadTree();
+    if (read.result != ReadResult::Ok || !IsCurrent(*read.tree, schema)) return nullptr;
+    read.tree->fileName = cache;
+    return std::move(read.tree);
+}
+
+/// The next one who opens the schema finds the tree; without the file, Java is asked again.
+void Save(TypeTreeHandle handle, const std::string& cache) {
+    WithTree(handle, Access::Write, [&](Tree& tree) {
+        CompleteLinks(tree);
+        tree.analyzed = true;
+        tree.schemaStamp = StampOf(tree);
+        return 0;
+    });
+    if (MayReplace(cache)) SaveTypeDB(handle, cache.c_str(), 0, 0);
+}
+
+/// Java is not asked about files that are no XML.
+bool IsMarkup(const std::string& path) {
+    constexpr size_t kLongestStart = 1024;
+    constexpr std::string_view kBefore("\xEF\xBB\xBF\xFF\xFE \t\r\n\0", 10);  // byte-order marks, blanks, UTF-16
+    File file(path, FileMode::Read);
+    std::string start(kLongestStart, '\0');
+    start.resize(file.Read(start.data(), start.size()));
+    const size_t first = start.find_first_not_of(kBefore);
+    return first != start.npos && start[first] == '<';
+}
+
+TypeTreeHandle BuildTree(const std::string& path) {
+    const JavaEntry entry = EnterJava();
+    libraryError = entry ? kTreeErrorSchema : kTreeErrorNoJava;
+    if (!entry) return 0;
+    treeInTheMaking = 0;
+    try {
+        JavaFrame java(entry.env, entry.findClass);
+        const jint tree = java.Call<jint>(SchemaRegistry(java), "OpenTypeDB", "(Ljava/lang/String;I)I", path, jint{0});
+        return static_cast<TypeTreeHandle>(tree);
+    } catch (const JavaError& error) {
+        Notify(path, error.what());
+        if (treeInTheMaking != 0) CloseTypeDB(treeInTheMaking);
+        return 0;
+    }
+}
+
+}  // namespace
+
+std::string CachePath(const std::string& schema) {
+    const size_t dot = schema.rfind('.');
+    return dot == schema.npos ? std::string() : schema.substr(0, dot) + ".qtx";
+}
+
+TypeTreeHandle OpenSchema(const std::string& path) {
+    const std::string cache = CachePath(path);
+    libraryError = kTreeErrorNotATree;
+    if (cache.empty() || !IsMarkup(path)) return 0;
+    if (std::shared_ptr<Tree> open = FindOpenTree(cache); open && IsCurrent(*open, path))
+        return AddHandle(std::move(open), kTreeRead);
+    if (std::shared_ptr<Tree> read = ReadCache(cache, path)) return AddHandle(std::move(read), kTreeRead);
+    const TypeTreeHandle made = BuildTree(path);
+    if (made != 0 && !IsXmlTypeTree(made)) Save(made, cache);
+    return made;
+}
+
+}  // namespace weft::treestore

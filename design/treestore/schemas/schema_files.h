@@ -1,0 +1,24 @@
+// XML schemas as trees. A tree that was made from a schema lies beside it, with the extension ".qtx", and is used as
+// long as none of the schema's files changes: then nothing asks Java.
+
+#pragma once
+
+#include <string>
+
+#include "design/treestore/treestore.h"
+
+namespace weft::treestore {
+
+/// Empty for a name without a dot.
+std::string CachePath(const std::string& schema);
+
+/// What the registry builds, so that a failure leaves no half of a tree open.
+extern TypeTreeHandle treeInTheMaking;
+
+/// The tree of an XML schema, for reading; 0 with the library's error when there is none to be had.
+TypeTreeHandle OpenSchema(const std::string& path);
+
+/// Of a tree that the registry keeps; null when the name is longer.
+char16_t* RegistryFileName(TypeTreeHandle tree, char16_t* buffer, uint32_t capacity);
+
+}  // namespace weft::treestore

@@ -1,0 +1,250 @@
+#include "engine/input/item_reader.h"
+
+#include <algorithm>
+
+#include "engine/input/card_reader.h"
+#include "engine/values/charset_reader.h"
+#include "engine/values/literal_text.h"
+#include "engine/values/text_convert.h"
+#include "formats/character_pairs.h"
+
+namespace weft::engine {
+
+// ----------------------------------------------------------------------------------------------------------- measuring
+
+uint32_t ItemReader::Remaining(uint32_t at) {
+    const uint32_t size = std::min(r_.limit, r_.card.data.Size());
+    return size > at ? size - at : 0;
+}
+
+/// Bytes that every value of the type takes; 0 when they differ.
+uint32_t ItemReader::FixedLength(const InputType& type, bool padded, uint32_t at) {
+    const InputItem& item = *type.item;
+    const auto ofCharacters = [&](size_t count) {
+        const size_t wanted = count;
+        const std::string_view data = r_.Ahead(at, count * (type.set->width ? type.set->width : kLongestCharacter));
+        const size_t length = BytesOfFirst(*type.set, data, count);
+        return static_cast<uint32_t>(count == wanted ? length : length + 1);  // too few: more than there is
+    };
+    if (padded && item.pad.size != 0) return item.pad.countsCharacters ? ofCharacters(item.pad.size) : item.pad.size;
+    if (item.HasFixedSize()) return item.maxBytes;
+    return item.HasFixedCharacters() ? ofCharacters(item.maxChars) : 0;
+}
+
+uint32_t ItemReader::Measure(const InputType& type, const Context& context, bool padded, uint32_t at) {
+    const InputItem& item = *type.item;
+    const auto fits = [&](uint32_t length) { return r_.Ahead(at, length).size() >= length; };
+    const uint32_t fixed = FixedLength(type, padded, at);
+    if (item.binary && item.maxBytes != 0 && !(context.isSized && fixed == 0))
+        return fits(item.maxBytes) ? item.maxBytes : Remaining(at);
+    const bool isWhole = fixed != 0 && fits(fixed);
+    const StopSet& stops = r_.literals.Stops();
+    if (isWhole && (!context.ends || stops.Empty())) return fixed;
+    if (context.isSized) return isWhole && r_.AtEnd(at + fixed) ? fixed : Remaining(at);
+    if (item.restriction.Measures() && (item.kind == InputItem::Kind::Syntax || !context.ends)) {
+        constexpr uint32_t kLongestValue = 1024;
+        const size_t length = item.restriction.values->Longest(r_.run.texts, r_.Ahead(at, kLongestValue));
+        if (length != 0) return static_cast<uint32_t>(length);
+    }
+    const uint32_t length = ScanTo(stops, type, at);
+    if (context.ends) {
+        const bool isShort = isWhole && length < fixed && value_.empty();
+        return isShort && HoldsDelimiters(type, context, padded, at, fixed) ? fixed : length;
+    }
+    // Nothing else tells where the next component begins.
+    if (item.maxChars != 0 && length > item.maxChars) {
+        size_t count = item.maxChars;
+        return static_cast<uint32_t>(BytesOfFirst(*type.set, r_.Ahead(at, length).substr(0, length), count));
+    }
+    return item.maxBytes != 0 ? std::min(length, item.maxBytes) : length;
+}
+
+/// Data of a fixed size may hold the delimiter of their group: they are right with it, and one comes behind them too.
+bool ItemReader::HoldsDelimiters(const InputType& type, const Context& context, bool padded, uint32_t at,
+                                 uint32_t size) {
+    if (!r_.AtEnd(at + size) && !r_.IsStop(at + size)) return false;
+    const bool isWithin = ScanTo(*context.ends, type, at) >= size;
+    value_.clear();
+    const std::string_view data = r_.Ahead(at, size).substr(0, size);
+    return isWithin && check_.ContentFault(type, padded, padded ? WithoutPads(*type.item, data) : data) == Fault::None;
+}
+
+/// Length of the data up to the next of these r_.literals. When release characters are among them, value_ gets the data
+/// without them.
+uint32_t ItemReader::ScanTo(const StopSet& ends, const InputType& type, uint32_t at) {
+    const StopSet* stops = &ends;
+    if (stops->Empty()) return Remaining(at);
+    if (type.release) {
+        if (const SyntaxLiteral* release = r_.literals.LiteralOf(*type.release)) stops = &stops->ReleasedBy(*release);
+    }
+    const bool byBytes = type.set->form == CharForm::Byte || type.set->form == CharForm::Utf8;
+    if (!byBytes) return ScanCharacters(*stops, *type.set, at);
+    // A search for valid data asks from byte to byte where the same data end.
+    const bool isKnown =
+        lastScan_.stops == stops && lastScan_.limit == r_.limit && at >= lastScan_.from && at <= lastScan_.to;
+    if (isKnown) return lastScan_.to - at;
+    const uint32_t length = ScanBytes(*stops, at);
+    if (value_.empty()) lastScan_ = {stops, r_.limit, at, at + length};
+    return length;
+}
+
+void ItemReader::KeepReleased(uint32_t from, uint32_t to, std::string_view data) {
+    const std::string escaped(data);  // moving the window back may take it away
+    value_ += r_.Ahead(from, to - from).substr(0, to - from);
+    value_ += escaped;
+}
+
+uint32_t ItemReader::ScanBytes(const StopSet& stops, uint32_t at) {
+    uint32_t end = at;
+    uint32_t kept = at;  // data before it are in value_, if there was a release character
+    for (;;) {
+        std::string_view data = r_.Ahead(end, 1);
+        if (data.empty()) break;
+        const size_t found = stops.Keys().Find(data);
+        end += static_cast<uint32_t>(found);
+        if (found == data.size()) continue;
+        if (stops.KeysDecide()) break;
+        data = r_.Ahead(end, stops.Reach());
+        if (const StopSet::Released released = stops.ReleasedAt(r_.run.texts, data); released.release != 0) {
+            KeepReleased(kept, end, data.substr(released.release, released.data));
+            end += static_cast<uint32_t>(released.release + released.data);
+            kept = end;
+        } else if (stops.LongestAt(r_.run.texts, data) != 0) {
+            break;
+        } else {
+            ++end;
+        }
+    }
+    if (kept != at) KeepReleased(kept, end, {});
+    return end - at;
+}
+
+/// For sets in which a byte of one character can look like another character: needs all data from the item's start on.
+uint32_t ItemReader::ScanCharacters(const StopSet& stops, const Charset& set, uint32_t at) {
+    constexpr size_t kFirstLook = 1024;
+    size_t wanted = kFirstLook;
+    size_t end = 0, kept = 0;
+    bool doubleByte = r_.run.texts.doubleByte;
+    for (;;) {
+        std::string_view data = r_.Ahead(at, wanted);
+        const bool isAll = data.size() < wanted;
+        bool doubleByteThere = doubleByte;
+        const size_t found = FindCharacter(set, data, end, stops.Keys(), doubleByteThere);
+        if (!isAll && found + stops.Reach() > data.size()) {
+            wanted = 2 * data.size() + stops.Reach();
+            continue;
+        }
+        end = found;
+        doubleByte = doubleByteThere;
+        if (found >= data.size()) break;
+        data.remove_prefix(found);
+        if (const StopSet::Released released = stops.ReleasedAt(r_.run.texts, data); released.release != 0) {
+            const auto place = static_cast<uint32_t>(at + end);
+            KeepReleased(static_cast<uint32_t>(at + kept), place, data.substr(released.release, released.data));
+            end += released.release + released.data;
+            kept = end;
+        } else if (stops.LongestAt(r_.run.texts, data) != 0) {
+            break;
+        } else {
+            end += std::max<size_t>(FirstCharacter(set, data, doubleByte), 1);
+        }
+    }
+    r_.run.texts.doubleByte = doubleByte;
+    const auto length = static_cast<uint32_t>(end);
+    if (kept != 0) KeepReleased(static_cast<uint32_t>(at + kept), at + length, {});
+    return length;
+}
+
+// -------------------------------------------------------------------------------------------------------------- values
+
+void ItemReader::Read(const Context& context, Found& found) {
+    const InputType& type = *found.type;
+    const InputItem& item = *type.item;
+    const bool padded = !item.pad.text.empty() && (!item.pad.onlyInFixedGroups || context.InFixedGroup());
+    value_.clear();
+    const bool doubleByte = r_.run.texts.doubleByte;
+    found.length = found.valueLength = Measure(type, context, padded, found.start);
+    found.valueStart = found.start;
+    found.hasOwnValue = !value_.empty();
+    size_t length = found.hasOwnValue ? value_.size() : found.length;  // that counts: no release characters, no pads
+    if (type.set->form == CharForm::Shifted) KeepShifts(doubleByte, found);
+    if (found.length == 0) {
+        if (type.emptyRequired && type.emptyValue) {
+            r_.SetItemFault(found, Fault::WrongPresentation);
+        } else if (found.hasSyntax && (item.minBytes != 0 || item.minChars != 0)) {
+            r_.SetItemFault(found, Fault::TooShort);
+        }
+        return;
+    }
+    const bool needsData = padded || item.HasPresentation() || item.restriction.Given() || item.maxChars != 0 ||
+                           item.minChars != 0 || found.hasOwnValue;
+    std::string_view value;
+    if (needsData) {
+        const std::string_view data =
+            found.hasOwnValue ? std::string_view(value_) : r_.Ahead(found.start, found.length).substr(0, found.length);
+        value = padded ? WithoutPads(item, data) : data;
+        length -= data.size() - value.size();
+        if (found.hasOwnValue) {
+            value_ = std::string(value);
+            value = value_;
+        } else {
+            found.valueStart = found.start + static_cast<uint32_t>(value.data() - data.data());
+            found.valueLength = static_cast<uint32_t>(value.size());
+        }
+        if (value.empty()) return;
+    }
+    const bool isUncounted = item.binary && item.kind == InputItem::Kind::Date;
+    const Fault size = isUncounted ? Fault::None : check_.SizeFaultOf(type, value, length);
+    // A size that is let pass says nothing about the rest.
+    const bool looksInside = needsData && (size == Fault::None || r_.run.settings.sizeErrorsWarn);
+    const Fault content = looksInside ? check_.ContentFault(type, padded, value) : Fault::None;
+    if (content == Fault::Restricted && type.partByRestrictions && context.isTrial) {
+        found.type = nullptr;  // it is another partition
+        return;
+    }
+    for (const Fault fault : {size, content})
+        if (fault != Fault::None) r_.SetItemFault(found, fault);
+    if (found.fault != Fault::None) return;
+    const CharacterClass* characters = item.restriction.characters;
+    if (characters && characters->IsExclusion()) Substitute(*characters, *type.set, value, found);
+}
+
+/// An item that begins or ends between the shift codes of its r_.card gets its own, so that its value can stand alone.
+void ItemReader::KeepShifts(bool doubleByte, Found& found) {
+    const std::string data(r_.Ahead(found.start, found.length).substr(0, found.length));
+    CharacterReader reader(*found.type->set, data, doubleByte);
+    while (!reader.AtEnd()) reader.Next();
+    r_.run.texts.doubleByte = reader.DoubleByte();
+    if (data.empty() || !(doubleByte || reader.DoubleByte())) return;
+    std::string value(doubleByte ? ShiftOut(*found.type->set) : std::string_view());
+    value += found.hasOwnValue ? value_ : data;
+    if (reader.DoubleByte()) value += ShiftIn(*found.type->set);
+    value_ = std::move(value);
+    found.hasOwnValue = true;
+}
+
+/// Characters that stand for others, as "&amp;" does.
+void ItemReader::Substitute(const CharacterClass& characters, const Charset& set, std::string_view data, Found& found) {
+    std::string value;
+    bool isChanged = false;
+    bool doubleByte = false;
+    for (size_t at = 0; at < data.size();) {
+        if (characters.Word(KeyOf(set, data, at)) & kBeginsData) {
+            if (const auto pair = FindCharacterPair(characters.firstPairs, AsBytes(data.substr(at)));
+                pair && !pair->from.empty()) {
+                value += AsText(pair->to);
+                at += pair->from.size();
+                isChanged = true;
+                continue;
+            }
+        }
+        const size_t length = std::max<size_t>(FirstCharacter(set, data.substr(at), doubleByte), 1);
+        value += data.substr(at, length);
+        at += length;
+    }
+    if (!isChanged) return;
+    value_ = std::move(value);
+    found.hasOwnValue = true;
+}
+
+}  // namespace weft::engine

@@ -1,0 +1,51 @@
+// Where the data of an item end, and what of them is its value. Private to this folder.
+
+#pragma once
+
+#include <cstdint>
+#include <string>
+#include <string_view>
+
+#include "engine/input/item_check.h"
+#include "engine/types/stops.h"
+
+namespace weft::engine {
+
+class CardReader;
+struct Context;
+struct Found;
+
+class ItemReader {
+  public:
+    ItemReader(CardReader& reader, ItemCheck& check) : r_(reader), check_(check) {}
+
+    void Read(const Context& context, Found& found);
+
+    /// Of the item read last, when its data are not its value.
+    std::string_view OwnValue() const { return value_; }
+    void SetOwnValue(std::string_view value) { value_ = value; }
+
+  private:
+    uint32_t Measure(const InputType& type, const Context& context, bool padded, uint32_t at);
+    uint32_t FixedLength(const InputType& type, bool padded, uint32_t at);
+    uint32_t Remaining(uint32_t at);
+    bool HoldsDelimiters(const InputType& type, const Context& context, bool padded, uint32_t at, uint32_t size);
+    uint32_t ScanTo(const StopSet& ends, const InputType& type, uint32_t at);
+    uint32_t ScanBytes(const StopSet& stops, uint32_t at);
+    uint32_t ScanCharacters(const StopSet& stops, const Charset& set, uint32_t at);
+    void KeepReleased(uint32_t from, uint32_t to, std::string_view data);
+    void KeepShifts(bool doubleByte, Found& found);
+    void Substitute(const CharacterClass& characters, const Charset& set, std::string_view data, Found& found);
+
+    struct Scan {
+        const StopSet* stops = nullptr;
+        uint32_t limit = 0, from = 0, to = 0;
+    };
+
+    CardReader& r_;
+    ItemCheck& check_;
+    Scan lastScan_;  // where data ended that had no release characters
+    std::string value_;
+};
+
+}  // namespace weft::engine

@@ -1,0 +1,191 @@
+#include "engine/output/field_writer.h"
+
+#include <algorithm>
+
+#include "engine/rules/value_forms.h"
+#include "engine/types/item_rules.h"
+#include "engine/values/literal_text.h"
+#include "engine/values/text_convert.h"
+#include "formats/character_pairs.h"
+
+namespace weft::engine {
+namespace {
+
+/// Separators of numbers that other items of the card give.
+class WrittenSeparators final : public SeparatorItems {
+  public:
+    explicit WrittenSeparators(const LiteralsInForce& literals) : literals_(literals) {}
+    std::string_view Value(uint16_t type) override { return literals_.ValueOf(type); }
+    size_t Accept(uint16_t, std::string_view) override { return 0; }
+
+  private:
+    const LiteralsInForce& literals_;
+};
+
+/// As many whole characters as fit, from the beginning or the end.
+std::string_view CutToBytes(const Charset& set, std::string_view text, size_t most, bool keepsEnd) {
+    if (text.size() <= most) return text;
+    if (set.form == CharForm::Byte) return keepsEnd ? text.substr(text.size() - most) : text.substr(0, most);
+    size_t cut = 0;
+    bool doubleByte = false;
+    const size_t least = text.size() - most;  // that must go when the end stays
+    while (cut < text.size()) {
+        const size_t length = std::max<size_t>(FirstCharacter(set, text.substr(cut), doubleByte), 1);
+        if (keepsEnd ? cut >= least : cut + length > most) break;
+        cut += length;
+    }
+    return keepsEnd ? text.substr(cut) : text.substr(0, cut);
+}
+
+bool HasNullCharacter(const Charset& set, std::string_view text) {
+    const size_t width = set.unit;
+    if (width == 1) return text.find('\0') != std::string_view::npos;
+    for (size_t at = 0; at + width <= text.size(); at += width)
+        if (std::ranges::all_of(text.substr(at, width), [](char c) { return c == '\0'; })) return true;
+    return false;
+}
+
+/// Packed and binary-coded digits fill their field whatever its pads are, so that they can be read back.
+void FillWithDigits(Value::Digits digits, size_t width, std::string& field) {
+    if (field.size() >= width) return;
+    const size_t missing = width - field.size();
+    if (digits == Value::Digits::Packed)
+        field.insert(0, missing, '\0');
+    else
+        field.append(missing, '\xFF');
+}
+
+}  // namespace
+
+FieldWriter::Field FieldWriter::Make(const OutputType& type, const OutputItem::Form& form, const Value& value) {
+    const InputItem& item = *type.item->input;
+    if (item.kind == InputItem::Kind::Text || item.kind == InputItem::Kind::Syntax) return MakeText(type, form, value);
+    field_.clear();
+    bool isRight = false;
+    if (item.kind == InputItem::Kind::Number) {
+        WrittenSeparators separators(literals_);
+        if (const auto number = NumberOf(run_, value))
+            isRight = AppendItemNumber(run_.texts, form.number, *number, field_, &separators);
+    } else if (const auto date = DateOf(run_, value)) {
+        isRight = AppendItemDate(run_.texts, form.date, DateRulesOf(run_), *date, field_);
+    }
+    return {field_, isRight ? ObjectFault::None : ObjectFault::WrongPresentation};
+}
+
+// --------------------------------------------------------------------------------------------------------------- texts
+
+FieldWriter::Field FieldWriter::MakeText(const OutputType& type, const OutputItem::Form& form, const Value& value) {
+    const InputItem& item = *type.item->input;
+    const Charset& set = *type.input->set;
+    const bool isRaw = item.binary && value.kind == Value::Kind::Text;
+    std::string_view text = isRaw ? value.text : TextOf(run_, value, set.code);
+    Field field;
+    if (item.refusesNull && HasNullCharacter(set, text)) {
+        field.hasNull = true;
+        field.fault = ObjectFault::WrongPresentation;
+    }
+    if (value.digits != Value::Digits::None) {
+        field_ = text;
+        FillWithDigits(value.digits, form.padText.empty() ? item.maxBytes : form.padLength, field_);
+        field.bytes = field_;
+        return field;
+    }
+    field.bytes = FitText(type, form, text);
+    if (item.restriction.characters) field.bytes = Substitute(type, field.bytes, field.fault);
+    return field;
+}
+
+/// Pads are added, and what is too much is cut off, at the side where pads stand.
+std::string_view FieldWriter::FitText(const OutputType& type, const OutputItem::Form& form, std::string_view text) {
+    const InputItem& item = *type.item->input;
+    const Charset& set = *type.input->set;
+    const bool isLeft = item.pad.left;
+    const bool isPadded = !form.padText.empty();
+    if (isPadded && form.LengthOf(set, text) < form.padLength) {
+        field_ = text;
+        form.Pad(set, isLeft, field_);
+        return field_;
+    }
+    if (item.maxChars != 0) {
+        if (text.size() <= item.maxChars || CountCharacters(set, text) <= item.maxChars) return text;
+        size_t count = item.maxChars;
+        if (isLeft) return text.substr(text.size() - BytesOfLast(set, text, count));
+        return text.substr(0, BytesOfFirst(set, text, count));
+    }
+    const bool isLimited = item.maxBytes != 0 && (isPadded || !item.binary);
+    return isLimited ? CutToBytes(set, text, item.maxBytes, isLeft) : text;
+}
+
+/// Characters that the item writes as something else, "&amp;" for example; or a check that all are allowed.
+std::string_view FieldWriter::Substitute(const OutputType& type, std::string_view text, ObjectFault& fault) {
+    const InputRestriction& restriction = type.item->input->restriction;
+    const CharacterClass& characters = *restriction.characters;
+    const Charset& set = *type.input->set;
+    if (!characters.IsExclusion()) {
+        if (!FitsCharacters(run_.texts, restriction, set, text)) fault = ObjectFault::Restricted;
+        return text;
+    }
+    other_.clear();
+    size_t kept = 0;
+    bool doubleByte = false;
+    for (size_t at = 0; at < text.size();) {
+        const uint16_t word = characters.Word(KeyOf(set, text, at));
+        std::optional<CharacterPair> pair;
+        std::string_view data;
+        size_t length = std::max<size_t>(FirstCharacter(set, text.substr(at), doubleByte), 1);
+        if (word & kBeginsValue) pair = FindCharacterPair(characters.secondPairs, AsBytes(text.substr(at)));
+        if (pair && !pair->from.empty()) {
+            data = AsText(pair->to);
+            length = pair->from.size();
+        } else if (word & kValueIsPlain) {
+            pair = PlainCharacterPair(characters, word);
+            if (pair) data = AsText(pair->from);
+        }
+        if (pair) {
+            other_ += text.substr(kept, at - kept);
+            other_ += data;
+            kept = at + length;
+        }
+        at += length;
+    }
+    if (kept == 0) return text;
+    other_ += text.substr(kept);
+    field_.swap(other_);
+    return field_;
+}
+
+// ------------------------------------------------------------------------------------------------------------ releases
+
+std::string_view FieldWriter::Release(const InputType& input, const InputType* around, std::string_view text) {
+    const LiteralsInForce::State outer = literals_.Save();
+    if (input.terminator) {
+        if (input.initiator) literals_.BeginScope();
+        const std::optional<InputSyntax>& release = input.release || !around ? input.release : around->release;
+        literals_.Add(*input.terminator, release ? &*release : nullptr);
+    }
+    const StopSet* stops = &literals_.Stops();
+    if (input.release) {
+        if (const SyntaxLiteral* release = literals_.LiteralOf(*input.release)) stops = &stops->ReleasedBy(*release);
+    }
+    literals_.Restore(outer);
+    if (!stops->HasReleases()) return text;
+
+    const Charset& set = *input.set;
+    other_.clear();
+    size_t kept = 0;
+    bool doubleByte = false;
+    for (size_t at = 0; (at = FindCharacter(set, text, at, stops->Keys(), doubleByte)) < text.size();) {
+        const StopSet::Escape escape = stops->EscapeAt(run_.texts, text.substr(at));
+        if (escape.length != 0) {
+            other_ += text.substr(kept, at - kept);
+            WriteLiteral(run_.texts, escape.release->Set(), escape.release->Coded(), other_);
+            kept = at;
+        }
+        at += std::max(escape.length, std::max<size_t>(FirstCharacter(set, text.substr(at), doubleByte), 1));
+    }
+    if (kept == 0 && other_.empty()) return text;
+    other_ += text.substr(kept);
+    return other_;
+}
+
+}  // namespace weft::engine

@@ -1,0 +1,44 @@
+// The value of an item as the bytes of its field. Private to this folder.
+
+#pragma once
+
+#include <string>
+#include <string_view>
+
+#include "engine/rules/value.h"
+#include "engine/run/run.h"
+#include "engine/types/literals_in_force.h"
+#include "engine/types/output_types.h"
+#include "engine/workspace/objects.h"
+
+namespace weft::engine {
+
+class FieldWriter {
+  public:
+    struct Field {
+        std::string_view bytes;  ///< until the next one is made
+        ObjectFault fault = ObjectFault::None;
+        bool hasNull = false;  ///< a null character that the item refuses
+    };
+
+    FieldWriter(Run& run, LiteralsInForce& literals) : run_(run), literals_(literals) {}
+
+    const OutputItem::Form& FormOf(const OutputType& item, bool inFixedGroup) const {
+        return item.item->FormIn(inFixedGroup && run_.settings.padsFixedGroups);
+    }
+    Field Make(const OutputType& type, const OutputItem::Form& form, const Value& value);
+    /// Puts a release character in front of all that would end the item where it is read. `around`: the group that the
+    /// item is in, or null.
+    std::string_view Release(const InputType& input, const InputType* around, std::string_view text);
+
+  private:
+    Field MakeText(const OutputType& type, const OutputItem::Form& form, const Value& value);
+    std::string_view FitText(const OutputType& type, const OutputItem::Form& form, std::string_view text);
+    std::string_view Substitute(const OutputType& type, std::string_view text, ObjectFault& fault);
+
+    Run& run_;
+    LiteralsInForce& literals_;
+    std::string field_, other_;
+};
+
+}  // namespace weft::engine

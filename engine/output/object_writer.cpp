@@ -1,0 +1,323 @@
+#include "engine/output/object_writer.h"
+
+#include <algorithm>
+#include <cstring>
+#include <utility>
+
+#include "engine/rules/debugger.h"
+#include "engine/types/item_rules.h"
+#include "formats/calls/exit_param.h"
+
+namespace weft::engine {
+
+ObjectWriter::ObjectWriter(Run& run, Card& card, LiteralsInForce& literals, OutputText& text, FieldWriter& fields,
+                           Recording recording)
+    : run_(run),
+      plan_(*run.map.output),
+      card_(card),
+      literals_(literals),
+      text_(text),
+      fields_(fields),
+      outside_(run, card),
+      recording_(recording) {}
+
+void ObjectWriter::Begin() {
+    open_.clear();
+    outside_.Begin();
+    wantedType_ = 0;
+    hasInvalid_ = false;
+}
+
+// -------------------------------------------------------------------------------------------------------------- groups
+
+bool ObjectWriter::SharesDelimiter(const OutputType& type, const OpenGroup* around) const {
+    return type.isExplicit && around && around->type.isExplicit && !type.terminator.IsGiven() &&
+           TextOf(type.delimiter) == TextOf(around->type.delimiter);
+}
+
+void ObjectWriter::HoldStart(const OutputType& type, bool isFirm) {
+    if (!type.input->outside) return text_.Hold(TextOf(type.initiator), isFirm);
+    AskOutside(type, XML_EXIT_GROUP_START);
+    text_.Hold(outside_.Start(), isFirm);
+}
+
+void ObjectWriter::HoldEnd(const OutputType& type) {
+    if (!type.input->outside) return text_.Hold(TextOf(type.terminator), true);
+    AskOutside(type, XML_EXIT_GROUP_END);
+    text_.Hold(outside_.End(), true);
+}
+
+bool ObjectWriter::AskOutside(const OutputType& type, uint16_t exit, std::string_view value) {
+    const bool isWritten = outside_.Ask(type, exit, value);
+    if (!isWritten) hasInvalid_ = true;
+    text_.TakeBack(outside_.TakenBack());
+    return isWritten;
+}
+
+OpenGroup ObjectWriter::Open(const OutputType& type, const OpenGroup* around, uint32_t occurrence) {
+    if (open_.size() >= kDeepestOutput) Abort(kMapInternalError);
+    const uint16_t known = KnownAs(type);
+    HoldStart(type, false);
+    OpenGroup group{type, around, SharesDelimiter(type, around), text_.Placed(), text_.Position()};
+    if (plan_.HasReleases()) {
+        const InputType& input = *type.input;
+        const InputSyntax* release = input.release ? &*input.release : nullptr;
+        group.literals = literals_.Save();
+        if (input.terminator) {
+            if (input.initiator) literals_.BeginScope();
+            const InputType* outer = around ? around->type.input : nullptr;
+            const InputSyntax* inherited = outer && outer->release ? &*outer->release : nullptr;
+            literals_.Add(*input.terminator, release ? release : inherited);
+        }
+        if (input.group->delimiter) literals_.Add(*input.group->delimiter, release);
+    }
+    open_.push_back(
+        {known, static_cast<uint8_t>(open_.size() + 1), card_.objects.Latest(), occurrence, plan_.Type(known).input});
+    Trace(TraceEvent::Building, known, group.start);
+    return group;
+}
+
+bool ObjectWriter::Close(OpenGroup& group) {
+    const OpenObject object = open_.back();
+    open_.pop_back();
+    if (plan_.HasReleases()) literals_.Restore(group.literals);
+    const bool isOutside = group.type.input->outside;
+    if (text_.Placed() == group.placed) {
+        if (isOutside && !outside_.Ask(group.type, XML_EXIT_GROUP_END, {}, true)) hasInvalid_ = true;
+        return false;
+    }
+
+    text_.RecordPlaces();
+    if (!isOutside) text_.Settle(group.sharesDelimiter);
+    if (open_.empty() && recording_ != Recording::Possible) group.start = 0;  // a card's own object has all of its data
+    const uint32_t end = isOutside ? text_.Position() : card_.data.Written();
+    if (isOutside) {
+        HoldEnd(group.type);
+    } else if (group.type.terminator.IsGiven()) {
+        text_.Append(TextOf(group.type.terminator));
+    }
+    if (group.isIncomplete) Trace(TraceEvent::InputNotAvailable, object.type, group.start, 0, group.missing);
+    const ObjectRef recorded = Record(object.type, group.start, end - group.start,
+                                      group.isIncomplete ? ObjectFault::TooFewComponents : ObjectFault::None);
+    if (recorded && group.sharesDelimiter) text_.LeaveOpen(recorded);
+    return true;
+}
+
+void ObjectWriter::BeginPlace(OpenGroup& group, bool isRequired) {
+    constexpr size_t kMostHeld = size_t{1} << 30;
+    if (text_.HeldMemory() > kMostHeld) Abort(kMapNoMemory);
+    const OutputType& type = group.type;
+    if (type.delimited == OutputType::Delimited::Before ||
+        (type.delimited == OutputType::Delimited::Between && group.hasPlace))
+        text_.Hold(TextOf(type.delimiter), isRequired && type.isExplicit);
+}
+
+/// There is no object for the place. False when there is no place, either.
+bool ObjectWriter::LeavePlace(OpenGroup& group, const ComponentPlace& place, const OutputText::Mark& before,
+                              const OutputText::Mark& behind) {
+    if (!place.isRequired && !place.staysEmpty) {
+        text_.Restore(before);
+        return false;
+    }
+    text_.Restore(behind);
+    if (group.Input().tracksPlaces && place.type != 0 && IsRecorded(*plan_.Type(place.type).input))
+        text_.HoldPlace(place.type, static_cast<uint8_t>(open_.size() + 1), before, behind);
+    if (place.isRequired) {
+        if (!HoldNothing(place.type, &group) && !group.isIncomplete) {
+            group.isIncomplete = true;
+            group.missing = place.component;
+        }
+        return true;
+    }
+    for (uint32_t i = 0; i < place.sharedDelimiters; ++i) text_.Hold(TextOf(group.type.delimiter), false);
+    return true;
+}
+
+void ObjectWriter::EndPlace(OpenGroup& group, bool isRequired, bool isBuilt) {
+    group.hasPlace = true;
+    const OutputType& type = group.type;
+    if (type.delimited != OutputType::Delimited::Behind) return;
+    if (isBuilt)
+        text_.Append(TextOf(type.delimiter));
+    else
+        text_.Hold(TextOf(type.delimiter), isRequired && type.isExplicit);
+}
+
+// ------------------------------------------------------------------------------------------------- objects with data
+
+bool ObjectWriter::PlaceItem(const OutputType& type, const OpenGroup* around, const Value& value) {
+    const FieldWriter::Field field = fields_.Make(type, fields_.FormOf(type, around && around->type.isFixed), value);
+    if (field.hasNull) Trace(TraceEvent::ContainsNull, type.input->number, text_.Position());
+    if (type.input->outside) return PlaceOutsideItem(type, field);
+    const std::string_view written =
+        plan_.HasReleases() && !type.item->input->binary
+            ? fields_.Release(*type.input, around ? around->type.input : nullptr, field.bytes)
+            : field.bytes;
+    const uint16_t known = KnownAs(type);
+
+    const std::string_view initiator = TextOf(type.initiator), terminator = TextOf(type.terminator);
+    char* place = text_.Reserve(initiator.size() + written.size() + terminator.size());
+    for (const std::string_view piece : {initiator, written, terminator}) {
+        if (piece.empty()) continue;
+        std::memcpy(place, piece.data(), piece.size());
+        place += piece.size();
+    }
+    if (type.input->IsSyntaxItem()) literals_.Learn(type.input->number, field.bytes);
+    const auto end = static_cast<uint32_t>(card_.data.Written() - terminator.size());
+    const std::string_view bare =
+        type.item->input->pad.text.empty() ? written : WithoutPads(*type.item->input, written);
+    Record(known, end - static_cast<uint32_t>(written.data() + written.size() - bare.data()),
+           static_cast<uint32_t>(bare.size()), field.fault,
+           written.data() == field.bytes.data() ? std::string_view() : field.bytes);
+    return true;
+}
+
+/// What comes behind the object is held back, so that the next object may still replace its end.
+bool ObjectWriter::PlaceOutsideItem(const OutputType& type, const FieldWriter::Field& field) {
+    const uint16_t known = KnownAs(type);
+    const bool isWritten = AskOutside(type, XML_EXIT_ITEM_DATA, field.bytes);
+    text_.Hold(outside_.Start(), false);
+    const bool isEscaped = !outside_.Escaped().empty();
+    const std::string_view written = isEscaped ? outside_.Escaped() : field.bytes;
+    text_.Append(written);
+    const auto length = static_cast<uint32_t>(written.size());
+    Record(known, card_.data.Written() - length, length, isWritten ? field.fault : ObjectFault::WrongPresentation,
+           isEscaped ? field.bytes : std::string_view());
+    text_.Hold(outside_.End(), true);
+    return true;
+}
+
+bool ObjectWriter::PlaceGroupText(const OutputType& type, std::string_view text) {
+    if (text.empty()) return false;
+    const uint16_t known = KnownAs(type);
+    text_.Hold(TextOf(type.initiator), false);
+    text_.Append(text);
+    const uint32_t end = card_.data.Written();
+    if (type.terminator.IsGiven()) text_.Append(TextOf(type.terminator));
+    const auto length = static_cast<uint32_t>(text.size());
+    Record(known, end - length, length);
+    return true;
+}
+
+bool ObjectWriter::PlaceWithoutValue(const OutputType& type, const OpenGroup* around) {
+    if (type.input->outside) return PlaceOutsideItem(type, {});
+    const OutputItem& item = *type.item;
+    const uint16_t known = KnownAs(type);
+    const bool isNamed = !item.emptyValue.empty();
+    if (!isNamed || item.emptyHasInitiator) text_.Append(TextOf(type.initiator));
+    text_.Append(isNamed ? item.emptyValue : fields_.FormOf(type, around && around->type.isFixed).absent);
+    const uint32_t end = card_.data.Written();
+    if (!isNamed) text_.Append(TextOf(type.terminator));
+    Record(known, end, 0);
+    return true;
+}
+
+// ----------------------------------------------------------------------------------------------------- missing objects
+
+/// What stands for a required object that there is not. False when its type needs more than that.
+bool ObjectWriter::HoldNothing(uint16_t number, const OpenGroup* around) {
+    if (number == 0) return true;
+    const OutputType& type = plan_.Type(number);
+    if (!type.item) return HoldEmptyGroup(type, around);
+    const OutputItem& item = *type.item;
+    if (type.input->outside) {
+        AskOutside(type, XML_EXIT_ITEM_DATA);
+        text_.Hold(outside_.Start(), true);
+        text_.Hold(outside_.End(), true);
+        return !outside_.Start().empty();
+    }
+    if (!item.emptyValue.empty()) {
+        if (item.emptyHasInitiator) text_.Hold(TextOf(type.initiator), true);
+        text_.Hold(item.emptyValue, true);
+        return true;
+    }
+    const std::string& text = fields_.FormOf(type, around && around->type.isFixed).absent;
+    if (text.empty()) return !type.input->needsContent;
+    text_.Hold(TextOf(type.initiator), true);
+    text_.Hold(text, true);
+    text_.Hold(TextOf(type.terminator), true);
+    return true;
+}
+
+/// The syntax that shows that a required group is there, and what holds the places of its required components.
+bool ObjectWriter::HoldEmptyGroup(const OutputType& type, const OpenGroup* around) {
+    for (const OpenGroup* outer = around; outer; outer = outer->around)
+        if (&outer->type == &type) return type.input->outside && !type.input->needsContent;
+    const InputGroup& input = *type.input->group;
+    if (!type.input->partitions.empty() || input.order == InputGroup::Order::Choice) return !type.input->needsContent;
+
+    HoldStart(type, true);
+    OpenGroup group{type, around, SharesDelimiter(type, around)};
+    bool isComplete = true;
+    for (const InputComponent& component : input.components) {
+        if (!component.type) continue;
+        const uint32_t required = type.isFixed ? std::max(component.minimum, component.maximum) : component.minimum;
+        for (uint32_t i = 0; i < required; ++i) {
+            BeginPlace(group, true);
+            isComplete = HoldNothing(component.type->number, &group) && isComplete;
+            EndPlace(group, true, false);
+        }
+        const bool isLast = &component == &input.components.back();
+        if (!input.isExplicit || (isLast && !group.sharesDelimiter)) continue;
+        const ComponentPlace place{.staysEmpty = true, .sharedDelimiters = component.sharedDelimiters};
+        for (uint32_t i = required; i < component.maximum; ++i) FillPlace(group, place, [] { return false; });
+    }
+    if (!group.sharesDelimiter) text_.DropLoose();
+    HoldEnd(type);
+    return isComplete;
+}
+
+// ------------------------------------------------------------------------------------------------------------- objects
+
+uint16_t ObjectWriter::KnownAs(const OutputType& type) {
+    const uint16_t wanted = std::exchange(wantedType_, uint16_t{0});
+    const uint16_t own = type.input->number;
+    return wanted == 0 || IsOfType(own, wanted) ? own : wanted;
+}
+
+bool ObjectWriter::IsRecorded(const InputType& type) const {
+    return plan_.IsRecorded(type.number) || (type.isRecordedForAudit && run_.settings.auditLogOpen) ||
+           recording_ == Recording::All || (recording_ == Recording::Possible && (type.isRecorded || open_.empty()));
+}
+
+bool ObjectWriter::IsOfType(uint16_t number, uint16_t wanted) const {
+    if (plan_.Type(number).input->Is(wanted)) return true;
+    const std::vector<TypeRecord>& types = run_.map.file.Types();
+    return types[number].name == types[wanted].name && types[number].IsGroup() == types[wanted].IsGroup();
+}
+
+/// Also as the partitioned types of which it is a partition.
+ObjectRef ObjectWriter::Record(uint16_t number, uint32_t start, uint32_t length, ObjectFault fault,
+                               std::string_view ownValue) {
+    const bool isInvalid = fault != ObjectFault::None;
+    hasInvalid_ |= isInvalid;
+    ObjectRef ref;
+    for (const InputType* type = plan_.Type(number).input; type; type = type->whole) {
+        run_.CountObject();
+        if (run_.trace.Output()) {
+            const TraceEvent built = type->item ? TraceEvent::BuiltWithValue : TraceEvent::Built;
+            Trace(isInvalid ? TraceEvent::BuiltInvalid : built, type->number, start, length);
+        }
+        if (!isInvalid && !IsRecorded(*type)) continue;
+        Object object{type->number, static_cast<uint8_t>(open_.size() + 1), {}, start, length};
+        if (isInvalid) object.SetFault(fault, ObjectFlag::Invalid);
+        ref = card_.objects.Add(object);
+        if (!ownValue.empty()) card_.objects.StoreValue(ref, ownValue);
+    }
+    if (run_.debugger) run_.debugger->TellPlaced();
+    return ref;
+}
+
+void ObjectWriter::Trace(TraceEvent event, uint16_t type, uint32_t start, uint32_t length, uint16_t component) {
+    if (!run_.trace.Output()) return;
+    run_.trace.Write(event, {
+                                .card = &card_,
+                                .offset = start,
+                                .length = length,
+                                .component = component,
+                                .map = map_,
+                                .type = type,
+                            });
+}
+
+}  // namespace weft::engine

@@ -1,0 +1,76 @@
+#include "engine/output/output_state.h"
+
+#include <algorithm>
+#include <utility>
+
+#include "engine/output/output_plan.h"
+#include "engine/rules/value_forms.h"
+
+namespace weft::engine {
+
+uint16_t OutputState::OutputCardOf(const Scope& called) const {
+    const MapRecord& map = run_.map.file.Maps()[called.map];
+    if (map.outputCount == 0) Abort(kMapInternalError);
+    return map.firstOutput;
+}
+
+AsideCard& OutputState::TakeAside(uint16_t cardIndex) {
+    const auto found =
+        std::ranges::find_if(free_, [cardIndex](const auto& aside) { return aside->card.index == cardIndex; });
+    if (found == free_.end()) return *asides_.emplace_back(std::make_unique<AsideCard>(run_, *this, cardIndex));
+    std::swap(*found, free_.back());
+    asides_.push_back(std::move(free_.back()));
+    free_.pop_back();
+    Card& card = asides_.back()->card;
+    card.data.BeginBurst(0);
+    card.objects.Clear();
+    return *asides_.back();
+}
+
+void OutputState::ReleaseAsides(size_t count) {
+    for (; asides_.size() > count; asides_.pop_back()) free_.push_back(std::move(asides_.back()));
+}
+
+/// For maps that want objects all the same: each row that came without its items gets them, in a card of its own.
+void OutputState::RecordParts(Scope& called) {
+    for (size_t i = 0; i < called.inputs.size(); ++i) {
+        CardBinding& binding = called.inputs[i];
+        if (!binding.card || !binding.object) continue;
+        const Object row = binding.card->objects.Get(binding.object);
+        if (!row.flags.Has(ObjectFlag::Row) || run_.map.rows[row.type] != RowUse::Only) continue;
+
+        const InputGroup& group = *run_.map.input->Type(row.type).group;
+        std::string copy;
+        const std::string_view data = binding.card->data.Look(row.start, row.length, copy);
+        std::vector<std::string_view> fields(group.components.size());
+        RowForm(group).Cut(data, fields.data());
+
+        Card& card = TakeAside(static_cast<uint16_t>(run_.map.file.Maps()[called.map].firstInput + i)).card;
+        card.data.Append(data);
+        for (size_t part = 0; part < fields.size(); ++part) {
+            const InputType& type = *group.components[part].type;
+            if (fields[part].empty() || !type.isRecorded) continue;
+            card.objects.Add({.type = type.number,
+                              .level = 2,
+                              .start = static_cast<uint32_t>(fields[part].data() - data.data()),
+                              .length = static_cast<uint32_t>(fields[part].size())});
+        }
+        binding.object = card.objects.Add({.type = row.type, .level = 1, .length = row.length});
+        binding.card = &card;
+        card.root = binding.object;
+    }
+}
+
+Value BuildAside(Run& run, Scope& called) {
+    OutputState& state = *run.output;
+    const uint16_t index = state.OutputCardOf(called);
+    state.RecordParts(called);
+    AsideCard& aside = state.TakeAside(index);
+    const LiteralsInForce::State literals = state.literals.Save();
+    state.literals.BeginScope();
+    const bool isBuilt = aside.builder.Build(run.map.output->Card(index), called, 0);
+    state.literals.Restore(literals);
+    return isBuilt ? ReadObject(run, aside.card, aside.card.objects.Latest()) : Value();
+}
+
+}  // namespace weft::engine

@@ -1,0 +1,88 @@
+#include "engine/output/output_text.h"
+
+#include <algorithm>
+#include <cstring>
+
+namespace weft::engine {
+
+void OutputText::Begin() {
+    held_.clear();
+    firm_ = 0;
+    emptyPlaces_.clear();
+    openEnds_.clear();
+    takenBack_.clear();
+}
+
+void OutputText::End() {
+    card_.data.Append(std::string_view(held_).substr(0, firm_));
+    Begin();
+}
+
+// ---------------------------------------------------------------------------------------------------------------- data
+
+char* OutputText::Reserve(size_t size) {
+    ++placed_;
+    if (!emptyPlaces_.empty()) RecordPlaces(SIZE_MAX);
+    if (held_.empty()) return card_.data.Reserve(size);
+    const size_t held = held_.size();
+    char* const place = card_.data.Reserve(held + size);
+    std::memcpy(place, held_.data(), held);
+    for (; !openEnds_.empty(); openEnds_.pop_back()) {
+        Object group = card_.objects.Get(openEnds_.back().object);
+        group.length += static_cast<uint32_t>(openEnds_.back().held);
+        card_.objects.Change(openEnds_.back().object, group);
+    }
+    held_.clear();
+    takenBack_.clear();
+    firm_ = 0;
+    return place + held;
+}
+
+void OutputText::Append(std::string_view text) {
+    char* const place = Reserve(text.size());
+    if (!text.empty()) std::memcpy(place, text.data(), text.size());
+}
+
+// -------------------------------------------------------------------------------------------------------------- syntax
+
+void OutputText::TakeBack(size_t size) {
+    if (size == 0) return;
+    const size_t left = held_.size() - std::min(size, held_.size());
+    takenBack_.push_back({left, held_.substr(left)});
+    held_.resize(left);
+    firm_ = std::min(firm_, held_.size());
+}
+
+void OutputText::Restore(const Mark& mark) {
+    for (; takenBack_.size() > mark.takenBack; takenBack_.pop_back()) {
+        held_.resize(takenBack_.back().at);
+        held_ += takenBack_.back().text;
+    }
+    held_.resize(mark.size);
+    firm_ = mark.firm;
+    emptyPlaces_.resize(mark.emptyPlaces);
+}
+
+// -------------------------------------------------------------------------------------------------------------- groups
+
+/// Those that begin in so much held text, which is about to be written.
+void OutputText::RecordPlaces(size_t heldText) {
+    for (const EmptyPlace& empty : emptyPlaces_) {
+        if (empty.begin >= heldText) break;
+        const auto start = static_cast<uint32_t>(card_.data.Written() + empty.end);
+        card_.objects.Add({empty.type, empty.level, Object::kOnlyPlace, start, 0});
+    }
+    emptyPlaces_.clear();
+}
+
+void OutputText::Settle(bool goesOn) {
+    if (held_.empty()) return;
+    card_.data.Append(std::string_view(held_).substr(0, firm_));
+    held_.erase(0, firm_);
+    firm_ = 0;
+    if (goesOn) return;
+    held_.clear();
+    openEnds_.clear();
+}
+
+}  // namespace weft::engine

@@ -1,0 +1,46 @@
+// Runs called maps that make rows out of rows, without objects: see row_plan.h. Private to this folder.
+//
+// Whatever is not as it should be in a row is left to the general way, which gives the same where both can go.
+
+#pragma once
+
+#include <cstdint>
+#include <memory>
+#include <optional>
+#include <vector>
+
+#include "engine/output/field_writer.h"
+#include "engine/output/output_text.h"
+#include "engine/output/row_plan.h"
+#include "engine/rules/rules.h"
+
+namespace weft::engine {
+
+class RowWriter {
+  public:
+    RowWriter(Run& run, OutputText& text, FieldWriter& fields) : run_(run), text_(text), fields_(fields) {}
+
+    /// The row of one call: false when it has no data. Null when the general way has to be taken.
+    std::optional<bool> Write(const RowMap& map, const Scope& called);
+    /// More calls like the one that was just written, moving the walk's fastest step itself, as long as nothing about
+    /// them is unusual. Returns how many.
+    uint32_t WriteMore(RuleFrame& frame, uint32_t most);
+
+  private:
+    struct Work;
+
+    bool ReadRows(const Scope& called, Work& work);
+    static bool ReadFields(Card& card, ObjectRef ref, const RowArgument& argument, std::string& copy, bool keeps,
+                           std::string_view* fields);
+    bool WriteQuickly(Work& work);
+    uint32_t WriteBlocks(Work& work, size_t moving, Place& place, ObjectRef whole, uint32_t most);
+    bool MakeRow(Work& work, const Scope& called, uint32_t& count);
+    bool MakeField(const RowItem& item, const Scope& called, Work& work, bool& isThere);
+
+    Run& run_;
+    OutputText& text_;
+    FieldWriter& fields_;
+    std::vector<std::shared_ptr<Work>> works_;  // by map
+};
+
+}  // namespace weft::engine

@@ -1,0 +1,174 @@
+#include "engine/output/value_writer.h"
+
+#include <algorithm>
+
+#include "engine/rules/value_forms.h"
+
+namespace weft::engine {
+namespace {
+
+/// Whether an object was recorded for the syntax around it alone: a blank line is a line.
+bool StandsEmpty(const Object& original) {
+    return original.length == 0 && !original.IsOnlyPlace() && !original.IsInvalid();
+}
+
+bool HasSyntax(const OutputType& type) {
+    if (type.input->outside) return type.input->isShownOutside;
+    return type.initiator.IsGiven() || type.terminator.IsGiven() || (type.item && !type.item->emptyValue.empty());
+}
+
+}  // namespace
+
+bool ValueWriter::Place(uint16_t number, const OpenGroup* around, const Value& value) {
+    const uint16_t partition = value.object ? PartitionOf(number, *value.card, value.object) : 0;
+    const OutputType& type = plan_.Type(partition != 0 ? partition : number);
+    if (type.item) return objects_.PlaceItem(type, around, value);
+    if (value.isGroup && value.object) return CopyGroup(type, around, *value.card, value.object);
+    return objects_.PlaceGroupText(type, TextOf(run_, value, run_.map.rules->FormOf(type.input->number).charset));
+}
+
+// ------------------------------------------------------------------------------------------------------------- copies
+
+bool ValueWriter::CopyGroup(const OutputType& type, const OpenGroup* around, Card& from, ObjectRef original) {
+    OpenGroup group = objects_.Open(type, around);
+    if (StandsEmpty(from.objects.Get(original)) && HasSyntax(type)) text_.Append({});
+    const size_t first = originals_.size();
+    FindParts(from, original);
+    const InputType& source = *plan_.Type(from.objects.Get(original).type).input;
+    const bool isOther = !source.Is(type.input->number) && !type.input->Is(source.number);
+    const bool isSequence = type.input->group->order == InputGroup::Order::Sequence;
+    // Attributes come in any order.
+    if (isOther || (type.input->outside && isSequence)) OrderParts(*type.input->group, first);
+    CopyParts(group, from, first);
+    originals_.resize(first);
+    return objects_.Close(group);
+}
+
+bool ValueWriter::CopyObject(uint16_t number, const OpenGroup* around, Card& from, const Original& original) {
+    const uint16_t partition =
+        original.partition != 0 && objects_.IsOfType(original.partition, number) ? original.partition : 0;
+    const OutputType& type = plan_.Type(partition != 0 ? partition : number);
+    if (!type.item) return CopyGroup(type, around, from, original.object);
+    const Arena::Scope texts(run_.arena);
+    const Value value = ReadObject(run_, from, original.object);
+    if (!value.IsNone()) return objects_.PlaceItem(type, around, value);
+    return StandsEmpty(from.objects.Get(original.object)) && HasSyntax(type) &&
+           objects_.PlaceWithoutValue(type, around);
+}
+
+/// Gives every component the parts that are of its type, in their order.
+void ValueWriter::CopyParts(OpenGroup& group, Card& from, size_t next) {
+    const size_t end = originals_.size();
+    const InputGroup& input = group.Input();
+    const auto copy = [&](uint16_t type, ComponentPlace place) {
+        const bool isThere = next < end && objects_.IsOfType(originals_[next].type, type);
+        place.staysEmpty |= isThere && input.isExplicit;  // where places are tracked, those without data are parts too
+        const Original original = isThere ? originals_[next] : Original{};
+        const bool isBuilt =
+            objects_.FillPlace(group, place, [&] { return isThere && CopyObject(type, &group, from, original); });
+        next += isThere;
+        return isBuilt || isThere;
+    };
+    const auto copyComments = [&] {
+        while (input.comment && next < end && objects_.IsOfType(originals_[next].type, input.comment->number))
+            copy(input.comment->number, {.type = input.comment->number});
+    };
+    const auto isComponent = [&](const Original& part) {
+        return std::ranges::any_of(input.components, [&](const InputComponent& component) {
+            return component.type && objects_.IsOfType(part.type, component.type->number);
+        });
+    };
+
+    copyComments();
+    if (input.order != InputGroup::Order::Sequence) {
+        for (; next < end; copyComments()) {
+            const auto component = std::ranges::find_if(input.components, [&](const InputComponent& candidate) {
+                return candidate.type && objects_.IsOfType(originals_[next].type, candidate.type->number);
+            });
+            if (component == input.components.end()) {
+                ++next;
+            } else {
+                copy(component->type->number, {.type = component->type->number});
+            }
+        }
+        return;
+    }
+    for (size_t i = 0; i < input.components.size(); ++i) {
+        const InputComponent& component = input.components[i];
+        if (!component.type) continue;
+        const uint32_t required =
+            group.type.isFixed ? std::max(component.minimum, component.maximum) : component.minimum;
+        const bool isLast = i + 1 == input.components.size();
+        for (uint32_t occurrence = 0; component.maximum == 0 || occurrence < component.maximum; ++occurrence) {
+            // Values of syntax, for example, are objects but no components.
+            while (next < end && !isComponent(originals_[next])) ++next;
+            const bool keepsPlaces = input.isExplicit && component.maximum != 0 && (!isLast || group.sharesDelimiter);
+            const ComponentPlace place{
+                .type = component.type->number,
+                .component = static_cast<uint16_t>(i + 1),
+                .isRequired = occurrence < required,
+                .staysEmpty = keepsPlaces,
+                .sharedDelimiters = component.sharedDelimiters,
+            };
+            if (!copy(place.type, place) && !place.isRequired && !keepsPlaces) break;
+            copyComments();
+        }
+    }
+}
+
+/// A group of another type tree may have the same components in another order.
+void ValueWriter::OrderParts(const InputGroup& group, size_t first) {
+    const auto componentOf = [&](const Original& part) {
+        return std::ranges::find_if(group.components, [&](const InputComponent& component) {
+            return component.type && objects_.IsOfType(part.type, component.type->number);
+        });
+    };
+    std::stable_sort(originals_.begin() + static_cast<ptrdiff_t>(first), originals_.end(),
+                     [&](const Original& a, const Original& b) { return componentOf(a) < componentOf(b); });
+}
+
+/// Adds the valid parts of a group to originals_.
+void ValueWriter::FindParts(Card& from, ObjectRef ref) {
+    CardObjects& objects = from.objects;
+    const Object whole = objects.Get(ref);
+    const size_t first = originals_.size();
+    bool isWholeItself = true;
+    Object last;
+    for (ref = objects.Before(ref); ref; ref = objects.Before(ref)) {
+        const Object part = objects.Get(ref);
+        if (part.start < whole.start) break;
+        if (part.level <= whole.level) {
+            // The partitions as which the group itself was recorded.
+            isWholeItself =
+                isWholeItself && part.level == whole.level && part.start == whole.start && part.length == whole.length;
+            if (!isWholeItself) break;
+            continue;
+        }
+        isWholeItself = false;
+        if (part.level != whole.level + 1 || part.IsInvalid()) continue;
+        const bool isPartition = originals_.size() > first && last.start == part.start && last.length == part.length &&
+                                 part.type != last.type && objects_.IsOfType(part.type, last.type);
+        if (isPartition) {
+            originals_.back().partition = part.type;
+        } else {
+            originals_.push_back({ref, part.type, 0});
+            last = part;
+        }
+    }
+    std::reverse(originals_.begin() + static_cast<ptrdiff_t>(first), originals_.end());
+}
+
+/// Which partition of the type an object is; 0 when it is none or the type has none.
+uint16_t ValueWriter::PartitionOf(uint16_t number, Card& from, ObjectRef ref) const {
+    if (plan_.Type(number).input->partitions.empty()) return 0;
+    const Object object = from.objects.Get(ref);
+    uint16_t found = object.type != number && objects_.IsOfType(object.type, number) ? object.type : uint16_t{0};
+    for (ref = from.objects.Before(ref); ref; ref = from.objects.Before(ref)) {
+        const Object part = from.objects.Get(ref);
+        if (part.level != object.level || part.start != object.start || part.length != object.length) break;
+        if (objects_.IsOfType(part.type, number)) found = part.type;
+    }
+    return found;
+}
+
+}  // namespace weft::engine

@@ -1,0 +1,44 @@
+// Values of rules as objects: an item's value is converted; a group that a rule reads is built anew from its parts,
+// with the syntax of its new place. Private to this folder.
+
+#pragma once
+
+#include <cstdint>
+#include <vector>
+
+#include "engine/output/object_writer.h"
+#include "engine/rules/value.h"
+
+namespace weft::engine {
+
+class ValueWriter {
+  public:
+    ValueWriter(Run& run, ObjectWriter& objects, OutputText& text)
+        : run_(run), plan_(*run.map.output), objects_(objects), text_(text) {}
+
+    void Begin() { originals_.clear(); }
+    /// False when the value gives nothing.
+    bool Place(uint16_t type, const OpenGroup* around, const Value& value);
+
+  private:
+    struct Original {
+        ObjectRef object;
+        uint16_t type = 0;
+        uint16_t partition = 0;  // which one of a partitioned type it is; else 0
+    };
+
+    bool CopyGroup(const OutputType& type, const OpenGroup* around, Card& from, ObjectRef original);
+    bool CopyObject(uint16_t type, const OpenGroup* around, Card& from, const Original& original);
+    void CopyParts(OpenGroup& group, Card& from, size_t next);
+    void FindParts(Card& from, ObjectRef whole);
+    void OrderParts(const InputGroup& group, size_t first);
+    uint16_t PartitionOf(uint16_t type, Card& from, ObjectRef object) const;
+
+    Run& run_;
+    const OutputPlan& plan_;
+    ObjectWriter& objects_;
+    OutputText& text_;
+    std::vector<Original> originals_;  // parts of the groups that are being copied
+};
+
+}  // namespace weft::engine

@@ -1,0 +1,25 @@
+import com.korvane.skyloom.vrx.vrxpi.MMap;
+import com.korvane.skyloom.vrx.vrxpi.MStream;
+
+/** Runs the map of examples/orders over an order in memory. Its argument is the compiled map. */
+public class Orders {
+    static final int STREAM = 31, ERROR_MSG = 1, CARD_IS_DONE = 2 + 8;
+
+    public static void main(String[] arguments) {
+        MMap.initializeAPI(null);
+        MMap map = new MMap(arguments[0]);
+        map.getInputCardObject(1).overrideAdapter(null, STREAM);
+        map.getOutputCardObject(1).overrideAdapter(null, STREAM);
+        MStream orders = map.getInputCardObject(1).getAdapter().getOutputStream();
+        MStream invoices = map.getOutputCardObject(1).getAdapter().getInputStream();
+
+        orders.write("A1,Smith & Sons,20240131,3,12.25\n");
+        map.setStatusCallback((m, event, card, objects) -> System.out.println("card " + card + " is done"), CARD_IS_DONE);
+        map.run();
+        System.out.println(map.getTextProperty(ERROR_MSG, 0));
+        System.out.print(invoices.readString());
+
+        map.unload();
+        MMap.terminateAPI();
+    }
+}

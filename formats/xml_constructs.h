@@ -1,0 +1,52 @@
+// Which part of a document a type stands for: the numbers in TypeRecord::documentType.
+#pragma once
+
+#include <cstdint>
+
+namespace weft {
+
+/// TypeRecord::documentType of types that were written or imported as XML constructs.
+enum class XmlClass : uint16_t {
+    NotXml = 0,
+    Document = 2,
+    Element = 3,
+    Attribute = 4,
+    CharacterData = 5,
+    ComplexType = 6,
+    SimpleContent = 7,
+    ComplexContent = 8,
+    NameSpace = 9,
+    AttributeList = 10,
+    Body = 13,
+    Declaration = 14,
+    DocumentType = 15,
+    AttributeName = 23,
+    Prolog = 24,
+    Content = 26,
+    MixedText = 29,
+    Group = 32,
+};
+
+/// TypeRecord::documentType of types that a schema backs.
+enum class SchemaKind : uint16_t {
+    Document = 257,
+    DocumentOfRoot = 258,
+    Element = 259,
+    Attribute = 260,
+    CharacterData = 261,
+    ComplexType = 262,
+    SimpleContent = 263,
+    ComplexContent = 264,
+    Body = 269,
+    Declaration = 270,
+    Group = 288,
+    GroupReference = 289,
+    All = 290,
+    Choice = 291,
+    Sequence = 292,
+    Floating = 293,
+    Encoding = 294,
+    Opaque = 295,
+};
+
+}  // namespace weft

@@ -1,0 +1,330 @@
+package com.korvane.skyloom.kyx.typeTree.impl;
+
+import static com.korvane.skyloom.kyx.typeTree.impl.SchemaType.UNBOUNDED;
+
+import com.korvane.skyloom.kyx.typeTree.impl.SchemaType.Content;
+import com.korvane.skyloom.kyx.typeTree.impl.SchemaType.Kind;
+import com.korvane.skyloom.kyx.typeTree.impl.SchemaType.Part;
+import java.util.ArrayList;
+import java.util.HashMap;
+import java.util.IdentityHashMap;
+import java.util.List;
+import java.util.Map;
+import org.apache.xerces.xs.XSAttributeDeclaration;
+import org.apache.xerces.xs.XSAttributeUse;
+import org.apache.xerces.xs.XSComplexTypeDefinition;
+import org.apache.xerces.xs.XSConstants;
+import org.apache.xerces.xs.XSElementDeclaration;
+import org.apache.xerces.xs.XSModel;
+import org.apache.xerces.xs.XSModelGroup;
+import org.apache.xerces.xs.XSNamedMap;
+import org.apache.xerces.xs.XSObject;
+import org.apache.xerces.xs.XSObjectList;
+import org.apache.xerces.xs.XSParticle;
+import org.apache.xerces.xs.XSSimpleTypeDefinition;
+import org.apache.xerces.xs.XSTerm;
+import org.apache.xerces.xs.XSTypeDefinition;
+import org.apache.xerces.xs.XSWildcard;
+
+/**
+ * What a schema's components are as types.
+ *
+ * <p>Global elements lie below the root, local ones below the element or the complex type that holds them, and so do
+ * attributes. A complex type with a name is one type for all its elements, which makes recursion finite. Choices, groups
+ * of any order, and sequences that repeat or stand in one of these are types of their own; what other sequences hold are
+ * the element's own parts.
+ */
+final class SchemaModel {
+    private static final int MAX_TYPES = 60_000;
+    private static final String SCHEMA = "http://www.w3.org/2001/XMLSchema", INSTANCE = SCHEMA + "-instance";
+
+    private final XSModel model;
+    private final SchemaType root = SchemaType.root();
+    private final Map<XSElementDeclaration, SchemaType> elements = new IdentityHashMap<>();
+    private final Map<XSTypeDefinition, SchemaType> complexTypes = new IdentityHashMap<>();
+    private final Map<XSTypeDefinition, SchemaType> choicesOfTypes = new IdentityHashMap<>();
+    private final Map<XSElementDeclaration, SchemaType> substitutes = new IdentityHashMap<>();
+    private int count = 1;
+
+    private SchemaModel(XSModel model) {
+        this.model = model;
+    }
+
+    /** The root of the tree. */
+    static SchemaType read(XSModel model) throws SchemaException {
+        SchemaModel reader = new SchemaModel(model);
+        XSNamedMap globals = model.getComponents(XSConstants.ELEMENT_DECLARATION);
+        for (int i = 0; i < globals.getLength(); i++) {
+            XSElementDeclaration element = (XSElementDeclaration) globals.item(i);
+            if (element.getAbstract()) continue;
+            SchemaType type = reader.element(reader.root, element);
+            reader.root.parts.add(new Part(type, 0, 1));
+            reader.document(type);
+        }
+        if (reader.root.parts.isEmpty()) throw new SchemaException("The schema has no element for a document");
+        return reader.root;
+    }
+
+    private SchemaType add(SchemaType parent, String name, String ending, Kind kind, Content content)
+            throws SchemaException {
+        if (++count > MAX_TYPES) throw new SchemaException("The schema has too many types for a type tree");
+        return parent.add(name, ending, kind, content);
+    }
+
+    private void document(SchemaType element) throws SchemaException {
+        SchemaType document = add(root, "Document_" + element.name, "", Kind.DOCUMENT, Content.GROUP);
+        SchemaType prolog = add(document, "prolog", "", Kind.DECLARATION, Content.GROUP);
+        prolog.xmlName = "prolog";
+        for (String name : List.of("version", "encoding", "standalone")) {
+            Kind kind = name.equals("encoding") ? Kind.ENCODING : Kind.ATTRIBUTE;
+            SchemaType attribute = add(prolog, name, "", kind, Content.TEXT);
+            attribute.xmlName = name;
+            prolog.parts.add(new Part(attribute, 0, 1));
+        }
+        document.parts.add(new Part(prolog, 0, 1));
+        document.parts.add(new Part(element, 1, 1));
+    }
+
+    // ---- Elements and their types
+
+    /** Declarations that are being read hold themselves: then it is the type around. */
+    private SchemaType element(SchemaType parent, XSElementDeclaration element) throws SchemaException {
+        SchemaType known = elements.get(element);
+        if (known != null) return known;
+        boolean isGlobal = element.getScope() == XSConstants.SCOPE_GLOBAL;
+        XSTypeDefinition definition = element.getTypeDefinition();
+        SchemaType type = add(isGlobal ? root : parent, element.getName(), "_element", Kind.ELEMENT, content(definition));
+        name(type, element, definition);
+        if (element.getNillable()) type.flags |= SchemaType.NILLABLE;
+        elements.put(element, type);
+        if (definition instanceof XSComplexTypeDefinition complex) {
+            if (complex.getAbstract()) chosenTypes(type, complex);
+            else if (complex.getAnonymous()) parts(type, complex);
+            else type.parts.add(new Part(typeOrOthers(complex), 1, 1));
+        }
+        if (!isGlobal) elements.remove(element);
+        return type;
+    }
+
+    private static void name(SchemaType type, XSObject component, XSTypeDefinition definition) {
+        type.xmlName = component.getName();
+        if (component.getNamespace() != null) {
+            type.nameSpace = component.getNamespace();
+            type.flags |= SchemaType.QUALIFIED;
+        }
+        if (definition != null && definition.getName() != null) type.schemaType = definition.getName();
+    }
+
+    private SchemaType complexType(XSComplexTypeDefinition definition) throws SchemaException {
+        SchemaType known = complexTypes.get(definition);
+        if (known != null) return known;
+        SchemaType type = add(root, definition.getName(), "_type", Kind.COMPLEX_TYPE, Content.GROUP);
+        name(type, definition, null);
+        complexTypes.put(definition, type);
+        parts(type, definition);
+        return type;
+    }
+
+    /** The types that an element of this one may name with xsi:type. */
+    private List<XSComplexTypeDefinition> typesInPlaceOf(XSComplexTypeDefinition base) {
+        List<XSComplexTypeDefinition> found = new ArrayList<>();
+        XSNamedMap types = model.getComponents(XSTypeDefinition.COMPLEX_TYPE);
+        for (int i = 0; i < types.getLength() && !SCHEMA.equals(base.getNamespace()); i++) {
+            XSComplexTypeDefinition type = (XSComplexTypeDefinition) types.item(i);
+            if (type != base && !type.getAbstract() && type.derivedFromType(base, XSConstants.DERIVATION_NONE))
+                found.add(type);
+        }
+        return found;
+    }
+
+    /** An element of an abstract type has to name another one. */
+    private void chosenTypes(SchemaType element, XSComplexTypeDefinition base) throws SchemaException {
+        element.flags |= SchemaType.ABSTRACT;
+        for (XSComplexTypeDefinition type : typesInPlaceOf(base)) {
+            SchemaType own = complexType(type);
+            if (own.subtypes.stream().noneMatch(subtype -> subtype.nameSpace.equals(INSTANCE)))
+                own.parts.add(0, new Part(nameOfType(own), 0, 1));
+            element.parts.add(new Part(own, 0, 1));
+        }
+    }
+
+    /** The type, or a choice of it and of those that may be named in its place. */
+    private SchemaType typeOrOthers(XSComplexTypeDefinition base) throws SchemaException {
+        SchemaType known = choicesOfTypes.get(base);
+        if (known != null) return known;
+        List<XSComplexTypeDefinition> others = typesInPlaceOf(base);
+        if (others.isEmpty()) return complexType(base);
+        SchemaType choice = add(root, base.getName() + "_choice", "", Kind.CHOICE, Content.GROUP);
+        choicesOfTypes.put(base, choice);
+        choice.parts.add(new Part(complexType(base), 1, 1));
+        for (XSComplexTypeDefinition other : others) {
+            SchemaType named = add(choice, other.getName(), "", Kind.COMPLEX_TYPE, Content.GROUP);
+            name(named, other, null);
+            named.flags |= SchemaType.CHOSEN_BY_TYPE;
+            named.parts.add(new Part(nameOfType(named), 0, 1));
+            named.parts.add(new Part(complexType(other), 1, 1));
+            choice.parts.add(new Part(named, 1, 1));
+        }
+        return choice;
+    }
+
+    /** The attribute xsi:type is a part of what it names, so that it can be written. */
+    private SchemaType nameOfType(SchemaType type) throws SchemaException {
+        SchemaType name = add(type, "xsi:type", "_attribute", Kind.ATTRIBUTE, Content.TEXT);
+        name.xmlName = "type";
+        name.nameSpace = INSTANCE;
+        name.flags = SchemaType.QUALIFIED;
+        return name;
+    }
+
+    // ---- The content of a complex type
+
+    private void parts(SchemaType group, XSComplexTypeDefinition definition) throws SchemaException {
+        boolean isMixed = definition.getContentType() == XSComplexTypeDefinition.CONTENTTYPE_MIXED;
+        if (isMixed) {
+            group.flags |= SchemaType.MIXED;
+            mixed(group, definition.getParticle());
+        } else if (definition.getParticle() != null) {
+            particle(group, definition.getParticle());
+        }
+        // They come first, but elements keep their names.
+        attributes(group, definition);
+        if (definition.getContentType() == XSComplexTypeDefinition.CONTENTTYPE_SIMPLE) {
+            group.flags |= SchemaType.SIMPLE_CONTENT;
+            XSSimpleTypeDefinition simple = definition.getSimpleType();
+            group.parts.add(new Part(add(group, "content", "_text", Kind.SIMPLE_CONTENT, content(simple)), 0, 1));
+        }
+    }
+
+    private void attributes(SchemaType group, XSComplexTypeDefinition definition) throws SchemaException {
+        XSObjectList uses = definition.getAttributeUses();
+        int place = 0;
+        for (int i = 0; i < uses.getLength(); i++) {
+            XSAttributeUse use = (XSAttributeUse) uses.item(i);
+            XSAttributeDeclaration attribute = use.getAttrDeclaration();
+            XSSimpleTypeDefinition definitionOfValue = attribute.getTypeDefinition();
+            SchemaType type =
+                    add(group, attribute.getName(), "_attribute", Kind.ATTRIBUTE, content(definitionOfValue));
+            name(type, attribute, definitionOfValue);
+            group.parts.add(place++, new Part(type, use.getRequired() ? 1 : 0, 1));
+        }
+        if (definition.getAttributeWildcard() != null) {
+            group.flags |= SchemaType.WILDCARDS;
+            SchemaType any = wildcard(group, "anyAttr", Kind.ATTRIBUTE);
+            group.parts.add(place, new Part(any, 0, UNBOUNDED));
+        }
+    }
+
+    private SchemaType wildcard(SchemaType group, String name, Kind kind) throws SchemaException {
+        SchemaType any = add(group, name, "", kind, Content.TEXT);
+        any.xmlName = name;
+        any.nameSpace = SCHEMA;
+        return any;
+    }
+
+    private void particles(SchemaType type, XSModelGroup group) throws SchemaException {
+        XSObjectList particles = group.getParticles();
+        for (int i = 0; i < particles.getLength(); i++) particle(type, (XSParticle) particles.item(i));
+    }
+
+    private void particle(SchemaType group, XSParticle particle) throws SchemaException {
+        XSTerm term = particle.getTerm();
+        int minimum = particle.getMinOccurs(), maximum = maximum(particle);
+        if (!particle.getMaxOccursUnbounded() && maximum == 0) return;
+        if (term instanceof XSModelGroup inner) {
+            Kind kind = kindOf(inner);
+            boolean isPlain = kind == Kind.SEQUENCE && minimum == 1 && maximum == 1;
+            if (isPlain && group.kind != Kind.CHOICE && group.kind != Kind.ALL) {
+                particles(group, inner);
+                return;
+            }
+            SchemaType layer = layer(group, kind);
+            particles(layer, inner);
+            if (!layer.parts.isEmpty()) group.parts.add(new Part(layer, minimum, maximum));
+            return;
+        }
+        SchemaType type = part(group, term);
+        if (group.has(type) || group == type) {
+            // A group has one part of a type.
+            SchemaType layer = layer(group, Kind.SEQUENCE);
+            layer.parts.add(new Part(type, 1, 1));
+            type = layer;
+        }
+        group.parts.add(new Part(type, minimum, maximum));
+    }
+
+    private SchemaType layer(SchemaType group, Kind kind) throws SchemaException {
+        return add(group, kind.name().toLowerCase(java.util.Locale.ROOT), "", kind, Content.GROUP);
+    }
+
+    private static Kind kindOf(XSModelGroup group) {
+        return switch (group.getCompositor()) {
+            case XSModelGroup.COMPOSITOR_CHOICE -> Kind.CHOICE;
+            case XSModelGroup.COMPOSITOR_ALL -> Kind.ALL;
+            default -> Kind.SEQUENCE;
+        };
+    }
+
+    /** An element, a choice of those that may stand in its place, or any element. */
+    private SchemaType part(SchemaType group, XSTerm term) throws SchemaException {
+        if (term instanceof XSWildcard) {
+            group.flags |= SchemaType.WILDCARDS;
+            return wildcard(group, "anyElem", Kind.ANY_ELEMENT);
+        }
+        XSElementDeclaration element = (XSElementDeclaration) term;
+        boolean isGlobal = element.getScope() == XSConstants.SCOPE_GLOBAL;
+        XSObjectList others = isGlobal ? model.getSubstitutionGroup(element) : null;
+        if (others == null || others.getLength() == 0) return element(group, element);
+        SchemaType known = substitutes.get(element);
+        if (known != null) return known;
+        SchemaType choice = add(root, element.getName() + "_choice", "", Kind.CHOICE, Content.GROUP);
+        substitutes.put(element, choice);
+        if (!element.getAbstract()) choice.parts.add(new Part(element(group, element), 1, 1));
+        for (int i = 0; i < others.getLength(); i++) {
+            XSElementDeclaration other = (XSElementDeclaration) others.item(i);
+            if (!other.getAbstract()) choice.parts.add(new Part(element(group, other), 1, 1));
+        }
+        return choice;
+    }
+
+    /** Texts may stand between all elements, so these have no order here. */
+    private void mixed(SchemaType group, XSParticle particle) throws SchemaException {
+        SchemaType choice = layer(group, Kind.CHOICE);
+        choice.flags |= SchemaType.MIXED;
+        choice.parts.add(new Part(add(choice, "text", "", Kind.TEXT, Content.TEXT), 1, 1));
+        if (particle != null) mixedParts(choice, particle.getTerm(), new HashMap<>());
+        group.parts.add(new Part(choice, 0, UNBOUNDED));
+    }
+
+    private void mixedParts(SchemaType choice, XSTerm term, Map<String, SchemaType> known) throws SchemaException {
+        if (term instanceof XSModelGroup inner) {
+            XSObjectList particles = inner.getParticles();
+            for (int i = 0; i < particles.getLength(); i++)
+                mixedParts(choice, ((XSParticle) particles.item(i)).getTerm(), known);
+            return;
+        }
+        String name = term instanceof XSWildcard ? "*" : term.getNamespace() + " " + term.getName();
+        if (known.containsKey(name)) return;
+        SchemaType type = part(choice, term);
+        known.put(name, type);
+        if (!choice.has(type)) choice.parts.add(new Part(type, 1, 1));
+    }
+
+    private static int maximum(XSParticle particle) {
+        return particle.getMaxOccursUnbounded() ? UNBOUNDED : particle.getMaxOccurs();
+    }
+
+    // ---- Values
+
+    private static Content content(XSTypeDefinition definition) {
+        if (!(definition instanceof XSSimpleTypeDefinition simple)) return Content.GROUP;
+        if (simple.getVariety() != XSSimpleTypeDefinition.VARIETY_ATOMIC || simple.getPrimitiveType() == null)
+            return Content.TEXT;
+        if (simple.derivedFrom(SCHEMA, "integer", XSConstants.DERIVATION_NONE)) return Content.INTEGER;
+        return switch (simple.getPrimitiveType().getName()) {
+            case "decimal" -> Content.DECIMAL;
+            case "date" -> Content.DATE;
+            default -> Content.TEXT;
+        };
+    }
+}

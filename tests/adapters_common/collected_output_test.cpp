@@ -1,0 +1,38 @@
+#include "adapters/common/collected_output.h"
+
+#include <gtest/gtest.h>
+
+#include "tests/host/full_disk.h"
+
+namespace weft::adapters {
+namespace {
+
+TEST(CollectedOutput, IsWholeAgainWithoutWhatTheDiskDidNotTake) {
+    constexpr size_t kMegabyte = 1'000'000;
+    CollectedOutput output;
+    const auto Content = [&output] {
+        return output.FilePath().empty() ? output.Memory() : ReadTextFile(output.FilePath()).value_or("none");
+    };
+    std::string expected;
+    for (char c = 'a'; c <= 't'; ++c) {
+        expected.append(kMegabyte, c);
+        output.Add(std::string(kMegabyte, c));
+    }
+    EXPECT_FALSE(output.FilePath().empty());
+    EXPECT_TRUE(Content() == expected);
+    {
+        const test::FullDisk disk(20 * kMegabyte + 10);
+        output.Add(std::string(kMegabyte, 'x'));
+    }
+    EXPECT_FALSE(output.IsWhole());
+    output.Cut(20 * kMegabyte);
+    EXPECT_TRUE(output.IsWhole());
+    output.Cut(3 * kMegabyte);
+    output.Add("end");
+    EXPECT_TRUE(output.IsWhole() && Content() == expected.substr(0, 3 * kMegabyte) + "end");
+    output.Clear();
+    EXPECT_EQ(output.Size(), 0u);
+}
+
+}  // namespace
+}  // namespace weft::adapters

@@ -1,0 +1,62 @@
+"""An FTP server for anna with the password "geheim" that fails once for each file whose name asks for it.
+
+faulty_server.py PORT FOLDER
+
+  break...   the data connection ends after half a megabyte
+  drop...    the connection for commands ends with it
+  refuse...  the command is refused before data move
+"""
+import sys
+
+from pyftpdlib.authorizers import DummyAuthorizer
+from pyftpdlib.handlers import DTPHandler, FTPHandler
+from pyftpdlib.servers import FTPServer
+
+PART = 500_000
+failed = set()
+
+
+def fails(kind, path):
+    name = path.rsplit("/", 1)[-1]
+    if not name.startswith(kind) or name in failed:
+        return False
+    failed.add(name)
+    return True
+
+
+class Data(DTPHandler):
+    def look(self):
+        if self.file_obj is None or self.get_transmitted_bytes() < PART or self._closed:
+            return
+        if fails("drop", self.file_obj.name):
+            self.cmd_channel.close()
+        elif fails("break", self.file_obj.name):
+            self._resp = ("426 The transfer broke off.", print)
+            self.close()
+
+    def handle_read(self):
+        super().handle_read()
+        self.look()
+
+    handle_read_event = handle_read
+
+    def send(self, data):
+        sent = super().send(data)
+        self.look()
+        return sent
+
+
+class Commands(FTPHandler):
+    dtp_handler = Data
+    use_sendfile = False
+
+    def ftp_STOR(self, path, mode="w"):
+        if fails("refuse", path):
+            self.respond("450 Not now.")
+            return None
+        return super().ftp_STOR(path, mode)
+
+
+Commands.authorizer = DummyAuthorizer()
+Commands.authorizer.add_user("anna", "geheim", sys.argv[2], perm="elradfmwMT")
+FTPServer(("127.0.0.1", int(sys.argv[1])), Commands).serve_forever()

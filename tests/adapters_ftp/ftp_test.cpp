@@ -1,0 +1,431 @@
+// The adapter as the resource manager calls it, with real servers.
+
+#include <gtest/gtest.h>
+
+#include <memory>
+
+#include "formats/calls/exit_param.h"
+#include "host/blocks.h"
+#include "host/export.h"
+#include "host/texts.h"
+#include "tests/adapters_ftp/ftp_server.h"
+#include "tests/adapters_ftp/scripted_server.h"
+
+extern "C" {
+WEFT_EXPORT int32_t GetFTP(EXITPARAM* call);
+WEFT_EXPORT int32_t PutFTP(EXITPARAM* call);
+WEFT_EXPORT int32_t ParseFTPCmd(EXITPARAM* call);
+WEFT_EXPORT int32_t CompareFTPConn(EXITPARAM* call);
+WEFT_EXPORT int32_t MakeFTPConn(EXITPARAM* call);
+WEFT_EXPORT int32_t CheckFTPConn(EXITPARAM* call);
+WEFT_EXPORT int32_t RMgr_Free(EXITPARAM* call);
+}
+
+namespace weft {
+namespace {
+
+using test::FtpServer;
+using test::ScriptedServer;
+using test::TestServer;
+
+class Ftp : public testing::Test {
+  protected:
+    Ftp() {
+        call_.dwSize = EXITPARAM_SIZE;
+        call_.lpszMapDirectory = map_.data();
+        call_.wCommonTraceSwitch = 1;
+        call_.uUnitSize = 1;
+    }
+    /// "code text: data"
+    std::string Get(std::string command) {
+        command += " -trace -v";
+        call_.lpszCmdLine = command.data();
+        GetFTP(&call_);
+        return Outcome() + Data();
+    }
+    std::string Put(std::string command, std::string_view data) {
+        command += " -trace -v";
+        data_ = data;
+        call_.lpszCmdLine = command.data();
+        call_.lpDataToApp = data_.data();
+        call_.dwToLen = uint32_t(data_.size());
+        PutFTP(&call_);
+        return Outcome();
+    }
+    std::string Outcome() const { return std::to_string(call_.nReturn) + " " + call_.szErrMsg; }
+    std::string Data() {
+        const Block data = Block::Adopt(std::exchange(call_.lpDataFromApp, nullptr));
+        return data && call_.dwFromLen ? ": " + std::string(data.As<char>(), call_.dwFromLen) : "";
+    }
+    /// NAME.pem and NAME.key.
+    void MakeCertificate(const std::string& name, const std::string& owner) {
+        EXPECT_EQ(RunCommand({"openssl", "req", "-x509", "-newkey", "rsa:2048", "-nodes", "-subj", "/CN=" + name,
+                              "-addext", "subjectAltName=" + owner, "-keyout", folder_ / (name + ".key"), "-out",
+                              folder_ / (name + ".pem")}),
+                  0);
+    }
+    std::string Trace() { return ReadTextFile(folder_ / "ftpadapter.qtr").value_or("none"); }
+
+    ScratchFolder folder_;
+    std::string map_ = folder_ / "m.qmc", data_;
+    EXITPARAM call_{};
+};
+
+/// A run as the resource manager prepares it.
+class PreparedRun {
+  public:
+    PreparedRun(std::string command, uint32_t unit) : command_(std::move(command)) {
+        record.dwSize = EXITPARAM_SIZE;
+        record.lpszCmdLine = command_.data();
+        record.uUnitSize = unit;
+        record.uRetryCount = 2;
+        record.bSource = 1;
+        ParseFTPCmd(&record);
+        EXPECT_EQ(record.nReturn, 0) << record.szErrMsg;
+    }
+    ~PreparedRun() { RMgr_Free(&record); }
+    bool MayUse(const PreparedRun& other) {
+        void* const own = std::exchange(record.lpAdaptParms, other.record.lpAdaptParms);
+        CompareFTPConn(&record);
+        record.lpAdaptParms = own;
+        return std::exchange(record.nReturn, 0) == 1;
+    }
+    std::string Call(int32_t (*entry)(EXITPARAM*)) {
+        entry(&record);
+        const Block data = Block::Adopt(std::exchange(record.lpDataFromApp, nullptr));
+        return std::to_string(record.nReturn) + " " +
+               std::string(data ? data.As<char>() : record.szErrMsg, data ? record.dwFromLen : 2);
+    }
+    EXITPARAM record{};
+
+  private:
+    std::string command_;
+};
+
+TEST_F(Ftp, FilesComeAndGo) {
+    FtpServer server = FtpServer::WithLogin();
+    ASSERT_TRUE(server);
+    const std::string url = " -url ftp://anna:geheim@" + server.Place("in");
+    server.Write("in/a.txt", "one\ntwo and more\n\n");
+    server.Write("in/b b.txt", "b");
+    const std::pair<std::string, std::string> reads[] = {
+        {url + "/a.txt", "0 OK: one\ntwo and more\n\n"},
+        {url + "/a.txt -port", "0 OK: one\ntwo and more\n\n"},
+        {url + "/a.txt;type=A", "0 OK: one\r\ntwo and more\r\n\r\n"},
+        {url + "/a.txt;type=A5!", "0 OK: one  two a     "},
+        {url + "/a.txt;type=A5:21", "0 OK: one  !two a!     !"},
+        {url + "/;type=D1", "0 OK: a.txt\r\nb b.txt\r\n"},
+        {"'" + url.substr(1) + "/b b.txt'", "-101 No_URL_was_specified"},
+        {url + "/b%20b.txt", "0 OK: b"},
+        {url + "/none", "-550 No such file or directory."},
+        {url + "/none -ignore 226:550", "0 OK"},
+        {url + "/a%0D%0ADELE%20a.txt", "-1 A command cannot hold the end of a line."},
+        {url + "/a.txt -ls x", "-107 Invalid_ls_option"},
+        {url + "/a.txt -sproto TLSv9", "-102 Invalid_SSL_protocol."},
+        {url + "/a.txt -str some", "-103 Invalid_SSL_algorithm_strength."},
+        {url + "/a.txt -move", "-109 Move_option_value_is_missing"},
+        {"-type I", "-101 No_URL_was_specified"},
+    };
+    for (const auto& [command, outcome] : reads) EXPECT_EQ(Get(command + " -keep s"), outcome) << command << Trace();
+    EXPECT_EQ(Get(url + "/a.txt"), "0 OK: one\ntwo and more\n\n");
+    EXPECT_EQ(server.Content("in/a.txt"), "none");
+
+    const std::string text = "one\ntwo and more\n";
+    const std::tuple<std::string, std::string, std::string> writes[] = {
+        {url + "/c", "in/c", text},
+        {url + "/c -port", "in/c", text},
+        {url + "/c -append", "in/c", text + text},
+        {url + "/c;type=I+", "in/c", text + text + text},
+        {url + "/c;type=A", "in/c", text},
+        {url + "/c;type=A5", "in/c", "one\ntwo a\n"},
+        {url + "/c -stage up.tmp", "in/c", text},
+        {url + "/c -stage", "in/c", text},
+        {url + "/new/er/c -mkd", "in/new/er/c", text},
+    };
+    for (const auto& [command, name, content] : writes) {
+        EXPECT_EQ(Put(command, text), "0 OK") << command << Trace();
+        EXPECT_EQ(server.Content(name), content) << command << Trace();
+    }
+    EXPECT_EQ(server.Content("in/up.tmp"), "none");
+    EXPECT_EQ(Put(url + "/newer/c", text), "-550 No such file or directory.");
+    EXPECT_EQ(Trace().find("geheim"), std::string::npos) << Trace();
+}
+
+TEST_F(Ftp, SeveralFilesAreOneUnit) {
+    FtpServer server = FtpServer::Open();
+    ASSERT_TRUE(server);
+    const std::string url = " -url ftp://" + server.Place("in/*.txt");
+    const auto Fill = [&] {
+        for (const char* name : {"1", "2", "3", "4", "5"}) server.Write("in/" + std::string(name) + ".txt", name);
+    };
+    Fill();
+    call_.uUnitSize = 0;
+    EXPECT_EQ(Get(url + " -keep s -qty 4"), "0 OK: 1234") << Trace();
+    EXPECT_EQ(call_.dwRecords, 4u);
+    EXPECT_EQ(Get(url + " -move ../done/ -mkd"), "0 OK: 12345") << Trace();
+    EXPECT_EQ(server.Content("done/5.txt"), "5");
+    EXPECT_EQ(Get(url), "0 OK") << Trace();
+    call_.uRetryCount = 1;
+    EXPECT_EQ(Get(url).substr(0, 49), "-550 The FTP server success status code was overr") << Trace();
+}
+
+TEST_F(Ftp, BrokenTransfersGoOn) {
+    FtpServer server = FtpServer::WithLogin();
+    ASSERT_TRUE(server);
+    const std::string url = " -url ftp://anna:geheim@" + server.Place("");
+    std::string much(3'000'000, 'x');
+    for (size_t i = 0; i < much.size(); i += 7) much[i] = char('a' + i % 26);
+    call_.uRetryCount = 2;
+    for (const std::string name : {"break", "drop"}) {
+        EXPECT_EQ(Put(url + name + "1", much), "0 OK") << Trace();
+        EXPECT_TRUE(server.Content(name + "1") == much);
+        EXPECT_NE(Trace().find("Restart successful"), std::string::npos) << Trace();
+        server.Write(name + "2", much);
+        EXPECT_TRUE(Get(url + name + "2") == "0 OK: " + much) << Trace();
+        EXPECT_NE(Trace().find("Restart successful"), std::string::npos) << Trace();
+    }
+    server.Write("refuse1", "yesterday's");
+    EXPECT_EQ(Put(url + "refuse1", "today's, and longer"), "0 OK") << Trace();
+    EXPECT_EQ(server.Content("refuse1"), "today's, and longer");
+    // A session that others may use is opened again, too.
+    PreparedRun prepared(url.substr(1) + "drop3", 1);
+    prepared.record.lpDataToApp = much.data();
+    prepared.record.dwToLen = uint32_t(much.size());
+    EXPECT_EQ(prepared.Call(MakeFTPConn), "0 OK");
+    EXPECT_EQ(prepared.Call(PutFTP), "0 OK");
+    EXPECT_TRUE(server.Content("drop3") == much);
+
+    call_.uRetryCount = 1;
+    server.Write("break3", much);
+    EXPECT_EQ(Get(url + "break3"), "-426 The transfer broke off.");
+    EXPECT_TRUE(server.Content("break3") == much);
+}
+
+TEST_F(Ftp, EncryptedServersProveWhoTheyAre) {
+    MakeCertificate("right", "IP:127.0.0.1");
+    MakeCertificate("other", "DNS:example.com");
+    const auto Settings = [&](const std::string& name) {
+        return "ssl_enable=YES\nallow_anon_ssl=YES\nforce_anon_logins_ssl=YES\nforce_anon_data_ssl=YES\n"
+               "ssl_ciphers=HIGH\nrequire_ssl_reuse=YES\nrsa_cert_file=" +
+               (folder_ / (name + ".pem")) + "\nrsa_private_key_file=" + (folder_ / (name + ".key")) + "\n";
+    };
+    FtpServer isExplicit = FtpServer::Open(Settings("right")), isOther = FtpServer::Open(Settings("other"));
+    FtpServer isImplicit = FtpServer::Open(Settings("right") + "implicit_ssl=YES\n");
+    ASSERT_TRUE(isExplicit && isImplicit && isOther);
+    const std::string much(1'000'000, 'x');
+    const std::tuple<FtpServer&, std::string, std::string> good[] = {
+        {isExplicit, " -ca right.pem", "a"},
+        {isExplicit, " -ca right.pem -sproto TLSv1 -str weak", "b"},
+        {isImplicit, " -ca right.pem -implicit", "c"},
+        {isImplicit, " -ca right.pem -gxs -str STRONG", "d"},
+    };
+    for (const auto& [server, options, name] : good) {
+        const std::string command = "-url ftps://" + server.Place(name) + options;
+        EXPECT_EQ(Put(command, much), "0 OK") << Trace();
+        EXPECT_TRUE(server.Content(name) == much);
+        EXPECT_TRUE(Get(command) == "0 OK: " + much) << Trace();
+    }
+    const std::tuple<FtpServer&, std::string, std::string> bad[] = {
+        {isExplicit, "", "self-signed certificate"},
+        {isExplicit, " -ca other.pem", "self-signed certificate"},
+        {isOther, " -ca other.pem", "IP address mismatch"},
+        {isImplicit, " -implicit", "self-signed certificate"},
+    };
+    for (const auto& [server, options, reason] : bad) {
+        EXPECT_EQ(Put("-url ftps://" + server.Place("e") + options, "text"), "-1 FTPSend() failed.");
+        EXPECT_NE(Trace().find("was refused: " + reason), std::string::npos) << Trace();
+        EXPECT_EQ(Trace().find("PASS"), std::string::npos) << Trace();
+        EXPECT_EQ(server.Content("e"), "none");
+    }
+    EXPECT_EQ(Get("-url ftps://" + isExplicit.Place("a") + " -sproto SSLv3"), "-99 SSL init failed.");
+    EXPECT_EQ(Get("-url ftps://" + isExplicit.Place("a") + " -ca none.pem"), "-99 SSL init failed.");
+}
+
+TEST_F(Ftp, LongAddressesHaveTheirOwnCommands) {
+    if (!Listener("::1", 0)) GTEST_SKIP() << "this machine has no IPv6";
+    FtpServer server = FtpServer::Open("listen=NO\nlisten_ipv6=YES\n");
+    ASSERT_TRUE(server);
+    std::string url = "-url ftp://" + server.Place("a");
+    url.replace(url.find("127.0.0.1"), 9, "[::1]");
+    EXPECT_EQ(Put(url, "text"), "0 OK") << Trace();
+    EXPECT_NE(Trace().find("<EPSV"), std::string::npos);
+    EXPECT_EQ(Get(url + " -port"), "0 OK: text") << Trace();
+    EXPECT_NE(Trace().find("<EPRT |2|::1|"), std::string::npos);
+}
+
+TEST_F(Ftp, TheOutcomeOfTheMapIsWaitedFor) {
+    FtpServer server = FtpServer::Open();
+    ASSERT_TRUE(server);
+    const std::string url = "-url ftp://" + server.Place("a");
+    const auto Settle = [&](int32_t (*entry)(EXITPARAM*), int32_t mapReturn) {
+        EXPECT_EQ(std::exchange(call_.bCleanup, 3), 1);
+        call_.nReturn = mapReturn;
+        entry(&call_);
+        call_.bCleanup = 0;
+        return Outcome();
+    };
+    call_.bRollback = 1;
+    EXPECT_EQ(Put(url, "text"), "0 OK");
+    EXPECT_EQ(Settle(PutFTP, 8), "0 OK");
+    EXPECT_EQ(server.Content("a"), "none");
+    EXPECT_EQ(Put(url, "text"), "0 OK");
+    EXPECT_EQ(server.Content("a"), "none");
+    EXPECT_EQ(Settle(PutFTP, 0), "0 OK");
+    EXPECT_EQ(server.Content("a"), "text");
+
+    EXPECT_EQ(Get(url), "0 OK: text");
+    EXPECT_EQ(Settle(GetFTP, 8), "0 OK");
+    EXPECT_EQ(server.Content("a"), "text");
+    EXPECT_EQ(Get(url), "0 OK: text");
+    EXPECT_EQ(Settle(GetFTP, 0), "0 OK") << Trace();
+    EXPECT_EQ(server.Content("a"), "none");
+}
+
+TEST_F(Ftp, RunsShareASession) {
+    FtpServer server = FtpServer::WithLogin();
+    ASSERT_TRUE(server);
+    for (const char* name : {"1", "2", "3"}) server.Write("in/" + std::string(name), name);
+    const std::string url = "-url ftp://anna:geheim@" + server.Place("");
+    PreparedRun opener(url + "in/1", 1), other(url + "in/2", 1);
+    EXPECT_FALSE(other.MayUse(opener));
+    EXPECT_EQ(opener.Call(MakeFTPConn), "0 OK");
+    EXPECT_TRUE(other.MayUse(opener));
+    for (const std::string& command :
+         {url + "2", url + "IN/2", url + "in/2 -SOCKS h", url + "in/2 -acct a", url + "in/2 -str STRONG",
+          "-url ftp://bert:geheim@" + server.Place("in/2"), "-url ftps://anna:geheim@" + server.Place("in/2")}) {
+        PreparedRun stranger(command, 1);
+        EXPECT_FALSE(stranger.MayUse(opener)) << command;
+    }
+    other.record.lpContext = opener.record.lpContext;
+    EXPECT_EQ(other.Call(GetFTP), "0 2");
+    EXPECT_EQ(opener.Call(GetFTP), "0 1");
+    EXPECT_EQ(other.Call(CheckFTPConn), "0 OK");
+    EXPECT_EQ(server.Content("in/2"), "none");
+    // After a failure nobody knows in what state the session is.
+    EXPECT_EQ(other.Call(GetFTP), "-550 No");
+    EXPECT_FALSE(other.MayUse(opener));
+    // Servers end sessions that are idle.
+    server.Write("in/1", "new");
+    server.Restart();
+    EXPECT_EQ(opener.Call(GetFTP), "0 new");
+    opener.record.bCleanup = 1;
+    MakeFTPConn(&opener.record);
+    EXPECT_EQ(other.Call(CheckFTPConn), "-1 Co");
+}
+
+TEST_F(Ftp, FirewallsAreAskedInTheirWay) {
+    const std::pair<const char*, const char*> cases[] = {
+        {"SITE", "USER fw|PASS fp|SITE h:2121|USER anna|PASS geheim|"},
+        {"user", "USER anna@h:2121|PASS geheim|"},
+        {"USERLOGON", "USER fw|PASS fp|USER anna@h:2121|PASS geheim|"},
+        {"OPEN", "OPEN h:2121|USER anna|PASS geheim|"},
+        {"USERLOGONFW", "USER fw@h:2121|PASS fp|USER anna|PASS geheim|"},
+        {"USERFW", "USER anna@h:2121 fw|PASS geheim|USER anna|PASS geheim|"},
+        {"USERFWPASS", "USER anna@fw@h:2121|PASS geheim@fp|"},
+    };
+    for (const auto& [method, commands] : cases) {
+        const std::string greeting = "220 ready", again = "200 ok\r\n220 ready";
+        ScriptedServer firewall({{"", greeting},
+                                 {"USER", "331 more"},
+                                 {"PASS", "230 in"},
+                                 {"SITE", again},
+                                 {"OPEN", again},
+                                 {"SYST", "215 UNIX"},
+                                 {"CWD", "550 no"}});
+        EXPECT_EQ(
+            Get("-url ftp://anna:geheim@h:2121/a -firewall //fw:fp@127.0.0.1:" + firewall.PortText() + "/" + method),
+            "-550 no");
+        EXPECT_EQ(firewall.Commands(), std::string(commands) + "SYST|CWD /|REIN|QUIT") << Trace();
+        EXPECT_EQ(Trace().find("geheim"), std::string::npos) << Trace();
+    }
+}
+
+TEST_F(Ftp, StrangeServersAreUnderstood) {
+    using Replies = std::map<std::string, std::string>;
+    const std::string longLine(70'000, 'x');
+    const std::tuple<Replies, std::string, std::string> cases[] = {
+        // The greeting comes with the first command only.
+        {{{"", ""}, {"USER", "220 late\r\n331 more"}, {"PASS", "230 in"}, {"CWD", "550 no"}},
+         "-550 no",
+         "USER u|PASS p|SYST|CWD /|REIN|QUIT"},
+        {{{"", "220-Welcome\r\n100 users\r\n220-\r\n 220 x\r\n220 " + longLine},
+          {"USER", "230-in\r\n\r\n230 in"},
+          {"CWD", "550"}},
+         "-550 550",
+         "USER u|SYST|CWD /|REIN|QUIT"},
+        {{{"", "220"}, {"USER", "331"}, {"PASS", "332"}, {"ACCT", "530 who?"}},
+         "-530 who?",
+         "USER u|PASS p|ACCT a|REIN|QUIT"},
+        {{{"", "220"}, {"USER", "230 in"}, {"SYST", "215 VMS V7"}, {"CWD", "250"}, {"TYPE", "550 no"}},
+         "-550 no",
+         "USER u|SYST|CWD [x.y]|PWD|TYPE I|REIN|QUIT"},
+        {{{"", "421 busy"}}, "-421 busy", "REIN|QUIT"},
+        {{{"", "220"}, {"USER", "999 odd"}}, "-999 odd", "USER u|REIN|QUIT"},
+    };
+    for (const auto& [replies, outcome, commands] : cases) {
+        ScriptedServer server(replies);
+        const std::string path = commands.find('[') == std::string::npos ? "/a" : "/[x.y]a";
+        EXPECT_EQ(Get("-url ftp://u:p@127.0.0.1:" + server.PortText() + path + " -acct a -timeout 1"), outcome)
+            << Trace();
+        EXPECT_EQ(server.Commands(), commands);
+    }
+    // Who answers before the encryption begins could be anybody.
+    ScriptedServer server({{"", "220"}, {"AUTH", "234 go on\r\n230 in"}});
+    EXPECT_EQ(Get("-url ftps://u:p@127.0.0.1:" + server.PortText() + "/a"), "-1 FTPRecv() failed.") << Trace();
+    EXPECT_EQ(server.Commands(), "AUTH TLS-P");
+}
+
+TEST_F(Ftp, MailIsSignedCheckedAndDecrypted) {
+    FtpServer server = FtpServer::Open();
+    ASSERT_TRUE(server);
+    MakeCertificate("anna", "email:anna@x");
+    MakeCertificate("bert", "email:bert@x");
+    const std::string url = "-smime -url ftp://" + server.Place("a");
+    const std::string text = std::string("one\ntwo\r\n\0three", 15), anna = " -cert anna.pem -pkey anna.key";
+    EXPECT_EQ(Put(url, text), "-1 Signing needs a certificate (-cert)");
+    EXPECT_EQ(Put(url + anna, text), "0 OK") << Trace();
+    EXPECT_EQ(Get(url + " -ca anna.pem -keep s"), "0 OK: " + text) << Trace();
+    EXPECT_EQ(Get(url + " -ca bert.pem").substr(0, 28), "-1 The signature was refused") << Trace();
+    // Others encrypt what they have signed.
+    EXPECT_EQ(RunCommand({"openssl", "cms", "-encrypt", "-binary", "-in", server.Path("a"), "-out", server.Path("b"),
+                          folder_ / "bert.pem"}),
+              0);
+    const std::string sent = "-smime -url ftp://" + server.Place("b") + " -keep s";
+    EXPECT_EQ(Get(sent + " -ca anna.pem -cert bert.pem -pkey bert.key"), "0 OK: " + text) << Trace();
+    EXPECT_EQ(Get(sent + " -ca anna.pem" + anna).substr(0, 30), "-1 The data were not decrypted") << Trace();
+    server.Write("c", "plain");
+    EXPECT_EQ(Get("-smime -url ftp://" + server.Place("c")).substr(0, 27), "-1 These are no S/MIME data");
+}
+
+TEST_F(Ftp, GoesThroughSocksServers) {
+    FtpServer server = FtpServer::Open();
+    const TestServer socks([](uint16_t port) {
+        return std::vector<std::string>{"microsocks", "-i", "127.0.0.1", "-p", std::to_string(port)};
+    });
+    ASSERT_TRUE(server && socks);
+    const std::string command = "-url ftp://" + server.Place("a") + " -SOCKS //127.0.0.1:" + socks.PortText();
+    EXPECT_EQ(Put(command, "text"), "0 OK") << Trace();
+    EXPECT_EQ(Get(command), "0 OK: text") << Trace();
+}
+
+/// Maps that run as users run them, against the servers of this test.
+TEST_F(Ftp, CardsAndRulesUseServers) {
+    FtpServer server = FtpServer::Open();
+    ASSERT_TRUE(server);
+    for (const char* number : {"1", "2", "3", "4", "5"}) {
+        server.Write("burst" + std::string(number) + ".txt", std::string(number) + "\n");
+        if (*number < '4') server.Write("unit" + std::string(number) + ".txt", std::string(number) + "\n");
+    }
+    server.Write("fail.txt", "fail\n");
+    std::string text = ReadTextFile(WEFT_CASE).value();
+    const std::string place = server.Place("");
+    for (size_t at = 0; (at = text.find("SERVER/", at)) != text.npos;) text.replace(at, 7, place);
+    const std::string path = folder_ / "ftp.case";
+    ASSERT_FALSE(WriteFileSafely(path, text));
+    std::string output;
+    ChildProcess maptest({WEFT_MAPTEST, path}, {.output = AppendTo(output), .joinsOutputs = true});
+    EXPECT_EQ(maptest.Wait(), 0) << output;
+}
+
+}  // namespace
+}  // namespace weft

@@ -1,0 +1,3 @@
+package told.store;
+
+public class MAdapterSettingsImpl extends shop.shelf.MAdapterSettingsImpl {}

@@ -1,0 +1,129 @@
+// Programs that are not Java, and Java in them: the system's classes (see classes/checks), and a run that is told to
+// end.
+
+#include <gtest/gtest.h>
+#include <malloc.h>
+
+#include "host/files.h"
+#include "host/process.h"
+#include "java/calls/java_machine.h"
+#include "tests/engine_whole/orders.h"
+#include "tests/host/scratch_folder.h"
+#include "tests/support/test_server.h"
+
+namespace weft::test {
+namespace {
+
+TEST(JavaClasses, WorkInAProgramThatIsNotJava) {
+    const ScratchFolder folder;
+    ASSERT_FALSE(WriteFileSafely(folder / "Main.qmc", CompiledOrders()));
+    const JavaEntry entry = EnterJava();
+    ASSERT_TRUE(entry);
+    JavaFrame java(entry.env, entry.findClass);
+    EXPECT_EQ(java.CallStatic<std::string>(java.Class("checks/Checks"), "run", "(Ljava/lang/String;)Ljava/lang/String;",
+                                           folder.Path()),
+              "");
+}
+
+std::string RunJava(const std::string& program, const std::string& argument) {
+    std::string output;
+    RunCommand({"env", "LD_PRELOAD=" WEFT_SANITIZER, WEFT_JAVA, "-Xcheck:jni", "-cp", WEFT_TEST_JAR ":" WEFT_JAR,
+                "-Djava.library.path=" WEFT_LIBRARIES, program, argument},
+               {.output = &output});
+    return output;
+}
+
+TEST(JavaClasses, WorkInAJavaProgram) {
+    const ScratchFolder folder;
+    ASSERT_FALSE(WriteFileSafely(folder / "Main.qmc", CompiledOrders()));
+    EXPECT_EQ(RunJava("checks.Checks", folder.Path()), "all is well\n");
+}
+
+TEST(JavaClasses, RunTheExample) {
+    const ScratchFolder folder;
+    const std::string examples = WEFT_EXAMPLES, orders = examples + "/orders/";
+    ASSERT_EQ(RunCommand({WEFT_BUILDMAP, orders + "trade.qts", orders + "trade.xml", "MakeInvoices", folder.Path()}),
+              0);
+    EXPECT_EQ(RunJava(examples + "/java/Orders.java", folder / "MakeInvoices.qmc"),
+              "card 1 is done\ncard 1 is done\nThe map ran successfully.\n"
+              "A1,SMITH & SONS,2024-03-01,36.75,SINGLE\n");
+}
+
+/// Texts and objects that are left behind would fill the machine's 64 MB, or show in what the program has allocated.
+TEST(JavaCalls, LeaveNothingBehind) {
+    constexpr int kCalls = 1'000'000;
+    constexpr size_t kNoise = 8 << 20;  // the machine's own, as it compiles what runs often
+    const ScratchFolder folder;
+    ASSERT_FALSE(WriteFileSafely(folder / "Main.qmc", CompiledOrders()));
+    const JavaEntry entry = EnterJava();
+    ASSERT_TRUE(entry);
+    const auto callBothWays = [&](int count) {
+        for (int i = 0; i < count; ++i) {
+            JavaFrame java(entry.env);
+            const jstring text = java.ToJava(std::string_view("a text that takes some room"));
+            ASSERT_EQ(java.Call<std::string>(text, "concat", "(Ljava/lang/String;)Ljava/lang/String;", "!").size(),
+                      28u);
+        }
+        JavaFrame java(entry.env, entry.findClass);
+        java.CallStatic(java.Class("checks/Checks"), "callOften", "(Ljava/lang/String;I)V", folder / "Main.qmc",
+                        jint(count));
+    };
+    callBothWays(kCalls / 10);
+    const size_t before = mallinfo2().uordblks;
+    callBothWays(kCalls);
+    EXPECT_LT(mallinfo2().uordblks, before + kNoise);
+}
+
+/// Copies the lines of Source through a method that leaves the file "begun" where the program runs.
+std::vector<uint8_t> MapThatCallsJava() {
+    Mill mill;
+    mill.Text("Id", 1, 12);
+    mill.Row("Order", {{"Id"}});
+    mill.Group("Orders", {{"Order", 0, 0}});
+    mill.Map("Main", {{"Source", "Orders"}}, {{"Target", "Orders"}}, {{"Order:Target", "=Note(Order:Source)"}});
+    mill.Map("Note", {{"From", "Order"}}, {{"To", "Order"}},
+             {{"Id:To", "=JEXIT(\"shop.Prices\", \"pass\", \"begun\", Id:From)"}});
+    return mill.TryCompile("Main").file;
+}
+
+TEST(JavaMachine, LetsARunStopCleanly) {
+    const ScratchFolder folder;
+    std::string orders;
+    for (int i = 0; i < 1'000'000; ++i) orders += "A" + std::to_string(i) + "\n";
+    ASSERT_FALSE(WriteFileSafely(folder / "Main.qmc", MapThatCallsJava()));
+    ASSERT_FALSE(WriteFileSafely(folder / "Source", orders));
+    ASSERT_FALSE(WriteFileSafely(folder / "Target", std::string_view("old\n")));
+
+    constexpr const char* kEndOnceItWorks =
+        "\"$@\" & until [ -e begun ] || ! kill -0 $!; do sleep 0.01; done; kill -TERM $!; wait $!";
+    std::string output;
+    const std::optional<int> status = RunCommand({"env", "CLASSPATH=" WEFT_TEST_JAR, "bash", "-c", kEndOnceItWorks,
+                                                  "bash", WEFT_LUMO, "Main", "-IF1", "Source", "-OF1", "Target"},
+                                                 {.folder = folder.Path(), .output = &output});
+    EXPECT_EQ(status, 1);
+    EXPECT_NE(output.find("The run was cancelled (1)"), output.npos) << output;
+    EXPECT_EQ(ReadTextFile(folder / "Target"), "old\n");
+    EXPECT_EQ(ListFolder(folder.Path()), (std::vector<std::string>{"Main.qmc", "Source", "Target", "begun"}));
+}
+
+/// The run stands still until a debugger comes and lets it go on.
+TEST(JavaMachine, WaitsForADebugger) {
+    const ScratchFolder folder;
+    const std::string port = std::to_string(FreePort());
+    ASSERT_FALSE(WriteFileSafely(folder / "Main.qmc", MapThatCallsJava()));
+    ASSERT_FALSE(WriteFileSafely(folder / "Source", std::string_view("A1\n")));
+    ASSERT_FALSE(WriteFileSafely(folder / "vrx.ini",
+                                 "[JVM Debug Options]\nswitch=on\nserver=YES\nsuspend=yes\nport=" + port +
+                                     "\n[External Jar Files]\njar3=" WEFT_TEST_JAR "\njar128=" WEFT_JAR "\n"));
+    const std::string attach = "\"$@\" & until echo cont | " WEFT_JDB " -attach 127.0.0.1:" + port +
+                               " >jdb.txt 2>&1 || ! kill -0 $!; do sleep 0.1; done; wait $!";
+    const std::optional<int> status = RunCommand({"env", "VRX_HOME=" + folder.Path(), "bash", "-c", attach, "bash",
+                                                  WEFT_LUMO, "Main", "-IF1", "Source", "-OF1", "Target"},
+                                                 {.folder = folder.Path()});
+    EXPECT_EQ(status, 0) << ReadTextFile(folder / "jdb.txt").value_or("");
+    EXPECT_EQ(ReadTextFile(folder / "Target"), "A1\n");
+    EXPECT_NE(ReadTextFile(folder / "jdb.txt").value_or("").find("Initializing jdb"), std::string::npos);
+}
+
+}  // namespace
+}  // namespace weft::test

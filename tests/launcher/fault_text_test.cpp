@@ -1,0 +1,44 @@
+#include "launcher/fault_text.h"
+
+#include <gtest/gtest.h>
+#include <signal.h>
+
+#include "host/files.h"
+#include "host/process.h"
+#include "tests/host/scratch_folder.h"
+#include "tests/launcher/status_fixture.h"
+
+namespace weft::launcher {
+namespace {
+
+class CrashReport : public test::StatusFixture, public testing::Test {};
+
+TEST_F(CrashReport, TellsWhatTheRunWasAt) {
+    const ScratchFolder home;
+    const auto Crash = [&] {
+        SetVariable("VRX_HOME", home.Path());
+        RunRecord run{.watch = watches[0].get(), .instance = 7, .cards = std::vector<CARDINFO>(2)};
+        run.cards[0].byFlag = CARD_INPUT;
+        CopyText(run.cards[0].szFileName, sizeof run.cards[0].szFileName, "/in/a");
+        CopyText(run.cards[1].szFileName, sizeof run.cards[1].szFileName, "/out/a");
+        RunFaultReport report(run);
+        report.IsAt(1);
+        report.IsAt(2);
+        report.Calls({.nDepth = 1, .lpszMap = "/maps/done.qmc"});
+        report.Returns();
+        report.Calls({.nDepth = 1, .lpszMap = "/maps/b.qmc"});
+        raise(SIGSEGV);
+    };
+    EXPECT_DEATH(Crash(), "");
+    const std::vector<std::string> files = ListFolder(home.Path()).value();
+    ASSERT_EQ(files.size(), 1u);
+    const std::string report = ReadTextFile(home / files[0]).value();
+    EXPECT_TRUE(
+        report.ends_with("Component: MakeA\nMap:       /maps/a.qmc\n"
+                         "INACTIVE Input Card 1:   0 /in/a\nACTIVE-> Output Card 1:   0 /out/a\n"
+                         "\nRUN map: /maps/b.qmc\n"))
+        << report;
+}
+
+}  // namespace
+}  // namespace weft::launcher

@@ -537,7 +537,7 @@ class DocumentReader::Handler : public xercesc::XMLDocumentHandler,
     const ParseSettings settings_;
     EntityFiles files_;
     xercesc::SecurityManager limits_;
-    ParserMemory memory_;
+    ParserMemory memory_{files_};
     // The scanner uses the other two until its end, and frees neither.
     std::unique_ptr<xercesc::GrammarResolver> grammars_;
     std::unique_ptr<CardValidator> validator_;

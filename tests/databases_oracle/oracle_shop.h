@@ -35,7 +35,8 @@ class OracleShop : public testing::Test {
             "<QDQ><VERSION>008</VERSION><DATABASE name='shop'><TYPE>ORACLE</TYPE><PLATFORM>LINUX</PLATFORM>"
             "<EXECUTIONSOURCE>ora</EXECUTIONSOURCE>";
         for (const auto& [name, sql] : queries)
-            text += "<QUERY name='" + name + "'><SQLStmt>" + sql + "</SQLStmt></QUERY>";
+            text +=
+                "<QUERY name='" + name + "'><SQLStmt>" + sql + "</SQLStmt><TRIGGER>" + trigger_ + "</TRIGGER></QUERY>";
         Write("shop.qdq", text + "</DATABASE></QDQ>");
     }
 
@@ -89,6 +90,7 @@ class OracleShop : public testing::Test {
     PostgresServer& server_ = PostgresServer::Shared();
     Workshop shop_;
     int code_ = 0;
+    std::string trigger_;             ///< of all queries
     std::vector<std::string> cards_;  ///< as system files name the sources and targets of the last map
 
   private:

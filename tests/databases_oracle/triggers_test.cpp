@@ -13,13 +13,14 @@ class Watched : public OracleShop {
         EXPECT_EQ(server_.SqlFile(WEFT_TRIGGERS), "");
         Rows({"Id", "Name"});
         Sql("create table orders (id number, name varchar2(30)); create table done (id number, name varchar2(30))");
-        Queries({{"new", "select * from orders where id not in (select id from done)"}});
     }
     ~Watched() override { launcher_.reset(); }
 
-    /// Copies the query's rows into the table "done" whenever the changes come.
-    void Start(const std::string& changes) {
-        Compile(Query("new", "-TRIG \"" + changes + "\" -TRACE+ " + shop_.Path("db.log")), Table("done"));
+    /// Copies new rows into the table "done" whenever the changes come, which the query file or an option tells.
+    void Start(const std::string& changes, const std::string& option = "") {
+        trigger_ = changes;
+        Queries({{"new", "select * from orders where id not in (select id from done)"}});
+        Compile(Query("new", option + " -TRACE+ " + shop_.Path("db.log")), Table("done"));
         WatchDefinition watch;
         watch.map = shop_.Path("map.qmc");
         watch.component = "Main";
@@ -84,7 +85,7 @@ TEST_F(Watched, NewRowsStartTheMap) {
 
 TEST_F(Watched, ChangesMayWaitForEachOtherAndForAQuery) {
     Sql("create table stock (id number)");
-    Start("IT public.orders + DR public.stock, UT public.stock IF select * from orders where id = 2");
+    Start("none", "-TRIG \"IT public.orders + DR public.stock, UT public.stock IF select * from orders where id = 2\"");
     ASSERT_TRUE(Comes("select count(*) from trigger_registry", "3\n")) << Logs();
     Sql("insert into stock values (1), (2)");
     Sql("insert into orders values (1, 'first')");

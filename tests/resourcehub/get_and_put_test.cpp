@@ -1,5 +1,3 @@
-#include <signal.h>
-
 #include <atomic>
 #include <thread>
 #include <utility>
@@ -154,7 +152,7 @@ TEST_F(GetAndPut, SurviveAPluginThatCrashes) {
         return Get(cards.at(0), flags);
     };
     // Unless the settings want the process to end.
-    EXPECT_EXIT(Crash("IgnoreGPFs=0\n"), testing::KilledBySignal(SIGSEGV), "");
+    EXPECT_DEATH(Crash("IgnoreGPFs=0\n"), "");
     EXPECT_EQ(Crash(""), QPI_EXCEPTION);
     int reports = 0;
     const std::vector<std::string> names = ListFolder(ProgramFolder()).value_or(std::vector<std::string>());

@@ -359,7 +359,8 @@ uint16_t RunFiles::SettleAdapters(uint16_t code, bool isOver) {
 void RunFiles::LetGo() {
     files_.clear();
     if (!map_ || !map_->adapterRun) return;
-    if (call_->parent) map_->adapterRun->Tell(*call_->parent);
+    // What is open waits for the outermost map.
+    map_->adapterRun->Tell(Outermost());
     map_->adapterRun.reset();
 }
 

@@ -35,6 +35,8 @@ class RunFiles {
     static RunFiles& Of(void* user) { return *static_cast<RunFiles*>(user); }
     MapRun* Map() const { return map_; }
     RunCall* Call() const { return call_; }
+    /// Of the map whose rules led here.
+    RunFiles& Outermost() { return call_ && call_->parent ? call_->parent->Outermost() : *this; }
 
     /// The compiled map is this, whatever its name.
     void UseImage(std::string_view image) { image_ = image; }

@@ -32,10 +32,8 @@ std::shared_ptr<RMTable> OpenTable(const RunCall& call, const AdapterApi& api) {
 }
 
 /// A map that a rule runs has the number of its caller: neither can wait for a connection of the other.
-int32_t InstanceOf(const RunFiles& files) {
-    const RunFiles* outermost = &files;
-    while (outermost->Call()->parent) outermost = outermost->Call()->parent;
-    const MapRun& run = *outermost->Map();
+int32_t InstanceOf(RunFiles& files) {
+    const MapRun& run = *files.Outermost().Map();
     if (const RunHost* host = files.Call()->host) return host->nInstance;
     return run.object ? run.object.Instance() : static_cast<int32_t>(run.sequence);
 }

@@ -38,8 +38,11 @@ ConnectionGroup::Request ConnectionGroup::RequestOf(const std::shared_ptr<Adapte
 
 bool ConnectionGroup::MayUse(const Connection& connection, const Request& request) const {
     if (connection.isDead || connection.type != request.type) return false;
-    return connection.users == 0 || (connection.run == request.run && connection.sharing == request.sharing &&
-                                     request.sharing != Sharing::Nobody);
+    if (connection.users == 0) return true;
+    // What is open there belongs to the adapter, not to the connection: maps that rules run may use it, too.
+    const bool holdsNothing = AdptTestCondition(request.type->Id(), AdapterAbility::SendsAtEnd);
+    const bool isOfRun = holdsNothing ? connection.run.IsTiedTo(request.run) : connection.run == request.run;
+    return isOfRun && connection.sharing == request.sharing && request.sharing != Sharing::Nobody;
 }
 
 bool ConnectionGroup::IsStale(const Connection& connection, const Request& request) const {

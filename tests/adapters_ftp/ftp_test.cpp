@@ -162,6 +162,17 @@ TEST_F(Ftp, SeveralFilesAreOneUnit) {
     call_.uUnitSize = 0;
     EXPECT_EQ(Get(url + " -keep s -qty 4"), "0 OK: 1234") << Trace();
     EXPECT_EQ(call_.dwRecords, 4u);
+    // What fails in the middle ends the work, but what has come is there.
+    std::filesystem::remove(server.Path("in/3.txt"));
+    std::filesystem::create_directory(server.Path("in/3.txt"));
+    EXPECT_EQ(Get(url), "1 Failed to open file.: 12") << Trace();
+    EXPECT_EQ(server.Content("in/2.txt") + server.Content("in/4.txt"), "none4");
+    call_.uUnitSize = call_.bBurst = 1;
+    EXPECT_EQ(Get(url + " -ignore 550 -qty s"), "0 OK") << Trace();
+    EXPECT_EQ(call_.bBurst, 0);
+    call_.uUnitSize = 0;
+    std::filesystem::remove(server.Path("in/3.txt"));
+    Fill();
     EXPECT_EQ(Get(url + " -move ../done/ -mkd"), "0 OK: 12345") << Trace();
     EXPECT_EQ(server.Content("done/5.txt"), "5");
     EXPECT_EQ(Get(url), "0 OK") << Trace();

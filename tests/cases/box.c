@@ -11,6 +11,7 @@
 
 #include "platform/adapters.h"
 #include "platform/cards.h"
+#include "platform/maps.h"
 #include "platform/properties.h"
 #include "platform/results.h"
 #include "platform/streams.h"
@@ -94,6 +95,10 @@ static int EndTransaction(QPIOBJ* adapter, QPIOBJ* connection, int rollsBack) {
     (void)connection;
     int c = 0;
     Log(adapter, rollsBack ? "roll back" : "commit");
+    QPIOBJ *card = NULL, *map = NULL;
+    qpiAdaptGetCardObject(adapter, &card);
+    qpiCardGetMapObject(card, &map);
+    qpiMapReportStatus(map, "Closing the box", NULL);
     FILE* open = Open(adapter, ".open", "r");
     if (!open) return QPI_SUCCESS;
     FILE* box = rollsBack ? NULL : Open(adapter, "", "a");

@@ -171,12 +171,18 @@ Result MarkupWriter::StartGroup(ServiceTable& services) {
     Place start(call.lpStart, call.lpdwStartLength);
     const TypeFacts& facts = FactsOf(call.wType);
     const bool isAroundMixed = IsMixedHere();
-    groups_.push_back({call.wType, state_, facts.isMixed || (!facts.hasTag && isAroundMixed)});
+    groups_.push_back(
+        {call.wType, state_, facts.isMixed || (!facts.hasTag && isAroundMixed), facts.role == Role::Attribute});
     if (facts.role == Role::Declaration) {
         if (Encoding own(facts.charset); facts.charset != kCharsetNative && own) Use(std::move(own));
         start.Put(Encoded("<?xml"));
         state_.isInDeclaration = true;
         return start.Outcome();
+    }
+    if (facts.role == Role::Attribute) {
+        state_.attributeParts = 0;
+        Place none(nullptr, nullptr);
+        return StartAttribute(facts, start, none, *call.lpdwTakenBack);
     }
     if (!facts.hasTag) return kValid;
     const Result result = StartElement(call.wType, state_.breaksBefore && !isAroundMixed, start);
@@ -203,6 +209,10 @@ Result MarkupWriter::EndGroup(ServiceTable& services) {
         named_.reset();
         return end.Outcome();
     }
+    if (group.isAttribute) {
+        end.Put(Encoded(state_.isInDeclaration ? "\"" : "\">"));
+        return end.Outcome();
+    }
     if (!facts.hasTag) return kValid;
     end.Put(TagsOf(call.wType).end);
     if (!IsMixedHere() && (form_.breaksBehindRoot || !groups_.empty())) end.Put(Encoded(kLineEnd));
@@ -224,6 +234,7 @@ Result MarkupWriter::WriteItem(ServiceTable& services) {
     XmlExitCallBlock& call = services.xml;
     Place start(call.lpStart, call.lpdwStartLength), end(call.lpEnd, call.lpdwEndLength);
     const TypeFacts& facts = FactsOf(call.wType);
+    if (!groups_.empty() && groups_.back().isAttribute) return WriteAttributePart(services, facts, end);
     if (facts.role == Role::Attribute) {
         const Result result = StartAttribute(facts, start, end, *call.lpdwTakenBack);
         return result < 0 ? result : WriteValue(services, facts, true);
@@ -260,6 +271,13 @@ Result MarkupWriter::StartAttribute(const TypeFacts& facts, Place& start, Place&
     end.Put(Encoded(state_.isInDeclaration ? quote : quote + ">"));
     if (!state_.isInDeclaration) takenBack = static_cast<uint32_t>(Encoded(">").size());
     return std::min(start.Outcome(), end.Outcome());
+}
+
+Result MarkupWriter::WriteAttributePart(ServiceTable& services, const TypeFacts& facts, Place& end) {
+    const bool isName = FactsOf(groups_.back().type).name.empty() && state_.attributeParts == 0;
+    ++state_.attributeParts;
+    if (isName) end.Put(Encoded("=\""));
+    return std::min(end.Outcome(), WriteValue(services, facts, true));
 }
 
 /// For one attribute of the open tag.
@@ -299,7 +317,7 @@ Result MarkupWriter::WriteValue(ServiceTable& services, const TypeFacts& facts, 
     XmlExitCallBlock& call = services.xml;
     if (!call.lpEscaped || *call.lpdwItemLength == 0) return kValid;
     const std::string_view given(static_cast<const char*>(call.lpItem), *call.lpdwItemLength);
-    const bool holdsMarkup = facts.name.empty() && (facts.role == Role::Element || isAttribute);
+    const bool holdsMarkup = facts.name.empty() && (facts.role == Role::Element || facts.role == Role::Attribute);
     const bool escapes = !holdsMarkup && facts.role != Role::None && facts.role != Role::DocumentType;
     Encoding& item = items_.Of(facts.charset);
     std::string renamed;

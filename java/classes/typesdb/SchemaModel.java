@@ -240,7 +240,8 @@ final class SchemaModel {
             }
             SchemaType layer = layer(group, kind);
             particles(layer, inner);
-            if (!layer.parts.isEmpty()) group.parts.add(new Part(layer, minimum, maximum));
+            // Where one begins and the next one ends may be open, so there may be fewer than the schema asks for.
+            if (!layer.parts.isEmpty()) group.parts.add(new Part(layer, Math.min(minimum, 1), maximum));
             return;
         }
         SchemaType type = part(group, term);

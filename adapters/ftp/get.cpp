@@ -123,7 +123,10 @@ Result Get(EXITPARAM& call, std::unique_ptr<FtpRun>& own) {
         call.bBurst = 0;
         return End(run, CloseMode::Terminated, failure);
     };
-    if (run.settings.isMail && !HasMailLibrary(MailWork::Decode)) return Fail({-1, "S/MIME Services not available."});
+    if (run.settings.isMail && !HasMailLibrary(MailWork::Decode)) {
+        run.trace->Write(TraceLevel::Error, "S/MIME Services not available.");
+        return Fail({-1, "S/MIME Services not available."});
+    }
 
     run.output.Clear();
     run.unitStart = run.nextFile;

@@ -76,6 +76,13 @@ void TraceTls(const SSL* ssl, TraceLog& trace) {
 
 }  // namespace
 
+void TraceTimeout(TraceLog& trace, SocketLimit limit) {
+    using std::chrono::seconds;
+    trace.Write(TraceLevel::Error, "Operation has timed out.");
+    trace.Print(TraceLevel::Error, "   Timeout in seconds: %d.",
+                std::chrono::duration_cast<seconds>(limit.value_or(seconds(-1))).count());
+}
+
 struct Link::State : Wire {
     std::unique_ptr<SSL, void (*)(SSL*)> ssl{nullptr, SSL_free};
     std::error_code error;
@@ -168,14 +175,8 @@ std::error_code Link::Error() const {
 }
 
 void Link::TraceError(TraceLog& trace) const {
-    if (state_->error != std::errc::timed_out) {
-        trace.Print(TraceLevel::Error, "The connection failed: %s.", state_->error.message());
-        return;
-    }
-    const auto limit =
-        std::chrono::duration_cast<std::chrono::seconds>(state_->limit.value_or(std::chrono::seconds(-1)));
-    trace.Write(TraceLevel::Error, "Operation has timed out.");
-    trace.Print(TraceLevel::Error, "   Timeout in seconds: %d.", limit.count());
+    if (state_->error == std::errc::timed_out) return TraceTimeout(trace, state_->limit);
+    trace.Print(TraceLevel::Error, "The connection failed: %s.", state_->error.message());
 }
 
 void Link::Finish() {

@@ -18,6 +18,8 @@
 
 namespace weft::links {
 
+void TraceTimeout(adapters::TraceLog& trace, SocketLimit limit);
+
 class Link {
   public:
     explicit Link(Socket socket = {});

@@ -44,6 +44,16 @@ TEST(JavaClasses, WorkInAJavaProgram) {
     EXPECT_EQ(RunJava("checks.Checks", folder.Path()), "all is well\n");
 }
 
+TEST(JavaClasses, KeepTypeTrees) {
+    const ScratchFolder folder;
+    EXPECT_EQ(RunJava("studio.TreeChecks", folder.Path()), "all is well\n");
+}
+
+TEST(JavaClasses, KeepMapSources) {
+    const ScratchFolder folder;
+    EXPECT_EQ(RunJava("studio.SourceChecks", folder.Path()), "all is well\n");
+}
+
 TEST(JavaClasses, RunTheExample) {
     const ScratchFolder folder;
     const std::string examples = WEFT_EXAMPLES, orders = examples + "/orders/";

@@ -13,6 +13,8 @@ namespace weft::db {
 
 class ProviderConnection : public OdbcConnection {
   public:
+    ProviderConnection() : OdbcConnection({.global = GlobalTransactions::Own}) {}
+
     int Connect(QPIOBJ* adapter) override;
     int End(bool rollBack) override;
     std::unique_ptr<Statement> NewStatement() override;
@@ -25,8 +27,9 @@ class ProviderConnection : public OdbcConnection {
   private:
     std::string SourceOf(QPIOBJ* adapter) const override;
     void BeginTransactions();
+    int JoinGlobal(QPIOBJ* adapter);
 
-    bool isSqlServer_ = false, hasTransactions_ = false;
+    bool isSqlServer_ = false, hasTransactions_ = false, isInGlobal_ = false;
     std::string user_;
     /// Procedures that were named without a schema, with the one that has them.
     std::map<std::string, std::string, FoldedLess> schemas_;

@@ -46,8 +46,11 @@ bool ProviderStatement::GoesOn(int& code) {
 
 int ProviderStatement::Query(const std::string& sql, std::span<const std::string> binds) {
     int code = QueryStatement::Query(sql, binds);
-    SQLSMALLINT columns = 0;
-    while (code == 0 && Succeeded(SQLNumResultCols(statement_.Handle(), &columns)) && columns == 0 && GoesOn(code)) {
+    isOver_ = false;
+    while (code == 0 && !isOver_) {
+        SQLSMALLINT columns = 0;
+        if (!Succeeded(SQLNumResultCols(statement_.Handle(), &columns)) || columns > 0) return 0;
+        isOver_ = !GoesOn(code);
     }
     return code;
 }
@@ -57,8 +60,9 @@ void ProviderStatement::Refine(size_t, Column& column) {
 }
 
 int ProviderStatement::Describe(std::vector<Column>& columns) {
-    const int code = QueryStatement::Describe(columns);
     identifiers_.clear();
+    if (isOver_) return 0;
+    const int code = QueryStatement::Describe(columns);
     for (size_t i = 0; i < columns.size(); ++i) {
         if (!IsIdentifier(columns[i])) continue;
         constexpr size_t kBytes = 16;

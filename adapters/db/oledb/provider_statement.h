@@ -23,6 +23,7 @@ class ProviderStatement : public QueryStatement {
 
     ProviderConnection& provider_;
     std::vector<size_t> identifiers_;  ///< columns with GUIDs
+    bool isOver_ = false;              ///< no statement of the text gave rows
 };
 
 }  // namespace weft::db

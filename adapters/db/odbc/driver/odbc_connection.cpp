@@ -79,7 +79,7 @@ int OdbcConnection::Enter(QPIOBJ* adapter, Diagnostics& why) {
     enum Manager : int { kCoordinated = 1, kEnlisted = 2 };
     session_ = std::make_shared<OdbcSession>(kVersion);
     const std::string source = SourceOf(adapter);
-    if (IntegerOf(adapter, QPI_ADAPT_GLOBAL_TX) == 0) {
+    if (IntegerOf(adapter, QPI_ADAPT_GLOBAL_TX) == 0 || build_.global == GlobalTransactions::Own) {
         const bool isOpen = session_->Connect(source, TextOf(adapter, DB_USER), TextOf(adapter, DB_PASSWORD), why);
         return isOpen ? 0 : DB_CONNECT_FAILED;
     }

@@ -79,6 +79,14 @@ TEST_F(Watched, NewRowsStartTheMap) {
     Start("IR public.orders");
     EXPECT_TRUE(Comes("select count(*) from done", "4\n")) << Logs();
 
+    // When the server ends all sessions, runs may fail; later ones get their changes, too.
+    Sql("select pg_terminate_backend(pid) from pg_stat_activity where datname = 'work' and pid <> pg_backend_pid()");
+    EXPECT_TRUE(
+        Comes("insert into orders select max(id) + 1, 'more' from orders; select count(*) > 4 from done", "t\n"))
+        << Logs();
+    EXPECT_TRUE(Comes("select count(*) from orders where id not in (select id from done)", "0\n")) << Logs();
+    EXPECT_TRUE(Comes("select count(*) from trigger_registry", "1\n")) << Logs();
+
     Stop();
     EXPECT_EQ(Sql("select count(*) from trigger_registry"), "0\n") << Logs();
     EXPECT_EQ(Sql("select count(*) from trigger_catalog"), "0\n");

@@ -57,9 +57,10 @@ std::string Difference(std::string_view wanted, std::string_view got) {
            std::to_string(wanted.size()) + ")\n  expected: " + show(wanted) + "\n  got:      " + show(got);
 }
 
-/// What the analyzer refuses in tables of values although it runs: values of another kind that are turned into what is
-/// wanted, and functions of libraries that are not there. Cases with maps list theirs as `findings`.
-constexpr std::string_view kRunAllTheSame[] = {"M120", "M130"};
+/// What the analyzer may refuse although it runs: parts without a rule, values of another kind that are turned into
+/// what is wanted, functions of libraries that are not there. Cases with `findings` list all that it says of their
+/// maps.
+constexpr std::string_view kRunAllTheSame[] = {"M104", "M120", "M130"};
 
 class CaseRun {
   public:

@@ -141,7 +141,8 @@ int QueryStatement::Describe(std::vector<Column>& columns) {
             precision = SQLULEN(width);
         }
         Column column;
-        column.name = ResultName(reinterpret_cast<char*>(name), expressions);
+        column.ownName = reinterpret_cast<char*>(name);
+        column.name = ResultName(column.ownName, expressions);
         SetType(column, type, int(std::min<SQLULEN>(precision, INT32_MAX)), scale);
         column.isNullable = nullable != SQL_NO_NULLS && refusesNull != SQL_NO_NULLS;  // not all drivers tell both
         Refine(place - size_t{1}, column);

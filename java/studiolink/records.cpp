@@ -4,6 +4,7 @@
 #include <cstring>
 #include <limits>
 
+#include "host/system_codepage.h"
 #include "host/texts.h"
 
 namespace weft::studio {
@@ -53,7 +54,7 @@ Value GetIfThere(JavaFrame& java, jobject object, const char* name, const char* 
 
 std::string_view TextAt(const void* record, const RecordField& field) {
     const char* at = static_cast<const char*>(record) + field.offset;
-    if (field.kind == Kind::InlineText) return TextView(at, field.size);
+    if (field.kind == Kind::InlineText || field.kind == Kind::SystemText) return TextView(at, field.size);
     return TextView(*reinterpret_cast<char* const*>(at));
 }
 
@@ -70,6 +71,18 @@ std::string Codes(JavaFrame& java, jobject object) {
     std::string codes;
     for (const char16_t code : wide) codes += char(uint8_t(code));
     return codes;
+}
+
+bool ReadSystemText(JavaFrame& java, jobject object, void* record, const RecordField& field) {
+    const jfieldID id = FindField(java, object, field.name, kText);
+    if (!id) return true;
+    const std::string text =
+        Utf16ToSystemText(FromJavaText16(java.Env(), static_cast<jstring>(java.Env()->GetObjectField(object, id))));
+    if (text.size() >= field.size) return false;
+    char* at = static_cast<char*>(record) + field.offset;
+    std::memset(at, 0, field.size);
+    text.copy(at, text.size());
+    return true;
 }
 
 }  // namespace
@@ -113,6 +126,16 @@ bool RecordTexts::ReadText(JavaFrame& java, jobject object, void* record, const 
     return true;
 }
 
+/// A field that the object lacks leaves the record's text as it is.
+void RecordTexts::ReadWideText(JavaFrame& java, jobject object, void* record, const RecordField& field) {
+    const jfieldID id = FindField(java, object, field.name, kText);
+    if (!id) return;
+    const std::u16string text =
+        FromJavaText16(java.Env(), static_cast<jstring>(java.Env()->GetObjectField(object, id)));
+    PointerAt(record, field.offset) =
+        texts_.emplace_back(Block::CopyOf(text.c_str(), (text.size() + 1) * sizeof text[0])).As<char>();
+}
+
 bool RecordTexts::Read(JavaFrame& outer, jobject object, void* record, std::span<const RecordField> fields,
                        TextLengths lengths) {
     for (const RecordField& field : fields) {
@@ -134,6 +157,12 @@ bool RecordTexts::Read(JavaFrame& outer, jobject object, void* record, std::span
             case Kind::InlineText:
             case Kind::Codes:
                 if (!ReadText(java, object, record, field, lengths)) return false;
+                break;
+            case Kind::WideText:
+                ReadWideText(java, object, record, field);
+                break;
+            case Kind::SystemText:
+                if (!ReadSystemText(java, object, record, field)) return false;
                 break;
             case Kind::Nested: {
                 const jobject part = GetIfThere<jobject>(java, object, field.name, field.signature, nullptr);
@@ -168,6 +197,18 @@ void RecordTexts::Write(JavaFrame& outer, jobject object, const void* record, st
                 const jstring there = field.kind == Kind::Codes ? java.ToJava(Widened(text)) : java.ToJava(text);
                 SetIfThere<jobject>(java, object, field.name, kText, there);
                 SetIfThere<jint>(java, object, field.lengthName, "I", jint(text.size()));
+                break;
+            }
+            case Kind::WideText: {
+                const auto* text =
+                    reinterpret_cast<const char16_t*>(PointerAt(const_cast<void*>(record), field.offset));
+                SetIfThere<jobject>(java, object, field.name, kText, java.ToJava(TextView(text)));
+                break;
+            }
+            case Kind::SystemText: {
+                const std::string_view text = TextAt(record, field);
+                if (!text.empty())
+                    SetIfThere<jobject>(java, object, field.name, kText, java.ToJava(SystemTextToUtf16(text)));
                 break;
             }
             case Kind::Nested: {

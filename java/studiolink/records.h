@@ -26,6 +26,8 @@ struct RecordField {
         Text,        ///< a pointer to UTF-8
         InlineText,  ///< the bytes themselves
         Codes,       ///< a pointer to bytes; a character each in Java, and an array of them on the way back
+        WideText,    ///< a pointer to UTF-16 that the library allocates; null is an empty text
+        SystemText,  ///< the bytes themselves, in the system code page; an empty text leaves Java's as it is
         Nested       ///< an object of its own
     };
 
@@ -50,6 +52,10 @@ struct RecordField {
     { #member, RecordField::Kind::Number, RECORD_PLACE(Record, member) }
 #define TEXT(Record, member, length) \
     { #member, RecordField::Kind::Text, RECORD_PLACE(Record, member), #length, RECORD_PLACE(Record, length) }
+#define WIDE_TEXT(Record, member) \
+    { #member, RecordField::Kind::WideText, RECORD_PLACE(Record, member) }
+#define SYSTEM_TEXT(Record, member) \
+    { #member, RecordField::Kind::SystemText, RECORD_PLACE(Record, member) }
 #define NESTED(Record, member, signature, parts) \
     { #member, RecordField::Kind::Nested, RECORD_PLACE(Record, member), nullptr, 0, 0, "", signature, parts }
 
@@ -67,6 +73,7 @@ class RecordTexts {
   private:
     char* Keep(std::string_view text, size_t room);
     bool ReadText(JavaFrame& java, jobject object, void* record, const RecordField& field, TextLengths lengths);
+    void ReadWideText(JavaFrame& java, jobject object, void* record, const RecordField& field);
 
     std::vector<Block> texts_;
 };

@@ -49,6 +49,11 @@ TEST(JavaClasses, KeepTypeTrees) {
     EXPECT_EQ(RunJava("studio.TreeChecks", folder.Path()), "all is well\n");
 }
 
+TEST(JavaClasses, KeepMapSources) {
+    const ScratchFolder folder;
+    EXPECT_EQ(RunJava("studio.SourceChecks", folder.Path()), "all is well\n");
+}
+
 TEST(JavaClasses, RunTheExample) {
     const ScratchFolder folder;
     const std::string examples = WEFT_EXAMPLES, orders = examples + "/orders/";

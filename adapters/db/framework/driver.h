@@ -29,7 +29,8 @@ enum class Passing : uint8_t { In, Out, InOut, Return };
 
 /// A column of a table or a query, or a parameter of a procedure.
 struct Column {
-    std::string name;
+    std::string name;     ///< as type trees have it
+    std::string ownName;  ///< in the database, where that differs
     ValueKind kind = ValueKind::Text;
     Passing passing = Passing::In;
     bool isNullable = true;

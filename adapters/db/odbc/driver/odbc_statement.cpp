@@ -24,14 +24,13 @@ SQLSMALLINT CType(const Column& column) {
 }
 
 /// A name that no rule could use is replaced, as type trees made of such a query have it.
-std::string ResultName(const char* name, int& expressions) {
+std::string ResultName(const std::string& name, int& expressions) {
     const auto isPart = [](char c) {
         return (UpperAscii(c) >= 'A' && UpperAscii(c) <= 'Z') || (c >= '0' && c <= '9') || c == '_' || c == '$' ||
                c == '#' || uint8_t(c) >= 0x80;
     };
-    const std::string_view view = name;
-    const bool isName = !view.empty() && !(view[0] >= '0' && view[0] <= '9') && std::ranges::all_of(view, isPart);
-    return isName ? std::string(view) : "Expr" + std::to_string(expressions++);
+    const bool isName = !name.empty() && !(name[0] >= '0' && name[0] <= '9') && std::ranges::all_of(name, isPart);
+    return isName ? name : "Expr" + std::to_string(expressions++);
 }
 
 /// "[N] 12.5": a type for a value that databases could take for another one.
@@ -151,7 +150,8 @@ int QueryStatement::Describe(std::vector<Column>& columns) {
             precision = SQLULEN(width);
         }
         Column column;
-        column.name = ResultName(reinterpret_cast<char*>(name), expressions);
+        column.ownName = reinterpret_cast<char*>(name);
+        column.name = ResultName(column.ownName, expressions);
         SetType(column, type, int(std::min<SQLULEN>(precision, INT32_MAX)), scale);
         column.isNullable = nullable != SQL_NO_NULLS && refusesNull != SQL_NO_NULLS;  // not all drivers tell both
         Refine(place - size_t{1}, column);

@@ -207,8 +207,10 @@ int ToWire(CS_CONTEXT* context, const SybaseParameter& parameter, WireValue& wir
 }
 
 Cell::Cell(const SybaseItem& item) {
-    constexpr size_t kShortest = 64, kBytesOfCharacter = 4;
+    constexpr size_t kShortest = 64, kLongest = 1 << 20, kBytesOfCharacter = 4;
     size_t room = kShortest;
+    const size_t longest = std::min(size_t(std::max(item.longest, 0)), kLongest);
+    if (item.IsLong()) return;  // read by pieces
     switch (item.type) {
         case WireType::Real:
         case WireType::Float:
@@ -223,10 +225,10 @@ Cell::Cell(const SybaseItem& item) {
         case WireType::VarBinary:
         case WireType::LongBinary:
             type = CS_BINARY_TYPE;
-            room = std::max(room, size_t(item.longest));
+            room = std::max(room, longest);
             break;
         default:
-            room = std::max(room, size_t(item.longest) * kBytesOfCharacter);
+            room = std::max(room, longest * kBytesOfCharacter);
     }
     bytes.resize(room + 1);
 }

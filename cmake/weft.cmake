@@ -30,6 +30,7 @@ set(CMAKE_EXPORT_COMPILE_COMMANDS ON)
 set(CMAKE_LIBRARY_OUTPUT_DIRECTORY ${CMAKE_BINARY_DIR}/bin)
 set(CMAKE_RUNTIME_OUTPUT_DIRECTORY ${CMAKE_BINARY_DIR}/bin)
 set(CMAKE_BUILD_RPATH_USE_ORIGIN ON)
+set(CMAKE_INSTALL_RPATH $ORIGIN)
 
 if(NOT CMAKE_BUILD_TYPE)
     set(CMAKE_BUILD_TYPE Release)
@@ -102,7 +103,9 @@ function(weft_server_test name)
     add_executable(${name} ${sources})
     target_link_libraries(${name} PRIVATE weft_options ${ARG_LINKS} GTest::gtest GTest::gtest_main)
     add_test(NAME ${name} COMMAND ${name})
-    set_tests_properties(${name} PROPERTIES TIMEOUT 600)
+    # Clients of databases keep memory until the process ends.
+    set_tests_properties(${name} PROPERTIES TIMEOUT 600 ENVIRONMENT
+        "ASAN_OPTIONS=detect_leaks=0:alloc_dealloc_mismatch=0")
 endfunction()
 
 function(weft_java_test name)

@@ -1,5 +1,7 @@
 #include "querycatalog/query_file.h"
 
+#include <algorithm>
+
 #include "host/files.h"
 #include "host/texts.h"
 #include "querycatalog/querycatalog.h"
@@ -16,6 +18,15 @@ bool BeginsWithVersion(std::string_view text) {
     return false;
 }
 
+/// A database whose own elements were being read when the file turned out to be wrong.
+void DropUnfinished(QueryFile& file) {
+    if (file.databases.empty()) return;
+    const std::string& name = file.databases.back().name;
+    const auto isOf = [&](const auto& object) { return object.database == name; };
+    const bool hasObjects = std::ranges::any_of(file.queries, isOf) || std::ranges::any_of(file.keys, isOf);
+    if (!hasObjects) file.databases.pop_back();
+}
+
 }  // namespace
 
 std::string TextOf(std::string_view stored) {
@@ -30,7 +41,12 @@ int ReadQueryFile(const std::string& path, QueryFile& file) {
         text.remove_prefix(kByteOrderMark.size());
     }
     if (text.starts_with('[')) return ReadKeyForm(text, file);
-    if (BeginsWithVersion(text)) return ReadTagForm(text, file);
+    if (BeginsWithVersion(text)) {
+        const int status = ReadTagForm(text, file);
+        if (status != 0) DropUnfinished(file);
+        const size_t dropped = std::erase_if(file.databases, [](const Database& database) { return !database.type; });
+        return dropped > 0 && status == 0 ? int(kQueryFileInvalid) : status;
+    }
     if (text.starts_with('<')) return ReadXmlForm(text, file);
     return ReadRecordForm(text, file);
 }

@@ -75,7 +75,7 @@ const TableKeys* FindKeys(const QueryFile& file, const std::string& database, st
     const TableKeys* found = nullptr;
     for (const TableKeys& keys : file.keys) {
         if (keys.database != database) continue;
-        if (keys.table == wanted) return &keys;
+        if (keys.table == wanted || keys.table == table) return &keys;
         const std::string stored = UpperAscii(keys.table);
         const bool fits = stored == upper || WithoutSchema(stored) == upper || stored == WithoutSchema(upper);
         if (fits && !found) found = &keys;

@@ -98,6 +98,7 @@ bool DataConnection::Meet() {
     if (listener_) {
         trace.Write(TraceLevel::Normal, "Response received.  Waiting for connection.");
         link = links::Link(listener_.Accept(settings_.limit));
+        if (!link) links::TraceTimeout(trace, settings_.limit);
         listener_ = Listener();
         trace.Write(TraceLevel::Normal, link ? "PORT handshaking successful!" : "PORT handshaking failed!");
         trace.Write(TraceLevel::Normal, "No longer listening for connections.");

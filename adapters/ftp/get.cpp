@@ -82,7 +82,7 @@ Result Fetch(FtpRun& run) {
     const size_t got = run.nextFile - run.unitStart;
     if (got == 0 || !run.output.IsWhole()) return refusal;
     run.trace->Print(TraceLevel::Error, "Only %d files were read: %s", got, refusal.text);
-    return {1, refusal.text};
+    return {refusal.code ? 1 : 0, refusal.text};
 }
 
 /// Moves or deletes the fetched files.
@@ -123,7 +123,10 @@ Result Get(EXITPARAM& call, std::unique_ptr<FtpRun>& own) {
         call.bBurst = 0;
         return End(run, CloseMode::Terminated, failure);
     };
-    if (run.settings.isMail && !HasMailLibrary(MailWork::Decode)) return Fail({-1, "S/MIME Services not available."});
+    if (run.settings.isMail && !HasMailLibrary(MailWork::Decode)) {
+        run.trace->Write(TraceLevel::Error, "S/MIME Services not available.");
+        return Fail({-1, "S/MIME Services not available."});
+    }
 
     run.output.Clear();
     run.unitStart = run.nextFile;
@@ -146,8 +149,9 @@ Result Get(EXITPARAM& call, std::unique_ptr<FtpRun>& own) {
         if (settled.code) result = settled;
     }
     LeaveSession(run, false);
-    const bool hasMore = run.nextFile < std::min<size_t>(run.files.size(), run.settings.quantity);
-    if (!run.facts.fetchUnit || result.code || !hasMore) call.bBurst = 0;
+    const size_t unit = run.facts.fetchUnit;
+    const bool isFull = unit && run.nextFile - run.unitStart == unit;
+    if (!isFull || run.nextFile >= std::min<size_t>(run.files.size(), run.settings.quantity)) call.bBurst = 0;
     if (defers) {
         Defer(call, run, own);
     } else if (!call.bBurst) {

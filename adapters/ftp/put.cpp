@@ -48,13 +48,17 @@ Result Store(FtpRun& run) {
 
 /// The data to be sent: the caller's, those of the command, or either as mail.
 Result TakeData(EXITPARAM& call, FtpRun& run) {
+    const auto Fail = [&run](const char* text) {
+        run.trace->Write(TraceLevel::Error, text);
+        return Result{-1, text};
+    };
     run.data = {static_cast<const char*>(call.lpDataToApp), call.lpDataToApp ? call.dwToLen : 0};
     run.dataFile = TextView(call.szFile, sizeof call.szFile);
     const std::optional<FileInfo> file = GetFileInfoExactly(run.dataFile);
     if (!file || file->size != run.data.size() || !run.echoData.empty() || run.settings.isMail) run.dataFile.clear();
     if (!run.echoData.empty()) run.data = run.echoData;
     if (run.settings.isMail) {
-        if (!HasMailLibrary(MailWork::Encode)) return {-1, "S/MIME Services not available."};
+        if (!HasMailLibrary(MailWork::Encode)) return Fail("S/MIME Services not available.");
         MailResult mail = ConvertMail(MailWork::Encode, run.data, call);
         if (mail.code) {
             run.trace->Print(TraceLevel::Error, "S/MIME Error: %d %s", mail.code, mail.text);
@@ -66,7 +70,7 @@ Result TakeData(EXITPARAM& call, FtpRun& run) {
     if (!run.keepsLocal) return {};
     File copy = File::CreateUnique(TemporaryFolder(), "weft-", ".tmp");
     run.workFile = copy.Path();
-    if (!copy || !copy.Write(run.data) || !copy.Close()) return {-1, "I/O error writing tempfile."};
+    if (!copy || !copy.Write(run.data) || !copy.Close()) return Fail("I/O error writing tempfile.");
     run.trace->Print(TraceLevel::Normal, "Wrote %d bytes to %s.", run.data.size(), run.workFile);
     return {};
 }

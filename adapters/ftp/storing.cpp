@@ -68,11 +68,11 @@ uint64_t Resume(FtpRun& run, const links::TransferForm& form) {
 /// A staged file gets its own name, in the place of an older one.
 bool Rename(FtpRun& run, const std::string& from) {
     links::Dialogue& server = *run.session->server;
-    const auto Try = [&] {
-        return server.Command("3", "RNFR %s", from) && server.Command("2", "RNTO %s", run.fileName);
-    };
+    if (!server.Command("3", "RNFR %s", from)) return false;
+    if (server.Command("2", "RNTO %s", run.fileName)) return true;
     // Some servers replace a file only when it is gone.
-    return Try() || (server.Command("2", "DELE %s", run.fileName) && Try());
+    return server.Command("2", "DELE %s", run.fileName) && server.Command("3", "RNFR %s", from) &&
+           server.Command("2", "RNTO %s", run.fileName);
 }
 
 bool SendFrom(const FtpRun& run, uint64_t place, links::Link& link, const links::TransferForm& form) {
@@ -85,13 +85,14 @@ bool SendFrom(const FtpRun& run, uint64_t place, links::Link& link, const links:
 /// Sends the data over an open connection.
 bool Send(FtpRun& run, DataConnection& data, const TransferType& type, bool appends, Stage& stage) {
     const uint64_t place = Resume(run, type.form);
-    bool isTaken = false;
+    bool isTaken = false, isNameless = false;
     if (appends) {
         isTaken = data.Begin("APPE %s", run.fileName);
     } else if (stage.kind == Stage::ChosenByServer && !run.brokenPut) {
         isTaken = data.Begin("STOU");
         stage.name = data.HasBegun() ? ChosenName(run.session->server->Last().Text(), run.session->Separator()) : "";
-        if (data.HasBegun() && stage.name.empty()) {
+        isNameless = data.HasBegun() && stage.name.empty();
+        if (isNameless) {
             adapters::TraceErrorAndRecord(*run.trace, 2,
                                           "Could_not_interpret_STOU_response!__Target_file_will_not_be_renamed.");
             stage.kind = Stage::None;
@@ -102,7 +103,7 @@ bool Send(FtpRun& run, DataConnection& data, const TransferType& type, bool appe
     }
     const bool isSent = isTaken && SendFrom(run, place, data.link, type.form);
     // Before the server has taken the command, the file may still hold what others wrote.
-    if (data.HasBegun())
+    if (data.HasBegun() && !isNameless)
         run.brokenPut = {stage.kind == Stage::None ? run.fileName : stage.name, place + data.link.Offered()};
     return isSent && data.End();
 }

@@ -8,6 +8,8 @@
 #include <array>
 #include <climits>
 
+#include "host/texts.h"
+
 namespace weft::links {
 namespace {
 
@@ -76,6 +78,13 @@ void TraceTls(const SSL* ssl, TraceLog& trace) {
 
 }  // namespace
 
+void TraceTimeout(TraceLog& trace, SocketLimit limit) {
+    using std::chrono::seconds;
+    trace.Write(TraceLevel::Error, "Operation has timed out.");
+    trace.Print(TraceLevel::Error, "   Timeout in seconds: %d.",
+                std::chrono::duration_cast<seconds>(limit.value_or(seconds(-1))).count());
+}
+
 struct Link::State : Wire {
     std::unique_ptr<SSL, void (*)(SSL*)> ssl{nullptr, SSL_free};
     std::error_code error;
@@ -99,7 +108,8 @@ void Link::SetLimit(SocketLimit limit) {
     state_->limit = limit;
 }
 
-bool Link::StartTls(const TlsContext& tls, const std::string& host, TraceLog& trace, const Link* earlier) {
+bool Link::StartTls(const TlsContext& tls, const std::string& host, TraceLog& trace, const Link* earlier,
+                    std::string* failure) {
     ERR_clear_error();
     state_->ssl.reset(SSL_new(tls.Native()));
     SSL* ssl = state_->ssl.get();
@@ -121,7 +131,9 @@ bool Link::StartTls(const TlsContext& tls, const std::string& host, TraceLog& tr
     if (const std::error_code error = state_->socket.Error()) reason = error.message();
     const char* text =
         refusal == X509_V_OK ? "The SSL handshake with '%s' failed: %s." : "The certificate of '%s' was refused: %s.";
-    trace.Print(TraceLevel::Error, text, host, reason);
+    const std::string whole = FormatTemplate(text, host, reason);
+    trace.Write(TraceLevel::Error, whole);
+    if (failure) *failure = whole;
     ERR_clear_error();
     Close();
     return false;
@@ -168,14 +180,8 @@ std::error_code Link::Error() const {
 }
 
 void Link::TraceError(TraceLog& trace) const {
-    if (state_->error != std::errc::timed_out) {
-        trace.Print(TraceLevel::Error, "The connection failed: %s.", state_->error.message());
-        return;
-    }
-    const auto limit =
-        std::chrono::duration_cast<std::chrono::seconds>(state_->limit.value_or(std::chrono::seconds(-1)));
-    trace.Write(TraceLevel::Error, "Operation has timed out.");
-    trace.Print(TraceLevel::Error, "   Timeout in seconds: %d.", limit.count());
+    if (state_->error == std::errc::timed_out) return TraceTimeout(trace, state_->limit);
+    trace.Print(TraceLevel::Error, "The connection failed: %s.", state_->error.message());
 }
 
 void Link::Finish() {

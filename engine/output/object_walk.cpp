@@ -1,7 +1,6 @@
 #include "engine/output/object_walk.h"
 
 #include <algorithm>
-#include <map>
 #include <string>
 
 #include "engine/run/run.h"
@@ -62,22 +61,24 @@ bool ObjectWalk::Walk(DataHandler& handler) {
     handler_ = &handler;
     ItemInformationRecord document{.isComplex = 1, .iteration = 1};
     if (handler.startDocument) handler.startDocument(&handler, &document);
-    if (card_.root) Tell({card_.root, card_.objects.Get(card_.root)}, 1, 1);
+    Counts counts;
+    if (card_.root) Tell({card_.root, card_.objects.Get(card_.root)}, counts, 1);
     if (handler.endDocument) handler.endDocument(&handler, &document);
     return true;
 }
 
 /// Layers show nothing of themselves, so what is in them lies on the level of the element around.
-void ObjectWalk::Tell(const Part& part, int32_t iteration, int32_t level) {
+void ObjectWalk::Tell(const Part& part, Counts& counts, int32_t level) {
     const CompiledMap& map = run_.map.file;
     const TypeRecord& type = map.Types()[part.object.type];
     const Construct construct = ConstructOf(type);
+    if (construct == Construct::Layer) return TellParts(part, counts, level);
     const TypeNames names = NamesOf(map, part.object.type);
     ItemInformationRecord about{
         .isComplex = type.IsGroup(),
         .isAttribute = construct == Construct::Attribute,
         .dataType = ITEM_TEXT,
-        .iteration = iteration,
+        .iteration = ++counts[part.object.type],
         .level = level,
         .codePage = type.IsGroup() || type.item.charset == kCharsetNative ? run_.texts.native : type.item.charset,
         .typeName = names.name.c_str(),
@@ -85,24 +86,27 @@ void ObjectWalk::Tell(const Part& part, int32_t iteration, int32_t level) {
         .kind = type.documentType,
         .object = part.ref.value,
     };
-    if (construct == Construct::Layer) return TellParts(part, level);
+    Counts inside;
     if (construct == Construct::Text) return TellValue(part, about);
     if (construct == Construct::Declaration) {
         if (handler_->startProlog) handler_->startProlog(handler_, &about);
-        TellParts(part, level);
+        TellParts(part, inside, level);
         if (handler_->endProlog) handler_->endProlog(handler_, &about);
         return;
     }
     if (handler_->startElement) handler_->startElement(handler_, &about);
-    type.IsGroup() ? TellParts(part, level + 1) : TellValue(part, about);
+    if (type.IsGroup()) {
+        TellParts(part, inside, level + 1);
+    } else {
+        TellValue(part, about);
+    }
     if (handler_->endElement) handler_->endElement(handler_, &about);
 }
 
-void ObjectWalk::TellParts(const Part& whole, int32_t level) {
-    std::map<uint16_t, int32_t> counts;
+void ObjectWalk::TellParts(const Part& whole, Counts& counts, int32_t level) {
     for (const Part& part : PartsOf(whole)) {
         if (part.object.IsOnlyPlace()) continue;
-        Tell(part, ++counts[part.object.type], level);
+        Tell(part, counts, level);
     }
 }
 

@@ -2,6 +2,7 @@
 
 #pragma once
 
+#include <map>
 #include <vector>
 
 #include "engine/exits/services.h"
@@ -24,8 +25,11 @@ class ObjectWalk final : public ObjectWalker {
         Object object;
     };
 
-    void Tell(const Part& part, int32_t iteration, int32_t level);
-    void TellParts(const Part& whole, int32_t level);
+    /// How often each type was met in the element around.
+    using Counts = std::map<uint16_t, int32_t>;
+
+    void Tell(const Part& part, Counts& counts, int32_t level);
+    void TellParts(const Part& whole, Counts& counts, int32_t level);
     void TellValue(const Part& item, ItemInformationRecord& about);
     std::vector<Part> PartsOf(const Part& whole);
 

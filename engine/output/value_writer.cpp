@@ -34,6 +34,7 @@ bool ValueWriter::CopyGroup(const OutputType& type, const OpenGroup* around, Car
     if (StandsEmpty(from.objects.Get(original)) && HasSyntax(type)) text_.Append({});
     const size_t first = originals_.size();
     FindParts(from, original);
+    if (type.input->outside && originals_.size() == first) text_.Append({});  // an element without content
     const InputType& source = *plan_.Type(from.objects.Get(original).type).input;
     const bool isOther = !source.Is(type.input->number) && !type.input->Is(source.number);
     const bool isSequence = type.input->group->order == InputGroup::Order::Sequence;

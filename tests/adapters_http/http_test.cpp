@@ -136,6 +136,7 @@ TEST_F(Http, Redirects) {
     EXPECT_EQ(Seen("/again", session), "POST data secrets");
     EXPECT_EQ(Seen("/elsewhere", session), "GET secrets");
     EXPECT_EQ(Seen("/away", session), "GET") << "another server";
+    EXPECT_EQ(Fetch("-inline -url " + web->Url("/sub/page"), "?c=d"), (Outcome{0, "/sub/other?a=b"}));
     EXPECT_EQ(Fetch("-hdr -+ -url " + web->Url("/away"), "Cookie: a=1\r\nB: 2\r\n\r\n").data.find("Cookie"),
               std::string::npos);
 }
@@ -176,14 +177,14 @@ TEST_F(Http, AConnectionServesManyRequests) {
     using enum ScriptedReply::Then;
     const std::string ok = "HTTP/1.1 200 OK|Content-Length: 2||ok";
     ScriptedServer server({{ok}, {ok, Close}, {ok}, {"HTTP/1.1 503 Busy|Content-Length: 0||"}, {ok}});
-    const std::vector<std::string> pages = {"/1", "/2", "/3", "/4"};
-    for (const std::string& page : pages) {
-        QPIOBJ* adapter =
-            MakeMap({{.adapter = kHttp, .isInput = true, .command = "-url " + server.Url() + page}}, 1)[0];
+    std::vector<Card> cards;
+    for (const char* page : {"/1", "/2", "/3", "/4"})
+        cards.push_back({.adapter = kHttp, .isInput = true, .command = "-url " + server.Url() + page});
+    for (QPIOBJ* adapter : MakeMap(cards, 1)) {
         SetInteger(adapter, QPI_ADAPT_RETRY, 1);
         SetInteger(adapter, QPI_ADAPT_RETRY_ATTEMPTS, 2);
         uint8_t flags = 0;
-        EXPECT_EQ(Get(adapter, flags), 0) << page << RMGetLastError();
+        EXPECT_EQ(Get(adapter, flags), 0) << RMGetLastError();
         EXPECT_EQ(Received(adapter), "ok");
     }
     EXPECT_EQ(server.Requests(), "+GET /1 HTTP/1.1;GET /2 HTTP/1.1;+GET /3 HTTP/1.1;GET /4 HTTP/1.1;+GET /4 HTTP/1.1;");

@@ -62,12 +62,15 @@ class DatabaseShop : public testing::Test {
     }
 
     /// Texts of any length that may be missing.
-    void Rows(const std::vector<std::string>& names) {
+    void Rows(const std::vector<std::string>& names, CharsetCode charset = kCharsetUtf8) {
         std::vector<Workshop::Part> parts;
         for (const std::string& name : names) {
-            shop_.Item(name, kCharsetUtf8);
+            shop_.Item(name, charset);
             parts.push_back({name, 0, 1});
         }
+        Row(parts);
+    }
+    void Row(const std::vector<Workshop::Part>& parts) {
         shop_.Group("Row", parts, kFormatDelimited);
         shop_.Delimit("Row", "|");
         shop_.Control("Row", kControlTerminator, "<LF>");

@@ -87,5 +87,18 @@ TEST_F(DatabaseShop, FixedRowsHoldNumbersOfHosts) {
     }
 }
 
+/// The second byte of "\u30DD" is that of "|" there.
+TEST_F(DatabaseShop, CardsHaveCharactersOfTheirOwn) {
+    Use(Server::Sqlite);
+    Rows({"Id", "Name"}, kCharsetShiftJis);
+    Sql("create table orders (id integer, name varchar(9))");
+    Catalog("<QUERY name='all'><SQLStmt>select * from orders</SQLStmt></QUERY>");
+    Write("Given.txt", "1|\x83\x7C\x83\x7C!|\n");
+    EXPECT_EQ(Copy(File("Given"), Table("orders")), "");
+    EXPECT_EQ(Sql("select name from orders"), "\u30DD\u30DD|\n");
+    EXPECT_EQ(Copy(Query("all"), File("Got")), "");
+    EXPECT_EQ(Read("Got.txt"), Read("Given.txt"));
+}
+
 }  // namespace
 }  // namespace weft::test

@@ -3,7 +3,6 @@
 namespace weft::test {
 namespace {
 
-/// Every kind of database, and each of the adapters that reach it.
 struct Road {
     Server server;
     const char* type;
@@ -12,15 +11,20 @@ class Databases : public DatabaseShop, public testing::WithParamInterface<Road> 
   protected:
     Databases() { Use(GetParam().server, GetParam().type); }
 };
-INSTANTIATE_TEST_SUITE_P(All, Databases,
+/// With each adapter that reaches them.
+class Adapters : public Databases {};
+
+std::string NameOf(const testing::TestParamInfo<Road>& road) {
+    return std::string(road.param.type) + (road.param.server == Server::Sqlite ? "_Sqlite" : "_Postgres");
+}
+INSTANTIATE_TEST_SUITE_P(All, Adapters,
                          testing::Values(Road{Server::Sqlite, "BASALT"}, Road{Server::Postgres, "ODBC"},
                                          Road{Server::Postgres, "FERROLITE"}),
-                         [](const auto& road) {
-                             return std::string(road.param.type) +
-                                    (road.param.server == Server::Sqlite ? "_Sqlite" : "_Postgres");
-                         });
+                         NameOf);
+INSTANTIATE_TEST_SUITE_P(All, Databases, testing::Values(Road{Server::Sqlite, "ODBC"}, Road{Server::Postgres, "ODBC"}),
+                         NameOf);
 
-TEST_P(Databases, RowsGoInAndOut) {
+TEST_P(Adapters, RowsGoInAndOut) {
     Rows({"Id", "Name", "Day", "Price", "Note"});
     Sql("create table orders (id integer, name varchar(40) not null, day date, price numeric(10,2), note text)");
     Catalog("<QUERY name='all'><SQLStmt>select * from orders order by id</SQLStmt></QUERY>");
@@ -61,6 +65,32 @@ TEST_P(Databases, KnownRowsAreChanged) {
     EXPECT_EQ(Sql("select * from b order by coalesce(id, 0)"), "|old|none\n1|old|new\n7|old|old\n");
 }
 
+/// A value in the midst of a block may be longer than its column says.
+TEST_P(Databases, RowsComeInBlocks) {
+    Rows({"Id", "Name"});
+    Sql("create table orders (id integer, name varchar)");
+    Catalog("<QUERY name='all'><SQLStmt>select * from orders order by id</SQLStmt></QUERY>");
+    std::string rows;
+    for (int i = 1; i <= 250; ++i) rows += std::to_string(i) + "|" + std::string(i == 130 ? 20000 : 3, 'x') + "\n";
+    Write("Given.txt", rows);
+    EXPECT_EQ(Copy(File("Given"), Table("orders")), "");
+    EXPECT_EQ(Copy(Query("all", "-ROWS 100 -TRACE trace.txt"), File("Got")), "");
+    EXPECT_TRUE(Read("Got.txt") == rows) << CutText(Read("Got.txt"), 200);
+    // SQLite's driver cannot hand out again what was cut in a block.
+    EXPECT_EQ(Read("trace.txt").find("Retrieving 100 rows per fetch.") != std::string::npos, isPostgres_)
+        << Read("trace.txt");
+}
+
+TEST_P(Databases, NamesMayHoldAnything) {
+    Rows({"Id", "Name"});
+    Catalog("<TABLE name='my \"orders; --'><KEYS>the id</KEYS></TABLE>");
+    Sql(R"(create table "my ""orders; --" ("the id" integer, "select" varchar(9));)"
+        R"(insert into "my ""orders; --" values (1, 'old'))");
+    Write("Given.txt", "1|new\n2|more\n");
+    EXPECT_EQ(Copy(File("Given"), Table("my \"orders; --", "-UPDATE")), "");
+    EXPECT_EQ(Sql(R"(select * from "my ""orders; --" order by 1)"), "1|new\n2|more\n");
+}
+
 TEST_P(Databases, RefusedRowsLandInTheirFile) {
     Rows({"Id", "Name"});
     Sql("create table orders (id integer, name varchar(9) check (name <> 'bad'))");
@@ -71,7 +101,8 @@ TEST_P(Databases, RefusedRowsLandInTheirFile) {
     EXPECT_NE(UpperAscii(failure).find("CHECK"), std::string::npos) << failure;
     EXPECT_EQ(Sql("select count(*) from orders"), "0\n");
 
-    EXPECT_EQ(Copy(File("Given"), Table("orders", "-BADDATA " + Path("bad.txt"))), "");
+    EXPECT_NE(Copy(File("Given"), Table("orders", "-BADDATA nowhere/bad.txt")), "") << "the row would be lost";
+    EXPECT_EQ(Copy(File("Given"), Table("orders", "-BADDATA bad.txt")), "");
     EXPECT_EQ(Sql("select count(*), max(id) from orders"), "198|200\n");
     EXPECT_EQ(Read("bad.txt"), "90|bad\n180|bad\n");
     Write("Given.txt", "7|bad\n");

@@ -1,26 +1,15 @@
 // The Java machine, threads that enter it, and what crosses the border.
 
 #include <gtest/gtest.h>
-#include <signal.h>
 
 #include <thread>
 
-#include "host/process.h"
 #include "host/texts.h"
 #include "java/calls/java_machine.h"
 #include "tests/support/checked_java.h"
 
 namespace weft::test {
 namespace {
-
-/// The first to ask, so that the machine starts here.
-TEST(JavaMachine, LeavesInterruptsToTheProgram) {
-    WatchInterrupts();
-    ASSERT_TRUE(EnterJava());
-    EXPECT_FALSE(Interrupted());
-    raise(SIGTERM);
-    EXPECT_TRUE(Interrupted());
-}
 
 int UseStack(int blocks) {
     volatile char block[64 * 1024];

@@ -4,8 +4,13 @@
 #include <gtest/gtest.h>
 #include <malloc.h>
 
+#include <array>
+
+#include "host/child_process.h"
 #include "host/files.h"
 #include "host/process.h"
+#include "host/sockets.h"
+#include "host/threads.h"
 #include "java/calls/java_machine.h"
 #include "tests/engine_whole/orders.h"
 #include "tests/host/scratch_folder.h"
@@ -37,6 +42,16 @@ TEST(JavaClasses, WorkInAJavaProgram) {
     const ScratchFolder folder;
     ASSERT_FALSE(WriteFileSafely(folder / "Main.qmc", CompiledOrders()));
     EXPECT_EQ(RunJava("checks.Checks", folder.Path()), "all is well\n");
+}
+
+TEST(JavaClasses, KeepTypeTrees) {
+    const ScratchFolder folder;
+    EXPECT_EQ(RunJava("studio.TreeChecks", folder.Path()), "all is well\n");
+}
+
+TEST(JavaClasses, KeepMapSources) {
+    const ScratchFolder folder;
+    EXPECT_EQ(RunJava("studio.SourceChecks", folder.Path()), "all is well\n");
 }
 
 TEST(JavaClasses, RunTheExample) {
@@ -106,23 +121,33 @@ TEST(JavaMachine, LetsARunStopCleanly) {
     EXPECT_EQ(ListFolder(folder.Path()), (std::vector<std::string>{"Main.qmc", "Source", "Target", "begun"}));
 }
 
-/// The run stands still until a debugger comes and lets it go on.
+/// The run stands still until a debugger lets it go on; this one says no more than that.
 TEST(JavaMachine, WaitsForADebugger) {
+    using namespace std::chrono_literals;
     const ScratchFolder folder;
-    const std::string port = std::to_string(FreePort());
+    const uint16_t port = FreePort();
     ASSERT_FALSE(WriteFileSafely(folder / "Main.qmc", MapThatCallsJava()));
     ASSERT_FALSE(WriteFileSafely(folder / "Source", std::string_view("A1\n")));
-    ASSERT_FALSE(WriteFileSafely(folder / "vrx.ini",
-                                 "[JVM Debug Options]\nswitch=on\nserver=YES\nsuspend=yes\nport=" + port +
-                                     "\n[External Jar Files]\njar3=" WEFT_TEST_JAR "\njar128=" WEFT_JAR "\n"));
-    const std::string attach = "\"$@\" & until echo cont | " WEFT_JDB " -attach 127.0.0.1:" + port +
-                               " >jdb.txt 2>&1 || ! kill -0 $!; do sleep 0.1; done; wait $!";
-    const std::optional<int> status = RunCommand({"env", "VRX_HOME=" + folder.Path(), "bash", "-c", attach, "bash",
-                                                  WEFT_LUMO, "Main", "-IF1", "Source", "-OF1", "Target"},
-                                                 {.folder = folder.Path()});
-    EXPECT_EQ(status, 0) << ReadTextFile(folder / "jdb.txt").value_or("");
+    ASSERT_FALSE(WriteFileSafely(
+        folder / "vrx.ini", "[JVM Debug Options]\nswitch=on\nserver=YES\nsuspend=yes\nport=" + std::to_string(port) +
+                                "\n[External Jar Files]\njar3=" + WEFT_TEST_JAR "\njar128=" WEFT_JAR "\n"));
+    ChildProcess run({"env", "VRX_HOME=" + folder.Path(), WEFT_LUMO, "Main", "-IF1", "Source", "-OF1", "Target"},
+                     {.folder = folder.Path()});
+    Socket debugger;
+    for (int attempt = 0; !debugger && attempt < 1000; ++attempt) {
+        debugger = Socket::Connect("127.0.0.1", port, 10s);
+        if (!debugger) Sleep(50ms);
+    }
+    constexpr std::string_view kGreeting = "JDWP-Handshake", kResume("\0\0\0\x0B\0\0\0\1\0\1\x09", 11);
+    std::array<char, kGreeting.size()> greeting;
+    ASSERT_TRUE(debugger.Write(kGreeting, 60s));
+    ASSERT_TRUE(debugger.ReadExactly(greeting.data(), greeting.size(), 60s));
+    std::array<char, kResume.size()> event;  // the machine has started and waits
+    ASSERT_TRUE(debugger.ReadExactly(event.data(), event.size(), 60s));
+    EXPECT_FALSE(FileExists(folder / "Target"));
+    ASSERT_TRUE(debugger.Write(kResume, 60s));
+    EXPECT_EQ(run.Wait({.time = 120s}), 0);
     EXPECT_EQ(ReadTextFile(folder / "Target"), "A1\n");
-    EXPECT_NE(ReadTextFile(folder / "jdb.txt").value_or("").find("Initializing jdb"), std::string::npos);
 }
 
 }  // namespace

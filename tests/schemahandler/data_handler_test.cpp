@@ -161,7 +161,22 @@ TEST_F(DataHandlers, TellAndHearDocuments) {
         "</part>\r\n<note>1&lt;2</note>\r\n<part id=\"c\"></part>\r\n</root>\r\n");
 
     EXPECT_EQ(Run(&handler, &handler), kMapCompleted) << message;
-    EXPECT_EQ(program.heard, "{" + program.document + " }");
+    std::string expected = kDocument;
+    expected.replace(expected.find("<part @id=c"), 5, "<part#2");
+    EXPECT_EQ(program.heard, "{" + expected + " }");
+}
+
+TEST_F(DataHandlers, TellLargeDocuments) {
+    constexpr int kNotes = 100'000;
+    Program program{.document = "<root @id=7 <customer=Ann "};
+    for (int i = 0; i < kNotes; ++i) program.document += "<note=" + std::to_string(i) + " ";
+    program.document += ">";
+    const std::string document = program.document;
+    DataHandler handler = program.Handler();
+    EXPECT_EQ(Run(&handler, &handler), kMapCompleted) << message;
+    // Whoever hears them is told which occurrence each one is.
+    EXPECT_GT(program.heard.size(), document.size());
+    EXPECT_NE(program.heard.find("<note#100000=99999 > }"), std::string::npos);
 }
 
 TEST_F(DataHandlers, HearNamespaces) {

@@ -2,17 +2,11 @@
 
 #include <gtest/gtest.h>
 
-#include "host/export.h"
 #include "host/files.h"
 #include "host/paths.h"
 #include "host/texts.h"
 #include "tests/xml_parse/card.h"
 #include "xml/parse/document_reader.h"
-
-/// The parser library itself loses the root's declaration of a document whose DTD is a file.
-extern "C" WEFT_EXPORT const char* __lsan_default_suppressions() {
-    return "leak:xercesc_3_2::XMLScanner::scanProlog";
-}
 
 namespace weft::xml::test {
 namespace {

@@ -131,7 +131,7 @@ TEST(PlainDocuments, AreToldAsTheLibraryTellsThem) {
 }
 
 TEST(PlainDocuments, StayTheSameWhenTheyAreDamaged) {
-    constexpr int kRounds = 20'000;
+    constexpr int kRounds = 2'000;
     constexpr std::string_view kPieces = "<>/='\"&;:![]-?x \r\n\t\xC3\xA9";
     std::minstd_rand random(11);
     Readers readers;

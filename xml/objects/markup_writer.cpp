@@ -100,11 +100,11 @@ const TypeFacts& MarkupWriter::FactsOf(uint16_t type) {
     return place->second;
 }
 
+/// Empty when the encoding lacks a character, as names have no other way to hold it.
 std::string MarkupWriter::Encoded(std::string_view text) {
     if (encoding_.IsUtf8()) return std::string(text);
     std::string out;
-    encoding_.Encode(ToUtf16(text), out);
-    return out;
+    return encoding_.Encode(ToUtf16(text), out) ? out : std::string();
 }
 
 std::string MarkupWriter::PrefixOf(const TypeFacts& facts) const {
@@ -157,7 +157,10 @@ Result MarkupWriter::StartElement(uint16_t type, bool breaksLine, Place& start, 
         declarations += " " + (isDeclared ? *prefix : "xsi") + ":nil=\"true\"";
     }
     state_.elementNameSpace = facts.nameSpace;
-    start.Put(declarations.empty() ? TagsOf(type).start : Encoded("<" + NameOf(facts) + declarations + ">"));
+    const std::string tag =
+        declarations.empty() ? TagsOf(type).start : Encoded("<" + NameOf(facts) + declarations + ">");
+    if (tag.empty()) return kInvalid;
+    start.Put(tag);
     if (declares) {
         state_.hasDeclarations = true;
         declaring_.insert(type);
@@ -171,12 +174,18 @@ Result MarkupWriter::StartGroup(ServiceTable& services) {
     Place start(call.lpStart, call.lpdwStartLength);
     const TypeFacts& facts = FactsOf(call.wType);
     const bool isAroundMixed = IsMixedHere();
-    groups_.push_back({call.wType, state_, facts.isMixed || (!facts.hasTag && isAroundMixed)});
+    groups_.push_back(
+        {call.wType, state_, facts.isMixed || (!facts.hasTag && isAroundMixed), facts.role == Role::Attribute});
     if (facts.role == Role::Declaration) {
         if (Encoding own(facts.charset); facts.charset != kCharsetNative && own) Use(std::move(own));
         start.Put(Encoded("<?xml"));
         state_.isInDeclaration = true;
         return start.Outcome();
+    }
+    if (facts.role == Role::Attribute) {
+        state_.attributeParts = 0;
+        Place none(nullptr, nullptr);
+        return StartAttribute(facts, start, none, *call.lpdwTakenBack);
     }
     if (!facts.hasTag) return kValid;
     const Result result = StartElement(call.wType, state_.breaksBefore && !isAroundMixed, start);
@@ -203,6 +212,10 @@ Result MarkupWriter::EndGroup(ServiceTable& services) {
         named_.reset();
         return end.Outcome();
     }
+    if (group.isAttribute) {
+        end.Put(Encoded(state_.isInDeclaration ? "\"" : "\">"));
+        return end.Outcome();
+    }
     if (!facts.hasTag) return kValid;
     end.Put(TagsOf(call.wType).end);
     if (!IsMixedHere() && (form_.breaksBehindRoot || !groups_.empty())) end.Put(Encoded(kLineEnd));
@@ -224,6 +237,7 @@ Result MarkupWriter::WriteItem(ServiceTable& services) {
     XmlExitCallBlock& call = services.xml;
     Place start(call.lpStart, call.lpdwStartLength), end(call.lpEnd, call.lpdwEndLength);
     const TypeFacts& facts = FactsOf(call.wType);
+    if (!groups_.empty() && groups_.back().isAttribute) return WriteAttributePart(services, facts, end);
     if (facts.role == Role::Attribute) {
         const Result result = StartAttribute(facts, start, end, *call.lpdwTakenBack);
         return result < 0 ? result : WriteValue(services, facts, true);
@@ -255,11 +269,20 @@ Result MarkupWriter::StartAttribute(const TypeFacts& facts, Place& start, Place&
         before += "xmlns:" + own + InQuotes(facts.nameSpace) + " " + own + ":";
     }
     if (!facts.name.empty()) before += (isInstance ? facts.name : NameOf(facts)) + "=\"";
-    start.Put(Encoded(before));
+    const std::string markup = Encoded(before);
+    if (markup.empty()) return kInvalid;
+    start.Put(markup);
     const std::string quote = facts.name.empty() ? "" : "\"";  // one of any name has its own
     end.Put(Encoded(state_.isInDeclaration ? quote : quote + ">"));
     if (!state_.isInDeclaration) takenBack = static_cast<uint32_t>(Encoded(">").size());
     return std::min(start.Outcome(), end.Outcome());
+}
+
+Result MarkupWriter::WriteAttributePart(ServiceTable& services, const TypeFacts& facts, Place& end) {
+    const bool isName = FactsOf(groups_.back().type).name.empty() && state_.attributeParts == 0;
+    ++state_.attributeParts;
+    if (isName) end.Put(Encoded("=\""));
+    return std::min(end.Outcome(), WriteValue(services, facts, true));
 }
 
 /// For one attribute of the open tag.
@@ -299,7 +322,7 @@ Result MarkupWriter::WriteValue(ServiceTable& services, const TypeFacts& facts, 
     XmlExitCallBlock& call = services.xml;
     if (!call.lpEscaped || *call.lpdwItemLength == 0) return kValid;
     const std::string_view given(static_cast<const char*>(call.lpItem), *call.lpdwItemLength);
-    const bool holdsMarkup = facts.name.empty() && (facts.role == Role::Element || isAttribute);
+    const bool holdsMarkup = facts.name.empty() && (facts.role == Role::Element || facts.role == Role::Attribute);
     const bool escapes = !holdsMarkup && facts.role != Role::None && facts.role != Role::DocumentType;
     Encoding& item = items_.Of(facts.charset);
     std::string renamed;
@@ -325,7 +348,7 @@ Result MarkupWriter::WriteValue(ServiceTable& services, const TypeFacts& facts, 
         std::u16string text, escaped;
         item.Decode(value, text);
         if (escapes && !Escape(text, isAttribute, escaped)) return kInvalid;
-        if (!encoding_.Encode(escapes ? escaped : text, out)) return kInvalid;
+        if (!(escapes ? encoding_.EncodeValue(escaped, out) : encoding_.Encode(text, out))) return kInvalid;
     }
     if (out == given) return kValid;
     if (out.size() > call.dwEscapedRoom) {
@@ -342,8 +365,8 @@ Result MarkupWriter::LearnEncoding(std::string_view value, Encoding& item) {
     std::u16string name;
     item.Decode(value, name);
     Encoding encoding(ToUtf8(name));
-    // "UTF-16" leaves the order of bytes open: it is that of the declaration.
-    if (encoding && encoding.UnitSize() == encoding_.UnitSize() && encoding.UnitSize() > 1) return kValid;
+    // Where the name leaves the order of bytes open, it is that of the declaration.
+    if (encoding && encoding.BeginsWithMark() && encoding.UnitSize() == encoding_.UnitSize()) return kValid;
     std::string declaration;
     if (!encoding || !encoding.Encode(u"<?xml ?>", declaration) || declaration != Encoded("<?xml ?>"))
         return kWrongRoot;

@@ -63,6 +63,7 @@ class MarkupWriter {
         bool hasDeclarations = false;       ///< an element around has the namespaces' declarations
         bool isInDeclaration = false;       ///< of XML
         bool declaresInstance = false;      ///< the open tag has the prefix "xsi"
+        uint8_t attributeParts = 0;         ///< of the open attribute that were written
         uint32_t ownPrefixes = 0;           ///< that the open tag has for its attributes
         std::string_view elementNameSpace;  ///< of the open tag
         std::string_view plainNameSpace;    ///< of elements without a prefix
@@ -72,6 +73,7 @@ class MarkupWriter {
         uint16_t type;
         State before;
         bool isMixed;
+        bool isAttribute;  ///< its value is a part of it, behind its name when that is one too
     };
     struct Tags {
         std::string start, end;  ///< without line breaks
@@ -94,6 +96,7 @@ class MarkupWriter {
     bool IsMixedHere() const { return !groups_.empty() && groups_.back().isMixed; }
 
     Result WriteItem(ServiceTable& services);
+    Result WriteAttributePart(ServiceTable& services, const TypeFacts& facts, Place& end);
     /// `isNil`: it says itself that it has no value.
     Result StartElement(uint16_t type, bool breaksLine, Place& start, bool isNil = false);
     Result StartAttribute(const TypeFacts& facts, Place& start, Place& end, uint32_t& takenBack);

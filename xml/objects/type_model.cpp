@@ -121,6 +121,17 @@ void TypeModel::FindWays() {
             return way.name == kAnyAttribute || (way.name & kAttributeBit);
         });
     }
+    // Those of the type that an element chooses lie in its own tag.
+    for (bool isNew = true; isNew;) {
+        isNew = false;
+        for (TypeNode* node : order_) {
+            const bool takes = std::ranges::any_of(node->parts, [&](const TypePart& part) {
+                return part.node && (node->partsAreTypes || part.node->isChosenByType) && part.node->takesAttributes;
+            });
+            isNew = isNew || (takes && !node->takesAttributes);
+            node->takesAttributes |= takes;
+        }
+    }
 }
 
 void TypeModel::FindEmptiness() {

@@ -304,6 +304,7 @@ class DocumentReader::Handler : public xercesc::XMLDocumentHandler,
             while (goesOn) {
                 BeginStep();
                 goesOn = scanner_->scanNext(token);
+                if (hasRoot_ && depth_ == 0 && !readsBehind_) throw DataBehind{};
             }
             end = stream_->Position();
         } catch (const DataBehind&) {
@@ -327,7 +328,7 @@ class DocumentReader::Handler : public xercesc::XMLDocumentHandler,
     void ScanPlainly(xercesc::XMLPScanToken& token) {
         PlainScanner plain(*stream_, *events_, kMostLevels);
         events_->prefixes = &plain;
-        const bool isWhole = plain.Read(Offset());
+        const bool isWhole = plain.Read(Offset(), readsBehind_);
         static_cast<xercesc::XMLScanner&>(*scanner_).scanReset(token);
         if (isWhole) return events_->EndDocument(stream_->Position());
         if (plain.RootEnd() != 0 && !readsBehind_) return events_->EndDocument(plain.RootEnd());
@@ -537,7 +538,7 @@ class DocumentReader::Handler : public xercesc::XMLDocumentHandler,
     const ParseSettings settings_;
     EntityFiles files_;
     xercesc::SecurityManager limits_;
-    ParserMemory memory_;
+    ParserMemory memory_{files_};
     // The scanner uses the other two until its end, and frees neither.
     std::unique_ptr<xercesc::GrammarResolver> grammars_;
     std::unique_ptr<CardValidator> validator_;

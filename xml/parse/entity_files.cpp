@@ -107,9 +107,9 @@ bool EntityFiles::IsBeside(const std::string& path) const {
 namespace {
 
 std::unique_ptr<xercesc::InputSource> SourceOf(const std::string& content, const std::string& path) {
-    auto* bytes = static_cast<XMLByte*>(xercesc::XMLPlatformUtils::fgMemoryManager->allocate(content.size() + 1));
-    content.copy(reinterpret_cast<char*>(bytes), content.size());
-    return std::make_unique<xercesc::MemBufInputSource>(bytes, content.size(), ToUtf16(path).c_str(), true);
+    auto bytes = std::make_unique<XMLByte[]>(content.size() + 1);  // freed by the source
+    std::ranges::copy(content, bytes.get());
+    return std::make_unique<xercesc::MemBufInputSource>(bytes.release(), content.size(), ToUtf16(path).c_str(), true);
 }
 
 }  // namespace

@@ -38,6 +38,8 @@ class EntityFiles : public xercesc::XMLEntityHandler, public xercesc::DocTypeHan
         inElements_ = inOwnSubset_ = inFileSubset_ = declaresParameters_ = false;
         longestEntity_ = defaultsLength_ = 0;
     }
+    /// The declarations within the document are being read.
+    bool IsInDocument() const { return inOwnSubset_; }
     /// Length of the longest text that the document type gives an entity.
     size_t LongestEntity() const { return longestEntity_; }
     /// Of all values that it gives attributes.

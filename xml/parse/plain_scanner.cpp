@@ -90,10 +90,11 @@ void PlainScanner::Look(uint32_t begin) {
     windowBegin_ = begin;
 }
 
-bool PlainScanner::Read(uint32_t begin) {
+bool PlainScanner::Read(uint32_t begin, bool readsBehind) {
     Look(begin);
     for (;;) {
         if (rootEnd_ != 0) {
+            if (!readsBehind) return false;
             SkipBlanks(at_);
             if (at_ == end_ && !Refill()) return !stream_.HasFailed();
         }

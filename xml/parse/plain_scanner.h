@@ -21,8 +21,9 @@ class PlainScanner : public DocumentEvents::Prefixes {
     PlainScanner(CardStream& stream, DocumentEvents& events, size_t mostLevels);
     PlainScanner(const PlainScanner&) = delete;
 
-    /// Tells the elements of the document whose root begins there. False when it stopped before the end of the card.
-    bool Read(uint32_t begin);
+    /// Tells the elements of the document whose root begins there. `readsBehind`: the card is to end with it, but for
+    /// blanks and comments. False when it stopped before that.
+    bool Read(uint32_t begin, bool readsBehind);
 
     size_t EventCount() const { return eventCount_; }
     /// Where the root ends; 0 while it has not.

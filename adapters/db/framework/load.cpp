@@ -209,7 +209,7 @@ class TableLoad : public Load {
 
     int Run() {
         const std::string name = TextOf(adapter_, DB_TABLE);
-        table_ = SqlName(name, Surround(), connection_.Quote());
+        table_ = connection_.LoadedTable(SqlName(name, Surround(), connection_.Quote()));
         trace_.Line("Starting database load to table %s...", name);
         if (Has(DB_DELETE_FIRST)) {
             trace_.Line("Deleting all rows from %s.", name);
@@ -296,7 +296,8 @@ class TableLoad : public Load {
 
     std::optional<size_t> FindKey(std::string_view key, Role& role) const {
         for (size_t i = 0; i < fields_.size(); ++i) {
-            if (EqualFolded(fields_[i].column->name, key)) return i;
+            const Column& column = *fields_[i].column;
+            if (EqualFolded(column.name, key) || EqualFolded(column.ownName, key)) return i;
         }
         const bool hasLetter = !key.empty() && (key[0] < '0' || key[0] > '9');
         if (hasLetter) {
@@ -386,7 +387,8 @@ class TableLoad : public Load {
     }
 
     std::string Quoted(size_t field) const {
-        return SqlNamePart(fields_[field].column->name, Surround(), connection_.Quote());
+        const Column& column = *fields_[field].column;
+        return SqlNamePart(column.ownName.empty() ? column.name : column.ownName, Surround(), connection_.Quote());
     }
 
     std::string InsertText(const LoadStatement& insert, size_t rows) const {

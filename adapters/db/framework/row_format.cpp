@@ -169,7 +169,8 @@ Field MakeField(const Column& column, const CardColumn*& item, CharsetCode chars
     field.width = field.card.size != 0 ? field.card.size : column.width;
     field.hasLength = field.card.IsRaw() && (column.kind == ValueKind::Binary || column.kind == ValueKind::Float);
     if (!field.card.IsRaw()) field.converter = ConverterFor(field.card.charset);
-    field.isPlain = field.card.form <= CardColumn::Form::Number && IsPlainCharset(field.card.charset);
+    const bool isFitted = IsDate(column.kind) && field.card.size != 0;
+    field.isPlain = field.card.form <= CardColumn::Form::Number && IsPlainCharset(field.card.charset) && !isFitted;
     for (int byte = 0; byte < 256; ++byte) field.card.hasPairs |= IsLeadByte(uint8_t(byte), field.card.charset);
     return field;
 }

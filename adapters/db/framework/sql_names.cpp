@@ -14,6 +14,28 @@ bool IsPlain(std::string_view part) {
         part, [&](char c) { return isLetter(c) || (c >= '0' && c <= '9') || c == '_' || c == '$' || c == '#'; });
 }
 
+/// Words that databases take for their own, so that a column of this name needs quotes.
+bool IsReserved(std::string_view part) {
+    static constexpr std::string_view kWords[] = {
+        "ALL",          "ALTER",   "AND",          "ANY",          "AS",
+        "ASC",          "BETWEEN", "BY",           "CASE",         "CAST",
+        "CHECK",        "COLLATE", "COLUMN",       "CONSTRAINT",   "CREATE",
+        "CROSS",        "CURRENT", "CURRENT_DATE", "CURRENT_TIME", "CURRENT_TIMESTAMP",
+        "CURRENT_USER", "DEFAULT", "DELETE",       "DESC",         "DISTINCT",
+        "DROP",         "ELSE",    "END",          "EXCEPT",       "EXISTS",
+        "FALSE",        "FETCH",   "FOR",          "FOREIGN",      "FROM",
+        "FULL",         "GRANT",   "GROUP",        "HAVING",       "IN",
+        "INDEX",        "INNER",   "INSERT",       "INTERSECT",    "INTO",
+        "IS",           "JOIN",    "LEFT",         "LIKE",         "LIMIT",
+        "NATURAL",      "NOT",     "NULL",         "OFFSET",       "ON",
+        "OR",           "ORDER",   "OUTER",        "PRIMARY",      "REFERENCES",
+        "RIGHT",        "SELECT",  "SET",          "SOME",         "TABLE",
+        "THEN",         "TO",      "TRANSACTION",  "TRIGGER",      "TRUE",
+        "UNION",        "UNIQUE",  "UPDATE",       "USER",         "USING",
+        "VALUES",       "VIEW",    "WHEN",         "WHERE",        "WITH"};
+    return std::ranges::binary_search(kWords, UpperAscii(part));
+}
+
 std::string_view Closing(std::string_view opening) {
     if (opening == "[") return "]";
     if (opening == "(") return ")";
@@ -24,7 +46,7 @@ std::string_view Closing(std::string_view opening) {
 }  // namespace
 
 std::string SqlNamePart(std::string_view part, std::string_view surround, std::string_view quote) {
-    if (surround.empty() && IsPlain(part)) return std::string(part);
+    if (surround.empty() && IsPlain(part) && !IsReserved(part)) return std::string(part);
     const std::string_view opening = surround.empty() ? (quote.empty() || quote == " " ? "\"" : quote) : surround;
     const std::string_view closing = Closing(opening);
     std::string out(opening);
@@ -50,6 +72,15 @@ std::string SqlName(std::string_view name, std::string_view surround, std::strin
         name.remove_prefix(1);
         out += '.';
     }
+}
+
+std::string ResultName(std::string_view name, int& expressions) {
+    const auto isPart = [](char c) {
+        return (UpperAscii(c) >= 'A' && UpperAscii(c) <= 'Z') || (c >= '0' && c <= '9') || c == '_' || c == '$' ||
+               c == '#' || uint8_t(c) >= 0x80;
+    };
+    const bool isName = !name.empty() && !(name[0] >= '0' && name[0] <= '9') && std::ranges::all_of(name, isPart);
+    return isName ? std::string(name) : "Expr" + std::to_string(expressions++);
 }
 
 }  // namespace weft::db

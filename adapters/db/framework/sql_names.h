@@ -7,11 +7,16 @@
 
 namespace weft::db {
 
-/// A name, part by part: letters, digits and "_", "$", "#" stay as they are; any other part stands between `surround`
-/// (of a query file: "[", "(" and "{" have their closing partners) or, without one, the database's own `quote`.
+/// A name, part by part: letters, digits and "_", "$", "#" stay as they are, unless they make a word of SQL. Any other
+/// part stands between `surround` (of a query file: "[", "(" and "{" have their closing partners) or, without one, the
+/// database's own `quote`.
 std::string SqlName(std::string_view name, std::string_view surround, std::string_view quote);
 
 /// One part, whatever it holds.
 std::string SqlNamePart(std::string_view part, std::string_view surround, std::string_view quote);
+
+/// The name of a column in a result. One that no rule could use becomes "Expr1000", as type trees made of such a query
+/// have it; `expressions` counts them from 1000.
+std::string ResultName(std::string_view name, int& expressions);
 
 }  // namespace weft::db

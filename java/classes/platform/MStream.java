@@ -1,7 +1,7 @@
 package com.korvane.skyloom.vrx.vrxpi;
 
 /** The data of a card on its way between a map and an adapter. Texts go in and come out as UTF-8. */
-public class MStream extends MBase {
+public class MStream extends MBase implements AutoCloseable {
     /** For streams that belong to an adapter. */
     public MStream(long reserved) {
         super(reserved);
@@ -15,6 +15,7 @@ public class MStream extends MBase {
         _init(memorySize, folder, fileName, keepsFile);
     }
 
+    @Override
     public void close() {
         _fini();
     }

@@ -10,6 +10,7 @@ enum class GlobalTransactions : uint8_t {
     None,
     Enlisted,     ///< the session joins the map's one after it is open
     Coordinated,  ///< it is opened as a part of one
+    Own,          ///< the library itself coordinates sessions that are opened as any other
 };
 
 struct OdbcBuild {

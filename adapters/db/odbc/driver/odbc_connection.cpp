@@ -69,13 +69,17 @@ int OdbcConnection::Connect(QPIOBJ* adapter) {
     return 0;
 }
 
+std::string OdbcConnection::SourceOf(QPIOBJ* adapter) const {
+    return TextOf(adapter, DB_SOURCE);
+}
+
 /// One attempt. A global transaction needs a manager, which only a caller with one can name.
 int OdbcConnection::Enter(QPIOBJ* adapter, Diagnostics& why) {
     constexpr int kVersion = 2;
     enum Manager : int { kCoordinated = 1, kEnlisted = 2 };
     session_ = std::make_shared<OdbcSession>(kVersion);
-    const std::string source = TextOf(adapter, DB_SOURCE);
-    if (IntegerOf(adapter, QPI_ADAPT_GLOBAL_TX) == 0) {
+    const std::string source = SourceOf(adapter);
+    if (IntegerOf(adapter, QPI_ADAPT_GLOBAL_TX) == 0 || build_.global == GlobalTransactions::Own) {
         const bool isOpen = session_->Connect(source, TextOf(adapter, DB_USER), TextOf(adapter, DB_PASSWORD), why);
         return isOpen ? 0 : DB_CONNECT_FAILED;
     }

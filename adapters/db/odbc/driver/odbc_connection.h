@@ -44,6 +44,8 @@ class OdbcConnection : public Connection {
     int List(const TableFilter& filter, const char* call, Ask&& ask, std::vector<std::string>& names);
 
   protected:
+    /// The name of the data source that the adapter's properties tell.
+    virtual std::string SourceOf(QPIOBJ* adapter) const;
     /// After each failure.
     void NoticeLoss();
 

@@ -5,6 +5,7 @@
 #include <cstring>
 #include <thread>
 
+#include "adapters/db/framework/sql_names.h"
 #include "adapters/db/odbc/driver/sql_types.h"
 #include "adapters/db/odbc/handles/calls.h"
 #include "host/texts.h"
@@ -21,17 +22,6 @@ constexpr size_t kMostAtOnce = 4 << 20;  ///< bytes of all rows that come at onc
 SQLSMALLINT CType(const Column& column) {
     if (IsInterval(column.type)) return SQLSMALLINT(column.type);
     return column.kind == ValueKind::Binary ? SQL_C_BINARY : SQL_C_CHAR;
-}
-
-/// A name that no rule could use is replaced, as type trees made of such a query have it.
-std::string ResultName(const char* name, int& expressions) {
-    const auto isPart = [](char c) {
-        return (UpperAscii(c) >= 'A' && UpperAscii(c) <= 'Z') || (c >= '0' && c <= '9') || c == '_' || c == '$' ||
-               c == '#' || uint8_t(c) >= 0x80;
-    };
-    const std::string_view view = name;
-    const bool isName = !view.empty() && !(view[0] >= '0' && view[0] <= '9') && std::ranges::all_of(view, isPart);
-    return isName ? std::string(view) : "Expr" + std::to_string(expressions++);
 }
 
 /// "[N] 12.5": a type for a value that databases could take for another one.
@@ -151,7 +141,8 @@ int QueryStatement::Describe(std::vector<Column>& columns) {
             precision = SQLULEN(width);
         }
         Column column;
-        column.name = ResultName(reinterpret_cast<char*>(name), expressions);
+        column.ownName = reinterpret_cast<char*>(name);
+        column.name = ResultName(column.ownName, expressions);
         SetType(column, type, int(std::min<SQLULEN>(precision, INT32_MAX)), scale);
         column.isNullable = nullable != SQL_NO_NULLS && refusesNull != SQL_NO_NULLS;  // not all drivers tell both
         Refine(place - size_t{1}, column);

@@ -1,0 +1,17 @@
+// The adapter for SQL Server and whatever else people reach by a data link.
+#include "adapters/db/oledb/provider_connection.h"
+
+namespace weft::db {
+
+const char* const kDatabaseName = "OLE DB / SQL7";
+
+std::unique_ptr<Connection> NewConnection() {
+    return std::make_unique<ProviderConnection>();
+}
+
+int ListSources(std::vector<std::string>& names) {
+    names = DataSources();
+    return 0;
+}
+
+}  // namespace weft::db

@@ -1,0 +1,28 @@
+/* What oledbadapter offers beside the exports of all database adapters. */
+
+#pragma once
+
+#include "adapters/db/database_adapter.h"
+
+#ifdef __cplusplus
+extern "C" {
+#endif
+
+/* ---- Global transactions, for whoever coordinates several adapters. A thread connects, starts, opens sessions with
+   QPI_ADAPT_GLOBAL_TX set and the map's QPI_MAP_GTX_MANAGER 2, and ends. 0, or below 0: -11 and -12 the commit or roll
+   back failed and may be tried again, -20 a wrong argument or order. */
+
+/* `configuration`: ",FILE" traces into the file; may be null. */
+WEFT_EXPORT int32_t oledbadapterInitTXLib(const char* configuration, void** context);
+WEFT_EXPORT int32_t oledbadapterConnectToTM(void* context);
+WEFT_EXPORT int32_t oledbadapterDisconnectFromTM(void* context);
+WEFT_EXPORT int32_t oledbadapterStartGlobalTX(QPIOBJ* map, void* context);
+/* `action`: 0 commits, 1 rolls back. */
+WEFT_EXPORT int32_t oledbadapterEndGlobalTX(QPIOBJ* map, void* context, int32_t action);
+
+/* The databases of a server: an array of blocks, in a block. 0 or -1075. */
+WEFT_EXPORT int32_t DBS_BuildDatabaseList(DBCONN* connection, char*** names, int32_t* count);
+
+#ifdef __cplusplus
+}
+#endif

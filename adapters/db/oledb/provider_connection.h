@@ -1,0 +1,38 @@
+// The driver behind data links. OLE DB does not exist here, so ODBC does its work: a data link is the name of a data
+// source, and so is an SQL Server, whose database is chosen apart. Types, failures and what traces say are those of OLE
+// DB.
+
+#pragma once
+
+#include <map>
+
+#include "adapters/db/odbc/driver/odbc_connection.h"
+#include "host/texts.h"
+
+namespace weft::db {
+
+class ProviderConnection : public OdbcConnection {
+  public:
+    ProviderConnection() : OdbcConnection({.global = GlobalTransactions::Own}) {}
+
+    int Connect(QPIOBJ* adapter) override;
+    int End(bool rollBack) override;
+    std::unique_ptr<Statement> NewStatement() override;
+    int DescribeProcedure(const std::string& name, std::vector<Column>& parameters) override;
+    std::string CallText(const std::string& name, size_t markers, bool returnsValue) override;
+    int Report(const Diagnostics& why, int code) override;
+
+    bool IsSqlServer() const { return isSqlServer_; }
+
+  private:
+    std::string SourceOf(QPIOBJ* adapter) const override;
+    void BeginTransactions();
+    int JoinGlobal(QPIOBJ* adapter);
+
+    bool isSqlServer_ = false, hasTransactions_ = false, isInGlobal_ = false;
+    std::string user_;
+    /// Procedures that were named without a schema, with the one that has them.
+    std::map<std::string, std::string, FoldedLess> schemas_;
+};
+
+}  // namespace weft::db

@@ -1,0 +1,88 @@
+#include "adapters/db/oledb/provider_statement.h"
+
+#include <algorithm>
+#include <utility>
+
+#include "adapters/db/odbc/handles/calls.h"
+#include "adapters/db/oledb/provider_types.h"
+
+namespace weft::db {
+namespace {
+
+/// What databases take of a value that cards have in a form of OLE DB.
+std::string DatabaseForm(const Column& column, const std::string& text) {
+    if (IsIdentifier(column)) return IdentifierText(text);
+    constexpr std::string_view kTrue = "Tt1";
+    return !text.empty() && kTrue.find(text[0]) != kTrue.npos ? "1" : "0";
+}
+
+}  // namespace
+
+int ProviderStatement::Run(std::span<const Column* const> columns, std::span<const Value* const> values,
+                           int64_t& rows) {
+    const auto hasOwnForm = [](const Column* column) { return IsIdentifier(*column) || IsTruth(*column); };
+    if (std::ranges::none_of(columns, hasOwnForm)) return QueryStatement::Run(columns, values, rows);
+    static const Column kText{.type = SQL_VARCHAR};
+    Row forms;
+    std::vector<const Column*> types(columns.begin(), columns.end());
+    for (size_t i = 0; i < values.size(); ++i) {
+        forms.push_back(*values[i]);
+        if (!hasOwnForm(columns[i])) continue;
+        if (!forms[i].isNull) forms[i].text = DatabaseForm(*columns[i], values[i]->text);
+        if (IsIdentifier(*columns[i])) types[i] = &kText;
+    }
+    std::vector<const Value*> places;
+    for (const Value& form : forms) places.push_back(&form);
+    return QueryStatement::Run(types, places, rows);
+}
+
+bool ProviderStatement::GoesOn(int& code) {
+    const SQLRETURN more = SQLMoreResults(statement_.Handle());
+    if (more == SQL_NO_DATA) return false;
+    if (Succeeded(more)) return true;
+    code = provider_.Report(statement_.Why("SQLMoreResults"), DB_EXECUTE_FAILED);
+    return false;
+}
+
+int ProviderStatement::Query(const std::string& sql, std::span<const std::string> binds) {
+    int code = QueryStatement::Query(sql, binds);
+    isOver_ = false;
+    while (code == 0 && !isOver_) {
+        SQLSMALLINT columns = 0;
+        if (!Succeeded(SQLNumResultCols(statement_.Handle(), &columns)) || columns > 0) return 0;
+        isOver_ = !GoesOn(code);
+    }
+    return code;
+}
+
+void ProviderStatement::Refine(size_t, Column& column) {
+    column.typeName = ProviderTypeName(column, provider_.IsSqlServer());
+}
+
+int ProviderStatement::Describe(std::vector<Column>& columns) {
+    identifiers_.clear();
+    if (isOver_) return 0;
+    const int code = QueryStatement::Describe(columns);
+    for (size_t i = 0; i < columns.size(); ++i) {
+        if (!IsIdentifier(columns[i])) continue;
+        constexpr size_t kBytes = 16;
+        columns[i].kind = ValueKind::Binary;
+        columns[i].width = columns[i].longest = kBytes;
+        identifiers_.push_back(i);
+    }
+    return code;
+}
+
+int ProviderStatement::Fetch(Row& row) {
+    int code = QueryStatement::Fetch(row);
+    for (const size_t i : identifiers_) {
+        if (code == 0 && !row[i].isNull) row[i].text = IdentifierBytes(row[i].text);
+    }
+    // Statements behind the query may have failed.
+    int later = 0;
+    while (code == DB_NO_MORE_ROWS && GoesOn(later)) {
+    }
+    return later != 0 ? later : code;
+}
+
+}  // namespace weft::db

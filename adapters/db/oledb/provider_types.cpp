@@ -1,0 +1,97 @@
+#include "adapters/db/oledb/provider_types.h"
+
+#include <algorithm>
+
+#include "adapters/db/odbc/handles/calls.h"
+#include "host/texts.h"
+
+namespace weft::db {
+namespace {
+
+enum class Size : uint8_t { None, Length, Digits };
+
+struct ProviderType {
+    int type;
+    const char *name, *ofSqlServer;
+    Size size = Size::None;  ///< what stands in the brackets of `ofSqlServer`, and behind other names
+};
+
+constexpr ProviderType kTypes[] = {
+    {SQL_TINYINT, "DBTYPE_UI1", "tinyint"},
+    {SQL_SMALLINT, "DBTYPE_I2", "smallint"},
+    {SQL_INTEGER, "DBTYPE_I4", "int"},
+    {SQL_BIGINT, "DBTYPE_I8", "bigint"},
+    {SQL_REAL, "DBTYPE_R4", "real"},
+    {SQL_FLOAT, "DBTYPE_R8", "float"},
+    {SQL_DOUBLE, "DBTYPE_R8", "float"},
+    {SQL_NUMERIC, "DBTYPE_NUMERIC", "decimal", Size::Digits},
+    {SQL_DECIMAL, "DBTYPE_NUMERIC", "decimal", Size::Digits},
+    {SQL_BIT, "DBTYPE_BOOL", "bit"},
+    {SQL_CHAR, "DBTYPE_STR", "char", Size::Length},
+    {SQL_VARCHAR, "DBTYPE_STR", "varchar", Size::Length},
+    {SQL_LONGVARCHAR, "DBTYPE_STR", "text"},
+    {SQL_WCHAR, "DBTYPE_WSTR", "nchar", Size::Length},
+    {SQL_WVARCHAR, "DBTYPE_WSTR", "nvarchar", Size::Length},
+    {SQL_WLONGVARCHAR, "DBTYPE_WSTR", "ntext"},
+    {SQL_BINARY, "DBTYPE_BYTES", "binary", Size::Length},
+    {SQL_VARBINARY, "DBTYPE_BYTES", "varbinary", Size::Length},
+    {SQL_LONGVARBINARY, "DBTYPE_BYTES", "image"},
+    {SQL_DATE, "DBTYPE_DBDATE", "date"},
+    {SQL_TIME, "DBTYPE_DBTIME", "time"},
+    {SQL_TIMESTAMP, "DBTYPE_DBTIMESTAMP", "datetime"},
+    {SQL_TYPE_DATE, "DBTYPE_DBDATE", "date"},
+    {SQL_TYPE_TIME, "DBTYPE_DBTIME", "time"},
+    {SQL_TYPE_TIMESTAMP, "DBTYPE_DBTIMESTAMP", "datetime"},
+    {SQL_GUID, "DBTYPE_GUID", "uniqueidentifier"},
+};
+
+constexpr std::string_view kDigits = "0123456789ABCDEF";
+/// The place of each byte of a card's GUID in the text's order; -1: a "-" stands there.
+constexpr int kOrder[] = {3, 2, 1, 0, -1, 5, 4, -1, 7, 6, -1, 8, 9, -1, 10, 11, 12, 13, 14, 15};
+
+}  // namespace
+
+std::string ProviderTypeName(const Column& column, bool isSqlServer) {
+    const auto type = std::ranges::find(kTypes, column.type, &ProviderType::type);
+    if (type == std::end(kTypes)) return "unknown data type";
+    const std::string precision = std::to_string(column.precision);
+    if (!isSqlServer)
+        return type->size == Size::Length ? std::string(type->name) + " size is " + precision : type->name;
+    std::string name = type->ofSqlServer;
+    if (type->size == Size::Length) name += "(" + precision + ")";
+    if (type->size == Size::Digits) name += "(" + precision + "," + std::to_string(column.scale) + ")";
+    return name + " [" + type->name + "]";
+}
+
+bool IsIdentifier(const Column& column) {
+    return column.type == SQL_GUID;
+}
+bool IsTruth(const Column& column) {
+    return column.type == SQL_BIT;
+}
+
+std::string IdentifierText(std::string_view bytes) {
+    std::string text;
+    for (const int place : kOrder) {
+        const uint8_t byte = place >= 0 && size_t(place) < bytes.size() ? uint8_t(bytes[size_t(place)]) : 0;
+        if (place < 0) text += '-';
+        if (place >= 0) text.append({kDigits[byte >> 4], kDigits[byte & 0xF]});
+    }
+    return text;
+}
+
+std::string IdentifierBytes(std::string_view text) {
+    constexpr size_t kSize = 16, kTextSize = 36;
+    std::string bytes(kSize, '\0');
+    if (text.size() != kTextSize) return bytes;
+    for (const int place : kOrder) {
+        if (place >= 0) {
+            const size_t high = kDigits.find(UpperAscii(text[0])), low = kDigits.find(UpperAscii(text[1]));
+            bytes[size_t(place)] = char(high << 4 | low);
+        }
+        text.remove_prefix(place < 0 ? 1 : 2);
+    }
+    return bytes;
+}
+
+}  // namespace weft::db

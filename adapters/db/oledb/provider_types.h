@@ -1,0 +1,21 @@
+// The types of OLE DB.
+
+#pragma once
+
+#include <string>
+#include <string_view>
+
+#include "adapters/db/framework/driver.h"
+
+namespace weft::db {
+
+/// What traces call the type of a column, whose ODBC type is set: "int [DBTYPE_I4]" of an SQL Server, else "DBTYPE_I4".
+std::string ProviderTypeName(const Column& column, bool isSqlServer);
+bool IsIdentifier(const Column& column);
+bool IsTruth(const Column& column);
+
+/// A GUID is 16 bytes in cards, its first three groups with the lowest byte first, and a text in databases.
+std::string IdentifierText(std::string_view bytes);
+std::string IdentifierBytes(std::string_view text);
+
+}  // namespace weft::db

@@ -1,0 +1,223 @@
+#include "java/studiolink/records.h"
+
+#include <algorithm>
+#include <cstring>
+#include <limits>
+
+#include "host/system_codepage.h"
+#include "host/texts.h"
+
+namespace weft::studio {
+namespace {
+
+using Kind = RecordField::Kind;
+
+constexpr const char* kText = "Ljava/lang/String;";
+
+int64_t LoadNumber(const void* record, size_t offset, size_t size) {
+    const auto* at = static_cast<const char*>(record) + offset;
+    if (size == sizeof(uint8_t)) return *reinterpret_cast<const uint8_t*>(at);
+    if (size == sizeof(uint16_t)) return *reinterpret_cast<const uint16_t*>(at);
+    return *reinterpret_cast<const int32_t*>(at);
+}
+void StoreNumber(void* record, size_t offset, size_t size, int64_t value) {
+    auto* at = static_cast<char*>(record) + offset;
+    if (size == sizeof(uint8_t)) {
+        *reinterpret_cast<uint8_t*>(at) = uint8_t(value);
+    } else if (size == sizeof(uint16_t)) {
+        *reinterpret_cast<uint16_t*>(at) = uint16_t(value);
+    } else {
+        *reinterpret_cast<int32_t*>(at) = int32_t(value);
+    }
+}
+char*& PointerAt(void* record, size_t offset) {
+    return *reinterpret_cast<char**>(static_cast<char*>(record) + offset);
+}
+
+/// Null when the object has no such field.
+jfieldID FindField(JavaFrame& java, jobject object, const char* name, const char* signature) {
+    const jfieldID field = java.Env()->GetFieldID(java.Env()->GetObjectClass(object), name, signature);
+    java.Env()->ExceptionClear();
+    return field;
+}
+
+template <typename Value>
+void SetIfThere(JavaFrame& java, jobject object, const char* name, const char* signature, Value value) {
+    const jfieldID field = FindField(java, object, name, signature);
+    if (field) (java.Env()->*JavaValue<Value>::kSet)(object, field, value);
+}
+template <typename Value>
+Value GetIfThere(JavaFrame& java, jobject object, const char* name, const char* signature, Value otherwise) {
+    const jfieldID field = FindField(java, object, name, signature);
+    return field ? Value((java.Env()->*JavaValue<Value>::kGet)(object, field)) : otherwise;
+}
+
+std::string_view TextAt(const void* record, const RecordField& field) {
+    const char* at = static_cast<const char*>(record) + field.offset;
+    if (field.kind == Kind::InlineText || field.kind == Kind::SystemText) return TextView(at, field.size);
+    return TextView(*reinterpret_cast<char* const*>(at));
+}
+
+std::u16string Widened(std::string_view codes) {
+    std::u16string wide;
+    for (const char code : codes) wide += char16_t(uint8_t(code));
+    return wide;
+}
+
+std::string Codes(JavaFrame& java, jobject object) {
+    const auto array = static_cast<jcharArray>(GetIfThere<jobject>(java, object, "array", "[C", nullptr));
+    std::u16string wide(array ? size_t(java.Env()->GetArrayLength(array)) : 0, u'\0');
+    if (array) java.Env()->GetCharArrayRegion(array, 0, jsize(wide.size()), reinterpret_cast<jchar*>(wide.data()));
+    std::string codes;
+    for (const char16_t code : wide) codes += char(uint8_t(code));
+    return codes;
+}
+
+bool ReadSystemText(JavaFrame& java, jobject object, void* record, const RecordField& field) {
+    const jfieldID id = FindField(java, object, field.name, kText);
+    if (!id) return true;
+    const std::string text =
+        Utf16ToSystemText(FromJavaText16(java.Env(), static_cast<jstring>(java.Env()->GetObjectField(object, id))));
+    if (text.size() >= field.size) return false;
+    char* at = static_cast<char*>(record) + field.offset;
+    std::memset(at, 0, field.size);
+    text.copy(at, text.size());
+    return true;
+}
+
+}  // namespace
+
+char* RecordTexts::Keep(std::string_view text, size_t room) {
+    Block& block = texts_.emplace_back(std::max(text.size(), room) + 1);
+    text.copy(block.As<char>(), text.size());
+    return block.As<char>();
+}
+
+void RecordTexts::Prepare(void* record, std::span<const RecordField> fields) {
+    constexpr size_t kRoom = 32'766;  // as much as a length of 16 bits can tell, with the zero
+    for (const RecordField& field : fields) {
+        if (field.kind == Kind::Nested) Prepare(static_cast<char*>(record) + field.offset, field.parts);
+        if (field.kind != Kind::Text && field.kind != Kind::Codes) continue;
+        PointerAt(record, field.offset) = Keep(field.start, kRoom);
+        StoreNumber(record, field.lengthOffset, field.lengthSize, *field.start ? std::strlen(field.start) : kRoom);
+    }
+}
+
+bool RecordTexts::ReadText(JavaFrame& java, jobject object, void* record, const RecordField& field,
+                           TextLengths lengths) {
+    const std::string text =
+        field.kind == Kind::Codes
+            ? Codes(java, object)
+            : FromJavaText(java.Env(),
+                           static_cast<jstring>(GetIfThere<jobject>(java, object, field.name, kText, nullptr)));
+    const size_t most = field.kind == Kind::InlineText ? size_t{field.size} - 1 : std::numeric_limits<int16_t>::max();
+    if (text.size() > most) return false;
+    if (field.kind == Kind::InlineText) {
+        char* at = static_cast<char*>(record) + field.offset;
+        std::memset(at, 0, field.size);
+        text.copy(at, text.size());
+    } else {
+        PointerAt(record, field.offset) = Keep(text, 0);
+    }
+    int64_t length = int64_t(text.size());
+    if (lengths == TextLengths::FromJava || field.kind == Kind::Codes)
+        length = std::clamp<int64_t>(GetIfThere<jint>(java, object, field.lengthName, "I", 0), 0, length);
+    StoreNumber(record, field.lengthOffset, field.lengthSize, length);
+    return true;
+}
+
+/// A field that the object lacks leaves the record's text as it is.
+void RecordTexts::ReadWideText(JavaFrame& java, jobject object, void* record, const RecordField& field) {
+    const jfieldID id = FindField(java, object, field.name, kText);
+    if (!id) return;
+    const std::u16string text =
+        FromJavaText16(java.Env(), static_cast<jstring>(java.Env()->GetObjectField(object, id)));
+    PointerAt(record, field.offset) =
+        texts_.emplace_back(Block::CopyOf(text.c_str(), (text.size() + 1) * sizeof text[0])).As<char>();
+}
+
+bool RecordTexts::Read(JavaFrame& outer, jobject object, void* record, std::span<const RecordField> fields,
+                       TextLengths lengths) {
+    for (const RecordField& field : fields) {
+        JavaFrame java(outer.Env());
+        const auto store = [&](int64_t value) { StoreNumber(record, field.offset, field.size, value); };
+        const int64_t before =
+            field.size <= sizeof(int32_t) ? LoadNumber(record, field.offset, field.size) : int64_t{0};
+        switch (field.kind) {
+            case Kind::Flag:
+                store(GetIfThere<bool>(java, object, field.name, "Z", before != 0));
+                break;
+            case Kind::Byte:
+                store(GetIfThere<jbyte>(java, object, field.name, "B", jbyte(before)));
+                break;
+            case Kind::Number:
+                store(GetIfThere<jint>(java, object, field.name, "I", jint(before)));
+                break;
+            case Kind::Text:
+            case Kind::InlineText:
+            case Kind::Codes:
+                if (!ReadText(java, object, record, field, lengths)) return false;
+                break;
+            case Kind::WideText:
+                ReadWideText(java, object, record, field);
+                break;
+            case Kind::SystemText:
+                if (!ReadSystemText(java, object, record, field)) return false;
+                break;
+            case Kind::Nested: {
+                const jobject part = GetIfThere<jobject>(java, object, field.name, field.signature, nullptr);
+                void* at = static_cast<char*>(record) + field.offset;
+                if (part && !Read(java, part, at, field.parts, lengths)) return false;
+                break;
+            }
+        }
+    }
+    return true;
+}
+
+void RecordTexts::Write(JavaFrame& outer, jobject object, const void* record, std::span<const RecordField> fields) {
+    for (const RecordField& field : fields) {
+        JavaFrame java(outer.Env());
+        const int64_t number =
+            field.size <= sizeof(int32_t) ? LoadNumber(record, field.offset, field.size) : int64_t{0};
+        switch (field.kind) {
+            case Kind::Flag:
+                SetIfThere<bool>(java, object, field.name, "Z", number != 0);
+                break;
+            case Kind::Byte:
+                SetIfThere<jbyte>(java, object, field.name, "B", jbyte(number));
+                break;
+            case Kind::Number:
+                SetIfThere<jint>(java, object, field.name, "I", jint(number));
+                break;
+            case Kind::Text:
+            case Kind::InlineText:
+            case Kind::Codes: {
+                const std::string_view text = TextAt(record, field);
+                const jstring there = field.kind == Kind::Codes ? java.ToJava(Widened(text)) : java.ToJava(text);
+                SetIfThere<jobject>(java, object, field.name, kText, there);
+                SetIfThere<jint>(java, object, field.lengthName, "I", jint(text.size()));
+                break;
+            }
+            case Kind::WideText: {
+                const auto* text =
+                    reinterpret_cast<const char16_t*>(PointerAt(const_cast<void*>(record), field.offset));
+                SetIfThere<jobject>(java, object, field.name, kText, java.ToJava(TextView(text)));
+                break;
+            }
+            case Kind::SystemText: {
+                const std::string_view text = TextAt(record, field);
+                if (!text.empty())
+                    SetIfThere<jobject>(java, object, field.name, kText, java.ToJava(SystemTextToUtf16(text)));
+                break;
+            }
+            case Kind::Nested: {
+                const jobject part = GetIfThere<jobject>(java, object, field.name, field.signature, nullptr);
+                if (part) Write(java, part, static_cast<const char*>(record) + field.offset, field.parts);
+                break;
+            }
+        }
+    }
+}
+
+}  // namespace weft::studio

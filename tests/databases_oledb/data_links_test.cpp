@@ -1,0 +1,99 @@
+// What maps reach by a data link.
+
+#include "tests/databases/database_shop.h"
+#include "tests/treestore/edit_types.h"
+
+namespace weft::test {
+namespace {
+
+class DataLinks : public DatabaseShop {
+  protected:
+    static CardOf To(const std::string& table, const std::string& options = "") {
+        return Table(table, "-DBTYPE OLEDB " + options);
+    }
+    static CardOf From(const std::string& query, const std::string& options = "") {
+        return Query(query, "-DBTYPE OLEDB " + options);
+    }
+};
+
+TEST_F(DataLinks, RowsGoBothWays) {
+    Rows({"Id", "Name", "Price"});
+    for (const Server server : {Server::Sqlite, Server::Postgres}) {
+        Use(server);
+        Catalog("<QUERY name='all'><SQLStmt>select * from goods order by id</SQLStmt></QUERY>");
+        Sql("create table goods (id integer, name varchar(40) check (name <> 'bad'), price numeric(10,2))");
+        const std::string rows = "1|Smith!|Sons|12.25\n2|x'); drop table goods; --\n4||0.50\n";
+        Write("Given.txt", rows + "3|bad|1.00\n");
+        EXPECT_EQ(Copy(File("Given"), To("goods", "-BADDATA " + Path("bad.txt") + " -TRACE " + Path("trace.txt"))), "")
+            << Read("trace.txt");
+        EXPECT_EQ(Read("bad.txt"), "3|bad|1.00\n");
+        EXPECT_EQ(Copy(From("all"), File("Got")), "");
+        EXPECT_EQ(Read("Got.txt"),
+                  server == Server::Sqlite ? "1|Smith!|Sons|12.25\n2|x'); drop table goods; --\n4||0.5\n" : rows);
+        const std::string trace = Read("trace.txt");
+        const char* level = server == Server::Sqlite ? "ISOLATIONLEVEL_SERIALIZABLE" : "ISOLATIONLEVEL_READCOMMITTED";
+        for (const std::string& text : {std::string("Connection to datalink shop has been established."),
+                                        std::string("OLE DB Error code: 0x80040e14"), std::string(level)})
+            EXPECT_NE(trace.find(text), trace.npos) << text << "\n" << trace;
+
+        // Without a file for bad rows the first one undoes all.
+        EXPECT_NE(Copy(File("Given"), To("goods")), "");
+        EXPECT_EQ(Sql("select count(*) from goods"), "3\n");
+        EXPECT_NE(Copy(File("Given"), To("nothing", "-TRACE " + Path("trace.txt"))), "");
+        const char* failure = server == Server::Postgres ? "0x80040e37" : "0x8004";
+        EXPECT_NE(Read("trace.txt").find(failure), std::string::npos) << Read("trace.txt");
+    }
+}
+
+TEST_F(DataLinks, IdentifiersAndTruthsHaveTheirForm) {
+    Use(Server::Postgres);
+    shop_.Item("Id", kCharsetUtf8, 0, 16);
+    Change(shop_.tree, "Id", [](StructTypeInfo& info) { info.wItemFormat = 1; });
+    shop_.Item("Flag", kCharsetUtf8);
+    StructNumberAttributes number{};
+    constexpr uint8_t kUnsigned = 4;
+    number.wMax = 2;
+    number.bySign = kUnsigned;
+    shop_.tree.Add("", "Size", kClassItem);
+    EXPECT_EQ(SetNumberAttributes(shop_.tree, shop_.tree.At("Size"), &number), 1);
+    Change(shop_.tree, "Size", [](StructTypeInfo& info) { info.bRuleExclude = 1; });
+    shop_.Group("Row", {}, kFormatDelimited);
+    char16_t size[] = u"Size";
+    StructComponentEx component{1, 1, size};
+    component.bSized = 1;
+    EXPECT_EQ(AddComponentEx(shop_.tree, shop_.tree.At("Row"), &component, 0), 1);
+    for (const char16_t* part : {u"Id", u"Flag"}) EXPECT_TRUE(shop_.tree.AddPart("Row", part));
+    shop_.Delimit("Row", "|");
+    shop_.Control("Row", kControlTerminator, "<LF>");
+    shop_.Group("Rows", {{"Row", 0, 0}});
+    Sql("create table things (id uuid, flag boolean)");
+    Catalog("<QUERY name='all'><SQLStmt>select * from things order by flag</SQLStmt></QUERY>");
+    Write("Given.txt", "16|abcdefghijklmnop|True\n");
+    EXPECT_EQ(Copy(File("Given"), To("things", "-TRACE " + Path("trace.txt"))), "") << Read("trace.txt");
+    EXPECT_EQ(Sql("select * from things"), "64636261-6665-6867-696a-6b6c6d6e6f70|t\n") << Read("trace.txt");
+    EXPECT_EQ(Copy(From("all"), File("Got")), "");
+    EXPECT_EQ(Read("Got.txt"), "16|abcdefghijklmnop|1\n");
+}
+
+TEST_F(DataLinks, CallsAnswerAndBatchesAreReadToTheirEnd) {
+    Use(Server::Postgres);
+    Rows({"A", "B"});
+    Sql("create table log (id integer, name varchar(40));"
+        "create function twice(n integer, out m integer) language sql as 'select 2 * n';"
+        "create procedure note(n integer, name varchar) language sql as 'insert into log values ($1, $2)'");
+    Catalog(
+        "<QUERY name='call'><SQLStmt>CALL twice('21', ?)</SQLStmt></QUERY>"
+        "<QUERY name='batch'><SQLStmt>insert into log values (7, 'seven'); select id, name from log</SQLStmt></QUERY>"
+        "<QUERY name='broken'><SQLStmt>select 1; select 1 / 0</SQLStmt></QUERY>");
+    EXPECT_EQ(Copy(From("call"), File("Got")), "");
+    EXPECT_EQ(Read("Got.txt"), "42\n");
+    EXPECT_EQ(Copy(From("batch"), File("Got")), "");
+    EXPECT_EQ(Read("Got.txt"), "7|seven\n");
+    EXPECT_NE(Copy(From("broken"), File("Got")), "");
+    Write("Given.txt", "1|one\n2|two\n");
+    EXPECT_EQ(Copy(File("Given"), To("", "-PROCEDURE note")), "");
+    EXPECT_EQ(Sql("select count(*) from log"), "3\n");
+}
+
+}  // namespace
+}  // namespace weft::test

@@ -1,0 +1,27 @@
+// A server that speaks Sybase's protocol over an SQLite file, which Sql reaches, too.
+
+#pragma once
+
+#include "tests/databases/database_shop.h"
+#include "tests/support/test_server.h"
+
+namespace weft::test {
+
+class SybaseShop : public DatabaseShop {
+  protected:
+    SybaseShop() {
+        Use(Server::Sqlite, "SYBASE");
+        EXPECT_TRUE(server_);
+        Write("freetds.conf", "[shop]\nhost = 127.0.0.1\nport = " + server_.PortText() + "\n");
+        SetVariable("FREETDSCONF", Path("freetds.conf"));
+    }
+
+    /// What the server was asked.
+    std::string Log() const { return Read("log.txt"); }
+
+    TestServer server_{[this](uint16_t port) -> std::vector<std::string> {
+        return {"/usr/bin/python3", WEFT_TDS_SERVER, std::to_string(port), Path("shop.db"), Path("log.txt")};
+    }};
+};
+
+}  // namespace weft::test

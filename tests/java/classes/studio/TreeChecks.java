@@ -1,0 +1,170 @@
+package studio;
+
+import com.korvane.skyloom.vrx.typesdb.AnalyzeState;
+import com.korvane.skyloom.vrx.typesdb.Controlchar;
+import com.korvane.skyloom.vrx.typesdb.Typesdb;
+import java.util.ArrayList;
+import java.util.Arrays;
+import java.util.List;
+
+/** Makes a type tree, changes it and gets it back as it was stored. */
+public final class TreeChecks {
+    private static final short ITEM = 1, GROUP = 2, INITIATOR = 0;
+    private static final byte READ = 1, NUMBER = 0, TEXT = 1, DATE_TIME = 2, SYNTAX = 3;
+    private static final StringBuilder failures = new StringBuilder();
+
+    /** Hears of an analysis, which may use the store meanwhile. */
+    public static class Listener {
+        public boolean bStopAnalysis;
+        final List<String> errors = new ArrayList<>();
+        long tree;
+
+        public void showStatus(AnalyzeState state) {
+            if (state.lpszError != null && !state.lpszError.isEmpty())
+                errors.add(Typesdb.GetTypeName(tree, state.hType, 0, 0) + ": " + state.bError);
+        }
+    }
+
+    private TreeChecks() {}
+
+    static void same(Object expected, Object found) {
+        if (!String.valueOf(expected).equals(String.valueOf(found)))
+            failures.append(new Throwable().getStackTrace()[1]).append(": expected <").append(expected)
+                    .append(">, found <").append(found).append(">\n");
+    }
+
+    public static void main(String[] arguments) throws Exception {
+        String path = arguments[0] + "/Trade.qtt";
+        makeTree(path);
+        long tree = Typesdb.OpenTypeDB(path, READ);
+        readTree(tree);
+        Typesdb.CloseTypeDB(tree);
+        same(false, Typesdb.CloseTypeDB(tree));
+        same(0, Typesdb.OpenTypeDB(arguments[0] + "/none.qtt", READ));
+
+        // Eight threads at once, each with a tree of its own.
+        List<Thread> threads = new ArrayList<>();
+        for (int i = 0; i < 8; ++i) {
+            String own = arguments[0] + "/Trade" + i + ".qtt";
+            threads.add(new Thread(() -> {
+                try {
+                    for (int round = 0; round < 20; ++round) makeTree(own);
+                } catch (ReflectiveOperationException failure) {
+                    same(null, failure);
+                }
+            }));
+        }
+        for (Thread thread : threads) thread.start();
+        for (Thread thread : threads) thread.join();
+        System.out.print(failures.isEmpty() ? "all is well\n" : failures);
+        System.exit(0);
+    }
+
+    private static void makeTree(String path) throws ReflectiveOperationException {
+        long tree = Typesdb.CreateTypeDB("Trade");
+        int root = Typesdb.GetRootTypeHandle(tree);
+        int name = Typesdb.AddType(tree, root, "Käse", ITEM), day = Typesdb.AddType(tree, root, "Day", ITEM);
+        int price = Typesdb.AddType(tree, root, "Price", ITEM), mark = Typesdb.AddType(tree, root, "Mark", ITEM);
+        int order = Typesdb.AddType(tree, root, "Order", GROUP), orders = Typesdb.AddType(tree, root, "Orders", GROUP);
+        same(0, Typesdb.AddType(tree, root, "Order", GROUP));
+
+        become(tree, name, TEXT);
+        Typesdb.TextAttributes text = new Typesdb.TextAttributes();
+        same(true, Typesdb.GetTextAttributes(tree, name, text));
+        same("<SP>", text.paPad.lpbyPad);
+        text.wMinBytes = 1;
+        text.wMaxBytes = 40;
+        text.lpbyBuildNone = "ohne 😀";
+        same(true, Typesdb.SetTextAttributes(tree, name, text));
+        Typesdb.Member member = new Typesdb.Member();
+        member.byMember = "Brie";
+        member.byDesc = "weich";
+        same(true, Typesdb.AddMember(tree, name, member));
+
+        become(tree, day, DATE_TIME);
+        Typesdb.DateTimeAttributes date = new Typesdb.DateTimeAttributes();
+        same(false, Typesdb.GetDateTimeAttributes(tree, day, date));  // there are none yet: it gets those to begin with
+        date.array = new char[] {2, 0x81, '-', 6, 0x81, '-', 9};
+        date.nDTLen = 99;
+        same(true, Typesdb.SetDateTimeAttributes(tree, day, date));
+
+        become(tree, price, NUMBER);
+        Typesdb.NumberAttributes number = new Typesdb.NumberAttributes();
+        Typesdb.GetNumberAttributes(tree, price, number);
+        number.wMin = 1;
+        number.wMax = 9;
+        same(true, Typesdb.SetNumberAttributes(tree, price, number));
+        become(tree, mark, SYNTAX);
+
+        Controlchar begins = new Controlchar();
+        begins.byInput = begins.byOutput = "<";
+        same(true, Typesdb.SetControl(tree, order, INITIATOR, begins));
+        for (int part : new int[] {name, day, price}) {
+            Typesdb.Component component = new Typesdb.Component();
+            component.lMin = component.lMax = 1;
+            component.hType = part;
+            component.lpszComponent = Typesdb.GetTypeName(tree, part, 0, 0);
+            same(true, Typesdb.AddComponent(tree, order, component, (byte) 0));
+        }
+        Typesdb.Component component = new Typesdb.Component();
+        component.hType = order;
+        component.lpszComponent = "Order";
+        same(true, Typesdb.AddComponent(tree, orders, component, (byte) 0));
+        same(true, Typesdb.SaveTypeDB(tree, path, (short) 0, false));
+        same(true, Typesdb.CloseTypeDB(tree));
+    }
+
+    private static void become(long tree, int type, byte kind) {
+        Typesdb.TypeInfo info = new Typesdb.TypeInfo();
+        same(true, Typesdb.GetTypeInfo(tree, type, info));
+        info.byItemType = kind;
+        same(true, Typesdb.SetTypeInfo(tree, type, info));
+    }
+
+    private static void readTree(long tree) throws ReflectiveOperationException {
+        same(7, Typesdb.GetTypeCount(tree));
+        int name = Typesdb.GetTypeHandle(tree, "Trade:Käse"), day = Typesdb.GetTypeHandle(tree, "Trade:Day");
+        int order = Typesdb.GetTypeHandle(tree, "Trade:Order"), mark = Typesdb.GetTypeHandle(tree, "Trade:Mark");
+        int price = Typesdb.GetTypeHandle(tree, "Trade:Price");
+        same("Käse", Typesdb.GetTypeName(tree, name, 0, 0));
+        same("Trade:Käse", Typesdb.GetPathName(tree, name, 0, 0));
+        same("Käse Trade", Typesdb.GetReversePathName(tree, name, 0, 0));
+        same(0, Typesdb.GetLastSubType(tree, 1));
+        same(true, Typesdb.GetTreeFileName(tree, 0, 0).endsWith("/Trade.qtt"));
+
+        Typesdb.TextAttributes text = new Typesdb.TextAttributes();
+        same("", Fields.leftAlone(text, r -> Typesdb.GetTextAttributes(tree, name, r)));
+        same("40 ohne 😀 9", text.wMaxBytes + " " + text.lpbyBuildNone + " " + text.nBuildNoneLen);
+        Typesdb.DateTimeAttributes date = new Typesdb.DateTimeAttributes();
+        same("", Fields.leftAlone(date, r -> Typesdb.GetDateTimeAttributes(tree, day, r)));
+        same(Arrays.toString(new char[] {2, 0x81, '-', 6, 0x81, '-', 9}), Arrays.toString(date.byDTDString.toCharArray()));
+        same(7, date.nDTLen);
+        same("", Fields.leftAlone(new Typesdb.NumberAttributes(), r -> Typesdb.GetNumberAttributes(tree, price, r)));
+        same("", Fields.leftAlone(new Typesdb.SyntaxAttributes(), r -> Typesdb.GetSyntaxAttributes(tree, mark, r)));
+        same("", Fields.leftAlone(new Typesdb.TypeInfo(), r -> Typesdb.GetTypeInfo(tree, name, r)));
+        same("", Fields.leftAlone(new Typesdb.ImpliedAttributes(), r -> Typesdb.GetImpliedAttributes(tree, order, r)));
+        same("", Fields.leftAlone(new Typesdb.DelimitedAttributes(), r -> Typesdb.GetDelimitedAttributes(tree, order, r)));
+        same("", Fields.leftAlone(new Typesdb.XmlAttributes(), r -> Typesdb.GetXmlAttributes(tree, order, r)));
+        same("", Fields.leftAlone(new Typesdb.LanguageAttributes(), r -> Typesdb.GetLanguageAttributes(tree, r)));
+        Typesdb.Member member = new Typesdb.Member();
+        same("", Fields.leftAlone(member, r -> Typesdb.GetMember(tree, name, (short) 0, r)));
+        same("Brie weich 5", member.byMember + " " + member.byDesc + " " + member.nDescLen);
+        same(0, Typesdb.GetMemberIndex(tree, name, "Brie"));
+        Typesdb.Component component = new Typesdb.Component();
+        same("", Fields.leftAlone(component, r -> Typesdb.GetComponent(tree, order, (short) 1, r)));
+        same("Day 1", component.lpszComponent + " " + component.lMax);
+        Controlchar begins = new Controlchar();
+        same("", Fields.leftAlone(begins, r -> Typesdb.GetControl(tree, order, INITIATOR, (Controlchar) r)));
+        same("<", begins.byInput);
+
+        Typesdb.WhereUsed usage = new Typesdb.WhereUsed();
+        same(true, Typesdb.GetWhereUsed(tree, name, usage, (byte) 1));
+        same(order, usage.hType);
+        same(false, Typesdb.GetWhereUsed(tree, name, usage, (byte) 1));
+
+        Listener listener = new Listener();
+        listener.tree = tree;
+        same(true, Typesdb.ValidateTypeDB(tree, listener, 2) || !listener.errors.isEmpty());
+        same(true, Typesdb.ValidateTypeDB(tree, null, 2) == listener.errors.stream().noneMatch(e -> e.endsWith("true")));
+    }
+}

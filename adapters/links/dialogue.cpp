@@ -57,7 +57,7 @@ std::vector<int32_t> CodeList(std::string_view text) {
 bool Dialogue::SendLine(const std::string& line) {
     constexpr std::string_view kLineEnds("\r\n\0", 3);
     if (line.find_first_of(kLineEnds) != std::string::npos) {
-        failure_ = {0, "000 A command cannot hold the end of a line."};
+        ExplainFailure("A command cannot hold the end of a line.");
         trace->Write(TraceLevel::Error, failure_.Text());
         return false;
     }
@@ -86,8 +86,10 @@ std::optional<std::string> Dialogue::ReadLine() {
         std::array<char, 4096> piece;
         const std::optional<size_t> got = link.Read(piece.data(), piece.size());
         if (!got || *got == 0) {
-            if (got) trace->Write(TraceLevel::Error, "The server closed the connection.");
+            constexpr const char* kClosed = "The server closed the connection.";
+            if (got) trace->Write(TraceLevel::Error, kClosed);
             if (!got) link.TraceError(*trace);
+            ExplainFailure(got ? kClosed : "The connection failed: " + link.Error().message() + ".");
             return std::nullopt;
         }
         unread_.append(piece.data(), *got);
@@ -153,6 +155,7 @@ bool Dialogue::Greet() {
     if (last_.code != 0 || link.Error() != std::errc::timed_out) return false;
     trace->Write(TraceLevel::Normal, "Warning! This server did not send a proper greeting.");
     isInStep_ = lacksGreeting_ = true;
+    failure_ = {};
     return true;
 }
 
@@ -185,9 +188,11 @@ bool Dialogue::Abort() {
 
 void Dialogue::End(bool resets) {
     constexpr std::string_view kAny = "12345";
+    const Reply failure = failure_;
     link.SetLimit(30s);
     if (IsUsable() && resets) Command(kAny, "REIN");
     if (IsUsable()) Command(kAny, "QUIT");
+    failure_ = failure;
     if (!link) return;
     link.Close();
     trace->Write(TraceLevel::Normal, "Connection closed.");
@@ -196,11 +201,15 @@ void Dialogue::End(bool resets) {
 bool Dialogue::StartTls(const TlsContext& tls, const std::string& host) {
     // What came unencrypted could be anybody's.
     if (!unread_.empty()) {
-        trace->Write(TraceLevel::Error, "The server sent more than its reply before the encryption began.");
+        ExplainFailure("The server sent more than its reply before the encryption began.");
+        trace->Write(TraceLevel::Error, failure_.Text());
         link.Close();
         return false;
     }
-    return link.StartTls(tls, host, *trace);
+    std::string reason;
+    if (link.StartTls(tls, host, *trace, nullptr, &reason)) return true;
+    ExplainFailure(reason);
+    return false;
 }
 
 }  // namespace weft::links

@@ -85,8 +85,10 @@ ChainedCard::ChainedCard(QPIOBJ* firstAdapter, const ChainedCommand& chained)
 }
 
 ChainedCard::~ChainedCard() {
+    // A map that ends takes this card away before those of its own.
+    const bool isThere = !adapter_->isGone && !adapter_->isAbandoned;
     adapter_ = nullptr;
-    qpiMapDetachCard(map_, card_);
+    if (isThere) qpiMapDetachCard(map_, card_);
 }
 
 // --- Data on their way through both ---------------------------------------------------------------------------------

@@ -243,8 +243,8 @@ TEST_F(Ftp, EncryptedServersProveWhoTheyAre) {
         {isImplicit, " -implicit", "self-signed certificate"},
     };
     for (const auto& [server, options, reason] : bad) {
-        EXPECT_EQ(Put("-url ftps://" + server.Place("e") + options, "text"), "-1 FTPSend() failed.");
-        EXPECT_NE(Trace().find("was refused: " + reason), std::string::npos) << Trace();
+        EXPECT_EQ(Put("-url ftps://" + server.Place("e") + options, "text"),
+                  "-1 The certificate of '127.0.0.1' was refused: " + reason + ".");
         EXPECT_EQ(Trace().find("PASS"), std::string::npos) << Trace();
         EXPECT_EQ(server.Content("e"), "none");
     }
@@ -382,7 +382,9 @@ TEST_F(Ftp, StrangeServersAreUnderstood) {
     }
     // Who answers before the encryption begins could be anybody.
     ScriptedServer server({{"", "220"}, {"AUTH", "234 go on\r\n230 in"}});
-    EXPECT_EQ(Get("-url ftps://u:p@127.0.0.1:" + server.PortText() + "/a"), "-1 FTPRecv() failed.") << Trace();
+    EXPECT_EQ(Get("-url ftps://u:p@127.0.0.1:" + server.PortText() + "/a"),
+              "-1 The server sent more than its reply before the encryption began.")
+        << Trace();
     EXPECT_EQ(server.Commands(), "AUTH TLS-P");
 }
 

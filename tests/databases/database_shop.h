@@ -68,6 +68,9 @@ class DatabaseShop : public testing::Test {
             shop_.Item(name, charset);
             parts.push_back({name, 0, 1});
         }
+        Row(parts);
+    }
+    void Row(const std::vector<Workshop::Part>& parts) {
         shop_.Group("Row", parts, kFormatDelimited);
         shop_.Delimit("Row", "|");
         shop_.Control("Row", kControlTerminator, "<LF>");

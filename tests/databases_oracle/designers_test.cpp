@@ -21,7 +21,6 @@ std::string Names(Entry* list) {
 }
 
 TEST_F(OracleShop, DesignersSeeProceduresAndQueues) {
-    Write("odbc.ini", server_.DataSource("shop"));
     Sql("create schema pkg; create function pkg.calc(a number) returns number language sql as 'select $1';"
         "create function pkg.calc() returns number language sql as 'select 1::number';"
         "create procedure pkg.note(a varchar2) language sql as '';"

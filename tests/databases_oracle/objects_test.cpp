@@ -30,11 +30,11 @@ TEST_F(OracleShop, ObjectsAndListsAreGroups) {
         "2|[|[Rome]]||end\n"
         "3||[NULL]|end\n";
     Write("Given.txt", rows);
-    const std::string loaded = Copy(File("Given"), Table("people", "-TRACE " + shop_.Path("trace.txt")));
+    const std::string loaded = Copy(File("Given"), Table("people", "-TRACE " + Path("trace.txt")));
     EXPECT_EQ(code_, 0) << loaded << Read("trace.txt");
     EXPECT_EQ(Sql("select (address).street, ((address).place).since, colours[3], rest from people order by id"),
               "Main \"St\"|2004-07-15 00:00:00|\\{x\\}|end\n|||end\n|||end\n");
-    const std::string unloaded = Copy(Query("all", "-TRACE " + shop_.Path("trace2.txt")), File("Got"));
+    const std::string unloaded = Copy(Query("all", "-TRACE " + Path("trace2.txt")), File("Got"));
     EXPECT_EQ(code_, 0) << unloaded << Read("trace2.txt");
     EXPECT_EQ(Read("Got.txt"), rows);
 }
@@ -70,12 +70,12 @@ TEST_F(OracleShop, LargeObjectsStayWhole) {
         rows += std::to_string(length) + "|" + story + "|" + size + "|" + picture + "|end\n";
     }
     Write("Given.txt", rows);
-    const std::string loaded = Copy(File("Given"), Table("books", "-TRACE " + shop_.Path("trace.txt")));
+    const std::string loaded = Copy(File("Given"), Table("books", "-TRACE " + Path("trace.txt")));
     EXPECT_EQ(code_, 0) << loaded << Read("trace.txt");
     EXPECT_EQ(Sql("select id, length(picture), rest from books order by id desc"),
               "3145728|3145728|end\n1048576|1048576|end\n5|5|end\n0||end\n");
     Queries({{"all", "select * from books order by id desc"}});
-    const std::string unloaded = Copy(Query("all", "-TRACE " + shop_.Path("trace2.txt")), File("Got"));
+    const std::string unloaded = Copy(Query("all", "-TRACE " + Path("trace2.txt")), File("Got"));
     EXPECT_EQ(code_, 0) << unloaded << Read("trace2.txt");
     const std::string got = Read("Got.txt");
     const size_t same = size_t(std::ranges::mismatch(got, rows).in1 - got.begin());

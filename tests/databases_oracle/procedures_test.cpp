@@ -24,7 +24,7 @@ class Procedures : public OracleShop {
     /// The row that a call gives.
     std::string Call(const std::string& text) {
         Queries({{"call", text}});
-        const std::string output = Copy(Query("call", "-TRACE " + shop_.Path("trace.txt")), File("Got"));
+        const std::string output = Copy(Query("call", "-TRACE " + Path("trace.txt")), File("Got"));
         return code_ == 0 ? Read("Got.txt") : output + Read("trace.txt");
     }
 };

@@ -13,13 +13,13 @@ TEST_F(OracleShop, RowsGoInAndOutWithAllTypes) {
           "1|12.25|7|1.5|Smith!|Sons|abc|2004-07-15 13:05:09.7|2004-07-15 13:05:09.5|2004-07-15 13:05:09+02|2-3|"
           "3 04:05:06|long\n"
           "123456789012345678901234567890.5||-7||x'); DROP TABLE goods; --||2004-07-15|||||none\n");
-    const std::string loaded = Copy(File("Given"), Table("goods", "-TRACE " + shop_.Path("trace.txt")));
+    const std::string loaded = Copy(File("Given"), Table("goods", "-TRACE " + Path("trace.txt")));
     EXPECT_EQ(code_, 0) << loaded << Read("trace.txt");
     EXPECT_EQ(Sql("select * from goods order by id"),
               "1|12.25|7|1.5|Smith|Sons|abc  |2004-07-15 13:05:09|2004-07-15 13:05:09.5|2004-07-15 11:05:09+00|"
               "2 years 3 mons|3 days 04:05:06|long\n"
               "123456789012345678901234567890.5||-7||x'); DROP TABLE goods; --||2004-07-15 00:00:00|||||none\n");
-    const std::string unloaded = Copy(Query("all", "-TRACE " + shop_.Path("trace2.txt")), File("Got"));
+    const std::string unloaded = Copy(Query("all", "-TRACE " + Path("trace2.txt")), File("Got"));
     EXPECT_EQ(code_, 0) << unloaded << Read("trace2.txt");
     EXPECT_EQ(Read("Got.txt"),
               "1|12.25|7|1.5|Smith!|Sons|abc  |2004-07-15 13:05:09|2004-07-15 13:05:09.500000|"

@@ -10,7 +10,7 @@ namespace {
 class Watched : public OracleShop {
   protected:
     Watched() {
-        EXPECT_EQ(server_.SqlFile(WEFT_TRIGGERS), "");
+        EXPECT_EQ(PostgresServer::Shared().SqlFile(WEFT_TRIGGERS), "");
         Rows({"Id", "Name"});
         Sql("create table orders (id number, name varchar2(30)); create table done (id number, name varchar2(30))");
     }
@@ -18,25 +18,26 @@ class Watched : public OracleShop {
 
     /// Copies new rows into the table "done" whenever the changes come, which the query file or an option tells.
     void Start(const std::string& changes, const std::string& option = "") {
-        trigger_ = changes;
-        Queries({{"new", "select * from orders where id not in (select id from done)"}});
-        Compile(Query("new", option + " -TRACE+ " + shop_.Path("db.log")), Table("done"));
+        Queries({{"new", "select * from orders where id not in (select id from done)"}}, changes);
+        // The database knows a Launcher by the map that waits.
+        if (file_.empty()) file_ = Make(Query("new", option + " -TRACE+ " + Path("db.log")), Table("done"));
+        const CompiledMap map(ReadBinaryFile(file_).value());
+        const auto source = [&](size_t card) { return std::string(map.Text(Pool::Texts, map.Cards()[card].resource)); };
         WatchDefinition watch;
-        watch.map = shop_.Path("map.qmc");
+        watch.map = file_;
         watch.component = "Main";
         watch.options.nWorkFileType = WORK_FILES_UNIQUE;
         watch.options.bDeleteWorkFiles = watch.options.bUseQMCforWork = 1;
         watch.options.wPageSizeInK = 64;
         watch.options.wPageCount = 8;
-        watch.cards = {{.isInput = true, .adapter = CARD_ADAPTER_DATABASE, .text = cards_[0], .triggers = true},
-                       {.adapter = CARD_ADAPTER_DATABASE, .text = cards_[1]}};
+        watch.cards = {{.isInput = true, .adapter = CARD_ADAPTER_DATABASE, .text = source(0), .triggers = true},
+                       {.adapter = CARD_ADAPTER_DATABASE, .text = source(1)}};
         const WatchedSystem system{"Orders", {watch}};
-        ASSERT_FALSE(WriteFileSafely(shop_.Path("orders.qsl"), WriteSystemFile({&system, 1})));
-        Write("l.ini", "[Launcher]\nLogInfo=1\nLogError=1\nDebugLog=" + shop_.Path("trace.log") +
-                           "\nLauncherLog=CSEWH=" + shop_.Path("summary.txt") + "\n");
-        launcher_.emplace(
-            std::vector<std::string>{WEFT_LAUNCHER, "-N=" + shop_.Path("l.ini"), "-S0,0,0", shop_.Path("orders.qsl")},
-            ChildOptions{.sharesStreams = true});
+        ASSERT_FALSE(WriteFileSafely(Path("orders.qsl"), WriteSystemFile({&system, 1})));
+        Write("l.ini", "[Launcher]\nLogInfo=1\nLogError=1\nDebugLog=" + Path("trace.log") +
+                           "\nLauncherLog=CSEWH=" + Path("summary.txt") + "\n");
+        launcher_.emplace(std::vector<std::string>{WEFT_LAUNCHER, "-N=" + Path("l.ini"), "-S0,0,0", Path("orders.qsl")},
+                          ChildOptions{.sharesStreams = true});
         ASSERT_TRUE(*launcher_);
     }
     void Stop() {
@@ -59,6 +60,7 @@ class Watched : public OracleShop {
         return Sql("select * from trigger_registry") + Read("trace.log") + Read("db.log") + Read("summary.txt");
     }
 
+    std::string file_;  ///< the map
     std::optional<ChildProcess> launcher_;
 };
 
@@ -76,6 +78,14 @@ TEST_F(Watched, NewRowsStartTheMap) {
     Sql("insert into orders values (4, 'meanwhile')");
     Start("IR public.orders");
     EXPECT_TRUE(Comes("select count(*) from done", "4\n")) << Logs();
+
+    // When the server ends all sessions, runs may fail; later ones get their changes, too.
+    Sql("select pg_terminate_backend(pid) from pg_stat_activity where datname = 'work' and pid <> pg_backend_pid()");
+    EXPECT_TRUE(
+        Comes("insert into orders select max(id) + 1, 'more' from orders; select count(*) > 4 from done", "t\n"))
+        << Logs();
+    EXPECT_TRUE(Comes("select count(*) from orders where id not in (select id from done)", "0\n")) << Logs();
+    EXPECT_TRUE(Comes("select count(*) from trigger_registry", "1\n")) << Logs();
 
     Stop();
     EXPECT_EQ(Sql("select count(*) from trigger_registry"), "0\n") << Logs();

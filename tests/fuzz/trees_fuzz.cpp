@@ -6,6 +6,7 @@
 #include "host/files.h"
 #include "tests/fuzz/driver.h"
 #include "tests/host/scratch_folder.h"
+#include "tests/treestore/old_file.h"
 #include "tests/treestore/open_tree.h"
 
 namespace weft {
@@ -118,7 +119,9 @@ TEST(Fuzz, TypeTrees) {
     const ScratchFolder folder;
     const std::string path = folder / "tree.qtt", other = folder / "other.qtt";
     SaveTypeDB(RichTree(), path.c_str(), 0, 1);  // compacted, so that most bytes mean something
-    const std::vector<fuzz::Bytes> seeds = {ReadBinaryFile(path).value()};
+    const fuzz::Bytes today = ReadBinaryFile(path).value();
+    test::OldFile old(today);
+    const std::vector<fuzz::Bytes> seeds = {today, old.At(3, 48), old.At(3, 36), old.At(2, 23)};
     File script(folder / "tree.qts", FileMode::Create);
     size_t opened = 0;
     fuzz::Run(seeds, [&](ByteView data) {

@@ -1,5 +1,3 @@
-#include <signal.h>
-
 #include <atomic>
 #include <thread>
 #include <utility>
@@ -154,7 +152,7 @@ TEST_F(GetAndPut, SurviveAPluginThatCrashes) {
         return Get(cards.at(0), flags);
     };
     // Unless the settings want the process to end.
-    EXPECT_EXIT(Crash("IgnoreGPFs=0\n"), testing::KilledBySignal(SIGSEGV), "");
+    EXPECT_DEATH(Crash("IgnoreGPFs=0\n"), "");
     EXPECT_EQ(Crash(""), QPI_EXCEPTION);
     int reports = 0;
     const std::vector<std::string> names = ListFolder(ProgramFolder()).value_or(std::vector<std::string>());
@@ -202,6 +200,52 @@ TEST_F(GetAndPut, GoThroughASecondAdapter) {
     const std::string calls = Calls();
     EXPECT_NE(calls.find("Get -read in\n"), std::string::npos) << calls;
     EXPECT_NE(calls.find("Get -read plain -DECODE burst 0"), std::string::npos) << calls;
+}
+
+TEST_F(GetAndPut, SendThroughASecondAdapter) {
+    Open();
+    WriteFileSafely(folder / "coded", "coded");
+    // The coder's Get gives what it has made of the data.
+    const std::string coder = " (-read " + (folder / "coded") + ")", target = "-write " + (folder / "out");
+    for (const std::string& command :
+         {target + " -ENCODE OLD" + coder, "-read " + (folder / "coded") + " -TRANSPORT OLD (" + target + ")"}) {
+        SCOPED_TRACE(command);
+        QPIOBJ* adapter = MakeMap({{kObjectAdapter, false, command}}, 1).at(0);
+        Send(adapter, "plain");
+        uint8_t flags = RM_CALL_DATA;
+        EXPECT_EQ(Put(adapter, flags), 0) << RMGetLastError();
+        flags = RM_CALL_END;
+        EXPECT_EQ(Put(adapter, flags), 0) << RMGetLastError();
+        EXPECT_EQ(Content("out"), "coded");
+        RemoveFile(folder / "out");
+    }
+}
+
+/// Connections with threads of their own, with one for all, without any; and idle ones that are closed.
+TEST_F(GetAndPut, FollowTheSettingsOfConnections) {
+    WriteFileSafely(folder / "in", "orders");
+    for (const char* settings : {"ShareConnectionThreads=2\n", "ShareConnectionThreads=3\n",
+                                 "[Adapter Manager]\nUseThreads=0\n", "Idle=1\n"}) {
+        SCOPED_TRACE(settings);
+        Open(settings);
+        std::vector<QPIOBJ*> cards = MakeMap({{kObjectAdapter, true, "-server A -read " + (folder / "in")},
+                                              {kOldAdapter, true, "-server B -read " + (folder / "in")}},
+                                             1);
+        for (const uint8_t asked : {RM_CALL_DATA, RM_CALL_END}) {
+            for (QPIOBJ* card : cards) {
+                uint8_t flags = asked;
+                EXPECT_GE(Get(card, flags), 0) << RMGetLastError();
+                EXPECT_EQ(Received(card), asked == RM_CALL_DATA ? "orders" : "");
+            }
+        }
+        EndMaps();
+        const bool isClosed = std::string_view(settings) == "Idle=1\n";
+        for (int i = 0; isClosed && i < 300 && Content("log").find("Disconnect") == std::string::npos; ++i)
+            Sleep(std::chrono::milliseconds(100));
+        EXPECT_EQ(Content("log").find("Disconnect") != std::string::npos, isClosed);
+        DestroyTable(std::exchange(table, nullptr));
+        Calls();
+    }
 }
 
 TEST_F(GetAndPut, OnlyReceiveFromATransportInBursts) {

@@ -77,6 +77,21 @@ TEST_F(Triggers, TellWhatArrives) {
     EXPECT_EQ(Counted(RM_STAT_ACTIVE_TRIGGERS), 0u);
 }
 
+TEST_F(Triggers, ListenTogether) {
+    const std::string a = "-with all -queue " + (folder / "a"), b = "-with all -queue " + (folder / "b");
+    QPIOBJ* maps[] = {MakeWatch(a), MakeWatch(b)};
+    ASSERT_EQ(RMInitTriggers(2, maps), 0) << RMGetLastError();
+    Add("b", "one\n");
+    EXPECT_EQ(arrived.Next(), "1.0 wild " + b + " -event 1");
+    Add("a", "two\n");
+    EXPECT_EQ(arrived.Next(), "0.0 wild " + a + " -event 2");
+    EXPECT_EQ(RMFreeTriggers(), 0);
+    int connections = 0;  // one before the second watch came, one for both
+    const std::string calls = Calls();
+    for (size_t at = 0; (at = calls.find("Connect ", at)) != std::string::npos; ++at) ++connections;
+    EXPECT_LE(connections, 2) << calls;
+}
+
 TEST_F(Triggers, GiveTheirMessagesInBursts) {
     const std::string command = "-queue " + (folder / "a") + " -qty 3";
     QPIOBJ* watch = MakeWatch(command);

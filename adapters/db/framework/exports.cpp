@@ -14,13 +14,24 @@ namespace {
 
 enum Scope : int { kCardScope = 4 };
 
+/// Changes that started a run in vain are offered once more, also when its session is gone.
+void OfferAgain(QPIOBJ* adapter, Connection& connection, const char* changes) {
+    if (connection.IsAlive()) {
+        connection.Triggers()->Settle(changes, true);
+        return;
+    }
+    const std::unique_ptr<Connection> other = NewConnection();
+    other->trace = connection.trace;
+    if (other->Connect(adapter) == 0) other->Triggers()->Settle(changes, true);
+}
+
 /// With what the database keeps of the changes that started the run.
 int End(QPIOBJ* adapter, Connection& connection, bool rollBack) {
     const char* changes = std::exchange(SettingsOf(adapter)->lpszChanges, nullptr);
-    TriggerDriver* triggers = changes ? connection.Triggers() : nullptr;
-    if (triggers && !rollBack) triggers->Settle(changes, false);
+    if (changes && !connection.Triggers()) changes = nullptr;
+    if (changes && !rollBack) connection.Triggers()->Settle(changes, false);
     const int code = connection.End(rollBack);
-    if (triggers && rollBack) triggers->Settle(changes, true);
+    if (changes && (rollBack || code != 0)) OfferAgain(adapter, connection, changes);
     return code;
 }
 
@@ -39,8 +50,9 @@ int Transfer(QPIOBJ* adapter, DBCONN* handle, bool isQuery, Work&& work) {
         TraceRunDescription(adapter, connection.trace);
         handle->isInTransaction = true;
         int code = work(adapter, connection);
+        const uint32_t commits = DB_COMMIT_CARD | (isQuery ? DB_COMMIT_STATEMENTS : 0);
         const bool isOwn =
-            IntegerOf(adapter, QPI_ADAPT_SCOPE) == kCardScope || (SettingsOf(adapter)->dwFlags & DB_COMMIT_CARD) != 0;
+            IntegerOf(adapter, QPI_ADAPT_SCOPE) == kCardScope || (SettingsOf(adapter)->dwFlags & commits) != 0;
         if (code == DB_CANCELLED) {
             handle->isInTransaction = false;
             End(adapter, connection, true, "the operation was cancelled by the user");

@@ -106,13 +106,13 @@ class DatabaseAdapter : public CQpiAdapter {
 
     int Get(CQpiConnection& connection) override {
         call_.lpszChanges = changes_.Take();
-        return Checked(database_->query(this, HandleOf(connection)));
+        return CheckedIn(connection, database_->query(this, HandleOf(connection)));
     }
     void Put(CQpiConnection& connection) override {
         const bool isProcedure = !TextOf(this, DB_PROCEDURE).empty();
         const int code = (isProcedure ? database_->loadProcedure : database_->load)(this, HandleOf(connection));
         if (code == DB_ROWS_REJECTED) qpiPropertySetInteger(this, QPI_ADAPT_PROVIDER_CODE, 0, code);
-        Checked(code);
+        CheckedIn(connection, code);
     }
 
     void BeginTransaction(CQpiConnection&) override {}  // the first statement begins it
@@ -207,6 +207,11 @@ class DatabaseAdapter : public CQpiAdapter {
 
     static DBCONN* HandleOf(CQpiConnection& connection) { return static_cast<DatabaseConnection&>(connection).handle; }
 
+    /// A session that is gone is not to be used again.
+    int CheckedIn(CQpiConnection& connection, int code) {
+        if (code < 0 && database_->test(HandleOf(connection)) != 0) code = QPI_CONNECTION_FAILED;
+        return Checked(code);
+    }
     /// The library has told the reason already.
     int Checked(int code) {
         if (code < 0) throw CQpiException(code, "dbadapter", nullptr, 0);

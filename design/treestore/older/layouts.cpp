@@ -130,7 +130,13 @@ ReadTree ReadOlderTree(ByteView file) {
     if (!adopted) return {};
     (*adopted)[kRevisionAt] = kRevision;
     ReadTree read = DecodeTree(*adopted);
-    if (read.result == ReadResult::Ok && !Upgrade(*read.tree, age)) return {ReadResult::Older, nullptr};
+    try {
+        if (read.result == ReadResult::Ok && !Upgrade(*read.tree, age)) return {ReadResult::Older, nullptr};
+    } catch (const TreeFailure&) {
+        return {};  // its texts do not fit any more
+    } catch (const TreeRefusal&) {
+        return {};
+    }
     return read;
 }
 

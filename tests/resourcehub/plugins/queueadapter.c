@@ -1,4 +1,5 @@
-/* A test adapter that listens: each line that is added to the file of "-queue FILE" is a message. */
+/* A test adapter that listens: each line that is added to the file of "-queue FILE" is a message. Watches with the same
+ * "-with NAME" listen through one connection. */
 #include <pthread.h>
 #include <time.h>
 
@@ -36,13 +37,27 @@ static int AddMessages(QPIOBJ* adapter) {
     return count;
 }
 
-static int Listen(QPIOBJ* adapter, QPIOBJ* connection) {
+static int AddMessagesOfAll(QPIOBJ* adapters) {
+    int count = 0;
+    QPIOBJ* adapter = NULL;
+    qpiAdaptCollGotoFirst(adapters);
+    for (int isEnd = 0; qpiAdaptCollIsEnd(adapters, &isEnd) == QPI_SUCCESS && !isEnd;) {
+        qpiAdaptCollGetNext(adapters, &adapter);
+        count += AddMessages(adapter);
+    }
+    return count;
+}
+
+static int CombinedListen(QPIOBJ* adapters, QPIOBJ* connection) {
     (void)connection;
     int seconds = 0, count = 0;
-    qpiPropertyGetInteger(adapter, QPI_ADAPT_LISTEN_TIME, 0, &seconds);
+    QPIOBJ* first = NULL;
+    qpiAdaptCollGotoFirst(adapters);
+    qpiAdaptCollGetNext(adapters, &first);
+    qpiPropertyGetInteger(first, QPI_ADAPT_LISTEN_TIME, 0, &seconds);
     pthread_mutex_lock(&lock);
     const int before = stops;
-    for (int turn = 0; stops == before && !(count = AddMessages(adapter)) && turn < seconds * 100; ++turn) {
+    for (int turn = 0; stops == before && !(count = AddMessagesOfAll(adapters)) && turn < seconds * 100; ++turn) {
         struct timespec until;
         clock_gettime(CLOCK_REALTIME, &until);
         until.tv_nsec += 10000000;
@@ -84,6 +99,12 @@ static int Get(QPIOBJ* adapter, QPIOBJ* connection) {
 static int ValidateProperties(QPIOBJ* adapter) {
     return strlen(CommandOf(adapter)) ? QPI_SUCCESS : QPI_INVALID_ARGUMENT;
 }
+static int CompareWatches(QPIOBJ* adapter, QPIOBJ* other, int* isSame) {
+    char own[OPTION_SIZE], others[OPTION_SIZE];
+    *isSame = GetOption(CommandOf(adapter), "with", own) && GetOption(CommandOf(other), "with", others) &&
+              strcmp(own, others) == 0;
+    return QPI_SUCCESS;
+}
 static int CompareConnection(QPIOBJ* adapter, QPIOBJ* connection, int* usable) {
     (void)adapter, (void)connection;
     *usable = 1;
@@ -102,7 +123,7 @@ static int Disconnect(QPIOBJ* connection) {
 
 static const QPI_ADAPTER_VTABLE operations = {.size = QPI_ADAPTER_VTABLE_LAYOUT,
                                               .Get = Get,
-                                              .Listen = Listen,
+                                              .CompareWatches = CompareWatches,
                                               .ValidateProperties = ValidateProperties,
                                               .CompareConnection = CompareConnection,
                                               .OnNotify = OnNotify};
@@ -122,5 +143,6 @@ WEFT_EXPORT QPI_ADAPTER_CONFIG queueadapter_config = {.size = QPI_ADAPTER_CONFIG
                                                       .DestroyAdapterInstance = qpiObjectDestroy,
                                                       .CreateConnectionInstance = CreateConnection,
                                                       .DestroyConnectionInstance = qpiObjectDestroy,
+                                                      .CombinedListen = CombinedListen,
                                                       .TransMode = 26,
                                                       .Listener = 1};

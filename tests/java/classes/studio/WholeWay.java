@@ -80,7 +80,8 @@ public final class WholeWay {
             Files.copy(Path.of(arguments[1], name), Path.of(folder, name));
         RunQuil.SetCurrentDirectory(folder);
         makeTree(folder);
-        changeMap(folder);
+        same(true, Mapsdb.ImportMap(folder + "/trade.xml", folder + "/trade.qms"));
+        changeRule(folder + "/trade.qms", "MakeInvoice", 5, "SINGLE", "SMALL");
         build(folder + "/trade.qms", folder + "/MakeInvoices.qmc");
         ask(folder + "/trade.qms");
         run(folder);
@@ -110,15 +111,14 @@ public final class WholeWay {
         same(true, Typesdb.CloseTypeDB(tree));
     }
 
-    private static void changeMap(String folder) {
-        same(true, Mapsdb.ImportMap(folder + "/trade.xml", folder + "/trade.qms"));
-        long source = Mapsdb.OpenMapFile(folder + "/trade.qms", READ_WRITE);
-        short map = (short) Mapsdb.GetMapNumber(source, "MakeInvoice");
+    private static void changeRule(String path, String name, int number, String before, String after) {
+        long source = Mapsdb.OpenMapFile(path, READ_WRITE);
+        short map = (short) Mapsdb.GetMapNumber(source, name);
         Mapsdb.Rule rule = new Mapsdb.Rule();
-        same(true, Mapsdb.GetRule(source, map, (short) 5, rule));
-        same("Tier:InvoiceOut", rule.lpszLValue);
-        rule.lpszRValue = rule.lpszRValue.replace("SINGLE", "SMALL");
-        same(true, Mapsdb.SetRule(source, map, (short) 5, rule));
+        same(true, Mapsdb.GetRule(source, map, (short) number, rule));
+        same(true, rule.lpszRValue.contains(before));
+        rule.lpszRValue = rule.lpszRValue.replace(before, after);
+        same(true, Mapsdb.SetRule(source, map, (short) number, rule));
         same(true, Mapsdb.SaveMapFile(source, "", (short) 0));
         same(true, Mapsdb.CloseMapFile(source));
     }
@@ -158,6 +158,7 @@ public final class WholeWay {
         same(false, MapAnaylzer.FreeRuleProperties(list));
         same(0, MapAnaylzer.GetRuleProperties(0, source, "MakeInvoices", "Invoice:InvoicesOut", "", properties));
 
+        changeRule(source, "MakeInvoices", 1, "MakeInvoice", "NewMap");
         MapAnaylzer.RuleText rule = new MapAnaylzer.RuleText();
         rule.lpszLeft = "Invoice:InvoicesOut";
         rule.lpszRight = "=NewMap(Order:OrdersIn)";

@@ -162,7 +162,7 @@ bool Exchange::IsOutdated(std::string_view line) const {
 bool Exchange::MakeRequest() {
     const HttpServer& server = request_.server;
     std::string target = path_;
-    if (settings_.isInline && sendsBody_) {
+    if (settings_.isInline && locations_.empty()) {  // servers name whole locations
         std::string data(facts_.input.GetSize(), '\0');
         facts_.input.Seek(0, QPI_SEEK_START);
         data.resize(facts_.input.Read(data.data(), uint32_t(data.size())));

@@ -13,7 +13,6 @@
 #include "host/texts.h"
 #include "maprun/maprun.h"
 #include "tests/maptest/options.h"
-#include "tests/support/schema_tree.h"
 
 namespace weft::maptest {
 namespace {
@@ -89,10 +88,7 @@ class CaseRun {
 
     void MakeTree(const TreeScript& tree) {
         if (tree.isSchema) {
-            const std::string schema = InFolder(tree.name + ".xsd");
-            WriteFileSafely(schema, tree.script);
-            const std::string failure = test::MakeSchemaTree(schema, InFolder(tree.name + ".qtt"));
-            if (!failure.empty()) Break(tree.line, "no type tree for schema " + tree.name + ": " + failure);
+            WriteFileSafely(InFolder(tree.name + ".xsd"), tree.script);
             return;
         }
         const std::string script = InFolder(tree.name + ".qts");

@@ -116,9 +116,10 @@ void Dialogue::TraceReply(std::string_view line, std::string_view accepted, int3
 
 /// A reply of several lines begins with "230-" and ends with the line that begins with "230 ".
 std::optional<Reply> Dialogue::ReadReply(std::string_view accepted) {
+    constexpr int kMostLines = 10'000;
     std::optional<Reply> refusal;  // a line with a code of its own that the user counts as a failure
     int32_t code = 0;
-    for (;;) {
+    for (int lines = 0; lines < kMostLines; ++lines) {
         const std::optional<std::string> line = ReadLine();
         if (!line) return std::nullopt;
         const bool isPart = HasCode(*line) && line->size() > kCodeLength && (*line)[kCodeLength] == '-';
@@ -128,6 +129,9 @@ std::optional<Reply> Dialogue::ReadReply(std::string_view accepted) {
         if (Contains(failureCodes, CodeOf(*line))) refusal = {CodeOf(*line), *line};
         if (isLast) return refusal ? refusal : Reply{code, *line};
     }
+    ExplainFailure("The server's reply does not end.");
+    trace->Write(TraceLevel::Error, failure_.Text());
+    return std::nullopt;
 }
 
 bool Dialogue::Receive(std::string_view accepted) {
@@ -177,10 +181,11 @@ bool Dialogue::Abort() {
     // Servers answer once or twice. What is said of the command behind it is surely the last.
     isInStep_ = true;
     last_ = {};
+    constexpr int kMostReplies = 10;
     bool isKnown = Send("ABOR") && Send("NOOP");
-    while (isKnown && last_.code != kDone) {
+    for (int replies = 0; isKnown && last_.code != kDone; ++replies) {
         Receive("12345");
-        isKnown = isInStep_;
+        isKnown = isInStep_ && replies < kMostReplies;
     }
     if (!isKnown) link.Close();
     return isKnown;

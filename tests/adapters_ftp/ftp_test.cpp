@@ -354,6 +354,8 @@ TEST_F(Ftp, FirewallsAreAskedInTheirWay) {
 TEST_F(Ftp, StrangeServersAreUnderstood) {
     using Replies = std::map<std::string, std::string>;
     const std::string longLine(70'000, 'x');
+    std::string endless;
+    for (int i = 0; i < 10'000; ++i) endless += "220-\r\n";
     const std::tuple<Replies, std::string, std::string> cases[] = {
         // The greeting comes with the first command only.
         {{{"", ""}, {"USER", "220 late\r\n331 more"}, {"PASS", "230 in"}, {"CWD", "550 no"}},
@@ -371,6 +373,7 @@ TEST_F(Ftp, StrangeServersAreUnderstood) {
          "-550 no",
          "USER u|SYST|CWD [x.y]|PWD|TYPE I|REIN|QUIT"},
         {{{"", "421 busy"}}, "-421 busy", "REIN|QUIT"},
+        {{{"", endless + "220 at last"}}, "-1 The server's reply does not end.", ""},
         {{{"", "220"}, {"USER", "999 odd"}}, "-999 odd", "USER u|REIN|QUIT"},
     };
     for (const auto& [replies, outcome, commands] : cases) {

@@ -138,7 +138,8 @@ class Server {
         if (text.ends_with('.')) text.pop_back();
         text += " (" + std::to_string(report.nReturn) + ")";
         const std::string reason = *report.lpszReason ? report.lpszReason : WhereToLook(report.nReturn);
-        if (!reason.empty()) text += ": " + reason;
+        const bool hasLines = reason.starts_with('\n');
+        if (!reason.empty()) text += (hasLines ? ":" : ": ") + reason;
         Notify("lumo", text);
     }
 
@@ -155,9 +156,13 @@ int Main(const std::vector<std::string>& given) {
         std::printf("%s %s\n", kProductName, kProductVersion);
         return 0;
     }
-    if (arguments.wantsHelp || given.empty()) {
+    if (arguments.wantsHelp) {
         std::fputs(kUsage, stdout);
         return 0;
+    }
+    if (given.empty()) {
+        std::fputs(kUsage, stderr);
+        return kMapBadCmdLine;
     }
     if (!arguments.error.empty()) {
         Notify("lumo", arguments.error);

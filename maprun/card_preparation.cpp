@@ -130,6 +130,7 @@ void PrepareCards(const RunCall& call, MapRun& map) {
     for (const CardOption& option : map.cardOptions) {
         if (option.number > (option.input ? map.inputCount : map.cards.size() - map.inputCount))
             map.NoteTrouble(CardName(option.input, option.number), "The map has no such card");
+        if (option.ChangesNothing()) map.NoteTrouble(CardName(option.input, option.number), "The option names no file");
     }
     AddMemoryCards(map);
 }

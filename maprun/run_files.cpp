@@ -322,6 +322,7 @@ void RunFiles::BeginRun() {
     nextCard_ = 0;
     if (!map_) return;
     map_->burstCount = map_->restarts = 0;
+    map_->invalid = {};
     for (RunCard& card : map_->cards) static_cast<CardCourse&>(card) = {};
 }
 
@@ -487,6 +488,11 @@ void RunFiles::FillSlots() {
         return Of(user).CardDone(card, bytes, moreFollows != 0, code);
     };
     slots_.burstDone = [](void* user, uint16_t code, uint16_t) { return Of(user).BurstDone(code); };
+    slots_.invalidObjects = [](void* user, int32_t card, const InvalidObject* first, uint32_t shown, uint32_t count) {
+        RunFiles& files = Of(user);
+        OpenFile* const file = files.Find(card);
+        if (files.map_ && file && file->Flush()) files.map_->invalid.Add(*file, {first, shown}, count);
+    };
     slots_.lock = [](void* user) { Of(user).Lock().lock(); };
     slots_.unlock = [](void* user) { Of(user).Lock().unlock(); };
     slots_.user = this;

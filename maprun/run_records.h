@@ -16,6 +16,7 @@
 #include "host/files.h"
 #include "host/threads.h"
 #include "maprun/dump_exit.h"
+#include "maprun/invalid_objects.h"
 #include "maprun/map_entries.h"
 #include "maprun/map_object.h"
 #include "maprun/maprun.h"
@@ -44,6 +45,8 @@ struct CardOption {
     std::optional<SuccessAction> success;
     struct Retry {
         int32_t attempts = 0, interval = 0;  ///< seconds
+
+        bool operator==(const Retry&) const = default;
     };
     std::optional<Retry> retry;
     std::optional<uint16_t> scope;
@@ -53,6 +56,9 @@ struct CardOption {
     std::optional<std::string> metadata;
     bool backupOnError = false, appendsBackup = false, uniqueBackup = false, backupInMapFolder = false;
     std::string backupFile;
+
+    bool operator==(const CardOption&) const = default;
+    bool ChangesNothing() const { return *this == CardOption{.input = input, .number = number}; }
 };
 
 /// A piece of what goes back to the caller.
@@ -158,6 +164,7 @@ struct MapRun {
     FailTextRecord failText{};
     EchoPlace auditPlace;  ///< of an audit log in memory
     std::string trouble;   ///< the first file that failed and why, for people
+    InvalidObjects invalid;
 
     /// Of all parts of the audit log.
     uint32_t HighestAuditKind() const {

@@ -5,6 +5,7 @@
 #include <utility>
 
 #include "engine/drive/audit.h"
+#include "engine/drive/invalid_objects.h"
 #include "engine/output/object_walk.h"
 #include "engine/run/card_files.h"
 
@@ -181,6 +182,7 @@ class RunDriver {
             const ProfiledCall call(run_.profiler, kProfileValidation, card.record.type);
             code = stages_.validateInput(run_, card);
         }
+        if (code != kMapCompleted) TellInvalidObjects(run_, card);
         // Looking for the end is also what tells the caller that its source has none left.
         const bool atEnd = !inBursts || card.data.EndsAt(card.consumed);
         const int32_t answer = TellDone(card, card.consumed, inBursts, code);
@@ -221,6 +223,7 @@ class RunDriver {
             code = stages_.buildOutput(run_, card);
         }
         card.data.Flush();
+        if (code != kMapCompleted) TellInvalidObjects(run_, card);
         run_.trace.Write(code == kMapCompleted ? TraceEvent::OutputBuilt : TraceEvent::OutputInvalid);
         ObjectWalk walk(run_, card);
         const Services::Session session(run_, card, nullptr, &walk);  // its adapter may want to be told the objects

@@ -3,6 +3,8 @@
 #include <algorithm>
 #include <cstdlib>
 #include <cstring>
+#include <span>
+#include <vector>
 
 #include "engine/base/ordered_work.h"
 #include "engine/input/validator.h"
@@ -11,6 +13,32 @@
 
 namespace weft::engine {
 namespace {
+
+/// What is wrong in a card, gathered from its slices.
+struct Faults {
+    struct Fault {
+        uint32_t offset;
+        std::string text;
+    };
+
+    void Add(const Faults& more, uint32_t offset) {
+        for (const Fault& fault : more.first)
+            if (first.size() < kMost) first.push_back({fault.offset + offset, fault.text});
+        count += more.count;
+    }
+    void Tell(Run& run, Card& card) const {
+        MapEnvironment& slots = run.environment.Slots();
+        if (count == 0 || !slots.invalidObjects) return;
+        std::vector<InvalidObject> shown;
+        for (const Fault& fault : first) shown.push_back({fault.offset, fault.text.c_str()});
+        slots.invalidObjects(slots.user, card.data.File().Handle(), shown.data(), static_cast<uint32_t>(shown.size()),
+                             count);
+    }
+
+    static constexpr size_t kMost = 5;
+    std::vector<Fault> first;
+    uint32_t count = 0;
+};
 
 /// The files of a run over one slice.
 class SliceFiles {
@@ -45,6 +73,13 @@ class SliceFiles {
             return 1;
         };
         slots_.burstDone = [](void*, uint16_t, uint16_t) { return uint16_t{0}; };
+        slots_.invalidObjects = [](void* user, int32_t file, const InvalidObject* first, uint32_t shown,
+                                   uint32_t count) {
+            Faults& faults = Self(user).faults[file == kInput ? 0 : 1];
+            for (const InvalidObject& object : std::span(first, shown))
+                faults.first.push_back({object.dwOffset, object.lpszText});
+            faults.count += count;
+        };
     }
     SliceFiles(const SliceFiles&) = delete;
     SliceFiles& operator=(const SliceFiles&) = delete;
@@ -55,6 +90,7 @@ class SliceFiles {
 
     std::string input, output;
     CardCodes codes;
+    Faults faults[2];  // of input and output
     bool endsRight = false;
 
   private:
@@ -144,6 +180,8 @@ std::optional<CardCodes> BuildInSlices(Run& run, const Stages& stages, Card& inp
     std::string rest;
     bool isRight = true, hasRecords = true;
     CardCodes codes;
+    Faults inputFaults, outputFaults;
+    uint32_t done = 0;  // bytes of the slices that were taken
     DoInOrder<Slice>(
         run.threads,
         [&](Slice& slice) {
@@ -168,6 +206,7 @@ std::optional<CardCodes> BuildInSlices(Run& run, const Stages& stages, Card& inp
             return !data.empty();
         },
         [&](Slice& slice) {
+            for (Faults& faults : slice.files.faults) faults = {};
             Run part(run.map, slice.files.Slots(), settings);
             part.rules = std::make_shared<RuleState>(part, *rules);
             slice.code = Drive(part, {ValidateSlice, stages.buildOutput});
@@ -181,6 +220,9 @@ std::optional<CardCodes> BuildInSlices(Run& run, const Stages& stages, Card& inp
             if (!isRight) return false;
             codes.input = static_cast<RunCode>(Graver(codes.input, own.input));
             codes.output = static_cast<RunCode>(Graver(codes.output, own.output));
+            inputFaults.Add(slice.files.faults[0], done);
+            outputFaults.Add(slice.files.faults[1], output.data.Written());
+            done += static_cast<uint32_t>(slice.files.input.size());
             output.data.Append(slice.files.output);
             run.status.bInput = 1;
             run.CountObjects(slice.found);
@@ -190,7 +232,11 @@ std::optional<CardCodes> BuildInSlices(Run& run, const Stages& stages, Card& inp
         });
     run.status.bInput = 1;
     isRight = isRight && hasRecords;
-    if (isRight) return codes;
+    if (isRight) {
+        inputFaults.Tell(run, input);
+        outputFaults.Tell(run, output);
+        return codes;
+    }
     run.status.dwObjectsFound = run.status.dwObjectsBuilt = 0;  // all is counted again
     return std::nullopt;
 }

@@ -50,10 +50,13 @@ TEST_F(Lumo, EndsWithTheReturnCodeAndSaysWhatIsWrong) {
         {{"Main", "-R0", "-OF1", "-odd name=x.txt"}, 0, ""},
         {{"Main", "-IF1", "bad.txt"},
          28,
-         "lumo: HERE/Main.qmc: An input card contains errors (28): look for INVALID in the trace that -TI writes\n"},
+         "lumo: HERE/Main.qmc: An input card contains errors (28):\n"
+         "  bad.txt line 1: Order, Count 'x' is no number of its form\n"},
         {{"Main", "-R0", "-F28", "-IF1", "bad.txt"},
          228,
-         "lumo: HERE/Main.qmc: An input card contains errors (-28): look for INVALID in the trace that -TI writes\n"},
+         "lumo: HERE/Main.qmc: An input card contains errors (-28):\n"
+         "  bad.txt line 1: Order, Count 'x' is no number of its form\n"},
+        {{"Main", "-R0", "-IF1"}, 0, "lumo: HERE/Main.qmc: done, but input card 1: The option names no file\n"},
         {{"Main", "-IF1", "none.txt"},
          12,
          "lumo: HERE/Main.qmc: The source of an input card could not be opened (12): HERE/none.txt: No such file or "
@@ -81,6 +84,7 @@ TEST_F(Lumo, EndsWithTheReturnCodeAndSaysWhatIsWrong) {
     EXPECT_FALSE(FileExists(Path("victim.txt")));
     for (const std::vector<std::string>& arguments : {std::vector<std::string>(), {"-?"}, {"--help"}})
         EXPECT_TRUE(Lumos(arguments).output.starts_with("usage: lumo "));
+    EXPECT_EQ(Lumos({}).status, 56);
     EXPECT_TRUE(Lumos({"Main"}).output.starts_with(Path("Main.qmc") + ": done in "));
 }
 

@@ -42,6 +42,10 @@ TEST_F(SchemaTrees, HoldWhatDocumentsMayHold) {
               "name='in' type='xs:int'/>"
               "</xs:sequence><xs:attribute name='b-c' use='required'/></xs:complexType></xs:element>",
               "a(b#c,in#,b#c_attribute)[b#c_attribute|b#c|in#]"},
+             // An element keeps its name when a type has it, too.
+             {"<xs:element name='x' type='a'/><xs:complexType name='a'><xs:attribute name='i' type='xs:int'/>"
+              "</xs:complexType><xs:element name='a' type='xs:int'/>",
+              "XSD(x[a_type],a,a_type(i)[i],"},
              // Choices, groups of any order, and sequences that repeat or stand in another group
              {"<xs:element name='a'><xs:complexType><xs:sequence><xs:choice><xs:element name='b' type='xs:int'/>"
               "<xs:sequence><xs:element name='c' type='xs:int'/></xs:sequence></xs:choice>"
@@ -57,7 +61,7 @@ TEST_F(SchemaTrees, HoldWhatDocumentsMayHold) {
              {"<xs:element name='a'><xs:complexType><xs:sequence><xs:element ref='b'/><xs:element ref='c'/>"
               "<xs:element ref='b'/></xs:sequence></xs:complexType></xs:element>"
               "<xs:element name='b' type='xs:int'/><xs:element name='c' type='xs:int' substitutionGroup='b'/>",
-              "XSD(a(sequence[b_choice])[b_choice|c|sequence],b_choice[b|c],b,c,"},
+              "XSD(a(sequence[b_choice])[b_choice|c|sequence],b,c,b_choice[b|c],"},
              {"<xs:element name='a'><xs:complexType mixed='true'><xs:sequence><xs:element name='b' type='xs:int'/>"
               "<xs:any/></xs:sequence><xs:anyAttribute/></xs:complexType></xs:element>",
               "a(choice(text,b,anyElem)[text|b|anyElem],anyAttr)[anyAttr|choice]"},

@@ -100,11 +100,11 @@ const TypeFacts& MarkupWriter::FactsOf(uint16_t type) {
     return place->second;
 }
 
+/// Empty when the encoding lacks a character, as names have no other way to hold it.
 std::string MarkupWriter::Encoded(std::string_view text) {
     if (encoding_.IsUtf8()) return std::string(text);
     std::string out;
-    encoding_.Encode(ToUtf16(text), out);
-    return out;
+    return encoding_.Encode(ToUtf16(text), out) ? out : std::string();
 }
 
 std::string MarkupWriter::PrefixOf(const TypeFacts& facts) const {
@@ -157,7 +157,10 @@ Result MarkupWriter::StartElement(uint16_t type, bool breaksLine, Place& start, 
         declarations += " " + (isDeclared ? *prefix : "xsi") + ":nil=\"true\"";
     }
     state_.elementNameSpace = facts.nameSpace;
-    start.Put(declarations.empty() ? TagsOf(type).start : Encoded("<" + NameOf(facts) + declarations + ">"));
+    const std::string tag =
+        declarations.empty() ? TagsOf(type).start : Encoded("<" + NameOf(facts) + declarations + ">");
+    if (tag.empty()) return kInvalid;
+    start.Put(tag);
     if (declares) {
         state_.hasDeclarations = true;
         declaring_.insert(type);
@@ -266,7 +269,9 @@ Result MarkupWriter::StartAttribute(const TypeFacts& facts, Place& start, Place&
         before += "xmlns:" + own + InQuotes(facts.nameSpace) + " " + own + ":";
     }
     if (!facts.name.empty()) before += (isInstance ? facts.name : NameOf(facts)) + "=\"";
-    start.Put(Encoded(before));
+    const std::string markup = Encoded(before);
+    if (markup.empty()) return kInvalid;
+    start.Put(markup);
     const std::string quote = facts.name.empty() ? "" : "\"";  // one of any name has its own
     end.Put(Encoded(state_.isInDeclaration ? quote : quote + ">"));
     if (!state_.isInDeclaration) takenBack = static_cast<uint32_t>(Encoded(">").size());
@@ -343,7 +348,7 @@ Result MarkupWriter::WriteValue(ServiceTable& services, const TypeFacts& facts, 
         std::u16string text, escaped;
         item.Decode(value, text);
         if (escapes && !Escape(text, isAttribute, escaped)) return kInvalid;
-        if (!encoding_.Encode(escapes ? escaped : text, out)) return kInvalid;
+        if (!(escapes ? encoding_.EncodeValue(escaped, out) : encoding_.Encode(text, out))) return kInvalid;
     }
     if (out == given) return kValid;
     if (out.size() > call.dwEscapedRoom) {
@@ -360,8 +365,8 @@ Result MarkupWriter::LearnEncoding(std::string_view value, Encoding& item) {
     std::u16string name;
     item.Decode(value, name);
     Encoding encoding(ToUtf8(name));
-    // "UTF-16" leaves the order of bytes open: it is that of the declaration.
-    if (encoding && encoding.UnitSize() == encoding_.UnitSize() && encoding.UnitSize() > 1) return kValid;
+    // Where the name leaves the order of bytes open, it is that of the declaration.
+    if (encoding && encoding.BeginsWithMark() && encoding.UnitSize() == encoding_.UnitSize()) return kValid;
     std::string declaration;
     if (!encoding || !encoding.Encode(u"<?xml ?>", declaration) || declaration != Encoded("<?xml ?>"))
         return kWrongRoot;

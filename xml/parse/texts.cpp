@@ -8,6 +8,16 @@
 #include "host/texts.h"
 
 namespace weft::xml {
+namespace {
+
+/// Halves of characters stay the errors they are.
+void WriteReference(const void*, UConverterFromUnicodeArgs* args, const UChar* units, int32_t length, UChar32 character,
+                    UConverterCallbackReason reason, UErrorCode* status) {
+    if (reason == UCNV_UNASSIGNED)
+        UCNV_FROM_U_CALLBACK_ESCAPE(UCNV_ESCAPE_XML_DEC, args, units, length, character, reason, status);
+}
+
+}  // namespace
 
 void Encoding::Close::operator()(UConverter* converter) const {
     ucnv_close(converter);
@@ -44,9 +54,11 @@ void Encoding::LookAtAscii() {
     std::string bytes;
     Encode(kMarkup, bytes);
     holdsAscii_ = bytes == ToUtf8(kMarkup);
-    std::string one;
+    std::string one, two;
     Encode(u"<", one);
-    unitSize_ = std::max<uint32_t>(1, static_cast<uint32_t>(one.size()));
+    Encode(u"<<", two);
+    unitSize_ = std::max<uint32_t>(1, static_cast<uint32_t>(two.size() - one.size()));
+    beginsWithMark_ = one.size() > unitSize_;
 }
 
 bool Encoding::IsSameAs(const Encoding& other) const {
@@ -74,12 +86,30 @@ bool Encoding::Encode(std::u16string_view text, std::string& out) {
         return true;
     }
     if (!converter_) return false;
+    // A substitute would pass for data.
+    UErrorCode status = U_ZERO_ERROR;
+    ucnv_setFromUCallBack(converter_.get(), UCNV_FROM_U_CALLBACK_STOP, nullptr, nullptr, nullptr, &status);
+    return Convert(text, text.size(), out);
+}
+
+bool Encoding::EncodeValue(std::u16string_view text, std::string& out) {
     const size_t before = out.size();
-    out.resize(before + UCNV_GET_MAX_BYTES_FOR_STRING(text.size(), ucnv_getMaxCharSize(converter_.get())));
+    if (Encode(text, out)) return true;
+    out.resize(before);
+    if (!converter_) return false;
+    UErrorCode status = U_ZERO_ERROR;
+    ucnv_setFromUCallBack(converter_.get(), WriteReference, nullptr, nullptr, nullptr, &status);
+    constexpr size_t kLongestReference = std::string_view("&#65535;").size();  // two units have more, but not twice that
+    return Convert(text, kLongestReference * text.size(), out);
+}
+
+/// `room`: in characters.
+bool Encoding::Convert(std::u16string_view text, size_t room, std::string& out) {
+    const size_t before = out.size();
+    constexpr size_t kShifts = 10;  // room for what some sets write around the text
+    out.resize(before + (room + kShifts) * static_cast<size_t>(ucnv_getMaxCharSize(converter_.get())));
     UErrorCode status = U_ZERO_ERROR;
     ucnv_reset(converter_.get());
-    // A substitute would pass for data.
-    ucnv_setFromUCallBack(converter_.get(), UCNV_FROM_U_CALLBACK_STOP, nullptr, nullptr, nullptr, &status);
     const char16_t* from = text.data();
     char* to = out.data() + before;
     ucnv_fromUnicode(converter_.get(), &to, out.data() + out.size(), &from, from + text.size(), nullptr, true, &status);

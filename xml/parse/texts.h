@@ -29,19 +29,25 @@ class Encoding {
     bool HoldsAscii() const { return holdsAscii_; }
     /// Bytes of "<".
     uint32_t UnitSize() const { return unitSize_; }
+    /// "UTF-16" leaves the order of bytes open: a mark tells it, or the first bytes of the text.
+    bool BeginsWithMark() const { return beginsWithMark_; }
     bool IsSameAs(const Encoding& other) const;
 
     /// Appends; false when the set lacks a character.
     bool Encode(std::u16string_view text, std::string& out);
+    /// The same, but characters that the set lacks become references: "&#8364;". False when the text is damaged.
+    bool EncodeValue(std::u16string_view text, std::string& out);
     void Decode(std::string_view bytes, std::u16string& out);
     /// With the byte at which each unit begins, and where the text ends.
     void Decode(std::string_view bytes, std::u16string& out, std::vector<uint32_t>& offsets);
 
   private:
     void LookAtAscii();
+    bool Convert(std::u16string_view text, size_t room, std::string& out);
 
     bool isUtf8_ = false;
     bool holdsAscii_ = false;
+    bool beginsWithMark_ = false;
     uint32_t unitSize_ = 1;
     struct Close {
         void operator()(UConverter* converter) const;

@@ -9,6 +9,7 @@ import java.util.ArrayList;
 import java.util.HashMap;
 import java.util.IdentityHashMap;
 import java.util.List;
+import java.util.Locale;
 import java.util.Map;
 import org.apache.xerces.xs.XSAttributeDeclaration;
 import org.apache.xerces.xs.XSAttributeUse;
@@ -54,14 +55,18 @@ final class SchemaModel {
     static SchemaType read(XSModel model) throws SchemaException {
         SchemaModel reader = new SchemaModel(model);
         XSNamedMap globals = model.getComponents(XSConstants.ELEMENT_DECLARATION);
-        for (int i = 0; i < globals.getLength(); i++) {
-            XSElementDeclaration element = (XSElementDeclaration) globals.item(i);
-            if (element.getAbstract()) continue;
-            SchemaType type = reader.element(reader.root, element);
+        List<XSElementDeclaration> elements = new ArrayList<>();
+        for (int i = 0; i < globals.getLength(); i++) elements.add((XSElementDeclaration) globals.item(i));
+        elements.removeIf(XSElementDeclaration::getAbstract);
+        if (elements.isEmpty()) throw new SchemaException("The schema has no element for a document");
+        // All are there before one is read, so that no type takes their names.
+        for (XSElementDeclaration element : elements) reader.declare(reader.root, element);
+        for (XSElementDeclaration element : elements) {
+            SchemaType type = reader.elements.get(element);
+            reader.read(type, element);
             reader.root.parts.add(new Part(type, 0, 1));
             reader.document(type);
         }
-        if (reader.root.parts.isEmpty()) throw new SchemaException("The schema has no element for a document");
         return reader.root;
     }
 
@@ -92,18 +97,26 @@ final class SchemaModel {
         SchemaType known = elements.get(element);
         if (known != null) return known;
         boolean isGlobal = element.getScope() == XSConstants.SCOPE_GLOBAL;
+        SchemaType type = declare(isGlobal ? root : parent, element);
+        read(type, element);
+        if (!isGlobal) elements.remove(element);
+        return type;
+    }
+
+    private SchemaType declare(SchemaType parent, XSElementDeclaration element) throws SchemaException {
         XSTypeDefinition definition = element.getTypeDefinition();
-        SchemaType type = add(isGlobal ? root : parent, element.getName(), "_element", Kind.ELEMENT, content(definition));
+        SchemaType type = add(parent, element.getName(), "_element", Kind.ELEMENT, content(definition));
         name(type, element, definition);
         if (element.getNillable()) type.flags |= SchemaType.NILLABLE;
         elements.put(element, type);
-        if (definition instanceof XSComplexTypeDefinition complex) {
-            if (complex.getAbstract()) chosenTypes(type, complex);
-            else if (complex.getAnonymous()) parts(type, complex);
-            else type.parts.add(new Part(typeOrOthers(complex), 1, 1));
-        }
-        if (!isGlobal) elements.remove(element);
         return type;
+    }
+
+    private void read(SchemaType type, XSElementDeclaration element) throws SchemaException {
+        if (!(element.getTypeDefinition() instanceof XSComplexTypeDefinition complex)) return;
+        if (complex.getAbstract()) chosenTypes(type, complex);
+        else if (complex.getAnonymous()) parts(type, complex);
+        else type.parts.add(new Part(typeOrOthers(complex), 1, 1));
     }
 
     private static void name(SchemaType type, XSObject component, XSTypeDefinition definition) {
@@ -255,7 +268,7 @@ final class SchemaModel {
     }
 
     private SchemaType layer(SchemaType group, Kind kind) throws SchemaException {
-        return add(group, kind.name().toLowerCase(java.util.Locale.ROOT), "", kind, Content.GROUP);
+        return add(group, kind.name().toLowerCase(Locale.ROOT), "", kind, Content.GROUP);
     }
 
     private static Kind kindOf(XSModelGroup group) {

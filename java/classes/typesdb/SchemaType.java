@@ -82,9 +82,9 @@ final class SchemaType {
     /** A new subtype; when another one has its name already, with the ending or a number behind it. */
     SchemaType add(String wanted, String ending, Kind kind, Content content) {
         String clean = clean(wanted), free = clean;
-        if (names.contains(fold(free))) free = clean + ending;
-        for (int i = 2; names.contains(fold(free)); i++) free = clean + i;
-        names.add(fold(free));
+        if (names.contains(free)) free = clean + ending;
+        for (int i = 2; names.contains(free); i++) free = clean + i;
+        names.add(free);
         SchemaType type = new SchemaType(this, free, kind, content);
         subtypes.add(type);
         return type;
@@ -98,10 +98,6 @@ final class SchemaType {
         return parts.stream().anyMatch(part -> part.type == type);
     }
 
-    private static String fold(String name) {
-        return name.toUpperCase(Locale.ROOT);
-    }
-
     /** XML allows characters in names that rules do not. */
     private static String clean(String name) {
         StringBuilder clean = new StringBuilder(name);
@@ -110,7 +106,7 @@ final class SchemaType {
             char c = clean.charAt(i);
             if (c < 0x80 && !Character.isLetterOrDigit(c) && c != '_' && c != '.') clean.setCharAt(i, '#');
         }
-        if (RESERVED.contains(fold(name))) clean.append('#');
+        if (RESERVED.contains(name.toUpperCase(Locale.ROOT))) clean.append('#');
         return clean.toString();
     }
 }

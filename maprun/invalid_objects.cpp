@@ -1,0 +1,47 @@
+#include "maprun/invalid_objects.h"
+
+#include <algorithm>
+
+#include "host/paths.h"
+#include "maprun/open_file.h"
+
+namespace weft::maprun {
+namespace {
+
+constexpr size_t kMostLines = 5;
+
+/// "line 28", or "byte 4711" in data without lines.
+std::string PlaceOf(OpenFile& card, uint64_t offset) {
+    constexpr size_t kBlock = 64 * 1024;
+    constexpr uint64_t kLongestLine = 10'000;
+    std::vector<char> block(kBlock);
+    uint64_t line = 1;
+    for (uint64_t at = 0; at < offset;) {
+        const size_t got = card.bytes->Read(at, block.data(), std::min<uint64_t>(kBlock, offset - at));
+        if (got == 0) break;
+        line += static_cast<uint64_t>(std::count(block.begin(), block.begin() + static_cast<ptrdiff_t>(got), '\n'));
+        at += got;
+    }
+    const bool hasLines = line > 1 || offset < kLongestLine;
+    return hasLines ? " line " + std::to_string(line) : " byte " + std::to_string(offset + 1);
+}
+
+}  // namespace
+
+void InvalidObjects::Add(OpenFile& card, std::span<const InvalidObject> first, uint32_t count) {
+    count_ += count;
+    for (const InvalidObject& object : first) {
+        if (lines_.size() == kMostLines) return;
+        const std::string name(SplitPath(std::string_view(card.name)).Name());
+        lines_.push_back(name + PlaceOf(card, card.burstStart + object.dwOffset) + ": " + object.lpszText);
+    }
+}
+
+std::string InvalidObjects::Text() const {
+    std::string text;
+    for (const std::string& line : lines_) text += "\n  " + line;
+    if (count_ > lines_.size()) text += "\n  and " + std::to_string(count_ - lines_.size()) + " more";
+    return text;
+}
+
+}  // namespace weft::maprun

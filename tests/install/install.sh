@@ -1,0 +1,26 @@
+#!/usr/bin/env bash
+# install.sh BUILD-FOLDER yes|no      yes: tries the Debian package, too
+set -euo pipefail
+build=$1
+work=$(mktemp -d)
+trap 'rm -rf "$work"' EXIT
+
+# try PREFIX: the example that everybody begins with, without anything from the checkout
+try() {
+    cp -r "$1/share/doc/weftmaker/examples/orders" "$work/own"
+    cd "$work/own"
+    mv invoices.txt wanted.txt
+    env -i "$1/bin/buildmap" trade.qts trade.xml MakeInvoices .
+    env -i "$1/bin/lumo" MakeInvoices.qmc
+    cmp invoices.txt wanted.txt
+    cd "$work"
+    rm -r own
+}
+
+cmake --install "$build" --prefix "$work/usr" >/dev/null
+try "$work/usr"
+[ "$2" = yes ] || exit 0
+cpack --config "$build/CPackConfig.cmake" -B "$work/package" >"$work/log" || { cat "$work/log"; exit 1; }
+dpkg-deb -x "$work"/package/weftmaker_*.deb "$work/unpacked"
+try "$work/unpacked/usr"
+dpkg-deb -f "$work"/package/weftmaker_*.deb Depends | grep -o 'libicu[0-9]*'

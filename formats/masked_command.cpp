@@ -3,6 +3,7 @@
 #include <span>
 
 #include "formats/adapters.h"
+#include "formats/masked_url.h"
 #include "host/texts.h"
 
 namespace weft {
@@ -44,14 +45,24 @@ size_t WordEnd(std::string_view text, size_t start) {
     return std::min(text.find_first_of(kBlanks, start), text.size());
 }
 
+/// Where user:password@host ends at the latest. Passwords may hold "?" and "#", and people write them with a "/", too:
+/// what stands behind the colon is a port only when it is a number.
+size_t LoginEnd(std::string_view text) {
+    const size_t slash = std::min(text.find('/'), text.size());
+    const std::string_view server = text.substr(0, slash);
+    const size_t colon = server.find(':');
+    if (colon == server.npos || server.starts_with('[') || server.find('@') != server.npos) return slash;
+    const bool isPort = server.find_first_not_of("0123456789", colon + 1) == server.npos;
+    return isPort ? slash : text.size();
+}
+
 /// user:password@host, at most up to the host's end.
 std::string MaskUrl(std::string_view word, bool isUrl) {
     size_t begin = word.find("//");
     if (begin == std::string_view::npos && !isUrl) return std::string(word);
     begin = begin == std::string_view::npos ? word.find_first_not_of("'\"") : begin + 2;
     begin = std::min(begin, word.size());
-    // Passwords may hold "?" and "#".
-    const std::string_view authority = word.substr(begin, word.find('/', begin) - begin);
+    const std::string_view authority = word.substr(begin, LoginEnd(word.substr(begin)));
     const size_t at = authority.rfind('@');
     const size_t colon = authority.substr(0, at).find(':');
     if (at == std::string_view::npos || colon == std::string_view::npos) return std::string(word);
@@ -103,6 +114,10 @@ std::string MaskTags(std::string text, std::span<const std::string_view> options
 
 }  // namespace
 
+std::string GetMaskedUrl(std::string_view url) {
+    return MaskUrl(url, true);
+}
+
 std::string GetAdptMaskedCmd(std::string_view command) {
     std::string masked;
     bool passwordFollows = false, urlFollows = false;
@@ -124,7 +139,7 @@ std::string GetAdptMaskedCmd(std::string_view command) {
         urlFollows = IsOneOf(kUrlOptions, word);
     }
     masked = MaskTags(MaskKeys(std::move(masked)), kPasswordOptions, [](std::string_view) { return kMask; });
-    return MaskTags(std::move(masked), kUrlOptions, [](std::string_view url) { return MaskUrl(url, true); });
+    return MaskTags(std::move(masked), kUrlOptions, GetMaskedUrl);
 }
 
 }  // namespace weft

@@ -20,6 +20,12 @@ bool PutText(char (&field)[size], std::string_view text) {
     return CopyText(field, size, text) == text.size();
 }
 
+uint16_t SuccessActionOf(const WatchedCard& card) {
+    constexpr uint16_t kAppend = 8;  // files have a flag
+    if (card.appends && card.adapter != CARD_ADAPTER_FILE) return kAppend;
+    return static_cast<uint16_t>(1u << static_cast<unsigned>(card.afterSuccess));
+}
+
 void Apply(const WatchDefinition& watch, const WatchedCard& card, CARDINFO& info) {
     const bool worksInMemory = watch.options.nWorkFileType == WORK_IN_MEMORY;
     info.wIOType = card.adapter;
@@ -27,7 +33,7 @@ void Apply(const WatchDefinition& watch, const WatchedCard& card, CARDINFO& info
     SetFlag(info, CARD_REUSE_WORK_FILE, card.reusesWorkFile && !worksInMemory);
     SetFlag(info, CARD_APPEND_TO_TARGET, card.appends && card.adapter == CARD_ADAPTER_FILE);
     info.bSourceEvent = card.triggers;
-    info.wMapSuccessAction = static_cast<uint16_t>(1u << static_cast<unsigned>(card.afterSuccess));
+    info.wMapSuccessAction = SuccessActionOf(card);
     info.bRollBackOnFailure = card.rollback;
     info.bRetrySwitch = card.retryCount != 0;
     info.wRetryAttempts = static_cast<uint16_t>(std::min(card.retryCount, uint32_t{UINT16_MAX}));

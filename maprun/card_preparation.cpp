@@ -19,6 +19,9 @@ void SetFlag(CARDINFO& info, uint8_t flag, std::optional<bool> isSet) {
     if (isSet) info.byFlag = static_cast<uint8_t>(*isSet ? info.byFlag | flag : info.byFlag & ~flag);
 }
 
+/// How adapters hear that their data go behind what is there. Files have a flag.
+constexpr uint16_t kAppend = 8;
+
 /// How the record stores what becomes of a card's file: one bit a choice.
 uint16_t StoredAction(SuccessAction action) {
     return static_cast<uint16_t>(1u << static_cast<int>(action));
@@ -33,7 +36,8 @@ void Apply(const CardOption& option, CARDINFO& info) {
     if (!option.text.empty() && option.text != ".") CopyText(info.szFileName, sizeof info.szFileName, option.text);
     info.wIOType = option.adapter;
     SetFlag(info, CARD_REUSE_WORK_FILE, option.reusesWorkFile);
-    SetFlag(info, CARD_APPEND_TO_TARGET, PlaceOfData(option.adapter) == DataPlace::File ? option.appends : false);
+    const bool isFile = PlaceOfData(option.adapter) == DataPlace::File;
+    SetFlag(info, CARD_APPEND_TO_TARGET, isFile ? option.appends : false);
     Set(info.bIntegralMode, option.isWhole);
     Set(info.bRollBackOnFailure, option.rollback);
     Set(info.wScope, option.scope);
@@ -41,6 +45,13 @@ void Apply(const CardOption& option, CARDINFO& info) {
     Set(info.nFetchAs, option.fetchAs);
     Set(info.byDocVer, option.verification);
     if (option.success) info.wMapSuccessAction = StoredAction(*option.success);
+    if (option.appends && !isFile)
+        info.wMapSuccessAction = *option.appends ? kAppend : StoredAction(SuccessAction::Keep);
+    if (option.retry) {
+        info.bRetrySwitch = 1;
+        info.wRetryAttempts = static_cast<uint16_t>(std::min(option.retry->attempts, int32_t{UINT16_MAX}));
+        info.wRetryInterval = static_cast<uint16_t>(std::min(option.retry->interval, int32_t{UINT16_MAX}));
+    }
     if (option.metadata) CopyText(info.szMetaDataLocation, sizeof info.szMetaDataLocation, *option.metadata);
     if (!option.backup) return;
     info.bBackupSwitch = *option.backup;

@@ -4,7 +4,7 @@
 #include <charconv>
 
 #include "adapters/links/dialogue.h"
-#include "adapters/links/url_parts.h"
+#include "formats/masked_url.h"
 #include "host/process.h"
 
 namespace weft::ftp {
@@ -100,7 +100,7 @@ bool FtpRun::ReadCommand() {
         return false;
     }
     ApplyCard();
-    trace->Print(TraceLevel::Normal, "URL %s will be used.", links::MaskPasswordInUrl(s.url));
+    trace->Print(TraceLevel::Normal, "URL %s will be used.", GetMaskedUrl(s.url));
 
     const auto PathOf = [this](const std::string& name) {
         return name.empty() ? name : AbsolutePath(std::string_view(name), facts.mapFolder);

@@ -107,13 +107,15 @@ void FtpSession::Close(bool aborts) {
 
 bool FtpSession::Connect(const FtpRun& run, const FtpUrl& to, const std::string& socksServer) {
     const FtpSettings& settings = run.settings;
+    std::string reason;
     links::Link link(links::Dial(
-        {.host = to.host, .port = to.port, .socksServer = socksServer, .limit = settings.limit}, *run.trace));
+        {.host = to.host, .port = to.port, .socksServer = socksServer, .limit = settings.limit}, *run.trace, &reason));
     link.SetLimit(settings.limit);
     dialedHost = to.host;
     server.emplace(std::move(link), run.trace);
     server->successCodes = settings.successCodes;
     server->failureCodes = settings.failureCodes;
+    if (!reason.empty()) server->ExplainFailure(reason);
     return server->IsUsable() && (!tls || !settings.isImplicit || StartTls(dialedHost));
 }
 

@@ -11,6 +11,7 @@
 
 #include "adapters/http/cookies_file.h"
 #include "adapters/links/url_parts.h"
+#include "formats/masked_url.h"
 #include "host/product.h"
 
 namespace weft::http {
@@ -161,7 +162,7 @@ bool Exchange::IsOutdated(std::string_view line) const {
 bool Exchange::MakeRequest() {
     const HttpServer& server = request_.server;
     std::string target = path_;
-    if (settings_.isInline && sendsBody_) {
+    if (settings_.isInline && locations_.empty()) {  // servers name whole locations
         std::string data(facts_.input.GetSize(), '\0');
         facts_.input.Seek(0, QPI_SEEK_START);
         data.resize(facts_.input.Read(data.data(), uint32_t(data.size())));
@@ -226,7 +227,7 @@ bool Exchange::FollowRedirect(const HttpReply& reply) {
     if (limit <= 0) return Refuse(reply.code, "Redirection encountered, but redirects are disabled.");
     if (int32_t(locations_.size()) >= limit)
         return Refuse(0, FormatTemplate("Site not reached after %d redirects !", limit));
-    const std::string location(reply.Find("Location")), shown = links::MaskPasswordInUrl(location);
+    const std::string location(reply.Find("Location")), shown = GetMaskedUrl(location);
     trace_.Print(TraceLevel::Normal, "Processing redirect #%d (%d allowed)...", locations_.size() + 1, limit);
     if (std::ranges::find(locations_, location) != locations_.end())
         return Refuse(0, FormatTemplate("Redirection loop: %s", shown));

@@ -57,7 +57,7 @@ std::vector<int32_t> CodeList(std::string_view text) {
 bool Dialogue::SendLine(const std::string& line) {
     constexpr std::string_view kLineEnds("\r\n\0", 3);
     if (line.find_first_of(kLineEnds) != std::string::npos) {
-        failure_ = {0, "000 A command cannot hold the end of a line."};
+        ExplainFailure("A command cannot hold the end of a line.");
         trace->Write(TraceLevel::Error, failure_.Text());
         return false;
     }
@@ -86,8 +86,10 @@ std::optional<std::string> Dialogue::ReadLine() {
         std::array<char, 4096> piece;
         const std::optional<size_t> got = link.Read(piece.data(), piece.size());
         if (!got || *got == 0) {
-            if (got) trace->Write(TraceLevel::Error, "The server closed the connection.");
+            constexpr const char* kClosed = "The server closed the connection.";
+            if (got) trace->Write(TraceLevel::Error, kClosed);
             if (!got) link.TraceError(*trace);
+            ExplainFailure(got ? kClosed : "The connection failed: " + link.Error().message() + ".");
             return std::nullopt;
         }
         unread_.append(piece.data(), *got);
@@ -114,9 +116,10 @@ void Dialogue::TraceReply(std::string_view line, std::string_view accepted, int3
 
 /// A reply of several lines begins with "230-" and ends with the line that begins with "230 ".
 std::optional<Reply> Dialogue::ReadReply(std::string_view accepted) {
+    constexpr int kMostLines = 10'000;
     std::optional<Reply> refusal;  // a line with a code of its own that the user counts as a failure
     int32_t code = 0;
-    for (;;) {
+    for (int lines = 0; lines < kMostLines; ++lines) {
         const std::optional<std::string> line = ReadLine();
         if (!line) return std::nullopt;
         const bool isPart = HasCode(*line) && line->size() > kCodeLength && (*line)[kCodeLength] == '-';
@@ -126,6 +129,9 @@ std::optional<Reply> Dialogue::ReadReply(std::string_view accepted) {
         if (Contains(failureCodes, CodeOf(*line))) refusal = {CodeOf(*line), *line};
         if (isLast) return refusal ? refusal : Reply{code, *line};
     }
+    ExplainFailure("The server's reply does not end.");
+    trace->Write(TraceLevel::Error, failure_.Text());
+    return std::nullopt;
 }
 
 bool Dialogue::Receive(std::string_view accepted) {
@@ -153,6 +159,7 @@ bool Dialogue::Greet() {
     if (last_.code != 0 || link.Error() != std::errc::timed_out) return false;
     trace->Write(TraceLevel::Normal, "Warning! This server did not send a proper greeting.");
     isInStep_ = lacksGreeting_ = true;
+    failure_ = {};
     return true;
 }
 
@@ -174,10 +181,11 @@ bool Dialogue::Abort() {
     // Servers answer once or twice. What is said of the command behind it is surely the last.
     isInStep_ = true;
     last_ = {};
+    constexpr int kMostReplies = 10;
     bool isKnown = Send("ABOR") && Send("NOOP");
-    while (isKnown && last_.code != kDone) {
+    for (int replies = 0; isKnown && last_.code != kDone; ++replies) {
         Receive("12345");
-        isKnown = isInStep_;
+        isKnown = isInStep_ && replies < kMostReplies;
     }
     if (!isKnown) link.Close();
     return isKnown;
@@ -185,9 +193,11 @@ bool Dialogue::Abort() {
 
 void Dialogue::End(bool resets) {
     constexpr std::string_view kAny = "12345";
+    const Reply failure = failure_;
     link.SetLimit(30s);
     if (IsUsable() && resets) Command(kAny, "REIN");
     if (IsUsable()) Command(kAny, "QUIT");
+    failure_ = failure;
     if (!link) return;
     link.Close();
     trace->Write(TraceLevel::Normal, "Connection closed.");
@@ -196,11 +206,15 @@ void Dialogue::End(bool resets) {
 bool Dialogue::StartTls(const TlsContext& tls, const std::string& host) {
     // What came unencrypted could be anybody's.
     if (!unread_.empty()) {
-        trace->Write(TraceLevel::Error, "The server sent more than its reply before the encryption began.");
+        ExplainFailure("The server sent more than its reply before the encryption began.");
+        trace->Write(TraceLevel::Error, failure_.Text());
         link.Close();
         return false;
     }
-    return link.StartTls(tls, host, *trace);
+    std::string reason;
+    if (link.StartTls(tls, host, *trace, nullptr, &reason)) return true;
+    ExplainFailure(reason);
+    return false;
 }
 
 }  // namespace weft::links

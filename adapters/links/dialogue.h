@@ -63,6 +63,8 @@ class Dialogue {
     /// The last reply that was refused; code 0 when there was none.
     const Reply& Failure() const { return failure_; }
     void SetFailure(Reply failure) { failure_ = std::move(failure); }
+    /// Something that no reply tells.
+    void ExplainFailure(const std::string& text) { failure_ = {0, "000 " + text}; }
     /// False after a failure that leaves it open which reply belongs to which command.
     bool IsUsable() const { return link && isInStep_; }
     /// The server has said something that nobody asked for: it ends the session, or has ended it already.

@@ -8,6 +8,8 @@
 #include <array>
 #include <climits>
 
+#include "host/texts.h"
+
 namespace weft::links {
 namespace {
 
@@ -106,7 +108,8 @@ void Link::SetLimit(SocketLimit limit) {
     state_->limit = limit;
 }
 
-bool Link::StartTls(const TlsContext& tls, const std::string& host, TraceLog& trace, const Link* earlier) {
+bool Link::StartTls(const TlsContext& tls, const std::string& host, TraceLog& trace, const Link* earlier,
+                    std::string* failure) {
     ERR_clear_error();
     state_->ssl.reset(SSL_new(tls.Native()));
     SSL* ssl = state_->ssl.get();
@@ -128,7 +131,9 @@ bool Link::StartTls(const TlsContext& tls, const std::string& host, TraceLog& tr
     if (const std::error_code error = state_->socket.Error()) reason = error.message();
     const char* text =
         refusal == X509_V_OK ? "The SSL handshake with '%s' failed: %s." : "The certificate of '%s' was refused: %s.";
-    trace.Print(TraceLevel::Error, text, host, reason);
+    const std::string whole = FormatTemplate(text, host, reason);
+    trace.Write(TraceLevel::Error, whole);
+    if (failure) *failure = whole;
     ERR_clear_error();
     Close();
     return false;

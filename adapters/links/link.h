@@ -31,9 +31,9 @@ class Link {
     void SetLimit(SocketLimit limit);
 
     /// From now on all is encrypted, if the server proves that it is the host. `earlier` is a link to the same server,
-    /// whose keys are used again: servers know by them that both belong together.
+    /// whose keys are used again: servers know by them that both belong together. `failure` gets the reason.
     bool StartTls(const TlsContext& tls, const std::string& host, adapters::TraceLog& trace,
-                  const Link* earlier = nullptr);
+                  const Link* earlier = nullptr, std::string* failure = nullptr);
     bool IsEncrypted() const;
 
     /// What has come, at least one byte; 0 when the peer has finished, null when it failed or took too long.

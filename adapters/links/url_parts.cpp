@@ -53,12 +53,4 @@ std::string DecodeUrl(std::string_view text) {
     return decoded;
 }
 
-std::string MaskPasswordInUrl(std::string_view url) {
-    const size_t slashes = url.find("//");
-    const size_t start = slashes == std::string_view::npos ? 0 : slashes + 2;
-    const std::optional<std::string_view> password = SplitInternetUrl(url.substr(start)).password;
-    if (!password) return std::string(url);
-    return std::string(url).replace(size_t(password->data() - url.data()), password->size(), "***");
-}
-
 }  // namespace weft::links

@@ -36,7 +36,4 @@ std::string HostInUrl(std::string_view host);
 /// A "%" without two hexadecimal digits behind it stays.
 std::string DecodeUrl(std::string_view text);
 
-/// With "***" in place of the password, for traces; also for a URL without "//".
-std::string MaskPasswordInUrl(std::string_view url);
-
 }  // namespace weft::links

@@ -88,9 +88,8 @@ bool ConvertScript(const std::string& from, const std::string& to) {
     return call.nReturn == 0;
 }
 
-/// All types of one tree that the cards use go into one script.
-bool ExportTree(const std::string& file, const std::vector<UsedType>& types, const std::u16string& map,
-                const std::string& folder) {
+/// All types of one tree that the cards use go into one script beside it.
+bool ExportTree(const std::string& file, const std::vector<UsedType>& types, const std::u16string& map) {
     constexpr uint16_t kNameSize = 256;
     const TypeTreeHandle old = OpenTypeDB(file.c_str(), kTreeRead);
     char root[kNameSize + 1] = {};
@@ -100,7 +99,8 @@ bool ExportTree(const std::string& file, const std::vector<UsedType>& types, con
     for (const UsedType& used : types) {
         if (used.tree == file) isGood = isGood && MergeType(made, old, used.type, 1) != 0;
     }
-    const std::string script = JoinPath(folder, ToUtf8(map) + "_" + std::string(SplitPath(file).base) + ".qts");
+    const PathParts<std::string_view> path = SplitPath(std::string_view(file));
+    const std::string script = std::string(path.folder) + ToUtf8(map) + "_" + std::string(path.base) + ".qts";
     const std::string work = script + "~";
     if (isGood) {
         File output(work, FileMode::Create);
@@ -180,7 +180,7 @@ bool Export(const ApplianceExport& what, const std::function<void(Finding)>& rep
     for (const UsedType& used : what.types) {
         if (std::ranges::find(done, used.tree) != done.end()) continue;
         done.push_back(used.tree);
-        if (!ExportTree(used.tree, what.types, what.map, folder)) fail(Message::TreeNotExported, ToUtf16(used.tree));
+        if (!ExportTree(used.tree, what.types, what.map)) fail(Message::TreeNotExported, ToUtf16(used.tree));
     }
 
     const std::string document = JoinPath(folder, ToUtf8(what.map) + ".xml");

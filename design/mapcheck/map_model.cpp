@@ -23,19 +23,41 @@ MapModel::MapModel(const std::u16string& sourcePath, const std::u16string& map)
         for (uint16_t i = 1;; ++i) {
             compiler::Owned<SourceCardEx> card;
             if (!(isInput ? GetInputCardEx : GetOutputCardEx)(at_.handle, number_, i, &card)) break;
-            if (!card.lpszName || !card.lpszTypeName || !card.lpszTreeName) return;
-            treeNames_.emplace_back(card.lpszTreeName);
-            ResolveTreePaths(at_.handle, number_, &card);
-            try {
-                compiler::AddCard(c_, 0, card, isInput);
-            } catch (const compiler::CompileError&) {
-                return;
-            } catch (const compiler::PoolFull&) {
-                return;
-            }
+            if (!AddCard(0, number_, card, isInput)) return;
         }
     }
     isWhole_ = true;
+}
+
+bool MapModel::AddCard(uint16_t map, uint16_t number, compiler::Owned<SourceCardEx>& card, bool isInput) {
+    if (!card.lpszName || !card.lpszTypeName || !card.lpszTreeName) return false;
+    std::u16string tree = card.lpszTreeName;
+    ResolveTreePaths(at_.handle, number, &card);
+    try {
+        compiler::AddCard(c_, map, card, isInput);
+    } catch (const compiler::CompileError&) {
+        return false;
+    } catch (const compiler::PoolFull&) {
+        return false;
+    }
+    treeNames_.push_back(std::move(tree));
+    return true;
+}
+
+bool MapModel::HasRule(const std::u16string& object, const std::u16string& text) const {
+    for (uint16_t i = 1;; ++i) {
+        compiler::Owned<SourceRuleEx> rule;
+        if (!GetRuleEx(at_.handle, number_, i, &rule)) return false;
+        if (TextView(rule.lpszLValue) == object && TextView(rule.lpszRValue) == text) return true;
+    }
+}
+
+std::optional<uint16_t> MapModel::OutputOf(const std::u16string& map) {
+    const uint16_t number = GetMapNumberEx(at_.handle, map.c_str());
+    compiler::Owned<SourceCardEx> card;
+    if (number == 0 || !GetOutputCardEx(at_.handle, number, 1, &card)) return std::nullopt;
+    if (!AddCard(c_.MapNumber(map, at_.File()), number, card, false)) return std::nullopt;
+    return c_.cards.back().record.type;
 }
 
 std::optional<MapModel::Object> MapModel::Find(const compiler::RuleObject& rule,

@@ -35,10 +35,16 @@ class MapModel {
     std::optional<Object> Find(const compiler::RuleObject& rule, const std::vector<compiler::PathPart>& path);
     /// The object that a rule fills.
     std::optional<compiler::RuleTarget> FindTarget(const std::u16string& object);
+    /// Whether the map has just this rule.
+    bool HasRule(const std::u16string& object, const std::u16string& text) const;
+    /// In the compilation, the type that another map of the source gives; null when there is no such map.
+    std::optional<uint16_t> OutputOf(const std::u16string& map);
     /// The file of the card's type tree as the map source has it.
     const std::u16string& TreeOf(uint16_t card) const { return treeNames_[card]; }
 
   private:
+    bool AddCard(uint16_t map, uint16_t number, compiler::Owned<SourceCardEx>& card, bool isInput);
+
     compiler::OpenSource source_;
     compiler::MapSourceAt at_;
     uint16_t number_ = 0;

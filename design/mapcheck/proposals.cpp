@@ -77,6 +77,7 @@ ProposedCard Propose(Query& query, std::u16string name, const ObjectDescriptor& 
 /// False when the map has no such rule.
 bool ProposeFor(Query& query, const RuleRequest& request, std::vector<Proposal>& proposals) {
     const std::u16string object(TextView(request.lpszLeft)), text(TextView(request.lpszRight));
+    if (!query.model.HasRule(object, text)) return false;
     const auto target = query.model.FindTarget(object);
     if (!target) return false;
     const RuleText rule(text);
@@ -85,9 +86,8 @@ bool ProposeFor(Query& query, const RuleRequest& request, std::vector<Proposal>&
     compiler::Compilation& c = query.model.Types();
     const std::u16string none;
     const std::function<void(Finding)> report = [](const Finding&) {};
-    const std::function<std::optional<uint16_t>(const std::u16string&)> outputOf = [](const std::u16string&) {
-        return std::nullopt;
-    };
+    const std::function<std::optional<uint16_t>(const std::u16string&)> outputOf =
+        [&query](const std::u16string& map) { return query.model.OutputOf(map); };
     const CheckedRule checked = {c, {0, target->card, target->node}, none, object, text, rule, report, outputOf};
     RuleTypes types(checked);
     types.Check(false);
@@ -99,7 +99,11 @@ bool ProposeFor(Query& query, const RuleRequest& request, std::vector<Proposal>&
         proposal.cards.push_back(Propose(query, Text("5060"), DescribeType(c, target->node->type)));
         for (const MapCall::Argument& argument : call.arguments) {
             const std::u16string name = FormatTemplate(Text("5061"), proposal.cards.size());
-            proposal.cards.push_back(Propose(query, name, argument.type));
+            const bool isMissingMap = std::ranges::any_of(types.Calls(), [&](const MapCall& other) {
+                return argument.type.type == 0 && argument.text == other.map;
+            });
+            const ObjectDescriptor wanted = isMissingMap ? DescribeType(c, target->node->type) : argument.type;
+            proposal.cards.push_back(Propose(query, name, wanted));
             proposal.cards.back().isInvalid = argument.isUnknown;
         }
     }
@@ -137,7 +141,8 @@ bool FitsType(const ProposedCard& card, TypeTreeHandle tree) {
     const uint16_t type = GetTypeHandleEx(tree, TreePath(card.type).c_str());
     StructTypeInfo info{};
     if (card.type.empty() || type == 0 || !GetTypeInfo(tree, type, &info)) return false;
-    if (card.wanted.kind == OperandClass::Unknown) return info.byClass != kClassCategory;
+    const bool isFree = card.wanted.kind == OperandClass::Unknown || card.wanted.kind == OperandClass::Nothing;
+    if (isFree) return info.byClass != kClassCategory;
     if (card.wanted.IsItem()) {
         const uint8_t kind = info.byItemType == kItemSyntax ? uint8_t{kItemText} : info.byItemType;
         return info.byClass == kClassItem && kind == card.wanted.Kind();

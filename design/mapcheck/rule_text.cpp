@@ -109,6 +109,10 @@ std::u16string WhyNotCalled(std::u16string_view rule, size_t fault, std::u16stri
         return FormatTemplate(Text("FewArguments"), name);
     if (error.starts_with(u"')'") && (rule[fault] == ',' || arguments == 0))
         return FormatTemplate(Text("ManyArguments"), name, arguments);
+    const std::u16string_view kind = error.substr(0, error.find(u' '));
+    if (kind == u"condition") return FormatTemplate(Text("NeedsCondition"), std::max(arguments, 1), name);
+    if (kind == u"date" || kind == u"time" || kind == u"number")
+        return FormatTemplate(Text("NeedsKind"), std::max(arguments, 1), name, kind);
     return {};
 }
 

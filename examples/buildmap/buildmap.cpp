@@ -50,6 +50,8 @@ bool MakeTree(const std::string& script, const std::string& folder) {
     for (size_t at = 0; (at = quoted.find('\'', at)) != quoted.npos; at += 2) quoted.insert(at, 1, '\'');
     ImportMts(("'" + quoted + "' -a").c_str(), &errors, &warnings, tree);
     if (errors + warnings != 0) std::fputs(messages.c_str(), stderr);
+    if (messages.find(": '{") != messages.npos)
+        std::fputs("Dates and times are written as in {CCYY-MM-DD} and {HH24:MM:SS}.\n", stderr);
     return errors == 0;
 }
 

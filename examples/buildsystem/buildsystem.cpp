@@ -38,6 +38,12 @@ struct Mistake : std::runtime_error {
     using std::runtime_error::runtime_error;
 };
 
+AfterSuccess AfterSuccessOf(const CARDINFO& info) {
+    for (const AfterSuccess action : {AfterSuccess::Delete, AfterSuccess::DeleteIfEmpty})
+        if (info.wMapSuccessAction == 1 << int(action)) return action;
+    return AfterSuccess::Keep;
+}
+
 /// Takes word by word off a line.
 class Words {
   public:
@@ -135,6 +141,9 @@ class Reader {
             card.scope = static_cast<int16_t>(info.wScope);
             card.rollback = info.bRollBackOnFailure != 0;
             card.appends = (info.byFlag & CARD_APPEND_TO_TARGET) != 0;
+            card.afterSuccess = AfterSuccessOf(info);
+            if (info.bRetrySwitch) card.retryCount = info.wRetryAttempts;
+            card.retryInterval = info.wRetryInterval;
             card.heedsWarnings = !info.bIgnoreAdapterWarnings;
             card.verification = info.byDocVer;
             names_.emplace_back(TextView(info.szCardName));

@@ -87,9 +87,9 @@ bool Listener::Join(std::unique_ptr<Watch>& watch) {
 bool Listener::Remove(const std::function<bool(const Watch&)>& matches) {
     Watches removed;  // they end outside the lock
     Lock lock(lock_);
+    if (std::ranges::none_of(watches_, [&](const auto& w) { return matches(*w); })) return true;
+    Halt(lock);  // before anything moves: the thread uses the watches without the lock
     const auto first = std::ranges::stable_partition(watches_, [&](const auto& w) { return !matches(*w); }).begin();
-    if (first == watches_.end()) return true;
-    Halt(lock);
     std::move(first, watches_.end(), std::back_inserter(removed));
     watches_.erase(first, watches_.end());
     for (const auto& watch : removed) {

@@ -243,8 +243,8 @@ TEST_F(Ftp, EncryptedServersProveWhoTheyAre) {
         {isImplicit, " -implicit", "self-signed certificate"},
     };
     for (const auto& [server, options, reason] : bad) {
-        EXPECT_EQ(Put("-url ftps://" + server.Place("e") + options, "text"), "-1 FTPSend() failed.");
-        EXPECT_NE(Trace().find("was refused: " + reason), std::string::npos) << Trace();
+        EXPECT_EQ(Put("-url ftps://" + server.Place("e") + options, "text"),
+                  "-1 The certificate of '127.0.0.1' was refused: " + reason + ".");
         EXPECT_EQ(Trace().find("PASS"), std::string::npos) << Trace();
         EXPECT_EQ(server.Content("e"), "none");
     }
@@ -354,6 +354,8 @@ TEST_F(Ftp, FirewallsAreAskedInTheirWay) {
 TEST_F(Ftp, StrangeServersAreUnderstood) {
     using Replies = std::map<std::string, std::string>;
     const std::string longLine(70'000, 'x');
+    std::string endless;
+    for (int i = 0; i < 10'000; ++i) endless += "220-\r\n";
     const std::tuple<Replies, std::string, std::string> cases[] = {
         // The greeting comes with the first command only.
         {{{"", ""}, {"USER", "220 late\r\n331 more"}, {"PASS", "230 in"}, {"CWD", "550 no"}},
@@ -371,6 +373,7 @@ TEST_F(Ftp, StrangeServersAreUnderstood) {
          "-550 no",
          "USER u|SYST|CWD [x.y]|PWD|TYPE I|REIN|QUIT"},
         {{{"", "421 busy"}}, "-421 busy", "REIN|QUIT"},
+        {{{"", endless + "220 at last"}}, "-1 The server's reply does not end.", ""},
         {{{"", "220"}, {"USER", "999 odd"}}, "-999 odd", "USER u|REIN|QUIT"},
     };
     for (const auto& [replies, outcome, commands] : cases) {
@@ -382,7 +385,9 @@ TEST_F(Ftp, StrangeServersAreUnderstood) {
     }
     // Who answers before the encryption begins could be anybody.
     ScriptedServer server({{"", "220"}, {"AUTH", "234 go on\r\n230 in"}});
-    EXPECT_EQ(Get("-url ftps://u:p@127.0.0.1:" + server.PortText() + "/a"), "-1 FTPRecv() failed.") << Trace();
+    EXPECT_EQ(Get("-url ftps://u:p@127.0.0.1:" + server.PortText() + "/a"),
+              "-1 The server sent more than its reply before the encryption began.")
+        << Trace();
     EXPECT_EQ(server.Commands(), "AUTH TLS-P");
 }
 

@@ -37,9 +37,6 @@ TEST(Urls, AreTakenApart) {
     EXPECT_EQ(SplitScheme("ftp://h:1").scheme, "ftp");
     EXPECT_EQ(SplitScheme("h/x").rest, "h/x");
     EXPECT_EQ(DecodeUrl("a%20b%2Fc%4g%%41%4"), "a b/c%4g%A%4");
-    EXPECT_EQ(MaskPasswordInUrl("ftp://anna:ge#heim@h/x"), "ftp://anna:***@h/x");
-    EXPECT_EQ(MaskPasswordInUrl("anna:geheim@h/x"), "anna:***@h/x");
-    EXPECT_EQ(MaskPasswordInUrl("ftp://h:21/x"), "ftp://h:21/x");
 }
 
 TEST(SocksServers, HaveASchemeForTheLibrary) {

@@ -136,6 +136,7 @@ TEST_F(Http, Redirects) {
     EXPECT_EQ(Seen("/again", session), "POST data secrets");
     EXPECT_EQ(Seen("/elsewhere", session), "GET secrets");
     EXPECT_EQ(Seen("/away", session), "GET") << "another server";
+    EXPECT_EQ(Fetch("-inline -url " + web->Url("/sub/page"), "?c=d"), (Outcome{0, "/sub/other?a=b"}));
     EXPECT_EQ(Fetch("-hdr -+ -url " + web->Url("/away"), "Cookie: a=1\r\nB: 2\r\n\r\n").data.find("Cookie"),
               std::string::npos);
 }

@@ -65,6 +65,22 @@ TEST_P(Databases, KnownRowsAreChanged) {
     EXPECT_EQ(Sql("select * from b order by coalesce(id, 0)"), "|old|none\n1|old|new\n7|old|old\n");
 }
 
+/// A value in the midst of a block may be longer than its column says.
+TEST_P(Databases, RowsComeInBlocks) {
+    Rows({"Id", "Name"});
+    Sql("create table orders (id integer, name varchar)");
+    Catalog("<QUERY name='all'><SQLStmt>select * from orders order by id</SQLStmt></QUERY>");
+    std::string rows;
+    for (int i = 1; i <= 250; ++i) rows += std::to_string(i) + "|" + std::string(i == 130 ? 20000 : 3, 'x') + "\n";
+    Write("Given.txt", rows);
+    EXPECT_EQ(Copy(File("Given"), Table("orders")), "");
+    EXPECT_EQ(Copy(Query("all", "-ROWS 100 -TRACE trace.txt"), File("Got")), "");
+    EXPECT_TRUE(Read("Got.txt") == rows) << CutText(Read("Got.txt"), 200);
+    // SQLite's driver cannot hand out again what was cut in a block.
+    EXPECT_EQ(Read("trace.txt").find("Retrieving 100 rows per fetch.") != std::string::npos, isPostgres_)
+        << Read("trace.txt");
+}
+
 TEST_P(Databases, NamesMayHoldAnything) {
     Rows({"Id", "Name"});
     Catalog("<TABLE name='my \"orders; --'><KEYS>the id</KEYS></TABLE>");

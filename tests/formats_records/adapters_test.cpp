@@ -44,6 +44,7 @@ TEST(Adapters, CommandsShowNoPassword) {
         {"-URL me:secret@host/a:b@c me:other@host", "-URL me:***@host/a:b@c me:other@host"},
         {"<url>anna:x@h/y</url><pass>my secret</pass><t/>", "<url>anna:***@h/y</url><pass>***</pass><t/>"},
         {"-url ftp://me:se?cr#et@host/x -acct secret", "-url ftp://me:***@host/x -acct ***"},
+        {"-url ftp://me:sec/ret@host:21/x -url h:21/a@b", "-url ftp://me:***@host:21/x -url h:21/a@b"},
         {"-password:secret -x", "-password:*** -x"},
         {"-PW:'my secret' -x", "-PW:*** -x"},
         {"load --token secret --password secret -x", "load --token *** --password *** -x"},

@@ -2,6 +2,7 @@
 
 #include <gtest/gtest.h>
 
+#include "launcher/card_settings.h"
 #include "launcher/wildcards.h"
 
 namespace weft::launcher {
@@ -141,6 +142,15 @@ TEST(WaitingRuns, SchedulesStartOrHoldRuns) {
         EXPECT_EQ(Started(runs, 5), "a | ");
         EXPECT_FALSE(Add(runs, "0 /in/c"));
     }
+}
+
+TEST(WatchedCards, AppendWhateverTheirAdapter) {
+    constexpr uint16_t kAppend = 8;
+    WatchDefinition watch;
+    watch.cards = {{.appends = true}, {.adapter = CARD_ADAPTER_FIRST_BY_NUMBER, .appends = true}};
+    const std::vector<CARDINFO> cards = CardsOfWatch(watch, std::vector<CARDINFO>(2));
+    EXPECT_EQ(cards[0].byFlag, CARD_APPEND_TO_TARGET);
+    EXPECT_EQ(cards[1].wMapSuccessAction, kAppend);
 }
 
 TEST(Wildcards, StayPartOfANameOrAWord) {

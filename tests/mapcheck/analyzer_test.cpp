@@ -303,6 +303,25 @@ TEST_F(Analyzer, ProposesMapsThatAreCalledAndMissing) {
     EXPECT_STREQ(narrow->entries[0].cards[2].strTypeName, "B Trade");
     EXPECT_EQ(FreeFunctionalMapsA(narrow) + FreeFunctionalMaps(copy), 2);
     EXPECT_EQ(GetFunctionalMapsA(Source().c_str(), "Missing", &request, 1), nullptr);
+    rule = "=Make(Row:From1)";  // the map has another
+    const RuleRequestA unknown = {object.data(), rule.data()};
+    EXPECT_EQ(GetFunctionalMapsA(Source().c_str(), "Main", &unknown, 1), nullptr);
+}
+
+TEST_F(Analyzer, ProposesTypesOfWhatOtherMapsGive) {
+    const std::string text = "=Make(NONE, Known(Row:From1), Lost(Row:From1))";
+    shop_.Map("Main", {{"From1", "File"}}, {{"Out", "File"}}, {{"Row:Out", text.c_str()}});
+    shop_.Map("Known", {{"From1", "Row"}}, {{"Out", "B"}}, {});
+    Save();
+    std::string object = "Row:Out", rule = text;
+    const RuleRequestA request = {object.data(), rule.data()};
+    FunctionalMaps* const maps = GetFunctionalMapsA(Source().c_str(), "Main", &request, 1);
+    ASSERT_NE(maps, nullptr);
+    const auto* const cards = maps->entries[0].cards;
+    EXPECT_EQ(ToUtf8(cards[1].strTypeName), "");
+    EXPECT_EQ(ToUtf8(cards[2].strTypeName), "B Trade");
+    EXPECT_EQ(ToUtf8(cards[3].strTypeName), "Row Trade");
+    FreeFunctionalMaps(maps);
 }
 
 }  // namespace

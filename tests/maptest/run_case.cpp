@@ -13,7 +13,6 @@
 #include "host/texts.h"
 #include "maprun/maprun.h"
 #include "tests/maptest/options.h"
-#include "tests/support/schema_tree.h"
 
 namespace weft::maptest {
 namespace {
@@ -57,9 +56,10 @@ std::string Difference(std::string_view wanted, std::string_view got) {
            std::to_string(wanted.size()) + ")\n  expected: " + show(wanted) + "\n  got:      " + show(got);
 }
 
-/// What the analyzer refuses although it runs: maps that call each other in a circle, objects without a rule, parts of
-/// series, and values of another kind that are turned into what is wanted.
-constexpr std::string_view kRunAllTheSame[] = {"M101", "M104", "M106", "M112", "M114", "M120", "M130", "M200"};
+/// What the analyzer may refuse although it runs: parts without a rule, values of another kind that are turned into
+/// what is wanted, functions of libraries that are not there. Cases with `findings` list all that it says of their
+/// maps.
+constexpr std::string_view kRunAllTheSame[] = {"M104", "M120", "M130"};
 
 class CaseRun {
   public:
@@ -88,10 +88,7 @@ class CaseRun {
 
     void MakeTree(const TreeScript& tree) {
         if (tree.isSchema) {
-            const std::string schema = InFolder(tree.name + ".xsd");
-            WriteFileSafely(schema, tree.script);
-            const std::string failure = test::MakeSchemaTree(schema, InFolder(tree.name + ".qtt"));
-            if (!failure.empty()) Break(tree.line, "no type tree for schema " + tree.name + ": " + failure);
+            WriteFileSafely(InFolder(tree.name + ".xsd"), tree.script);
             return;
         }
         const std::string script = InFolder(tree.name + ".qts");

@@ -99,7 +99,7 @@ bool Encoding::EncodeValue(std::u16string_view text, std::string& out) {
     if (!converter_) return false;
     UErrorCode status = U_ZERO_ERROR;
     ucnv_setFromUCallBack(converter_.get(), WriteReference, nullptr, nullptr, nullptr, &status);
-    constexpr size_t kLongestReference = std::string_view("&#65535;").size();  // two units have more, but not twice that
+    constexpr size_t kLongestReference = std::string_view("&#65535;").size();  // two units: less than two
     return Convert(text, kLongestReference * text.size(), out);
 }
 

@@ -114,6 +114,8 @@ class Connection {
     virtual std::shared_ptr<LargeValue> NewLargeValue(const Column&) { return nullptr; }
     /// What stands for the value at a place, from 0, in the statements that load rows.
     virtual std::string Marker(size_t) const { return "?"; }
+    /// How the statements that load rows name a table; some are run from another database.
+    virtual std::string LoadedTable(const std::string& quotedName) const { return quotedName; }
     /// Whether an INSERT takes "(1, 'a'), (2, 'b')": then many rows go to the database in one step.
     virtual bool TakesRowLists() const { return false; }
     /// What the database puts around names; empty when it knows none.

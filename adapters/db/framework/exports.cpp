@@ -50,8 +50,9 @@ int Transfer(QPIOBJ* adapter, DBCONN* handle, bool isQuery, Work&& work) {
         TraceRunDescription(adapter, connection.trace);
         handle->isInTransaction = true;
         int code = work(adapter, connection);
+        const uint32_t commits = DB_COMMIT_CARD | (isQuery ? DB_COMMIT_STATEMENTS : 0);
         const bool isOwn =
-            IntegerOf(adapter, QPI_ADAPT_SCOPE) == kCardScope || (SettingsOf(adapter)->dwFlags & DB_COMMIT_CARD) != 0;
+            IntegerOf(adapter, QPI_ADAPT_SCOPE) == kCardScope || (SettingsOf(adapter)->dwFlags & commits) != 0;
         if (code == DB_CANCELLED) {
             handle->isInTransaction = false;
             End(adapter, connection, true, "the operation was cancelled by the user");

@@ -209,7 +209,7 @@ class TableLoad : public Load {
 
     int Run() {
         const std::string name = TextOf(adapter_, DB_TABLE);
-        table_ = SqlName(name, Surround(), connection_.Quote());
+        table_ = connection_.LoadedTable(SqlName(name, Surround(), connection_.Quote()));
         trace_.Line("Starting database load to table %s...", name);
         if (Has(DB_DELETE_FIRST)) {
             trace_.Line("Deleting all rows from %s.", name);

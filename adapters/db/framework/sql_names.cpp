@@ -74,4 +74,13 @@ std::string SqlName(std::string_view name, std::string_view surround, std::strin
     }
 }
 
+std::string ResultName(std::string_view name, int& expressions) {
+    const auto isPart = [](char c) {
+        return (UpperAscii(c) >= 'A' && UpperAscii(c) <= 'Z') || (c >= '0' && c <= '9') || c == '_' || c == '$' ||
+               c == '#' || uint8_t(c) >= 0x80;
+    };
+    const bool isName = !name.empty() && !(name[0] >= '0' && name[0] <= '9') && std::ranges::all_of(name, isPart);
+    return isName ? std::string(name) : "Expr" + std::to_string(expressions++);
+}
+
 }  // namespace weft::db

@@ -15,4 +15,8 @@ std::string SqlName(std::string_view name, std::string_view surround, std::strin
 /// One part, whatever it holds.
 std::string SqlNamePart(std::string_view part, std::string_view surround, std::string_view quote);
 
+/// The name of a column in a result. One that no rule could use becomes "Expr1000", as type trees made of such a query
+/// have it; `expressions` counts them from 1000.
+std::string ResultName(std::string_view name, int& expressions);
+
 }  // namespace weft::db

@@ -258,7 +258,8 @@ final class SchemaModel {
             return;
         }
         SchemaType type = part(group, term);
-        if (group.has(type) || group == type) {
+        boolean isShared = type.parent != group;
+        if (isShared && (group.has(type) || group == type)) {
             // A group has one part of a type.
             SchemaType layer = layer(group, Kind.SEQUENCE);
             layer.parts.add(new Part(type, 1, 1));

@@ -1,9 +1,10 @@
 package com.korvane.skyloom.kyx.typeTree.impl;
 
 import java.util.ArrayList;
-import java.util.HashSet;
+import java.util.HashMap;
 import java.util.List;
 import java.util.Locale;
+import java.util.Map;
 import java.util.Set;
 
 /** A type of the tree that a schema becomes, before the store has it. */
@@ -66,7 +67,8 @@ final class SchemaType {
     /** As the store counts: 1 is the root. */
     int number;
 
-    private final Set<String> names = new HashSet<>();
+    /** Of the subtypes, with the last number that was put behind each. */
+    private final Map<String, Integer> names = new HashMap<>();
 
     private SchemaType(SchemaType parent, String name, Kind kind, Content content) {
         this.parent = parent;
@@ -82,9 +84,9 @@ final class SchemaType {
     /** A new subtype; when another one has its name already, with the ending or a number behind it. */
     SchemaType add(String wanted, String ending, Kind kind, Content content) {
         String clean = clean(wanted), free = clean;
-        if (names.contains(free)) free = clean + ending;
-        for (int i = 2; names.contains(free); i++) free = clean + i;
-        names.add(free);
+        if (names.containsKey(free)) free = clean + ending;
+        while (names.containsKey(free)) free = clean + names.merge(clean, 1, Integer::sum);
+        names.put(free, 1);
         SchemaType type = new SchemaType(this, free, kind, content);
         subtypes.add(type);
         return type;

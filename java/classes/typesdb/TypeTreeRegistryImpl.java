@@ -8,6 +8,8 @@ import com.korvane.skyloom.kyx.typeTree.jni.StructMember;
 import com.korvane.skyloom.kyx.typeTree.jni.StructNumberAttributes;
 import com.korvane.skyloom.kyx.typeTree.jni.StructTextAttributes;
 import com.korvane.skyloom.kyx.typeTree.jni.StructTypeInfo;
+import java.util.concurrent.ExecutionException;
+import java.util.concurrent.FutureTask;
 import org.apache.xerces.xs.XSModel;
 
 /**
@@ -15,8 +17,21 @@ import org.apache.xerces.xs.XSModel;
  * keeps itself; it keeps none, so all those questions have no answer.
  */
 public final class TypeTreeRegistryImpl {
-    /** Answers the handle of a new tree in the store. */
-    public int OpenTypeDB(String path, int access) throws SchemaException {
+    private static final long STACK = 256L << 20;
+
+    /** Answers the handle of a new tree in the store. Schemas may lie deep, so a thread with room for that reads them. */
+    public int OpenTypeDB(String path, int access) throws SchemaException, InterruptedException {
+        FutureTask<Integer> reading = new FutureTask<>(() -> makeTree(path));
+        new Thread(null, reading, "schema", STACK).start();
+        try {
+            return reading.get();
+        } catch (ExecutionException e) {
+            if (e.getCause() instanceof SchemaException wrong) throw wrong;
+            throw new SchemaException(String.valueOf(e.getCause()));
+        }
+    }
+
+    private static int makeTree(String path) throws SchemaException {
         XSModel model = SchemaFiles.load(path);
         return TreeWriter.write(SchemaModel.read(model), SchemaFiles.filesOf(model, path));
     }

@@ -5,6 +5,7 @@
 #include <cstring>
 #include <thread>
 
+#include "adapters/db/framework/sql_names.h"
 #include "adapters/db/odbc/driver/sql_types.h"
 #include "adapters/db/odbc/handles/calls.h"
 #include "host/texts.h"
@@ -21,16 +22,6 @@ constexpr size_t kMostAtOnce = 4 << 20;  ///< bytes of all rows that come at onc
 SQLSMALLINT CType(const Column& column) {
     if (IsInterval(column.type)) return SQLSMALLINT(column.type);
     return column.kind == ValueKind::Binary ? SQL_C_BINARY : SQL_C_CHAR;
-}
-
-/// A name that no rule could use is replaced, as type trees made of such a query have it.
-std::string ResultName(const std::string& name, int& expressions) {
-    const auto isPart = [](char c) {
-        return (UpperAscii(c) >= 'A' && UpperAscii(c) <= 'Z') || (c >= '0' && c <= '9') || c == '_' || c == '$' ||
-               c == '#' || uint8_t(c) >= 0x80;
-    };
-    const bool isName = !name.empty() && !(name[0] >= '0' && name[0] <= '9') && std::ranges::all_of(name, isPart);
-    return isName ? name : "Expr" + std::to_string(expressions++);
 }
 
 /// "[N] 12.5": a type for a value that databases could take for another one.

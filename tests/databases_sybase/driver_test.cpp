@@ -123,6 +123,12 @@ TEST_F(SybaseDriver, FailuresAreNoSuccess) {
     EXPECT_EQ(statement->Query("raise message", {}), DB_EXECUTE_FAILED);
     EXPECT_EQ(connection_->lastError, "Something is wrong.");
     EXPECT_TRUE(connection_->Answers());
+    // The server gave the transaction up, as with a deadlock: what follows must not stay row by row.
+    EXPECT_EQ(statement->Query("raise rollback", {}), DB_EXECUTE_FAILED);
+    EXPECT_FALSE(connection_->IsAlive());
+    EXPECT_EQ(connection_->End(false), DB_COMMIT_FAILED);
+    EXPECT_EQ(connection_->End(true), 0);
+    EXPECT_TRUE(connection_->Answers());
     server_.End();
     EXPECT_FALSE(connection_->Answers());
     EXPECT_EQ(connection_->End(false), DB_COMMIT_FAILED);

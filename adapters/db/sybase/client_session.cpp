@@ -259,7 +259,7 @@ void SybaseClient::Mute() {
 bool SybaseClient::IsAlive() const {
     CS_INT status = 0;
     const bool isKnown =
-        session_ && session_->isOpen &&
+        session_ && session_->isOpen && session_->command &&
         ct_con_props(session_->connection, CS_GET, CS_CON_STATUS, &status, CS_UNUSED, nullptr) == CS_SUCCEED;
     return isKnown && (status & CS_CONSTAT_CONNECTED) != 0 && (status & CS_CONSTAT_DEAD) == 0;
 }

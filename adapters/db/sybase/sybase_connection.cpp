@@ -46,6 +46,7 @@ SybaseConnection::~SybaseConnection() {
 int SybaseConnection::Report(int code) {
     const std::string why = line_->client.Why();
     if (!why.empty()) lastError = why;
+    if (hasBegun_ && line_->client.IsAlive() && !IsInTransaction()) hasLostTransaction_ = true;
     return code;
 }
 
@@ -118,7 +119,9 @@ bool SybaseConnection::Answers() {
 }
 
 int SybaseConnection::Begin() {
-    if (Run("BEGIN TRANSACTION").code != 0) {
+    hasLostTransaction_ = false;
+    hasBegun_ = Run("BEGIN TRANSACTION").code == 0;
+    if (!hasBegun_) {
         trace.Line("Failed to start a transaction.");
         return Report(kNotBegun);
     }
@@ -126,21 +129,26 @@ int SybaseConnection::Begin() {
     return 0;
 }
 
+bool SybaseConnection::IsInTransaction() {
+    return NumberOf(Run("select @@trancount")) > 0;
+}
+
 int SybaseConnection::End(bool rollBack) {
-    if (!IsAlive()) return rollBack ? 0 : DB_COMMIT_FAILED;
+    if (!line_->client.IsAlive()) return rollBack ? 0 : DB_COMMIT_FAILED;
+    if (hasLostTransaction_) return rollBack ? Begin() : int(DB_COMMIT_FAILED);
     const SybaseReply reply = Run(rollBack ? "rollback transaction" : "commit work");
     // A server that gave the transaction up has rolled it back.
-    const bool isDone = reply.code == 0 || (rollBack && NumberOf(Run("select @@trancount")) == 0);
+    const bool isDone = reply.code == 0 || (rollBack && !IsInTransaction());
     if (!isDone) Report(0);
     trace.Line(rollBack
                    ? (isDone ? "The Transaction rollback was successful." : "Rolling back the transaction failed.")
                    : (isDone ? "The transaction was successfully committed." : "Committing the transaction failed."));
-    const int begun = isDone || NumberOf(Run("select @@trancount")) == 0 ? Begin() : 0;
+    const int begun = isDone ? Begin() : 0;
     return isDone ? begun : rollBack ? DB_ROLLBACK_FAILED : DB_COMMIT_FAILED;
 }
 
 bool SybaseConnection::MayRetry(int attempt) {
-    if (attempt >= login_.attempts || !IsAlive() || NumberOf(Run("select @@trancount")) == 0) return false;
+    if (attempt >= login_.attempts || !IsAlive() || !IsInTransaction()) return false;
     Sleep(login_.interval);
     trace.Line("Will retry execute operation.");
     return true;

@@ -114,6 +114,7 @@ int SybaseStatement::Query(const std::string& sql, std::span<const std::string> 
         return connection_.Report(code);
     }
     items_ = line_->client.Items();
+    if (items_.empty()) line_->reader = nullptr;
     return 0;
 }
 

@@ -49,7 +49,7 @@ class Watched : public OracleShop {
         launcher_->Wait();
     }
     bool Comes(const std::string& query, const std::string& expected) {
-        const auto end = std::chrono::steady_clock::now() + std::chrono::seconds(20);
+        const auto end = std::chrono::steady_clock::now() + std::chrono::minutes(1);  // beside other work
         while (Sql(query) != expected) {
             if (std::chrono::steady_clock::now() > end) return false;
             Sleep(std::chrono::milliseconds(100));

@@ -161,6 +161,7 @@ CardSettings ReadSettings(std::string_view data, std::string_view options, bool 
     }
     ReadOptions(settings, stored);
     if (settings.wrongWord.empty()) ReadOptions(settings, options);
+    if (settings.server.empty()) SetSource(settings, std::string(settings.source));
     return settings;
 }
 

@@ -43,6 +43,11 @@ class SybaseConnection : public Connection {
     int ListProcedures(const TableFilter& filter, std::vector<std::string>& names) override;
     int TablesOf(const std::string& sql, const std::string& owner, std::vector<std::string>& names) override;
 
+    /// Those that the user can use; a failure when there is none.
+    int ListDatabases(std::vector<std::string>& names);
+    /// A statement of somebody's may have left the session in another database; the next one begins in ours again.
+    void MayLeaveDatabase() { mayHaveLeft_ = true; }
+
     /// Keeps the server's words as the reason. Answers `code`.
     int Report(int code);
     /// Reads a command to its end.
@@ -66,6 +71,7 @@ class SybaseConnection : public Connection {
     std::shared_ptr<SybaseLine> line_ = std::make_shared<SybaseLine>(trace);
     SybaseLogin login_;
     std::string database_;
+    bool mayHaveLeft_ = false;
     UserKind userKind_ = UserKind::Other;
 
     // Procedures that load rows are made over a session of their own, outside of the transaction.

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "design/mapcheck/mapcheck.h"
 #include "design/ruleparse/ruleparse.h"
 #include "formats/rule_code.h"
 #include "host/blocks.h"
@@ -101,14 +102,7 @@ bool ExportTree(const std::string& file, const std::vector<UsedType>& types, con
     }
     const PathParts<std::string_view> path = SplitPath(std::string_view(file));
     const std::string script = std::string(path.folder) + ToUtf8(map) + "_" + std::string(path.base) + ".qts";
-    const std::string work = script + "~";
-    if (isGood) {
-        File output(work, FileMode::Create);
-        isGood = output && MakeMTS(output.Handle(), made, GetRootTypeHandle(made)) != 0;
-        isGood = output.Close() && isGood;
-    }
-    isGood = isGood && ConvertScript(work, script);
-    RemoveFile(work);
+    isGood = isGood && WriteTreeScript(made, script.c_str(), GetRootTypeHandle(made)) != 0;
     CloseTypeDB(made);
     CloseTypeDB(old);
     return isGood;
@@ -203,3 +197,14 @@ bool Export(const ApplianceExport& what, const std::function<void(Finding)>& rep
 }
 
 }  // namespace weft::mapcheck
+
+int32_t WriteTreeScript(uint32_t tree, const char* path, uint16_t type) {
+    using namespace weft;
+    if (!path) return 0;
+    const std::string work = std::string(path) + "~";
+    File output(work, FileMode::Create);
+    const bool isWritten = output && MakeMTS(output.Handle(), tree, type) != 0;
+    const bool isGood = output.Close() && isWritten && mapcheck::ConvertScript(work, path);
+    RemoveFile(work);
+    return isGood;
+}

@@ -165,6 +165,9 @@ WEFT_EXPORT int32_t MultiMapAnalyze(void* window, BuildRequest* requests, int32_
 WEFT_EXPORT int32_t MultiMapAnalyzeA(void* window, BuildRequestA* requests, int32_t count, int32_t closeWhenDone,
                                      int32_t suppressWarnings, void* statusCallback, void* callbackValue);
 
+/// Writes the type and all below it, type 1 the whole tree, as a script that the type-tree maker reads. 0 on failure.
+WEFT_EXPORT int32_t WriteTreeScript(uint32_t tree, const char* path, uint16_t type);
+
 // ---- Questions. Null when there is no answer.
 
 enum ExecutableMapFlags : uint32_t { kOnlyApplianceMaps = 2, kNoApplianceMaps = 4 };

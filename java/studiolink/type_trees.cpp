@@ -3,6 +3,7 @@
 #include <array>
 
 #include "com_korvane_skyloom_vrx_typesdb_Typesdb.h"
+#include "design/mapcheck/mapcheck.h"
 #include "design/treestore/treestore.h"
 #include "host/texts.h"
 #include "java/studiolink/native.h"
@@ -18,6 +19,7 @@ using namespace weft::studio;
 FORWARD(CreateTypeDB)
 FORWARD(OpenTypeDB)
 FORWARD(SaveTypeDB)
+FORWARD_TO(MakeMTS, WriteTreeScript)
 FORWARD(CloseTypeDB)
 FORWARD(JustCompress)
 FORWARD(GetDBChangedFlag)

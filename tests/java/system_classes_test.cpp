@@ -32,8 +32,8 @@ TEST(JavaClasses, WorkInAProgramThatIsNotJava) {
 
 std::string RunJava(const std::string& program, const std::string& argument, const std::string& second = "") {
     std::string output;
-    RunCommand({"env", "LD_PRELOAD=" WEFT_SANITIZER, WEFT_JAVA, "-Xcheck:jni", "-cp", WEFT_TEST_JAR ":" WEFT_JAR,
-                "-Djava.library.path=" WEFT_LIBRARIES, program, argument, second},
+    RunCommand({"env", "-u", "VRX_HOME", "LD_PRELOAD=" WEFT_SANITIZER, WEFT_JAVA, "-Xcheck:jni", "-cp",
+                WEFT_TEST_JAR ":" WEFT_JAR, "-Djava.library.path=" WEFT_LIBRARIES, program, argument, second},
                {.output = &output});
     return output;
 }

@@ -19,6 +19,9 @@ public final class Typesdb {
 
     public static native long OpenTypeDB(String path, byte mode);
 
+    /** The type and all below it, type 1 the whole tree, as a script that TTmaker reads. */
+    public static native boolean MakeMTS(long hTree, String path, short type);
+
     public static native boolean SaveTypeDB(long hTree, String path, short kind, boolean flag);
 
     public static native boolean CloseTypeDB(long hTree);

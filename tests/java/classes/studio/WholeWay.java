@@ -107,8 +107,13 @@ public final class WholeWay {
         text.wMaxBytes = text.wMaxChars = 40;
         same(true, Typesdb.SetTextAttributes(tree, customer, text));
         same(true, Typesdb.ValidateTypeDB(tree, null, 0));
+        same(true, Typesdb.MakeMTS(tree, folder + "/second.qts", (short) 1));
+        same(false, Typesdb.MakeMTS(tree, folder + "/none/second.qts", (short) 1));
+        same(false, Files.exists(Path.of(folder, "second.qts~")));
         same(true, Typesdb.SaveTypeDB(tree, folder + "/trade.qtt", (short) 0, false));
         same(true, Typesdb.CloseTypeDB(tree));
+        TTmaker.ImportMts(folder + "/second.qts", result);
+        same("0 0", result.nErrors + " " + result.nWarnings);
     }
 
     private static void changeRule(String path, String name, int number, String before, String after) {

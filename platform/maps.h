@@ -167,6 +167,8 @@ class WEFT_EXPORT CQpiMap : public CQpiObject {
     void RegisterDebugMethod(QPIMAPDEBUGPROC procedure) { debugger_ = procedure; }
     void InitDebugCallBacks();
     void DeleteDebugCallBacks();
+    /// For runs that others start, between these two.
+    DebugSession& Session();
     /// DEBUG_MODE_ABORT also aborts the run.
     void setDebugMode(int mode);
     /// Where the rule of an object stands is told by the compiler's list of rules ("<map>.qdg"). The first number means
@@ -207,7 +209,6 @@ class WEFT_EXPORT CQpiMap : public CQpiObject {
     void Perform(DebugSession* session);
     CQpiCard* CardAt(int number, int first, int count, const char* function);
 
-    DebugSession& Session();
     template <typename Tell>
     int TellDebugger(InstanceContext* instance, Tell tell);
     int TellValue(int kind, int item, uint16_t value, InstanceContext* instance);

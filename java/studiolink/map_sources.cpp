@@ -339,15 +339,7 @@ jobjectArray NamesInRule(JNIEnv* env, jstring rule, Opcode wanted) {
         const auto body = OpenRule(RuleBytes(parsed));
         Names names;
         if (body) CollectNames(MapRuleValue(body->code), wanted, names);
-        if (names.empty()) return nullptr;
-        JavaFrame java(env);
-        const jobjectArray answer =
-            java.Checked(env->NewObjectArray(jsize(names.size()), java.Class("java/lang/String"), nullptr));
-        for (size_t i = 0; i < names.size(); ++i) {
-            JavaFrame each(env);
-            env->SetObjectArrayElement(answer, jsize(i), each.ToJava(names[i]));
-        }
-        return java.Leave(answer);
+        return ToJavaTexts(env, names);
     });
 }
 

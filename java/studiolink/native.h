@@ -10,10 +10,14 @@
 // in between runs without it.
 #pragma once
 
+#include <memory>
 #include <mutex>
+#include <span>
+#include <string>
 #include <type_traits>
 #include <utility>
 
+#include "design/handle_table.h"
 #include "java/calls/calls.h"
 
 namespace weft::studio {
@@ -28,16 +32,49 @@ class Unlocked {
     Unlocked(const Unlocked&) = delete;
 };
 
+/// Null when there are none.
+jobjectArray ToJavaTexts(JNIEnv* env, std::span<const std::u16string> texts);
+
 /// The body's answer, or 0 and null when it fails.
 template <typename Body>
-std::invoke_result_t<Body> InNative(Body&& body) {
-    const std::lock_guard guard(DesignLock());
+std::invoke_result_t<Body> WithoutLock(Body&& body) {
     try {
         return body();
     } catch (const std::exception&) {
         return std::invoke_result_t<Body>();
     }
 }
+template <typename Body>
+std::invoke_result_t<Body> InNative(Body&& body) {
+    const std::lock_guard guard(DesignLock());
+    return WithoutLock(body);
+}
+
+/// What Java keeps by numbers, and may use on one thread while another one ends it.
+template <typename Value>
+class Numbered {
+  public:
+    jlong Add(std::shared_ptr<Value> value) {
+        const std::lock_guard guard(lock_);
+        return values_.Add(std::move(value));
+    }
+    std::shared_ptr<Value> Find(jlong number) {
+        const std::lock_guard guard(lock_);
+        const std::shared_ptr<Value>* value = values_.Find(uint32_t(number));
+        return value ? *value : nullptr;
+    }
+    /// False when there was none.
+    bool Remove(jlong number) {
+        const std::lock_guard guard(lock_);
+        const bool isThere = values_.Find(uint32_t(number));
+        values_.Remove(uint32_t(number));
+        return isThere;
+    }
+
+  private:
+    std::mutex lock_;
+    HandleTable<std::shared_ptr<Value>> values_;
+};
 
 /// Becomes whatever number the library wants.
 template <typename Java>

@@ -72,12 +72,16 @@ TEST_F(SybaseDriver, TellsWhatThereIs) {
     EXPECT_EQ(Text(columns), "id INT, Expr1000 INT, Expr1001 VARCHAR(255)");
     EXPECT_EQ(connection_->End(false), 0);
     EXPECT_EQ(Sql("select count(*) from orders"), "1\n");
-    std::vector<std::string> tables;
+    std::vector<std::string> names;
     EXPECT_EQ(connection_->TablesOf("select 'from x' from dbo.orders o, [odd name] join ann.t on 1 = 1 where id in "
                                     "(select id from orders)",
-                                    "dbo", tables),
+                                    "dbo", names),
               0);
-    EXPECT_EQ(Joined(tables), "orders odd name ann.t orders");
+    EXPECT_EQ(Joined(names), "orders odd name ann.t orders");
+
+    names.clear();
+    EXPECT_EQ(static_cast<SybaseConnection&>(*connection_).ListDatabases(names), 0);
+    EXPECT_EQ(Joined(names), "main tempdb");
 
     ASSERT_EQ(Connect("ann"), 0);
     EXPECT_EQ(Tables({}), "orders");
@@ -118,6 +122,12 @@ TEST_F(SybaseDriver, FailuresAreNoSuccess) {
     const auto statement = connection_->NewStatement();
     EXPECT_EQ(statement->Query("raise message", {}), DB_EXECUTE_FAILED);
     EXPECT_EQ(connection_->lastError, "Something is wrong.");
+    EXPECT_TRUE(connection_->Answers());
+    // The server gave the transaction up, as with a deadlock: what follows must not stay row by row.
+    EXPECT_EQ(statement->Query("raise rollback", {}), DB_EXECUTE_FAILED);
+    EXPECT_FALSE(connection_->IsAlive());
+    EXPECT_EQ(connection_->End(false), DB_COMMIT_FAILED);
+    EXPECT_EQ(connection_->End(true), 0);
     EXPECT_TRUE(connection_->Answers());
     server_.End();
     EXPECT_FALSE(connection_->Answers());

@@ -5,17 +5,20 @@ namespace {
 
 TEST_F(SybaseShop, RowsOfAllTypesGoInAndOut) {
     Rows({"Id", "Name", "Code", "Price", "Cost", "Weight", "Born", "Seen", "Small", "Big"});
-    Sql("create table goods (id int, name varchar(30), code char(5), price numeric(10,2), cost money, weight float, "
+    Sql("create table goods (id int, name varchar(300), code char(5), price numeric(10,2), cost money, weight float, "
         "born datetime, seen smalldatetime, small tinyint, big bigint)");
     Catalog("<QUERY name='all'><SQLStmt>select * from goods order by id</SQLStmt></QUERY>");
+    const std::string longName(290, 'n');
     const std::string rows =
         "1|Smith!|Sons|abc  |12.25|1234.5678|1.5|2004-02-29 13:05:00.500|2004-02-29 13:05|255|9007199254740993\n"
         "2|x'); DROP TABLE goods; --||-0.01|-3.50|0.1|1900-01-01 00:00:00.000||0|-1\n"
-        "3|Z\u00fcrich\n";
+        "3|Z\u00fcrich\n4|" +
+        longName + "\n";
     Write("Given.txt", rows);
     EXPECT_EQ(Copy(File("Given"), Table("goods")), "") << Read("trace.txt");
     EXPECT_EQ(Sql("select id, name, price, seen from goods"),
-              "1|Smith|Sons|12.25|2004-02-29 13:05:00\n2|x'); DROP TABLE goods; --|-0.01|\n3|Z\u00fcrich||\n");
+              "1|Smith|Sons|12.25|2004-02-29 13:05:00\n2|x'); DROP TABLE goods; --|-0.01|\n3|Z\u00fcrich||\n4|" +
+                  longName + "||\n");
     EXPECT_EQ(Copy(Query("all"), File("Got")), "") << Read("trace.txt");
     EXPECT_EQ(Read("Got.txt"), rows);
 }
@@ -52,7 +55,8 @@ TEST_F(SybaseShop, RefusedRowsLandInTheirFile) {
     Write("Given.txt", "1|good\n2|bad\n3|longer\nthree|good\n12.5|good\n4|good\n");
     EXPECT_NE(Copy(File("Given"), Table("orders")), "");
     EXPECT_EQ(Sql("select count(*) from orders"), "0\n");
-    EXPECT_EQ(Copy(File("Given"), Table("orders", "-BADDATA " + Path("bad.txt"))), "") << Read("trace.txt");
+    const std::string server = "-SERVER 127.0.0.1:" + server_.PortText() + " -DATABASE main ";
+    EXPECT_EQ(Copy(File("Given"), Table("orders", server + "-BADDATA " + Path("bad.txt"))), "") << Read("trace.txt");
     EXPECT_EQ(Sql("select * from orders"), "1|good\n4|good\n");
     EXPECT_EQ(Read("bad.txt"), "2|bad\n3|longer\nthree|good\n12.5|good\n");
 }

@@ -398,6 +398,9 @@ class Session(socketserver.BaseRequestHandler):
         elif found := re.match(r"exec(?:ute)? (\S+)\s*(.*)", sql, re.I | re.S):
             values = [row for row in self.run("select " + found[2])][0] if found[2] else []
             return self.call(found[1], [("", value, 0) for value in values])
+        elif low == "raise rollback":
+            self.run("rollback")
+            raise Refused(1205, "Your server command was chosen as the victim of a deadlock.", 13)
         elif low == "raise message":
             raise Refused(20001, "Something is wrong.")
         elif re.search(r"\bsys(objects|columns|users|types|logins|databases)\b", low):

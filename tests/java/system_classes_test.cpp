@@ -30,10 +30,10 @@ TEST(JavaClasses, WorkInAProgramThatIsNotJava) {
               "");
 }
 
-std::string RunJava(const std::string& program, const std::string& argument) {
+std::string RunJava(const std::string& program, const std::string& argument, const std::string& second = "") {
     std::string output;
     RunCommand({"env", "LD_PRELOAD=" WEFT_SANITIZER, WEFT_JAVA, "-Xcheck:jni", "-cp", WEFT_TEST_JAR ":" WEFT_JAR,
-                "-Djava.library.path=" WEFT_LIBRARIES, program, argument},
+                "-Djava.library.path=" WEFT_LIBRARIES, program, argument, second},
                {.output = &output});
     return output;
 }
@@ -52,6 +52,11 @@ TEST(JavaClasses, KeepTypeTrees) {
 TEST(JavaClasses, KeepMapSources) {
     const ScratchFolder folder;
     EXPECT_EQ(RunJava("studio.SourceChecks", folder.Path()), "all is well\n");
+}
+
+TEST(JavaClasses, GoTheWholeWayFromTextsToADebuggedRun) {
+    const ScratchFolder folder;
+    EXPECT_EQ(RunJava("studio.WholeWay", folder.Path(), WEFT_EXAMPLES "/orders"), "all is well\n");
 }
 
 TEST(JavaClasses, RunTheExample) {

@@ -1,10 +1,10 @@
 // The databases of a server, for whoever designs maps.
 
+#include "adapters/db/framework/name_array.h"
 #include "adapters/db/framework/session.h"
 #include "adapters/db/odbc/driver/odbc_connection.h"
 #include "adapters/db/odbc/handles/calls.h"
 #include "adapters/db/oledb/oledb_exports.h"
-#include "host/blocks.h"
 
 using namespace weft;
 using namespace weft::db;
@@ -23,13 +23,5 @@ extern "C" int32_t DBS_BuildDatabaseList(DBCONN* handle, char*** names, int32_t*
     while (Succeeded(SQLFetch(statement.Handle()))) {
         if (std::string name = statement.ValueText(1); !name.empty()) found.push_back(std::move(name));
     }
-    if (found.empty()) return 0;
-    auto** list = static_cast<char**>(BlockAlloc(found.size() * sizeof(char*)));
-    if (!list) return DB_NO_MEMORY;
-    for (size_t i = 0; i < found.size(); ++i) {
-        list[i] = static_cast<char*>(Block::CopyOf(found[i].c_str(), found[i].size() + 1).Release());
-    }
-    *names = list;
-    *count = int32_t(found.size());
-    return 0;
+    return HandOut(found, names, count);
 }

@@ -123,16 +123,23 @@ ClientContext::~ClientContext() {
     if (context_) cs_ctx_drop(context_);
 }
 
-bool ClientContext::Enter() {
+void ClientContext::TraceCount(const RunTrace& trace) const {
+    trace.Line("Current context environment:");
+    trace.Line("# of tracked opened/active connections = %d", open_);
+}
+
+bool ClientContext::Enter(const RunTrace& trace) {
     const std::lock_guard guard(lock_);
     if (limit_ > 0 && open_ >= limit_) return false;
     ++open_;
+    TraceCount(trace);
     return true;
 }
 
-void ClientContext::Leave() {
+void ClientContext::Leave(const RunTrace& trace) {
     const std::lock_guard guard(lock_);
     --open_;
+    TraceCount(trace);
 }
 
 // ---- Sessions
@@ -145,7 +152,7 @@ SybaseClient::Session::~Session() {
     const bool mayBeOpen = isOpen || !trace;  // a login that was given up can have succeeded
     if (mayBeOpen && ct_close(connection, CS_UNUSED) != CS_SUCCEED) ct_close(connection, CS_FORCE_CLOSE);
     if (connection) ct_con_drop(connection);
-    if (isCounted) context->Leave();
+    if (isCounted) context->Leave(trace ? *trace : RunTrace());
 }
 
 int SybaseClient::Session::SetUp(const SybaseLogin& login) {
@@ -219,7 +226,7 @@ int SybaseClient::Connect(const SybaseLogin& login) {
     for (int left = login.attempts;; --left) {
         session_ = std::make_shared<Session>(context, *trace_);
         if (const int code = session_->SetUp(login)) return code;
-        session_->isCounted = context->Enter();
+        session_->isCounted = context->Enter(*trace_);
         if (!session_->isCounted) session_->worst = "As many sessions are open as VRX_SYBASE_CONN_LIMIT allows.";
         if (session_->isCounted && Session::Enter(session_, login.server)) break;
         trace_->Line("Connection dropped successfully");
@@ -252,7 +259,7 @@ void SybaseClient::Mute() {
 bool SybaseClient::IsAlive() const {
     CS_INT status = 0;
     const bool isKnown =
-        session_ && session_->isOpen &&
+        session_ && session_->isOpen && session_->command &&
         ct_con_props(session_->connection, CS_GET, CS_CON_STATUS, &status, CS_UNUSED, nullptr) == CS_SUCCEED;
     return isKnown && (status & CS_CONSTAT_CONNECTED) != 0 && (status & CS_CONSTAT_DEAD) == 0;
 }

@@ -21,11 +21,12 @@ class ClientContext {
 
     CS_CONTEXT* Handle() const { return context_; }
     /// False when as many sessions are open as VRX_SYBASE_CONN_LIMIT allows.
-    bool Enter();
-    void Leave();
+    bool Enter(const RunTrace& trace);
+    void Leave(const RunTrace& trace);
 
   private:
     bool SetUp(const RunTrace& trace);
+    void TraceCount(const RunTrace& trace) const;
 
     CS_CONTEXT* context_ = nullptr;
     bool isReady_ = false;

@@ -1,5 +1,8 @@
 // The adapter for Sybase databases.
+#include "adapters/db/framework/name_array.h"
+#include "adapters/db/framework/session.h"
 #include "adapters/db/sybase/sybase_connection.h"
+#include "adapters/db/sybase/sybase_exports.h"
 #include "host/files.h"
 #include "host/process.h"
 #include "host/texts.h"
@@ -31,3 +34,13 @@ int ListSources(std::vector<std::string>& names) {
 }
 
 }  // namespace weft::db
+
+extern "C" int32_t DBS_BuildDatabaseList(DBCONN* handle, char*** names, int32_t* count) {
+    using namespace weft::db;
+    if (!handle || !names || !count) return DB_NO_SETTINGS;
+    *names = nullptr;
+    *count = 0;
+    std::vector<std::string> found;
+    const int code = static_cast<SybaseConnection&>(*handle->connection).ListDatabases(found);
+    return code != 0 ? code : HandOut(found, names, count);
+}

@@ -11,7 +11,7 @@
 namespace weft::db {
 namespace {
 
-constexpr int kCallNotBegun = -1076, kParameterRefused = -1077, kNotSent = -1078;
+constexpr int kColumnNotBound = -1021, kCallNotBegun = -1076, kParameterRefused = -1077, kNotSent = -1078;
 
 }  // namespace
 
@@ -23,6 +23,7 @@ SybaseClient::SybaseClient(const RunTrace& trace) : trace_(&trace), cells_(std::
 SybaseClient::~SybaseClient() = default;
 
 int SybaseClient::Send(int kind, const std::string& text, std::span<const SybaseParameter> parameters) {
+    if (!IsAlive()) return DB_EXECUTE_FAILED;
     Cancel();
     {
         const std::lock_guard guard(session_->lock);
@@ -100,17 +101,20 @@ void SybaseClient::ReadItems() {
 }
 
 /// Long values are read by pieces, wherever they stand.
-void SybaseClient::Bind() {
+int SybaseClient::Bind() {
     cells_->cells.clear();
     pieceOf_ = SIZE_MAX;
     for (size_t i = 0; i < items_.size(); ++i) {
         Cell& cell = cells_->cells.emplace_back(items_[i]);
         if (items_[i].IsLong()) continue;
         CS_DATAFMT format = cell.Format();
-        if (ct_bind(session_->command, CS_INT(i + 1), &format, cell.bytes.data(), &cell.length, &cell.state) !=
+        if (ct_bind(session_->command, CS_INT(i + 1), &format, cell.bytes.data(), &cell.length, &cell.state) ==
             CS_SUCCEED)
-            trace_->Error("ct_bind() failure: when binding column or parameter %d", i + 1);
+            continue;
+        trace_->Error("ct_bind() failure: when binding column or parameter %d", i + 1);
+        return kColumnNotBound;
     }
+    return items_.empty() ? int(DB_DESCRIBE_FAILED) : 0;
 }
 
 int SybaseClient::Next(Row& row) {
@@ -171,7 +175,11 @@ int SybaseClient::ReadPiece(size_t item, std::string& piece, bool& isNull, bool&
 
 int SybaseClient::ReadRows(std::vector<Row>& rows) {
     ReadItems();
-    Bind();
+    const int bound = Bind();
+    if (bound != 0) {
+        ct_cancel(nullptr, session_->command, CS_CANCEL_CURRENT);
+        return bound;
+    }
     CS_INT count = 0;
     CS_RETCODE code;
     while ((code = ct_fetch(session_->command, CS_UNUSED, CS_UNUSED, CS_UNUSED, &count)) == CS_SUCCEED) {
@@ -254,9 +262,10 @@ int SybaseClient::Query(const std::string& sql) {
     while ((code = ct_results(session_->command, &result)) == CS_SUCCEED) {
         if (result == CS_ROW_RESULT && reply.code == 0) {
             ReadItems();
-            Bind();
             hasRows_ = true;
-            return items_.empty() ? int(DB_DESCRIBE_FAILED) : 0;
+            const int bound = Bind();
+            if (bound != 0) Cancel();
+            return bound;
         }
         reply.status.reset();
         int failed = Follow(result, reply, {});

@@ -115,7 +115,7 @@ class SybaseClient {
     int Send(int kind, const std::string& text, std::span<const SybaseParameter> parameters = {});
     int AddParameter(const SybaseParameter& parameter);
     void ReadItems();
-    void Bind();
+    int Bind();
     int ReadRows(std::vector<Row>& rows);
     void Finish(SybaseReply& reply, std::span<SybaseParameter> parameters);
     int Follow(int result, SybaseReply& reply, std::span<SybaseParameter> parameters);

@@ -4,6 +4,7 @@
 #include <utility>
 
 #include "adapters/db/framework/properties.h"
+#include "adapters/db/framework/sql_names.h"
 #include "adapters/db/sybase/sql_texts.h"
 #include "adapters/db/sybase/sybase_statement.h"
 #include "adapters/db/sybase/sybase_types.h"
@@ -20,6 +21,10 @@ constexpr int kNotBegun = -1072;
 int NumberOf(const SybaseReply& reply) {
     const bool isThere = !reply.rows.empty() && !reply.rows[0].empty() && !reply.rows[0][0].isNull;
     return isThere ? atoi(reply.rows[0][0].text.c_str()) : 0;
+}
+
+std::string UseText(const std::string& database) {
+    return "use " + SqlNamePart(database, "", "[");
 }
 
 std::string FirstText(const SybaseReply& reply) {
@@ -41,6 +46,7 @@ SybaseConnection::~SybaseConnection() {
 int SybaseConnection::Report(int code) {
     const std::string why = line_->client.Why();
     if (!why.empty()) lastError = why;
+    if (hasBegun_ && line_->client.IsAlive() && !IsInTransaction()) hasLostTransaction_ = true;
     return code;
 }
 
@@ -77,7 +83,7 @@ int SybaseConnection::Connect(QPIOBJ* adapter) {
 
 /// What cannot be chosen leaves the session where its login begins.
 void SybaseConnection::Choose(const std::string& database) {
-    const bool isChosen = database.empty() || Run("use " + database).code == 0;
+    const bool isChosen = database.empty() || Run(UseText(database)).code == 0;
     if (!isChosen) {
         trace.Line("Failed to change database to %s", database);
         trace.Line("Warning: failed to set the database to %s for user %s", database, login_.user);
@@ -113,7 +119,9 @@ bool SybaseConnection::Answers() {
 }
 
 int SybaseConnection::Begin() {
-    if (Run("BEGIN TRANSACTION").code != 0) {
+    hasLostTransaction_ = false;
+    hasBegun_ = Run("BEGIN TRANSACTION").code == 0;
+    if (!hasBegun_) {
         trace.Line("Failed to start a transaction.");
         return Report(kNotBegun);
     }
@@ -121,27 +129,33 @@ int SybaseConnection::Begin() {
     return 0;
 }
 
+bool SybaseConnection::IsInTransaction() {
+    return NumberOf(Run("select @@trancount")) > 0;
+}
+
 int SybaseConnection::End(bool rollBack) {
-    if (!IsAlive()) return rollBack ? 0 : DB_COMMIT_FAILED;
+    if (!line_->client.IsAlive()) return rollBack ? 0 : DB_COMMIT_FAILED;
+    if (hasLostTransaction_) return rollBack ? Begin() : int(DB_COMMIT_FAILED);
     const SybaseReply reply = Run(rollBack ? "rollback transaction" : "commit work");
     // A server that gave the transaction up has rolled it back.
-    const bool isDone = reply.code == 0 || (rollBack && NumberOf(Run("select @@trancount")) == 0);
+    const bool isDone = reply.code == 0 || (rollBack && !IsInTransaction());
     if (!isDone) Report(0);
     trace.Line(rollBack
                    ? (isDone ? "The Transaction rollback was successful." : "Rolling back the transaction failed.")
                    : (isDone ? "The transaction was successfully committed." : "Committing the transaction failed."));
-    const int begun = isDone || NumberOf(Run("select @@trancount")) == 0 ? Begin() : 0;
+    const int begun = isDone ? Begin() : 0;
     return isDone ? begun : rollBack ? DB_ROLLBACK_FAILED : DB_COMMIT_FAILED;
 }
 
 bool SybaseConnection::MayRetry(int attempt) {
-    if (attempt >= login_.attempts || !IsAlive() || NumberOf(Run("select @@trancount")) == 0) return false;
+    if (attempt >= login_.attempts || !IsAlive() || !IsInTransaction()) return false;
     Sleep(login_.interval);
     trace.Line("Will retry execute operation.");
     return true;
 }
 
 std::unique_ptr<Statement> SybaseConnection::NewStatement() {
+    if (std::exchange(mayHaveLeft_, false)) Run(UseText(database_));
     return std::make_unique<SybaseStatement>(*this, line_);
 }
 
@@ -163,7 +177,7 @@ int SybaseConnection::OpenSecond() {
         trace.Line("Environment variable VRX_TEMPDB not set. Will create temporary stored procs in tempdb");
     }
     temporary_ = database.value_or("tempdb");
-    if (temporary_.empty() || client->Run("use " + temporary_).code != 0) {
+    if (temporary_.empty() || client->Run(UseText(temporary_)).code != 0) {
         trace.Line("Failed to set the database to %s.", temporary_);
         lastError = client->Why();
         return kNotBegun;
@@ -199,7 +213,8 @@ int SybaseConnection::ProcedureFor(const std::string& parameters, const std::str
 
 std::string SybaseConnection::LoadedTable(const std::string& quotedName) const {
     const size_t parts = NameParts(quotedName).size();
-    return parts == 1 ? database_ + ".." + quotedName : parts == 2 ? database_ + "." + quotedName : quotedName;
+    const std::string database = SqlNamePart(database_, "", "[");
+    return parts == 1 ? database + ".." + quotedName : parts == 2 ? database + "." + quotedName : quotedName;
 }
 
 // ---- What there is
@@ -231,6 +246,17 @@ int SybaseConnection::ListProcedures(const TableFilter& filter, std::vector<std:
     return List("type = 'P'", filter, names);
 }
 
+int SybaseConnection::ListDatabases(std::vector<std::string>& names) {
+    constexpr int kNoDatabase = -1026;
+    const SybaseReply reply = Run("select name from master.dbo.sysdatabases");
+    if (reply.code != 0) return Report(reply.code);
+    for (const Row& row : reply.rows) {
+        if (Run(UseText(row[0].text)).code == 0) names.push_back(row[0].text);
+    }
+    Run(UseText(database_));
+    return names.empty() ? kNoDatabase : 0;
+}
+
 int SybaseConnection::TablesOf(const std::string& sql, const std::string& owner, std::vector<std::string>& names) {
     for (const std::string& table : TablesIn(sql)) {
         const bool isOwners = !owner.empty() && EqualFolded(table.substr(0, table.find('.')), owner);
@@ -244,7 +270,8 @@ int SybaseConnection::DescribeObject(const std::string& name, bool isProcedure, 
     constexpr size_t kWithDatabase = 3;
     std::string plain;
     for (const std::string& part : parts) plain += (plain.empty() && &part == &parts[0] ? "" : ".") + part;
-    const std::string catalog = parts.size() == kWithDatabase && !parts[0].empty() ? parts[0] + ".." : "";
+    const std::string catalog =
+        parts.size() == kWithDatabase && !parts[0].empty() ? SqlNamePart(parts[0], "", "[") + ".." : "";
     trace.Line(isProcedure ? "Procedure name is %s" : "Table name is %s", plain);
     const SybaseReply reply = Run("select c.name, c.type, c.length, c.prec, c.scale, c.status, c.usertype, t.name, " +
                                   std::string(isProcedure ? "c.status2" : "0") + " from " + catalog + "syscolumns c, " +

@@ -29,7 +29,7 @@ class SybaseConnection : public Connection {
     ~SybaseConnection() override;
 
     int Connect(QPIOBJ* adapter) override;
-    bool IsAlive() override { return line_->client.IsAlive(); }
+    bool IsAlive() override { return !hasLostTransaction_ && line_->client.IsAlive(); }
     bool Answers() override;
     int End(bool rollBack) override;
     std::unique_ptr<Statement> NewStatement() override;
@@ -43,13 +43,18 @@ class SybaseConnection : public Connection {
     int ListProcedures(const TableFilter& filter, std::vector<std::string>& names) override;
     int TablesOf(const std::string& sql, const std::string& owner, std::vector<std::string>& names) override;
 
-    /// Keeps the server's words as the reason. Answers `code`.
+    /// Those that the user can use; a failure when there is none.
+    int ListDatabases(std::vector<std::string>& names);
+    /// A statement of somebody's may have left the session in another database; the next one begins in ours again.
+    void MayLeaveDatabase() { mayHaveLeft_ = true; }
+
+    /// Keeps the server's words as the reason, and looks what became of the transaction. Answers `code`.
     int Report(int code);
     /// Reads a command to its end.
     SybaseReply Run(const std::string& sql);
     /// The name of a procedure that does this, made when it is not there yet. `kind`: "i" or "u" for its name.
     int ProcedureFor(const std::string& parameters, const std::string& sql, char kind, std::string& name);
-    /// Whether what failed may be tried again: its transaction must still be there.
+    /// Whether what failed is to be tried again: its transaction must still be there.
     bool MayRetry(int attempt);
 
   private:
@@ -59,6 +64,7 @@ class SybaseConnection : public Connection {
     void FindUserKind(const std::string& user);
     void TraceServer();
     int Begin();
+    bool IsInTransaction();
     int OpenSecond();
     int List(const std::string& condition, const TableFilter& filter, std::vector<std::string>& names);
     int DescribeObject(const std::string& name, bool isProcedure, std::vector<Column>& columns);
@@ -66,6 +72,10 @@ class SybaseConnection : public Connection {
     std::shared_ptr<SybaseLine> line_ = std::make_shared<SybaseLine>(trace);
     SybaseLogin login_;
     std::string database_;
+    bool mayHaveLeft_ = false;
+    /// The server rolled it back by itself, as that of a deadlock's victim: rows from then on would stay one by one.
+    bool hasLostTransaction_ = false;
+    bool hasBegun_ = false;
     UserKind userKind_ = UserKind::Other;
 
     // Procedures that load rows are made over a session of their own, outside of the transaction.

@@ -107,12 +107,14 @@ int SybaseStatement::Query(const std::string& sql, std::span<const std::string> 
     hasRow_ = false;
     items_.clear();
     if (sql.empty()) return kNoStatement;
+    if (FindFolded(sql, "use ") != std::string_view::npos) connection_.MayLeaveDatabase();
     if (const int code = line_->Free(this)) return code;
     if (const int code = line_->client.Query(binds.empty() ? sql : FillQuery(sql, binds))) {
         line_->reader = nullptr;
         return connection_.Report(code);
     }
     items_ = line_->client.Items();
+    if (items_.empty()) line_->reader = nullptr;
     return 0;
 }
 

@@ -8,7 +8,7 @@ namespace weft::db {
 namespace {
 
 /// What stands behind a type's name.
-enum class Behind : uint8_t { Nothing, Length, Digits };
+enum class Behind : uint8_t { Nothing, Length, Pairs, Digits };
 
 struct SybaseType {
     int userType;
@@ -47,8 +47,13 @@ constexpr SybaseType kTypes[] = {
     {24, "NCHAR", Behind::Length, ValueKind::FixedText, WireType::Char, 0},
     {25, "NVARCHAR", Behind::Length, ValueKind::Text, WireType::VarChar, 0},
     {26, "DECIMAL", Behind::Digits, ValueKind::Decimal, WireType::Decimal, 0},
+    {34, "UNICHAR", Behind::Pairs, ValueKind::FixedText, WireType::Char, 0},
+    {35, "UNIVARCHAR", Behind::Pairs, ValueKind::Text, WireType::VarChar, 0},
     {37, "DATE", Behind::Nothing, ValueKind::Date, WireType::Date, 10},
     {43, "BIGINT", Behind::Nothing, ValueKind::Whole, WireType::BigInt, 20},
+    {44, "USMALLINT", Behind::Nothing, ValueKind::Whole, WireType::Int, 5},
+    {45, "UINT", Behind::Nothing, ValueKind::Whole, WireType::BigInt, 10},
+    {46, "UBIGINT", Behind::Nothing, ValueKind::Whole, WireType::BigInt, 20},
     {80, "timestamp", Behind::Nothing, ValueKind::Binary, WireType::VarBinary, 0, ", non-updatable"},
 };
 constexpr int kVarChar = 2, kVarBinary = 4, kText = 19, kImage = 20, kReal = 23, kTimestamp = 80;
@@ -90,19 +95,21 @@ int UserTypeOfWire(WireType type, int length) {
 
 void SetSybaseType(Column& column, int userType, int length, int precision, int scale, std::string_view serverName) {
     const SybaseType* known = Find(userType);
-    const size_t size = size_t(std::max(length, 0)), digits = size_t(std::max(precision, 0));
+    const bool hasPairs = known && known->behind == Behind::Pairs;
+    const size_t size = size_t(std::max(length, 0)) / (hasPairs ? 2 : 1), digits = size_t(std::max(precision, 0));
     column.type = userType;
     column.precision = precision;
     column.scale = scale;
     column.kind = known ? known->kind : ValueKind::Text;
-    column.width = known && known->width != 0 ? known->width : size;
+    constexpr size_t kWidthOfOthers = 40;
+    column.width = !known ? std::max(size, kWidthOfOthers) : known->width != 0 ? known->width : size;
     column.typeName = known ? std::string(known->name) : UpperAscii(serverName);
     if (userType == kText || userType == kImage) column.width = column.longest = INT32_MAX;
     if (userType == kTimestamp) column.isOwn = true;
     if (!known) return;
-    if (known->behind == Behind::Length) {
+    if (known->behind == Behind::Length || hasPairs) {
         column.longest = size;
-        column.typeName += "(" + std::to_string(length) + ")";
+        column.typeName += "(" + std::to_string(size) + ")";
     } else if (known->behind == Behind::Digits) {
         column.width = digits + (scale == 0 ? 1 : 2);
         if (scale == 0) column.kind = ValueKind::Whole;

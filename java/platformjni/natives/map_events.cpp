@@ -1,10 +1,8 @@
 #include "java/platformjni/natives/map_events.h"
 
-#include <map>
-#include <mutex>
+#include <utility>
 
-#include "host/bytes.h"
-#include "host/immortal.h"
+#include "java/calls/shown_rules.h"
 #include "java/platformjni/machine.h"
 #include "java/platformjni/platformjni.h"
 
@@ -33,15 +31,6 @@ void TellListener(QPIOBJ* object, const char* field, const char* signature, Call
     } catch (const std::exception& error) {
         Trace().Printf("*ERR: Exception caught in a listener of the map: %s", error.what());
     }
-}
-
-struct Rules {
-    std::mutex lock;
-    std::map<const CQpiMap*, std::map<const unsigned char*, const unsigned char*>> ends;  ///< by where they begin
-};
-Rules& TheRules() {
-    static Immortal<Rules> rules;
-    return *rules;
 }
 
 }  // namespace
@@ -81,7 +70,7 @@ void _qjpiJNIMapDebugProcedure(QPIOBJ* map, int event, int i1, int i2, int i3, i
     constexpr jint kNoInt = 0;
     constexpr jlong kNoLong = 0;
     const auto place = reinterpret_cast<jlong>(text2);
-    if (event == QPI_DEBUG_RULE || event == QPI_DEBUG_BEGINS) ShownRules::Add(static_cast<CQpiMap&>(*map), text2);
+    if (event == QPI_DEBUG_RULE || event == QPI_DEBUG_BEGINS) ShownRules::Add(map, text2);
     TellListener(
         map, "m_mapDebugCallback", VRXPI "MMapDebugCallback;", [&](JavaFrame& java, jobject peer, jobject listener) {
             const auto tell = [&](const char* method, const char* signature, const auto&... values) {
@@ -104,28 +93,6 @@ void _qjpiJNIMapDebugProcedure(QPIOBJ* map, int event, int i1, int i2, int i3, i
                     return tell("closeDebugger", "(" VRXPI "MMap;)Z");
             }
         });
-}
-
-// --- Rules ----------------------------------------------------------------------------------------------------------
-
-void ShownRules::Add(const CQpiMap& map, const char* code) {
-    if (!code) return;
-    const auto* start = reinterpret_cast<const unsigned char*>(code);
-    const std::lock_guard guard(TheRules().lock);
-    TheRules().ends[&map][start] = start + LoadLe16(start - sizeof(uint16_t));
-}
-
-void ShownRules::Forget(const CQpiMap& map) {
-    const std::lock_guard guard(TheRules().lock);
-    TheRules().ends.erase(&map);
-}
-
-bool ShownRules::Hold(const CQpiMap& map, const unsigned char* start, const unsigned char* end) {
-    const std::lock_guard guard(TheRules().lock);
-    const auto rules = TheRules().ends.find(&map);
-    if (rules == TheRules().ends.end() || start > end) return false;
-    auto rule = rules->second.upper_bound(start);
-    return rule != rules->second.begin() && end <= (--rule)->second;
 }
 
 }  // namespace weft::binding

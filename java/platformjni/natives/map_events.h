@@ -29,14 +29,4 @@ class ListenerFailure {
     jthrowable first_ = nullptr;
 };
 
-/// Rules that a debugger may look into, as the listeners were given their places.
-class ShownRules {
-  public:
-    /// All of a rule's code; its length stands in the two bytes in front of it.
-    static void Add(const CQpiMap& map, const char* code);
-    static void Forget(const CQpiMap& map);
-    /// Whether all bytes from `start` to `end` belong to one rule that was shown.
-    static bool Hold(const CQpiMap& map, const unsigned char* start, const unsigned char* end);
-};
-
 }  // namespace weft::binding

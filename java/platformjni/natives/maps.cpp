@@ -4,6 +4,7 @@
 
 #include "com_korvane_skyloom_vrx_vrxpi_MCard.h"
 #include "com_korvane_skyloom_vrx_vrxpi_MMap.h"
+#include "java/calls/shown_rules.h"
 #include "java/platformjni/machine.h"
 #include "java/platformjni/natives/map_events.h"
 #include "java/platformjni/natives/native.h"
@@ -92,7 +93,7 @@ NATIVE(void, MMap_debug) {
         struct End {
             ~End() {
                 _qjpiJNIMapDebugProcedure(&map, kDebuggerCloses, 0, 0, 0, 0, 0, 0, nullptr, nullptr);
-                ShownRules::Forget(map);
+                ShownRules::Forget(&map);
             }
             CQpiMap& map;
         } const end{map};
@@ -198,14 +199,14 @@ NATIVE(void, MMap_addBreakPoint, jstring mapName, jint i1, jint i2, jint i3, jin
 
 NATIVE(jint, MMap_GetStackPos, jlong end, jlong start) {
     return OnObject<CQpiMap>(env, self, [&](CQpiMap& map) {
-        const bool isShown = ShownRules::Hold(map, PlaceOf(start), PlaceOf(end));
+        const bool isShown = ShownRules::Hold(&map, PlaceOf(start), PlaceOf(end));
         return isShown ? CQpiMap::GetStackPos(PlaceOf(end), PlaceOf(start)) : -1;
     });
 }
 
 NATIVE(jint, MMap_ObjectIsBreakable, jlong place) {
     return OnObject<CQpiMap>(env, self, [&](CQpiMap& map) {
-        const bool isShown = ShownRules::Hold(map, PlaceOf(place), PlaceOf(place) + sizeof(uint16_t));
+        const bool isShown = ShownRules::Hold(&map, PlaceOf(place), PlaceOf(place) + sizeof(uint16_t));
         return isShown ? CQpiMap::ObjectIsBreakable(PlaceOf(place)) : -1;
     });
 }

@@ -150,6 +150,14 @@ public final class Mapsdb {
 
     public static native String StripOutIndexes(String object);
 
+    // Code of rules that a debugger was shown (RunQuil), while its run lasts
+
+    /** The opcode, -1 when no run can stop there. */
+    public static native short ObjectIsBreakable(long code);
+
+    /** The place, from 1, among those where a run can stop. */
+    public static native int GetStackPos(long code, long rule);
+
     /** A source or target. */
     public static class Card {
         public String lpszName, lpszTypeName, lpszTreeName, lpszFileLocation, lpszBackupFileName, lpszFileName;
@@ -189,8 +197,8 @@ public final class Mapsdb {
         public boolean bTraceOut, bCardSummary, bStopOnFirstError;
         public int nRestrictions;
         public boolean bOmitPresentation, bOmitSize, bDeleteWorkFiles, bUseQMCforWork, bBurstRestart, bMemoryLog;
-        public boolean bMemoryActionSized, bMapRetry, bCustomValidation, bCenturySwitch, bEveryMapWarning, bUniqueWorkFilePrefix;
-        public boolean bDefaultTraceFileName;
+        public boolean bMemoryActionSized, bMapRetry, bCustomValidation, bCenturySwitch, bEveryMapWarning;
+        public boolean bUniqueWorkFilePrefix, bDefaultTraceFileName;
         public int wDateResolution, wTraceICardNo, wTraceOCardNo, wRetryCount, wRetryInterval, wPageSizeInK;
         public int wPageCount, wBurstErrorLimit;
         public String szAuditDir, szTraceDir, szWorkDir, szAdptTraceFile;

@@ -1,6 +1,8 @@
 package studio;
 
 import com.korvane.skyloom.vrx.mapsdb.Mapsdb;
+import com.korvane.skyloom.vrx.parser.Parser;
+import com.korvane.skyloom.vrx.parser.TokenList;
 import java.nio.file.Files;
 import java.nio.file.Path;
 import java.util.Arrays;
@@ -63,6 +65,7 @@ public final class SourceChecks {
             same(true, Mapsdb.CloseMapFile(source));
         }
         lookIntoRules();
+        parse();
         System.out.print(failures.isEmpty() ? "all is well\n" : failures);
         System.exit(0);
     }
@@ -133,6 +136,33 @@ public final class SourceChecks {
             else field.setBoolean(record, next % 2 == 0);
             ++next;
         }
+    }
+
+    private static void parse() {
+        same("true false", Parser.IsTypeName("Käse") + " " + Parser.IsTypeName("a b"));
+        same("true false", Parser.IsReservedWord("NONE") + " " + Parser.IsReservedWord("Käse"));
+        Parser.Range range = new Parser.Range();
+        same(true, Parser.IsComponentName("Item (2:7)", range));
+        same("2 7", range.lMin + " " + range.lMax);
+
+        same(null, Parser.GetAllTokens());
+        Parser.initParser();
+        same(true, Parser.ParseMapRule("=ABS(Käse:In1)"));
+        TokenList[] tokens = Parser.GetAllTokens();
+        same("1 1 1", tokens[0].wStartPos + " " + tokens[0].wLength + " " + tokens[0].byTokenType);
+        same(14, Parser.GetMatchingParen(5));
+        same(false, Parser.ParseMapRule("=ABS("));
+        same(false, Parser.GetLastParseError().isEmpty());
+        same(true, Parser.ParseComponentRule("$ = 1"));
+        same(0, Parser.IsRuleValid("$ = 1"));
+        same(true, Parser.IsRuleValid("$ = ") > 0);
+        Parser.exitParser();
+        same(null, Parser.GetAllTokens());
+
+        int token = Parser.NameType("abs");
+        same("ABS", Parser.GetPrintabletoken(token));
+        same("1 0", Parser.GetFType(token, 0) + " " + Parser.IsReserved(token));
+        same("0 0", Parser.GetWordFromRuleStack(4711) + " " + Parser.GetTextRuleStack(4711, -5).length());
     }
 
     private static void lookIntoRules() {

@@ -17,7 +17,7 @@ class Watched : public OracleShop {
     ~Watched() override { launcher_.reset(); }
     void SetUp() override {
 #ifdef __SANITIZE_ADDRESS__
-        // The first connect of PostgreSQL's ODBC driver never gets the C library's lock of locales there.
+        // PostgreSQL's ODBC driver was seen to wait for ever for the C library's lock of locales there.
         GTEST_SKIP() << "no Launcher reaches PostgreSQL under the address sanitizer";
 #endif
     }

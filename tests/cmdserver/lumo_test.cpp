@@ -94,6 +94,28 @@ TEST_F(Lumo, EndsWithTheReturnCodeAndSaysWhatIsWrong) {
     EXPECT_TRUE(Lumos({"Main"}).output.starts_with(Path("Main.qmc") + ": done in "));
 }
 
+TEST_F(Lumo, NamesTextsThatLostCharacters) {
+    Mill mill;
+    mill.Item("Name", kCharsetUtf8);
+    mill.Item("Label", kCharsetLatin1);
+    mill.Row("Person", {{"Name"}});
+    mill.Row("Guest", {{"Label"}});
+    mill.Group("People", {{"Person", 0, 0}});
+    mill.Group("Guests", {{"Guest", 0, 0}});
+    mill.Map("Main", {{"Source", "People"}}, {{"Target", "Guests"}}, {{"Guest:Target", "=Invite(Person:Source)"}});
+    mill.Map("Invite", {{"From", "Person"}}, {{"To", "Guest"}}, {{"Label:To", "=Name:From"}});
+    const Workshop::Result result = mill.TryCompile("Main");
+    ASSERT_EQ(result.status, kCompiled) << result.object;
+    Write("People.qmc", {result.file.begin(), result.file.end()});
+    Write("Source.txt", "Zoë\nŁukasz Żak\nAnn\n");
+    const Outcome outcome = Lumos({"People", "-R0"});
+    EXPECT_EQ(outcome.status, 0);
+    EXPECT_EQ(outcome.output, "lumo: " + Path("People.qmc") +
+                                  ": done, but:\n  Target.txt line 2: Label lost characters of 'Łukasz Żak' that its "
+                                  "character set lacks\n");
+    EXPECT_EQ(Read("Target.txt"), "Zo\xEB\nukasz ak\nAnn\n");
+}
+
 TEST_F(Lumo, ReadsWhatComesThroughAPipe) {
     WriteManyOrders();
     ASSERT_EQ(Lumos({"Main", "-IF1", "many.txt", "-R0"}).status, 0);

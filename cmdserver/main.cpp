@@ -130,7 +130,9 @@ class Server {
                 std::fprintf(stderr, "%s: done in %lld.%04lld s\n", report.lpszMap,
                              static_cast<long long>(report.nElapsed / kUnitsPerSecond),
                              static_cast<long long>(report.nElapsed % kUnitsPerSecond));
-            if (*report.lpszReason) Notify("lumo", std::string(report.lpszMap) + ": done, but " + report.lpszReason);
+            const std::string reason = report.lpszReason;
+            const char* const but = reason.starts_with('\n') ? ": done, but:" : ": done, but ";
+            if (!reason.empty()) Notify("lumo", report.lpszMap + (but + reason));
             return;
         }
         std::string text = report.lpszMap ? std::string(report.lpszMap) + ": " : "";

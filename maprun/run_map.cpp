@@ -112,8 +112,9 @@ int32_t Serve(const MapServer& server) {
             if (const std::error_code error = WriteFileSafely(file, "return = " + std::to_string(code)))
                 map.NoteTrouble(file, error.message());
         }
-        const bool isExplained = !map.trouble.empty() || code == kMapCompleted;
-        Report(&map, code, isExplained ? map.trouble : map.invalid.Text(), SteadyNanoseconds() - map.started);
+        const bool isExplained = !map.trouble.empty() && code != kMapCompleted;
+        Report(&map, code, isExplained ? map.trouble : map.trouble + map.invalid.Text(),
+               SteadyNanoseconds() - map.started);
         if (code == kMapUserAborted) break;
     }
     return code;

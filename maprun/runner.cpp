@@ -49,6 +49,7 @@ class Runner {
             files_.LetGo();
         }
         const Outcome outcome = Classify(code, map_.options.dwFailFlags);
+        if (outcome.code == kMapCompleted && code != kMapCompleted) map_.invalid = {};  // it does not count
         if (hasRun) {
             if (!map_.WorksInMemory() && (map_.options.bDeleteWorkFiles || code == kMapUserAborted)) RemoveWorkFiles();
             RemoveSettledFiles(call_, map_, outcome.succeeded);

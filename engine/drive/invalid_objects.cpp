@@ -9,6 +9,7 @@
 #include "engine/rules/plan.h"
 #include "engine/rules/value_forms.h"
 #include "engine/types/input_plan.h"
+#include "host/texts.h"
 
 namespace weft::engine {
 namespace {
@@ -64,16 +65,23 @@ std::string PathTo(Run& run, Card& card, const Invalid& part) {
     return path;
 }
 
-std::string Quoted(Run& run, Card& card, const Object& object) {
-    constexpr uint32_t kLongest = 40;
+std::string Quoted(Run& run, Card& card, uint32_t start, uint32_t length, uint16_t type) {
+    constexpr uint32_t kLongest = 40, kLongestCharacter = 4;
     const Arena::Scope scope(run.arena);
     Value value;
     value.kind = Value::Kind::Text;
-    value.text = card.data.Peek(object.start, std::min(object.length, kLongest), run.arena);
-    value.charset = run.map.rules->FormOf(object.type).charset;
+    value.text = CutText(card.data.Peek(start, std::min(length, kLongest + kLongestCharacter), run.arena), kLongest);
+    value.charset = run.map.rules->FormOf(type).charset;
+    // A number, for example, is ASCII, but what stands in its place may be any text of the file.
+    const Charset& set = run.texts.Set(value.charset);
+    const bool isUtf8 = set.form == CharForm::Byte && set.plainAscii && IsUtf8(value.text);
     std::string text = "'";
-    AppendShownData(text, TextOf(run, value, kCharsetUtf8), false);
-    return text + (object.length > kLongest ? "...'" : "'");
+    AppendShownData(text, isUtf8 ? value.text : TextOf(run, value, kCharsetUtf8), false);
+    return text + (length > kLongest ? "...'" : "'");
+}
+
+std::string Quoted(Run& run, Card& card, const Object& object) {
+    return Quoted(run, card, object.start, object.length, object.type);
 }
 
 std::string Reason(const InputType& type, ObjectFault fault) {
@@ -107,6 +115,14 @@ std::string Reason(const InputType& type, ObjectFault fault) {
     }
 }
 
+/// What stands where the terminator should.
+std::string InPlaceOfTerminator(Run& run, Card& card, const Object& object) {
+    constexpr uint32_t kEnough = 20;
+    const uint32_t size = card.data.Size(), end = object.End();
+    if (end >= size) return ": the data end there";
+    return " but by " + Quoted(run, card, end, std::min(size - end, kEnough), object.type);
+}
+
 std::string Describe(Run& run, Card& card, const Invalid& invalid) {
     const Object& object = invalid.object;
     const InputType& type = run.map.input->Type(object.type);
@@ -116,7 +132,8 @@ std::string Describe(Run& run, Card& card, const Invalid& invalid) {
         return text + (object.length == 0 ? name + " is missing" : Quoted(run, card, object) + " is no " + name);
     text += name + " ";
     if (type.item) text += Quoted(run, card, object) + " ";
-    return text + Reason(type, object.Fault());
+    text += Reason(type, object.Fault());
+    return object.Fault() == ObjectFault::TerminatorMissing ? text + InPlaceOfTerminator(run, card, object) : text;
 }
 
 }  // namespace
@@ -127,6 +144,7 @@ void TellInvalidObjects(Run& run, Card& card) {
     std::deque<Invalid> first;
     const size_t count = FindInvalid(card, first);
     if (count == 0) return;
+    std::ranges::stable_sort(first, {}, [](const Invalid& invalid) { return invalid.object.start; });
     std::vector<std::string> texts;
     for (const Invalid& invalid : first) texts.push_back(Describe(run, card, invalid));
     std::vector<InvalidObject> shown;

@@ -218,10 +218,13 @@ std::optional<CardCodes> BuildInSlices(Run& run, const Stages& stages, Card& inp
             isRight = slice.files.endsRight && slice.code == Graver(own.input, own.output) &&
                       RunCodeSeverity(slice.code) < Severity::Error;
             if (!isRight) return false;
+            // Valid output has nothing but lost characters to tell. They do not matter beside what is invalid.
+            const bool wasValid = codes.output == kMapCompleted, isValid = own.output == kMapCompleted;
+            if (wasValid && !isValid) outputFaults = {};
+            if (wasValid || !isValid) outputFaults.Add(slice.files.faults[1], output.data.Written());
             codes.input = static_cast<RunCode>(Graver(codes.input, own.input));
             codes.output = static_cast<RunCode>(Graver(codes.output, own.output));
             inputFaults.Add(slice.files.faults[0], done);
-            outputFaults.Add(slice.files.faults[1], output.data.Written());
             done += static_cast<uint32_t>(slice.files.input.size());
             output.data.Append(slice.files.output);
             run.status.bInput = 1;

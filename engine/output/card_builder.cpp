@@ -16,7 +16,7 @@ CardBuilder::CardBuilder(Run& run, OutputState& state, Card& card, Recording rec
       passesRows_(recording == Recording::Asked && run.PassesRows()),
       text_(card),
       fields_(run, state.literals),
-      objects_(run, card, state.literals, text_, fields_, recording),
+      objects_(run, card, state.literals, state.losses, text_, fields_, recording),
       values_(run, objects_, text_),
       rows_(run, text_, fields_) {}
 

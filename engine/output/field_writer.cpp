@@ -4,6 +4,7 @@
 
 #include "engine/rules/value_forms.h"
 #include "engine/types/item_rules.h"
+#include "engine/values/dropped_characters.h"
 #include "engine/values/literal_text.h"
 #include "engine/values/text_convert.h"
 #include "formats/character_pairs.h"
@@ -78,8 +79,10 @@ FieldWriter::Field FieldWriter::MakeText(const OutputType& type, const OutputIte
     const InputItem& item = *type.item->input;
     const Charset& set = *type.input->set;
     const bool isRaw = item.binary && value.kind == Value::Kind::Text;
+    const uint64_t dropped = droppedCharacters;
     std::string_view text = isRaw ? value.text : TextOf(run_, value, set.code);
     Field field;
+    field.isLossy = droppedCharacters != dropped;
     if (item.refusesNull && HasNullCharacter(set, text)) {
         field.hasNull = true;
         field.fault = ObjectFault::WrongPresentation;

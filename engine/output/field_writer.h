@@ -19,6 +19,7 @@ class FieldWriter {
         std::string_view bytes;  ///< until the next one is made
         ObjectFault fault = ObjectFault::None;
         bool hasNull = false;  ///< a null character that the item refuses
+        bool isLossy = false;  ///< the item's character set lacks some of the value's characters
     };
 
     FieldWriter(Run& run, LiteralsInForce& literals) : run_(run), literals_(literals) {}

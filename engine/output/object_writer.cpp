@@ -5,19 +5,21 @@
 #include <utility>
 
 #include "engine/rules/debugger.h"
+#include "engine/rules/value_forms.h"
 #include "engine/types/item_rules.h"
 #include "formats/calls/exit_param.h"
 
 namespace weft::engine {
 
-ObjectWriter::ObjectWriter(Run& run, Card& card, LiteralsInForce& literals, OutputText& text, FieldWriter& fields,
-                           Recording recording)
+ObjectWriter::ObjectWriter(Run& run, Card& card, LiteralsInForce& literals, Losses& losses, OutputText& text,
+                           FieldWriter& fields, Recording recording)
     : run_(run),
       plan_(*run.map.output),
       card_(card),
       literals_(literals),
       text_(text),
       fields_(fields),
+      losses_(losses),
       outside_(run, card),
       recording_(recording) {}
 
@@ -148,6 +150,8 @@ void ObjectWriter::EndPlace(OpenGroup& group, bool isRequired, bool isBuilt) {
 bool ObjectWriter::PlaceItem(const OutputType& type, const OpenGroup* around, const Value& value) {
     const FieldWriter::Field field = fields_.Make(type, fields_.FormOf(type, around && around->type.isFixed), value);
     if (field.hasNull) Trace(TraceEvent::ContainsNull, type.input->number, text_.Position());
+    if (field.isLossy)
+        losses_.Add(run_, text_.Position(), type.input->number, engine::TextOf(run_, value, kCharsetUtf8));
     if (type.input->outside) return PlaceOutsideItem(type, field);
     const std::string_view written =
         plan_.HasReleases() && !type.item->input->binary

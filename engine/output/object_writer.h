@@ -12,6 +12,7 @@
 #include <vector>
 
 #include "engine/output/field_writer.h"
+#include "engine/output/losses.h"
 #include "engine/output/output_plan.h"
 #include "engine/output/output_text.h"
 #include "engine/output/outside_texts.h"
@@ -56,7 +57,7 @@ enum class Recording : uint8_t {
 
 class ObjectWriter {
   public:
-    ObjectWriter(Run& run, Card& card, LiteralsInForce& literals, OutputText& text, FieldWriter& fields,
+    ObjectWriter(Run& run, Card& card, LiteralsInForce& literals, Losses& losses, OutputText& text, FieldWriter& fields,
                  Recording recording);
 
     void Begin();
@@ -127,6 +128,7 @@ class ObjectWriter {
     LiteralsInForce& literals_;
     OutputText& text_;
     FieldWriter& fields_;
+    Losses& losses_;
     OutsideTexts outside_;
     const Recording recording_;
     std::vector<OpenObject> open_;

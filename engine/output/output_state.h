@@ -6,6 +6,7 @@
 #include <vector>
 
 #include "engine/output/card_builder.h"
+#include "engine/output/losses.h"
 
 namespace weft::engine {
 
@@ -25,6 +26,8 @@ class OutputState {
 
     /// Of the whole run: values of syntax items hold in called maps too.
     LiteralsInForce literals;
+    /// Of the card that is being built, with all that called maps add.
+    Losses losses;
 
     /// Before a map is run the general way, which needs objects: see row_plan.h.
     void RecordParts(Scope& called);

@@ -336,7 +336,7 @@ bool RowWriter::MakeField(const RowItem& item, const Scope& called, Work& work, 
         fields_.Make(*item.type, fields_.FormOf(*item.type, work.map.type->isFixed), value);
     work.text += field.bytes;
     isThere = true;
-    return field.fault == ObjectFault::None;
+    return field.fault == ObjectFault::None && !field.isLossy;
 }
 
 }  // namespace weft::engine

@@ -5,8 +5,19 @@
 #include <memory>
 #include <vector>
 
+#include "engine/values/dropped_characters.h"
+
 namespace weft {
+
+thread_local constinit uint64_t droppedCharacters = 0;
+
 namespace {
+
+void DropCharacter(const void* context, UConverterFromUnicodeArgs* arguments, const UChar* units, int32_t length,
+                   UChar32 character, UConverterCallbackReason reason, UErrorCode* error) {
+    if (reason <= UCNV_IRREGULAR) ++droppedCharacters;
+    UCNV_FROM_U_CALLBACK_SKIP(context, arguments, units, length, character, reason, error);
+}
 
 struct CloseConverter {
     void operator()(UConverter* converter) const { ucnv_close(converter); }
@@ -27,7 +38,7 @@ OpenConverter Open(CharsetCode code, bool substitute) {
     if (U_FAILURE(error)) return nullptr;
     if (!substitute) {
         ucnv_setToUCallBack(converter.get(), UCNV_TO_U_CALLBACK_SKIP, nullptr, nullptr, nullptr, &error);
-        ucnv_setFromUCallBack(converter.get(), UCNV_FROM_U_CALLBACK_SKIP, nullptr, nullptr, nullptr, &error);
+        ucnv_setFromUCallBack(converter.get(), DropCharacter, nullptr, nullptr, nullptr, &error);
     }
     return U_SUCCESS(error) ? std::move(converter) : nullptr;
 }

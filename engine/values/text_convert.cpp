@@ -10,6 +10,7 @@
 #include "engine/values/charset_ebcdic.h"
 #include "engine/values/charset_reader.h"
 #include "engine/values/converter.h"
+#include "engine/values/dropped_characters.h"
 #include "engine/values/literal_text.h"
 #include "host/texts.h"
 
@@ -83,7 +84,10 @@ void FromUnits(std::string_view text, CharsetCode from, std::string& out, Map ma
     const size_t low = LowByte(from);
     out.clear();
     for (size_t i = 0; i + 2 <= text.size(); i += 2)
-        if (text[i + 1 - low] == 0) out.push_back(static_cast<char>(map(static_cast<uint8_t>(text[i + low]))));
+        if (text[i + 1 - low] == 0)
+            out.push_back(static_cast<char>(map(static_cast<uint8_t>(text[i + low]))));
+        else
+            ++droppedCharacters;
 }
 
 void ToUtf8FromLatin1(std::string_view text, std::string& out) {
@@ -113,6 +117,8 @@ bool ToLatin1FromUtf8(std::string_view text, std::string& out) {
         if (lead < 0xC4 && (next & 0xC0) == 0x80) {
             if (lead < 0xC2) return false;
             out.push_back(static_cast<char>(lead << 6 | (next & 0x3F)));
+        } else {
+            ++droppedCharacters;
         }
         at += length;
     }

@@ -39,6 +39,7 @@ TEST_F(Lumo, EndsWithTheReturnCodeAndSaysWhatIsWrong) {
     Write("has blanks.txt", "A1,3,12.25\nA2,2,1.00\n");
     Write("bad.txt", "A1,x,1.00\n");
     Write("more.txt", "Main -R0\n");
+    Write("open.txt", "A1,3,ü\nA2,1,1.00");
     const std::string sly = "'has blanks.txt' -OF1 'victim.txt'";  // the name of one file
     Write(sly, "A1,3,12.25\nA2,2,1.00\n");
     const CallCase calls[] = {
@@ -52,6 +53,11 @@ TEST_F(Lumo, EndsWithTheReturnCodeAndSaysWhatIsWrong) {
          28,
          "lumo: HERE/Main.qmc: An input card contains errors (28):\n"
          "  bad.txt line 1: Order, Count 'x' is no number of its form\n"},
+        {{"Main", "-IF1", "open.txt"},
+         28,
+         "lumo: HERE/Main.qmc: An input card contains errors (28):\n"
+         "  open.txt line 1: Order, Amount 'ü' is no number of its form\n"
+         "  open.txt line 2: Order is not followed by its terminator: the data end there\n"},
         {{"Main", "-R0", "-F28", "-IF1", "bad.txt"},
          228,
          "lumo: HERE/Main.qmc: An input card contains errors (-28):\n"
@@ -86,6 +92,28 @@ TEST_F(Lumo, EndsWithTheReturnCodeAndSaysWhatIsWrong) {
         EXPECT_TRUE(Lumos(arguments).output.starts_with("usage: lumo "));
     EXPECT_EQ(Lumos({}).status, 56);
     EXPECT_TRUE(Lumos({"Main"}).output.starts_with(Path("Main.qmc") + ": done in "));
+}
+
+TEST_F(Lumo, NamesTextsThatLostCharacters) {
+    Mill mill;
+    mill.Item("Name", kCharsetUtf8);
+    mill.Item("Label", kCharsetLatin1);
+    mill.Row("Person", {{"Name"}});
+    mill.Row("Guest", {{"Label"}});
+    mill.Group("People", {{"Person", 0, 0}});
+    mill.Group("Guests", {{"Guest", 0, 0}});
+    mill.Map("Main", {{"Source", "People"}}, {{"Target", "Guests"}}, {{"Guest:Target", "=Invite(Person:Source)"}});
+    mill.Map("Invite", {{"From", "Person"}}, {{"To", "Guest"}}, {{"Label:To", "=Name:From"}});
+    const Workshop::Result result = mill.TryCompile("Main");
+    ASSERT_EQ(result.status, kCompiled) << result.object;
+    Write("People.qmc", {result.file.begin(), result.file.end()});
+    Write("Source.txt", "Zoë\nŁukasz Żak\nAnn\n");
+    const Outcome outcome = Lumos({"People", "-R0"});
+    EXPECT_EQ(outcome.status, 0);
+    EXPECT_EQ(outcome.output, "lumo: " + Path("People.qmc") +
+                                  ": done, but:\n  Target.txt line 2: Label lost characters of 'Łukasz Żak' that its "
+                                  "character set lacks\n");
+    EXPECT_EQ(Read("Target.txt"), "Zo\xEB\nukasz ak\nAnn\n");
 }
 
 TEST_F(Lumo, ReadsWhatComesThroughAPipe) {

@@ -5,6 +5,7 @@
 #include <vector>
 
 #include "engine/values/charset.h"
+#include "engine/values/dropped_characters.h"
 #include "engine/values/text_convert.h"
 
 namespace weft {
@@ -197,9 +198,14 @@ TEST(Conversions, WhatASetLacksIsDroppedOrReplaced) {
     TextState state;
     const CharsetCode windows = FindConverter("windows-1252");
     ASSERT_NE(windows, 0);
+    const uint64_t dropped = droppedCharacters;
     EXPECT_EQ(ConvertedText(state, kConverterUtf8, windows, "a€あb"),
               "a\x80"
               "b");
+    EXPECT_EQ(ConvertedText(state, kCharsetUtf8, kCharsetLatin1, "éŁa"),
+              "\xE9"
+              "a");
+    EXPECT_EQ(droppedCharacters, dropped + 2);
     state.substituteCharacters = true;
     EXPECT_EQ(ConvertedText(state, kConverterUtf8, windows, "aあb"),
               "a\x1A"

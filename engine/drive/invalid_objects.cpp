@@ -115,6 +115,19 @@ std::string Reason(const InputType& type, ObjectFault fault) {
     }
 }
 
+/// "has more than 8 digits", or nothing when that is not what is wrong with a number.
+std::string TooManyDigits(Run& run, Card& card, const Object& object) {
+    constexpr uint32_t kLongest = 300;
+    const NumberFormat* format = NumberFormatOf(run, object.type);
+    if (object.Fault() != ObjectFault::WrongPresentation || object.length > kLongest) return {};
+    if (!format || format->form != NumberFormat::Form::Text || format->digits.maxAll == 0) return {};
+    const Arena::Scope scope(run.arena);
+    const std::string_view text = card.data.Peek(object.start, object.length, run.arena);
+    if (text.find_first_not_of("0123456789+-.,") != text.npos) return {};
+    const auto digits = std::ranges::count_if(text, [](char c) { return c >= '0' && c <= '9'; });
+    return digits > format->digits.maxAll ? "has more than " + std::to_string(format->digits.maxAll) + " digits" : "";
+}
+
 /// What stands where the terminator should.
 std::string InPlaceOfTerminator(Run& run, Card& card, const Object& object) {
     constexpr uint32_t kEnough = 20;
@@ -132,7 +145,8 @@ std::string Describe(Run& run, Card& card, const Invalid& invalid) {
         return text + (object.length == 0 ? name + " is missing" : Quoted(run, card, object) + " is no " + name);
     text += name + " ";
     if (type.item) text += Quoted(run, card, object) + " ";
-    text += Reason(type, object.Fault());
+    const std::string tooLong = TooManyDigits(run, card, object);
+    text += tooLong.empty() ? Reason(type, object.Fault()) : tooLong;
     return object.Fault() == ObjectFault::TerminatorMissing ? text + InPlaceOfTerminator(run, card, object) : text;
 }
 

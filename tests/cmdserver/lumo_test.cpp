@@ -39,7 +39,7 @@ TEST_F(Lumo, EndsWithTheReturnCodeAndSaysWhatIsWrong) {
     Write("has blanks.txt", "A1,3,12.25\nA2,2,1.00\n");
     Write("bad.txt", "A1,x,1.00\n");
     Write("more.txt", "Main -R0\n");
-    Write("open.txt", "A1,3,ü\nA2,1,1.00");
+    Write("open.txt", "A1,123456,ü\nA2,1,1.00");
     const std::string sly = "'has blanks.txt' -OF1 'victim.txt'";  // the name of one file
     Write(sly, "A1,3,12.25\nA2,2,1.00\n");
     const CallCase calls[] = {
@@ -56,8 +56,10 @@ TEST_F(Lumo, EndsWithTheReturnCodeAndSaysWhatIsWrong) {
         {{"Main", "-IF1", "open.txt"},
          28,
          "lumo: HERE/Main.qmc: An input card contains errors (28):\n"
+         "  open.txt line 1: Order, Count '123456' has more than 5 digits\n"
          "  open.txt line 1: Order, Amount 'ü' is no number of its form\n"
-         "  open.txt line 2: Order is not followed by its terminator: the data end there\n"},
+         "  open.txt line 2: Order is not followed by its terminator: the data end there\n"
+         "  Target.txt line 1: Invoice lacks a part\n"},
         {{"Main", "-R0", "-F28", "-IF1", "bad.txt"},
          228,
          "lumo: HERE/Main.qmc: An input card contains errors (-28):\n"

@@ -81,6 +81,15 @@ TEST_P(Databases, RowsComeInBlocks) {
         << Read("trace.txt");
 }
 
+/// The first row's total is whole, the others are not.
+TEST_P(Databases, ComputedValuesKeepTheirDecimals) {
+    Rows({"Total"});
+    Sql("create table orders (quantity integer, price numeric(10,2)); insert into orders values (2, 40), (1, 2.75)");
+    Catalog("<QUERY name='all'><SQLStmt>select quantity * price from orders order by price desc</SQLStmt></QUERY>");
+    EXPECT_EQ(Copy(Query("all"), File("Got")), "");
+    EXPECT_EQ(Read("Got.txt"), isPostgres_ ? "80.00\n2.75\n" : "80\n2.75\n");
+}
+
 TEST_P(Databases, NamesMayHoldAnything) {
     Rows({"Id", "Name"});
     Catalog("<TABLE name='my \"orders; --'><KEYS>the id</KEYS></TABLE>");

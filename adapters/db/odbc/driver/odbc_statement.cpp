@@ -259,7 +259,11 @@ int QueryStatement::Take(size_t column, Value& value) {
         if (rowsAtOnce_ > 1) SQLSetPos(statement_.Handle(), SQLSETPOSIROW(row_ + 1), SQL_POSITION, SQL_LOCK_NO_CHANGE);
         return ReadAll(column, value);
     }
-    if (result.isWhole && value.text.find('.') != value.text.npos) value.text.erase(value.text.find('.'));
+    // SQLite's driver tells the type of the first row's value: later ones may have decimals.
+    const size_t point = result.isWhole ? value.text.find('.') : value.text.npos;
+    if (point != value.text.npos && value.text.find_first_not_of('0', point + 1) == value.text.npos) {
+        value.text.resize(point);
+    }
     if (result.longest != 0 && value.text.size() > result.longest) value.text.resize(result.longest);
     return 0;
 }

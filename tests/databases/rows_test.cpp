@@ -81,6 +81,27 @@ TEST_P(Databases, RowsComeInBlocks) {
         << Read("trace.txt");
 }
 
+/// The text behind the NUL would be lost; one that only fills a field may go.
+TEST_P(Databases, TextsAreNotCut) {
+    Rows({"Id", "Name"});
+    Sql("create table orders (id integer, name text)");
+    const std::string cut("2|Smith\0Sons\n", 13);
+    Write("Given.txt", "1|Jones\n" + cut + std::string("3|Miller\0\0\n", 11));
+    EXPECT_NE(Copy(File("Given"), Table("orders")), "");
+    EXPECT_EQ(Copy(File("Given"), Table("orders", "-BADDATA bad.txt")), "");
+    EXPECT_EQ(Read("bad.txt"), cut);
+    EXPECT_EQ(Sql("select count(*), max(id) from orders"), "2|3\n");
+}
+
+/// The first row's total is whole, the others are not.
+TEST_P(Databases, ComputedValuesKeepTheirDecimals) {
+    Rows({"Total"});
+    Sql("create table orders (quantity integer, price numeric(10,2)); insert into orders values (2, 40), (1, 2.75)");
+    Catalog("<QUERY name='all'><SQLStmt>select quantity * price from orders order by price desc</SQLStmt></QUERY>");
+    EXPECT_EQ(Copy(Query("all"), File("Got")), "");
+    EXPECT_EQ(Read("Got.txt"), isPostgres_ ? "80.00\n2.75\n" : "80\n2.75\n");
+}
+
 TEST_P(Databases, NamesMayHoldAnything) {
     Rows({"Id", "Name"});
     Catalog("<TABLE name='my \"orders; --'><KEYS>the id</KEYS></TABLE>");

@@ -24,6 +24,12 @@ SQLSMALLINT CType(const Column& column) {
     return column.kind == ValueKind::Binary ? SQL_C_BINARY : SQL_C_CHAR;
 }
 
+/// Clients take a text up to its first NUL: what follows would be lost. NULs that only fill a field may go.
+bool IsCutByNul(const Column* column, const Value& value) {
+    const size_t end = column && column->kind == ValueKind::Binary ? value.text.npos : value.text.find('\0');
+    return end != value.text.npos && value.text.find_first_not_of('\0', end) != value.text.npos;
+}
+
 /// "[N] 12.5": a type for a value that databases could take for another one.
 int TakeTypeMark(std::string& value) {
     constexpr std::pair<std::string_view, int> kMarks[] = {
@@ -50,7 +56,14 @@ int QueryStatement::Prepare(const std::string& sql) {
     return statement_.Prepare(sql) ? 0 : connection_.Report(statement_.Why("SQLPrepare"), DB_PREPARE_FAILED);
 }
 
+int QueryStatement::RefuseNul() {
+    connection_.lastError = "A text has a NUL character in its midst, where databases would end it.";
+    connection_.trace.Error(connection_.lastError);
+    return DB_NOT_CONVERTED;
+}
+
 int QueryStatement::Bind(size_t place, const Column* column, const Value& value) {
+    if (IsCutByNul(column, value)) return RefuseNul();
     while (parameters_.size() <= place) parameters_.emplace_back();
     Parameter& parameter = parameters_[place];
     // Only a value that does not fit moves the buffer, and is told to the client again.
@@ -259,7 +272,11 @@ int QueryStatement::Take(size_t column, Value& value) {
         if (rowsAtOnce_ > 1) SQLSetPos(statement_.Handle(), SQLSETPOSIROW(row_ + 1), SQL_POSITION, SQL_LOCK_NO_CHANGE);
         return ReadAll(column, value);
     }
-    if (result.isWhole && value.text.find('.') != value.text.npos) value.text.erase(value.text.find('.'));
+    // SQLite's driver tells the type of the first row's value: later ones may have decimals.
+    const size_t point = result.isWhole ? value.text.find('.') : value.text.npos;
+    if (point != value.text.npos && value.text.find_first_not_of('0', point + 1) == value.text.npos) {
+        value.text.resize(point);
+    }
     if (result.longest != 0 && value.text.size() > result.longest) value.text.resize(result.longest);
     return 0;
 }
@@ -333,6 +350,7 @@ int QueryStatement::BindCall(std::span<const Column* const> parameters, const Ro
     for (size_t i = 0, place = 1; i < values.size(); ++i) {
         const Column& column = *parameters[i];
         if (connection_.Build().resultsAreRows && column.passing == Passing::Return) continue;
+        if (IsCutByNul(&column, values[i])) return RefuseNul();
         Parameter& cell = parameters_[i];
         const size_t needed = std::max({kLeastRoom, column.longest, values[i].text.size()}) + 1;
         const bool isNew = cell.buffer.size() < needed;

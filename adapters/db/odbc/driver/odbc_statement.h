@@ -54,6 +54,7 @@ class QueryStatement : public Statement {
     void FollowSizes();
     int Take(size_t column, Value& value);
     int ReadAll(size_t column, Value& value);
+    int RefuseNul();
     int BindCall(std::span<const Column* const> parameters, const Row& values);
     void TakeResults(std::span<const Column* const> parameters, Row& values) const;
     int CallForRow(std::span<const Column* const> parameters, Row& values);

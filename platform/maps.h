@@ -56,7 +56,7 @@ WEFT_EXPORT int qpiMapUnload(QPIOBJ* map);
 /* The map is loaded again for map objects made from now on; others keep the old one until qpiMapRefresh. */
 WEFT_EXPORT int qpiMapReloadFile(const char* path);
 WEFT_EXPORT int qpiMapReloadMemory(const char* name, const char* fileName, const void* image, unsigned length);
-/* The settings are then those of the compiled map. */
+/* The settings are then those of the compiled map. Refused while the map runs. */
 WEFT_EXPORT int qpiMapRefresh(QPIOBJ* map);
 
 WEFT_EXPORT int qpiMapRun(QPIOBJ* map);
@@ -226,6 +226,7 @@ class WEFT_EXPORT CQpiMap : public CQpiObject {
 
     std::shared_ptr<weft::Event> event_;  ///< the map waits while it is reset
     std::atomic<bool> isAborted_ = false;
+    std::atomic<int> runs_ = 0;  ///< under way; they use what a refresh replaces
     QPIMAPSTATUSPROC statusProcedure_ = nullptr;
     int statusMask_ = 0;
     MessageCallback statusText_ = nullptr;

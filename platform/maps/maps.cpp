@@ -127,6 +127,7 @@ void CQpiMap::UseSettings(const EXEOPTS& options, const CARDINFO* cards, size_t 
 
 void CQpiMap::Refresh() {
     constexpr const char* kName = "CQpiMap::Refresh";
+    if (runs_ > 0) Fail(QPI_ILLEGAL_CALL, kName);
     std::shared_ptr<MapSet> set = FindMapSet(name_);
     if (!set) Fail(QPI_NO_SUCH_ITEM, kName);
     MapInstanceRecord* instance = TheRunLibrary().LoadMapInstance(set->Handle());
@@ -168,10 +169,12 @@ void CQpiMap::Perform(DebugSession* session) {
     MapInstanceRecord* instance = loaded_ ? loaded_->instance : nullptr;
     const auto count = uint16_t(deck.records.size());
     char message[kMessageSize] = "";
+    ++runs_;
     const uint16_t code = session ? run.DebugMapInstance(instance, this, &options_, deck.records.data(), count, nullptr,
                                                          &audit_->data, message, kMessageSize, session)
                                   : run.RunMapInstance(instance, this, &options_, deck.records.data(), count, nullptr,
                                                        &audit_->data, message, kMessageSize);
+    --runs_;
     Property(QPI_ERROR_MSG) = message;
     Property(QPI_ERROR_CODE) = int(code);
     if (mapEvent) mapEvent(this, 0);

@@ -68,7 +68,7 @@ public class MMap extends MObject {
 
     public native void continueRun();
 
-    /** Takes the map as it was last reloaded, with its own settings. */
+    /** Takes the map as it was last reloaded, with its own settings. Refused while it runs. */
     public native void refresh();
 
     /** The file is read again, for objects made or refreshed from now on. */

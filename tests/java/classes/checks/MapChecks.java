@@ -122,7 +122,10 @@ final class MapChecks {
         same(List.of(64, 128), events);
         same("A1,2.00\n", invoices.readString());
 
-        map.setStatusCallback((m, event, first, second) -> fails(-20, "EndForJava", m::unload), BEGINS);
+        map.setStatusCallback((m, event, first, second) -> {
+            fails(-20, "EndForJava", m::unload);
+            fails(-20, "CQpiMap::Refresh", m::refresh);
+        }, BEGINS);
         map.run();
         map.unload();
     }

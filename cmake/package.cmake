@@ -22,7 +22,7 @@ endfunction()
 weft_install_programs(${CMAKE_SOURCE_DIR})
 
 install(FILES ${CMAKE_BINARY_DIR}/weftmaker.jar DESTINATION ${WEFT_HOME})
-install(FILES ${CMAKE_BINARY_DIR}/bin/qdq.xsd ${CMAKE_BINARY_DIR}/bin/ImporterData.ini DESTINATION ${WEFT_HOME}/bin)
+install(FILES ${CMAKE_BINARY_DIR}/bin/qdq.xsd DESTINATION ${WEFT_HOME}/bin)
 install(DIRECTORY ${CMAKE_BINARY_DIR}/port DESTINATION ${WEFT_HOME})
 install(DIRECTORY examples/ DESTINATION share/doc/weftmaker/examples
         PATTERN buildmap EXCLUDE PATTERN buildsystem EXCLUDE PATTERN CMakeLists.txt EXCLUDE)

@@ -12,6 +12,11 @@ class Designers : public DatabaseShop {
   protected:
     void Connect(Server server, const std::string& library) {
         Use(server);
+        if (server == Server::Sqlite) {
+            // ODBC remembers for a while where a data source of the same name was.
+            Write("odbc.ini", "[lite]\nDriver=SQLite3\nDatabase=" + Path("shop.db") + "\nTimeout=2000\n");
+            qpiPropertySetText(&source_.adapter, DB_SOURCE, 0, "lite", 4);
+        }
         library_ = Library(library);
         ASSERT_TRUE(library_) << library_.Error();
         ASSERT_EQ(Call<decltype(GetDatabaseConnection)>("GetDatabaseConnection")(&source_.adapter, &connection_), 0);
@@ -114,7 +119,7 @@ TEST_F(Designers, AskSqlite) {
     DBNAME* sources = nullptr;
     int32_t count = 0;
     EXPECT_EQ(Call<decltype(DBS_BuildDSourceList)>("DBS_BuildDSourceList")(&sources, &count), 0);
-    EXPECT_EQ(Names(sources), "shop");
+    EXPECT_EQ(Names(sources), "lite");
     EXPECT_EQ(Call<int32_t(void*)>("DBS_WaitForTrigger")(nullptr), -1108);
 }
 

@@ -8,6 +8,7 @@
 #pragma once
 
 #include <type_traits>
+#include <utility>
 
 #include "java/calls/java_machine.h"
 
@@ -15,6 +16,9 @@ namespace weft::treestore {
 
 /// Made when it is first asked for, and kept as long as the process. Throws JavaError when it cannot be had.
 jobject SchemaRegistry(JavaFrame& java);
+
+/// Whether it was made: before that it keeps no tree.
+bool HasSchemaRegistry();
 
 /// Empty when this machine has no Java, no registry, or the call throws.
 template <class Work>
@@ -28,6 +32,13 @@ auto AskRegistry(Work&& work) -> std::invoke_result_t<Work, JavaFrame&, jobject>
         // The registry's own error codes tell more, if there is a tree to ask them for.
     }
     return {};
+}
+
+/// The same for trees that are said to be open, without starting Java where none can be.
+template <class Work>
+auto AskKeptTree(Work&& work) -> std::invoke_result_t<Work, JavaFrame&, jobject> {
+    if (!HasSchemaRegistry()) return {};
+    return AskRegistry(std::forward<Work>(work));
 }
 
 }  // namespace weft::treestore

@@ -18,7 +18,7 @@ std::string Signature(const char* result, const Numbers&...) {
 
 template <class Result, class... Numbers>
 Result AskNumber(const char* method, const Numbers&... numbers) {
-    return AskRegistry([&](JavaFrame& java, jobject registry) {
+    return AskKeptTree([&](JavaFrame& java, jobject registry) {
         return static_cast<Result>(
             java.Call<jint>(registry, method, Signature("I", numbers...).c_str(), static_cast<jint>(numbers)...));
     });
@@ -27,7 +27,7 @@ Result AskNumber(const char* method, const Numbers&... numbers) {
 /// Null without a text.
 template <class... Numbers>
 std::optional<std::u16string> AskText(const char* method, const Numbers&... numbers) {
-    return AskRegistry([&](JavaFrame& java, jobject registry) -> std::optional<std::u16string> {
+    return AskKeptTree([&](JavaFrame& java, jobject registry) -> std::optional<std::u16string> {
         const auto text = java.Call<jstring>(registry, method, Signature("Ljava/lang/String;", numbers...).c_str(),
                                              static_cast<jint>(numbers)...);
         if (!text) return std::nullopt;
@@ -50,7 +50,7 @@ template <class Record, class... Numbers>
 int AskRecord(const char* method, const char* javaClass, Record* record, TypeTreeHandle tree, uint16_t type,
               const Numbers&... numbers) {
     if (type == 0 || !record) return 0;
-    return AskRegistry([&](JavaFrame& java, jobject registry) {
+    return AskKeptTree([&](JavaFrame& java, jobject registry) {
         const std::string result = std::string("Lcom/korvane/skyloom/kyx/typeTree/jni/") + javaClass + ";";
         const auto object =
             java.Call<jobject>(registry, method, Signature(result.c_str(), tree, type, numbers...).c_str(),
@@ -63,7 +63,7 @@ int AskRecord(const char* method, const char* javaClass, Record* record, TypeTre
 }
 
 std::string AskXmlNames(TypeTreeHandle tree, uint16_t type, uint8_t isBigEndian) {
-    return AskRegistry([&](JavaFrame& java, jobject registry) {
+    return AskKeptTree([&](JavaFrame& java, jobject registry) {
         return FromJavaBytes(java.Env(),
                              java.Call<jbyteArray>(registry, "GetTypeXmlNames", "(IIB)[B", static_cast<jint>(tree),
                                                    static_cast<jint>(type), static_cast<jbyte>(isBigEndian)));
@@ -80,7 +80,7 @@ char16_t* weft::treestore::RegistryFileName(TypeTreeHandle tree, char16_t* buffe
 extern "C" {
 
 int __CloseTypeDB(TypeTreeHandle tree) {
-    return AskRegistry([&](JavaFrame& java, jobject registry) -> int {
+    return AskKeptTree([&](JavaFrame& java, jobject registry) -> int {
         return java.Call<bool>(registry, "CloseTypeDB", "(I)Z", static_cast<jint>(tree));
     });
 }
@@ -132,7 +132,7 @@ uint16_t __GetMemberCount(TypeTreeHandle tree, uint16_t type) {
 uint16_t __GetTypeHandleEx(TypeTreeHandle tree, const char16_t* path) {
     const std::u16string text(TextView(path));
     if (text.empty()) return 0;
-    return AskRegistry([&](JavaFrame& java, jobject registry) {
+    return AskKeptTree([&](JavaFrame& java, jobject registry) {
         return static_cast<uint16_t>(
             java.Call<jint>(registry, "GetTypeHandle", "(ILjava/lang/String;)I", static_cast<jint>(tree), text));
     });
@@ -141,7 +141,7 @@ uint16_t __GetTypeHandleEx(TypeTreeHandle tree, const char16_t* path) {
 uint16_t __GetTypeHandleFromComponentEx(TypeTreeHandle tree, uint16_t group, const char16_t* name, int check) {
     const std::u16string text(TextView(name));
     if (text.empty()) return 0;
-    return AskRegistry([&](JavaFrame& java, jobject registry) {
+    return AskKeptTree([&](JavaFrame& java, jobject registry) {
         return static_cast<uint16_t>(java.Call<jint>(registry, "GetTypeHandleFromComponent", "(IILjava/lang/String;Z)I",
                                                      static_cast<jint>(tree), static_cast<jint>(group), text,
                                                      check != 0));

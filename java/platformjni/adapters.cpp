@@ -11,6 +11,7 @@
 #include "java/platformjni/peers.h"
 #include "java/platformjni/platformjni.h"
 #include "platform/messages.h"
+#include "platform/object_values.h"
 
 #define VRXPI "Lcom/korvane/skyloom/vrx/vrxpi/"
 
@@ -23,12 +24,19 @@ jobject PeerOf(const CQpiBase& object) {
     return const_cast<CQpiBase&>(object).GetJavaInstance();
 }
 
-/// Calls a method of the object's peer.
+/// Calls a method of the object's peer. People hear what it throws, unless it has put it into words of its own.
 template <typename Result = void, typename... Values>
 Result CallPeer(const CQpiBase& object, const char* method, const char* signature, const Values&... values) {
-    return ForPlatform([&] {
+    auto* const told = const_cast<CQpiBase*>(&object);
+    const std::string before = TextOf(told, QPI_ERROR_MSG);
+    try {
         return JavaFrame(QjpiThreadJniEnv(), qjpiFindClass).Call<Result>(PeerOf(object), method, signature, values...);
-    });
+    } catch (const JavaError& error) {
+        const std::string own = TextOf(told, QPI_ERROR_MSG);
+        const bool hasWords = !own.empty() && own != before;
+        qpiObjectSetError(told, error.Code(), hasWords ? own.c_str() : error.what());
+        Fail(error);
+    }
 }
 
 void TellEnd(CQpiBase& object) {

@@ -7,6 +7,7 @@
 #include <memory>
 #include <utility>
 
+#include "adapters/common/object_entries.h"
 #include "adapters/http/http_exchange.h"
 #include "host/threads.h"
 #include "platform/adapters.h"
@@ -365,20 +366,6 @@ int ListenHttp(QPIOBJ* adapters, QPIOBJ* connection) {
     }
 }
 
-template <typename Make>
-int Create(QPIOBJ** object, Make&& make) {
-    try {
-        *object = make();
-        return QPI_SUCCESS;
-    } catch (const std::bad_alloc&) {
-        return QPI_NO_MEMORY;
-    }
-}
-
-int DoNothing() {
-    return QPI_SUCCESS;
-}
-
 }  // namespace
 
 extern "C" {
@@ -389,11 +376,11 @@ WEFT_EXPORT QPI_ADAPTER_CONFIG httpadapter_config = {
     .DestroyLibrary = DoNothing,
     .CreateAdapterInstance =
         [](QPIOBJ** adapter, QPIOBJ* card) {
-            return Create(adapter, [card] { return new HttpAdapter(static_cast<CQpiCard&>(*card)); });
+            return CreateObject(adapter, [card] { return new HttpAdapter(static_cast<CQpiCard&>(*card)); });
         },
     .DestroyAdapterInstance = qpiObjectDestroy,
     .CreateConnectionInstance =
-        [](QPIOBJ** connection) { return Create(connection, [] { return new HttpConnection(); }); },
+        [](QPIOBJ** connection) { return CreateObject(connection, [] { return new HttpConnection(); }); },
     .DestroyConnectionInstance = qpiObjectDestroy,
     .CombinedListen = ListenHttp,
     .CommandMask = "-url %",

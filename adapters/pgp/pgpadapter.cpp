@@ -5,6 +5,7 @@
 #include <memory>
 #include <optional>
 
+#include "adapters/common/object_entries.h"
 #include "adapters/pgp/operation.h"
 #include "adapters/pgp/pgp_settings.h"
 #include "host/blocks.h"
@@ -155,20 +156,6 @@ class PgpConnection final : public CQpiConnection {
     void Disconnect() override {}
 };
 
-template <typename Make>
-int Create(QPIOBJ** object, Make&& make) {
-    try {
-        *object = make();
-        return QPI_SUCCESS;
-    } catch (const std::bad_alloc&) {
-        return QPI_NO_MEMORY;
-    }
-}
-
-int DoNothing() {
-    return QPI_SUCCESS;
-}
-
 int EncoderExecute(const void* data, int length, const char* command, void** result, int* resultLength) {
     if (!data || length < 0 || !command || !result || !resultLength) return QPI_ILLEGAL_CALL;
     try {
@@ -205,11 +192,11 @@ WEFT_EXPORT QPI_ADAPTER_CONFIG pgpadapter_config = {
     .DestroyLibrary = DoNothing,
     .CreateAdapterInstance =
         [](QPIOBJ** adapter, QPIOBJ* card) {
-            return Create(adapter, [card] { return new PgpAdapter(static_cast<CQpiCard&>(*card)); });
+            return CreateObject(adapter, [card] { return new PgpAdapter(static_cast<CQpiCard&>(*card)); });
         },
     .DestroyAdapterInstance = qpiObjectDestroy,
     .CreateConnectionInstance =
-        [](QPIOBJ** connection) { return Create(connection, [] { return new PgpConnection(); }); },
+        [](QPIOBJ** connection) { return CreateObject(connection, [] { return new PgpConnection(); }); },
     .DestroyConnectionInstance = qpiObjectDestroy,
     .CommandMask = "-USER % -PASSWORD %",
     .TransMode = 26,

@@ -6,6 +6,7 @@
 #include <cstdlib>
 #include <new>
 
+#include "adapters/common/object_entries.h"
 #include "formats/calls/data_handler.h"
 #include "host/libraries.h"
 #include "platform/adapters.h"
@@ -89,25 +90,6 @@ class SchemaAdapter final : public CQpiAdapter {
     int Listen(CQpiConnection&) override { Fail(QPI_ILLEGAL_CALL, "CQxdsAdapter::Listen"); }
 };
 
-template <typename Make>
-int Create(QPIOBJ** object, Make&& make) {
-    if (!object) return QPI_NULL_ARGUMENT;
-    try {
-        *object = make();
-        return QPI_SUCCESS;
-    } catch (const CQpiException& exception) {
-        return exception.GetRC();
-    } catch (const std::bad_alloc&) {
-        return QPI_NO_MEMORY;
-    } catch (...) {
-        return QPI_EXCEPTION;
-    }
-}
-
-int DoNothing() {
-    return QPI_SUCCESS;
-}
-
 }  // namespace
 
 extern "C" {
@@ -119,11 +101,11 @@ WEFT_EXPORT QPI_ADAPTER_CONFIG schemaadapter_config = {
     .CreateAdapterInstance =
         [](QPIOBJ** adapter, QPIOBJ* card) {
             if (const int result = QpiCheckObjectValid(card, QPI_KIND_CARD); result < 0) return result;
-            return Create(adapter, [card] { return new SchemaAdapter(static_cast<CQpiCard&>(*card)); });
+            return CreateObject(adapter, [card] { return new SchemaAdapter(static_cast<CQpiCard&>(*card)); });
         },
     .DestroyAdapterInstance = qpiObjectDestroy,
     .CreateConnectionInstance =
-        [](QPIOBJ** connection) { return Create(connection, [] { return new SchemaConnection(); }); },
+        [](QPIOBJ** connection) { return CreateObject(connection, [] { return new SchemaConnection(); }); },
     .DestroyConnectionInstance = qpiObjectDestroy,
     .CommandMask = "",
     .TransMode = 27,

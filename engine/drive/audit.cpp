@@ -289,8 +289,9 @@ class AuditWriter {
             object.Fault() == ObjectFault::TerminatorMissing || object.Fault() == ObjectFault::SkippedData;
         const uint32_t length = unknown ? kShownText : std::min(object.length, kShownText);
         const Arena::Scope scope(run_.arena);
+        std::string copy;
         const std::string_view data = object.flags.Has(ObjectFlag::OwnValue)
-                                          ? card.objects.StoredValue(ref).substr(0, kShownText)
+                                          ? card.Piece(ref, object, 0, kShownText, copy)
                                           : card.data.Peek(object.start, length, run_.arena);
         line.append("\r\n").append(kDataColumn, ' ');
         if (type.classes.Has(TypeClass::Binary)) {

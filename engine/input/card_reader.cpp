@@ -141,7 +141,7 @@ ObjectRef CardReader::Record(const Found& found, bool always) {
         if (fault != Fault::None || (isWorthIt && (IsWanted(*type) || depth == 1))) {
             object.type = type->number;
             const ObjectRef ref = card.objects.Add(object);
-            if (found.hasOwnValue) card.objects.StoreValue(ref, items_.OwnValue());
+            if (found.hasOwnValue) items_.StoreOwnValue(ref);
             if (!first) first = ref;
         }
     }

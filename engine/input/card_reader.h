@@ -128,6 +128,11 @@ class CardReader {
         const std::string_view data = card.data.Ahead(at, wanted);
         return data.substr(0, limit - at);
     }
+    /// Whether there are so many bytes from `at` on.
+    bool Reaches(uint32_t at, uint32_t size) {
+        if (size <= kLargeValue) return Ahead(at, size).size() >= size;
+        return limit - at >= size && at <= UINT32_MAX - size && !Ahead(at + size - 1, 1).empty();
+    }
     bool AtEnd(uint32_t at) { return at >= limit || card.data.EndsAt(at); }
     /// Whether a literal in force begins here.
     bool IsStop(uint32_t at) {

@@ -465,7 +465,7 @@ class GroupReader {
             }
             size -= own;
         }
-        if (r_.Ahead(found.end, size).size() < size) {
+        if (!r_.Reaches(found.end, size)) {
             r_.Trace(TraceEvent::SizeTooLarge, *component.type, found.start);
             return false;
         }

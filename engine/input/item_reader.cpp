@@ -33,11 +33,10 @@ uint32_t ItemReader::FixedLength(const InputType& type, bool padded, uint32_t at
 
 uint32_t ItemReader::Measure(const InputType& type, const Context& context, bool padded, uint32_t at) {
     const InputItem& item = *type.item;
-    const auto fits = [&](uint32_t length) { return r_.Ahead(at, length).size() >= length; };
     const uint32_t fixed = FixedLength(type, padded, at);
     if (item.binary && item.maxBytes != 0 && !(context.isSized && fixed == 0))
-        return fits(item.maxBytes) ? item.maxBytes : Remaining(at);
-    const bool isWhole = fixed != 0 && fits(fixed);
+        return r_.Reaches(at, item.maxBytes) ? item.maxBytes : Remaining(at);
+    const bool isWhole = fixed != 0 && r_.Reaches(at, fixed);
     const StopSet& stops = r_.literals.Stops();
     if (isWhole && (!context.ends || stops.Empty())) return fixed;
     if (context.isSized) return isWhole && r_.AtEnd(at + fixed) ? fixed : Remaining(at);
@@ -48,7 +47,7 @@ uint32_t ItemReader::Measure(const InputType& type, const Context& context, bool
     }
     const uint32_t length = ScanTo(stops, type, at);
     if (context.ends) {
-        const bool isShort = isWhole && length < fixed && value_.empty();
+        const bool isShort = isWhole && length < fixed && !HasOwnValue();
         return isShort && HoldsDelimiters(type, context, padded, at, fixed) ? fixed : length;
     }
     // Nothing else tells where the next component begins.
@@ -64,7 +63,7 @@ bool ItemReader::HoldsDelimiters(const InputType& type, const Context& context, 
                                  uint32_t size) {
     if (!r_.AtEnd(at + size) && !r_.IsStop(at + size)) return false;
     const bool isWithin = ScanTo(*context.ends, type, at) >= size;
-    value_.clear();
+    ForgetValue();
     const std::string_view data = r_.Ahead(at, size).substr(0, size);
     return isWithin && check_.ContentFault(type, padded, padded ? WithoutPads(*type.item, data) : data) == Fault::None;
 }
@@ -84,14 +83,44 @@ uint32_t ItemReader::ScanTo(const StopSet& ends, const InputType& type, uint32_t
         lastScan_.stops == stops && lastScan_.limit == r_.limit && at >= lastScan_.from && at <= lastScan_.to;
     if (isKnown) return lastScan_.to - at;
     const uint32_t length = ScanBytes(*stops, at);
-    if (value_.empty()) lastScan_ = {stops, r_.limit, at, at + length};
+    if (!HasOwnValue()) lastScan_ = {stops, r_.limit, at, at + length};
     return length;
 }
 
 void ItemReader::KeepReleased(uint32_t from, uint32_t to, std::string_view data) {
     const std::string escaped(data);  // moving the window back may take it away
+    while (to - from > kLargeValue) {
+        const std::string_view piece = r_.Ahead(from, 1).substr(0, to - from);
+        from += static_cast<uint32_t>(piece.size());
+        value_ += piece;
+        MoveOut();
+    }
     value_ += r_.Ahead(from, to - from).substr(0, to - from);
     value_ += escaped;
+    if (value_.size() > kLargeValue) MoveOut();
+}
+
+void ItemReader::MoveOut() {
+    StoredValues& values = r_.card.objects.Values();
+    if (!isMovedOut_) values.Begin();
+    values.Append(value_);
+    value_.clear();
+    isMovedOut_ = true;
+}
+
+void ItemReader::BringBack() {
+    StoredValues& values = r_.card.objects.Values();
+    std::string copy;
+    value_ = values.Piece(0, values.Size(), copy);
+    isMovedOut_ = false;
+}
+
+void ItemReader::StoreOwnValue(ObjectRef object) {
+    if (isMovedOut_) {
+        r_.card.objects.StoreValue(object);
+    } else {
+        r_.card.objects.StoreValue(object, value_);
+    }
 }
 
 uint32_t ItemReader::ScanBytes(const StopSet& stops, uint32_t at) {
@@ -161,11 +190,12 @@ void ItemReader::Read(const Context& context, Found& found) {
     const InputType& type = *found.type;
     const InputItem& item = *type.item;
     const bool padded = !item.pad.text.empty() && (!item.pad.onlyInFixedGroups || context.InFixedGroup());
-    value_.clear();
+    ForgetValue();
     const bool doubleByte = r_.run.texts.doubleByte;
     found.length = found.valueLength = Measure(type, context, padded, found.start);
     found.valueStart = found.start;
-    found.hasOwnValue = !value_.empty();
+    found.hasOwnValue = HasOwnValue();
+    if (found.length > kLargeValue && !padded && ReadInPieces(type, found)) return;
     size_t length = found.hasOwnValue ? value_.size() : found.length;  // that counts: no release characters, no pads
     if (type.set->form == CharForm::Shifted) KeepShifts(doubleByte, found);
     if (found.length == 0) {
@@ -207,6 +237,38 @@ void ItemReader::Read(const Context& context, Found& found) {
     if (found.fault != Fault::None) return;
     const CharacterClass* characters = item.restriction.characters;
     if (characters && characters->IsExclusion()) Substitute(*characters, *type.set, value, found);
+}
+
+/// A text that is too large to be looked at whole. False when something about its type wants that.
+bool ItemReader::ReadInPieces(const InputType& type, Found& found) {
+    const InputItem& item = *type.item;
+    const bool isCounted = item.minChars != 0 || item.maxChars != 0;
+    const bool wantsAll = item.kind != InputItem::Kind::Text || item.restriction.Given() ||
+                          type.set->form == CharForm::Shifted || (isCounted && !CanBeCut(*type.set));
+    if (isMovedOut_) MoveOut();
+    if (wantsAll || (found.hasOwnValue && !isMovedOut_)) {
+        if (isMovedOut_) BringBack();
+        return false;
+    }
+    StoredValues& values = r_.card.objects.Values();
+    const auto length = isMovedOut_ ? static_cast<uint32_t>(values.Size()) : found.length;
+    size_t characters = 0;
+    bool hasNull = false;
+    std::string copy;
+    for (uint32_t at = 0; (isCounted || item.refusesNull) && at < length;) {
+        std::string_view piece = isMovedOut_ ? values.Piece(at, kLargeValue, copy)
+                                             : r_.Ahead(found.start + at, kLongestCharacter).substr(0, length - at);
+        if (piece.size() < length - at) piece = WholeCharacters(*type.set, piece);
+        if (isCounted) characters += CountCharacters(*type.set, piece);
+        hasNull = hasNull || (item.refusesNull && piece.find('\0') != piece.npos);
+        at += static_cast<uint32_t>(piece.size());
+    }
+    Fault size = SizeFault(length, item.minBytes, item.maxBytes);
+    if (size == Fault::None) size = SizeFault(characters, item.minChars, item.maxChars);
+    if (size != Fault::None) r_.SetItemFault(found, size);
+    if (hasNull && (size == Fault::None || r_.run.settings.sizeErrorsWarn))
+        r_.SetItemFault(found, Fault::WrongPresentation);
+    return true;
 }
 
 /// An item that begins or ends between the shift codes of its r_.card gets its own, so that its value can stand alone.

@@ -21,9 +21,13 @@ class ItemReader {
 
     void Read(const Context& context, Found& found);
 
-    /// Of the item read last, when its data are not its value.
+    // Of the item read last, when its data are not its value.
     std::string_view OwnValue() const { return value_; }
-    void SetOwnValue(std::string_view value) { value_ = value; }
+    void SetOwnValue(std::string_view value) {
+        ForgetValue();
+        value_ = value;
+    }
+    void StoreOwnValue(ObjectRef object);
 
   private:
     uint32_t Measure(const InputType& type, const Context& context, bool padded, uint32_t at);
@@ -34,6 +38,7 @@ class ItemReader {
     uint32_t ScanBytes(const StopSet& stops, uint32_t at);
     uint32_t ScanCharacters(const StopSet& stops, const Charset& set, uint32_t at);
     void KeepReleased(uint32_t from, uint32_t to, std::string_view data);
+    bool ReadInPieces(const InputType& type, Found& found);
     void KeepShifts(bool doubleByte, Found& found);
     void Substitute(const CharacterClass& characters, const Charset& set, std::string_view data, Found& found);
 
@@ -42,10 +47,19 @@ class ItemReader {
         uint32_t limit = 0, from = 0, to = 0;
     };
 
+    bool HasOwnValue() const { return !value_.empty() || isMovedOut_; }
+    void ForgetValue() {
+        value_.clear();
+        isMovedOut_ = false;
+    }
+    void MoveOut();
+    void BringBack();
+
     CardReader& r_;
     ItemCheck& check_;
     Scan lastScan_;  // where data ended that had no release characters
     std::string value_;
+    bool isMovedOut_ = false;  // it is large: what was in value_ is in the card's stored values
 };
 
 }  // namespace weft::engine

@@ -159,7 +159,7 @@ std::string_view FieldWriter::Substitute(const OutputType& type, std::string_vie
 
 // ------------------------------------------------------------------------------------------------------------ releases
 
-std::string_view FieldWriter::Release(const InputType& input, const InputType* around, std::string_view text) {
+const StopSet& FieldWriter::StopsOf(const InputType& input, const InputType* around) {
     const LiteralsInForce::State outer = literals_.Save();
     if (input.terminator) {
         if (input.initiator) literals_.BeginScope();
@@ -171,14 +171,18 @@ std::string_view FieldWriter::Release(const InputType& input, const InputType* a
         if (const SyntaxLiteral* release = literals_.LiteralOf(*input.release)) stops = &stops->ReleasedBy(*release);
     }
     literals_.Restore(outer);
-    if (!stops->HasReleases()) return text;
+    return *stops;
+}
 
-    const Charset& set = *input.set;
+/// Fills other_ with the text up to `end`, or behind a literal that begins before it, and tells where that is. When
+/// there is nothing to release, other_ stays empty.
+size_t FieldWriter::ReleaseUpTo(size_t end, const StopSet& stops, const Charset& set, std::string_view text) {
     other_.clear();
     size_t kept = 0;
+    size_t at = 0;
     bool doubleByte = false;
-    for (size_t at = 0; (at = FindCharacter(set, text, at, stops->Keys(), doubleByte)) < text.size();) {
-        const StopSet::Escape escape = stops->EscapeAt(run_.texts, text.substr(at));
+    while ((at = FindCharacter(set, text, at, stops.Keys(), doubleByte)) < end) {
+        const StopSet::Escape escape = stops.EscapeAt(run_.texts, text.substr(at));
         if (escape.length != 0) {
             other_ += text.substr(kept, at - kept);
             WriteLiteral(run_.texts, escape.release->Set(), escape.release->Coded(), other_);
@@ -186,9 +190,51 @@ std::string_view FieldWriter::Release(const InputType& input, const InputType* a
         }
         at += std::max(escape.length, std::max<size_t>(FirstCharacter(set, text.substr(at), doubleByte), 1));
     }
-    if (kept == 0 && other_.empty()) return text;
-    other_ += text.substr(kept);
-    return other_;
+    at = std::min(at, text.size());
+    if (!other_.empty()) other_ += text.substr(kept, at - kept);
+    return at;
+}
+
+std::string_view FieldWriter::Release(const InputType& input, const InputType* around, std::string_view text) {
+    const StopSet& stops = StopsOf(input, around);
+    if (!stops.HasReleases()) return text;
+    ReleaseUpTo(text.size(), stops, *input.set, text);
+    return other_.empty() ? text : std::string_view(other_);
+}
+
+// -------------------------------------------------------------------------------------------------------------- pieces
+
+FieldWriter::Released FieldWriter::ReleasePiece(const InputType& input, const InputType* around, std::string_view piece,
+                                                bool isLast) {
+    const StopSet& stops = StopsOf(input, around);
+    if (!stops.HasReleases()) return {piece, piece.size()};
+    const size_t behind = isLast || piece.size() <= stops.Reach() ? 0 : stops.Reach();
+    const size_t taken = ReleaseUpTo(piece.size() - behind, stops, *input.set, piece);
+    return {other_.empty() ? piece.substr(0, taken) : std::string_view(other_), taken};
+}
+
+bool FieldWriter::Passes(const OutputType& type, const OutputItem::Form& form, const Value& value) {
+    const InputItem& item = *type.item->input;
+    const Charset& set = *type.input->set;
+    const Object object = value.card->objects.Get(value.object);
+    const uint32_t size = value.card->SizeOf(value.object, object);
+    const bool isPlain = item.kind == InputItem::Kind::Text && !type.input->outside && !item.restriction.characters &&
+                         value.digits == Value::Digits::None;
+    const bool isPadded = !form.padText.empty() && size / kLongestCharacter < form.padLength;
+    const uint32_t most = item.maxChars != 0 ? item.maxChars : item.maxBytes;
+    if (!isPlain || isPadded || (most != 0 && size > most)) return false;
+
+    const bool isText = value.kind == Value::Kind::Text;
+    const bool isSame = value.IsRaw() || (isText && (item.binary || value.charset == run_.texts.Resolve(set.code)));
+    if (!isSame && !(isText && set.plainAscii && run_.texts.Set(value.charset).plainAscii)) return false;
+    std::string copy;
+    for (uint32_t at = 0; (!isSame || item.refusesNull) && at < size;) {
+        const std::string_view piece = value.card->Piece(value.object, object, at, kPieceSize, copy);
+        if (!isSame && !IsAscii(piece)) return false;
+        if (item.refusesNull && HasNullCharacter(set, piece)) return false;
+        at += static_cast<uint32_t>(piece.size());
+    }
+    return true;
 }
 
 }  // namespace weft::engine

@@ -32,10 +32,23 @@ class FieldWriter {
     /// item is in, or null.
     std::string_view Release(const InputType& input, const InputType* around, std::string_view text);
 
+    // Values that are too large to be seen whole.
+    static constexpr uint32_t kPieceSize = 64 * 1024;
+    /// Whether the item takes the value as it stands in its card.
+    bool Passes(const OutputType& type, const OutputItem::Form& form, const Value& value);
+    struct Released {
+        std::string_view text;
+        size_t taken = 0;  ///< of the piece
+    };
+    /// What Release does, for a piece. More than it has at its end may be needed to tell what stands there.
+    Released ReleasePiece(const InputType& input, const InputType* around, std::string_view piece, bool isLast);
+
   private:
     Field MakeText(const OutputType& type, const OutputItem::Form& form, const Value& value);
     std::string_view FitText(const OutputType& type, const OutputItem::Form& form, std::string_view text);
     std::string_view Substitute(const OutputType& type, std::string_view text, ObjectFault& fault);
+    const StopSet& StopsOf(const InputType& input, const InputType* around);
+    size_t ReleaseUpTo(size_t end, const StopSet& stops, const Charset& set, std::string_view text);
 
     Run& run_;
     LiteralsInForce& literals_;

@@ -176,6 +176,34 @@ bool ObjectWriter::PlaceItem(const OutputType& type, const OpenGroup* around, co
     return true;
 }
 
+bool ObjectWriter::PlaceLargeItem(const OutputType& type, const OpenGroup* around, const Value& value) {
+    const bool isReleased = plan_.HasReleases() && !type.item->input->binary;
+    const bool isOther = isReleased || !type.item->input->pad.text.empty();  // than what an object for it tells
+    if ((isOther && (IsRecorded(*type.input) || run_.trace.Output())) || (isReleased && !CanBeCut(*type.input->set)) ||
+        !fields_.Passes(type, fields_.FormOf(type, around && around->type.isFixed), value))
+        return PlaceItem(type, around, ReadObject(run_, *value.card, value.object));
+
+    const uint16_t known = KnownAs(type);
+    text_.Append(TextOf(type.initiator));
+    const uint32_t start = card_.data.Written();
+    const Object original = value.card->objects.Get(value.object);
+    const uint32_t size = value.card->SizeOf(value.object, original);
+    std::string copy;
+    for (uint32_t at = 0; at < size;) {
+        const std::string_view piece = value.card->Piece(value.object, original, at, FieldWriter::kPieceSize, copy);
+        FieldWriter::Released part{piece, piece.size()};
+        if (isReleased)
+            part = fields_.ReleasePiece(*type.input, around ? around->type.input : nullptr, piece,
+                                        at + piece.size() == size);
+        text_.Append(part.text);
+        at += static_cast<uint32_t>(part.taken);
+    }
+    const uint32_t end = card_.data.Written();
+    text_.Append(TextOf(type.terminator));
+    Record(known, start, end - start);
+    return true;
+}
+
 /// What comes behind the object is held back, so that the next object may still replace its end.
 bool ObjectWriter::PlaceOutsideItem(const OutputType& type, const FieldWriter::Field& field) {
     const uint16_t known = KnownAs(type);

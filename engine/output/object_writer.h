@@ -84,6 +84,8 @@ class ObjectWriter {
 
     // Objects whose data are known.
     bool PlaceItem(const OutputType& type, const OpenGroup* around, const Value& value);
+    /// The same for a value that was left in its card: it goes from there in pieces, if the item lets it.
+    bool PlaceLargeItem(const OutputType& type, const OpenGroup* around, const Value& value);
     /// The data of a whole group, as a rule has put them together.
     bool PlaceGroupText(const OutputType& type, std::string_view text);
     /// An object that stands for its syntax alone: a blank line is a line.

@@ -22,8 +22,10 @@ bool HasSyntax(const OutputType& type) {
 bool ValueWriter::Place(uint16_t number, const OpenGroup* around, const Value& value) {
     const uint16_t partition = value.object ? PartitionOf(number, *value.card, value.object) : 0;
     const OutputType& type = plan_.Type(partition != 0 ? partition : number);
+    if (type.item && value.isLeft) return objects_.PlaceLargeItem(type, around, value);
     if (type.item) return objects_.PlaceItem(type, around, value);
     if (value.isGroup && value.object) return CopyGroup(type, around, *value.card, value.object);
+    if (value.isLeft) return Place(number, around, ReadObject(run_, *value.card, value.object));
     return objects_.PlaceGroupText(type, TextOf(run_, value, run_.map.rules->FormOf(type.input->number).charset));
 }
 
@@ -51,7 +53,8 @@ bool ValueWriter::CopyObject(uint16_t number, const OpenGroup* around, Card& fro
     const OutputType& type = plan_.Type(partition != 0 ? partition : number);
     if (!type.item) return CopyGroup(type, around, from, original.object);
     const Arena::Scope texts(run_.arena);
-    const Value value = ReadObject(run_, from, original.object);
+    const Value value = FindObject(run_, from, original.object);
+    if (value.isLeft) return objects_.PlaceLargeItem(type, around, value);
     if (!value.IsNone()) return objects_.PlaceItem(type, around, value);
     return StandsEmpty(from.objects.Get(original.object)) && HasSyntax(type) &&
            objects_.PlaceWithoutValue(type, around);

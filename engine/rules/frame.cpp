@@ -357,6 +357,10 @@ RuleResult RuleFrame::Tail(const RuleNode& node) {
         }
         case NodeKind::MapCall:
             return BindCall(node, *this) ? RuleResult{{}, &called_} : RuleResult{};
+        case NodeKind::Reference:
+            if (const Place& place = At(node); place.object && !run.debugger)
+                return {FindObject(run, *place.card, place.object), nullptr};
+            [[fallthrough]];
         default:
             return {Evaluate(node), nullptr};
     }

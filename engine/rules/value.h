@@ -33,6 +33,7 @@ struct Value {
     CharsetCode charset = 0;   ///< of a text; never the native code 0
     Flags<ItemFormat> format;  ///< what rules take it for: a number, a text or a date. A group's text has none.
     bool isGroup = false;      ///< the data of a whole group, with all syntax inside it
+    bool isLeft = false;       ///< the text is large and was left in the card: see FindObject
     uint16_t type = 0;         ///< the type whose presentation text or bytes have; 0 for computed values
     BidiForm bidi;             ///< of a text that a function has brought into an order
 

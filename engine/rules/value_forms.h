@@ -65,5 +65,7 @@ Value MakeDate(Run& run, const DateTime& date);
 Value ReadItem(Run& run, uint16_t type, std::string_view text, Card* card = nullptr, ObjectRef object = {});
 /// NONE when the object is empty, unless the card says that empty items are present.
 Value ReadObject(Run& run, Card& card, ObjectRef object);
+/// The same for whoever copies objects: a large text stays in the card, for ReadObject or Card::Piece.
+Value FindObject(Run& run, Card& card, ObjectRef object);
 
 }  // namespace weft::engine

@@ -56,6 +56,7 @@ RunCode OpenCard(Run& run, uint16_t index) {
     }
     auto card = std::make_unique<Card>(index, record, run.pages, run.map.file.Types().size(), std::move(openWorkFile));
     card->number = number;
+    if (run.settings.keepsWorkFiles) card->objects.WillBeKept();
     card->source = run.sources[index];
 
     const std::string resource = ResourceOf(card->source, run.map);

@@ -122,6 +122,17 @@ void CharacterLengths(const Charset& set, std::string_view text, std::string& le
     }
 }
 
+bool CanBeCut(const Charset& set) {
+    return set.form == CharForm::Utf8 || set.width != 0;
+}
+
+std::string_view WholeCharacters(const Charset& set, std::string_view piece) {
+    if (set.width != 0) return piece.substr(0, piece.size() - piece.size() % set.width);
+    size_t last = piece.size();
+    while (last > 0 && piece.size() - last < kLongestCharacter && IsContinuation(piece[last - 1])) --last;
+    return last > 1 && static_cast<uint8_t>(piece[last - 1]) >= 0xC0 ? piece.substr(0, last - 1) : piece;
+}
+
 uint8_t KeyOf(const Charset& set, std::string_view text, size_t at) {
     const size_t low = set.form == CharForm::Utf16Be ? 1 : set.form == CharForm::Utf32Be ? 3 : 0;
     return at + low < text.size() ? static_cast<uint8_t>(text[at + low]) : 0;

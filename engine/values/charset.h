@@ -121,6 +121,11 @@ size_t BytesOfLast(const Charset& set, std::string_view text, size_t& count);
 /// The byte length of each character in order, at most 255 each.
 void CharacterLengths(const Charset& set, std::string_view text, std::string& lengths);
 
+/// Whether a text can be looked at piece by piece: where characters begin shows without those before.
+bool CanBeCut(const Charset& set);
+/// The piece of such a text without a last character that may go on behind it.
+std::string_view WholeCharacters(const Charset& set, std::string_view piece);
+
 /// The first place at or behind `from` where a character begins whose key is in `keys`, or the text's size. The key of
 /// a character is its first byte; in UTF-16 and UTF-32 the unit's low byte. `from` is the start of a character.
 size_t FindCharacter(const Charset& set, std::string_view text, size_t from, const ByteSet& keys, bool& doubleByte);

@@ -2,7 +2,9 @@
 
 #pragma once
 
+#include <algorithm>
 #include <cstdint>
+#include <string>
 #include <string_view>
 #include <utility>
 
@@ -12,6 +14,9 @@
 #include "formats/compiled_map.h"
 
 namespace weft::engine {
+
+/// Bytes of a value above which it goes through the engine in pieces, wherever nobody has to see it whole.
+inline constexpr uint32_t kLargeValue = 256 * 1024;
 
 struct Card {
     Card(uint16_t cardIndex, const CardRecord& cardRecord, PagePool& pool, size_t typeCount,
@@ -39,9 +44,18 @@ struct Card {
 
     bool IsInput() const { return record.IsInput(); }
 
+    uint32_t SizeOf(ObjectRef ref, const Object& object) {
+        return object.flags.Has(ObjectFlag::OwnValue) ? static_cast<uint32_t>(objects.Values().SizeOf(ref.value))
+                                                      : object.length;
+    }
+    /// A part of an object's value, valid until the next question. `copy` may be used for it.
+    std::string_view Piece(ObjectRef ref, const Object& object, uint32_t offset, uint32_t length, std::string& copy) {
+        if (object.flags.Has(ObjectFlag::OwnValue)) return objects.Values().PieceOf(ref.value, offset, length, copy);
+        return data.Look(object.start + offset, std::min(length, object.length - offset), copy);
+    }
     /// The value of an object: its bytes in the data, or those that were kept for it.
     std::string_view ValueOf(ObjectRef ref, const Object& object, Arena& arena) {
-        if (object.flags.Has(ObjectFlag::OwnValue)) return arena.Keep(objects.StoredValue(ref));
+        if (object.flags.Has(ObjectFlag::OwnValue)) return objects.StoredValue(ref, arena);
         return data.Get(object.start, object.length, arena);
     }
 };

@@ -15,7 +15,11 @@ constexpr int kNear = 16;             // steps that are cheaper than a search
 }  // namespace
 
 CardObjects::CardObjects(PagePool& pool, size_t typeCount, OpenWorkFile openWorkFile)
-    : pool_(pool), layout_(pool.Layout()), openWorkFile_(std::move(openWorkFile)), typePages_(typeCount) {}
+    : pool_(pool),
+      layout_(pool.Layout()),
+      openWorkFile_(std::move(openWorkFile)),
+      typePages_(typeCount),
+      values_([this] { return CanSpill() && !isKept_ ? &WorkFile() : nullptr; }, uint64_t{kMaxPages} * layout_.size) {}
 
 CardObjects::~CardObjects() {
     for (Page* page : pages_)
@@ -103,24 +107,14 @@ void CardObjects::DropAfter(ObjectRef last) {
         current_ = 0;
         next_ = 1;
     }
-    while (!storedTexts_.empty() && storedTexts_.back().object > last) storedTexts_.pop_back();
-    stored_.resize(storedTexts_.empty() ? 0 : storedTexts_.back().end);
+    values_.DropAfter(last.value);
 }
 
-void CardObjects::StoreValue(ObjectRef ref, std::string_view value) {
-    stored_.append(value);
-    storedTexts_.push_back({ref, stored_.size()});
+void CardObjects::StoreValue(ObjectRef ref) {
+    values_.Give(ref.value);
     Object object = Get(ref);
     object.flags.Set(ObjectFlag::OwnValue);
     Change(ref, object);
-}
-
-std::string_view CardObjects::StoredValue(ObjectRef ref) const {
-    const auto found = std::lower_bound(storedTexts_.begin(), storedTexts_.end(), ref,
-                                        [](const StoredText& text, ObjectRef wanted) { return text.object < wanted; });
-    if (found == storedTexts_.end() || found->object != ref) return {};
-    const size_t begin = found == storedTexts_.begin() ? 0 : std::prev(found)->end;
-    return std::string_view(stored_).substr(begin, found->end - begin);
 }
 
 // ------------------------------------------------------------------------------------------------------------- pages
@@ -323,15 +317,13 @@ void CardObjects::Keep() {
         AppendNumber(typeTable, First(static_cast<uint16_t>(type)).value);
         AppendNumber(typeTable, Last(static_cast<uint16_t>(type)).value);
     }
-    size_t begin = 0;
-    for (const StoredText& text : storedTexts_) {
-        AppendNumber(values, text.object.value);
-        AppendNumber(values, static_cast<uint32_t>(text.end - begin));
+    values_.ForEach([&](uint32_t object, std::string_view value) {
+        AppendNumber(values, object);
+        AppendNumber(values, static_cast<uint32_t>(value.size()));
         AppendNumber(values, 0);
-        values.append(stored_, begin, text.end - begin);
+        values.append(value);
         values.resize((values.size() + 3) & ~size_t{3});
-        begin = text.end;
-    }
+    });
 
     std::string trailer(kTrailerMark);
     AppendNumber(trailer, static_cast<uint32_t>(pageTypes.size()));
@@ -368,6 +360,7 @@ bool CardObjects::Reuse(EnvironmentFile file) {
         return false;
 
     Clear();
+    isKept_ = true;
     for (size_t type = 1; type < types; ++type)
         for (uint16_t page = 0; page < pageCount; ++page)
             if (static_cast<uint8_t>(bytes[page / kPagesOfRow * types + type]) & 0x80 >> page % kPagesOfRow)
@@ -376,8 +369,9 @@ bool CardObjects::Reuse(EnvironmentFile file) {
     for (size_t at = 0; at + 12 <= values.size();) {
         const uint32_t length = NumberAt(values, at + 4);
         if (length > values.size() - at - 12) return false;
-        stored_.append(values, at + 12, length);
-        storedTexts_.push_back({{NumberAt(values, at)}, stored_.size()});
+        values_.Begin();
+        values_.Append(values.substr(at + 12, length));
+        values_.Give(NumberAt(values, at));
         at = (at + 12 + length + 3) & ~size_t{3};
     }
     pages_.assign(pageCount, nullptr);

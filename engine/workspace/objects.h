@@ -23,6 +23,7 @@
 
 #include "engine/base/environment.h"
 #include "engine/workspace/page_pool.h"
+#include "engine/workspace/stored_values.h"
 #include "formats/flags.h"
 
 namespace weft::engine {
@@ -106,8 +107,15 @@ class CardObjects {
     void Clear() { DropAfter({}); }
 
     /// The bytes of an object whose value is not what its data hold: without release characters, for example.
-    void StoreValue(ObjectRef ref, std::string_view value);
-    std::string_view StoredValue(ObjectRef ref) const;
+    void StoreValue(ObjectRef ref, std::string_view value) {
+        values_.Begin();
+        values_.Append(value);
+        StoreValue(ref);
+    }
+    std::string_view StoredValue(ObjectRef ref, Arena& arena) { return values_.Keep(ref.value, arena); }
+    /// For large ones: a value that was begun and written there is given to the object.
+    void StoreValue(ObjectRef ref);
+    StoredValues& Values() { return values_; }
 
     Object Get(ObjectRef ref) {
         const PageEntry& entry = EntryOf(ref);
@@ -159,18 +167,14 @@ class CardObjects {
     }
 
     // The work file of a finished card can serve a later run over the same data.
-    /// Writes what is not there yet, and what Reuse needs.
+    /// Writes what is not there yet, and what Reuse needs. It must be known before anything is recorded.
+    void WillBeKept() { isKept_ = true; }
     void Keep();
     /// False when the file was not kept by a run with the same types and page size.
     bool Reuse(EnvironmentFile file);
 
   private:
     friend class PagePool;
-
-    struct StoredText {
-        ObjectRef object;
-        size_t end;  // in stored_; the text begins where the one before it ends
-    };
 
     bool CanSpill() const { return static_cast<bool>(openWorkFile_); }
     void Spill(Page& page);
@@ -209,8 +213,8 @@ class CardObjects {
     uint32_t current_ = 0;
     uint16_t next_ = 1;  // next free entry of the current page
 
-    std::string stored_;
-    std::vector<StoredText> storedTexts_;
+    bool isKept_ = false;  // then the work file has room for nothing but what Reuse wants
+    StoredValues values_;
 };
 
 template <class Extent>

@@ -166,6 +166,7 @@ namespace {
 
 std::string Show(const LoadedMap& map, Card& card) {
     std::string shown;
+    Arena values;
     std::vector<ObjectRef> refs;
     for (ObjectRef ref = card.objects.Latest(); ref; ref = card.objects.Before(ref)) refs.push_back(ref);
     for (size_t i = refs.size(); i-- > 0;) {
@@ -176,7 +177,8 @@ std::string Show(const LoadedMap& map, Card& card) {
         const int fault = object.flags.bits & 0x0F;
         if (object.flags.Has(ObjectFlag::Invalid)) shown += "!" + std::to_string(fault);
         if (object.flags.Has(ObjectFlag::Warning)) shown += "?" + std::to_string(fault);
-        if (object.flags.Has(ObjectFlag::OwnValue)) shown += "=" + std::string(card.objects.StoredValue(refs[i]));
+        if (object.flags.Has(ObjectFlag::OwnValue))
+            shown += "=" + std::string(card.objects.StoredValue(refs[i], values));
     }
     return shown;
 }

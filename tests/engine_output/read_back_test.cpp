@@ -11,12 +11,13 @@ using namespace weft::engine;
 
 std::string Show(const LoadedMap& map, Card& card) {
     std::string shown;
+    Arena values;
     for (ObjectRef ref = card.objects.Latest(); ref; ref = card.objects.Before(ref)) {
         const Object object = card.objects.Get(ref);
         std::string line = std::to_string(object.level) + " " + std::string(map.file.TypeName(object.type)) + " " +
                            std::to_string(object.start) + "+" + std::to_string(object.length);
         if (object.IsInvalid()) line += "!";
-        if (object.flags.Has(ObjectFlag::OwnValue)) line += "=" + std::string(card.objects.StoredValue(ref));
+        if (object.flags.Has(ObjectFlag::OwnValue)) line += "=" + std::string(card.objects.StoredValue(ref, values));
         shown = line + "\n" + shown;
     }
     return shown;

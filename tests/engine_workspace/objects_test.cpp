@@ -107,15 +107,16 @@ TEST_P(ObjectsTest, AreFoundAsIfAllWereLookedAt) {
 
 TEST_P(ObjectsTest, KeepTheirOwnValuesAndServeALaterRun) {
     while (plain.all.size() < 700) AddGroup(2);
+    Arena arena;
     objects.StoreValue(Ref(10), "it's");
     objects.StoreValue(Ref(650), "?");
-    EXPECT_EQ(objects.StoredValue(Ref(10)), "it's");
+    EXPECT_EQ(objects.StoredValue(Ref(10), arena), "it's");
     objects.Keep();
 
     CardObjects later(pool, kTypes, {});
     ASSERT_TRUE(later.Reuse(EnvironmentFile(environment, environment.OpenForReading("I01", ENV_KIND_WORK_FILE))));
     EXPECT_EQ(later.Latest(), objects.Latest());
-    EXPECT_EQ(later.StoredValue(Ref(650)), "?");
+    EXPECT_EQ(later.StoredValue(Ref(650), arena), "?");
     EXPECT_EQ(later.Last(4), objects.Last(4));
     EXPECT_EQ(later.Get(Ref(300)).start, plain.all[300].start);
 

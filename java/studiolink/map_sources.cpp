@@ -12,6 +12,7 @@
 #include "host/texts.h"
 #include "java/studiolink/native.h"
 #include "java/studiolink/records.h"
+#include "maprun/convert_file.h"
 
 using namespace weft;
 using namespace weft::studio;
@@ -104,6 +105,18 @@ jboolean NATIVE(ExportMap)(JNIEnv* env, jclass, jstring path, jlong source) {
         if (!document.Content()) return false;
         const int file = File(document.Content().Path(), FileMode::ReadWrite).Detach();  // closed over there
         return ExportMap(file, SourceOf(source)) && !document.Commit();
+    });
+}
+
+jboolean NATIVE(ReportMap)(JNIEnv* env, jclass, jstring path, jlong source) {
+    return WithoutLock([&]() -> jboolean {
+        File document = File::CreateUnique(TemporaryFolder(), "maps", ".xml");
+        const std::string name = document.Path();
+        const bool isExported =
+            document && InNative([&] { return ExportMap(document.Detach(), SourceOf(source)) != 0; });
+        const bool isReported = isExported && ConvertFile("MapReport", name, FromJavaText(env, path));
+        RemoveFile(name);
+        return isReported;
     });
 }
 

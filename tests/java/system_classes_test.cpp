@@ -33,7 +33,7 @@ TEST(JavaClasses, WorkInAProgramThatIsNotJava) {
 std::string RunJava(const std::string& program, const std::string& argument, const std::string& second = "",
                     const std::string& home = "") {
     std::string output;
-    RunCommand({"env", "VRX_HOME=" + home, "LD_PRELOAD=" WEFT_SANITIZER, WEFT_JAVA, "-Xcheck:jni", "-cp",
+    RunCommand({"env", "VRX_HOME=" + home, "LD_PRELOAD=" WEFT_PRELOAD, WEFT_JAVA, "-Xcheck:jni", "-cp",
                 WEFT_TEST_JAR ":" WEFT_JAR, "-Djava.library.path=" WEFT_LIBRARIES, program, argument, second},
                {.output = &output});
     return output;
@@ -53,6 +53,12 @@ TEST(JavaClasses, KeepTypeTrees) {
 TEST(JavaClasses, KeepMapSources) {
     const ScratchFolder folder;
     EXPECT_EQ(RunJava("studio.SourceChecks", folder.Path(), "", WEFT_CASES_HOME), "all is well\n");
+}
+
+TEST(JavaClasses, ChangeCompiledMaps) {
+    const ScratchFolder folder;
+    ASSERT_FALSE(WriteFileSafely(folder / "Main.qmc", CompiledOrders()));
+    EXPECT_EQ(RunJava("studio.CompiledMapChecks", folder.Path()), "all is well\n");
 }
 
 TEST(JavaClasses, GoTheWholeWayFromTextsToADebuggedRun) {

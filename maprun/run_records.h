@@ -200,6 +200,7 @@ struct RunChain {
         int32_t depth;  ///< of that run
     };
     std::vector<Transaction> transactions;
+    bool tookSources = false;          ///< data of one of the maps are no longer where they were
     std::vector<std::string> sources;  ///< of called maps, to be removed once the outermost one has succeeded
     std::map<std::string, OwnedEntry, std::less<>> maps;  ///< loaded, by path
 };

@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <charconv>
 #include <cstring>
+#include <limits>
 #include <thread>
 
 #include "adapters/db/framework/sql_names.h"
@@ -45,6 +46,20 @@ int TakeTypeMark(std::string& value) {
     if (known == std::end(kMarks) && !isNumber) return SQL_VARCHAR;
     value.erase(0, end + 2);  // a character parts the mark from the value
     return isNumber ? type : known->second;
+}
+
+/// Some clients write 0.1 as 0.10000000000000001: as few digits as tell the same number are enough.
+template <typename Number>
+void ShortenNumber(std::string& text) {
+    constexpr size_t kSure = std::numeric_limits<Number>::digits10;
+    Number number = 0;
+    const char* end = text.data() + text.size();
+    if (text.size() <= kSure || std::from_chars(text.data(), end, number).ptr != end) return;
+    const bool hasExponent = text.find_first_of("eE") != text.npos;
+    char shorter[400];
+    const auto written = std::to_chars(std::begin(shorter), std::end(shorter), number,
+                                       hasExponent ? std::chars_format::scientific : std::chars_format::fixed);
+    if (size_t(written.ptr - shorter) < text.size()) text.assign(shorter, written.ptr);
 }
 
 }  // namespace
@@ -174,7 +189,9 @@ int QueryStatement::Describe(std::vector<Column>& columns) {
         constexpr size_t kAligned = alignof(SQL_INTERVAL_STRUCT) - 1;
         result.room = (std::clamp(characters + 1, kShortest, kLongestBound) + kAligned) & ~kAligned;
         result.isWhole = column.kind == ValueKind::Whole;
-        if (IsDate(column.kind)) result.longest = precision;
+        result.isReal = type == SQL_REAL;
+        result.isDouble = type == SQL_FLOAT || type == SQL_DOUBLE;
+        if (IsDate(column.kind)) result.longest = size_t(column.precision);
         columns.push_back(std::move(column));
     }
     return 0;
@@ -257,7 +274,11 @@ int QueryStatement::Fetch(Row& row) {
 /// What a column says of its lengths need not be true: a value that was cut is read until it ends.
 int QueryStatement::Take(size_t column, Value& value) {
     const Result& result = results_[column];
-    if (!result.isBound) return ReadAll(column, value);
+    if (!result.isBound) {
+        const int code = ReadAll(column, value);
+        Tidy(result, value.text);
+        return code;
+    }
     const long length = result.lengths[row_];
     value.isNull = length == SQL_NULL_DATA;
     value.text.clear();
@@ -272,13 +293,17 @@ int QueryStatement::Take(size_t column, Value& value) {
         if (rowsAtOnce_ > 1) SQLSetPos(statement_.Handle(), SQLSETPOSIROW(row_ + 1), SQL_POSITION, SQL_LOCK_NO_CHANGE);
         return ReadAll(column, value);
     }
-    // SQLite's driver tells the type of the first row's value: later ones may have decimals.
-    const size_t point = result.isWhole ? value.text.find('.') : value.text.npos;
-    if (point != value.text.npos && value.text.find_first_not_of('0', point + 1) == value.text.npos) {
-        value.text.resize(point);
-    }
-    if (result.longest != 0 && value.text.size() > result.longest) value.text.resize(result.longest);
+    Tidy(result, value.text);
     return 0;
+}
+
+void QueryStatement::Tidy(const Result& result, std::string& text) {
+    // SQLite's driver tells the type of the first row's value: later ones may have decimals.
+    const size_t point = result.isWhole ? text.find('.') : text.npos;
+    if (point != text.npos && text.find_first_not_of('0', point + 1) == text.npos) text.resize(point);
+    if (result.longest != 0 && text.size() > result.longest) text.resize(result.longest);
+    if (result.isReal) ShortenNumber<float>(text);
+    if (result.isDouble) ShortenNumber<double>(text);
 }
 
 int QueryStatement::ReadAll(size_t column, Value& value) {

@@ -160,7 +160,7 @@ public final class SourceChecks {
     }
 
     /** Values that all differ, and fit all fields. */
-    private static void fill(Object record) throws IllegalAccessException {
+    static void fill(Object record) throws IllegalAccessException {
         int next = 1;
         for (var field : record.getClass().getFields()) {
             Class<?> type = field.getType();

@@ -19,6 +19,7 @@ static_assert(sizeof(SQLLEN) == sizeof(long));
 /// Longer columns are read by pieces.
 constexpr size_t kLongestBound = 8 * 1024, kPiece = 64 * 1024;
 constexpr size_t kMostAtOnce = 4 << 20;  ///< bytes of all rows that come at once
+constexpr size_t kMostRows = 1000;
 
 SQLSMALLINT CType(const Column& column) {
     if (IsInterval(column.type)) return SQLSMALLINT(column.type);
@@ -36,7 +37,8 @@ int TakeTypeMark(std::string& value) {
     constexpr std::pair<std::string_view, int> kMarks[] = {
         {"T", SQL_CHAR},         {"TEXT", SQL_CHAR}, {"N", SQL_NUMERIC}, {"NUM", SQL_NUMERIC},
         {"NUMBER", SQL_NUMERIC}, {"D", SQL_DATE},    {"DATE", SQL_DATE}};
-    const size_t end = value.find(']');
+    constexpr std::string_view kEnd = "] ";  // without the blank it is a text such as "[1]"
+    const size_t end = value.find(kEnd);
     if (!value.starts_with('[') || end == value.npos) return SQL_VARCHAR;
     const std::string mark = UpperAscii(value.substr(1, end - 1));
     int type = 0;
@@ -44,7 +46,7 @@ int TakeTypeMark(std::string& value) {
     const auto known = std::ranges::find(kMarks, mark, &std::pair<std::string_view, int>::first);
     const bool isNumber = !mark.empty() && error == std::errc() && last == mark.data() + mark.size();
     if (known == std::end(kMarks) && !isNumber) return SQL_VARCHAR;
-    value.erase(0, end + 2);  // a character parts the mark from the value
+    value.erase(0, end + kEnd.size());
     return isNumber ? type : known->second;
 }
 
@@ -91,8 +93,9 @@ int QueryStatement::Bind(size_t place, const Column* column, const Value& value)
 
     // Characters for everything that is no binary: databases turn them into their numbers and dates.
     const bool isBinary = column && column->kind == ValueKind::Binary;
-    const auto type = SQLSMALLINT(isBinary ? SQL_VARBINARY : column ? column->type : SQL_VARCHAR);
-    const SQLULEN precision = column && column->precision > 0 ? SQLULEN(column->precision) : parameter.buffer.size();
+    const bool isText = !column || column->hasZone;  // the client would drop the zone of a time
+    const auto type = SQLSMALLINT(isBinary ? SQL_VARBINARY : isText ? SQL_VARCHAR : column->type);
+    const SQLULEN precision = !isText && column->precision > 0 ? SQLULEN(column->precision) : parameter.buffer.size();
     const SQLRETURN code =
         SQLBindParameter(statement_.Handle(), SQLUSMALLINT(place + 1), SQL_PARAM_INPUT,
                          isBinary ? SQL_C_BINARY : SQL_C_CHAR, type, precision, SQLSMALLINT(column ? column->scale : 0),
@@ -144,7 +147,7 @@ int QueryStatement::Query(const std::string& sql, std::span<const std::string> b
     present_.reset();
     kept_.reset();
     hasRow_ = false;
-    session_->TakeRows(1);  // nobody knows yet how large they are
+    session_->TakeRows(rowsAtOnce_ == 0 ? kMostRows : 1);  // nobody knows yet how large they are
     rowsRead_ = bytesRead_ = nextLook_ = 0;
     return Execute();
 }
@@ -180,6 +183,12 @@ int QueryStatement::Describe(std::vector<Column>& columns) {
         column.name = ResultName(column.ownName, expressions);
         SetType(column, type, int(std::min<SQLULEN>(precision, INT32_MAX)), scale);
         column.isNullable = nullable != SQL_NO_NULLS && refusesNull != SQL_NO_NULLS;  // not all drivers tell both
+        if (type == SQL_TIMESTAMP) {
+            SQLCHAR declared[64] = {};
+            SQLColAttributes(statement_.Handle(), place, SQL_COLUMN_TYPE_NAME, declared, sizeof declared, nullptr,
+                             nullptr);
+            column.hasZone = reinterpret_cast<const char*>(declared) == std::string_view("timestamptz");
+        }
         Refine(place - size_t{1}, column);
         column.isOwn = isOwn != 0 || isUpdatable == SQL_ATTR_READONLY;
         const std::string typeName =
@@ -241,7 +250,7 @@ void QueryStatement::BindResults() {
 
 /// As many rows come at once as a little memory holds: large values one by one.
 void QueryStatement::FollowSizes() {
-    constexpr uint64_t kHeld = 4 << 20, kMostRows = 1000;
+    constexpr uint64_t kHeld = 4 << 20;
     if (rowsRead_ == 0 || rowsRead_ < nextLook_) return;
     const uint64_t rows = std::clamp<uint64_t>(kHeld * rowsRead_ / std::max<uint64_t>(bytesRead_, 1), 1, kMostRows);
     session_->TakeRows(rows);

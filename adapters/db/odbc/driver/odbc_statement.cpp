@@ -68,6 +68,7 @@ void ShortenNumber(std::string& text) {
 
 int QueryStatement::Prepare(const std::string& sql) {
     if (!statement_.Handle()) return DB_NO_STATEMENT;
+    session_->MakeFree();
     isKnown_ = false;
     prepared_ = sql;
     return statement_.Prepare(sql) ? 0 : connection_.Report(statement_.Why("SQLPrepare"), DB_PREPARE_FAILED);
@@ -104,6 +105,7 @@ int QueryStatement::Bind(size_t place, const Column* column, const Value& value)
 }
 
 int QueryStatement::Execute() {
+    session_->MakeFree(this);
     for (int left = connection_.Attempts();; --left) {
         const int code = statement_.Execute();
         if (Succeeded(SQLRETURN(code)) || code == SQL_NO_DATA) return 0;
@@ -129,6 +131,7 @@ int QueryStatement::Run(std::span<const Column* const> columns, std::span<const 
         givesRows_ = results > 0;
     }
     if (!isKnown_ || givesRows_) statement_.Close();
+    session_->Leave(this);
     return code;
 }
 
@@ -140,6 +143,10 @@ int QueryStatement::Query(const std::string& sql, std::span<const std::string> b
         column.type = TakeTypeMark(value.text);
         if (const int code = Bind(i, &column, value)) return code;
     }
+    results_.clear();
+    present_.reset();
+    kept_.reset();
+    hasRow_ = false;
     session_->TakeRows(rowsAtOnce_ == 0 ? kMostRows : 1);  // nobody knows yet how large they are
     rowsRead_ = bytesRead_ = nextLook_ = 0;
     return Execute();
@@ -267,8 +274,50 @@ int QueryStatement::NextRow() {
 }
 
 int QueryStatement::Fetch(Row& row) {
+    nextLong_ = 0;
+    if (!kept_) return FetchFromDatabase(row);
+    present_.emplace(results_.size());
+    if (!kept_->Take(*present_)) return keptCode_;
+    row = *present_;
+    return 0;
+}
+
+int QueryStatement::AfterRows() {
+    statement_.Close();
+    return DB_NO_MORE_ROWS;
+}
+
+void QueryStatement::KeepRest() {
+    if (results_.empty()) return;
+    Row row(results_.size());
+    const auto readLongs = [&](size_t from) {
+        for (size_t i = from; i < results_.size(); ++i) {
+            if (!results_[i].isLong) continue;
+            if (const int code = ReadAll(i, row[i])) return code;
+        }
+        return 0;
+    };
+    keptCode_ = hasRow_ ? readLongs(nextLong_) : 0;
+    if (hasRow_) present_ = row;
+    kept_.emplace();
+    while (keptCode_ == 0) {
+        keptCode_ = FetchFromDatabase(row);
+        if (keptCode_ == 0) keptCode_ = readLongs(0);
+        if (keptCode_ == 0 && !kept_->Add(row)) keptCode_ = DB_NO_MEMORY;
+    }
+    statement_.Close();
+}
+
+int QueryStatement::FetchFromDatabase(Row& row) {
     if (!areBound_) BindResults();
-    if (const int code = NextRow()) return code;
+    const int code = NextRow();
+    hasRow_ = code == 0;
+    if (code == DB_NO_MORE_ROWS) {
+        const int end = AfterRows();
+        session_->Leave(this);
+        return end;
+    }
+    if (code != 0) return code;
     if (rowsAtOnce_ > 1 && states_[row_] == SQL_ROW_ERROR) return DB_FETCH_FAILED;
     row.resize(results_.size());
     for (size_t i = 0; i < results_.size(); ++i) {
@@ -319,13 +368,26 @@ int QueryStatement::ReadAll(size_t column, Value& value) {
     value.text.clear();
     for (bool goesOn = true, isFirst = true; goesOn; isFirst = false) {
         bool isNull = false;
-        if (const int code = ReadPiece(column, value.text, isNull, goesOn)) return code;
+        if (const int code = PieceFromDatabase(column, value.text, isNull, goesOn)) return code;
         if (isFirst) value.isNull = isNull;
     }
     return 0;
 }
 
 int QueryStatement::ReadPiece(size_t column, std::string& piece, bool& isNull, bool& goesOn) {
+    if (!present_) {
+        const int code = PieceFromDatabase(column, piece, isNull, goesOn);
+        if (!goesOn) nextLong_ = column + 1;
+        return code;
+    }
+    const Value& value = (*present_)[column];
+    piece += value.text;
+    isNull = value.isNull;
+    goesOn = false;
+    return 0;
+}
+
+int QueryStatement::PieceFromDatabase(size_t column, std::string& piece, bool& isNull, bool& goesOn) {
     const Result& result = results_[column];
     static thread_local std::vector<char> buffer(kPiece);
     SQLLEN length = 0;
@@ -353,6 +415,7 @@ int QueryStatement::Call(const std::string& sql, std::span<const Column* const> 
         isPlainCall_ = false;
         if (const int code = Prepare(sql)) return code;
     }
+    session_->MakeFree();
     if (isPlainCall_) return CallForRow(parameters, values);
     if (const int code = BindCall(parameters, values)) return code;
     if (connection_.Build().resultsAreRows && !parameters.empty() && parameters[0]->passing == Passing::Return) {
@@ -439,6 +502,7 @@ int QueryStatement::CallForRow(std::span<const Column* const> parameters, Row& v
         if (parameters[i]->passing != Passing::In) values[i] = std::move(row[result++]);
     }
     statement_.Close();
+    session_->Leave(this);
     rowsHere_ = row_ = 0;
     return code == DB_NO_MORE_ROWS ? 0 : code;
 }

@@ -61,7 +61,8 @@ BEGIN
         Seen = (SELECT count(*) FROM Trigger_Events e WHERE e.ID = r.ID) WHERE r.ID = earlier;
 END $$;
 
--- 0: there are changes that the listener does not know; 1: none within two seconds, or the event is gone.
+-- 0: there are changes that the listener does not know; 1: none within two seconds. Fails when the event was closed or
+-- removed behind its listener's back: then it registers anew.
 CREATE FUNCTION qsp_wait_event(event bigint, OUT status integer) LANGUAGE plpgsql AS $$
 DECLARE
     found_now bigint;
@@ -70,7 +71,9 @@ BEGIN
     status := 1;
     FOR i IN 1..40 LOOP
         SELECT Seen INTO known FROM Trigger_Registry WHERE ID = event AND ProcessDate IS NULL;
-        EXIT WHEN known IS NULL;
+        IF known IS NULL THEN
+            RAISE EXCEPTION 'the event % is gone', event;
+        END IF;
         SELECT count(*) INTO found_now FROM Trigger_Events WHERE ID = event;
         IF found_now > known THEN
             UPDATE Trigger_Registry SET Seen = found_now WHERE ID = event;

@@ -99,6 +99,16 @@ TEST_F(Watched, NewRowsStartTheMap) {
     EXPECT_EQ(Sql("select tgname from pg_trigger where tgrelid = 'orders'::regclass"), "");
 }
 
+TEST_F(Watched, PeopleHearWhyNothingStarts) {
+    Start("IR nobodys");
+    const auto isTold = [&] {
+        return Read("summary.txt").find("there is no table postgres.nobodys") != std::string::npos;
+    };
+    for (int i = 0; i < 600 && !isTold(); ++i) Sleep(std::chrono::milliseconds(100));
+    EXPECT_TRUE(isTold()) << Logs();
+    Stop();
+}
+
 TEST_F(Watched, ChangesMayWaitForEachOtherAndForAQuery) {
     Sql("create table stock (id number)");
     Start("none", "-TRIG \"IT public.orders + DR public.stock, UT public.stock IF select * from orders where id = 2\"");

@@ -139,15 +139,20 @@ BEGIN
 END $$;
 
 -- The arguments of the recording are those of a trigger in the database's own language; here the name and kind are
--- enough. Names in capitals are those of tables that were made without quotes.
+-- enough. Names in capitals are those of tables that were made without quotes. The user's own schema stands for all that
+-- are searched for tables without one.
 CREATE FUNCTION qsp_create_trigger(trigger varchar, schema varchar, relation varchar, arguments varchar, event varchar,
                                    kind varchar, condition varchar DEFAULT '') RETURNS void LANGUAGE plpgsql AS $$
 DECLARE
     place regclass;
 BEGIN
-    SELECT c.oid::regclass INTO STRICT place FROM pg_class c JOIN pg_namespace n ON n.oid = c.relnamespace
-        WHERE lower(n.nspname) = lower(schema) AND c.relname IN (relation, lower(relation)) AND c.relkind IN ('r', 'p')
-        ORDER BY c.relname = relation DESC LIMIT 1;
+    SELECT c.oid::regclass INTO place FROM pg_class c JOIN pg_namespace n ON n.oid = c.relnamespace
+        WHERE (lower(n.nspname) = lower(schema) OR (lower(schema) = lower(current_user) AND pg_table_is_visible(c.oid)))
+            AND c.relname IN (relation, lower(relation)) AND c.relkind IN ('r', 'p')
+        ORDER BY lower(n.nspname) = lower(schema) DESC, c.relname = relation DESC LIMIT 1;
+    IF place IS NULL THEN
+        RAISE EXCEPTION 'there is no table %.%', schema, relation;
+    END IF;
     EXECUTE format('CREATE TRIGGER %I AFTER %s ON %s FOR EACH %s %s EXECUTE FUNCTION qsp_record(%L, %L)', trigger,
                    CASE event WHEN 'I' THEN 'INSERT' WHEN 'U' THEN 'UPDATE' ELSE 'DELETE' END, place,
                    CASE kind WHEN 'R' THEN 'ROW' ELSE 'STATEMENT' END, condition, trigger, kind);

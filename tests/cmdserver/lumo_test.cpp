@@ -59,7 +59,7 @@ TEST_F(Lumo, EndsWithTheReturnCodeAndSaysWhatIsWrong) {
          "  open.txt line 1: Order, Count '123456' has more than 5 digits\n"
          "  open.txt line 1: Order, Amount 'ü' is no number of its form\n"
          "  open.txt line 2: Order is not followed by its terminator: the data end there\n"
-         "  Target.txt line 1: Invoice lacks a part\n"},
+         "  Target.txt line 1: Invoice lacks Amount\n"},
         {{"Main", "-R0", "-F28", "-IF1", "bad.txt"},
          228,
          "lumo: HERE/Main.qmc: An input card contains errors (-28):\n"

@@ -130,7 +130,7 @@ class CardReader {
     }
     /// Whether there are so many bytes from `at` on.
     bool Reaches(uint32_t at, uint32_t size) {
-        if (size <= kLargeValue) return Ahead(at, size).size() >= size;
+        if (!IsLarge(size)) return Ahead(at, size).size() >= size;
         return limit - at >= size && at <= UINT32_MAX - size && !Ahead(at + size - 1, 1).empty();
     }
     bool AtEnd(uint32_t at) { return at >= limit || card.data.EndsAt(at); }

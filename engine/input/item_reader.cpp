@@ -89,7 +89,7 @@ uint32_t ItemReader::ScanTo(const StopSet& ends, const InputType& type, uint32_t
 
 void ItemReader::KeepReleased(uint32_t from, uint32_t to, std::string_view data) {
     const std::string escaped(data);  // moving the window back may take it away
-    while (to - from > kLargeValue) {
+    while (IsLarge(to - from)) {
         const std::string_view piece = r_.Ahead(from, 1).substr(0, to - from);
         from += static_cast<uint32_t>(piece.size());
         value_ += piece;
@@ -97,7 +97,7 @@ void ItemReader::KeepReleased(uint32_t from, uint32_t to, std::string_view data)
     }
     value_ += r_.Ahead(from, to - from).substr(0, to - from);
     value_ += escaped;
-    if (value_.size() > kLargeValue) MoveOut();
+    if (IsLarge(value_.size())) MoveOut();
 }
 
 void ItemReader::MoveOut() {
@@ -195,7 +195,7 @@ void ItemReader::Read(const Context& context, Found& found) {
     found.length = found.valueLength = Measure(type, context, padded, found.start);
     found.valueStart = found.start;
     found.hasOwnValue = HasOwnValue();
-    if (found.length > kLargeValue && !padded && ReadInPieces(type, found)) return;
+    if (IsLarge(found.length) && !padded && ReadInPieces(type, found)) return;
     size_t length = found.hasOwnValue ? value_.size() : found.length;  // that counts: no release characters, no pads
     if (type.set->form == CharForm::Shifted) KeepShifts(doubleByte, found);
     if (found.length == 0) {
@@ -207,7 +207,7 @@ void ItemReader::Read(const Context& context, Found& found) {
         return;
     }
     const bool needsData = padded || item.HasPresentation() || item.restriction.Given() || item.maxChars != 0 ||
-                           item.minChars != 0 || found.hasOwnValue;
+                           item.minChars != 0 || found.hasOwnValue || item.inUtf8;
     std::string_view value;
     if (needsData) {
         const std::string_view data =
@@ -253,20 +253,21 @@ bool ItemReader::ReadInPieces(const InputType& type, Found& found) {
     StoredValues& values = r_.card.objects.Values();
     const auto length = isMovedOut_ ? static_cast<uint32_t>(values.Size()) : found.length;
     size_t characters = 0;
-    bool hasNull = false;
+    bool isDamaged = false;
     std::string copy;
-    for (uint32_t at = 0; (isCounted || item.refusesNull) && at < length;) {
-        std::string_view piece = isMovedOut_ ? values.Piece(at, kLargeValue, copy)
+    for (uint32_t at = 0; (isCounted || item.refusesNull || item.inUtf8) && at < length;) {
+        std::string_view piece = isMovedOut_ ? values.Piece(at, largeValues.pieceSize, copy)
                                              : r_.Ahead(found.start + at, kLongestCharacter).substr(0, length - at);
         if (piece.size() < length - at) piece = WholeCharacters(*type.set, piece);
         if (isCounted) characters += CountCharacters(*type.set, piece);
-        hasNull = hasNull || (item.refusesNull && piece.find('\0') != piece.npos);
+        isDamaged =
+            isDamaged || (item.refusesNull && piece.find('\0') != piece.npos) || (item.inUtf8 && !IsUtf8(piece));
         at += static_cast<uint32_t>(piece.size());
     }
     Fault size = SizeFault(length, item.minBytes, item.maxBytes);
     if (size == Fault::None) size = SizeFault(characters, item.minChars, item.maxChars);
     if (size != Fault::None) r_.SetItemFault(found, size);
-    if (hasNull && (size == Fault::None || r_.run.settings.sizeErrorsWarn))
+    if (isDamaged && (size == Fault::None || r_.run.settings.sizeErrorsWarn))
         r_.SetItemFault(found, Fault::WrongPresentation);
     return true;
 }

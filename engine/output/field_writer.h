@@ -20,6 +20,9 @@ class FieldWriter {
         ObjectFault fault = ObjectFault::None;
         bool hasNull = false;  ///< a null character that the item refuses
         bool isLossy = false;  ///< the item's character set lacks some of the value's characters
+        bool isCut = false;    ///< the item has no room for the whole value
+
+        bool IsWhole() const { return !isLossy && !isCut; }
     };
 
     FieldWriter(Run& run, LiteralsInForce& literals) : run_(run), literals_(literals) {}
@@ -33,7 +36,6 @@ class FieldWriter {
     std::string_view Release(const InputType& input, const InputType* around, std::string_view text);
 
     // Values that are too large to be seen whole.
-    static constexpr uint32_t kPieceSize = 64 * 1024;
     /// Whether the item takes the value as it stands in its card.
     bool Passes(const OutputType& type, const OutputItem::Form& form, const Value& value);
     struct Released {
@@ -45,7 +47,7 @@ class FieldWriter {
 
   private:
     Field MakeText(const OutputType& type, const OutputItem::Form& form, const Value& value);
-    std::string_view FitText(const OutputType& type, const OutputItem::Form& form, std::string_view text);
+    void FitText(const OutputType& type, const OutputItem::Form& form, std::string_view text, Field& field);
     std::string_view Substitute(const OutputType& type, std::string_view text, ObjectFault& fault);
     const StopSet& StopsOf(const InputType& input, const InputType* around);
     size_t ReleaseUpTo(size_t end, const StopSet& stops, const Charset& set, std::string_view text);

@@ -338,8 +338,8 @@ Value ReadObject(Run& run, Card& card, ObjectRef ref) {
 
 Value FindObject(Run& run, Card& card, ObjectRef ref) {
     const Object object = card.objects.Get(ref);
-    const bool isLeft = object.length > kLargeValue && card.SizeOf(ref, object) > kLargeValue &&
-                        !run.map.rules->FormOf(object.type).hasNoneText;
+    const bool isLeft =
+        IsLarge(object.length) && IsLarge(card.SizeOf(ref, object)) && !run.map.rules->FormOf(object.type).hasNoneText;
     if (!isLeft) return ReadItem(run, object.type, card.ValueOf(ref, object, run.arena), &card, ref);
     Value value = ReadItem(run, object.type, "?", &card, ref);
     value.text = {};

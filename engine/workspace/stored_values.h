@@ -17,6 +17,7 @@
 
 #include "engine/base/arena.h"
 #include "engine/base/environment.h"
+#include "engine/workspace/large_values.h"
 
 namespace weft::engine {
 
@@ -35,7 +36,7 @@ class StoredValues {
     }
     void Append(std::string_view part) {
         memory_.append(part);
-        if (memory_.size() > kMostInMemory) Spill();
+        if (memory_.size() > largeValues.mostInMemory) Spill();
     }
     /// Of the value that was begun last.
     uint64_t Size() const { return End() - begin_; }
@@ -58,7 +59,6 @@ class StoredValues {
     }
 
   private:
-    static constexpr size_t kMostInMemory = 4 * 1024 * 1024;
     static constexpr size_t kBlockSize = 64 * 1024;
 
     struct Entry {

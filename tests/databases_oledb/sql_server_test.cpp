@@ -1,5 +1,7 @@
 // Maps that reach an SQL Server.
 
+#include "adapters/db/oledb/oledb_exports.h"
+#include "tests/databases/asked_library.h"
 #include "tests/databases_oledb/sql_server_shop.h"
 
 namespace weft::test {
@@ -51,6 +53,52 @@ TEST_F(SqlServerShop, TheServerFillsItsOwnColumns) {
     Write("Given.txt", "one|7|x\ntwo|7|x\n");
     EXPECT_EQ(Copy(File("Given"), Table("things")), "") << Read("trace.txt");
     EXPECT_EQ(Sql("select name, number, length(key) from things"), "one|1|36\ntwo|2|36\n") << Read("trace.txt");
+}
+
+TEST_F(SqlServerShop, DesignersSeeWhatThereIs) {
+    Sql("create table orders (id integer primary key, name nvarchar(40) not null, born smalldatetime, own "
+        "uniqueidentifier); create table log (line int); create view names as select name from orders;"
+        "create table procs (name, parameters, body); create table Trigger_Registry (ID int);"
+        "insert into procs values ('p', '@a int, @b varchar(9) output', 'select ''it''')");
+    AskedLibrary library("oledbadapter");
+    constexpr int kSqlServer = 7;
+    qpiPropertySetInteger(&library.source.adapter, DB_TYPE, 0, kSqlServer);
+    for (const auto& [property, text] : {std::pair(DB_SERVER, "server"), {DB_USER, "ann"}, {DB_DATABASE, "secret"}})
+        library.Set(property, text);
+    EXPECT_NE(library.Connect(), 0) << "she may not see that database";
+    library.Set(DB_DATABASE, "main");
+    ASSERT_EQ(library.Connect(), 0);
+    DBCONN* connection = library.connection;
+
+    const auto tables = library.Call<decltype(DBS_BuildTableList)>("DBS_BuildTableList");
+    EXPECT_EQ(library.Names(tables(connection, "dbo", DB_LIST_TABLES)), "Trigger_Registry log orders procs");
+    EXPECT_EQ(library.Names(tables(connection, "dbo", DB_LIST_VIEWS)), "names");
+    const auto procedures = library.Call<decltype(DBS_BuildProcedureList)>("DBS_BuildProcedureList");
+    EXPECT_EQ(library.Names(procedures(connection, "dbo", 0)), "p");
+    const auto table = library.Call<decltype(DBS_DescribeTable)>("DBS_DescribeTable");
+    EXPECT_EQ(library.Columns(table(connection, "dbo.orders", "[", nullptr, 0)),
+              "id 1 11 filled own, name 3 40 filled, born 0 19, own 7 16");
+    int32_t returnsValue = 0;
+    const auto procedure = library.Call<decltype(DBS_DescribeProcedure)>("DBS_DescribeProcedure");
+    EXPECT_EQ(library.Columns(procedure(connection, "p", nullptr, 0xFF, 0, &returnsValue)),
+              "RETURN_VALUE 1 11 result, @a 1 11, @b 3 9");
+
+    char **databases = nullptr, *found = nullptr, *others = nullptr;
+    int32_t count = 0;
+    EXPECT_EQ(library.Call<decltype(DBS_BuildDatabaseList)>("DBS_BuildDatabaseList")(connection, &databases, &count),
+              0);
+    ASSERT_EQ(count, 3);
+    EXPECT_STREQ(databases[0], "main");
+    for (int i = 0; i < count; ++i) BlockFree(databases[i]);
+    BlockFree(databases);
+
+    const auto triggerable = library.Call<decltype(DBS_GetTriggerableTables)>("DBS_GetTriggerableTables");
+    EXPECT_EQ(triggerable(connection, "select * from Orders", "orders\0", &found, &others), 0);
+    EXPECT_STREQ(found, "orders");
+    EXPECT_EQ(triggerable(connection, "select * from orders, log", "orders\0log\0", &found, &others), 0);
+    EXPECT_EQ(std::string_view(others, 11), std::string_view("orders\0log\0", 11));
+    BlockFree(found);
+    BlockFree(others);
 }
 
 }  // namespace

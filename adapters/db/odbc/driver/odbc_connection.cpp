@@ -29,12 +29,15 @@ int OdbcConnection::Report(const Diagnostics& why, int code) {
         trace.Error("Error in %s\r\nMessage: %s\r\nSQL State: %s", why.call, record.text, record.state);
         lastError = record.text;
     }
-    NoticeLoss();
+    NoticeLoss(why);
     return code;
 }
 
-void OdbcConnection::NoticeLoss() {
-    if (session_ && !session_->IsAlive()) isLost_ = true;
+void OdbcConnection::NoticeLoss(const Diagnostics& why) {
+    // Whoever loses a deadlock has lost the whole transaction, and a commit would still succeed. PostgreSQL's client
+    // goes back to where the statement began.
+    const bool isRolledBack = why.Has("40001") && product_ != "PostgreSQL";
+    if (session_ && (isRolledBack || !session_->IsAlive())) isLost_ = true;
 }
 
 int OdbcConnection::Connect(QPIOBJ* adapter) {

@@ -47,7 +47,7 @@ class OdbcConnection : public Connection {
     /// The name of the data source that the adapter's properties tell.
     virtual std::string SourceOf(QPIOBJ* adapter) const;
     /// After each failure.
-    void NoticeLoss();
+    void NoticeLoss(const Diagnostics& why);
 
     std::shared_ptr<OdbcSession> session_;  ///< open queries hold it, too
     std::string quote_, product_;

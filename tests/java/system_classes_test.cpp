@@ -76,6 +76,12 @@ TEST(JavaClasses, OfferWhatCardsCanBeGiven) {
     EXPECT_EQ(invoices, "3\n");
 }
 
+TEST(JavaClasses, KeepOldRevisionsOfFiles) {
+    const ScratchFolder folder;
+    const std::string said = RunJava("studio.SourceControlChecks", folder.Path());
+    EXPECT_TRUE(said.ends_with("all is well\n")) << said;
+}
+
 TEST(JavaClasses, GoTheWholeWayFromTextsToADebuggedRun) {
     const ScratchFolder folder;
     EXPECT_EQ(RunJava("studio.WholeWay", folder.Path(), WEFT_EXAMPLES "/orders"), "all is well\n");

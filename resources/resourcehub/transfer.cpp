@@ -106,10 +106,14 @@ int32_t Transfer::Settle(bool isLast) {
     return EndTransaction(isUndone ? Outcome::RollBack : Outcome::Commit, isLast);
 }
 
-bool Transfer::IsPartOfOthers() const {
+bool Transfer::IsQuestion() const {
     constexpr int kLookup = 19, kQuery = 20;
     const int context = IntegerOf(adapter_, QPI_ADAPT_CONTEXT);
-    return (context == kLookup || context == kQuery) && connection_ && group_.IsSharedNow(*connection_);
+    return context == kLookup || context == kQuery;
+}
+
+bool Transfer::IsPartOfOthers() const {
+    return IsQuestion() && connection_ && group_.IsSharedNow(*connection_);
 }
 
 void Transfer::Release() {
@@ -122,6 +126,12 @@ void Transfer::Abandon() {
 }
 
 int32_t Transfer::Move(bool isBurst) {
+    // A rule may ask thousands of questions: each wakes the connection's thread once.
+    if (IsQuestion()) return RunInThreadOf(connection_.get(), [&] { return MoveHere(isBurst); });
+    return MoveHere(isBurst);
+}
+
+int32_t Transfer::MoveHere(bool isBurst) {
     if (record_.type->HasTransactions() && !hasTransaction_)
         if (const int32_t result = BeginTransaction(); result < 0) return result;
     int32_t result;
@@ -214,9 +224,6 @@ int32_t Transfer::Listen(bool isBurst) {
 
 // --- One call of the exported functions -----------------------------------------------------------------------------
 
-namespace {
-
-/// What the thread's last error tells of a result: the adapter's own text, else that of the platform.
 std::string ErrorTextOf(QPIOBJ* adapter, int32_t result) {
     if (result == RM_NO_MESSAGES) return "No messages were retrieved.";
     const int code = IntegerOf(adapter, QPI_ERROR_CODE);
@@ -225,6 +232,8 @@ std::string ErrorTextOf(QPIOBJ* adapter, int32_t result) {
     const char* platformText = qpiErrorGetText(result);
     return platformText && *platformText ? platformText : "No error message available.";
 }
+
+namespace {
 
 int32_t SettleTransfer(AdapterRecord& record, uint8_t& flags) {
     const bool isLast = flags == RM_CALL_END;

@@ -24,6 +24,9 @@ int32_t MoveResource(const RMTable* table, QPIOBJ* adapter, Direction direction,
 /// The same for one adapter, whatever others its command names.
 int32_t MoveData(Hub& hub, AdapterRecord& record, Direction direction, uint8_t& flags);
 
+/// What people hear of an adapter's result: its own text, else that of the platform.
+std::string ErrorTextOf(QPIOBJ* adapter, int32_t result);
+
 class Transfer {
   public:
     Transfer(Hub& hub, AdapterRecord& record, Direction direction);
@@ -48,6 +51,9 @@ class Transfer {
   private:
     enum class Outcome { Commit, RollBack };
 
+    /// Of a rule to a database.
+    bool IsQuestion() const;
+    int32_t MoveHere(bool isBurst);
     int32_t Call(PluginCall call, const std::function<int32_t()>& body);
     void Notify(int code);
     int32_t BeginTransaction();

@@ -48,7 +48,8 @@ TEST(JavaClasses, WorkInAJavaProgram) {
 
 TEST(JavaClasses, KeepTypeTrees) {
     const ScratchFolder folder;
-    EXPECT_EQ(RunJava("studio.TreeChecks", folder.Path()), "all is well\n");
+    ASSERT_FALSE(CopyFile(WEFT_EVERY_STATEMENT, folder / "every.qts"));
+    EXPECT_EQ(RunJava("studio.TreeChecks", folder.Path(), folder / "every.qts"), "all is well\n");
 }
 
 TEST(JavaClasses, KeepMapSources) {

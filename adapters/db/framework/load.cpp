@@ -153,12 +153,13 @@ class Load {
             if (characters < column.longest) value.text.append(column.longest - characters, ' ');
         }
         if (!IsDate(column.kind)) return 0;
+        const std::string zone = column.hasZone ? TakeZone(value.text) : std::string();
         std::optional<std::string> date = DateValue(value.text, column.kind);
         if (!date) {
             trace_.Error("'%s' is no value for column %s.", value.text, column.name);
             return DB_BAD_DATE;
         }
-        value.text = std::move(*date);
+        value.text = *date + zone;
         return 0;
     }
 
@@ -373,9 +374,9 @@ class TableLoad : public Load {
     }
     int BeginInsert(LoadStatement& insert, size_t rows) {
         for (size_t i = 0; i < fields_.size(); ++i) {
-            if (!fields_[i].column->isOwn) insert.places.push_back(i);
+            if (!fields_[i].column->isOwn && fields_[i].column->madeBy.empty()) insert.places.push_back(i);
         }
-        return Begin(insert, InsertText(insert, rows), "The insert statement to be executed is: %s", rows);
+        return Begin(insert, InsertText(rows), "The insert statement to be executed is: %s", rows);
     }
     static void AddValues(LoadStatement& load, const Row& row) {
         for (const size_t place : load.places) load.values.push_back(&row[place]);
@@ -391,12 +392,19 @@ class TableLoad : public Load {
         return SqlNamePart(column.ownName.empty() ? column.name : column.ownName, Surround(), connection_.Quote());
     }
 
-    std::string InsertText(const LoadStatement& insert, size_t rows) const {
+    std::string InsertText(size_t rows) const {
         std::string names, lists;
-        for (const size_t place : insert.places) names += (names.empty() ? "" : ",") + Quoted(place);
-        for (size_t i = 0; i < rows * insert.places.size(); ++i) {
-            const bool isFirst = i % insert.places.size() == 0;
-            lists += (i == 0 ? "(" : isFirst ? "),(" : ",") + connection_.Marker(i);
+        size_t markers = 0;
+        for (size_t row = 0; row < rows; ++row) {
+            std::string values;
+            for (size_t i = 0; i < fields_.size(); ++i) {
+                const Column& column = *fields_[i].column;
+                if (column.isOwn) continue;
+                if (row == 0) names += (names.empty() ? "" : ",") + Quoted(i);
+                values += values.empty() ? "(" : ",";
+                values += column.madeBy.empty() ? connection_.Marker(markers++) : column.madeBy;
+            }
+            lists += (row == 0 ? "" : "),") + values;
         }
         return names.empty() ? "" : "INSERT INTO " + table_ + " (" + names + ") VALUES " + lists + ")";
     }
@@ -413,6 +421,12 @@ class TableLoad : public Load {
         LoadStatement& update = updateStatements_[nulls_];
         if (!update.statement) {
             const std::string sql = UpdateText(update.places);
+            if (sql.empty()) {
+                const bool hasKeys = std::ranges::find(roles_, Role::Key) != roles_.end();
+                connection_.lastError = hasKeys
+                                            ? "All columns of the table are update keys, so there is none to change."
+                                            : "None of the update keys says how to find a row.";
+            }
             if (const int code = Begin(update, sql, "The update statement to be executed is: %s")) return code;
         }
         const int code = Run(update, row, changed);

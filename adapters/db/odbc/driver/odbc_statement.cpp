@@ -19,6 +19,7 @@ static_assert(sizeof(SQLLEN) == sizeof(long));
 /// Longer columns are read by pieces.
 constexpr size_t kLongestBound = 8 * 1024, kPiece = 64 * 1024;
 constexpr size_t kMostAtOnce = 4 << 20;  ///< bytes of all rows that come at once
+constexpr size_t kMostRows = 1000;
 
 SQLSMALLINT CType(const Column& column) {
     if (IsInterval(column.type)) return SQLSMALLINT(column.type);
@@ -36,7 +37,8 @@ int TakeTypeMark(std::string& value) {
     constexpr std::pair<std::string_view, int> kMarks[] = {
         {"T", SQL_CHAR},         {"TEXT", SQL_CHAR}, {"N", SQL_NUMERIC}, {"NUM", SQL_NUMERIC},
         {"NUMBER", SQL_NUMERIC}, {"D", SQL_DATE},    {"DATE", SQL_DATE}};
-    const size_t end = value.find(']');
+    constexpr std::string_view kEnd = "] ";  // without the blank it is a text such as "[1]"
+    const size_t end = value.find(kEnd);
     if (!value.starts_with('[') || end == value.npos) return SQL_VARCHAR;
     const std::string mark = UpperAscii(value.substr(1, end - 1));
     int type = 0;
@@ -44,7 +46,7 @@ int TakeTypeMark(std::string& value) {
     const auto known = std::ranges::find(kMarks, mark, &std::pair<std::string_view, int>::first);
     const bool isNumber = !mark.empty() && error == std::errc() && last == mark.data() + mark.size();
     if (known == std::end(kMarks) && !isNumber) return SQL_VARCHAR;
-    value.erase(0, end + 2);  // a character parts the mark from the value
+    value.erase(0, end + kEnd.size());
     return isNumber ? type : known->second;
 }
 
@@ -66,6 +68,7 @@ void ShortenNumber(std::string& text) {
 
 int QueryStatement::Prepare(const std::string& sql) {
     if (!statement_.Handle()) return DB_NO_STATEMENT;
+    session_->MakeFree();
     isKnown_ = false;
     prepared_ = sql;
     return statement_.Prepare(sql) ? 0 : connection_.Report(statement_.Why("SQLPrepare"), DB_PREPARE_FAILED);
@@ -90,8 +93,9 @@ int QueryStatement::Bind(size_t place, const Column* column, const Value& value)
 
     // Characters for everything that is no binary: databases turn them into their numbers and dates.
     const bool isBinary = column && column->kind == ValueKind::Binary;
-    const auto type = SQLSMALLINT(isBinary ? SQL_VARBINARY : column ? column->type : SQL_VARCHAR);
-    const SQLULEN precision = column && column->precision > 0 ? SQLULEN(column->precision) : parameter.buffer.size();
+    const bool isText = !column || column->hasZone;  // the client would drop the zone of a time
+    const auto type = SQLSMALLINT(isBinary ? SQL_VARBINARY : isText ? SQL_VARCHAR : column->type);
+    const SQLULEN precision = !isText && column->precision > 0 ? SQLULEN(column->precision) : parameter.buffer.size();
     const SQLRETURN code =
         SQLBindParameter(statement_.Handle(), SQLUSMALLINT(place + 1), SQL_PARAM_INPUT,
                          isBinary ? SQL_C_BINARY : SQL_C_CHAR, type, precision, SQLSMALLINT(column ? column->scale : 0),
@@ -101,6 +105,7 @@ int QueryStatement::Bind(size_t place, const Column* column, const Value& value)
 }
 
 int QueryStatement::Execute() {
+    session_->MakeFree(this);
     for (int left = connection_.Attempts();; --left) {
         const int code = statement_.Execute();
         if (Succeeded(SQLRETURN(code)) || code == SQL_NO_DATA) return 0;
@@ -126,6 +131,7 @@ int QueryStatement::Run(std::span<const Column* const> columns, std::span<const 
         givesRows_ = results > 0;
     }
     if (!isKnown_ || givesRows_) statement_.Close();
+    session_->Leave(this);
     return code;
 }
 
@@ -137,7 +143,11 @@ int QueryStatement::Query(const std::string& sql, std::span<const std::string> b
         column.type = TakeTypeMark(value.text);
         if (const int code = Bind(i, &column, value)) return code;
     }
-    session_->TakeRows(1);  // nobody knows yet how large they are
+    results_.clear();
+    present_.reset();
+    kept_.reset();
+    hasRow_ = false;
+    session_->TakeRows(rowsAtOnce_ == 0 ? kMostRows : 1);  // nobody knows yet how large they are
     rowsRead_ = bytesRead_ = nextLook_ = 0;
     return Execute();
 }
@@ -173,6 +183,12 @@ int QueryStatement::Describe(std::vector<Column>& columns) {
         column.name = ResultName(column.ownName, expressions);
         SetType(column, type, int(std::min<SQLULEN>(precision, INT32_MAX)), scale);
         column.isNullable = nullable != SQL_NO_NULLS && refusesNull != SQL_NO_NULLS;  // not all drivers tell both
+        if (type == SQL_TIMESTAMP) {
+            SQLCHAR declared[64] = {};
+            SQLColAttributes(statement_.Handle(), place, SQL_COLUMN_TYPE_NAME, declared, sizeof declared, nullptr,
+                             nullptr);
+            column.hasZone = reinterpret_cast<const char*>(declared) == std::string_view("timestamptz");
+        }
         Refine(place - size_t{1}, column);
         column.isOwn = isOwn != 0 || isUpdatable == SQL_ATTR_READONLY;
         const std::string typeName =
@@ -234,7 +250,7 @@ void QueryStatement::BindResults() {
 
 /// As many rows come at once as a little memory holds: large values one by one.
 void QueryStatement::FollowSizes() {
-    constexpr uint64_t kHeld = 4 << 20, kMostRows = 1000;
+    constexpr uint64_t kHeld = 4 << 20;
     if (rowsRead_ == 0 || rowsRead_ < nextLook_) return;
     const uint64_t rows = std::clamp<uint64_t>(kHeld * rowsRead_ / std::max<uint64_t>(bytesRead_, 1), 1, kMostRows);
     session_->TakeRows(rows);
@@ -258,8 +274,50 @@ int QueryStatement::NextRow() {
 }
 
 int QueryStatement::Fetch(Row& row) {
+    nextLong_ = 0;
+    if (!kept_) return FetchFromDatabase(row);
+    present_.emplace(results_.size());
+    if (!kept_->Take(*present_)) return keptCode_;
+    row = *present_;
+    return 0;
+}
+
+int QueryStatement::AfterRows() {
+    statement_.Close();
+    return DB_NO_MORE_ROWS;
+}
+
+void QueryStatement::KeepRest() {
+    if (results_.empty()) return;
+    Row row(results_.size());
+    const auto readLongs = [&](size_t from) {
+        for (size_t i = from; i < results_.size(); ++i) {
+            if (!results_[i].isLong) continue;
+            if (const int code = ReadAll(i, row[i])) return code;
+        }
+        return 0;
+    };
+    keptCode_ = hasRow_ ? readLongs(nextLong_) : 0;
+    if (hasRow_) present_ = row;
+    kept_.emplace();
+    while (keptCode_ == 0) {
+        keptCode_ = FetchFromDatabase(row);
+        if (keptCode_ == 0) keptCode_ = readLongs(0);
+        if (keptCode_ == 0 && !kept_->Add(row)) keptCode_ = DB_NO_MEMORY;
+    }
+    statement_.Close();
+}
+
+int QueryStatement::FetchFromDatabase(Row& row) {
     if (!areBound_) BindResults();
-    if (const int code = NextRow()) return code;
+    const int code = NextRow();
+    hasRow_ = code == 0;
+    if (code == DB_NO_MORE_ROWS) {
+        const int end = AfterRows();
+        session_->Leave(this);
+        return end;
+    }
+    if (code != 0) return code;
     if (rowsAtOnce_ > 1 && states_[row_] == SQL_ROW_ERROR) return DB_FETCH_FAILED;
     row.resize(results_.size());
     for (size_t i = 0; i < results_.size(); ++i) {
@@ -310,13 +368,26 @@ int QueryStatement::ReadAll(size_t column, Value& value) {
     value.text.clear();
     for (bool goesOn = true, isFirst = true; goesOn; isFirst = false) {
         bool isNull = false;
-        if (const int code = ReadPiece(column, value.text, isNull, goesOn)) return code;
+        if (const int code = PieceFromDatabase(column, value.text, isNull, goesOn)) return code;
         if (isFirst) value.isNull = isNull;
     }
     return 0;
 }
 
 int QueryStatement::ReadPiece(size_t column, std::string& piece, bool& isNull, bool& goesOn) {
+    if (!present_) {
+        const int code = PieceFromDatabase(column, piece, isNull, goesOn);
+        if (!goesOn) nextLong_ = column + 1;
+        return code;
+    }
+    const Value& value = (*present_)[column];
+    piece += value.text;
+    isNull = value.isNull;
+    goesOn = false;
+    return 0;
+}
+
+int QueryStatement::PieceFromDatabase(size_t column, std::string& piece, bool& isNull, bool& goesOn) {
     const Result& result = results_[column];
     static thread_local std::vector<char> buffer(kPiece);
     SQLLEN length = 0;
@@ -344,6 +415,7 @@ int QueryStatement::Call(const std::string& sql, std::span<const Column* const> 
         isPlainCall_ = false;
         if (const int code = Prepare(sql)) return code;
     }
+    session_->MakeFree();
     if (isPlainCall_) return CallForRow(parameters, values);
     if (const int code = BindCall(parameters, values)) return code;
     if (connection_.Build().resultsAreRows && !parameters.empty() && parameters[0]->passing == Passing::Return) {
@@ -430,6 +502,7 @@ int QueryStatement::CallForRow(std::span<const Column* const> parameters, Row& v
         if (parameters[i]->passing != Passing::In) values[i] = std::move(row[result++]);
     }
     statement_.Close();
+    session_->Leave(this);
     rowsHere_ = row_ = 0;
     return code == DB_NO_MORE_ROWS ? 0 : code;
 }

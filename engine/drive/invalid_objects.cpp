@@ -35,7 +35,7 @@ size_t DropRests(Run& run, Card& card, std::deque<Invalid>& first) {
     constexpr uint32_t kFarthest = 4096;
     size_t dropped = 0;
     for (size_t i = 0; i + 1 < first.size(); ++i) {
-        const Object& whole = first[i].object;
+        const Object whole = first[i].object;
         if (whole.Fault() != ObjectFault::TerminatorMissing) continue;
         const Arena::Scope scope(run.arena);
         const size_t rest = card.data.Peek(static_cast<uint32_t>(whole.End()), kFarthest, run.arena).find('\n');
@@ -90,13 +90,14 @@ std::string PathTo(Run& run, Card& card, const Invalid& part) {
     return path;
 }
 
-/// Bytes that are no UTF-8 by their numbers, as in "M<FC>ller".
+/// Bytes that are no UTF-8, and control characters without a name, by their numbers, as in "M<FC>ller".
 std::string Readable(const Run& run, std::string_view text) {
     const Charset& utf8 = run.texts.Set(kCharsetUtf8);
     std::string shown;
     for (bool unused = false; !text.empty();) {
         std::string_view character = text.substr(0, std::max<size_t>(FirstCharacter(utf8, text, unused), 1));
-        if (IsUtf8(character)) {
+        const bool hasName = character == "\r" || character == "\n" || character == std::string_view("\0", 1);
+        if (IsUtf8(character) && (hasName || static_cast<uint8_t>(character[0]) >= ' ')) {
             AppendShownData(shown, character, false);
         } else {
             character = character.substr(0, 1);

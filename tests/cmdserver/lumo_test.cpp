@@ -129,7 +129,7 @@ TEST_F(Lumo, NamesTextsThatAreNotWhole) {
     std::string many;
     for (int i = 0; i < 1000; ++i) many += "Peter\n";
     Write("Source.txt", many);
-    EXPECT_TRUE(Lumos({"People", "-R0"}).output.ends_with("line 5: Tag 'Peter' is cut to 4 bytes\n  and 995 more\n"));
+    EXPECT_TRUE(Lumos({"People", "-R0"}).output.ends_with("line 1: Tag 'Peter' is cut to 4 bytes\n  and 999 more\n"));
 }
 
 TEST_F(Lumo, SaysWhereAQuoteWasOpenedAndWhatIsLeftUnread) {

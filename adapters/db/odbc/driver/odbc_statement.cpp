@@ -161,12 +161,15 @@ int QueryStatement::Describe(std::vector<Column>& columns) {
         column.name = ResultName(column.ownName, expressions);
         SetType(column, type, int(std::min<SQLULEN>(precision, INT32_MAX)), scale);
         column.isNullable = nullable != SQL_NO_NULLS && refusesNull != SQL_NO_NULLS;  // not all drivers tell both
-        if (type == SQL_TIMESTAMP) {
-            SQLCHAR declared[64] = {};
+        const auto isDeclared = [&](std::string_view name) {
+            char declared[64] = {};
             SQLColAttributes(statement_.Handle(), place, SQL_COLUMN_TYPE_NAME, declared, sizeof declared, nullptr,
                              nullptr);
-            column.hasZone = reinterpret_cast<const char*>(declared) == std::string_view("timestamptz");
-        }
+            return declared == name;
+        };
+        column.hasZone = type == SQL_TIMESTAMP && isDeclared("timestamptz");
+        // PostgreSQL's client says so of types that it does not know, such as bit(8).
+        if (isUpdatable == SQL_ATTR_READONLY && isDeclared("unknown")) isUpdatable = SQL_ATTR_WRITE;
         Refine(place - size_t{1}, column);
         column.isOwn = isOwn != 0 || isUpdatable == SQL_ATTR_READONLY;
         const std::string typeName =
@@ -183,6 +186,7 @@ int QueryStatement::Describe(std::vector<Column>& columns) {
         constexpr size_t kAligned = alignof(SQL_INTERVAL_STRUCT) - 1;
         result.room = (std::clamp(characters + 1, kShortest, kLongestBound) + kAligned) & ~kAligned;
         result.isWhole = column.kind == ValueKind::Whole;
+        result.isUuid = type == SQL_GUID && connection_.Product() == "PostgreSQL";
         if (IsDate(column.kind)) result.longest = precision;
         columns.push_back(std::move(column));
     }
@@ -286,6 +290,7 @@ int QueryStatement::Take(size_t column, Value& value) {
     if (point != value.text.npos && value.text.find_first_not_of('0', point + 1) == value.text.npos) {
         value.text.resize(point);
     }
+    if (result.isUuid) value.text = LowerAscii(value.text);  // as the database writes them; its client does not
     if (result.longest != 0 && value.text.size() > result.longest) value.text.resize(result.longest);
     return 0;
 }

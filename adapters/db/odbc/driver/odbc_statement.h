@@ -44,7 +44,7 @@ class QueryStatement : public Statement {
         short type = 0;      ///< that of C
         size_t room = 0;     ///< bytes of one value
         size_t longest = 0;  ///< of dates, characters; 0: all
-        bool isLong = false, isBound = false, isWhole = false;
+        bool isLong = false, isBound = false, isWhole = false, isUuid = false;
         std::vector<char> buffer;
         std::vector<long> lengths;
     };

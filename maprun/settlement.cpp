@@ -8,19 +8,42 @@
 #include "host/files.h"
 #include "maprun/host_calls.h"
 #include "maprun/outcome.h"
+#include "maprun/run_files.h"
 #include "maprun/run_names.h"
 
 namespace weft::maprun {
 namespace {
 
-std::error_code PutInPlace(const RunCard& card) {
-    return card.appends ? AppendFile(card.text, card.shadow) : ReplaceFile(card.text, card.shadow);
+/// Whether the data of all input cards are still where they were once the run is over. Those of a called map may be its
+/// caller's.
+bool LeavesSources(const RunCall& call, const MapRun& map) {
+    const MapRun* const caller = call.parent ? call.parent->Map() : nullptr;
+    const auto IsLeft = [caller](const RunCard& card) {
+        const DataPlace place = PlaceOfData(card.adapter);
+        if (!card.input || place == DataPlace::Nowhere) return true;
+        if (place == DataPlace::Memory || place == DataPlace::PartOfFile) return caller != nullptr;
+        return place == DataPlace::File && card.source && !card.source->isDevice && card.success == SuccessAction::Keep;
+    };
+    return !map.adapterRun && std::ranges::all_of(map.cards, IsLeft) &&
+           (!caller || LeavesSources(*call.parent->Call(), *caller));
 }
 
-bool PutInPlacePatiently(const RunCall& call, MapRun& map, RunCard& card) {
+/// To wait for the disk can take as long as the run itself. It is done where a failure of power would otherwise cost
+/// somebody more than a file that can be made again:
+///  - the old content of a target, which may be gone before the new one is written;
+///  - the only copy of data that the run, or a map that it called, took from where they were;
+///  - what a host such as the Launcher counts as done from now on.
+Durable DurabilityOf(const RunCall& call, const RunCard& card, bool isOnlyCopy) {
+    const std::optional<FileInfo> old = GetFileInfo(Exactly(card.text));
+    return call.host || isOnlyCopy || (old && old->size != 0) ? Durable::Yes : Durable::No;
+}
+
+bool PutInPlacePatiently(const RunCall& call, MapRun& map, RunCard& card, bool isOnlyCopy) {
     TellPlacing(call, map, &card, false);
     for (int32_t attempt = 0;; ++attempt) {
-        const std::error_code error = PutInPlace(card);
+        const Durable durable = DurabilityOf(call, card, isOnlyCopy);
+        const std::error_code error =
+            card.appends ? AppendFile(card.text, card.shadow, durable) : ReplaceFile(card.text, card.shadow, durable);
         if (!error) {
             TellPlacing(call, map, &card, true);
             card.shadow.clear();
@@ -73,13 +96,15 @@ uint16_t SettleCards(const RunCall& call, MapRun& map, uint16_t code) {
     if (!succeeded ||
         std::ranges::any_of(map.cards, [&](const RunCard& card) { return !card.input && IsRejected(card); }))
         TellRejecting(call);
+    bool isOnlyCopy = !LeavesSources(call, map);
+    if (call.chain) isOnlyCopy = call.chain->tookSources |= isOnlyCopy;
     const auto Settle = [&](RunCard& card) {
         if (!card.isOpened || !card.IsFile()) return;
         const bool isAccepted = !IsRejected(card);
         const std::optional<FileInfo> shadow = card.shadow.empty() ? std::nullopt : GetFileInfo(card.shadow);
         const bool isWanted = card.success == SuccessAction::Keep ||
                               (card.success == SuccessAction::OnContent && shadow && shadow->size != 0);
-        if (shadow && isAccepted && (card.input || isWanted) && !PutInPlacePatiently(call, map, card)) {
+        if (shadow && isAccepted && (card.input || isWanted) && !PutInPlacePatiently(call, map, card, isOnlyCopy)) {
             card.adapterReturn = kShadowNotCommitted;
             card.message = Text("AdptShadowRenameFail");
             if (succeeded) code = card.input ? kMapInputAdptFail : kMapOutputAdptFail;

@@ -65,6 +65,23 @@ std::string PathTo(Run& run, Card& card, const Invalid& part) {
     return path;
 }
 
+/// Bytes that are no UTF-8 by their numbers, as in "M<FC>ller".
+std::string Readable(const Run& run, std::string_view text) {
+    const Charset& utf8 = run.texts.Set(kCharsetUtf8);
+    std::string shown;
+    for (bool unused = false; !text.empty();) {
+        std::string_view character = text.substr(0, std::max<size_t>(FirstCharacter(utf8, text, unused), 1));
+        if (IsUtf8(character)) {
+            AppendShownData(shown, character, false);
+        } else {
+            character = character.substr(0, 1);
+            shown += FormatTemplate("<%02X>", static_cast<uint8_t>(character[0]));
+        }
+        text.remove_prefix(character.size());
+    }
+    return shown;
+}
+
 std::string Quoted(Run& run, Card& card, uint32_t start, uint32_t length, uint16_t type) {
     constexpr uint32_t kLongest = 40, kLongestCharacter = 4;
     const Arena::Scope scope(run.arena);
@@ -75,13 +92,25 @@ std::string Quoted(Run& run, Card& card, uint32_t start, uint32_t length, uint16
     // A number, for example, is ASCII, but what stands in its place may be any text of the file.
     const Charset& set = run.texts.Set(value.charset);
     const bool isUtf8 = set.form == CharForm::Byte && set.plainAscii && IsUtf8(value.text);
-    std::string text = "'";
-    AppendShownData(text, isUtf8 ? value.text : TextOf(run, value, kCharsetUtf8), false);
-    return text + (length > kLongest ? "...'" : "'");
+    return "'" + Readable(run, isUtf8 ? value.text : TextOf(run, value, kCharsetUtf8)) +
+           (length > kLongest ? "...'" : "'");
 }
 
 std::string Quoted(Run& run, Card& card, const Object& object) {
     return Quoted(run, card, object.start, object.length, object.type);
+}
+
+/// Whether a text in the type's place has to be UTF-8.
+bool IsInUtf8(const InputType& type) {
+    if (type.item && type.partitions.empty()) return type.item->inUtf8;
+    return std::ranges::any_of(type.partitions, [](const InputType* part) { return IsInUtf8(*part); });
+}
+
+bool IsDamaged(Run& run, Card& card, const InputType& type, const Object& object) {
+    constexpr uint32_t kFarthest = 64 * 1024;
+    if (!IsInUtf8(type)) return false;
+    const Arena::Scope scope(run.arena);
+    return !IsUtf8(CutText(card.data.Peek(object.start, std::min(object.length, kFarthest + 4), run.arena), kFarthest));
 }
 
 std::string Reason(const InputType& type, ObjectFault fault) {
@@ -100,8 +129,6 @@ std::string Reason(const InputType& type, ObjectFault fault) {
             return "is too long";
         case ObjectFault::TerminatorMissing:
             return "is not followed by its terminator";
-        case ObjectFault::TooFewComponents:
-            return "lacks a part";
         case ObjectFault::BadComponent:
             return "has a part that is wrong";
         case ObjectFault::WrongType:
@@ -128,6 +155,14 @@ std::string TooManyDigits(Run& run, Card& card, const Object& object) {
     return digits > format->digits.maxAll ? "has more than " + std::to_string(format->digits.maxAll) + " digits" : "";
 }
 
+/// "Date", or "a part" when it is not known.
+std::string LackingPart(const Run& run, const Card& card, const InputType& type, const Object& object) {
+    const uint16_t number = card.lacking.Find(object.start, object.type);
+    if (number == 0 || !type.group || number > type.group->components.size()) return "a part";
+    const InputType* const part = type.group->components[number - 1].type;
+    return part ? std::string(run.map.file.TypeName(part->number)) : "a part";
+}
+
 /// What stands where the terminator should.
 std::string InPlaceOfTerminator(Run& run, Card& card, const Object& object) {
     constexpr uint32_t kEnough = 20;
@@ -142,12 +177,34 @@ std::string Describe(Run& run, Card& card, const Invalid& invalid) {
     std::string text = PathTo(run, card, invalid);
     const std::string name(run.map.file.TypeName(object.type));
     if (object.Fault() == ObjectFault::SkippedData)
-        return text + (object.length == 0 ? name + " is missing" : Quoted(run, card, object) + " is no " + name);
+        return text + (object.length == 0 ? name + " is missing"
+                                          : Quoted(run, card, object) + " is no " + name +
+                                                (IsDamaged(run, card, type, object) ? ", as it is no UTF-8" : ""));
     text += name + " ";
     if (type.item) text += Quoted(run, card, object) + " ";
+    if (object.Fault() == ObjectFault::TooFewComponents) return text + "lacks " + LackingPart(run, card, type, object);
+    if (object.Fault() == ObjectFault::WrongPresentation) {
+        if (IsDamaged(run, card, type, object)) return text + "is no UTF-8";
+        if (!card.IsInput() && type.item->kind == InputItem::Kind::Number)
+            return text + "lacks a part of its value: its form has no room for a minus or for more digits";
+    }
     const std::string tooLong = TooManyDigits(run, card, object);
     text += tooLong.empty() ? Reason(type, object.Fault()) : tooLong;
     return object.Fault() == ObjectFault::TerminatorMissing ? text + InPlaceOfTerminator(run, card, object) : text;
+}
+
+/// Nothing behind the card's own object is read.
+std::string LeftOver(Run& run, Card& card) {
+    constexpr uint32_t kEnough = 200;
+    const InputType& root = run.map.input->Type(card.record.type);
+    const Arena::Scope scope(run.arena);
+    const std::string_view data = card.data.Peek(card.consumed, kEnough, run.arena);
+    const Object line{.start = card.consumed, .length = static_cast<uint32_t>(std::min(data.find('\n'), data.size()))};
+    const bool isDamaged = root.group && std::ranges::any_of(root.group->components, [&](const InputComponent& part) {
+                               return part.type && IsDamaged(run, card, *part.type, line);
+                           });
+    return Quoted(run, card, line.start, line.length, root.number) + " fits nowhere" +
+           (isDamaged ? ", as it is no UTF-8" : "") + "; it is not read, nor what follows";
 }
 
 }  // namespace
@@ -156,13 +213,24 @@ void TellInvalidObjects(Run& run, Card& card) {
     MapEnvironment& slots = run.environment.Slots();
     if (!slots.invalidObjects) return;
     std::deque<Invalid> first;
-    const size_t count = FindInvalid(card, first);
-    if (count == 0) return;
+    size_t count = FindInvalid(card, first);
     std::ranges::stable_sort(first, {}, [](const Invalid& invalid) { return invalid.object.start; });
     std::vector<std::string> texts;
-    for (const Invalid& invalid : first) texts.push_back(Describe(run, card, invalid));
-    std::vector<InvalidObject> shown;
-    for (size_t i = 0; i < first.size(); ++i) shown.push_back({first[i].object.start, texts[i].c_str()});
+    std::vector<uint32_t> places;
+    for (const Invalid& invalid : first) {
+        texts.push_back(Describe(run, card, invalid));
+        places.push_back(invalid.object.start);
+    }
+    card.lacking.Clear();
+    const bool isAllRead = !card.IsInput() || card.source.inBursts || card.consumed == card.data.Size();
+    if (!isAllRead) {
+        texts.push_back(LeftOver(run, card));
+        places.push_back(card.consumed);
+        ++count;
+    }
+    if (count == 0) return;
+    std::vector<NotedObject> shown;
+    for (size_t i = 0; i < texts.size(); ++i) shown.push_back({places[i], texts[i].c_str()});
     slots.invalidObjects(slots.user, card.data.File().Handle(), shown.data(), static_cast<uint32_t>(shown.size()),
                          static_cast<uint32_t>(count));
 }

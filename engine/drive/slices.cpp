@@ -26,13 +26,16 @@ struct Faults {
             if (first.size() < kMost) first.push_back({fault.offset + offset, fault.text});
         count += more.count;
     }
-    void Tell(Run& run, Card& card) const {
-        MapEnvironment& slots = run.environment.Slots();
-        if (count == 0 || !slots.invalidObjects) return;
-        std::vector<InvalidObject> shown;
+    void Take(std::span<const NotedObject> some, uint32_t ofHowMany) {
+        for (const NotedObject& object : some) first.push_back({object.dwOffset, object.lpszText});
+        count += ofHowMany;
+    }
+    void Tell(Run& run, Card& card, decltype(MapEnvironment::losses) tell) const {
+        if (count == 0 || !tell) return;
+        std::vector<NotedObject> shown;
         for (const Fault& fault : first) shown.push_back({fault.offset, fault.text.c_str()});
-        slots.invalidObjects(slots.user, card.data.File().Handle(), shown.data(), static_cast<uint32_t>(shown.size()),
-                             count);
+        tell(run.environment.Slots().user, card.data.File().Handle(), shown.data(), static_cast<uint32_t>(shown.size()),
+             count);
     }
 
     static constexpr size_t kMost = 5;
@@ -73,12 +76,11 @@ class SliceFiles {
             return 1;
         };
         slots_.burstDone = [](void*, uint16_t, uint16_t) { return uint16_t{0}; };
-        slots_.invalidObjects = [](void* user, int32_t file, const InvalidObject* first, uint32_t shown,
-                                   uint32_t count) {
-            Faults& faults = Self(user).faults[file == kInput ? 0 : 1];
-            for (const InvalidObject& object : std::span(first, shown))
-                faults.first.push_back({object.dwOffset, object.lpszText});
-            faults.count += count;
+        slots_.invalidObjects = [](void* user, int32_t file, const NotedObject* first, uint32_t shown, uint32_t count) {
+            Self(user).faults[file == kInput ? kOfInput : kOfOutput].Take({first, shown}, count);
+        };
+        slots_.losses = [](void* user, int32_t, const NotedObject* first, uint32_t shown, uint32_t count) {
+            Self(user).faults[kLosses].Take({first, shown}, count);
         };
     }
     SliceFiles(const SliceFiles&) = delete;
@@ -90,7 +92,8 @@ class SliceFiles {
 
     std::string input, output;
     CardCodes codes;
-    Faults faults[2];  // of input and output
+    enum { kOfInput, kOfOutput, kLosses, kKinds };
+    Faults faults[kKinds];
     bool endsRight = false;
 
   private:
@@ -180,7 +183,7 @@ std::optional<CardCodes> BuildInSlices(Run& run, const Stages& stages, Card& inp
     std::string rest;
     bool isRight = true, hasRecords = true;
     CardCodes codes;
-    Faults inputFaults, outputFaults;
+    Faults all[SliceFiles::kKinds];
     uint32_t done = 0;  // bytes of the slices that were taken
     DoInOrder<Slice>(
         run.threads,
@@ -218,13 +221,10 @@ std::optional<CardCodes> BuildInSlices(Run& run, const Stages& stages, Card& inp
             isRight = slice.files.endsRight && slice.code == Graver(own.input, own.output) &&
                       RunCodeSeverity(slice.code) < Severity::Error;
             if (!isRight) return false;
-            // Valid output has nothing but lost characters to tell. They do not matter beside what is invalid.
-            const bool wasValid = codes.output == kMapCompleted, isValid = own.output == kMapCompleted;
-            if (wasValid && !isValid) outputFaults = {};
-            if (wasValid || !isValid) outputFaults.Add(slice.files.faults[1], output.data.Written());
             codes.input = static_cast<RunCode>(Graver(codes.input, own.input));
             codes.output = static_cast<RunCode>(Graver(codes.output, own.output));
-            inputFaults.Add(slice.files.faults[0], done);
+            for (size_t kind = 0; kind < std::size(all); ++kind)
+                all[kind].Add(slice.files.faults[kind], kind == SliceFiles::kOfInput ? done : output.data.Written());
             done += static_cast<uint32_t>(slice.files.input.size());
             output.data.Append(slice.files.output);
             run.status.bInput = 1;
@@ -236,8 +236,10 @@ std::optional<CardCodes> BuildInSlices(Run& run, const Stages& stages, Card& inp
     run.status.bInput = 1;
     isRight = isRight && hasRecords;
     if (isRight) {
-        inputFaults.Tell(run, input);
-        outputFaults.Tell(run, output);
+        const MapEnvironment& slots = run.environment.Slots();
+        all[SliceFiles::kOfInput].Tell(run, input, slots.invalidObjects);
+        all[SliceFiles::kOfOutput].Tell(run, output, slots.invalidObjects);
+        all[SliceFiles::kLosses].Tell(run, output, slots.losses);
         return codes;
     }
     run.status.dwObjectsFound = run.status.dwObjectsBuilt = 0;  // all is counted again

@@ -95,6 +95,7 @@ int32_t CallXmlExit(const RunFiles* files, EXITPARAM& parameters) {
         if (parameters.nReturn != 0 && parameters.dwFromLen != 0 && parameters.lpDataFromApp) TrimAnswer(parameters);
     } else if (const char* library = kXmlExits[number].library) {
         Tell(parameters, -1, FormatTemplate("The library %s cannot be loaded.", library));
+        if (files && files->Map()) files->Map()->NoteTrouble(library, "The library cannot be loaded");
     }
     return parameters.nReturn >= 0;
 }

@@ -1,10 +1,23 @@
 // What a run does to the files of its cards, whatever happens.
 
+#include <sys/syscall.h>
+#include <unistd.h>
+
+#include <atomic>
 #include <filesystem>
 #include <thread>
 
+#include "host/export.h"
 #include "host/threads.h"
 #include "tests/maprun/run_folder.h"
+
+static std::atomic<int> flushes = 0;
+
+/// Takes the C library's place, to see who waits for the disk.
+extern "C" WEFT_EXPORT int fdatasync(int file) {
+    ++flushes;
+    return static_cast<int>(syscall(SYS_fdatasync, file));
+}
 
 namespace weft::test {
 namespace {
@@ -24,25 +37,27 @@ struct SettlingCase {
     const char* target;
     const char* newSource;
     const char* newTarget;
+    bool isFlushed;  // the new target is on the disk before the run goes on
 };
 constexpr const char* kNew = "new";
 constexpr SettlingCase kSettling[] = {
-    {"", false, "", nullptr, "", kNew},
-    {"", false, "", "old\n", "", kNew},
-    {"-OF1+", false, "", "old\n", "", "old\nnew"},
-    {"-OF1+", false, "", nullptr, "", kNew},
-    {"-OF1X", false, "", "old\n", "", nullptr},
-    {"-OF1X0", false, "", "old\n", "", kNew},
-    {"-OF1X0 -IE1 ''", false, "", "old\n", "", nullptr},
-    {"-OF1X0+ -IE1 ''", false, "", "old\n", "", "old\n"},
-    {"-IF1X", false, "", nullptr, nullptr, kNew},
-    {"-IF1X0", false, "", nullptr, "", kNew},
+    {"", false, "", nullptr, "", kNew, false},
+    {"", false, "", "old\n", "", kNew, true},
+    {"-OF1+", false, "", "old\n", "", "old\nnew", true},
+    {"-OF1+", false, "", nullptr, "", kNew, false},
+    {"-OF1X", false, "", "old\n", "", nullptr, false},
+    {"-OF1X0", false, "", "old\n", "", kNew, true},
+    {"-OF1X0 -IE1 ''", false, "", "old\n", "", nullptr, false},
+    {"-OF1X0+ -IE1 ''", false, "", "old\n", "", "old\n", false},
+    {"-IE1 'A1,3,12.25\n'", false, "", nullptr, "", kNew, true},
+    {"-IF1X", false, "", nullptr, nullptr, kNew, true},
+    {"-IF1X0", false, "", nullptr, "", kNew, true},
     // A failed run
-    {"-F28 -OF1B", true, "", "old\n", "", "old\n"},
-    {"-F28 -OF1B+", true, "", "old\n", "", "old\n"},
-    {"-F28 -OF1!B", true, "", "old\n", "", kNew},
-    {"-F28 -IF1XB", true, "", "old\n", "", kNew},
-    {"-F28 -IF1X!B", true, "", "old\n", nullptr, kNew},
+    {"-F28 -OF1B", true, "", "old\n", "", "old\n", false},
+    {"-F28 -OF1B+", true, "", "old\n", "", "old\n", false},
+    {"-F28 -OF1!B", true, "", "old\n", "", kNew, true},
+    {"-F28 -IF1XB", true, "", "old\n", "", kNew, true},
+    {"-F28 -IF1X!B", true, "", "old\n", nullptr, kNew, true},
 };
 
 TEST_F(CardFiles, AreSettledAsTheCardSays) {
@@ -52,7 +67,9 @@ TEST_F(CardFiles, AreSettledAsTheCardSays) {
         Write("Source.txt", source);
         RemoveFile(Path("Target.txt"));
         if (test.target) Write("Target.txt", test.target);
+        flushes = 0;
         EXPECT_EQ(Run(test.options).code, test.isBad ? -28 : 0);
+        EXPECT_EQ(flushes != 0, test.isFlushed);
         std::string wanted = test.newTarget ? test.newTarget : "(no file)";
         if (const size_t at = wanted.find(kNew); at != wanted.npos) wanted.replace(at, 3, test.isBad ? kAll : kGood);
         EXPECT_EQ(Read("Target.txt"), wanted);

@@ -375,9 +375,9 @@ class TableLoad : public Load {
     }
     int BeginInsert(LoadStatement& insert, size_t rows) {
         for (size_t i = 0; i < fields_.size(); ++i) {
-            if (!fields_[i].column->isOwn) insert.places.push_back(i);
+            if (!fields_[i].column->isOwn && fields_[i].column->madeBy.empty()) insert.places.push_back(i);
         }
-        return Begin(insert, InsertText(insert, rows), "The insert statement to be executed is: %s", rows);
+        return Begin(insert, InsertText(rows), "The insert statement to be executed is: %s", rows);
     }
     static void AddValues(LoadStatement& load, const Row& row) {
         for (const size_t place : load.places) load.values.push_back(&row[place]);
@@ -393,12 +393,19 @@ class TableLoad : public Load {
         return SqlNamePart(column.ownName.empty() ? column.name : column.ownName, Surround(), connection_.Quote());
     }
 
-    std::string InsertText(const LoadStatement& insert, size_t rows) const {
+    std::string InsertText(size_t rows) const {
         std::string names, lists;
-        for (const size_t place : insert.places) names += (names.empty() ? "" : ",") + Quoted(place);
-        for (size_t i = 0; i < rows * insert.places.size(); ++i) {
-            const bool isFirst = i % insert.places.size() == 0;
-            lists += (i == 0 ? "(" : isFirst ? "),(" : ",") + connection_.Marker(i);
+        size_t markers = 0;
+        for (size_t row = 0; row < rows; ++row) {
+            std::string values;
+            for (size_t i = 0; i < fields_.size(); ++i) {
+                const Column& column = *fields_[i].column;
+                if (column.isOwn) continue;
+                if (row == 0) names += (names.empty() ? "" : ",") + Quoted(i);
+                values += values.empty() ? "(" : ",";
+                values += column.madeBy.empty() ? connection_.Marker(markers++) : column.madeBy;
+            }
+            lists += (row == 0 ? "" : "),") + values;
         }
         return names.empty() ? "" : "INSERT INTO " + table_ + " (" + names + ") VALUES " + lists + ")";
     }

@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <charconv>
 #include <cstring>
+#include <limits>
 #include <thread>
 
 #include "adapters/db/framework/sql_names.h"
@@ -49,10 +50,25 @@ int TakeTypeMark(std::string& value) {
     return isNumber ? type : known->second;
 }
 
+/// Some clients write 0.1 as 0.10000000000000001: as few digits as tell the same number are enough.
+template <typename Number>
+void ShortenNumber(std::string& text) {
+    constexpr size_t kSure = std::numeric_limits<Number>::digits10;
+    Number number = 0;
+    const char* end = text.data() + text.size();
+    if (text.size() <= kSure || std::from_chars(text.data(), end, number).ptr != end) return;
+    const bool hasExponent = text.find_first_of("eE") != text.npos;
+    char shorter[400];
+    const auto written = std::to_chars(std::begin(shorter), std::end(shorter), number,
+                                       hasExponent ? std::chars_format::scientific : std::chars_format::fixed);
+    if (size_t(written.ptr - shorter) < text.size()) text.assign(shorter, written.ptr);
+}
+
 }  // namespace
 
 int QueryStatement::Prepare(const std::string& sql) {
     if (!statement_.Handle()) return DB_NO_STATEMENT;
+    session_->MakeFree();
     isKnown_ = false;
     prepared_ = sql;
     return statement_.Prepare(sql) ? 0 : connection_.Report(statement_.Why("SQLPrepare"), DB_PREPARE_FAILED);
@@ -89,6 +105,7 @@ int QueryStatement::Bind(size_t place, const Column* column, const Value& value)
 }
 
 int QueryStatement::Execute() {
+    session_->MakeFree(this);
     for (int left = connection_.Attempts();; --left) {
         const int code = statement_.Execute();
         if (Succeeded(SQLRETURN(code)) || code == SQL_NO_DATA) return 0;
@@ -114,6 +131,7 @@ int QueryStatement::Run(std::span<const Column* const> columns, std::span<const 
         givesRows_ = results > 0;
     }
     if (!isKnown_ || givesRows_) statement_.Close();
+    session_->Leave(this);
     return code;
 }
 
@@ -125,6 +143,10 @@ int QueryStatement::Query(const std::string& sql, std::span<const std::string> b
         column.type = TakeTypeMark(value.text);
         if (const int code = Bind(i, &column, value)) return code;
     }
+    results_.clear();
+    present_.reset();
+    kept_.reset();
+    hasRow_ = false;
     session_->TakeRows(rowsAtOnce_ == 0 ? kMostRows : 1);  // nobody knows yet how large they are
     rowsRead_ = bytesRead_ = nextLook_ = 0;
     return Execute();
@@ -187,7 +209,9 @@ int QueryStatement::Describe(std::vector<Column>& columns) {
         result.room = (std::clamp(characters + 1, kShortest, kLongestBound) + kAligned) & ~kAligned;
         result.isWhole = column.kind == ValueKind::Whole;
         result.isUuid = type == SQL_GUID && connection_.Product() == "PostgreSQL";
-        if (IsDate(column.kind)) result.longest = precision;
+        result.isReal = type == SQL_REAL;
+        result.isDouble = type == SQL_FLOAT || type == SQL_DOUBLE;
+        if (IsDate(column.kind)) result.longest = size_t(column.precision);
         columns.push_back(std::move(column));
     }
     return 0;
@@ -254,8 +278,50 @@ int QueryStatement::NextRow() {
 }
 
 int QueryStatement::Fetch(Row& row) {
+    nextLong_ = 0;
+    if (!kept_) return FetchFromDatabase(row);
+    present_.emplace(results_.size());
+    if (!kept_->Take(*present_)) return keptCode_;
+    row = *present_;
+    return 0;
+}
+
+int QueryStatement::AfterRows() {
+    statement_.Close();
+    return DB_NO_MORE_ROWS;
+}
+
+void QueryStatement::KeepRest() {
+    if (results_.empty()) return;
+    Row row(results_.size());
+    const auto readLongs = [&](size_t from) {
+        for (size_t i = from; i < results_.size(); ++i) {
+            if (!results_[i].isLong) continue;
+            if (const int code = ReadAll(i, row[i])) return code;
+        }
+        return 0;
+    };
+    keptCode_ = hasRow_ ? readLongs(nextLong_) : 0;
+    if (hasRow_) present_ = row;
+    kept_.emplace();
+    while (keptCode_ == 0) {
+        keptCode_ = FetchFromDatabase(row);
+        if (keptCode_ == 0) keptCode_ = readLongs(0);
+        if (keptCode_ == 0 && !kept_->Add(row)) keptCode_ = DB_NO_MEMORY;
+    }
+    statement_.Close();
+}
+
+int QueryStatement::FetchFromDatabase(Row& row) {
     if (!areBound_) BindResults();
-    if (const int code = NextRow()) return code;
+    const int code = NextRow();
+    hasRow_ = code == 0;
+    if (code == DB_NO_MORE_ROWS) {
+        const int end = AfterRows();
+        session_->Leave(this);
+        return end;
+    }
+    if (code != 0) return code;
     if (rowsAtOnce_ > 1 && states_[row_] == SQL_ROW_ERROR) return DB_FETCH_FAILED;
     row.resize(results_.size());
     for (size_t i = 0; i < results_.size(); ++i) {
@@ -270,7 +336,11 @@ int QueryStatement::Fetch(Row& row) {
 /// What a column says of its lengths need not be true: a value that was cut is read until it ends.
 int QueryStatement::Take(size_t column, Value& value) {
     const Result& result = results_[column];
-    if (!result.isBound) return ReadAll(column, value);
+    if (!result.isBound) {
+        const int code = ReadAll(column, value);
+        Tidy(result, value.text);
+        return code;
+    }
     const long length = result.lengths[row_];
     value.isNull = length == SQL_NULL_DATA;
     value.text.clear();
@@ -285,27 +355,44 @@ int QueryStatement::Take(size_t column, Value& value) {
         if (rowsAtOnce_ > 1) SQLSetPos(statement_.Handle(), SQLSETPOSIROW(row_ + 1), SQL_POSITION, SQL_LOCK_NO_CHANGE);
         return ReadAll(column, value);
     }
-    // SQLite's driver tells the type of the first row's value: later ones may have decimals.
-    const size_t point = result.isWhole ? value.text.find('.') : value.text.npos;
-    if (point != value.text.npos && value.text.find_first_not_of('0', point + 1) == value.text.npos) {
-        value.text.resize(point);
-    }
-    if (result.isUuid) value.text = LowerAscii(value.text);  // as the database writes them; its client does not
-    if (result.longest != 0 && value.text.size() > result.longest) value.text.resize(result.longest);
+    Tidy(result, value.text);
     return 0;
+}
+
+void QueryStatement::Tidy(const Result& result, std::string& text) {
+    // SQLite's driver tells the type of the first row's value: later ones may have decimals.
+    const size_t point = result.isWhole ? text.find('.') : text.npos;
+    if (point != text.npos && text.find_first_not_of('0', point + 1) == text.npos) text.resize(point);
+    if (result.longest != 0 && text.size() > result.longest) text.resize(result.longest);
+    if (result.isUuid) text = LowerAscii(std::string_view(text));  // as the database writes them; its client does not
+    if (result.isReal) ShortenNumber<float>(text);
+    if (result.isDouble) ShortenNumber<double>(text);
 }
 
 int QueryStatement::ReadAll(size_t column, Value& value) {
     value.text.clear();
     for (bool goesOn = true, isFirst = true; goesOn; isFirst = false) {
         bool isNull = false;
-        if (const int code = ReadPiece(column, value.text, isNull, goesOn)) return code;
+        if (const int code = PieceFromDatabase(column, value.text, isNull, goesOn)) return code;
         if (isFirst) value.isNull = isNull;
     }
     return 0;
 }
 
 int QueryStatement::ReadPiece(size_t column, std::string& piece, bool& isNull, bool& goesOn) {
+    if (!present_) {
+        const int code = PieceFromDatabase(column, piece, isNull, goesOn);
+        if (!goesOn) nextLong_ = column + 1;
+        return code;
+    }
+    const Value& value = (*present_)[column];
+    piece += value.text;
+    isNull = value.isNull;
+    goesOn = false;
+    return 0;
+}
+
+int QueryStatement::PieceFromDatabase(size_t column, std::string& piece, bool& isNull, bool& goesOn) {
     const Result& result = results_[column];
     static thread_local std::vector<char> buffer(kPiece);
     SQLLEN length = 0;
@@ -333,6 +420,7 @@ int QueryStatement::Call(const std::string& sql, std::span<const Column* const> 
         isPlainCall_ = false;
         if (const int code = Prepare(sql)) return code;
     }
+    session_->MakeFree();
     if (isPlainCall_) return CallForRow(parameters, values);
     if (const int code = BindCall(parameters, values)) return code;
     if (connection_.Build().resultsAreRows && !parameters.empty() && parameters[0]->passing == Passing::Return) {
@@ -419,6 +507,7 @@ int QueryStatement::CallForRow(std::span<const Column* const> parameters, Row& v
         if (parameters[i]->passing != Passing::In) values[i] = std::move(row[result++]);
     }
     statement_.Close();
+    session_->Leave(this);
     rowsHere_ = row_ = 0;
     return code == DB_NO_MORE_ROWS ? 0 : code;
 }

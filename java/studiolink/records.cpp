@@ -64,10 +64,16 @@ std::u16string Widened(std::string_view codes) {
     return wide;
 }
 
-std::string Codes(JavaFrame& java, jobject object) {
+/// From the array, or as they were got.
+std::string Codes(JavaFrame& java, jobject object, const char* name) {
     const auto array = static_cast<jcharArray>(GetIfThere<jobject>(java, object, "array", "[C", nullptr));
     std::u16string wide(array ? size_t(java.Env()->GetArrayLength(array)) : 0, u'\0');
-    if (array) java.Env()->GetCharArrayRegion(array, 0, jsize(wide.size()), reinterpret_cast<jchar*>(wide.data()));
+    if (array) {
+        java.Env()->GetCharArrayRegion(array, 0, jsize(wide.size()), reinterpret_cast<jchar*>(wide.data()));
+    } else {
+        wide =
+            FromJavaText16(java.Env(), static_cast<jstring>(GetIfThere<jobject>(java, object, name, kText, nullptr)));
+    }
     std::string codes;
     for (const char16_t code : wide) codes += char(uint8_t(code));
     return codes;
@@ -103,6 +109,11 @@ bool ReadInlineText(JavaFrame& java, jobject object, void* record, const RecordF
     return true;
 }
 
+/// What the libraries keep and a length can tell, with the zero.
+size_t LongestText(const RecordField& field) {
+    return field.lengthSize > sizeof(uint16_t) ? 0x10000 : 0x7FFE;
+}
+
 }  // namespace
 
 char* RecordTexts::Keep(std::string_view text, size_t room) {
@@ -112,12 +123,12 @@ char* RecordTexts::Keep(std::string_view text, size_t room) {
 }
 
 void RecordTexts::Prepare(void* record, std::span<const RecordField> fields) {
-    constexpr size_t kRoom = 32'766;  // as much as a length of 16 bits can tell, with the zero
     for (const RecordField& field : fields) {
         if (field.kind == Kind::Nested) Prepare(static_cast<char*>(record) + field.offset, field.parts);
         if (field.kind != Kind::Text && field.kind != Kind::Codes) continue;
-        PointerAt(record, field.offset) = Keep(field.start, kRoom);
-        StoreNumber(record, field.lengthOffset, field.lengthSize, *field.start ? std::strlen(field.start) : kRoom);
+        const size_t room = LongestText(field);
+        PointerAt(record, field.offset) = Keep(field.start, room);
+        StoreNumber(record, field.lengthOffset, field.lengthSize, *field.start ? std::strlen(field.start) : room);
     }
 }
 
@@ -125,10 +136,10 @@ bool RecordTexts::ReadText(JavaFrame& java, jobject object, void* record, const 
                            TextLengths lengths) {
     const std::string text =
         field.kind == Kind::Codes
-            ? Codes(java, object)
+            ? Codes(java, object, field.name)
             : FromJavaText(java.Env(),
                            static_cast<jstring>(GetIfThere<jobject>(java, object, field.name, kText, nullptr)));
-    if (text.size() > size_t(std::numeric_limits<int16_t>::max())) return false;
+    if (text.size() >= LongestText(field)) return false;  // nobody could get it back
     PointerAt(record, field.offset) = Keep(text, 0);
     StoreLength(java, object, record, field, text.size(), field.kind == Kind::Codes ? TextLengths::FromJava : lengths);
     return true;

@@ -1,5 +1,6 @@
 // Natives of RunQuil: maps run, are profiled and debugged. Runs need no lock, and may last long.
 
+#include <atomic>
 #include <chrono>
 #include <filesystem>
 #include <memory>
@@ -105,7 +106,7 @@ void Receiver::TellDebugger(QPIOBJ*, int kind, int i1, int i2, int i3, int i4, i
                             const char* text2) {
     constexpr jlong kNone = 0;
     const auto code = reinterpret_cast<jlong>(text2);
-    if (kind == QPI_DEBUG_RULE || kind == QPI_DEBUG_BEGINS) ShownRules::Add(nullptr, text2);
+    if (kind == QPI_DEBUG_RULE || kind == QPI_DEBUG_BEGINS) ShownRules::Add(current_->debugged_, text2);
     JavaFrame java(current_->env_);
     const jobject debugger = current_->object_;
     switch (kind) {
@@ -184,16 +185,21 @@ void NATIVE(ProfileMap)(JNIEnv* env, jclass, jstring commandLine, jobject profil
 
 namespace {
 
-/// A map object that nothing runs turns the run library's events into those that debuggers know.
-Numbered<CQpiMap>& Sessions() {
-    static Immortal<Numbered<CQpiMap>> sessions;
+struct DebugTurn {
+    /// Nothing runs it: it turns the run library's events into those that debuggers know.
+    CQpiMap map{nullptr};
+    std::atomic_flag isTaken;  ///< by the one DebugMap that it is for
+};
+
+Numbered<DebugTurn>& Sessions() {
+    static Immortal<Numbered<DebugTurn>> sessions;
     return *sessions;
 }
 
 template <typename Body>
 void OnSession(jlong number, Body body) {
     WithoutLock([&] {
-        if (const std::shared_ptr<CQpiMap> session = Sessions().Find(number)) body(*session);
+        if (const std::shared_ptr<DebugTurn> session = Sessions().Find(number)) body(session->map);
     });
 }
 
@@ -201,20 +207,21 @@ void OnSession(jlong number, Body body) {
 
 jlong NATIVE(CreateDebugInstance)(JNIEnv*, jclass, jobject) {
     return WithoutLock([] {
-        const auto session = std::make_shared<CQpiMap>(nullptr);
-        session->InitDebugCallBacks();
-        session->RegisterDebugMethod(Receiver::TellDebugger);
+        const auto session = std::make_shared<DebugTurn>();
+        session->map.InitDebugCallBacks();
+        session->map.RegisterDebugMethod(Receiver::TellDebugger);
         return Sessions().Add(session);
     });
 }
 
 jstring NATIVE(DebugMap)(JNIEnv* env, jclass, jlong number, jstring commandLine, jlong, jobject debugger) {
     return WithoutLock([&]() -> jstring {
-        const std::shared_ptr<CQpiMap> session = Sessions().Find(number);
-        if (!session || !commandLine || !debugger) return nullptr;
-        const Result result = RunWatched(env, commandLine, debugger, session.get(),
-                                         [&](EXITPARAM* parameters) { DebugMap(parameters, &session->Session()); });
-        ShownRules::Forget(nullptr);
+        const std::shared_ptr<DebugTurn> session = Sessions().Find(number);
+        if (!session || !commandLine || !debugger || session->isTaken.test_and_set()) return nullptr;
+        CQpiMap& map = session->map;
+        const Result result = RunWatched(env, commandLine, debugger, &map,
+                                         [&](EXITPARAM* parameters) { DebugMap(parameters, &map.Session()); });
+        ShownRules::Forget(&map);
         Sessions().Remove(number);
         return ToJavaText(env, result.message);
     });
@@ -247,20 +254,24 @@ void NATIVE(addBreakPoint)(JNIEnv* env, jclass, jlong session, jstring name, jin
 
 namespace {
 
-const unsigned char* PlaceOf(jlong code) {
-    return reinterpret_cast<const unsigned char*>(code);
+const unsigned char* BytesOf(const std::string& code) {
+    return reinterpret_cast<const unsigned char*>(code.data());
 }
 
 }  // namespace
 
-jshort NATIVE(ObjectIsBreakable)(JNIEnv*, jclass, jlong code) {
-    const bool isShown = ShownRules::Hold(nullptr, PlaceOf(code), PlaceOf(code) + sizeof(uint16_t));
-    return isShown ? jshort(CQpiMap::ObjectIsBreakable(PlaceOf(code))) : jshort(-1);
+jshort NATIVE(ObjectIsBreakable)(JNIEnv*, jclass, jlong place) {
+    return WithoutLock([&]() -> jshort {
+        const std::optional<std::string> code = ShownRules::CodeAt(uintptr_t(place), sizeof(uint16_t));
+        return code ? jshort(CQpiMap::ObjectIsBreakable(BytesOf(*code))) : jshort(-1);
+    });
 }
 
-jint NATIVE(GetStackPos)(JNIEnv*, jclass, jlong code, jlong rule) {
-    const bool isShown = ShownRules::Hold(nullptr, PlaceOf(rule), PlaceOf(code));
-    return isShown ? CQpiMap::GetStackPos(PlaceOf(code), PlaceOf(rule)) : -1;
+jint NATIVE(GetStackPos)(JNIEnv*, jclass, jlong place, jlong rule) {
+    return WithoutLock([&]() -> jint {
+        const std::optional<std::string> code = ShownRules::CodeAt(uintptr_t(rule), uintptr_t(place) - uintptr_t(rule));
+        return code ? CQpiMap::GetStackPos(BytesOf(*code) + code->size(), BytesOf(*code)) : -1;
+    });
 }
 
 // --- Names that stand for resources ---------------------------------------------------------------------------------

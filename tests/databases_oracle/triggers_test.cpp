@@ -74,7 +74,7 @@ TEST_F(Watched, PeopleHearWhyNothingStarts) {
     };
     for (int i = 0; i < 600 && !isTold(); ++i) Sleep(std::chrono::milliseconds(100));
     EXPECT_TRUE(isTold()) << Logs();
-    Stop();
+    launcher_.Stop();
 }
 
 TEST_F(Watched, ChangesMayWaitForEachOtherAndForAQuery) {

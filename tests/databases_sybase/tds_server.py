@@ -276,6 +276,9 @@ class Session(socketserver.BaseRequestHandler):
         try:
             return self.db.execute(translated(sql), values)
         except sqlite3.IntegrityError as error:
+            if str(error) == "deadlock":
+                self.end("rollback")
+                raise Refused(1205, "Your transaction was chosen as the victim of a deadlock.", 13)
             raise Refused(548, "Check constraint violation occurred: %s" % error)
         except (sqlite3.Error, OverflowError) as error:
             raise Refused(208 if "no such table" in str(error) else 102, str(error))

@@ -118,6 +118,11 @@ std::unique_ptr<Statement> ProviderConnection::NewStatement() {
     return std::make_unique<ProviderStatement>(*this, session_);
 }
 
+/// A list of tables, which other databases are asked for, takes a large server long.
+bool ProviderConnection::Answers() {
+    return isSqlServer_ ? IsAlive() && NewStatement()->Query("SELECT 1", {}) == 0 : OdbcConnection::Answers();
+}
+
 SqlServerTriggers* ProviderConnection::Triggers() {
     if (isSqlServer_ && !triggers_) triggers_ = std::make_unique<SqlServerTriggers>(*this);
     return triggers_.get();

@@ -17,6 +17,7 @@ class ProviderConnection : public OdbcConnection {
     ProviderConnection() : OdbcConnection({.global = GlobalTransactions::Own}) {}
 
     int Connect(QPIOBJ* adapter) override;
+    bool Answers() override;
     int End(bool rollBack) override;
     std::unique_ptr<Statement> NewStatement() override;
     int DescribeTable(const std::string& quotedName, std::vector<Column>& columns) override;

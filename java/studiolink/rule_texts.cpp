@@ -8,6 +8,9 @@
 #include "design/ruleparse/ruleparse.h"
 #include "host/blocks.h"
 #include "host/bytes.h"
+#include "host/files.h"
+#include "host/libraries.h"
+#include "host/process.h"
 #include "host/texts.h"
 #include "java/calls/shown_rules.h"
 #include "java/studiolink/native.h"
@@ -89,6 +92,48 @@ jint NATIVE(GetFType)(JNIEnv*, jclass, jint token, jint) {
     return InNative([&]() -> jint {
         FunctionSignature signature = {};
         return GetFTypeNA(token, &signature);
+    });
+}
+
+// --- Functions of outside libraries ---------------------------------------------------------------------------------
+
+namespace {
+
+#define PARSER "com/korvane/skyloom/vrx/parser/"
+
+/// What a library in this file tells of its functions goes into the list.
+void AddLibrary(JNIEnv* env, jobject list, const std::string& path) {
+    const Library library(path);
+    auto* count = library.Find<int32_t()>("GetFunctionCount");
+    auto* name = library.Find<const char*(int32_t)>("GetFunctionName");
+    auto* description = library.Find<const char*(const char*)>("GetFunctionDesc");
+    if (!count || !name || !description) return;
+
+    JavaFrame java(env);
+    const jobject told = java.New(java.Class(PARSER "ExternalLibrary"), "()V");
+    std::string_view plain = SplitPath(std::string_view(path)).base;
+    if (plain.starts_with("lib")) plain.remove_prefix(3);
+    java.Call(told, "SetExternalLibrary", "(Ljava/lang/String;)V", plain);
+    for (int32_t i = 0, all = count(); i < all; ++i) {
+        JavaFrame each(env);
+        const jobject function = each.New(each.Class(PARSER "ExternalFunction"), "()V");
+        const char* called = name(i);
+        each.Set(function, "m_strFunctionName", "Ljava/lang/String;", called);
+        each.Set(function, "m_strFunctionDescription", "Ljava/lang/String;", called ? description(called) : nullptr);
+        each.Call(told, "addExternalFunction", "(L" PARSER "ExternalFunction;)V", function);
+    }
+    java.Call<bool>(list, "add", "(Ljava/lang/Object;)Z", told);
+}
+
+}  // namespace
+
+jint NATIVE(GetExternalFunctions)(JNIEnv* env, jclass, jobject list) {
+    return WithoutLock([&]() -> jint {
+        const std::string folder = FunctionLibraryFolder();
+        for (const std::string& name : ListFolder(folder).value_or(std::vector<std::string>())) {
+            if (name.ends_with(".so")) AddLibrary(env, list, JoinPath(folder, name));
+        }
+        return 0;
     });
 }
 

@@ -39,6 +39,18 @@ int32_t GetReturnType(const char* function) {
     (void)function;
     return 11;
 }
+
+/* What designers are told of them. */
+int32_t GetFunctionCount(void) {
+    return 1;
+}
+const char* GetFunctionName(int32_t index) {
+    return index == 0 ? "join" : NULL;
+}
+const char* GetFunctionDesc(const char* function) {
+    return strcmp(function, "join") == 0 ? "both texts, größer" : NULL;
+}
+
 void join(EXITPARAM* call) {
     char** texts = call->lpv;
     const size_t size = strlen(texts[0]) + strlen(texts[1]);

@@ -30,9 +30,10 @@ TEST(JavaClasses, WorkInAProgramThatIsNotJava) {
               "");
 }
 
-std::string RunJava(const std::string& program, const std::string& argument, const std::string& second = "") {
+std::string RunJava(const std::string& program, const std::string& argument, const std::string& second = "",
+                    const std::string& home = "") {
     std::string output;
-    RunCommand({"env", "-u", "VRX_HOME", "LD_PRELOAD=" WEFT_SANITIZER, WEFT_JAVA, "-Xcheck:jni", "-cp",
+    RunCommand({"env", "VRX_HOME=" + home, "LD_PRELOAD=" WEFT_SANITIZER, WEFT_JAVA, "-Xcheck:jni", "-cp",
                 WEFT_TEST_JAR ":" WEFT_JAR, "-Djava.library.path=" WEFT_LIBRARIES, program, argument, second},
                {.output = &output});
     return output;
@@ -51,7 +52,7 @@ TEST(JavaClasses, KeepTypeTrees) {
 
 TEST(JavaClasses, KeepMapSources) {
     const ScratchFolder folder;
-    EXPECT_EQ(RunJava("studio.SourceChecks", folder.Path()), "all is well\n");
+    EXPECT_EQ(RunJava("studio.SourceChecks", folder.Path(), "", WEFT_CASES_HOME), "all is well\n");
 }
 
 TEST(JavaClasses, GoTheWholeWayFromTextsToADebuggedRun) {

@@ -50,6 +50,9 @@ public final class Parser {
 
     public static native int GetFType(int token, int unused);
 
+    /** Adds an ExternalLibrary for each that describes its functions, to any object with "boolean add(Object)". */
+    public static native int GetExternalFunctions(Object list);
+
     // Code of rules that a debugger was shown (RunQuil), while its run lasts
 
     public static native int GetWordFromRuleStack(long code);

@@ -80,6 +80,15 @@ public final class Typesdb {
 
     public static native boolean GetWhereUsed(long hTree, int hType, Object usage, byte wanted);
 
+    /**
+     * The name of an object, from the innermost type to the card, with "." for the types between that no rule needs.
+     * The type is that of the card.
+     */
+    public static native String ShortenTypeName(String name, long hTree, int unused, int hType);
+
+    /** Where the search for a shorter name has ended. */
+    public static native int ShortenType(String name, long hTree, int unused, int hType);
+
     // Types
 
     public static native boolean GetTypeInfo(long hTree, int hType, Object info);
@@ -215,6 +224,23 @@ public final class Typesdb {
     public static native String GetStringLocaleW(int unused, int unused2);
 
     public static native String GetStringCharSetW(int unused, int unused2);
+
+    // Schemas and other XML files. Lists are any objects with "boolean add(Object)", which gets an XMLPair each.
+
+    public static native long InitializeXML();
+
+    public static native boolean TerminateXML(long hXml);
+
+    /** Reads the file in place of the one before. */
+    public static native boolean ParseXml(long hXml, String file);
+
+    /** Names match with their prefix, or without any. */
+    public static native String GetAttributeValue(long hXml, String element, String attribute);
+
+    /** The values as namespaces, with the prefixes that the file gives them. */
+    public static native boolean GetAttributeValueList(long hXml, String element, String attribute, Object list);
+
+    public static native boolean GetPrefixNSPairList(String file, Object list);
 
     /** What a type is. */
     public static class TypeInfo {

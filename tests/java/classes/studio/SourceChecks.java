@@ -1,11 +1,15 @@
 package studio;
 
 import com.korvane.skyloom.vrx.mapsdb.Mapsdb;
+import com.korvane.skyloom.vrx.parser.ExternalFunction;
+import com.korvane.skyloom.vrx.parser.ExternalLibrary;
 import com.korvane.skyloom.vrx.parser.Parser;
 import com.korvane.skyloom.vrx.parser.TokenList;
 import java.nio.file.Files;
 import java.nio.file.Path;
+import java.util.ArrayList;
 import java.util.Arrays;
+import java.util.List;
 
 /** Makes a map source, changes it and gets it back as it was stored. */
 public final class SourceChecks {
@@ -158,6 +162,14 @@ public final class SourceChecks {
         same(true, Parser.IsRuleValid("$ = ") > 0);
         Parser.exitParser();
         same(null, Parser.GetAllTokens());
+
+        List<ExternalLibrary> libraries = new ArrayList<>();
+        same(0, Parser.GetExternalFunctions(libraries));
+        same(1, libraries.size());
+        ExternalFunction function = libraries.get(0).functions.get(0);
+        same("testfunctions 1", libraries.get(0).name + " " + libraries.get(0).functions.size());
+        same("join: both texts, größer", function.m_strFunctionName + ": " + function.m_strFunctionDescription);
+        same(0, Parser.GetExternalFunctions(null));
 
         int token = Parser.NameType("abs");
         same("ABS", Parser.GetPrintabletoken(token));

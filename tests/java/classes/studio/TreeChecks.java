@@ -3,6 +3,10 @@ package studio;
 import com.korvane.skyloom.vrx.typesdb.AnalyzeState;
 import com.korvane.skyloom.vrx.typesdb.Controlchar;
 import com.korvane.skyloom.vrx.typesdb.Typesdb;
+import com.korvane.skyloom.vrx.typesdb.XMLPair;
+import java.io.IOException;
+import java.nio.file.Files;
+import java.nio.file.Path;
 import java.util.ArrayList;
 import java.util.Arrays;
 import java.util.List;
@@ -41,6 +45,8 @@ public final class TreeChecks {
         Typesdb.CloseTypeDB(tree);
         same(false, Typesdb.CloseTypeDB(tree));
         same(0, Typesdb.OpenTypeDB(arguments[0] + "/none.qtt", READ));
+
+        readSchema(Path.of(arguments[0], "Käse.xsd"));
 
         // Eight threads at once, each with a tree of its own.
         List<Thread> threads = new ArrayList<>();
@@ -157,6 +163,14 @@ public final class TreeChecks {
         same("", Fields.leftAlone(begins, r -> Typesdb.GetControl(tree, order, INITIATOR, (Controlchar) r)));
         same("<", begins.byInput);
 
+        int orders = Typesdb.GetTypeHandle(tree, "Trade:Orders");
+        for (String[] names : new String[][] {
+            {"Käse:Order:In", "Käse:.:In"}, {"Order:In", "Order:In"}, {"Käse:Order[2]:In", "Käse:Order[2]:In"},
+            {"Mark:Order:In", "Mark:Order:In"}, {"Käse:Local<>Order:In", "Käse:.:In"}, {"In", "In"}, {"", ""}, {null, null}})
+            same(names[1], Typesdb.ShortenTypeName(names[0], tree, 0, orders));
+        same(name, Typesdb.ShortenType("Käse:Order:In", tree, 0, orders));
+        same(order, Typesdb.ShortenType("Mark:Order:In", tree, 0, orders));
+
         Typesdb.WhereUsed usage = new Typesdb.WhereUsed();
         same(true, Typesdb.GetWhereUsed(tree, name, usage, (byte) 1));
         same(order, usage.hType);
@@ -166,5 +180,48 @@ public final class TreeChecks {
         listener.tree = tree;
         same(true, Typesdb.ValidateTypeDB(tree, listener, 2) || !listener.errors.isEmpty());
         same(true, Typesdb.ValidateTypeDB(tree, null, 2) == listener.errors.stream().noneMatch(e -> e.endsWith("true")));
+    }
+
+    private static void readSchema(Path file) throws IOException {
+        String schema = "<xs:schema xmlns:xs='urn:xs' xmlns='urn:käse' targetNamespace='urn:käse'>"
+                + "<xs:import namespace='urn:a'/><xs:import namespace='urn:b' xmlns:b='urn:b'/><import/></xs:schema>";
+        Files.writeString(file, schema);
+        List<XMLPair> pairs = new ArrayList<>();
+        same(true, Typesdb.GetPrefixNSPairList(file.toString(), pairs));
+        same("xs=urn:xs =urn:käse b=urn:b ", shown(pairs));
+
+        long document = Typesdb.InitializeXML();
+        same(null, Typesdb.GetAttributeValue(document, "schema", "targetNamespace"));
+        same(true, Typesdb.ParseXml(document, file.toString()));
+        same("urn:käse", Typesdb.GetAttributeValue(document, "schema", "targetNamespace"));
+        same(null, Typesdb.GetAttributeValue(document, "x:schema", "targetNamespace"));
+        same(true, Typesdb.GetAttributeValueList(document, "xs:import", "namespace", pairs));
+        same("=urn:a b=urn:b ", shown(pairs));
+        same(true, Typesdb.GetAttributeValueList(document, "import", "none", pairs));
+        same("", shown(pairs));
+
+        // What a file names is not opened, and what it declares may not grow without end.
+        StringBuilder entities = new StringBuilder("<!ENTITY e0 'lots'>");
+        for (int i = 1; i < 30; ++i) entities.append(("<!ENTITY e" + i + " '&e0;&e0;'>").replace("e0", "e" + (i - 1)));
+        String secret = file.resolveSibling("secret").toString();
+        Files.writeString(Path.of(secret), "<a b='secret'/>");
+        for (String unsafe : new String[] {
+            "<!DOCTYPE a [" + entities + "]><a b='&e29;'/>", "<!DOCTYPE a [" + entities + "]><a>&e29;</a>",
+            "<!DOCTYPE a [<!ENTITY e SYSTEM '" + secret + "'>]><c>&e;</c>", "<a b='1'>", ""}) {
+            Files.writeString(file, unsafe);
+            same(false, Typesdb.ParseXml(document, file.toString()));
+            same(null, Typesdb.GetAttributeValue(document, "a", "b"));
+        }
+        same(false, Typesdb.ParseXml(document, null));
+        same(true, Typesdb.TerminateXML(document));
+        same(false, Typesdb.TerminateXML(document));
+        same(false, Typesdb.ParseXml(document, file.toString()));
+    }
+
+    private static String shown(List<XMLPair> pairs) {
+        StringBuilder text = new StringBuilder();
+        for (XMLPair pair : pairs) text.append(pair.wcPrefix).append('=').append(pair.wcNamespace).append(' ');
+        pairs.clear();
+        return text.toString();
     }
 }

@@ -26,7 +26,7 @@ struct RowWriter::Work {
     std::vector<std::string_view> fields;  ///< of all sources
     std::string text;                      ///< of the row that is made
     std::vector<char> line;                ///< of one field
-    std::vector<char> block;               ///< of the card's data, with many rows
+    std::string block;                     ///< of the card's data, with many rows
     bool hasAllFields = true;              ///< those of arguments that are items too
 };
 
@@ -247,10 +247,10 @@ uint32_t RowWriter::WriteBlocks(Work& work, size_t moving, Place& place, ObjectR
         const uint32_t start = rows.front().start;
         if (rows.back().start < start) break;
         const uint32_t size = rows.back().start + rows.back().length - start;
-        if (work.block.size() < size + CardData::kBehind) work.block.resize(size + CardData::kBehind);
-        if (place.card->data.Read(start, work.block.data(), size) != size) break;
+        const std::string_view data = place.card->data.Stretch(start, size, work.block);
+        if (data.empty()) break;
 
-        RowForm::Cutter cutter(argument.form, {work.block.data(), size});
+        RowForm::Cutter cutter(argument.form, data);
         uint32_t done = 0, built = 0;
         for (const PageEntry& row : rows) {
             if (!isRight(row) || row.start < start || row.start - start + row.length > size) break;

@@ -21,9 +21,9 @@ function(weft_install_programs folder)
 endfunction()
 weft_install_programs(${CMAKE_SOURCE_DIR})
 
-install(FILES ${CMAKE_BINARY_DIR}/weftmaker.jar DESTINATION ${WEFT_HOME})
+install(FILES ${CMAKE_BINARY_DIR}/weftmaker.jar ${CMAKE_BINARY_DIR}/MapReport.qmc DESTINATION ${WEFT_HOME})
 install(FILES ${CMAKE_BINARY_DIR}/bin/qdq.xsd DESTINATION ${WEFT_HOME}/bin)
-install(DIRECTORY ${CMAKE_BINARY_DIR}/port DESTINATION ${WEFT_HOME})
+install(FILES ${CMAKE_BINARY_DIR}/port/FromScript.qmc DESTINATION ${WEFT_HOME}/port)
 install(DIRECTORY examples/ DESTINATION share/doc/weftmaker/examples
         PATTERN buildmap EXCLUDE PATTERN buildsystem EXCLUDE PATTERN CMakeLists.txt EXCLUDE)
 install(FILES README.md DESTINATION share/doc/weftmaker)

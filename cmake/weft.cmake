@@ -6,6 +6,7 @@
 #   weft_test(NAME LINKS ...)             one GoogleTest program from every source in this folder
 #   weft_server_test(NAME LINKS ...)      the same for tests that share a server, all of them in one process
 #   weft_java_test(NAME LINKS ...)        the same for tests that start a Java machine, all of them in one process
+#   weft_map(NAME)                        the home folder's NAME.qmc, a map of our own, of NAME.qts and NAME.xml
 #   weft_bundle(PACKAGE ...)              texts by key, see bundle.cmake
 
 include(CheckIPOSupported)
@@ -121,4 +122,20 @@ endfunction()
 function(weft_java_environment test)
     set_tests_properties(${test} PROPERTIES TIMEOUT 300 ENVIRONMENT
         "ASAN_OPTIONS=detect_leaks=0:handle_segv=0:alloc_dealloc_mismatch=0")
+endfunction()
+
+# Other targets depend on it by the map's plain name. `name` may begin with a folder, here and in the home folder.
+function(weft_map name)
+    get_filename_component(folder ${name} DIRECTORY)
+    get_filename_component(map ${name} NAME)
+    set(texts ${CMAKE_CURRENT_SOURCE_DIR}/${name}.qts ${CMAKE_CURRENT_SOURCE_DIR}/${name}.xml)
+    set(work ${CMAKE_CURRENT_BINARY_DIR}/${map})
+    add_custom_command(
+        OUTPUT ${CMAKE_BINARY_DIR}/${name}.qmc
+        COMMAND ${CMAKE_COMMAND} -E make_directory ${work} ${CMAKE_BINARY_DIR}/${folder}
+        COMMAND buildmap ${texts} ${map} ${work}
+        COMMAND ${CMAKE_COMMAND} -E copy ${work}/${map}.qmc ${CMAKE_BINARY_DIR}/${name}.qmc
+        DEPENDS buildmap analyzeres ${texts}
+        COMMENT "The map ${name}")
+    add_custom_target(${map} ALL DEPENDS ${CMAKE_BINARY_DIR}/${name}.qmc)
 endfunction()

@@ -34,6 +34,7 @@ How it runs:
   -P64:8           8 pages of 64 KB for the work space
   -G[RSP]          restriction, size and presentation errors are warnings
   -F[CODES] -Z[CODES]  warnings that fail the map, or that do not count: -F14:21
+  -S, -S!          characters that an output's set lacks are left out, or become its substitute
   -U, -U3          goes on after bursts that fail, or gives up with the third one
   -Y3:10           three more attempts, 10 seconds apart, for files in use
   -R0              says nothing unless something goes wrong; -R0T only how long it took

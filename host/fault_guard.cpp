@@ -87,7 +87,7 @@ void Install() {
     });
 }
 
-/// A stack for the handler, as the thread's own may be used up.
+/// A stack for the handler, as the thread's own may be used up. The thread keeps it until it ends.
 class HandlerStack {
   public:
     HandlerStack() {
@@ -112,10 +112,15 @@ class HandlerStack {
 
 std::optional<Fault> RunGuarded(const std::function<void()>& body) {
     Install();
-    const HandlerStack stack;
+    thread_local const HandlerStack stack;
     Guard guard;
     Guard* const before = armed;
-    if (sigsetjmp(guard.place, 1) != 0) {
+    // Calls are many and faults are rare, so the signal mask is not saved: it is told here what the fault changed.
+    if (sigsetjmp(guard.place, 0) != 0) {
+        sigset_t blocked;
+        sigemptyset(&blocked);
+        sigaddset(&blocked, guard.fault.signal);
+        pthread_sigmask(SIG_UNBLOCK, &blocked, nullptr);
         armed = before;
         return guard.fault;
     }

@@ -322,8 +322,13 @@ void RunFiles::BeginRun() {
     nextCard_ = 0;
     if (!map_) return;
     map_->burstCount = map_->restarts = 0;
-    map_->invalid = {};
+    map_->invalid = map_->losses = {};
     for (RunCard& card : map_->cards) static_cast<CardCourse&>(card) = {};
+}
+
+void RunFiles::Note(NotedObjects MapRun::*list, int32_t card, std::span<const NotedObject> first, uint32_t count) {
+    OpenFile* const file = Find(card);
+    if (map_ && file && file->Flush()) (map_->*list).Add(*file, first, count);
 }
 
 int32_t RunFiles::CardDone(int32_t handle, uint32_t bytes, bool moreFollows, uint16_t code) {
@@ -494,10 +499,11 @@ void RunFiles::FillSlots() {
         return Of(user).CardDone(card, bytes, moreFollows != 0, code);
     };
     slots_.burstDone = [](void* user, uint16_t code, uint16_t) { return Of(user).BurstDone(code); };
-    slots_.invalidObjects = [](void* user, int32_t card, const InvalidObject* first, uint32_t shown, uint32_t count) {
-        RunFiles& files = Of(user);
-        OpenFile* const file = files.Find(card);
-        if (files.map_ && file && file->Flush()) files.map_->invalid.Add(*file, {first, shown}, count);
+    slots_.invalidObjects = [](void* user, int32_t card, const NotedObject* first, uint32_t shown, uint32_t count) {
+        Of(user).Note(&MapRun::invalid, card, {first, shown}, count);
+    };
+    slots_.losses = [](void* user, int32_t card, const NotedObject* first, uint32_t shown, uint32_t count) {
+        Of(user).Note(&MapRun::losses, card, {first, shown}, count);
     };
     slots_.lock = [](void* user) { Of(user).Lock().lock(); };
     slots_.unlock = [](void* user) { Of(user).Lock().unlock(); };

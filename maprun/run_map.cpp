@@ -113,7 +113,7 @@ int32_t Serve(const MapServer& server) {
                 map.NoteTrouble(file, error.message());
         }
         const bool isExplained = !map.trouble.empty() && code != kMapCompleted;
-        Report(&map, code, isExplained ? map.trouble : map.trouble + map.invalid.Text(),
+        Report(&map, code, isExplained ? map.trouble : map.trouble + map.invalid.Text() + map.losses.Text(),
                SteadyNanoseconds() - map.started);
         if (code == kMapUserAborted) break;
     }

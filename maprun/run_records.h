@@ -16,10 +16,10 @@
 #include "host/files.h"
 #include "host/threads.h"
 #include "maprun/dump_exit.h"
-#include "maprun/invalid_objects.h"
 #include "maprun/map_entries.h"
 #include "maprun/map_object.h"
 #include "maprun/maprun.h"
+#include "maprun/noted_objects.h"
 
 namespace weft::maprun {
 
@@ -164,7 +164,8 @@ struct MapRun {
     FailTextRecord failText{};
     EchoPlace auditPlace;  ///< of an audit log in memory
     std::string trouble;   ///< the first file that failed and why, for people
-    InvalidObjects invalid;
+    NotedObjects invalid;
+    NotedObjects losses;  ///< texts that are not whole in an output card
 
     /// Of all parts of the audit log.
     uint32_t HighestAuditKind() const {

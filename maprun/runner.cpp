@@ -50,6 +50,7 @@ class Runner {
         }
         const Outcome outcome = Classify(code, map_.options.dwFailFlags);
         if (outcome.code == kMapCompleted && code != kMapCompleted) map_.invalid = {};  // it does not count
+        if (!outcome.succeeded) map_.losses = {};                                       // nor does what is not written
         if (hasRun) {
             if (!map_.WorksInMemory() && (map_.options.bDeleteWorkFiles || code == kMapUserAborted)) RemoveWorkFiles();
             RemoveSettledFiles(call_, map_, outcome.succeeded);

@@ -8,8 +8,7 @@
 #include "host/blocks.h"
 #include "host/files.h"
 #include "host/paths.h"
-#include "host/process.h"
-#include "maprun/maprun.h"
+#include "maprun/convert_file.h"
 
 namespace weft::mapcheck {
 namespace {
@@ -70,24 +69,6 @@ std::optional<std::u16string> WhatIsNotOffered(uint16_t runtime, ByteView code) 
 }
 
 // ----------------------------------------------------------------------------------------------------------- export
-
-std::string Quoted(std::string path) {
-    for (size_t at = 0; (at = path.find('\'', at)) != path.npos; at += 2) path.insert(at, 1, '\'');
-    return "'" + path + "'";
-}
-
-/// The script as the store writes it becomes the one that is kept, through a map that people may replace.
-bool ConvertScript(const std::string& from, const std::string& to) {
-    std::string command = Quoted(JoinPath(JoinPath(HomeFolder(), "port"), "FromScript.qmc")) + " -IF1 " + Quoted(from) +
-                          " -OF1 " + Quoted(to);
-    EXITPARAM call{};
-    call.dwSize = EXITPARAM_SIZE;
-    call.lpDataToApp = command.data();
-    call.dwToLen = static_cast<uint32_t>(command.size() + 1);
-    RunMap(&call);
-    BlockFree(call.lpDataFromApp);
-    return call.nReturn == 0;
-}
 
 /// All types of one tree that the cards use go into one script beside it.
 bool ExportTree(const std::string& file, const std::vector<UsedType>& types, const std::u16string& map) {
@@ -204,7 +185,7 @@ int32_t WriteTreeScript(uint32_t tree, const char* path, uint16_t type) {
     const std::string work = std::string(path) + "~";
     File output(work, FileMode::Create);
     const bool isWritten = output && MakeMTS(output.Handle(), tree, type) != 0;
-    const bool isGood = output.Close() && isWritten && mapcheck::ConvertScript(work, path);
+    const bool isGood = output.Close() && isWritten && ConvertFile("port/FromScript", work, path);
     RemoveFile(work);
     return isGood;
 }

@@ -161,7 +161,7 @@ void TellInvalidObjects(Run& run, Card& card) {
     std::ranges::stable_sort(first, {}, [](const Invalid& invalid) { return invalid.object.start; });
     std::vector<std::string> texts;
     for (const Invalid& invalid : first) texts.push_back(Describe(run, card, invalid));
-    std::vector<InvalidObject> shown;
+    std::vector<NotedObject> shown;
     for (size_t i = 0; i < first.size(); ++i) shown.push_back({first[i].object.start, texts[i].c_str()});
     slots.invalidObjects(slots.user, card.data.File().Handle(), shown.data(), static_cast<uint32_t>(shown.size()),
                          static_cast<uint32_t>(count));

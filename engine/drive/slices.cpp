@@ -27,13 +27,16 @@ struct Faults {
             if (first.size() < kMost) first.push_back({fault.offset + offset, fault.text});
         count += more.count;
     }
-    void Tell(Run& run, Card& card) const {
-        MapEnvironment& slots = run.environment.Slots();
-        if (count == 0 || !slots.invalidObjects) return;
-        std::vector<InvalidObject> shown;
+    void Take(std::span<const NotedObject> some, uint32_t ofHowMany) {
+        for (const NotedObject& object : some) first.push_back({object.dwOffset, object.lpszText});
+        count += ofHowMany;
+    }
+    void Tell(Run& run, Card& card, decltype(MapEnvironment::losses) tell) const {
+        if (count == 0 || !tell) return;
+        std::vector<NotedObject> shown;
         for (const Fault& fault : first) shown.push_back({fault.offset, fault.text.c_str()});
-        slots.invalidObjects(slots.user, card.data.File().Handle(), shown.data(), static_cast<uint32_t>(shown.size()),
-                             count);
+        tell(run.environment.Slots().user, card.data.File().Handle(), shown.data(), static_cast<uint32_t>(shown.size()),
+             count);
     }
 
     static constexpr size_t kMost = 5;
@@ -47,11 +50,12 @@ class SliceRun {
     SliceRun(const Run& whole, const RunSettings& settings, const RuleState& rules, const Stages& stages)
         : stages_(stages), run_(whole.map, slots_, settings) {
         slots_.user = this;
-        slots_.invalidObjects = [](void* user, int32_t, const InvalidObject* first, uint32_t shown, uint32_t count) {
-            Faults& faults = *static_cast<SliceRun*>(user)->faults_;
-            for (const InvalidObject& object : std::span(first, shown))
-                faults.first.push_back({object.dwOffset, object.lpszText});
-            faults.count += count;
+        slots_.invalidObjects = [](void* user, int32_t, const NotedObject* first, uint32_t shown, uint32_t count) {
+            SliceRun& self = *static_cast<SliceRun*>(user);
+            self.faults[self.run_.status.bInput ? kOfInput : kOfOutput].Take({first, shown}, count);
+        };
+        slots_.losses = [](void* user, int32_t, const NotedObject* first, uint32_t shown, uint32_t count) {
+            static_cast<SliceRun*>(user)->faults[kLosses].Take({first, shown}, count);
         };
         run_.sources = whole.sources;
         run_.rules = std::make_shared<RuleState>(run_, rules);
@@ -73,16 +77,16 @@ class SliceRun {
         const MapRecord& map = run_.map.file.Maps()[0];
         run_.status.dwObjectsFound = run_.status.dwObjectsBuilt = 0;
         run_.rules->errorTexts.clear();
-        inputFaults = outputFaults = {};
+        for (Faults& some : faults) some = {};
         isRight = false;
         if (!isRead) return;
         try {
-            Card& input = Begin(map.firstInput, inputFaults);
+            Card& input = Begin(map.firstInput);
             std::memset(input_.get() + size_, 0, CardData::kBehind);
             input.data.Lend(input_.get(), size_);
             codes.input = Told(input, stages_.validateInput(run_, input));
             if (RunCodeSeverity(codes.input) >= Severity::Error || !EndsRight(input)) return;
-            Card& output = Begin(map.firstOutput, outputFaults);
+            Card& output = Begin(map.firstOutput);
             output.data.BeginBurst(0);
             codes.output = Told(output, stages_.buildOutput(run_, output));
             isRight = RunCodeSeverity(codes.output) < Severity::Error && run_.Noted() == kMapCompleted;
@@ -91,7 +95,6 @@ class SliceRun {
         }
     }
 
-    uint32_t Size() const { return size_; }
     uint32_t Found() const { return run_.status.dwObjectsFound; }
     uint32_t Built() const { return run_.status.dwObjectsBuilt; }
     std::string_view Output() const { return run_.cards[run_.map.file.Maps()[0].firstOutput]->data.Gathered(); }
@@ -99,11 +102,11 @@ class SliceRun {
     // Of the latest part.
     bool isRight = false;
     CardCodes codes;
-    Faults inputFaults, outputFaults;
+    enum { kOfInput, kOfOutput, kLosses, kKinds };
+    Faults faults[kKinds];
 
   private:
-    Card& Begin(uint16_t index, Faults& faults) {
-        faults_ = &faults;
+    Card& Begin(uint16_t index) {
         std::unique_ptr<Card>& card = run_.cards[index];
         const CardRecord& record = run_.map.file.Cards()[index];
         run_.BeginPhase(record.IsInput());
@@ -136,7 +139,6 @@ class SliceRun {
 
     const Stages& stages_;
     MapEnvironment slots_{};
-    Faults* faults_ = nullptr;  // of the card at work
     std::unique_ptr<char[]> input_;
     uint32_t size_ = 0, capacity_ = 0;
     Run run_;
@@ -158,7 +160,7 @@ struct SliceSize {
         leastCard = 1;
     }
 
-    uint32_t slice = 256 * 1024;
+    uint32_t slice = 128 * 1024;
     uint32_t leastCard = 4 * 1024 * 1024;
 };
 
@@ -214,9 +216,12 @@ bool WantsSlices(const Run& run) {
     const MapRecord& map = run.map.file.Maps()[0];
     const CardSource& source = run.sources[map.firstInput];
     const RunSettings& settings = run.settings;
-    return run.threads > 1 && run.map.output->Slices().IsUsable() && run.PassesRows() && !settings.trace.summary &&
-           settings.stopOnError == 0 && !source.inBursts && !source.reusesWorkFile &&
-           !run.map.file.Cards()[map.firstInput].usesGetAndSet && !run.sources[map.firstOutput].appendsToTarget;
+    const SlicePlan& plan = run.map.output->Slices();
+    // One thread gains less by them than it loses where a wrong record makes it begin anew.
+    const bool isWorthIt = run.threads > 1 || plan.Reach();
+    return isWorthIt && plan.IsUsable() && run.PassesRows() && !settings.trace.summary && settings.stopOnError == 0 &&
+           !source.inBursts && !source.reusesWorkFile && !run.map.file.Cards()[map.firstInput].usesGetAndSet &&
+           !run.sources[map.firstOutput].appendsToTarget;
 }
 
 std::optional<CardCodes> BuildInSlices(Run& run, const Stages& stages, Card& input) {
@@ -238,7 +243,7 @@ std::optional<CardCodes> BuildInSlices(Run& run, const Stages& stages, Card& inp
     };
     bool isRight = true;
     CardCodes codes;
-    Faults inputFaults, outputFaults;
+    Faults all[SliceRun::kKinds];
     DoInOrder<Slice>(
         run.threads,
         [&](Slice& slice) {
@@ -256,13 +261,11 @@ std::optional<CardCodes> BuildInSlices(Run& run, const Stages& stages, Card& inp
             const SliceRun& part = *slice.run;
             isRight = part.isRight;
             if (!isRight) return false;
-            // Valid output has nothing but lost characters to tell. They do not matter beside what is invalid.
-            const bool wasValid = codes.output == kMapCompleted, isValid = part.codes.output == kMapCompleted;
-            if (wasValid && !isValid) outputFaults = {};
-            if (wasValid || !isValid) outputFaults.Add(part.outputFaults, output.data.Written());
             codes.input = static_cast<RunCode>(Graver(codes.input, part.codes.input));
             codes.output = static_cast<RunCode>(Graver(codes.output, part.codes.output));
-            inputFaults.Add(part.inputFaults, static_cast<uint32_t>(slice.start));
+            for (size_t kind = 0; kind < std::size(all); ++kind)
+                all[kind].Add(part.faults[kind],
+                              kind == SliceRun::kOfInput ? static_cast<uint32_t>(slice.start) : output.data.Written());
             output.data.AppendBlock(part.Output());
             run.status.bInput = 1;
             run.CountObjects(part.Found());
@@ -272,8 +275,10 @@ std::optional<CardCodes> BuildInSlices(Run& run, const Stages& stages, Card& inp
         });
     run.status.bInput = 1;
     if (isRight && cutter.IsDone()) {
-        inputFaults.Tell(run, input);
-        outputFaults.Tell(run, output);
+        const MapEnvironment& slots = run.environment.Slots();
+        all[SliceRun::kOfInput].Tell(run, input, slots.invalidObjects);
+        all[SliceRun::kOfOutput].Tell(run, output, slots.invalidObjects);
+        all[SliceRun::kLosses].Tell(run, output, slots.losses);
         return codes;
     }
     run.status.dwObjectsFound = run.status.dwObjectsBuilt = 0;  // all is counted again

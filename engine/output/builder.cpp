@@ -23,7 +23,6 @@ RunCode BuildOutput(Run& run, Card& card) {
     const size_t output = card.index - run.map.file.Maps()[0].firstOutput;
     const bool isBuilt = builder.Build(run.map.output->Card(card.index), scope, output);
     if (isBuilt) card.root = card.objects.Last(card.record.type);
-    if (builder.HasInvalid()) state.losses = {};  // what is invalid is told then
     state.losses.Tell(run, card);
     return builder.HasInvalid() ? kMapOutputInvalid : kMapCompleted;
 }

@@ -18,7 +18,7 @@ CardBuilder::CardBuilder(Run& run, OutputState& state, Card& card, Recording rec
       fields_(run, state.literals),
       objects_(run, card, state.literals, state.losses, text_, fields_, recording),
       values_(run, objects_, text_),
-      rows_(run, text_, fields_) {}
+      rows_(run, text_, fields_, state.losses) {}
 
 bool CardBuilder::Build(const OutputPart& root, Scope& scope, size_t output) {
     text_.Begin();

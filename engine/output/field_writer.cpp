@@ -4,8 +4,8 @@
 
 #include "engine/rules/value_forms.h"
 #include "engine/types/item_rules.h"
-#include "engine/values/dropped_characters.h"
 #include "engine/values/literal_text.h"
+#include "engine/values/lost_characters.h"
 #include "engine/values/text_convert.h"
 #include "formats/character_pairs.h"
 
@@ -23,7 +23,14 @@ class WrittenSeparators final : public SeparatorItems {
     const LiteralsInForce& literals_;
 };
 
-/// As many whole characters as fit, from the beginning or the end.
+/// As many characters as fit, from the beginning or the end.
+std::string_view CutToCharacters(const Charset& set, std::string_view text, size_t most, bool keepsEnd) {
+    if (text.size() <= most || CountCharacters(set, text) <= most) return text;
+    return keepsEnd ? text.substr(text.size() - BytesOfLast(set, text, most))
+                    : text.substr(0, BytesOfFirst(set, text, most));
+}
+
+/// The same by bytes; no character is taken apart.
 std::string_view CutToBytes(const Charset& set, std::string_view text, size_t most, bool keepsEnd) {
     if (text.size() <= most) return text;
     if (set.form == CharForm::Byte) return keepsEnd ? text.substr(text.size() - most) : text.substr(0, most);
@@ -79,10 +86,10 @@ FieldWriter::Field FieldWriter::MakeText(const OutputType& type, const OutputIte
     const InputItem& item = *type.item->input;
     const Charset& set = *type.input->set;
     const bool isRaw = item.binary && value.kind == Value::Kind::Text;
-    const uint64_t dropped = droppedCharacters;
+    const uint64_t lost = lostCharacters;
     std::string_view text = isRaw ? value.text : TextOf(run_, value, set.code);
     Field field;
-    field.isLossy = droppedCharacters != dropped;
+    field.isLossy = lostCharacters != lost;
     if (item.refusesNull && HasNullCharacter(set, text)) {
         field.hasNull = true;
         field.fault = ObjectFault::WrongPresentation;
@@ -93,30 +100,34 @@ FieldWriter::Field FieldWriter::MakeText(const OutputType& type, const OutputIte
         field.bytes = field_;
         return field;
     }
-    field.bytes = FitText(type, form, text);
+    FitText(type, form, text, field);
     if (item.restriction.characters) field.bytes = Substitute(type, field.bytes, field.fault);
     return field;
 }
 
 /// Pads are added, and what is too much is cut off, at the side where pads stand.
-std::string_view FieldWriter::FitText(const OutputType& type, const OutputItem::Form& form, std::string_view text) {
+void FieldWriter::FitText(const OutputType& type, const OutputItem::Form& form, std::string_view text, Field& field) {
     const InputItem& item = *type.item->input;
     const Charset& set = *type.input->set;
     const bool isLeft = item.pad.left;
     const bool isPadded = !form.padText.empty();
-    if (isPadded && form.LengthOf(set, text) < form.padLength) {
-        field_ = text;
-        form.Pad(set, isLeft, field_);
-        return field_;
+    const auto isShort = [&](std::string_view some) { return isPadded && form.LengthOf(set, some) < form.padLength; };
+    field.bytes = text;
+    if (!isShort(text)) {
+        if (item.maxChars != 0)
+            field.bytes = CutToCharacters(set, text, item.maxChars, isLeft);
+        else if (item.maxBytes != 0 && (isPadded || !item.binary))
+            field.bytes = CutToBytes(set, text, item.maxBytes, isLeft);
+        if (field.bytes.size() == text.size()) return;
+        const std::string_view lost =
+            isLeft ? text.substr(0, text.size() - field.bytes.size()) : text.substr(field.bytes.size());
+        const char blanks[] = {static_cast<char>(set.space), '\0'};  // of sets with two bytes a character, too
+        field.isCut = lost.find_first_not_of({blanks, 2}) != lost.npos;
+        if (!isShort(field.bytes)) return;  // else the last character had no room as a whole
     }
-    if (item.maxChars != 0) {
-        if (text.size() <= item.maxChars || CountCharacters(set, text) <= item.maxChars) return text;
-        size_t count = item.maxChars;
-        if (isLeft) return text.substr(text.size() - BytesOfLast(set, text, count));
-        return text.substr(0, BytesOfFirst(set, text, count));
-    }
-    const bool isLimited = item.maxBytes != 0 && (isPadded || !item.binary);
-    return isLimited ? CutToBytes(set, text, item.maxBytes, isLeft) : text;
+    field_ = field.bytes;
+    form.Pad(set, isLeft, field_);
+    field.bytes = field_;
 }
 
 /// Characters that the item writes as something else, "&amp;" for example; or a check that all are allowed.

@@ -20,6 +20,9 @@ class FieldWriter {
         ObjectFault fault = ObjectFault::None;
         bool hasNull = false;  ///< a null character that the item refuses
         bool isLossy = false;  ///< the item's character set lacks some of the value's characters
+        bool isCut = false;    ///< the item has no room for the whole value
+
+        bool IsWhole() const { return !isLossy && !isCut; }
     };
 
     FieldWriter(Run& run, LiteralsInForce& literals) : run_(run), literals_(literals) {}
@@ -34,7 +37,7 @@ class FieldWriter {
 
   private:
     Field MakeText(const OutputType& type, const OutputItem::Form& form, const Value& value);
-    std::string_view FitText(const OutputType& type, const OutputItem::Form& form, std::string_view text);
+    void FitText(const OutputType& type, const OutputItem::Form& form, std::string_view text, Field& field);
     std::string_view Substitute(const OutputType& type, std::string_view text, ObjectFault& fault);
 
     Run& run_;

@@ -1,31 +1,80 @@
 #include "engine/output/losses.h"
 
+#include <algorithm>
+
 #include "engine/report/shown_text.h"
+#include "engine/rules/value_forms.h"
+#include "engine/values/lost_characters.h"
+#include "engine/values/text_convert.h"
 #include "host/texts.h"
 
 namespace weft::engine {
+namespace {
 
-void Losses::Add(const Run& run, uint32_t offset, uint16_t type, std::string_view text) {
-    constexpr size_t kMostKept = 5, kLongestShown = 40;
+/// " lost Ł and Ż, which LATIN1 lacks", or what stands in their place.
+std::string LostCharacters(const Run& run, const Charset& set, std::string_view text) {
+    constexpr size_t kMostNamed = 3, kFarthest = 4096;
+    const Charset& utf8 = run.texts.Set(kCharsetUtf8);
+    std::vector<std::string_view> lost;
+    std::string substitute;
+    text = text.substr(0, kFarthest);
+    for (bool unused = false; !text.empty() && lost.size() <= kMostNamed;) {
+        const std::string_view character = text.substr(0, std::max<size_t>(FirstCharacter(utf8, text, unused), 1));
+        text.remove_prefix(character.size());
+        const uint64_t before = lostCharacters;
+        const std::string written = ConvertedText(run.texts, kCharsetUtf8, set.code, character);
+        if (lostCharacters == before || std::ranges::find(lost, character) != lost.end()) continue;
+        lost.push_back(character);
+        substitute = written;
+    }
+    std::string names;
+    for (size_t i = 0; i < lost.size() && i < kMostNamed; ++i) {
+        const bool isLast = i + 1 == lost.size();
+        if (i != 0) names += isLast ? " and " : ", ";
+        names += lost[i];
+    }
+    if (lost.size() > kMostNamed) names += " and others";
+    if (names.empty()) names = "characters";
+    std::string sentence = " lost ";
+    if (!substitute.empty()) {
+        sentence = " has hex ";
+        for (const char c : substitute) sentence += FormatTemplate("%02X", static_cast<uint8_t>(c));
+        sentence += " in place of ";
+    }
+    return sentence + names + ", which " + CharsetName(set.code) + " lacks";
+}
+
+}  // namespace
+
+void Losses::Add(Run& run, uint32_t offset, const InputType& type, const Value& value,
+                 const FieldWriter::Field& field) {
+    constexpr size_t kLongestShown = 40;
     ++count_;
-    if (first_.size() == kMostKept) return;
-    const std::string_view shown = CutText(text, kLongestShown);
-    std::string sentence(run.map.file.TypeName(type));
-    sentence += " lost characters of '";
+    if (IsFull()) return;
+    const Arena::Scope scope(run.arena);
+    const std::string_view text = TextOf(run, value, kCharsetUtf8), shown = CutText(text, kLongestShown);
+    std::string sentence(run.map.file.TypeName(type.number));
+    sentence += " '";
     AppendShownData(sentence, shown, false);
     sentence += shown.size() < text.size() ? "...'" : "'";
-    first_.push_back({offset, sentence + " that its character set lacks"});
+    if (field.isLossy) sentence += LostCharacters(run, *type.set, text);
+    if (field.isCut) {
+        const InputItem& item = *type.item;
+        sentence += field.isLossy ? ", and is cut to " : " is cut to ";
+        sentence += item.maxChars != 0 ? std::to_string(item.maxChars) + " characters"
+                                       : std::to_string(item.maxBytes) + " bytes";
+    }
+    first_.push_back({offset, std::move(sentence)});
 }
 
 void Losses::Tell(Run& run, Card& card) {
     if (count_ == 0) return;
     const MapEnvironment& slots = run.environment.Slots();
-    std::vector<InvalidObject> shown;
+    std::vector<NotedObject> shown;
     for (const Loss& loss : first_) shown.push_back({loss.offset, loss.text.c_str()});
     card.data.Flush();
-    if (slots.invalidObjects)
-        slots.invalidObjects(slots.user, card.data.File().Handle(), shown.data(), static_cast<uint32_t>(shown.size()),
-                             count_);
+    if (slots.losses)
+        slots.losses(slots.user, card.data.File().Handle(), shown.data(), static_cast<uint32_t>(shown.size()), count_);
     *this = {};
 }
 

@@ -1,12 +1,13 @@
-// Texts that went into an output card without the characters that its character set lacks. Private to this folder.
+// Texts that are not whole in an output card: characters that its set lacks, an end that did not fit. Private to this
+// folder.
 
 #pragma once
 
 #include <cstdint>
 #include <string>
-#include <string_view>
 #include <vector>
 
+#include "engine/output/field_writer.h"
 #include "engine/run/run.h"
 #include "engine/workspace/card.h"
 
@@ -14,12 +15,16 @@ namespace weft::engine {
 
 class Losses {
   public:
-    /// `offset`: in the card; `text`: the whole one, in UTF-8.
-    void Add(const Run& run, uint32_t offset, uint16_t type, std::string_view text);
+    /// `offset`: in the card.
+    void Add(Run& run, uint32_t offset, const InputType& type, const Value& value, const FieldWriter::Field& field);
+    /// Whether all are there that anybody will see; the others need only be counted.
+    bool IsFull() const { return first_.size() == kMostKept; }
+    void Count(uint32_t more) { count_ += more; }
     /// Names the first ones to the caller of the run, and forgets all.
     void Tell(Run& run, Card& card);
 
   private:
+    static constexpr size_t kMostKept = 5;
     struct Loss {
         uint32_t offset;
         std::string text;

@@ -28,6 +28,7 @@ struct RowWriter::Work {
     std::vector<char> line;                ///< of one field
     std::string block;                     ///< of the card's data, with many rows
     bool hasAllFields = true;              ///< those of arguments that are items too
+    uint32_t losses = 0;                   ///< texts of the row that are not whole
 };
 
 std::optional<bool> RowWriter::Write(const RowMap& map, const Scope& called) {
@@ -282,6 +283,7 @@ bool RowWriter::MakeRow(Work& work, const Scope& called, uint32_t& count) {
     const std::string& delimiter = type.delimiter.text;
     std::string& text = work.text;
     text = type.initiator.text;
+    work.losses = 0;
     size_t end = 0;  // what stands, whether anything follows or not
     bool hasPlace = false;
     for (const RowItem& item : work.map.items) {
@@ -313,6 +315,7 @@ bool RowWriter::MakeRow(Work& work, const Scope& called, uint32_t& count) {
     }
     text.resize(end);
     text += type.terminator.text;
+    losses_.Count(work.losses);
     return true;
 }
 
@@ -336,7 +339,11 @@ bool RowWriter::MakeField(const RowItem& item, const Scope& called, Work& work, 
         fields_.Make(*item.type, fields_.FormOf(*item.type, work.map.type->isFixed), value);
     work.text += field.bytes;
     isThere = true;
-    return field.fault == ObjectFault::None && !field.isLossy;
+    if (!field.IsWhole()) {
+        if (!losses_.IsFull()) return false;  // the general way tells it
+        ++work.losses;
+    }
+    return field.fault == ObjectFault::None;
 }
 
 }  // namespace weft::engine

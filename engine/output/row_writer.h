@@ -10,6 +10,7 @@
 #include <vector>
 
 #include "engine/output/field_writer.h"
+#include "engine/output/losses.h"
 #include "engine/output/output_text.h"
 #include "engine/output/row_plan.h"
 #include "engine/rules/rules.h"
@@ -18,7 +19,8 @@ namespace weft::engine {
 
 class RowWriter {
   public:
-    RowWriter(Run& run, OutputText& text, FieldWriter& fields) : run_(run), text_(text), fields_(fields) {}
+    RowWriter(Run& run, OutputText& text, FieldWriter& fields, Losses& losses)
+        : run_(run), text_(text), fields_(fields), losses_(losses) {}
 
     /// The row of one call: false when it has no data. Null when the general way has to be taken.
     std::optional<bool> Write(const RowMap& map, const Scope& called);
@@ -40,6 +42,7 @@ class RowWriter {
     Run& run_;
     OutputText& text_;
     FieldWriter& fields_;
+    Losses& losses_;
     std::vector<std::shared_ptr<Work>> works_;  // by map
 };
 

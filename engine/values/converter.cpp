@@ -5,18 +5,20 @@
 #include <memory>
 #include <vector>
 
-#include "engine/values/dropped_characters.h"
+#include "engine/values/lost_characters.h"
 
 namespace weft {
 
-thread_local constinit uint64_t droppedCharacters = 0;
+thread_local constinit uint64_t lostCharacters = 0;
 
 namespace {
 
-void DropCharacter(const void* context, UConverterFromUnicodeArgs* arguments, const UChar* units, int32_t length,
+/// `treat`: drops the character or puts the set's substitute in its place.
+template <UConverterFromUCallback treat>
+void LoseCharacter(const void* context, UConverterFromUnicodeArgs* arguments, const UChar* units, int32_t length,
                    UChar32 character, UConverterCallbackReason reason, UErrorCode* error) {
-    if (reason <= UCNV_IRREGULAR) ++droppedCharacters;
-    UCNV_FROM_U_CALLBACK_SKIP(context, arguments, units, length, character, reason, error);
+    if (reason <= UCNV_IRREGULAR) ++lostCharacters;
+    treat(context, arguments, units, length, character, reason, error);
 }
 
 struct CloseConverter {
@@ -36,10 +38,10 @@ OpenConverter Open(CharsetCode code, bool substitute) {
     UErrorCode error = U_ZERO_ERROR;
     OpenConverter converter(ucnv_open(name.c_str(), &error));
     if (U_FAILURE(error)) return nullptr;
-    if (!substitute) {
-        ucnv_setToUCallBack(converter.get(), UCNV_TO_U_CALLBACK_SKIP, nullptr, nullptr, nullptr, &error);
-        ucnv_setFromUCallBack(converter.get(), DropCharacter, nullptr, nullptr, nullptr, &error);
-    }
+    const auto lose =
+        substitute ? LoseCharacter<UCNV_FROM_U_CALLBACK_SUBSTITUTE> : LoseCharacter<UCNV_FROM_U_CALLBACK_SKIP>;
+    ucnv_setFromUCallBack(converter.get(), lose, nullptr, nullptr, nullptr, &error);
+    if (!substitute) ucnv_setToUCallBack(converter.get(), UCNV_TO_U_CALLBACK_SKIP, nullptr, nullptr, nullptr, &error);
     return U_SUCCESS(error) ? std::move(converter) : nullptr;
 }
 

@@ -10,8 +10,8 @@
 #include "engine/values/charset_ebcdic.h"
 #include "engine/values/charset_reader.h"
 #include "engine/values/converter.h"
-#include "engine/values/dropped_characters.h"
 #include "engine/values/literal_text.h"
+#include "engine/values/lost_characters.h"
 #include "host/texts.h"
 
 namespace weft {
@@ -30,7 +30,7 @@ enum class Way : uint8_t {
     Utf8ToHost,
     HostToUtf8,
     Widen,   // each byte to a UTF-16 unit
-    Narrow,  // and back; other units are dropped
+    Narrow,  // and back; other units are lost
     WidenEbcdic,
     NarrowEbcdic,
     Latin1ToUtf8,
@@ -59,6 +59,7 @@ constexpr Way kWays[11][11] = {
     {S, H, W, C, C, C, C, C, W, L, S},  // latin1
 };
 
+/// `text` may be that of `out`.
 template <class Table>
 void Translate(std::string_view text, const Table& table, std::string& out) {
     out.resize(text.size());
@@ -79,15 +80,23 @@ void ToUnits(std::string_view text, CharsetCode to, std::string& out, Map map) {
         out[2 * i + LowByte(to)] = static_cast<char>(map(static_cast<uint8_t>(text[i])));
 }
 
-template <class Map>
-void FromUnits(std::string_view text, CharsetCode from, std::string& out, Map map) {
+/// Latin-1 lacks the character.
+void LoseCharacter(const TextState& state, std::string& latin1) {
+    constexpr char kSubstitute = '\x1A';
+    ++lostCharacters;
+    if (state.substituteCharacters) latin1.push_back(kSubstitute);
+}
+
+void ToLatin1FromUnits(const TextState& state, std::string_view text, CharsetCode from, std::string& out) {
     const size_t low = LowByte(from);
     out.clear();
-    for (size_t i = 0; i + 2 <= text.size(); i += 2)
-        if (text[i + 1 - low] == 0)
-            out.push_back(static_cast<char>(map(static_cast<uint8_t>(text[i + low]))));
-        else
-            ++droppedCharacters;
+    for (size_t i = 0; i + 2 <= text.size(); i += 2) {
+        const auto high = static_cast<uint8_t>(text[i + 1 - low]);
+        if (high == 0)
+            out.push_back(text[i + low]);
+        else if (!U16_IS_TRAIL(high << 8))  // a surrogate pair is one character
+            LoseCharacter(state, out);
+    }
 }
 
 void ToUtf8FromLatin1(std::string_view text, std::string& out) {
@@ -100,8 +109,8 @@ void ToUtf8FromLatin1(std::string_view text, std::string& out) {
     }
 }
 
-/// Characters above U+00FF are dropped. False for bytes that cannot begin a character.
-bool ToLatin1FromUtf8(std::string_view text, std::string& out) {
+/// False for bytes that cannot begin a character.
+bool ToLatin1FromUtf8(const TextState& state, std::string_view text, std::string& out) {
     out.clear();
     for (size_t at = 0; at < text.size();) {
         const auto lead = static_cast<uint8_t>(text[at]);
@@ -112,13 +121,16 @@ bool ToLatin1FromUtf8(std::string_view text, std::string& out) {
         }
         if (lead < 0xC0 || lead >= 0xFE) return false;
         const size_t length = lead < 0xE0 ? 2 : lead < 0xF0 ? 3 : lead < 0xF8 ? 4 : lead < 0xFC ? 5 : 6;
-        if (text.size() - at < length) break;  // cut off at the end
+        if (text.size() - at < length) {  // cut off at the end
+            LoseCharacter(state, out);
+            break;
+        }
         const auto next = static_cast<uint8_t>(text[at + 1]);
         if (lead < 0xC4 && (next & 0xC0) == 0x80) {
             if (lead < 0xC2) return false;
             out.push_back(static_cast<char>(lead << 6 | (next & 0x3F)));
         } else {
-            ++droppedCharacters;
+            LoseCharacter(state, out);
         }
         at += length;
     }
@@ -148,8 +160,8 @@ Conversion ConvertBuiltIn(const TextState& state, CharsetCode from, CharsetCode 
             Translate(text, kHostToLatin1, out);
             break;
         case Way::Utf8ToHost:
-            if (!ToLatin1FromUtf8(text, out)) return Conversion::Failed;
-            for (char& c : out) c = static_cast<char>(kLatin1ToHost[static_cast<uint8_t>(c)]);
+            if (!ToLatin1FromUtf8(state, text, out)) return Conversion::Failed;
+            Translate(out, kLatin1ToHost, out);
             break;
         case Way::HostToUtf8: {
             std::string latin1;
@@ -161,19 +173,20 @@ Conversion ConvertBuiltIn(const TextState& state, CharsetCode from, CharsetCode 
             ToUnits(text, to, out, same);
             break;
         case Way::Narrow:
-            FromUnits(text, from, out, same);
+            ToLatin1FromUnits(state, text, from, out);
             break;
         case Way::WidenEbcdic:
             ToUnits(text, to, out, [](uint8_t byte) { return kEbcdicToLatin1[byte]; });
             break;
         case Way::NarrowEbcdic:
-            FromUnits(text, from, out, [](uint8_t byte) { return kLatin1ToEbcdic[byte]; });
+            ToLatin1FromUnits(state, text, from, out);
+            Translate(out, kLatin1ToEbcdic, out);
             break;
         case Way::Latin1ToUtf8:
             ToUtf8FromLatin1(text, out);
             break;
         case Way::Utf8ToLatin1:
-            return ToLatin1FromUtf8(text, out) ? Conversion::Done : Conversion::Failed;
+            return ToLatin1FromUtf8(state, text, out) ? Conversion::Done : Conversion::Failed;
         case Way::Unicode:
             return ThroughUnicode(state, from, to, text, out);
     }

@@ -7,9 +7,11 @@
 #include <cstdio>
 #include <string>
 #include <unordered_map>
+#include <unordered_set>
 
 #include "design/mapcheck/mapcheck.h"
 #include "design/mapintake/mapintake.h"
+#include "design/sourcestore/sourcestore.h"
 #include "design/treesmith/treesmith.h"
 #include "host/files.h"
 #include "host/paths.h"
@@ -85,6 +87,7 @@ class Document {
             if (tag.starts_with("<Map ")) lines_.emplace(Key(map = valueOf(" name=\""), "", ""), line);
             if (const std::string card = valueOf(" cardname=\""); !card.empty())
                 lines_.emplace(Key(map, card, ""), line);
+            if (tag.starts_with("<CodePageFallback ")) withFallback_.insert(map);
             if (tag == "<objectset") lines_.emplace(Key(map, object = content, ""), objectLine = line);
             if (tag == "<objectrule") lines_.emplace(Key(map, object, content), objectLine);
             line += static_cast<size_t>(std::count(&text[open], text.data() + std::min(next, text.size()), '\n'));
@@ -102,6 +105,9 @@ class Document {
         return 1;
     }
 
+    /// Whether the map says what becomes of characters that an output's character set lacks.
+    bool HasFallback(const std::string& map) const { return withFallback_.contains(map); }
+
   private:
     static std::string Key(const std::string& map, const std::string& object, const std::string& rule) {
         return map + '\0' + object + '\0' + rule;
@@ -109,6 +115,7 @@ class Document {
 
     std::string path_;
     std::unordered_map<std::string, size_t> lines_;
+    std::unordered_set<std::string> withFallback_;
 };
 
 /// A finding as a person reads it: where it is, then why. What goes away with another one is left out.
@@ -125,17 +132,28 @@ int32_t PrintFinding(const AnalyzerProgress* progress, void* data) {
     return 1;
 }
 
+/// Characters without a counterpart become substitutes: fields keep their width, and people see that something is
+/// missing.
+void SubstituteCharacters(MapSourceHandle source, const std::string& map) {
+    const uint16_t number = GetMapNumber(source, map.c_str());
+    EXEOPTS options{};
+    if (number == 0 || GetExecOptions(source, number, &options) == 0) return;
+    options.byCPSubstitute = 1;
+    SetExecOptions(source, number, &options);
+}
+
 int Build(const std::string& script, const std::string& document, const std::string& map, const std::string& folder) {
     if (!MakeTree(script, folder)) return Fail(script + " has errors.");
 
     const MapSourceHandle source = ImportMap(document.c_str());
     if (source == 0) return Fail(document + ": " + GetLastImportError() + ".");
+    Document texts(document);
+    if (!texts.HasFallback(map)) SubstituteCharacters(source, map);
     const std::string sourcePath = JoinPath(folder, map + ".qms");
     const bool saved = SaveMapFile(source, sourcePath.c_str(), kSourceInPlace) != 0;
     CloseMapFile(source);
     if (!saved) return Fail(sourcePath + " cannot be written.");
 
-    Document texts(document);
     SetAnalyzerCallback(PrintFinding, &texts);
     const std::string compiledPath = JoinPath(folder, map + ".qmc");
     const int32_t end =

@@ -37,11 +37,11 @@ enum { ENV_SEEK_START = 0, ENV_SEEK_CURRENT = 1, ENV_SEEK_END = 2 };
 
 #define ENV_NO_HANDLE (-1) /* an open that failed */
 
-/* An object of a card that is not as its type wants it. */
-typedef struct InvalidObject {
+/* An object of a card that people have to hear of. */
+typedef struct NotedObject {
     uint32_t dwOffset;    /* in the card's data */
     const char* lpszText; /* which one, and what is wrong with it: "Order, Price '1,x' is no number of its form" */
-} InvalidObject;
+} NotedObject;
 
 /* The function slots marked optional may be null. File handles are numbers of the caller, from 1 up. */
 typedef struct MapEnvironment {
@@ -83,7 +83,9 @@ typedef struct MapEnvironment {
     /* The caller's text for a key; answers `buffer`. */
     char* (*messageText)(void* user, const char* key, char* buffer, int32_t size);
     /* Optional. A card has `count` invalid objects, of which the first are told; called before cardDone. */
-    void (*invalidObjects)(void* user, int32_t card, const InvalidObject* first, uint32_t shown, uint32_t count);
+    void (*invalidObjects)(void* user, int32_t card, const NotedObject* first, uint32_t shown, uint32_t count);
+    /* Optional. The same for texts that are not whole in an output card, which is not wrong for the engine. */
+    void (*losses)(void* user, int32_t card, const NotedObject* first, uint32_t shown, uint32_t count);
     /* Optional. Reads at a place of a card's file, whatever else is done with the file meanwhile, and leaves its
      * position alone. Bytes read, or -1 when the file cannot do that. */
     int64_t (*readAside)(void* user, int32_t handle, int64_t offset, void* buffer, uint32_t size);

@@ -11,7 +11,7 @@ namespace {
 
 struct Rules {
     std::mutex lock;
-    std::map<const void*, std::map<const unsigned char*, const unsigned char*>> ends;  ///< by where they begin
+    std::map<const void*, std::map<uintptr_t, std::string>> code;  ///< by where it began
 };
 Rules& TheRules() {
     static Immortal<Rules> rules;
@@ -22,22 +22,26 @@ Rules& TheRules() {
 
 void ShownRules::Add(const void* run, const char* code) {
     if (!code) return;
-    const auto* start = reinterpret_cast<const unsigned char*>(code);
+    const auto* length = reinterpret_cast<const unsigned char*>(code) - sizeof(uint16_t);
     const std::lock_guard guard(TheRules().lock);
-    TheRules().ends[run][start] = start + LoadLe16(start - sizeof(uint16_t));
+    TheRules().code[run][reinterpret_cast<uintptr_t>(code)].assign(code, LoadLe16(length));
 }
 
 void ShownRules::Forget(const void* run) {
     const std::lock_guard guard(TheRules().lock);
-    TheRules().ends.erase(run);
+    TheRules().code.erase(run);
 }
 
-bool ShownRules::Hold(const void* run, const unsigned char* start, const unsigned char* end) {
+std::optional<std::string> ShownRules::CodeAt(uintptr_t start, size_t length, const void* run) {
     const std::lock_guard guard(TheRules().lock);
-    const auto rules = TheRules().ends.find(run);
-    if (rules == TheRules().ends.end() || start > end) return false;
-    auto rule = rules->second.upper_bound(start);
-    return rule != rules->second.begin() && end <= (--rule)->second;
+    for (const auto& [shownBy, rules] : TheRules().code) {
+        auto rule = rules.upper_bound(start);
+        if ((run && run != shownBy) || rule == rules.begin()) continue;
+        const auto& [begin, code] = *--rule;
+        const size_t offset = start - begin;
+        if (offset <= code.size() && length <= code.size() - offset) return code.substr(offset, length);
+    }
+    return std::nullopt;
 }
 
 }  // namespace weft

@@ -1,5 +1,10 @@
-// Rules of debugged runs: Java gets the places of their code as numbers, and may ask about these places only.
+// Rules of debugged runs: Java gets the places of their code as numbers, and asks about these places. A run may end
+// meanwhile on another thread, so that what was shown is kept as copies.
 #pragma once
+
+#include <cstdint>
+#include <optional>
+#include <string>
 
 namespace weft {
 
@@ -8,8 +13,8 @@ class ShownRules {
     /// All of a rule's code; its length stands in the two bytes in front of it. `run` is whatever tells runs apart.
     static void Add(const void* run, const char* code);
     static void Forget(const void* run);
-    /// Whether all bytes from `start` to `end` belong to one rule that was shown.
-    static bool Hold(const void* run, const unsigned char* start, const unsigned char* end);
+    /// The bytes that stood there, all in one rule; null when no run, or not this one, has shown them.
+    static std::optional<std::string> CodeAt(uintptr_t start, size_t length, const void* run = nullptr);
 };
 
 }  // namespace weft

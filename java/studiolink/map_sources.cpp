@@ -10,8 +10,10 @@
 #include "formats/rule_code.h"
 #include "host/files.h"
 #include "host/texts.h"
+#include "java/studiolink/exec_options.h"
 #include "java/studiolink/native.h"
 #include "java/studiolink/records.h"
+#include "maprun/convert_file.h"
 
 using namespace weft;
 using namespace weft::studio;
@@ -107,6 +109,18 @@ jboolean NATIVE(ExportMap)(JNIEnv* env, jclass, jstring path, jlong source) {
     });
 }
 
+jboolean NATIVE(ReportMap)(JNIEnv* env, jclass, jstring path, jlong source) {
+    return WithoutLock([&]() -> jboolean {
+        File document = File::CreateUnique(TemporaryFolder(), "maps", ".xml");
+        const std::string name = document.Path();
+        const bool isExported =
+            document && InNative([&] { return ExportMap(document.Detach(), SourceOf(source)) != 0; });
+        const bool isReported = isExported && ConvertFile("MapReport", name, FromJavaText(env, path));
+        RemoveFile(name);
+        return isReported;
+    });
+}
+
 jboolean NATIVE(ImportMap)(JNIEnv* env, jclass, jstring document, jstring path) {
     return InNative([&]() -> jboolean {
         const MapSourceHandle source = ImportMap(JavaTextArgument(env, document));
@@ -158,60 +172,6 @@ constexpr RecordField kRule[] = {WIDE_TEXT(SourceRuleEx, lpszLValue), WIDE_TEXT(
 constexpr RecordField kAudit[] = {WIDE_TEXT(SourceAuditEx, lpszType), NUMBER(SourceAuditEx, wForEach),
                                   NUMBER(SourceAuditEx, wDetail), NUMBER(SourceAuditEx, wItemData)};
 constexpr RecordField kRemark[] = {WIDE_TEXT(SourceRemarkEx, lpszTopic), WIDE_TEXT(SourceRemarkEx, lpszRemark)};
-
-constexpr RecordField kExecOptions[] = {
-    NUMBER(EXEOPTS, dwTraceFlags),
-    NUMBER(EXEOPTS, dwTraceInStart),
-    NUMBER(EXEOPTS, dwTraceInEnd),
-    NUMBER(EXEOPTS, dwFailFlags),
-    NUMBER(EXEOPTS, nWorkFileType),
-    FLAG(EXEOPTS, bAuditOn),
-    FLAG(EXEOPTS, bUniqueLog),
-    NUMBER(EXEOPTS, dwDataLog),
-    FLAG(EXEOPTS, bAppendLog),
-    NUMBER(EXEOPTS, dwAuditLog),
-    NUMBER(EXEOPTS, dwMSAudit),
-    NUMBER(EXEOPTS, dwCSAudit),
-    NUMBER(EXEOPTS, dwBurstAudit),
-    FLAG(EXEOPTS, bUseQMCforAudit),
-    FLAG(EXEOPTS, bTraceOn),
-    FLAG(EXEOPTS, bUseQMCforTrace),
-    FLAG(EXEOPTS, bDefaultAuditFileName),
-    FLAG(EXEOPTS, bTraceMemory),
-    FLAG(EXEOPTS, bTraceIn),
-    FLAG(EXEOPTS, bTraceOut),
-    FLAG(EXEOPTS, bCardSummary),
-    FLAG(EXEOPTS, bStopOnFirstError),
-    NUMBER(EXEOPTS, nRestrictions),
-    FLAG(EXEOPTS, bOmitPresentation),
-    FLAG(EXEOPTS, bOmitSize),
-    FLAG(EXEOPTS, bDeleteWorkFiles),
-    FLAG(EXEOPTS, bUseQMCforWork),
-    FLAG(EXEOPTS, bBurstRestart),
-    FLAG(EXEOPTS, bMemoryLog),
-    FLAG(EXEOPTS, bMemoryActionSized),
-    FLAG(EXEOPTS, bMapRetry),
-    FLAG(EXEOPTS, bCustomValidation),
-    FLAG(EXEOPTS, bCenturySwitch),
-    FLAG(EXEOPTS, bEveryMapWarning),
-    FLAG(EXEOPTS, bUniqueWorkFilePrefix),
-    FLAG(EXEOPTS, bDefaultTraceFileName),
-    NUMBER(EXEOPTS, wDateResolution),
-    NUMBER(EXEOPTS, wTraceICardNo),
-    NUMBER(EXEOPTS, wTraceOCardNo),
-    NUMBER(EXEOPTS, wRetryCount),
-    NUMBER(EXEOPTS, wRetryInterval),
-    NUMBER(EXEOPTS, wPageSizeInK),
-    NUMBER(EXEOPTS, wPageCount),
-    NUMBER(EXEOPTS, wBurstErrorLimit),
-    SYSTEM_TEXT(EXEOPTS, szAuditDir),
-    SYSTEM_TEXT(EXEOPTS, szTraceDir),
-    SYSTEM_TEXT(EXEOPTS, szWorkDir),
-    SYSTEM_TEXT(EXEOPTS, szAdptTraceFile),
-    NUMBER(EXEOPTS, wAdptTraceSwitch),
-    NUMBER(EXEOPTS, wAdptTraceAction),
-    NUMBER(EXEOPTS, byCPSubstitute),
-};
 
 /// What the store has, or an empty record.
 template <typename Record>
@@ -281,7 +241,11 @@ jboolean NATIVE(GetExecOptions)(JNIEnv* env, jclass, jlong source, jshort map, j
         EXEOPTS options = {};
         const bool done = GetExecOptions(SourceOf(source), uint16_t(map), &options) != 0;
         JavaFrame java(env);
-        if (object) RecordTexts::Write(java, object, &options, kExecOptions);
+        for (const RecordField& field : kExecOptions) {
+            const char* value = reinterpret_cast<const char*>(&options) + field.offset;
+            const bool isEmpty = field.kind == RecordField::Kind::SystemText && !*value;  // Java keeps its own
+            if (object && !isEmpty) RecordTexts::Write(java, object, &options, {&field, 1});
+        }
         return done;
     });
 }

@@ -64,25 +64,54 @@ std::u16string Widened(std::string_view codes) {
     return wide;
 }
 
-std::string Codes(JavaFrame& java, jobject object) {
+/// From the array, or as they were got.
+std::string Codes(JavaFrame& java, jobject object, const char* name) {
     const auto array = static_cast<jcharArray>(GetIfThere<jobject>(java, object, "array", "[C", nullptr));
     std::u16string wide(array ? size_t(java.Env()->GetArrayLength(array)) : 0, u'\0');
-    if (array) java.Env()->GetCharArrayRegion(array, 0, jsize(wide.size()), reinterpret_cast<jchar*>(wide.data()));
+    if (array) {
+        java.Env()->GetCharArrayRegion(array, 0, jsize(wide.size()), reinterpret_cast<jchar*>(wide.data()));
+    } else {
+        wide =
+            FromJavaText16(java.Env(), static_cast<jstring>(GetIfThere<jobject>(java, object, name, kText, nullptr)));
+    }
     std::string codes;
     for (const char16_t code : wide) codes += char(uint8_t(code));
     return codes;
 }
 
-bool ReadSystemText(JavaFrame& java, jobject object, void* record, const RecordField& field) {
+std::u16string ShownText(const void* record, const RecordField& field) {
+    const std::string_view text = TextAt(record, field);
+    if (field.kind == Kind::Codes) return Widened(text);
+    return field.kind == Kind::SystemText ? SystemTextToUtf16(text) : ToUtf16(text);
+}
+
+void StoreLength(JavaFrame& java, jobject object, void* record, const RecordField& field, size_t size,
+                 TextLengths lengths) {
+    if (!field.lengthName) return;
+    auto length = int64_t(size);
+    if (lengths == TextLengths::FromJava)
+        length = std::clamp<int64_t>(GetIfThere<jint>(java, object, field.lengthName, "I", 0), 0, length);
+    StoreNumber(record, field.lengthOffset, field.lengthSize, length);
+}
+
+/// A text that Java has as it was told keeps its bytes.
+bool ReadInlineText(JavaFrame& java, jobject object, void* record, const RecordField& field) {
     const jfieldID id = FindField(java, object, field.name, kText);
     if (!id) return true;
-    const std::string text =
-        Utf16ToSystemText(FromJavaText16(java.Env(), static_cast<jstring>(java.Env()->GetObjectField(object, id))));
+    const std::u16string wide =
+        FromJavaText16(java.Env(), static_cast<jstring>(java.Env()->GetObjectField(object, id)));
+    if (wide == ShownText(record, field)) return true;
+    const std::string text = field.kind == Kind::SystemText ? Utf16ToSystemText(wide) : ToUtf8(wide);
     if (text.size() >= field.size) return false;
     char* at = static_cast<char*>(record) + field.offset;
     std::memset(at, 0, field.size);
     text.copy(at, text.size());
     return true;
+}
+
+/// What the libraries keep and a length can tell, with the zero.
+size_t LongestText(const RecordField& field) {
+    return field.lengthSize > sizeof(uint16_t) ? 0x10000 : 0x7FFE;
 }
 
 }  // namespace
@@ -94,12 +123,12 @@ char* RecordTexts::Keep(std::string_view text, size_t room) {
 }
 
 void RecordTexts::Prepare(void* record, std::span<const RecordField> fields) {
-    constexpr size_t kRoom = 32'766;  // as much as a length of 16 bits can tell, with the zero
     for (const RecordField& field : fields) {
         if (field.kind == Kind::Nested) Prepare(static_cast<char*>(record) + field.offset, field.parts);
         if (field.kind != Kind::Text && field.kind != Kind::Codes) continue;
-        PointerAt(record, field.offset) = Keep(field.start, kRoom);
-        StoreNumber(record, field.lengthOffset, field.lengthSize, *field.start ? std::strlen(field.start) : kRoom);
+        const size_t room = LongestText(field);
+        PointerAt(record, field.offset) = Keep(field.start, room);
+        StoreNumber(record, field.lengthOffset, field.lengthSize, *field.start ? std::strlen(field.start) : room);
     }
 }
 
@@ -107,22 +136,12 @@ bool RecordTexts::ReadText(JavaFrame& java, jobject object, void* record, const 
                            TextLengths lengths) {
     const std::string text =
         field.kind == Kind::Codes
-            ? Codes(java, object)
+            ? Codes(java, object, field.name)
             : FromJavaText(java.Env(),
                            static_cast<jstring>(GetIfThere<jobject>(java, object, field.name, kText, nullptr)));
-    const size_t most = field.kind == Kind::InlineText ? size_t{field.size} - 1 : std::numeric_limits<int16_t>::max();
-    if (text.size() > most) return false;
-    if (field.kind == Kind::InlineText) {
-        char* at = static_cast<char*>(record) + field.offset;
-        std::memset(at, 0, field.size);
-        text.copy(at, text.size());
-    } else {
-        PointerAt(record, field.offset) = Keep(text, 0);
-    }
-    int64_t length = int64_t(text.size());
-    if (lengths == TextLengths::FromJava || field.kind == Kind::Codes)
-        length = std::clamp<int64_t>(GetIfThere<jint>(java, object, field.lengthName, "I", 0), 0, length);
-    StoreNumber(record, field.lengthOffset, field.lengthSize, length);
+    if (text.size() >= LongestText(field)) return false;  // nobody could get it back
+    PointerAt(record, field.offset) = Keep(text, 0);
+    StoreLength(java, object, record, field, text.size(), field.kind == Kind::Codes ? TextLengths::FromJava : lengths);
     return true;
 }
 
@@ -145,24 +164,27 @@ bool RecordTexts::Read(JavaFrame& outer, jobject object, void* record, std::span
             field.size <= sizeof(int32_t) ? LoadNumber(record, field.offset, field.size) : int64_t{0};
         switch (field.kind) {
             case Kind::Flag:
-                store(GetIfThere<bool>(java, object, field.name, "Z", before != 0));
+                if (GetIfThere<bool>(java, object, field.name, "Z", before != 0) != (before != 0)) store(before == 0);
                 break;
-            case Kind::Byte:
-                store(GetIfThere<jbyte>(java, object, field.name, "B", jbyte(before)));
+            case Kind::Byte: {
+                const jbyte value = GetIfThere<jbyte>(java, object, field.name, "B", jbyte(before));
+                if (value != jbyte(before)) store(uint8_t(value));
                 break;
+            }
             case Kind::Number:
                 store(GetIfThere<jint>(java, object, field.name, "I", jint(before)));
                 break;
             case Kind::Text:
-            case Kind::InlineText:
             case Kind::Codes:
                 if (!ReadText(java, object, record, field, lengths)) return false;
                 break;
             case Kind::WideText:
                 ReadWideText(java, object, record, field);
                 break;
+            case Kind::InlineText:
             case Kind::SystemText:
-                if (!ReadSystemText(java, object, record, field)) return false;
+                if (!ReadInlineText(java, object, record, field)) return false;
+                StoreLength(java, object, record, field, TextAt(record, field).size(), lengths);
                 break;
             case Kind::Nested: {
                 const jobject part = GetIfThere<jobject>(java, object, field.name, field.signature, nullptr);
@@ -191,24 +213,17 @@ void RecordTexts::Write(JavaFrame& outer, jobject object, const void* record, st
                 SetIfThere<jint>(java, object, field.name, "I", jint(number));
                 break;
             case Kind::Text:
+            case Kind::Codes:
             case Kind::InlineText:
-            case Kind::Codes: {
-                const std::string_view text = TextAt(record, field);
-                const jstring there = field.kind == Kind::Codes ? java.ToJava(Widened(text)) : java.ToJava(text);
-                SetIfThere<jobject>(java, object, field.name, kText, there);
-                SetIfThere<jint>(java, object, field.lengthName, "I", jint(text.size()));
+            case Kind::SystemText:
+                SetIfThere<jobject>(java, object, field.name, kText, java.ToJava(ShownText(record, field)));
+                if (field.lengthName)
+                    SetIfThere<jint>(java, object, field.lengthName, "I", jint(TextAt(record, field).size()));
                 break;
-            }
             case Kind::WideText: {
                 const auto* text =
                     reinterpret_cast<const char16_t*>(PointerAt(const_cast<void*>(record), field.offset));
                 SetIfThere<jobject>(java, object, field.name, kText, java.ToJava(TextView(text)));
-                break;
-            }
-            case Kind::SystemText: {
-                const std::string_view text = TextAt(record, field);
-                if (!text.empty())
-                    SetIfThere<jobject>(java, object, field.name, kText, java.ToJava(SystemTextToUtf16(text)));
                 break;
             }
             case Kind::Nested: {

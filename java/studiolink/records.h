@@ -5,7 +5,8 @@
 //     JavaRecord<StructTypeInfo> info(kFields);              // with room for its texts
 //     if (GetTypeInfo(tree, type, &info)) info.Write(java, object);
 //
-// Any object will do: fields are looked for by their names, and those that it lacks are passed over.
+// Any object will do: fields are looked for by their names, and those that it lacks are passed over. A record that
+// begins with stored values keeps what Java cannot tell of them, as long as Java does not change the field.
 #pragma once
 
 #include <cstddef>
@@ -21,13 +22,13 @@ namespace weft::studio {
 struct RecordField {
     enum class Kind : uint8_t {
         Flag,        ///< a boolean, 32 bits wide in the record
-        Byte,        ///< a byte in Java
+        Byte,        ///< a byte in Java, of any width in the record
         Number,      ///< an int in Java, of any width in the record
         Text,        ///< a pointer to UTF-8
-        InlineText,  ///< the bytes themselves
+        InlineText,  ///< the bytes themselves; its length may be missing
         Codes,       ///< a pointer to bytes; a character each in Java, and an array of them on the way back
         WideText,    ///< a pointer to UTF-16 that the library allocates; null is an empty text
-        SystemText,  ///< the bytes themselves, in the system code page; an empty text leaves Java's as it is
+        SystemText,  ///< the same in the system code page
         Nested       ///< an object of its own
     };
 
@@ -54,6 +55,8 @@ struct RecordField {
     { #member, RecordField::Kind::Text, RECORD_PLACE(Record, member), #length, RECORD_PLACE(Record, length) }
 #define WIDE_TEXT(Record, member) \
     { #member, RecordField::Kind::WideText, RECORD_PLACE(Record, member) }
+#define INLINE_TEXT(Record, member) \
+    { #member, RecordField::Kind::InlineText, RECORD_PLACE(Record, member) }
 #define SYSTEM_TEXT(Record, member) \
     { #member, RecordField::Kind::SystemText, RECORD_PLACE(Record, member) }
 #define NESTED(Record, member, signature, parts) \

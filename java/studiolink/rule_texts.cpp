@@ -180,26 +180,17 @@ jobjectArray NATIVE(GetAllTokens)(JNIEnv* env, jclass) {
 
 // --- Code of the rules that debuggers were shown --------------------------------------------------------------------
 
-namespace {
-
-/// Empty for all other places.
-ByteView ShownCode(jlong code, jint length) {
-    const auto* start = reinterpret_cast<const uint8_t*>(code);
-    const bool isShown = length > 0 && ShownRules::Hold(nullptr, start, start + length);
-    return isShown ? ByteView(start, size_t(length)) : ByteView();
+jint NATIVE(GetWordFromRuleStack)(JNIEnv*, jclass, jlong place) {
+    return WithoutLock([&]() -> jint {
+        const std::optional<std::string> word = ShownRules::CodeAt(uintptr_t(place), sizeof(uint16_t));
+        return word ? LoadLe16(word->data()) : 0;
+    });
 }
 
-}  // namespace
-
-jint NATIVE(GetWordFromRuleStack)(JNIEnv*, jclass, jlong code) {
-    const ByteView word = ShownCode(code, sizeof(uint16_t));
-    return word.empty() ? 0 : LoadLe16(word.data());
-}
-
-jstring NATIVE(GetTextRuleStack)(JNIEnv* env, jclass, jlong code, jint length) {
+jstring NATIVE(GetTextRuleStack)(JNIEnv* env, jclass, jlong place, jint length) {
     return WithoutLock([&] {
-        const ByteView text = ShownCode(code, length);
-        return ToJavaText(env, TextView(reinterpret_cast<const char*>(text.data()), text.size()));
+        const std::string text = ShownRules::CodeAt(uintptr_t(place), size_t(length)).value_or("");
+        return ToJavaText(env, TextView(text.c_str()));
     });
 }
 

@@ -105,7 +105,7 @@ void Receiver::TellDebugger(QPIOBJ*, int kind, int i1, int i2, int i3, int i4, i
                             const char* text2) {
     constexpr jlong kNone = 0;
     const auto code = reinterpret_cast<jlong>(text2);
-    if (kind == QPI_DEBUG_RULE || kind == QPI_DEBUG_BEGINS) ShownRules::Add(nullptr, text2);
+    if (kind == QPI_DEBUG_RULE || kind == QPI_DEBUG_BEGINS) ShownRules::Add(current_->debugged_, text2);
     JavaFrame java(current_->env_);
     const jobject debugger = current_->object_;
     switch (kind) {
@@ -214,7 +214,7 @@ jstring NATIVE(DebugMap)(JNIEnv* env, jclass, jlong number, jstring commandLine,
         if (!session || !commandLine || !debugger) return nullptr;
         const Result result = RunWatched(env, commandLine, debugger, session.get(),
                                          [&](EXITPARAM* parameters) { DebugMap(parameters, &session->Session()); });
-        ShownRules::Forget(nullptr);
+        ShownRules::Forget(session.get());
         Sessions().Remove(number);
         return ToJavaText(env, result.message);
     });
@@ -247,20 +247,24 @@ void NATIVE(addBreakPoint)(JNIEnv* env, jclass, jlong session, jstring name, jin
 
 namespace {
 
-const unsigned char* PlaceOf(jlong code) {
-    return reinterpret_cast<const unsigned char*>(code);
+const unsigned char* BytesOf(const std::string& code) {
+    return reinterpret_cast<const unsigned char*>(code.data());
 }
 
 }  // namespace
 
-jshort NATIVE(ObjectIsBreakable)(JNIEnv*, jclass, jlong code) {
-    const bool isShown = ShownRules::Hold(nullptr, PlaceOf(code), PlaceOf(code) + sizeof(uint16_t));
-    return isShown ? jshort(CQpiMap::ObjectIsBreakable(PlaceOf(code))) : jshort(-1);
+jshort NATIVE(ObjectIsBreakable)(JNIEnv*, jclass, jlong place) {
+    return WithoutLock([&]() -> jshort {
+        const std::optional<std::string> code = ShownRules::CodeAt(uintptr_t(place), sizeof(uint16_t));
+        return code ? jshort(CQpiMap::ObjectIsBreakable(BytesOf(*code))) : jshort(-1);
+    });
 }
 
-jint NATIVE(GetStackPos)(JNIEnv*, jclass, jlong code, jlong rule) {
-    const bool isShown = ShownRules::Hold(nullptr, PlaceOf(rule), PlaceOf(code));
-    return isShown ? CQpiMap::GetStackPos(PlaceOf(code), PlaceOf(rule)) : -1;
+jint NATIVE(GetStackPos)(JNIEnv*, jclass, jlong place, jlong rule) {
+    return WithoutLock([&]() -> jint {
+        const std::optional<std::string> code = ShownRules::CodeAt(uintptr_t(rule), uintptr_t(place) - uintptr_t(rule));
+        return code ? CQpiMap::GetStackPos(BytesOf(*code) + code->size(), BytesOf(*code)) : -1;
+    });
 }
 
 // --- Names that stand for resources ---------------------------------------------------------------------------------

@@ -24,7 +24,6 @@ FORWARD(CloseTypeDB)
 FORWARD(JustCompress)
 FORWARD(GetDBChangedFlag)
 FORWARD(DBAnalyzedOK)
-FORWARD(TDBGetLastError)
 FORWARD_TO(IsTreeXMLSchema, IsXmlTypeTree)
 FORWARD(GetPartitionInfo)
 
@@ -100,9 +99,20 @@ jstring NATIVE(GetTreeFileName)(JNIEnv* env, jclass, jlong tree, jint, jint) {
     return TextOf(env, [&](char16_t* text, uint16_t size) { GetTreeFileNameEx(TreeOf(tree), text, size); });
 }
 
-/// The last error of those that belong to no tree.
+namespace {
+thread_local uint16_t toldError = kTreeErrorNone;
+}
+
+jint NATIVE(TDBGetLastError)(JNIEnv*, jclass, jlong tree) {
+    return InNative([&] { return jint(toldError = TDBGetLastError(TreeOf(tree))); });
+}
+
+/// The text of the error that this thread was told last, else of the last one that belongs to no tree.
 jstring NATIVE(TDBGetErrorMessage)(JNIEnv* env, jclass) {
-    return TextOf(env, [](char16_t* text, uint16_t size) { TDBGetErrorMessageEx(0, text, size * sizeof *text); });
+    return TextOf(env, [](char16_t* text, uint16_t size) {
+        const uint16_t error = toldError != kTreeErrorNone ? toldError : TDBGetLastError(0);
+        TDBGetErrorMessageEx(error, text, size * sizeof *text);
+    });
 }
 
 jstring NATIVE(GetTypeName)(JNIEnv* env, jclass, jlong tree, jint type, jint, jint) {

@@ -114,7 +114,7 @@ CallThread::~CallThread() {
         const std::lock_guard guard(lock_);
         ends_ = true;
     }
-    changed_.notify_all();
+    given_.notify_one();
     thread_.Join();
 }
 
@@ -123,15 +123,17 @@ int32_t CallThread::Run(const std::function<int32_t()>& body) {
     Task task{body};
     std::unique_lock guard(lock_);
     tasks_.push_back(&task);
-    changed_.notify_all();
-    changed_.wait(guard, [&] { return task.isDone; });
+    guard.unlock();  // whoever is woken finds the lock free
+    given_.notify_one();
+    guard.lock();
+    done_.wait(guard, [&] { return task.isDone; });
     return task.result;
 }
 
 uint32_t CallThread::Serve() {
     std::unique_lock guard(lock_);
     while (true) {
-        changed_.wait(guard, [this] { return ends_ || !tasks_.empty(); });
+        given_.wait(guard, [this] { return ends_ || !tasks_.empty(); });
         if (tasks_.empty()) return 0;
         Task& task = *tasks_.front();
         tasks_.pop_front();
@@ -140,7 +142,9 @@ uint32_t CallThread::Serve() {
         guard.lock();
         task.result = result;
         task.isDone = true;
-        changed_.notify_all();
+        guard.unlock();
+        done_.notify_all();
+        guard.lock();
     }
 }
 
@@ -151,6 +155,16 @@ bool MayWait(QPIOBJ* adapter, std::string_view status, std::string_view type) {
     return !map || (TellMap(map, status, type) && qpiMapStatusProcedure(map) != 0);
 }
 
+int32_t RunInThreadOf(const Connection* connection, const std::function<int32_t()>& steps) {
+    CallThread* thread = connection ? connection->thread.get() : nullptr;
+    if (!thread) return steps();
+    const int32_t instance = CurrentInstance::current;
+    return thread->Run([&] {
+        const CurrentInstance current(instance);
+        return steps();
+    });
+}
+
 int32_t CallPlugin(Hub& hub, PluginCall call, const CallSubject& subject, const std::function<int32_t()>& body) {
     const auto& [name, status] = kCalls[size_t(call)];
     const uint32_t connection = subject.connection ? subject.connection->id : 0;
@@ -158,13 +172,8 @@ int32_t CallPlugin(Hub& hub, PluginCall call, const CallSubject& subject, const 
               subject.type.Name(), 0);
     TellMap(MapOf(subject.adapter), status, subject.type.Name());
 
-    const int32_t instance = CurrentInstance::current;
-    const std::function<int32_t()> inThread = [&, name = name] {
-        const CurrentInstance current(instance);
-        return CallHere(hub, name, subject, body);
-    };
-    CallThread* thread = subject.connection ? subject.connection->thread.get() : nullptr;
-    const int32_t result = thread ? thread->Run(inThread) : inThread();
+    const int32_t result =
+        RunInThreadOf(subject.connection, [&, name = name] { return CallHere(hub, name, subject, body); });
     hub.Trace({kModule, 509}, "-SAM: %s (o1=%p conn=%d type=%s ret=%d)", name, subject.adapter, connection,
               subject.type.Name(), result);
     return result;

@@ -62,7 +62,7 @@ class CallThread {
     uint32_t Serve();
 
     std::mutex lock_;
-    std::condition_variable changed_;
+    std::condition_variable given_, done_;
     std::deque<Task*> tasks_;
     bool ends_ = false;
     Thread thread_;
@@ -78,6 +78,9 @@ struct CallSubject {
 /// Between the steps of a wait: shows whoever watches the adapter's map what it waits for ("%s" is the adapter's type).
 /// False when the map is to stop.
 bool MayWait(QPIOBJ* adapter, std::string_view status, std::string_view type);
+
+/// Runs steps in the connection's thread, which is woken once for all calls in them.
+int32_t RunInThreadOf(const Connection* connection, const std::function<int32_t()>& steps);
 
 int32_t CallPlugin(Hub& hub, PluginCall call, const CallSubject& subject, const std::function<int32_t()>& body);
 

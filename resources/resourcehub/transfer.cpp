@@ -106,10 +106,14 @@ int32_t Transfer::Settle(bool isLast) {
     return EndTransaction(isUndone ? Outcome::RollBack : Outcome::Commit, isLast);
 }
 
-bool Transfer::IsPartOfOthers() const {
+bool Transfer::IsQuestion() const {
     constexpr int kLookup = 19, kQuery = 20;
     const int context = IntegerOf(adapter_, QPI_ADAPT_CONTEXT);
-    return (context == kLookup || context == kQuery) && connection_ && group_.IsSharedNow(*connection_);
+    return context == kLookup || context == kQuery;
+}
+
+bool Transfer::IsPartOfOthers() const {
+    return IsQuestion() && connection_ && group_.IsSharedNow(*connection_);
 }
 
 void Transfer::Release() {
@@ -122,6 +126,12 @@ void Transfer::Abandon() {
 }
 
 int32_t Transfer::Move(bool isBurst) {
+    // A rule may ask thousands of questions: each wakes the connection's thread once.
+    if (IsQuestion()) return RunInThreadOf(connection_.get(), [&] { return MoveHere(isBurst); });
+    return MoveHere(isBurst);
+}
+
+int32_t Transfer::MoveHere(bool isBurst) {
     if (record_.type->HasTransactions() && !hasTransaction_)
         if (const int32_t result = BeginTransaction(); result < 0) return result;
     int32_t result;

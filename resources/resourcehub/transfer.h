@@ -48,6 +48,9 @@ class Transfer {
   private:
     enum class Outcome { Commit, RollBack };
 
+    /// Of a rule to a database.
+    bool IsQuestion() const;
+    int32_t MoveHere(bool isBurst);
     int32_t Call(PluginCall call, const std::function<int32_t()>& body);
     void Notify(int code);
     int32_t BeginTransaction();

@@ -96,26 +96,40 @@ TEST_F(Lumo, EndsWithTheReturnCodeAndSaysWhatIsWrong) {
     EXPECT_TRUE(Lumos({"Main"}).output.starts_with(Path("Main.qmc") + ": done in "));
 }
 
-TEST_F(Lumo, NamesTextsThatLostCharacters) {
+TEST_F(Lumo, NamesTextsThatAreNotWhole) {
     Mill mill;
     mill.Item("Name", kCharsetUtf8);
     mill.Item("Label", kCharsetLatin1);
+    mill.Text("Tag", 0, 4);
     mill.Row("Person", {{"Name"}});
-    mill.Row("Guest", {{"Label"}});
+    mill.Row("Guest", {{"Label"}, {"Tag"}});
     mill.Group("People", {{"Person", 0, 0}});
     mill.Group("Guests", {{"Guest", 0, 0}});
     mill.Map("Main", {{"Source", "People"}}, {{"Target", "Guests"}}, {{"Guest:Target", "=Invite(Person:Source)"}});
-    mill.Map("Invite", {{"From", "Person"}}, {{"To", "Guest"}}, {{"Label:To", "=Name:From"}});
+    mill.Map("Invite", {{"From", "Person"}}, {{"To", "Guest"}}, {{"Label:To", "=Name:From"}, {"Tag:To", "=Name:From"}});
     const Workshop::Result result = mill.TryCompile("Main");
     ASSERT_EQ(result.status, kCompiled) << result.object;
     Write("People.qmc", {result.file.begin(), result.file.end()});
-    Write("Source.txt", "Zoë\nŁukasz Żak\nAnn\n");
-    const Outcome outcome = Lumos({"People", "-R0"});
-    EXPECT_EQ(outcome.status, 0);
-    EXPECT_EQ(outcome.output, "lumo: " + Path("People.qmc") +
-                                  ": done, but:\n  Target.txt line 2: Label lost characters of 'Łukasz Żak' that its "
-                                  "character set lacks\n");
-    EXPECT_EQ(Read("Target.txt"), "Zo\xEB\nukasz ak\nAnn\n");
+    Write("Source.txt", "Zoë\nŁuk\nPeter\nAnn\n");
+    const std::string start = "lumo: " + Path("People.qmc") + ": done, but:\n";
+    const std::string end = "\n  Target.txt line 3: Tag 'Peter' is cut to 4 bytes\n";
+    const auto isTold = [&](const std::vector<std::string>& arguments, const std::string& loss) {
+        const Outcome outcome = Lumos(arguments);
+        EXPECT_EQ(outcome.status, 0);
+        EXPECT_EQ(outcome.output, start + "  Target.txt line 2: Label 'Łuk' " + loss +
+                                      " Ł, which LATIN1 lacks\n  Target.txt line 2: Tag 'Łuk' " + loss +
+                                      " Ł, which LATIN1 lacks" + end);
+    };
+    isTold({"People", "-R0"}, "lost");
+    EXPECT_EQ(Read("Target.txt"), "Zo\xEB,Zo\xEB\nuk,uk\nPeter,Pete\nAnn,Ann\n");
+    isTold({"People", "-R0", "-S!"}, "has hex 1A in place of");
+    EXPECT_EQ(Read("Target.txt"), "Zo\xEB,Zo\xEB\n\x1Auk,\x1Auk\nPeter,Pete\nAnn,Ann\n");
+
+    // What many records have in common is told once, and keeps no record from the short way.
+    std::string many;
+    for (int i = 0; i < 1000; ++i) many += "Peter\n";
+    Write("Source.txt", many);
+    EXPECT_TRUE(Lumos({"People", "-R0"}).output.ends_with("line 5: Tag 'Peter' is cut to 4 bytes\n  and 995 more\n"));
 }
 
 TEST_F(Lumo, ReadsWhatComesThroughAPipe) {

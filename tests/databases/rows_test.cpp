@@ -65,6 +65,15 @@ TEST_P(Databases, KnownRowsAreChanged) {
     EXPECT_EQ(Sql("select * from b order by coalesce(id, 0)"), "|old|none\n1|old|new\n7|old|old\n");
 }
 
+TEST_P(Databases, KeysAloneCannotBeChanged) {
+    Rows({"Id", "Tag"});
+    Catalog("<TABLE name='tags'><KEYS>id,tag</KEYS></TABLE>");
+    Sql("create table tags (id integer, tag varchar(9), primary key (id, tag))");
+    Write("Given.txt", "1|new\n");
+    const std::string failure = Copy(File("Given"), Table("tags", "-UPDATE"));
+    EXPECT_NE(failure.find("All columns of the table are update keys"), std::string::npos) << failure;
+}
+
 /// A value in the midst of a block may be longer than its column says.
 TEST_P(Databases, RowsComeInBlocks) {
     Rows({"Id", "Name"});

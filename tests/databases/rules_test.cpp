@@ -20,6 +20,7 @@ TEST_F(Postgres, RulesAskDatabases) {
         {R"~(DBLOOKUP("select id from people where name = :bind('O''Brien (""Bob"")') and 1 = :bind([N] 1)", "shop.qdq", "shop"))~",
          "1"},
         {R"~(DBLOOKUP("select name from people where name = ':bind(1)'", "shop.qdq", "shop"))~", ":bind(1)"},
+        {R"~(DBLOOKUP("select :bind('[1]x') || :bind('[T] [1] x')", "shop.qdq", "shop"))~", "[1]x[1] x"},
         {R"~(DBLOOKUP("select id from people where id = 7", "shop.qdq", "shop"))~", ""},
         {R"~(DBQUERY("select id, born from people order by id", "shop.qdq", "shop"))~", "1|1970-01-02\r\n2|\r\n"},
         {R"~(STREAMTOHEXTEXT(DBLOOKUP("select photo from people where id = 1", "shop.qdq", "shop")))~", "337C00FF7C"},
@@ -44,6 +45,16 @@ TEST_F(Postgres, RulesAskDatabases) {
     EXPECT_EQ(code_, 0) << output;
     for (size_t i = 0; i < cards.size(); ++i)
         EXPECT_EQ(Read(cards[i].name + ".txt"), cases[i].second) << cases[i].first;
+}
+
+/// Without its zone a time would be another one.
+TEST_F(Postgres, TimesKeepTheirZones) {
+    Rows({"Id", "At"});
+    Sql("create table orders (id integer, at timestamptz)");
+    Write("Given.txt", "1|2024-01-01 10:00:00+02\n2|2024-01-01T10:00:00.5Z\n3|2024-01-01 10:00:00-05:30\n");
+    EXPECT_EQ(Copy(File("Given"), Table("orders")), "");
+    EXPECT_EQ(Sql("select id, at at time zone 'UTC' from orders order by id"),
+              "1|2024-01-01 08:00:00\n2|2024-01-01 10:00:00.5\n3|2024-01-01 15:30:00\n");
 }
 
 /// A row a call, into functions and into what is no function.

@@ -13,8 +13,8 @@ import socketserver
 import sqlite3
 import struct
 import sys
-import threading
 import traceback
+import uuid
 
 FILE, LOG = sys.argv[2], open(sys.argv[3] if len(sys.argv) > 3 else "/dev/null", "a", buffering=1)
 
@@ -27,14 +27,41 @@ TYPES = {
     "smalldatetime": (0x6F, 22, 4), "real": (0x6D, 23, 4), "nchar": (0x2F, 24, 0), "nvarchar": (0x27, 25, 0),
     "decimal": (0x6A, 26, 1), "bigint": (0x26, 43, 8), "date": (0x7B, 37, 4), "timestamp": (0x25, 80, 8),
     "id_t": (0x27, 101, 0),  # somebody's own: varchar under another name
+    "uniqueidentifier": (0x24, 0, 16),
 }
+# As ODBC counts them; all others are VARCHAR.
+ODBC_TYPES = {"char": 1, "int": 4, "smallint": 5, "tinyint": -6, "bigint": -5, "float": 6, "real": 7, "numeric": 2,
+              "decimal": 3, "money": 3, "bit": -7, "datetime": 93, "text": -1, "image": -4, "uniqueidentifier": -11}  # fmt: skip
+# What drivers ask a server for: parameters, and the rows that answer.
+SYSTEM_PROCEDURES = {
+    "sp_tables": ("@table_name sysname, @table_owner sysname, @table_qualifier sysname, @table_type varchar(99)", """
+        select 'main' as TABLE_QUALIFIER, u.name as TABLE_OWNER, o.name as TABLE_NAME,
+               case o.type when 'U' then 'TABLE' else 'VIEW' end as TABLE_TYPE, null as REMARKS
+        from sysobjects o join sysusers u on u.uid = o.uid where o.type in ('U', 'V') and :table_qualifier is null
+        and u.name like coalesce(:table_owner, '%') and o.name like coalesce(:table_name, '%')
+        and (:table_type is null or :table_type like case o.type when 'U' then '%TABLE%' else '%VIEW%' end)
+        union select name, null, null, null, null from sysdatabases where :table_qualifier = '%'"""),
+    "sp_stored_procedures": ("@sp_name sysname, @sp_owner sysname, @sp_qualifier sysname", """
+        select 'main' as PROCEDURE_QUALIFIER, u.name as PROCEDURE_OWNER, o.name || ';1' as PROCEDURE_NAME
+        from sysobjects o join sysusers u on u.uid = o.uid
+        where o.type = 'P' and u.name like coalesce(:sp_owner, '%') and o.name like coalesce(:sp_name, '%')"""),
+    "sp_sproc_columns": ("@procedure_name sysname, @procedure_owner sysname, @procedure_qualifier sysname, @column_name sysname", """
+        select 'main' as PROCEDURE_QUALIFIER, u.name as PROCEDURE_OWNER, o.name || ';1' as PROCEDURE_NAME,
+               c.name as COLUMN_NAME, c.status2 as COLUMN_TYPE, odbc_type(t.name) as DATA_TYPE, t.name as TYPE_NAME,
+               coalesce(nullif(c.prec, 18), c.length) as "PRECISION", c.length as LENGTH, c.scale as SCALE
+        from (select id, colid, name, status2, usertype, prec, length, scale from syscolumns
+              union select id, 0, '@RETURN_VALUE', 5, 7, 10, 4, 0 from sysobjects) c
+        join sysobjects o on o.id = c.id join sysusers u on u.uid = o.uid join systypes t on t.usertype = c.usertype
+        where o.type = 'P' and o.name like :procedure_name and u.name like coalesce(:procedure_owner, '%')
+        order by o.id, c.colid"""),
+}  # fmt: skip
 ALIASES = {"integer": "int", "numeric": "numeric", "double": "float", "": "varchar"}
 TEXTS, BYTES = {0x2F, 0x27, 0xAF, 0x23}, {0x2D, 0x25, 0xE1, 0x22}
 WIDE = {0x23, 0x22, 0xAF, 0xE1}  # their lengths have four bytes
+LONG = {0x23, 0x22}  # TEXT and IMAGE, which have a pointer and a time
 FIXED = {0x30: "<B", 0x34: "<h", 0x38: "<i", 0xBF: "<q", 0x32: "<B", 0x3B: "<f", 0x3E: "<d"}
 EPOCH = datetime.datetime(1900, 1, 1)
 PROCEDURES = {}  # "create proc" of any session
-LOCK = threading.Lock()
 
 
 class Refused(Exception):
@@ -68,6 +95,11 @@ class Type:
             return value.ljust(self.size, b"\0") if self.name == "binary" else value
         if self.name in ("datetime", "smalldatetime", "date") and isinstance(value, str):
             return moment(value).isoformat(" ", "milliseconds" if self.name == "datetime" else "seconds")
+        if self.name == "uniqueidentifier":
+            try:
+                return str(uuid.UUID(value)).upper()
+            except ValueError:
+                raise Refused(8169, "Conversion failed when converting from a character string to uniqueidentifier.")
         if self.name in ("int", "smallint", "tinyint", "bigint", "bit") and isinstance(value, str):
             raise Refused(257, "Implicit conversion from datatype 'VARCHAR' to '%s' is not allowed." % self.name.upper())
         return value
@@ -92,7 +124,7 @@ def short(text):
 
 def described(name, kind, status=0x30):
     sizes = b"" if kind.wire == 0x32 else struct.pack("<I" if kind.wire in WIDE else "<B", min(kind.size, 0x7FFFFFFF))
-    if kind.wire in (0x23, 0x22):
+    if kind.wire in LONG:
         sizes = struct.pack("<IH", 0x7FFFFFFF, 0)
     if kind.wire in (0x6C, 0x6A):
         sizes += bytes([kind.precision, kind.scale])
@@ -106,12 +138,14 @@ def encoded(value, kind):
         return b"\0\0\0\0" if kind.wire in (0xAF, 0xE1) else b"\0"
     if kind.wire in TEXTS | BYTES:
         data = value if isinstance(value, bytes) else str(value).encode()
-        if kind.wire in (0x23, 0x22):
+        if kind.wire in LONG:
             return b"\x10" + b"p" * 16 + b"t" * 8 + struct.pack("<I", len(data)) + data
         data = data or (b" " if kind.wire in TEXTS else b"")  # an empty text is a blank there
         return struct.pack("<I" if kind.wire in WIDE else "<B", len(data)) + data
     if kind.wire == 0x26:
         data = struct.pack({1: "<B", 2: "<h", 4: "<i", 8: "<q"}[kind.size], int(value))
+    elif kind.wire == 0x24:
+        data = uuid.UUID(value).bytes_le
     elif kind.wire == 0x6D:
         data = struct.pack("<f" if kind.size == 4 else "<d", float(value))
     elif kind.wire == 0x6E:
@@ -153,8 +187,12 @@ class Reader:
             name, status, _, wire, scale = self.text(), *struct.unpack("<BIB", self.take(6)), 0
             if wire not in FIXED:
                 self.number("<I" if wire in WIDE else "<B")
+            if wire in LONG:
+                self.text("<H")
             if wire in (0x6C, 0x6A):
                 _, scale = self.take(2)
+            if wire == 0xBB:
+                self.take(1)
             self.text()
             out.append((name, status & 1, wire, scale))
         return out
@@ -162,8 +200,12 @@ class Reader:
     def value(self, wire, scale):
         if wire in FIXED:
             return self.number(FIXED[wire])
+        if wire in LONG and self.take(self.number("<B")):
+            self.take(8)
+        elif wire in LONG:
+            return None
         data = self.take(self.number("<I" if wire in WIDE else "<B"))
-        if not data:
+        if not data and wire not in LONG:
             return None
         if wire in TEXTS:
             return data.decode()
@@ -179,6 +221,9 @@ class Reader:
         if wire in (0x6C, 0x6A):
             units = decimal.Decimal(int.from_bytes(data[1:], "big")).scaleb(-scale)
             return str(-units if data[0] else units)
+        if wire == 0xBB:  # microseconds, from the year 0 on
+            since = datetime.timedelta(-366, microseconds=int.from_bytes(data, "little"))
+            return (datetime.datetime.min + since).isoformat(" ", "milliseconds")
         days, ticks = struct.unpack("<iI", data)
         return (EPOCH + datetime.timedelta(days, ticks / 300)).isoformat(" ", "milliseconds")
 
@@ -205,7 +250,8 @@ def translated(sql):
 
 class Session(socketserver.BaseRequestHandler):
     def handle(self):
-        self.out, self.results = b"", 0
+        self.out, self.prepared = b"", {}
+        self.isOpen = False  # a transaction, which SQLite begins with its first change: nobody waits for readers
         try:
             kind, login = self.receive()
             self.user = login[31 : 31 + login[61]].decode()
@@ -272,6 +318,8 @@ class Session(socketserver.BaseRequestHandler):
             ("user_id", 0, lambda: names.get(self.user, 3)),
             ("object_id", 1, lambda name: self.objects().get(re.sub(r"^\w+\.(?=.*\.)", "", name))),
             ("db_name", 0, lambda: "main"),
+            ("odbc_type", 1, lambda name: ODBC_TYPES.get(name, 12)),
+            ("newid", 0, lambda: str(uuid.uuid4()).upper()),
             ("getdate", 0, lambda: datetime.datetime.now().isoformat(" ", "milliseconds")),
         ):  # fmt: skip
             self.db.create_function(name, count, function)
@@ -348,6 +396,8 @@ class Session(socketserver.BaseRequestHandler):
                 reader.number("<H")
                 command = ("RPC", reader.text())
                 reader.take(2)
+            elif token == 0xE7:
+                command = self.prepared_command(Reader(reader.take(reader.number("<H"))))
             elif token == 0xEC:
                 formats = reader.formats()
             elif token == 0xD7:
@@ -360,18 +410,55 @@ class Session(socketserver.BaseRequestHandler):
                 command = command or ("", "")
         if command[0]:
             LOG.write("%s %s\n" % command)
-        with LOCK:
-            try:
-                if command[0] == "SQL":
-                    self.batch(command[1])
-                elif command[0] == "RPC":
-                    self.call(command[1], [(name, value, out) for (name, out, _, _), value in zip(formats, values)])
-                else:
-                    self.out += self.done(0)
-            except Refused as refused:
-                self.message(refused)
-                self.out += self.done(2, 0, 0xFE if command[0] == "RPC" else 0xFD)
+        try:
+            if command[0] == "SQL":
+                self.batch(command[1])
+            elif command[0] == "RPC":
+                self.call(command[1], [(name, value, out) for (name, out, _, _), value in zip(formats, values)])
+            elif command[0] == "PREPARE":
+                self.describe(command[1])
+            elif command[0] == "EXECUTE":
+                self.batch(command[1], self.fitting(command[1], values))
+            else:
+                self.out += self.done(0)
+        except Refused as refused:
+            self.message(refused)
+            self.out += self.done(2, 0, 0xFE if command[0] == "RPC" else 0xFD)
         self.answer(b"")
+
+    def prepared_command(self, reader):
+        """A statement is prepared under a name ("create proc NAME as ..."), executed, and given up."""
+        action, _, name = reader.number("<B"), reader.number("<B"), reader.text()
+        if action == 1:
+            self.prepared[name] = reader.text("<H").split(" as ", 1)[1]
+        self.out += b"\xe7" + self.counted(b"\x20\0" + short(name))
+        if action == 4:
+            del self.prepared[name]
+            return ("", "")
+        return ("PREPARE" if action == 1 else "EXECUTE", self.prepared[name])
+
+    def fitting(self, sql, values):
+        """What the columns keep that a prepared statement changes; a text that is too long for its column is refused."""
+        found = re.match(r"\s*(?:insert into|update) (\S+)(?: \((.*?)\) values)?", sql, re.I)
+        if not found:
+            return values
+        names = found[2].split(",") if found[2] else re.findall(r"(\S+?)\s*=\s*\?", sql)
+        plain = lambda name: translated(name).strip(' "[]')
+        known = {row[1].lower(): Type(row[2]) for row in self.run("pragma table_info('%s')" % plain(found[1]))}
+        out = []
+        for value, name in zip(values, names * len(values) or [""] * len(values)):
+            kind = known.get(plain(name).lower())
+            if isinstance(value, str) and kind and kind.wire in TEXTS and kind.name != "text" and len(value) > kind.size:
+                raise Refused(8152, "String or binary data would be truncated.")
+            out.append(kind.stored(value) if kind else value)
+        return out
+
+    def describe(self, sql):
+        """The columns that a statement will give, without running it."""
+        if sql.lstrip().lower().startswith("select"):
+            self.rows("select * from (%s) limit 0" % sql.replace("?", "null"))
+        else:
+            self.out += self.done(0)
 
     def run(self, sql, values={}):
         try:
@@ -381,7 +468,19 @@ class Session(socketserver.BaseRequestHandler):
         except (sqlite3.Error, OverflowError) as error:
             raise Refused(208 if "no such table" in str(error) else 102, str(error))
 
-    def batch(self, sql):
+    def change(self, sql, values=()):
+        if self.isOpen and not self.db.in_transaction:
+            self.run("begin immediate")
+        return self.run(sql, values)
+
+    def end(self, how):
+        if not self.isOpen:
+            raise Refused(3902, "The transaction request has no corresponding BEGIN TRANSACTION.")
+        if self.db.in_transaction:
+            self.run(how)
+        self.isOpen = False
+
+    def batch(self, sql, values=()):
         low = sql.strip().lower()
         if found := re.match(r"use \[?(\w+)", low):
             if found[1] not in ("main", "tempdb"):
@@ -391,15 +490,22 @@ class Session(socketserver.BaseRequestHandler):
         elif found := re.match(r"drop proc(?:edure)? (\S+)", sql):
             if PROCEDURES.pop(found[1], None) is None:
                 raise Refused(3701, "Cannot drop the procedure '%s', because it doesn't exist." % found[1])
+        elif found := re.match(r"if @@trancount > 0 (commit|rollback)( begin transaction)?", low):
+            if self.isOpen:
+                self.end(found[1])
+            self.isOpen = bool(found[2])
         elif found := re.match(r"(begin|commit|rollback|save) ?(?:tran\w*|work)? ?(\w*)", low):
-            if found[1] in ("commit", "rollback") and not self.db.in_transaction:
-                raise Refused(3902, "The transaction request has no corresponding BEGIN TRANSACTION.")
-            self.run({"save": "savepoint ", "rollback": "rollback to " if found[2] else "rollback "}.get(found[1], found[1] + " ") + found[2])
+            if found[2]:
+                self.change({"save": "savepoint ", "rollback": "rollback to "}[found[1]] + found[2])
+            elif found[1] == "begin":
+                self.isOpen = True
+            else:
+                self.end(found[1])
         elif found := re.match(r"exec(?:ute)? (\S+)\s*(.*)", sql, re.I | re.S):
             values = [row for row in self.run("select " + found[2])][0] if found[2] else []
             return self.call(found[1], [("", value, 0) for value in values])
         elif low == "raise rollback":
-            self.run("rollback")
+            self.end("rollback")
             raise Refused(1205, "Your server command was chosen as the victim of a deadlock.", 13)
         elif low == "raise message":
             raise Refused(20001, "Something is wrong.")
@@ -408,11 +514,12 @@ class Session(socketserver.BaseRequestHandler):
             return self.rows(sql)
         elif low.startswith("select"):
             if "@@trancount" in low:
-                sql = "select %d" % self.db.in_transaction
-            return self.rows(sql.replace("@@spid", "1").replace("@@version", "'Adaptive Server Enterprise/of the tests'"))
+                sql = "select %d" % self.isOpen
+            sql = sql.replace("@@spid", "1").replace("@@version", "'Adaptive Server Enterprise/of the tests'")
+            return self.rows(sql, values=values)
         else:
             body, count, _ = sql.partition(" select @@rowcount")
-            changed = self.run(body).rowcount
+            changed = self.change(body, values).rowcount
             if count:
                 self.out += self.done(0x11, changed)
                 return self.rows("select %d" % changed)
@@ -420,8 +527,8 @@ class Session(socketserver.BaseRequestHandler):
             return
         self.out += self.done(0)
 
-    def rows(self, sql, token=0xFD):
-        cursor = self.run(sql)
+    def rows(self, sql, token=0xFD, values=()):
+        cursor = self.run(sql, values)
         rows = cursor.fetchall()
         known = {}
         for table in re.findall(r"\b(?:from|join)\s+([\w.\[\]]+)", sql, re.I):
@@ -437,10 +544,18 @@ class Session(socketserver.BaseRequestHandler):
         self.out += b"\xee" + self.counted(struct.pack("<H", len(names)) + columns)
         for row in rows:
             self.out += b"\xd1" + b"".join(encoded(value, kind) for value, kind in zip(row, kinds))
-        self.out += self.done(0x10, len(rows), token)
+        self.out += self.done(0x11 if token == 0xFF else 0x10, len(rows), token)
 
     def call(self, name, given):
         name = re.sub(r"^(\w*\.)*", "", name)
+        if name in SYSTEM_PROCEDURES:
+            parameters, sql = SYSTEM_PROCEDURES[name]
+            values = {parameter[1:]: None for parameter, _, _ in self.declared(parameters)}
+            values.update((parameter[1:], value.strip() or None) for parameter, value, _ in given if value)
+            self.catalog()
+            self.rows(sql, 0xFF, values)
+            self.out += b"\x79" + struct.pack("<i", 0) + self.done(0, 0, 0xFE)
+            return
         found = PROCEDURES.get(name)
         isOwn = found is None
         if isOwn:
@@ -463,7 +578,8 @@ class Session(socketserver.BaseRequestHandler):
             elif isOwn and body.lower().startswith("rows "):
                 self.rows(body[5:], 0xFF)
             else:
-                cursor = self.run(body, {key[1:]: value for key, value in values.items()})
+                run = self.run if body.startswith("select") else self.change
+                cursor = run(body, {key[1:]: value for key, value in values.items()})
                 row = cursor.fetchone() if cursor.description else None
                 if row:
                     outs = [parameter for parameter, _, out in declared if out]

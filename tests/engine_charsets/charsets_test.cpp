@@ -5,7 +5,7 @@
 #include <vector>
 
 #include "engine/values/charset.h"
-#include "engine/values/dropped_characters.h"
+#include "engine/values/lost_characters.h"
 #include "engine/values/text_convert.h"
 
 namespace weft {
@@ -198,18 +198,30 @@ TEST(Conversions, WhatASetLacksIsDroppedOrReplaced) {
     TextState state;
     const CharsetCode windows = FindConverter("windows-1252");
     ASSERT_NE(windows, 0);
-    const uint64_t dropped = droppedCharacters;
+    const uint64_t lost = lostCharacters;
     EXPECT_EQ(ConvertedText(state, kConverterUtf8, windows, "a€あb"),
               "a\x80"
               "b");
     EXPECT_EQ(ConvertedText(state, kCharsetUtf8, kCharsetLatin1, "éŁa"),
               "\xE9"
               "a");
-    EXPECT_EQ(droppedCharacters, dropped + 2);
+    EXPECT_EQ(lostCharacters, lost + 2);
     state.substituteCharacters = true;
     EXPECT_EQ(ConvertedText(state, kConverterUtf8, windows, "aあb"),
               "a\x1A"
               "b");
+    EXPECT_EQ(ConvertedText(state, kCharsetUtf8, kCharsetLatin1, "é😀a"),
+              "\xE9\x1A"
+              "a");
+    EXPECT_EQ(ConvertedText(state, kCharsetUtf8, kCharsetEbcdic, "Łą"), "\x3F\x3F");
+    EXPECT_EQ(ConvertedText(state, kCharsetUtf16Le, kCharsetAscii,
+                            {"a\0\x3D\xD8\0\xDE"
+                             "b\0",
+                             8}),
+              "a\x1A"
+              "b");
+    EXPECT_EQ(ConvertedText(state, kCharsetUtf16Be, kCharsetEbcdic, {"\x01\x41", 2}), "\x3F");
+    EXPECT_EQ(lostCharacters, lost + 8);
 }
 
 TEST(Charsets, RulesNameThem) {

@@ -33,8 +33,9 @@ TEST(JavaClasses, WorkInAProgramThatIsNotJava) {
 std::string RunJava(const std::string& program, const std::string& argument, const std::string& second = "",
                     const std::string& home = "") {
     std::string output;
-    RunCommand({"env", "VRX_HOME=" + home, "LD_PRELOAD=" WEFT_SANITIZER, WEFT_JAVA, "-Xcheck:jni", "-cp",
-                WEFT_TEST_JAR ":" WEFT_JAR, "-Djava.library.path=" WEFT_LIBRARIES, program, argument, second},
+    RunCommand({"env", "VRX_HOME=" + home, "LD_PRELOAD=" WEFT_PRELOAD, "ODBCINI=" + argument + "/odbc.ini", WEFT_JAVA,
+                "-Xcheck:jni", "-cp", WEFT_TEST_JAR ":" WEFT_JAR, "-Djava.library.path=" WEFT_LIBRARIES, program,
+                argument, second},
                {.output = &output});
     return output;
 }
@@ -47,12 +48,33 @@ TEST(JavaClasses, WorkInAJavaProgram) {
 
 TEST(JavaClasses, KeepTypeTrees) {
     const ScratchFolder folder;
-    EXPECT_EQ(RunJava("studio.TreeChecks", folder.Path()), "all is well\n");
+    ASSERT_FALSE(CopyFile(WEFT_EVERY_STATEMENT, folder / "every.qts"));
+    EXPECT_EQ(RunJava("studio.TreeChecks", folder.Path(), folder / "every.qts"), "all is well\n");
 }
 
 TEST(JavaClasses, KeepMapSources) {
     const ScratchFolder folder;
     EXPECT_EQ(RunJava("studio.SourceChecks", folder.Path(), "", WEFT_CASES_HOME), "all is well\n");
+}
+
+TEST(JavaClasses, ChangeCompiledMaps) {
+    const ScratchFolder folder;
+    ASSERT_FALSE(WriteFileSafely(folder / "Main.qmc", CompiledOrders()));
+    EXPECT_EQ(RunJava("studio.CompiledMapChecks", folder.Path()), "all is well\n");
+}
+
+/// The example's database is one of SQLite; a card that names what the lists offer reads from there.
+TEST(JavaClasses, OfferWhatCardsCanBeGiven) {
+    const ScratchFolder folder;
+    const std::string shop = WEFT_EXAMPLES "/shop/", database = folder / "shop.db";
+    ASSERT_FALSE(CopyFile(shop + "shop.qdq", folder / "shop.qdq"));
+    ASSERT_FALSE(WriteFileSafely(folder / "odbc.ini", "[shop]\nDriver=SQLite3\nDatabase=" + database + "\n"));
+    ASSERT_EQ(RunCommand({"sqlite3", database, ".read " + shop + "shop.sql"}), 0);
+    ASSERT_EQ(RunCommand({WEFT_BUILDMAP, shop + "shop.qts", shop + "shop.xml", "MakeInvoices", folder.Path()}), 0);
+    EXPECT_EQ(RunJava("studio.DialogChecks", folder.Path()), "all is well\n");
+    std::string invoices;
+    EXPECT_EQ(RunCommand({"sqlite3", database, "select count(*) from invoices"}, {.output = &invoices}), 0);
+    EXPECT_EQ(invoices, "3\n");
 }
 
 TEST(JavaClasses, GoTheWholeWayFromTextsToADebuggedRun) {

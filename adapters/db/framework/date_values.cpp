@@ -134,6 +134,15 @@ std::optional<std::string> DateValue(std::string_view text, ValueKind kind) {
     return out;
 }
 
+std::string TakeZone(std::string& text) {
+    const size_t time = text.find(':');
+    const size_t at = time == text.npos ? text.npos : text.find_first_of("Z+-", time);
+    if (at == text.npos) return {};
+    std::string zone = text.substr(at);
+    text.resize(at);
+    return zone;
+}
+
 void FitDate(std::string& text, size_t size) {
     constexpr size_t kNamedMonth = 9, kMonthAt = 5, kDayAt = 8, kDay = 10;
     if (size == kNamedMonth && text.size() >= kDay && text[kMonthAt - 1] == '-') {

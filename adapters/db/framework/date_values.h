@@ -16,6 +16,9 @@ namespace weft::db {
 /// of May, "10:30" half past ten, "7" of a time seven past seven.
 std::optional<std::string> DateValue(std::string_view text, ValueKind kind);
 
+/// Cuts "Z", "+02" or "-05:30" off a time, and returns it.
+std::string TakeZone(std::string& text);
+
 /// A value of the database for an item of so many characters: 19 without parts of seconds, 10 the day alone, 9 as
 /// "15-JUL-04". 0: as it is.
 void FitDate(std::string& text, size_t size);

@@ -35,6 +35,7 @@ struct Column {
     Passing passing = Passing::In;
     bool isNullable = true;
     bool isOwn = false;                      ///< the database fills it: it is not loaded
+    bool hasZone = false;                    ///< a zone may stand behind the time
     size_t width = 0;                        ///< characters of its values in rows of fixed columns
     size_t longest = 0;                      ///< what the database takes; 0: it does not tell
     int type = 0, precision = 0, scale = 0;  ///< as the driver knows it
@@ -62,7 +63,8 @@ class Statement {
   public:
     virtual ~Statement() = default;
 
-    /// How many rows of a query may come from the database at once; before the query.
+    /// How many rows of a query may come from the database at once, before the query. 0: as it likes, since all of them
+    /// will be in memory anyway.
     virtual void SetRowsAtOnce(size_t) {}
 
     virtual int Prepare(const std::string& sql) = 0;

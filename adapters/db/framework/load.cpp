@@ -153,12 +153,13 @@ class Load {
             if (characters < column.longest) value.text.append(column.longest - characters, ' ');
         }
         if (!IsDate(column.kind)) return 0;
+        const std::string zone = column.hasZone ? TakeZone(value.text) : std::string();
         std::optional<std::string> date = DateValue(value.text, column.kind);
         if (!date) {
             trace_.Error("'%s' is no value for column %s.", value.text, column.name);
             return DB_BAD_DATE;
         }
-        value.text = std::move(*date);
+        value.text = *date + zone;
         return 0;
     }
 
@@ -413,6 +414,12 @@ class TableLoad : public Load {
         LoadStatement& update = updateStatements_[nulls_];
         if (!update.statement) {
             const std::string sql = UpdateText(update.places);
+            if (sql.empty()) {
+                const bool hasKeys = std::ranges::find(roles_, Role::Key) != roles_.end();
+                connection_.lastError = hasKeys
+                                            ? "All columns of the table are update keys, so there is none to change."
+                                            : "None of the update keys says how to find a row.";
+            }
             if (const int code = Begin(update, sql, "The update statement to be executed is: %s")) return code;
         }
         const int code = Run(update, row, changed);

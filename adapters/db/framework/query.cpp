@@ -40,7 +40,7 @@ class OpenQuery {
         trace.Line("Starting a database unload...");
         trace.Line("Query      : %s", sql);
         statement_ = connection_.NewStatement();
-        statement_->SetRowsAtOnce(size_t(std::max(IntegerOf(adapter, DB_ROW_COUNT), 1)));
+        statement_->SetRowsAtOnce(size_t(std::max(IntegerOf(adapter, DB_ROW_COUNT), isCard_ ? 1 : 0)));
         constexpr std::string_view kCall = "CALL";
         if (sql.size() > kCall.size() && EqualFolded(sql.substr(0, kCall.size()), kCall)) return StartCall(sql);
 

@@ -57,6 +57,10 @@ int ProviderStatement::Query(const std::string& sql, std::span<const std::string
 
 void ProviderStatement::Refine(size_t, Column& column) {
     column.typeName = ProviderTypeName(column, provider_.IsSqlServer());
+    // Times without seconds have them in cards; some providers do not say how long theirs are.
+    constexpr int kMinutes = 16, kSeconds = 19, kMilliseconds = 23;
+    if (column.kind == ValueKind::Timestamp && column.precision == kMinutes) column.precision = kSeconds;
+    if (column.kind == ValueKind::Timestamp && column.precision == 0) column.precision = kMilliseconds;
 }
 
 int ProviderStatement::Describe(std::vector<Column>& columns) {

@@ -15,7 +15,7 @@ namespace {
 /// What the database gets in another form: objects as one text, dates without parts of seconds, which would round them,
 /// times with the name of a zone alone.
 bool HasOwnForm(const Column& column) {
-    return IsGroup(column.kind) || IsOracleDate(column) || HasZone(column);
+    return IsGroup(column.kind) || IsOracleDate(column) || column.hasZone;
 }
 
 /// "2004-07-15 13:05:09 Europe/Berlin CEST" without the last word.
@@ -28,7 +28,7 @@ std::string_view WithoutSummerTime(std::string_view text) {
 Value DatabaseForm(const Column& column, const Value& value) {
     if (value.isNull) return value;
     if (IsGroup(column.kind)) return {CompositeText(column, value), false};
-    if (HasZone(column)) return {std::string(WithoutSummerTime(value.text)), false};
+    if (column.hasZone) return {std::string(WithoutSummerTime(value.text)), false};
     return {value.text.substr(0, value.text.find('.')), false};
 }
 
@@ -117,7 +117,7 @@ void OracleStatement::Finish(const Column& column, Value& value) const {
     if (value.isNull) return;
     if (IsGroup(column.kind)) {
         value.parts = CompositeParts(column, std::exchange(value.text, {}));
-    } else if (HasZone(column)) {
+    } else if (column.hasZone) {
         if (value.text.find(':') != value.text.npos) value.text += ' ' + oracle_.Zone();
     } else if (column.kind == ValueKind::Timestamp && value.text.size() < column.width) {
         if (value.text.find('.') == value.text.npos) value.text += '.';

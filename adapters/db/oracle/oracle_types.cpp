@@ -83,6 +83,7 @@ bool SetDeclaredType(Column& column, std::string_view declared) {
     const OracleType* type = Find(declared);
     if (!type) return false;
     column.typeName = TypeText(declared, column.precision, column.scale);
+    column.hasZone = type->name == "TIMESTAMP WITH TIME ZONE";
     if (type->width != 0) column.width = type->width;
     switch (type->family) {
         case Family::Number:

@@ -23,9 +23,4 @@ inline bool IsOracleDate(const Column& column) {
     return column.typeName == "DATE";
 }
 
-/// Behind its seconds stand the zone's name and perhaps the short name of its summer time.
-inline bool HasZone(const Column& column) {
-    return column.typeName == "TIMESTAMP WITH TIME ZONE";
-}
-
 }  // namespace weft::db

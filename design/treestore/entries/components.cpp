@@ -175,11 +175,7 @@ int InsertComponent(TypeTreeHandle handle, uint16_t group, uint16_t position, co
 
 int DeleteComponent(TypeTreeHandle handle, uint16_t group, uint16_t position) {
     return WithComponent(handle, Access::Write, group, position, [&](Tree& tree, uint16_t index, uint16_t number) {
-        Flags<TypeMark>& marks = tree.types[index].marks;
-        if (tree.components[number].flags.Has(ComponentFlag::Identifier)) marks.Clear(TypeMark::HasIdentifier);
-        FreeComponentRecord(tree, number);
-        std::erase(tree.GroupOf(index)->components, number);
-        if (!marks.Has(TypeMark::ComponentList)) marks.Clear(TypeMark::HasComponents);
+        DropComponent(tree, index, number);
         tree.MarkEdited();
         return 1;
     });

@@ -120,7 +120,11 @@ TypeTreeHandle OpenTypeDB(const char* name, uint32_t access) {
     const uint8_t wanted = access & kAccessBits;
     const std::string path = AbsolutePath(TextView(name), CurrentFolder());
     try {
-        if (IsForeignFile(path)) return OpenSchema(path);
+        if (IsForeignFile(path)) {
+            const TypeTreeHandle schema = OpenSchema(path);
+            if (schema != 0) libraryError = kTreeErrorNone;
+            return schema;
+        }
         if (std::shared_ptr<Tree> open = FindOpenTree(path)) {
             const bool isExclusive = ((open->access | wanted) & kTreeExclusive) != 0;
             const bool bothWrite = (open->access & wanted & kTreeWrite) != 0;

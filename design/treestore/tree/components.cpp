@@ -81,13 +81,14 @@ bool AddComponent(Tree& tree, uint16_t group, const ComponentSettings& settings,
     const bool isNothing = !settings.type && settings.name.find_first_not_of(' ') == std::string::npos;
     if (!tree.GroupOf(group) || settings.type == group || isNothing) return false;
     const Target target = FindTarget(tree, group, settings, resolve);
+    const uint16_t name = target.type ? 0 : tree.AddText(Pool::Texts, settings.name);
     const uint16_t number = tree.components.Take();
     ComponentRecord& component = tree.components[number];
     component.flags.Set(ComponentFlag::InUse);
     if (target.type) {
         SetComponentType(tree, group, component, *target.type);
     } else {
-        component.type = tree.AddText(Pool::Texts, settings.name);
+        component.type = name;
         component.flags.Set(ComponentFlag::HasAny, target.path.hasAny);
         component.flags.Set(ComponentFlag::ByText, !target.path.hasAny || target.path.fit != PathFit::One);
         component.flags.Set(ComponentFlag::OfParent, target.path.parentPosition != 0);
@@ -105,9 +106,22 @@ bool AddComponent(Tree& tree, uint16_t group, const ComponentSettings& settings,
     components.push_back(number);
     marks.Set(TypeMark::HasComponents);
     SetComponentFlags(tree, group, component, settings);
-    SetComponentRule(tree, group, tree.ComponentsOf(group).size() - 1, settings.rule);
+    try {
+        SetComponentRule(tree, group, tree.ComponentsOf(group).size() - 1, settings.rule);
+    } catch (const TreeRefusal&) {
+        DropComponent(tree, group, number);
+        throw;
+    }
     tree.MarkEdited();
     return true;
+}
+
+void DropComponent(Tree& tree, uint16_t group, uint16_t number) {
+    Flags<TypeMark>& marks = tree.types[group].marks;
+    if (tree.components[number].flags.Has(ComponentFlag::Identifier)) marks.Clear(TypeMark::HasIdentifier);
+    FreeComponentRecord(tree, number);
+    std::erase(tree.GroupOf(group)->components, number);
+    if (!marks.Has(TypeMark::ComponentList)) marks.Clear(TypeMark::HasComponents);
 }
 
 void CopyComponents(Tree& tree, uint16_t type, const Tree& sourceTree, uint16_t source) {

@@ -23,6 +23,7 @@ std::vector<uint16_t> FindParts(const Tree& tree, std::string_view fullName);
 
 /// Appends a component. With `resolve`, a name that fits no type near the group may be a full name.
 bool AddComponent(Tree& tree, uint16_t group, const ComponentSettings& settings, bool resolve);
+void DropComponent(Tree& tree, uint16_t group, uint16_t number);
 
 /// What the settings say beside type, range and rule. A group has one identifier at most.
 void SetComponentFlags(Tree& tree, uint16_t group, ComponentRecord& component, const ComponentSettings& settings);

@@ -54,8 +54,8 @@ void Succeed(int code) {
     if (code != QPI_SUCCESS) Refuse(code);
 }
 
-const unsigned char* PlaceOf(jlong place) {
-    return reinterpret_cast<const unsigned char*>(place);
+const unsigned char* BytesOf(const std::string& code) {
+    return reinterpret_cast<const unsigned char*>(code.data());
 }
 
 }  // namespace
@@ -199,15 +199,16 @@ NATIVE(void, MMap_addBreakPoint, jstring mapName, jint i1, jint i2, jint i3, jin
 
 NATIVE(jint, MMap_GetStackPos, jlong end, jlong start) {
     return OnObject<CQpiMap>(env, self, [&](CQpiMap& map) {
-        const bool isShown = ShownRules::Hold(&map, PlaceOf(start), PlaceOf(end));
-        return isShown ? CQpiMap::GetStackPos(PlaceOf(end), PlaceOf(start)) : -1;
+        const std::optional<std::string> code =
+            ShownRules::CodeAt(uintptr_t(start), uintptr_t(end) - uintptr_t(start), &map);
+        return code ? CQpiMap::GetStackPos(BytesOf(*code) + code->size(), BytesOf(*code)) : -1;
     });
 }
 
 NATIVE(jint, MMap_ObjectIsBreakable, jlong place) {
     return OnObject<CQpiMap>(env, self, [&](CQpiMap& map) {
-        const bool isShown = ShownRules::Hold(&map, PlaceOf(place), PlaceOf(place) + sizeof(uint16_t));
-        return isShown ? CQpiMap::ObjectIsBreakable(PlaceOf(place)) : -1;
+        const std::optional<std::string> code = ShownRules::CodeAt(uintptr_t(place), sizeof(uint16_t), &map);
+        return code ? CQpiMap::ObjectIsBreakable(BytesOf(*code)) : -1;
     });
 }
 

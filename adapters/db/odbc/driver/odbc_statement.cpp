@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <charconv>
 #include <cstring>
+#include <limits>
 #include <thread>
 
 #include "adapters/db/framework/sql_names.h"
@@ -18,6 +19,7 @@ static_assert(sizeof(SQLLEN) == sizeof(long));
 /// Longer columns are read by pieces.
 constexpr size_t kLongestBound = 8 * 1024, kPiece = 64 * 1024;
 constexpr size_t kMostAtOnce = 4 << 20;  ///< bytes of all rows that come at once
+constexpr size_t kMostRows = 1000;
 
 SQLSMALLINT CType(const Column& column) {
     if (IsInterval(column.type)) return SQLSMALLINT(column.type);
@@ -35,7 +37,8 @@ int TakeTypeMark(std::string& value) {
     constexpr std::pair<std::string_view, int> kMarks[] = {
         {"T", SQL_CHAR},         {"TEXT", SQL_CHAR}, {"N", SQL_NUMERIC}, {"NUM", SQL_NUMERIC},
         {"NUMBER", SQL_NUMERIC}, {"D", SQL_DATE},    {"DATE", SQL_DATE}};
-    const size_t end = value.find(']');
+    constexpr std::string_view kEnd = "] ";  // without the blank it is a text such as "[1]"
+    const size_t end = value.find(kEnd);
     if (!value.starts_with('[') || end == value.npos) return SQL_VARCHAR;
     const std::string mark = UpperAscii(value.substr(1, end - 1));
     int type = 0;
@@ -43,8 +46,22 @@ int TakeTypeMark(std::string& value) {
     const auto known = std::ranges::find(kMarks, mark, &std::pair<std::string_view, int>::first);
     const bool isNumber = !mark.empty() && error == std::errc() && last == mark.data() + mark.size();
     if (known == std::end(kMarks) && !isNumber) return SQL_VARCHAR;
-    value.erase(0, end + 2);  // a character parts the mark from the value
+    value.erase(0, end + kEnd.size());
     return isNumber ? type : known->second;
+}
+
+/// Some clients write 0.1 as 0.10000000000000001: as few digits as tell the same number are enough.
+template <typename Number>
+void ShortenNumber(std::string& text) {
+    constexpr size_t kSure = std::numeric_limits<Number>::digits10;
+    Number number = 0;
+    const char* end = text.data() + text.size();
+    if (text.size() <= kSure || std::from_chars(text.data(), end, number).ptr != end) return;
+    const bool hasExponent = text.find_first_of("eE") != text.npos;
+    char shorter[400];
+    const auto written = std::to_chars(std::begin(shorter), std::end(shorter), number,
+                                       hasExponent ? std::chars_format::scientific : std::chars_format::fixed);
+    if (size_t(written.ptr - shorter) < text.size()) text.assign(shorter, written.ptr);
 }
 
 }  // namespace
@@ -75,8 +92,9 @@ int QueryStatement::Bind(size_t place, const Column* column, const Value& value)
 
     // Characters for everything that is no binary: databases turn them into their numbers and dates.
     const bool isBinary = column && column->kind == ValueKind::Binary;
-    const auto type = SQLSMALLINT(isBinary ? SQL_VARBINARY : column ? column->type : SQL_VARCHAR);
-    const SQLULEN precision = column && column->precision > 0 ? SQLULEN(column->precision) : parameter.buffer.size();
+    const bool isText = !column || column->hasZone;  // the client would drop the zone of a time
+    const auto type = SQLSMALLINT(isBinary ? SQL_VARBINARY : isText ? SQL_VARCHAR : column->type);
+    const SQLULEN precision = !isText && column->precision > 0 ? SQLULEN(column->precision) : parameter.buffer.size();
     const SQLRETURN code =
         SQLBindParameter(statement_.Handle(), SQLUSMALLINT(place + 1), SQL_PARAM_INPUT,
                          isBinary ? SQL_C_BINARY : SQL_C_CHAR, type, precision, SQLSMALLINT(column ? column->scale : 0),
@@ -122,7 +140,7 @@ int QueryStatement::Query(const std::string& sql, std::span<const std::string> b
         column.type = TakeTypeMark(value.text);
         if (const int code = Bind(i, &column, value)) return code;
     }
-    session_->TakeRows(1);  // nobody knows yet how large they are
+    session_->TakeRows(rowsAtOnce_ == 0 ? kMostRows : 1);  // nobody knows yet how large they are
     rowsRead_ = bytesRead_ = nextLook_ = 0;
     return Execute();
 }
@@ -158,6 +176,12 @@ int QueryStatement::Describe(std::vector<Column>& columns) {
         column.name = ResultName(column.ownName, expressions);
         SetType(column, type, int(std::min<SQLULEN>(precision, INT32_MAX)), scale);
         column.isNullable = nullable != SQL_NO_NULLS && refusesNull != SQL_NO_NULLS;  // not all drivers tell both
+        if (type == SQL_TIMESTAMP) {
+            SQLCHAR declared[64] = {};
+            SQLColAttributes(statement_.Handle(), place, SQL_COLUMN_TYPE_NAME, declared, sizeof declared, nullptr,
+                             nullptr);
+            column.hasZone = reinterpret_cast<const char*>(declared) == std::string_view("timestamptz");
+        }
         Refine(place - size_t{1}, column);
         column.isOwn = isOwn != 0 || isUpdatable == SQL_ATTR_READONLY;
         const std::string typeName =
@@ -174,7 +198,9 @@ int QueryStatement::Describe(std::vector<Column>& columns) {
         constexpr size_t kAligned = alignof(SQL_INTERVAL_STRUCT) - 1;
         result.room = (std::clamp(characters + 1, kShortest, kLongestBound) + kAligned) & ~kAligned;
         result.isWhole = column.kind == ValueKind::Whole;
-        if (IsDate(column.kind)) result.longest = precision;
+        result.isReal = type == SQL_REAL;
+        result.isDouble = type == SQL_FLOAT || type == SQL_DOUBLE;
+        if (IsDate(column.kind)) result.longest = size_t(column.precision);
         columns.push_back(std::move(column));
     }
     return 0;
@@ -217,7 +243,7 @@ void QueryStatement::BindResults() {
 
 /// As many rows come at once as a little memory holds: large values one by one.
 void QueryStatement::FollowSizes() {
-    constexpr uint64_t kHeld = 4 << 20, kMostRows = 1000;
+    constexpr uint64_t kHeld = 4 << 20;
     if (rowsRead_ == 0 || rowsRead_ < nextLook_) return;
     const uint64_t rows = std::clamp<uint64_t>(kHeld * rowsRead_ / std::max<uint64_t>(bytesRead_, 1), 1, kMostRows);
     session_->TakeRows(rows);
@@ -257,7 +283,11 @@ int QueryStatement::Fetch(Row& row) {
 /// What a column says of its lengths need not be true: a value that was cut is read until it ends.
 int QueryStatement::Take(size_t column, Value& value) {
     const Result& result = results_[column];
-    if (!result.isBound) return ReadAll(column, value);
+    if (!result.isBound) {
+        const int code = ReadAll(column, value);
+        Tidy(result, value.text);
+        return code;
+    }
     const long length = result.lengths[row_];
     value.isNull = length == SQL_NULL_DATA;
     value.text.clear();
@@ -272,13 +302,17 @@ int QueryStatement::Take(size_t column, Value& value) {
         if (rowsAtOnce_ > 1) SQLSetPos(statement_.Handle(), SQLSETPOSIROW(row_ + 1), SQL_POSITION, SQL_LOCK_NO_CHANGE);
         return ReadAll(column, value);
     }
-    // SQLite's driver tells the type of the first row's value: later ones may have decimals.
-    const size_t point = result.isWhole ? value.text.find('.') : value.text.npos;
-    if (point != value.text.npos && value.text.find_first_not_of('0', point + 1) == value.text.npos) {
-        value.text.resize(point);
-    }
-    if (result.longest != 0 && value.text.size() > result.longest) value.text.resize(result.longest);
+    Tidy(result, value.text);
     return 0;
+}
+
+void QueryStatement::Tidy(const Result& result, std::string& text) {
+    // SQLite's driver tells the type of the first row's value: later ones may have decimals.
+    const size_t point = result.isWhole ? text.find('.') : text.npos;
+    if (point != text.npos && text.find_first_not_of('0', point + 1) == text.npos) text.resize(point);
+    if (result.longest != 0 && text.size() > result.longest) text.resize(result.longest);
+    if (result.isReal) ShortenNumber<float>(text);
+    if (result.isDouble) ShortenNumber<double>(text);
 }
 
 int QueryStatement::ReadAll(size_t column, Value& value) {

@@ -45,6 +45,7 @@ class QueryStatement : public Statement {
         size_t room = 0;     ///< bytes of one value
         size_t longest = 0;  ///< of dates, characters; 0: all
         bool isLong = false, isBound = false, isWhole = false;
+        bool isReal = false, isDouble = false;
         std::vector<char> buffer;
         std::vector<long> lengths;
     };
@@ -53,6 +54,7 @@ class QueryStatement : public Statement {
     int NextRow();
     void FollowSizes();
     int Take(size_t column, Value& value);
+    static void Tidy(const Result& result, std::string& text);
     int ReadAll(size_t column, Value& value);
     int RefuseNul();
     int BindCall(std::span<const Column* const> parameters, const Row& values);

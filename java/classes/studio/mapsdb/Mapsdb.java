@@ -32,6 +32,9 @@ public final class Mapsdb {
 
     public static native boolean ExportMap(String path, long source);
 
+    /** Maps, cards, files and rules as a text for people. */
+    public static native boolean ReportMap(String path, long source);
+
     public static native boolean ImportMap(String document, String path);
 
     public static native String GetFullPath(String sourcePath, String filePath);

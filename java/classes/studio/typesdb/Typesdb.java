@@ -36,6 +36,7 @@ public final class Typesdb {
 
     public static native int TDBGetLastError(long hTree);
 
+    /** What the last answer of TDBGetLastError means; without one, why no tree was opened. */
     public static native String TDBGetErrorMessage();
 
     public static native boolean IsTreeXMLSchema(long hTree);

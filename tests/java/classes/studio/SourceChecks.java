@@ -5,6 +5,7 @@ import com.korvane.skyloom.vrx.parser.ExternalFunction;
 import com.korvane.skyloom.vrx.parser.ExternalLibrary;
 import com.korvane.skyloom.vrx.parser.Parser;
 import com.korvane.skyloom.vrx.parser.TokenList;
+import java.io.IOException;
 import java.nio.file.Files;
 import java.nio.file.Path;
 import java.util.ArrayList;
@@ -58,6 +59,7 @@ public final class SourceChecks {
         same(true, Mapsdb.ExportMap(document, source));
         same(true, Mapsdb.ImportMap(document, second));
         same(false, Mapsdb.ImportMap(document, arguments[0] + "/none/Second.qms"));
+        reportMaps(arguments[0], source);
         same(true, Mapsdb.CloseMapFile(source));
         same(false, Mapsdb.CloseMapFile(source));
 
@@ -129,8 +131,36 @@ public final class SourceChecks {
         same(false, Mapsdb.SetExecOptions(source, map, options));
     }
 
+    private static void reportMaps(String folder, long source) throws IOException {
+        Mapsdb.Rule rule = new Mapsdb.Rule();
+        rule.lpszLValue = "Name:Out1";
+        rule.lpszRValue = "=\"<LF>\" + 'A&amp;' +\n \"Käse 😀\"";
+        short number = (short) Mapsdb.CreateRule(source, (short) 1, rule);
+        String report = folder + "/it's a report.txt";
+        same(true, Mapsdb.ReportMap(report, source));
+        same("""
+                Maps of %s/Trade.qms
+
+                Map MakeInvoices
+                  ä 1: ä 2
+                  Input
+                    In1: ä 2 of ä 3
+                  Output
+                    Out1: ä 2 of ä 3
+                      Käse:Out1
+                        =Käse:In1 😀
+                      Name:Out1
+                        ="<LF>" + 'A&amp;' +
+                 "Käse 😀"
+                """.formatted(folder), Files.readString(Path.of(report)));
+        same(false, Mapsdb.ReportMap(folder + "/none/report.txt", source));
+        same(false, Mapsdb.ReportMap(report, 0));
+        same(false, Mapsdb.ReportMap(null, source));
+        same(true, Mapsdb.DeleteRule(source, (short) 1, number));
+    }
+
     /** Values that all differ, and fit all fields. */
-    private static void fill(Object record) throws IllegalAccessException {
+    static void fill(Object record) throws IllegalAccessException {
         int next = 1;
         for (var field : record.getClass().getFields()) {
             Class<?> type = field.getType();

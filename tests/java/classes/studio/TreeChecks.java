@@ -1,5 +1,7 @@
 package studio;
 
+import com.korvane.skyloom.vrx.runquil.RunQuil;
+import com.korvane.skyloom.vrx.ttmaker.TTmaker;
 import com.korvane.skyloom.vrx.typesdb.AnalyzeState;
 import com.korvane.skyloom.vrx.typesdb.Controlchar;
 import com.korvane.skyloom.vrx.typesdb.Typesdb;
@@ -47,6 +49,7 @@ public final class TreeChecks {
         same(0, Typesdb.OpenTypeDB(arguments[0] + "/none.qtt", READ));
 
         readSchema(Path.of(arguments[0], "Käse.xsd"));
+        giveBack(arguments[0], arguments[1]);
 
         // Eight threads at once, each with a tree of its own.
         List<Thread> threads = new ArrayList<>();
@@ -73,6 +76,8 @@ public final class TreeChecks {
         int price = Typesdb.AddType(tree, root, "Price", ITEM), mark = Typesdb.AddType(tree, root, "Mark", ITEM);
         int order = Typesdb.AddType(tree, root, "Order", GROUP), orders = Typesdb.AddType(tree, root, "Orders", GROUP);
         same(0, Typesdb.AddType(tree, root, "Order", GROUP));
+        same(4, Typesdb.TDBGetLastError(tree));
+        same("A type of this name is already there.", Typesdb.TDBGetErrorMessage());
 
         become(tree, name, TEXT);
         Typesdb.TextAttributes text = new Typesdb.TextAttributes();
@@ -163,6 +168,10 @@ public final class TreeChecks {
         same("", Fields.leftAlone(begins, r -> Typesdb.GetControl(tree, order, INITIATOR, (Controlchar) r)));
         same("<", begins.byInput);
 
+        component.lpszRule = "x".repeat(40_000);
+        same(true, Typesdb.SetComponent(tree, order, (short) 1, component));
+        same("", Fields.leftAlone(component, r -> Typesdb.GetComponent(tree, order, (short) 1, r)));
+        same(40_000, component.lpszRule.length());
         int orders = Typesdb.GetTypeHandle(tree, "Trade:Orders");
         for (String[] names : new String[][] {
             {"Käse:Order:In", "Käse:.:In"}, {"Order:In", "Order:In"}, {"Käse:Order[2]:In", "Käse:Order[2]:In"},
@@ -180,6 +189,57 @@ public final class TreeChecks {
         listener.tree = tree;
         same(true, Typesdb.ValidateTypeDB(tree, listener, 2) || !listener.errors.isEmpty());
         same(true, Typesdb.ValidateTypeDB(tree, null, 2) == listener.errors.stream().noneMatch(e -> e.endsWith("true")));
+    }
+
+    /** What is set as it was got changes nothing. */
+    private static void giveBack(String folder, String script) throws IOException {
+        RunQuil.SetCurrentDirectory(folder);
+        TTmaker.Result made = new TTmaker.Result();
+        TTmaker.ImportMts(script, made);
+        long tree = Typesdb.OpenTypeDB(made.filename, (byte) 3);
+        Path before = Path.of(folder, "before.qts"), after = Path.of(folder, "after.qts");
+        same(true, Typesdb.MakeMTS(tree, before.toString(), (short) 1));
+        for (int type = 1; type <= Typesdb.GetMaxHType(tree); ++type) {
+            int own = type;
+            Typesdb.TypeInfo info = new Typesdb.TypeInfo();
+            // Categories lose their restrictions with every change.
+            if (Typesdb.GetTypeInfo(tree, type, info) && info.byClass != 0)
+                same(true, Typesdb.SetTypeInfo(tree, type, info));
+            giveBack(new Typesdb.TextAttributes(), r -> Typesdb.GetTextAttributes(tree, own, r),
+                     r -> Typesdb.SetTextAttributes(tree, own, r));
+            giveBack(new Typesdb.NumberAttributes(), r -> Typesdb.GetNumberAttributes(tree, own, r),
+                     r -> Typesdb.SetNumberAttributes(tree, own, r));
+            giveBack(new Typesdb.DateTimeAttributes(), r -> Typesdb.GetDateTimeAttributes(tree, own, r),
+                     r -> Typesdb.SetDateTimeAttributes(tree, own, r));
+            giveBack(new Typesdb.SyntaxAttributes(), r -> Typesdb.GetSyntaxAttributes(tree, own, r),
+                     r -> Typesdb.SetSyntaxAttributes(tree, own, r));
+            giveBack(new Typesdb.DelimitedAttributes(), r -> Typesdb.GetDelimitedAttributes(tree, own, r),
+                     r -> Typesdb.SetDelimitedAttributes(tree, own, r));
+            giveBack(new Typesdb.ImpliedAttributes(), r -> Typesdb.GetImpliedAttributes(tree, own, r),
+                     r -> Typesdb.SetImpliedAttributes(tree, own, r));
+            for (short i = 0; i < 4; ++i) {
+                short which = i;
+                giveBack(new Controlchar(), r -> Typesdb.GetControl(tree, own, which, (Controlchar) r),
+                         r -> Typesdb.SetControl(tree, own, which, (Controlchar) r));
+            }
+            for (short i = 0; i < Typesdb.GetComponentCount(tree, type); ++i) {
+                short place = i;
+                giveBack(new Typesdb.Component(), r -> Typesdb.GetComponent(tree, own, place, r),
+                         r -> Typesdb.SetComponent(tree, own, place, r));
+            }
+            for (short i = 0; i < Typesdb.GetMemberCount(tree, type); ++i) {
+                short place = i;
+                giveBack(new Typesdb.Member(), r -> Typesdb.GetMember(tree, own, place, r),
+                         r -> Typesdb.SetMember(tree, own, r, place));
+            }
+        }
+        same(true, Typesdb.MakeMTS(tree, after.toString(), (short) 1));
+        same(Files.readString(before), Files.readString(after));
+        same(true, Typesdb.CloseTypeDB(tree));
+    }
+
+    private static void giveBack(Object record, Fields.Getter get, Fields.Getter set) {
+        if (get.get(record)) same(true, set.get(record));
     }
 
     private static void readSchema(Path file) throws IOException {

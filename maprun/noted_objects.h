@@ -1,4 +1,5 @@
-// What is wrong in the cards of a run, as people find it in their files: "orders.txt line 28: Order, Price is missing".
+// What people have to hear of the cards of a run, as they find it in their files: "orders.txt line 28: Order, Price is
+// missing".
 
 #pragma once
 
@@ -13,10 +14,10 @@ namespace weft::maprun {
 
 struct OpenFile;
 
-class InvalidObjects {
+class NotedObjects {
   public:
     /// `first` of the `count` that a card has.
-    void Add(OpenFile& card, std::span<const InvalidObject> first, uint32_t count);
+    void Add(OpenFile& card, std::span<const NotedObject> first, uint32_t count);
     /// A line for each of the first ones, and how many more there are. Empty when nothing is wrong.
     std::string Text() const;
 

@@ -1,4 +1,4 @@
-#include "maprun/invalid_objects.h"
+#include "maprun/noted_objects.h"
 
 #include <algorithm>
 
@@ -28,16 +28,16 @@ std::string PlaceOf(OpenFile& card, uint64_t offset) {
 
 }  // namespace
 
-void InvalidObjects::Add(OpenFile& card, std::span<const InvalidObject> first, uint32_t count) {
+void NotedObjects::Add(OpenFile& card, std::span<const NotedObject> first, uint32_t count) {
     count_ += count;
-    for (const InvalidObject& object : first) {
+    for (const NotedObject& object : first) {
         if (lines_.size() == kMostLines) return;
         const std::string name(SplitPath(std::string_view(card.name)).Name());
         lines_.push_back(name + PlaceOf(card, card.burstStart + object.dwOffset) + ": " + object.lpszText);
     }
 }
 
-std::string InvalidObjects::Text() const {
+std::string NotedObjects::Text() const {
     std::string text;
     for (const std::string& line : lines_) text += "\n  " + line;
     if (count_ > lines_.size()) text += "\n  and " + std::to_string(count_ - lines_.size()) + " more";

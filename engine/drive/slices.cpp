@@ -22,9 +22,12 @@ struct Faults {
         std::string text;
     };
 
-    void Add(const Faults& more, uint32_t offset) {
-        for (const Fault& fault : more.first)
-            if (first.size() < kMost) first.push_back({fault.offset + offset, fault.text});
+    /// `isOnce`: the same text is told of one place only.
+    void Add(const Faults& more, uint32_t offset, bool isOnce) {
+        for (const Fault& fault : more.first) {
+            const bool isTold = isOnce && std::ranges::find(first, fault.text, &Fault::text) != first.end();
+            if (first.size() < kMost && !isTold) first.push_back({fault.offset + offset, fault.text});
+        }
         count += more.count;
     }
     void Take(std::span<const NotedObject> some, uint32_t ofHowMany) {
@@ -265,7 +268,8 @@ std::optional<CardCodes> BuildInSlices(Run& run, const Stages& stages, Card& inp
             codes.output = static_cast<RunCode>(Graver(codes.output, part.codes.output));
             for (size_t kind = 0; kind < std::size(all); ++kind)
                 all[kind].Add(part.faults[kind],
-                              kind == SliceRun::kOfInput ? static_cast<uint32_t>(slice.start) : output.data.Written());
+                              kind == SliceRun::kOfInput ? static_cast<uint32_t>(slice.start) : output.data.Written(),
+                              kind == SliceRun::kLosses);
             output.data.AppendBlock(part.Output());
             run.status.bInput = 1;
             run.CountObjects(part.Found());

@@ -1,5 +1,6 @@
 // Natives of RunQuil: maps run, are profiled and debugged. Runs need no lock, and may last long.
 
+#include <atomic>
 #include <chrono>
 #include <filesystem>
 #include <memory>
@@ -184,16 +185,21 @@ void NATIVE(ProfileMap)(JNIEnv* env, jclass, jstring commandLine, jobject profil
 
 namespace {
 
-/// A map object that nothing runs turns the run library's events into those that debuggers know.
-Numbered<CQpiMap>& Sessions() {
-    static Immortal<Numbered<CQpiMap>> sessions;
+struct DebugTurn {
+    /// Nothing runs it: it turns the run library's events into those that debuggers know.
+    CQpiMap map{nullptr};
+    std::atomic_flag isTaken;  ///< by the one DebugMap that it is for
+};
+
+Numbered<DebugTurn>& Sessions() {
+    static Immortal<Numbered<DebugTurn>> sessions;
     return *sessions;
 }
 
 template <typename Body>
 void OnSession(jlong number, Body body) {
     WithoutLock([&] {
-        if (const std::shared_ptr<CQpiMap> session = Sessions().Find(number)) body(*session);
+        if (const std::shared_ptr<DebugTurn> session = Sessions().Find(number)) body(session->map);
     });
 }
 
@@ -201,20 +207,21 @@ void OnSession(jlong number, Body body) {
 
 jlong NATIVE(CreateDebugInstance)(JNIEnv*, jclass, jobject) {
     return WithoutLock([] {
-        const auto session = std::make_shared<CQpiMap>(nullptr);
-        session->InitDebugCallBacks();
-        session->RegisterDebugMethod(Receiver::TellDebugger);
+        const auto session = std::make_shared<DebugTurn>();
+        session->map.InitDebugCallBacks();
+        session->map.RegisterDebugMethod(Receiver::TellDebugger);
         return Sessions().Add(session);
     });
 }
 
 jstring NATIVE(DebugMap)(JNIEnv* env, jclass, jlong number, jstring commandLine, jlong, jobject debugger) {
     return WithoutLock([&]() -> jstring {
-        const std::shared_ptr<CQpiMap> session = Sessions().Find(number);
-        if (!session || !commandLine || !debugger) return nullptr;
-        const Result result = RunWatched(env, commandLine, debugger, session.get(),
-                                         [&](EXITPARAM* parameters) { DebugMap(parameters, &session->Session()); });
-        ShownRules::Forget(session.get());
+        const std::shared_ptr<DebugTurn> session = Sessions().Find(number);
+        if (!session || !commandLine || !debugger || session->isTaken.test_and_set()) return nullptr;
+        CQpiMap& map = session->map;
+        const Result result = RunWatched(env, commandLine, debugger, &map,
+                                         [&](EXITPARAM* parameters) { DebugMap(parameters, &map.Session()); });
+        ShownRules::Forget(&map);
         Sessions().Remove(number);
         return ToJavaText(env, result.message);
     });

@@ -200,45 +200,42 @@ jstring NATIVE(GetStringCharSetW)(JNIEnv*, jclass, jint, jint) {
 
 namespace {
 
+constexpr RecordField kProgress[] = {
+    NUMBER(AnalyzeState, nWarnings), NUMBER(AnalyzeState, nErrors),
+    NUMBER(AnalyzeState, wCurTask),  NUMBER(AnalyzeState, wTaskCount),
+    NUMBER(AnalyzeState, wCurItem),  NUMBER(AnalyzeState, wItemCount),
+    FLAG(AnalyzeState, bError),      WIDE_TEXT(AnalyzeState, lpszCurrentTask),
+};
+constexpr RecordField kFinding[] = {NUMBER(AnalyzeState, hType), NUMBER(AnalyzeState, wCompIndex),
+                                    WIDE_TEXT(AnalyzeState, lpszError)};
+
 struct Listener {
     JNIEnv* env;
     jobject object;
+
+    /// Stops the analysis unless the object says that it goes on; whatever fails afterwards changes nothing.
+    bool Hears(AnalyzeState& state) const {
+        const Unlocked unlocked;
+        bool stops = true;
+        try {
+            JavaFrame java(env);
+            stops = java.Get<bool>(object, "bStopAnalysis", "Z");
+            if (stops) return false;
+            const jmethodID show =
+                java.Method(object, "showStatus", "(Lcom/korvane/skyloom/vrx/typesdb/AnalyzeState;)V");
+            const jobject told = java.New(java.Class("com/korvane/skyloom/vrx/typesdb/AnalyzeState"), "()V");
+            RecordTexts::Write(java, told, &state, kProgress);
+            if (state.lpszError) RecordTexts::Write(java, told, &state, kFinding);
+            if (state.lpszError) state.lpszError = u"";  // told once
+            java.Call(object, show, told);
+        } catch (const JavaError&) {
+        }
+        return !stops;
+    }
 };
 
-/// 0 stops the analysis.
 int TellListener(AnalyzeState* state) {
-    const auto& listener = *static_cast<Listener*>(state->pCallbackData);
-    constexpr int kStops = 0, kGoesOn = 1;
-    const Unlocked unlocked;
-    try {
-        JavaFrame java(listener.env);
-        if (java.Get<bool>(listener.object, "bStopAnalysis", "Z")) return kStops;
-        const jclass type = java.Env()->GetObjectClass(listener.object);
-        const jmethodID show =
-            java.Env()->GetMethodID(type, "showStatus", "(Lcom/korvane/skyloom/vrx/typesdb/AnalyzeState;)V");
-        java.Env()->ExceptionClear();
-        if (!show) return kGoesOn;
-        const jobject told = java.New(java.Class("com/korvane/skyloom/vrx/typesdb/AnalyzeState"), "()V");
-        const auto set = [&](const char* field, int value) { java.Set(told, field, "I", jint(value)); };
-        set("nWarnings", state->nWarnings);
-        set("nErrors", state->nErrors);
-        set("wCurTask", state->wCurTask);
-        set("wTaskCount", state->wTaskCount);
-        set("wCurItem", state->wCurItem);
-        set("wItemCount", state->wItemCount);
-        java.Set(told, "bError", "Z", state->bError != 0);
-        java.Set(told, "lpszCurrentTask", "Ljava/lang/String;", std::u16string(TextView(state->lpszCurrentTask)));
-        if (state->lpszError) {
-            set("hType", state->hType);
-            set("wCompIndex", state->wCompIndex);
-            java.Set(told, "lpszError", "Ljava/lang/String;", std::u16string(TextView(state->lpszError)));
-            state->lpszError = u"";  // told once
-        }
-        java.Call(listener.object, show, told);
-        return kGoesOn;
-    } catch (const JavaError&) {
-        return kStops;
-    }
+    return static_cast<Listener*>(state->pCallbackData)->Hears(*state);
 }
 
 }  // namespace

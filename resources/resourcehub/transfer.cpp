@@ -224,9 +224,6 @@ int32_t Transfer::Listen(bool isBurst) {
 
 // --- One call of the exported functions -----------------------------------------------------------------------------
 
-namespace {
-
-/// What the thread's last error tells of a result: the adapter's own text, else that of the platform.
 std::string ErrorTextOf(QPIOBJ* adapter, int32_t result) {
     if (result == RM_NO_MESSAGES) return "No messages were retrieved.";
     const int code = IntegerOf(adapter, QPI_ERROR_CODE);
@@ -235,6 +232,8 @@ std::string ErrorTextOf(QPIOBJ* adapter, int32_t result) {
     const char* platformText = qpiErrorGetText(result);
     return platformText && *platformText ? platformText : "No error message available.";
 }
+
+namespace {
 
 int32_t SettleTransfer(AdapterRecord& record, uint8_t& flags) {
     const bool isLast = flags == RM_CALL_END;

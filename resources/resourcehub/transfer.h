@@ -24,6 +24,9 @@ int32_t MoveResource(const RMTable* table, QPIOBJ* adapter, Direction direction,
 /// The same for one adapter, whatever others its command names.
 int32_t MoveData(Hub& hub, AdapterRecord& record, Direction direction, uint8_t& flags);
 
+/// What people hear of an adapter's result: its own text, else that of the platform.
+std::string ErrorTextOf(QPIOBJ* adapter, int32_t result);
+
 class Transfer {
   public:
     Transfer(Hub& hub, AdapterRecord& record, Direction direction);

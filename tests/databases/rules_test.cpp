@@ -57,6 +57,20 @@ TEST_F(Postgres, TimesKeepTheirZones) {
               "1|2024-01-01 08:00:00\n2|2024-01-01 10:00:00.5\n3|2024-01-01 15:30:00\n");
 }
 
+/// As the database writes them, whatever its client makes of them.
+TEST_F(Postgres, UnusualTypesComeBackAsTheyWere) {
+    const std::string columns = " (flags bit(3), id uuid, place inet, amount money, data json, span int4range)";
+    Sql("create table orders" + columns + "; create table copies" + columns +
+        "; insert into orders values ('101', '123e4567-e89b-12d3-a456-42661417400f', '10.0.0.1', 1234.5, '{}', "
+        "'[1,2)')");
+    Rows({"Flags", "Id", "Place", "Amount", "Data", "Span"});
+    Catalog("<QUERY name='all'><SQLStmt>select * from orders</SQLStmt></QUERY>");
+    EXPECT_EQ(Copy(Query("all"), Table("copies")), "");
+    EXPECT_EQ(Sql("select * from copies"), Sql("select * from orders"));
+    EXPECT_EQ(Copy(Query("all"), File("Got")), "");
+    EXPECT_EQ(Read("Got.txt"), "101|123e4567-e89b-12d3-a456-42661417400f|10.0.0.1|$1,234.50|{}|[1,2)\n");
+}
+
 /// A row a call, into functions and into what is no function.
 TEST_F(Postgres, ProceduresTakeRows) {
     Rows({"Id", "Name"});

@@ -290,6 +290,26 @@ TEST(TreeAnalysis, CallersWatchAndStopIt) {
     EXPECT_EQ(ReadTextFile(report), std::string("The analysis was stopped.\n") + kClean);
 }
 
+TEST(TreeAnalysis, SurvivesWhatItsListenerDoes) {
+    OpenTree tree = TradeTree();
+    struct Listener {
+        TypeTreeHandle tree;
+        int edits = 0;
+    } listener{tree};
+    const auto edit = [](AnalyzeState* state) {
+        auto& self = *static_cast<Listener*>(state->pCallbackData);
+        self.edits += AddType(self.tree, 1, "Other", kClassItem) != 0;
+        return 1;
+    };
+    const auto close = [](AnalyzeState* state) {
+        return CloseTypeDB(static_cast<Listener*>(state->pCallbackData)->tree) | 1;
+    };
+    EXPECT_EQ(ValidateTypeDB(tree, edit, kAnalyzeCheck, &listener), 1);
+    EXPECT_EQ(listener.edits, 0);
+    EXPECT_EQ(ValidateTypeDB(tree, close, kAnalyzeCheck, &listener), 1);
+    EXPECT_EQ(GetTypeCount(tree), 0);
+}
+
 TEST(TreeAnalysis, LargeTreesTakeSeconds) {
     OpenTree tree = OpenTree::Create();
     tree.Add("", "Fields", kClassCategory);

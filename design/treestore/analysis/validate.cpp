@@ -2,6 +2,7 @@
 
 #include "design/treestore/analysis/checks.h"
 #include "design/treestore/analysis/repair.h"
+#include "design/treestore/entries/open_trees.h"
 
 using namespace weft::treestore;
 
@@ -56,8 +57,8 @@ uint16_t TaskCount(bool repairs, bool checks) {
 }  // namespace
 
 extern "C" int ValidateTypeDB(TypeTreeHandle handle, AnalyzeCallback callback, uint32_t flags, void* callbackData) {
+    const std::shared_ptr<Tree> kept = KeepTree(handle);
     return WithTree(handle, Access::Write, [&](Tree& tree) -> int {
-        if (tree.isAnalyzing) return 0;
         const bool repairs = (flags & kAnalyzeRepair) != 0, checks = (flags & kAnalyzeCheck) != 0;
         Analysis analysis(tree, callback, callbackData, TaskCount(repairs, checks));
         const bool isDone = Run(analysis, repairs, checks);

@@ -44,6 +44,11 @@ bool CloseHandle(TypeTreeHandle handle) {
     return true;
 }
 
+std::shared_ptr<Tree> KeepTree(TypeTreeHandle handle) {
+    const OpenHandle* open = Handles().Find(handle);
+    return open ? open->tree : nullptr;
+}
+
 std::shared_ptr<Tree> FindOpenTree(std::string_view fileName) {
     for (const auto& [handle, open] : Handles()) {
         const Tree& tree = *open.tree;
@@ -57,6 +62,7 @@ Tree* FindTypeDBState(TypeTreeHandle handle, Access access) {
     const uint8_t wanted = static_cast<uint8_t>(access);
     if (!open || (open->access & wanted & kAccessBits) == 0) return nullptr;
     Tree* tree = open->tree.get();
+    if (tree->isAnalyzing && (wanted & kTreeWrite) != 0) return nullptr;
     return tree->failure == Failure::None || (wanted & kEvenFailedBit) != 0 ? tree : nullptr;
 }
 

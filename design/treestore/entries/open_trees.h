@@ -17,6 +17,8 @@ TypeTreeHandle AddHandle(std::shared_ptr<Tree> tree, uint8_t access);
 /// Whatever the handle may do. False when it is none of an open tree.
 bool CloseHandle(TypeTreeHandle handle);
 
+/// For work that calls back, as the handle may be closed meanwhile. Null when it is none of an open tree.
+std::shared_ptr<Tree> KeepTree(TypeTreeHandle handle);
 /// The open tree of that file.
 std::shared_ptr<Tree> FindOpenTree(std::string_view fileName);
 

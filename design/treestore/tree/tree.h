@@ -211,7 +211,8 @@ enum class Access : uint8_t {
     EvenFailed = 0x41,
 };
 
-/// The tree of a handle; null when the handle is none of an open tree, lacks the access, or the tree has failed.
+/// The tree of a handle; null when the handle is none of an open tree, lacks the access, or the tree has failed. While
+/// a tree is analyzed, it can only be read.
 /// Handles of trees that a schema backs are refused: an entry that can answer for them asks IsXmlTypeTree first.
 Tree* FindTypeDBState(TypeTreeHandle handle, Access access);
 

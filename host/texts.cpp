@@ -1,6 +1,8 @@
 #include "host/texts.h"
 
 #include <algorithm>
+#include <bit>
+#include <cstring>
 #include <iterator>
 
 namespace weft {
@@ -281,9 +283,30 @@ class Filler {
 
 }  // namespace
 
+namespace {
+
+/// ASCII characters at the beginning; not always all of them.
+size_t CountPlain(std::string_view text) {
+    uint64_t word = 0;
+    if (text.size() < sizeof word) return uint8_t(text[0]) < 0x80;
+    std::memcpy(&word, text.data(), sizeof word);
+    return size_t(std::countr_zero(word & 0x8080808080808080)) / 8;
+}
+
+}  // namespace
+
 bool IsUtf8(std::string_view text) {
-    while (!text.empty())
-        if (!TakeCharacter(text)) return false;
+    while (!text.empty()) {
+        if (const size_t plain = CountPlain(text)) {
+            text.remove_prefix(plain);
+            continue;
+        }
+        const bool hasTwoBytes = (uint8_t(text[0]) & 0xE0) == 0xC0 && uint8_t(text[0]) > 0xC1;
+        if (hasTwoBytes && text.size() > 1 && IsContinuation(text[1]))
+            text.remove_prefix(2);
+        else if (!TakeCharacter(text))
+            return false;
+    }
     return true;
 }
 

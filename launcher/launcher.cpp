@@ -26,13 +26,15 @@ Launcher::Launcher(const Settings& settings)
     : settings_(settings),
       summary_(settings.summaries),
       entries_(statistics_),
-      triggers_(watches_, statistics_,
-                [this](Watch& watch, const TriggerEvent& event) {
-                    ArrivedInput input{event.wCard, event.lpszData};
-                    if (event.lpWildcard && event.dwWildcardLength != 0)
-                        input.wildcard = std::string_view(event.lpWildcard, event.dwWildcardLength);
-                    dispatcher_.Arrived(watch, input);
-                }),
+      triggers_(
+          watches_, statistics_,
+          [this](Watch& watch, const TriggerEvent& event) {
+              ArrivedInput input{event.wCard, event.lpszData};
+              if (event.lpWildcard && event.dwWildcardLength != 0)
+                  input.wildcard = std::string_view(event.lpWildcard, event.dwWildcardLength);
+              dispatcher_.Arrived(watch, input);
+          },
+          [this](const std::string& why) { Tell(4108, "A map waits in vain. " + why); }),
       services_{settings, files_, entries_, statistics_, summary_, dispatcher_},
       dispatcher_(services_, watches_, triggers_,
                   [this](std::error_code error) {
@@ -252,11 +254,14 @@ void Launcher::TellRunning() {
     for (const std::unique_ptr<Watch>& watch : watches_) {
         const std::lock_guard guard(watch->lock);
         if (watch->running == 0) continue;
-        const std::string text = "The map does not end: " + watch->Definition().map;
-        Trace(4103, text);
-        summary_.Add(text);
-        Notify("launcherapp", text);
+        Tell(4103, "The map does not end: " + watch->Definition().map);
     }
+}
+
+void Launcher::Tell(int32_t traceNumber, const std::string& text) {
+    Trace(traceNumber, text);
+    summary_.Add(text);
+    Notify("launcherapp", text);
 }
 
 void Launcher::Stop() {

@@ -49,6 +49,8 @@ class Launcher {
     void TellConflicts();
     void TellWaiting() const;
     void TellRunning();
+    /// Whoever is responsible, wherever they look.
+    void Tell(int32_t traceNumber, const std::string& text);
     std::optional<Request> NextRequest();
     StatusSources Sources();
 

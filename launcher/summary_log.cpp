@@ -3,7 +3,6 @@
 #include <algorithm>
 
 #include "formats/adapters.h"
-#include "formats/run_codes.h"
 #include "host/clock.h"
 #include "host/files.h"
 #include "host/immortal.h"
@@ -11,6 +10,7 @@
 #include "host/product.h"
 #include "host/system_codepage.h"
 #include "host/texts.h"
+#include "maprun/maprun.h"
 #include "textcodec/bundle.h"
 
 namespace weft::launcher {
@@ -92,8 +92,10 @@ std::string Resource(uint16_t adapter, std::string_view text) {
 
 /// For runs that ended before the run library had anything to say.
 std::string CodeText(int32_t code) {
-    static Immortal<TextSource> texts("lumores");
-    return texts->GetUtf8(RunCodeKey(code));
+    constexpr size_t kSize = 256;
+    char text[kSize];
+    MapReturnText(code, text, kSize);
+    return text;
 }
 
 std::string Retries(uint32_t count, uint32_t interval) {

@@ -22,8 +22,8 @@ bool IsPlainPath(std::string_view path) {
 
 }  // namespace
 
-Triggers::Triggers(Watches& watches, Statistics& statistics, OnArrival onArrival)
-    : watches_(watches), statistics_(statistics), onArrival_(std::move(onArrival)) {}
+Triggers::Triggers(Watches& watches, Statistics& statistics, OnArrival onArrival, OnFailure onFailure)
+    : watches_(watches), statistics_(statistics), onArrival_(std::move(onArrival)), onFailure_(std::move(onFailure)) {}
 
 Triggers::~Triggers() {
     Stop();
@@ -117,8 +117,9 @@ void Triggers::OnCount(int32_t kind, int32_t count) {
         self->statistics_.WaitForConnections(static_cast<uint32_t>(count));
 }
 
-void Triggers::OnRecord(const void* block, int32_t, int32_t length) {
+void Triggers::OnRecord(const void* block, int32_t kind, int32_t length) {
     Triggers* self = theTriggers;
+    if (self && kind == RM_DETAILS_TRIGGER_FAILED) self->onFailure_(RMGetLastError());
     if (self && block && length > 0)
         self->statistics_.Forward({static_cast<const char*>(block), static_cast<size_t>(length)});
 }

@@ -9,6 +9,7 @@
 #include <functional>
 #include <mutex>
 #include <set>
+#include <string>
 #include <vector>
 
 #include "launcher/start_errors.h"
@@ -25,7 +26,10 @@ class Triggers {
     /// `onArrival` is called by threads of the resource manager, for several watches at once.
     using OnArrival = std::function<void(Watch& watch, const TriggerEvent& event)>;
 
-    Triggers(Watches& watches, Statistics& statistics, OnArrival onArrival);
+    /// A watch waits in vain, as its adapter fails. Called once, however often it is tried again.
+    using OnFailure = std::function<void(const std::string& why)>;
+
+    Triggers(Watches& watches, Statistics& statistics, OnArrival onArrival, OnFailure onFailure);
     ~Triggers();
     Triggers(const Triggers&) = delete;
 
@@ -48,6 +52,7 @@ class Triggers {
     Watches& watches_;
     Statistics& statistics_;
     OnArrival onArrival_;
+    OnFailure onFailure_;
     RMTable* table_ = nullptr;
     std::vector<QPIOBJ*> maps_;  ///< one a watch
     bool isStarted_ = false;

@@ -41,15 +41,16 @@ typedef struct RMTable RMTable;
  * an INI file; null or empty: the system's own. `trace` gets all trace lines, which otherwise go to a file as the INI
  * file says; null keeps an earlier one. Loads no plug-in. */
 WEFT_EXPORT RMTable* InitTable(const char* settings, TraceCallback trace);
-/* The last one ends listeners and connections; no callback comes once it returns, unless a callback calls it. A callback
- * that opens the table meanwhile gets null. */
+/* The last one ends listeners and connections; no callback comes once it returns, unless a callback calls it. A
+ * callback that opens the table meanwhile gets null. */
 WEFT_EXPORT void DestroyTable(RMTable* table);
 
 typedef struct RMCallbacks {
     uint32_t dwSize;                                                   /* what lies behind it is taken as null */
     void (*onEvents)(EXITPARAM* batch);                                /* dwToLen TriggerEvents at lpv */
     void (*onCount)(int32_t kind, int32_t count);                      /* RM_COUNT_... */
-    void (*onRecord)(const void* block, int32_t kind, int32_t length); /* a details block that changed: 112, 115, 116 */
+    void (*onRecord)(const void* block, int32_t kind, int32_t length); /* a details block that changed: 112, 115, 116;
+                                                                          of 116 RMGetLastError tells the reason */
     MessageCallback isRunning; /* answers 0 when the process wants to end; status texts of calls without a map */
 } RMCallbacks;
 

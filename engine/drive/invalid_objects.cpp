@@ -29,9 +29,31 @@ bool IsConsequence(const Invalid& whole, const Object& part) {
     return isWithin && (fault == ObjectFault::TooFewComponents || fault == ObjectFault::BadComponent);
 }
 
-/// The first ones of the card, and how many there are. They are met from the last to the first: wholes before parts.
-size_t FindInvalid(Card& card, std::deque<Invalid>& first) {
+/// What stands between the end of a record and the line's end, where the record should have ended, is wrong only
+/// because of that.
+size_t DropRests(Run& run, Card& card, std::deque<Invalid>& first) {
+    constexpr uint32_t kFarthest = 4096;
+    size_t dropped = 0;
+    for (size_t i = 0; i + 1 < first.size(); ++i) {
+        const Object whole = first[i].object;
+        if (whole.Fault() != ObjectFault::TerminatorMissing) continue;
+        const Arena::Scope scope(run.arena);
+        const size_t rest = card.data.Peek(static_cast<uint32_t>(whole.End()), kFarthest, run.arena).find('\n');
+        if (rest == std::string_view::npos) continue;
+        const auto isRest = [&](const Object& object) {
+            return object.start >= whole.End() && object.start <= whole.End() + rest;
+        };
+        for (; i + 1 < first.size() && isRest(first[i + 1].object); ++dropped)
+            first.erase(first.begin() + static_cast<ptrdiff_t>(i) + 1);
+    }
+    return dropped;
+}
+
+/// The first ones of the card, and how many there are.
+size_t FindInvalid(Run& run, Card& card, std::deque<Invalid>& first) {
+    constexpr size_t kMostLooked = 4 * kMostShown;
     size_t count = 0;
+    // They are met from the last to the first: wholes before parts.
     for (ObjectRef ref = card.objects.Latest(); ref; ref = card.objects.Before(ref)) {
         const Object object = card.objects.Get(ref);
         if (!object.IsInvalid()) continue;
@@ -43,9 +65,12 @@ size_t FindInvalid(Card& card, std::deque<Invalid>& first) {
             --count;
         }
         first.push_front({ref, object});
-        if (first.size() > kMostShown) first.pop_back();
+        if (first.size() > kMostLooked) first.pop_back();
         ++count;
     }
+    std::ranges::stable_sort(first, {}, [](const Invalid& invalid) { return invalid.object.start; });
+    count -= DropRests(run, card, first);
+    if (first.size() > kMostShown) first.resize(kMostShown);
     return count;
 }
 
@@ -65,6 +90,24 @@ std::string PathTo(Run& run, Card& card, const Invalid& part) {
     return path;
 }
 
+/// Bytes that are no UTF-8, and control characters without a name, by their numbers, as in "M<FC>ller".
+std::string Readable(const Run& run, std::string_view text) {
+    const Charset& utf8 = run.texts.Set(kCharsetUtf8);
+    std::string shown;
+    for (bool unused = false; !text.empty();) {
+        std::string_view character = text.substr(0, std::max<size_t>(FirstCharacter(utf8, text, unused), 1));
+        const bool hasName = character == "\r" || character == "\n" || character == std::string_view("\0", 1);
+        if (IsUtf8(character) && (hasName || static_cast<uint8_t>(character[0]) >= ' ')) {
+            AppendShownData(shown, character, false);
+        } else {
+            character = character.substr(0, 1);
+            shown += FormatTemplate("<%02X>", static_cast<uint8_t>(character[0]));
+        }
+        text.remove_prefix(character.size());
+    }
+    return shown;
+}
+
 std::string Quoted(Run& run, Card& card, uint32_t start, uint32_t length, uint16_t type) {
     constexpr uint32_t kLongest = 40, kLongestCharacter = 4;
     const Arena::Scope scope(run.arena);
@@ -75,13 +118,25 @@ std::string Quoted(Run& run, Card& card, uint32_t start, uint32_t length, uint16
     // A number, for example, is ASCII, but what stands in its place may be any text of the file.
     const Charset& set = run.texts.Set(value.charset);
     const bool isUtf8 = set.form == CharForm::Byte && set.plainAscii && IsUtf8(value.text);
-    std::string text = "'";
-    AppendShownData(text, isUtf8 ? value.text : TextOf(run, value, kCharsetUtf8), false);
-    return text + (length > kLongest ? "...'" : "'");
+    return "'" + Readable(run, isUtf8 ? value.text : TextOf(run, value, kCharsetUtf8)) +
+           (length > kLongest ? "...'" : "'");
 }
 
 std::string Quoted(Run& run, Card& card, const Object& object) {
     return Quoted(run, card, object.start, object.length, object.type);
+}
+
+/// Whether a text in the type's place has to be UTF-8.
+bool IsInUtf8(const InputType& type) {
+    if (type.item && type.partitions.empty()) return type.item->inUtf8;
+    return std::ranges::any_of(type.partitions, [](const InputType* part) { return IsInUtf8(*part); });
+}
+
+bool IsDamaged(Run& run, Card& card, const InputType& type, const Object& object) {
+    constexpr uint32_t kFarthest = 64 * 1024;
+    if (!IsInUtf8(type)) return false;
+    const Arena::Scope scope(run.arena);
+    return !IsUtf8(CutText(card.data.Peek(object.start, std::min(object.length, kFarthest + 4), run.arena), kFarthest));
 }
 
 std::string Reason(const InputType& type, ObjectFault fault) {
@@ -100,8 +155,6 @@ std::string Reason(const InputType& type, ObjectFault fault) {
             return "is too long";
         case ObjectFault::TerminatorMissing:
             return "is not followed by its terminator";
-        case ObjectFault::TooFewComponents:
-            return "lacks a part";
         case ObjectFault::BadComponent:
             return "has a part that is wrong";
         case ObjectFault::WrongType:
@@ -128,6 +181,43 @@ std::string TooManyDigits(Run& run, Card& card, const Object& object) {
     return digits > format->digits.maxAll ? "has more than " + std::to_string(format->digits.maxAll) + " digits" : "";
 }
 
+/// "Date", or "a part" when it is not known.
+std::string LackingPart(const Run& run, const Card& card, const InputType& type, const Object& object) {
+    const uint16_t number = card.lacking.Find(object.start, object.type);
+    if (number == 0 || !type.group || number > type.group->components.size()) return "a part";
+    const InputType* const part = type.group->components[number - 1].type;
+    return part ? std::string(run.map.file.TypeName(part->number)) : "a part";
+}
+
+/// The item just before the end of a record that has no terminator there, if it goes on over the ends of lines to a
+/// quote of its own: most likely that one opens another item.
+std::optional<Invalid> FindOpenQuote(Run& run, Card& card, const Invalid& record) {
+    constexpr uint32_t kLongest = 1 << 20;
+    if (record.object.Fault() != ObjectFault::TerminatorMissing) return std::nullopt;
+    for (ObjectRef ref = card.objects.Before(record.ref); ref; ref = card.objects.Before(ref)) {
+        const Object part = card.objects.Get(ref);
+        if (part.level <= record.object.level || part.start < record.object.start) return std::nullopt;
+        const InputType& type = run.map.input->Type(part.type);
+        if (!type.item || !type.initiator || !type.terminator) continue;
+        const std::string_view closing = type.terminator->literal.ExactText();
+        if (part.End() + closing.size() != record.object.End() || closing.find('\n') != closing.npos) continue;
+        const Arena::Scope scope(run.arena);
+        const std::string_view text = card.data.Peek(part.start, std::min(part.length, kLongest), run.arena);
+        if (text.find('\n') != text.npos) return Invalid{ref, part};
+    }
+    return std::nullopt;
+}
+
+std::string OpenQuote(Run& run, Card& card, const Object& item) {
+    const Arena::Scope scope(run.arena);
+    const std::string_view text = card.data.Peek(item.start, item.length, run.arena);
+    const auto lines = std::ranges::count(text, '\n');
+    const InputType& type = run.map.input->Type(item.type);
+    return "the " + std::string(type.initiator->literal.ExactText()) + " before " +
+           Quoted(run, card, item.start, static_cast<uint32_t>(text.find('\n')), item.type) + " is closed only " +
+           (lines == 1 ? "in the next line" : std::to_string(lines) + " lines further");
+}
+
 /// What stands where the terminator should.
 std::string InPlaceOfTerminator(Run& run, Card& card, const Object& object) {
     constexpr uint32_t kEnough = 20;
@@ -142,12 +232,34 @@ std::string Describe(Run& run, Card& card, const Invalid& invalid) {
     std::string text = PathTo(run, card, invalid);
     const std::string name(run.map.file.TypeName(object.type));
     if (object.Fault() == ObjectFault::SkippedData)
-        return text + (object.length == 0 ? name + " is missing" : Quoted(run, card, object) + " is no " + name);
+        return text + (object.length == 0 ? name + " is missing"
+                                          : Quoted(run, card, object) + " is no " + name +
+                                                (IsDamaged(run, card, type, object) ? ", as it is no UTF-8" : ""));
     text += name + " ";
     if (type.item) text += Quoted(run, card, object) + " ";
+    if (object.Fault() == ObjectFault::TooFewComponents) return text + "lacks " + LackingPart(run, card, type, object);
+    if (object.Fault() == ObjectFault::WrongPresentation) {
+        if (IsDamaged(run, card, type, object)) return text + "is no UTF-8";
+        if (!card.IsInput() && type.item->kind == InputItem::Kind::Number)
+            return text + "lacks a part of its value: its form has no room for a minus or for more digits";
+    }
     const std::string tooLong = TooManyDigits(run, card, object);
     text += tooLong.empty() ? Reason(type, object.Fault()) : tooLong;
     return object.Fault() == ObjectFault::TerminatorMissing ? text + InPlaceOfTerminator(run, card, object) : text;
+}
+
+/// Nothing behind the card's own object is read.
+std::string LeftOver(Run& run, Card& card) {
+    constexpr uint32_t kEnough = 200;
+    const InputType& root = run.map.input->Type(card.record.type);
+    const Arena::Scope scope(run.arena);
+    const std::string_view data = card.data.Peek(card.consumed, kEnough, run.arena);
+    const Object line{.start = card.consumed, .length = static_cast<uint32_t>(std::min(data.find('\n'), data.size()))};
+    const bool isDamaged = root.group && std::ranges::any_of(root.group->components, [&](const InputComponent& part) {
+                               return part.type && IsDamaged(run, card, *part.type, line);
+                           });
+    return Quoted(run, card, line.start, line.length, root.number) + " fits nowhere" +
+           (isDamaged ? ", as it is no UTF-8" : "") + "; it is not read, nor what follows";
 }
 
 }  // namespace
@@ -156,13 +268,26 @@ void TellInvalidObjects(Run& run, Card& card) {
     MapEnvironment& slots = run.environment.Slots();
     if (!slots.invalidObjects) return;
     std::deque<Invalid> first;
-    const size_t count = FindInvalid(card, first);
-    if (count == 0) return;
-    std::ranges::stable_sort(first, {}, [](const Invalid& invalid) { return invalid.object.start; });
+    size_t count = FindInvalid(run, card, first);
     std::vector<std::string> texts;
-    for (const Invalid& invalid : first) texts.push_back(Describe(run, card, invalid));
+    std::vector<uint32_t> places;
+    for (const Invalid& invalid : first) {
+        const std::optional<Invalid> open = FindOpenQuote(run, card, invalid);
+        texts.push_back(open ? PathTo(run, card, *open) + OpenQuote(run, card, open->object)
+                             : Describe(run, card, invalid));
+        places.push_back(open ? open->object.start : invalid.object.start);
+    }
+    card.lacking.Clear();
+    const bool isAllRead =
+        !card.IsInput() || (card.source.inBursts && card.consumed != 0) || card.consumed == card.data.Size();
+    if (!isAllRead) {
+        texts.push_back(LeftOver(run, card));
+        places.push_back(card.consumed);
+        ++count;
+    }
+    if (count == 0) return;
     std::vector<NotedObject> shown;
-    for (size_t i = 0; i < first.size(); ++i) shown.push_back({first[i].object.start, texts[i].c_str()});
+    for (size_t i = 0; i < texts.size(); ++i) shown.push_back({places[i], texts[i].c_str()});
     slots.invalidObjects(slots.user, card.data.File().Handle(), shown.data(), static_cast<uint32_t>(shown.size()),
                          static_cast<uint32_t>(count));
 }

@@ -21,9 +21,12 @@ struct Faults {
         std::string text;
     };
 
-    void Add(const Faults& more, uint32_t offset) {
-        for (const Fault& fault : more.first)
-            if (first.size() < kMost) first.push_back({fault.offset + offset, fault.text});
+    /// `isOnce`: the same text is told of one place only.
+    void Add(const Faults& more, uint32_t offset, bool isOnce) {
+        for (const Fault& fault : more.first) {
+            const bool isTold = isOnce && std::ranges::find(first, fault.text, &Fault::text) != first.end();
+            if (first.size() < kMost && !isTold) first.push_back({fault.offset + offset, fault.text});
+        }
         count += more.count;
     }
     void Take(std::span<const NotedObject> some, uint32_t ofHowMany) {
@@ -224,7 +227,8 @@ std::optional<CardCodes> BuildInSlices(Run& run, const Stages& stages, Card& inp
             codes.input = static_cast<RunCode>(Graver(codes.input, own.input));
             codes.output = static_cast<RunCode>(Graver(codes.output, own.output));
             for (size_t kind = 0; kind < std::size(all); ++kind)
-                all[kind].Add(slice.files.faults[kind], kind == SliceFiles::kOfInput ? done : output.data.Written());
+                all[kind].Add(slice.files.faults[kind], kind == SliceFiles::kOfInput ? done : output.data.Written(),
+                              kind == SliceFiles::kLosses);
             done += static_cast<uint32_t>(slice.files.input.size());
             output.data.Append(slice.files.output);
             run.status.bInput = 1;

@@ -38,7 +38,10 @@ bool ItemCheck::FitsPresentation(const InputItem& item, bool padded, std::string
         return false;
     if (item.kind == InputItem::Kind::Date)
         return ReadItemDate(run_.texts, item.date, dateRules_, value).Complete(value.size());
-    if (item.kind != InputItem::Kind::Number) return !item.refusesNull || value.find('\0') == std::string_view::npos;
+    if (item.kind != InputItem::Kind::Number) {
+        if (item.inUtf8 && !IsUtf8(value)) return false;
+        return !item.refusesNull || value.find('\0') == std::string_view::npos;
+    }
     const NumberFormat& number = item.number;
     switch (number.form) {
         case NumberFormat::Form::Integer:

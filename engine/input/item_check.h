@@ -12,6 +12,7 @@
 #include "engine/types/item_rules.h"
 #include "engine/types/literals_in_force.h"
 #include "engine/workspace/objects.h"
+#include "host/texts.h"
 
 namespace weft::engine {
 
@@ -31,7 +32,8 @@ class ItemCheck final : private SeparatorItems {
     bool IsRight(const InputType& type, bool padded, std::string_view value) {
         const InputItem& item = *type.item;
         if (!item.HasSafeSize(value.size()) && SizeFaultOf(type, value, value.size()) != Fault::None) return false;
-        return !item.needsLook || ContentFault(type, padded, value) == Fault::None;
+        if (!item.needsLook) return !item.inUtf8 || IsAscii(value) || IsUtf8(value);
+        return ContentFault(type, padded, value) == Fault::None;
     }
 
     std::optional<Number> NumberOf(const InputItem& item, std::string_view value);

@@ -176,8 +176,9 @@ void ItemReader::Read(const Context& context, Found& found) {
         }
         return;
     }
+    constexpr uint32_t kShort = 64 * 1024;
     const bool needsData = padded || item.HasPresentation() || item.restriction.Given() || item.maxChars != 0 ||
-                           item.minChars != 0 || found.hasOwnValue;
+                           item.minChars != 0 || found.hasOwnValue || (item.inUtf8 && found.length <= kShort);
     std::string_view value;
     if (needsData) {
         const std::string_view data =
@@ -197,7 +198,10 @@ void ItemReader::Read(const Context& context, Found& found) {
     const Fault size = isUncounted ? Fault::None : check_.SizeFaultOf(type, value, length);
     // A size that is let pass says nothing about the rest.
     const bool looksInside = needsData && (size == Fault::None || r_.run.settings.sizeErrorsWarn);
-    const Fault content = looksInside ? check_.ContentFault(type, padded, value) : Fault::None;
+    const bool isDamaged = !needsData && item.inUtf8 && !IsUtf8InPieces(found.start, found.length);
+    const Fault content = isDamaged     ? Fault::WrongPresentation
+                          : looksInside ? check_.ContentFault(type, padded, value)
+                                        : Fault::None;
     if (content == Fault::Restricted && type.partByRestrictions && context.isTrial) {
         found.type = nullptr;  // it is another partition
         return;
@@ -207,6 +211,17 @@ void ItemReader::Read(const Context& context, Found& found) {
     if (found.fault != Fault::None) return;
     const CharacterClass* characters = item.restriction.characters;
     if (characters && characters->IsExclusion()) Substitute(*characters, *type.set, value, found);
+}
+
+/// For long texts that nobody has to see whole.
+bool ItemReader::IsUtf8InPieces(uint32_t at, uint32_t length) {
+    for (const uint32_t end = at + length; at < end;) {
+        std::string_view piece = r_.Ahead(at, kLongestCharacter).substr(0, end - at);
+        if (piece.size() < end - at) piece = CutText(piece, piece.size() - 1);
+        if (piece.empty() || !IsUtf8(piece)) return false;
+        at += static_cast<uint32_t>(piece.size());
+    }
+    return true;
 }
 
 /// An item that begins or ends between the shift codes of its r_.card gets its own, so that its value can stand alone.

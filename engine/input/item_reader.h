@@ -34,6 +34,7 @@ class ItemReader {
     uint32_t ScanBytes(const StopSet& stops, uint32_t at);
     uint32_t ScanCharacters(const StopSet& stops, const Charset& set, uint32_t at);
     void KeepReleased(uint32_t from, uint32_t to, std::string_view data);
+    bool IsUtf8InPieces(uint32_t at, uint32_t length);
     void KeepShifts(bool doubleByte, Found& found);
     void Substitute(const CharacterClass& characters, const Charset& set, std::string_view data, Found& found);
 

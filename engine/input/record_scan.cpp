@@ -4,6 +4,7 @@
 #include <cstring>
 
 #include "engine/values/byte_edges.h"
+#include "host/texts.h"
 
 namespace weft::engine {
 namespace {
@@ -52,6 +53,7 @@ RecordScan::RecordScan(const InputType& type, std::string_view initiator, char d
             fields_.clear();
             return;
         }
+        hasUtf8_ |= item.inUtf8;
         fields_.push_back(field);
     }
 }
@@ -87,6 +89,7 @@ void RecordScan::Read(std::string_view data, size_t most, Result& result) const 
     result.end = 0;
     if (data.empty()) return;
     ByteEdges edges(data, delimiter_, terminator_);
+    PlainBytes plain(data);
     const Field* const fieldsEnd = fields_.data() + fields_.size();
     for (size_t start = 0; result.records.size() < most;) {
         if (!initiator_.empty()) {
@@ -111,6 +114,8 @@ void RecordScan::Read(std::string_view data, size_t most, Result& result) const 
             at = end + 1;
         }
         if (end == start) return;
+        // Where the record as a whole is none, the slower ways look at each item.
+        if (hasUtf8_ && !plain.Are(start, end) && !IsUtf8(data.substr(start, end - start))) return;
         result.records.push_back({static_cast<uint32_t>(start), static_cast<uint32_t>(end - start)});
         result.objects += found;
         result.end = start = end + 1;

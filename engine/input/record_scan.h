@@ -54,6 +54,7 @@ class RecordScan {
     std::string_view initiator_;
     char delimiter_ = 0, terminator_ = 0;
     bool countsEmpty_ = false;
+    bool hasUtf8_ = false;  ///< some items have to be UTF-8
     std::vector<Field> fields_;
 };
 

@@ -98,7 +98,10 @@ bool ObjectWriter::Close(OpenGroup& group) {
     } else if (group.type.terminator.IsGiven()) {
         text_.Append(TextOf(group.type.terminator));
     }
-    if (group.isIncomplete) Trace(TraceEvent::InputNotAvailable, object.type, group.start, 0, group.missing);
+    if (group.isIncomplete) {
+        Trace(TraceEvent::InputNotAvailable, object.type, group.start, 0, group.missing);
+        card_.lacking.Add(group.start, object.type, group.missing);
+    }
     const ObjectRef recorded = Record(object.type, group.start, end - group.start,
                                       group.isIncomplete ? ObjectFault::TooFewComponents : ObjectFault::None);
     if (recorded && group.sharesDelimiter) text_.LeaveOpen(recorded);
@@ -235,7 +238,11 @@ bool ObjectWriter::HoldNothing(uint16_t number, const OpenGroup* around) {
         return true;
     }
     const std::string& text = fields_.FormOf(type, around && around->type.isFixed).absent;
-    if (text.empty()) return !type.input->needsContent;
+    if (text.empty()) {
+        // The group is invalid then, but what follows in it stands at its place.
+        if (around && around->type.isFixed) text_.Hold(item.blank, true);
+        return !type.input->needsContent;
+    }
     text_.Hold(TextOf(type.initiator), true);
     text_.Hold(text, true);
     text_.Hold(TextOf(type.terminator), true);

@@ -250,6 +250,7 @@ class Planner {
         }
         item->refusesNull =
             !item->binary && item->kind == InputItem::Kind::Text && map_.Header().flags.Has(MapFlag::StrictData);
+        item->inUtf8 = !item->binary && item->kind == InputItem::Kind::Text && set.form == CharForm::Utf8;
         item->width = WidthOf(*item, set);
         PlanRestriction(*item, record, set);
         item->needsLook = item->HasPresentation() || item->restriction.Given();

@@ -79,10 +79,11 @@ struct InputItem {
     DateItem date;        ///< of date and time items
     NumberShape numberShape;
     bool refusesNull = false;
+    bool inUtf8 = false;  ///< a text whose bytes have to be UTF-8; other sets take every byte
 
     /// Bytes that are enough and not too many, whatever characters they are; other sizes have to be looked at.
     uint32_t leastSafe = 0, mostSafe = UINT32_MAX;
-    bool needsLook = false;  ///< not every text of a right size is a right value
+    bool needsLook = false;  ///< not every text of a right size in its character set is a right value
 
     bool HasSafeSize(size_t size) const { return size >= leastSafe && size <= mostSafe; }
     bool HasFixedSize() const { return maxBytes != 0 && minBytes == maxBytes; }

@@ -5,6 +5,7 @@
 
 #include "engine/values/literal_text.h"
 #include "engine/values/plain_text.h"
+#include "engine/values/text_convert.h"
 #include "formats/presentations.h"
 
 namespace weft::engine {
@@ -48,6 +49,8 @@ class TypePlanner {
         item->form = PlanForm(type, record, true);
         if (!type.item->binary && type.item->pad.onlyInFixedGroups)
             item->outsideFixedGroups = std::make_unique<OutputItem::Form>(PlanForm(type, record, false));
+        if (!type.item->binary && item->form.absent.empty())
+            item->blank = EncodeAscii(*type.set, std::string(type.item->width / type.set->unit, ' '));
         const Flags<EmptyFlag> flags = record.emptyFlags;
         if (type.emptyValue && (flags.Has(EmptyFlag::WithoutInitiator) || flags.Has(EmptyFlag::Required))) {
             item->emptyValue = LiteralText(state_, type.emptyValue->Set(), type.emptyValue->Coded());

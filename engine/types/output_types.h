@@ -40,6 +40,7 @@ struct OutputItem {
     std::unique_ptr<Form> outsideFixedGroups;  ///< when the item is padded in those only
     std::string emptyValue;                    ///< stands for an absent value, without a terminator; may be empty
     bool emptyHasInitiator = false;
+    std::string blank;  ///< fills the place in a group of fixed format where nothing else does
 
     const Form& FormIn(bool isFixedGroup) const {
         return isFixedGroup || !outsideFixedGroups ? form : *outsideFixedGroups;

@@ -64,4 +64,40 @@ class ByteEdges {
     uint64_t mask_ = 0;
 };
 
+/// Says which parts of a text are plain ASCII, going through it from the front, 64 bytes at a time.
+class PlainBytes {
+  public:
+    explicit PlainBytes(std::string_view data) : data_(data) {}
+
+    /// `start` never goes back.
+    bool Are(size_t start, size_t end) {
+        while (end > plain_) {
+            plain_ = std::max(plain_, start);
+            const size_t count = CountPlain();
+            plain_ += count;
+            if (count != 64) break;
+        }
+        return end <= plain_;
+    }
+
+  private:
+    /// Among the next 64 bytes, those before the first one that is not.
+    size_t CountPlain() const {
+        const char* const at = data_.data() + plain_;
+        uint64_t others = 0;
+#ifdef __SSE2__
+        for (int i = 0; i < 4; ++i) {
+            const __m128i bytes = _mm_loadu_si128(reinterpret_cast<const __m128i*>(at + 16 * i));
+            others |= uint64_t{static_cast<unsigned>(_mm_movemask_epi8(bytes))} << (16 * i);
+        }
+#else
+        for (int i = 0; i < 64; ++i) others |= uint64_t{static_cast<uint8_t>(at[i]) >= 0x80} << i;
+#endif
+        return static_cast<size_t>(std::countr_zero(others));
+    }
+
+    const std::string_view data_;
+    size_t plain_ = 0;  // all bytes before it are ASCII, or are not asked for any more
+};
+
 }  // namespace weft

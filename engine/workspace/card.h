@@ -5,6 +5,7 @@
 #include <cstdint>
 #include <string_view>
 #include <utility>
+#include <vector>
 
 #include "engine/base/card_source.h"
 #include "engine/workspace/card_data.h"
@@ -12,6 +13,29 @@
 #include "formats/compiled_map.h"
 
 namespace weft::engine {
+
+/// Which component the first incomplete groups of an output card lack, for people.
+class LackingParts {
+  public:
+    void Add(uint32_t start, uint16_t group, uint16_t component) {
+        if (first_.size() < kMost) first_.push_back({start, group, component});
+    }
+    /// Counted from 1; 0 when it is not known.
+    uint16_t Find(uint32_t start, uint16_t group) const {
+        for (const Part& part : first_)
+            if (part.start == start && part.group == group) return part.component;
+        return 0;
+    }
+    void Clear() { first_.clear(); }
+
+  private:
+    static constexpr size_t kMost = 5;
+    struct Part {
+        uint32_t start;
+        uint16_t group, component;
+    };
+    std::vector<Part> first_;
+};
 
 struct Card {
     Card(uint16_t cardIndex, const CardRecord& cardRecord, PagePool& pool, size_t typeCount,
@@ -24,6 +48,7 @@ struct Card {
     CardSource source;
     CardData data;
     CardObjects objects;
+    LackingParts lacking;
 
     ObjectRef root;               ///< the card's own object; none while it has no data
     bool emptyIsPresent = false;  ///< empty items are values, not NONE

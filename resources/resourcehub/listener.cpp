@@ -11,6 +11,7 @@
 #include "resources/resourcehub/details.h"
 #include "resources/resourcehub/events.h"
 #include "resources/resourcehub/hub.h"
+#include "resources/resourcehub/transfer.h"
 
 namespace weft::resources {
 namespace {
@@ -162,19 +163,30 @@ void Listener::Rest(Lock& lock, milliseconds time) {
     changed_.wait_for(lock, time, [this] { return MustStop(); });
 }
 
-void Listener::SetWorking(Lock& lock, bool isWorking) {
-    std::vector<DetailsBlock> changes;
+/// Whoever watches hears of a watch that begins to fail, and by the thread's last error why.
+void Listener::SetWorking(Lock& lock, int32_t result) {
+    const bool isWorking = result >= 0;
+    std::vector<std::pair<DetailsBlock, std::string>> changes;
     for (const auto& watch : watches_) {
         if (watch->since && watch->isWorking == isWorking) continue;
         if (!isWorking) ++hub_.counters.failedTriggers;
         if (isWorking && watch->since) --hub_.counters.failedTriggers;
         watch->isWorking = isWorking;
         watch->since = SecondsSince1970();
-        watch->AddTo(changes.emplace_back(isWorking ? RM_DETAILS_TRIGGER_WORKS : RM_DETAILS_TRIGGER_FAILED, 0));
+        std::string why;
+        if (!isWorking) why = TextOf(watch->map, QPI_MAP_MAP_NAME) + ": " + ErrorTextOf(watch->adapter->object, result);
+        watch->AddTo(
+            changes
+                .emplace_back(DetailsBlock(isWorking ? RM_DETAILS_TRIGGER_WORKS : RM_DETAILS_TRIGGER_FAILED, 0),
+                              std::move(why))
+                .first);
     }
     if (changes.empty()) return;
     lock.unlock();
-    for (DetailsBlock& change : changes) change.SendTo(hub_);
+    for (auto& [record, why] : changes) {
+        SetLastError(std::move(why));
+        record.SendTo(hub_);
+    }
     lock.lock();
 }
 
@@ -272,7 +284,7 @@ uint32_t Listener::Run() {
         const auto begin = std::chrono::steady_clock::now();
         const int32_t result = Listen(lock);
         if (MustStop()) continue;
-        SetWorking(lock, result >= 0);
+        SetWorking(lock, result);
         if (result < 0) {
             hub_.Trace({kModule, 4524}, "%s %d", type_->Name(), result);
             Close(lock);

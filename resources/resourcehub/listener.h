@@ -80,7 +80,7 @@ class Listener {
     int32_t Listen(Lock& lock);
     void Close(Lock& lock);
     /// Also tells whoever watches the process.
-    void SetWorking(Lock& lock, bool isWorking);
+    void SetWorking(Lock& lock, int32_t result);
     /// False when there was nothing to tell.
     bool Deliver(Lock& lock);
     void Notify(int code);

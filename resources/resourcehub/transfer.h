@@ -24,6 +24,9 @@ int32_t MoveResource(const RMTable* table, QPIOBJ* adapter, Direction direction,
 /// The same for one adapter, whatever others its command names.
 int32_t MoveData(Hub& hub, AdapterRecord& record, Direction direction, uint8_t& flags);
 
+/// What people hear of an adapter's result: its own text, else that of the platform.
+std::string ErrorTextOf(QPIOBJ* adapter, int32_t result);
+
 class Transfer {
   public:
     Transfer(Hub& hub, AdapterRecord& record, Direction direction);
@@ -40,7 +43,7 @@ class Transfer {
     void Abandon();
 
     bool IsOpen() const { return hasTransaction_; }
-    /// A question of a rule to a database in which others have work open: their end is the end of this, too.
+    /// A rule's call to a database in which others have work open: their end is the end of this, too.
     bool IsPartOfOthers() const;
     bool IsAtEnd() const { return isAtEnd_; }
     bool HasMoved() const { return hasMoved_; }
@@ -48,8 +51,8 @@ class Transfer {
   private:
     enum class Outcome { Commit, RollBack };
 
-    /// Of a rule to a database.
-    bool IsQuestion() const;
+    /// Of a rule to a database: DBLOOKUP, DBQUERY, GET or PUT.
+    bool IsRulesCall() const;
     int32_t MoveHere(bool isBurst);
     int32_t Call(PluginCall call, const std::function<int32_t()>& body);
     void Notify(int code);

@@ -12,8 +12,12 @@ class SqlServerShop : public DatabaseShop {
     SqlServerShop() {
         Use(Server::Sqlite);
         EXPECT_TRUE(server_);
+        Speak("7.1");
+    }
+    /// Another version of the protocol: Sybase's is 5.0.
+    void Speak(const std::string& version) {
         Write("odbc.ini", "[shop]\nDriver=FreeTDS\nServer=127.0.0.1\nPort=" + server_.PortText() +
-                              "\nTDS_Version=5.0\nClientCharset=UTF-8\n");
+                              "\nTDS_Version=" + version + "\nClientCharset=UTF-8\n");
     }
 
     CardOf Table(const std::string& name, const std::string& options = "") const {

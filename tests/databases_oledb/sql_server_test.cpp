@@ -18,9 +18,39 @@ TEST_F(SqlServerShop, RowsOfAllTypesGoInAndOut) {
         "3|Z\u00fcrich\n4|" +
         longName + "|||||||||" + longNote + "\n";
     Write("Given.txt", rows);
-    EXPECT_EQ(Copy(File("Given"), Table("goods")), "") << Read("trace.txt");
-    EXPECT_EQ(Copy(Query("all"), File("Got")), "") << Read("trace.txt");
-    EXPECT_EQ(Read("Got.txt"), rows);
+    for (const std::string version : {"5.0", "7.1"}) {
+        Speak(version);
+        EXPECT_EQ(Copy(File("Given"), Table("goods")), "") << Read("trace.txt");
+        EXPECT_EQ(Copy(Query("all"), File("Got")), "") << Read("trace.txt");
+        EXPECT_EQ(Read("Got.txt"), rows) << version;
+        Sql("delete from goods");
+    }
+}
+
+/// Source and target share a session, which has one result at a time.
+TEST_F(SqlServerShop, RowsWaitWhileOthersAreCommitted) {
+    Rows({"Id", "Note"});
+    Sql("create table orders (id int, note text); create table copies (id int, note text);"
+        "with recursive n(i) as (select 1 union all select i + 1 from n where i < 500) insert into orders select i, "
+        "'note ' || i from n");
+    Catalog("<QUERY name='all'><SQLStmt>select * from orders order by id</SQLStmt></QUERY>");
+    CardOf source = Query("all");
+    const auto edit = source.edit;
+    source.edit = [&](SourceCard& card) {
+        edit(card);
+        card.bIntegralMode = 0;
+        card.dwFetchUnit = 30;
+    };
+    EXPECT_EQ(Copy(source, Table("copies", "-CSTMT 10")), "") << CutText(Read("trace.txt"), 5000);
+    EXPECT_EQ(Sql("select count(*), min(id), max(id), count(distinct note) from copies"), "500|1|500|500\n");
+}
+
+TEST_F(SqlServerShop, TheServerFillsItsOwnColumns) {
+    Sql("create table things (name varchar(9), number integer primary key, key uniqueidentifier rowguidcol)");
+    Rows({"Name", "Number", "Key"});
+    Write("Given.txt", "one|7|x\ntwo|7|x\n");
+    EXPECT_EQ(Copy(File("Given"), Table("things")), "") << Read("trace.txt");
+    EXPECT_EQ(Sql("select name, number, length(key) from things"), "one|1|36\ntwo|2|36\n") << Read("trace.txt");
 }
 
 }  // namespace

@@ -85,18 +85,28 @@ TEST_F(Watched, NewRowsStartTheMap) {
     Start("IR public.orders");
     EXPECT_TRUE(Comes("select count(*) from done", "4\n")) << Logs();
 
-    // When the server ends all sessions, runs may fail; later ones get their changes, too.
+    // The server ends all sessions: those that wait, and those that are kept for the next run.
     Sql("select pg_terminate_backend(pid) from pg_stat_activity where datname = 'work' and pid <> pg_backend_pid()");
-    EXPECT_TRUE(
-        Comes("insert into orders select max(id) + 1, 'more' from orders; select count(*) > 4 from done", "t\n"))
-        << Logs();
-    EXPECT_TRUE(Comes("select count(*) from orders where id not in (select id from done)", "0\n")) << Logs();
+    Sql("insert into orders values (5, 'fifth')");
+    EXPECT_TRUE(Comes("select count(*) from done", "5\n")) << Logs();
+    EXPECT_NE(Sql("select qsp_wait_event(0)").find("the event 0 is gone"), std::string::npos)
+        << "its listener would wait for ever";
     EXPECT_TRUE(Comes("select count(*) from trigger_registry", "1\n")) << Logs();
 
     Stop();
     EXPECT_EQ(Sql("select count(*) from trigger_registry"), "0\n") << Logs();
     EXPECT_EQ(Sql("select count(*) from trigger_catalog"), "0\n");
     EXPECT_EQ(Sql("select tgname from pg_trigger where tgrelid = 'orders'::regclass"), "");
+}
+
+TEST_F(Watched, PeopleHearWhyNothingStarts) {
+    Start("IR nobodys");
+    const auto isTold = [&] {
+        return Read("summary.txt").find("there is no table postgres.nobodys") != std::string::npos;
+    };
+    for (int i = 0; i < 600 && !isTold(); ++i) Sleep(std::chrono::milliseconds(100));
+    EXPECT_TRUE(isTold()) << Logs();
+    Stop();
 }
 
 TEST_F(Watched, ChangesMayWaitForEachOtherAndForAQuery) {

@@ -1,13 +1,12 @@
-"""A small server on 127.0.0.1 that speaks the wire protocol of Sybase (TDS 5.0) over an SQLite file.
+"""A small server on 127.0.0.1 that speaks the wire protocols of Sybase and SQL Server over an SQLite file.
 
     tds_server.py PORT FILE [LOG]
 
-The log has a line a command, as it came: "SQL text", "RPC name", "CANCEL". Databases are main and tempdb; users dbo,
+The log has a line a command, as it came: "SQL text", "RPC name", "PREPARE text", "CANCEL". Databases are main and tempdb; users dbo,
 guest, and any other, who is a plain one. The table "ann.T" of the file is T of ann. Procedures of users are rows of
 the table procs (name, parameters, body): "@a int, @b varchar(9) output" and an SQL text whose row fills the outputs.
 """
 import datetime
-import decimal
 import re
 import socketserver
 import sqlite3
@@ -16,19 +15,10 @@ import sys
 import traceback
 import uuid
 
+from tds_wire import Reader, Refused, SqlServerWire, SybaseWire, Type, TYPES
+
 FILE, LOG = sys.argv[2], open(sys.argv[3] if len(sys.argv) > 3 else "/dev/null", "a", buffering=1)
 
-# name: type on the wire, number of the user type, bytes (0: as declared)
-TYPES = {
-    "char": (0x2F, 1, 0), "varchar": (0x27, 2, 0), "binary": (0x2D, 3, 0), "varbinary": (0x25, 4, 0),
-    "tinyint": (0x26, 5, 1), "smallint": (0x26, 6, 2), "int": (0x26, 7, 4), "float": (0x6D, 8, 8),
-    "numeric": (0x6C, 10, 1), "money": (0x6E, 11, 8), "datetime": (0x6F, 12, 8), "bit": (0x32, 16, 1),
-    "sysname": (0x27, 18, 0), "text": (0x23, 19, 16), "image": (0x22, 20, 16), "smallmoney": (0x6E, 21, 4),
-    "smalldatetime": (0x6F, 22, 4), "real": (0x6D, 23, 4), "nchar": (0x2F, 24, 0), "nvarchar": (0x27, 25, 0),
-    "decimal": (0x6A, 26, 1), "bigint": (0x26, 43, 8), "date": (0x7B, 37, 4), "timestamp": (0x25, 80, 8),
-    "id_t": (0x27, 101, 0),  # somebody's own: varchar under another name
-    "uniqueidentifier": (0x24, 0, 16),
-}
 # As ODBC counts them; all others are VARCHAR.
 ODBC_TYPES = {"char": 1, "int": 4, "smallint": 5, "tinyint": -6, "bigint": -5, "float": 6, "real": 7, "numeric": 2,
               "decimal": 3, "money": 3, "bit": -7, "datetime": 93, "text": -1, "image": -4, "uniqueidentifier": -11}  # fmt: skip
@@ -55,177 +45,7 @@ SYSTEM_PROCEDURES = {
         where o.type = 'P' and o.name like :procedure_name and u.name like coalesce(:procedure_owner, '%')
         order by o.id, c.colid"""),
 }  # fmt: skip
-ALIASES = {"integer": "int", "numeric": "numeric", "double": "float", "": "varchar"}
-TEXTS, BYTES = {0x2F, 0x27, 0xAF, 0x23}, {0x2D, 0x25, 0xE1, 0x22}
-WIDE = {0x23, 0x22, 0xAF, 0xE1}  # their lengths have four bytes
-LONG = {0x23, 0x22}  # TEXT and IMAGE, which have a pointer and a time
-FIXED = {0x30: "<B", 0x34: "<h", 0x38: "<i", 0xBF: "<q", 0x32: "<B", 0x3B: "<f", 0x3E: "<d"}
-EPOCH = datetime.datetime(1900, 1, 1)
 PROCEDURES = {}  # "create proc" of any session
-
-
-class Refused(Exception):
-    def __init__(self, number, text, severity=16):
-        super().__init__(text)
-        self.number, self.severity = number, severity
-
-
-class Type:
-    def __init__(self, declared):
-        name, size, scale = re.match(r"\s*(\w*)\s*(?:\(\s*(\d+)\s*(?:,\s*(\d+)\s*)?\))?", declared or "").groups()
-        name = ALIASES.get(name.lower(), name.lower())
-        self.name = name if name in TYPES else "varchar"
-        self.wire, self.user, self.size = TYPES[self.name]
-        self.precision, self.scale = int(size or 18), int(scale or 0)
-        if self.name in ("numeric", "decimal"):
-            self.size = 1 + ((10**self.precision - 1).bit_length() + 7) // 8
-        self.size = self.size or int(size or 255)
-        if self.size > 255 and self.wire in (0x27, 0x2F, 0x25, 0x2D):
-            self.wire = 0xAF if self.wire in (0x27, 0x2F) else 0xE1
-
-    def stored(self, value):
-        """What a column keeps of it."""
-        if value is None:
-            return None
-        if self.wire in TEXTS and self.name != "text":
-            value = str(value)[: self.size]
-            return value.ljust(self.size) if self.name in ("char", "nchar") else value
-        if self.wire in BYTES and self.name != "image":
-            value = bytes(value)[: self.size]
-            return value.ljust(self.size, b"\0") if self.name == "binary" else value
-        if self.name in ("datetime", "smalldatetime", "date") and isinstance(value, str):
-            return moment(value).isoformat(" ", "milliseconds" if self.name == "datetime" else "seconds")
-        if self.name == "uniqueidentifier":
-            try:
-                return str(uuid.UUID(value)).upper()
-            except ValueError:
-                raise Refused(8169, "Conversion failed when converting from a character string to uniqueidentifier.")
-        if self.name in ("int", "smallint", "tinyint", "bigint", "bit") and isinstance(value, str):
-            raise Refused(257, "Implicit conversion from datatype 'VARCHAR' to '%s' is not allowed." % self.name.upper())
-        return value
-
-
-def moment(text):
-    found = re.match(r"\s*(\d{4})-?(\d\d)-?(\d\d)(?:\s+(\d+):(\d+)(?::(\d+)(?:\.(\d+))?)?)?\s*$", text)
-    try:
-        year, month, day, hour, minute, second = (int(part or 0) for part in found.groups()[:6])
-        return datetime.datetime(year, month, day, hour, minute, second, int((found[7] or "0").ljust(6, "0")[:6]))
-    except (AttributeError, ValueError):
-        raise Refused(247, "Arithmetic overflow during implicit conversion of VARCHAR value '%s' to a DATETIME." % text)
-
-
-# ---- Values on the wire
-
-
-def short(text):
-    data = text.encode()
-    return bytes([len(data)]) + data
-
-
-def described(name, kind, status=0x30):
-    sizes = b"" if kind.wire == 0x32 else struct.pack("<I" if kind.wire in WIDE else "<B", min(kind.size, 0x7FFFFFFF))
-    if kind.wire in LONG:
-        sizes = struct.pack("<IH", 0x7FFFFFFF, 0)
-    if kind.wire in (0x6C, 0x6A):
-        sizes += bytes([kind.precision, kind.scale])
-    return short(name) + struct.pack("<BIB", status, kind.user, kind.wire) + sizes + b"\0"
-
-
-def encoded(value, kind):
-    if kind.wire == 0x32:
-        return bytes([int(bool(value))])
-    if value is None:
-        return b"\0\0\0\0" if kind.wire in (0xAF, 0xE1) else b"\0"
-    if kind.wire in TEXTS | BYTES:
-        data = value if isinstance(value, bytes) else str(value).encode()
-        if kind.wire in LONG:
-            return b"\x10" + b"p" * 16 + b"t" * 8 + struct.pack("<I", len(data)) + data
-        data = data or (b" " if kind.wire in TEXTS else b"")  # an empty text is a blank there
-        return struct.pack("<I" if kind.wire in WIDE else "<B", len(data)) + data
-    if kind.wire == 0x26:
-        data = struct.pack({1: "<B", 2: "<h", 4: "<i", 8: "<q"}[kind.size], int(value))
-    elif kind.wire == 0x24:
-        data = uuid.UUID(value).bytes_le
-    elif kind.wire == 0x6D:
-        data = struct.pack("<f" if kind.size == 4 else "<d", float(value))
-    elif kind.wire == 0x6E:
-        units = int(decimal.Decimal(str(value)).scaleb(4).to_integral_value())
-        data = struct.pack("<i", units) if kind.size == 4 else struct.pack("<iI", units >> 32, units & 0xFFFFFFFF)
-    elif kind.wire in (0x6C, 0x6A):
-        units = int(decimal.Decimal(str(value)).scaleb(kind.scale).to_integral_value())
-        data = bytes([units < 0]) + abs(units).to_bytes(kind.size - 1, "big")
-    else:
-        since = moment(value) - EPOCH
-        if kind.name == "smalldatetime":
-            data = struct.pack("<HH", since.days, since.seconds // 60)
-        elif kind.name == "date":
-            data = struct.pack("<i", since.days)
-        else:
-            data = struct.pack("<iI", since.days, round((since.seconds + since.microseconds / 1e6) * 300))
-    return bytes([len(data)]) + data
-
-
-class Reader:
-    def __init__(self, data):
-        self.data, self.at = data, 0
-
-    def take(self, count):
-        self.at += count
-        return self.data[self.at - count : self.at]
-
-    def number(self, form):
-        return struct.unpack(form, self.take(struct.calcsize(form)))[0]
-
-    def text(self, form="<B"):
-        return self.take(self.number(form)).decode()
-
-    def formats(self):
-        """Parameters as the client tells them: name, isOutput, type, scale."""
-        self.number("<H")
-        out = []
-        for _ in range(self.number("<H")):
-            name, status, _, wire, scale = self.text(), *struct.unpack("<BIB", self.take(6)), 0
-            if wire not in FIXED:
-                self.number("<I" if wire in WIDE else "<B")
-            if wire in LONG:
-                self.text("<H")
-            if wire in (0x6C, 0x6A):
-                _, scale = self.take(2)
-            if wire == 0xBB:
-                self.take(1)
-            self.text()
-            out.append((name, status & 1, wire, scale))
-        return out
-
-    def value(self, wire, scale):
-        if wire in FIXED:
-            return self.number(FIXED[wire])
-        if wire in LONG and self.take(self.number("<B")):
-            self.take(8)
-        elif wire in LONG:
-            return None
-        data = self.take(self.number("<I" if wire in WIDE else "<B"))
-        if not data and wire not in LONG:
-            return None
-        if wire in TEXTS:
-            return data.decode()
-        if wire in BYTES:
-            return data
-        if wire == 0x26:
-            return int.from_bytes(data, "little", signed=len(data) > 1)
-        if wire == 0x6D:
-            return struct.unpack("<f" if len(data) == 4 else "<d", data)[0]
-        if wire == 0x6E:
-            units = struct.unpack("<i", data)[0] if len(data) == 4 else int.from_bytes(data[4:] + data[:4], "little", signed=True)
-            return str(decimal.Decimal(units).scaleb(-4))
-        if wire in (0x6C, 0x6A):
-            units = decimal.Decimal(int.from_bytes(data[1:], "big")).scaleb(-scale)
-            return str(-units if data[0] else units)
-        if wire == 0xBB:  # microseconds, from the year 0 on
-            since = datetime.timedelta(-366, microseconds=int.from_bytes(data, "little"))
-            return (datetime.datetime.min + since).isoformat(" ", "milliseconds")
-        days, ticks = struct.unpack("<iI", data)
-        return (EPOCH + datetime.timedelta(days, ticks / 300)).isoformat(" ", "milliseconds")
 
 
 # ---- SQL
@@ -250,28 +70,27 @@ def translated(sql):
 
 class Session(socketserver.BaseRequestHandler):
     def handle(self):
-        self.out, self.prepared = b"", {}
+        self.out, self.isInCall = b"", False
         self.isOpen = False  # a transaction, which SQLite begins with its first change: nobody waits for readers
         try:
             kind, login = self.receive()
-            self.user = login[31 : 31 + login[61]].decode()
-            if login[62 : 62 + login[92]] == b"wrong":
+            if kind == 18:  # an SQL Server is asked first whether it encrypts
+                self.answer(b"\0\0\x0b\0\6\1\0\x11\0\1\xff" + b"\x08\0\0\0\0\0" + b"\2")
+                kind, login = self.receive()
+            self.wire = SqlServerWire() if kind == 16 else SybaseWire()
+            self.user, password = self.wire.login(login)
+            if password == b"wrong":
                 self.message(Refused(4002, "Login failed.", 14))
-                self.answer(b"\xad" + self.counted(b"\x06\x05\0\0\0" + short("srv") + b"\x0f\0\0\0") + self.done(2))
+                self.answer(self.wire.welcome(False) + self.wire.done(2))
                 return
             if self.user == "silent":
                 self.request.recv(1)
                 return
             self.db = sqlite3.connect(FILE, isolation_level=None, timeout=2)
             self.functions()
-            self.answer(b"\xad" + self.counted(b"\x05\x05\0\0\0" + short("srv") + b"\x0f\0\0\0") + self.done(0))
-            while True:
-                kind, data = self.receive()
-                if kind == 6:
-                    LOG.write("CANCEL\n")
-                    self.answer(self.done(0x20))
-                elif kind == 15:
-                    self.tokens(Reader(data))
+            self.answer(self.wire.welcome(True) + self.wire.done(0))
+            while self.serve(*self.wire.command(*self.receive())):
+                pass
         except (ConnectionError, EOFError):
             pass
 
@@ -299,18 +118,16 @@ class Session(socketserver.BaseRequestHandler):
             last = at + 504 >= len(data)
             self.request.sendall(struct.pack(">BBH4x", 4, last, len(piece) + 8) + piece)
 
-    @staticmethod
-    def counted(data):
-        return struct.pack("<H", len(data)) + data
+    def done(self, status, count=0):
+        """The end of a statement; within a call others follow."""
+        self.out += self.wire.done(status | self.isInCall, count, 0xFF if self.isInCall else 0xFD)
 
-    def done(self, status, count=0, token=0xFD):
-        return struct.pack("<BHHI", token, status, 0, max(count, 0))
+    def end_call(self, status=0, results=(), failed=False):
+        self.out += b"\x79" + struct.pack("<i", status) + self.wire.outputs(results) + self.wire.done(2 * failed, 0, 0xFE)
+        self.isInCall = False
 
     def message(self, refused):
-        text = str(refused).encode()
-        self.out += b"\xe5" + self.counted(
-            struct.pack("<IBB", refused.number, 1, refused.severity) + short("") + b"\0\0\0"
-            + self.counted(text) + short("srv") + short("") + b"\1\0")  # fmt: skip
+        self.out += self.wire.error(refused)
 
     def functions(self):
         names = {"dbo": 1, "guest": 2}
@@ -318,6 +135,7 @@ class Session(socketserver.BaseRequestHandler):
             ("user_id", 0, lambda: names.get(self.user, 3)),
             ("object_id", 1, lambda name: self.objects().get(re.sub(r"^\w+\.(?=.*\.)", "", name))),
             ("db_name", 0, lambda: "main"),
+            ("columnproperty", 3, self.is_row_identifier),
             ("odbc_type", 1, lambda name: ODBC_TYPES.get(name, 12)),
             ("newid", 0, lambda: str(uuid.uuid4()).upper()),
             ("getdate", 0, lambda: datetime.datetime.now().isoformat(" ", "milliseconds")),
@@ -325,6 +143,11 @@ class Session(socketserver.BaseRequestHandler):
             self.db.create_function(name, count, function)
 
     # ---- The catalog
+
+    def is_row_identifier(self, table, column, _):
+        names = dict((number, name) for name, number in self.objects().items())
+        columns = self.db.execute("select name, type from pragma_table_info(?)", (names.get(table),))
+        return int(any(name == column and "rowguidcol" in declared.lower() for name, declared in columns))
 
     def objects(self):
         """Ids by "owner.name" and, of dbo, ".name" and "name"."""
@@ -350,7 +173,7 @@ class Session(socketserver.BaseRequestHandler):
         run("insert into sysusers values (1, 'dbo'), (2, 'guest'), (3, 'ann')")
         run("insert into sysdatabases values ('main'), ('tempdb'), ('secret')")
         run("insert into syslogins values (1, 'dbo'), (3, 'ann')")
-        self.db.executemany("insert into systypes values (?, ?)", [(kind[1], name) for name, kind in TYPES.items()])
+        self.db.executemany("insert into systypes values (?, ?)", [(kind[2], name) for name, kind in TYPES.items()])
         kinds = dict(run("select rowid, type from main.sqlite_master"))
         users = {"dbo": 1, "guest": 2, "ann": 3}
         for name, number in self.objects().items():
@@ -382,73 +205,45 @@ class Session(socketserver.BaseRequestHandler):
 
     # ---- Commands
 
-    def tokens(self, reader):
-        command = None
-        formats = []
-        values = []
-        while reader.at < len(reader.data):
-            token = reader.number("<B")
-            if token == 0x21:
-                size = reader.number("<I")
-                reader.take(1)
-                command = ("SQL", reader.take(size - 1).decode())
-            elif token == 0xE6:
-                reader.number("<H")
-                command = ("RPC", reader.text())
-                reader.take(2)
-            elif token == 0xE7:
-                command = self.prepared_command(Reader(reader.take(reader.number("<H"))))
-            elif token == 0xEC:
-                formats = reader.formats()
-            elif token == 0xD7:
-                values = [reader.value(wire, scale) for _, _, wire, scale in formats]
-            elif token == 0x71:  # the client leaves
-                self.answer(self.done(0))
-                raise EOFError
-            else:
-                reader.take(reader.number("<H"))  # options
-                command = command or ("", "")
-        if command[0]:
-            LOG.write("%s %s\n" % command)
+    def serve(self, verb, text, parameters):
+        if verb:
+            LOG.write(("%s %s" % (verb, text)).rstrip() + "\n")
+        self.out += self.wire.before(verb)
+        self.isInCall = verb == "RPC" or verb in ("PREPARE", "EXECUTE", "FORGET") and isinstance(self.wire, SqlServerWire)
         try:
-            if command[0] == "SQL":
-                self.batch(command[1])
-            elif command[0] == "RPC":
-                self.call(command[1], [(name, value, out) for (name, out, _, _), value in zip(formats, values)])
-            elif command[0] == "PREPARE":
-                self.describe(command[1])
-            elif command[0] == "EXECUTE":
-                self.batch(command[1], self.fitting(command[1], values))
+            if verb == "SQL":
+                self.batch(text)
+            elif verb == "RPC":
+                self.call(text, parameters)
+            elif verb == "PREPARE":
+                self.describe(text)
+            elif verb == "EXECUTE":
+                self.batch(text, self.fitting(text, [value for _, value, _ in parameters]))
             else:
-                self.out += self.done(0)
+                self.done(0x20 if verb == "CANCEL" else 0)
+            if self.isInCall:
+                self.end_call(0, self.wire.results())
         except Refused as refused:
             self.message(refused)
-            self.out += self.done(2, 0, 0xFE if command[0] == "RPC" else 0xFD)
+            if self.isInCall:
+                self.end_call(-6, failed=True)
+            else:
+                self.done(2)
         self.answer(b"")
-
-    def prepared_command(self, reader):
-        """A statement is prepared under a name ("create proc NAME as ..."), executed, and given up."""
-        action, _, name = reader.number("<B"), reader.number("<B"), reader.text()
-        if action == 1:
-            self.prepared[name] = reader.text("<H").split(" as ", 1)[1]
-        self.out += b"\xe7" + self.counted(b"\x20\0" + short(name))
-        if action == 4:
-            del self.prepared[name]
-            return ("", "")
-        return ("PREPARE" if action == 1 else "EXECUTE", self.prepared[name])
+        return verb != "LEAVE"
 
     def fitting(self, sql, values):
         """What the columns keep that a prepared statement changes; a text that is too long for its column is refused."""
         found = re.match(r"\s*(?:insert into|update) (\S+)(?: \((.*?)\) values)?", sql, re.I)
         if not found:
             return values
-        names = found[2].split(",") if found[2] else re.findall(r"(\S+?)\s*=\s*\?", sql)
+        names = found[2].split(",") if found[2] else re.findall(r"([^\s,]+?)\s*=\s*\?", sql)
         plain = lambda name: translated(name).strip(' "[]')
         known = {row[1].lower(): Type(row[2]) for row in self.run("pragma table_info('%s')" % plain(found[1]))}
         out = []
         for value, name in zip(values, names * len(values) or [""] * len(values)):
             kind = known.get(plain(name).lower())
-            if isinstance(value, str) and kind and kind.wire in TEXTS and kind.name != "text" and len(value) > kind.size:
+            if isinstance(value, str) and kind and kind.is_text and not kind.is_long and len(value) > kind.size:
                 raise Refused(8152, "String or binary data would be truncated.")
             out.append(kind.stored(value) if kind else value)
         return out
@@ -456,9 +251,9 @@ class Session(socketserver.BaseRequestHandler):
     def describe(self, sql):
         """The columns that a statement will give, without running it."""
         if sql.lstrip().lower().startswith("select"):
-            self.rows("select * from (%s) limit 0" % sql.replace("?", "null"))
+            self.rows("select * from (%s) limit 0" % re.sub(r"\?\d*", "null", sql))
         else:
-            self.out += self.done(0)
+            self.done(0)
 
     def run(self, sql, values={}):
         try:
@@ -503,6 +298,7 @@ class Session(socketserver.BaseRequestHandler):
                 self.end(found[1])
         elif found := re.match(r"exec(?:ute)? (\S+)\s*(.*)", sql, re.I | re.S):
             values = [row for row in self.run("select " + found[2])][0] if found[2] else []
+            self.isInCall = True
             return self.call(found[1], [("", value, 0) for value in values])
         elif low == "raise rollback":
             self.end("rollback")
@@ -521,41 +317,40 @@ class Session(socketserver.BaseRequestHandler):
             body, count, _ = sql.partition(" select @@rowcount")
             changed = self.change(body, values).rowcount
             if count:
-                self.out += self.done(0x11, changed)
+                self.done(0x11, changed)
                 return self.rows("select %d" % changed)
-            self.out += self.done(0x10, changed)
+            self.done(0x10, changed)
             return
-        self.out += self.done(0)
+        self.done(0)
 
-    def rows(self, sql, token=0xFD, values=()):
+    def rows(self, sql, values=()):
         cursor = self.run(sql, values)
         rows = cursor.fetchall()
-        known = {}
+        known, own = {}, set()
         for table in re.findall(r"\b(?:from|join)\s+([\w.\[\]]+)", sql, re.I):
             name = translated(table).strip('[]"')
-            known.update((column[1].lower(), column[2]) for column in self.db.execute("pragma table_info('%s')" % name))
+            for _, column, declared, _, _, key in self.db.execute("pragma table_info('%s')" % name):
+                known[column.lower()] = declared
+                own.update([column] if key else [])
         kinds = []
         names = [column[0] if re.match(r"\w+$", column[0]) and not column[0].isdigit() else "" for column in cursor.description]
         for at, name in enumerate(names):
             seen = next((row[at] for row in rows if row[at] is not None), None)
             guess = {int: "int", float: "float", bytes: "varbinary(255)"}.get(type(seen), "varchar(255)")
             kinds.append(Type(known.get(name.lower()) or guess))
-        columns = b"".join(described(name, kind) for name, kind in zip(names, kinds))
-        self.out += b"\xee" + self.counted(struct.pack("<H", len(names)) + columns)
+        self.out += self.wire.columns(names, kinds, own)
         for row in rows:
-            self.out += b"\xd1" + b"".join(encoded(value, kind) for value, kind in zip(row, kinds))
-        self.out += self.done(0x11 if token == 0xFF else 0x10, len(rows), token)
+            self.out += b"\xd1" + b"".join(self.wire.encoded(value, kind) for value, kind in zip(row, kinds))
+        self.done(0x10, len(rows))
 
     def call(self, name, given):
         name = re.sub(r"^(\w*\.)*", "", name)
         if name in SYSTEM_PROCEDURES:
             parameters, sql = SYSTEM_PROCEDURES[name]
             values = {parameter[1:]: None for parameter, _, _ in self.declared(parameters)}
-            values.update((parameter[1:], value.strip() or None) for parameter, value, _ in given if value)
+            values.update((parameter[1:], value.strip() or None) for parameter, value, _ in given if isinstance(value, str))
             self.catalog()
-            self.rows(sql, 0xFF, values)
-            self.out += b"\x79" + struct.pack("<i", 0) + self.done(0, 0, 0xFE)
-            return
+            return self.rows(sql, values)
         found = PROCEDURES.get(name)
         isOwn = found is None
         if isOwn:
@@ -566,37 +361,26 @@ class Session(socketserver.BaseRequestHandler):
         declared, body = found
         values = dict.fromkeys((parameter for parameter, _, _ in declared))
         kinds = {parameter: Type(kind) for parameter, kind, _ in declared}
-        results, status = [], 0
-        try:
-            for at, (parameter, value, out) in enumerate(given):
-                parameter = parameter or declared[at][0]
-                values[parameter] = kinds[parameter].stored(value)
-                if out:
-                    results.append(parameter)
-            if body.startswith("return "):
-                status = int(body[7:])
-            elif isOwn and body.lower().startswith("rows "):
-                self.rows(body[5:], 0xFF)
+        outputs, status = [], 0
+        for at, (parameter, value, out) in enumerate(given):
+            parameter = parameter or declared[at][0]
+            values[parameter] = kinds[parameter].stored(value)
+            if out:
+                outputs.append(parameter)
+        if body.startswith("return "):
+            status = int(body[7:])
+        elif isOwn and body.lower().startswith("rows "):
+            self.rows(body[5:])
+        else:
+            run = self.run if body.startswith("select") else self.change
+            cursor = run(body, {key[1:]: value for key, value in values.items()})
+            row = cursor.fetchone() if cursor.description else None
+            if row:
+                values.update(zip([parameter for parameter, _, out in declared if out], row))
             else:
-                run = self.run if body.startswith("select") else self.change
-                cursor = run(body, {key[1:]: value for key, value in values.items()})
-                row = cursor.fetchone() if cursor.description else None
-                if row:
-                    outs = [parameter for parameter, _, out in declared if out]
-                    values.update(zip(outs, row))
-                else:
-                    self.out += self.done(0x11, cursor.rowcount, 0xFF)
-                    status = 0 if isOwn else max(cursor.rowcount, 0)
-        except Refused as refused:
-            self.message(refused)
-            self.out += b"\x79" + struct.pack("<i", -6) + self.done(2, 0, 0xFE)
-            return
-        self.out += b"\x79" + struct.pack("<i", status)
-        if results:
-            columns = b"".join(described(parameter, kinds[parameter], 1) for parameter in results)
-            self.out += b"\xec" + self.counted(struct.pack("<H", len(results)) + columns)
-            self.out += b"\xd7" + b"".join(encoded(values[parameter], kinds[parameter]) for parameter in results)
-        self.out += self.done(0, 0, 0xFE)
+                self.done(0x10, cursor.rowcount)
+                status = 0 if isOwn else max(cursor.rowcount, 0)
+        self.end_call(status, [(parameter, kinds[parameter], values[parameter]) for parameter in outputs])
 
 
 class Server(socketserver.ThreadingTCPServer):

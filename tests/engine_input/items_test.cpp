@@ -115,6 +115,34 @@ TEST(Items, EmptyValues) {
                 {{"\"a;b\"", "2 Q 1+3"}, {"\"\"", "2 Q 1+0"}});
 }
 
+/// Damaged texts are found in short records, which many others follow, as in items alone.
+TEST(Items, Utf8) {
+    struct Case {
+        std::string_view text;
+        bool isRight;
+    };
+    constexpr Case kCases[] = {
+        {"Zo\xC3\xAB", true}, {"\xE2\x82\xAC", true},  {"\xF0\x9F\x98\x80", true},
+        {"\xFF\xFE", false},  {"Zo\xEB", false},       {"\xC3", false},
+        {"\xC0\x80", false},  {"\xED\xA0\x80", false}, {"\xF5\x80\x80\x80", false},
+    };
+    Tree tree;
+    const uint16_t name = tree.Item("Name", {.charset = kCharsetUtf8});
+    const uint16_t other = tree.Item("Other", {.charset = kCharsetAscii});
+    const uint16_t row = tree.Delimited("Row", ",", {{name}, {other}}, {.terminator = "\n"});
+    const uint16_t file = tree.Plain("File", {{row, 0, 0}});
+    for (const Case& test : kCases) {
+        SCOPED_TRACE(test.text);
+        const std::string text(test.text);
+        EXPECT_EQ(tree.Read(name, text).code == kMapCompleted, test.isRight);
+        std::string rows;
+        for (int i = 0; i < 40; ++i) rows += "plain,\xE9\n" + std::string(i == 30 ? text : "mañana") + ",x\n";
+        EXPECT_EQ(tree.Read(file, rows).code == kMapCompleted, test.isRight);
+        const std::string large = std::string(100'000, 'x') + text + std::string(100'000, 'x');
+        EXPECT_EQ(tree.Read(name, large).code == kMapCompleted, test.isRight && text.size() != 1);
+    }
+}
+
 TEST(Items, BinaryNumbers) {
     Tree tree;
     const auto number = [&](std::string_view name, uint16_t width, BinaryKind kind, bool bigEndian = false) {

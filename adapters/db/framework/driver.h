@@ -35,6 +35,7 @@ struct Column {
     Passing passing = Passing::In;
     bool isNullable = true;
     bool isOwn = false;                      ///< the database fills it: it is not loaded
+    std::string madeBy;                      ///< SQL that new rows get in place of the card's value; mostly empty
     bool hasZone = false;                    ///< a zone may stand behind the time
     size_t width = 0;                        ///< characters of its values in rows of fixed columns
     size_t longest = 0;                      ///< what the database takes; 0: it does not tell

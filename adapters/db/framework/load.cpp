@@ -156,7 +156,8 @@ class Load {
         const std::string zone = column.hasZone ? TakeZone(value.text) : std::string();
         std::optional<std::string> date = DateValue(value.text, column.kind);
         if (!date) {
-            trace_.Error("'%s' is no value for column %s.", value.text, column.name);
+            connection_.lastError = FormatTemplate("'%s' is no value for column %s.", value.text, column.name);
+            trace_.Error("%s", connection_.lastError);
             return DB_BAD_DATE;
         }
         value.text = *date + zone;
@@ -256,7 +257,7 @@ class TableLoad : public Load {
                 FormatTemplate("The card has %d columns, the table %s has %d.", items, table, all.size());
             return DB_COLUMNS_CHANGED;
         }
-        return format_.Match(lacksOwn ? loaded : all, trace_, fields_);
+        return format_.Match(lacksOwn ? loaded : all, &connection_, fields_);
     }
 
     /// Keys are names of columns or their numbers: "2" and "W2" look the row up by the second one, "S3" says that only
@@ -374,9 +375,9 @@ class TableLoad : public Load {
     }
     int BeginInsert(LoadStatement& insert, size_t rows) {
         for (size_t i = 0; i < fields_.size(); ++i) {
-            if (!fields_[i].column->isOwn) insert.places.push_back(i);
+            if (!fields_[i].column->isOwn && fields_[i].column->madeBy.empty()) insert.places.push_back(i);
         }
-        return Begin(insert, InsertText(insert, rows), "The insert statement to be executed is: %s", rows);
+        return Begin(insert, InsertText(rows), "The insert statement to be executed is: %s", rows);
     }
     static void AddValues(LoadStatement& load, const Row& row) {
         for (const size_t place : load.places) load.values.push_back(&row[place]);
@@ -392,12 +393,19 @@ class TableLoad : public Load {
         return SqlNamePart(column.ownName.empty() ? column.name : column.ownName, Surround(), connection_.Quote());
     }
 
-    std::string InsertText(const LoadStatement& insert, size_t rows) const {
+    std::string InsertText(size_t rows) const {
         std::string names, lists;
-        for (const size_t place : insert.places) names += (names.empty() ? "" : ",") + Quoted(place);
-        for (size_t i = 0; i < rows * insert.places.size(); ++i) {
-            const bool isFirst = i % insert.places.size() == 0;
-            lists += (i == 0 ? "(" : isFirst ? "),(" : ",") + connection_.Marker(i);
+        size_t markers = 0;
+        for (size_t row = 0; row < rows; ++row) {
+            std::string values;
+            for (size_t i = 0; i < fields_.size(); ++i) {
+                const Column& column = *fields_[i].column;
+                if (column.isOwn) continue;
+                if (row == 0) names += (names.empty() ? "" : ",") + Quoted(i);
+                values += values.empty() ? "(" : ",";
+                values += column.madeBy.empty() ? connection_.Marker(markers++) : column.madeBy;
+            }
+            lists += (row == 0 ? "" : "),") + values;
         }
         return names.empty() ? "" : "INSERT INTO " + table_ + " (" + names + ") VALUES " + lists + ")";
     }
@@ -469,7 +477,7 @@ class ProcedureLoad : public Load {
             trace_.Error("No parameters found for procedure %s: name is likely to be invalid.", name_);
             return DB_NO_PARAMETERS;
         }
-        if (const int code = format_.Match(parameters_, trace_, fields_)) return code;
+        if (const int code = format_.Match(parameters_, &connection_, fields_)) return code;
         text_ = connection_.CallText(name_, parameters_.size(), false);
         trace_.Line("The procedure statement to be executed is: %s", text_);
         call_ = connection_.NewStatement();

@@ -1,6 +1,7 @@
 // The plug-in behind database cards, DBQUERY and DBLOOKUP. It reads what is wanted, loads the library for that kind of
 // database, and hands over.
 
+#include <chrono>
 #include <memory>
 
 #include "adapters/common/run_context.h"
@@ -59,9 +60,20 @@ class DatabaseConnection : public CQpiConnection {
         if (handle) database->disconnect(std::exchange(handle, nullptr));
     }
 
+    /// Servers end sessions that were idle, or start anew: the next map is to get one that works.
+    bool IsFit() {
+        constexpr std::chrono::seconds kSurelyFit(1);
+        const auto now = std::chrono::steady_clock::now();
+        if (!hasWork && now - lastUse >= kSurelyFit && database->test(handle) != 0) return false;
+        lastUse = now;
+        return true;
+    }
+
     std::shared_ptr<Database> database;
     DBCONN* handle = nullptr;
     std::string identity;
+    bool hasWork = false;  ///< that a commit or roll back will end
+    std::chrono::steady_clock::time_point lastUse = std::chrono::steady_clock::now();
 };
 
 class DatabaseAdapter : public CQpiAdapter {
@@ -106,11 +118,11 @@ class DatabaseAdapter : public CQpiAdapter {
 
     int Get(CQpiConnection& connection) override {
         call_.lpszChanges = changes_.Take();
-        return CheckedIn(connection, database_->query(this, HandleOf(connection)));
+        return CheckedIn(connection, database_->query(this, BeginWork(connection)));
     }
     void Put(CQpiConnection& connection) override {
         const bool isProcedure = !TextOf(this, DB_PROCEDURE).empty();
-        const int code = (isProcedure ? database_->loadProcedure : database_->load)(this, HandleOf(connection));
+        const int code = (isProcedure ? database_->loadProcedure : database_->load)(this, BeginWork(connection));
         if (code == DB_ROWS_REJECTED) qpiPropertySetInteger(this, QPI_ADAPT_PROVIDER_CODE, 0, code);
         CheckedIn(connection, code);
     }
@@ -118,6 +130,7 @@ class DatabaseAdapter : public CQpiAdapter {
     void BeginTransaction(CQpiConnection&) override {}  // the first statement begins it
     void EndTransaction(CQpiConnection& connection, int action) override {
         if (action != 0) EndQuery();
+        static_cast<DatabaseConnection&>(connection).hasWork = false;
         Checked(database_->end(this, HandleOf(connection), action));
         changes_.Settled();
     }
@@ -127,7 +140,8 @@ class DatabaseAdapter : public CQpiAdapter {
         return own.handle ? own.database->test(own.handle) : QPI_CONNECTION_FAILED;
     }
     int CompareConnection(const CQpiConnection& connection) const override {
-        return static_cast<const DatabaseConnection&>(connection).identity == identity_;
+        auto& own = static_cast<DatabaseConnection&>(const_cast<CQpiConnection&>(connection));
+        return own.handle && own.identity == identity_ && own.IsFit();
     }
     int CompareWatches(const CQpiAdapter&) const override { return 0; }
     int CompareResources(const CQpiAdapter& other) const override {
@@ -206,6 +220,10 @@ class DatabaseAdapter : public CQpiAdapter {
     }
 
     static DBCONN* HandleOf(CQpiConnection& connection) { return static_cast<DatabaseConnection&>(connection).handle; }
+    static DBCONN* BeginWork(CQpiConnection& connection) {
+        static_cast<DatabaseConnection&>(connection).hasWork = true;
+        return HandleOf(connection);
+    }
 
     /// A session that is gone is not to be used again.
     int CheckedIn(CQpiConnection& connection, int code) {

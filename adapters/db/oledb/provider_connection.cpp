@@ -6,6 +6,7 @@
 #include "adapters/db/odbc/handles/calls.h"
 #include "adapters/db/oledb/coordinator.h"
 #include "adapters/db/oledb/provider_statement.h"
+#include "adapters/db/oledb/provider_types.h"
 
 namespace weft::db {
 namespace {
@@ -115,6 +116,25 @@ int ProviderConnection::End(bool rollBack) {
 
 std::unique_ptr<Statement> ProviderConnection::NewStatement() {
     return std::make_unique<ProviderStatement>(*this, session_);
+}
+
+int ProviderConnection::DescribeTable(const std::string& quotedName, std::vector<Column>& columns) {
+    if (const int code = OdbcConnection::DescribeTable(quotedName, columns)) return code;
+    for (Column& column : columns) {
+        if (!isSqlServer_ || !IsIdentifier(column) || !IsRowIdentifier(quotedName, column.name)) continue;
+        column.madeBy = "NEWID()";
+        trace.Line("Column %s identifies the rows of the table: each new row gets a new value.", column.name);
+    }
+    return 0;
+}
+
+bool ProviderConnection::IsRowIdentifier(const std::string& quotedTable, const std::string& column) {
+    const auto statement = NewStatement();
+    const std::string names[] = {quotedTable, column};
+    std::vector<Column> columns;
+    Row row;
+    return statement->Query("SELECT COLUMNPROPERTY(OBJECT_ID(?),?,'IsRowGuidCol')", names) == 0 &&
+           statement->Describe(columns) == 0 && statement->Fetch(row) == 0 && row[0].text == "1";
 }
 
 /// On an SQL Server a procedure without a schema is the user's own, else the owner's.

@@ -18,6 +18,7 @@ class ProviderConnection : public OdbcConnection {
     int Connect(QPIOBJ* adapter) override;
     int End(bool rollBack) override;
     std::unique_ptr<Statement> NewStatement() override;
+    int DescribeTable(const std::string& quotedName, std::vector<Column>& columns) override;
     int DescribeProcedure(const std::string& name, std::vector<Column>& parameters) override;
     std::string CallText(const std::string& name, size_t markers, bool returnsValue) override;
     int Report(const Diagnostics& why, int code) override;
@@ -27,6 +28,7 @@ class ProviderConnection : public OdbcConnection {
   private:
     std::string SourceOf(QPIOBJ* adapter) const override;
     void BeginTransactions();
+    bool IsRowIdentifier(const std::string& quotedTable, const std::string& column);
     int JoinGlobal(QPIOBJ* adapter);
 
     bool isSqlServer_ = false, hasTransactions_ = false, isInGlobal_ = false;

@@ -78,15 +78,19 @@ int ProviderStatement::Describe(std::vector<Column>& columns) {
 }
 
 int ProviderStatement::Fetch(Row& row) {
-    int code = QueryStatement::Fetch(row);
+    const int code = QueryStatement::Fetch(row);
     for (const size_t i : identifiers_) {
         if (code == 0 && !row[i].isNull) row[i].text = IdentifierBytes(row[i].text);
     }
-    // Statements behind the query may have failed.
-    int later = 0;
-    while (code == DB_NO_MORE_ROWS && GoesOn(later)) {
+    return code;
+}
+
+int ProviderStatement::AfterRows() {
+    int code = 0;
+    while (GoesOn(code)) {
     }
-    return later != 0 ? later : code;
+    const int end = QueryStatement::AfterRows();
+    return code != 0 ? code : end;
 }
 
 }  // namespace weft::db

@@ -18,6 +18,7 @@ class ProviderStatement : public QueryStatement {
 
   private:
     void Refine(size_t place, Column& column) override;
+    int AfterRows() override;
     /// True with a result of the next statement.
     bool GoesOn(int& code);
 

@@ -61,7 +61,8 @@ BEGIN
         Seen = (SELECT count(*) FROM Trigger_Events e WHERE e.ID = r.ID) WHERE r.ID = earlier;
 END $$;
 
--- 0: there are changes that the listener does not know; 1: none within two seconds, or the event is gone.
+-- 0: there are changes that the listener does not know; 1: none within two seconds. Fails when the event was closed or
+-- removed behind its listener's back: then it registers anew.
 CREATE FUNCTION qsp_wait_event(event bigint, OUT status integer) LANGUAGE plpgsql AS $$
 DECLARE
     found_now bigint;
@@ -70,7 +71,9 @@ BEGIN
     status := 1;
     FOR i IN 1..40 LOOP
         SELECT Seen INTO known FROM Trigger_Registry WHERE ID = event AND ProcessDate IS NULL;
-        EXIT WHEN known IS NULL;
+        IF known IS NULL THEN
+            RAISE EXCEPTION 'the event % is gone', event;
+        END IF;
         SELECT count(*) INTO found_now FROM Trigger_Events WHERE ID = event;
         IF found_now > known THEN
             UPDATE Trigger_Registry SET Seen = found_now WHERE ID = event;
@@ -136,15 +139,20 @@ BEGIN
 END $$;
 
 -- The arguments of the recording are those of a trigger in the database's own language; here the name and kind are
--- enough. Names in capitals are those of tables that were made without quotes.
+-- enough. Names in capitals are those of tables that were made without quotes. The user's own schema stands for all that
+-- are searched for tables without one.
 CREATE FUNCTION qsp_create_trigger(trigger varchar, schema varchar, relation varchar, arguments varchar, event varchar,
                                    kind varchar, condition varchar DEFAULT '') RETURNS void LANGUAGE plpgsql AS $$
 DECLARE
     place regclass;
 BEGIN
-    SELECT c.oid::regclass INTO STRICT place FROM pg_class c JOIN pg_namespace n ON n.oid = c.relnamespace
-        WHERE lower(n.nspname) = lower(schema) AND c.relname IN (relation, lower(relation)) AND c.relkind IN ('r', 'p')
-        ORDER BY c.relname = relation DESC LIMIT 1;
+    SELECT c.oid::regclass INTO place FROM pg_class c JOIN pg_namespace n ON n.oid = c.relnamespace
+        WHERE (lower(n.nspname) = lower(schema) OR (lower(schema) = lower(current_user) AND pg_table_is_visible(c.oid)))
+            AND c.relname IN (relation, lower(relation)) AND c.relkind IN ('r', 'p')
+        ORDER BY lower(n.nspname) = lower(schema) DESC, c.relname = relation DESC LIMIT 1;
+    IF place IS NULL THEN
+        RAISE EXCEPTION 'there is no table %.%', schema, relation;
+    END IF;
     EXECUTE format('CREATE TRIGGER %I AFTER %s ON %s FOR EACH %s %s EXECUTE FUNCTION qsp_record(%L, %L)', trigger,
                    CASE event WHEN 'I' THEN 'INSERT' WHEN 'U' THEN 'UPDATE' ELSE 'DELETE' END, place,
                    CASE kind WHEN 'R' THEN 'ROW' ELSE 'STATEMENT' END, condition, trigger, kind);

@@ -1,6 +1,6 @@
 #pragma once
 
-#include "adapters/db/sybase/kept_rows.h"
+#include "adapters/db/framework/kept_rows.h"
 #include "adapters/db/sybase/sybase_connection.h"
 
 namespace weft::db {

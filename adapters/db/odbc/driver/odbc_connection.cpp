@@ -127,6 +127,8 @@ int OdbcConnection::DescribeTable(const std::string& quotedName, std::vector<Col
 }
 
 bool OdbcConnection::TakesRowLists() const {
+    constexpr int kFirstWithLists = 10;
+    if (product_ == "Microsoft SQL Server") return atoi(session_->Info(SQL_DBMS_VER).c_str()) >= kFirstWithLists;
     constexpr std::string_view kProducts[] = {"SQLite", "PostgreSQL"};
     return std::ranges::find(kProducts, product_) != std::end(kProducts);
 }

@@ -68,6 +68,7 @@ void ShortenNumber(std::string& text) {
 
 int QueryStatement::Prepare(const std::string& sql) {
     if (!statement_.Handle()) return DB_NO_STATEMENT;
+    session_->MakeFree();
     isKnown_ = false;
     prepared_ = sql;
     return statement_.Prepare(sql) ? 0 : connection_.Report(statement_.Why("SQLPrepare"), DB_PREPARE_FAILED);
@@ -104,6 +105,7 @@ int QueryStatement::Bind(size_t place, const Column* column, const Value& value)
 }
 
 int QueryStatement::Execute() {
+    session_->MakeFree(this);
     for (int left = connection_.Attempts();; --left) {
         const int code = statement_.Execute();
         if (Succeeded(SQLRETURN(code)) || code == SQL_NO_DATA) return 0;
@@ -129,6 +131,7 @@ int QueryStatement::Run(std::span<const Column* const> columns, std::span<const 
         givesRows_ = results > 0;
     }
     if (!isKnown_ || givesRows_) statement_.Close();
+    session_->Leave(this);
     return code;
 }
 
@@ -140,6 +143,10 @@ int QueryStatement::Query(const std::string& sql, std::span<const std::string> b
         column.type = TakeTypeMark(value.text);
         if (const int code = Bind(i, &column, value)) return code;
     }
+    results_.clear();
+    present_.reset();
+    kept_.reset();
+    hasRow_ = false;
     session_->TakeRows(rowsAtOnce_ == 0 ? kMostRows : 1);  // nobody knows yet how large they are
     rowsRead_ = bytesRead_ = nextLook_ = 0;
     return Execute();
@@ -176,12 +183,15 @@ int QueryStatement::Describe(std::vector<Column>& columns) {
         column.name = ResultName(column.ownName, expressions);
         SetType(column, type, int(std::min<SQLULEN>(precision, INT32_MAX)), scale);
         column.isNullable = nullable != SQL_NO_NULLS && refusesNull != SQL_NO_NULLS;  // not all drivers tell both
-        if (type == SQL_TIMESTAMP) {
-            SQLCHAR declared[64] = {};
+        const auto isDeclared = [&](std::string_view name) {
+            char declared[64] = {};
             SQLColAttributes(statement_.Handle(), place, SQL_COLUMN_TYPE_NAME, declared, sizeof declared, nullptr,
                              nullptr);
-            column.hasZone = reinterpret_cast<const char*>(declared) == std::string_view("timestamptz");
-        }
+            return declared == name;
+        };
+        column.hasZone = type == SQL_TIMESTAMP && isDeclared("timestamptz");
+        // PostgreSQL's client says so of types that it does not know, such as bit(8).
+        if (isUpdatable == SQL_ATTR_READONLY && isDeclared("unknown")) isUpdatable = SQL_ATTR_WRITE;
         Refine(place - size_t{1}, column);
         column.isOwn = isOwn != 0 || isUpdatable == SQL_ATTR_READONLY;
         const std::string typeName =
@@ -198,6 +208,7 @@ int QueryStatement::Describe(std::vector<Column>& columns) {
         constexpr size_t kAligned = alignof(SQL_INTERVAL_STRUCT) - 1;
         result.room = (std::clamp(characters + 1, kShortest, kLongestBound) + kAligned) & ~kAligned;
         result.isWhole = column.kind == ValueKind::Whole;
+        result.isUuid = type == SQL_GUID && connection_.Product() == "PostgreSQL";
         result.isReal = type == SQL_REAL;
         result.isDouble = type == SQL_FLOAT || type == SQL_DOUBLE;
         if (IsDate(column.kind)) result.longest = size_t(column.precision);
@@ -267,8 +278,50 @@ int QueryStatement::NextRow() {
 }
 
 int QueryStatement::Fetch(Row& row) {
+    nextLong_ = 0;
+    if (!kept_) return FetchFromDatabase(row);
+    present_.emplace(results_.size());
+    if (!kept_->Take(*present_)) return keptCode_;
+    row = *present_;
+    return 0;
+}
+
+int QueryStatement::AfterRows() {
+    statement_.Close();
+    return DB_NO_MORE_ROWS;
+}
+
+void QueryStatement::KeepRest() {
+    if (results_.empty()) return;
+    Row row(results_.size());
+    const auto readLongs = [&](size_t from) {
+        for (size_t i = from; i < results_.size(); ++i) {
+            if (!results_[i].isLong) continue;
+            if (const int code = ReadAll(i, row[i])) return code;
+        }
+        return 0;
+    };
+    keptCode_ = hasRow_ ? readLongs(nextLong_) : 0;
+    if (hasRow_) present_ = row;
+    kept_.emplace();
+    while (keptCode_ == 0) {
+        keptCode_ = FetchFromDatabase(row);
+        if (keptCode_ == 0) keptCode_ = readLongs(0);
+        if (keptCode_ == 0 && !kept_->Add(row)) keptCode_ = DB_NO_MEMORY;
+    }
+    statement_.Close();
+}
+
+int QueryStatement::FetchFromDatabase(Row& row) {
     if (!areBound_) BindResults();
-    if (const int code = NextRow()) return code;
+    const int code = NextRow();
+    hasRow_ = code == 0;
+    if (code == DB_NO_MORE_ROWS) {
+        const int end = AfterRows();
+        session_->Leave(this);
+        return end;
+    }
+    if (code != 0) return code;
     if (rowsAtOnce_ > 1 && states_[row_] == SQL_ROW_ERROR) return DB_FETCH_FAILED;
     row.resize(results_.size());
     for (size_t i = 0; i < results_.size(); ++i) {
@@ -311,6 +364,7 @@ void QueryStatement::Tidy(const Result& result, std::string& text) {
     const size_t point = result.isWhole ? text.find('.') : text.npos;
     if (point != text.npos && text.find_first_not_of('0', point + 1) == text.npos) text.resize(point);
     if (result.longest != 0 && text.size() > result.longest) text.resize(result.longest);
+    if (result.isUuid) text = LowerAscii(std::string_view(text));  // as the database writes them; its client does not
     if (result.isReal) ShortenNumber<float>(text);
     if (result.isDouble) ShortenNumber<double>(text);
 }
@@ -319,13 +373,26 @@ int QueryStatement::ReadAll(size_t column, Value& value) {
     value.text.clear();
     for (bool goesOn = true, isFirst = true; goesOn; isFirst = false) {
         bool isNull = false;
-        if (const int code = ReadPiece(column, value.text, isNull, goesOn)) return code;
+        if (const int code = PieceFromDatabase(column, value.text, isNull, goesOn)) return code;
         if (isFirst) value.isNull = isNull;
     }
     return 0;
 }
 
 int QueryStatement::ReadPiece(size_t column, std::string& piece, bool& isNull, bool& goesOn) {
+    if (!present_) {
+        const int code = PieceFromDatabase(column, piece, isNull, goesOn);
+        if (!goesOn) nextLong_ = column + 1;
+        return code;
+    }
+    const Value& value = (*present_)[column];
+    piece += value.text;
+    isNull = value.isNull;
+    goesOn = false;
+    return 0;
+}
+
+int QueryStatement::PieceFromDatabase(size_t column, std::string& piece, bool& isNull, bool& goesOn) {
     const Result& result = results_[column];
     static thread_local std::vector<char> buffer(kPiece);
     SQLLEN length = 0;
@@ -353,6 +420,7 @@ int QueryStatement::Call(const std::string& sql, std::span<const Column* const> 
         isPlainCall_ = false;
         if (const int code = Prepare(sql)) return code;
     }
+    session_->MakeFree();
     if (isPlainCall_) return CallForRow(parameters, values);
     if (const int code = BindCall(parameters, values)) return code;
     if (connection_.Build().resultsAreRows && !parameters.empty() && parameters[0]->passing == Passing::Return) {
@@ -439,6 +507,7 @@ int QueryStatement::CallForRow(std::span<const Column* const> parameters, Row& v
         if (parameters[i]->passing != Passing::In) values[i] = std::move(row[result++]);
     }
     statement_.Close();
+    session_->Leave(this);
     rowsHere_ = row_ = 0;
     return code == DB_NO_MORE_ROWS ? 0 : code;
 }

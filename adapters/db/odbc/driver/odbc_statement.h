@@ -1,16 +1,19 @@
 #pragma once
 
 #include <deque>
+#include <optional>
 
+#include "adapters/db/framework/kept_rows.h"
 #include "adapters/db/odbc/driver/odbc_connection.h"
 
 namespace weft::db {
 
 /// A statement with the buffers of its values.
-class QueryStatement : public Statement {
+class QueryStatement : public Statement, RowReader {
   public:
     QueryStatement(OdbcConnection& connection, std::shared_ptr<OdbcSession> session)
         : connection_(connection), session_(std::move(session)), statement_(*session_) {}
+    ~QueryStatement() override { session_->Leave(this); }
 
     void SetRowsAtOnce(size_t rows) override { rowsAtOnce_ = rows; }
     int Prepare(const std::string& sql) override;
@@ -25,6 +28,8 @@ class QueryStatement : public Statement {
   protected:
     /// What the driver knows beyond ODBC about a column of the result; its `typeName` is traced.
     virtual void Refine(size_t, Column&) {}
+    /// Behind the last row: DB_NO_MORE_ROWS, or how the statements behind the query failed.
+    virtual int AfterRows();
 
     int Bind(size_t place, const Column* column, const Value& value);
     int Execute();
@@ -45,17 +50,20 @@ class QueryStatement : public Statement {
         size_t room = 0;     ///< bytes of one value
         size_t longest = 0;  ///< of dates, characters; 0: all
         bool isLong = false, isBound = false, isWhole = false;
-        bool isReal = false, isDouble = false;
+        bool isReal = false, isDouble = false, isUuid = false;
         std::vector<char> buffer;
         std::vector<long> lengths;
     };
 
+    void KeepRest() override;
+    int FetchFromDatabase(Row& row);
     void BindResults();
     int NextRow();
     void FollowSizes();
     int Take(size_t column, Value& value);
     static void Tidy(const Result& result, std::string& text);
     int ReadAll(size_t column, Value& value);
+    int PieceFromDatabase(size_t column, std::string& piece, bool& isNull, bool& goesOn);
     int RefuseNul();
     int BindCall(std::span<const Column* const> parameters, const Row& values);
     void TakeResults(std::span<const Column* const> parameters, Row& values) const;
@@ -70,6 +78,12 @@ class QueryStatement : public Statement {
     bool areBound_ = false;
     size_t rowsAtOnce_ = 1, rowsHere_ = 0, row_ = 0;
     std::vector<uint16_t> states_;  ///< of the rows that came at once
+
+    bool hasRow_ = false;
+    size_t nextLong_ = 0;           ///< of the present row, the long values in front of this column are read
+    std::optional<Row> present_;    ///< the present row with its long values, once the session is used by others
+    std::optional<KeptRows> kept_;  ///< the rows behind it
+    int keptCode_ = 0;              ///< how they ended
 
     uint64_t rowsRead_ = 0, bytesRead_ = 0, nextLook_ = 0;  ///< for what the client is told to take at once
 };

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <mutex>
+#include <utility>
 
 #include "adapters/db/odbc/handles/calls.h"
 #include "host/texts.h"
@@ -67,6 +68,7 @@ bool OdbcSession::Connect(const std::string& source, const std::string& user, co
     isConnected_ = Succeeded(SQLConnect(connection_, Text(source), SQL_NTS, isNamed ? Text(user) : nullptr, SQL_NTS,
                                         isNamed ? Text(password) : nullptr, SQL_NTS));
     takesRowsAsTold_ = isConnected_ && Info(SQL_DRIVER_NAME).starts_with("psqlodbc");
+    hasOneResult_ = isConnected_ && InfoBits(SQL_MAX_CONCURRENT_ACTIVITIES) == 1;
     if (!isConnected_) why = ReadDiagnostics("SQLConnect", connection_, nullptr);
     return isConnected_;
 }
@@ -80,7 +82,19 @@ bool OdbcSession::SetAttribute(int attribute, uintptr_t value, Diagnostics& why)
     return Succeeded(code) && !why.Has(kOptionChanged);
 }
 
+void OdbcSession::MakeFree(RowReader* next) const {
+    if (!hasOneResult_) return;
+    RowReader* before = std::exchange(reader_, nullptr);
+    if (before && before != next) before->KeepRest();
+    reader_ = next;
+}
+
+void OdbcSession::Leave(const RowReader* reader) const {
+    if (reader_ == reader) reader_ = nullptr;
+}
+
 bool OdbcSession::End(bool rollBack, Diagnostics& why) {
+    MakeFree();
     const SQLRETURN code = SQLTransact(nullptr, connection_, rollBack ? SQL_ROLLBACK : SQL_COMMIT);
     if (!Succeeded(code)) {
         why = ReadDiagnostics(rollBack ? "SQLTransact(SQL_ROLLBACK)" : "SQLTransact(SQL_COMMIT)", connection_, nullptr);
@@ -113,6 +127,7 @@ uint32_t OdbcSession::InfoBits(uint16_t what) const {
 }
 
 OdbcStatement::OdbcStatement(const OdbcSession& session) {
+    session.MakeFree();
     if (!Succeeded(SQLAllocStmt(session.Handle(), &handle_))) handle_ = nullptr;
 }
 

@@ -31,6 +31,16 @@ struct WEFT_EXPORT Diagnostics {
     bool Has(std::string_view state) const;
 };
 
+/// Whoever reads a result that still lies with the database.
+class RowReader {
+  public:
+    /// Fetches what is left, as the session is wanted for something else.
+    virtual void KeepRest() = 0;
+
+  protected:
+    ~RowReader() = default;
+};
+
 class WEFT_EXPORT OdbcSession {
   public:
     /// version: of ODBC, which decides the numbers of types: 2 or 3.
@@ -52,12 +62,17 @@ class WEFT_EXPORT OdbcSession {
     /// PostgreSQL's client takes so many rows of a result at once from then on, also of one that is open. Others decide
     /// for themselves.
     void TakeRows(size_t atOnce) const;
+    /// Before each command. Some databases have one result at a time: who read the earlier one keeps its rest. Whoever
+    /// asks for rows is told in the same way, and calls Leave when it has them all, or gives them up.
+    void MakeFree(RowReader* next = nullptr) const;
+    void Leave(const RowReader* reader) const;
     void* Handle() const { return connection_; }
 
   private:
     void* environment_ = nullptr;
     void* connection_ = nullptr;
-    bool isConnected_ = false, takesRowsAsTold_ = false;
+    bool isConnected_ = false, takesRowsAsTold_ = false, hasOneResult_ = false;
+    mutable RowReader* reader_ = nullptr;
 };
 
 class WEFT_EXPORT OdbcStatement {

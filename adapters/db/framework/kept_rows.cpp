@@ -1,4 +1,4 @@
-#include "adapters/db/sybase/kept_rows.h"
+#include "adapters/db/framework/kept_rows.h"
 
 #include <algorithm>
 

@@ -92,24 +92,6 @@ std::string PathTo(Run& run, Card& card, const Invalid& part) {
     return path;
 }
 
-/// Bytes that are no UTF-8, and control characters without a name, by their numbers, as in "M<FC>ller".
-std::string Readable(const Run& run, std::string_view text) {
-    const Charset& utf8 = run.texts.Set(kCharsetUtf8);
-    std::string shown;
-    for (bool unused = false; !text.empty();) {
-        std::string_view character = text.substr(0, std::max<size_t>(FirstCharacter(utf8, text, unused), 1));
-        const bool hasName = character == "\r" || character == "\n" || character == std::string_view("\0", 1);
-        if (IsUtf8(character) && (hasName || static_cast<uint8_t>(character[0]) >= ' ')) {
-            AppendShownData(shown, character, false);
-        } else {
-            character = character.substr(0, 1);
-            shown += FormatTemplate("<%02X>", static_cast<uint8_t>(character[0]));
-        }
-        text.remove_prefix(character.size());
-    }
-    return shown;
-}
-
 std::string Quoted(Run& run, Card& card, uint32_t start, uint32_t length, uint16_t type) {
     constexpr uint32_t kLongest = 40, kLongestCharacter = 4;
     const Arena::Scope scope(run.arena);
@@ -120,7 +102,7 @@ std::string Quoted(Run& run, Card& card, uint32_t start, uint32_t length, uint16
     // A number, for example, is ASCII, but what stands in its place may be any text of the file.
     const Charset& set = run.texts.Set(value.charset);
     const bool isUtf8 = set.form == CharForm::Byte && set.plainAscii && IsUtf8(value.text);
-    return "'" + Readable(run, isUtf8 ? value.text : TextOf(run, value, kCharsetUtf8)) +
+    return "'" + ReadableText(isUtf8 ? value.text : TextOf(run, value, kCharsetUtf8)) +
            (length > kLongest ? "...'" : "'");
 }
 

@@ -280,6 +280,7 @@ std::optional<CardCodes> BuildInSlices(Run& run, const Stages& stages, Card& inp
     run.status.bInput = 1;
     if (isRight && cutter.IsDone()) {
         const MapEnvironment& slots = run.environment.Slots();
+        output.data.Flush();  // who is told looks for the lines
         all[SliceRun::kOfInput].Tell(run, input, slots.invalidObjects);
         all[SliceRun::kOfOutput].Tell(run, output, slots.invalidObjects);
         all[SliceRun::kLosses].Tell(run, output, slots.losses);

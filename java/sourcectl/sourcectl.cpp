@@ -54,6 +54,7 @@ std::string ArchiveOf(const std::string& file) {
     return FileExists(Exactly(beside)) || !FolderExists(Exactly(folder)) ? beside : within;
 }
 
+constexpr std::string_view kNotControlled = "it is not controlled";
 bool IsControlled(const std::string& file) {
     return !file.empty() && FileExists(Exactly(ArchiveOf(file)));
 }
@@ -96,12 +97,12 @@ bool Add(const std::string& file) {
 
 /// To the first free name of "old.removed", "old.removed2", ...
 bool PutAside(const std::string& archive) {
-    std::error_code error;
-    for (int number = 1; !error || error == std::errc::file_exists; ++number) {
-        error = RenameFileIfNew(archive, archive + ".removed" + (number > 1 ? std::to_string(number) : ""));
+    for (int number = 1;; ++number) {
+        const std::error_code error =
+            RenameFileIfNew(archive, archive + ".removed" + (number > 1 ? std::to_string(number) : ""));
         if (!error) return true;
+        if (error != std::errc::file_exists) return Refuse(archive, error.message());
     }
-    return Refuse(archive, error.message());
 }
 
 bool Undo(const std::string& file) {
@@ -109,7 +110,6 @@ bool Undo(const std::string& file) {
 }
 
 bool Remove(const std::string& file) {
-    if (!IsControlled(file)) return Refuse(file, "it is not controlled");
     if (IsLocked(file, "")) return Refuse(file, "it is checked out");
     if (!PutAside(ArchiveOf(file))) return false;
     std::error_code ignored;
@@ -120,8 +120,9 @@ bool Remove(const std::string& file) {
 
 bool Move(const std::string& file, const std::string& target) {
     const bool isMovedAlready = !FileExists(Exactly(file)) && FileExists(Exactly(target));
-    if (!IsControlled(file)) return Refuse(file, "it is not controlled");
-    if (target.empty() || IsControlled(target)) return Refuse(target, "the name cannot be used");
+    if (file.empty() || target.empty()) return false;
+    if (!IsControlled(file)) return Refuse(file, kNotControlled);
+    if (IsControlled(target)) return Refuse(target, "the name cannot be used");
     std::error_code error;
     if (!isMovedAlready) error = RenameFileIfNew(file, target);
     if (error) return Refuse(target, error.message());
@@ -154,6 +155,13 @@ int32_t ForAll(const char16_t* const* files, int32_t count, Action action) {
     });
 }
 
+template <typename Action>
+int32_t ForAllControlled(const char16_t* const* files, int32_t count, Action action) {
+    return ForAll(files, count, [&](const std::string& file) {
+        return IsControlled(file) ? action(file) : Refuse(file, kNotControlled);
+    });
+}
+
 int32_t Show(const char16_t* name, std::vector<std::string> tool) {
     return Answer([&] {
         const std::string file = FileOf(name);
@@ -166,7 +174,8 @@ int32_t Show(const char16_t* name, std::vector<std::string> tool) {
 extern "C" {
 
 int32_t InitSourcectl(int32_t) {
-    return Answer([] { return isReady = RunCommand({"rcs", "--version"}) == 0; });
+    isReady = Answer([] { return RunCommand({"rcs", "--version"}) == 0; }) != 0;
+    return isReady;
 }
 int32_t UnInitSourcectl() {
     isReady = false;
@@ -180,21 +189,21 @@ int32_t IsProjectOpened() {
 }
 
 int32_t GetLatestVersion(const char16_t* const* files, int32_t count) {
-    return ForAll(files, count, [](const std::string& file) { return Run({"co", "-q"}, file); });
+    return ForAllControlled(files, count, [](const std::string& file) { return Run({"co", "-q"}, file); });
 }
 int32_t CheckOut(const char16_t* const* files, int32_t count) {
-    return ForAll(files, count, [](const std::string& file) { return Run({"co", "-q", "-l"}, file); });
+    return ForAllControlled(files, count, [](const std::string& file) { return Run({"co", "-q", "-l"}, file); });
 }
 int32_t CheckIn(const char16_t* const* files, int32_t count) {
-    return ForAll(files, count, [](const std::string& file) {
+    return ForAllControlled(files, count, [](const std::string& file) {
         return Run({"ci", "-q", "-u", "-j", "-mChanged"}, file);
     });
 }
 int32_t UndoCheckOut(const char16_t* const* files, int32_t count) {
-    return ForAll(files, count, Undo);
+    return ForAllControlled(files, count, Undo);
 }
 int32_t RemoveFiles(const char16_t* const* files, int32_t count) {
-    return ForAll(files, count, Remove);
+    return ForAllControlled(files, count, Remove);
 }
 int32_t AddFiles(const char16_t* const* files, int32_t count) {
     return ForAll(files, count, Add);

@@ -327,6 +327,9 @@ std::u16string MapAnalysis::WhyNotValid(uint16_t map, const std::u16string& text
     const std::u16string_view rest = std::u16string_view(text).substr(at);
     if (at > 0 && rest.size() > 1 && rest[0] == ',' && isDigit(rest[1]) && isDigit(text[at - 1]))
         return Text("DecimalPoint");
+    const std::u16string_view word = rest.substr(0, rest.find_first_of(u") \t\r\n,"));
+    if (at > 0 && text[at - 1] == ':' && IsReservedWord(std::u16string(word).c_str()))
+        return WhyUnknownCard(c_, map, word, false);
     if (const std::u16string habit = WhyNotWritten(text, at); !habit.empty()) return habit;
     if (const std::u16string call = WhyNotCalled(text, at, rule.Error()); !call.empty()) return call;
     return FormatTemplate(Text(rest.empty() ? "FailsAtEnd" : "FailsAt"), rule.Error(), rest);
@@ -581,7 +584,7 @@ void MapAnalysis::CheckCall(const Call& call) {
         report(Message::ArgumentCount,
                FormatTemplate(Text(Message::ArgumentCount), NameOf(call.caller), call.object, call.map,
                               call.arguments.size(), called.inputCount),
-               FormatTemplate(Text("Arguments"), call.map, called.inputCount, List(cards, ""), call.arguments.size()));
+               FormatTemplate(Text("Arguments"), call.map, List(cards, ""), call.arguments.size()));
     }
     for (size_t i = 0; i < call.arguments.size() && i < called.inputCount; ++i) CheckArgument(call, i);
 }

@@ -29,9 +29,33 @@ bool IsConsequence(const Invalid& whole, const Object& part) {
     return isWithin && (fault == ObjectFault::TooFewComponents || fault == ObjectFault::BadComponent);
 }
 
-/// The first ones of the card, and how many there are. They are met from the last to the first: wholes before parts.
-size_t FindInvalid(Card& card, std::deque<Invalid>& first) {
+/// What stands between the end of a record and the line's end, where the record should have ended, is wrong only
+/// because of that.
+size_t DropRests(Run& run, Card& card, std::deque<Invalid>& first) {
+    constexpr uint32_t kFarthest = 4096;
+    size_t dropped = 0;
+    for (size_t i = 0; i + 1 < first.size(); ++i) {
+        const Object whole = first[i].object;
+        if (whole.Fault() != ObjectFault::TerminatorMissing) continue;
+        const Arena::Scope scope(run.arena);
+        const std::string_view behind = card.data.Peek(static_cast<uint32_t>(whole.End()), kFarthest, run.arena);
+        const size_t rest = behind.empty() ? 0 : behind.find('\n');
+        if (rest == std::string_view::npos) continue;
+        const auto isRest = [&](const Object& object) {
+            const bool isOpenItem = object.Fault() == ObjectFault::TerminatorMissing && object.End() == whole.End();
+            return isOpenItem || (object.start >= whole.End() && object.start <= whole.End() + rest);
+        };
+        for (; i + 1 < first.size() && isRest(first[i + 1].object); ++dropped)
+            first.erase(first.begin() + static_cast<ptrdiff_t>(i) + 1);
+    }
+    return dropped;
+}
+
+/// The first ones of the card, and how many there are.
+size_t FindInvalid(Run& run, Card& card, std::deque<Invalid>& first) {
+    constexpr size_t kMostLooked = 4 * kMostShown;
     size_t count = 0;
+    // They are met from the last to the first: wholes before parts.
     for (ObjectRef ref = card.objects.Latest(); ref; ref = card.objects.Before(ref)) {
         const Object object = card.objects.Get(ref);
         if (!object.IsInvalid()) continue;
@@ -43,9 +67,12 @@ size_t FindInvalid(Card& card, std::deque<Invalid>& first) {
             --count;
         }
         first.push_front({ref, object});
-        if (first.size() > kMostShown) first.pop_back();
+        if (first.size() > kMostLooked) first.pop_back();
         ++count;
     }
+    std::ranges::stable_sort(first, {}, [](const Invalid& invalid) { return invalid.object.start; });
+    count -= DropRests(run, card, first);
+    if (first.size() > kMostShown) first.resize(kMostShown);
     return count;
 }
 
@@ -65,23 +92,6 @@ std::string PathTo(Run& run, Card& card, const Invalid& part) {
     return path;
 }
 
-/// Bytes that are no UTF-8 by their numbers, as in "M<FC>ller".
-std::string Readable(const Run& run, std::string_view text) {
-    const Charset& utf8 = run.texts.Set(kCharsetUtf8);
-    std::string shown;
-    for (bool unused = false; !text.empty();) {
-        std::string_view character = text.substr(0, std::max<size_t>(FirstCharacter(utf8, text, unused), 1));
-        if (IsUtf8(character)) {
-            AppendShownData(shown, character, false);
-        } else {
-            character = character.substr(0, 1);
-            shown += FormatTemplate("<%02X>", static_cast<uint8_t>(character[0]));
-        }
-        text.remove_prefix(character.size());
-    }
-    return shown;
-}
-
 std::string Quoted(Run& run, Card& card, uint32_t start, uint32_t length, uint16_t type) {
     constexpr uint32_t kLongest = 40, kLongestCharacter = 4;
     const Arena::Scope scope(run.arena);
@@ -92,7 +102,7 @@ std::string Quoted(Run& run, Card& card, uint32_t start, uint32_t length, uint16
     // A number, for example, is ASCII, but what stands in its place may be any text of the file.
     const Charset& set = run.texts.Set(value.charset);
     const bool isUtf8 = set.form == CharForm::Byte && set.plainAscii && IsUtf8(value.text);
-    return "'" + Readable(run, isUtf8 ? value.text : TextOf(run, value, kCharsetUtf8)) +
+    return "'" + ReadableText(isUtf8 ? value.text : TextOf(run, value, kCharsetUtf8)) +
            (length > kLongest ? "...'" : "'");
 }
 
@@ -163,6 +173,37 @@ std::string LackingPart(const Run& run, const Card& card, const InputType& type,
     return part ? std::string(run.map.file.TypeName(part->number)) : "a part";
 }
 
+/// The item just before the end of a record that has no terminator there, if it goes on over the ends of lines: to a
+/// quote that most likely opens another item, or to the end of the data.
+std::optional<Invalid> FindOpenQuote(Run& run, Card& card, const Invalid& record) {
+    constexpr uint32_t kLongest = 1 << 20;
+    if (record.object.Fault() != ObjectFault::TerminatorMissing) return std::nullopt;
+    for (ObjectRef ref = card.objects.Before(record.ref); ref; ref = card.objects.Before(ref)) {
+        const Object part = card.objects.Get(ref);
+        if (part.level <= record.object.level || part.start < record.object.start) return std::nullopt;
+        const InputType& type = run.map.input->Type(part.type);
+        if (!type.item || !type.initiator || !type.terminator) continue;
+        const std::string_view closing = type.terminator->literal.ExactText();
+        const size_t quote = part.Fault() == ObjectFault::TerminatorMissing ? 0 : closing.size();
+        if (part.End() + quote != record.object.End() || closing.find('\n') != closing.npos) continue;
+        const Arena::Scope scope(run.arena);
+        const std::string_view text = card.data.Peek(part.start, std::min(part.length, kLongest), run.arena);
+        if (text.find('\n') != text.npos) return Invalid{ref, part};
+    }
+    return std::nullopt;
+}
+
+std::string OpenQuote(Run& run, Card& card, const Object& item) {
+    const Arena::Scope scope(run.arena);
+    const std::string_view text = card.data.Peek(item.start, item.length, run.arena);
+    const auto lines = std::ranges::count(text, '\n');
+    const InputType& type = run.map.input->Type(item.type);
+    const std::string sentence = "the " + std::string(type.initiator->literal.ExactText()) + " before " +
+                                 Quoted(run, card, item.start, static_cast<uint32_t>(text.find('\n')), item.type);
+    if (item.Fault() == ObjectFault::TerminatorMissing) return sentence + " is never closed";
+    return sentence + " is closed only " + (lines == 1 ? "in the next line" : std::to_string(lines) + " lines further");
+}
+
 /// What stands where the terminator should.
 std::string InPlaceOfTerminator(Run& run, Card& card, const Object& object) {
     constexpr uint32_t kEnough = 20;
@@ -213,16 +254,18 @@ void TellInvalidObjects(Run& run, Card& card) {
     MapEnvironment& slots = run.environment.Slots();
     if (!slots.invalidObjects) return;
     std::deque<Invalid> first;
-    size_t count = FindInvalid(card, first);
-    std::ranges::stable_sort(first, {}, [](const Invalid& invalid) { return invalid.object.start; });
+    size_t count = FindInvalid(run, card, first);
     std::vector<std::string> texts;
     std::vector<uint32_t> places;
     for (const Invalid& invalid : first) {
-        texts.push_back(Describe(run, card, invalid));
-        places.push_back(invalid.object.start);
+        const std::optional<Invalid> open = FindOpenQuote(run, card, invalid);
+        texts.push_back(open ? PathTo(run, card, *open) + OpenQuote(run, card, open->object)
+                             : Describe(run, card, invalid));
+        places.push_back(open ? open->object.start : invalid.object.start);
     }
     card.lacking.Clear();
-    const bool isAllRead = !card.IsInput() || card.source.inBursts || card.consumed == card.data.Size();
+    const bool isAllRead =
+        !card.IsInput() || (card.source.inBursts && card.consumed != 0) || card.consumed == card.data.Size();
     if (!isAllRead) {
         texts.push_back(LeftOver(run, card));
         places.push_back(card.consumed);

@@ -49,7 +49,7 @@ struct RowWriter::Work {
     std::vector<std::string_view> fields;  ///< of all sources
     std::string text;                      ///< of the row that is made
     std::vector<char> line;                ///< of one field
-    std::vector<char> block;               ///< of the card's data, with many rows
+    std::string block;                     ///< of the card's data, with many rows
     bool hasAllFields = true;              ///< those of arguments that are items too
     uint32_t losses = 0;                   ///< texts of the row that are not whole
     Releases releases;
@@ -336,14 +336,10 @@ uint32_t RowWriter::WriteBlocks(Work& work, size_t moving, Place& place, ObjectR
         if (rows.back().start < start) break;
         const uint32_t size = rows.back().start + rows.back().length - start;
         if (size > mostBytes) break;
-        std::string_view data;
-        if (size <= kNear) {
-            data = place.card->data.Look(start, size, work.sources[moving].copy);
-        } else {
-            if (work.block.size() < size + CardData::kBehind) work.block.resize(size + CardData::kBehind);
-            if (place.card->data.Read(start, work.block.data(), size) != size) break;
-            data = {work.block.data(), size};
-        }
+        CardData& bytes = place.card->data;
+        const std::string_view data =
+            size <= kNear ? bytes.Look(start, size, work.sources[moving].copy) : bytes.Stretch(start, size, work.block);
+        if (data.empty()) break;
 
         RowForm::Cutter cutter(argument.form, data);
         uint32_t done = 0, built = 0;

@@ -5,6 +5,7 @@
 
 #include <algorithm>
 #include <cstdio>
+#include <set>
 #include <string>
 #include <unordered_map>
 #include <unordered_set>
@@ -13,6 +14,7 @@
 #include "design/mapintake/mapintake.h"
 #include "design/sourcestore/sourcestore.h"
 #include "design/treesmith/treesmith.h"
+#include "examples/buildmap/reader_warnings.h"
 #include "host/files.h"
 #include "host/paths.h"
 #include "host/process.h"
@@ -38,23 +40,25 @@ int Fail(const std::string& text) {
     return 1;
 }
 
-bool MakeTree(const std::string& script, const std::string& folder) {
+/// `warnings`: what is to be said when the maps are known, too.
+bool MakeTree(const std::string& script, const std::string& treePath, std::string& warnings) {
     char tree[4096] = {};
-    CopyText(tree, sizeof tree, JoinPath(folder, std::string(SplitPath(script).base) + ".qtt"));
+    CopyText(tree, sizeof tree, treePath);
     std::string messages;
     SetTreeMakerCallback(
         [](const TreeMakerProgress* progress, void* user) {
             if (progress->message) *static_cast<std::string*>(user) += progress->message;
         },
         &messages);
-    uint16_t errors = 0, warnings = 0;
+    uint16_t errorCount = 0, warningCount = 0;
     std::string quoted = script;
     for (size_t at = 0; (at = quoted.find('\'', at)) != quoted.npos; at += 2) quoted.insert(at, 1, '\'');
-    ImportMts(("'" + quoted + "' -a").c_str(), &errors, &warnings, tree);
-    if (errors + warnings != 0) std::fputs(messages.c_str(), stderr);
+    ImportMts(("'" + quoted + "' -a").c_str(), &errorCount, &warningCount, tree);
+    if (errorCount != 0) std::fputs(messages.c_str(), stderr);
     if (messages.find(": '{") != messages.npos)
         std::fputs("Dates and times are written as in {CCYY-MM-DD} and {HH24:MM:SS}.\n", stderr);
-    return errors == 0;
+    if (warningCount != 0) warnings = messages;
+    return errorCount == 0;
 }
 
 std::string Decoded(std::string text) {
@@ -72,6 +76,7 @@ class Document {
     explicit Document(const std::string& path) : path_(path) {
         const std::string text = ReadTextFile(path).value_or("");
         std::string map, object;
+        bool isInput = false;
         size_t line = 1, objectLine = 1;
         for (size_t open = text.find('<'); open != text.npos;) {
             const size_t close = std::min(text.find('>', open), text.size() - 1);
@@ -88,6 +93,8 @@ class Document {
             if (const std::string card = valueOf(" cardname=\""); !card.empty())
                 lines_.emplace(Key(map, card, ""), line);
             if (tag.starts_with("<CodePageFallback ")) withFallback_.insert(map);
+            if (tag == "<Input" || tag == "</Input") isInput = tag == "<Input";
+            if (isInput && tag.starts_with("<Schema ")) read_.insert(valueOf(" type=\""));
             if (tag == "<objectset") lines_.emplace(Key(map, object = content, ""), objectLine = line);
             if (tag == "<objectrule") lines_.emplace(Key(map, object, content), objectLine);
             line += static_cast<size_t>(std::count(&text[open], text.data() + std::min(next, text.size()), '\n'));
@@ -108,6 +115,9 @@ class Document {
     /// Whether the map says what becomes of characters that an output's character set lacks.
     bool HasFallback(const std::string& map) const { return withFallback_.contains(map); }
 
+    /// The types of all input cards.
+    const std::set<std::string>& ReadTypes() const { return read_; }
+
   private:
     static std::string Key(const std::string& map, const std::string& object, const std::string& rule) {
         return map + '\0' + object + '\0' + rule;
@@ -116,6 +126,7 @@ class Document {
     std::string path_;
     std::unordered_map<std::string, size_t> lines_;
     std::unordered_set<std::string> withFallback_;
+    std::set<std::string> read_;
 };
 
 /// A finding as a person reads it: where it is, then why. What goes away with another one is left out.
@@ -143,11 +154,14 @@ void SubstituteCharacters(MapSourceHandle source, const std::string& map) {
 }
 
 int Build(const std::string& script, const std::string& document, const std::string& map, const std::string& folder) {
-    if (!MakeTree(script, folder)) return Fail(script + " has errors.");
+    const std::string treePath = JoinPath(folder, std::string(SplitPath(script).base) + ".qtt");
+    std::string warnings;
+    if (!MakeTree(script, treePath, warnings)) return Fail(script + " has errors.");
+    Document texts(document);
+    if (!warnings.empty()) std::fputs(WithoutNeedlessWarnings(warnings, treePath, texts.ReadTypes()).c_str(), stderr);
 
     const MapSourceHandle source = ImportMap(document.c_str());
     if (source == 0) return Fail(document + ": " + GetLastImportError() + ".");
-    Document texts(document);
     if (!texts.HasFallback(map)) SubstituteCharacters(source, map);
     const std::string sourcePath = JoinPath(folder, map + ".qms");
     const bool saved = SaveMapFile(source, sourcePath.c_str(), kSourceInPlace) != 0;

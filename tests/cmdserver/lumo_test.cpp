@@ -129,7 +129,43 @@ TEST_F(Lumo, NamesTextsThatAreNotWhole) {
     std::string many;
     for (int i = 0; i < 1000; ++i) many += "Peter\n";
     Write("Source.txt", many);
-    EXPECT_TRUE(Lumos({"People", "-R0"}).output.ends_with("line 5: Tag 'Peter' is cut to 4 bytes\n  and 995 more\n"));
+    EXPECT_TRUE(Lumos({"People", "-R0"}).output.ends_with("line 1: Tag 'Peter' is cut to 4 bytes\n  and 999 more\n"));
+}
+
+TEST_F(Lumo, SaysWhereAQuoteWasOpenedAndWhatIsLeftUnread) {
+    Mill mill;
+    mill.Item("Id");
+    mill.Item("Note", kCharsetUtf8);
+    mill.Control("Note", kControlInitiator, "\"");
+    mill.Control("Note", kControlTerminator, "\"");
+    mill.Row("Order", {{"Id"}, {"Note"}});
+    mill.Group("Orders", {{"Order", 0, 0}});
+    mill.Item("Line", kCharsetUtf8);
+    mill.Control("Line", kControlTerminator, "<LF>");
+    mill.Group("Lines", {{"Line", 0, 0}});
+    const auto make = [&](const std::string& type, const std::string& rule) {
+        mill.Map("Read" + type, {{"Source", type}}, {{"Target", "Lines"}}, {{"Line:Target", rule}});
+        const Workshop::Result result = mill.TryCompile("Read" + type);
+        ASSERT_EQ(result.status, kCompiled) << result.object;
+        Write("Quotes.qmc", {result.file.begin(), result.file.end()});
+    };
+    const std::string start = "lumo: " + Path("Quotes.qmc") + ": ";
+    make("Orders", "=Note:Order:Source");
+    Write("Source.txt", "A,\"fine,\n\"\nB,\"open\nC,\"good\"\nD,\"good\"\n");
+    EXPECT_EQ(Lumos({"Quotes", "-R0"}).output, start +
+                                                   "An input card contains errors (28):\n  Source.txt line 3: Order, "
+                                                   "the \" before 'open' is closed only in the next line\n");
+    Write("Source.txt", "A,\"fine\"\nB,\"open\nC,good\n");
+    EXPECT_EQ(Lumos({"Quotes", "-R0"}).output, start +
+                                                   "An input card contains errors (28):\n  Source.txt line 2: Order, "
+                                                   "the \" before 'open' is never closed\n");
+    make("Lines", "=Line:Source");
+    Write("Source.txt", "Zoë\nZo\xEB\nAnn\n");
+    EXPECT_EQ(
+        Lumos({"Quotes", "-R0"}).output,
+        start +
+            "The input is valid, but unknown data follow it (21):\n  Source.txt line 2: 'Zo<EB>' fits nowhere, as "
+            "it is no UTF-8; it is not read, nor what follows\n");
 }
 
 TEST_F(Lumo, ReadsWhatComesThroughAPipe) {

@@ -33,6 +33,8 @@ class OdbcConnection : public Connection {
     virtual int Report(const Diagnostics& why, int code);
     const OdbcSession& Session() const { return *session_; }
     const OdbcBuild& Build() const { return build_; }
+    /// What the database calls itself.
+    const std::string& Product() const { return product_; }
     /// How often, and after which pause, what ran out of time is tried again.
     int Attempts() const { return attempts_; }
     std::chrono::seconds Interval() const { return interval_; }

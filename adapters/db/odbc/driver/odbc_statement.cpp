@@ -183,12 +183,15 @@ int QueryStatement::Describe(std::vector<Column>& columns) {
         column.name = ResultName(column.ownName, expressions);
         SetType(column, type, int(std::min<SQLULEN>(precision, INT32_MAX)), scale);
         column.isNullable = nullable != SQL_NO_NULLS && refusesNull != SQL_NO_NULLS;  // not all drivers tell both
-        if (type == SQL_TIMESTAMP) {
-            SQLCHAR declared[64] = {};
+        const auto isDeclared = [&](std::string_view name) {
+            char declared[64] = {};
             SQLColAttributes(statement_.Handle(), place, SQL_COLUMN_TYPE_NAME, declared, sizeof declared, nullptr,
                              nullptr);
-            column.hasZone = reinterpret_cast<const char*>(declared) == std::string_view("timestamptz");
-        }
+            return declared == name;
+        };
+        column.hasZone = type == SQL_TIMESTAMP && isDeclared("timestamptz");
+        // PostgreSQL's client says so of types that it does not know, such as bit(8).
+        if (isUpdatable == SQL_ATTR_READONLY && isDeclared("unknown")) isUpdatable = SQL_ATTR_WRITE;
         Refine(place - size_t{1}, column);
         column.isOwn = isOwn != 0 || isUpdatable == SQL_ATTR_READONLY;
         const std::string typeName =
@@ -205,6 +208,7 @@ int QueryStatement::Describe(std::vector<Column>& columns) {
         constexpr size_t kAligned = alignof(SQL_INTERVAL_STRUCT) - 1;
         result.room = (std::clamp(characters + 1, kShortest, kLongestBound) + kAligned) & ~kAligned;
         result.isWhole = column.kind == ValueKind::Whole;
+        result.isUuid = type == SQL_GUID && connection_.Product() == "PostgreSQL";
         result.isReal = type == SQL_REAL;
         result.isDouble = type == SQL_FLOAT || type == SQL_DOUBLE;
         if (IsDate(column.kind)) result.longest = size_t(column.precision);
@@ -360,6 +364,7 @@ void QueryStatement::Tidy(const Result& result, std::string& text) {
     const size_t point = result.isWhole ? text.find('.') : text.npos;
     if (point != text.npos && text.find_first_not_of('0', point + 1) == text.npos) text.resize(point);
     if (result.longest != 0 && text.size() > result.longest) text.resize(result.longest);
+    if (result.isUuid) text = LowerAscii(std::string_view(text));  // as the database writes them; its client does not
     if (result.isReal) ShortenNumber<float>(text);
     if (result.isDouble) ShortenNumber<double>(text);
 }

@@ -1,0 +1,69 @@
+#include "examples/buildmap/reader_warnings.h"
+
+#include <sstream>
+#include <vector>
+
+#include "design/treestore/treestore.h"
+
+namespace {
+
+std::string NameOf(TypeTreeHandle tree, uint16_t type) {
+    char name[4096] = {};
+    GetReversePathName(tree, type, name, sizeof name - 1);
+    return name;
+}
+
+/// Those types, and all that their data consist of.
+std::set<std::string> WithTheirParts(const std::string& treePath, const std::set<std::string>& types) {
+    std::set<std::string> names;
+    const TypeTreeHandle tree = OpenTypeDB(treePath.c_str(), kTreeRead);
+    if (tree == 0) return names;
+    std::set<uint16_t> known;
+    std::vector<uint16_t> open;
+    const auto add = [&](uint16_t type) {
+        if (type != 0 && known.insert(type).second) open.push_back(type);
+    };
+    for (uint16_t type = 1; type <= GetMaxHType(tree); ++type)
+        if (types.contains(NameOf(tree, type))) add(type);
+    while (!open.empty()) {
+        const uint16_t type = open.back();
+        open.pop_back();
+        names.insert(NameOf(tree, type));
+        for (uint16_t part = GetFirstSubType(tree, type); part != 0; part = GetNextSiblingType(tree, part)) add(part);
+        for (uint16_t i = 0; i < GetComponentCount(tree, type); ++i) {
+            StructComponentEx component{};
+            if (GetComponentEx(tree, type, i, &component)) add(component.hType);
+        }
+    }
+    CloseTypeDB(tree);
+    return names;
+}
+
+/// "HostFile Shop" of a warning about what a reader cannot tell in its data; empty for other messages.
+std::string GroupToRead(const std::string& line) {
+    constexpr const char* kOfReaders[] = {"cannot be told from component", "may repeat, but where one ends"};
+    for (const char* sentence : kOfReaders) {
+        if (line.find(sentence) == line.npos) continue;
+        const size_t begin = line.find("' of '") != line.npos ? line.find("' of '") + 6 : line.find(" of '") + 5;
+        return line.substr(begin, line.find('\'', begin) - begin);
+    }
+    return {};
+}
+
+}  // namespace
+
+std::string WithoutNeedlessWarnings(const std::string& messages, const std::string& treePath,
+                                    const std::set<std::string>& read) {
+    constexpr const char* kSummary = "The analysis of the type tree has warnings.";
+    const std::set<std::string> names = WithTheirParts(treePath, read);
+    std::istringstream lines(messages);
+    std::string rest, line;
+    bool hasMore = false;
+    while (std::getline(lines, line)) {
+        const std::string group = GroupToRead(line);
+        if (!group.empty() && !names.contains(group)) continue;
+        hasMore |= line.find(kSummary) == line.npos && !line.empty();
+        rest += line + "\n";
+    }
+    return hasMore ? rest : "";
+}

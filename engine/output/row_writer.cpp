@@ -155,9 +155,9 @@ bool RowWriter::ReadFields(Card& card, ObjectRef ref, const RowArgument& argumen
 namespace {
 
 size_t RoomFor(const RowMap& map, const std::vector<std::string_view>& fields) {
-    size_t longest = 0;
-    for (const std::string_view field : fields) longest = std::max(longest, field.size());
-    return map.fixedRoom + map.writtenFields * longest;
+    size_t all = 0;
+    for (const std::string_view field : fields) all |= field.size();  // at least as much as the longest
+    return map.fixedRoom + map.writtenFields * all;
 }
 
 struct WrittenRow {
@@ -177,28 +177,71 @@ WrittenRow WriteFields(const RowMap& map, const std::string_view* fields, char* 
         }
     };
     add(map.type->initiator.text);
-    WrittenRow row;
-    for (uint32_t i = 0; i < map.items.size(); ++i) {
-        const RowItem& item = map.items[i];
-        if (i != 0) add(map.type->delimiter.text);
-        if (item.IsMissing(fields)) continue;
-        out = item.program.Write(fields, out);
-        if (!out) return {};
-        row = {out, row.items + 1, i};
+    uint32_t missing = 0, atEnd = 0;  // of those missing, how many nothing follows
+    char* lastEnd = out;
+    for (const RowItem& item : map.items) {
+        char* const before = out;
+        if (&item != &map.items.front()) add(map.type->delimiter.text);
+        if (char* const end = item.program.Write(fields, out)) {
+            out = end;
+            atEnd = 0;
+            continue;
+        }
+        if (!item.IsMissing(fields)) return {};
+        if (atEnd == 0) lastEnd = before;
+        ++missing;
+        ++atEnd;
     }
-    if (row.items == 0) return {};
-    out = row.end;  // delimiters behind the last value go
+    const auto count = static_cast<uint32_t>(map.items.size());
+    if (missing == count) return {};
+    if (atEnd != 0) out = lastEnd;
     add(map.type->terminator.text);
-    row.end = out;
-    return row;
+    return {out, count - missing, count - atEnd - 1};
 }
 
 }  // namespace
 
-uint32_t RowWriter::WriteMore(const RowMap& map, const StopSet* releases, RuleFrame& frame, uint32_t most) {
+/// The rows that the rule calls the map with, or the one that it copies.
+std::span<const RuleNode> RowWriter::ArgumentsOf(const RuleFrame& frame) {
     const RuleNode& value = frame.CurrentRule().nodes[0];
-    const bool isCall = value.kind == NodeKind::MapCall;
-    const std::span<const RuleNode> operands(isCall ? value.operands : &value, isCall ? value.operandCount : 1);
+    if (value.kind == NodeKind::MapCall) return {value.operands, value.operandCount};
+    return {&value, 1};
+}
+
+bool RowWriter::WriteNext(const RowMap& map, const StopSet* releases, RuleFrame& frame) {
+    const std::span<const RuleNode> operands = ArgumentsOf(frame);
+    Work& work = WorkFor(map, releases);
+    if (!(map.isQuick || map.needsFieldsOnly) || operands.size() != work.sources.size()) return false;
+    for (size_t i = 0; i < work.sources.size(); ++i) {
+        const RowArgument& argument = map.arguments[i];
+        if (operands[i].kind != NodeKind::Reference || argument.kind == RowArgument::Kind::Other) return false;
+        const Place& place = frame.At(operands[i]);
+        Work::Source& source = work.sources[i];
+        if (!place.object || !RulesOf(run_).IsLasting(place.card)) return false;
+        if (place.card == source.card && place.object == source.object) continue;
+        source.card = nullptr;
+        if (place.card->objects.Get(place.object).length == 0 ||
+            !ReadFields(*place.card, place.object, argument, source.copy, true, &work.fields[argument.firstField]))
+            return false;
+        source.card = place.card;
+        source.object = place.object;
+    }
+    work.hasAllFields = true;
+    return WriteRow(work, frame.Called());
+}
+
+bool RowWriter::WriteRow(Work& work, const Scope& called) {
+    uint32_t items = 0;
+    if (!work.map.isQuick || !WriteQuickly(work, items)) {
+        if (!work.map.needsFieldsOnly || !MakeRow(work, called, items) || items == 0) return false;
+        text_.Append(work.text);
+    }
+    run_.CountObjects(items + 1);
+    return true;
+}
+
+uint32_t RowWriter::WriteMore(const RowMap& map, const StopSet* releases, RuleFrame& frame, uint32_t most) {
+    const std::span<const RuleNode> operands = ArgumentsOf(frame);
     const uint16_t mover = frame.FastestStep();
     if (mover == RuleStep::kNone || text_.IsHolding()) return 0;
     Work& work = WorkFor(map, releases);
@@ -237,27 +280,21 @@ uint32_t RowWriter::WriteMore(const RowMap& map, const StopSet* releases, RuleFr
         return isRight ? row : Object();
     };
     constexpr uint32_t kRowsBeforeBlocks = 256;
-    uint32_t count = 0;
+    uint32_t count = argument.IsRow() ? WriteBlocks(work, moving, place, whole, most, kNear) : 0;
     for (uint32_t looks = 0; count < most; ++count, ++looks) {
         if (looks == kRowsBeforeBlocks && argument.IsRow()) {
             looks = 0;
-            count += WriteBlocks(work, moving, place, whole, most - count);
+            count += WriteBlocks(work, moving, place, whole, most - count, UINT32_MAX);
             if (count == most) break;
         }
         ObjectRef next = place.object;
         const Object object = nextRow(next);
         if (object.type == 0) break;
         if (!ReadFields(*place.card, next, argument, copy, false, &work.fields[argument.firstField])) break;
-        uint32_t items = 0;
-        if (!work.map.isQuick || !WriteQuickly(work, items)) {
-            items = 0;
-            if (!work.map.needsFieldsOnly || !MakeRow(work, frame.Called(), items) || items == 0) break;
-            text_.Append(work.text);
-        }
+        if (!WriteRow(work, frame.Called())) break;
         place.object = next;
         ++place.index;
         ++place.indexOfAll;
-        run_.CountObjects(items + 1);
     }
     return count;
 }
@@ -278,9 +315,10 @@ bool RowWriter::WriteQuickly(Work& work, uint32_t& count) {
     return true;
 }
 
-/// Many rows of rows, a page of objects at a time with all of its data. Up to the first row that is not as it should
-/// be.
-uint32_t RowWriter::WriteBlocks(Work& work, size_t moving, Place& place, ObjectRef whole, uint32_t most) {
+/// Many rows of rows, a page of objects at a time with all of its data, unless that is larger than `mostBytes`. Up to
+/// the first row that is not as it should be.
+uint32_t RowWriter::WriteBlocks(Work& work, size_t moving, Place& place, ObjectRef whole, uint32_t most,
+                                uint32_t mostBytes) {
     const RowArgument& argument = work.map.arguments[moving];
     CardObjects& objects = place.card->objects;
     const uint8_t level = objects.Get(place.object).level;
@@ -297,7 +335,10 @@ uint32_t RowWriter::WriteBlocks(Work& work, size_t moving, Place& place, ObjectR
         const uint32_t start = rows.front().start;
         if (rows.back().start < start) break;
         const uint32_t size = rows.back().start + rows.back().length - start;
-        const std::string_view data = place.card->data.Stretch(start, size, work.block);
+        if (size > mostBytes) break;
+        CardData& bytes = place.card->data;
+        const std::string_view data =
+            size <= kNear ? bytes.Look(start, size, work.sources[moving].copy) : bytes.Stretch(start, size, work.block);
         if (data.empty()) break;
 
         RowForm::Cutter cutter(argument.form, data);

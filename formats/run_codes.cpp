@@ -108,7 +108,7 @@ int Graver(int current, int next) {
 }
 
 const char* RunCodeKey(int code) {
-    const RunCodeInfo* info = Find(std::abs(code));
+    const RunCodeInfo* info = Find(int(std::abs(int64_t{code})));
     return info ? info->key : "MapUnknownError";
 }
 

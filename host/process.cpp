@@ -111,6 +111,7 @@ std::string LibraryFolder(const void* inside) {
 
 std::string HomeFolder() {
     std::string home = GetVariable("VRX_HOME").value_or("");
+    if (home.empty()) home = GetVariable("VRXHOME").value_or("");
     return home.empty() ? FolderOf(LibraryFolder(reinterpret_cast<const void*>(&HomeFolder))) : home;
 }
 

@@ -31,7 +31,8 @@ std::string ProgramFolder();
 /// Folder of the library (or program) that a function or object lies in: LibraryFolder(&SomeFunctionOfMine).
 std::string LibraryFolder(const void* inside);
 
-/// Where the system is installed: the variable VRX_HOME, else the folder above the one that holds these libraries.
+/// Where the system is installed: the variable VRX_HOME, else VRXHOME, which Java studios have, else the folder above
+/// the one that holds these libraries.
 std::string HomeFolder();
 /// Libraries with functions for rules, one for all who check or run them.
 std::string FunctionLibraryFolder();

@@ -1,5 +1,6 @@
 #include "host/settings.h"
 
+#include <algorithm>
 #include <charconv>
 #include <mutex>
 
@@ -196,6 +197,14 @@ std::optional<std::string> GetSetting(std::string_view key, std::string_view nam
     IniFile store = IniFile::Load(SettingsPath()).value_or(IniFile());
     std::optional<std::string> value = store.Get(SectionOf(key), Encode(name, true));
     return value ? std::optional(Decode(*value)) : std::nullopt;
+}
+
+bool HasSettings(std::string_view key) {
+    const std::string section = SectionOf(key) + "/", text = ReadTextFile(SettingsPath()).value_or("");
+    return std::ranges::any_of(Lines(text), [&](std::string_view line) {
+        const Line parsed(line);
+        return parsed.isSection && EqualFolded((std::string(parsed.name) + "/").substr(0, section.size()), section);
+    });
 }
 
 std::error_code SetSetting(std::string_view key, std::string_view name, std::string_view value) {

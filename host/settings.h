@@ -40,6 +40,8 @@ class IniFile {
 
 /// Any bytes may be stored. Changes by other processes are seen at the next call.
 std::optional<std::string> GetSetting(std::string_view key, std::string_view name);
+/// Whether the store has the key or one below it, with values or without.
+bool HasSettings(std::string_view key);
 std::error_code SetSetting(std::string_view key, std::string_view name, std::string_view value);
 std::string SettingsPath();
 

@@ -1,9 +1,9 @@
 #include "launcher/summary_log.h"
 
 #include <algorithm>
+#include <sstream>
 
 #include "formats/adapters.h"
-#include "formats/run_codes.h"
 #include "host/clock.h"
 #include "host/files.h"
 #include "host/immortal.h"
@@ -11,6 +11,7 @@
 #include "host/product.h"
 #include "host/system_codepage.h"
 #include "host/texts.h"
+#include "maprun/maprun.h"
 #include "textcodec/bundle.h"
 
 namespace weft::launcher {
@@ -92,8 +93,10 @@ std::string Resource(uint16_t adapter, std::string_view text) {
 
 /// For runs that ended before the run library had anything to say.
 std::string CodeText(int32_t code) {
-    static Immortal<TextSource> texts("lumores");
-    return texts->GetUtf8(RunCodeKey(code));
+    constexpr size_t kSize = 256;
+    char text[kSize];
+    MapReturnText(code, text, kSize);
+    return text;
 }
 
 std::string Retries(uint32_t count, uint32_t interval) {
@@ -401,7 +404,9 @@ void SummaryLog::RunEnds(const RunRecord& run) {
         text += Line(isInput ? "LnchLogMapInput" : "LnchLogMapOutput", isInput ? i + 1 : i + 1 - inputs,
                      CardType(card.wIOType), Resource(card.wIOType, TextView(card.szFileName)));
     }
-    if (!run.trouble.empty()) text += "\t" + Shown(run.trouble) + std::string(kEnd);
+    std::istringstream reasons(run.trouble);
+    for (std::string reason; std::getline(reasons, reason);)
+        if (!reason.empty()) text += "\t" + Shown(reason) + std::string(kEnd);
     text += std::string(kEnd) + LastLine("LnchLogMapAudit", run.auditFile.empty() ? None() : Shown(run.auditFile));
     Write(text + Rule());
 }

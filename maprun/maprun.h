@@ -108,6 +108,9 @@ WEFT_EXPORT uint8_t RunMapUsesInstance(EXITPARAM* parameters, RunCallerRecord* m
 WEFT_EXPORT RunCallerRecord* InitializeRunMapInstance(const char* path);
 WEFT_EXPORT int32_t FreeRunMapInstance(RunCallerRecord* map); /* 1 */
 
+/* What a run's code means, for people, as much as the buffer holds. 1 */
+WEFT_EXPORT int32_t MapReturnText(int32_t code, char* buffer, uint32_t size);
+
 /* ---- For a program whose own command line is one of maps, such as lumo. */
 
 typedef struct MapReport {

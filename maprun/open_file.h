@@ -25,6 +25,8 @@ class CardFile {
     virtual uint64_t Size() = 0;
     /// Bytes read; fewer than asked for only at the end or after an error.
     virtual size_t Read(uint64_t at, char* buffer, size_t size) = 0;
+    /// The same on any thread, while others use the file; -1 when that cannot be.
+    virtual int64_t ReadAside(uint64_t /*at*/, char* /*buffer*/, size_t /*size*/) { return -1; }
     /// True when everything was written.
     virtual bool Write(uint64_t /*at*/, const char* /*data*/, size_t /*size*/) { return false; }
     virtual void CutTo(uint64_t /*size*/) {}
@@ -53,6 +55,9 @@ class DiskFile : public CardFile {
 
     uint64_t Size() override { return file_.Size().value_or(0); }
     size_t Read(uint64_t at, char* buffer, size_t size) override;
+    int64_t ReadAside(uint64_t at, char* buffer, size_t size) override {
+        return passed_ ? -1 : static_cast<int64_t>(file_.ReadAt(at, buffer, size));
+    }
     bool Write(uint64_t at, const char* data, size_t size) override;
     void CutTo(uint64_t size) override { file_.Truncate(size); }
     bool Close() override { return file_.Close(); }
@@ -73,6 +78,9 @@ class GivenData : public CardFile {
     explicit GivenData(std::string_view data) : data_(data) {}
     uint64_t Size() override { return data_.size(); }
     size_t Read(uint64_t at, char* buffer, size_t size) override;
+    int64_t ReadAside(uint64_t at, char* buffer, size_t size) override {
+        return static_cast<int64_t>(Read(at, buffer, size));
+    }
 
   private:
     std::string_view data_;

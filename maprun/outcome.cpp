@@ -4,6 +4,7 @@
 #include <iterator>
 
 #include "host/immortal.h"
+#include "maprun/maprun.h"
 #include "textcodec/bundle.h"
 
 namespace weft::maprun {
@@ -38,3 +39,8 @@ std::string ReturnText(int32_t code, std::string_view wrong) {
 }
 
 }  // namespace weft::maprun
+
+int32_t MapReturnText(int32_t code, char* buffer, uint32_t size) {
+    weft::CopyText(buffer, size, weft::maprun::ReturnText(code));
+    return 1;
+}

@@ -483,6 +483,12 @@ void RunFiles::FillSlots() {
     slots_.read = [](void* user, int32_t handle, void* buffer, uint32_t size) {
         return Of(user).Read(handle, buffer, size);
     };
+    slots_.readAside = [](void* user, int32_t handle, int64_t offset, void* buffer, uint32_t size) {
+        const OpenFile* const file = Of(user).Find(handle);
+        return file ? file->bytes->ReadAside(file->burstStart + static_cast<uint64_t>(offset),
+                                             static_cast<char*>(buffer), size)
+                    : int64_t{-1};
+    };
     slots_.write = [](void* user, int32_t handle, const void* data, uint32_t size) {
         return Of(user).Write(handle, data, size);
     };

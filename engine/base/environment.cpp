@@ -41,6 +41,11 @@ int64_t EnvironmentFile::ReadAt(uint64_t offset, void* buffer, uint32_t size) {
     return got;
 }
 
+int64_t EnvironmentFile::ReadAside(uint64_t offset, void* buffer, uint32_t size) const {
+    const MapEnvironment& slots = environment_->Slots();
+    return slots.readAside ? slots.readAside(slots.user, handle_, static_cast<int64_t>(offset), buffer, size) : -1;
+}
+
 bool EnvironmentFile::WriteAt(uint64_t offset, std::string_view bytes) {
     constexpr size_t kMostAtOnce = 1u << 30;
     if (!MoveTo(offset)) return false;

@@ -48,6 +48,8 @@ class EnvironmentFile {
 
     /// Bytes read, fewer than asked only at the end; -1 on failure.
     int64_t ReadAt(uint64_t offset, void* buffer, uint32_t size);
+    /// The same on any thread, while others use the file. -1 also when the caller cannot do that.
+    int64_t ReadAside(uint64_t offset, void* buffer, uint32_t size) const;
     /// False unless every byte was written.
     bool WriteAt(uint64_t offset, std::string_view bytes);
     uint64_t Size();

@@ -34,7 +34,7 @@ void DoInOrder(size_t threads, const Fill& fill, const Work& work, const Take& t
         bool isDone = false;
         std::exception_ptr failure;
     };
-    const size_t count = 2 * threads;
+    const size_t count = 3 * threads;  // enough for the others while the caller's thread helps with one
     std::vector<Slot> slots(count);
     std::mutex lock;
     std::condition_variable filled, done;

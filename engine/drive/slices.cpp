@@ -7,6 +7,7 @@
 #include <vector>
 
 #include "engine/base/ordered_work.h"
+#include "engine/drive/invalid_objects.h"
 #include "engine/input/validator.h"
 #include "engine/output/output_plan.h"
 #include "engine/rules/state.h"
@@ -21,9 +22,12 @@ struct Faults {
         std::string text;
     };
 
-    void Add(const Faults& more, uint32_t offset) {
-        for (const Fault& fault : more.first)
-            if (first.size() < kMost) first.push_back({fault.offset + offset, fault.text});
+    /// `isOnce`: the same text is told of one place only.
+    void Add(const Faults& more, uint32_t offset, bool isOnce) {
+        for (const Fault& fault : more.first) {
+            const bool isTold = isOnce && std::ranges::find(first, fault.text, &Fault::text) != first.end();
+            if (first.size() < kMost && !isTold) first.push_back({fault.offset + offset, fault.text});
+        }
         count += more.count;
     }
     void Take(std::span<const NotedObject> some, uint32_t ofHowMany) {
@@ -43,105 +47,112 @@ struct Faults {
     uint32_t count = 0;
 };
 
-/// The files of a run over one slice.
-class SliceFiles {
+/// One part of the card after the other, as if each were the whole. What it needs for one stays for the next.
+class SliceRun {
   public:
-    SliceFiles() {
+    SliceRun(const Run& whole, const RunSettings& settings, const RuleState& rules, const Stages& stages)
+        : stages_(stages), run_(whole.map, slots_, settings) {
         slots_.user = this;
-        slots_.openForReading = [](void* user, const char*, int32_t, int32_t) { return Self(user).Open(kInput); };
-        slots_.openForWriting = [](void* user, const char*, int32_t, int32_t) { return Self(user).Open(kOutput); };
-        slots_.seek = [](void* user, int32_t file, uint32_t offset, int32_t origin) {
-            return static_cast<uint32_t>(
-                Self(user).Seek(file, origin ? static_cast<int32_t>(offset) : int64_t{offset}, origin));
-        };
-        slots_.seek64 = [](void* user, int32_t file, int64_t offset, int32_t origin) {
-            return Self(user).Seek(file, offset, origin);
-        };
-        slots_.read = [](void* user, int32_t, void* buffer, uint32_t size) {
-            SliceFiles& self = Self(user);
-            const size_t got = std::min<size_t>(size, self.input.size() - std::min(self.at_[0], self.input.size()));
-            std::memcpy(buffer, self.input.data() + self.at_[0], got);
-            self.at_[0] += got;
-            return static_cast<int64_t>(got);
-        };
-        slots_.write = [](void* user, int32_t, const void* data, uint32_t size) {
-            Self(user).output.append(static_cast<const char*>(data), size);
-            return int64_t{size};
-        };
-        slots_.close = [](void*, int32_t, int32_t) { return 0; };
-        slots_.rename = [](void*, const char*, const char*, int32_t) { return 0; };
-        slots_.remove = [](void*, const char*, int32_t) { return 0; };
-        slots_.cardDone = [](void* user, int32_t file, uint32_t, uint32_t, uint16_t code) {
-            (file == kInput ? Self(user).codes.input : Self(user).codes.output) = static_cast<RunCode>(code);
-            return 1;
-        };
-        slots_.burstDone = [](void*, uint16_t, uint16_t) { return uint16_t{0}; };
-        slots_.invalidObjects = [](void* user, int32_t file, const NotedObject* first, uint32_t shown, uint32_t count) {
-            Self(user).faults[file == kInput ? kOfInput : kOfOutput].Take({first, shown}, count);
+        slots_.invalidObjects = [](void* user, int32_t, const NotedObject* first, uint32_t shown, uint32_t count) {
+            SliceRun& self = *static_cast<SliceRun*>(user);
+            self.faults[self.run_.status.bInput ? kOfInput : kOfOutput].Take({first, shown}, count);
         };
         slots_.losses = [](void* user, int32_t, const NotedObject* first, uint32_t shown, uint32_t count) {
-            Self(user).faults[kLosses].Take({first, shown}, count);
+            static_cast<SliceRun*>(user)->faults[kLosses].Take({first, shown}, count);
         };
+        run_.sources = whole.sources;
+        run_.rules = std::make_shared<RuleState>(run_, rules);
     }
-    SliceFiles(const SliceFiles&) = delete;
-    SliceFiles& operator=(const SliceFiles&) = delete;
+    SliceRun(const SliceRun&) = delete;
+    SliceRun& operator=(const SliceRun&) = delete;
 
-    MapEnvironment& Slots() { return slots_; }
+    /// Room for so many bytes of input, to be filled before Do.
+    char* Room(uint32_t size) {
+        if (capacity_ < size) {
+            capacity_ = size + size / 8;
+            input_ = std::make_unique_for_overwrite<char[]>(capacity_ + CardData::kBehind);
+        }
+        size_ = size;
+        return input_.get();
+    }
+    /// `isRead`: the room was filled.
+    void Do(bool isRead) {
+        const MapRecord& map = run_.map.file.Maps()[0];
+        run_.status.dwObjectsFound = run_.status.dwObjectsBuilt = 0;
+        run_.rules->errorTexts.clear();
+        for (Faults& some : faults) some = {};
+        isRight = false;
+        if (!isRead) return;
+        try {
+            Card& input = Begin(map.firstInput);
+            std::memset(input_.get() + size_, 0, CardData::kBehind);
+            input.data.Lend(input_.get(), size_);
+            codes.input = Told(input, stages_.validateInput(run_, input));
+            if (RunCodeSeverity(codes.input) >= Severity::Error || !EndsRight(input)) return;
+            Card& output = Begin(map.firstOutput);
+            output.data.BeginBurst(0);
+            codes.output = Told(output, stages_.buildOutput(run_, output));
+            isRight = RunCodeSeverity(codes.output) < Severity::Error && run_.Noted() == kMapCompleted;
+        } catch (...) {
+            // Whoever reads the card as a whole meets it again, and tells.
+        }
+    }
 
-    static SliceFiles& Self(void* user) { return *static_cast<SliceFiles*>(user); }
+    uint32_t Found() const { return run_.status.dwObjectsFound; }
+    uint32_t Built() const { return run_.status.dwObjectsBuilt; }
+    std::string_view Output() const { return run_.cards[run_.map.file.Maps()[0].firstOutput]->data.Gathered(); }
 
-    std::string input, output;
+    // Of the latest part.
+    bool isRight = false;
     CardCodes codes;
     enum { kOfInput, kOfOutput, kLosses, kKinds };
     Faults faults[kKinds];
-    bool endsRight = false;
 
   private:
-    static constexpr int32_t kInput = 1, kOutput = 2;
-
-    int32_t Open(int32_t file) {
-        at_[file - 1] = 0;
-        if (file == kOutput) output.clear();
-        return file;
+    Card& Begin(uint16_t index) {
+        std::unique_ptr<Card>& card = run_.cards[index];
+        const CardRecord& record = run_.map.file.Cards()[index];
+        run_.BeginPhase(record.IsInput());
+        if (!card) {
+            card = std::make_unique<Card>(index, record, run_.pages, run_.map.file.Types().size(),
+                                          CardObjects::OpenWorkFile());
+            card->number = 1;
+            card->source = run_.sources[index];
+        }
+        card->objects.Clear();
+        card->root = {};
+        return *card;
     }
-    int64_t Seek(int32_t file, int64_t offset, int32_t origin) {
-        size_t& at = at_[file - 1];
-        const size_t size = file == kInput ? input.size() : output.size();
-        at = static_cast<size_t>(offset + (origin == ENV_SEEK_START     ? 0
-                                           : origin == ENV_SEEK_CURRENT ? static_cast<int64_t>(at)
-                                                                        : static_cast<int64_t>(size)));
-        return static_cast<int64_t>(at);
+    RunCode Told(Card& card, RunCode code) {
+        if (code != kMapCompleted) TellInvalidObjects(run_, card);
+        return code;
+    }
+    /// Whether the next slice begins with a record for certain: nothing in the last bytes of this one is wrong.
+    bool EndsRight(Card& card) const {
+        const std::optional<uint32_t> reach = run_.map.output->Slices().Reach();
+        if (codes.input == kMapCompleted) return true;
+        if (codes.input != kMapInContainsErrWarn || !reach || card.consumed != size_) return false;
+        for (ObjectRef ref = card.objects.Before(card.root); ref; ref = card.objects.Before(ref)) {
+            const Object object = card.objects.Get(ref);
+            if (object.End() + *reach < size_) return true;
+            if (object.IsInvalid()) return false;
+        }
+        return true;
     }
 
+    const Stages& stages_;
     MapEnvironment slots_{};
-    size_t at_[2] = {};
+    std::unique_ptr<char[]> input_;
+    uint32_t size_ = 0, capacity_ = 0;
+    Run run_;
 };
 
 struct Slice {
-    SliceFiles files;
-    RunCode code = kMapCompleted;
-    uint32_t found = 0, built = 0;
+    uint64_t start = 0;
+    uint32_t size = 0;
+    bool isRead = false;            // whole
+    std::unique_ptr<SliceRun> run;  // made by the first thread that needs it
 };
-
-/// Whether the next slice begins with a record for certain: nothing in the last bytes of this one is wrong.
-bool EndsRight(Card& card, uint32_t reach) {
-    const uint32_t size = card.data.Size();
-    if (card.consumed != size) return false;
-    for (ObjectRef ref = card.objects.Before(card.root); ref; ref = card.objects.Before(ref)) {
-        const Object object = card.objects.Get(ref);
-        if (object.End() + reach < size) return true;
-        if (object.IsInvalid()) return false;
-    }
-    return true;
-}
-
-RunCode ValidateSlice(Run& run, Card& card) {
-    const RunCode code = ValidateInput(run, card);
-    const std::optional<uint32_t> reach = run.map.output->Slices().Reach();
-    SliceFiles::Self(run.environment.Slots().user).endsRight =
-        code == kMapCompleted || (code == kMapInContainsErrWarn && reach && EndsRight(card, *reach));
-    return code;
-}
 
 /// For trials WEFT_SLICE says how large slices are, and then small cards are cut too.
 struct SliceSize {
@@ -152,8 +163,54 @@ struct SliceSize {
         leastCard = 1;
     }
 
-    uint32_t slice = 256 * 1024;
+    uint32_t slice = 128 * 1024;
     uint32_t leastCard = 4 * 1024 * 1024;
+};
+
+/// Says where the next slice lies: from one record's beginning to another's.
+class SliceCutter {
+  public:
+    SliceCutter(const SlicePlan& plan, EnvironmentFile& file, uint32_t size) : plan_(plan), file_(file), size_(size) {}
+
+    bool IsDone() const { return next_ == size_; }
+    /// False at the card's end, and when no record begins for too long: a card without any must not fill the memory.
+    bool Next(uint64_t& start, uint32_t& size) {
+        constexpr uint64_t kLongestRecord = 2;  // in slices: longer ones take more memory than one thread
+        if (IsDone()) return false;
+        start = next_;
+        const uint64_t least = SliceSize().slice;
+        uint64_t end = size_;
+        for (uint64_t wanted = least; start + wanted < size_; wanted *= 2) {
+            if (wanted > kLongestRecord * least) return false;
+            if (const uint64_t found = LastStart(start, start + wanted)) {
+                end = found;
+                break;
+            }
+        }
+        next_ = end;
+        size = static_cast<uint32_t>(end - start);
+        return true;
+    }
+
+  private:
+    /// Between the two, looked for from behind; 0 when no record begins there.
+    uint64_t LastStart(uint64_t start, uint64_t end) {
+        constexpr uint64_t kLook = 4096;
+        for (uint64_t look = kLook;; look *= 8) {
+            const uint64_t from = end - std::min(look, end - start);
+            text_.resize(end - from);
+            if (file_.ReadAt(from, text_.data(), static_cast<uint32_t>(text_.size())) != int64_t(text_.size()))
+                return 0;
+            if (const size_t at = plan_.LastStart(text_)) return from + at;
+            if (from == start) return 0;
+        }
+    }
+
+    const SlicePlan& plan_;
+    EnvironmentFile& file_;
+    const uint64_t size_;
+    uint64_t next_ = 0;
+    std::string text_;
 };
 
 }  // namespace
@@ -162,84 +219,71 @@ bool WantsSlices(const Run& run) {
     const MapRecord& map = run.map.file.Maps()[0];
     const CardSource& source = run.sources[map.firstInput];
     const RunSettings& settings = run.settings;
-    return run.threads > 1 && run.map.output->Slices().IsUsable() && run.PassesRows() && !settings.trace.summary &&
-           settings.stopOnError == 0 && !source.inBursts && !source.reusesWorkFile &&
-           !run.map.file.Cards()[map.firstInput].usesGetAndSet && !run.sources[map.firstOutput].appendsToTarget;
+    const SlicePlan& plan = run.map.output->Slices();
+    // One thread gains less by them than it loses where a wrong record makes it begin anew.
+    const bool isWorthIt = run.threads > 1 || plan.Reach();
+    return isWorthIt && plan.IsUsable() && run.PassesRows() && !settings.trace.summary && settings.stopOnError == 0 &&
+           !source.inBursts && !source.reusesWorkFile && !run.map.file.Cards()[map.firstInput].usesGetAndSet &&
+           !run.sources[map.firstOutput].appendsToTarget;
 }
 
 std::optional<CardCodes> BuildInSlices(Run& run, const Stages& stages, Card& input) {
-    if (input.data.Size() < SliceSize().leastCard) return std::nullopt;
+    const uint32_t size = input.data.Size();
+    if (size < SliceSize().leastCard) return std::nullopt;
     Card& output = run.Open(run.map.file.Maps()[0].firstOutput);
-    const SlicePlan& plan = run.map.output->Slices();
-    const uint32_t sliceSize = SliceSize().slice;
     RunSettings settings = run.settings;
     settings.workPrefix.clear();
     settings.isPart = true;
-    const uint64_t size = input.data.Size();
     const std::shared_ptr<RuleState> rules = run.rules ? run.rules : std::make_shared<RuleState>(run);
+    EnvironmentFile file = input.data.File();
+    SliceCutter cutter(run.map.output->Slices(), file, size);
+    char first = 0;
+    const bool readsAside = file.ReadAside(0, &first, 1) == 1;  // then whoever works on a slice reads it, too
 
-    constexpr size_t kLongestRecord = 2;  // in slices: longer ones cost more to pass on than to read here
-    uint64_t next = 0;
-    std::string rest;
-    bool isRight = true, hasRecords = true;
+    const auto runOf = [&](Slice& slice) -> SliceRun& {
+        if (!slice.run) slice.run = std::make_unique<SliceRun>(run, settings, *rules, stages);
+        return *slice.run;
+    };
+    bool isRight = true;
     CardCodes codes;
-    Faults all[SliceFiles::kKinds];
-    uint32_t done = 0;  // bytes of the slices that were taken
+    Faults all[SliceRun::kKinds];
     DoInOrder<Slice>(
         run.threads,
         [&](Slice& slice) {
-            std::string& data = slice.files.input;
-            data = rest;
-            if (next >= size && rest.empty()) return false;
-            while (next < size) {
-                const size_t before = data.size();
-                data.resize(before + sliceSize);
-                data.resize(before + input.data.Read(next, data.data() + before, sliceSize));
-                if (data.size() == before) break;
-                next += data.size() - before;
-                const size_t start = next < size ? plan.LastStart(data, before) : data.size();
-                hasRecords = start != 0 || data.size() < kLongestRecord * sliceSize;
-                if (!hasRecords) return false;
-                if (start == 0) continue;
-                rest = data.substr(start);
-                data.resize(start);
-                return true;
-            }
-            rest.clear();
-            return !data.empty();
+            if (!cutter.Next(slice.start, slice.size)) return false;
+            if (!readsAside)
+                slice.isRead = file.ReadAt(slice.start, runOf(slice).Room(slice.size), slice.size) == slice.size;
+            return true;
         },
         [&](Slice& slice) {
-            for (Faults& faults : slice.files.faults) faults = {};
-            Run part(run.map, slice.files.Slots(), settings);
-            part.rules = std::make_shared<RuleState>(part, *rules);
-            slice.code = Drive(part, {ValidateSlice, stages.buildOutput});
-            slice.found = part.status.dwObjectsFound;
-            slice.built = part.status.dwObjectsBuilt;
+            SliceRun& part = runOf(slice);
+            if (readsAside) slice.isRead = file.ReadAside(slice.start, part.Room(slice.size), slice.size) == slice.size;
+            part.Do(slice.isRead);
         },
         [&](Slice& slice) {
-            const CardCodes& own = slice.files.codes;
-            isRight = slice.files.endsRight && slice.code == Graver(own.input, own.output) &&
-                      RunCodeSeverity(slice.code) < Severity::Error;
+            const SliceRun& part = *slice.run;
+            isRight = part.isRight;
             if (!isRight) return false;
-            codes.input = static_cast<RunCode>(Graver(codes.input, own.input));
-            codes.output = static_cast<RunCode>(Graver(codes.output, own.output));
+            codes.input = static_cast<RunCode>(Graver(codes.input, part.codes.input));
+            codes.output = static_cast<RunCode>(Graver(codes.output, part.codes.output));
             for (size_t kind = 0; kind < std::size(all); ++kind)
-                all[kind].Add(slice.files.faults[kind], kind == SliceFiles::kOfInput ? done : output.data.Written());
-            done += static_cast<uint32_t>(slice.files.input.size());
-            output.data.Append(slice.files.output);
+                all[kind].Add(part.faults[kind],
+                              kind == SliceRun::kOfInput ? static_cast<uint32_t>(slice.start) : output.data.Written(),
+                              kind == SliceRun::kLosses);
+            output.data.AppendBlock(part.Output());
             run.status.bInput = 1;
-            run.CountObjects(slice.found);
+            run.CountObjects(part.Found());
             run.status.bInput = 0;
-            run.CountObjects(slice.built);
+            run.CountObjects(part.Built());
             return true;
         });
     run.status.bInput = 1;
-    isRight = isRight && hasRecords;
-    if (isRight) {
+    if (isRight && cutter.IsDone()) {
         const MapEnvironment& slots = run.environment.Slots();
-        all[SliceFiles::kOfInput].Tell(run, input, slots.invalidObjects);
-        all[SliceFiles::kOfOutput].Tell(run, output, slots.invalidObjects);
-        all[SliceFiles::kLosses].Tell(run, output, slots.losses);
+        output.data.Flush();  // who is told looks for the lines
+        all[SliceRun::kOfInput].Tell(run, input, slots.invalidObjects);
+        all[SliceRun::kOfOutput].Tell(run, output, slots.invalidObjects);
+        all[SliceRun::kLosses].Tell(run, output, slots.losses);
         return codes;
     }
     run.status.dwObjectsFound = run.status.dwObjectsBuilt = 0;  // all is counted again

@@ -18,13 +18,13 @@ class Losses {
     /// `offset`: in the card.
     void Add(Run& run, uint32_t offset, const InputType& type, const Value& value, const FieldWriter::Field& field);
     /// Whether all are there that anybody will see; the others need only be counted.
-    bool IsFull() const { return first_.size() == kMostKept; }
+    bool IsFull() const { return first_.size() == kMostKept || count_ >= kMostLooked; }
     void Count(uint32_t more) { count_ += more; }
-    /// Names the first ones to the caller of the run, and forgets all.
+    /// Names the first different ones to the caller of the run, and forgets all.
     void Tell(Run& run, Card& card);
 
   private:
-    static constexpr size_t kMostKept = 5;
+    static constexpr size_t kMostKept = 5, kMostLooked = 100;
     struct Loss {
         uint32_t offset;
         std::string text;

@@ -8,6 +8,25 @@
 
 namespace weft::engine {
 
+namespace {
+
+/// Where items have to be released, and how much of a row does this without any need.
+struct Releases {
+    explicit Releases(const RowMap& map, const StopSet* stopSet = nullptr) : stops(stopSet) {
+        if (!stops) return;
+        const OutputType& type = *map.type;
+        ofEnds = stops->Keys().Count(type.initiator.text) + stops->Keys().Count(type.terminator.text);
+        ofDelimiter = stops->Keys().Count(type.delimiter.text);
+    }
+
+    bool MayNeed(std::string_view item) const { return stops && stops->Keys().Find(item) != item.size(); }
+
+    const StopSet* stops;
+    size_t ofEnds = 0, ofDelimiter = 0;  ///< keys in a row's own syntax
+};
+
+}  // namespace
+
 /// What is kept from one call of a map to the next.
 struct RowWriter::Work {
     /// A row that the map is called with. Often it is the same one for many calls.
@@ -18,7 +37,11 @@ struct RowWriter::Work {
     };
 
     Work(Run& run, const RowMap& rowMap)
-        : map(rowMap), frame(run, RulesOf(run)), sources(rowMap.arguments.size()), fields(rowMap.fieldCount) {}
+        : map(rowMap),
+          frame(run, RulesOf(run)),
+          sources(rowMap.arguments.size()),
+          fields(rowMap.fieldCount),
+          releases(rowMap) {}
 
     const RowMap& map;
     RuleFrame frame;
@@ -26,20 +49,26 @@ struct RowWriter::Work {
     std::vector<std::string_view> fields;  ///< of all sources
     std::string text;                      ///< of the row that is made
     std::vector<char> line;                ///< of one field
-    std::vector<char> block;               ///< of the card's data, with many rows
+    std::string block;                     ///< of the card's data, with many rows
     bool hasAllFields = true;              ///< those of arguments that are items too
     uint32_t losses = 0;                   ///< texts of the row that are not whole
+    Releases releases;
 };
 
-std::optional<bool> RowWriter::Write(const RowMap& map, const Scope& called) {
-    if (works_.size() <= called.map) works_.resize(called.map + 1);
-    if (!works_[called.map]) works_[called.map] = std::make_shared<Work>(run_, map);
+RowWriter::Work& RowWriter::WorkFor(const RowMap& map, const StopSet* releases) {
+    if (works_.empty()) works_.resize(run_.map.output->Rows().Count());
+    std::shared_ptr<Work>& work = works_[map.number];
+    if (!work) work = std::make_shared<Work>(run_, map);
+    if (work->releases.stops != releases) work->releases = Releases(map, releases);
+    return *work;
+}
 
-    Work& work = *works_[called.map];
+std::optional<bool> RowWriter::Write(const RowMap& map, const StopSet* releases, const Scope& called) {
+    Work& work = WorkFor(map, releases);
     uint32_t count = 0;
     if (!ReadRows(called, work)) return std::nullopt;
-    if (map.isQuick && work.hasAllFields && WriteQuickly(work)) {
-        run_.CountObjects(static_cast<uint32_t>(map.items.size()) + 1);
+    if (map.isQuick && work.hasAllFields && WriteQuickly(work, count)) {
+        run_.CountObjects(count + 1);
         return true;
     }
     if (!MakeRow(work, called, count)) return std::nullopt;
@@ -126,14 +155,20 @@ bool RowWriter::ReadFields(Card& card, ObjectRef ref, const RowArgument& argumen
 namespace {
 
 size_t RoomFor(const RowMap& map, const std::vector<std::string_view>& fields) {
-    size_t longest = 0;
-    for (const std::string_view field : fields) longest = std::max(longest, field.size());
-    return map.fixedRoom + map.writtenFields * longest;
+    size_t all = 0;
+    for (const std::string_view field : fields) all |= field.size();  // at least as much as the longest
+    return map.fixedRoom + map.writtenFields * all;
 }
 
-/// The row, when there is something for each of its items and nothing unusual about any; else null. Any thread may use
-/// it.
-char* WriteFields(const RowMap& map, const std::string_view* fields, char* out) {
+struct WrittenRow {
+    char* end = nullptr;  ///< null when something about the row is unusual
+    uint32_t items = 0;
+    uint32_t delimiters = 0;
+};
+
+/// The row when its items have values as they mostly do, or none where that leaves nothing but an empty place. Any
+/// thread may use it.
+WrittenRow WriteFields(const RowMap& map, const std::string_view* fields, char* out) {
     const auto add = [&out](const std::string& text) {
         if (text.size() == 1) {
             *out++ = text[0];
@@ -142,29 +177,80 @@ char* WriteFields(const RowMap& map, const std::string_view* fields, char* out) 
         }
     };
     add(map.type->initiator.text);
+    uint32_t missing = 0, atEnd = 0;  // of those missing, how many nothing follows
+    char* lastEnd = out;
     for (const RowItem& item : map.items) {
+        char* const before = out;
         if (&item != &map.items.front()) add(map.type->delimiter.text);
-        out = item.program.Write(fields, out);
-        if (!out) return nullptr;
+        if (char* const end = item.program.Write(fields, out)) {
+            out = end;
+            atEnd = 0;
+            continue;
+        }
+        if (!item.IsMissing(fields)) return {};
+        if (atEnd == 0) lastEnd = before;
+        ++missing;
+        ++atEnd;
     }
+    const auto count = static_cast<uint32_t>(map.items.size());
+    if (missing == count) return {};
+    if (atEnd != 0) out = lastEnd;
     add(map.type->terminator.text);
-    return out;
+    return {out, count - missing, count - atEnd - 1};
 }
 
 }  // namespace
 
-uint32_t RowWriter::WriteMore(RuleFrame& frame, uint32_t most) {
-    const RuleNode& call = frame.CurrentRule().nodes[0];
+/// The rows that the rule calls the map with, or the one that it copies.
+std::span<const RuleNode> RowWriter::ArgumentsOf(const RuleFrame& frame) {
+    const RuleNode& value = frame.CurrentRule().nodes[0];
+    if (value.kind == NodeKind::MapCall) return {value.operands, value.operandCount};
+    return {&value, 1};
+}
+
+bool RowWriter::WriteNext(const RowMap& map, const StopSet* releases, RuleFrame& frame) {
+    const std::span<const RuleNode> operands = ArgumentsOf(frame);
+    Work& work = WorkFor(map, releases);
+    if (!(map.isQuick || map.needsFieldsOnly) || operands.size() != work.sources.size()) return false;
+    for (size_t i = 0; i < work.sources.size(); ++i) {
+        const RowArgument& argument = map.arguments[i];
+        if (operands[i].kind != NodeKind::Reference || argument.kind == RowArgument::Kind::Other) return false;
+        const Place& place = frame.At(operands[i]);
+        Work::Source& source = work.sources[i];
+        if (!place.object || !RulesOf(run_).IsLasting(place.card)) return false;
+        if (place.card == source.card && place.object == source.object) continue;
+        source.card = nullptr;
+        if (place.card->objects.Get(place.object).length == 0 ||
+            !ReadFields(*place.card, place.object, argument, source.copy, true, &work.fields[argument.firstField]))
+            return false;
+        source.card = place.card;
+        source.object = place.object;
+    }
+    work.hasAllFields = true;
+    return WriteRow(work, frame.Called());
+}
+
+bool RowWriter::WriteRow(Work& work, const Scope& called) {
+    uint32_t items = 0;
+    if (!work.map.isQuick || !WriteQuickly(work, items)) {
+        if (!work.map.needsFieldsOnly || !MakeRow(work, called, items) || items == 0) return false;
+        text_.Append(work.text);
+    }
+    run_.CountObjects(items + 1);
+    return true;
+}
+
+uint32_t RowWriter::WriteMore(const RowMap& map, const StopSet* releases, RuleFrame& frame, uint32_t most) {
+    const std::span<const RuleNode> operands = ArgumentsOf(frame);
     const uint16_t mover = frame.FastestStep();
-    if (call.kind != NodeKind::MapCall || mover == RuleStep::kNone || works_.size() <= call.number) return 0;
-    if (!works_[call.number] || text_.IsHolding()) return 0;
-    Work& work = *works_[call.number];
-    if (!(work.map.isQuick || work.map.needsFieldsOnly) || call.operandCount != work.sources.size()) return 0;
+    if (mover == RuleStep::kNone || text_.IsHolding()) return 0;
+    Work& work = WorkFor(map, releases);
+    if (!(map.isQuick || map.needsFieldsOnly) || operands.size() != work.sources.size()) return 0;
 
     // What does not move was read for the last row.
     size_t moving = SIZE_MAX;
     for (size_t i = 0; i < work.sources.size(); ++i) {
-        const RuleNode& operand = call.operands[i];
+        const RuleNode& operand = operands[i];
         if (operand.kind != NodeKind::Reference || work.map.arguments[i].kind == RowArgument::Kind::Other) return 0;
         const Place& place = frame.At(operand);
         if (operand.step == mover && moving == SIZE_MAX) {
@@ -194,43 +280,45 @@ uint32_t RowWriter::WriteMore(RuleFrame& frame, uint32_t most) {
         return isRight ? row : Object();
     };
     constexpr uint32_t kRowsBeforeBlocks = 256;
-    uint32_t count = 0;
+    uint32_t count = argument.IsRow() ? WriteBlocks(work, moving, place, whole, most, kNear) : 0;
     for (uint32_t looks = 0; count < most; ++count, ++looks) {
         if (looks == kRowsBeforeBlocks && argument.IsRow()) {
             looks = 0;
-            count += WriteBlocks(work, moving, place, whole, most - count);
+            count += WriteBlocks(work, moving, place, whole, most - count, UINT32_MAX);
             if (count == most) break;
         }
         ObjectRef next = place.object;
         const Object object = nextRow(next);
         if (object.type == 0) break;
         if (!ReadFields(*place.card, next, argument, copy, false, &work.fields[argument.firstField])) break;
-        uint32_t items = static_cast<uint32_t>(work.map.items.size());
-        if (!work.map.isQuick || !WriteQuickly(work)) {
-            items = 0;
-            if (!work.map.needsFieldsOnly || !MakeRow(work, frame.Called(), items) || items == 0) break;
-            text_.Append(work.text);
-        }
+        if (!WriteRow(work, frame.Called())) break;
         place.object = next;
         ++place.index;
         ++place.indexOfAll;
-        run_.CountObjects(items + 1);
     }
     return count;
 }
 
-bool RowWriter::WriteQuickly(Work& work) {
+/// Counts the row's items.
+bool RowWriter::WriteQuickly(Work& work, uint32_t& count) {
     if (text_.IsHolding()) return false;
     char* const begin = text_.Room(RoomFor(work.map, work.fields));
-    const char* const end = WriteFields(work.map, work.fields.data(), begin);
-    if (!end) return false;
-    text_.Use(static_cast<size_t>(end - begin));
+    const WrittenRow row = WriteFields(work.map, work.fields.data(), begin);
+    if (!row.end) return false;
+    const auto size = static_cast<size_t>(row.end - begin);
+    const Releases& releases = work.releases;
+    if (releases.stops &&
+        releases.stops->Keys().Count({begin, size}) != releases.ofEnds + row.delimiters * releases.ofDelimiter)
+        return false;
+    text_.Use(size);
+    count += row.items;
     return true;
 }
 
-/// Many rows of rows, a page of objects at a time with all of its data. Up to the first row that is not as it should
-/// be.
-uint32_t RowWriter::WriteBlocks(Work& work, size_t moving, Place& place, ObjectRef whole, uint32_t most) {
+/// Many rows of rows, a page of objects at a time with all of its data, unless that is larger than `mostBytes`. Up to
+/// the first row that is not as it should be.
+uint32_t RowWriter::WriteBlocks(Work& work, size_t moving, Place& place, ObjectRef whole, uint32_t most,
+                                uint32_t mostBytes) {
     const RowArgument& argument = work.map.arguments[moving];
     CardObjects& objects = place.card->objects;
     const uint8_t level = objects.Get(place.object).level;
@@ -238,7 +326,6 @@ uint32_t RowWriter::WriteBlocks(Work& work, size_t moving, Place& place, ObjectR
         return row.type == type && row.level == level && row.flags == static_cast<uint8_t>(ObjectFlag::Row) &&
                row.length != 0;
     };
-    const auto quickObjects = static_cast<uint32_t>(work.map.items.size()) + 1;
     uint32_t count = 0;
     for (ObjectRef last = place.object; count < most;) {
         if (last.Page() != whole.Page() && objects.Behind(last, whole).empty())
@@ -248,22 +335,23 @@ uint32_t RowWriter::WriteBlocks(Work& work, size_t moving, Place& place, ObjectR
         const uint32_t start = rows.front().start;
         if (rows.back().start < start) break;
         const uint32_t size = rows.back().start + rows.back().length - start;
-        if (work.block.size() < size + CardData::kBehind) work.block.resize(size + CardData::kBehind);
-        if (place.card->data.Read(start, work.block.data(), size) != size) break;
+        if (size > mostBytes) break;
+        CardData& bytes = place.card->data;
+        const std::string_view data =
+            size <= kNear ? bytes.Look(start, size, work.sources[moving].copy) : bytes.Stretch(start, size, work.block);
+        if (data.empty()) break;
 
-        RowForm::Cutter cutter(argument.form, {work.block.data(), size});
+        RowForm::Cutter cutter(argument.form, data);
         uint32_t done = 0, built = 0;
         for (const PageEntry& row : rows) {
             if (!isRight(row) || row.start < start || row.start - start + row.length > size) break;
             cutter.Cut(row.start - start, row.length, &work.fields[argument.firstField]);
-            if (work.map.isQuick && WriteQuickly(work)) {
-                built += quickObjects;
-            } else {
-                uint32_t items = 0;
+            uint32_t items = 0;
+            if (!work.map.isQuick || !WriteQuickly(work, items)) {
                 if (!work.map.needsFieldsOnly || !MakeRow(work, {}, items) || items == 0) break;
                 text_.Append(work.text);
-                built += items + 1;
             }
+            built += items + 1;
             ++done;
         }
         run_.CountObjects(built);
@@ -326,8 +414,10 @@ bool RowWriter::MakeField(const RowItem& item, const Scope& called, Work& work, 
         const size_t room = RoomFor(work.map, work.fields);
         if (work.line.size() < room) work.line.resize(2 * room);
         if (const char* end = item.program.Write(work.fields.data(), work.line.data())) {
-            work.text.append(work.line.data(), static_cast<size_t>(end - work.line.data()));
-            return isThere = true;
+            const std::string_view bytes(work.line.data(), static_cast<size_t>(end - work.line.data()));
+            work.text += bytes;
+            isThere = true;
+            return !work.releases.MayNeed(bytes);
         }
     }
     const Arena::Scope texts(run_.arena);
@@ -343,7 +433,7 @@ bool RowWriter::MakeField(const RowItem& item, const Scope& called, Work& work, 
         if (!losses_.IsFull()) return false;  // the general way tells it
         ++work.losses;
     }
-    return field.fault == ObjectFault::None;
+    return field.fault == ObjectFault::None && !work.releases.MayNeed(field.bytes);
 }
 
 }  // namespace weft::engine

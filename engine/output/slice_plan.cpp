@@ -116,8 +116,8 @@ bool HasLocalRules(const LoadedMap& map, const OutputPlan& output, uint16_t reco
     bool isLocal = true;
     for (const MapRecord& called : maps)
         for (uint16_t card = called.firstOutput; card < called.firstOutput + called.outputCount; ++card)
-            ForEachRule(output.Card(card), [&](uint32_t id) {
-                const Rule* each = map.rules->Find(id);
+            ForEachRule(output.Card(card), [&](const OutputPart& object) {
+                const Rule* each = map.rules->Find(object.rule);
                 isLocal = isLocal && each && std::ranges::all_of(each->nodes, IsLocal);
             });
     return isLocal;
@@ -154,12 +154,9 @@ SlicePlan::SlicePlan(const LoadedMap& map, const OutputPlan& output) {
     if (isFlat) reach_ = ReachOf(*record.group);
 }
 
-size_t SlicePlan::LastStart(std::string_view data, size_t known) const {
-    const std::string edge = end_ + begin_;
-    const size_t from = known - std::min(known, edge.size() - 1);
-    const std::string_view rest = data.substr(from);
-    const size_t found = edge.size() == 1 ? rest.rfind(edge[0]) : rest.rfind(edge);
-    return found == rest.npos ? 0 : from + found + end_.size();
+size_t SlicePlan::LastStart(std::string_view data) const {
+    const size_t found = data.rfind(end_ + begin_);
+    return found == data.npos ? 0 : found + end_.size();
 }
 
 }  // namespace weft::engine

@@ -21,8 +21,7 @@ class SlicePlan {
 
     bool IsUsable() const { return !end_.empty(); }
     /// Where the last record begins that lies in the data with another one before it; 0 when there is none.
-    /// `known`: as many bytes at the beginning were seen to have none.
-    size_t LastStart(std::string_view data, size_t known = 0) const;
+    size_t LastStart(std::string_view data) const;
     /// How far a wrong record can have a say in what others are. Null when there is no telling.
     std::optional<uint32_t> Reach() const { return reach_; }
 

@@ -58,8 +58,8 @@ class ByteEdges {
 #endif
     }
 
-    const std::string_view data_;
-    const char a_, b_;
+    std::string_view data_;
+    char a_, b_;
     size_t block_ = 0;
     uint64_t mask_ = 0;
 };

@@ -12,7 +12,7 @@ std::string_view CardData::MoveWindow(uint32_t offset, size_t wanted) {
     if (!endKnown_ || offset < windowStart_ || uint64_t{offset} + wanted > windowEnd_) {
         const bool overlaps = offset >= windowStart_ && offset <= windowEnd_;
         const size_t kept = overlaps ? static_cast<size_t>(windowEnd_ - offset) : 0;
-        const bool atEnd = endKnown_ && windowEnd_ == size_ && overlaps;
+        const bool atEnd = endKnown_ && windowEnd_ == size_ && (overlaps || whole_);
         if (!atEnd) {
             // Most cards are small, and most runs have small cards: those need no large block.
             const bool isSmall = !window_ && offset == 0 && file_.IsOpen() && Size() < kSmallCard && size_ != 0;
@@ -20,18 +20,19 @@ std::string_view CardData::MoveWindow(uint32_t offset, size_t wanted) {
                 isSmall ? std::max<size_t>(size_ + 1, wanted + 1) : std::max(kBlockSize, wanted + kBlockSize / 2);
             if (windowCapacity_ < capacity) {
                 auto grown = std::make_unique_for_overwrite<char[]>(capacity + kBehind);
-                if (kept) std::memcpy(grown.get(), window_.get() + (offset - windowStart_), kept);
-                window_ = std::move(grown);
+                if (kept) std::memcpy(grown.get(), window_ + (offset - windowStart_), kept);
+                ownWindow_ = std::move(grown);
+                window_ = ownWindow_.get();
                 windowCapacity_ = capacity;
             } else if (kept) {
-                std::memmove(window_.get(), window_.get() + (offset - windowStart_), kept);
+                std::memmove(window_, window_ + (offset - windowStart_), kept);
             }
             windowStart_ = offset;
             const auto room = static_cast<uint32_t>(std::min<size_t>(windowCapacity_ - kept, UINT32_MAX));
-            const int64_t got = file_.IsOpen() ? file_.ReadAt(start_ + offset + kept, window_.get() + kept, room) : 0;
+            const int64_t got = file_.IsOpen() ? file_.ReadAt(start_ + offset + kept, window_ + kept, room) : 0;
             if (got < 0) Abort(kMapOpenInputFailed);
             windowEnd_ = offset + kept + static_cast<uint64_t>(got);
-            std::memset(window_.get() + kept + got, 0, kBehind);
+            std::memset(window_ + kept + got, 0, kBehind);
             if (windowEnd_ > UINT32_MAX) Abort(kMapOpenInputFailed);
             if (got < room && !grows_) {
                 endKnown_ = true;
@@ -41,13 +42,24 @@ std::string_view CardData::MoveWindow(uint32_t offset, size_t wanted) {
         }
     }
     if (offset >= windowEnd_) return {};
-    return {window_.get() + (offset - windowStart_), static_cast<size_t>(windowEnd_ - offset)};
+    return {window_ + (offset - windowStart_), static_cast<size_t>(windowEnd_ - offset)};
 }
 
-size_t CardData::Read(uint64_t offset, char* buffer, uint32_t size) {
-    const int64_t got = file_.ReadAt(start_ + offset, buffer, size);
+void CardData::Lend(char* bytes, uint32_t size) {
+    window_ = bytes;
+    windowStart_ = 0;
+    windowEnd_ = size_ = size;
+    endKnown_ = whole_ = true;
+    blocks_.clear();
+}
+
+std::string_view CardData::Stretch(uint32_t offset, uint32_t length, std::string& copy) {
+    if (offset >= windowStart_ && uint64_t{offset} + length <= windowEnd_)
+        return {window_ + (offset - windowStart_), length};
+    if (copy.size() < length + kBehind) copy.resize(length + kBehind);
+    const int64_t got = file_.ReadAt(start_ + offset, copy.data(), length);
     if (got < 0) Abort(kMapDiskReadError);
-    return static_cast<size_t>(got);
+    return got == length ? std::string_view(copy.data(), length) : std::string_view();
 }
 
 uint32_t CardData::Size() {
@@ -93,7 +105,7 @@ std::string_view CardData::ReadBack(uint32_t offset, uint32_t length, char* copy
             std::memcpy(to, out_.get() + (at - flushed_), size);
         } else if (at >= windowStart_ && at < windowEnd_) {
             size = static_cast<size_t>(std::min(left, windowEnd_ - at));
-            std::memcpy(to, window_.get() + (at - windowStart_), size);
+            std::memcpy(to, window_ + (at - windowStart_), size);
         } else {
             const Block& block = BlockOf(at / kBlockSize);
             const size_t within = at % kBlockSize;
@@ -113,7 +125,7 @@ void CardData::BeginBurst(uint32_t consumed) {
     const bool atEnd = endKnown_ && windowEnd_ == size_;
     const bool inWindow = consumed >= windowStart_ && consumed < windowEnd_;
     const auto left = inWindow ? static_cast<size_t>(windowEnd_ - consumed) : 0;
-    if (left) std::memmove(window_.get(), window_.get() + (consumed - windowStart_), left);
+    if (left) std::memmove(window_, window_ + (consumed - windowStart_), left);
     windowStart_ = 0;
     windowEnd_ = left;
     // A source that had no more may have some again.
@@ -135,7 +147,7 @@ void CardData::Overwrite(uint32_t offset, std::string_view bytes) {
     if (offset + bytes.size() > windowStart_ && offset < windowEnd_) {
         const uint64_t from = std::max<uint64_t>(offset, windowStart_);
         const uint64_t to = std::min<uint64_t>(offset + bytes.size(), windowEnd_);
-        std::memcpy(window_.get() + (from - windowStart_), bytes.data() + (from - offset), to - from);
+        std::memcpy(window_ + (from - windowStart_), bytes.data() + (from - offset), to - from);
     }
     blocks_.clear();
 }
@@ -144,11 +156,22 @@ void CardData::Overwrite(uint32_t offset, std::string_view bytes) {
 
 void CardData::Flush() {
     if (used_ == 0 || !file_.IsOpen()) return;
-    if (!file_.WriteAt(start_ + flushed_, {out_.get(), used_})) Abort(kMapDiskWriteError);
+    WriteOut({out_.get(), used_});
+    used_ = 0;
+}
+
+void CardData::WriteOut(std::string_view bytes) {
+    if (!file_.WriteAt(start_ + flushed_, bytes)) Abort(kMapDiskWriteError);
     // The block that the end lay in may have been read back half full.
     blocks_.clear();
-    flushed_ += used_;
-    used_ = 0;
+    flushed_ += bytes.size();
+}
+
+void CardData::AppendBlock(std::string_view bytes) {
+    if (!file_.IsOpen()) return Append(bytes);
+    Flush();
+    if (flushed_ + bytes.size() > UINT32_MAX) Abort(kMapOpenInputFailed);
+    WriteOut(bytes);
 }
 
 CardData CardData::WrittenData() {

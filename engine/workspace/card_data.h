@@ -29,6 +29,9 @@ class CardData {
     explicit CardData(EnvironmentFile file, size_t blocks = kDefaultBlocks, uint64_t start = 0)
         : file_(file), start_(start), blockLimit_(blocks) {}
 
+    /// All data of an input card are these, with kBehind bytes behind them that may be read. They stay the caller's.
+    void Lend(char* bytes, uint32_t size);
+
     EnvironmentFile& File() { return file_; }
 
     // Reading ahead, for the validator. The view begins at `offset` and has at least `wanted` bytes unless the data end
@@ -36,11 +39,12 @@ class CardData {
     // whatever they are.
     std::string_view Ahead(uint32_t offset, size_t wanted) {
         if (offset >= windowStart_ && uint64_t{offset} + wanted <= windowEnd_)
-            return {window_.get() + (offset - windowStart_), static_cast<size_t>(windowEnd_ - offset)};
+            return {window_ + (offset - windowStart_), static_cast<size_t>(windowEnd_ - offset)};
         return MoveWindow(offset, wanted);
     }
-    /// Bytes from `offset` on into a buffer of the caller's.
-    size_t Read(uint64_t offset, char* buffer, uint32_t size);
+    /// Many bytes at once: those in memory as they are, others as a copy. Until the next call, and with kBehind more
+    /// bytes that may be read. Empty when there are fewer.
+    std::string_view Stretch(uint32_t offset, uint32_t length, std::string& copy);
     /// Whether no data follow `offset`.
     bool EndsAt(uint32_t offset) { return Ahead(offset, 1).empty(); }
     /// The whole size; looks for the end when it is not known yet.
@@ -55,12 +59,12 @@ class CardData {
 
     // Reading back, for rules: what lies in memory for good as it is, other bytes as a copy.
     std::string_view Get(uint32_t offset, uint32_t length, Arena& arena) {
-        if (whole_ && uint64_t{offset} + length <= windowEnd_) return {window_.get() + offset, length};
+        if (whole_ && uint64_t{offset} + length <= windowEnd_) return {window_ + offset, length};
         return ReadBack(offset, length, arena.Take(length));
     }
     /// The same with a place for the copy that keeps its memory.
     std::string_view Get(uint32_t offset, uint32_t length, std::string& copy) {
-        if (whole_ && uint64_t{offset} + length <= windowEnd_) return {window_.get() + offset, length};
+        if (whole_ && uint64_t{offset} + length <= windowEnd_) return {window_ + offset, length};
         copy.resize(length);
         return ReadBack(offset, length, copy.data());
     }
@@ -68,7 +72,7 @@ class CardData {
     /// The same, but only until the next call, and with kBehind more bytes that may be read.
     std::string_view Look(uint32_t offset, uint32_t length, std::string& copy) {
         const uint64_t end = uint64_t{offset} + length;
-        if (offset >= windowStart_ && end <= windowEnd_) return {window_.get() + (offset - windowStart_), length};
+        if (offset >= windowStart_ && end <= windowEnd_) return {window_ + (offset - windowStart_), length};
         if (lastBlock_ < blocks_.size()) {
             const Block& block = blocks_[lastBlock_];
             const uint64_t start = block.number * kBlockSize;
@@ -95,6 +99,10 @@ class CardData {
     }
     void Use(size_t size) { used_ += size; }
     void Flush();
+    /// Many bytes that need not be gathered first.
+    void AppendBlock(std::string_view bytes);
+    /// Of a card without a file: what was written so far.
+    std::string_view Gathered() const { return {out_.get(), used_}; }
     /// What was written in this burst, to be read like input. Nothing more may be written while somebody reads it.
     CardData WrittenData();
 
@@ -123,11 +131,13 @@ class CardData {
     std::string_view ReadBack(uint32_t offset, uint32_t length, char* copy);
     const Block& BlockOf(uint64_t number);
     void MakeRoom(size_t size);
+    void WriteOut(std::string_view bytes);
 
     EnvironmentFile file_;
     uint64_t start_ = 0;
 
-    std::unique_ptr<char[]> window_;
+    char* window_ = nullptr;
+    std::unique_ptr<char[]> ownWindow_;  // unless it was lent
     size_t windowCapacity_ = 0;
     uint64_t windowStart_ = 0;
     uint64_t windowEnd_ = 0;

@@ -2,9 +2,9 @@
  *
  * The engine opens no file and loads no library. Each of its entry points takes a MapEnvironment, a table of functions
  * that all get the caller's own word first, and that are called on the caller's thread only, even while the engine has
- * others at work. The engine keeps pointers to the records of this
- * header as long as a map is loaded or an instance lives; it never frees them. One environment serves one run at a
- * time, as the engine writes serviceTable at each run's start.
+ * others at work; only readAside is called on those as well. The engine keeps pointers to the records of this header as
+ * long as a map is loaded or an instance lives; it never frees them. One environment serves one run at a time, as the
+ * engine writes serviceTable at each run's start.
  */
 #pragma once
 
@@ -86,6 +86,9 @@ typedef struct MapEnvironment {
     void (*invalidObjects)(void* user, int32_t card, const NotedObject* first, uint32_t shown, uint32_t count);
     /* Optional. The same for texts that are not whole in an output card, which is not wrong for the engine. */
     void (*losses)(void* user, int32_t card, const NotedObject* first, uint32_t shown, uint32_t count);
+    /* Optional. Reads at a place of a card's file, whatever else is done with the file meanwhile, and leaves its
+     * position alone. Bytes read, or -1 when the file cannot do that. */
+    int64_t (*readAside)(void* user, int32_t handle, int64_t offset, void* buffer, uint32_t size);
 } MapEnvironment;
 
 /* Called while a map runs, with a text to show or null. An answer of 0 asks the engine to stop (run code 1). */

@@ -129,7 +129,7 @@ TEST_F(Lumo, NamesTextsThatAreNotWhole) {
     std::string many;
     for (int i = 0; i < 1000; ++i) many += "Peter\n";
     Write("Source.txt", many);
-    EXPECT_TRUE(Lumos({"People", "-R0"}).output.ends_with("line 5: Tag 'Peter' is cut to 4 bytes\n  and 995 more\n"));
+    EXPECT_TRUE(Lumos({"People", "-R0"}).output.ends_with("line 1: Tag 'Peter' is cut to 4 bytes\n  and 999 more\n"));
 }
 
 TEST_F(Lumo, SaysWhereAQuoteWasOpenedAndWhatIsLeftUnread) {
@@ -155,6 +155,10 @@ TEST_F(Lumo, SaysWhereAQuoteWasOpenedAndWhatIsLeftUnread) {
     EXPECT_EQ(Lumos({"Quotes", "-R0"}).output, start +
                                                    "An input card contains errors (28):\n  Source.txt line 3: Order, "
                                                    "the \" before 'open' is closed only in the next line\n");
+    Write("Source.txt", "A,\"fine\"\nB,\"open\nC,good\n");
+    EXPECT_EQ(Lumos({"Quotes", "-R0"}).output, start +
+                                                   "An input card contains errors (28):\n  Source.txt line 2: Order, "
+                                                   "the \" before 'open' is never closed\n");
     make("Lines", "=Line:Source");
     Write("Source.txt", "Zoë\nZo\xEB\nAnn\n");
     EXPECT_EQ(

@@ -26,8 +26,11 @@ TEST_F(Postgres, RulesAskDatabases) {
         {R"~(STREAMTOHEXTEXT(DBLOOKUP("select photo from people where id = 1", "shop.qdq", "shop")))~", "337C00FF7C"},
         {R"~(DBLOOKUP("CALL ?= twice(21)", "shop.qdq", "shop"))~", "42"},
         {R"~(DBLOOKUP("select 42", "-DBTYPE ODBC -SOURCE shop"))~", "42"},
+        {R"~(DBQUERY("insert into people values (9, 'nine')", "shop.qdq", "shop"))~", ""},
         {R"~(VALID(DBLOOKUP("select 1 / 0", "shop.qdq", "shop"), LASTERRORMSG()))~",
          "Failed to execute the SQL statement: ERROR: division by zero;\nError while executing the query"},
+        {R"~(VALID(PUT("DB", "-DBTYPE ODBC -SOURCE shop -TABLE people", "no number|<CR><LF>"), "refused"))~",
+         "refused"},
         {R"~(DBLOOKUP("call halve(12, ?)", "shop.qdq", "shop"))~", "6"},
         {R"~(DBLOOKUP("call parts('a,b(c)', ?, ?)", "shop.qdq", "shop"))~", "a|,b(c)"},
     };
@@ -45,6 +48,7 @@ TEST_F(Postgres, RulesAskDatabases) {
     EXPECT_EQ(code_, 0) << output;
     for (size_t i = 0; i < cards.size(); ++i)
         EXPECT_EQ(Read(cards[i].name + ".txt"), cases[i].second) << cases[i].first;
+    EXPECT_EQ(Sql("select name from people where id = 9"), "nine\n") << "what failed later undid it";
 }
 
 /// Without its zone a time would be another one.
@@ -55,6 +59,20 @@ TEST_F(Postgres, TimesKeepTheirZones) {
     EXPECT_EQ(Copy(File("Given"), Table("orders")), "");
     EXPECT_EQ(Sql("select id, at at time zone 'UTC' from orders order by id"),
               "1|2024-01-01 08:00:00\n2|2024-01-01 10:00:00.5\n3|2024-01-01 15:30:00\n");
+}
+
+/// As the database writes them, whatever its client makes of them.
+TEST_F(Postgres, UnusualTypesComeBackAsTheyWere) {
+    const std::string columns = " (flags bit(3), id uuid, place inet, amount money, data json, span int4range)";
+    Sql("create table orders" + columns + "; create table copies" + columns +
+        "; insert into orders values ('101', '123e4567-e89b-12d3-a456-42661417400f', '10.0.0.1', 1234.5, '{}', "
+        "'[1,2)')");
+    Rows({"Flags", "Id", "Place", "Amount", "Data", "Span"});
+    Catalog("<QUERY name='all'><SQLStmt>select * from orders</SQLStmt></QUERY>");
+    EXPECT_EQ(Copy(Query("all"), Table("copies")), "");
+    EXPECT_EQ(Sql("select * from copies"), Sql("select * from orders"));
+    EXPECT_EQ(Copy(Query("all"), File("Got")), "");
+    EXPECT_EQ(Read("Got.txt"), "101|123e4567-e89b-12d3-a456-42661417400f|10.0.0.1|$1,234.50|{}|[1,2)\n");
 }
 
 /// A row a call, into functions and into what is no function.

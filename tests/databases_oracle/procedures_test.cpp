@@ -11,7 +11,7 @@ class Procedures : public OracleShop {
             "create procedure note(id number, name varchar2, day date) language sql as 'insert into log values ($1, "
             "$2, "
             "$3)';"
-            "create procedure change(a number, inout b varchar2, out c date) language plpgsql as $$ begin b := b || a; "
+            "create procedure change(a number, inout b text, out c date) language plpgsql as $$ begin b := b || a; "
             "c := date '2004-07-15'; end $$;"
             "create function split(a varchar2, out b varchar2, inout c number) language plpgsql as $$ begin b := "
             "upper(a); c := c + 1; end $$;"
@@ -33,6 +33,8 @@ TEST_F(Procedures, ArgumentsOfEachDirectionComeBack) {
     EXPECT_EQ(Call("CALL change('7', ?/it, ?)"), "it7|2004-07-15 00:00:00\n");
     EXPECT_EQ(Call("CALL split('small', ?, ?/41)"), "SMALL|42\n");
     EXPECT_EQ(Call("CALL ?= pkg.calc('21')"), "42\n");
+    EXPECT_NE(Call("CALL change('7')").find("change has 3 parameters, the call 1"), std::string::npos);
+    EXPECT_NE(Call("CALL ?= nobody()").find("nobody does not exist"), std::string::npos);
 
     Write("Given.txt", "1|one|2004-07-15\n2||\n");
     const std::string loaded = Copy(File("Given"), Table("", "-PROCEDURE note"));

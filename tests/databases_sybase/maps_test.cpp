@@ -53,12 +53,22 @@ TEST_F(SybaseShop, RefusedRowsLandInTheirFile) {
     Rows({"Id", "Name"});
     Sql("create table orders (id int, name varchar(5) check (name <> 'bad'))");
     Write("Given.txt", "1|good\n2|bad\n3|longer\nthree|good\n12.5|good\n4|good\n");
+    const std::string server = "-SERVER 127.0.0.1:" + server_.PortText() + " -DATABASE ";
     EXPECT_NE(Copy(File("Given"), Table("orders")), "");
-    EXPECT_EQ(Sql("select count(*) from orders"), "0\n");
-    const std::string server = "-SERVER 127.0.0.1:" + server_.PortText() + " -DATABASE main ";
-    EXPECT_EQ(Copy(File("Given"), Table("orders", server + "-BADDATA " + Path("bad.txt"))), "") << Read("trace.txt");
+    EXPECT_NE(Copy(File("Given"), Table("orders", server + "other -BADDATA " + Path("all.txt"))), "");
+    EXPECT_EQ(Sql("select count(*) from orders"), "0\n") << "not in whatever database the login begins";
+    EXPECT_EQ(Copy(File("Given"), Table("orders", server + "main -BADDATA " + Path("bad.txt"))), "")
+        << Read("trace.txt");
     EXPECT_EQ(Sql("select * from orders"), "1|good\n4|good\n");
     EXPECT_EQ(Read("bad.txt"), "2|bad\n3|longer\nthree|good\n12.5|good\n");
+}
+
+TEST_F(SybaseShop, NumbersAreRoundedAndNotCut) {
+    Rows({"Price"});
+    Sql("create table prices (price numeric(5,2))");
+    Write("Given.txt", "1.555\n-1.555\n9.994\n99.995\n");
+    EXPECT_EQ(Copy(File("Given"), Table("prices")), "") << Read("trace.txt");
+    EXPECT_EQ(Sql("select * from prices"), "1.56\n-1.56\n9.99\n100\n");
 }
 
 /// Source and target share a session, whose commits come while rows still wait.

@@ -130,6 +130,23 @@ TEST(Examples, SayWhichOfTwoRulesIsWrong) {
     EXPECT_TRUE(said.starts_with("trade.xml, line 26: ")) << said;
 }
 
+/// What reads the file goes by the lengths of records that have a fixed one.
+TEST(Examples, WarnOnlyOfTrailersThatCouldBeOrders) {
+    const std::string parts = "<GROUP>Sales,OrderFile\n<Sequence>\n<SequenceComponent>Order,[<Range>0,S]\n";
+    const std::string warning = "Component 'Order' cannot be told from component 'End' of 'OrderFile Sales'.";
+    for (const bool isLong : {false, true}) {
+        const Example example("sales");
+        std::string end =
+            "<GROUP>Sales,End,,,,[<TypeSyntax>[<INITIATOR>[<Literal>[<Western>ASCII],END ]],[<TERMINATOR>[<Literal>["
+            "<Western>ASCII],<LF>]]]\n<Sequence>NO,[<Explicit>[<Fixed>]]\n<SequenceComponent>Cents,[<Range>1,1]\n";
+        if (isLong) end += "<SequenceComponent>Article,[<Range>2,2]\n";
+        example.Replace("sales.qts", parts, end + parts + "<SequenceComponent>End,[<Range>0,1]\n");
+        const Outcome outcome = example.Run({WEFT_BUILDMAP, "sales.qts", "sales.xml", "MakeReport", "."});
+        EXPECT_EQ(outcome.status, 0);
+        EXPECT_EQ(outcome.output.find(warning) != std::string::npos, isLong) << outcome.output;
+    }
+}
+
 TEST(Examples, LeaveNoOldMapWhereOneFailed) {
     const Example example("orders");
     const std::vector<std::string> build = {WEFT_BUILDMAP, "trade.qts", "trade.xml", "MakeInvoices", "."};

@@ -47,6 +47,8 @@ TEST(Process, KnowsItsPlaces) {
     {
         Variable none("VRX_HOME", std::nullopt);
         EXPECT_EQ(JoinPath(HomeFolder(), "bin"), LibraryFolder(reinterpret_cast<const void*>(&BlockAlloc)));
+        Variable ofStudio("VRXHOME", "/opt/studio");
+        EXPECT_EQ(HomeFolder(), "/opt/studio");
     }
     Variable home("VRX_HOME", "/opt/weft");
     EXPECT_EQ(FunctionLibraryFolder(), "/opt/weft/function_libs");
@@ -121,6 +123,8 @@ TEST(Settings, KeepAnyBytesAndWhatPeopleWroteBeside) {
     ASSERT_FALSE(SetSetting("adapters/file", "z", "3"));
     ASSERT_FALSE(SetSetting("adapters/file", "X", "4"));
     ASSERT_FALSE(SetSetting("Adapters/File/Other", "q", "5"));
+    for (const char* key : {"adapters", "adapters\\FILE", "Adapters/File/Other"}) EXPECT_TRUE(HasSettings(key)) << key;
+    for (const char* key : {"Adapter", "Adapters/File/Other/q", "File"}) EXPECT_FALSE(HasSettings(key)) << key;
     EXPECT_EQ(ReadTextFile(path),
               "; mine\n[Adapters/File]\nX=4\nz=3\n\n[Adapters/File/Deep]\ny=2\n[Adapters/File/Other]\nq=5\n");
 }

@@ -36,7 +36,7 @@ std::string RunJava(const std::string& program, const std::string& argument, con
     RunCommand({"env", "VRX_HOME=" + home, "LD_PRELOAD=" WEFT_PRELOAD, "ODBCINI=" + argument + "/odbc.ini", WEFT_JAVA,
                 "-Xcheck:jni", "-cp", WEFT_TEST_JAR ":" WEFT_JAR, "-Djava.library.path=" WEFT_LIBRARIES, program,
                 argument, second},
-               {.output = &output});
+               {.folder = FolderExists(argument) ? argument : "", .output = &output});
     return output;
 }
 
@@ -75,6 +75,71 @@ TEST(JavaClasses, OfferWhatCardsCanBeGiven) {
     std::string invoices;
     EXPECT_EQ(RunCommand({"sqlite3", database, "select count(*) from invoices"}, {.output = &invoices}), 0);
     EXPECT_EQ(invoices, "3\n");
+}
+
+TEST(JavaClasses, KeepOldRevisionsOfFiles) {
+    const ScratchFolder folder;
+    const std::string said = RunJava("studio.SourceControlChecks", folder.Path());
+    EXPECT_TRUE(said.ends_with("all is well\n")) << said;
+}
+
+constexpr const char* kSettings =
+    "[SOFTWARE/Korvane/Skyloom Weftmaker/8.2]\nVRXHOME=/opt/weft\n"
+    "[Software/Korvane/Skyloom Weftmaker/8.2/Weftmaker SDK]\n"
+    "[Software/Microsoft/NET Framework Setup/NDP/v1.1.4322]\nInstall=1\n";
+
+TEST(JavaClasses, TellStudiosOfTheSystem) {
+    const ScratchFolder folder;
+    ASSERT_FALSE(WriteFileSafely(folder / "settings.ini", std::string_view(kSettings)));
+    const std::optional<std::string> before = GetVariable("VRX_SETTINGS");
+    SetVariable("VRX_SETTINGS", folder / "settings.ini");
+    SetVariable("LD_LIBRARY_PATH", WEFT_STAND_INS);
+    const std::string told = RunJava("studio.ApplicationChecks", folder.Path());
+    SetVariable("LD_LIBRARY_PATH", std::nullopt);
+    SetVariable("VRX_SETTINGS", before);
+    EXPECT_EQ(told,
+              "/opt/weft true /opt/weft\n"
+              "1 0\n"
+              "converts\naligns\nnull null\n"
+              "The map ran successfully.\n"
+              "One or more output cards are not valid.\n"
+              "One or more output cards are not valid.\n"
+              "The map ended with an unknown error.\n"
+              "true true\n");
+}
+
+TEST(InstallFolder, GetsIntoTheEnvironmentOnce) {
+    const ScratchFolder folder;
+    ASSERT_FALSE(WriteFileSafely(folder / "settings.ini", std::string_view(kSettings)));
+    const struct {
+        std::vector<std::string> variables;
+        const char* prepared;
+    } kCases[] = {
+        {{"PATH=/bin"}, "/opt/weft\n/opt/weft:/bin\n"},
+        {{"PATH="}, "/opt/weft\n/opt/weft\n"},  // an empty part would be the current folder
+        {{}, ""},
+        {{"PATH=/bin", "VRXHOME=/x"}, "/x\n/bin\n"},
+        {{"PATH=/bin", "VRX_SETTINGS=/none"}, "/bin\n"},
+    };
+    for (const auto& c : kCases) {
+        SCOPED_TRACE(c.prepared);
+        std::vector<std::string> command = {"env", "-i", "VRX_SETTINGS=" + (folder / "settings.ini"),
+                                            "LD_PRELOAD=" WEFT_PRELOAD " " WEFT_LIBRARIES "/libhomeprep.so"};
+        command.insert(command.end(), c.variables.begin(), c.variables.end());
+        command.insert(command.end(), {"/usr/bin/printenv", "VRXHOME", "PATH"});
+        std::string output;
+        RunCommand(command, {.output = &output});
+        EXPECT_EQ(output, c.prepared);
+    }
+}
+
+TEST(JavaClasses, BearOddValues) {
+    const ScratchFolder folder;
+    const std::string orders = WEFT_EXAMPLES "/orders/";
+    ASSERT_EQ(RunCommand({WEFT_BUILDMAP, orders + "trade.qts", orders + "trade.xml", "MakeInvoices", folder.Path()}),
+              0);
+    const std::string said = RunJava("studio.OddValues", folder.Path());
+    EXPECT_TRUE(said.ends_with("all is well\n") && said.find("WARNING in native method") == said.npos) << said;
 }
 
 TEST(JavaClasses, GoTheWholeWayFromTextsToADebuggedRun) {

@@ -111,7 +111,10 @@ int PlanCall(Connection& connection, std::string_view statement, CallPlan& plan)
         plan.parameters[first + i].isMarker = call->arguments[i].isMarker;
     }
     plan.sql = connection.CallText(call->name, given, call->wantsReturn);
-    return parameters.size() == given + first ? 0 : DB_BAD_CALL;
+    if (parameters.size() == given + first) return 0;
+    connection.lastError =
+        FormatTemplate("%s has %d parameters, the call %d.", call->name, parameters.size() - first, given);
+    return DB_BAD_CALL;
 }
 
 }  // namespace weft::db

@@ -311,7 +311,7 @@ bool CardRows::TakeGroup(std::string_view& text, const RowFormat& format, const 
     plain.columns.clear();
     const Column* column = &group;
     std::vector<Field> fields;
-    plain.Match({&column, 1}, {}, fields);
+    plain.Match({&column, 1}, nullptr, fields);
     CardRows rows(nullptr, plain, fields);
     rows.window_ = text;
     rows.isAll_ = true;

@@ -156,7 +156,8 @@ class Load {
         const std::string zone = column.hasZone ? TakeZone(value.text) : std::string();
         std::optional<std::string> date = DateValue(value.text, column.kind);
         if (!date) {
-            trace_.Error("'%s' is no value for column %s.", value.text, column.name);
+            connection_.lastError = FormatTemplate("'%s' is no value for column %s.", value.text, column.name);
+            trace_.Error("%s", connection_.lastError);
             return DB_BAD_DATE;
         }
         value.text = *date + zone;
@@ -256,7 +257,7 @@ class TableLoad : public Load {
                 FormatTemplate("The card has %d columns, the table %s has %d.", items, table, all.size());
             return DB_COLUMNS_CHANGED;
         }
-        return format_.Match(lacksOwn ? loaded : all, trace_, fields_);
+        return format_.Match(lacksOwn ? loaded : all, &connection_, fields_);
     }
 
     /// Keys are names of columns or their numbers: "2" and "W2" look the row up by the second one, "S3" says that only
@@ -476,7 +477,7 @@ class ProcedureLoad : public Load {
             trace_.Error("No parameters found for procedure %s: name is likely to be invalid.", name_);
             return DB_NO_PARAMETERS;
         }
-        if (const int code = format_.Match(parameters_, trace_, fields_)) return code;
+        if (const int code = format_.Match(parameters_, &connection_, fields_)) return code;
         text_ = connection_.CallText(name_, parameters_.size(), false);
         trace_.Line("The procedure statement to be executed is: %s", text_);
         call_ = connection_.NewStatement();

@@ -208,20 +208,25 @@ RowFormat::RowFormat(const QueryBlock& block) : isFixed(block.cForm == 'F'), rel
     }
 }
 
-int RowFormat::Match(std::span<const Column* const> wanted, const RunTrace& trace, std::vector<Field>& fields) const {
+int RowFormat::Match(std::span<const Column* const> wanted, Connection* connection, std::vector<Field>& fields) const {
+    const auto refuse = [&](int code, std::string_view text, const Column& column) {
+        if (connection) {
+            connection->lastError = FormatTemplate(text, column.name);
+            connection->trace.Error("%s", connection->lastError);
+        }
+        return code;
+    };
     const CardColumn *item = columns.empty() ? nullptr : columns.data(), *end = columns.data() + columns.size();
     const CharsetCode charset = LocaleCharset();
     for (const Column* column : wanted) {
         if (item && size_t(end - item) < CountItems(*column)) {
-            trace.Error(
-                "No type definition could be found matching column name %s.  The type tree needs to be re-generated "
-                "due to the column mismatch.",
-                column->name);
-            return DB_COLUMNS_CHANGED;
+            return refuse(DB_COLUMNS_CHANGED,
+                          "No type definition could be found matching column name %s.  The type tree needs to be "
+                          "re-generated due to the column mismatch.",
+                          *column);
         }
         if (item && !IsGroup(column->kind) && item->form == CardColumn::Form::Unknown) {
-            trace.Error("No suitable presentation could be determined for column %s", column->name);
-            return DB_NO_PRESENTATION;
+            return refuse(DB_NO_PRESENTATION, "No suitable presentation could be determined for column %s", *column);
         }
         fields.push_back(MakeField(*column, item, charset));
     }

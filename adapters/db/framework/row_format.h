@@ -67,7 +67,7 @@ struct RowFormat {
 
     /// 0, DB_COLUMNS_CHANGED when the card has fewer items than these columns need, or DB_NO_PRESENTATION for an item
     /// in a form that databases do not exchange.
-    int Match(std::span<const Column* const> columns, const RunTrace& trace, std::vector<Field>& fields) const;
+    int Match(std::span<const Column* const> columns, Connection* connection, std::vector<Field>& fields) const;
 };
 
 /// Whether two bytes make a character of the set when this is the first; then no separator begins at the second.

@@ -63,7 +63,7 @@ int OracleConnection::Report(const Diagnostics& why, int code) {
         if (i > 0) trace.Error("\r\n  Next errcode=%d\r\n%s", why.records[i].number, text);
         if (i == 0 && code != 0) lastError = text;
     }
-    NoticeLoss();
+    NoticeLoss(why);
     return code;
 }
 
@@ -210,8 +210,10 @@ int OracleConnection::FindInPostgres(const std::string& schema, const std::strin
                             : mode == 'o' ? Passing::Out
                             : mode == 'b' ? Passing::InOut
                                           : Passing::In;
-        db::SetType(parameter, OdbcTypeOf(row[kType].text), 0, 0);
-        SetType(parameter, row[kType].text);
+        // Nearly all functions there take texts of no declared length: these are no large objects.
+        const std::string declared = row[kType].text == "text" ? "varchar" : row[kType].text;
+        db::SetType(parameter, OdbcTypeOf(declared), 0, 0);
+        SetType(parameter, declared);
     }
     return code == DB_NO_MORE_ROWS ? 0 : code;
 }
@@ -254,12 +256,15 @@ int OracleConnection::DescribeProcedure(const std::string& name, std::vector<Col
     };
     const auto one = std::ranges::find_if(found, matches);
     if (one == found.end()) {
-        trace.Error("The stored procedure/function does not exist");
+        lastError = "The stored procedure/function " + name + " does not exist";
+        trace.Error("%s", lastError);
         return 0;
     }
     for (const Column& parameter : one->parameters) {
         if (parameter.typeName != "CLOB" && parameter.typeName != "BLOB") continue;
-        trace.Error("The parameter %s of %s is a large object, which no call can pass.", parameter.name, name);
+        lastError =
+            FormatTemplate("The parameter %s of %s is a large object, which no call can pass.", parameter.name, name);
+        trace.Error("%s", lastError);
         return DB_UNSUPPORTED_TYPE;
     }
     parameters = one->parameters;

@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <charconv>
 
+#include "adapters/db/framework/sql_names.h"
 #include "adapters/db/sybase/sybase_types.h"
 #include "host/texts.h"
 
@@ -56,12 +57,13 @@ std::string Pattern(std::string_view text) {
 std::string BindText(std::string_view value) {
     constexpr std::pair<std::string_view, bool> kMarks[] = {
         {"N", true}, {"NUM", true}, {"NUMBER", true}, {"T", false}, {"TEXT", false}, {"D", false}, {"DATE", false}};
-    const size_t end = value.find(']');
+    constexpr std::string_view kEnd = "] ";  // without the blank it is a text
+    const size_t end = value.find(kEnd);
     if (value.starts_with('[') && end != value.npos) {
         const std::string mark = UpperAscii(value.substr(1, end - 1));
         const auto known = std::ranges::find(kMarks, mark, &std::pair<std::string_view, bool>::first);
         if (known != std::end(kMarks)) {
-            value.remove_prefix(std::min(end + 2, value.size()));  // a character parts the mark from the value
+            value.remove_prefix(end + kEnd.size());
             if (known->second && IsNumber(value)) return std::string(value);
         }
     }
@@ -69,12 +71,6 @@ std::string BindText(std::string_view value) {
 }
 
 }  // namespace
-
-std::string QuotedText(std::string_view text) {
-    std::string out = "'";
-    for (const char c : text) out.append(c == '\'' ? 2 : 1, c);
-    return out + "'";
-}
 
 std::string ServerDate(std::string_view text) {
     constexpr size_t kSecondDash = 7, kFirstDash = 4, kPlaces = 3;

@@ -44,8 +44,9 @@ SybaseConnection::~SybaseConnection() {
 }
 
 int SybaseConnection::Report(int code) {
-    const std::string why = line_->client.Why();
-    if (!why.empty()) lastError = why;
+    std::string why = line_->client.Why();
+    if (why.empty() && !line_->client.IsAlive()) why = "The connection to the server is lost.";  // not always told
+    if (!why.empty()) lastError = std::move(why);
     if (hasBegun_ && line_->client.IsAlive() && !IsInTransaction()) hasLostTransaction_ = true;
     return code;
 }
@@ -81,7 +82,8 @@ int SybaseConnection::Connect(QPIOBJ* adapter) {
     return 0;
 }
 
-/// What cannot be chosen leaves the session where its login begins.
+/// What cannot be chosen leaves the session where its login begins. But no row is loaded there: tables are named with
+/// the database that was wanted.
 void SybaseConnection::Choose(const std::string& database) {
     const bool isChosen = database.empty() || Run(UseText(database)).code == 0;
     if (!isChosen) {
@@ -91,7 +93,7 @@ void SybaseConnection::Choose(const std::string& database) {
     } else if (!database.empty()) {
         trace.Line("Changed database to %s", database);
     }
-    database_ = FirstText(Run("select db_name()"));
+    database_ = isChosen ? FirstText(Run("select db_name()")) : database;
 }
 
 void SybaseConnection::FindUserKind(const std::string& user) {

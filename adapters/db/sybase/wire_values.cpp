@@ -81,20 +81,34 @@ bool PutMoney(std::string_view text, bool isSmall, std::string& bytes) {
     return true;
 }
 
+/// With at most so many places. The client library would cut the others off.
+std::string Rounded(const DecimalText& number, size_t places) {
+    const size_t kept = std::min(number.places.size(), places);
+    std::string digits = "0" + number.whole + number.places.substr(0, kept);
+    if (number.places.size() > places && number.places[places] >= '5') {
+        size_t at = digits.size() - 1;
+        for (; digits[at] == '9'; --at) digits[at] = '0';
+        ++digits[at];
+    }
+    if (kept > 0) digits.insert(digits.size() - kept, ".");
+    digits.erase(0, std::min(digits.find_first_not_of('0'), digits.size() - 1));
+    return (number.isNegative ? "-" : "") + digits;
+}
+
 bool PutNumeric(CS_CONTEXT* context, std::string_view text, const SybaseParameter& parameter, WireValue& wire) {
     const std::optional<DecimalText> parts = ReadDecimal(text);
     if (!parts) return false;
+    std::string digits = Rounded(*parts, size_t(std::max(parameter.scale, 0)));
     CS_DATAFMT from{};
     from.datatype = CS_CHAR_TYPE;
-    from.maxlength = CS_INT(text.size());
+    from.maxlength = CS_INT(digits.size());
     from.locale = nullptr;
     CS_NUMERIC number{};
     wire.format.precision = parameter.precision;
     wire.format.scale = parameter.scale;
     wire.format.maxlength = sizeof number;
     CS_INT length = 0;
-    std::string copy(text);
-    if (cs_convert(context, &from, copy.data(), &wire.format, &number, &length) != CS_SUCCEED) return false;
+    if (cs_convert(context, &from, digits.data(), &wire.format, &number, &length) != CS_SUCCEED) return false;
     wire.bytes = BytesOf(number);
     return true;
 }

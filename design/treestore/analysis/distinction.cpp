@@ -278,10 +278,52 @@ class Reader {
         if (byInitiatorsOnly) return false;
         if (first.IsItem()) return IsToldFromParts(a, b);
         if (second.IsItem()) return IsToldFromParts(b, a);
+        if (HaveOtherLengths(a, b)) return true;
         const std::vector<uint16_t> parts = LeadingOf(a), others = LeadingOf(b);
         return AllOf(parts, [&](uint16_t x) {
             return AllOf(others, [&](uint16_t y) { return ArePartsTold(Component(x), Component(y)); });
         });
+    }
+
+    struct Extent {
+        size_t least = 0;  ///< bytes that the data have at least
+        bool isExact = false;
+    };
+
+    /// Of an item, or of a group of fixed format without its terminator.
+    Extent ExtentOf(uint16_t type, size_t depth = 0) const {
+        constexpr size_t kDeepest = 16, kMost = 1 << 20;
+        const TypeRecord& record = tree_.types[type];
+        if (record.IsItem()) {
+            const auto sizeOf = [&](const auto& item, bool isExact) -> Extent {
+                const size_t padded = PadLength(tree_, item);
+                return {std::max<size_t>(padded, item.minimum), padded != 0 || isExact};
+            };
+            if (const NumberRecord* number = tree_.NumberOf(type)) return sizeOf(*number, false);  // its signs
+            const ItemRecord* item = tree_.ItemOf(type);
+            const bool isText = item && !record.item.Has(ItemMark::DateTime);
+            return isText ? sizeOf(*item, item->minimum != 0 && item->minimum == item->maximum) : Extent{};
+        }
+        if (record.IsPartitioned() || !record.format.Has(Format::Fixed) || depth == kDeepest) return {};
+        const SyntaxObject* const initiator = InitiatorOf(type);
+        const bool isPlain = initiator && !initiator->flags.IsVariable();
+        const std::string_view text = isPlain ? tree_.Text(Pool::Syntax, initiator->value) : std::string_view();
+        Extent extent{isPlain ? SyntaxLength(ToUtf16(LocalText::Read(text).text)) : 0, !initiator || isPlain};
+        for (const uint16_t number : tree_.ComponentsOf(type)) {
+            const ComponentRecord& component = Component(number);
+            const Extent part = component.IsText() ? Extent{} : ExtentOf(component.type, depth + 1);
+            extent.least = std::min(extent.least + part.least * component.maximum, kMost);
+            extent.isExact &= part.isExact;
+        }
+        return extent;
+    }
+
+    /// Records of fixed format that end in the same way, the one sooner than the other.
+    bool HaveOtherLengths(uint16_t a, uint16_t b) const {
+        const SyntaxRecord *first = tree_.SyntaxOf(a), *second = tree_.SyntaxOf(b);
+        if (!first || !second || !IsSame(first->terminator, second->terminator)) return false;
+        const Extent one = ExtentOf(a), other = ExtentOf(b);
+        return (one.isExact && one.least < other.least) || (other.isExact && other.least < one.least);
     }
 
     bool AreItemsTold(uint16_t a, uint16_t b, bool byInitiatorsOnly) {

@@ -33,12 +33,15 @@ class OdbcConnection : public Connection {
     virtual int Report(const Diagnostics& why, int code);
     const OdbcSession& Session() const { return *session_; }
     const OdbcBuild& Build() const { return build_; }
+    /// What the database calls itself.
+    const std::string& Product() const { return product_; }
     /// How often, and after which pause, what ran out of time is tried again.
     int Attempts() const { return attempts_; }
     std::chrono::seconds Interval() const { return interval_; }
 
   private:
     int Enter(QPIOBJ* adapter, Diagnostics& why);
+    bool HasRolledBack(const Diagnostics& why) const;
     int ExplainTables(const std::string& sql, const std::string& owner, std::vector<std::string>& names);
     template <typename Ask>
     int List(const TableFilter& filter, const char* call, Ask&& ask, std::vector<std::string>& names);
@@ -47,7 +50,7 @@ class OdbcConnection : public Connection {
     /// The name of the data source that the adapter's properties tell.
     virtual std::string SourceOf(QPIOBJ* adapter) const;
     /// After each failure.
-    void NoticeLoss();
+    void NoticeLoss(const Diagnostics& why);
 
     std::shared_ptr<OdbcSession> session_;  ///< open queries hold it, too
     std::string quote_, product_;

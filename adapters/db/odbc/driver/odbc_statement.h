@@ -50,7 +50,7 @@ class QueryStatement : public Statement, RowReader {
         size_t room = 0;     ///< bytes of one value
         size_t longest = 0;  ///< of dates, characters; 0: all
         bool isLong = false, isBound = false, isWhole = false;
-        bool isReal = false, isDouble = false;
+        bool isReal = false, isDouble = false, isUuid = false;
         std::vector<char> buffer;
         std::vector<long> lengths;
     };
@@ -65,6 +65,8 @@ class QueryStatement : public Statement, RowReader {
     int ReadAll(size_t column, Value& value);
     int PieceFromDatabase(size_t column, std::string& piece, bool& isNull, bool& goesOn);
     int RefuseNul();
+    int RefuseValue(const Column& column, const std::string& text, int code);
+    int Fit(const Column* column, Value& value);
     int BindCall(std::span<const Column* const> parameters, const Row& values);
     void TakeResults(std::span<const Column* const> parameters, Row& values) const;
     int CallForRow(std::span<const Column* const> parameters, Row& values);

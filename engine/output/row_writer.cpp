@@ -97,7 +97,7 @@ bool RowWriter::ReadRows(const Scope& called, Work& work) {
         if (binding.card) {
             if (!ReadFields(*binding.card, binding.object, argument, source.copy, true,
                             &work.fields[argument.firstField])) {
-                if (!isItem) return false;
+                if (!isItem || IsLarge(binding.card->objects.Get(binding.object).length)) return false;
                 work.hasAllFields = false;
                 continue;
             }
@@ -120,7 +120,8 @@ bool RowWriter::ReadFields(Card& card, ObjectRef ref, const RowArgument& argumen
     const bool isRow = argument.IsRow();
     Flags<ObjectFlag> right;
     right.Set(ObjectFlag::Row, isRow);
-    if (object.type != argument.type || (isRow ? !object.flags.Has(ObjectFlag::Row) : object.flags != right))
+    if (IsLarge(object.length) || object.type != argument.type ||
+        (isRow ? !object.flags.Has(ObjectFlag::Row) : object.flags != right))
         return false;
     std::string_view data = card.data.Look(object.start, object.length, copy);
     if (keeps) {

@@ -36,7 +36,7 @@ std::string RunJava(const std::string& program, const std::string& argument, con
     RunCommand({"env", "VRX_HOME=" + home, "LD_PRELOAD=" WEFT_PRELOAD, "ODBCINI=" + argument + "/odbc.ini", WEFT_JAVA,
                 "-Xcheck:jni", "-cp", WEFT_TEST_JAR ":" WEFT_JAR, "-Djava.library.path=" WEFT_LIBRARIES, program,
                 argument, second},
-               {.output = &output});
+               {.folder = FolderExists(argument) ? argument : "", .output = &output});
     return output;
 }
 
@@ -131,6 +131,15 @@ TEST(InstallFolder, GetsIntoTheEnvironmentOnce) {
         RunCommand(command, {.output = &output});
         EXPECT_EQ(output, c.prepared);
     }
+}
+
+TEST(JavaClasses, BearOddValues) {
+    const ScratchFolder folder;
+    const std::string orders = WEFT_EXAMPLES "/orders/";
+    ASSERT_EQ(RunCommand({WEFT_BUILDMAP, orders + "trade.qts", orders + "trade.xml", "MakeInvoices", folder.Path()}),
+              0);
+    const std::string said = RunJava("studio.OddValues", folder.Path());
+    EXPECT_TRUE(said.ends_with("all is well\n") && said.find("WARNING in native method") == said.npos) << said;
 }
 
 TEST(JavaClasses, GoTheWholeWayFromTextsToADebuggedRun) {

@@ -70,6 +70,7 @@ enum DatabaseResult {
     DB_NO_FIXED_GROUPS = -1098,
     DB_UNSUPPORTED_TYPE = -1100,
     DB_TRIGGER_NOT_MADE = -1103,
+    DB_NO_KEY_COLUMNS = -1104,
     DB_NO_PARAMETERS = -1105,
     DB_NO_GLOBAL_TRANSACTION = -1106,
     DB_NO_TRIGGERS = -1108, /* changes in such a database start no maps */

@@ -194,12 +194,18 @@ std::optional<Invalid> FindOpenQuote(Run& run, Card& card, const Invalid& record
 }
 
 std::string OpenQuote(Run& run, Card& card, const Object& item) {
-    const Arena::Scope scope(run.arena);
-    const std::string_view text = card.data.Peek(item.start, item.length, run.arena);
-    const auto lines = std::ranges::count(text, '\n');
+    constexpr uint32_t kBlock = 64 * 1024;
+    ptrdiff_t lines = 0;
+    uint32_t firstLine = 0;  // bytes of it; only its beginning is shown
+    for (uint32_t at = 0; at < item.length; at += kBlock) {
+        const Arena::Scope scope(run.arena);
+        const std::string_view text = card.data.Peek(item.start + at, std::min(item.length - at, kBlock), run.arena);
+        if (at == 0) firstLine = static_cast<uint32_t>(std::min(text.find('\n'), text.size()));
+        lines += std::ranges::count(text, '\n');
+    }
     const InputType& type = run.map.input->Type(item.type);
     const std::string sentence = "the " + std::string(type.initiator->literal.ExactText()) + " before " +
-                                 Quoted(run, card, item.start, static_cast<uint32_t>(text.find('\n')), item.type);
+                                 Quoted(run, card, item.start, firstLine, item.type);
     if (item.Fault() == ObjectFault::TerminatorMissing) return sentence + " is never closed";
     return sentence + " is closed only " + (lines == 1 ? "in the next line" : std::to_string(lines) + " lines further");
 }
@@ -226,7 +232,7 @@ std::string Describe(Run& run, Card& card, const Invalid& invalid) {
     if (object.Fault() == ObjectFault::TooFewComponents) return text + "lacks " + LackingPart(run, card, type, object);
     if (object.Fault() == ObjectFault::WrongPresentation) {
         if (IsDamaged(run, card, type, object)) return text + "is no UTF-8";
-        if (!card.IsInput() && type.item->kind == InputItem::Kind::Number)
+        if (!card.IsInput() && type.item && type.item->kind == InputItem::Kind::Number)
             return text + "lacks a part of its value: its form has no room for a minus or for more digits";
     }
     const std::string tooLong = TooManyDigits(run, card, object);
@@ -264,8 +270,8 @@ void TellInvalidObjects(Run& run, Card& card) {
         places.push_back(open ? open->object.start : invalid.object.start);
     }
     card.lacking.Clear();
-    const bool isAllRead =
-        !card.IsInput() || (card.source.inBursts && card.consumed != 0) || card.consumed == card.data.Size();
+    const bool isAllRead = !card.IsInput() || run.map.input->Type(card.record.type).outside ||
+                           (card.source.inBursts && card.consumed != 0) || card.consumed == card.data.Size();
     if (!isAllRead) {
         texts.push_back(LeftOver(run, card));
         places.push_back(card.consumed);

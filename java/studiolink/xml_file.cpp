@@ -1,6 +1,5 @@
 #include "java/studiolink/xml_file.h"
 
-#include <algorithm>
 #include <set>
 
 #include "host/files.h"
@@ -59,7 +58,9 @@ class XmlFile::Reader : public xml::DocumentEvents {
 
   private:
     void Declare(Namespace declared) {
-        if (declared_.emplace(declared.prefix, declared.name).second) file_.namespaces_.push_back(std::move(declared));
+        if (!declared_.emplace(declared.prefix, declared.name).second) return;
+        file_.prefixes_.emplace(declared.name, declared.prefix);
+        file_.namespaces_.push_back(std::move(declared));
     }
 
     XmlFile& file_;
@@ -86,8 +87,8 @@ std::vector<std::u16string_view> XmlFile::Values(std::u16string_view element, st
 }
 
 std::u16string_view XmlFile::PrefixOf(std::u16string_view nameSpace) const {
-    const auto found = std::ranges::find(namespaces_, nameSpace, &Namespace::name);
-    return found == namespaces_.end() ? std::u16string_view() : found->prefix;
+    const auto found = prefixes_.find(nameSpace);
+    return found == prefixes_.end() ? std::u16string_view() : found->second;
 }
 
 }  // namespace weft::studio

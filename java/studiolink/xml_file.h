@@ -7,6 +7,7 @@
 // Nothing that the file names is opened.
 #pragma once
 
+#include <map>
 #include <memory>
 #include <optional>
 #include <string>
@@ -37,6 +38,7 @@ class XmlFile {
     };
 
     std::vector<Namespace> namespaces_;
+    std::map<std::u16string, std::u16string, std::less<>> prefixes_;  ///< the first one of each namespace
     std::vector<Attribute> attributes_;
 };
 

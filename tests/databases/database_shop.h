@@ -40,8 +40,8 @@ class DatabaseShop : public testing::Test {
     }
     /// QUERY and TABLE elements of the query file.
     void Catalog(const std::string& entries) {
-        Write("shop.qdq", "<QDQ><VERSION>008</VERSION><DATABASE name='shop'><TYPE>" + type_ +
-                              "</TYPE><PLATFORM>LINUX</PLATFORM><EXECUTIONSOURCE>shop</EXECUTIONSOURCE>" + entries +
+        Write("shop.qdq", "<QDQ><VERSION>008</VERSION><DATABASE name='shop'><TYPE>" + type_ + "</TYPE><PLATFORM>" +
+                              platform_ + "</PLATFORM><EXECUTIONSOURCE>" + source_ + "</EXECUTIONSOURCE>" + entries +
                               "</DATABASE></QDQ>");
     }
 
@@ -102,7 +102,7 @@ class DatabaseShop : public testing::Test {
     }
 
     Workshop shop_;
-    std::string type_;
+    std::string type_, platform_ = "LINUX", source_ = "shop";
     bool isPostgres_ = false;
     int code_ = 0, maps_ = 0;
 

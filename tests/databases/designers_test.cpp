@@ -1,58 +1,32 @@
 // What designers ask of a database.
 
-#include "host/blocks.h"
-#include "host/libraries.h"
+#include "tests/databases/asked_library.h"
 #include "tests/databases/database_shop.h"
-#include "tests/databases/source_of_card.h"
 
 namespace weft::test {
 namespace {
 
 class Designers : public DatabaseShop {
   protected:
-    void Connect(Server server, const std::string& library) {
+    void Connect(Server server, const std::string& name) {
         Use(server);
+        library_.emplace(name);
         if (server == Server::Sqlite) {
             // ODBC remembers for a while where a data source of the same name was.
             Write("odbc.ini", "[lite]\nDriver=SQLite3\nDatabase=" + Path("shop.db") + "\nTimeout=2000\n");
-            qpiPropertySetText(&source_.adapter, DB_SOURCE, 0, "lite", 4);
+            library_->Set(DB_SOURCE, "lite");
         }
-        library_ = Library(library);
-        ASSERT_TRUE(library_) << library_.Error();
-        ASSERT_EQ(Call<decltype(GetDatabaseConnection)>("GetDatabaseConnection")(&source_.adapter, &connection_), 0);
+        ASSERT_EQ(library_->Connect(), 0);
+        connection_ = library_->connection;
     }
-    ~Designers() override {
-        if (connection_) Call<decltype(DBS_FreeConnection)>("DBS_FreeConnection")(connection_);
-    }
-
     template <typename Function>
     Function* Call(const std::string& entry) const {
-        return library_.Find<Function>(entry);
+        return library_->Call<Function>(entry);
     }
+    static std::string Names(DBNAME* list) { return AskedLibrary::Names(list); }
+    static std::string Columns(DBCOLUMN* list) { return AskedLibrary::Columns(list); }
 
-    std::string Names(DBNAME* list) {
-        std::string text;
-        while (list) {
-            text.append(text.empty() ? "" : " ").append(list->lpszName);
-            BlockFree(std::exchange(list, list->lpNext));
-        }
-        return text;
-    }
-    /// "id 1 11, name 3 40": name, kind and width, and what is special.
-    std::string Columns(DBCOLUMN* list) {
-        std::string text;
-        while (list) {
-            text += (text.empty() ? "" : ", ") + std::string(list->lpszName) + " " + std::to_string(list->nKind) + " " +
-                    std::to_string(list->dwWidth) + (list->bNullable ? "" : " filled") +
-                    (list->bNotLoaded ? " own" : "") + (list->dwFlags & DB_COLUMN_OUT ? " out" : "") +
-                    (list->dwFlags & DB_COLUMN_RETURN ? " result" : "");
-            BlockFree(std::exchange(list, list->lpNext));
-        }
-        return text;
-    }
-
-    Library library_;
-    SourceOfCard source_;
+    std::optional<AskedLibrary> library_;
     DBCONN* connection_ = nullptr;
 };
 

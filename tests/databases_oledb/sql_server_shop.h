@@ -10,13 +10,15 @@ namespace weft::test {
 class SqlServerShop : public DatabaseShop {
   protected:
     SqlServerShop() {
-        Use(Server::Sqlite);
+        platform_ = "WINDOWS";
+        source_ = "server\\main";
+        Use(Server::Sqlite, "MSSQLSVR7");
         EXPECT_TRUE(server_);
         Speak("7.1");
     }
     /// Another version of the protocol: Sybase's is 5.0.
     void Speak(const std::string& version) {
-        Write("odbc.ini", "[shop]\nDriver=FreeTDS\nServer=127.0.0.1\nPort=" + server_.PortText() +
+        Write("odbc.ini", "[server]\nDriver=FreeTDS\nServer=127.0.0.1\nPort=" + server_.PortText() +
                               "\nTDS_Version=" + version + "\nClientCharset=UTF-8\n");
     }
 
@@ -34,7 +36,7 @@ class SqlServerShop : public DatabaseShop {
     }};
 
   private:
-    static constexpr const char* kUser = " -DBTYPE MSSQLSVR7 -SERVER shop -DATABASE main -USER dbo -TRACE+ ";
+    static constexpr const char* kUser = " -USER dbo -TRACE+ ";
 };
 
 }  // namespace weft::test

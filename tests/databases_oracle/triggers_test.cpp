@@ -1,7 +1,6 @@
 // Rows that arrive in a table start maps of the Launcher.
 
-#include "formats/system_file.h"
-#include "host/threads.h"
+#include "tests/databases/map_launcher.h"
 #include "tests/databases_oracle/oracle_shop.h"
 
 namespace weft::test {
@@ -14,7 +13,6 @@ class Watched : public OracleShop {
         Rows({"Id", "Name"});
         Sql("create table orders (id number, name varchar2(30)); create table done (id number, name varchar2(30))");
     }
-    ~Watched() override { launcher_.reset(); }
     void SetUp() override {
 #ifdef __SANITIZE_ADDRESS__
         // PostgreSQL's ODBC driver was seen to wait for ever for the C library's lock of locales there.
@@ -27,47 +25,17 @@ class Watched : public OracleShop {
         Queries({{"new", "select * from orders where id not in (select id from done)"}}, changes);
         // The database knows a Launcher by the map that waits.
         if (file_.empty()) file_ = Make(Query("new", option + " -TRACE+ " + Path("db.log")), Table("done"));
-        const CompiledMap map(ReadBinaryFile(file_).value());
-        const auto source = [&](size_t card) { return std::string(map.Text(Pool::Texts, map.Cards()[card].resource)); };
-        WatchDefinition watch;
-        watch.map = file_;
-        watch.component = "Main";
-        watch.options.nWorkFileType = WORK_FILES_UNIQUE;
-        watch.options.bDeleteWorkFiles = watch.options.bUseQMCforWork = 1;
-        watch.options.wPageSizeInK = 64;
-        watch.options.wPageCount = 8;
-        watch.cards = {{.isInput = true, .adapter = CARD_ADAPTER_DATABASE, .text = source(0), .triggers = true},
-                       {.adapter = CARD_ADAPTER_DATABASE, .text = source(1)}};
-        const WatchedSystem system{"Orders", {watch}};
-        ASSERT_FALSE(WriteFileSafely(Path("orders.qsl"), WriteSystemFile({&system, 1})));
-        Write("l.ini", "[Launcher]\nLogInfo=1\nLogError=1\nDebugLog=" + Path("trace.log") +
-                           "\nLauncherLog=CSEWH=" + Path("summary.txt") + "\n");
-        launcher_.emplace(std::vector<std::string>{WEFT_LAUNCHER, "-N=" + Path("l.ini"), "-S0,0,0", Path("orders.qsl")},
-                          ChildOptions{.sharesStreams = true});
-        ASSERT_TRUE(*launcher_);
-    }
-    void Stop() {
-        EXPECT_EQ(RunCommand({"kill", "-TERM", std::to_string(launcher_->Id())}), 0);
-        EXPECT_EQ(launcher_->Wait({.time = std::chrono::seconds(30)}), 0) << Logs();
-    }
-    void Kill() {
-        EXPECT_EQ(RunCommand({"kill", "-KILL", std::to_string(launcher_->Id())}), 0);
-        launcher_->Wait();
+        launcher_.Start(file_);
     }
     bool Comes(const std::string& query, const std::string& expected) {
-        const auto end = std::chrono::steady_clock::now() + std::chrono::minutes(1);  // beside other work
-        while (Sql(query) != expected) {
-            if (std::chrono::steady_clock::now() > end) return false;
-            Sleep(std::chrono::milliseconds(100));
-        }
-        return true;
+        return MapLauncher::Comes(expected, [&] { return Sql(query); });
     }
     std::string Logs() {
-        return Sql("select * from trigger_registry") + Read("trace.log") + Read("db.log") + Read("summary.txt");
+        return Sql("select * from trigger_registry") + launcher_.Logs();
     }
 
     std::string file_;  ///< the map
-    std::optional<ChildProcess> launcher_;
+    MapLauncher launcher_{Path("")};
 };
 
 TEST_F(Watched, NewRowsStartTheMap) {
@@ -80,7 +48,7 @@ TEST_F(Watched, NewRowsStartTheMap) {
     EXPECT_TRUE(Comes("select count(*) from trigger_registry", "1\n")) << "what the runs took is gone\n" << Logs();
 
     // What comes while nobody listens is found by the next start.
-    Kill();
+    launcher_.Kill();
     Sql("insert into orders values (4, 'meanwhile')");
     Start("IR public.orders");
     EXPECT_TRUE(Comes("select count(*) from done", "4\n")) << Logs();
@@ -93,7 +61,7 @@ TEST_F(Watched, NewRowsStartTheMap) {
         << "its listener would wait for ever";
     EXPECT_TRUE(Comes("select count(*) from trigger_registry", "1\n")) << Logs();
 
-    Stop();
+    launcher_.Stop();
     EXPECT_EQ(Sql("select count(*) from trigger_registry"), "0\n") << Logs();
     EXPECT_EQ(Sql("select count(*) from trigger_catalog"), "0\n");
     EXPECT_EQ(Sql("select tgname from pg_trigger where tgrelid = 'orders'::regclass"), "");
@@ -106,7 +74,7 @@ TEST_F(Watched, PeopleHearWhyNothingStarts) {
     };
     for (int i = 0; i < 600 && !isTold(); ++i) Sleep(std::chrono::milliseconds(100));
     EXPECT_TRUE(isTold()) << Logs();
-    Stop();
+    launcher_.Stop();
 }
 
 TEST_F(Watched, ChangesMayWaitForEachOtherAndForAQuery) {
@@ -122,7 +90,7 @@ TEST_F(Watched, ChangesMayWaitForEachOtherAndForAQuery) {
     EXPECT_EQ(Sql("select count(*) from done"), "0\n");
     Sql("delete from stock where id = 2");
     EXPECT_TRUE(Comes("select count(*) from done", "2\n")) << Logs();
-    Stop();
+    launcher_.Stop();
 }
 
 }  // namespace

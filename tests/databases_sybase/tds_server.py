@@ -15,7 +15,8 @@ import sys
 import traceback
 import uuid
 
-from tds_wire import Reader, Refused, SqlServerWire, SybaseWire, Type, TYPES
+import tds_triggers
+from tds_wire import Refused, SqlServerWire, SybaseWire, Type, TYPES
 
 FILE, LOG = sys.argv[2], open(sys.argv[3] if len(sys.argv) > 3 else "/dev/null", "a", buffering=1)
 
@@ -63,6 +64,7 @@ def translated(sql):
             return ""
         return '"%s.%s"' % (found[3], found[4])
 
+    sql = sql.replace("[dbo].", "")
     text = r"('(?:[^']|'')*'|\[[^\]]*\])|\b0x([0-9a-fA-F]*)\b|"
     sql = re.sub(text + r"\b(?:main|tempdb|master)\.(?:dbo)?(\.)", lambda f: f[0] if f[1] or f[2] is not None else "", sql)
     return re.sub(text + r"\b(dbo|ann)\.(?:(?<=ann\.)(\w+))?", change, sql)
@@ -88,7 +90,7 @@ class Session(socketserver.BaseRequestHandler):
                 return
             self.db = sqlite3.connect(FILE, isolation_level=None, timeout=2)
             self.functions()
-            self.answer(self.wire.welcome(True) + self.wire.done(0))
+            self.answer(self.wire.database("main") + self.wire.welcome(True) + self.wire.done(0))
             while self.serve(*self.wire.command(*self.receive())):
                 pass
         except (ConnectionError, EOFError):
@@ -126,6 +128,13 @@ class Session(socketserver.BaseRequestHandler):
         self.out += b"\x79" + struct.pack("<i", status) + self.wire.outputs(results) + self.wire.done(2 * failed, 0, 0xFE)
         self.isInCall = False
 
+    def give_up(self):
+        """The client no longer wants the answer to its call."""
+        self.receive()
+        LOG.write("CANCEL\n")
+        self.isInCall = False
+        self.done(0x20)
+
     def message(self, refused):
         self.out += self.wire.error(refused)
 
@@ -135,6 +144,7 @@ class Session(socketserver.BaseRequestHandler):
             ("user_id", 0, lambda: names.get(self.user, 3)),
             ("object_id", 1, lambda name: self.objects().get(re.sub(r"^\w+\.(?=.*\.)", "", name))),
             ("db_name", 0, lambda: "main"),
+            ("vrx_signal", 1, tds_triggers.signal),
             ("columnproperty", 3, self.is_row_identifier),
             ("odbc_type", 1, lambda name: ODBC_TYPES.get(name, 12)),
             ("newid", 0, lambda: str(uuid.uuid4()).upper()),
@@ -155,6 +165,8 @@ class Session(socketserver.BaseRequestHandler):
         rows = list(self.db.execute("select rowid, name from main.sqlite_master where type in ('table', 'view')"))
         if any(name == "procs" for _, name in rows):
             rows += [(10000 + at, name) for at, name in self.db.execute("select rowid, name from procs")]
+        if any(name == "Trigger_Registry" for _, name in rows):
+            ids[".qsp_register"] = 1  # in master only
         for number, name in rows:
             owner, _, plain = name.rpartition(".")
             ids[(owner or "dbo") + "." + plain] = number
@@ -193,6 +205,8 @@ class Session(socketserver.BaseRequestHandler):
                 t = Type(declared)
                 run("insert into syscolumns values (?,?,?,?,?,?,?,?,?,?,?)",
                     (number, number2, at + 1, status, passing, t.wire, t.size, t.user, name, t.precision, t.scale))  # fmt: skip
+
+        run("insert into sysobjects select rowid, name, 1, 'TR' from main.sqlite_master where type = 'trigger'")
 
     def parameters(self, name):
         found = self.db.execute("select parameters from procs where name = ?", (name,)).fetchone()
@@ -234,10 +248,13 @@ class Session(socketserver.BaseRequestHandler):
 
     def fitting(self, sql, values):
         """What the columns keep that a prepared statement changes; a text that is too long for its column is refused."""
-        found = re.match(r"\s*(?:insert into|update) (\S+)(?: \((.*?)\) values)?", sql, re.I)
+        found = re.match(r"\s*(?:insert into|update) (\S+)(?: \((.*?)\) values\s*(.*))?", sql, re.I)
         if not found:
             return values
-        names = found[2].split(",") if found[2] else re.findall(r"([^\s,]+?)\s*=\s*\?", sql)
+        names = re.findall(r"([^\s,]+?)\s*=\s*\?", sql)
+        if found[2]:  # a list of rows has the same form in each
+            texts = re.findall(r"\?\d*|[^,()]+", found[3])
+            names = [name for name, text in zip(found[2].split(","), texts) if text.startswith("?")]
         plain = lambda name: translated(name).strip(' "[]')
         known = {row[1].lower(): Type(row[2]) for row in self.run("pragma table_info('%s')" % plain(found[1]))}
         out = []
@@ -259,6 +276,9 @@ class Session(socketserver.BaseRequestHandler):
         try:
             return self.db.execute(translated(sql), values)
         except sqlite3.IntegrityError as error:
+            if str(error) == "deadlock":
+                self.end("rollback")
+                raise Refused(1205, "Your transaction was chosen as the victim of a deadlock.", 13)
             raise Refused(548, "Check constraint violation occurred: %s" % error)
         except (sqlite3.Error, OverflowError) as error:
             raise Refused(208 if "no such table" in str(error) else 102, str(error))
@@ -280,6 +300,7 @@ class Session(socketserver.BaseRequestHandler):
         if found := re.match(r"use \[?(\w+)", low):
             if found[1] not in ("main", "tempdb"):
                 raise Refused(911, "Attempt to locate entry in sysdatabases for database '%s' by name failed." % found[1])
+            self.out += self.wire.database(found[1])
         elif found := re.match(r"create proc(?:edure)? (\S+)\s+(.*?)\s*as\s+declare @retcode int\s+(.*?)\s+select @retcode = @@rowcount", sql, re.S):
             PROCEDURES[found[1]] = (self.declared(found[2]), found[3])
         elif found := re.match(r"drop proc(?:edure)? (\S+)", sql):
@@ -307,7 +328,12 @@ class Session(socketserver.BaseRequestHandler):
             raise Refused(20001, "Something is wrong.")
         elif re.search(r"\bsys(objects|columns|users|types|logins|databases)\b", low):
             self.catalog()
-            return self.rows(sql)
+            return self.rows(sql, values)
+        elif low.startswith("create trigger"):
+            self.change(tds_triggers.as_sqlite(sql))
+        elif low.endswith(" with (tablockx)"):
+            self.change("select 1")
+            return self.rows(sql[:-16])
         elif low.startswith("select"):
             if "@@trancount" in low:
                 sql = "select %d" % self.isOpen
@@ -326,19 +352,20 @@ class Session(socketserver.BaseRequestHandler):
     def rows(self, sql, values=()):
         cursor = self.run(sql, values)
         rows = cursor.fetchall()
-        known, own = {}, set()
+        known, own, filled = {}, set(), set()
         for table in re.findall(r"\b(?:from|join)\s+([\w.\[\]]+)", sql, re.I):
             name = translated(table).strip('[]"')
-            for _, column, declared, _, _, key in self.db.execute("pragma table_info('%s')" % name):
+            for _, column, declared, isFilled, _, key in self.db.execute("pragma table_info('%s')" % name):
                 known[column.lower()] = declared
                 own.update([column] if key else [])
+                filled.update([column] if key or isFilled else [])
         kinds = []
         names = [column[0] if re.match(r"\w+$", column[0]) and not column[0].isdigit() else "" for column in cursor.description]
         for at, name in enumerate(names):
             seen = next((row[at] for row in rows if row[at] is not None), None)
             guess = {int: "int", float: "float", bytes: "varbinary(255)"}.get(type(seen), "varchar(255)")
             kinds.append(Type(known.get(name.lower()) or guess))
-        self.out += self.wire.columns(names, kinds, own)
+        self.out += self.wire.columns(names, kinds, own, filled)
         for row in rows:
             self.out += b"\xd1" + b"".join(self.wire.encoded(value, kind) for value, kind in zip(row, kinds))
         self.done(0x10, len(rows))
@@ -351,6 +378,12 @@ class Session(socketserver.BaseRequestHandler):
             values.update((parameter[1:], value.strip() or None) for parameter, value, _ in given if isinstance(value, str))
             self.catalog()
             return self.rows(sql, values)
+        if name in tds_triggers.PROCEDURES:
+            hasResult, run = tds_triggers.PROCEDURES[name]
+            result = run(self, *(value for _, value, _ in given[hasResult:]))
+            if self.isInCall:
+                self.end_call(0, [("@result", Type("varchar(20)"), result)] if hasResult else [])
+            return
         found = PROCEDURES.get(name)
         isOwn = found is None
         if isOwn:
@@ -364,7 +397,7 @@ class Session(socketserver.BaseRequestHandler):
         outputs, status = [], 0
         for at, (parameter, value, out) in enumerate(given):
             parameter = parameter or declared[at][0]
-            values[parameter] = kinds[parameter].stored(value)
+            values[parameter] = kinds[parameter].stored(value, isinstance(self.wire, SqlServerWire))
             if out:
                 outputs.append(parameter)
         if body.startswith("return "):

@@ -48,8 +48,8 @@ class Type:
         if self.size > 255 and self.wire in (0x27, 0x2F, 0x25, 0x2D):
             self.wire = 0xAF if self.is_text else 0xE1
 
-    def stored(self, value):
-        """What a column keeps of it."""
+    def stored(self, value, converts=False):
+        """What a column keeps of it. An SQL Server converts texts to numbers, a Sybase does not."""
         if value is None:
             return None
         if self.is_text and not self.is_long:
@@ -66,6 +66,8 @@ class Type:
             except ValueError:
                 raise Refused(8169, "Conversion failed when converting from a character string to uniqueidentifier.")
         if self.name in ("int", "smallint", "tinyint", "bigint", "bit") and isinstance(value, str):
+            if converts and re.fullmatch(r"\s*-?\d+\s*", value):
+                return int(value)
             raise Refused(257, "Implicit conversion from datatype 'VARCHAR' to '%s' is not allowed." % self.name.upper())
         return value
 
@@ -182,6 +184,9 @@ class SybaseWire(Wire):
     def welcome(self, isLetIn):
         return b"\xad" + counted(bytes([5 if isLetIn else 6]) + b"\x05\0\0\0" + short("srv") + b"\x0f\0\0\0")
 
+    def database(self, name):
+        return b"\xe3" + counted(b"\1" + short(name) + short(""))
+
     def error(self, refused):
         return b"\xe5" + counted(
             struct.pack("<IBB", refused.number, 1, refused.severity) + short("") + b"\0\0\0"
@@ -195,7 +200,7 @@ class SybaseWire(Wire):
             sizes += bytes([kind.precision, kind.scale])
         return short(name) + struct.pack("<BIB", status, kind.user, kind.wire) + sizes + b"\0"
 
-    def columns(self, names, kinds, own):
+    def columns(self, names, kinds, own, filled):
         columns = [self.described(name, kind, 0x30) for name, kind in zip(names, kinds)]
         return b"\xee" + counted(struct.pack("<H", len(names)) + b"".join(columns))
 
@@ -322,6 +327,9 @@ class SqlServerWire(Wire):
             return b""
         return b"\xad" + counted(b"\x01\x71\0\0\x01" + wide("Microsoft SQL Server") + b"\x0a\0\x06\x40")
 
+    def database(self, name):
+        return b"\xe3" + counted(b"\1" + wide(name) + wide(""))
+
     def error(self, refused):
         return b"\xaa" + counted(
             struct.pack("<IBB", refused.number, 1, refused.severity) + wide(str(refused), "<H") + wide("srv") + wide("")
@@ -338,8 +346,9 @@ class SqlServerWire(Wire):
             out += bytes([8 if kind.name == "date" else kind.size])
         return out + (bytes([kind.precision, kind.scale]) if kind.wire in (0x6C, 0x6A) else b"")
 
-    def columns(self, names, kinds, own):
-        columns = [self.described(kind, 0x19 if name in own else 0x09) + wide(name) for name, kind in zip(names, kinds)]
+    def columns(self, names, kinds, own, filled):
+        flags = [8 + 16 * (name in own) + (name not in filled) for name in names]
+        columns = [self.described(kind, flag) + wide(name) for name, kind, flag in zip(names, kinds, flags)]
         return b"\x81" + struct.pack("<H", len(names)) + b"".join(columns)
 
     def outputs(self, results):

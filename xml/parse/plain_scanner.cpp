@@ -384,8 +384,8 @@ void PlainScanner::TellEnd(Extent tag) {
 // --------------------------------------------------------------------------------------------------------- namespaces
 
 const std::u16string& PlainScanner::Kept(std::u16string_view nameSpace) {
-    const auto found = std::ranges::find(nameSpaces_, nameSpace);
-    return found == nameSpaces_.end() ? nameSpaces_.emplace_back(nameSpace) : *found;
+    const auto found = nameSpaces_.find(nameSpace);
+    return found == nameSpaces_.end() ? *nameSpaces_.emplace(nameSpace).first : *found;
 }
 
 /// Takes note of a namespace. False for those with rules of their own.

@@ -5,7 +5,7 @@
 
 #include <array>
 #include <cstdint>
-#include <deque>
+#include <set>
 #include <string>
 #include <string_view>
 #include <unordered_map>
@@ -88,7 +88,7 @@ class PlainScanner : public DocumentEvents::Prefixes {
 
     std::unordered_map<std::string, KnownName> names_;
     std::array<KnownName*, 512> recentNames_{};
-    std::deque<std::u16string> nameSpaces_;
+    std::set<std::u16string, std::less<>> nameSpaces_;
     std::vector<Declaration> declarations_;
     uint64_t scope_ = 1;  ///< another number whenever declarations come or go
 

@@ -1,4 +1,4 @@
-// Names for callers that want an array of blocks, in a block.
+// Names for callers that want blocks.
 
 #pragma once
 
@@ -10,6 +10,7 @@
 
 namespace weft::db {
 
+/// An array of blocks, in a block.
 inline int HandOut(const std::vector<std::string>& found, char*** names, int32_t* count) {
     if (found.empty()) return 0;
     auto** list = static_cast<char**>(BlockAlloc(found.size() * sizeof(char*)));
@@ -20,6 +21,13 @@ inline int HandOut(const std::vector<std::string>& found, char*** names, int32_t
     *names = list;
     *count = int32_t(found.size());
     return 0;
+}
+
+/// One block with all names, each with its zero, and an empty one behind the last.
+inline char* ListBlock(const std::vector<std::string>& names) {
+    std::string text;
+    for (const std::string& name : names) text.append(name).append(1, '\0');
+    return static_cast<char*>(Block::CopyOf(text.c_str(), text.size() + 1).Release());
 }
 
 }  // namespace weft::db

@@ -28,6 +28,19 @@ constexpr Name kTargetSuccesses[] = {
     {1, "Create"}, {2, "Do Not Create"}, {4, "Create On Content"}, {8, "Append"}, {16, "Update"}};
 constexpr int kTargetCard = 16;
 
+/// How the source is told, by the number of the type; the first one serves all others.
+struct SourceLines {
+    int type;
+    const char *source, *user, *password;
+};
+constexpr const char* kServer = "Server\\\\Database: %s";
+constexpr SourceLines kSources[] = {
+    {0, "Datasource : %s", "UserID     : %s", "Password   : *****"},
+    {3, "Datalink: %s", "UserId  : %s", "Password: *****"},
+    {7, kServer, "UserId          : %s", "Password        : *****"},
+    {34, kServer, "UserId          : %s", "Password        : *****"},
+};
+
 }  // namespace
 
 void RunTrace::Write(const std::string& line) const {
@@ -61,14 +74,16 @@ void TraceRunDescription(QPIOBJ* adapter, const RunTrace& trace) {
     }
     trace.Line("TRACE command specified");
     if (has(DB_DELETE_FIRST)) trace.Line("DELETE command specified");
+    const auto known = std::ranges::find(kSources, IntegerOf(adapter, DB_TYPE), &SourceLines::type);
+    const SourceLines& source = known == std::end(kSources) ? kSources[0] : *known;
     const std::pair<int, const char*> texts[] = {{DB_TABLE, "Table name: %s"},
                                                  {DB_PROCEDURE, "Procedure name: %s"},
-                                                 {DB_SOURCE, "Datasource : %s"},
-                                                 {DB_USER, "UserID     : %s"}};
+                                                 {DB_SOURCE, source.source},
+                                                 {DB_USER, source.user}};
     for (const auto& [property, text] : texts) {
         if (const std::string value = TextOf(adapter, property); !value.empty()) trace.Line(text, value);
     }
-    trace.Line("Password   : *****");
+    trace.Line(source.password);
 }
 
 }  // namespace weft::db

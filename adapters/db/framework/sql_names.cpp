@@ -74,6 +74,27 @@ std::string SqlName(std::string_view name, std::string_view surround, std::strin
     }
 }
 
+std::string QuotedText(std::string_view text) {
+    std::string out = "'";
+    for (const char c : text) out.append(c == '\'' ? 2 : 1, c);
+    return out + "'";
+}
+
+bool NamesTable(std::string_view sql, std::string_view table) {
+    const auto isPart = [](char c) {
+        return (UpperAscii(c) >= 'A' && UpperAscii(c) <= 'Z') || (c >= '0' && c <= '9') || c == '_' || c == '$' ||
+               c == '#';
+    };
+    bool isQuoted = false;
+    for (size_t at = 0; at < sql.size(); ++at) {
+        if (sql[at] == '\'') isQuoted = !isQuoted;
+        if (isQuoted || !EqualFolded(sql.substr(at, table.size()), table)) continue;
+        const size_t end = at + table.size();
+        if ((at == 0 || !isPart(sql[at - 1])) && (end >= sql.size() || !isPart(sql[end]))) return true;
+    }
+    return false;
+}
+
 std::string ResultName(std::string_view name, int& expressions) {
     const auto isPart = [](char c) {
         return (UpperAscii(c) >= 'A' && UpperAscii(c) <= 'Z') || (c >= '0' && c <= '9') || c == '_' || c == '$' ||

@@ -15,6 +15,12 @@ std::string SqlName(std::string_view name, std::string_view surround, std::strin
 /// One part, whatever it holds.
 std::string SqlNamePart(std::string_view part, std::string_view surround, std::string_view quote);
 
+/// A text as SQL has it: 'it''s'.
+std::string QuotedText(std::string_view text);
+
+/// Whether a statement names a table, as a whole name outside of texts.
+bool NamesTable(std::string_view sql, std::string_view table);
+
 /// The name of a column in a result. One that no rule could use becomes "Expr1000", as type trees made of such a query
 /// have it; `expressions` counts them from 1000.
 std::string ResultName(std::string_view name, int& expressions);

@@ -40,7 +40,7 @@ std::optional<WatchedTable> TakeTable(std::string_view& text) {
     table.isRowBased = kind == 'R';
     text = Trimmed(text.substr(2));
     table.table = TakeNamePart(text, kNameEnds);
-    if (text.starts_with('.')) {
+    while (text.starts_with('.')) {  // of "shop.dbo.orders" the first one is the database's name
         text.remove_prefix(1);
         table.schema = std::exchange(table.table, TakeNamePart(text, kNameEnds));
     }

@@ -23,6 +23,12 @@ WEFT_EXPORT int32_t oledbadapterEndGlobalTX(QPIOBJ* map, void* context, int32_t 
 /* The databases of a server: an array of blocks, in a block. 0 or -1075. */
 WEFT_EXPORT int32_t DBS_BuildDatabaseList(DBCONN* connection, char*** names, int32_t* count);
 
+/* Whether changes in all these tables can start a query's map: the statement names them, and their rows have a key.
+   `tables` are names, each with its zero, an empty one behind the last. `found` gets a block with them, else `others`
+   does. 0 or a DatabaseResult, -1092 without a statement or names. */
+WEFT_EXPORT int32_t DBS_GetTriggerableTables(DBCONN* connection, const char* sql, const char* tables, char** found,
+                                             char** others);
+
 #ifdef __cplusplus
 }
 #endif

@@ -42,7 +42,7 @@ int ProviderConnection::Report(const Diagnostics& why, int code) {
     if (why.records.empty()) trace.Line("OLE DB Error object could not be obtained");
     for (const Diagnostics::Record& record : why.records) trace.Line("%s", record.text);
     if (code != 0 && !why.records.empty()) lastError = why.records.front().text;
-    NoticeLoss();
+    NoticeLoss(why);
     return ResultOf(code);
 }
 
@@ -118,6 +118,16 @@ std::unique_ptr<Statement> ProviderConnection::NewStatement() {
     return std::make_unique<ProviderStatement>(*this, session_);
 }
 
+/// A list of tables, which other databases are asked for, takes a large server long.
+bool ProviderConnection::Answers() {
+    return isSqlServer_ ? IsAlive() && NewStatement()->Query("SELECT 1", {}) == 0 : OdbcConnection::Answers();
+}
+
+SqlServerTriggers* ProviderConnection::Triggers() {
+    if (isSqlServer_ && !triggers_) triggers_ = std::make_unique<SqlServerTriggers>(*this);
+    return triggers_.get();
+}
+
 int ProviderConnection::DescribeTable(const std::string& quotedName, std::vector<Column>& columns) {
     if (const int code = OdbcConnection::DescribeTable(quotedName, columns)) return code;
     for (Column& column : columns) {
@@ -148,6 +158,14 @@ int ProviderConnection::DescribeProcedure(const std::string& name, std::vector<C
         break;
     }
     return 0;
+}
+
+/// An SQL Server puts the number of a version behind the name.
+int ProviderConnection::ListProcedures(const TableFilter& filter, std::vector<std::string>& names) {
+    const int code = OdbcConnection::ListProcedures(filter, names);
+    for (std::string& name : names) name.resize(std::min(name.size(), isSqlServer_ ? name.rfind(';') : name.npos));
+    names.erase(std::unique(names.begin(), names.end()), names.end());
+    return code;
 }
 
 std::string ProviderConnection::CallText(const std::string& name, size_t markers, bool returnsValue) {

@@ -7,6 +7,7 @@
 #include <map>
 
 #include "adapters/db/odbc/driver/odbc_connection.h"
+#include "adapters/db/oledb/sql_server_triggers.h"
 #include "host/texts.h"
 
 namespace weft::db {
@@ -16,12 +17,16 @@ class ProviderConnection : public OdbcConnection {
     ProviderConnection() : OdbcConnection({.global = GlobalTransactions::Own}) {}
 
     int Connect(QPIOBJ* adapter) override;
+    bool Answers() override;
     int End(bool rollBack) override;
     std::unique_ptr<Statement> NewStatement() override;
     int DescribeTable(const std::string& quotedName, std::vector<Column>& columns) override;
     int DescribeProcedure(const std::string& name, std::vector<Column>& parameters) override;
+    int ListProcedures(const TableFilter& filter, std::vector<std::string>& names) override;
     std::string CallText(const std::string& name, size_t markers, bool returnsValue) override;
     int Report(const Diagnostics& why, int code) override;
+    /// Of an SQL Server only.
+    SqlServerTriggers* Triggers() override;
 
     bool IsSqlServer() const { return isSqlServer_; }
 
@@ -33,6 +38,7 @@ class ProviderConnection : public OdbcConnection {
 
     bool isSqlServer_ = false, hasTransactions_ = false, isInGlobal_ = false;
     std::string user_;
+    std::unique_ptr<SqlServerTriggers> triggers_;
     /// Procedures that were named without a schema, with the one that has them.
     std::map<std::string, std::string, FoldedLess> schemas_;
 };

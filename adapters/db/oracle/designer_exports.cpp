@@ -3,7 +3,9 @@
 #include <algorithm>
 #include <cstring>
 
+#include "adapters/db/framework/name_array.h"
 #include "adapters/db/framework/session.h"
+#include "adapters/db/framework/sql_names.h"
 #include "adapters/db/oracle/oracle_exports.h"
 #include "host/blocks.h"
 #include "host/texts.h"
@@ -46,28 +48,6 @@ DBQUEUE* NewQueue(const Row& row) {
     return queue;
 }
 
-/// Whether the statement names the table, as a whole name outside of quotes.
-bool Names(std::string_view sql, std::string_view table) {
-    const auto isPart = [](char c) {
-        return (UpperAscii(c) >= 'A' && UpperAscii(c) <= 'Z') || (c >= '0' && c <= '9') || c == '_' || c == '$' ||
-               c == '#';
-    };
-    bool isQuoted = false;
-    for (size_t at = 0; at < sql.size(); ++at) {
-        if (sql[at] == '\'') isQuoted = !isQuoted;
-        if (isQuoted || !EqualFolded(sql.substr(at, table.size()), table)) continue;
-        const size_t end = at + table.size();
-        if ((at == 0 || !isPart(sql[at - 1])) && (end >= sql.size() || !isPart(sql[end]))) return true;
-    }
-    return false;
-}
-
-char* ListBlock(const std::vector<std::string>& names) {
-    std::string text;
-    for (const std::string& name : names) text.append(name).append(1, '\0');
-    return static_cast<char*>(Block::CopyOf(text.c_str(), text.size() + 1).Release());
-}
-
 }  // namespace
 
 extern "C" {
@@ -98,7 +78,7 @@ int32_t DBS_GetTriggerableTables(const char* sql, const char* tables, char** fou
     for (; *tables; tables += std::strlen(tables) + 1) {
         names.push_back(*tables == '"' ? std::string(tables) : UpperAscii(std::string_view(tables)));
     }
-    const bool areFound = std::ranges::all_of(names, [&](const std::string& name) { return Names(sql, name); });
+    const bool areFound = std::ranges::all_of(names, [&](const std::string& name) { return NamesTable(sql, name); });
     char* list = ListBlock(names);
     if (!list) return DB_NO_MEMORY;
     *(areFound ? found : all) = list;

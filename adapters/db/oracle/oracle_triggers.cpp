@@ -1,64 +1,16 @@
 #include "adapters/db/oracle/oracle_triggers.h"
 
 #include <algorithm>
-#include <charconv>
 
+#include "adapters/db/framework/sql_names.h"
 #include "adapters/db/odbc/handles/calls.h"
-#include "host/process.h"
 #include "host/texts.h"
 
 namespace weft::db {
 namespace {
 
-/// What a map is told of a row, which has no name of its own.
-constexpr std::string_view kNoKey = "@NONE@";
-
 const char* Flag(bool isSet) {
     return isSet ? "T" : "F";
-}
-
-std::optional<std::string> FirstVariable(std::initializer_list<const char*> names) {
-    for (const char* name : names) {
-        if (std::optional<std::string> value = GetVariable(name)) return value;
-    }
-    return std::nullopt;
-}
-
-std::string Quoted(std::string_view text) {
-    std::string out = "'";
-    for (const char c : text) out.append(c == '\'' ? 2 : 1, c);
-    return out + "'";
-}
-
-std::string List(const std::vector<int64_t>& events) {
-    std::string text;
-    for (const int64_t event : events) text += (text.empty() ? "" : ",") + std::to_string(event);
-    return text;
-}
-
-/// An entry of a message: its event, and whether it names rows.
-struct Entry {
-    int64_t event = 0;
-    bool namesRows = false;
-};
-
-/// "-TRIGID .SCOTT.EMP.rowid=41 -TRIGID ...": read from each entry's end, as a table's name may hold anything.
-std::vector<Entry> ReadEntries(std::string_view message) {
-    constexpr std::string_view kEntry = "-TRIGID ", kSchema = " -TRIGSCHEMA ";
-    message = message.substr(0, message.rfind(kSchema));
-    std::vector<Entry> entries;
-    while (message.starts_with(kEntry)) {
-        const size_t next = message.find(" " + std::string(kEntry), kEntry.size());
-        std::string_view entry = message.substr(0, next);
-        message.remove_prefix(next == message.npos ? message.size() : next + 1);
-        entry = entry.substr(0, entry.find_last_not_of(' ') + 1);
-        const size_t equals = entry.rfind('=');
-        if (equals == entry.npos) continue;
-        Entry& one = entries.emplace_back();
-        std::from_chars(entry.data() + equals + 1, entry.data() + entry.size(), one.event);
-        one.namesRows = !entry.substr(0, equals).ends_with(kNoKey);
-    }
-    return entries;
 }
 
 }  // namespace
@@ -75,26 +27,6 @@ std::string OracleTriggers::Schema() const {
 }
 
 // ---- Statements
-
-int OracleTriggers::End(int code) {
-    const int ended = connection_.End(code != 0);
-    return code != 0 ? code : ended;
-}
-
-int OracleTriggers::Run(const std::string& sql, const Texts& values) {
-    return connection_.NewStatement()->Query(sql, values);
-}
-
-int OracleTriggers::Numbers(const std::string& sql, const Texts& values, std::vector<int64_t>& numbers) {
-    const auto statement = connection_.NewStatement();
-    std::vector<Column> columns;
-    if (const int code = statement->Query(sql, values)) return code;
-    if (const int code = statement->Describe(columns)) return code;
-    Row row;
-    int code;
-    while ((code = statement->Fetch(row)) == 0) numbers.push_back(atoll(row[0].text.c_str()));
-    return code == DB_NO_MORE_ROWS ? 0 : code;
-}
 
 int OracleTriggers::Call(const char* name, const Texts& values, std::optional<size_t> result,
                          std::optional<int64_t>& number) {
@@ -187,7 +119,7 @@ int OracleTriggers::AddToCatalog(int64_t server, const TableTrigger& trigger) {
 int OracleTriggers::Create(const TableTrigger& trigger) {
     const char kind = trigger.isRowBased ? 'R' : 'T';
     const std::string recording =
-        Quoted(trigger.name) + ",'" + kind + "'," + (trigger.isRowBased ? ":new.ROWID" : "'AAAAAAAAAAAAAAAAAA'");
+        QuotedText(trigger.name) + ",'" + kind + "'," + (trigger.isRowBased ? ":new.ROWID" : "'AAAAAAAAAAAAAAAAAA'");
     Texts values{trigger.name,        trigger.schema, trigger.table, recording, std::string(1, trigger.event),
                  std::string(1, kind)};
     if (!trigger.rowCondition.empty()) values.push_back(" WHEN(" + trigger.rowCondition + ") ");
@@ -262,24 +194,13 @@ int OracleTriggers::TakeRepeated(const Registration& registration, std::vector<i
                        std::to_string(registration.card)};
     int code = Numbers("SELECT ID FROM" + repeated, values, events);
     if (code == 0 && !events.empty())
-        code = Run("UPDATE Trigger_Registry SET Reprocess = 'F' WHERE ID IN (" + List(events) + ")");
+        code = Run("UPDATE Trigger_Registry SET Reprocess = 'F' WHERE ID IN (" + EventList(events) + ")");
     return End(code);
-}
-
-int OracleTriggers::Test(const std::string& query, bool& holds) {
-    const auto statement = connection_.NewStatement();
-    std::vector<Column> columns;
-    int code = statement->Query(query, {});
-    if (code == 0) code = statement->Describe(columns);
-    Row row;
-    if (code == 0) code = statement->Fetch(row);
-    holds = code == 0;
-    return End(code == DB_NO_MORE_ROWS ? 0 : code);
 }
 
 int OracleTriggers::Forget(int64_t server, const std::vector<int64_t>& events) {
     const std::string schema = Schema();
-    const std::string open = schema + "Trigger_Registry WHERE ProcessDate IS NULL AND ID IN (" + List(events) +
+    const std::string open = schema + "Trigger_Registry WHERE ProcessDate IS NULL AND ID IN (" + EventList(events) +
                              ") AND ServerID = " + std::to_string(server);
     int code = Run("DELETE FROM  " + schema + "Trigger_Events WHERE ID IN ( SELECT ID FROM " + open + ")");
     if (code == 0) code = Run("DELETE FROM  " + open);
@@ -287,14 +208,12 @@ int OracleTriggers::Forget(int64_t server, const std::vector<int64_t>& events) {
 }
 
 int OracleTriggers::Settle(std::string_view message, bool isUndone) {
-    std::vector<int64_t> done, repeated;
-    for (const Entry& entry : ReadEntries(message))
-        (isUndone && entry.namesRows ? repeated : done).push_back(entry.event);
+    const auto [done, repeated] = ReadSettledEvents(message, isUndone);
     int code = 0;
     if (!repeated.empty())
-        code = Run("UPDATE Trigger_Registry SET Reprocess = 'T' WHERE ID IN (" + List(repeated) + ")");
+        code = Run("UPDATE Trigger_Registry SET Reprocess = 'T' WHERE ID IN (" + EventList(repeated) + ")");
     if (code == 0 && !done.empty()) {
-        const std::string sql = "DELETE FROM Trigger_Registry WHERE ID IN (" + List(done) + ")";
+        const std::string sql = "DELETE FROM Trigger_Registry WHERE ID IN (" + EventList(done) + ")";
         connection_.trace.Line("Cleanup stmt: %s.", sql);
         code = Run(sql);
         if (code != 0) {

@@ -4,15 +4,14 @@
 
 #include <optional>
 
-#include "adapters/db/framework/driver.h"
-#include "adapters/db/framework/triggers.h"
+#include "adapters/db/framework/trigger_statements.h"
 
 namespace weft::db {
 
-class OracleTriggers : public TriggerDriver {
+class OracleTriggers : public TriggerStatements {
   public:
     /// `user`: of the connection, which outlives this.
-    OracleTriggers(Connection& connection, std::string user) : connection_(connection), user_(std::move(user)) {}
+    OracleTriggers(Connection& connection, std::string user) : TriggerStatements(connection), user_(std::move(user)) {}
 
     size_t LongestName() const override { return 28; }
     std::string User() const override { return user_; }
@@ -32,22 +31,13 @@ class OracleTriggers : public TriggerDriver {
     int Signal(int64_t event) override;
     int CloseEarlier(const Registration& registration, int64_t event, bool& hasChanges) override;
     int TakeRepeated(const Registration& registration, std::vector<int64_t>& events) override;
-    int Test(const std::string& query, bool& holds) override;
     int Forget(int64_t server, const std::vector<int64_t>& events) override;
     int Settle(std::string_view message, bool isUndone) override;
 
   private:
-    using Texts = std::vector<std::string>;
-
-    /// Commits after success, else rolls back.
-    int End(int code);
-    int Run(const std::string& sql, const Texts& values = {});
-    /// The first column of all rows.
-    int Numbers(const std::string& sql, const Texts& values, std::vector<int64_t>& numbers);
     /// A procedure whose parameter at `result` comes back as a number; null when it is NULL.
     int Call(const char* name, const Texts& values, std::optional<size_t> result, std::optional<int64_t>& number);
 
-    Connection& connection_;
     const std::string user_;
 };
 

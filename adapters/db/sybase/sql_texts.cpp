@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <charconv>
 
+#include "adapters/db/framework/sql_names.h"
 #include "adapters/db/sybase/sybase_types.h"
 #include "host/texts.h"
 
@@ -70,12 +71,6 @@ std::string BindText(std::string_view value) {
 }
 
 }  // namespace
-
-std::string QuotedText(std::string_view text) {
-    std::string out = "'";
-    for (const char c : text) out.append(c == '\'' ? 2 : 1, c);
-    return out + "'";
-}
 
 std::string ServerDate(std::string_view text) {
     constexpr size_t kSecondDash = 7, kFirstDash = 4, kPlaces = 3;

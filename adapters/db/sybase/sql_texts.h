@@ -11,8 +11,6 @@
 
 namespace weft::db {
 
-std::string QuotedText(std::string_view text);
-
 /// A value as a statement that names it in place; `isPattern`: behind LIKE, which texts and images need.
 int LiteralOf(const Column& column, const Value& value, bool isPattern, std::string& literal);
 

@@ -29,12 +29,24 @@ int OdbcConnection::Report(const Diagnostics& why, int code) {
         trace.Error("Error in %s\r\nMessage: %s\r\nSQL State: %s", why.call, record.text, record.state);
         lastError = record.text;
     }
-    NoticeLoss();
+    NoticeLoss(why);
     return code;
 }
 
-void OdbcConnection::NoticeLoss() {
-    if (session_ && !session_->IsAlive()) isLost_ = true;
+void OdbcConnection::NoticeLoss(const Diagnostics& why) {
+    if (!session_ || isLost_) return;
+    isLost_ = !session_->IsAlive() || HasRolledBack(why);
+}
+
+/// Whoever loses a deadlock has lost the whole transaction, and a commit would still succeed. So it is after a trigger
+/// of an SQL Server that rolls back.
+bool OdbcConnection::HasRolledBack(const Diagnostics& why) const {
+    if (product_ != "Microsoft SQL Server") return why.Has("40001") && product_ != "PostgreSQL";
+    if (why.call != "SQLExecute") return false;
+    const OdbcStatement statement(*session_);
+    const bool isTold = Succeeded(SQLExecDirect(statement.Handle(), Text("SELECT @@TRANCOUNT"), SQL_NTS)) &&
+                        Succeeded(SQLFetch(statement.Handle()));
+    return isTold && statement.ValueText(1) == "0";
 }
 
 int OdbcConnection::Connect(QPIOBJ* adapter) {

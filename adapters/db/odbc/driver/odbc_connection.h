@@ -41,6 +41,7 @@ class OdbcConnection : public Connection {
 
   private:
     int Enter(QPIOBJ* adapter, Diagnostics& why);
+    bool HasRolledBack(const Diagnostics& why) const;
     int ExplainTables(const std::string& sql, const std::string& owner, std::vector<std::string>& names);
     template <typename Ask>
     int List(const TableFilter& filter, const char* call, Ask&& ask, std::vector<std::string>& names);
@@ -49,7 +50,7 @@ class OdbcConnection : public Connection {
     /// The name of the data source that the adapter's properties tell.
     virtual std::string SourceOf(QPIOBJ* adapter) const;
     /// After each failure.
-    void NoticeLoss();
+    void NoticeLoss(const Diagnostics& why);
 
     std::shared_ptr<OdbcSession> session_;  ///< open queries hold it, too
     std::string quote_, product_;

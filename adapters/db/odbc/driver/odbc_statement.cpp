@@ -7,6 +7,7 @@
 #include <thread>
 
 #include "adapters/db/framework/sql_names.h"
+#include "adapters/db/odbc/driver/number_texts.h"
 #include "adapters/db/odbc/driver/sql_types.h"
 #include "adapters/db/odbc/handles/calls.h"
 #include "host/texts.h"
@@ -80,8 +81,28 @@ int QueryStatement::RefuseNul() {
     return DB_NOT_CONVERTED;
 }
 
-int QueryStatement::Bind(size_t place, const Column* column, const Value& value) {
-    if (IsCutByNul(column, value)) return RefuseNul();
+int QueryStatement::RefuseValue(const Column& column, const std::string& text, int code) {
+    constexpr size_t kShown = 256;
+    connection_.lastError = FormatTemplate("'%s' is no value for column %s.", CutText(text, kShown), column.name);
+    connection_.trace.Error(connection_.lastError);
+    return code;
+}
+
+/// What the client would change without a word is put right, or refused.
+int QueryStatement::Fit(const Column* column, Value& value) {
+    if (!column || value.isNull || !session_->ChangesValues()) return 0;
+    if (!FitNumber(*column, value.text)) return RefuseValue(*column, value.text, DB_NOT_CONVERTED);
+    const bool isLimited = column->kind <= ValueKind::FixedText && column->type != SQL_LONGVARCHAR;
+    const bool isTooLong = isLimited && value.text.size() > session_->LongestText();
+    return isTooLong ? RefuseValue(*column, value.text, DB_VALUE_TOO_LONG) : 0;
+}
+
+int QueryStatement::Bind(size_t place, const Column* column, const Value& given) {
+    if (IsCutByNul(column, given)) return RefuseNul();
+    Value fitted;
+    if (session_->ChangesValues()) fitted = given;
+    if (const int code = Fit(column, fitted)) return code;
+    const Value& value = session_->ChangesValues() ? fitted : given;
     while (parameters_.size() <= place) parameters_.emplace_back();
     Parameter& parameter = parameters_[place];
     // Only a value that does not fit moves the buffer, and is told to the client again.
@@ -95,7 +116,12 @@ int QueryStatement::Bind(size_t place, const Column* column, const Value& value)
     const bool isBinary = column && column->kind == ValueKind::Binary;
     const bool isText = !column || column->hasZone;  // the client would drop the zone of a time
     const auto type = SQLSMALLINT(isBinary ? SQL_VARBINARY : isText ? SQL_VARCHAR : column->type);
-    const SQLULEN precision = !isText && column->precision > 0 ? SQLULEN(column->precision) : parameter.buffer.size();
+    // Clients may cut texts to their column's length, where the database would refuse them.
+    const bool hasLength = !isText && column->precision > 0;
+    const bool isCounted = hasLength && column->kind > ValueKind::FixedText && !isBinary;
+    const SQLULEN precision = isCounted   ? SQLULEN(column->precision)
+                              : hasLength ? std::max(SQLULEN(column->precision), SQLULEN(parameter.buffer.size()))
+                                          : parameter.buffer.size();
     const SQLRETURN code =
         SQLBindParameter(statement_.Handle(), SQLUSMALLINT(place + 1), SQL_PARAM_INPUT,
                          isBinary ? SQL_C_BINARY : SQL_C_CHAR, type, precision, SQLSMALLINT(column ? column->scale : 0),
@@ -453,12 +479,14 @@ int QueryStatement::BindCall(std::span<const Column* const> parameters, const Ro
         const Column& column = *parameters[i];
         if (connection_.Build().resultsAreRows && column.passing == Passing::Return) continue;
         if (IsCutByNul(&column, values[i])) return RefuseNul();
+        Value value = values[i];
+        if (const int code = Fit(&column, value)) return code;
         Parameter& cell = parameters_[i];
-        const size_t needed = std::max({kLeastRoom, column.longest, values[i].text.size()}) + 1;
+        const size_t needed = std::max({kLeastRoom, column.longest, value.text.size()}) + 1;
         const bool isNew = cell.buffer.size() < needed;
         if (isNew) cell.buffer.resize(needed);
-        std::memcpy(cell.buffer.data(), values[i].text.c_str(), values[i].text.size() + 1);
-        cell.length = values[i].isNull ? SQL_NULL_DATA : long(values[i].text.size());
+        std::memcpy(cell.buffer.data(), value.text.c_str(), value.text.size() + 1);
+        cell.length = value.isNull ? SQL_NULL_DATA : long(value.text.size());
         ++place;
         if (!isNew) continue;
         constexpr SQLSMALLINT kDirections[] = {SQL_PARAM_INPUT, SQL_PARAM_OUTPUT, SQL_PARAM_INPUT_OUTPUT,

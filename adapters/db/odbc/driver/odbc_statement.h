@@ -65,6 +65,8 @@ class QueryStatement : public Statement, RowReader {
     int ReadAll(size_t column, Value& value);
     int PieceFromDatabase(size_t column, std::string& piece, bool& isNull, bool& goesOn);
     int RefuseNul();
+    int RefuseValue(const Column& column, const std::string& text, int code);
+    int Fit(const Column* column, Value& value);
     int BindCall(std::span<const Column* const> parameters, const Row& values);
     void TakeResults(std::span<const Column* const> parameters, Row& values) const;
     int CallForRow(std::span<const Column* const> parameters, Row& values);

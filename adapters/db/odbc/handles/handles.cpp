@@ -68,6 +68,10 @@ bool OdbcSession::Connect(const std::string& source, const std::string& user, co
     isConnected_ = Succeeded(SQLConnect(connection_, Text(source), SQL_NTS, isNamed ? Text(user) : nullptr, SQL_NTS,
                                         isNamed ? Text(password) : nullptr, SQL_NTS));
     takesRowsAsTold_ = isConnected_ && Info(SQL_DRIVER_NAME).starts_with("psqlodbc");
+    changesValues_ = isConnected_ && Info(SQL_DRIVER_NAME).starts_with("libtdsodbc");
+    constexpr size_t kLongestOfSybase = 255;
+    const bool isSybase = changesValues_ && Info(SQL_DBMS_NAME).find("Microsoft") == std::string::npos;
+    if (isSybase) longestText_ = kLongestOfSybase;
     hasOneResult_ = isConnected_ && InfoBits(SQL_MAX_CONCURRENT_ACTIVITIES) == 1;
     if (!isConnected_) why = ReadDiagnostics("SQLConnect", connection_, nullptr);
     return isConnected_;

@@ -66,12 +66,16 @@ class WEFT_EXPORT OdbcSession {
     /// asks for rows is told in the same way, and calls Leave when it has them all, or gives them up.
     void MakeFree(RowReader* next = nullptr) const;
     void Leave(const RowReader* reader) const;
+    /// The client changes numbers that do not fit, and cuts texts above LongestText, without a word.
+    bool ChangesValues() const { return changesValues_; }
+    size_t LongestText() const { return longestText_; }
     void* Handle() const { return connection_; }
 
   private:
     void* environment_ = nullptr;
     void* connection_ = nullptr;
-    bool isConnected_ = false, takesRowsAsTold_ = false, hasOneResult_ = false;
+    bool isConnected_ = false, takesRowsAsTold_ = false, hasOneResult_ = false, changesValues_ = false;
+    size_t longestText_ = SIZE_MAX;
     mutable RowReader* reader_ = nullptr;
 };
 

@@ -121,7 +121,10 @@ bool OdbcConnection::IsAlive() {
 
 int OdbcConnection::End(bool rollBack) {
     // A commit in a new session of the driver's would succeed, and nothing be there.
-    if (isLost_) return rollBack ? 0 : DB_COMMIT_FAILED;
+    if (isLost_) {
+        lastError = "The database ended the session, and with it what was not committed.";
+        return rollBack ? 0 : DB_COMMIT_FAILED;
+    }
     Diagnostics why;
     const bool isDone = session_->End(rollBack, why);
     trace.Line(rollBack ? "Transaction rollback %s." : "Transaction commit %s.", isDone ? "succeeded" : "failed");

@@ -14,7 +14,7 @@
 namespace weft::engine {
 namespace {
 
-constexpr uint64_t kEveryByte = 0x0101010101010101;
+constexpr uint64_t kEveryByte = 0x0101010101010101, kHighBits = kEveryByte << 7;
 constexpr auto kWordPowers = [] {
     std::array<uint64_t, 20> powers{};
     uint64_t power = 1;
@@ -49,14 +49,14 @@ char* WriteInCase(std::string_view text, char* out) {
     return out + text.size();
 }
 
-/// At most eight digits; reads eight bytes.
-bool ReadWord(const char* text, size_t size, uint64_t& value) {
-    if (size == 0) {
-        value = 0;
-        return true;
-    }
+uint64_t EightBytes(const char* text) {
     uint64_t word;
     std::memcpy(&word, text, sizeof word);
+    return word;
+}
+
+/// The first ones of eight bytes, at least one.
+bool ReadWord(uint64_t word, size_t size, uint64_t& value) {
     const int shift = static_cast<int>(64 - 8 * size);
     word = (word << shift) ^ (uint64_t{0x3030303030303030} << shift);
     if ((word | (word + 0x0606060606060606)) & 0xF0F0F0F0F0F0F0F0) return false;
@@ -75,13 +75,28 @@ struct Word {
 /// Digits with a point or without; at most eight before it and eight behind.
 bool ReadDigits(std::string_view text, char point, Word& number) {
     if (text.empty() || text.size() > 16) return false;
+    if (text.size() <= 8) {
+        // The first byte that is the point, and then the digits without it.
+        uint64_t word = EightBytes(text.data());
+        const uint64_t others = word ^ (kEveryByte * static_cast<uint8_t>(point));
+        const auto place = static_cast<size_t>(std::countr_zero((others - kEveryByte) & ~others & kHighBits)) / 8;
+        if (place >= text.size()) {
+            number.scale = 0;
+            return ReadWord(word, text.size(), number.value);
+        }
+        const uint64_t before = (uint64_t{1} << (8 * place)) - 1;
+        word = (word & before) | ((word >> 8) & ~before);
+        number.scale = static_cast<int>(text.size() - place - 1);
+        return place != 0 && ReadWord(word, text.size() - 1, number.value);
+    }
     size_t whole = 0;
     while (whole < text.size() && text[whole] != point) ++whole;
     const size_t fraction = whole == text.size() ? 0 : text.size() - whole - 1;
     uint64_t behind = 0;
-    if (whole == 0 || whole > 8 || fraction > 8 || !ReadWord(text.data(), whole, number.value)) return false;
+    if (whole == 0 || whole > 8 || fraction > 8 || !ReadWord(EightBytes(text.data()), whole, number.value))
+        return false;
     if (fraction != 0) {
-        if (!ReadWord(text.data() + whole + 1, fraction, behind)) return false;
+        if (!ReadWord(EightBytes(text.data() + whole + 1), fraction, behind)) return false;
         number.value = number.value * kWordPowers[fraction] + behind;
     }
     number.scale = static_cast<int>(fraction);
@@ -119,6 +134,15 @@ constexpr auto kPairs = [] {
     }
     return pairs;
 }();
+
+/// Eight digits with zeros in front, the first one in the lowest byte.
+uint64_t EightDigits(uint64_t value) {
+    const uint64_t fours = value / 10000 | (value % 10000) << 32;
+    const uint64_t hundreds = ((fours * 10486) >> 20) & 0x0000007F0000007F;
+    const uint64_t twos = hundreds | (fours - hundreds * 100) << 16;
+    const uint64_t tens = ((twos * 103) >> 10) & 0x000F000F000F000F;
+    return (tens | (twos - tens * 10) << 8) + '0' * kEveryByte;
+}
 
 int CountDigits(uint64_t value) {
     const int guess = (64 - __builtin_clzll(value | 1)) * 1233 >> 12;
@@ -326,11 +350,19 @@ bool FieldProgram::AddSteps(const Source& source, const RuleNode& node, size_t d
 // ------------------------------------------------------------------------------------------------------------- writing
 
 char* FieldProgram::Write(const std::string_view* fields, char* out) const {
-    if (kind_ == Kind::Number) return WriteNumber(fields, out);
-    if (kind_ == Kind::Joined) return WriteJoined(fields, out);
-    if (kind_ == Kind::Chosen) {
-        const Answer answer = Ask(fields);
-        return answer == Answer::Unknown ? nullptr : branches_[answer == Answer::Yes ? 0 : 1].Write(fields, out);
+    switch (kind_) {
+        case Kind::None:
+            return nullptr;
+        case Kind::Number:
+            return WriteNumber(fields, out);
+        case Kind::Joined:
+            return WriteJoined(fields, out);
+        case Kind::Chosen: {
+            const Answer answer = Ask(fields);
+            return answer == Answer::Unknown ? nullptr : branches_[answer == Answer::Yes ? 0 : 1].Write(fields, out);
+        }
+        default:
+            break;
     }
     const std::string_view field = fields[field_];
     if (field.empty() || field.size() > most_) return nullptr;
@@ -464,8 +496,19 @@ char* FieldProgram::WriteNumber(const std::string_view* fields, char* out) const
 
     char* const end = out + digits + (scale != 0);
     char* at = end;
+    if (digits <= 8) {  // without a loop, as no two numbers are alike
+        const uint64_t word = EightDigits(value);
+        const uint64_t all = word >> (64 - 8 * digits);
+        std::memcpy(out, &all, sizeof all);
+        if (scale == 0) return end;
+        const uint64_t fraction = word >> (64 - 8 * scale);
+        if (!needsPoint_ && fraction == ('0' * kEveryByte) >> (64 - 8 * scale)) return nullptr;  // no point then
+        const uint64_t behind = fraction << 8 | static_cast<uint8_t>(point_);
+        std::memcpy(end - scale - 1, &behind, sizeof behind);
+        return end;
+    }
     if (scale != 0) {
-        if (!needsPoint_ && value % kWordPowers[scale] == 0) return nullptr;  // no point then
+        if (!needsPoint_ && value % kWordPowers[scale] == 0) return nullptr;
         for (; scale >= 2; scale -= 2, value /= 100) std::memcpy(at -= 2, &kPairs[2 * (value % 100)], 2);
         if (scale != 0) {
             *--at = static_cast<char>('0' + value % 10);

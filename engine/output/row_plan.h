@@ -55,21 +55,22 @@ class RowForm {
         void Cut(size_t start, size_t length, std::string_view* fields) {
             if (form_.delimiter_ == 0) return form_.Cut(data_.substr(start, length), fields);
             const size_t end = start + length;
-            while (edge_ < start) edge_ = edges_.Next();
+            ByteEdges edges = edges_;  // copies, which stay in registers while fields are written
+            size_t edge = edge_;
+            while (edge < start) edge = edges.Next();
             if (isPrefix_) {
-                start = edge_ + 1;
-                edge_ = edges_.Next();
+                start = edge + 1;
+                edge = edges.Next();
             }
-            for (size_t i = 0; i < count_; ++i) {
-                if (edge_ < end) {
-                    fields[i] = {data_.data() + start, edge_ - start};
-                    start = edge_ + 1;
-                    edge_ = edges_.Next();
-                } else {
-                    fields[i] = {data_.data() + start, end - start};
-                    start = end;
-                }
+            const char* const data = data_.data();
+            for (std::string_view* const last = fields + count_; fields != last; ++fields) {
+                const size_t next = std::min(edge, end);
+                *fields = {data + start, next - start};
+                start = next + (next != end);
+                if (edge < end) edge = edges.Next();
             }
+            edges_ = edges;
+            edge_ = edge;
         }
 
       private:
@@ -124,8 +125,9 @@ struct RowMap {
     size_t fieldCount = 0;
     size_t fixedRoom = 0;          ///< bytes that a row may take beside its fields
     size_t writtenFields = 0;      ///< how many of these it holds at most
-    bool isQuick = false;          ///< every item has a program
+    bool isInPlace = false;        ///< a row can be written where it goes, one item after the other
     bool needsFieldsOnly = false;  ///< no rule looks at a whole row
+    bool hasPrograms = false;      ///< for all items
 };
 
 class RowPlan {

@@ -1,5 +1,6 @@
 #include "launcher/run.h"
 
+#include <algorithm>
 #include <cstdlib>
 
 #include "formats/run_codes.h"
@@ -224,6 +225,7 @@ void TriggeredRun::Report(uint16_t code) {
     const std::string& map = watch_.Definition().map;
     std::string text = map + " - return code " + std::to_string(record_.code);
     if (!record_.trouble.empty()) text += ": " + record_.trouble;
+    std::ranges::replace(text, '\n', ' ');
     if (!record_.succeeded) {
         Trace(4103, text, record_.instance);
     } else if (record_.code != 0 || !record_.trouble.empty()) {

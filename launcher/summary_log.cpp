@@ -1,6 +1,7 @@
 #include "launcher/summary_log.h"
 
 #include <algorithm>
+#include <sstream>
 
 #include "formats/adapters.h"
 #include "host/clock.h"
@@ -403,7 +404,9 @@ void SummaryLog::RunEnds(const RunRecord& run) {
         text += Line(isInput ? "LnchLogMapInput" : "LnchLogMapOutput", isInput ? i + 1 : i + 1 - inputs,
                      CardType(card.wIOType), Resource(card.wIOType, TextView(card.szFileName)));
     }
-    if (!run.trouble.empty()) text += "\t" + Shown(run.trouble) + std::string(kEnd);
+    std::istringstream reasons(run.trouble);
+    for (std::string reason; std::getline(reasons, reason);)
+        if (!reason.empty()) text += "\t" + Shown(reason) + std::string(kEnd);
     text += std::string(kEnd) + LastLine("LnchLogMapAudit", run.auditFile.empty() ? None() : Shown(run.auditFile));
     Write(text + Rule());
 }

@@ -67,11 +67,12 @@ void TellEnd(const RunCall& call, const MapRun& map, int32_t code, bool succeede
         const auto time = static_cast<uint32_t>(card.time / kNanosecondsPerSecond);
         cards.push_back({static_cast<uint32_t>(bytes), time, card.adapterReturn, HasChanged(map, card)});
     }
+    const std::string reason = map.Reason();
     const RunEnd run{call.host->nInstance,
                      call.depth,
                      code,
                      succeeded,
-                     map.trouble.c_str(),
+                     reason.c_str(),
                      cards.data(),
                      static_cast<int32_t>(cards.size())};
     call.host->ends(call.host->user, &run);

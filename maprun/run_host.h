@@ -46,7 +46,9 @@ typedef struct RunEnd {
     int32_t nInstance, nDepth;
     int32_t nCode;           /* the run code; a warning that fails the map is negative */
     int32_t bSucceeded;      /* with a warning that the map lets pass, too */
-    const char* lpszTrouble; /* the first file that failed and why, or the text of a FAIL function; may be empty */
+    /* The first file that failed and why, the text of a FAIL function, or a line for each of the first objects that are
+     * wrong; may be empty. */
+    const char* lpszTrouble;
     const RunEndCard* lpCards;
     int32_t nCards; /* 0 when the run ended before its cards were known */
 } RunEnd;

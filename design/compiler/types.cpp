@@ -7,7 +7,6 @@
 namespace weft::compiler {
 namespace {
 
-constexpr uint16_t kFirstSchemaDocument = 0x100;
 constexpr uint16_t kStringXmlNames = kStringXmlFirst, kStringXmlText = kStringXmlFirst + 1;
 
 /// How GetPartitionInfo tells partitions apart.

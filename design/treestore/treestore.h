@@ -101,6 +101,9 @@ struct StructTypeInfo {
     int32_t bXmlType;
 };
 
+/// wDocumentType of a type that an XML schema describes, or more.
+constexpr uint16_t kFirstSchemaDocument = 0x100;
+
 struct StructWhereUsed {
     uint16_t hType;   ///< in: go on after this type; out: the using type, 0 none
     uint8_t byUsage;  ///< TypeUsage bits

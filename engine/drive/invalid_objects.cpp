@@ -38,10 +38,12 @@ size_t DropRests(Run& run, Card& card, std::deque<Invalid>& first) {
         const Object whole = first[i].object;
         if (whole.Fault() != ObjectFault::TerminatorMissing) continue;
         const Arena::Scope scope(run.arena);
-        const size_t rest = card.data.Peek(static_cast<uint32_t>(whole.End()), kFarthest, run.arena).find('\n');
+        const std::string_view behind = card.data.Peek(static_cast<uint32_t>(whole.End()), kFarthest, run.arena);
+        const size_t rest = behind.empty() ? 0 : behind.find('\n');
         if (rest == std::string_view::npos) continue;
         const auto isRest = [&](const Object& object) {
-            return object.start >= whole.End() && object.start <= whole.End() + rest;
+            const bool isOpenItem = object.Fault() == ObjectFault::TerminatorMissing && object.End() == whole.End();
+            return isOpenItem || (object.start >= whole.End() && object.start <= whole.End() + rest);
         };
         for (; i + 1 < first.size() && isRest(first[i + 1].object); ++dropped)
             first.erase(first.begin() + static_cast<ptrdiff_t>(i) + 1);
@@ -90,24 +92,6 @@ std::string PathTo(Run& run, Card& card, const Invalid& part) {
     return path;
 }
 
-/// Bytes that are no UTF-8, and control characters without a name, by their numbers, as in "M<FC>ller".
-std::string Readable(const Run& run, std::string_view text) {
-    const Charset& utf8 = run.texts.Set(kCharsetUtf8);
-    std::string shown;
-    for (bool unused = false; !text.empty();) {
-        std::string_view character = text.substr(0, std::max<size_t>(FirstCharacter(utf8, text, unused), 1));
-        const bool hasName = character == "\r" || character == "\n" || character == std::string_view("\0", 1);
-        if (IsUtf8(character) && (hasName || static_cast<uint8_t>(character[0]) >= ' ')) {
-            AppendShownData(shown, character, false);
-        } else {
-            character = character.substr(0, 1);
-            shown += FormatTemplate("<%02X>", static_cast<uint8_t>(character[0]));
-        }
-        text.remove_prefix(character.size());
-    }
-    return shown;
-}
-
 std::string Quoted(Run& run, Card& card, uint32_t start, uint32_t length, uint16_t type) {
     constexpr uint32_t kLongest = 40, kLongestCharacter = 4;
     const Arena::Scope scope(run.arena);
@@ -118,7 +102,7 @@ std::string Quoted(Run& run, Card& card, uint32_t start, uint32_t length, uint16
     // A number, for example, is ASCII, but what stands in its place may be any text of the file.
     const Charset& set = run.texts.Set(value.charset);
     const bool isUtf8 = set.form == CharForm::Byte && set.plainAscii && IsUtf8(value.text);
-    return "'" + Readable(run, isUtf8 ? value.text : TextOf(run, value, kCharsetUtf8)) +
+    return "'" + ReadableText(isUtf8 ? value.text : TextOf(run, value, kCharsetUtf8)) +
            (length > kLongest ? "...'" : "'");
 }
 
@@ -189,8 +173,8 @@ std::string LackingPart(const Run& run, const Card& card, const InputType& type,
     return part ? std::string(run.map.file.TypeName(part->number)) : "a part";
 }
 
-/// The item just before the end of a record that has no terminator there, if it goes on over the ends of lines to a
-/// quote of its own: most likely that one opens another item.
+/// The item just before the end of a record that has no terminator there, if it goes on over the ends of lines: to a
+/// quote that most likely opens another item, or to the end of the data.
 std::optional<Invalid> FindOpenQuote(Run& run, Card& card, const Invalid& record) {
     constexpr uint32_t kLongest = 1 << 20;
     if (record.object.Fault() != ObjectFault::TerminatorMissing) return std::nullopt;
@@ -200,7 +184,8 @@ std::optional<Invalid> FindOpenQuote(Run& run, Card& card, const Invalid& record
         const InputType& type = run.map.input->Type(part.type);
         if (!type.item || !type.initiator || !type.terminator) continue;
         const std::string_view closing = type.terminator->literal.ExactText();
-        if (part.End() + closing.size() != record.object.End() || closing.find('\n') != closing.npos) continue;
+        const size_t quote = part.Fault() == ObjectFault::TerminatorMissing ? 0 : closing.size();
+        if (part.End() + quote != record.object.End() || closing.find('\n') != closing.npos) continue;
         const Arena::Scope scope(run.arena);
         const std::string_view text = card.data.Peek(part.start, std::min(part.length, kLongest), run.arena);
         if (text.find('\n') != text.npos) return Invalid{ref, part};
@@ -213,9 +198,10 @@ std::string OpenQuote(Run& run, Card& card, const Object& item) {
     const std::string_view text = card.data.Peek(item.start, item.length, run.arena);
     const auto lines = std::ranges::count(text, '\n');
     const InputType& type = run.map.input->Type(item.type);
-    return "the " + std::string(type.initiator->literal.ExactText()) + " before " +
-           Quoted(run, card, item.start, static_cast<uint32_t>(text.find('\n')), item.type) + " is closed only " +
-           (lines == 1 ? "in the next line" : std::to_string(lines) + " lines further");
+    const std::string sentence = "the " + std::string(type.initiator->literal.ExactText()) + " before " +
+                                 Quoted(run, card, item.start, static_cast<uint32_t>(text.find('\n')), item.type);
+    if (item.Fault() == ObjectFault::TerminatorMissing) return sentence + " is never closed";
+    return sentence + " is closed only " + (lines == 1 ? "in the next line" : std::to_string(lines) + " lines further");
 }
 
 /// What stands where the terminator should.

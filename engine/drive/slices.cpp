@@ -241,6 +241,7 @@ std::optional<CardCodes> BuildInSlices(Run& run, const Stages& stages, Card& inp
     isRight = isRight && hasRecords;
     if (isRight) {
         const MapEnvironment& slots = run.environment.Slots();
+        output.data.Flush();  // who is told looks for the lines
         all[SliceFiles::kOfInput].Tell(run, input, slots.invalidObjects);
         all[SliceFiles::kOfOutput].Tell(run, output, slots.invalidObjects);
         all[SliceFiles::kLosses].Tell(run, output, slots.losses);

@@ -86,8 +86,8 @@ class CardReader {
     ObjectRef Record(const Found& found, bool always = false);
 
     /// See FlatReader.
-    uint32_t ReadRun(const InputComponent& component, uint32_t& at, uint32_t most) {
-        return takesFastWays_ ? flats_.ReadRun(component, at, most) : 0;
+    uint32_t ReadRun(const InputComponent& component, const InputSyntax* release, uint32_t& at, uint32_t most) {
+        return takesFastWays_ ? flats_.ReadRun(component, release, at, most) : 0;
     }
     /// Whether anybody can ask for objects of the type.
     bool IsWanted(const InputType& type) const {

@@ -133,14 +133,15 @@ bool FlatReader::Record(const Fields& fields, Found& found) {
 // ---------------------------------------------------------------------------------------------------------------- runs
 
 /// Null when its records are not of the plainest kind.
-const RecordScan* FlatReader::ScanOf(const InputType& type) {
+const RecordScan* FlatReader::ScanOf(const InputType& type, const InputSyntax* release) {
     const bool isPlain = type.group && type.group->isFlat && type.partitions.empty() && !type.whole && !type.hasExit &&
                          !type.emptyValue && !type.outside && type.terminator && RowsOf(type) == RowUse::Only &&
                          r_.IsWanted(type) && type.group->delimiter && type.group->place == DelimiterPlace::Infix;
     if (!isPlain) return nullptr;
-    if (scan_.type == &type && scan_.stops == &r_.literals.Stops())
+    if (type.release) release = &*type.release;
+    if (scan_.type == &type && scan_.stops == &r_.literals.Stops() && scan_.release == release)
         return scan_.scan.IsUsable() ? &scan_.scan : nullptr;
-    scan_ = {&type, &r_.literals.Stops(), {}};
+    scan_ = {&type, &r_.literals.Stops(), release, {}, {}};
     const SyntaxLiteral* delimiter = r_.literals.LiteralOf(*type.group->delimiter);
     const SyntaxLiteral* terminator = r_.literals.LiteralOf(*type.terminator);
     if (!delimiter || !terminator || !delimiter->IsOneByte() || !terminator->IsOneByte()) return nullptr;
@@ -153,22 +154,35 @@ const RecordScan* FlatReader::ScanOf(const InputType& type) {
     }
     const LiteralsInForce::State around = r_.literals.Save();
     if (type.initiator) r_.literals.BeginScope();
-    r_.literals.Add(*type.terminator, type.release ? &*type.release : nullptr);
+    r_.literals.Add(*type.terminator, release);
     const StopSet& stops = StopsInside(type, *delimiter);
     r_.literals.Restore(around);
-    if (first != second && stops.KeysDecide() && stops.Keys().IsJust(first, second))
+    ByteSet ends;
+    ends.Add(static_cast<uint8_t>(first));
+    ends.Add(static_cast<uint8_t>(second));
+    if (stops.HasReleases()) {
+        const SyntaxLiteral* literal = release ? r_.literals.LiteralOf(*release) : nullptr;
+        if (!literal || !literal->IsOneByte() || ends.Has(literal->OnlyByte())) return nullptr;
+        scan_.releaseByte = literal->OnlyByte();
+        ends.Add(static_cast<uint8_t>(literal->OnlyByte()));
+    }
+    if (first != second && stops.AreAllOneByte() && stops.Keys() == ends)
         scan_.scan = RecordScan(type, initiator, first, second);
     return scan_.scan.IsUsable() ? &scan_.scan : nullptr;
 }
 
-uint32_t FlatReader::ReadRun(const InputComponent& component, uint32_t& at, uint32_t most) {
+uint32_t FlatReader::ReadRun(const InputComponent& component, const InputSyntax* release, uint32_t& at, uint32_t most) {
     if (r_.limit != CardReader::kNoLimit || r_.isProbing || r_.isRestarting || !component.type) return 0;
-    const RecordScan* scan = ScanOf(*component.type);
+    const RecordScan* scan = ScanOf(*component.type, release);
     if (!scan) return 0;
     constexpr size_t kLook = 32 * 1024;
     uint32_t count = 0;
     while (count < most) {
-        const std::string_view data = r_.card.data.Ahead(at, kLook);
+        std::string_view data = r_.card.data.Ahead(at, kLook);
+        if (scan_.releaseByte) {  // the record that has one takes the long way
+            data = data.substr(0, kLook);
+            data = data.substr(0, data.find(*scan_.releaseByte));
+        }
         scan->Read(data, most - count, records_);
         if (records_.records.empty()) break;
         Object like{.type = component.type->number, .level = static_cast<uint8_t>(r_.depth)};

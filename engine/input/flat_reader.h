@@ -5,6 +5,7 @@
 #pragma once
 
 #include <cstdint>
+#include <optional>
 
 #include "engine/input/item_check.h"
 #include "engine/input/record_scan.h"
@@ -24,7 +25,8 @@ class FlatReader {
 
     /// Occurrences of a component that follow right ones, as long as they are plain records and right too. Those that
     /// were recorded; `at` moves behind them.
-    uint32_t ReadRun(const InputComponent& component, uint32_t& at, uint32_t most);
+    /// `release`: of the group that they are in.
+    uint32_t ReadRun(const InputComponent& component, const InputSyntax* release, uint32_t& at, uint32_t most);
 
   private:
     struct Fields;
@@ -33,12 +35,14 @@ class FlatReader {
     bool ReadFixed(const Context& context, Found& found);
     bool Record(const Fields& fields, Found& found);
     const StopSet& StopsInside(const InputType& record, const SyntaxLiteral& delimiter);
-    const RecordScan* ScanOf(const InputType& type);
+    const RecordScan* ScanOf(const InputType& type, const InputSyntax* release);
     RowUse RowsOf(const InputType& type) const;
 
     struct KnownScan {
         const InputType* type = nullptr;
         const StopSet* stops = nullptr;
+        const InputSyntax* release = nullptr;
+        std::optional<char> releaseByte;
         RecordScan scan;
     };
     struct Stops {

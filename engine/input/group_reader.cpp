@@ -181,7 +181,8 @@ class GroupReader {
                              (occurrences >= component.minimum || !component.flags.Has(ComponentFlag::Identifier));
         if (!isPlain) return 0;
         uint32_t at = now_.at;
-        const uint32_t count = r_.ReadRun(component, at, most == 0 ? UINT32_MAX : most - occurrences);
+        const InputSyntax* const release = type_.release ? &*type_.release : nullptr;
+        const uint32_t count = r_.ReadRun(component, release, at, most == 0 ? UINT32_MAX : most - occurrences);
         if (count == 0) return 0;
         now_.hasContent = true;
         TakePlace(at);

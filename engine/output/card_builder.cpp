@@ -203,7 +203,14 @@ bool CardBuilder::BuildResult(const OutputPart& part, const OpenGroup* around, R
         result = walk.EvaluateOther();
     }
     rule.Gives(result.value);
-    return !result.value.IsNone() && values_.Place(part.type, around, result.value);
+    if (result.value.IsNone()) return false;
+    if (result.value.isGroup && result.value.object) {
+        if (const std::optional<bool> isBuilt = BuildCopy(part.type, around, result.value)) return *isBuilt;
+        state_.RecordParts(result.value.card, result.value.object);
+    }
+    if (values_.Place(part.type, around, result.value)) return true;
+    text_.Restore(mark);
+    return false;
 }
 
 // --------------------------------------------------------------------------------------------------------------- calls
@@ -217,7 +224,8 @@ bool CardBuilder::BuildCall(uint16_t type, const OpenGroup* around, Scope& calle
         const Value value = BuildAside(run_, called);
         return !value.IsNone() && values_.Place(type, around, value);
     }
-    if (const std::optional<bool> isBuilt = BuildRow(around, called)) return *isBuilt;
+    if (const std::optional<bool> isBuilt = BuildRow(plan_.Rows().Find(called.map), type, around, called))
+        return *isBuilt;
     state_.RecordParts(called);
     BindOutput(called, 0);
     Scope* const caller = scope_;
@@ -233,20 +241,35 @@ bool CardBuilder::BuildCall(uint16_t type, const OpenGroup* around, Scope& calle
 
 // ---------------------------------------------------------------------------------------------------------------- rows
 
-std::optional<bool> CardBuilder::BuildRow(const OpenGroup* around, const Scope& called) {
-    if (!passesRows_ || objects_.OpenObjects().size() >= kDeepestOutput) return std::nullopt;
-    const RowMap* map = plan_.Rows().Find(called.map);
-    if (!map || objects_.SharesDelimiter(*map->type, around)) return std::nullopt;
-    const std::optional<bool> isBuilt = rows_.Write(*map, called);
+/// `type`: as which the row is wanted.
+bool CardBuilder::TakesRows(const RowMap* map, uint16_t type, const OpenGroup* around) const {
+    const uint16_t wanted = objects_.WantedType() != 0 ? objects_.WantedType() : type;
+    return map && passesRows_ && objects_.OpenObjects().size() < kDeepestOutput && !plan_.IsRecorded(wanted) &&
+           !objects_.SharesDelimiter(*map->type, around);
+}
+
+std::optional<bool> CardBuilder::BuildRow(const RowMap* map, uint16_t type, const OpenGroup* around,
+                                          const Scope& called) {
+    if (!TakesRows(map, type, around)) return std::nullopt;
+    const std::optional<bool> isBuilt = rows_.Write(*map, objects_.ReleasesInside(*map->type, around), called);
     if (isBuilt && *isBuilt) objects_.Want(0);
     return isBuilt;
 }
 
+std::optional<bool> CardBuilder::BuildCopy(uint16_t type, const OpenGroup* around, const Value& row) {
+    if (row.type != type) return std::nullopt;
+    copied_.inputs.resize(1);
+    copied_.inputs[0] = {.card = row.card, .object = row.object};
+    return BuildRow(plan_.Rows().FindCopy(type), type, around, copied_);
+}
+
 /// More occurrences of what was built last by a map that makes rows.
 uint32_t CardBuilder::BuildMore(const OutputPart& part, const OpenGroup& group, Course& course, uint32_t most) {
-    if (!passesRows_ || !course.walk || group.type.delimited != OutputType::Delimited::No || plan_.Type(part.type).item)
-        return 0;
-    return rows_.WriteMore(course.walk->Frame(), most);
+    if (!course.walk || group.type.delimited != OutputType::Delimited::No || plan_.Type(part.type).item) return 0;
+    RuleFrame& frame = course.walk->Frame();
+    const RowMap* map = plan_.Rows().Find(frame.CurrentRule());
+    if (!TakesRows(map, part.type, &group)) return 0;
+    return rows_.WriteMore(*map, objects_.ReleasesInside(*map->type, &group), frame, most);
 }
 
 }  // namespace weft::engine

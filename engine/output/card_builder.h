@@ -64,8 +64,11 @@ class CardBuilder {
     bool BuildCall(uint16_t type, const OpenGroup* around, Scope& called);
     bool Advance(const OutputPart& whole, Course& course);
 
+    bool TakesRows(const RowMap* map, uint16_t type, const OpenGroup* around) const;
     /// What BuildCall does, the short way. Null when the general one has to be taken.
-    std::optional<bool> BuildRow(const OpenGroup* around, const Scope& called);
+    std::optional<bool> BuildRow(const RowMap* map, uint16_t type, const OpenGroup* around, const Scope& called);
+    /// The same for the value of a rule that copies a row.
+    std::optional<bool> BuildCopy(uint16_t type, const OpenGroup* around, const Value& row);
     uint32_t BuildMore(const OutputPart& part, const OpenGroup& group, Course& course, uint32_t most);
 
     Run& run_;
@@ -74,6 +77,7 @@ class CardBuilder {
     Card& card_;
     const bool passesRows_;
     Scope* scope_ = nullptr;
+    Scope copied_;  // the row of BuildCopy
 
     OutputText text_;
     FieldWriter fields_;

@@ -154,6 +154,11 @@ FieldProgram::FieldProgram(const Source& source, const RuleNode& node, size_t de
             break;
     }
     fieldCount_ = std::max<size_t>(pieces_.size(), 1);
+    if (kind_ == Kind::Number) {
+        if (steps_.size() == 1 && steps_[0].code == Step::Code::Field) onlyField_ = steps_[0].field;
+    } else if (IsUsable() && kind_ != Kind::Joined) {
+        onlyField_ = field_;
+    }
 }
 
 uint16_t FieldProgram::Source::FieldOf(const RuleNode& node) const {
@@ -267,8 +272,7 @@ FieldProgram::Kind FieldProgram::PlanNumber(const Source& source, const RuleNode
     const bool isPlain = format.form == NumberFormat::Form::Text && target.input->set->plainAscii &&
                          format.padding.text.empty() && format.maxLength == 0 && style.zeroText.empty() &&
                          !style.thousands.given && style.impliedPlaces == 0 && style.decimal.type == 0 &&
-                         format.digits.minInteger <= 1 && format.digits.maxInteger == 0 &&
-                         (!style.decimal.given || style.decimal.text.size() == 1);
+                         format.digits.minInteger <= 1 && (!style.decimal.given || style.decimal.text.size() == 1);
     if (!isPlain) return Kind::None;
     for (const NumberStyle::Signs* signs : {&style.leading, &style.trailing})
         for (const NumberStyle::Sign& sign : *signs)
@@ -281,6 +285,7 @@ FieldProgram::Kind FieldProgram::PlanNumber(const Source& source, const RuleNode
         needsPoint_ = style.decimal.required;
     }
     maxDigits_ = format.digits.maxAll != 0 ? std::min<uint8_t>(format.digits.maxAll, 18) : uint8_t{18};
+    maxWhole_ = format.digits.maxInteger != 0 ? format.digits.maxInteger : uint8_t{18};
     return minFraction_ <= 18 && AddSteps(source, node, 1) ? Kind::Number : Kind::None;
 }
 
@@ -454,7 +459,7 @@ char* FieldProgram::WriteNumber(const std::string_view* fields, char* out) const
     if (scale > maxFraction_) return nullptr;  // to be rounded
     for (; scale < minFraction_; ++scale) value *= 10;
     const int digits = std::max(CountDigits(value), scale + 1);
-    if (digits > maxDigits_) return nullptr;
+    if (digits > maxDigits_ || digits - scale > maxWhole_) return nullptr;
     if (scale == 0 && needsPoint_) return nullptr;
 
     char* const end = out + digits + (scale != 0);

@@ -31,6 +31,10 @@ class FieldProgram {
     /// How many fields the result may hold, and how many bytes of the rule itself.
     size_t FieldCount() const { return fieldCount_; }
     size_t LiteralSize() const { return literalSize_; }
+    /// Whether there is no value because there is none for the only field that the rule names.
+    bool IsMissing(const std::string_view* fields) const {
+        return onlyField_ != RowFields::kNone && fields[onlyField_].empty();
+    }
     /// The end of what was written; null when the rule has to be asked.
     char* Write(const std::string_view* fields, char* out) const;
 
@@ -92,8 +96,9 @@ class FieldProgram {
     Kind kind_ = Kind::None;
     char point_ = 0;
     bool needsPoint_ = false;
-    uint8_t minFraction_ = 0, maxFraction_ = 0, maxDigits_ = 0;
+    uint8_t minFraction_ = 0, maxFraction_ = 0, maxDigits_ = 0, maxWhole_ = 0;
     uint16_t field_ = 0;
+    uint16_t onlyField_ = RowFields::kNone;
     uint32_t most_ = UINT32_MAX;  // bytes of a text
     const FixedDate *from_ = nullptr, *to_ = nullptr;
     std::vector<Step> steps_;

@@ -31,7 +31,7 @@ std::string LostCharacters(const Run& run, const Charset& set, std::string_view 
     for (size_t i = 0; i < lost.size() && i < kMostNamed; ++i) {
         const bool isLast = i + 1 == lost.size();
         if (i != 0) names += isLast ? " and " : ", ";
-        names += lost[i];
+        names += ReadableText(lost[i]);
     }
     if (lost.size() > kMostNamed) names += " and others";
     if (names.empty()) names = "characters";
@@ -55,8 +55,7 @@ void Losses::Add(Run& run, uint32_t offset, const InputType& type, const Value& 
     const Arena::Scope scope(run.arena);
     const std::string_view text = TextOf(run, value, kCharsetUtf8), shown = CutText(text, kLongestShown);
     std::string sentence(run.map.file.TypeName(type.number));
-    sentence += " '";
-    AppendShownData(sentence, shown, false);
+    sentence += " '" + ReadableText(shown);
     sentence += shown.size() < text.size() ? "...'" : "'";
     if (field.isLossy) sentence += LostCharacters(run, *type.set, text);
     if (field.isCut) {

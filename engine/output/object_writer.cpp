@@ -56,22 +56,35 @@ bool ObjectWriter::AskOutside(const OutputType& type, uint16_t exit, std::string
     return isWritten;
 }
 
+void ObjectWriter::AddLiterals(const OutputType& type, const OpenGroup* around) {
+    const InputType& input = *type.input;
+    const InputSyntax* release = input.release ? &*input.release : nullptr;
+    if (input.terminator) {
+        if (input.initiator) literals_.BeginScope();
+        const InputType* outer = around ? around->type.input : nullptr;
+        const InputSyntax* inherited = outer && outer->release ? &*outer->release : nullptr;
+        literals_.Add(*input.terminator, release ? release : inherited);
+    }
+    if (input.group->delimiter) literals_.Add(*input.group->delimiter, release);
+}
+
+const StopSet* ObjectWriter::ReleasesInside(const OutputType& type, const OpenGroup* around) {
+    if (!plan_.HasReleases()) return nullptr;
+    const LiteralsInForce::State outside = literals_.Save();
+    AddLiterals(type, around);
+    const StopSet* const stops = &literals_.Stops();
+    literals_.Restore(outside);
+    return stops->HasReleases() ? stops : nullptr;
+}
+
 OpenGroup ObjectWriter::Open(const OutputType& type, const OpenGroup* around, uint32_t occurrence) {
     if (open_.size() >= kDeepestOutput) Abort(kMapInternalError);
     const uint16_t known = KnownAs(type);
     HoldStart(type, false);
     OpenGroup group{type, around, SharesDelimiter(type, around), text_.Placed(), text_.Position()};
     if (plan_.HasReleases()) {
-        const InputType& input = *type.input;
-        const InputSyntax* release = input.release ? &*input.release : nullptr;
         group.literals = literals_.Save();
-        if (input.terminator) {
-            if (input.initiator) literals_.BeginScope();
-            const InputType* outer = around ? around->type.input : nullptr;
-            const InputSyntax* inherited = outer && outer->release ? &*outer->release : nullptr;
-            literals_.Add(*input.terminator, release ? release : inherited);
-        }
-        if (input.group->delimiter) literals_.Add(*input.group->delimiter, release);
+        AddLiterals(type, around);
     }
     open_.push_back(
         {known, static_cast<uint8_t>(open_.size() + 1), card_.objects.Latest(), occurrence, plan_.Type(known).input});

@@ -71,6 +71,8 @@ class ObjectWriter {
     /// False when no data were placed in it.
     bool Close(OpenGroup& group);
     bool SharesDelimiter(const OutputType& type, const OpenGroup* around) const;
+    /// At which literals items in a group of the type end; null where none of them can be released.
+    const StopSet* ReleasesInside(const OutputType& type, const OpenGroup* around);
     /// One occurrence of a component. False when there is none.
     template <class Build>
     bool FillPlace(OpenGroup& group, const ComponentPlace& place, Build&& build) {
@@ -100,6 +102,7 @@ class ObjectWriter {
     void Trace(TraceEvent event, uint16_t type, uint32_t start = 0, uint32_t length = 0, uint16_t component = 0);
 
   private:
+    void AddLiterals(const OutputType& type, const OpenGroup* around);
     void BeginPlace(OpenGroup& group, bool isRequired);
     bool LeavePlace(OpenGroup& group, const ComponentPlace& place, const OutputText::Mark& before,
                     const OutputText::Mark& behind);

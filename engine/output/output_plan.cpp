@@ -46,7 +46,8 @@ OutputPlan::OutputPlan(const LoadedMap& map)
         if (!map.file.Cards()[i].IsInput()) cards_[i] = ReadProgram(map, static_cast<uint16_t>(i));
 
     ReadTypes readTypes(map, isRecorded_);
-    for (const OutputPart& card : cards_) ForEachRule(card, [&](uint32_t rule) { readTypes.AddRule(rule); });
+    for (const OutputPart& card : cards_)
+        ForEachRule(card, [&](const OutputPart& part) { readTypes.AddRule(part.rule); });
     rows_ = std::make_unique<const RowPlan>(map, *this);
     slices_ = std::make_unique<const SlicePlan>(map, *this);
 }

@@ -47,10 +47,10 @@ struct OutputPart {
 
 inline constexpr size_t kDeepestOutput = 255;  ///< levels have a byte in objects
 
-/// Calls `visit` with the id of every rule that fills the object or a part of it.
+/// Calls `visit` with the object or each part of it that a rule fills.
 template <class Visit>
 void ForEachRule(const OutputPart& object, const Visit& visit) {
-    if (object.kind == OutputPart::Kind::Rule) visit(object.rule);
+    if (object.kind == OutputPart::Kind::Rule) visit(object);
     for (const OutputPart& part : object.parts) ForEachRule(part, visit);
 }
 

@@ -31,34 +31,35 @@ void OutputState::ReleaseAsides(size_t count) {
     for (; asides_.size() > count; asides_.pop_back()) free_.push_back(std::move(asides_.back()));
 }
 
-/// For maps that want objects all the same: each row that came without its items gets them, in a card of its own.
 void OutputState::RecordParts(Scope& called) {
-    for (size_t i = 0; i < called.inputs.size(); ++i) {
-        CardBinding& binding = called.inputs[i];
-        if (!binding.card || !binding.object) continue;
-        const Object row = binding.card->objects.Get(binding.object);
-        if (!row.flags.Has(ObjectFlag::Row) || run_.map.rows[row.type] != RowUse::Only) continue;
+    for (CardBinding& binding : called.inputs)
+        if (binding.card && binding.object) RecordParts(binding.card, binding.object);
+}
 
-        const InputGroup& group = *run_.map.input->Type(row.type).group;
-        std::string copy;
-        const std::string_view data = binding.card->data.Look(row.start, row.length, copy);
-        std::vector<std::string_view> fields(group.components.size());
-        RowForm(group).Cut(data, fields.data());
+/// A row that came without its items gets them, in a card of its own.
+void OutputState::RecordParts(Card*& card, ObjectRef& object) {
+    const Object row = card->objects.Get(object);
+    if (!row.flags.Has(ObjectFlag::Row) || run_.map.rows[row.type] != RowUse::Only) return;
 
-        Card& card = TakeAside(static_cast<uint16_t>(run_.map.file.Maps()[called.map].firstInput + i)).card;
-        card.data.Append(data);
-        for (size_t part = 0; part < fields.size(); ++part) {
-            const InputType& type = *group.components[part].type;
-            if (fields[part].empty() || !type.isRecorded) continue;
-            card.objects.Add({.type = type.number,
-                              .level = 2,
-                              .start = static_cast<uint32_t>(fields[part].data() - data.data()),
-                              .length = static_cast<uint32_t>(fields[part].size())});
-        }
-        binding.object = card.objects.Add({.type = row.type, .level = 1, .length = row.length});
-        binding.card = &card;
-        card.root = binding.object;
+    const InputGroup& group = *run_.map.input->Type(row.type).group;
+    std::string copy;
+    const std::string_view data = card->data.Look(row.start, row.length, copy);
+    std::vector<std::string_view> fields(group.components.size());
+    RowForm(group).Cut(data, fields.data());
+
+    Card& aside = TakeAside(card->index).card;
+    aside.data.Append(data);
+    for (size_t part = 0; part < fields.size(); ++part) {
+        const InputType& type = *group.components[part].type;
+        if (fields[part].empty() || !type.isRecorded) continue;
+        aside.objects.Add({.type = type.number,
+                           .level = 2,
+                           .start = static_cast<uint32_t>(fields[part].data() - data.data()),
+                           .length = static_cast<uint32_t>(fields[part].size())});
     }
+    object = aside.objects.Add({.type = row.type, .level = 1, .length = row.length});
+    card = &aside;
+    aside.root = object;
 }
 
 Value BuildAside(Run& run, Scope& called) {

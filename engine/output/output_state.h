@@ -31,6 +31,8 @@ class OutputState {
 
     /// Before a map is run the general way, which needs objects: see row_plan.h.
     void RecordParts(Scope& called);
+    /// An object with all of its parts, in another card perhaps, which stays until ReleaseAsides.
+    void RecordParts(Card*& card, ObjectRef& object);
 
     /// Of a called map, in the card table.
     uint16_t OutputCardOf(const Scope& called) const;

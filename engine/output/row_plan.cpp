@@ -64,15 +64,48 @@ class RowMapFinder {
     RowMap Find(uint16_t number) const {
         RowMap found;
         const MapRecord& record = map_.file.Maps()[number];
-        if (number == 0 || record.outputCount == 0 || output_.HasReleases()) return {};
-        AddArguments(record, found);
+        if (number == 0 || record.outputCount == 0) return {};
+        for (uint16_t i = 0; i < record.inputCount; ++i)
+            AddArgument(map_.input->Type(map_.file.Cards()[record.firstInput + i].type), found);
         const OutputPart& root = output_.Card(record.firstOutput);
-        if (root.kind != OutputPart::Kind::Group || !IsPlain(output_.Type(root.type))) return {};
+        if (root.kind != OutputPart::Kind::Group) return {};
         const OutputType& type = output_.Type(root.type);
-        if (type.input->group->order == InputGroup::Order::Choice || type.delimiter.item != 0) return {};
         for (const OutputPart& part : root.parts)
-            if (!AddItem(number, part, found)) return {};
+            if (!AddItem(number, type, part, map_.rules->Find(part.rule), found)) return {};
+        return Complete(type, std::move(found));
+    }
+
+    /// `rules`: of the items, each of which has the value of the row's own field.
+    RowMap FindCopy(uint16_t number, std::vector<Rule>& rules) const {
+        const OutputType& type = output_.Type(number);
+        if (!RowForm::Has(*type.input)) return {};
+        RowMap found;
+        AddArgument(*type.input, found);
+        const std::vector<InputComponent>& components = type.input->group->components;
+        rules.resize(components.size());
+        for (size_t i = 0; i < components.size(); ++i) {
+            const bool isRequired = type.isFixed || components[i].minimum != 0;
+            const OutputPart part{
+                .kind = OutputPart::Kind::Rule,
+                .keepsPlaces = type.isExplicit,
+                .isLast = i + 1 == components.size(),
+                .type = components[i].type->number,
+                .required = isRequired,
+                .optional = !isRequired,
+            };
+            rules[i].nodes = {{.kind = NodeKind::Reference, .step = 1}};
+            rules[i].steps = {{.isInput = true}, {.parent = 0, .type = part.type, .relation = Relation::Component}};
+            if (!AddItem(0, type, part, &rules[i], found)) return {};
+        }
+        return Complete(type, std::move(found));
+    }
+
+  private:
+    RowMap Complete(const OutputType& type, RowMap found) const {
+        if (!IsPlain(type) || type.input->group->order == InputGroup::Order::Choice || type.delimiter.item != 0)
+            return {};
         found.type = &type;
+        if (!found.items.empty()) found.items.back().mayMiss = !found.items.back().isRequired;
         found.fixedRoom = type.initiator.text.size() + type.terminator.text.size();
         for (const RowItem& item : found.items) {
             found.fixedRoom += type.delimiter.text.size() + item.program.LiteralSize() + FieldProgram::kRoom;
@@ -84,29 +117,27 @@ class RowMapFinder {
             });
         });
         found.isQuick = type.delimited == OutputType::Delimited::Between && !found.items.empty() &&
-                        std::ranges::all_of(found.items, [](const RowItem& item) { return item.program.IsUsable(); });
+                        std::ranges::all_of(found.items, [](const RowItem& item) {
+                            return item.program.IsUsable() || (!item.rule && item.mayMiss);
+                        });
         return found;
     }
 
-  private:
-    void AddArguments(const MapRecord& record, RowMap& map) const {
-        for (uint16_t i = 0; i < record.inputCount; ++i) {
-            const InputType& type = map_.input->Type(map_.file.Cards()[record.firstInput + i].type);
-            RowArgument& argument = map.arguments.emplace_back();
-            argument.type = type.number;
-            argument.firstField = static_cast<uint16_t>(map.fieldCount);
-            if (RowForm::Has(type)) {
-                argument.kind = RowArgument::Kind::Row;
-                argument.form = RowForm(*type.group);
-                map.fieldCount += argument.form.FieldCount();
-            } else if (HasSingleItems(type)) {
-                argument.kind = RowArgument::Kind::Parts;
-                argument.group = type.group.get();
-                map.fieldCount += type.group->components.size();
-            } else if (type.item && type.partitions.empty() && !type.whole) {
-                argument.kind = RowArgument::Kind::Item;
-                ++map.fieldCount;
-            }
+    void AddArgument(const InputType& type, RowMap& map) const {
+        RowArgument& argument = map.arguments.emplace_back();
+        argument.type = type.number;
+        argument.firstField = static_cast<uint16_t>(map.fieldCount);
+        if (RowForm::Has(type)) {
+            argument.kind = RowArgument::Kind::Row;
+            argument.form = RowForm(*type.group);
+            map.fieldCount += argument.form.FieldCount();
+        } else if (HasSingleItems(type)) {
+            argument.kind = RowArgument::Kind::Parts;
+            argument.group = type.group.get();
+            map.fieldCount += type.group->components.size();
+        } else if (type.item && type.partitions.empty() && !type.whole) {
+            argument.kind = RowArgument::Kind::Item;
+            ++map.fieldCount;
         }
     }
 
@@ -124,18 +155,30 @@ class RowMapFinder {
                !type.input->outside && !type.input->whole && type.input->partitions.empty();
     }
 
-    bool AddItem(uint16_t number, const OutputPart& part, RowMap& map) const {
+    /// Whether an item needs release characters only where a byte of it begins a literal in force: see RowWriter.
+    bool ShowsReleases(const OutputType& group, const OutputType& item) const {
+        if (!output_.HasReleases()) return true;
+        const std::optional<InputSyntax>&own = item.input->release, &outer = group.input->release;
+        const bool isSame = !own || (outer && own->item == 0 && outer->item == 0 &&
+                                     own->literal.Coded() == outer->literal.Coded() && group.terminator.IsGiven());
+        const CharForm form = item.input->set->form;
+        return isSame && (form == CharForm::Byte || form == CharForm::Utf8);
+    }
+
+    bool AddItem(uint16_t number, const OutputType& group, const OutputPart& part, const Rule* rule,
+                 RowMap& map) const {
         const bool isThere = part.kind == OutputPart::Kind::Rule;
         if (part.type == 0 || !part.OccursOnce() || (!isThere && part.kind != OutputPart::Kind::Nothing)) return false;
         RowItem item;
         item.type = &output_.Type(part.type);
         item.isRequired = part.required != 0;
         item.staysEmpty = part.keepsPlaces && !part.isLast;
+        item.mayMiss = item.staysEmpty && !item.isRequired;
         const bool isItem = item.type->item && IsPlain(*item.type) && !item.type->input->HasSyntax() &&
                             !item.type->input->IsSyntaxItem() && item.type->item->emptyValue.empty();
-        if (!isItem) return false;
+        if (!isItem || !ShowsReleases(group, *item.type)) return false;
         if (isThere) {
-            item.rule = map_.rules->Find(part.rule);
+            item.rule = rule;
             if (!FindFields(number, map, item)) return false;
             std::vector<uint16_t> fields = item.fields;  // arguments that are items too
             for (size_t i = 0; i < fields.size(); ++i) {
@@ -198,13 +241,13 @@ class PartUse {
     PartUse(const LoadedMap& map, const std::vector<RowMap>& maps)
         : map_(map), maps_(maps), isRead_(map.input->TypeCount()), hasContent_(map.input->TypeCount()) {}
 
-    /// A rule that sees objects.
-    void AddRule(const Rule& rule) {
+    /// A rule that sees objects. `copiesRow`: its value is a row, and nobody looks inside.
+    void AddRule(const Rule& rule, bool copiesRow = false) {
         for (const RuleStep& step : rule.steps) {
             if (step.relation == Relation::Anywhere) isAnyRead_ = true;
             if (step.relation != Relation::Card) AddPartsOf(map_.input->Type(rule.steps[step.parent].type));
         }
-        AddValue(rule, rule.nodes[0]);
+        if (!copiesRow) AddValue(rule, rule.nodes[0]);
         for (const RuleNode& node : rule.nodes) {
             if (CountsObjects(node.code)) continue;
             for (size_t i = 0; i < node.operandCount; ++i)
@@ -248,18 +291,41 @@ class PartUse {
     bool isAnyRead_ = false;
 };
 
+/// Of the object that is the rule's whole value; 0 when it is anything else.
+uint16_t CopiedType(const Rule& rule) {
+    return rule.nodes[0].kind == NodeKind::Reference ? rule.steps[rule.nodes[0].step].type : uint16_t{0};
+}
+
 }  // namespace
 
-RowPlan::RowPlan(const LoadedMap& map, const OutputPlan& output) : uses_(map.input->TypeCount()) {
+RowPlan::RowPlan(const LoadedMap& map, const OutputPlan& output)
+    : copies_(map.input->TypeCount()), uses_(map.input->TypeCount()) {
     const RowMapFinder finder(map, output);
     const std::vector<MapRecord>& maps = map.file.Maps();
-    for (size_t i = 0; i < maps.size(); ++i) maps_.push_back(finder.Find(static_cast<uint16_t>(i)));
+    for (size_t i = 0; i < maps.size(); ++i) {
+        maps_.push_back(finder.Find(static_cast<uint16_t>(i)));
+        maps_.back().number = count_++;
+    }
+    const auto addRule = [&](PartUse& use, const OutputPart& part) {
+        const Rule& rule = *map.rules->Find(part.rule);
+        const uint16_t copied = CopiedType(rule);
+        if (copied == part.type && copied != 0 && !copies_[copied]) {
+            auto copy = std::make_unique<Copy>();
+            copy->map = finder.FindCopy(copied, copy->rules);
+            copy->map.number = count_;
+            if (copy->map.type) {
+                copies_[copied] = std::move(copy);
+                ++count_;
+            }
+        }
+        use.AddRule(rule, copied == part.type && copies_[copied]);
+    };
 
     PartUse use(map, maps_);
     for (size_t i = 0; i < maps.size(); ++i) {
         const uint16_t first = maps[i].firstOutput + (maps_[i].type ? 1 : 0);
         for (uint16_t card = first; card < maps[i].firstOutput + maps[i].outputCount; ++card)
-            ForEachRule(output.Card(card), [&](uint32_t rule) { use.AddRule(*map.rules->Find(rule)); });
+            ForEachRule(output.Card(card), [&](const OutputPart& part) { addRule(use, part); });
     }
     for (const ComponentRecord& component : map.file.Components())
         if (const Rule* rule = map.rules->Find(component.rule)) use.AddRule(*rule);
@@ -267,6 +333,12 @@ RowPlan::RowPlan(const LoadedMap& map, const OutputPlan& output) : uses_(map.inp
         const InputType& type = map.input->Type(static_cast<uint16_t>(i));
         if (RowForm::Has(type)) uses_[i] = use.IsAsked(type) ? RowUse::Also : RowUse::Only;
     }
+}
+
+const RowMap* RowPlan::Find(const Rule& rule) const {
+    if (rule.nodes[0].kind == NodeKind::MapCall) return Find(rule.nodes[0].number);
+    const uint16_t copied = CopiedType(rule);
+    return copied != 0 ? FindCopy(copied) : nullptr;
 }
 
 std::vector<RowUse> FindRows(const LoadedMap& map) {

@@ -6,6 +6,8 @@
 // each field stands is known from the types. RowWriter runs these maps; whatever is not as it
 // should be in a row it leaves to the general way, which gives the same where both can go.
 //
+// A rule that copies rows, as "=Order:OrdersIn" does, is such a map too: one that gives every item the row's own field.
+//
 // Where every rule sees the records of a type as rows only, their items are not even recorded.
 
 #pragma once
@@ -108,10 +110,15 @@ struct RowItem {
     FieldProgram program;
     bool isRequired = false;
     bool staysEmpty = false;  ///< its delimiter stays when it is missing and something follows
+    bool mayMiss = false;     ///< no more than that is to do when it is missing
+
+    /// Whether that is certain without asking the rule.
+    bool IsMissing(const std::string_view* fields) const { return mayMiss && (!rule || program.IsMissing(fields)); }
 };
 
 struct RowMap {
     const OutputType* type = nullptr;  ///< of the rows that it makes
+    size_t number = 0;                 ///< among all of the plan
     std::vector<RowArgument> arguments;
     std::vector<RowItem> items;
     size_t fieldCount = 0;
@@ -127,11 +134,23 @@ class RowPlan {
 
     /// Null for a map that does anything else.
     const RowMap* Find(uint16_t map) const { return maps_[map].type ? &maps_[map] : nullptr; }
+    /// What copies rows of the type. Null when no rule does, or not all that they hold is plain.
+    const RowMap* FindCopy(uint16_t type) const { return copies_[type] ? &copies_[type]->map : nullptr; }
+    /// What the rule calls, or how it copies.
+    const RowMap* Find(const Rule& rule) const;
+    size_t Count() const { return count_; }
     /// Of input cards, by type.
     const std::vector<RowUse>& Uses() const { return uses_; }
 
   private:
+    struct Copy {
+        std::vector<Rule> rules;  ///< of the items
+        RowMap map;
+    };
+
     std::vector<RowMap> maps_;
+    std::vector<std::unique_ptr<const Copy>> copies_;  ///< by type
+    size_t count_ = 0;
     std::vector<RowUse> uses_;
 };
 

@@ -8,6 +8,25 @@
 
 namespace weft::engine {
 
+namespace {
+
+/// Where items have to be released, and how much of a row does this without any need.
+struct Releases {
+    explicit Releases(const RowMap& map, const StopSet* stopSet = nullptr) : stops(stopSet) {
+        if (!stops) return;
+        const OutputType& type = *map.type;
+        ofEnds = stops->Keys().Count(type.initiator.text) + stops->Keys().Count(type.terminator.text);
+        ofDelimiter = stops->Keys().Count(type.delimiter.text);
+    }
+
+    bool MayNeed(std::string_view item) const { return stops && stops->Keys().Find(item) != item.size(); }
+
+    const StopSet* stops;
+    size_t ofEnds = 0, ofDelimiter = 0;  ///< keys in a row's own syntax
+};
+
+}  // namespace
+
 /// What is kept from one call of a map to the next.
 struct RowWriter::Work {
     /// A row that the map is called with. Often it is the same one for many calls.
@@ -18,7 +37,11 @@ struct RowWriter::Work {
     };
 
     Work(Run& run, const RowMap& rowMap)
-        : map(rowMap), frame(run, RulesOf(run)), sources(rowMap.arguments.size()), fields(rowMap.fieldCount) {}
+        : map(rowMap),
+          frame(run, RulesOf(run)),
+          sources(rowMap.arguments.size()),
+          fields(rowMap.fieldCount),
+          releases(rowMap) {}
 
     const RowMap& map;
     RuleFrame frame;
@@ -29,17 +52,23 @@ struct RowWriter::Work {
     std::vector<char> block;               ///< of the card's data, with many rows
     bool hasAllFields = true;              ///< those of arguments that are items too
     uint32_t losses = 0;                   ///< texts of the row that are not whole
+    Releases releases;
 };
 
-std::optional<bool> RowWriter::Write(const RowMap& map, const Scope& called) {
-    if (works_.size() <= called.map) works_.resize(called.map + 1);
-    if (!works_[called.map]) works_[called.map] = std::make_shared<Work>(run_, map);
+RowWriter::Work& RowWriter::WorkFor(const RowMap& map, const StopSet* releases) {
+    if (works_.empty()) works_.resize(run_.map.output->Rows().Count());
+    std::shared_ptr<Work>& work = works_[map.number];
+    if (!work) work = std::make_shared<Work>(run_, map);
+    if (work->releases.stops != releases) work->releases = Releases(map, releases);
+    return *work;
+}
 
-    Work& work = *works_[called.map];
+std::optional<bool> RowWriter::Write(const RowMap& map, const StopSet* releases, const Scope& called) {
+    Work& work = WorkFor(map, releases);
     uint32_t count = 0;
     if (!ReadRows(called, work)) return std::nullopt;
-    if (map.isQuick && work.hasAllFields && WriteQuickly(work)) {
-        run_.CountObjects(static_cast<uint32_t>(map.items.size()) + 1);
+    if (map.isQuick && work.hasAllFields && WriteQuickly(work, count)) {
+        run_.CountObjects(count + 1);
         return true;
     }
     if (!MakeRow(work, called, count)) return std::nullopt;
@@ -131,9 +160,15 @@ size_t RoomFor(const RowMap& map, const std::vector<std::string_view>& fields) {
     return map.fixedRoom + map.writtenFields * longest;
 }
 
-/// The row, when there is something for each of its items and nothing unusual about any; else null. Any thread may use
-/// it.
-char* WriteFields(const RowMap& map, const std::string_view* fields, char* out) {
+struct WrittenRow {
+    char* end = nullptr;  ///< null when something about the row is unusual
+    uint32_t items = 0;
+    uint32_t delimiters = 0;
+};
+
+/// The row when its items have values as they mostly do, or none where that leaves nothing but an empty place. Any
+/// thread may use it.
+WrittenRow WriteFields(const RowMap& map, const std::string_view* fields, char* out) {
     const auto add = [&out](const std::string& text) {
         if (text.size() == 1) {
             *out++ = text[0];
@@ -142,29 +177,37 @@ char* WriteFields(const RowMap& map, const std::string_view* fields, char* out) 
         }
     };
     add(map.type->initiator.text);
-    for (const RowItem& item : map.items) {
-        if (&item != &map.items.front()) add(map.type->delimiter.text);
+    WrittenRow row;
+    for (uint32_t i = 0; i < map.items.size(); ++i) {
+        const RowItem& item = map.items[i];
+        if (i != 0) add(map.type->delimiter.text);
+        if (item.IsMissing(fields)) continue;
         out = item.program.Write(fields, out);
-        if (!out) return nullptr;
+        if (!out) return {};
+        row = {out, row.items + 1, i};
     }
+    if (row.items == 0) return {};
+    out = row.end;  // delimiters behind the last value go
     add(map.type->terminator.text);
-    return out;
+    row.end = out;
+    return row;
 }
 
 }  // namespace
 
-uint32_t RowWriter::WriteMore(RuleFrame& frame, uint32_t most) {
-    const RuleNode& call = frame.CurrentRule().nodes[0];
+uint32_t RowWriter::WriteMore(const RowMap& map, const StopSet* releases, RuleFrame& frame, uint32_t most) {
+    const RuleNode& value = frame.CurrentRule().nodes[0];
+    const bool isCall = value.kind == NodeKind::MapCall;
+    const std::span<const RuleNode> operands(isCall ? value.operands : &value, isCall ? value.operandCount : 1);
     const uint16_t mover = frame.FastestStep();
-    if (call.kind != NodeKind::MapCall || mover == RuleStep::kNone || works_.size() <= call.number) return 0;
-    if (!works_[call.number] || text_.IsHolding()) return 0;
-    Work& work = *works_[call.number];
-    if (!(work.map.isQuick || work.map.needsFieldsOnly) || call.operandCount != work.sources.size()) return 0;
+    if (mover == RuleStep::kNone || text_.IsHolding()) return 0;
+    Work& work = WorkFor(map, releases);
+    if (!(map.isQuick || map.needsFieldsOnly) || operands.size() != work.sources.size()) return 0;
 
     // What does not move was read for the last row.
     size_t moving = SIZE_MAX;
     for (size_t i = 0; i < work.sources.size(); ++i) {
-        const RuleNode& operand = call.operands[i];
+        const RuleNode& operand = operands[i];
         if (operand.kind != NodeKind::Reference || work.map.arguments[i].kind == RowArgument::Kind::Other) return 0;
         const Place& place = frame.At(operand);
         if (operand.step == mover && moving == SIZE_MAX) {
@@ -205,8 +248,8 @@ uint32_t RowWriter::WriteMore(RuleFrame& frame, uint32_t most) {
         const Object object = nextRow(next);
         if (object.type == 0) break;
         if (!ReadFields(*place.card, next, argument, copy, false, &work.fields[argument.firstField])) break;
-        uint32_t items = static_cast<uint32_t>(work.map.items.size());
-        if (!work.map.isQuick || !WriteQuickly(work)) {
+        uint32_t items = 0;
+        if (!work.map.isQuick || !WriteQuickly(work, items)) {
             items = 0;
             if (!work.map.needsFieldsOnly || !MakeRow(work, frame.Called(), items) || items == 0) break;
             text_.Append(work.text);
@@ -219,12 +262,19 @@ uint32_t RowWriter::WriteMore(RuleFrame& frame, uint32_t most) {
     return count;
 }
 
-bool RowWriter::WriteQuickly(Work& work) {
+/// Counts the row's items.
+bool RowWriter::WriteQuickly(Work& work, uint32_t& count) {
     if (text_.IsHolding()) return false;
     char* const begin = text_.Room(RoomFor(work.map, work.fields));
-    const char* const end = WriteFields(work.map, work.fields.data(), begin);
-    if (!end) return false;
-    text_.Use(static_cast<size_t>(end - begin));
+    const WrittenRow row = WriteFields(work.map, work.fields.data(), begin);
+    if (!row.end) return false;
+    const auto size = static_cast<size_t>(row.end - begin);
+    const Releases& releases = work.releases;
+    if (releases.stops &&
+        releases.stops->Keys().Count({begin, size}) != releases.ofEnds + row.delimiters * releases.ofDelimiter)
+        return false;
+    text_.Use(size);
+    count += row.items;
     return true;
 }
 
@@ -238,7 +288,6 @@ uint32_t RowWriter::WriteBlocks(Work& work, size_t moving, Place& place, ObjectR
         return row.type == type && row.level == level && row.flags == static_cast<uint8_t>(ObjectFlag::Row) &&
                row.length != 0;
     };
-    const auto quickObjects = static_cast<uint32_t>(work.map.items.size()) + 1;
     uint32_t count = 0;
     for (ObjectRef last = place.object; count < most;) {
         if (last.Page() != whole.Page() && objects.Behind(last, whole).empty())
@@ -256,14 +305,12 @@ uint32_t RowWriter::WriteBlocks(Work& work, size_t moving, Place& place, ObjectR
         for (const PageEntry& row : rows) {
             if (!isRight(row) || row.start < start || row.start - start + row.length > size) break;
             cutter.Cut(row.start - start, row.length, &work.fields[argument.firstField]);
-            if (work.map.isQuick && WriteQuickly(work)) {
-                built += quickObjects;
-            } else {
-                uint32_t items = 0;
+            uint32_t items = 0;
+            if (!work.map.isQuick || !WriteQuickly(work, items)) {
                 if (!work.map.needsFieldsOnly || !MakeRow(work, {}, items) || items == 0) break;
                 text_.Append(work.text);
-                built += items + 1;
             }
+            built += items + 1;
             ++done;
         }
         run_.CountObjects(built);
@@ -326,8 +373,10 @@ bool RowWriter::MakeField(const RowItem& item, const Scope& called, Work& work, 
         const size_t room = RoomFor(work.map, work.fields);
         if (work.line.size() < room) work.line.resize(2 * room);
         if (const char* end = item.program.Write(work.fields.data(), work.line.data())) {
-            work.text.append(work.line.data(), static_cast<size_t>(end - work.line.data()));
-            return isThere = true;
+            const std::string_view bytes(work.line.data(), static_cast<size_t>(end - work.line.data()));
+            work.text += bytes;
+            isThere = true;
+            return !work.releases.MayNeed(bytes);
         }
     }
     const Arena::Scope texts(run_.arena);
@@ -343,7 +392,7 @@ bool RowWriter::MakeField(const RowItem& item, const Scope& called, Work& work, 
         if (!losses_.IsFull()) return false;  // the general way tells it
         ++work.losses;
     }
-    return field.fault == ObjectFault::None;
+    return field.fault == ObjectFault::None && !work.releases.MayNeed(field.bytes);
 }
 
 }  // namespace weft::engine

@@ -22,19 +22,22 @@ class RowWriter {
     RowWriter(Run& run, OutputText& text, FieldWriter& fields, Losses& losses)
         : run_(run), text_(text), fields_(fields), losses_(losses) {}
 
-    /// The row of one call: false when it has no data. Null when the general way has to be taken.
-    std::optional<bool> Write(const RowMap& map, const Scope& called);
+    /// The row of one call: false when it has no data. Null when the general way has to be taken. `releases`: see
+    /// ObjectWriter::ReleasesInside; what needs one is unusual.
+    std::optional<bool> Write(const RowMap& map, const StopSet* releases, const Scope& called);
     /// More calls like the one that was just written, moving the walk's fastest step itself, as long as nothing about
     /// them is unusual. Returns how many.
-    uint32_t WriteMore(RuleFrame& frame, uint32_t most);
+    uint32_t WriteMore(const RowMap& map, const StopSet* releases, RuleFrame& frame, uint32_t most);
 
   private:
     struct Work;
 
+    Work& WorkFor(const RowMap& map, const StopSet* releases);
+
     bool ReadRows(const Scope& called, Work& work);
     static bool ReadFields(Card& card, ObjectRef ref, const RowArgument& argument, std::string& copy, bool keeps,
                            std::string_view* fields);
-    bool WriteQuickly(Work& work);
+    bool WriteQuickly(Work& work, uint32_t& count);
     uint32_t WriteBlocks(Work& work, size_t moving, Place& place, ObjectRef whole, uint32_t most);
     bool MakeRow(Work& work, const Scope& called, uint32_t& count);
     bool MakeField(const RowItem& item, const Scope& called, Work& work, bool& isThere);
@@ -43,7 +46,7 @@ class RowWriter {
     OutputText& text_;
     FieldWriter& fields_;
     Losses& losses_;
-    std::vector<std::shared_ptr<Work>> works_;  // by map
+    std::vector<std::shared_ptr<Work>> works_;  // by RowMap::number
 };
 
 }  // namespace weft::engine

@@ -116,8 +116,8 @@ bool HasLocalRules(const LoadedMap& map, const OutputPlan& output, uint16_t reco
     bool isLocal = true;
     for (const MapRecord& called : maps)
         for (uint16_t card = called.firstOutput; card < called.firstOutput + called.outputCount; ++card)
-            ForEachRule(output.Card(card), [&](uint32_t id) {
-                const Rule* each = map.rules->Find(id);
+            ForEachRule(output.Card(card), [&](const OutputPart& object) {
+                const Rule* each = map.rules->Find(object.rule);
                 isLocal = isLocal && each && std::ranges::all_of(each->nodes, IsLocal);
             });
     return isLocal;

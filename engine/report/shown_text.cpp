@@ -1,7 +1,9 @@
 #include "engine/report/shown_text.h"
 
+#include "engine/values/charset.h"
 #include "engine/values/literal_text.h"
 #include "formats/literals.h"
+#include "host/texts.h"
 
 namespace weft::engine {
 namespace {
@@ -57,6 +59,23 @@ void AppendShownData(std::string& out, std::string_view data, bool hasSymbols) {
             out += name;
         }
     }
+}
+
+std::string ReadableText(std::string_view text) {
+    const Charset& utf8 = GetCharset(kCharsetUtf8);
+    std::string shown;
+    for (bool unused = false; !text.empty();) {
+        std::string_view character = text.substr(0, FirstCharacter(utf8, text, unused));
+        const auto lead = static_cast<uint8_t>(character[0]);
+        if (IsUtf8(character) && (lead >= ' ' || !NameOfControl(character[0]).empty())) {
+            AppendShownData(shown, character, false);
+        } else {
+            character = character.substr(0, 1);
+            shown += FormatTemplate("<%02X>", lead);
+        }
+        text.remove_prefix(character.size());
+    }
+    return shown;
 }
 
 void AppendShownLiteral(std::string& out, std::string_view literal) {

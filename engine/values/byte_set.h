@@ -32,7 +32,7 @@ class ByteSet {
     }
 
     bool Has(uint8_t byte) const { return member_[byte] != 0; }
-    bool IsJust(char a, char b) const { return size_ == (a == b ? 1u : 2u) && Has(a) && Has(b); }
+    bool operator==(const ByteSet& other) const { return member_ == other.member_; }
     bool Has(char byte) const { return Has(static_cast<uint8_t>(byte)); }
 
     /// Position of the first member at or behind `from`, or the text's size.
@@ -48,6 +48,18 @@ class ByteSet {
 #endif
         while (at < end && !Has(*at)) ++at;
         return static_cast<size_t>(at - text.data());
+    }
+
+    size_t Count(std::string_view text) const {
+        const char* at = text.data();
+        const char* const end = at + text.size();
+        size_t count = 0;
+#ifdef __SSE2__
+        if (size_ <= kVectorLimit)
+            for (; end - at >= kBlock; at += kBlock) count += static_cast<size_t>(std::popcount(MaskOf(at)));
+#endif
+        for (; at < end; ++at) count += member_[static_cast<uint8_t>(*at)];
+        return count;
     }
 
     class Places;

@@ -13,6 +13,7 @@
 #include "host/immortal.h"
 #include "host/texts.h"
 #include "java/studiolink/native.h"
+#include "java/studiolink/records.h"
 
 using namespace weft;
 using namespace weft::studio;
@@ -86,9 +87,9 @@ jint NATIVE(MapAnalyze)(JNIEnv* env, jclass, jstring source, jstring map, jboole
 
 namespace {
 
-/// What does not fit leaves an empty request, which fails.
-BuildRequest ReadRequest(JNIEnv* env, jobject object) {
-    JavaFrame java(env);
+constexpr RecordField kRequestResult[] = {NUMBER(BuildRequest, wRet)};
+
+BuildRequest ReadRequest(JavaFrame& java, jobject object) {
     BuildRequest request = {.hmsf = uint32_t(java.Get<jlong>(object, "hmsf", "J")),
                             .nPlatform = uint32_t(java.Get<jint>(object, "nPlatform", "I")),
                             .bDebuggerMode = java.Get<bool>(object, "bDebuggerMode", "Z")};
@@ -103,6 +104,7 @@ BuildRequest ReadRequest(JNIEnv* env, jobject object) {
 
 }  // namespace
 
+/// A request that cannot be read, or whose texts are too long, is an empty one, and fails.
 jboolean NATIVE(MultiMapAnalyze)(JNIEnv* env, jclass, jlong, jobjectArray objects, jint count, jboolean closeWhenDone,
                                  jboolean suppressWarnings, jobject) {
     return InNative([&]() -> jboolean {
@@ -114,14 +116,18 @@ jboolean NATIVE(MultiMapAnalyze)(JNIEnv* env, jclass, jlong, jobjectArray object
             JavaFrame each(env);
             const jobject object = env->GetObjectArrayElement(objects, i);
             if (!object) continue;
-            requests.push_back(ReadRequest(env, object));
             places.push_back(i);
+            try {
+                requests.push_back(ReadRequest(each, object));
+            } catch (const JavaError&) {
+                requests.push_back({});
+            }
         }
         const bool done =
             MultiMapAnalyze(kNoWindow, requests.data(), int32_t(requests.size()), closeWhenDone, suppressWarnings) != 0;
         for (size_t i = 0; i < requests.size(); ++i) {
             JavaFrame each(env);
-            each.Set(env->GetObjectArrayElement(objects, places[i]), "wRet", "I", jint(requests[i].wRet));
+            RecordTexts::Write(each, env->GetObjectArrayElement(objects, places[i]), &requests[i], kRequestResult);
         }
         return done;
     });
@@ -214,7 +220,7 @@ jlong NATIVE(GetRuleProperties)(JNIEnv* env, jclass, jlong, jstring source, jstr
 }
 
 jboolean NATIVE(FreeRuleProperties)(JNIEnv*, jclass, jlong list) {
-    return Lists<RuleProperties>().Remove(list);
+    return InNative([&]() -> jboolean { return Lists<RuleProperties>().Remove(list); });
 }
 
 jlong NATIVE(GetFunctionalMaps)(JNIEnv* env, jclass, jstring source, jstring map, jobject rules, jobject list,
@@ -304,5 +310,5 @@ jobject NATIVE(CopyFunctionalMaps)(JNIEnv* env, jclass, jlong number) {
 }
 
 jboolean NATIVE(FreeFunctionalMaps)(JNIEnv*, jclass, jlong list) {
-    return Lists<FunctionalMaps>().Remove(list);
+    return InNative([&]() -> jboolean { return Lists<FunctionalMaps>().Remove(list); });
 }

@@ -3,7 +3,7 @@
 //
 //     #define NATIVE(name) Java_com_korvane_skyloom_vrx_typesdb_Typesdb_##name
 //     FORWARD(GetTypeCount)                            // to ::GetTypeCount
-//     FORWARD_TO(IsTreeXMLSchema, IsXmlTypeTree)
+//     FORWARD_TO(MakeMTS, WriteTreeScript)
 //
 // Numbers keep their low bits, texts are UTF-8 and may be null, a boolean is whatever is not 0. Nothing is thrown.
 // Design libraries are used by one thread at a time, so that each native holds the lock; Java code that is called back

@@ -24,7 +24,6 @@ FORWARD(CloseTypeDB)
 FORWARD(JustCompress)
 FORWARD(GetDBChangedFlag)
 FORWARD(DBAnalyzedOK)
-FORWARD_TO(IsTreeXMLSchema, IsXmlTypeTree)
 FORWARD(GetPartitionInfo)
 
 FORWARD(GetRootTypeHandle)
@@ -97,6 +96,14 @@ TypeTreeHandle TreeOf(jlong tree) {
 
 jstring NATIVE(GetTreeFileName)(JNIEnv* env, jclass, jlong tree, jint, jint) {
     return TextOf(env, [&](char16_t* text, uint16_t size) { GetTreeFileNameEx(TreeOf(tree), text, size); });
+}
+
+jboolean NATIVE(IsTreeXMLSchema)(JNIEnv*, jclass, jlong tree) {
+    return InNative([&]() -> jboolean {
+        StructTypeInfo root{};
+        GetTypeInfo(TreeOf(tree), GetRootTypeHandle(TreeOf(tree)), &root);
+        return root.wDocumentType >= kFirstSchemaDocument;
+    });
 }
 
 namespace {

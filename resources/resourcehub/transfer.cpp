@@ -106,14 +106,14 @@ int32_t Transfer::Settle(bool isLast) {
     return EndTransaction(isUndone ? Outcome::RollBack : Outcome::Commit, isLast);
 }
 
-bool Transfer::IsQuestion() const {
-    constexpr int kLookup = 19, kQuery = 20;
+bool Transfer::IsRulesCall() const {
+    enum Context : int { kGetFunction = 17, kPutFunction = 18, kLookup = 19, kQuery = 20 };
     const int context = IntegerOf(adapter_, QPI_ADAPT_CONTEXT);
-    return context == kLookup || context == kQuery;
+    return record_.type->Id() == CARD_ADAPTER_DATABASE && context >= kGetFunction && context <= kQuery;
 }
 
 bool Transfer::IsPartOfOthers() const {
-    return IsQuestion() && connection_ && group_.IsSharedNow(*connection_);
+    return IsRulesCall() && connection_ && group_.IsSharedNow(*connection_);
 }
 
 void Transfer::Release() {
@@ -126,8 +126,8 @@ void Transfer::Abandon() {
 }
 
 int32_t Transfer::Move(bool isBurst) {
-    // A rule may ask thousands of questions: each wakes the connection's thread once.
-    if (IsQuestion()) return RunInThreadOf(connection_.get(), [&] { return MoveHere(isBurst); });
+    // A rule may ask thousands of times: each wakes the connection's thread once.
+    if (IsRulesCall()) return RunInThreadOf(connection_.get(), [&] { return MoveHere(isBurst); });
     return MoveHere(isBurst);
 }
 
@@ -268,10 +268,10 @@ int32_t Transport(Hub& hub, AdapterRecord& record, Direction direction, uint8_t&
     const bool hasMovedBefore = transfer.HasMoved();
     if (result >= 0) result = transfer.Move(isBurst);
     if (transfer.IsAtEnd()) flags |= RM_NO_MORE_DATA;
-    if (result < 0 && !hasMovedBefore) {
+    if (transfer.IsPartOfOthers()) {
+        transfer.Release();  // a map may ask millions of them, and one that fails undoes nothing of what others did
+    } else if (result < 0 && !hasMovedBefore) {
         transfer.Abandon();
-    } else if (result >= 0 && transfer.IsPartOfOthers()) {
-        transfer.Release();  // a map may ask millions of them
     } else if (StaysOpen(record, isBurst)) {
         flags |= RM_TRANSACTION_OPEN;
         return result;

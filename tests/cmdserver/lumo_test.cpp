@@ -155,6 +155,10 @@ TEST_F(Lumo, SaysWhereAQuoteWasOpenedAndWhatIsLeftUnread) {
     EXPECT_EQ(Lumos({"Quotes", "-R0"}).output, start +
                                                    "An input card contains errors (28):\n  Source.txt line 3: Order, "
                                                    "the \" before 'open' is closed only in the next line\n");
+    Write("Source.txt", "A,\"fine\"\nB,\"open\nC,good\n");
+    EXPECT_EQ(Lumos({"Quotes", "-R0"}).output, start +
+                                                   "An input card contains errors (28):\n  Source.txt line 2: Order, "
+                                                   "the \" before 'open' is never closed\n");
     make("Lines", "=Line:Source");
     Write("Source.txt", "Zoë\nZo\xEB\nAnn\n");
     EXPECT_EQ(

@@ -26,8 +26,11 @@ TEST_F(Postgres, RulesAskDatabases) {
         {R"~(STREAMTOHEXTEXT(DBLOOKUP("select photo from people where id = 1", "shop.qdq", "shop")))~", "337C00FF7C"},
         {R"~(DBLOOKUP("CALL ?= twice(21)", "shop.qdq", "shop"))~", "42"},
         {R"~(DBLOOKUP("select 42", "-DBTYPE ODBC -SOURCE shop"))~", "42"},
+        {R"~(DBQUERY("insert into people values (9, 'nine')", "shop.qdq", "shop"))~", ""},
         {R"~(VALID(DBLOOKUP("select 1 / 0", "shop.qdq", "shop"), LASTERRORMSG()))~",
          "Failed to execute the SQL statement: ERROR: division by zero;\nError while executing the query"},
+        {R"~(VALID(PUT("DB", "-DBTYPE ODBC -SOURCE shop -TABLE people", "no number|<CR><LF>"), "refused"))~",
+         "refused"},
         {R"~(DBLOOKUP("call halve(12, ?)", "shop.qdq", "shop"))~", "6"},
         {R"~(DBLOOKUP("call parts('a,b(c)', ?, ?)", "shop.qdq", "shop"))~", "a|,b(c)"},
     };
@@ -45,6 +48,7 @@ TEST_F(Postgres, RulesAskDatabases) {
     EXPECT_EQ(code_, 0) << output;
     for (size_t i = 0; i < cards.size(); ++i)
         EXPECT_EQ(Read(cards[i].name + ".txt"), cases[i].second) << cases[i].first;
+    EXPECT_EQ(Sql("select name from people where id = 9"), "nine\n") << "what failed later undid it";
 }
 
 /// Without its zone a time would be another one.

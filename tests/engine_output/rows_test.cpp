@@ -127,7 +127,8 @@ TEST(Rows, AreRecordedWithoutTheirItems) {
         {"=IF(COUNT(Order:Source) > 1, Bill(Order:Source))", true},
         {"=IF(PRESENT(Name:Order:Source), Bill(Order:Source))", false},
         {"=Bill(EXTRACT(Order:Source, Count:Order:Source > 2))", false},
-        {"=Order:Source", false},
+        {"=Order:Source", true},
+        {"=EITHER(Order:Source, Order[LAST]:Source)", false},
     };
     for (const auto& [rule, areRows] : rules) {
         SCOPED_TRACE(rule);

@@ -124,7 +124,8 @@ TEST_F(Launched, AFileBecomesAnOutput) {
     EXPECT_EQ(WordOf(64), 4u) << "running";
     EXPECT_EQ(Stop(), 0);
     const std::string summary = Read("summary.txt");
-    for (const char* text : {"Sales", "MAP WARNING", "in/bad.txt", "Maps run:\t\t3"})
+    for (const char* text :
+         {"Sales", "MAP WARNING", "in/bad.txt", "bad.txt line 1: Order, Count 'x' is no number", "Maps run:\t\t3"})
         EXPECT_NE(summary.find(text), summary.npos) << text << "\n" << summary;
 }
 

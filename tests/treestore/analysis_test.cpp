@@ -291,7 +291,8 @@ TEST(TreeAnalysis, CallersWatchAndStopIt) {
 }
 
 TEST(TreeAnalysis, SurvivesWhatItsListenerDoes) {
-    OpenTree tree = TradeTree();
+    const OpenTree tree = GoodTree();
+    EXPECT_EQ(Analyze(tree).result, 1);
     struct Listener {
         TypeTreeHandle tree;
         int edits = 0;

@@ -73,7 +73,7 @@ void SetComponentRule(Tree& tree, uint16_t group, size_t position, std::string_v
 
 std::string ComponentName(const Tree& tree, uint16_t group, const ComponentRecord& component) {
     if (component.IsText()) return std::string(tree.Text(Pool::Texts, component.type));
-    if (tree.types[group].documentType >= Tree::kFirstSchemaDocument) return std::string(tree.Name(component.type));
+    if (tree.types[group].documentType >= kFirstSchemaDocument) return std::string(tree.Name(component.type));
     return RelativeName(tree, group, component.type);
 }
 

@@ -199,7 +199,6 @@ class Tree : public Tables {
         analyzed = false;
     }
     bool IsFromSchema() const { return types[0].documentType >= kFirstSchemaDocument; }
-    static constexpr uint16_t kFirstSchemaDocument = 256;
 
   private:
     std::array<RecordPool, 14> pools_;

@@ -49,6 +49,7 @@ public final class TreeChecks {
         same(0, Typesdb.OpenTypeDB(arguments[0] + "/none.qtt", READ));
 
         readSchema(Path.of(arguments[0], "Käse.xsd"));
+        openSchema(Path.of(arguments[0]));
         giveBack(arguments[0], arguments[1]);
 
         // Eight threads at once, each with a tree of its own.
@@ -276,6 +277,17 @@ public final class TreeChecks {
         same(true, Typesdb.TerminateXML(document));
         same(false, Typesdb.TerminateXML(document));
         same(false, Typesdb.ParseXml(document, file.toString()));
+    }
+
+    private static void openSchema(Path folder) throws IOException {
+        Path file = folder.resolve("note.xsd");
+        Files.writeString(file, "<xs:schema xmlns:xs='http://www.w3.org/2001/XMLSchema'>"
+                + "<xs:element name='note' type='xs:string'/></xs:schema>");
+        long tree = Typesdb.OpenTypeDB(file.toString(), READ);
+        same("0 true", Typesdb.TDBGetLastError(0) + " " + Typesdb.IsTreeXMLSchema(tree));
+        same("note", Typesdb.GetTypeName(tree, Typesdb.GetTypeHandle(tree, "XSD:note"), 0, 0));
+        same(true, Typesdb.CloseTypeDB(tree));
+        same(false, Typesdb.IsTreeXMLSchema(tree));
     }
 
     private static String shown(List<XMLPair> pairs) {

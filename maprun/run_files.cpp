@@ -351,7 +351,7 @@ uint16_t RunFiles::SettleAdapters(uint16_t code, bool isOver) {
     const auto Note = [&](uint16_t failure) {
         if (outcome == 0 && failure != 0) outcome = code = failure;
     };
-    if (call_->chain) Note(SettleTransactions(*call_, outcome, isOver));
+    if (call_->chain) Note(SettleTransactions(*call_, *map_, outcome, isOver));
     for (const bool input : {false, true}) {
         for (RunCard& card : map_->cards) {
             OpenFile* file = card.input == input ? Find(card.handle) : nullptr;

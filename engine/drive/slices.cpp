@@ -235,7 +235,7 @@ std::optional<CardCodes> BuildInSlices(Run& run, const Stages& stages, Card& inp
     settings.workPrefix.clear();
     settings.isPart = true;
     const std::shared_ptr<RuleState> rules = run.rules ? run.rules : std::make_shared<RuleState>(run);
-    EnvironmentFile file = input.data.File();
+    EnvironmentFile& file = input.data.File();
     SliceCutter cutter(run.map.output->Slices(), file, size);
     char first = 0;
     const bool readsAside = file.ReadAside(0, &first, 1) == 1;  // then whoever works on a slice reads it, too

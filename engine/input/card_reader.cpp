@@ -65,7 +65,8 @@ Found CardReader::Read(const InputType& type, uint32_t at, const Context& contex
     }
     if (type.item) {
         items_.Read(inside, found);
-    } else if (!type.group->isFlat || !takesFastWays_ || depth == kDeepest || !flats_.Read(inside, found)) {
+    } else if (!(type.group->isFlat || type.group->isTagged) || !takesFastWays_ || depth == kDeepest ||
+               !flats_.Read(inside, found)) {
         ReadGroup(*this, inside, found);
     }
     literals.Restore(around);

@@ -27,6 +27,7 @@ struct FlatReader::Fields {
 
 bool FlatReader::Read(const Context& context, Found& found) {
     if (r_.limit != CardReader::kNoLimit || r_.isProbing) return false;
+    if (found.type->group->isTagged) return ReadTagged(found);
     const bool isFixed = found.type->group->Is(InputGroup::Format::Fixed);
     return isFixed ? ReadFixed(context, found) : ReadDelimited(found);
 }
@@ -112,6 +113,35 @@ bool FlatReader::ReadFixed(const Context& context, Found& found) {
     // The end of the last field is told by what comes behind it.
     if (context.ends && !stops.Empty() && !stops.Keys().Has(data[at])) return false;
     found.length = group.width;
+    return Record(fields, found);
+}
+
+bool FlatReader::ReadTagged(Found& found) {
+    constexpr size_t kLook = 4096;  // longer records can wait
+    const InputType& record = *found.type;
+    const std::string_view data = r_.card.data.Ahead(found.start, kLook);
+    Fields fields;
+    size_t at = 0;
+    for (const InputComponent& component : record.group->components) {
+        const InputType& type = *component.type;
+        const std::string_view initiator = type.initiator->literal.ExactText();
+        const std::string_view terminator = type.terminator->literal.ExactText();
+        if (!data.substr(at).starts_with(initiator)) {
+            if (component.minimum != 0) return false;
+            continue;
+        }
+        at += initiator.size();
+        const size_t end = data.find(terminator, at);
+        if (end == at || end == data.npos || !check_.IsRight(type, false, data.substr(at, end - at))) return false;
+        fields.isIdentified |= component.flags.Has(ComponentFlag::Identifier);
+        ++fields.found;
+        if (r_.IsWanted(type)) fields.wanted[fields.count++] = {&type, at, end - at};
+        at = end + terminator.size();
+    }
+    const bool isWhole = !record.terminator || data.substr(at).starts_with(record.terminator->literal.ExactText());
+    if (fields.found == 0 || !isWhole) return false;
+    found.length = static_cast<uint32_t>(at);
+    found.Identify(Identity::Named);
     return Record(fields, found);
 }
 

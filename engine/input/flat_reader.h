@@ -1,6 +1,6 @@
 // The short way through the records that most cards are made of: plain items, one of each, between delimiters of one
-// byte or of fixed width. It takes a record only when everything in it is right, and finds what ReadGroup would find;
-// "false" leaves the record to that, from its start. Private to this folder.
+// byte, of fixed width, or each between texts of its own. It takes a record only when everything in it is right, and
+// finds what ReadGroup would find; "false" leaves the record to that, from its start. Private to this folder.
 
 #pragma once
 
@@ -33,6 +33,7 @@ class FlatReader {
 
     bool ReadDelimited(Found& found);
     bool ReadFixed(const Context& context, Found& found);
+    bool ReadTagged(Found& found);
     bool Record(const Fields& fields, Found& found);
     const StopSet& StopsInside(const InputType& record, const SyntaxLiteral& delimiter);
     const RecordScan* ScanOf(const InputType& type, const InputSyntax* release);

@@ -38,8 +38,12 @@ RecordScan::RecordScan(const InputType& type, std::string_view initiator, char d
         Field field{.mayBeEmpty = !identifies && (!component.type->needsContent || mayMiss),
                     .mayEndBefore = component.minimum == 0 || !component.type->needsContent,
                     .least = std::max(item.leastSafe, 1u),
-                    .most = item.mostSafe,
                     .item = &item};
+        // Nothing fits where there is no safe size.
+        if (item.mostSafe < field.least)
+            field.least = UINT32_MAX;
+        else
+            field.spread = item.mostSafe - field.least;
         const bool isPlainNumber =
             item.kind == InputItem::Kind::Number && !item.restriction.Given() && item.numberShape.IsUsable();
         const bool isPlainDate = item.kind == InputItem::Kind::Date && !item.restriction.Given() && item.date.isPlain &&
@@ -58,8 +62,8 @@ RecordScan::RecordScan(const InputType& type, std::string_view initiator, char d
     }
 }
 
-bool RecordScan::IsRight(const Field& field, const char* text, size_t size) {
-    if (size < field.least || size > field.most) return size == 0 && field.mayBeEmpty;
+/// Of a field of a possible size.
+bool RecordScan::HasRightForm(const Field& field, const char* text, size_t size) {
     switch (field.kind) {
         case Field::Kind::Text:
             return true;
@@ -102,8 +106,15 @@ void RecordScan::Read(std::string_view data, size_t most, Result& result) const 
         size_t end = start;
         for (const Field* field = fields_.data();;) {
             end = edges.Next();
-            if (end == data.size() || !IsRight(*field, data.data() + at, end - at)) return;
-            found += end != at || countsEmpty_;
+            if (end == data.size()) return;
+            const size_t size = end - at;
+            if (size - field->least > field->spread) {
+                if (size != 0 || !field->mayBeEmpty) return;
+                found += countsEmpty_;
+            } else {
+                if (field->kind != Field::Kind::Text && !HasRightForm(*field, data.data() + at, size)) return;
+                ++found;
+            }
             ++field;
             if (data[end] == terminator_) {
                 for (; field != fieldsEnd; ++field)

@@ -43,13 +43,13 @@ class RecordScan {
 
         Kind kind = Kind::Text;
         bool mayBeEmpty = false;
-        bool mayEndBefore = false;  ///< the record may end without it
-        uint8_t fraction = 0;       ///< of Fixed: digits behind the point
-        uint32_t least = 0, most = 0;
+        bool mayEndBefore = false;       ///< the record may end without it
+        uint8_t fraction = 0;            ///< of Fixed: digits behind the point
+        uint32_t least = 0, spread = 0;  ///< of its sizes: how many more bytes than the least it may have
         const InputItem* item = nullptr;
     };
     static Field::Kind KindOf(const NumberShape& shape);
-    static bool IsRight(const Field& field, const char* text, size_t size);
+    static bool HasRightForm(const Field& field, const char* text, size_t size);
 
     std::string_view initiator_;
     char delimiter_ = 0, terminator_ = 0;

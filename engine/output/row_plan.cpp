@@ -116,10 +116,9 @@ class RowMapFinder {
                 return node.kind == NodeKind::Reference && item.fields[node.step] == RowFields::kNone;
             });
         });
-        found.isQuick = type.delimited == OutputType::Delimited::Between && !found.items.empty() &&
-                        std::ranges::all_of(found.items, [](const RowItem& item) {
-                            return item.program.IsUsable() || (!item.rule && item.mayMiss);
-                        });
+        found.hasPrograms = std::ranges::all_of(
+            found.items, [](const RowItem& item) { return item.program.IsUsable() || (!item.rule && item.mayMiss); });
+        found.isInPlace = type.delimited == OutputType::Delimited::Between && !found.items.empty();
         return found;
     }
 

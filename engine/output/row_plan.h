@@ -125,8 +125,9 @@ struct RowMap {
     size_t fieldCount = 0;
     size_t fixedRoom = 0;          ///< bytes that a row may take beside its fields
     size_t writtenFields = 0;      ///< how many of these it holds at most
-    bool isQuick = false;          ///< every item has a program
+    bool isInPlace = false;        ///< a row can be written where it goes, one item after the other
     bool needsFieldsOnly = false;  ///< no rule looks at a whole row
+    bool hasPrograms = false;      ///< for all items
 };
 
 class RowPlan {

@@ -53,6 +53,7 @@ struct RowWriter::Work {
     bool hasAllFields = true;              ///< those of arguments that are items too
     uint32_t losses = 0;                   ///< texts of the row that are not whole
     Releases releases;
+    const Scope noCall;
 };
 
 RowWriter::Work& RowWriter::WorkFor(const RowMap& map, const StopSet* releases) {
@@ -67,7 +68,7 @@ std::optional<bool> RowWriter::Write(const RowMap& map, const StopSet* releases,
     Work& work = WorkFor(map, releases);
     uint32_t count = 0;
     if (!ReadRows(called, work)) return std::nullopt;
-    if (map.isQuick && work.hasAllFields && WriteQuickly(work, count)) {
+    if (WriteInPlace(work, &called, count)) {
         run_.CountObjects(count + 1);
         return true;
     }
@@ -155,21 +156,30 @@ bool RowWriter::ReadFields(Card& card, ObjectRef ref, const RowArgument& argumen
 
 namespace {
 
-size_t RoomFor(const RowMap& map, const std::vector<std::string_view>& fields) {
-    size_t all = 0;
-    for (const std::string_view field : fields) all |= field.size();  // at least as much as the longest
-    return map.fixedRoom + map.writtenFields * all;
+/// At least that of the longest field.
+size_t SizeOfAny(const std::vector<std::string_view>& fields) {
+    size_t bits = 0;
+    for (const std::string_view field : fields) bits |= field.size();
+    return bits;
 }
 
-struct WrittenRow {
+size_t RoomFor(const RowMap& map, const std::vector<std::string_view>& fields) {
+    return map.fixedRoom + map.writtenFields * SizeOfAny(fields);
+}
+
+}  // namespace
+
+struct RowWriter::WrittenRow {
     char* end = nullptr;  ///< null when something about the row is unusual
     uint32_t items = 0;
     uint32_t delimiters = 0;
 };
 
-/// The row when its items have values as they mostly do, or none where that leaves nothing but an empty place. Any
-/// thread may use it.
-WrittenRow WriteFields(const RowMap& map, const std::string_view* fields, char* out) {
+/// The row when its items have values as they mostly do, or none where that leaves nothing but an empty place. `called`
+/// may be null. `most`: bytes that an item without a program may take.
+RowWriter::WrittenRow RowWriter::WriteItems(Work& work, const Scope* called, size_t most, char* out) {
+    const RowMap& map = work.map;
+    const std::string_view* const fields = work.fields.data();
     const auto add = [&out](const std::string& text) {
         if (text.size() == 1) {
             *out++ = text[0];
@@ -188,7 +198,20 @@ WrittenRow WriteFields(const RowMap& map, const std::string_view* fields, char* 
             atEnd = 0;
             continue;
         }
-        if (!item.IsMissing(fields)) return {};
+        if (!item.IsMissing(fields)) {
+            if (!called && !map.needsFieldsOnly) return {};
+            const Scope& scope = called ? *called : work.noCall;
+            const Arena::Scope texts(run_.arena);
+            bool isThere = false;
+            std::string_view bytes;
+            if (!Evaluate(item, scope, work, isThere, bytes) || bytes.size() > most) return {};
+            if (isThere) {
+                out = std::copy(bytes.begin(), bytes.end(), out);
+                atEnd = 0;
+                continue;
+            }
+            if (!item.mayMiss) return {};
+        }
         if (atEnd == 0) lastEnd = before;
         ++missing;
         ++atEnd;
@@ -200,8 +223,6 @@ WrittenRow WriteFields(const RowMap& map, const std::string_view* fields, char* 
     return {out, count - missing, count - atEnd - 1};
 }
 
-}  // namespace
-
 /// The rows that the rule calls the map with, or the one that it copies.
 std::span<const RuleNode> RowWriter::ArgumentsOf(const RuleFrame& frame) {
     const RuleNode& value = frame.CurrentRule().nodes[0];
@@ -212,7 +233,7 @@ std::span<const RuleNode> RowWriter::ArgumentsOf(const RuleFrame& frame) {
 bool RowWriter::WriteNext(const RowMap& map, const StopSet* releases, RuleFrame& frame) {
     const std::span<const RuleNode> operands = ArgumentsOf(frame);
     Work& work = WorkFor(map, releases);
-    if (!(map.isQuick || map.needsFieldsOnly) || operands.size() != work.sources.size()) return false;
+    if (!(map.hasPrograms || map.needsFieldsOnly) || operands.size() != work.sources.size()) return false;
     for (size_t i = 0; i < work.sources.size(); ++i) {
         const RowArgument& argument = map.arguments[i];
         if (operands[i].kind != NodeKind::Reference || argument.kind == RowArgument::Kind::Other) return false;
@@ -228,16 +249,18 @@ bool RowWriter::WriteNext(const RowMap& map, const StopSet* releases, RuleFrame&
         source.object = place.object;
     }
     work.hasAllFields = true;
-    return WriteRow(work, frame.Called());
+    uint32_t items = 0;
+    if (!WriteRow(work, items)) return false;
+    run_.CountObjects(items + 1);
+    return true;
 }
 
-bool RowWriter::WriteRow(Work& work, const Scope& called) {
-    uint32_t items = 0;
-    if (!work.map.isQuick || !WriteQuickly(work, items)) {
-        if (!work.map.needsFieldsOnly || !MakeRow(work, called, items) || items == 0) return false;
-        text_.Append(work.text);
-    }
-    run_.CountObjects(items + 1);
+/// The row of the fields, whatever the map is called with.
+bool RowWriter::WriteRow(Work& work, uint32_t& count) {
+    if (WriteInPlace(work, nullptr, count)) return true;
+    count = 0;
+    if (!work.map.needsFieldsOnly || !MakeRow(work, {}, count) || count == 0) return false;
+    text_.Append(work.text);
     return true;
 }
 
@@ -246,7 +269,7 @@ uint32_t RowWriter::WriteMore(const RowMap& map, const StopSet* releases, RuleFr
     const uint16_t mover = frame.FastestStep();
     if (mover == RuleStep::kNone || text_.IsHolding()) return 0;
     Work& work = WorkFor(map, releases);
-    if (!(map.isQuick || map.needsFieldsOnly) || operands.size() != work.sources.size()) return 0;
+    if (!(map.hasPrograms || map.needsFieldsOnly) || operands.size() != work.sources.size()) return 0;
 
     // What does not move was read for the last row.
     size_t moving = SIZE_MAX;
@@ -292,7 +315,9 @@ uint32_t RowWriter::WriteMore(const RowMap& map, const StopSet* releases, RuleFr
         const Object object = nextRow(next);
         if (object.type == 0) break;
         if (!ReadFields(*place.card, next, argument, copy, false, &work.fields[argument.firstField])) break;
-        if (!WriteRow(work, frame.Called())) break;
+        uint32_t items = 0;
+        if (!WriteRow(work, items)) break;
+        run_.CountObjects(items + 1);
         place.object = next;
         ++place.index;
         ++place.indexOfAll;
@@ -301,10 +326,12 @@ uint32_t RowWriter::WriteMore(const RowMap& map, const StopSet* releases, RuleFr
 }
 
 /// Counts the row's items.
-bool RowWriter::WriteQuickly(Work& work, uint32_t& count) {
-    if (text_.IsHolding()) return false;
-    char* const begin = text_.Room(RoomFor(work.map, work.fields));
-    const WrittenRow row = WriteFields(work.map, work.fields.data(), begin);
+bool RowWriter::WriteInPlace(Work& work, const Scope* called, uint32_t& count) {
+    if (!work.map.isInPlace || !work.hasAllFields || text_.IsHolding()) return false;
+    work.losses = 0;
+    const size_t any = SizeOfAny(work.fields);
+    char* const begin = text_.Room(work.map.fixedRoom + work.map.writtenFields * any);
+    const WrittenRow row = WriteItems(work, called, any + FieldProgram::kRoom / 2, begin);
     if (!row.end) return false;
     const auto size = static_cast<size_t>(row.end - begin);
     const Releases& releases = work.releases;
@@ -312,6 +339,7 @@ bool RowWriter::WriteQuickly(Work& work, uint32_t& count) {
         releases.stops->Keys().Count({begin, size}) != releases.ofEnds + row.delimiters * releases.ofDelimiter)
         return false;
     text_.Use(size);
+    losses_.Count(work.losses);
     count += row.items;
     return true;
 }
@@ -348,10 +376,7 @@ uint32_t RowWriter::WriteBlocks(Work& work, size_t moving, Place& place, ObjectR
             if (!isRight(row) || row.start < start || row.start - start + row.length > size) break;
             cutter.Cut(row.start - start, row.length, &work.fields[argument.firstField]);
             uint32_t items = 0;
-            if (!work.map.isQuick || !WriteQuickly(work, items)) {
-                if (!work.map.needsFieldsOnly || !MakeRow(work, {}, items) || items == 0) break;
-                text_.Append(work.text);
-            }
+            if (!WriteRow(work, items)) break;
             built += items + 1;
             ++done;
         }
@@ -422,19 +447,28 @@ bool RowWriter::MakeField(const RowItem& item, const Scope& called, Work& work, 
         }
     }
     const Arena::Scope texts(run_.arena);
+    std::string_view bytes;
+    if (!Evaluate(item, called, work, isThere, bytes)) return false;
+    work.text += bytes;
+    return !work.releases.MayNeed(bytes);
+}
+
+/// The item's data as its rule gives them: valid as long as texts of rules are. False when they are wrong.
+bool RowWriter::Evaluate(const RowItem& item, const Scope& called, Work& work, bool& isThere, std::string_view& bytes) {
+    if (!item.rule) return true;
     work.frame.type = item.type->input->number;
     work.frame.BeginRow(*item.rule, called, {item.fields.data(), work.fields.data()});
     const Value value = work.frame.Evaluate(item.rule->nodes[0]);
     if (value.IsNone()) return true;
     const FieldWriter::Field field =
         fields_.Make(*item.type, fields_.FormOf(*item.type, work.map.type->isFixed), value);
-    work.text += field.bytes;
+    bytes = field.bytes;
     isThere = true;
     if (!field.IsWhole()) {
         if (!losses_.IsFull()) return false;  // the general way tells it
         ++work.losses;
     }
-    return field.fault == ObjectFault::None && !work.releases.MayNeed(field.bytes);
+    return field.fault == ObjectFault::None;
 }
 
 }  // namespace weft::engine

@@ -34,6 +34,7 @@ class RowWriter {
 
   private:
     struct Work;
+    struct WrittenRow;
 
     /// Bytes of rows that are looked at together however few are needed.
     static constexpr uint32_t kNear = 4096;
@@ -44,11 +45,13 @@ class RowWriter {
     bool ReadRows(const Scope& called, Work& work);
     static bool ReadFields(Card& card, ObjectRef ref, const RowArgument& argument, std::string& copy, bool keeps,
                            std::string_view* fields);
-    bool WriteQuickly(Work& work, uint32_t& count);
-    bool WriteRow(Work& work, const Scope& called);
+    WrittenRow WriteItems(Work& work, const Scope* called, size_t most, char* out);
+    bool WriteInPlace(Work& work, const Scope* called, uint32_t& count);
+    bool WriteRow(Work& work, uint32_t& count);
     uint32_t WriteBlocks(Work& work, size_t moving, Place& place, ObjectRef whole, uint32_t most, uint32_t mostBytes);
     bool MakeRow(Work& work, const Scope& called, uint32_t& count);
     bool MakeField(const RowItem& item, const Scope& called, Work& work, bool& isThere);
+    bool Evaluate(const RowItem& item, const Scope& called, Work& work, bool& isThere, std::string_view& bytes);
 
     Run& run_;
     OutputText& text_;

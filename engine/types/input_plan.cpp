@@ -29,6 +29,7 @@ class Planner {
             if (!type.group) continue;
             FindSharedDelimiters(*type.group);
             FindFlat(type, *type.group);
+            FindTagged(type, *type.group);
         }
         std::vector<Visit> visits(types_.size(), Visit::New);
         for (InputType& type : types_) FindNeedForContent(type, visits);
@@ -189,10 +190,27 @@ class Planner {
                  {ComponentFlag::Identifier, ComponentFlag::ByInitiator, ComponentFlag::ByContent})
                 others.Clear(harmless);
             group.isFlat = group.isFlat && component.type && component.rule == 0 && component.maximum == 1 &&
-                           others.bits == 0 && IsPlainItem(*component.type, isFixed) &&
+                           others.bits == 0 && !component.type->HasSyntax() && IsPlainItem(*component.type, isFixed) &&
                            SameRelease(*component.type, type);
             if (group.isFlat && isFixed) group.width += component.type->item->width;
         }
+    }
+
+    static void FindTagged(const InputType& type, InputGroup& group) {
+        const auto IsFixed = [](const std::optional<InputSyntax>& syntax) {
+            return syntax && syntax->item == 0 && syntax->choices.empty() && !syntax->literal.ExactText().empty();
+        };
+        const auto IsTagged = [&](const InputComponent& component) {
+            const bool isOnce = component.rule == 0 && component.minimum <= 1 && component.maximum == 1;
+            return component.type && isOnce && !component.flags.Has(ComponentFlag::Restart) &&
+                   !component.flags.Has(ComponentFlag::Sized) && IsFixed(component.type->initiator) &&
+                   IsFixed(component.type->terminator) && !component.type->release &&
+                   IsPlainItem(*component.type, false);
+        };
+        group.isTagged = group.Is(InputGroup::Format::Plain) && group.order == InputGroup::Order::Sequence &&
+                         !group.skipsWhiteSpace && !group.comment && !group.tracksPlaces && !type.release &&
+                         (!type.terminator || IsFixed(type.terminator)) && group.components.size() <= kMostOfFlat &&
+                         std::ranges::all_of(group.components, IsTagged);
     }
 
     /// An item without a release character has that of its group.
@@ -201,8 +219,8 @@ class Planner {
     }
 
     static bool IsPlainItem(const InputType& type, bool inFixedGroup) {
-        if (!type.item || !type.partitions.empty() || type.whole || type.hasExit || type.HasSyntax() ||
-            type.emptyValue || type.IsSyntaxItem())
+        if (!type.item || !type.partitions.empty() || type.whole || type.hasExit || type.emptyValue ||
+            type.IsSyntaxItem())
             return false;
         const InputItem& item = *type.item;
         if (item.restriction.characters && item.restriction.characters->IsExclusion()) return false;

@@ -122,6 +122,8 @@ struct InputGroup {
     std::vector<InputComponent> components;
     bool isFlat = false;  ///< nothing but plain items, one of each: see flat_records.cpp
     uint32_t width = 0;   ///< of a flat group of fixed format
+    /// Nothing but plain items, none more than once, each between fixed texts of its own.
+    bool isTagged = false;
 
     bool Is(Format wanted) const { return format == wanted; }
     /// The place in the data tells which component it is, not the content.

@@ -33,7 +33,7 @@ class ByteEdges {
         }
         const size_t place = block_ + static_cast<size_t>(std::countr_zero(mask_));
         mask_ &= mask_ - 1;
-        return std::min(place, data_.size());
+        return place;
     }
 
     /// Those before `place` do not count; it is less than 64 bytes behind the last one.
@@ -56,6 +56,8 @@ class ByteEdges {
 #else
         for (int i = 0; i < 64; ++i) mask_ |= uint64_t{at[i] == a_ || at[i] == b_} << i;
 #endif
+        const size_t left = data_.size() - std::min(block_, data_.size());
+        if (left < 64) mask_ &= (uint64_t{1} << left) - 1;
     }
 
     std::string_view data_;

@@ -158,7 +158,7 @@ std::unique_ptr<CardFile> OpenAdapterCard(RunFiles& files, RunCard& card, const 
     }
 }
 
-uint16_t SettleTransactions(const RunCall& call, uint16_t code, bool isOver) {
+uint16_t SettleTransactions(const RunCall& call, MapRun& map, uint16_t code, bool isOver) {
     uint16_t failure = 0;
     std::vector<RunChain::Transaction>& all = call.chain->transactions;
     const bool hasFailed = isOver && code != 0;
@@ -173,7 +173,10 @@ uint16_t SettleTransactions(const RunCall& call, uint16_t code, bool isOver) {
         TellTrace(call, kTraceAdapterBegins, cleanUp + "(rule)");
         const int32_t result = open.use->Settle(failure == 0 ? code : failure, AdapterUse::End::Card);
         TellTrace(call, kTraceAdapterEnds, cleanUp + "rc=" + std::to_string(result) + "(rule)");
-        if (result < 0 && failure == 0) failure = open.use->IsSource() ? kMapInputAdptFail : kMapOutputAdptFail;
+        if (result < 0 && failure == 0) {
+            failure = open.use->IsSource() ? kMapInputAdptFail : kMapOutputAdptFail;
+            map.NoteTrouble("rule", open.use->Message());
+        }
         return true;
     });
     all.erase(end, all.end());

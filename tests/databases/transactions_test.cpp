@@ -27,6 +27,10 @@ TEST_F(Transactions, ALostSessionIsAFailure) {
         "leave()");
     EXPECT_NE(Copy(File("Given"), Table("orders")), "") << "lost while it is committed";
     EXPECT_NE(Copy(File("Given"), Table("orders", "-CCARD")), "") << "lost while the card is committed";
+    shop_.Map("Tell", {{"One", "Row"}}, {{"Answer", "Row"}},
+              {{"Id:Answer", R"~(=Id:One + DBQUERY("insert into orders values (1, 'x')", "shop.qdq", "shop"))~"}});
+    const std::string told = Start({WEFT_LUMO, Make(File("Given"), File("Got"), "=Tell(Row:Given)")});
+    EXPECT_NE(told.find("rule: Failed to commit the transaction"), std::string::npos) << told;
     Sql("drop trigger late on orders; create trigger soon after insert on orders for each row execute function "
         "leave()");
     EXPECT_NE(Copy(File("Given"), Table("orders", "-BADDATA " + Path("bad.txt"))), "") << "lost on the way";
@@ -60,7 +64,8 @@ TEST_F(Transactions, CommitsOnTheWayStay) {
 
 /// A burst a time; the rows of the earlier ones are neither deleted nor lost.
 TEST_F(Transactions, RowsComeInBursts) {
-    Sql("insert into orders select i, 'row' from generate_series(1, 25) i; create table copies (id integer, name text);"
+    Sql("insert into orders select i, 'row' from generate_series(1, 25) i; create table copies (id integer, "
+        "name text);"
         "insert into copies values (0, 'old')");
     Catalog("<QUERY name='all'><SQLStmt>select * from orders order by id</SQLStmt></QUERY>");
     CardOf source = Query("all"), target = Table("copies", "-DELETE -BADDATA " + Path("bad.txt"));

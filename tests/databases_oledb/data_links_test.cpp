@@ -1,7 +1,7 @@
 // What maps reach by a data link.
 
 #include "tests/databases/database_shop.h"
-#include "tests/treestore/edit_types.h"
+#include "tests/databases_oledb/identifier_rows.h"
 
 namespace weft::test {
 namespace {
@@ -47,25 +47,7 @@ TEST_F(DataLinks, RowsGoBothWays) {
 
 TEST_F(DataLinks, IdentifiersAndTruthsHaveTheirForm) {
     Use(Server::Postgres);
-    shop_.Item("Id", kCharsetUtf8, 0, 16);
-    Change(shop_.tree, "Id", [](StructTypeInfo& info) { info.wItemFormat = 1; });
-    shop_.Item("Flag", kCharsetUtf8);
-    StructNumberAttributes number{};
-    constexpr uint8_t kUnsigned = 4;
-    number.wMax = 2;
-    number.bySign = kUnsigned;
-    shop_.tree.Add("", "Size", kClassItem);
-    EXPECT_EQ(SetNumberAttributes(shop_.tree, shop_.tree.At("Size"), &number), 1);
-    Change(shop_.tree, "Size", [](StructTypeInfo& info) { info.bRuleExclude = 1; });
-    shop_.Group("Row", {}, kFormatDelimited);
-    char16_t size[] = u"Size";
-    StructComponentEx component{1, 1, size};
-    component.bSized = 1;
-    EXPECT_EQ(AddComponentEx(shop_.tree, shop_.tree.At("Row"), &component, 0), 1);
-    for (const char16_t* part : {u"Id", u"Flag"}) EXPECT_TRUE(shop_.tree.AddPart("Row", part));
-    shop_.Delimit("Row", "|");
-    shop_.Control("Row", kControlTerminator, "<LF>");
-    shop_.Group("Rows", {{"Row", 0, 0}});
+    IdentifierRows(shop_);
     Sql("create table things (id uuid, flag boolean)");
     Catalog("<QUERY name='all'><SQLStmt>select * from things order by flag</SQLStmt></QUERY>");
     Write("Given.txt", "16|abcdefghijklmnop|True\n");

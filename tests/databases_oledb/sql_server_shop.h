@@ -15,11 +15,12 @@ class SqlServerShop : public DatabaseShop {
         Use(Server::Sqlite, "MSSQLSVR7");
         EXPECT_TRUE(server_);
         Speak("7.1");
+        SetVariable("LC_ALL", "C");  // as services have it
     }
     /// Another version of the protocol: Sybase's is 5.0.
     void Speak(const std::string& version) {
         Write("odbc.ini", "[server]\nDriver=FreeTDS\nServer=127.0.0.1\nPort=" + server_.PortText() +
-                              "\nTDS_Version=" + version + "\nClientCharset=UTF-8\n");
+                              "\nTDS_Version=" + version + "\n");
     }
 
     CardOf Table(const std::string& name, const std::string& options = "") const {

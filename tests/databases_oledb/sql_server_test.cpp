@@ -2,6 +2,7 @@
 
 #include "adapters/db/oledb/oledb_exports.h"
 #include "tests/databases/asked_library.h"
+#include "tests/databases_oledb/identifier_rows.h"
 #include "tests/databases_oledb/sql_server_shop.h"
 
 namespace weft::test {
@@ -17,7 +18,7 @@ TEST_F(SqlServerShop, RowsOfAllTypesGoInAndOut) {
         "1|Smith!|Sons|abc  |12.25|1234.5678|1.5|2004-02-29 13:05:00.500|2004-02-29 "
         "13:05:00|255|9007199254740993|some\n"
         "2|x'); DROP TABLE goods; --||-0.01|-3.5000|0.1|1900-01-01 00:00:00.000||0|-1\n"
-        "3|Z\u00fcrich\n4|" +
+        "3|Z\u00fcrich, \u0141\u00f3d\u017a, \u6771\u4eac\n4|" +
         longName + "|||||||||" + longNote + "\n";
     Write("Given.txt", rows);
     for (const std::string version : {"5.0", "7.1"}) {
@@ -58,12 +59,12 @@ TEST_F(SqlServerShop, TheServerFillsItsOwnColumns) {
 TEST_F(SqlServerShop, RefusedRowsLandInTheirFile) {
     Rows({"Id", "Name"});
     Sql("create table orders (id int, name varchar(5) check (name <> 'bad'))");
-    Write("Given.txt", "1|good\n2|bad\n3|longer\nthree|good\n12.5|good\n |good\n4|good\n");
+    Write("Given.txt", "1|good\n2|bad\n3|longer\nthree|good\n12.5|good\n |good\n5|\u0141\u00f3d\u017a\n4|good\n");
     EXPECT_NE(Copy(File("Given"), Table("orders")), "");
     EXPECT_EQ(Sql("select count(*) from orders"), "0\n");
     EXPECT_EQ(Copy(File("Given"), Table("orders", "-BADDATA " + Path("bad.txt"))), "") << Read("trace.txt");
     EXPECT_EQ(Sql("select * from orders"), "1|good\n4|good\n");
-    EXPECT_EQ(Read("bad.txt"), "2|bad\n3|longer\nthree|good\n12.5|good\n |good\n");
+    EXPECT_EQ(Read("bad.txt"), "2|bad\n3|longer\nthree|good\n12.5|good\n |good\n5|\u0141\u00f3d\u017a\n");
     EXPECT_NE(Read("trace.txt").find("Server\\\\Database: server\\main"), std::string::npos) << Read("trace.txt");
 
     // The server undoes all work of whoever loses a deadlock: what comes later must not stay alone.
@@ -73,12 +74,32 @@ TEST_F(SqlServerShop, RefusedRowsLandInTheirFile) {
     EXPECT_EQ(Sql("select * from orders"), "1|good\n4|good\n");
 }
 
+TEST_F(SqlServerShop, IdentifiersAndTruthsHaveTheirForm) {
+    IdentifierRows(shop_);
+    Sql("create table things (id uniqueidentifier, flag bit)");
+    Catalog("<QUERY name='all'><SQLStmt>select * from things</SQLStmt></QUERY>");
+    Write("Given.txt", "16|abcdefghijklmnop|True\n");
+    EXPECT_EQ(Copy(File("Given"), Table("things")), "") << Read("trace.txt");
+    EXPECT_EQ(Sql("select * from things"), "64636261-6665-6867-696A-6B6C6D6E6F70|1\n") << Read("trace.txt");
+    EXPECT_EQ(Copy(Query("all"), File("Got")), "");
+    EXPECT_EQ(Read("Got.txt"), "16|abcdefghijklmnop|1\n");
+}
+
 TEST_F(SqlServerShop, DecimalsAreRounded) {
     Rows({"Price"});
     Sql("create table prices (price numeric(10,2))");
     Write("Given.txt", "12.345\n-12.344\n99.995\n+1\n .5\n");
     EXPECT_EQ(Copy(File("Given"), Table("prices")), "") << Read("trace.txt");
     EXPECT_EQ(Sql("select printf('%.2f', price) from prices"), "12.35\n-12.34\n100.00\n1.00\n0.50\n");
+}
+
+TEST_F(SqlServerShop, QueriesFindWhatIsWrittenInAnyScript) {
+    Rows({"Id", "Name"});
+    Sql("create table towns (id int, name nvarchar(9)); insert into towns values (1, '\u0141\u00f3d\u017a'), (2, 'x')");
+    Catalog(
+        "<QUERY name='one'><SQLStmt>select * from towns where name = :bind('\u0141\u00f3d\u017a')</SQLStmt></QUERY>");
+    EXPECT_EQ(Copy(Query("one"), File("Got")), "") << Read("trace.txt");
+    EXPECT_EQ(Read("Got.txt"), "1|\u0141\u00f3d\u017a\n") << Read("trace.txt");
 }
 
 TEST_F(SqlServerShop, KnownRowsAreChanged) {
@@ -156,6 +177,11 @@ TEST_F(SqlServerShop, DesignersSeeWhatThereIs) {
     EXPECT_EQ(std::string_view(others, 11), std::string_view("orders\0log\0", 11));
     BlockFree(found);
     BlockFree(others);
+
+    const auto test = library.Call<decltype(DBS_TestConnection)>("DBS_TestConnection");
+    EXPECT_EQ(test(connection), 0);
+    server_.End();
+    EXPECT_EQ(test(connection), -13);
 }
 
 }  // namespace

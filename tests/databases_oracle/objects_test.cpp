@@ -26,14 +26,15 @@ TEST_F(OracleShop, ObjectsAndListsAreGroups) {
         "create table people (id number, address address_t, colours varchar2(20)[], rest varchar2(10))");
     Queries({{"all", "select * from people order by id"}});
     const std::string rows =
-        "1|[Main \"St\"|[Paris, France|2004-07-15 00:00:00]]|[red|a,b|\\{x\\}]|end\n"
+        "1|[Main \"St\"|[Paris, France|2004-07-15 00:00:00]]|[r!]d|a,b|\\{x\\}]|end\n"
         "2|[|[Rome]]||end\n"
         "3||[NULL]|end\n";
     Write("Given.txt", rows);
     const std::string loaded = Copy(File("Given"), Table("people", "-TRACE " + Path("trace.txt")));
     EXPECT_EQ(code_, 0) << loaded << Read("trace.txt");
-    EXPECT_EQ(Sql("select (address).street, ((address).place).since, colours[3], rest from people order by id"),
-              "Main \"St\"|2004-07-15 00:00:00|\\{x\\}|end\n|||end\n|||end\n");
+    EXPECT_EQ(
+        Sql("select (address).street, ((address).place).since, colours[3] || colours[1], rest from people order by id"),
+        "Main \"St\"|2004-07-15 00:00:00|\\{x\\}r]d|end\n|||end\n|||end\n");
     const std::string unloaded = Copy(Query("all", "-TRACE " + Path("trace2.txt")), File("Got"));
     EXPECT_EQ(code_, 0) << unloaded << Read("trace2.txt");
     EXPECT_EQ(Read("Got.txt"), rows);

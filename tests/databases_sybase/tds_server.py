@@ -144,6 +144,8 @@ class Session(socketserver.BaseRequestHandler):
             ("user_id", 0, lambda: names.get(self.user, 3)),
             ("object_id", 1, lambda name: self.objects().get(re.sub(r"^\w+\.(?=.*\.)", "", name))),
             ("db_name", 0, lambda: "main"),
+            ("databasepropertyex", 2, lambda *_: "Latin1_General_CI_AS"),
+            ("collationproperty", 2, lambda *_: 1252),
             ("vrx_signal", 1, tds_triggers.signal),
             ("columnproperty", 3, self.is_row_identifier),
             ("odbc_type", 1, lambda name: ODBC_TYPES.get(name, 12)),

@@ -325,7 +325,8 @@ class SqlServerWire(Wire):
     def welcome(self, isLetIn):
         if not isLetIn:
             return b""
-        return b"\xad" + counted(b"\x01\x71\0\0\x01" + wide("Microsoft SQL Server") + b"\x0a\0\x06\x40")
+        collation = b"\xe3" + counted(b"\7\5" + self.COLLATION + b"\0")
+        return collation + b"\xad" + counted(b"\x01\x71\0\0\x01" + wide("Microsoft SQL Server") + b"\x0a\0\x06\x40")
 
     def database(self, name):
         return b"\xe3" + counted(b"\1" + wide(name) + wide(""))

@@ -72,7 +72,7 @@ class DatabaseConnection : public CQpiConnection {
     std::shared_ptr<Database> database;
     DBCONN* handle = nullptr;
     std::string identity;
-    bool hasWork = false;  ///< that a commit or roll back will end
+    bool hasWork = false;  ///< is in the midst of a card's or rule's work
     std::chrono::steady_clock::time_point lastUse = std::chrono::steady_clock::now();
 };
 
@@ -130,7 +130,7 @@ class DatabaseAdapter : public CQpiAdapter {
     void BeginTransaction(CQpiConnection&) override {}  // the first statement begins it
     void EndTransaction(CQpiConnection& connection, int action) override {
         if (action != 0) EndQuery();
-        static_cast<DatabaseConnection&>(connection).hasWork = false;
+        static_cast<DatabaseConnection&>(connection).hasWork = call_.lpOpenQuery != nullptr;  // rows for later bursts
         Checked(database_->end(this, HandleOf(connection), action));
         changes_.Settled();
     }

@@ -38,6 +38,18 @@ void OdbcConnection::NoticeLoss(const Diagnostics& why) {
     isLost_ = !session_->IsAlive() || HasRolledBack(why);
 }
 
+int OdbcConnection::CodePage() {
+    if (codePage_) return *codePage_;
+    codePage_ = 0;
+    if (product_ != "Microsoft SQL Server") return 0;
+    const std::string sql =
+        "SELECT COLLATIONPROPERTY(CAST(DATABASEPROPERTYEX(DB_NAME(), 'Collation') AS varchar(128)), 'CodePage')";
+    const OdbcStatement statement(*session_);
+    if (Succeeded(SQLExecDirect(statement.Handle(), Text(sql), SQL_NTS)) && Succeeded(SQLFetch(statement.Handle())))
+        codePage_ = atoi(statement.ValueText(1).c_str());
+    return *codePage_;
+}
+
 /// Whoever loses a deadlock has lost the whole transaction, and a commit would still succeed. So it is after a trigger
 /// of an SQL Server that rolls back.
 bool OdbcConnection::HasRolledBack(const Diagnostics& why) const {
@@ -121,7 +133,10 @@ bool OdbcConnection::IsAlive() {
 
 int OdbcConnection::End(bool rollBack) {
     // A commit in a new session of the driver's would succeed, and nothing be there.
-    if (isLost_) return rollBack ? 0 : DB_COMMIT_FAILED;
+    if (isLost_) {
+        lastError = "The database ended the session, and with it what was not committed.";
+        return rollBack ? 0 : DB_COMMIT_FAILED;
+    }
     Diagnostics why;
     const bool isDone = session_->End(rollBack, why);
     trace.Line(rollBack ? "Transaction rollback %s." : "Transaction commit %s.", isDone ? "succeeded" : "failed");

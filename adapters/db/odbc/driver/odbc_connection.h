@@ -4,6 +4,7 @@
 
 #include <chrono>
 #include <memory>
+#include <optional>
 
 #include "adapters/db/framework/driver.h"
 #include "adapters/db/odbc/driver/build.h"
@@ -35,6 +36,8 @@ class OdbcConnection : public Connection {
     const OdbcBuild& Build() const { return build_; }
     /// What the database calls itself.
     const std::string& Product() const { return product_; }
+    /// Of texts that are not Unicode; 0: nobody knows.
+    int CodePage();
     /// How often, and after which pause, what ran out of time is tried again.
     int Attempts() const { return attempts_; }
     std::chrono::seconds Interval() const { return interval_; }
@@ -56,6 +59,7 @@ class OdbcConnection : public Connection {
     std::string quote_, product_;
     const OdbcBuild build_;
     int attempts_ = 0;
+    std::optional<int> codePage_;
     std::chrono::seconds interval_{};
     bool isLost_ = false;  ///< the database ended the session: what was not committed is gone
 };

@@ -7,6 +7,7 @@
 #include <thread>
 
 #include "adapters/db/framework/sql_names.h"
+#include "adapters/db/odbc/driver/code_page.h"
 #include "adapters/db/odbc/driver/number_texts.h"
 #include "adapters/db/odbc/driver/sql_types.h"
 #include "adapters/db/odbc/handles/calls.h"
@@ -92,6 +93,9 @@ int QueryStatement::RefuseValue(const Column& column, const std::string& text, i
 int QueryStatement::Fit(const Column* column, Value& value) {
     if (!column || value.isNull || !session_->ChangesValues()) return 0;
     if (!FitNumber(*column, value.text)) return RefuseValue(*column, value.text, DB_NOT_CONVERTED);
+    const bool isNarrow = column->type == SQL_CHAR || column->type == SQL_VARCHAR || column->type == SQL_LONGVARCHAR;
+    if (isNarrow && !IsAscii(value.text) && !HasCharacters(connection_.CodePage(), value.text))
+        return RefuseValue(*column, value.text, DB_NOT_CONVERTED);
     const bool isLimited = column->kind <= ValueKind::FixedText && column->type != SQL_LONGVARCHAR;
     const bool isTooLong = isLimited && value.text.size() > session_->LongestText();
     return isTooLong ? RefuseValue(*column, value.text, DB_VALUE_TOO_LONG) : 0;
@@ -167,6 +171,9 @@ int QueryStatement::Query(const std::string& sql, std::span<const std::string> b
         Value value{binds[i], false};
         Column column;
         column.type = TakeTypeMark(value.text);
+        // Nobody knows whether it meets a column with Unicode.
+        const bool isText = column.type == SQL_VARCHAR || column.type == SQL_CHAR;
+        if (isText && !IsAscii(value.text) && connection_.CodePage() != 0) column.type = SQL_WVARCHAR;
         if (const int code = Bind(i, &column, value)) return code;
     }
     results_.clear();

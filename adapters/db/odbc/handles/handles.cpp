@@ -6,6 +6,7 @@
 
 #include "adapters/db/odbc/handles/calls.h"
 #include "host/texts.h"
+#include "host/utf8_locale.h"
 
 namespace weft::db {
 namespace {
@@ -64,6 +65,7 @@ bool OdbcSession::Connect(const std::string& source, const std::string& user, co
     }
     const std::lock_guard lock(Door());
     SQLSetConnectOption(connection_, SQL_AUTOCOMMIT, SQL_AUTOCOMMIT_OFF);
+    const Utf8Locale utf8;  // FreeTDS takes the texts of a session for what the locale says now
     const bool isNamed = !user.empty();
     isConnected_ = Succeeded(SQLConnect(connection_, Text(source), SQL_NTS, isNamed ? Text(user) : nullptr, SQL_NTS,
                                         isNamed ? Text(password) : nullptr, SQL_NTS));

@@ -33,7 +33,8 @@ ConnectionGroup::Request ConnectionGroup::RequestOf(const std::shared_ptr<Adapte
                             : asksDatabase                                   ? Sharing::SameBurst
                                                                              : Sharing::Nobody;
     QPIOBJ* map = MapOf(adapter);
-    return {type, adapter, RunKey{IntegerOf(map, QPI_MAP_INSTANCE), map}, sharing};
+    const bool keepsOnFailure = IntegerOf(adapter, QPI_ADAPT_ON_FAILURE) == kCommit;
+    return {type, adapter, RunKey{IntegerOf(map, QPI_MAP_INSTANCE), map}, sharing, keepsOnFailure};
 }
 
 bool ConnectionGroup::MayUse(const Connection& connection, const Request& request) const {
@@ -42,7 +43,9 @@ bool ConnectionGroup::MayUse(const Connection& connection, const Request& reques
     // What is open there belongs to the adapter, not to the connection: maps that rules run may use it, too.
     const bool holdsNothing = AdptTestCondition(request.type->Id(), AdapterAbility::SendsAtEnd);
     const bool isOfRun = holdsNothing ? connection.run.IsTiedTo(request.run) : connection.run == request.run;
-    return isOfRun && connection.sharing == request.sharing && request.sharing != Sharing::Nobody;
+    // Work of one transaction has one end.
+    const bool endsAlike = holdsNothing || connection.keepsOnFailure == request.keepsOnFailure;
+    return isOfRun && endsAlike && connection.sharing == request.sharing && request.sharing != Sharing::Nobody;
 }
 
 bool ConnectionGroup::IsStale(const Connection& connection, const Request& request) const {
@@ -70,6 +73,7 @@ std::shared_ptr<Connection> ConnectionGroup::FindUsable(Lock& lock, const Reques
         if (isIdle) {
             connection->run = request.run;
             connection->sharing = request.sharing;
+            connection->keepsOnFailure = request.keepsOnFailure;
         }
         lock.unlock();
         int isUsable = 0;
@@ -182,6 +186,7 @@ std::shared_ptr<Connection> ConnectionGroup::Acquire(const Request& request) {
     connection->users = 1;
     connection->run = request.run;
     connection->sharing = request.sharing;
+    connection->keepsOnFailure = request.keepsOnFailure;
     connections_.push_front(connection);
     if (limits_.softLimit && connections_.size() >= limits_.softLimit)
         CloseIdle(lock, limits_.minimum, std::chrono::seconds(0));

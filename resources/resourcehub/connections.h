@@ -50,6 +50,7 @@ struct Connection {
     int users = 0;
     RunKey run;
     Sharing sharing = Sharing::Nobody;
+    bool keepsOnFailure = false;
     bool isDead = false;                 ///< closed by its last user
     std::optional<std::string> refused;  ///< the command of the latest adapter that could not use it
     std::chrono::steady_clock::time_point lastUse = std::chrono::steady_clock::now();
@@ -70,6 +71,7 @@ class ConnectionGroup {
         QPIOBJ* adapter;
         RunKey run;
         Sharing sharing;
+        bool keepsOnFailure;  ///< its work stays when the map fails
     };
     static Request RequestOf(const std::shared_ptr<AdapterType>& type, QPIOBJ* adapter);
     /// Null, with an error of the adapter, when none can be had.

@@ -62,6 +62,26 @@ TEST_F(Transactions, CommitsOnTheWayStay) {
     EXPECT_EQ(Sql("select count(*) from orders"), "20\n");
 }
 
+/// Of a map that fails, a log may stay while the data go.
+TEST_F(Transactions, CardsThatEndOtherwiseAreNoneOfEachOthers) {
+    Given(3);
+    Sql("create table log (id integer, name text); create table small (id integer check (id < 3), name text)");
+    CardOf data = Table("orders"), log = Table("log"), refused = Table("small");
+    data.name = "Data";
+    log.name = "Log";
+    const auto edit = log.edit;
+    log.edit = [&](SourceCard& card) {
+        edit(card);
+        card.bRollbackOnFailure = 0;
+    };
+    shop_.Map("Three", {File("Given")}, {data, log, refused},
+              {{"Row:Data", "=Row:Given"}, {"Row:Log", "=Row:Given"}, {"Row:Target", "=Row:Given"}});
+    ASSERT_FALSE(WriteFileSafely(Path("Three.qmc"), ByteView(shop_.TryCompile("Three").file)));
+    const std::string output = Start({WEFT_LUMO, Path("Three.qmc")});
+    EXPECT_NE(code_, 0) << output;
+    EXPECT_EQ(Sql("select (select count(*) from orders), (select count(*) from log)"), "0|3\n");
+}
+
 /// A burst a time; the rows of the earlier ones are neither deleted nor lost.
 TEST_F(Transactions, RowsComeInBursts) {
     Sql("insert into orders select i, 'row' from generate_series(1, 25) i; create table copies (id integer, "

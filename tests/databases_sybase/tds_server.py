@@ -72,7 +72,7 @@ def translated(sql):
 
 class Session(socketserver.BaseRequestHandler):
     def handle(self):
-        self.out, self.isInCall = b"", False
+        self.out, self.isInCall = bytearray(), False
         self.isOpen = False  # a transaction, which SQLite begins with its first change: nobody waits for readers
         try:
             kind, login = self.receive()
@@ -114,11 +114,12 @@ class Session(socketserver.BaseRequestHandler):
         return data
 
     def answer(self, data):
-        data, self.out = self.out + data, b""
+        data, self.out, packets = bytes(self.out) + data, bytearray(), []
         for at in range(0, len(data), 504):
             piece = data[at : at + 504]
             last = at + 504 >= len(data)
-            self.request.sendall(struct.pack(">BBH4x", 4, last, len(piece) + 8) + piece)
+            packets.append(struct.pack(">BBH4x", 4, last, len(piece) + 8) + piece)
+        self.request.sendall(b"".join(packets))  # one by one, each would wait for the client's word
 
     def done(self, status, count=0):
         """The end of a statement; within a call others follow."""

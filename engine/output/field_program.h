@@ -1,8 +1,7 @@
 // The rule of a row's item as a few plain steps, for the rules that most maps consist of: a field as it is or in upper
 // case, texts cut and put together, a date in another form, a calculation with digits, one of two such by a plain
-// comparison. They compute with machine words and
-// write straight into the row. What is not as usual (no value, a sign, too many digits, characters beyond ASCII) they
-// leave to the rule itself, which gives the same where both can go.
+// comparison. They compute with machine words and write straight into the row. What is not as usual (no value, a sign,
+// too many digits, characters beyond ASCII) they leave to the rule itself, which gives the same where both can go.
 
 #pragma once
 

@@ -3,8 +3,8 @@
 //
 // A map makes rows when its output is a group of items, each given by a rule that computes with fields of the rows that
 // the map is called with, and with nothing else. Its rules need no objects then, so nobody has to look for any: where
-// each field stands is known from the types. RowWriter runs these maps; whatever is not as it
-// should be in a row it leaves to the general way, which gives the same where both can go.
+// each field stands is known from the types. RowWriter runs these maps; whatever is not as it should be in a row it
+// leaves to the general way, which gives the same where both can go.
 //
 // A rule that copies rows, as "=Order:OrdersIn" does, is such a map too: one that gives every item the row's own field.
 //

@@ -58,11 +58,16 @@ TEST_F(WatchedSqlServer, NewRowsStartTheMap) {
     EXPECT_TRUE(Comes("select count(*) from Trigger_Registry", "1\n")) << "what the runs took is gone\n" << Logs();
     EXPECT_TRUE(Comes("select count(*) from Trigger_Events", "0\n")) << Logs();
 
+    // The server ends all sessions; new ones listen again.
+    server_.Restart();
+    Add("orders", "|after\n");
+    EXPECT_TRUE(Comes("select count(*) from done", "4\n")) << Logs();
+
     // What comes while nobody listens is found by the next start.
     launcher_.Kill();
     Add("orders", "|meanwhile\n");
     Start("IR main.dbo.orders");
-    EXPECT_TRUE(Comes("select count(*) from done", "4\n")) << Logs();
+    EXPECT_TRUE(Comes("select count(*) from done", "5\n")) << Logs();
     launcher_.Stop();
     for (const char* table : {"Trigger_Registry", "Trigger_Catalog", "sqlite_master where type = 'trigger'"})
         EXPECT_EQ(Sql("select count(*) from " + std::string(table)), "0\n") << Logs();

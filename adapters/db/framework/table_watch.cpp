@@ -235,11 +235,13 @@ void TableWatch::StopListeners() {
     isRegistered_ = false;
 }
 
-/// The first listener that failed; with the lock held.
+/// The first listener that failed, with the database's words for people; the lock is held.
 int TableWatch::Fault() {
     for (const Group& group : groups_) {
         for (const Entry& entry : group) {
-            if (entry.state == State::Failed) return entry.fault;
+            if (entry.state != State::Failed) continue;
+            qpiObjectSetError(adapter_, entry.fault, entry.connection->lastError.c_str());
+            return entry.fault;
         }
     }
     return 0;

@@ -27,6 +27,13 @@ install(FILES ${CMAKE_BINARY_DIR}/port/FromScript.qmc DESTINATION ${WEFT_HOME}/p
 install(DIRECTORY examples/ DESTINATION share/doc/weftmaker/examples
         PATTERN buildmap EXCLUDE PATTERN buildsystem EXCLUDE PATTERN CMakeLists.txt EXCLUDE)
 install(FILES README.md DESTINATION share/doc/weftmaker)
+# What the guide refers to lies there as it does in the project's folder.
+file(GLOB named RELATIVE ${CMAKE_SOURCE_DIR} tests/cases/functions_*.case tests/java/classes/shelf/*)
+foreach(file IN LISTS named ITEMS adapters/db/oracle/trigger_objects.sql formats/calls/exit_param.h
+        java/platformjni/settings.h platform/property_ids.def tests/cases/format_json.case tests/treesmith/everything.qts)
+    get_filename_component(folder ${file} DIRECTORY)
+    install(FILES ${file} DESTINATION share/doc/weftmaker/${folder})
+endforeach()
 install(CODE [[
     set(bin "$ENV{DESTDIR}${CMAKE_INSTALL_PREFIX}/bin")
     file(MAKE_DIRECTORY "${bin}")

@@ -68,6 +68,25 @@ TEST(Examples, MakeWhatTheyPromise) {
     }
 }
 
+TEST(Examples, RefuseWhatIsNotAsTheirTypesSay) {
+    const Example example("sales");
+    ASSERT_EQ(example.Run({WEFT_BUILDMAP, "sales.qts", "sales.xml", "MakeReport", "."}).status, 0);
+    constexpr struct {
+        const char *file, *right, *wrong, *said;
+    } kDamages[] = {
+        {"orders.txt", "Bolts       00001000", "Bolts       0000100", "orders.txt line 2: "},
+        {"orders.txt", "Bolts       00001000", "Bolts       000010000", "orders.txt line 2: "},
+        {"customers.csv", "id,name\n", "", "customers.csv line 1: Header '17,"},
+    };
+    for (const auto& damage : kDamages) {
+        example.Replace(damage.file, damage.right, damage.wrong);
+        const Outcome outcome = example.Run({WEFT_LUMO, "MakeReport", "-R0", "-F"});
+        EXPECT_NE(outcome.status, 0) << damage.wrong;
+        EXPECT_NE(outcome.output.find(damage.said), std::string::npos) << outcome.output;
+        if (*damage.wrong) example.Replace(damage.file, damage.wrong, damage.right);
+    }
+}
+
 /// A mistake in one of the texts of an example, and the first thing that buildmap says of it.
 struct Mistake {
     std::string example, file, right, wrong, sentence;
@@ -138,7 +157,7 @@ TEST(Examples, WarnOnlyOfTrailersThatCouldBeOrders) {
         const Example example("sales");
         std::string end =
             "<GROUP>Sales,End,,,,[<TypeSyntax>[<INITIATOR>[<Literal>[<Western>ASCII],END ]],[<TERMINATOR>[<Literal>["
-            "<Western>ASCII],<LF>]]]\n<Sequence>NO,[<Explicit>[<Fixed>]]\n<SequenceComponent>Cents,[<Range>1,1]\n";
+            "<Western>ASCII],<LF>]]]\n<Sequence>NO,[<Explicit>[<Fixed>]]\n<SequenceComponent>Buyer,[<Range>1,1]\n";
         if (isLong) end += "<SequenceComponent>Article,[<Range>2,2]\n";
         example.Replace("sales.qts", parts, end + parts + "<SequenceComponent>End,[<Range>0,1]\n");
         const Outcome outcome = example.Run({WEFT_BUILDMAP, "sales.qts", "sales.xml", "MakeReport", "."});

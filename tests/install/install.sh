@@ -13,6 +13,10 @@ try() {
     env -i "$1/bin/buildmap" trade.qts trade.xml MakeInvoices .
     env -i "$1/bin/lumo" MakeInvoices.qmc
     cmp invoices.txt wanted.txt
+    # What the guide names is there.
+    cd "$1/share/doc/weftmaker"
+    grep -rhoE '\b(adapters|formats|java|platform|tests)/[a-z_]+[a-z_/.*]*[a-z]' examples --include=*.md | sort -u |
+        while read -r named; do compgen -G "$named" >/dev/null || { echo "$named is not installed"; exit 1; }; done
     cd "$work"
     rm -r own
 }

@@ -292,8 +292,13 @@ std::string LeftOver(Run& run, Card& card) {
     const bool isDamaged = root.group && std::ranges::any_of(root.group->components, [&](const InputComponent& part) {
                                return part.type && IsDamaged(run, card, *part.type, line);
                            });
-    return Quoted(run, card, line.start, line.length, root.number) + " fits nowhere" +
-           (isDamaged ? ", as it is no UTF-8" : "") + "; it is not read, nor what follows";
+    std::string reason = isDamaged ? ", as it is no UTF-8" : "";
+    const Misfit& misfit = card.misfit;
+    if (!isDamaged && misfit.type != 0 && misfit.start >= line.start && misfit.start <= line.End())
+        reason = ", as " + std::string(run.map.file.TypeName(misfit.type)) + " " +
+                 Quoted(run, card, misfit.start, misfit.length, misfit.type) + " has the wrong size";
+    return Quoted(run, card, line.start, line.length, root.number) + " fits nowhere" + reason +
+           "; it is not read, nor what follows";
 }
 
 }  // namespace

@@ -248,7 +248,7 @@ std::optional<CardCodes> BuildInSlices(Run& run, const Stages& stages, Card& inp
     CardCodes codes;
     Faults all[SliceRun::kKinds];
     DoInOrder<Slice>(
-        run.threads,
+        std::min<size_t>(run.threads, size / SliceSize().slice + 1),
         [&](Slice& slice) {
             if (!cutter.Next(slice.start, slice.size)) return false;
             if (!readsAside)

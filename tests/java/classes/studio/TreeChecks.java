@@ -262,7 +262,7 @@ public final class TreeChecks {
         same("", shown(pairs));
 
         // What a file names is not opened, and what it declares may not grow without end.
-        StringBuilder entities = new StringBuilder("<!ENTITY e0 'lots'>");
+        StringBuilder entities = new StringBuilder("<!ENTITY e0 '" + "lots ".repeat(2000) + "'>");
         for (int i = 1; i < 30; ++i) entities.append(("<!ENTITY e" + i + " '&e0;&e0;'>").replace("e0", "e" + (i - 1)));
         String secret = file.resolveSibling("secret").toString();
         Files.writeString(Path.of(secret), "<a b='secret'/>");

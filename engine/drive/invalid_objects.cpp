@@ -1,6 +1,7 @@
 #include "engine/drive/invalid_objects.h"
 
 #include <algorithm>
+#include <cctype>
 #include <deque>
 #include <string>
 #include <vector>
@@ -29,17 +30,67 @@ bool IsConsequence(const Invalid& whole, const Object& part) {
     return isWithin && (fault == ObjectFault::TooFewComponents || fault == ObjectFault::BadComponent);
 }
 
+/// The item in quotes, or the like, with which a record ends that has no terminator there.
+std::optional<Invalid> FindLastQuoted(Run& run, Card& card, const Invalid& record) {
+    if (record.object.Fault() != ObjectFault::TerminatorMissing) return std::nullopt;
+    for (ObjectRef ref = card.objects.Before(record.ref); ref; ref = card.objects.Before(ref)) {
+        const Object part = card.objects.Get(ref);
+        if (part.level <= record.object.level || part.start < record.object.start) return std::nullopt;
+        const InputType& type = run.map.input->Type(part.type);
+        if (!type.item || !type.initiator || !type.terminator) continue;
+        const std::string_view closing = type.terminator->literal.ExactText();
+        if (closing.empty() || closing.find('\n') != closing.npos) continue;
+        const size_t quote = part.Fault() == ObjectFault::TerminatorMissing ? 0 : closing.size();
+        if (part.End() + quote == record.object.End()) return Invalid{ref, part};
+    }
+    return std::nullopt;
+}
+
+/// Whether such an item goes on over the ends of lines: to a quote that most likely opens another item, or to the end
+/// of the data.
+bool IsOpen(Run& run, Card& card, const Object& item) {
+    constexpr uint32_t kLongest = 1 << 20;
+    const Arena::Scope scope(run.arena);
+    return card.data.Peek(item.start, std::min(item.length, kLongest), run.arena).find('\n') != std::string_view::npos;
+}
+
+/// Whether its text goes on behind the quote: that one opens the next item, or belongs to the text.
+bool HasStrayQuote(Run& run, Card& card, const Object& item, const Object& record) {
+    if (item.Fault() == ObjectFault::TerminatorMissing) return false;
+    const Arena::Scope scope(run.arena);
+    const std::string_view next = card.data.Peek(static_cast<uint32_t>(record.End()), 1, run.arena);
+    return !next.empty() && (std::isalnum(static_cast<uint8_t>(next[0])) != 0 || static_cast<uint8_t>(next[0]) >= 0x80);
+}
+
+/// How far what is left of a record goes: to the end of the line, or of that where a text ends that a stray quote
+/// opened.
+size_t LengthOfRest(Run& run, Card& card, const Invalid& record) {
+    constexpr uint32_t kFarthest = 4096;
+    const Arena::Scope scope(run.arena);
+    const std::string_view behind = card.data.Peek(static_cast<uint32_t>(record.object.End()), kFarthest, run.arena);
+    const size_t line = behind.find('\n');
+    const std::optional<Invalid> item = FindLastQuoted(run, card, record);
+    if (line == behind.npos || !item || !HasStrayQuote(run, card, item->object, record.object)) return line;
+    const InputType& type = run.map.input->Type(item->object.type);
+    const std::string_view opening = type.initiator->literal.ExactText();
+    const size_t quote = behind.find(type.terminator->literal.ExactText());
+    if (quote == behind.npos || quote < line || item->object.start <= opening.size()) return line;
+    // Behind a delimiter, or where a line begins, it opens a text of another record.
+    const size_t before = item->object.start - opening.size() - 1;
+    const bool opens = behind[quote - 1] == '\n' ||
+                       card.data.Peek(static_cast<uint32_t>(before), 1, run.arena) == behind.substr(quote - 1, 1);
+    const size_t end = opens ? behind.npos : behind.find('\n', quote);
+    return end == behind.npos ? line : end;
+}
+
 /// What stands between the end of a record and the line's end, where the record should have ended, is wrong only
 /// because of that.
 size_t DropRests(Run& run, Card& card, std::deque<Invalid>& first) {
-    constexpr uint32_t kFarthest = 4096;
     size_t dropped = 0;
     for (size_t i = 0; i + 1 < first.size(); ++i) {
         const Object whole = first[i].object;
         if (whole.Fault() != ObjectFault::TerminatorMissing) continue;
-        const Arena::Scope scope(run.arena);
-        const std::string_view behind = card.data.Peek(static_cast<uint32_t>(whole.End()), kFarthest, run.arena);
-        const size_t rest = behind.empty() ? 0 : behind.find('\n');
+        const size_t rest = whole.End() >= card.data.Size() ? 0 : LengthOfRest(run, card, first[i]);
         if (rest == std::string_view::npos) continue;
         const auto isRest = [&](const Object& object) {
             const bool isOpenItem = object.Fault() == ObjectFault::TerminatorMissing && object.End() == whole.End();
@@ -173,26 +224,6 @@ std::string LackingPart(const Run& run, const Card& card, const InputType& type,
     return part ? std::string(run.map.file.TypeName(part->number)) : "a part";
 }
 
-/// The item just before the end of a record that has no terminator there, if it goes on over the ends of lines: to a
-/// quote that most likely opens another item, or to the end of the data.
-std::optional<Invalid> FindOpenQuote(Run& run, Card& card, const Invalid& record) {
-    constexpr uint32_t kLongest = 1 << 20;
-    if (record.object.Fault() != ObjectFault::TerminatorMissing) return std::nullopt;
-    for (ObjectRef ref = card.objects.Before(record.ref); ref; ref = card.objects.Before(ref)) {
-        const Object part = card.objects.Get(ref);
-        if (part.level <= record.object.level || part.start < record.object.start) return std::nullopt;
-        const InputType& type = run.map.input->Type(part.type);
-        if (!type.item || !type.initiator || !type.terminator) continue;
-        const std::string_view closing = type.terminator->literal.ExactText();
-        const size_t quote = part.Fault() == ObjectFault::TerminatorMissing ? 0 : closing.size();
-        if (part.End() + quote != record.object.End() || closing.find('\n') != closing.npos) continue;
-        const Arena::Scope scope(run.arena);
-        const std::string_view text = card.data.Peek(part.start, std::min(part.length, kLongest), run.arena);
-        if (text.find('\n') != text.npos) return Invalid{ref, part};
-    }
-    return std::nullopt;
-}
-
 std::string OpenQuote(Run& run, Card& card, const Object& item) {
     constexpr uint32_t kBlock = 64 * 1024;
     ptrdiff_t lines = 0;
@@ -216,6 +247,17 @@ std::string InPlaceOfTerminator(Run& run, Card& card, const Object& object) {
     const uint32_t size = card.data.Size(), end = object.End();
     if (end >= size) return ": the data end there";
     return " but by " + Quoted(run, card, end, std::min(size - end, kEnough), object.type);
+}
+
+std::string StrayQuote(Run& run, Card& card, const Object& item, const Object& record) {
+    constexpr uint32_t kEnough = 20;
+    const Arena::Scope scope(run.arena);
+    const std::string_view next = card.data.Peek(static_cast<uint32_t>(record.End()), kEnough, run.arena);
+    const std::string quote(run.map.input->Type(item.type).terminator->literal.ExactText());
+    return "a " + quote + " is missing or one too many: " + Quoted(run, card, item) + " ends with one, but " +
+           Quoted(run, card, static_cast<uint32_t>(record.End()),
+                  static_cast<uint32_t>(std::min(next.find('\n'), next.size())), record.type) +
+           " follows";
 }
 
 std::string Describe(Run& run, Card& card, const Invalid& invalid) {
@@ -250,8 +292,13 @@ std::string LeftOver(Run& run, Card& card) {
     const bool isDamaged = root.group && std::ranges::any_of(root.group->components, [&](const InputComponent& part) {
                                return part.type && IsDamaged(run, card, *part.type, line);
                            });
-    return Quoted(run, card, line.start, line.length, root.number) + " fits nowhere" +
-           (isDamaged ? ", as it is no UTF-8" : "") + "; it is not read, nor what follows";
+    std::string reason = isDamaged ? ", as it is no UTF-8" : "";
+    const Misfit& misfit = card.misfit;
+    if (!isDamaged && misfit.type != 0 && misfit.start >= line.start && misfit.start <= line.End())
+        reason = ", as " + std::string(run.map.file.TypeName(misfit.type)) + " " +
+                 Quoted(run, card, misfit.start, misfit.length, misfit.type) + " has the wrong size";
+    return Quoted(run, card, line.start, line.length, root.number) + " fits nowhere" + reason +
+           "; it is not read, nor what follows";
 }
 
 }  // namespace
@@ -264,10 +311,15 @@ void TellInvalidObjects(Run& run, Card& card) {
     std::vector<std::string> texts;
     std::vector<uint32_t> places;
     for (const Invalid& invalid : first) {
-        const std::optional<Invalid> open = FindOpenQuote(run, card, invalid);
-        texts.push_back(open ? PathTo(run, card, *open) + OpenQuote(run, card, open->object)
-                             : Describe(run, card, invalid));
-        places.push_back(open ? open->object.start : invalid.object.start);
+        const std::optional<Invalid> item = FindLastQuoted(run, card, invalid);
+        const bool isOpen = item && IsOpen(run, card, item->object);
+        if (isOpen)
+            texts.push_back(PathTo(run, card, *item) + OpenQuote(run, card, item->object));
+        else if (item && HasStrayQuote(run, card, item->object, invalid.object))
+            texts.push_back(PathTo(run, card, *item) + StrayQuote(run, card, item->object, invalid.object));
+        else
+            texts.push_back(Describe(run, card, invalid));
+        places.push_back(isOpen ? item->object.start : invalid.object.start);
     }
     card.lacking.Clear();
     const bool isAllRead = !card.IsInput() || run.map.input->Type(card.record.type).outside ||

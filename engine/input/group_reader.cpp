@@ -308,6 +308,8 @@ class GroupReader {
             const bool isFixed = group_.Is(InputGroup::Format::Fixed);
             if (!now_.exists && (type_.hasIdentifier || context_.isTrial || (isFixed && IsWrongSize(found.fault)))) {
                 now_.isAbandoned = true;
+                if (isFixed && component.type->item && IsWrongSize(found.fault) && found.start >= r_.card.misfit.start)
+                    r_.card.misfit = {found.start, found.length, component.type->number};
                 return Outcome::Missing;
             }
         }

@@ -97,6 +97,7 @@ RunCode ReadCard(Run& run, Card& card) {
 
 RunCode ValidateInput(Run& run, Card& card) {
     card.consumed = 0;
+    card.misfit = {};
     const RunCode code = ReadCard(run, card);
     Tell(run, card, TraceEvent::EndOfInput);
     return code;

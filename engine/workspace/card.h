@@ -39,6 +39,12 @@ class LackingParts {
     std::vector<Part> first_;
 };
 
+/// The part whose wrong size let a record of fixed format not be one, for people: the farthest of a card.
+struct Misfit {
+    uint32_t start = 0, length = 0;
+    uint16_t type = 0;  ///< 0 without one
+};
+
 struct Card {
     Card(uint16_t cardIndex, const CardRecord& cardRecord, PagePool& pool, size_t typeCount,
          CardObjects::OpenWorkFile openWorkFile)
@@ -51,6 +57,7 @@ struct Card {
     CardData data;
     CardObjects objects;
     LackingParts lacking;
+    Misfit misfit;
 
     ObjectRef root;               ///< the card's own object; none while it has no data
     bool emptyIsPresent = false;  ///< empty items are values, not NONE

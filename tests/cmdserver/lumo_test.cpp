@@ -159,6 +159,14 @@ TEST_F(Lumo, SaysWhereAQuoteWasOpenedAndWhatIsLeftUnread) {
     EXPECT_EQ(Lumos({"Quotes", "-R0"}).output, start +
                                                    "An input card contains errors (28):\n  Source.txt line 2: Order, "
                                                    "the \" before 'open' is never closed\n");
+    Write("Source.txt", "A,\"fine\"\nB,\"open,\"two\nlines\"\nC,\"good\"\nD,\"bad\"ly\"\nE,bad\n");
+    EXPECT_EQ(
+        Lumos({"Quotes", "-R0"}).output,
+        start +
+            "An input card contains errors (28):\n"
+            "  Source.txt line 2: Order, a \" is missing or one too many: 'open,' ends with one, but 'two' follows\n"
+            "  Source.txt line 5: Order, a \" is missing or one too many: 'bad' ends with one, but 'ly\"' follows\n"
+            "  Source.txt line 6: Order, 'bad' is no Note\n");
     make("Lines", "=Line:Source");
     Write("Source.txt", "Zoë\nZo\xEB\nAnn\n");
     EXPECT_EQ(

@@ -74,8 +74,10 @@ TEST(Examples, RefuseWhatIsNotAsTheirTypesSay) {
     constexpr struct {
         const char *file, *right, *wrong, *said;
     } kDamages[] = {
-        {"orders.txt", "Bolts       00001000", "Bolts       0000100", "orders.txt line 2: "},
-        {"orders.txt", "Bolts       00001000", "Bolts       000010000", "orders.txt line 2: "},
+        {"orders.txt", "Bolts       00001000", "Bolts       0000100",
+         "fits nowhere, as Cents '0000100' has the wrong size"},
+        {"orders.txt", "Bolts       00001000", "Bolts       000010000",
+         "fits nowhere, as Cents '000010000' has the wrong size"},
         {"customers.csv", "id,name\n", "", "customers.csv line 1: Header '17,"},
     };
     for (const auto& damage : kDamages) {

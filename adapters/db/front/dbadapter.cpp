@@ -89,6 +89,7 @@ class DatabaseAdapter : public CQpiAdapter {
     }
     ~DatabaseAdapter() override {
         EndQuery();
+        changes_.End();  // it writes into the trace to the last
         if (call_.hTrace) qpiTraceDestroy(call_.hTrace);
     }
 
@@ -241,7 +242,7 @@ class DatabaseAdapter : public CQpiAdapter {
     std::string identity_;  ///< equal for adapters that may share a session
     std::string rule_;
     std::string trigger_;
-    TableChanges changes_{this};  ///< ends first
+    TableChanges changes_{this};
 };
 
 void DatabaseConnection::Connect(const CQpiAdapter& adapter) {

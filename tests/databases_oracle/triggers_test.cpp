@@ -13,12 +13,6 @@ class Watched : public OracleShop {
         Rows({"Id", "Name"});
         Sql("create table orders (id number, name varchar2(30)); create table done (id number, name varchar2(30))");
     }
-    void SetUp() override {
-#ifdef __SANITIZE_ADDRESS__
-        // PostgreSQL's ODBC driver was seen to wait for ever for the C library's lock of locales there.
-        GTEST_SKIP() << "no Launcher reaches PostgreSQL under the address sanitizer";
-#endif
-    }
 
     /// Copies new rows into the table "done" whenever the changes come, which the query file or an option tells.
     void Start(const std::string& changes, const std::string& option = "") {

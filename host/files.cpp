@@ -447,6 +447,8 @@ bool IsSameFile(const PathArg& a, const PathArg& b) {
 
 std::error_code RemoveFile(const PathArg& path) {
     const std::string native = ResolvePath(Exactly(path));
+    // Where nothing is, threads need not wait for each other's turn to change the folder.
+    if (struct stat status; lstat(native.c_str(), &status) != 0) return LastError();
     if (std::error_code error = CheckReplaceable(native)) return error;
     return ErrorUnless(unlink(native.c_str()) == 0);
 }

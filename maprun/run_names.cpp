@@ -43,12 +43,11 @@ std::string ResolveNames(const RunCall& call, const std::string& text, std::stri
     return call.names ? call.names->Resolve(text, others).value_or(text) : text;
 }
 
-bool SetRunFolder(MapRun& map) {
+void SetRunFolder(MapRun& map) {
     const PathParts<std::string_view> parts = SplitPath(std::string_view(map.path));
     map.name = parts.base;
     map.folder = parts.folder;
     if (map.folder.size() > 1) map.folder.pop_back();
-    return !map.folder.empty() && CanEnterFolder(map.folder);
 }
 
 std::string UniqueName(const RunCall& call, const MapRun& map) {

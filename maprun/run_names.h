@@ -11,8 +11,8 @@ namespace weft::maprun {
 /// The text with values in place of resource names.
 std::string ResolveNames(const RunCall& call, const std::string& text, std::string_view others = {});
 
-/// Folder and name of the map; false when files in the folder cannot be reached.
-bool SetRunFolder(MapRun& map);
+/// Folder and name of the map.
+void SetRunFolder(MapRun& map);
 /// Work files, HANDLEIN file, trace and audit log.
 void BuildRunFileNames(const RunCall& call, MapRun& map);
 

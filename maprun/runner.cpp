@@ -75,7 +75,8 @@ class Runner {
     }
 
     uint16_t Prepare() {
-        if (!SetRunFolder(map_) && !call_.prepared) {
+        SetRunFolder(map_);
+        if (!call_.prepared && !CanEnterFolder(map_.folder)) {
             map_.NoteTrouble(map_.folder, "The folder cannot be entered");
             return kMapOpenMapFailed;
         }

@@ -1,13 +1,12 @@
-// An SQL Server: a small one that speaks the wire protocol over an SQLite file, which Sql reaches, too.
+// An SQL Server, as FreeTDS reaches it.
 
 #pragma once
 
-#include "tests/databases/database_shop.h"
-#include "tests/support/test_server.h"
+#include "tests/databases/tds_shop.h"
 
 namespace weft::test {
 
-class SqlServerShop : public DatabaseShop {
+class SqlServerShop : public TdsShop {
   protected:
     SqlServerShop() {
         platform_ = "WINDOWS";
@@ -22,22 +21,6 @@ class SqlServerShop : public DatabaseShop {
         Write("odbc.ini", "[server]\nDriver=FreeTDS\nServer=127.0.0.1\nPort=" + server_.PortText() +
                               "\nTDS_Version=" + version + "\n");
     }
-
-    CardOf Table(const std::string& name, const std::string& options = "") const {
-        return DatabaseShop::Table(name, options + kUser + Path("trace.txt"));
-    }
-    CardOf Query(const std::string& name, const std::string& options = "") const {
-        return DatabaseShop::Query(name, options + kUser + Path("trace.txt"));
-    }
-    /// What the server was asked.
-    std::string Log() const { return Read("log.txt"); }
-
-    TestServer server_{[this](uint16_t port) -> std::vector<std::string> {
-        return {"/usr/bin/python3", WEFT_TDS_SERVER, std::to_string(port), Path("shop.db"), Path("log.txt")};
-    }};
-
-  private:
-    static constexpr const char* kUser = " -USER dbo -TRACE+ ";
 };
 
 }  // namespace weft::test

@@ -1,13 +1,12 @@
-// A server that speaks Sybase's protocol over an SQLite file, which Sql reaches, too.
+// A Sybase server.
 
 #pragma once
 
-#include "tests/databases/database_shop.h"
-#include "tests/support/test_server.h"
+#include "tests/databases/tds_shop.h"
 
 namespace weft::test {
 
-class SybaseShop : public DatabaseShop {
+class SybaseShop : public TdsShop {
   protected:
     SybaseShop() {
         Use(Server::Sqlite, "SYBASE");
@@ -15,22 +14,6 @@ class SybaseShop : public DatabaseShop {
         Write("freetds.conf", "[shop]\nhost = 127.0.0.1\nport = " + server_.PortText() + "\n");
         SetVariable("FREETDSCONF", Path("freetds.conf"));
     }
-
-    CardOf Table(const std::string& name, const std::string& options = "") const {
-        return DatabaseShop::Table(name, options + kUser + Path("trace.txt"));
-    }
-    CardOf Query(const std::string& name, const std::string& options = "") const {
-        return DatabaseShop::Query(name, options + kUser + Path("trace.txt"));
-    }
-    /// What the server was asked.
-    std::string Log() const { return Read("log.txt"); }
-
-    TestServer server_{[this](uint16_t port) -> std::vector<std::string> {
-        return {"/usr/bin/python3", WEFT_TDS_SERVER, std::to_string(port), Path("shop.db"), Path("log.txt")};
-    }};
-
-  private:
-    static constexpr const char* kUser = " -USER dbo -TRACE+ ";
 };
 
 }  // namespace weft::test

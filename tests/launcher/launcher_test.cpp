@@ -222,18 +222,24 @@ TEST_F(Launched, AFileThatChangesWhileItsMapRunsIsMappedAgain) {
                    {.isInput = true, .text = Path("pipe")},
                    {.text = "out/*"}};
     Start();
-    Drop("in/a.l", "old\n");
-    for (const char* line : {"1\n", "2\n"}) {
-        int pipe = -1;  // opens once the map reads it
-        ASSERT_TRUE(Soon([&] { return (pipe = open(Path("pipe").c_str(), O_WRONLY | O_NONBLOCK)) >= 0; }));
-        if (*line == '1') std::ofstream(Path("in/a.l")) << "new\n";
-        EXPECT_EQ(write(pipe, line, 2), 2);
-        close(pipe);
-        ASSERT_TRUE(Comes("out/a"));
-        if (*line == '1') RemoveFile(Path("out/a"));
+    for (const std::string name : {"early", "late"}) {
+        Drop("in/" + name + ".l", "old\n");
+        std::fstream writer;
+        for (const char* line : {"1\n", "2\n"}) {
+            int pipe = -1;  // opens once the map reads it
+            ASSERT_TRUE(Soon([&] { return (pipe = open(Path("pipe").c_str(), O_WRONLY | O_NONBLOCK)) >= 0; }));
+            if (*line == '1') writer.open(Path("in/" + name + ".l"));
+            if (name == "early" && writer.is_open()) writer << "new\n" << std::flush;
+            EXPECT_EQ(write(pipe, line, 2), 2);
+            close(pipe);
+            ASSERT_TRUE(Comes("out/" + name));
+            if (*line == '1') RemoveFile(Path("out/" + name));
+            if (name == "late" && writer.is_open()) writer << "new\n";
+            writer.close();
+        }
+        EXPECT_EQ(Read("out/" + name), "new,2\n");
+        EXPECT_TRUE(Soon([&] { return Count("in") == 0; }));
     }
-    EXPECT_EQ(Read("out/a"), "new,2\n");
-    EXPECT_TRUE(Soon([&] { return Count("in") == 0; }));
     EXPECT_EQ(Stop(), 0);
 }
 

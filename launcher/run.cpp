@@ -104,7 +104,7 @@ RunHost TriggeredRun::Host() {
     host.rejects = [](void* user) {
         if (Self(user).entries_.size() == 1) Self(user).journal_.Reject();
     };
-    host.remove = [](void* user, const char* path) { return Self(user).services_.files.Remove(path) ? 0 : -1; };
+    host.remove = [](void* user, const char* path) { return Self(user).services_.files.Remove(path).value(); };
     host.exitFailed = [](void* user, int32_t kind, int32_t code, const char* name) {
         const RunRecord& run = Self(user).record_;
         Self(user).services_.statistics.FunctionFailed({run.watch->Index(), run.instance, kind, code, TextView(name)});

@@ -450,9 +450,10 @@ class DocumentReader::Handler : public xercesc::XMLDocumentHandler,
 
     void OpenEncoding(std::u16string_view name, std::u16string_view actual) {
         Encoding named(ToUtf8(name));
-        // "UTF-16" does not tell the order of bytes; what the parser reads does.
         if (!named || named.UnitSize() > 1) named = Encoding(ToUtf8(actual));
-        if (named) encoding_ = std::move(named);
+        // "UTF-16" does not tell the order of bytes; how the document began did.
+        const bool isKnownBetter = named.BeginsWithMark() && encoding_.UnitSize() == named.UnitSize();
+        if (named && !isKnownBetter) encoding_ = std::move(named);
     }
 
     /// The attributes in a tag of the card.

@@ -124,6 +124,8 @@ class Run {
     /// engine/output/row_plan.h, engine/drive/slices.h). They give the same bytes as the long way, but nobody can watch
     /// them: a trace, a profile or a debugger turns all of them off.
     bool TakesFastWays() const { return !isTraced_ && !profiler && !debugger; }
+    /// A profile or a debugger should see searches take as long as they do without them.
+    bool TakesIndexes() const { return !isTraced_; }
     /// ... and records may be objects without parts (engine/output/row_plan.h).
     bool PassesRows() const { return TakesFastWays() && !settings.auditLogOpen && !settings.keepsWorkFiles; }
 

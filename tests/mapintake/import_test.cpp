@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <array>
+#include <chrono>
 #include <cstring>
 #include <initializer_list>
 
@@ -148,6 +149,17 @@ TEST(MapImport, ReadsRulesAsPeopleWriteThem) {
         ASSERT_NE(source, 0u) << content;
         EXPECT_EQ(source.RuleAt(1, 1), rule);
     }
+}
+
+TEST(MapImport, ReadsLongDocumentsInOnePass) {
+    constexpr int kRules = 20'000;  // looking for each end in all that follows took minutes
+    std::string rules;
+    for (int i = 0; i < kRules; ++i)
+        rules += "<Unresolved><UnresolvedName>A</UnresolvedName><UnresolvedRule>1</UnresolvedRule></Unresolved>\n";
+    const auto begin = std::chrono::steady_clock::now();
+    const OpenSource source = Import(WithMap(rules));
+    EXPECT_EQ(GetRuleCount(source, 1), kRules);
+    EXPECT_LT(std::chrono::steady_clock::now() - begin, std::chrono::seconds(15));
 }
 
 TEST(MapImport, ReadsEarlierFormsOfElements) {

@@ -42,6 +42,8 @@ struct Column {
     int type = 0, precision = 0, scale = 0;  ///< as the driver knows it
     std::string typeName;                    ///< of a Group or List in the database
     std::vector<Column> members;             ///< of a Group; of a List its one element
+
+    const Column& Member(size_t place) const { return members[kind == ValueKind::List ? 0 : place]; }
 };
 
 /// A value that lies with the database already, as it was too long for memory.
@@ -81,6 +83,8 @@ class Statement {
     virtual bool IsLong(size_t column) const = 0;
     /// Appends the next piece; `isNull` only tells at the first. False in `goesOn` with the last one.
     virtual int ReadPiece(size_t column, std::string& piece, bool& isNull, bool& goesOn) = 0;
+    /// After the first piece: the bytes of the whole value; 0: the database does not tell.
+    virtual uint64_t LongSize() const { return 0; }
 
     /// A procedure with its parameters, whose values come back in the same places.
     virtual int Call(const std::string& sql, std::span<const Column* const> parameters, Row& values) = 0;

@@ -45,6 +45,8 @@ class OdbcConnection : public Connection {
   private:
     int Enter(QPIOBJ* adapter, Diagnostics& why);
     bool HasRolledBack(const Diagnostics& why) const;
+    int DescribeProcedure(const std::string& asked, const std::string& schema, const std::string& procedure,
+                          std::vector<Column>& parameters);
     int ExplainTables(const std::string& sql, const std::string& owner, std::vector<std::string>& names);
     template <typename Ask>
     int List(const TableFilter& filter, const char* call, Ask&& ask, std::vector<std::string>& names);

@@ -91,8 +91,8 @@ std::u16string WhyNotWritten(std::u16string_view rule, size_t fault) {
                              (GetFTypeNA(NameType(word.c_str()), &function) &&
                               function.returnKind == static_cast<int32_t>(ValueKind::Condition));
     const std::u16string_view front = rule.substr(0, fault);
-    const bool isCompared = std::ranges::count(front, u'(') == std::ranges::count(front, u')') && !rest.empty() &&
-                            kCompares.find(rest[0]) != kCompares.npos;
+    const bool isCompared = last != rule.npos && !rest.empty() && kCompares.find(rest[0]) != kCompares.npos &&
+                            std::ranges::count(front, u'(') == std::ranges::count(front, u')');
     if ((isFirst && isCondition) || isCompared) return Text("ConditionAsValue");
     return {};
 }

@@ -122,6 +122,8 @@ std::string TagReader::RuleText(const Tag& tag) {
     size_t end = left_.find(kEnd);
     while (end != left_.npos && !endsRuleText(end)) end = left_.find(kEnd, end + 1);
     const std::string_view text = TakeUpTo(left_, end);
+    if (text.find("<![CDATA[") != text.npos)
+        throw Refused{"rules hold < and & as they are: leave <![CDATA[ and ]]> out"};
     if (left_.substr(kEnd.size()).starts_with(tag.name)) return Decoded(text);
     throw Refused{"</" + std::string(tag.name) + "> is missing"};
 }

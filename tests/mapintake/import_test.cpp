@@ -236,6 +236,8 @@ TEST(MapImport, RefusesWhatItCannotReadAndSaysWhy) {
              {WithMap("<MapRule><objectset>A</objectset><objectrule>=1</objectrule>"),
               "line 1: </Map> stands before </MapRule>"},
              {WithMap("<MapRule><objectset>A<objectrule>=1</objectrule></MapRule>"), "line 1: </objectset> is missing"},
+             {WithMap("<MapRule><objectset>A</objectset><objectrule><![CDATA[=1]]></objectrule></MapRule>"),
+              "line 1: rules hold < and & as they are: leave <![CDATA[ and ]]> out"},
              {WithMap("<MapRule><objectrule>=1</objectrule></MapRule>"),
               "line 1: a rule needs its object and its text"},
              {WithMap("<MapSettings><TraceLocation.File><Directory.Custom>" + longPath + "</Directory.Custom>"),

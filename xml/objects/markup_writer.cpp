@@ -339,8 +339,12 @@ std::string MarkupWriter::WithPrefixOfHere(std::string_view markup) {
 std::string MarkupWriter::OutOfNameSpaceOfHere(std::string_view markup) const {
     if (!keepsNameSpaces_ || state_.plainNameSpace.empty() || !markup.starts_with('<')) return {};
     const size_t nameEnd = markup.find_first_of(" \t\r\n/>");
-    const std::string_view tag = markup.substr(0, markup.find('>'));
-    if (nameEnd == markup.npos || tag.find("xmlns=") != tag.npos || !HoldsPrefix(ToUtf16(markup), {})) return {};
+    std::vector<AttributePlace> attributes;
+    FindAttributes(markup, attributes);
+    const bool isDeclared = std::ranges::any_of(attributes, [&](const AttributePlace& one) {
+        return markup.substr(one.name.begin, one.name.Length()) == "xmlns";
+    });
+    if (nameEnd == markup.npos || isDeclared || !HoldsPrefix(ToUtf16(markup), {})) return {};
     return std::string(markup.substr(0, nameEnd)) + " xmlns=\"\"" + std::string(markup.substr(nameEnd));
 }
 

@@ -3,45 +3,8 @@
 #include <algorithm>
 
 #include "engine/output/output_plan.h"
-#include "engine/types/item_rules.h"
-#include "engine/values/byte_edges.h"
 
 namespace weft::engine {
-
-// --------------------------------------------------------------------------------------------------------------- forms
-
-RowForm::RowForm(const InputGroup& group)
-    : group_(&group), delimiter_(group.delimiter ? group.delimiter->literal.OnlyByte() : '\0') {}
-
-bool RowForm::Has(const InputType& type) {
-    if (!type.group || !type.group->isFlat || !type.partitions.empty()) return false;
-    const std::optional<InputSyntax>& delimiter = type.group->delimiter;
-    return !delimiter || (delimiter->item == 0 && delimiter->literal.IsOneByte());
-}
-
-void RowForm::Cut(std::string_view data, std::string_view* fields) const {
-    const std::vector<InputComponent>& components = group_->components;
-    std::fill_n(fields, components.size(), std::string_view());
-    if (group_->delimiter) {
-        const std::string_view* const end = fields + components.size();
-        const bool beginsWithDelimiter = group_->place == DelimiterPlace::Prefix;
-        if (data.empty()) return;
-        ByteEdges edges(data, delimiter_, delimiter_);
-        if (beginsWithDelimiter) edges.Next();
-        for (size_t at = beginsWithDelimiter ? 1 : 0; at < data.size() && fields != end; ++fields) {
-            const size_t next = edges.Next();
-            *fields = data.substr(at, next - at);
-            at = next + 1;
-        }
-        return;
-    }
-    for (const InputComponent& component : components) {
-        const InputItem& item = *component.type->item;
-        const std::string_view field = data.substr(0, item.width);
-        *fields++ = item.pad.text.empty() ? field : WithoutPads(item, field);
-        data.remove_prefix(field.size());
-    }
-}
 
 namespace {
 
@@ -110,6 +73,13 @@ class RowMapFinder {
         for (const RowItem& item : found.items) {
             found.fixedRoom += type.delimiter.text.size() + item.program.LiteralSize() + FieldProgram::kRoom;
             found.writtenFields += item.program.FieldCount();
+        }
+        for (RowArgument& argument : found.arguments) {
+            if (!argument.IsRow()) continue;
+            for (const RowItem& item : found.items)
+                for (const uint16_t field : item.fields)
+                    if (field >= argument.firstField && field < argument.firstField + argument.form.FieldCount())
+                        argument.fieldCount = std::max<uint16_t>(argument.fieldCount, field - argument.firstField + 1);
         }
         found.needsFieldsOnly = std::ranges::all_of(found.items, [](const RowItem& item) {
             return !item.rule || std::ranges::none_of(item.rule->nodes, [&](const RuleNode& node) {

@@ -19,6 +19,17 @@ uint32_t HashOfText(std::string_view text) {
     return static_cast<uint32_t>(hash ^ hash >> 32);
 }
 
+/// Whether texts of the set are equal only when their characters are.
+bool IsExact(const Charset& set) {
+    return set.plainAscii && (set.form == CharForm::Byte || set.form == CharForm::Utf8);
+}
+
+/// Whether equal values of the type can be told by a number for each.
+bool HasHashes(Run& run, const TypeForm& form) {
+    if (form.number) return form.number->form != NumberFormat::Form::Float;
+    return !form.date && !form.isGroup && form.kind == Value::Kind::Text && IsExact(run.texts.Set(form.charset));
+}
+
 /// The same number for all values that compare equal to a key of this kind. Null for NONE, and for what only a
 /// comparison can tell.
 std::optional<uint32_t> HashOf(Run& run, const Value& value, bool asNumber) {
@@ -33,26 +44,21 @@ std::optional<uint32_t> HashOf(Run& run, const Value& value, bool asNumber) {
         digits[count + 1] = static_cast<char>(number->decimal.IsNegative());
         return HashOfText({digits, static_cast<size_t>(count) + 2});
     }
-    if (value.IsNumeric() || value.IsDate()) return std::nullopt;
+    const bool isText = value.kind == Value::Kind::Text && !value.IsNumeric() && !value.IsDate();
+    if (!isText || !IsExact(run.texts.Set(value.charset))) return std::nullopt;
     std::string_view text = TextOf(run, value, kCharsetUtf8);
     text = text.substr(0, text.find_last_not_of(' ') + 1);  // blanks at the end do not count
     return text.empty() ? std::nullopt : std::optional(HashOfText(text));
-}
-
-/// Whether texts of the set are equal only when their characters are.
-bool IsExact(const Charset& set) {
-    return set.plainAscii && (set.form == CharForm::Byte || set.form == CharForm::Utf8);
 }
 
 }  // namespace
 
 std::optional<std::span<const ObjectRef>> KeyIndex::Find(RuleFrame& frame, const RuleNode& call) {
     const KeyedCondition* keyed = call.keyed;
-    if (!keyed) return std::nullopt;
     Run& run = frame.run;
+    if (!keyed || !run.TakesIndexes()) return std::nullopt;
     const TypeForm& form = run.map.rules->FormOf(frame.StepOf(*keyed->key).type);
-    const bool isFloat = form.number && form.number->form == NumberFormat::Form::Float;
-    if (form.date || form.isGroup || isFloat || !IsExact(run.texts.Set(form.charset))) return std::nullopt;
+    if (!HasHashes(run, form)) return std::nullopt;
     const Place& whole = frame.At(frame.Step(keyed->step).parent);
     if (!whole.object || !frame.state.IsLasting(whole.card)) return std::nullopt;
 

@@ -486,12 +486,10 @@ bool HasPart(const RuleNode& expression, const Predicate& isLikeThat) {
     return false;
 }
 
-bool RuleCompiler::DependsOn(const RuleNode& expression, uint16_t series) const {
-    return HasPart(expression, [&](const RuleNode& node) {
-        for (uint16_t step = node.step; step != RuleStep::kNone; step = rule_.steps[step].parent)
-            if (rule_.steps[step].relation != Relation::Card && rule_.steps[step].series == series) return true;
-        return false;
-    });
+bool RuleCompiler::MovesWith(const RuleNode& reference, uint16_t moving) const {
+    for (uint16_t step = reference.step; step != RuleStep::kNone; step = rule_.steps[step].parent)
+        if (step == moving) return true;
+    return false;
 }
 
 bool CallsMaps(const RuleNode& expression) {
@@ -499,16 +497,17 @@ bool CallsMaps(const RuleNode& expression) {
 }
 
 /// A comparison that must hold for the whole condition to hold, with the member's key on one side.
-bool RuleCompiler::FindKey(const RuleNode& condition, uint16_t series, KeyedCondition& keyed) const {
+bool RuleCompiler::FindKey(const RuleNode& condition, KeyedCondition& keyed) const {
     if (condition.code == Opcode::BoolAndOp)
-        return FindKey(condition.operands[0], series, keyed) || FindKey(condition.operands[1], series, keyed);
+        return FindKey(condition.operands[0], keyed) || FindKey(condition.operands[1], keyed);
     if (condition.code != Opcode::EqOp) return false;
     for (const int side : {0, 1}) {
         const RuleNode& key = condition.operands[side];
         const RuleNode& wanted = condition.operands[1 - side];
-        if (key.kind != NodeKind::Reference || !DependsOn(key, series) || DependsOn(wanted, series)) continue;
+        if (key.kind != NodeKind::Reference || !MovesWith(key, keyed.step)) continue;
         // What is wanted is asked for once more, so it must not leave the engine.
-        if (wanted.kind != NodeKind::Reference && wanted.kind != NodeKind::Literal) continue;
+        const bool isWanted = wanted.kind == NodeKind::Reference || wanted.kind == NodeKind::Literal;
+        if (!isWanted || MovesWith(wanted, keyed.step)) continue;
         // Wide letters of a literal also match narrow ones.
         const bool isLiteral = wanted.code == Opcode::StringLiteral;
         if (isLiteral && !(wanted.literal->isPlainText && wanted.literal->isAscii)) continue;
@@ -530,7 +529,7 @@ void RuleCompiler::FindKeys() {
         if (first == members.end() || std::any_of(first + 1, members.end(), ranges) || !first->isRoot) continue;
         KeyedCondition keyed{first->step};
         // A map that the condition calls may come by the same search.
-        if (!CallsMaps(node.operands[1]) && FindKey(node.operands[1], node.series, keyed))
+        if (!CallsMaps(node.operands[1]) && FindKey(node.operands[1], keyed))
             node.keyed = &rule_.keyed.emplace_back(keyed);
     }
 }

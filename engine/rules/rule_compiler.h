@@ -67,8 +67,8 @@ class RuleCompiler {
     void OrderSteps();
     void FillSeries();
     void FindKeys();
-    bool FindKey(const RuleNode& condition, uint16_t series, KeyedCondition& keyed) const;
-    bool DependsOn(const RuleNode& expression, uint16_t series) const;
+    bool FindKey(const RuleNode& condition, KeyedCondition& keyed) const;
+    bool MovesWith(const RuleNode& reference, uint16_t moving) const;
 
     const LoadedMap& map_;
     const TextState& texts_;

@@ -53,15 +53,6 @@ void CardData::Lend(char* bytes, uint32_t size) {
     blocks_.clear();
 }
 
-std::string_view CardData::Stretch(uint32_t offset, uint32_t length, std::string& copy) {
-    if (offset >= windowStart_ && uint64_t{offset} + length <= windowEnd_)
-        return {window_ + (offset - windowStart_), length};
-    if (copy.size() < length + kBehind) copy.resize(length + kBehind);
-    const int64_t got = file_.ReadAt(start_ + offset, copy.data(), length);
-    if (got < 0) Abort(kMapDiskReadError);
-    return got == length ? std::string_view(copy.data(), length) : std::string_view();
-}
-
 uint32_t CardData::Size() {
     if (!endKnown_) {
         const uint64_t size = file_.Size();
@@ -77,7 +68,7 @@ const CardData::Block& CardData::BlockOf(uint64_t number) {
     lastBlock_ = static_cast<size_t>(found - blocks_.begin());
     if (found == blocks_.end()) {
         if (blocks_.size() < blockLimit_) {
-            blocks_.push_back({std::make_unique<char[]>(kBlockSize + kBehind)});
+            blocks_.push_back({std::make_unique_for_overwrite<char[]>(kBlockSize + kBehind)});
         } else {
             const auto oldest = std::min_element(blocks_.begin(), blocks_.end(),
                                                  [](const Block& a, const Block& b) { return a.used < b.used; });

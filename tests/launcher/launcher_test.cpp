@@ -57,6 +57,13 @@ class Launched : public RunFolder {
         return launcher_->Wait({.time = kPatience}).value_or(-1);
     }
 
+    Socket Pause() {
+        Socket control = Connect("control");
+        EXPECT_EQ(Ask(control, Words({2}), 4), Words({2}));
+        EXPECT_TRUE(Soon([&] { return Ask(control, Words({4}), 4) == Words({3}); })) << "paused";
+        return control;
+    }
+
     void Kill() {
         EXPECT_EQ(RunCommand({"kill", "-9", std::to_string(launcher_->Id())}), 0);
         launcher_->Wait();
@@ -112,6 +119,8 @@ TEST_F(Launched, AFileBecomesAnOutput) {
     Drop("in/early.txt", "A0,1,2.00\n");
     Start();
     ASSERT_TRUE(Comes("out/early.inv")) << Read("trace.log");
+    EXPECT_EQ(RunCommand({WEFT_LAUNCHER, "-N=" + Path("l.ini"), "-S0,0,0", Path("sales.qsl")}), 1)
+        << "a second one does not start, and leaves the logs of the first";
     Drop("in/a.txt", "A1,3,12.25\n");
     Drop("in/bad.txt", "A1,x,1.00\n");
     ASSERT_TRUE(Comes("out/a.inv"));
@@ -124,8 +133,8 @@ TEST_F(Launched, AFileBecomesAnOutput) {
     EXPECT_EQ(WordOf(64), 4u) << "running";
     EXPECT_EQ(Stop(), 0);
     const std::string summary = Read("summary.txt");
-    for (const char* text :
-         {"Sales", "MAP WARNING", "in/bad.txt", "bad.txt line 1: Order, Count 'x' is no number", "Maps run:\t\t3"})
+    for (const char* text : {"Sales", "The Launcher is running", "MAP WARNING", "in/bad.txt",
+                             "bad.txt line 1: Order, Count 'x' is no number", "Maps run:\t\t3"})
         EXPECT_NE(summary.find(text), summary.npos) << text << "\n" << summary;
 }
 
@@ -151,6 +160,12 @@ TEST_F(Launched, SchedulesRunMaps) {
     EXPECT_NE(Read("summary.txt").find("Maps run:\t\t1"), std::string::npos);
 }
 
+std::string Compiled(Mill& mill) {
+    const Workshop::Result result = mill.TryCompile("Main");
+    EXPECT_EQ(result.status, kCompiled) << result.object;
+    return {result.file.begin(), result.file.end()};
+}
+
 /// A map with two inputs of one line each, which it puts beside each other.
 std::string CompiledPair() {
     Mill mill;
@@ -159,9 +174,23 @@ std::string CompiledPair() {
     mill.Row("Pair", {{"First"}, {"Second"}});
     mill.Map("Main", {{"Left", "Line"}, {"Right", "Line"}}, {{"Target", "Pair"}},
              {{"First:Target", "=Id:Left"}, {"Second:Target", "=Id:Right"}});
-    const Workshop::Result result = mill.TryCompile("Main");
-    EXPECT_EQ(result.status, kCompiled) << result.object;
-    return {result.file.begin(), result.file.end()};
+    return Compiled(mill);
+}
+
+TEST_F(Launched, TheTraceTellsOfMapsThatRulesRun) {
+    Write("Called.qmc", OrdersMap());
+    Mill mill;
+    mill.Text("Id", 1, 12);
+    mill.Row("Line", {{"Id"}});
+    mill.Map("Main", {{"Source", "Line"}}, {{"Target", "Line"}},
+             {{"Id:Target", R"(=EITHER(RUN("Called.qmc"), "") + EITHER(RUN("none.qmc"), ""))"}});
+    Write("Main.qmc", Compiled(mill));
+    Drop("in/a.txt", "x\n");
+    Start();
+    ASSERT_TRUE(Comes("out/a.inv"));
+    EXPECT_EQ(Stop(), 0);
+    const std::string trace = Read("trace.log");
+    for (const char* line : {"VRXLN2151I", "VRXLN4125E"}) EXPECT_NE(trace.find(line), trace.npos) << line << trace;
 }
 
 TEST_F(Launched, InputsThatBelongTogetherMeet) {
@@ -181,6 +210,71 @@ TEST_F(Launched, InputsThatBelongTogetherMeet) {
     EXPECT_EQ(Stop(), 0);
 }
 
+TEST_F(Launched, TheTimeOfARunBeginsWhenItHasItsFiles) {
+    Write("Main.qmc", CompiledPair());
+    ASSERT_EQ(RunCommand({"mkfifo", Path("pipe")}), 0);
+    watch.cards = {{.isInput = true, .text = "in/*.l", .triggers = true, .afterSuccess = AfterSuccess::Delete},
+                   {.isInput = true, .text = Path("pipe")},
+                   {.text = "out/all", .appends = true}};
+    Start();
+    Socket monitor = Connect("monitor");
+    // Type, a word, and the size of what follows; in the answer one word more.
+    constexpr size_t kHead = 10;
+    const std::string head = Ask(monitor, "1...", kHead);
+    Ask(monitor, "", LoadBe32(head.data() + 6) + 4);
+    constexpr std::chrono::milliseconds kRun{50};
+    for (const char* name : {"in/a.l", "in/b.l"}) Drop(name, "x\n");
+    for (int i = 0; i < 2; ++i) {
+        int pipe = -1;  // opens once the map reads it
+        ASSERT_TRUE(Soon([&] { return (pipe = open(Path("pipe").c_str(), O_WRONLY | O_NONBLOCK)) >= 0; }));
+        Sleep(kRun);
+        EXPECT_EQ(write(pipe, "y\n", 2), 2);
+        close(pipe);
+        ASSERT_TRUE(Soon([&] { return Count("in") == size_t(1 - i); }));
+    }
+    std::vector<uint32_t> starts;  // milliseconds
+    while (starts.size() < 2) {
+        const std::string next = Ask(monitor, "", kHead);
+        const std::string data = Ask(monitor, "", LoadBe32(next.data() + 6));
+        if (next[0] == 1) starts.push_back(LoadBe32(data.data() + 20));
+    }
+    EXPECT_GE(starts[1] - starts[0], kRun.count()) << "one waits for the other, as both append to a file";
+    EXPECT_EQ(Stop(), 0);
+}
+
+TEST_F(Launched, AFileThatChangesBeforeItsMapReadsItIsMappedOnce) {
+    Write("Main.qmc", CompiledPair());
+    ASSERT_EQ(RunCommand({"mkfifo", Path("pipe")}), 0);
+    watch.cards = {{.isInput = true, .text = "in/*.l", .triggers = true, .afterSuccess = AfterSuccess::Delete},
+                   {.isInput = true, .text = Path("pipe")},
+                   {.text = "out/all", .appends = true}};
+    Start();
+    const auto Feed = [&](auto&& meanwhile) {
+        int pipe = -1;  // opens once the map reads it
+        ASSERT_TRUE(Soon([&] { return (pipe = open(Path("pipe").c_str(), O_WRONLY | O_NONBLOCK)) >= 0; }));
+        meanwhile();
+        EXPECT_EQ(write(pipe, "y\n", 2), 2);
+        close(pipe);
+    };
+    Drop("in/a.l", "a\n");
+    Feed([&] {
+        Drop("in/b.l", "old\n");
+        Socket status = Connect("status");
+        EXPECT_TRUE(Soon([&] {
+            return LoadBe32(Ask(status, Words({8, 0}), 124).data() + 44) == 1;
+        })) << "it waits, as both append to a file";
+        Drop("in/b.l", "new\n");
+        Sleep(std::chrono::milliseconds(50));  // until it is told
+    });
+    ASSERT_TRUE(Soon([&] { return !FileExists(Path("in/a.l")); }));
+    Feed([] {});
+    EXPECT_TRUE(Soon([&] { return Count("in") == 0; }));
+    Pause();  // waits for all runs
+    EXPECT_EQ(Stop(), 0);
+    EXPECT_EQ(Read("out/all"), "a,y\nnew,y\n");
+    EXPECT_NE(Read("summary.txt").find("Failed:\t\t\t0"), std::string::npos) << Read("summary.txt");
+}
+
 TEST_F(Launched, AFileThatChangesWhileItsMapRunsIsMappedAgain) {
     Write("Main.qmc", CompiledPair());
     ASSERT_EQ(RunCommand({"mkfifo", Path("pipe")}), 0);
@@ -188,18 +282,24 @@ TEST_F(Launched, AFileThatChangesWhileItsMapRunsIsMappedAgain) {
                    {.isInput = true, .text = Path("pipe")},
                    {.text = "out/*"}};
     Start();
-    Drop("in/a.l", "old\n");
-    for (const char* line : {"1\n", "2\n"}) {
-        int pipe = -1;  // opens once the map reads it
-        ASSERT_TRUE(Soon([&] { return (pipe = open(Path("pipe").c_str(), O_WRONLY | O_NONBLOCK)) >= 0; }));
-        if (*line == '1') std::ofstream(Path("in/a.l")) << "new\n";
-        EXPECT_EQ(write(pipe, line, 2), 2);
-        close(pipe);
-        ASSERT_TRUE(Comes("out/a"));
-        if (*line == '1') RemoveFile(Path("out/a"));
+    for (const std::string name : {"early", "late"}) {
+        Drop("in/" + name + ".l", "old\n");
+        std::fstream writer;
+        for (const char* line : {"1\n", "2\n"}) {
+            int pipe = -1;  // opens once the map reads it
+            ASSERT_TRUE(Soon([&] { return (pipe = open(Path("pipe").c_str(), O_WRONLY | O_NONBLOCK)) >= 0; }));
+            if (*line == '1') writer.open(Path("in/" + name + ".l"));
+            if (name == "early" && writer.is_open()) writer << "new\n" << std::flush;
+            EXPECT_EQ(write(pipe, line, 2), 2);
+            close(pipe);
+            ASSERT_TRUE(Comes("out/" + name));
+            if (*line == '1') RemoveFile(Path("out/" + name));
+            if (name == "late" && writer.is_open()) writer << "new\n";
+            writer.close();
+        }
+        EXPECT_EQ(Read("out/" + name), "new,2\n");
+        EXPECT_TRUE(Soon([&] { return Count("in") == 0; }));
     }
-    EXPECT_EQ(Read("out/a"), "new,2\n");
-    EXPECT_TRUE(Soon([&] { return Count("in") == 0; }));
     EXPECT_EQ(Stop(), 0);
 }
 
@@ -221,9 +321,7 @@ TEST_F(Launched, ACrashLosesNothing) {
 
 TEST_F(Launched, APauseHoldsWhatArrives) {
     Start();
-    Socket control = Connect("control");
-    EXPECT_EQ(Ask(control, Words({2}), 4), Words({2}));
-    EXPECT_TRUE(Soon([&] { return Ask(control, Words({4}), 4) == Words({3}); })) << "paused";
+    Socket control = Pause();
     Drop("in/later.txt", "A1,3,12.25\n");
     Sleep(std::chrono::milliseconds(200));
     EXPECT_EQ(Count("out"), 0u);

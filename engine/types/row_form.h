@@ -1,0 +1,54 @@
+// How the data of a row are cut into its fields: see engine/output/row_plan.h.
+
+#pragma once
+
+#include <bit>
+#include <cstdint>
+#include <string_view>
+
+#include "engine/types/input_plan.h"
+#include "engine/values/byte_edges.h"
+
+namespace weft::engine {
+
+class RowForm {
+  public:
+    RowForm() = default;
+    explicit RowForm(const InputGroup& group);
+
+    /// Whether the type's objects can be rows at all.
+    static bool Has(const InputType& type);
+
+    size_t FieldCount() const { return group_->components.size(); }
+    /// The first `count` ones, a component each; empty where it has no data. 64 bytes behind the data may be read.
+    void Cut(std::string_view data, std::string_view* fields, size_t count) const {
+        if (!isDelimited_) return CutByWidth(data, fields, count);
+        std::string_view* const end = fields + count;
+        size_t start = isPrefix_;
+        for (size_t block = 0; fields != end; block += kBlockSize) {
+            uint64_t edges = PlacesOf(data.data() + block, delimiter_);
+            const size_t left = data.size() - block;
+            if (left < kBlockSize) edges = (edges & ((uint64_t{1} << left) - 1)) | uint64_t{1} << left;  // the end, too
+            if (block == 0 && isPrefix_) edges &= edges - 1;
+            for (; edges != 0 && fields != end; edges &= edges - 1) {
+                const size_t edge = block + static_cast<size_t>(std::countr_zero(edges));
+                *fields++ = {data.data() + start, edge - start};
+                start = edge + 1;
+            }
+            if (left < kBlockSize) break;
+        }
+        while (fields != end) *fields++ = {};
+    }
+
+  private:
+    static constexpr size_t kBlockSize = 64;
+
+    void CutByWidth(std::string_view data, std::string_view* fields, size_t count) const;
+
+    const InputGroup* group_ = nullptr;
+    bool isDelimited_ = false;
+    bool isPrefix_ = false;  ///< a delimiter stands before the first field
+    char delimiter_ = 0;
+};
+
+}  // namespace weft::engine

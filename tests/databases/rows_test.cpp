@@ -120,13 +120,13 @@ TEST_P(Databases, BlankDatesAreNone) {
 }
 
 TEST_P(Databases, NamesMayHoldAnything) {
-    Rows({"Id", "Name"});
+    Rows({"Id", "Name", "Note"});
     Catalog("<TABLE name='my \"orders; --'><KEYS>the id</KEYS></TABLE>");
-    Sql(R"(create table "my ""orders; --" ("the id" integer, "select" varchar(9));)"
-        R"(insert into "my ""orders; --" values (1, 'old'))");
-    Write("Given.txt", "1|new\n2|more\n");
+    Sql(R"(create table "my ""orders; --" ("the id" integer, "select" varchar(9), "aNote" text);)"
+        R"(insert into "my ""orders; --" values (1, 'old', 'old'))");
+    Write("Given.txt", "1|new|new\n2|more|more\n");
     EXPECT_EQ(Copy(File("Given"), Table("my \"orders; --", "-UPDATE")), "");
-    EXPECT_EQ(Sql(R"(select * from "my ""orders; --" order by 1)"), "1|new\n2|more\n");
+    EXPECT_EQ(Sql(R"(select * from "my ""orders; --" order by 1)"), "1|new|new\n2|more|more\n");
 }
 
 TEST_P(Databases, RefusedRowsLandInTheirFile) {

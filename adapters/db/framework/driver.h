@@ -7,6 +7,7 @@
 #include <memory>
 #include <span>
 #include <string>
+#include <string_view>
 #include <vector>
 
 #include "adapters/db/database_adapter.h"
@@ -127,6 +128,8 @@ class Connection {
     virtual bool TakesRowLists() const { return false; }
     /// What the database puts around names; empty when it knows none.
     virtual std::string Quote() const = 0;
+    /// Whether a name that stands without quotes is looked for in other letters.
+    virtual bool ChangesLetters(std::string_view) const { return false; }
 
     // For whoever designs maps.
     virtual int ListTables(const TableFilter& filter, std::vector<std::string>& names) = 0;

@@ -397,7 +397,10 @@ class TableLoad : public Load {
 
     std::string Quoted(size_t field) const {
         const Column& column = *fields_[field].column;
-        return SqlNamePart(column.ownName.empty() ? column.name : column.ownName, Surround(), connection_.Quote());
+        const std::string& name = column.ownName.empty() ? column.name : column.ownName;
+        const std::string quote = connection_.Quote();
+        const bool needsQuote = Surround().empty() && connection_.ChangesLetters(name);
+        return SqlNamePart(name, needsQuote ? quote : Surround(), quote);
     }
 
     std::string InsertText(size_t rows) const {

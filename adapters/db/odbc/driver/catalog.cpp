@@ -32,6 +32,11 @@ std::string Qualified(const std::string& schema, const std::string& name) {
     return schema.empty() ? name : schema + "." + name;
 }
 
+std::string WithoutQuotes(const std::string& name) {
+    const bool isQuoted = name.size() > 1 && name.starts_with('"') && name.ends_with('"');
+    return isQuoted ? name.substr(1, name.size() - 2) : name;
+}
+
 }  // namespace
 
 /// Catalogs know schemas in capitals, in small letters, or not at all; so each way is tried until one finds something.
@@ -148,8 +153,8 @@ bool OdbcConnection::Answers() {
 
 int OdbcConnection::DescribeProcedure(const std::string& name, std::vector<Column>& parameters) {
     const size_t dot = name.find('.');
-    const std::string schema = dot == name.npos ? "" : name.substr(0, dot);
-    const std::string procedure = name.substr(dot == name.npos ? 0 : dot + 1);
+    const std::string schema = dot == name.npos ? "" : WithoutQuotes(name.substr(0, dot));
+    const std::string procedure = WithoutQuotes(name.substr(dot == name.npos ? 0 : dot + 1));
     // Catalogs may know the schema in other letters.
     if (const int code = DescribeProcedure(schema, schema, procedure, parameters)) return code;
     return parameters.empty() && !schema.empty() ? DescribeProcedure("", schema, procedure, parameters) : 0;

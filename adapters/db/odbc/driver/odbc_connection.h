@@ -26,6 +26,7 @@ class OdbcConnection : public Connection {
     std::string CallText(const std::string& name, size_t markers, bool returnsValue) override;
     bool TakesRowLists() const override;
     std::string Quote() const override { return quote_; }
+    bool ChangesLetters(std::string_view name) const override;
     int ListTables(const TableFilter& filter, std::vector<std::string>& names) override;
     int ListProcedures(const TableFilter& filter, std::vector<std::string>& names) override;
     int TablesOf(const std::string& sql, const std::string& owner, std::vector<std::string>& names) override;

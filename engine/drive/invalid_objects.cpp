@@ -266,10 +266,13 @@ std::string Describe(Run& run, Card& card, const Invalid& invalid) {
     const InputType& type = run.map.input->Type(object.type);
     std::string text = PathTo(run, card, invalid);
     const std::string name(run.map.file.TypeName(object.type));
+    if (object.Fault() == ObjectFault::SkippedData && object.length == 0) {
+        const bool isAtEnd = card.IsInput() && object.start >= card.data.Size();
+        return text + name + " is missing" + (isAtEnd ? ": the data end there" : "");
+    }
     if (object.Fault() == ObjectFault::SkippedData)
-        return text + (object.length == 0 ? name + " is missing"
-                                          : Quoted(run, card, object) + " is no " + name +
-                                                (IsDamaged(run, card, type, object) ? ", as it is no UTF-8" : ""));
+        return text + Quoted(run, card, object) + " is no " + name +
+               (IsDamaged(run, card, type, object) ? ", as it is no UTF-8" : "");
     text += name + " ";
     if (type.item) text += Quoted(run, card, object) + " ";
     if (object.Fault() == ObjectFault::TooFewComponents) return text + "lacks " + LackingPart(run, card, type, object);

@@ -209,6 +209,13 @@ TEST_F(Sessions, MonitorTellsOfRunsAndWatches) {
     ASSERT_EQ(end.size(), 10u + 50 * CARDINFO_WIRE_SIZE);
     EXPECT_EQ(end.find("secret"), end.npos);
     EXPECT_EQ(end.substr(10 + 2089, 23), Words({1000, 5, 7, 99, 12}) + std::string(3, '\0'));
+
+    run.cards.clear();
+    run.ends.clear();
+    const std::string nothing = RunEndsMessage(run);
+    ASSERT_EQ(nothing.size(), 10u + CARDINFO_WIRE_SIZE);
+    EXPECT_EQ(nothing.substr(0, 12), std::string("\2\0", 2) + Words({1, CARDINFO_WIRE_SIZE}) + "\xFF\xFF");
+    EXPECT_EQ(nothing.substr(10 + 2089, 20), Words({0, 0, 7, 99, 12})) << "it tells which run";
 }
 
 }  // namespace

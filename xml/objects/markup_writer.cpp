@@ -237,6 +237,7 @@ Result MarkupWriter::WriteItem(ServiceTable& services) {
     XmlExitCallBlock& call = services.xml;
     Place start(call.lpStart, call.lpdwStartLength), end(call.lpEnd, call.lpdwEndLength);
     const TypeFacts& facts = FactsOf(call.wType);
+    call.bLacksValue = facts.withoutValue == WithoutValue::Impossible && *call.lpdwItemLength == 0;
     if (!groups_.empty() && groups_.back().isAttribute) return WriteAttributePart(services, facts, end);
     if (facts.role == Role::Attribute) {
         const Result result = StartAttribute(facts, start, end, *call.lpdwTakenBack);
@@ -244,7 +245,7 @@ Result MarkupWriter::WriteItem(ServiceTable& services) {
     }
     if (facts.role == Role::Element && facts.hasTag) {
         const State before = state_;
-        const bool isNil = facts.isNilWhenEmpty && *call.lpdwItemLength == 0;
+        const bool isNil = facts.withoutValue == WithoutValue::Nil && *call.lpdwItemLength == 0;
         Result result = StartElement(call.wType, state_.breaksBefore && !IsMixedHere(), start, isNil);
         if (result >= 0) result = WriteValue(services, facts, false);
         end.Put(TagsOf(call.wType).end);

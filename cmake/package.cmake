@@ -34,6 +34,13 @@ foreach(file IN LISTS named ITEMS adapters/db/oracle/trigger_objects.sql formats
     get_filename_component(folder ${file} DIRECTORY)
     install(FILES ${file} DESTINATION share/doc/weftmaker/${folder})
 endforeach()
+# What other programs include that run maps or bring an adapter, in C or C++.
+file(GLOB interface RELATIVE ${CMAKE_SOURCE_DIR} platform/*.h platform/*.def formats/calls/*.h)
+foreach(file IN LISTS interface ITEMS formats/trace_callback.h maprun/maprun.h maprun/run_host.h host/blocks.h
+        host/bytes.h host/export.h host/files.h host/paths.h host/texts.h host/threads.h)
+    get_filename_component(folder ${file} DIRECTORY)
+    install(FILES ${file} DESTINATION include/weftmaker/${folder})
+endforeach()
 install(CODE [[
     set(bin "$ENV{DESTDIR}${CMAKE_INSTALL_PREFIX}/bin")
     file(MAKE_DIRECTORY "${bin}")

@@ -2,6 +2,7 @@
 # install.sh BUILD-FOLDER yes|no      yes: tries the Debian package, too
 set -euo pipefail
 build=$1
+source=$(cd "$(dirname "$0")" && pwd)
 work=$(mktemp -d)
 trap 'rm -rf "$work"' EXIT
 
@@ -21,9 +22,23 @@ try() {
     rm -r own
 }
 
+# build_on PREFIX: a program of somebody else, in C, runs a map; the headers serve C++, too
+build_on() {
+    cp -r "$1/share/doc/weftmaker/examples/orders" "$work/own"
+    "$1/bin/buildmap" "$work/own/trade.qts" "$work/own/trade.xml" MakeInvoices "$work/own"
+    cc -I "$1/include/weftmaker" "$source/../platform_maps/orders.c" -o "$work/orders" \
+        -L "$1/lib/weftmaker/bin" -lplatformapi -Wl,-rpath,"$1/lib/weftmaker/bin"
+    "$work/orders" "$work/own" "$1/share/doc/weftmaker/examples/orders/invoices.txt"
+    cd "$1/include/weftmaker"
+    printf '#include "%s"\n' maprun/*.h platform/*.h host/blocks.h | c++ -std=c++20 -I. -fsyntax-only -x c++ -
+    cd "$work"
+    rm -r own
+}
+
 cmake --install "$build" --prefix "$work/usr" >/dev/null
 try "$work/usr"
 [ "$2" = yes ] || exit 0
+build_on "$work/usr"
 cpack --config "$build/CPackConfig.cmake" -B "$work/package" >"$work/log" || { cat "$work/log"; exit 1; }
 dpkg-deb -x "$work"/package/weftmaker_*.deb "$work/unpacked"
 try "$work/unpacked/usr"

@@ -4,6 +4,7 @@
 
 #include "host/texts.h"
 #include "xml/parse/escapes.h"
+#include "xml/parse/tag_places.h"
 
 namespace weft::xml {
 namespace {
@@ -333,6 +334,20 @@ std::string MarkupWriter::WithPrefixOfHere(std::string_view markup) {
     return std::string(kDeclaration) + own + std::string(declared) + " " + own + rest;
 }
 
+/// An element of any name has the declarations that it needs. Without one for names without a prefix these are in no
+/// namespace. Empty when nothing changes.
+std::string MarkupWriter::OutOfNameSpaceOfHere(std::string_view markup) const {
+    if (!keepsNameSpaces_ || state_.plainNameSpace.empty() || !markup.starts_with('<')) return {};
+    const size_t nameEnd = markup.find_first_of(" \t\r\n/>");
+    std::vector<AttributePlace> attributes;
+    FindAttributes(markup, attributes);
+    const bool isDeclared = std::ranges::any_of(attributes, [&](const AttributePlace& one) {
+        return markup.substr(one.name.begin, one.name.Length()) == "xmlns";
+    });
+    if (nameEnd == markup.npos || isDeclared || !HoldsPrefix(ToUtf16(markup), {})) return {};
+    return std::string(markup.substr(0, nameEnd)) + " xmlns=\"\"" + std::string(markup.substr(nameEnd));
+}
+
 /// Without a prefix an attribute is in no namespace, whatever the default.
 bool MarkupWriter::LosesNameSpace(const TypeFacts& attribute) const {
     if (!keepsNameSpaces_ || attribute.name.empty() || attribute.nameSpace.empty()) return false;
@@ -350,6 +365,7 @@ Result MarkupWriter::WriteValue(ServiceTable& services, const TypeFacts& facts, 
     Encoding& item = items_.Of(facts.charset);
     std::string renamed;
     if (holdsMarkup && isAttribute && item.HoldsAscii()) renamed = WithPrefixOfHere(given);
+    if (holdsMarkup && !isAttribute && item.HoldsAscii()) renamed = OutOfNameSpaceOfHere(given);
     if (isAttribute && NamesType(facts)) renamed = typePrefix_ + std::string(given.substr(given.find(':') + 1));
     const std::string_view value = renamed.empty() ? given : renamed;
     if (state_.isInDeclaration && facts.name == kEncoding) {

@@ -30,7 +30,7 @@ install(FILES README.md DESTINATION share/doc/weftmaker)
 # What the guide refers to lies there as it does in the project's folder.
 file(GLOB named RELATIVE ${CMAKE_SOURCE_DIR} tests/cases/functions_*.case tests/java/classes/shelf/*)
 foreach(file IN LISTS named ITEMS adapters/db/oracle/trigger_objects.sql formats/calls/exit_param.h
-        java/platformjni/settings.h platform/property_ids.def tests/cases/format_json.case tests/treesmith/everything.qts)
+        java/platformjni/settings.h platform/platform.h platform/property_ids.def tests/cases/format_json.case tests/treesmith/everything.qts)
     get_filename_component(folder ${file} DIRECTORY)
     install(FILES ${file} DESTINATION share/doc/weftmaker/${folder})
 endforeach()

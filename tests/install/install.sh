@@ -2,7 +2,6 @@
 # install.sh BUILD-FOLDER yes|no      yes: tries the Debian package, too
 set -euo pipefail
 build=$1
-source=$(cd "$(dirname "$0")" && pwd)
 work=$(mktemp -d)
 trap 'rm -rf "$work"' EXIT
 
@@ -22,13 +21,13 @@ try() {
     rm -r own
 }
 
-# build_on PREFIX: a program of somebody else, in C, runs a map; the headers serve C++, too
+# build_on PREFIX: the example of a program in C; the headers serve C++, too
 build_on() {
-    cp -r "$1/share/doc/weftmaker/examples/orders" "$work/own"
-    "$1/bin/buildmap" "$work/own/trade.qts" "$work/own/trade.xml" MakeInvoices "$work/own"
-    cc -I "$1/include/weftmaker" "$source/../platform_maps/orders.c" -o "$work/orders" \
-        -L "$1/lib/weftmaker/bin" -lplatformapi -Wl,-rpath,"$1/lib/weftmaker/bin"
-    "$work/orders" "$work/own" "$1/share/doc/weftmaker/examples/orders/invoices.txt"
+    cp -r "$1/share/doc/weftmaker/examples" "$work/own"
+    cd "$work/own"
+    "$1/bin/buildmap" orders/trade.qts orders/trade.xml MakeInvoices .
+    cc -I"$1/include/weftmaker" c/orders.c -o own -L"$1/lib/weftmaker/bin" -lplatformapi -Wl,-rpath,"$1/lib/weftmaker/bin"
+    ./own MakeInvoices.qmc | grep -x 'A1,SMITH.*'
     cd "$1/include/weftmaker"
     printf '#include "%s"\n' maprun/*.h platform/*.h host/blocks.h | c++ -std=c++20 -I. -fsyntax-only -x c++ -
     cd "$work"

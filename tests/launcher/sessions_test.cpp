@@ -163,6 +163,15 @@ TEST_F(Sessions, WhoReadsTooSlowlyButReadsIsKept) {
     }
 }
 
+TEST_F(Sessions, PortsThatCannotBeHadAreTold) {
+    settings.networkName = "203.0.113.9";  // of no machine
+    StartErrors errors;
+    testing::internal::CaptureStderr();
+    EXPECT_TRUE(StatusServer(sources).Listen(errors));
+    const std::string told = testing::internal::GetCapturedStderr();
+    EXPECT_TRUE(told.starts_with("launcherapp: Nobody can connect to the control port 2224: ")) << told;
+}
+
 TEST_F(Sessions, TheLastCountThatIsToldHolds) {
     struct Listening : StatusObserver {
         void CountIs(uint32_t, uint32_t value) override {

@@ -37,6 +37,10 @@ TEST_F(SchemaTrees, HoldWhatDocumentsMayHold) {
              Case{"<xs:element name='day' type='xs:date'/>",
                   "XSD(day,Document_day(prolog(version,encoding,standalone)[version|encoding|standalone])[prolog|day])"
                   "[day]"},
+             // What the network would have to tell is known.
+             {"<xs:import namespace='http://www.w3.org/XML/1998/namespace' schemaLocation='http://127.0.0.1:1/x.xsd'/>"
+              "<xs:element name='a'><xs:complexType><xs:attribute ref='xml:lang'/></xs:complexType></xs:element>",
+              "a(lang)[lang]"},
              // An attribute gives way to an element of its name; what no rule can spell is replaced.
              {"<xs:element name='a'><xs:complexType><xs:sequence><xs:element name='b-c' type='xs:int'/><xs:element "
               "name='in' type='xs:int'/>"

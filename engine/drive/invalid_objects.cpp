@@ -245,9 +245,9 @@ std::string OpenQuote(Run& run, Card& card, const Object& item) {
 /// What stands where the terminator should.
 std::string InPlaceOfTerminator(Run& run, Card& card, const Object& object) {
     constexpr uint32_t kEnough = 20;
-    const uint32_t size = card.data.Size(), end = object.End();
-    if (end >= size) return ": the data end there";
-    return " but by " + Quoted(run, card, end, std::min(size - end, kEnough), object.type);
+    const auto end = static_cast<uint32_t>(object.End());
+    if (end >= card.data.Size()) return ": the data end there";
+    return " but by " + Quoted(run, card, end, kEnough, object.type);
 }
 
 std::string StrayQuote(Run& run, Card& card, const Object& item, const Object& record) {

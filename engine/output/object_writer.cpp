@@ -271,7 +271,7 @@ bool ObjectWriter::HoldNothing(uint16_t number, const OpenGroup* around) {
         AskOutside(type, XML_EXIT_ITEM_DATA);
         text_.Hold(outside_.Start(), true);
         text_.Hold(outside_.End(), true);
-        return !outside_.Start().empty();
+        return !outside_.Start().empty() && !outside_.LacksValue();
     }
     if (!item.emptyValue.empty()) {
         if (item.emptyHasInitiator) text_.Hold(TextOf(type.initiator), true);
@@ -329,12 +329,6 @@ uint16_t ObjectWriter::KnownAs(const OutputType& type) {
 bool ObjectWriter::IsRecorded(const InputType& type) const {
     return plan_.IsRecorded(type.number) || (type.isRecordedForAudit && run_.settings.auditLogOpen) ||
            recording_ == Recording::All || (recording_ == Recording::Possible && (type.isRecorded || open_.empty()));
-}
-
-bool ObjectWriter::IsOfType(uint16_t number, uint16_t wanted) const {
-    if (plan_.Type(number).input->Is(wanted)) return true;
-    const std::vector<TypeRecord>& types = run_.map.file.Types();
-    return types[number].name == types[wanted].name && types[number].IsGroup() == types[wanted].IsGroup();
 }
 
 /// Also as the partitioned types of which it is a partition.

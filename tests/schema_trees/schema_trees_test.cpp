@@ -79,9 +79,9 @@ TEST_F(SchemaTrees, HoldWhatDocumentsMayHold) {
 
 /// A tree that was read from its cache bears the name that the test gave it there.
 TEST_F(SchemaTrees, AreKeptBesideTheSchemaUntilOneOfItsFilesChanges) {
-    const std::string part = Write("part.xsd", Schema("<xs:element name='p' type='xs:int'/>"));
-    const std::string path =
-        Write("one.xsd", Schema("<xs:include schemaLocation='part.xsd'/><xs:element name='apple' type='xs:int'/>"));
+    const std::string part = Write("größere Teile.xsd", Schema("<xs:element name='p' type='xs:int'/>"));
+    const std::string path = Write(
+        "one.xsd", Schema("<xs:include schemaLocation='größere Teile.xsd'/><xs:element name='apple' type='xs:int'/>"));
     const std::string cache = folder_ / "one.qtx";
     const auto markCache = [&] {
         std::string content = *ReadTextFile(cache);
@@ -101,7 +101,7 @@ TEST_F(SchemaTrees, AreKeptBesideTheSchemaUntilOneOfItsFilesChanges) {
         EXPECT_EQ(again.Describe(), tree.Describe());
     }
 
-    Write("part.xsd", Schema("<xs:element name='pear' type='xs:int'/>"));
+    Write("größere Teile.xsd", Schema("<xs:element name='pear' type='xs:int'/>"));
     const std::string changed = Describe(path);
     EXPECT_NE(changed.find("apple"), changed.npos);
     EXPECT_NE(changed.find("pear"), changed.npos);

@@ -29,7 +29,7 @@ final class SchemaFiles {
         loader.setErrorHandler(errors);
         loader.setEntityResolver(SchemaFiles::resolve);
         loader.setProperty(LIMITS, new SecurityManager());
-        XSModel model = loader.loadURI(new File(path).toURI().toString());
+        XSModel model = loader.loadURI(new File(path).toURI().toASCIIString());
         if (errors.first != null) throw new SchemaException(errors.first);
         if (model == null) throw new SchemaException("This is no XML schema");
         return model;
@@ -37,9 +37,21 @@ final class SchemaFiles {
 
     /** Schemas come from where they say. What a document type declaration names is left out. */
     private static XMLInputSource resolve(XMLResourceIdentifier wanted) throws IOException {
-        if (wanted instanceof XMLSchemaDescription) return null;
+        if (wanted instanceof XMLSchemaDescription) return sourceOf(wanted);
         String name = wanted.getExpandedSystemId();
         return new XMLInputSource(wanted.getPublicId(), name, wanted.getBaseSystemId(), new StringReader(""), null);
+    }
+
+    /** The parser itself cannot make an address of names with blanks, backslashes or letters beyond ASCII. */
+    private static XMLInputSource sourceOf(XMLResourceIdentifier wanted) {
+        if (wanted.getLiteralSystemId() == null || wanted.getBaseSystemId() == null) return null;
+        try {
+            String name = wanted.getLiteralSystemId().trim().replace('\\', '/').replace(" ", "%20");
+            String address = URI.create(wanted.getBaseSystemId()).resolve(name).toASCIIString();
+            return new XMLInputSource(null, address, null);
+        } catch (IllegalArgumentException e) {
+            return null;
+        }
     }
 
     /** The files on this machine, the schema itself first. */

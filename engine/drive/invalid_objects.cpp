@@ -295,6 +295,13 @@ uint32_t BeginOfRest(Run& run, Card& card) {
     return card.consumed + (blanks == std::string_view::npos ? 0 : static_cast<uint32_t>(blanks));
 }
 
+std::string BeforeWhat(Run& run, Card& card, uint32_t at) {
+    constexpr uint32_t kEnough = 20;
+    const uint32_t size = card.data.Size();
+    return at >= size ? "where the data end"
+                      : "before " + Quoted(run, card, at, std::min(size - at, kEnough), card.record.type);
+}
+
 /// Nothing behind the card's own object is read.
 std::string LeftOver(Run& run, Card& card, uint32_t at) {
     constexpr uint32_t kEnough = 200;
@@ -307,9 +314,13 @@ std::string LeftOver(Run& run, Card& card, uint32_t at) {
                            });
     std::string reason = isDamaged ? ", as it is no UTF-8" : "";
     const Misfit& misfit = card.misfit;
-    if (!isDamaged && misfit.type != 0 && misfit.start >= line.start && misfit.start <= line.End())
-        reason = ", as " + std::string(run.map.file.TypeName(misfit.type)) + " " +
-                 Quoted(run, card, misfit.start, misfit.length, misfit.type) + " has the wrong size";
+    const std::string name(misfit.type == 0 ? "" : run.map.file.TypeName(misfit.type));
+    if (!isDamaged && misfit.isMissing && misfit.start > at) {
+        reason = ", as " + name + " is missing " + BeforeWhat(run, card, misfit.start);
+    } else if (!isDamaged && misfit.type != 0 && misfit.start >= line.start && misfit.start <= line.End()) {
+        reason =
+            ", as " + name + " " + Quoted(run, card, misfit.start, misfit.length, misfit.type) + " has the wrong size";
+    }
     return Quoted(run, card, line.start, line.length, root.number) + " fits nowhere" + reason +
            "; it is not read, nor what follows";
 }

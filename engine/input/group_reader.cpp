@@ -202,6 +202,8 @@ class GroupReader {
         now_.isClean = false;
         if (!now_.exists) {
             now_.isAbandoned = true;
+            if (component.type && now_.at > r_.card.misfit.start)
+                r_.card.misfit = {.start = now_.at, .type = component.type->number, .isMissing = true};
             return;
         }
         RecordForeign(component, now_.at, 0);

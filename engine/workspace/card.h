@@ -39,10 +39,12 @@ class LackingParts {
     std::vector<Part> first_;
 };
 
-/// The part whose wrong size let a record of fixed format not be one, for people: the farthest of a card.
+/// Why the data are no record after all, for people: a part that is missing, or the wrong size of one in a record of
+/// fixed format. The farthest of a card.
 struct Misfit {
     uint32_t start = 0, length = 0;
     uint16_t type = 0;  ///< 0 without one
+    bool isMissing = false;
 };
 
 /// What an outside parser has found wrong with the data, in plain words.

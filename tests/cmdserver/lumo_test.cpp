@@ -156,6 +156,13 @@ TEST_F(Lumo, SaysWhereAQuoteWasOpenedAndWhatIsLeftUnread) {
     mill.Control("Line", kControlTerminator, "<LF>");
     mill.Group("Lines", {{"Line", 0, 0}});
     mill.Group("Ended", {{"Line", 1, 1}, {"Order", 1, 1}});
+    for (const char* segment : {"LIN", "QTY"}) {
+        mill.Item(segment, kCharsetUtf8);
+        mill.Control(segment, kControlInitiator, std::string(segment) + "+");
+        mill.Control(segment, kControlTerminator, "'");
+    }
+    mill.Group("Position", {{"LIN", 1, 1}, {"QTY", 1, 1}});
+    mill.Group("Message", {{"Position", 0, 0}});
     const auto make = [&](const std::string& type, const std::string& rule) {
         mill.Map("Read" + type, {{"Source", type}}, {{"Target", "Lines"}}, {{"Line:Target", rule}});
         const Workshop::Result result = mill.TryCompile("Read" + type);
@@ -193,6 +200,13 @@ TEST_F(Lumo, SaysWhereAQuoteWasOpenedAndWhatIsLeftUnread) {
               start +
                   "The data of one or more input cards are not valid (8):\n  Source.txt line 2: Order is missing: "
                   "the data end there\n");
+    make("Message", "=LIN:Position:Source");
+    Write("Source.txt", "LIN+1'QTY+5'LIN+2'FTX+new'QTY+7'");
+    EXPECT_EQ(Lumos({"Quotes", "-R0"}).output,
+              start +
+                  "The input is valid, but unknown data follow it (21):\n  Source.txt line 1: "
+                  "'LIN+2'FTX+new'QTY+7'' fits nowhere, as QTY is missing before 'FTX+new'QTY+7''; it is not read, "
+                  "nor what follows\n");
 }
 
 TEST_F(Lumo, ReadsWhatComesThroughAPipe) {

@@ -1,47 +1,11 @@
 #include "engine/output/row_plan.h"
 
 #include <algorithm>
+#include <span>
 
 #include "engine/output/output_plan.h"
-#include "engine/types/item_rules.h"
-#include "engine/values/byte_edges.h"
 
 namespace weft::engine {
-
-// --------------------------------------------------------------------------------------------------------------- forms
-
-RowForm::RowForm(const InputGroup& group)
-    : group_(&group), delimiter_(group.delimiter ? group.delimiter->literal.OnlyByte() : '\0') {}
-
-bool RowForm::Has(const InputType& type) {
-    if (!type.group || !type.group->isFlat || !type.partitions.empty()) return false;
-    const std::optional<InputSyntax>& delimiter = type.group->delimiter;
-    return !delimiter || (delimiter->item == 0 && delimiter->literal.IsOneByte());
-}
-
-void RowForm::Cut(std::string_view data, std::string_view* fields) const {
-    const std::vector<InputComponent>& components = group_->components;
-    std::fill_n(fields, components.size(), std::string_view());
-    if (group_->delimiter) {
-        const std::string_view* const end = fields + components.size();
-        const bool beginsWithDelimiter = group_->place == DelimiterPlace::Prefix;
-        if (data.empty()) return;
-        ByteEdges edges(data, delimiter_, delimiter_);
-        if (beginsWithDelimiter) edges.Next();
-        for (size_t at = beginsWithDelimiter ? 1 : 0; at < data.size() && fields != end; ++fields) {
-            const size_t next = edges.Next();
-            *fields = data.substr(at, next - at);
-            at = next + 1;
-        }
-        return;
-    }
-    for (const InputComponent& component : components) {
-        const InputItem& item = *component.type->item;
-        const std::string_view field = data.substr(0, item.width);
-        *fields++ = item.pad.text.empty() ? field : WithoutPads(item, field);
-        data.remove_prefix(field.size());
-    }
-}
 
 namespace {
 
@@ -54,6 +18,18 @@ bool UsesValuesOnly(const RuleNode& node) {
     if (node.code == Opcode::MemberOp) return node.operands[1].code == Opcode::LiteralSeries;
     const OpcodeInfo* info = FindOpcode(static_cast<uint16_t>(node.code));
     return info && (info->reach == Reach::Values || info->reach == Reach::Clock);
+}
+
+/// Which field of the row the step names; RowFields::kNone when it is no field, or needs an object to be read.
+uint16_t FieldOf(const LoadedMap& map, const InputGroup& row, const RuleStep& step) {
+    const InputType& type = map.input->Type(step.type);
+    if (step.relation != Relation::Component || step.pick != Pick::Every || !type.isRecorded) return RowFields::kNone;
+    // Other items of the card may say what separates its digits.
+    const NumberFormat* const number = map.rules->FormOf(step.type).number.get();
+    if (number && (number->style.thousands.type != 0 || number->style.decimal.type != 0)) return RowFields::kNone;
+    if (std::ranges::count(row.components, &type, &InputComponent::type) != 1) return RowFields::kNone;
+    return static_cast<uint16_t>(std::ranges::find(row.components, &type, &InputComponent::type) -
+                                 row.components.begin());
 }
 
 class RowMapFinder {
@@ -210,22 +186,12 @@ class RowMapFinder {
 
     uint16_t FieldOf(const Rule& rule, const RuleStep& step, const RowMap& map) const {
         const RuleStep& around = rule.steps[step.parent];
-        if (step.relation != Relation::Component || step.pick != Pick::Every || around.relation != Relation::Card)
-            return RowFields::kNone;
+        if (around.relation != Relation::Card) return RowFields::kNone;
         const RowArgument& argument = map.arguments[around.position];
-        const InputType& type = map_.input->Type(step.type);
         const bool hasFields = argument.kind == RowArgument::Kind::Row || argument.kind == RowArgument::Kind::Parts;
-        if (!hasFields || !type.isRecorded || HasSeparatorItems(step.type)) return RowFields::kNone;
-        const std::vector<InputComponent>& components = map_.input->Type(argument.type).group->components;
-        if (std::ranges::count(components, &type, &InputComponent::type) != 1) return RowFields::kNone;
-        const auto component = std::ranges::find(components, &type, &InputComponent::type);
-        return static_cast<uint16_t>(argument.firstField + (component - components.begin()));
-    }
-
-    /// Other items of the card say what separates its digits.
-    bool HasSeparatorItems(uint16_t type) const {
-        const NumberFormat* number = map_.rules->FormOf(type).number.get();
-        return number && (number->style.thousands.type != 0 || number->style.decimal.type != 0);
+        if (!hasFields) return RowFields::kNone;
+        const uint16_t field = engine::FieldOf(map_, *map_.input->Type(argument.type).group, step);
+        return field == RowFields::kNone ? field : static_cast<uint16_t>(argument.firstField + field);
     }
 
     const LoadedMap& map_;
@@ -242,32 +208,98 @@ class PartUse {
 
     /// A rule that sees objects. `copiesRow`: its value is a row, and nobody looks inside.
     void AddRule(const Rule& rule, bool copiesRow = false) {
+        const bool takesValues = std::ranges::all_of(rule.nodes, [&](const RuleNode& node) {
+            return TakesValues(rule, node);
+        });
         for (const RuleStep& step : rule.steps) {
             if (step.relation == Relation::Anywhere) isAnyRead_ = true;
-            if (step.relation != Relation::Card) AddPartsOf(map_.input->Type(rule.steps[step.parent].type));
+            if (step.relation == Relation::Card) continue;
+            if (!takesValues || !IsField(rule, step)) AddPartsOf(map_.input->Type(rule.steps[step.parent].type));
         }
         if (!copiesRow) AddValue(rule, rule.nodes[0]);
+        std::vector<const RuleNode*> passing;  // functions that give a row to a map
         for (const RuleNode& node : rule.nodes) {
-            if (CountsObjects(node.code)) continue;
-            for (size_t i = 0; i < node.operandCount; ++i)
-                if (!IsBoundAsRow(rule, node, i)) AddValue(rule, node.operands[i]);
+            if (LooksAtObjectOnly(node.code)) continue;
+            for (size_t i = 0; i < node.operandCount; ++i) {
+                const RuleNode& operand = node.operands[i];
+                const bool isPassed = i == 0 && std::ranges::find(passing, &node) != passing.end();
+                if (isPassed || IsBoundAsRow(rule, node, i, operand)) continue;
+                const bool gives = operand.operandCount != 0 && GivesOperand(operand.code);
+                if (gives && IsBoundAsRow(rule, node, i, operand.operands[0])) {
+                    passing.push_back(&operand);
+                } else {
+                    AddValue(rule, operand);
+                }
+            }
         }
+    }
+    /// One that is asked about a group while it is read.
+    void AddComponentRule(const Rule& rule) {
+        AddRule(rule);
+        for (const RuleStep& step : rule.steps)
+            if (step.relation != Relation::Card) AddPartsOf(map_.input->Type(rule.steps[step.parent].type));
     }
 
     bool IsAsked(const InputType& type) const { return isAnyRead_ || isRead_[type.number]; }
 
   private:
-    static bool CountsObjects(Opcode code) {
-        static constexpr Opcode kCounts[] = {Opcode::Count, Opcode::CountAbs, Opcode::Index, Opcode::IndexAbs};
-        return std::ranges::find(kCounts, code) != std::end(kCounts);
+    static bool Has(std::span<const Opcode> codes, Opcode code) { return std::ranges::find(codes, code) != codes.end(); }
+
+    static bool LooksAtObjectOnly(Opcode code) {
+        static constexpr Opcode kCodes[] = {Opcode::Count,    Opcode::CountAbs, Opcode::Index,
+                                            Opcode::IndexAbs, Opcode::Present,  Opcode::Absent};
+        return Has(kCodes, code);
     }
 
-    bool IsBoundAsRow(const Rule& rule, const RuleNode& call, size_t operand) const {
-        if (call.kind != NodeKind::MapCall || call.operands[operand].kind != NodeKind::Reference) return false;
+    /// Functions whose value is one of the objects that their first operand names.
+    static bool GivesOperand(Opcode code) {
+        static constexpr Opcode kCodes[] = {Opcode::Lookup,     Opcode::Extract, Opcode::Choose,
+                                            Opcode::SearchDown, Opcode::SearchUp};
+        return Has(kCodes, code);
+    }
+
+    /// `argument`: the call's operand, or what this gives.
+    bool IsBoundAsRow(const Rule& rule, const RuleNode& call, size_t operand, const RuleNode& argument) const {
+        if (call.kind != NodeKind::MapCall || argument.kind != NodeKind::Reference) return false;
         const RowMap& called = maps_[call.number];
-        const uint16_t type = rule.steps[call.operands[operand].step].type;
+        const uint16_t type = rule.steps[argument.step].type;
         return called.type && operand < called.arguments.size() && called.arguments[operand].IsRow() &&
                called.arguments[operand].type == type;
+    }
+
+    // Fields of rows can be cut out of them when a rule wants to see their values. Only who wants more needs objects.
+
+    bool IsField(const Rule& rule, const RuleStep& step) const {
+        if (step.relation == Relation::Card) return false;
+        const InputType& row = map_.input->Type(rule.steps[step.parent].type);
+        return RowForm::Has(row) && !row.whole && !step.seesInvalid &&
+               FieldOf(map_, *row.group, step) != RowFields::kNone;
+    }
+
+    /// Whether the node's value may be a field itself.
+    bool MayBeField(const Rule& rule, const RuleNode& node) const {
+        if (node.kind == NodeKind::Reference) return IsField(rule, rule.steps[node.step]);
+        const OpcodeInfo* const info = FindOpcode(static_cast<uint16_t>(node.code));
+        const bool gives = info && (info->result == ValueKind::SameAsArgument || info->result == ValueKind::Branch);
+        return gives && std::any_of(node.operands, node.operands + node.operandCount,
+                                    [&](const RuleNode& operand) { return MayBeField(rule, operand); });
+    }
+
+    /// Whether the node looks at nothing but the values of the fields that it gets.
+    bool TakesValues(const Rule& rule, const RuleNode& node) const {
+        static constexpr Opcode kOthers[] = {Opcode::TextOp, Opcode::CTextOp, Opcode::SizeOp, Opcode::CSizeOp};
+        const OpcodeInfo* const info = FindOpcode(static_cast<uint16_t>(node.code));
+        const bool takesAny = info && (info->reach == Reach::Values || info->reach == Reach::Clock ||
+                                       info->reach == Reach::Series || Has(kOthers, node.code));
+        if (takesAny && node.code != Opcode::RejectOp) return true;
+        for (size_t i = 0; i < node.operandCount; ++i) {
+            const RuleNode& operand = node.operands[i];
+            const bool isValue = node.kind == NodeKind::MapCall && operand.kind == NodeKind::Function &&
+                                 maps_[node.number].type && i < maps_[node.number].arguments.size() &&
+                                 maps_[node.number].arguments[i].kind == RowArgument::Kind::Item;
+            if (!isValue && MayBeField(rule, operand)) return false;
+        }
+        return true;
     }
 
     void AddPartsOf(const InputType& type) {
@@ -327,7 +359,7 @@ RowPlan::RowPlan(const LoadedMap& map, const OutputPlan& output)
             ForEachRule(output.Card(card), [&](const OutputPart& part) { addRule(use, part); });
     }
     for (const ComponentRecord& component : map.file.Components())
-        if (const Rule* rule = map.rules->Find(component.rule)) use.AddRule(*rule);
+        if (const Rule* rule = map.rules->Find(component.rule)) use.AddComponentRule(*rule);
     for (size_t i = 0; i < uses_.size(); ++i) {
         const InputType& type = map.input->Type(static_cast<uint16_t>(i));
         if (RowForm::Has(type)) uses_[i] = use.IsAsked(type) ? RowUse::Also : RowUse::Only;

@@ -8,6 +8,7 @@
 #include "engine/rules/frame.h"
 #include "engine/rules/functions.h"
 #include "engine/rules/key_index.h"
+#include "engine/rules/places.h"
 #include "engine/rules/rule_functions.h"
 #include "engine/rules/value_forms.h"
 
@@ -136,7 +137,7 @@ bool ForEachDistinct(RuleFrame& frame, const RuleNode& source, uint16_t series, 
     return ForEachMember(frame, source, series, [&](const Place& place) {
         {
             const Arena::Scope scope(frame.run.arena);
-            const Value value = ReadObject(frame.run, *place.card, place.object);
+            const Value value = ReadPlace(frame.run, place);
             if (value.IsNone() || !met.Add(value)) return true;
         }
         return visit(place);

@@ -11,8 +11,10 @@
 
 namespace {
 
-/// The live blocks whose addresses fall into one part, with their sizes.
-class Shard {
+constexpr size_t kCacheLine = 64;
+
+/// The live blocks whose addresses fall into one part, with their sizes. Threads that use different ones share nothing.
+class alignas(kCacheLine) Shard {
   public:
     void Add(const void* block, size_t size) {
         std::lock_guard guard(lock_);
@@ -77,7 +79,7 @@ void* BlockRealloc(void* block, size_t size) {
 }
 
 void BlockFree(void* block) {
-    if (ShardOf(block).Remove(block)) std::free(block);
+    if (block && ShardOf(block).Remove(block)) std::free(block);
 }
 
 size_t BlockSize(const void* block) {

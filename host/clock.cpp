@@ -31,20 +31,28 @@ CalendarTime LocalTime(int64_t nanosecondsSince1970) {
     constexpr int kSecondsPerMinute = 60;
     int64_t rest = nanosecondsSince1970 % kNanosecondsPerSecond;
     if (rest < 0) rest += kNanosecondsPerSecond;
-    time_t seconds = (nanosecondsSince1970 - rest) / kNanosecondsPerSecond;
-    tm parts = {};
-    {
+    const time_t seconds = (nanosecondsSince1970 - rest) / kNanosecondsPerSecond;
+    // Many small runs of a thread ask for the same second, and the C library lets only one thread at a time look.
+    thread_local struct {
+        int64_t askedAt = 0;
+        time_t seconds = 0;
+        tm parts = {};
+    } latest;
+    const int64_t now = SecondsSince1970();
+    if (latest.askedAt != now || latest.seconds != seconds) {
         // The C library guards its zone itself, but thread sanitizers do not see that.
         static std::mutex zoneLock;
         static std::atomic<int64_t> known = 0;  // when the zone was last looked up
-        const int64_t now = SecondsSince1970();
         if (known.load(std::memory_order_acquire) != now) {
             const std::lock_guard guard(zoneLock);
             tzset();  // localtime_r alone keeps the zone that the process began with
             known.store(now, std::memory_order_release);
         }
-        if (!localtime_r(&seconds, &parts)) return {};
+        if (!localtime_r(&seconds, &latest.parts)) return {};
+        latest.askedAt = now;
+        latest.seconds = seconds;
     }
+    const tm& parts = latest.parts;
     return {.year = parts.tm_year + 1900,
             .month = parts.tm_mon + 1,
             .day = parts.tm_mday,
@@ -81,8 +89,8 @@ std::string CalendarText(const CalendarTime& time) {
                                            std::chrono::day(unsigned(time.day))};
     const unsigned day = std::chrono::weekday(std::chrono::sys_days(date)).c_encoding();
     return FormatTemplate("%s %s %02d %02d:%02d:%02d %04d", kDays.substr(day * kLetters, kLetters),
-                          kMonths.substr(size_t(time.month - 1) * kLetters, kLetters), time.day, time.hour,
-                          time.minute, time.second, time.year);
+                          kMonths.substr(size_t(time.month - 1) * kLetters, kLetters), time.day, time.hour, time.minute,
+                          time.second, time.year);
 }
 
 }  // namespace weft

@@ -1,5 +1,6 @@
 #include "host/notices.h"
 
+#include <atomic>
 #include <cstdio>
 #include <memory>
 #include <mutex>
@@ -18,10 +19,12 @@ class Hook {
     void Set(Function function) {
         auto next = std::make_shared<Function>(std::move(function));
         std::lock_guard guard(lock_);
+        isSet_ = *next != nullptr;
         function_.swap(next);
     }
     /// Null when there is none. Called without the lock, so that a hook may set hooks.
     std::shared_ptr<Function> Get() {
+        if (!isSet_) return nullptr;
         std::lock_guard guard(lock_);
         return function_ && *function_ ? function_ : nullptr;
     }
@@ -29,6 +32,7 @@ class Hook {
   private:
     std::mutex lock_;
     std::shared_ptr<Function> function_;
+    std::atomic<bool> isSet_ = false;  // so that many threads need not take turns to find none
 };
 
 struct Hooks {

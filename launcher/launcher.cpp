@@ -73,18 +73,17 @@ StatusSources Launcher::Sources() {
                     return details;
                 },
             .ask = [this](Request request) { Ask(request); },
-            .tick = Tick,
-            .startTick = Tick()};
+            .tick = Tick};
 }
 
 Launcher::~Launcher() {
     SetPumpHook(nullptr);
 }
 
-/// Each start begins a new one.
 void Launcher::OpenTrace() {
     const IniFile ini = IniFile::Load(settings_.file).value_or(IniFile());
-    RemoveFile(settings_.traceFile);
+    // Each start empties it, unless another Launcher writes to it.
+    taken_.emplace_back(settings_.traceFile, FileMode::Create, FileLock::Exclusive);
     TheTrace().Open(settings_.traceFile, FileMode::Append);
     TraceLevels levels;
     for (size_t i = 0; i < levels.size(); ++i) levels[i] = ReadTraceLevels(ini, kTraceComponents[i]);
@@ -172,6 +171,7 @@ bool Launcher::Run() {
     SetPumpHook([] { return true; });
     if (Start()) {
         summary_.Started(watches_);
+        sources_.startTick = sources_.tick();
         statistics_.Observe(server_.get());
         server_->Start();
         dispatcher_.Start();

@@ -62,7 +62,7 @@ class Launcher {
     FileAdapter files_;
     ResourceEntries entries_;
     Watches watches_;
-    std::vector<File> taken_;  ///< locked, so that no other Launcher maps the same files
+    std::vector<File> taken_;  ///< locked, so that no other Launcher maps the same files or empties the trace
     Triggers triggers_;
     RunServices services_;
     Dispatcher dispatcher_;

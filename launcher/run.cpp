@@ -58,18 +58,22 @@ void TriggeredRun::Run() {
         watch_.waiting->Begins(*waiting_);
     }
 
-    record_.started = SecondsSince1970();
-    record_.startTick = Tick();
-    const int64_t begin = SteadyNanoseconds();
+    StartClock();
     Trace(110, definition.map, record_.instance);
     Trace(2121, definition.map, record_.instance);
     const uint16_t code = CallMap();
     faultReport_.reset();
-    record_.elapsed = SteadyNanoseconds() - begin;
+    record_.elapsed = SteadyNanoseconds() - begin_;
     record_.endTick = Tick();
     if (!isGivenUp_) Report(code);
     Trace(111, definition.map, record_.instance);
     Trace(2122, definition.map, record_.instance);
+}
+
+void TriggeredRun::StartClock() {
+    record_.started = SecondsSince1970();
+    record_.startTick = Tick();
+    begin_ = SteadyNanoseconds();
 }
 
 std::string TriggeredRun::AdapterTraceFile() const {
@@ -121,6 +125,7 @@ RunHost TriggeredRun::Host() {
 uint16_t TriggeredRun::CallMap() {
     const RunSettings settings(watch_.Definition(), watch_.Cards(), *waiting_);
     adapterTraceFile_ = AdapterTraceFile();
+    if (!adapterTraceFile_.empty()) Trace(1132, adapterTraceFile_, record_.instance);
     const bool hasTraceFile = adapterTrace_.mode != AdapterTrace::File || !adapterTraceFile_.empty();
     if (!settings.Ready() || !hasTraceFile) {
         Trace(4110, "file override failure", record_.instance);
@@ -187,6 +192,7 @@ int32_t TriggeredRun::Begins(const RunStart& start) {
         return refused;
     }
     Trace(113, {}, record_.instance);
+    StartClock();  // what it waited for others does not count
     if (!journal_.Begin(SourcesToDelete(), start, kinds)) Trace(4102, "no journal", record_.instance);
     hasBegun_ = true;
     faultReport_.emplace(record_);

@@ -52,6 +52,7 @@ class TriggeredRun {
     int32_t EnterFiles(const RunStart& start);
     void Ends(const RunEnd& end);
     uint16_t CallMap();
+    void StartClock();
     RunHost Host();
     static TriggeredRun& Self(void* user);
     std::string AdapterTraceFile() const;
@@ -64,6 +65,7 @@ class TriggeredRun {
     AdapterTrace adapterTrace_;
     std::string adapterTraceFile_;
     RunRecord record_;
+    int64_t begin_ = 0;  ///< of a steady clock, nanoseconds
     Journal journal_;
     std::optional<RunFaultReport> faultReport_;  ///< while the map runs
     std::vector<int32_t> entries_;               ///< of this run and the maps that it called, among the files in use

@@ -21,7 +21,7 @@ Statistics::Statistics() {
 }
 
 void Statistics::Observe(StatusObserver* observer) {
-    const std::lock_guard guard(observing_);
+    const std::lock_guard guard(lock_);
     observer_ = observer;
 }
 
@@ -31,12 +31,10 @@ void Statistics::Watches(size_t count) {
 }
 
 void Statistics::StateIs(State state, int32_t failure) {
-    {
-        const std::lock_guard guard(lock_);
-        figures_.state = state;
-        figures_.failure = failure;
-    }
-    Tell([state](StatusObserver& observer) { observer.StateIs(state); });
+    const std::lock_guard guard(lock_);
+    figures_.state = state;
+    figures_.failure = failure;
+    if (observer_) observer_->StateIs(state);
 }
 
 State Statistics::CurrentState() const {
@@ -46,39 +44,34 @@ State Statistics::CurrentState() const {
 
 void Statistics::RunsWait(int64_t change) {
     if (change == 0) return;
-    uint32_t waiting = 0;
-    {
-        const std::lock_guard guard(lock_);
-        waiting = figures_.waiting = static_cast<uint32_t>(figures_.waiting + change);
-        figures_.mostWaiting = std::max(figures_.mostWaiting, waiting);
-    }
-    Tell([waiting](StatusObserver& observer) { observer.CountIs(StatusObserver::WaitingRuns, waiting); });
+    const std::lock_guard guard(lock_);
+    figures_.waiting = static_cast<uint32_t>(figures_.waiting + change);
+    figures_.mostWaiting = std::max(figures_.mostWaiting, figures_.waiting);
+    if (observer_) observer_->CountIs(StatusObserver::WaitingRuns, figures_.waiting);
 }
 
 void Statistics::WaitForResources(uint32_t count) {
-    {
-        const std::lock_guard guard(lock_);
-        figures_.waitingForResources = count;
-    }
-    Tell([count](StatusObserver& observer) { observer.CountIs(StatusObserver::WaitingForResources, count); });
+    const std::lock_guard guard(lock_);
+    figures_.waitingForResources = count;
+    if (observer_) observer_->CountIs(StatusObserver::WaitingForResources, count);
 }
 
 void Statistics::WaitForConnections(uint32_t count) {
-    Tell([count](StatusObserver& observer) { observer.CountIs(StatusObserver::WaitingForConnection, count); });
+    const std::lock_guard guard(lock_);
+    if (observer_) observer_->CountIs(StatusObserver::WaitingForConnection, count);
 }
 
 void Statistics::Forward(std::string_view block) {
-    Tell([block](StatusObserver& observer) { observer.Forward(block); });
+    const std::lock_guard guard(lock_);
+    if (observer_) observer_->Forward(block);
 }
 
 void Statistics::RunBegins(const RunRecord& run) {
-    {
-        const std::lock_guard guard(lock_);
-        ++figures_.begun;
-        ++figures_.running;
-        running_.emplace(run.instance, RunningMap{run});
-    }
-    Tell([&run](StatusObserver& observer) { observer.RunBegins(run); });
+    const std::lock_guard guard(lock_);
+    ++figures_.begun;
+    ++figures_.running;
+    running_.emplace(run.instance, RunningMap{run});
+    if (observer_) observer_->RunBegins(run);
 }
 
 void Statistics::RunIsAt(int32_t instance, int32_t phase, uint16_t card, std::string_view called) {
@@ -91,28 +84,23 @@ void Statistics::RunIsAt(int32_t instance, int32_t phase, uint16_t card, std::st
 }
 
 void Statistics::RunEnds(const RunRecord& run) {
-    FailureRecord failure;
-    {
-        const std::lock_guard guard(lock_);
-        running_.erase(run.instance);
-        --figures_.running;
-        (run.succeeded ? figures_.succeededTime : figures_.failedTime) += run.elapsed;
-        if (!run.succeeded) {
-            const uint16_t card = run.FailedCard();
-            failure = {run.watch->Index(),
-                       run.instance,
-                       run.started,
-                       static_cast<uint16_t>(run.code),
-                       card,
-                       card != 0 ? run.ends[card - size_t{1}].nStatus : 0};
-            ++figures_.failed;
-            Keep(failures_, failure, kKept);
-        }
+    const std::lock_guard guard(lock_);
+    running_.erase(run.instance);
+    --figures_.running;
+    (run.succeeded ? figures_.succeededTime : figures_.failedTime) += run.elapsed;
+    if (!run.succeeded) {
+        const uint16_t card = run.FailedCard();
+        const FailureRecord failure = {run.watch->Index(),
+                                       run.instance,
+                                       run.started,
+                                       static_cast<uint16_t>(run.code),
+                                       card,
+                                       card != 0 ? run.ends[card - size_t{1}].nStatus : 0};
+        ++figures_.failed;
+        Keep(failures_, failure, kKept);
+        if (observer_) observer_->RunFailed(failure);
     }
-    Tell([&](StatusObserver& observer) {
-        if (!run.succeeded) observer.RunFailed(failure);
-        observer.RunEnds(run);
-    });
+    if (observer_) observer_->RunEnds(run);
 }
 
 void Statistics::FunctionFailed(FunctionFailure failure) {

@@ -1,7 +1,7 @@
 // Figures of the Launcher since its start: runs, failures, what waits and what is under way. Whoever watches the
 // Launcher asks here; what changes is told to an observer at once.
 //
-// Any thread may call. Nothing here waits for anybody: an observer takes a copy and returns.
+// Any thread may call. Nothing here waits for anybody: an observer takes a copy and returns, without asking here.
 
 #pragma once
 
@@ -10,7 +10,6 @@
 #include <deque>
 #include <map>
 #include <mutex>
-#include <shared_mutex>
 #include <string>
 #include <string_view>
 #include <vector>
@@ -68,7 +67,7 @@ struct Figures {
     int32_t failure = 0;  ///< of State::Failed: the system's error number
 };
 
-/// Hears what happens. The calls may come from any thread, also at once.
+/// Hears what happens, one after the other. The calls may come from any thread.
 class StatusObserver {
   public:
     enum Count : uint32_t { WaitingRuns = 1, WaitingForResources = 3, WaitingForConnection = 4 };
@@ -117,13 +116,7 @@ class Statistics {
     std::deque<FunctionFailure> functionFailures_;
     std::map<int32_t, RunningMap> running_;
 
-    template <class Call>
-    void Tell(Call&& call) {
-        const std::shared_lock guard(observing_);
-        if (observer_) call(*observer_);
-    }
-    std::shared_mutex observing_;  ///< never taken within the other lock
-    StatusObserver* observer_ = nullptr;
+    StatusObserver* observer_ = nullptr;  ///< told under the lock: the last count that it hears is the one that holds
 };
 
 }  // namespace weft::launcher

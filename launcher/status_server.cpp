@@ -154,7 +154,7 @@ bool StatusServer::Send(Client& client) {
         sent += *now;
     }
     client.out.erase(0, sent);
-    if (client.out.empty()) client.unsentNews = 0;
+    client.unsentNews = std::min(client.unsentNews, client.out.size());
     return true;
 }
 

@@ -47,7 +47,7 @@ class StatusServer : public StatusObserver {
         Socket socket;
         std::unique_ptr<Session> session;
         std::string out;        ///< not yet sent
-        size_t unsentNews = 0;  ///< added since `out` was last empty, without having been asked for
+        size_t unsentNews = 0;  ///< what of it may have come without having been asked for
     };
     /// For all clients of the kind; with `count` not 0 a count that may cross one of their marks.
     struct News {

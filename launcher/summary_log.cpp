@@ -12,6 +12,7 @@
 #include "host/system_codepage.h"
 #include "host/texts.h"
 #include "maprun/maprun.h"
+#include "resources/trace/trace_log.h"
 #include "textcodec/bundle.h"
 
 namespace weft::launcher {
@@ -38,14 +39,6 @@ std::string Rule() {
     return std::string(kRuleWidth, '=').append(kTwoEnds);
 }
 
-/// Names of files and maps may hold anything; one value stays in its line.
-std::string Shown(std::string_view text) {
-    std::string shown(text);
-    for (char& c : shown)
-        if (static_cast<unsigned char>(c) < ' ') c = '?';
-    return shown;
-}
-
 std::string YesOrNo(bool value) {
     return Text(value ? "LnchLogYes" : "LnchLogNo");
 }
@@ -69,7 +62,7 @@ class Names {
 };
 
 std::string SystemText(const char* text) {
-    return Shown(ToUtf8(SystemTextToUtf16(TextView(text, EXEOPTS_TEXT_SIZE))));
+    return InOneLine(ToUtf8(SystemTextToUtf16(TextView(text, EXEOPTS_TEXT_SIZE))));
 }
 
 std::string CardType(uint16_t adapter) {
@@ -88,7 +81,7 @@ std::string CardType(uint16_t adapter) {
 }
 
 std::string Resource(uint16_t adapter, std::string_view text) {
-    return Shown(adapter == CARD_ADAPTER_FILE ? std::string(text) : GetAdptMaskedCmd(text));
+    return InOneLine(adapter == CARD_ADAPTER_FILE ? std::string(text) : GetAdptMaskedCmd(text));
 }
 
 /// For runs that ended before the run library had anything to say.
@@ -229,9 +222,10 @@ std::string Audit(const EXEOPTS& options) {
 std::string WatchText(const Watch& watch) {
     const WatchDefinition& definition = watch.Definition();
     std::string text = std::string(kWatchRuleIndent, ' ') + std::string(kWatchRuleWidth, '-') + std::string(kTwoEnds);
-    text += Line("LnchLogWatch", watch.Index() + 1) + Line("LnchLogMSLFile", Shown(watch.SystemFile()));
-    text += Line("LnchLogSystem", Shown(watch.System())) + Line("LnchLogComponent", Shown(definition.component));
-    text += LastLine("LnchLogMapName", Shown(definition.map));
+    text += Line("LnchLogWatch", watch.Index() + 1) + Line("LnchLogMSLFile", InOneLine(watch.SystemFile()));
+    text +=
+        Line("LnchLogSystem", InOneLine(watch.System())) + Line("LnchLogComponent", InOneLine(definition.component));
+    text += LastLine("LnchLogMapName", InOneLine(definition.map));
     text += Options(definition) + ScheduleText(watch);
     for (size_t i = 0; i < definition.cards.size(); ++i) {
         const size_t inputs = definition.InputCount();
@@ -271,7 +265,8 @@ class FolderCheck {
     }
     void Check(const std::string& folder, const char* kind) {
         if (folder.empty() || FolderExists(folder)) return;
-        text_ += Line("LnchLogUnknownPath", watch_.Index() + 1, Text(kind)) + "\t" + Shown(folder) + std::string(kEnd);
+        text_ +=
+            Line("LnchLogUnknownPath", watch_.Index() + 1, Text(kind)) + "\t" + InOneLine(folder) + std::string(kEnd);
     }
 
     const Watch& watch_;
@@ -286,8 +281,8 @@ std::string ErrorText(const StartError& error) {
                                      "LnchLogStartupInUse"};
     const auto kind = static_cast<size_t>(error.kind);
     const std::string key = kKeys[kind < std::size(kKeys) ? kind : 0];
-    if (error.kind >= StartError::Kind::NoSystems) return LastLine(key, Shown(error.about));
-    return Line(key) + "\t\t" + Shown(error.about) + std::string(kEnd);
+    if (error.kind >= StartError::Kind::NoSystems) return LastLine(key, InOneLine(error.about));
+    return Line(key) + "\t\t" + InOneLine(error.about) + std::string(kEnd);
 }
 
 }  // namespace
@@ -316,7 +311,7 @@ std::string DurationText(int64_t seconds) {
 SummaryLog::SummaryLog(const std::vector<std::string>& settings) {
     for (const std::string& setting : settings) Read(setting);
     if (!IsOn()) return;
-    RemoveFile(file_);
+    begun_ = File(file_, FileMode::Create, FileLock::Exclusive);
     Header();
 }
 
@@ -389,9 +384,9 @@ void SummaryLog::RunEnds(const RunRecord& run) {
     if (!(isWarning && Has(kWarnings)) && !(!run.succeeded && Has(kErrors))) return;
     const Watch& watch = *run.watch;
     std::string text = LastLine(isWarning ? "LnchLogMapWarning" : "LnchLogMapError");
-    text += Line("LnchLogSystem", Shown(watch.System()));
-    text += Line("LnchLogComponent", Shown(watch.Definition().component));
-    text += Line("LnchLogMapName", Shown(watch.Definition().map));
+    text += Line("LnchLogSystem", InOneLine(watch.System()));
+    text += Line("LnchLogComponent", InOneLine(watch.Definition().component));
+    text += Line("LnchLogMapName", InOneLine(watch.Definition().map));
     text += Line("LnchLogMapStartTime", Time(run.started));
     text += Line("LnchLogStartInstance", run.numberInWatch) + Line("LnchLogRunTime", RunTimeText(run.elapsed));
     text += LastLine("LnchLogMapReturn", run.code, run.message.empty() ? CodeText(run.code) : run.message);
@@ -406,8 +401,8 @@ void SummaryLog::RunEnds(const RunRecord& run) {
     }
     std::istringstream reasons(run.trouble);
     for (std::string reason; std::getline(reasons, reason);)
-        if (!reason.empty()) text += "\t" + Shown(reason) + std::string(kEnd);
-    text += std::string(kEnd) + LastLine("LnchLogMapAudit", run.auditFile.empty() ? None() : Shown(run.auditFile));
+        if (!reason.empty()) text += "\t" + InOneLine(reason) + std::string(kEnd);
+    text += std::string(kEnd) + LastLine("LnchLogMapAudit", run.auditFile.empty() ? None() : InOneLine(run.auditFile));
     Write(text + Rule());
 }
 

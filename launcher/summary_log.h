@@ -9,6 +9,7 @@
 #include <string_view>
 #include <vector>
 
+#include "host/files.h"
 #include "launcher/run_record.h"
 #include "launcher/start_errors.h"
 #include "launcher/statistics.h"
@@ -42,6 +43,7 @@ class SummaryLog {
 
     uint8_t sections_ = 0;
     std::string file_;
+    File begun_;  ///< emptied and locked by who has it first; another Launcher with this log adds to it
     std::mutex lock_;
 };
 

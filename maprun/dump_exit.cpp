@@ -1,6 +1,7 @@
 #include "maprun/dump_exit.h"
 
 #include <algorithm>
+#include <atomic>
 #include <charconv>
 
 #include "formats/adapters.h"
@@ -47,6 +48,7 @@ std::optional<int32_t> NumberOf(std::string_view text, const std::string& key) {
 }
 
 struct Present {
+    std::atomic<bool> isNone = false;  ///< known to be, so that many threads need not take turns to see it
     std::mutex lock;
     bool isRead = false;
     std::shared_ptr<DumpExit> dump;
@@ -62,17 +64,19 @@ Present& ThePresent() {
 
 std::shared_ptr<DumpExit> DumpExit::Find(bool isCommandServer) {
     Present& present = ThePresent();
+    if (present.isNone) return nullptr;
     const std::lock_guard guard(present.lock);
     if (!std::exchange(present.isRead, true))
         if (const auto path = GetVariable(kVariable); path && !path->empty())
             present.dump = Read(*path, isCommandServer);
+    present.isNone = !present.dump;
     return present.dump;
 }
 
 void DumpExit::Forget() {
     Present& present = ThePresent();
     const std::lock_guard guard(present.lock);
-    present.isRead = false;
+    present.isRead = present.isNone = false;
     present.dump.reset();
 }
 

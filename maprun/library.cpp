@@ -1,5 +1,7 @@
 // What the process keeps between calls, and the functions that begin and end its use.
 
+#include <atomic>
+
 #include "host/immortal.h"
 #include "host/texts.h"
 #include "maprun/run_files.h"
@@ -12,6 +14,7 @@ struct Library {
     std::mutex lock;
     int32_t uses = 0;
     std::shared_ptr<ResourceNames> names;
+    std::atomic<bool> hasNames = false;  ///< so that many threads need not take turns to find none
     std::shared_ptr<void> resources;
 };
 Library& TheLibrary() {
@@ -28,6 +31,7 @@ CriticalSection& LibraryLock() {
 
 std::shared_ptr<const ResourceNames> LibraryNames() {
     Library& library = TheLibrary();
+    if (!library.hasNames) return nullptr;
     const std::lock_guard guard(library.lock);
     return library.names;
 }
@@ -52,6 +56,7 @@ int32_t InitPAPI(const char* resourceNames) {
     if (!resourceNames || !*resourceNames) return 0;
     if (library.names) return library.names->Refresh(resourceNames) ? 0 : 1;
     library.names = ResourceNames::Load(resourceNames);
+    library.hasNames = library.names != nullptr;
     return library.names ? 0 : 1;
 }
 
@@ -60,6 +65,7 @@ void ExitPAPI(void) {
     std::shared_ptr<void> resources;  // closed without the lock, as that may take a while
     const std::lock_guard guard(library.lock);
     if (library.uses == 0 || --library.uses != 0) return;
+    library.hasNames = false;
     library.names.reset();
     DumpExit::Forget();
     resources.swap(library.resources);

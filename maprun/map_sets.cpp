@@ -55,6 +55,7 @@ Answer Guarded(Answer failure, Body&& body) {
 
 struct Request {
     MapSetEntry& entry;
+    InstanceContext* instance = nullptr;
     void* mapObject = nullptr;
     MAPSTATUS* status = nullptr;
     const EXEOPTS* options = nullptr;
@@ -109,6 +110,7 @@ uint16_t RunSet(const Request& request, char* message, uint16_t messageSize) {
         call.names = LibraryNames();
         call.dump = DumpExit::Find(false);
         call.prepared = &request.entry;
+        call.instance = request.instance;
         call.statusRecord = request.status;
         call.debug = request.debug;
         call.status = request.tellStatus;
@@ -143,18 +145,6 @@ uint16_t RunSet(const Request& request, char* message, uint16_t messageSize) {
     });
     if (message) CopyText(message, messageSize, ReturnText(code));
     return static_cast<uint16_t>(code);
-}
-
-/// What one run needs of the entry. Other threads may change the number of its instances meanwhile.
-MapSetEntry ForRun(const MapSetEntry& entry, InstanceContext* instance) {
-    MapSetEntry copy{};
-    copy.lpCardInfo = entry.lpCardInfo;
-    copy.ExeOpts = entry.ExeOpts;
-    copy.hMap = entry.hMap;
-    copy.hInstance = instance;
-    copy.nCards = entry.nCards;
-    CopyText(copy.szPath, sizeof copy.szPath, entry.szPath);
-    return copy;
 }
 
 }  // namespace
@@ -209,8 +199,8 @@ int32_t MapSetCardCharset(RunCallerRecord* set, uint16_t card, uint8_t charset) 
 uint16_t RunMapSet(RunCallerRecord* set, const EXEOPTS* options, const CARDINFO* cards, uint16_t cardCount,
                    const EchoData* input, EchoData* output, char* message, uint16_t messageSize) {
     if (!set || !set->lpMapEntry) return kNotRun;
-    MapSetEntry entry = ForRun(*set->lpMapEntry, nullptr);
-    return RunSet({entry, nullptr, nullptr, options, cards, cardCount, input, output}, message, messageSize);
+    return RunSet({*set->lpMapEntry, nullptr, nullptr, nullptr, options, cards, cardCount, input, output}, message,
+                  messageSize);
 }
 
 MapInstanceRecord* LoadMapInstance(RunCallerRecord* set) {
@@ -251,16 +241,15 @@ uint16_t DebugMapInstance(MapInstanceRecord* instance, void* map, const EXEOPTS*
                           uint16_t cardCount, const EchoData* input, EchoData* output, char* message,
                           uint16_t messageSize, DebugSession* session) {
     if (!instance || !instance->lpMapEntry) return kNotRun;
-    MapSetEntry entry = ForRun(*instance->lpMapEntry, instance->hInstance);
-    return RunSet({entry, map, &instance->Status, options, cards, cardCount, input, output, session}, message,
-                  messageSize);
+    return RunSet({*instance->lpMapEntry, instance->hInstance, map, &instance->Status, options, cards, cardCount, input,
+                   output, session},
+                  message, messageSize);
 }
 
 uint16_t RunHostedMap(RunCallerRecord* set, void* map, const RunHost* host, const EXEOPTS* options,
                       const CARDINFO* cards, uint16_t cardCount, char* message, uint16_t messageSize) {
     if (!set || !set->lpMapEntry || !host) return kNotRun;
-    MapSetEntry entry = ForRun(*set->lpMapEntry, nullptr);
-    Request request{entry, map, nullptr, options, cards, cardCount};
+    Request request{*set->lpMapEntry, nullptr, map, nullptr, options, cards, cardCount};
     request.host = host;
     if (set->bOwnStatus) request.tellStatus = set->lpfnStatus;
     return RunSet(request, message, messageSize);

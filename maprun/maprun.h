@@ -49,6 +49,7 @@ typedef struct MapSetEntry {
     int32_t nCards;
     int32_t nTableIndex; /* of a map from the run-map table: 1 for the first entry; 0 of all others */
     char szPath[MAP_PATH_SIZE];
+    uint64_t qwNoWorkFiles; /* stands for the names of which no kept work files are left; 0 when there may be some */
 } MapSetEntry;
 
 /* What a caller hangs on lpv of the EXITPARAM, cleared first. It is also the handle of a map set or prepared map, with

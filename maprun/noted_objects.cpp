@@ -30,9 +30,10 @@ std::string PlaceOf(OpenFile& card, uint64_t offset) {
 
 void NotedObjects::Add(OpenFile& card, std::span<const NotedObject> first, uint32_t count) {
     count_ += count;
+    const std::string source = card.Name();
     for (const NotedObject& object : first) {
         if (lines_.size() == kMostLines) return;
-        const std::string name(SplitPath(std::string_view(card.name)).Name());
+        const std::string name(SplitPath(std::string_view(source)).Name());
         lines_.push_back(name + PlaceOf(card, card.burstStart + object.dwOffset) + ": " + object.lpszText);
     }
 }

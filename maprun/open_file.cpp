@@ -3,6 +3,8 @@
 #include <algorithm>
 #include <cstring>
 
+#include "maprun/outcome.h"
+
 namespace weft::maprun {
 
 bool DiskFile::MoveTo(uint64_t at) {
@@ -63,6 +65,12 @@ bool OpenFile::Flush() {
     const bool done = gathered.empty() || Write(gathered.data(), gathered.size());
     gathered.clear();
     return done;
+}
+
+std::string OpenFile::Name() const {
+    if (!card) return ownName;
+    if (card->memory) return CardName(card->input, card->number);
+    return card->IsFile() ? card->text : GetAdptMaskedCmd(card->text);
 }
 
 }  // namespace weft::maprun

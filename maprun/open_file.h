@@ -129,8 +129,8 @@ class FilePart : public CardFile {
 /// What a handle of the engine stands for.
 struct OpenFile {
     std::unique_ptr<CardFile> bytes;
-    std::string name;         ///< for people
     RunCard* card = nullptr;  ///< null: a file of the run's own
+    std::string ownName;      ///< of that
     uint64_t position = 0;
     bool atEnd = false;       ///< a read has found the end
     uint64_t burstStart = 0;  ///< positions of the engine count from here
@@ -143,6 +143,8 @@ struct OpenFile {
 
     bool Write(const void* data, size_t size);
     bool Flush();
+    /// For people, never with a password.
+    std::string Name() const;
 };
 
 }  // namespace weft::maprun

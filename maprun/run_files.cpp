@@ -75,16 +75,16 @@ bool RunFiles::OpenPatiently(const CardOption::Retry& retry, TryOpen&& tryOpen) 
 int32_t RunFiles::Open(const char* name, int32_t kind, int32_t option, bool create) {
     if (PlaceOfKind(kind) != DataPlace::Unknown) return OpenCard(name, kind, option);
     OpenFile file;
-    file.name = name;
+    file.ownName = name;
     if (kind == ENV_KIND_COMPILED_MAP && !image_.empty()) {
         file.bytes = std::make_unique<GivenData>(image_);
         return Add(std::move(file));
     }
     if (kind == ENV_KIND_COMPILED_MAP) {
         if (const std::shared_ptr<DumpExit> dump = DumpExit::Find(false)) {
-            if (!dump->PlaysBack()) dump->KeepMap(file.name);
-            if (dump->PlaysBack()) file.name = dump->FindMap(file.name).value_or(file.name);
-            name = file.name.c_str();
+            if (!dump->PlaysBack()) dump->KeepMap(file.ownName);
+            if (dump->PlaysBack()) file.ownName = dump->FindMap(file.ownName).value_or(file.ownName);
+            name = file.ownName.c_str();
         }
     }
     const auto tryOpen = [&] {
@@ -123,7 +123,6 @@ int32_t RunFiles::OpenCard(const char* name, int32_t kind, int32_t option) {
     card.time = NanosecondsSince1970();
     OpenFile file;
     file.card = &card;
-    file.name = card.IsFile() ? card.text : GetAdptMaskedCmd(card.text);
     std::error_code error;
     const bool isPlayed = map_->IsDumped() && OpenPlayback(card, file.bytes);
     switch (isPlayed ? DataPlace::Unknown : PlaceOfKind(kind)) {
@@ -299,7 +298,7 @@ int64_t RunFiles::Write(int32_t handle, const void* data, uint32_t size) {
 void RunFiles::NoteTrouble(const OpenFile& file) {
     if (!map_) return;
     const std::string reason = file.bytes->Error().message();
-    map_->NoteTrouble(file.name, reason);
+    map_->NoteTrouble(file.Name(), reason);
     if (!file.card || file.card->adapterReturn < 0) return;
     file.card->adapterReturn = kFileNotAccessible;
     file.card->message = reason;
@@ -423,7 +422,7 @@ bool RunFiles::OpenAudit() {
     }
     const std::string& name = map_->temporaryAudit.empty() ? map_->auditFile : map_->temporaryAudit;
     const bool appends = map_->options.bAppendLog && map_->temporaryAudit.empty();
-    file.name = name;
+    file.ownName = name;
     std::error_code error;
     const auto tryOpen = [&] {
         const FileMode mode = appends ? FileMode::ReadWrite : FileMode::Create;

@@ -215,6 +215,7 @@ struct RunCall {
     CriticalSection* lock = nullptr;  ///< null: the library's own
     RunFiles* parent = nullptr;       ///< of a map that called this one
     MapSetEntry* prepared = nullptr;
+    InstanceContext* instance = nullptr;  ///< of the prepared map, where its entry has none
     DebugSession* debug = nullptr;
     const ProfileSettings* profile = nullptr;
     MessageCallback status = nullptr;

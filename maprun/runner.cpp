@@ -52,7 +52,9 @@ class Runner {
         if (outcome.code == kMapCompleted && code != kMapCompleted) map_.invalid = {};  // it does not count
         if (!outcome.succeeded) map_.losses = {};                                       // nor does what is not written
         if (hasRun) {
-            if (!map_.WorksInMemory() && (map_.options.bDeleteWorkFiles || code == kMapUserAborted)) RemoveWorkFiles();
+            if (!map_.WorksInMemory() && MayFindWorkFiles() &&
+                (map_.options.bDeleteWorkFiles || code == kMapUserAborted))
+                RemoveWorkFiles();
             RemoveSettledFiles(call_, map_, outcome.succeeded);
         }
         if (map_.failText.lpszText) map_.trouble.assign(map_.failText.lpszText, map_.failText.dwLength);
@@ -121,11 +123,13 @@ class Runner {
         MapContext* map = prepared ? LoadPrepared(*prepared, settings, error) : Load(settings, error);
         if (!map) return error;
         if (call_.debug) SetBreakpoints(map);
+        InstanceContext* instance = nullptr;  // one for this run
+        if (prepared) instance = call_.instance ? call_.instance : prepared->hInstance;
         uint16_t code = kMapCompleted;
         const MapServer* server = call_.server;
         for (int32_t run = server ? server->nRuns : 0; run >= 0; --run) {
             files_.BeginRun();
-            code = RunLoaded(map, prepared ? prepared->hInstance : nullptr, settings);
+            code = RunLoaded(map, instance, settings);
             code = files_.SettleAdapters(code, true);
             if (run != 0 && server->onRun) server->onRun(server->user);
             if (run <= 1 || code == kMapUserAborted) break;
@@ -141,10 +145,12 @@ class Runner {
     }
     /// Its first run loads it; others that begin at the same time wait for that.
     MapContext* LoadPrepared(MapSetEntry& prepared, const MapLoadSettings& settings, uint16_t& error) {
+        const std::atomic_ref loaded(prepared.hMap);
+        if (MapContext* const map = loaded.load()) return map;
         static std::mutex loading;
         const std::lock_guard guard(loading);
-        if (!prepared.hMap) prepared.hMap = Load(settings, error);
-        return prepared.hMap;
+        if (!loaded.load()) loaded = Load(settings, error);
+        return loaded;
     }
 
     uint16_t RunLoaded(MapContext* map, InstanceContext* instance, const MapLoadSettings& settings) {
@@ -162,6 +168,16 @@ class Runner {
         const int32_t count = std::min(call_.debug->nBreakpoints, MAX_BREAKPOINTS);
         SetBreakPoint(map, &files_.Slots(), nullptr, false);  // without those of an earlier session
         for (int32_t i = 0; i < count; ++i) SetBreakPoint(map, &files_.Slots(), &call_.debug->breakpoints[i], true);
+    }
+
+    /// A loaded map looks for those of earlier runs once, and again after a run that may have kept some.
+    bool MayFindWorkFiles() {
+        if (!call_.prepared) return true;
+        const std::atomic_ref known(call_.prepared->qwNoWorkFiles);
+        const uint64_t names = map_.HasOwnWorkFiles() ? std::hash<std::string>()(map_.keptWorkFiles) | 1 : 0;
+        if (names != 0 && known == names) return false;
+        known = names;  // before it is so: a run that keeps some meanwhile has the last word
+        return true;
     }
 
     /// Those that this run or an earlier one kept; of targets none are kept. Its own are gone by now.

@@ -6,6 +6,7 @@
 #include "formats/run_codes.h"
 #include "host/append_file.h"
 #include "host/files.h"
+#include "host/folder_watch.h"
 #include "maprun/host_calls.h"
 #include "maprun/outcome.h"
 #include "maprun/run_files.h"
@@ -149,6 +150,17 @@ bool HasChanged(const MapRun& map, const RunCard& source) {
     return !isSame && !IsTarget(map, source);
 }
 
+/// Whoever has a source open may not have written yet, and what he writes after its removal would be gone. Triggers
+/// take what is written later than this patience for new.
+static bool WillChange(const RunCall& call, const MapRun& map, const RunCard& source) {
+    constexpr std::chrono::milliseconds kStep(1), kPatience(5000);
+    for (auto waited = kStep; IsBeingWritten(Exactly(source.text)).value_or(false); waited += kStep) {
+        if (waited > kPatience || !MayWait(call)) return true;
+        Sleep(kStep);
+    }
+    return HasChanged(map, source);
+}
+
 void RemoveSettledFiles(const RunCall& call, MapRun& map, bool succeeded) {
     // A source may hold the only copy: it stays when a target did not get its data, when its backup failed, and when it
     // is a target itself.
@@ -168,7 +180,15 @@ void RemoveSettledFiles(const RunCall& call, MapRun& map, bool succeeded) {
         const std::optional<FileInfo> file = GetFileInfo(Exactly(card.text));
         const bool isEmpty = file && (card.input ? file->size == 0 : card.bytes == 0);
         if (!file || file->isDevice || (card.success != SuccessAction::Remove && !isEmpty)) continue;
-        if (HasChanged(map, card)) {
+        if (card.input && !isEarly && !isFlushed) {
+            // First, as it may take a while.
+            if (const std::error_code error = FlushTargets(map)) {
+                map.NoteTrouble(card.text, error.message());
+                continue;
+            }
+            isFlushed = true;
+        }
+        if (HasChanged(map, card) || (card.input && WillChange(call, map, card))) {
             map.NoteTrouble(card.text, "It changed while the map ran, and stays");
             continue;
         }
@@ -176,10 +196,8 @@ void RemoveSettledFiles(const RunCall& call, MapRun& map, bool succeeded) {
             call.chain->sources.push_back(card.text);
             continue;
         }
-        std::error_code error = card.input && !isFlushed ? FlushTargets(map) : std::error_code();
-        isFlushed |= card.input;
-        if (!error) error = card.input ? RemoveSource(call, card.text) : RemoveFile(card.text);
-        if (error) map.NoteTrouble(card.text, error.message());
+        if (const std::error_code error = card.input ? RemoveSource(call, card.text) : RemoveFile(card.text))
+            map.NoteTrouble(card.text, error.message());
     }
 }
 

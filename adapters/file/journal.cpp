@@ -38,23 +38,13 @@ bool Begin(const std::string& path, JournalRecord& run) {
     return true;
 }
 
-bool AddEntry(File& file, const std::string& entry) {
-    const std::optional<uint64_t> end = file.Size();
-    return end && file.Seek(*end) && file.Write(entry);
-}
-
-/// A crash while data are appended leaves a part of them: the size from before tells which.
-bool NoteSizeBefore(File& file, uint16_t output, const JournalOutput& target) {
-    const std::optional<FileInfo> info = GetFileInfo(target.lpszPath);
-    return AddEntry(file, SizeBeforeEntry(output, info ? info->size : 0));
-}
-
 bool Update(File& file, uint16_t output, const JournalOutput& target) {
     uint8_t status[sizeof(uint16_t)];
     StoreLe16(status, target.wStatus);
     const bool isAppended =
         (target.wKind & kAppendNew) != 0 && OutputStatus(target.wStatus) == OutputStatus::BeingPlaced;
-    if (isAppended && !NoteSizeBefore(file, output, target)) return false;
+    if (isAppended && !NoteSizeBefore(file, output, GetFileInfo(target.lpszPath).value_or(FileInfo()).size))
+        return false;
     return file.WriteAt(target.dwStatusAt, status, sizeof status) && file.Flush();
 }
 
@@ -121,11 +111,12 @@ std::optional<Journal> Journal::Read(ByteView bytes) {
     return journal;
 }
 
-std::string SizeBeforeEntry(uint16_t output, uint64_t size) {
+bool NoteSizeBefore(File& journal, uint16_t output, uint64_t size) {
     std::string entry;
     AppendLe(entry, output);
     AppendLe(entry, size);
-    return entry;
+    const std::optional<uint64_t> end = journal.Size();
+    return end && journal.Seek(*end) && journal.Write(entry);
 }
 
 int32_t KeepJournal(const std::string& folder, uintptr_t instance, uint16_t action, uint16_t output,
@@ -139,7 +130,7 @@ int32_t KeepJournal(const std::string& folder, uintptr_t instance, uint16_t acti
         RemoveExactly(JournalPath(folder, instance));
         return 0;
     }
-    const bool isKept = action == kRejects ? AddEntry(file, SizeBeforeEntry(kRejecting, 0)) && file.Flush()
+    const bool isKept = action == kRejects ? NoteSizeBefore(file, kRejecting, 0) && file.Flush()
                                            : output < run.wOutputs && Update(file, output, run.lpOutputs[output]);
     run.hFile = file.Detach();
     return isKept ? 0 : kCannotWrite;

@@ -11,6 +11,7 @@
 
 #include "formats/triggers.h"
 #include "host/bytes.h"
+#include "host/files.h"
 
 namespace weft::fileadapter {
 
@@ -47,8 +48,9 @@ struct Journal {
     std::string Write();
 };
 
-/// What is added at the journal's end when data are about to be appended to a file of this size.
-std::string SizeBeforeEntry(uint16_t output, uint64_t size);
+/// Adds to the journal that data are about to be appended to an output of this size: of a crash meanwhile a part of
+/// them is left.
+bool NoteSizeBefore(File& journal, uint16_t output, uint64_t size);
 
 /// Creates, updates and ends the journal of a run. 0, or -4 when it cannot be written.
 int32_t KeepJournal(const std::string& folder, uintptr_t instance, uint16_t action, uint16_t output,

@@ -58,16 +58,19 @@ bool Continues(File& target, uint64_t from, uint64_t size, File& addition) {
     return true;
 }
 
-/// Appends the new data, less what is there already.
-std::error_code CompleteAppending(const Journal::Output& output) {
+/// Appends the new data, less what is there already. This start may be cut off, too.
+std::error_code CompleteAppending(File& journal, uint16_t number, const Journal::Output& output) {
     File addition(output.newData, FileMode::Read), target(output.path, FileMode::ReadWrite, FileLock::Exclusive);
     if (!addition) return addition.Error();
     if (!target) return target.Error();
     const uint64_t size = target.Size().value_or(0), added = addition.Size().value_or(0);
     uint64_t done = 0;
     if (output.sizeBefore && *output.sizeBefore <= size && size - *output.sizeBefore <= added &&
-        Continues(target, *output.sizeBefore, size - *output.sizeBefore, addition))
+        Continues(target, *output.sizeBefore, size - *output.sizeBefore, addition)) {
         done = size - *output.sizeBefore;
+    } else if (!NoteSizeBefore(journal, number, size) || !journal.Flush()) {
+        return journal.Error();
+    }
     if (!addition.Seek(done) || !target.Seek(size)) return target.Error();
     std::array<char, 64 * 1024> piece;
     while (const size_t got = addition.Read(piece.data(), piece.size()))
@@ -78,7 +81,7 @@ std::error_code CompleteAppending(const Journal::Output& output) {
     return {};
 }
 
-bool CompleteOutput(const Journal::Output& output, Log& log) {
+bool CompleteOutput(File& journal, uint16_t number, const Journal::Output& output, Log& log) {
     const std::optional<FileInfo> newData = GetFileInfoExactly(output.newData);
     if (!newData) {
         const bool isTold = output.status == OutputStatus::Written;
@@ -92,7 +95,8 @@ bool CompleteOutput(const Journal::Output& output, Log& log) {
         RemoveExactly(output.newData);
         return true;
     }
-    const std::error_code error = isAppended ? CompleteAppending(output) : ReplaceFile(output.path, output.newData);
+    const std::error_code error =
+        isAppended ? CompleteAppending(journal, number, output) : ReplaceFile(output.path, output.newData);
     if (error) log.Line("  rename failed with errno %d", error.value());
     return !error;
 }
@@ -114,13 +118,14 @@ void RemoveInputs(const Journal& journal, Log& log) {
     }
 }
 
-bool SettleRun(const Journal& journal, Log& log) {
+bool SettleRun(File& file, const Journal& journal, Log& log) {
     const auto IsSettling = [](const Journal::Output& output) { return output.status >= OutputStatus::BeingPlaced; };
     const bool isWanted = !journal.rejects && std::ranges::any_of(journal.outputs, IsSettling);
     bool isComplete = true;
-    for (const Journal::Output& output : journal.outputs) {
+    for (uint16_t i = 0; i < journal.outputs.size(); ++i) {
+        const Journal::Output& output = journal.outputs[i];
         if (isWanted || IsSettling(output)) {
-            isComplete = CompleteOutput(output, log) && isComplete;
+            isComplete = CompleteOutput(file, i, output, log) && isComplete;
         } else {
             log.Line(" output %s not written.  removing tmp file: %s", output.path, output.newData);
             RemoveExactly(output.newData);
@@ -155,7 +160,7 @@ Result Process(const std::string& path, Log& log) {
         return kNoJournal;
     }
     if (journal->outputs.empty()) log.Line(" 0 byte journal file...");
-    if (!SettleRun(*journal, log)) {
+    if (!SettleRun(file, *journal, log)) {
         KeepForLater(path, log);
         return kNotCompleted;
     }

@@ -52,7 +52,7 @@ class OutsideObjects final : public ObjectReceiver {
         object.start = position;
         object.before = r_.card.objects.Latest();
         object.fault = Fault::None;
-        object.hasValue = false;
+        object.hasValue = object.mayLackParts = false;
         object.lastComponent = 0;
         object.counts.assign(type.group ? type.group->components.size() : 0, 0);
         return true;
@@ -67,8 +67,9 @@ class OutsideObjects final : public ObjectReceiver {
 
     bool Mark(uint16_t fault) override {
         constexpr uint16_t kLastFault = static_cast<uint16_t>(Fault::TooLong);
-        if (depth_ == 0 || fault == 0 || fault > kLastFault) return false;
+        if (depth_ == 0 || fault > kLastFault) return false;
         Top().fault = static_cast<Fault>(fault);
+        Top().mayLackParts = fault == SERVICE_FAULT_NONE;
         return true;
     }
 
@@ -117,6 +118,7 @@ class OutsideObjects final : public ObjectReceiver {
         ObjectRef before;  // recorded before it began
         Fault fault = Fault::None;
         bool hasValue = false;
+        bool mayLackParts = false;
         std::string value;             // as the exit gave it
         std::vector<uint32_t> counts;  // of its components
         size_t lastComponent = 0;      // where the next object is looked for first
@@ -185,7 +187,7 @@ class OutsideObjects final : public ObjectReceiver {
                 value.empty() || found.fault != Fault::None ? Fault::None : r_.FaultOf(*object.type, value);
             if (fault != Fault::None) r_.SetItemFault(found, fault);
             if (isOwn) r_.SetOwnValue(found, value);
-        } else if (found.fault == Fault::None && !object.counts.empty()) {
+        } else if (found.fault == Fault::None && !object.counts.empty() && !object.mayLackParts) {
             found.fault = CountFault(object, length);
         }
         if (depth_ == 0) {

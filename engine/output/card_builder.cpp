@@ -269,18 +269,7 @@ uint32_t CardBuilder::BuildMore(const OutputPart& part, const OpenGroup& group, 
     RuleFrame& frame = course.walk->Frame();
     const RowMap* map = plan_.Rows().Find(frame.CurrentRule());
     if (!TakesRows(map, part.type, &group)) return 0;
-    const StopSet* const releases = objects_.ReleasesInside(*map->type, &group);
-    uint32_t count = rows_.WriteMore(*map, releases, frame, most);
-    // The same from one whole of such rows to the next.
-    while (count < most && frame.FastestStep() != RuleStep::kNone) {
-        course.isAhead = course.walk->Next();
-        course.hasEnded = !course.isAhead;
-        if (course.hasEnded || !rows_.WriteNext(*map, releases, frame)) break;
-        course.isAhead = false;
-        ++count;
-        count += rows_.WriteMore(*map, releases, frame, most - count);
-    }
-    return count;
+    return rows_.WriteMore(*map, objects_.ReleasesInside(*map->type, &group), frame, most, course.isAhead);
 }
 
 }  // namespace weft::engine

@@ -68,6 +68,8 @@ void FillWithDigits(Value::Digits digits, size_t width, std::string& field) {
 FieldWriter::Field FieldWriter::Make(const OutputType& type, const OutputItem::Form& form, const Value& value) {
     const InputItem& item = *type.item->input;
     if (item.kind == InputItem::Kind::Text || item.kind == InputItem::Kind::Syntax) return MakeText(type, form, value);
+    // How a document writes a number or a date may be what its schema asks for, as "007" or "1.50".
+    if (type.input->outside && value.type == type.input->number && value.kind == Value::Kind::Text) return {value.text};
     field_.clear();
     bool isRight = false;
     if (item.kind == InputItem::Kind::Number) {

@@ -45,7 +45,7 @@ void OutputState::RecordParts(Card*& card, ObjectRef& object) {
     std::string copy;
     const std::string_view data = card->data.Look(row.start, row.length, copy);
     std::vector<std::string_view> fields(group.components.size());
-    RowForm(group).Cut(data, fields.data());
+    RowForm(group).Cut(data, fields.data(), fields.size());
 
     Card& aside = TakeAside(card->index).card;
     aside.data.Append(data);

@@ -87,6 +87,13 @@ class RowMapFinder {
             found.fixedRoom += type.delimiter.text.size() + item.program.LiteralSize() + FieldProgram::kRoom;
             found.writtenFields += item.program.FieldCount();
         }
+        for (RowArgument& argument : found.arguments) {
+            if (!argument.IsRow()) continue;
+            for (const RowItem& item : found.items)
+                for (const uint16_t field : item.fields)
+                    if (field >= argument.firstField && field < argument.firstField + argument.form.FieldCount())
+                        argument.fieldCount = std::max<uint16_t>(argument.fieldCount, field - argument.firstField + 1);
+        }
         found.needsFieldsOnly = std::ranges::all_of(found.items, [](const RowItem& item) {
             return !item.rule || std::ranges::none_of(item.rule->nodes, [&](const RuleNode& node) {
                 return node.kind == NodeKind::Reference && item.fields[node.step] == RowFields::kNone;

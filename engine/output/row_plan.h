@@ -19,6 +19,7 @@
 #include "engine/output/field_program.h"
 #include "engine/rules/frame.h"
 #include "engine/rules/plan.h"
+#include "engine/types/input_plan.h"
 #include "engine/types/row_form.h"
 
 namespace weft::engine {
@@ -42,6 +43,7 @@ struct RowArgument {
 
     bool IsRow() const { return kind == Kind::Row; }
     uint16_t firstField = 0;  ///< among the fields of all arguments
+    uint16_t fieldCount = 0;  ///< of Row, up to the last one that a rule names
 };
 
 struct RowItem {

@@ -3,7 +3,7 @@
 #include <algorithm>
 
 #include "engine/output/output_plan.h"
-#include "engine/rules/frame.h"
+#include "engine/rules/page_walk.h"
 #include "engine/rules/state.h"
 
 namespace weft::engine {
@@ -34,6 +34,7 @@ struct RowWriter::Work {
         const Card* card = nullptr;
         ObjectRef object;
         std::string copy;
+        size_t size = 0;  ///< none of its fields is longer
     };
 
     Work(Run& run, const RowMap& rowMap)
@@ -43,13 +44,22 @@ struct RowWriter::Work {
           fields(rowMap.fieldCount),
           releases(rowMap) {}
 
+    /// At least that of the longest field.
+    size_t LongestField() const {
+        size_t most = 0;
+        for (const Source& source : sources) most = std::max(most, source.size);
+        return most;
+    }
+    /// That a row of these fields may take.
+    size_t Room() const { return map.fixedRoom + map.writtenFields * LongestField(); }
+
     const RowMap& map;
     RuleFrame frame;
     std::vector<Source> sources;
     std::vector<std::string_view> fields;  ///< of all sources
     std::string text;                      ///< of the row that is made
     std::vector<char> line;                ///< of one field
-    std::string block;                     ///< of the card's data, with many rows
+    std::string block;                     ///< with data of the card that the rows come from
     bool hasAllFields = true;              ///< those of arguments that are items too
     uint32_t losses = 0;                   ///< texts of the row that are not whole
     Releases releases;
@@ -91,46 +101,49 @@ bool RowWriter::ReadRows(const Scope& called, Work& work) {
             work.hasAllFields = false;
             continue;
         }
-        Work::Source& source = work.sources[i];
         if (binding.value) return false;
-        if (binding.card && binding.card == source.card && binding.object == source.object) continue;
-        source.card = nullptr;
-        if (binding.card) {
-            if (!ReadFields(*binding.card, binding.object, argument, source.copy, true,
-                            &work.fields[argument.firstField])) {
-                if (!isItem || IsLarge(binding.card->objects.Get(binding.object).length)) return false;
-                work.hasAllFields = false;
-                continue;
-            }
-        } else {
+        if (!binding.card) {
             const size_t end = i + 1 < work.sources.size() ? work.map.arguments[i + 1].firstField : work.fields.size();
             std::fill(work.fields.begin() + argument.firstField, work.fields.begin() + static_cast<ptrdiff_t>(end),
                       std::string_view());
+            work.sources[i].card = nullptr;
+            work.sources[i].size = 0;
+        } else if (!ReadSource(work, i, *binding.card, binding.object)) {
+            if (!isItem || IsLarge(binding.card->objects.Get(binding.object).length)) return false;
+            work.hasAllFields = false;
         }
-        // Cards of maps that were built aside are used again for others.
-        source.card = binding.card && RulesOf(run_).IsLasting(binding.card) ? binding.card : nullptr;
-        source.object = binding.object;
     }
     return true;
 }
 
-/// `keeps`: the fields lie in `copy` then, else they may lie in the card's blocks until its next question.
-bool RowWriter::ReadFields(Card& card, ObjectRef ref, const RowArgument& argument, std::string& copy, bool keeps,
-                           std::string_view* fields) {
+/// The fields of an argument, from a copy of its data. Often it is the same one for many calls.
+bool RowWriter::ReadSource(Work& work, size_t index, Card& card, ObjectRef ref) {
+    Work::Source& source = work.sources[index];
+    if (source.card == &card && source.object == ref) return true;
+    source.card = nullptr;
     const Object object = card.objects.Get(ref);
-    const bool isRow = argument.IsRow();
+    if (IsLarge(object.length)) return false;
+    const std::string_view data = card.data.Look(object.start, object.length, source.copy);
+    if (data.data() != source.copy.data()) source.copy.assign(data.data(), data.size() + CardData::kBehind);
+    if (!ReadFields(work, index, card, ref, object, source.copy.data())) return false;
+    // Cards of maps that were built aside are used again for others.
+    source.card = RulesOf(run_).IsLasting(&card) ? &card : nullptr;
+    source.object = ref;
+    return true;
+}
+
+/// False when the object is not as it should be. `bytes`: its data, which the fields refer to.
+bool RowWriter::ReadFields(Work& work, size_t index, Card& card, ObjectRef ref, const Object& object,
+                           const char* bytes) {
+    const RowArgument& argument = work.map.arguments[index];
+    const std::string_view data(bytes, object.length);
+    std::string_view* const fields = &work.fields[argument.firstField];
     Flags<ObjectFlag> right;
-    right.Set(ObjectFlag::Row, isRow);
-    if (IsLarge(object.length) || object.type != argument.type ||
-        (isRow ? !object.flags.Has(ObjectFlag::Row) : object.flags != right))
-        return false;
-    std::string_view data = card.data.Look(object.start, object.length, copy);
-    if (keeps) {
-        if (data.data() != copy.data()) copy.assign(data.data(), data.size() + CardData::kBehind);
-        data = std::string_view(copy).substr(0, object.length);
-    }
-    if (isRow) {
-        argument.form.Cut(data, fields);
+    right.Set(ObjectFlag::Row, argument.IsRow());
+    if (object.type != argument.type || object.flags != right) return false;
+    work.sources[index].size = object.length;
+    if (argument.IsRow()) {
+        argument.form.Cut(data, fields, argument.fieldCount);
         return true;
     }
     if (card.emptyIsPresent) return false;
@@ -154,21 +167,6 @@ bool RowWriter::ReadFields(Card& card, ObjectRef ref, const RowArgument& argumen
     return near.size() == components.size() + 1 || (ref.Page() == 0 && near.size() == ref.Index());
 }
 
-namespace {
-
-/// At least that of the longest field.
-size_t SizeOfAny(const std::vector<std::string_view>& fields) {
-    size_t bits = 0;
-    for (const std::string_view field : fields) bits |= field.size();
-    return bits;
-}
-
-size_t RoomFor(const RowMap& map, const std::vector<std::string_view>& fields) {
-    return map.fixedRoom + map.writtenFields * SizeOfAny(fields);
-}
-
-}  // namespace
-
 struct RowWriter::WrittenRow {
     char* end = nullptr;  ///< null when something about the row is unusual
     uint32_t items = 0;
@@ -188,150 +186,48 @@ RowWriter::WrittenRow RowWriter::WriteItems(Work& work, const Scope* called, siz
         }
     };
     add(map.type->initiator.text);
-    uint32_t missing = 0, atEnd = 0;  // of those missing, how many nothing follows
-    char* lastEnd = out;
+    WrittenRow row;  // up to the last item that is there
+    uint32_t delimiters = 0;
     for (const RowItem& item : map.items) {
-        char* const before = out;
-        if (&item != &map.items.front()) add(map.type->delimiter.text);
-        if (char* const end = item.program.Write(fields, out)) {
-            out = end;
-            atEnd = 0;
-            continue;
-        }
-        if (!item.IsMissing(fields)) {
+        char* end = item.program.Write(fields, out);
+        if (!end && !item.IsMissing(fields)) {
             if (!called && !map.needsFieldsOnly) return {};
-            const Scope& scope = called ? *called : work.noCall;
             const Arena::Scope texts(run_.arena);
             bool isThere = false;
             std::string_view bytes;
-            if (!Evaluate(item, scope, work, isThere, bytes) || bytes.size() > most) return {};
-            if (isThere) {
-                out = std::copy(bytes.begin(), bytes.end(), out);
-                atEnd = 0;
-                continue;
-            }
-            if (!item.mayMiss) return {};
+            if (!Evaluate(item, called ? *called : work.noCall, work, isThere, bytes) || bytes.size() > most) return {};
+            if (isThere) end = std::copy(bytes.begin(), bytes.end(), out);
+            if (!isThere && !item.mayMiss) return {};
         }
-        if (atEnd == 0) lastEnd = before;
-        ++missing;
-        ++atEnd;
+        if (end) {
+            out = end;
+            row = {end, row.items + 1, delimiters};
+        }
+        add(map.type->delimiter.text);
+        ++delimiters;
     }
-    const auto count = static_cast<uint32_t>(map.items.size());
-    if (missing == count) return {};
-    if (atEnd != 0) out = lastEnd;
+    if (!row.end) return {};
+    out = row.end;
     add(map.type->terminator.text);
-    return {out, count - missing, count - atEnd - 1};
+    row.end = out;
+    return row;
 }
 
-/// The rows that the rule calls the map with, or the one that it copies.
-std::span<const RuleNode> RowWriter::ArgumentsOf(const RuleFrame& frame) {
-    const RuleNode& value = frame.CurrentRule().nodes[0];
-    if (value.kind == NodeKind::MapCall) return {value.operands, value.operandCount};
-    return {&value, 1};
-}
-
-bool RowWriter::WriteNext(const RowMap& map, const StopSet* releases, RuleFrame& frame) {
-    const std::span<const RuleNode> operands = ArgumentsOf(frame);
-    Work& work = WorkFor(map, releases);
-    if (!(map.hasPrograms || map.needsFieldsOnly) || operands.size() != work.sources.size()) return false;
-    for (size_t i = 0; i < work.sources.size(); ++i) {
-        const RowArgument& argument = map.arguments[i];
-        if (operands[i].kind != NodeKind::Reference || argument.kind == RowArgument::Kind::Other) return false;
-        const Place& place = frame.At(operands[i]);
-        Work::Source& source = work.sources[i];
-        if (!place.object || !RulesOf(run_).IsLasting(place.card)) return false;
-        if (place.card == source.card && place.object == source.object) continue;
-        source.card = nullptr;
-        if (place.card->objects.Get(place.object).length == 0 ||
-            !ReadFields(*place.card, place.object, argument, source.copy, true, &work.fields[argument.firstField]))
-            return false;
-        source.card = place.card;
-        source.object = place.object;
-    }
-    work.hasAllFields = true;
-    uint32_t items = 0;
-    if (!WriteRow(work, items)) return false;
-    run_.CountObjects(items + 1);
-    return true;
-}
-
-/// The row of the fields, whatever the map is called with.
+/// The row of the fields, whatever the map is called with. Counts its items.
 bool RowWriter::WriteRow(Work& work, uint32_t& count) {
     if (WriteInPlace(work, nullptr, count)) return true;
-    count = 0;
-    if (!work.map.needsFieldsOnly || !MakeRow(work, {}, count) || count == 0) return false;
+    uint32_t items = 0;
+    if (!work.map.needsFieldsOnly || !MakeRow(work, {}, items) || items == 0) return false;
     text_.Append(work.text);
+    count += items;
     return true;
 }
 
-uint32_t RowWriter::WriteMore(const RowMap& map, const StopSet* releases, RuleFrame& frame, uint32_t most) {
-    const std::span<const RuleNode> operands = ArgumentsOf(frame);
-    const uint16_t mover = frame.FastestStep();
-    if (mover == RuleStep::kNone || text_.IsHolding()) return 0;
-    Work& work = WorkFor(map, releases);
-    if (!(map.hasPrograms || map.needsFieldsOnly) || operands.size() != work.sources.size()) return 0;
-
-    // What does not move was read for the last row.
-    size_t moving = SIZE_MAX;
-    for (size_t i = 0; i < work.sources.size(); ++i) {
-        const RuleNode& operand = operands[i];
-        if (operand.kind != NodeKind::Reference || work.map.arguments[i].kind == RowArgument::Kind::Other) return 0;
-        const Place& place = frame.At(operand);
-        if (operand.step == mover && moving == SIZE_MAX) {
-            moving = i;
-        } else if (place.card != work.sources[i].card || place.object != work.sources[i].object || !place.object) {
-            return 0;
-        }
-    }
-    if (moving == SIZE_MAX || !work.hasAllFields) return 0;
-
-    const RowArgument& argument = work.map.arguments[moving];
-    const RuleStep& step = frame.Step(mover);
-    Place& place = frame.Mover(mover);
-    const ObjectRef whole = frame.At(step.parent).object;
-    CardObjects& objects = place.card->objects;
-    const uint8_t level = objects.Get(place.object).level;
-    Flags<ObjectFlag> right;
-    right.Set(ObjectFlag::Row, argument.IsRow());
-    std::string& copy = work.sources[moving].copy;
-    work.sources[moving].card = nullptr;
-    // Moves to the next row; its type is 0 when there is none that is as it should be.
-    const auto nextRow = [&](ObjectRef& object) {
-        object = objects.NextInside(whole, object);
-        if (!object) return Object();
-        const Object row = objects.Get(object);
-        const bool isRight = row.level == level && row.flags == right && row.type == argument.type && row.length != 0;
-        return isRight ? row : Object();
-    };
-    constexpr uint32_t kRowsBeforeBlocks = 256;
-    uint32_t count = argument.IsRow() ? WriteBlocks(work, moving, place, whole, most, kNear) : 0;
-    for (uint32_t looks = 0; count < most; ++count, ++looks) {
-        if (looks == kRowsBeforeBlocks && argument.IsRow()) {
-            looks = 0;
-            count += WriteBlocks(work, moving, place, whole, most - count, UINT32_MAX);
-            if (count == most) break;
-        }
-        ObjectRef next = place.object;
-        const Object object = nextRow(next);
-        if (object.type == 0) break;
-        if (!ReadFields(*place.card, next, argument, copy, false, &work.fields[argument.firstField])) break;
-        uint32_t items = 0;
-        if (!WriteRow(work, items)) break;
-        run_.CountObjects(items + 1);
-        place.object = next;
-        ++place.index;
-        ++place.indexOfAll;
-    }
-    return count;
-}
-
-/// Counts the row's items.
 bool RowWriter::WriteInPlace(Work& work, const Scope* called, uint32_t& count) {
     if (!work.map.isInPlace || !work.hasAllFields || text_.IsHolding()) return false;
     work.losses = 0;
-    const size_t any = SizeOfAny(work.fields);
-    char* const begin = text_.Room(work.map.fixedRoom + work.map.writtenFields * any);
-    const WrittenRow row = WriteItems(work, called, any + FieldProgram::kRoom / 2, begin);
+    char* const begin = text_.Room(work.Room());
+    const WrittenRow row = WriteItems(work, called, FieldProgram::kRoom / 2, begin);
     if (!row.end) return false;
     const auto size = static_cast<size_t>(row.end - begin);
     const Releases& releases = work.releases;
@@ -344,50 +240,69 @@ bool RowWriter::WriteInPlace(Work& work, const Scope* called, uint32_t& count) {
     return true;
 }
 
-/// Many rows of rows, a page of objects at a time with all of its data, unless that is larger than `mostBytes`. Up to
-/// the first row that is not as it should be.
-uint32_t RowWriter::WriteBlocks(Work& work, size_t moving, Place& place, ObjectRef whole, uint32_t most,
-                                uint32_t mostBytes) {
-    const RowArgument& argument = work.map.arguments[moving];
-    CardObjects& objects = place.card->objects;
-    const uint8_t level = objects.Get(place.object).level;
-    const auto isRight = [level, type = argument.type](const PageEntry& row) {
-        return row.type == type && row.level == level && row.flags == static_cast<uint8_t>(ObjectFlag::Row) &&
-               row.length != 0;
-    };
-    uint32_t count = 0;
-    for (ObjectRef last = place.object; count < most;) {
-        if (last.Page() != whole.Page() && objects.Behind(last, whole).empty())
-            last = ObjectRef::At(last.Page() + 1, 0);
-        const std::span<const PageEntry> rows = objects.Behind(last, whole);
-        if (rows.empty() || !isRight(rows.front()) || !isRight(rows.back()) || rows.size() > most - count) break;
-        const uint32_t start = rows.front().start;
-        if (rows.back().start < start) break;
-        const uint32_t size = rows.back().start + rows.back().length - start;
-        if (size > mostBytes) break;
-        CardData& bytes = place.card->data;
-        const std::string_view data =
-            size <= kNear ? bytes.Look(start, size, work.sources[moving].copy) : bytes.Stretch(start, size, work.block);
-        if (data.empty()) break;
+/// The rows that the rule calls the map with, or the one that it copies.
+std::span<const RuleNode> RowWriter::ArgumentsOf(const RuleFrame& frame) {
+    const RuleNode& value = frame.CurrentRule().nodes[0];
+    if (value.kind == NodeKind::MapCall) return {value.operands, value.operandCount};
+    return {&value, 1};
+}
 
-        RowForm::Cutter cutter(argument.form, data);
-        uint32_t done = 0, built = 0;
-        for (const PageEntry& row : rows) {
-            if (!isRight(row) || row.start < start || row.start - start + row.length > size) break;
-            cutter.Cut(row.start - start, row.length, &work.fields[argument.firstField]);
-            uint32_t items = 0;
-            if (!WriteRow(work, items)) break;
-            built += items + 1;
-            ++done;
-        }
-        run_.CountObjects(built);
-        count += done;
-        if (done != 0) place.object = {last.value + done};
-        if (done != rows.size()) break;
-        last = place.object;
+/// What the rule's references stand on. False when something is not as it should be.
+bool RowWriter::ReadOthers(Work& work, std::span<const RuleNode> operands, const RuleFrame& frame, size_t moving) {
+    for (size_t i = 0; i < operands.size(); ++i) {
+        if (i == moving) continue;
+        const Place& place = frame.At(operands[i]);
+        if (!place.object || !ReadSource(work, i, *place.card, place.object)) return false;
     }
-    place.index += count;
-    place.indexOfAll += count;
+    return true;
+}
+
+uint32_t RowWriter::WriteMore(const RowMap& map, const StopSet* releases, RuleFrame& frame, uint32_t most,
+                              bool& isAhead) {
+    const std::span<const RuleNode> operands = ArgumentsOf(frame);
+    const auto isRead = [&](const RowArgument& argument) {
+        return argument.kind != RowArgument::Kind::Other &&
+               operands[&argument - map.arguments.data()].kind == NodeKind::Reference;
+    };
+    if (text_.IsHolding() || !(map.hasPrograms || map.needsFieldsOnly) || operands.size() != map.arguments.size() ||
+        !std::ranges::all_of(map.arguments, isRead))
+        return 0;
+    PageWalk walk(frame);
+    if (!walk.IsUsable()) return 0;
+    Work& work = WorkFor(map, releases);
+    work.hasAllFields = true;
+
+    // The fields of the fastest argument are read where they lie.
+    const auto fastest = std::ranges::find(operands, walk.Fastest(), &RuleNode::step);
+    const auto moving = static_cast<size_t>(fastest - operands.begin());
+    if (fastest == operands.end()) return 0;
+    work.sources[moving].card = nullptr;
+    const Place& place = frame.At(*fastest);
+    CardData& data = place.card->data;
+    std::string_view block;
+    uint32_t blockStart = 0;
+
+    uint32_t count = 0, objects = 0;
+    for (uint32_t groups = UINT32_MAX; count < most && walk.Next(); ++count) {
+        const PageEntry& row = walk.Object();
+        const Object object{row.type, row.level, {row.flags}, row.start, row.length};
+        isAhead = true;
+        if (IsLarge(row.length)) break;
+        if (groups != walk.GroupCount()) {
+            if (!ReadOthers(work, operands, frame, moving)) break;
+            groups = walk.GroupCount();
+            block = {};
+        }
+        if (uint64_t{row.start - blockStart} + row.length > block.size()) {
+            block = data.LookFrom(row.start, row.length, work.block);
+            blockStart = row.start;
+        }
+        if (!ReadFields(work, moving, *place.card, place.object, object, block.data() + (row.start - blockStart)) ||
+            !WriteRow(work, objects))
+            break;
+        isAhead = false;
+    }
+    run_.CountObjects(objects + count);
     return count;
 }
 
@@ -437,7 +352,7 @@ bool RowWriter::MakeRow(Work& work, const Scope& called, uint32_t& count) {
 bool RowWriter::MakeField(const RowItem& item, const Scope& called, Work& work, bool& isThere) {
     if (!item.rule) return true;
     if (item.program.IsUsable() && work.hasAllFields) {
-        const size_t room = RoomFor(work.map, work.fields);
+        const size_t room = work.Room();
         if (work.line.size() < room) work.line.resize(2 * room);
         if (const char* end = item.program.Write(work.fields.data(), work.line.data())) {
             const std::string_view bytes(work.line.data(), static_cast<size_t>(end - work.line.data()));

@@ -42,7 +42,7 @@ bool ValueWriter::CopyGroup(const OutputType& type, const OpenGroup* around, Car
     const bool isSequence = type.input->group->order == InputGroup::Order::Sequence;
     // Attributes come in any order.
     if (isOther || (type.input->outside && isSequence)) OrderParts(*type.input->group, first);
-    CopyParts(group, from, first);
+    CopyParts(group, from, first, type.input->outside && source.number == type.input->number);
     originals_.resize(first);
     return objects_.Close(group);
 }
@@ -60,8 +60,9 @@ bool ValueWriter::CopyObject(uint16_t number, const OpenGroup* around, Card& fro
            objects_.PlaceWithoutValue(type, around);
 }
 
-/// Gives every component the parts that are of its type, in their order.
-void ValueWriter::CopyParts(OpenGroup& group, Card& from, size_t next) {
+/// Gives every component the parts that are of its type, in their order. `isWhole`: none is missing, though some that
+/// are required may not be there.
+void ValueWriter::CopyParts(OpenGroup& group, Card& from, size_t next, bool isWhole) {
     const size_t end = originals_.size();
     const InputGroup& input = group.Input();
     const auto copy = [&](uint16_t type, ComponentPlace place) {
@@ -100,8 +101,9 @@ void ValueWriter::CopyParts(OpenGroup& group, Card& from, size_t next) {
     for (size_t i = 0; i < input.components.size(); ++i) {
         const InputComponent& component = input.components[i];
         if (!component.type) continue;
-        const uint32_t required =
-            group.type.isFixed ? std::max(component.minimum, component.maximum) : component.minimum;
+        const uint32_t required = isWhole              ? 0
+                                  : group.type.isFixed ? std::max(component.minimum, component.maximum)
+                                                       : component.minimum;
         const bool isLast = i + 1 == input.components.size();
         for (uint32_t occurrence = 0; component.maximum == 0 || occurrence < component.maximum; ++occurrence) {
             // Values of syntax, for example, are objects but no components.

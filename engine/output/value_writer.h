@@ -29,7 +29,7 @@ class ValueWriter {
 
     bool CopyGroup(const OutputType& type, const OpenGroup* around, Card& from, ObjectRef original);
     bool CopyObject(uint16_t type, const OpenGroup* around, Card& from, const Original& original);
-    void CopyParts(OpenGroup& group, Card& from, size_t next);
+    void CopyParts(OpenGroup& group, Card& from, size_t next, bool isWhole);
     void FindParts(Card& from, ObjectRef whole);
     void OrderParts(const InputGroup& group, size_t first);
     uint16_t PartitionOf(uint16_t type, Card& from, ObjectRef object) const;

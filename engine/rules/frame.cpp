@@ -272,17 +272,6 @@ bool RuleFrame::Advance(const RuleSeries& series, size_t begin, size_t end) {
     return false;
 }
 
-uint16_t RuleFrame::FastestStep() const {
-    const std::vector<RuleSeries::Member>& members = rule_->series[0].members;
-    if (members.empty() || rule_->selectionCount != 0 || readsOpenCard_) return RuleStep::kNone;
-    size_t i = 0;
-    while (i + 1 < members[i].end) ++i;
-    const RuleStep& step = rule_->steps[members[i].step];
-    const bool isPlain = step.Ranges() && step.relation == Relation::Component && !step.seesInvalid &&
-                         places_[members[i].step].object && places_[step.parent].object;
-    return isPlain ? members[i].step : RuleStep::kNone;
-}
-
 bool RuleFrame::BeginSeries(uint16_t index) {
     const RuleSeries& series = rule_->series[index];
     ResolveMembers(series, 0, series.members.size());

@@ -65,10 +65,10 @@ class RuleFrame {
     void Stand(uint16_t step, const Place& place, uint16_t series);
     bool HasSteps(uint16_t series) const { return !rule_->series[series].members.empty(); }
 
-    /// The step that the next combination moves, unless its whole has no more parts; kNone when there is no such one.
-    uint16_t FastestStep() const;
-    /// To be moved by those who know what Next would do.
+    /// For PageWalk, which knows what Next would do.
     Place& Mover(uint16_t step) { return places_[step]; }
+    /// Whether Next does nothing but go from object to object of cards that are complete.
+    bool GoesThroughObjects() const { return rule_->selectionCount == 0 && !readsOpenCard_; }
     const Rule& CurrentRule() const { return *rule_; }
     /// With what the map of the last MapCall was called.
     const Scope& Called() const { return called_; }

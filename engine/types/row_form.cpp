@@ -5,7 +5,10 @@
 namespace weft::engine {
 
 RowForm::RowForm(const InputGroup& group)
-    : group_(&group), delimiter_(group.delimiter ? group.delimiter->literal.OnlyByte() : '\0') {}
+    : group_(&group),
+      isDelimited_(group.delimiter.has_value()),
+      isPrefix_(group.place == DelimiterPlace::Prefix),
+      delimiter_(group.delimiter ? group.delimiter->literal.OnlyByte() : '\0') {}
 
 bool RowForm::Has(const InputType& type) {
     if (!type.group || !type.group->isFlat || !type.partitions.empty()) return false;
@@ -13,26 +16,11 @@ bool RowForm::Has(const InputType& type) {
     return !delimiter || (delimiter->item == 0 && delimiter->literal.IsOneByte());
 }
 
-void RowForm::Cut(std::string_view data, std::string_view* fields) const {
-    const std::vector<InputComponent>& components = group_->components;
-    std::fill_n(fields, components.size(), std::string_view());
-    if (group_->delimiter) {
-        const std::string_view* const end = fields + components.size();
-        const bool beginsWithDelimiter = group_->place == DelimiterPlace::Prefix;
-        if (data.empty()) return;
-        ByteEdges edges(data, delimiter_, delimiter_);
-        if (beginsWithDelimiter) edges.Next();
-        for (size_t at = beginsWithDelimiter ? 1 : 0; at < data.size() && fields != end; ++fields) {
-            const size_t next = edges.Next();
-            *fields = data.substr(at, next - at);
-            at = next + 1;
-        }
-        return;
-    }
-    for (const InputComponent& component : components) {
-        const InputItem& item = *component.type->item;
+void RowForm::CutByWidth(std::string_view data, std::string_view* fields, size_t count) const {
+    for (size_t i = 0; i < count; ++i) {
+        const InputItem& item = *group_->components[i].type->item;
         const std::string_view field = data.substr(0, item.width);
-        *fields++ = item.pad.text.empty() ? field : WithoutPads(item, field);
+        fields[i] = item.pad.text.empty() ? field : WithoutPads(item, field);
         data.remove_prefix(field.size());
     }
 }
@@ -40,9 +28,9 @@ void RowForm::Cut(std::string_view data, std::string_view* fields) const {
 std::optional<std::string_view> RowForm::Find(std::string_view data, size_t field) const {
     std::string_view found;
     size_t start = 0;
-    if (group_->delimiter) {
+    if (isDelimited_) {
         ByteEdges edges(data, delimiter_, delimiter_);
-        for (size_t left = field + (group_->place == DelimiterPlace::Prefix); left != 0; --left) {
+        for (size_t left = field + isPrefix_; left != 0; --left) {
             start = edges.Next() + 1;
             if (start > data.size()) return std::nullopt;
         }

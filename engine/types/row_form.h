@@ -1,10 +1,9 @@
-// How the data of a row are cut into its fields: of a record of plain items, one of each, that was read without looking
-// for more (engine/output/row_plan.h tells which ones that are).
+// How the data of a row are cut into its fields: see engine/output/row_plan.h.
 
 #pragma once
 
-#include <algorithm>
-#include <cstddef>
+#include <bit>
+#include <cstdint>
 #include <optional>
 #include <string_view>
 
@@ -13,7 +12,6 @@
 
 namespace weft::engine {
 
-/// How the data of a row are cut into fields.
 class RowForm {
   public:
     RowForm() = default;
@@ -23,54 +21,37 @@ class RowForm {
     static bool Has(const InputType& type);
 
     size_t FieldCount() const { return group_->components.size(); }
-    /// One for each component; empty where it has no data. CardData::kBehind bytes behind the data may be read.
-    void Cut(std::string_view data, std::string_view* fields) const;
+    /// The first `count` ones, a component each; empty where it has no data. 64 bytes behind the data may be read.
+    void Cut(std::string_view data, std::string_view* fields, size_t count) const {
+        if (!isDelimited_) return CutByWidth(data, fields, count);
+        std::string_view* const end = fields + count;
+        size_t start = isPrefix_;
+        for (size_t block = 0; fields != end; block += kBlockSize) {
+            uint64_t edges = PlacesOf(data.data() + block, delimiter_);
+            const size_t left = data.size() - block;
+            if (left < kBlockSize) edges = (edges & ((uint64_t{1} << left) - 1)) | uint64_t{1} << left;  // the end, too
+            if (block == 0 && isPrefix_) edges &= edges - 1;
+            for (; edges != 0 && fields != end; edges &= edges - 1) {
+                const size_t edge = block + static_cast<size_t>(std::countr_zero(edges));
+                *fields++ = {data.data() + start, edge - start};
+                start = edge + 1;
+            }
+            if (left < kBlockSize) break;
+        }
+        while (fields != end) *fields++ = {};
+    }
+
     /// One of them; null where it would be no object.
     std::optional<std::string_view> Find(std::string_view data, size_t field) const;
 
-    /// Cuts many rows of one block of data, one behind the other.
-    class Cutter {
-      public:
-        Cutter(const RowForm& form, std::string_view data)
-            : form_(form),
-              data_(data),
-              count_(form.FieldCount()),
-              edges_(data, form.delimiter_, form.delimiter_),
-              edge_(form.delimiter_ != 0 ? edges_.Next() : 0),
-              isPrefix_(form.group_->place == DelimiterPlace::Prefix) {}
-
-        void Cut(size_t start, size_t length, std::string_view* fields) {
-            if (form_.delimiter_ == 0) return form_.Cut(data_.substr(start, length), fields);
-            const size_t end = start + length;
-            ByteEdges edges = edges_;  // copies, which stay in registers while fields are written
-            size_t edge = edge_;
-            while (edge < start) edge = edges.Next();
-            if (isPrefix_) {
-                start = edge + 1;
-                edge = edges.Next();
-            }
-            const char* const data = data_.data();
-            for (std::string_view* const last = fields + count_; fields != last; ++fields) {
-                const size_t next = std::min(edge, end);
-                *fields = {data + start, next - start};
-                start = next + (next != end);
-                if (edge < end) edge = edges.Next();
-            }
-            edges_ = edges;
-            edge_ = edge;
-        }
-
-      private:
-        const RowForm& form_;
-        const std::string_view data_;
-        const size_t count_;
-        ByteEdges edges_;
-        size_t edge_;
-        const bool isPrefix_;
-    };
-
   private:
+    static constexpr size_t kBlockSize = 64;
+
+    void CutByWidth(std::string_view data, std::string_view* fields, size_t count) const;
+
     const InputGroup* group_ = nullptr;
+    bool isDelimited_ = false;
+    bool isPrefix_ = false;  ///< a delimiter stands before the first field
     char delimiter_ = 0;
 };
 

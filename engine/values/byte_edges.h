@@ -19,6 +19,22 @@
 
 namespace weft {
 
+/// A bit for each of 64 bytes that is `byte`.
+inline uint64_t PlacesOf(const char* at, char byte) {
+    uint64_t places = 0;
+#ifdef __SSE2__
+    const __m128i wanted = _mm_set1_epi8(byte);
+    for (int i = 0; i < 4; ++i) {
+        const __m128i bytes = _mm_loadu_si128(reinterpret_cast<const __m128i*>(at + 16 * i));
+        const auto hits = static_cast<unsigned>(_mm_movemask_epi8(_mm_cmpeq_epi8(bytes, wanted)));
+        places |= uint64_t{hits} << (16 * i);
+    }
+#else
+    for (int i = 0; i < 64; ++i) places |= uint64_t{at[i] == byte} << i;
+#endif
+    return places;
+}
+
 /// The places of two bytes, 64 looked at together.
 class ByteEdges {
   public:

@@ -53,15 +53,6 @@ void CardData::Lend(char* bytes, uint32_t size) {
     blocks_.clear();
 }
 
-std::string_view CardData::Stretch(uint32_t offset, uint32_t length, std::string& copy) {
-    if (offset >= windowStart_ && uint64_t{offset} + length <= windowEnd_)
-        return {window_ + (offset - windowStart_), length};
-    if (copy.size() < length + kBehind) copy.resize(length + kBehind);
-    const int64_t got = file_.ReadAt(start_ + offset, copy.data(), length);
-    if (got < 0) Abort(kMapDiskReadError);
-    return got == length ? std::string_view(copy.data(), length) : std::string_view();
-}
-
 uint32_t CardData::Size() {
     if (!endKnown_) {
         const uint64_t size = file_.Size();

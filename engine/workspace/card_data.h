@@ -42,9 +42,6 @@ class CardData {
             return {window_ + (offset - windowStart_), static_cast<size_t>(windowEnd_ - offset)};
         return MoveWindow(offset, wanted);
     }
-    /// Many bytes at once: those in memory as they are, others as a copy. Until the next call, and with kBehind more
-    /// bytes that may be read. Empty when there are fewer.
-    std::string_view Stretch(uint32_t offset, uint32_t length, std::string& copy);
     /// Whether no data follow `offset`.
     bool EndsAt(uint32_t offset) { return Ahead(offset, 1).empty(); }
     /// The whole size; looks for the end when it is not known yet.
@@ -71,12 +68,17 @@ class CardData {
 
     /// The same, but only until the next call, and with kBehind more bytes that may be read.
     std::string_view Look(uint32_t offset, uint32_t length, std::string& copy) {
+        return LookFrom(offset, length, copy).substr(0, length);
+    }
+    /// The same with all that follows in memory.
+    std::string_view LookFrom(uint32_t offset, uint32_t length, std::string& copy) {
         const uint64_t end = uint64_t{offset} + length;
-        if (offset >= windowStart_ && end <= windowEnd_) return {window_ + (offset - windowStart_), length};
+        if (offset >= windowStart_ && end <= windowEnd_)
+            return {window_ + (offset - windowStart_), windowEnd_ - offset};
         if (lastBlock_ < blocks_.size()) {
             const Block& block = blocks_[lastBlock_];
-            const uint64_t start = block.number * kBlockSize;
-            if (offset >= start && end <= start + block.size) return {block.bytes.get() + (offset - start), length};
+            const uint64_t start = block.number * kBlockSize, blockEnd = start + block.size;
+            if (offset >= start && end <= blockEnd) return {block.bytes.get() + (offset - start), blockEnd - offset};
         }
         copy.resize(length + kBehind);
         return ReadBack(offset, length, copy.data());

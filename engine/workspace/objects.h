@@ -143,12 +143,8 @@ class CardObjects {
         return {last + 1 - count, count};
     }
 
-    /// What its page has behind an object and before `end`, in the order of recording. Valid until the next call.
-    std::span<const PageEntry> Behind(ObjectRef ref, ObjectRef end) {
-        const PageEntry* const entry = &EntryOf(ref);
-        const uint32_t last = ref.Page() == end.Page() ? end.Index() : layout_.slots;
-        return {entry + 1, last - ref.Index() - 1u};
-    }
+    /// All objects of its page, each at its index. Valid until the next call.
+    const PageEntry* PageAround(ObjectRef ref) { return PageOf(ref.Page()).Entries(layout_); }
 
     // All objects of one type, invalid ones included.
     ObjectRef First(uint16_t type);

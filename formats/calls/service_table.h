@@ -22,8 +22,9 @@ enum {
     SERVICE_ERROR_NO_TEXT = 33
 };
 
-/* Faults of an object that an exit has found, for markObject. */
+/* Faults of an object that an exit has found, for markObject. With NONE it may lack parts that its type requires. */
 enum {
+    SERVICE_FAULT_NONE = 0,
     SERVICE_FAULT_VALUE = 1,
     SERVICE_FAULT_PRESENTATION = 2,
     SERVICE_FAULT_PARTS = 6,     /* too few of them, or one that does not belong there */
@@ -59,19 +60,19 @@ typedef struct XmlValidationCall {
 
 /* A call that asks for the texts around an XML object or for an error's text. Cleared and set before each call. */
 typedef struct XmlExitCallBlock {
-    uint16_t wType;              /* type of the object; for an error's text the card number */
-    uint8_t bInput;              /* the syntax is asked for an object of an input card */
-    uint8_t bNewCard;            /* while output is built: the first object of a card, whatever became of the last one */
-    uint8_t bDropped;            /* end of a group: nothing of it stays, its first text neither */
-    char* lpStart;               /* XML_EXIT_BUFFER_SIZE bytes for the text before the value, or null */
-    char* lpEnd;                 /* likewise for the text after it */
-    const void* lpItem;          /* the value, in the card's character set */
-    char* lpEscaped;             /* where a copy of the value goes when it is not written as it is, or null */
-    uint32_t dwEscapedRoom;      /* bytes there */
-    uint32_t dwWantedRoom;       /* out: the copy needs so many; nothing was done, the call has to come again */
-    uint32_t* lpdwStartLength;   /* out: bytes at lpStart */
-    uint32_t* lpdwEndLength;     /* out: bytes at lpEnd */
-    uint32_t* lpdwItemLength;    /* bytes at lpItem */
+    uint16_t wType;            /* type of the object; for an error's text the card number */
+    uint8_t bInput;            /* the syntax is asked for an object of an input card */
+    uint8_t bNewCard;          /* while output is built: the first object of a card, whatever became of the last one */
+    uint8_t bDropped;          /* end of a group: nothing of it stays, its first text neither */
+    char* lpStart;             /* XML_EXIT_BUFFER_SIZE bytes for the text before the value, or null */
+    char* lpEnd;               /* likewise for the text after it */
+    const void* lpItem;        /* the value, in the card's character set */
+    char* lpEscaped;           /* where a copy of the value goes when it is not written as it is, or null */
+    uint32_t dwEscapedRoom;    /* bytes there */
+    uint32_t dwWantedRoom;     /* out: the copy needs so many; nothing was done, the call has to come again */
+    uint32_t* lpdwStartLength; /* out: bytes at lpStart */
+    uint32_t* lpdwEndLength;   /* out: bytes at lpEnd */
+    uint32_t* lpdwItemLength;  /* bytes at lpItem */
     uint32_t* lpdwEscapedLength; /* raised by the bytes at lpEscaped */
     const uint8_t** lplpCard;    /* where the card is being read */
     uint32_t* lpdwTakenBack;     /* out, while output is built: bytes written last that the first text replaces, such as
@@ -85,10 +86,10 @@ struct ServiceTable {
     uint16_t wExitEntry;  /* XML_EXIT_...; lpv of the EXITPARAM points here */
     uint32_t dwStreamPos; /* position of read, seek and tell in the current input card */
 
-    const void* lpMap;   /* the weft::CompiledMap that runs */
-    uintptr_t dwMap;     /* the loaded map: dwMapInstance when it is told to go */
-    const char* lpszMap; /* path of its file */
-    uint16_t wCard;      /* the current card, counted from 0 through all cards of the map file */
+    const void* lpMap;       /* the weft::CompiledMap that runs */
+    uintptr_t dwMap;         /* the loaded map: dwMapInstance when it is told to go */
+    const char* lpszMap;     /* path of its file */
+    uint16_t wCard;          /* the current card, counted from 0 through all cards of the map file */
     uint16_t wNativeCharset; /* what character set 0 of an item means */
 
     /* Handing over parsed objects. */

@@ -38,6 +38,13 @@ std::string TextOf(const std::string& key) {
 
 }  // namespace
 
+std::string InOneLine(std::string_view text) {
+    std::string line(text);
+    for (char& c : line)
+        if (static_cast<unsigned char>(c) < ' ') c = '?';
+    return line;
+}
+
 uint16_t ReadTraceLevels(const IniFile& settings, TraceComponent component) {
     uint16_t levels = 0;
     for (size_t i = 0; i < std::size(kTraceComponents); ++i) {
@@ -101,9 +108,10 @@ bool TraceLog::Write(int32_t number, std::string_view text, int32_t instance, st
     const std::string key = FormatTemplate("%04d", number);
     const std::string meaning = TextOf(key);
     if (meaning.empty()) return false;
-    const std::string whole = FormatTemplate(
-        "VRX%s%s%c - %s - tid:%6d inst:%6d - %s : %s (%s:%d)\n", kComponents[kind.component].code, key,
-        kLevelLetters[kind.level], CalendarText(LocalNow()), ThreadId(), instance, meaning, text, module, line);
+    const std::string whole =
+        FormatTemplate("VRX%s%s%c - %s - tid:%6d inst:%6d - %s : %s (%s:%d)\n", kComponents[kind.component].code, key,
+                       kLevelLetters[kind.level], CalendarText(LocalNow()), ThreadId(), instance, meaning,
+                       InOneLine(text), module, line);
     const std::lock_guard guard(lock_);
     return file_.IsOpen() && file_.Write(whole);
 }

@@ -36,6 +36,9 @@ using TraceLevels = std::array<uint16_t, std::size(kTraceComponents)>;
 /// The keys LogTrace to LogFatal of the component's section.
 uint16_t ReadTraceLevels(const IniFile& settings, TraceComponent component);
 
+/// For a value in a log: names of files may hold line ends, and begin lines of their own.
+std::string InOneLine(std::string_view text);
+
 constexpr int32_t kNoInstance = -1;
 
 /// Any thread may write.
@@ -51,6 +54,7 @@ class TraceLog {
     /// Whether a line of this number would be written: worth asking before a text is put together.
     bool Wants(int32_t number) const;
 
+    /// One line, whatever the text holds.
     bool Write(int32_t number, std::string_view text, int32_t instance, std::string_view module, int32_t line);
 
   private:

@@ -136,6 +136,23 @@ TEST_F(Journals, WhatACrashLeftIsSettled) {
     }
 }
 
+TEST_F(Journals, AStartThatIsCutOffAppendsNothingTwice) {
+    for (const char* name : {"out0", "out1"}) Write(name, "old");
+    for (const char* name : {"new0", "new1"}) Write(name, "new");
+    TakenRun run(folder_.Path(), 7, 2, kAppend);
+    run.Tell(kBegins);
+    run.Tell(kStatusChanged, 0, kBeingPlaced);
+    run.Abandon();
+    std::filesystem::create_hard_link(folder_ / "Q4F7.txt", folder_ / "journal");
+    Start();
+    DestroyFileTriggers(nullptr);
+    // As if it had not come to remove these.
+    std::filesystem::rename(folder_ / "journal", folder_ / "Q4F7.txt");
+    for (const char* name : {"new0", "new1"}) Write(name, "new");
+    Start();
+    EXPECT_EQ(Files(), "out0=oldnew out1=oldnew ");
+}
+
 TEST_F(Journals, RunsThatGoOnAreLeftAlone) {
     Write("in", "data");
     Write("new0", "new");

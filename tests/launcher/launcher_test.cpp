@@ -112,6 +112,8 @@ TEST_F(Launched, AFileBecomesAnOutput) {
     Drop("in/early.txt", "A0,1,2.00\n");
     Start();
     ASSERT_TRUE(Comes("out/early.inv")) << Read("trace.log");
+    EXPECT_EQ(RunCommand({WEFT_LAUNCHER, "-N=" + Path("l.ini"), "-S0,0,0", Path("sales.qsl")}), 1)
+        << "a second one does not start, and leaves the logs of the first";
     Drop("in/a.txt", "A1,3,12.25\n");
     Drop("in/bad.txt", "A1,x,1.00\n");
     ASSERT_TRUE(Comes("out/a.inv"));
@@ -124,8 +126,8 @@ TEST_F(Launched, AFileBecomesAnOutput) {
     EXPECT_EQ(WordOf(64), 4u) << "running";
     EXPECT_EQ(Stop(), 0);
     const std::string summary = Read("summary.txt");
-    for (const char* text :
-         {"Sales", "MAP WARNING", "in/bad.txt", "bad.txt line 1: Order, Count 'x' is no number", "Maps run:\t\t3"})
+    for (const char* text : {"Sales", "The Launcher is running", "MAP WARNING", "in/bad.txt",
+                             "bad.txt line 1: Order, Count 'x' is no number", "Maps run:\t\t3"})
         EXPECT_NE(summary.find(text), summary.npos) << text << "\n" << summary;
 }
 
@@ -181,6 +183,38 @@ TEST_F(Launched, InputsThatBelongTogetherMeet) {
     EXPECT_EQ(Stop(), 0);
 }
 
+TEST_F(Launched, TheTimeOfARunBeginsWhenItHasItsFiles) {
+    Write("Main.qmc", CompiledPair());
+    ASSERT_EQ(RunCommand({"mkfifo", Path("pipe")}), 0);
+    watch.cards = {{.isInput = true, .text = "in/*.l", .triggers = true, .afterSuccess = AfterSuccess::Delete},
+                   {.isInput = true, .text = Path("pipe")},
+                   {.text = "out/all", .appends = true}};
+    Start();
+    Socket monitor = Connect("monitor");
+    // Type, a word, and the size of what follows; in the answer one word more.
+    constexpr size_t kHead = 10;
+    const std::string head = Ask(monitor, "1...", kHead);
+    Ask(monitor, "", LoadBe32(head.data() + 6) + 4);
+    constexpr std::chrono::milliseconds kRun{50};
+    for (const char* name : {"in/a.l", "in/b.l"}) Drop(name, "x\n");
+    for (int i = 0; i < 2; ++i) {
+        int pipe = -1;  // opens once the map reads it
+        ASSERT_TRUE(Soon([&] { return (pipe = open(Path("pipe").c_str(), O_WRONLY | O_NONBLOCK)) >= 0; }));
+        Sleep(kRun);
+        EXPECT_EQ(write(pipe, "y\n", 2), 2);
+        close(pipe);
+        ASSERT_TRUE(Soon([&] { return Count("in") == size_t(1 - i); }));
+    }
+    std::vector<uint32_t> starts;  // milliseconds
+    while (starts.size() < 2) {
+        const std::string next = Ask(monitor, "", kHead);
+        const std::string data = Ask(monitor, "", LoadBe32(next.data() + 6));
+        if (next[0] == 1) starts.push_back(LoadBe32(data.data() + 20));
+    }
+    EXPECT_GE(starts[1] - starts[0], kRun.count()) << "one waits for the other, as both append to a file";
+    EXPECT_EQ(Stop(), 0);
+}
+
 TEST_F(Launched, AFileThatChangesWhileItsMapRunsIsMappedAgain) {
     Write("Main.qmc", CompiledPair());
     ASSERT_EQ(RunCommand({"mkfifo", Path("pipe")}), 0);
@@ -188,18 +222,24 @@ TEST_F(Launched, AFileThatChangesWhileItsMapRunsIsMappedAgain) {
                    {.isInput = true, .text = Path("pipe")},
                    {.text = "out/*"}};
     Start();
-    Drop("in/a.l", "old\n");
-    for (const char* line : {"1\n", "2\n"}) {
-        int pipe = -1;  // opens once the map reads it
-        ASSERT_TRUE(Soon([&] { return (pipe = open(Path("pipe").c_str(), O_WRONLY | O_NONBLOCK)) >= 0; }));
-        if (*line == '1') std::ofstream(Path("in/a.l")) << "new\n";
-        EXPECT_EQ(write(pipe, line, 2), 2);
-        close(pipe);
-        ASSERT_TRUE(Comes("out/a"));
-        if (*line == '1') RemoveFile(Path("out/a"));
+    for (const std::string name : {"early", "late"}) {
+        Drop("in/" + name + ".l", "old\n");
+        std::fstream writer;
+        for (const char* line : {"1\n", "2\n"}) {
+            int pipe = -1;  // opens once the map reads it
+            ASSERT_TRUE(Soon([&] { return (pipe = open(Path("pipe").c_str(), O_WRONLY | O_NONBLOCK)) >= 0; }));
+            if (*line == '1') writer.open(Path("in/" + name + ".l"));
+            if (name == "early" && writer.is_open()) writer << "new\n" << std::flush;
+            EXPECT_EQ(write(pipe, line, 2), 2);
+            close(pipe);
+            ASSERT_TRUE(Comes("out/" + name));
+            if (*line == '1') RemoveFile(Path("out/" + name));
+            if (name == "late" && writer.is_open()) writer << "new\n";
+            writer.close();
+        }
+        EXPECT_EQ(Read("out/" + name), "new,2\n");
+        EXPECT_TRUE(Soon([&] { return Count("in") == 0; }));
     }
-    EXPECT_EQ(Read("out/a"), "new,2\n");
-    EXPECT_TRUE(Soon([&] { return Count("in") == 0; }));
     EXPECT_EQ(Stop(), 0);
 }
 

@@ -1,8 +1,12 @@
 #include "launcher/sessions.h"
 
 #include <gtest/gtest.h>
+#include <sys/socket.h>
 
 #include "host/bytes.h"
+#include "host/sockets.h"
+#include "host/threads.h"
+#include "launcher/status_server.h"
 #include "launcher/trace.h"
 #include "tests/launcher/status_fixture.h"
 
@@ -129,6 +133,62 @@ TEST_F(Sessions, WebPagesCommandNothing) {
         EXPECT_EQ(out, "");
     }
     EXPECT_TRUE(asked.empty());
+}
+
+TEST_F(Sessions, WhoReadsTooSlowlyButReadsIsKept) {
+    constexpr std::chrono::seconds kPatience{60};
+    std::optional<StatusServer> server;
+    for (StartErrors errors; !server || !server->Listen(errors); errors.clear()) {
+        settings.ports.status = Listener("localhost", 0).Port();
+        server.emplace(sources);
+    }
+    server->Start();
+    Socket client = Socket::Connect("localhost", settings.ports.status, kPatience);
+    constexpr int kSmall = 64 * 1024;  // what the system keeps for it
+    setsockopt(client.Handle(), SOL_SOCKET, SO_RCVBUF, &kSmall, sizeof kSmall);
+    ASSERT_TRUE(client.Write(Words({8, 0}), kPatience));
+    std::string answer(124, '\0');
+    ASSERT_TRUE(client.ReadExactly(answer.data(), answer.size(), kPatience));
+
+    // More than the system takes for the connection, and less than would have it closed.
+    constexpr int kBehind = 12, kNews = 60;
+    const std::string news(1024 * 1024, 'n');
+    std::string read(news.size(), '\0');
+    for (int i = 0; i < kNews + kBehind; ++i) {
+        if (i < kNews) server->Forward(news);
+        if (i >= kBehind) {
+            ASSERT_TRUE(client.ReadExactly(read.data(), read.size(), kPatience)) << i;
+            Sleep(std::chrono::milliseconds(5));  // till the next piece is on its way
+        }
+    }
+}
+
+TEST_F(Sessions, TheLastCountThatIsToldHolds) {
+    struct Listening : StatusObserver {
+        void CountIs(uint32_t, uint32_t value) override {
+            hasJumped |= value != last + 1 && value + 1 != last;
+            last = value;
+        }
+        void StateIs(State) override {}
+        void RunBegins(const RunRecord&) override {}
+        void RunEnds(const RunRecord&) override {}
+        void RunFailed(const FailureRecord&) override {}
+        void Forward(std::string_view) override {}
+        uint32_t last = 0;
+        bool hasJumped = false;
+    } observer;
+    statistics.Observe(&observer);
+    const auto ComeAndGo = [this] {
+        for (int i = 0; i < 200'000; ++i) {
+            statistics.RunsWait(1);
+            statistics.RunsWait(-1);
+        }
+        return 0u;
+    };
+    Thread other = Thread::Start(ComeAndGo);
+    ComeAndGo();
+    other.Join();
+    EXPECT_FALSE(observer.hasJumped);
 }
 
 TEST_F(Sessions, MonitorTellsOfRunsAndWatches) {

@@ -1,5 +1,6 @@
 // Maps that stay loaded: sets, instances, prepared maps and the table that runs share.
 
+#include <algorithm>
 #include <thread>
 
 #include "host/process.h"
@@ -90,6 +91,17 @@ TEST_F(MapSets, GiveBackTheLogAndWhatWentWrong) {
     EXPECT_EQ(code, kMapOpenMapFailed);
     EXPECT_FALSE(LoadMapSet("x", nullptr, nullptr, nullptr, &code, "damaged", 7));
     EXPECT_EQ(code, kMapReadMapFailed);
+}
+
+TEST_F(MapSets, RemoveWorkFilesThatOneOfTheirRunsKept) {
+    MapInstanceRecord* instance = LoadMapInstance(set);
+    cards[0].bIntegralMode = 1;
+    for (const bool isDeleted : {true, false, true, true, false, true}) {
+        options->bDeleteWorkFiles = isDeleted;
+        EXPECT_EQ(Invoice(instance, "A1,1,1.00\n"), "A1,1.00\n");
+        EXPECT_EQ(std::ranges::count(Names(), "Orders.I01"), isDeleted ? 0 : 1);
+    }
+    FreeMapInstance(instance);
 }
 
 TEST_F(MapSets, HaveNamesEvenInMemory) {

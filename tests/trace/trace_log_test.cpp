@@ -16,7 +16,7 @@ TEST(TraceLog, WritesTheLevelsThatAreOn) {
     ASSERT_TRUE(log.Open(folder / "log", FileMode::Append));
     constexpr uint16_t kInfo = 4, kError = 16;
     log.SetLevels({0, 0, kInfo});
-    EXPECT_TRUE(log.Write(2511, std::string(5000, 'x'), 7, "sesmgr", 80));
+    EXPECT_TRUE(log.Write(2511, std::string(5000, 'x') + "\nVRX", 7, "sesmgr", 80));
     EXPECT_FALSE(log.Write(4507, "a level that is off", 7, "sesmgr", 80));
     EXPECT_FALSE(log.Write(2599, "a number without a text", 7, "sesmgr", 80));
     EXPECT_FALSE(log.Write(99999, "no number", 7, "sesmgr", 80));
@@ -27,7 +27,7 @@ TEST(TraceLog, WritesTheLevelsThatAreOn) {
     const std::string line = "VRXCM%s - \\w{3} \\w{3} \\d\\d \\d\\d:\\d\\d:\\d\\d \\d{4} - tid: *\\d+ inst: *%s\n";
     std::string expected;
     for (const auto& [id, rest] : {std::pair("2501I", "-1 - Connections: info lines are on. :  \\(trace:\\d+\\)"),
-                                   {"2511I", "7 - Idle connections : x{5000} \\(sesmgr:80\\)"},
+                                   {"2511I", "7 - Idle connections : x{5000}\\?VRX \\(sesmgr:80\\)"},
                                    {"2502I", "-1 - Connections: info lines are off. :  \\(trace:\\d+\\)"},
                                    {"4501E", "-1 - Connections: error lines are on. :  \\(trace:\\d+\\)"}})
         expected += FormatTemplate(line, id, rest);

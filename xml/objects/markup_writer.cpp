@@ -91,7 +91,7 @@ void MarkupWriter::SelectCard(ServiceTable& services) {
     nameSpaces_ = CardNameSpaces(map_.Text(Pool::XmlTexts, card.xmlNamespaces));
     const uint16_t metadata = map_.Types()[card.type].metadata;
     hasNameSpaces_ = metadata != XML_VALIDATE_DTD;
-    keepsNameSpaces_ = metadata == XML_VALIDATE_SCHEMA && !nameSpaces_.Entries().empty();
+    keepsNameSpaces_ = metadata == XML_VALIDATE_SCHEMA && (form_.namesTellForm || !nameSpaces_.Entries().empty());
 }
 
 const TypeFacts& MarkupWriter::FactsOf(uint16_t type) {
@@ -262,6 +262,7 @@ Result MarkupWriter::StartAttribute(const TypeFacts& facts, Place& start, Place&
     std::string before = " ";
     const bool isInstance = facts.nameSpace == kInstance && !nameSpaces_.PrefixOf(facts.nameSpace);
     if (isInstance && !state_.declaresInstance) before += "xmlns:xsi" + InQuotes(kInstance) + " ";
+    if (NamesType(facts)) before += PrepareTypeName();
     if (isInstance) before += "xsi:";
     state_.declaresInstance |= isInstance;
     if (!isInstance && LosesNameSpace(facts)) {
@@ -291,6 +292,27 @@ std::string MarkupWriter::OwnPrefix() {
         std::string own = "own" + std::to_string(++state_.ownPrefixes);
         if (!nameSpaces_.Has(own)) return own;
     }
+}
+
+/// Whether the attribute is the xsi:type of the type that is open, whose name is in a namespace.
+bool MarkupWriter::NamesType(const TypeFacts& attribute) const {
+    return keepsNameSpaces_ && form_.namesTellForm && attribute.nameSpace == kInstance && attribute.name == "type" &&
+           !groups_.empty();
+}
+
+/// The value's prefix is that of another document. Answers the declaration of the one here, if it needs any.
+std::string MarkupWriter::PrepareTypeName() {
+    const std::string_view nameSpace = FactsOf(groups_.back().type).nameSpace;
+    typePrefix_.clear();
+    if (nameSpace.empty() || nameSpace == state_.plainNameSpace) return {};
+    const std::string* prefix = nameSpaces_.PrefixOf(nameSpace);
+    if (prefix && !prefix->empty()) {
+        typePrefix_ = *prefix + ":";
+        return {};
+    }
+    const std::string own = OwnPrefix();
+    typePrefix_ = own + ":";
+    return "xmlns:" + own + InQuotes(nameSpace) + " ";
 }
 
 /// An attribute of any name may bring the declaration of its prefix, which could be another one's here:
@@ -327,6 +349,7 @@ Result MarkupWriter::WriteValue(ServiceTable& services, const TypeFacts& facts, 
     Encoding& item = items_.Of(facts.charset);
     std::string renamed;
     if (holdsMarkup && isAttribute && item.HoldsAscii()) renamed = WithPrefixOfHere(given);
+    if (isAttribute && NamesType(facts)) renamed = typePrefix_ + std::string(given.substr(given.find(':') + 1));
     const std::string_view value = renamed.empty() ? given : renamed;
     if (state_.isInDeclaration && facts.name == kEncoding) {
         if (const Result result = LearnEncoding(value, item); result < 0) return result;
@@ -339,7 +362,7 @@ Result MarkupWriter::WriteValue(ServiceTable& services, const TypeFacts& facts, 
         const auto isPlain = [&](char c) { return !IsForbidden(c) && !ReferenceTo(c, isAttribute); };
         if (!escapes) {
             out = value;
-        } else if (std::ranges::all_of(value, isPlain)) {
+        } else if (renamed.empty() && std::ranges::all_of(value, isPlain)) {
             return kValid;
         } else if (!Escape(std::string(value), isAttribute, out)) {
             return kInvalid;

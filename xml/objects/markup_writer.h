@@ -92,6 +92,8 @@ class MarkupWriter {
     std::string Declarations(const TypeFacts& facts, bool all, std::string_view& plain) const;
     bool LosesNameSpace(const TypeFacts& attribute) const;
     std::string OwnPrefix();
+    bool NamesType(const TypeFacts& attribute) const;
+    std::string PrepareTypeName();
     std::string WithPrefixOfHere(std::string_view markup);
     bool IsMixedHere() const { return !groups_.empty() && groups_.back().isMixed; }
 
@@ -118,6 +120,7 @@ class MarkupWriter {
     State state_;
     std::vector<Group> groups_;
     std::optional<Encoding> named_;  ///< by the declaration that is being written
+    std::string typePrefix_;         ///< with its colon, for the value of the open tag's xsi:type
     std::unordered_map<uint16_t, Tags> tags_;
     std::unordered_set<uint16_t> declaring_;  ///< types whose tags had the declarations
     std::unordered_map<uint16_t, TypeFacts> facts_;

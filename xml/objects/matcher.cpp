@@ -11,18 +11,25 @@ bool IsAttribute(NameId name) {
 
 }  // namespace
 
-const Match& Matcher::Find(const Wanted& wanted) {
+const Match& Matcher::Find(Wanted wanted) {
     match_.parts.clear();
+    if (FindOpen(wanted) || !rules_.comparesNameSpaces || !wanted.nameSpace.empty()) return match_;
+    wanted.isExact = false;
+    FindOpen(wanted);
+    return match_;
+}
+
+bool Matcher::FindOpen(const Wanted& wanted) {
     for (size_t i = open_.size(); i-- > 0;) {
         match_.from = i;
         searched_.clear();
         if (Search(*open_[i].node, &open_[i], wanted)) {
             std::ranges::reverse(match_.parts);
-            return match_;
+            return true;
         }
         if (open_[i].isOfTag) break;  // nothing outside the element can take its content
     }
-    return match_;
+    return false;
 }
 
 bool Matcher::Search(const TypeNode& node, const OpenNode* state, const Wanted& wanted) {
@@ -65,7 +72,8 @@ bool Matcher::CanTake(const TypeNode& node, const OpenNode* state, uint16_t part
 
 bool Matcher::IsIt(const TypeNode& node, const Wanted& wanted) const {
     const auto isSameNameSpace = [&] {
-        return !rules_.comparesNameSpaces || wanted.nameSpace.empty() || wanted.nameSpace == node.nameSpace;
+        return !rules_.comparesNameSpaces || wanted.nameSpace == node.nameSpace ||
+               (wanted.nameSpace.empty() && !wanted.isExact);
     };
     if (wanted.name & kTypeBit) return (node.name | kTypeBit) == wanted.name && isSameNameSpace();
     switch (node.role) {

@@ -61,9 +61,10 @@ class Matcher {
     struct Wanted {
         NameId name;
         std::u16string_view nameSpace;
+        bool isExact = true;  ///< one that is in no namespace matches no type that is in one
     };
-    /// `comparesNameSpaces`: what is in one only matches types of that one. `needsRequired`: nothing is found behind a
-    /// required part that is missing.
+    /// `comparesNameSpaces`: what is in one only matches types of that one; what is in none rather matches types that
+    /// are in none, too. `needsRequired`: nothing is found behind a required part that is missing.
     struct Rules {
         bool comparesNameSpaces = true;
         bool needsRequired = true;
@@ -75,7 +76,7 @@ class Matcher {
     const OpenNodes& Open() const { return open_; }
 
     /// The view is valid until the next call.
-    const Match& Find(const Wanted& wanted);
+    const Match& Find(Wanted wanted);
     /// What is known of the part that was found, and the node that holds it.
     const TypePart& PartOf(const Match& match) const { return Holds(match).parts[match.parts.back()]; }
     const TypeNode& Holds(const Match& match) const;
@@ -89,6 +90,7 @@ class Matcher {
     OpenNode& Enter(uint16_t part, uint32_t begin);
 
   private:
+    bool FindOpen(const Wanted& wanted);
     bool Search(const TypeNode& node, const OpenNode* state, const Wanted& wanted);
     bool CanTake(const TypeNode& node, const OpenNode* state, uint16_t part, bool isOrdered) const;
     bool IsIt(const TypeNode& node, const Wanted& wanted) const;

@@ -11,7 +11,6 @@ using namespace std::string_view_literals;
 
 namespace {
 
-constexpr std::u16string_view kInstanceNameSpace = u"http://www.w3.org/2001/XMLSchema-instance";
 constexpr std::u16string_view kXmlns = u"xmlns";
 
 bool IsBlank(std::u16string_view text) {
@@ -94,8 +93,9 @@ void ObjectReader::Enter(const Match& match, uint32_t begin, size_t without) {
 void ObjectReader::Close(uint32_t end) {
     OpenNode& node = Open().Top();
     const Extent extent{node.begin, std::max(end, node.begin)};
-    if (node.fault == 0 && node.node->isGroup && Matcher::MissesLayer(node)) node.fault = SERVICE_FAULT_PARTS;
-    if (node.fault != 0) services_.markObject(&services_, node.fault);
+    if (node.fault == 0 && node.node->isGroup && !isNil_ && Matcher::MissesLayer(node))
+        node.fault = SERVICE_FAULT_PARTS;
+    if (node.fault != 0 || isNil_) services_.markObject(&services_, node.fault);
     services_.endObject(&services_, node.node->type, extent.Length(), 1);
     if (watcher_) {
         const size_t size = Open().size();
@@ -252,8 +252,7 @@ void ObjectReader::StartElement(const StartTag& tag, const TextRun& before) {
     const bool keepsTag = isOfAnyName && form_.anyNameKeepsTag;
     if (!element.node->isGroup) element.begin = keepsTag ? tag.tag.begin : tag.tag.end;
     if (element.node->isGroup) {
-        EnterChosenType(tag, element.begin);
-        TakeAttributes(tag);
+        TakeAttributes(tag, element.begin);
     }
     if (isOfAnyName && !Open().Top().node->isGroup) {
         skipping_ = Skipping::Markup;
@@ -309,9 +308,17 @@ void ObjectReader::EnterChosenType(const StartTag& tag, uint32_t begin) {
     }
 }
 
-void ObjectReader::TakeAttributes(const StartTag& tag) {
+void ObjectReader::TakeAttributes(const StartTag& tag, uint32_t begin) {
     if (tag.attributes.empty()) return;
-    for (const Attribute& attribute : tag.attributes) TakeAttribute(attribute, tag);
+    // What belongs to the element itself comes before its type, which would have to end for it.
+    for (const Attribute& attribute : tag.attributes) {
+        if (!attribute.IsNil()) continue;
+        isNil_ = attribute.IsTrue();
+        TakeAttribute(attribute, tag);
+    }
+    EnterChosenType(tag, begin);
+    for (const Attribute& attribute : tag.attributes)
+        if (!attribute.IsNil()) TakeAttribute(attribute, tag);
     last_ = tag.tag.end;
     while (Open().Top().node->role == Role::Attributes) Close(std::max(tag.attributeArea.end, Open().Top().begin));
 }
@@ -335,8 +342,7 @@ void ObjectReader::AddAttribute(const Attribute& attribute) {
     StartTag tag;
     tag.attributes = {&attribute, 1};
     tag.tag = tag.attributeArea = attribute.whole;
-    EnterChosenType(tag, attribute.whole.begin);
-    TakeAttributes(tag);
+    TakeAttributes(tag, attribute.whole.begin);
 }
 
 void ObjectReader::TakeAttribute(const Attribute& attribute, const StartTag& tag) {
@@ -412,6 +418,7 @@ void ObjectReader::EndElement(Extent tag, const TextRun& before) {
     while (!Open().Top().isOfTag) Close(Open().Top().node->role == Role::Element ? tag.begin : last_);
     if (Open().size() > 1) {
         Close(tag.begin);
+        isNil_ = false;
     } else {
         Open().Top().isOfTag = false;  // the card's own object ends with the document
     }

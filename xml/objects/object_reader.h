@@ -78,7 +78,7 @@ class ObjectReader : public DocumentEvents {
     NameId IdOf(std::u16string_view elementName);
     const Match& FindElement(const Name& name);
     void EnterChosenType(const StartTag& tag, uint32_t begin);
-    void TakeAttributes(const StartTag& tag);
+    void TakeAttributes(const StartTag& tag, uint32_t begin);
     void TakeAttribute(const Attribute& attribute, const StartTag& tag);
     void AddParts(const Attribute& attribute, bool isKnown);
     bool KeepsBlanks(const Match* next) const;
@@ -101,7 +101,8 @@ class ObjectReader : public DocumentEvents {
     Matcher matcher_;
     ItemEncodings encodings_;
 
-    uint32_t last_ = 0;  ///< behind what was taken last
+    uint32_t last_ = 0;   ///< behind what was taken last
+    bool isNil_ = false;  ///< the innermost element says that it has no content, whatever its type requires
     Skipping skipping_ = Skipping::Nothing;
     uint32_t skipped_ = 0;
     uint32_t elements_ = 0;

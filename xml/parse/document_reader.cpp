@@ -185,6 +185,7 @@ class DocumentReader::Handler : public xercesc::XMLDocumentHandler,
         tag.name = {View(element.getBaseName()), NameSpace(uri), View(prefix)};
         tag.tag = Step();
         TakeAttributes(attributes, count, tag);
+        CorrectNil(tag);
         events_->StartElement(tag, TakeText());
         PlaceErrors();
         // The end of an empty element comes by itself and lies behind the tag.
@@ -223,7 +224,8 @@ class DocumentReader::Handler : public xercesc::XMLDocumentHandler,
             FormatTemplate("SAXParseException, %s [line: %d column: %d] %s", kind, line, column, View(text));
         if (isWarning) return reports_->Add(kParserWarning, std::move(message));
         if (isFatal) return reports_->Add(kInvalid, std::move(message));
-        errors_.push_back({std::move(message), FaultOf(code, domain)});
+        errors_.push_back(
+            {std::move(message), FaultOf(code, domain), isOfMarkup && code == xercesc::XMLErrs::InvalidAttValue});
     }
     void resetErrors() override {}
 
@@ -481,6 +483,17 @@ class DocumentReader::Handler : public xercesc::XMLDocumentHandler,
         tag.attributes = attributes_;
     }
 
+    /// The library knows "true" and "false" as values of xsi:nil, but not "1" and "0", and takes a "false" for the next
+    /// element as well.
+    void CorrectNil(const StartTag& tag) {
+        const auto nil = std::ranges::find_if(tag.attributes, &Attribute::IsNil);
+        if (nil == tag.attributes.end() || !checksSchema_) return;
+        const bool isDigit = nil->value == u"0" || nil->value == u"1";
+        if (isDigit) std::erase_if(errors_, [](const Error& error) { return error.isOfNil; });
+        if (!nil->IsTrue()) validator_->resetNillable();
+        if (isDigit && nil->IsTrue()) validator_->setNillable(true);
+    }
+
     std::u16string_view NameSpace(unsigned int id) const {
         return id == scanner_->getEmptyNamespaceId() ? std::u16string_view() : View(scanner_->getURIText(id));
     }
@@ -569,6 +582,7 @@ class DocumentReader::Handler : public xercesc::XMLDocumentHandler,
     struct Error {
         std::string text;
         uint8_t fault;
+        bool isOfNil;  ///< its value
     };
     std::vector<Error> errors_;
 };

@@ -41,11 +41,16 @@ struct Name {
     std::u16string_view local, nameSpace, prefix;
 };
 
+inline constexpr std::u16string_view kInstanceNameSpace = u"http://www.w3.org/2001/XMLSchema-instance";
+
 struct Attribute {
     Name name;
     std::u16string_view value;
     Extent whole, valueExtent;  ///< both empty, at the end of the tag, when the schema or DTD supplied it
     bool isGiven = true;
+
+    bool IsNil() const { return name.local == u"nil" && name.nameSpace == kInstanceNameSpace; }
+    bool IsTrue() const { return value.find(u"true") != value.npos || value.find(u'1') != value.npos; }
 };
 
 struct StartTag {

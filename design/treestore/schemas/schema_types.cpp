@@ -81,12 +81,7 @@ bool HasComponentOf(const Tree& tree, uint16_t group, uint16_t type) {
     const std::vector<uint16_t> components = tree.ComponentsOf(group);
     return std::ranges::any_of(components, [&](uint16_t number) {
         const ComponentRecord& component = tree.components[number];
-        if (component.IsText()) return false;
-        uint16_t at = component.type;
-        for (size_t levels = component.level; levels > 0 && at != 0; --levels, at = tree.ParentOf(at)) {
-            if (at == type) return true;
-        }
-        return at == type && at != 0;
+        return !component.IsText() && component.type == type;
     });
 }
 

@@ -117,6 +117,8 @@ final class SchemaModel {
         if (complex.getAbstract()) chosenTypes(type, complex);
         else if (complex.getAnonymous()) parts(type, complex);
         else type.parts.add(new Part(typeOrOthers(complex), 1, 1));
+        if (element.getNillable() && !complex.getAbstract())
+            type.parts.add(0, new Part(instanceAttribute(type, "nil"), 0, 1));
     }
 
     private static void name(SchemaType type, XSObject component, XSTypeDefinition definition) {
@@ -156,7 +158,7 @@ final class SchemaModel {
         for (XSComplexTypeDefinition type : typesInPlaceOf(base)) {
             SchemaType own = complexType(type);
             if (own.subtypes.stream().noneMatch(subtype -> subtype.nameSpace.equals(INSTANCE)))
-                own.parts.add(0, new Part(nameOfType(own), 0, 1));
+                own.parts.add(0, new Part(instanceAttribute(own, "type"), 0, 1));
             element.parts.add(new Part(own, 0, 1));
         }
     }
@@ -174,20 +176,20 @@ final class SchemaModel {
             SchemaType named = add(choice, other.getName(), "", Kind.COMPLEX_TYPE, Content.GROUP);
             name(named, other, null);
             named.flags |= SchemaType.CHOSEN_BY_TYPE;
-            named.parts.add(new Part(nameOfType(named), 0, 1));
+            named.parts.add(new Part(instanceAttribute(named, "type"), 0, 1));
             named.parts.add(new Part(complexType(other), 1, 1));
             choice.parts.add(new Part(named, 1, 1));
         }
         return choice;
     }
 
-    /** The attribute xsi:type is a part of what it names, so that it can be written. */
-    private SchemaType nameOfType(SchemaType type) throws SchemaException {
-        SchemaType name = add(type, "xsi:type", "_attribute", Kind.ATTRIBUTE, Content.TEXT);
-        name.xmlName = "type";
-        name.nameSpace = INSTANCE;
-        name.flags = SchemaType.QUALIFIED;
-        return name;
+    /** The attribute xsi:type is a part of what it names, xsi:nil one of its element, so that they can be written. */
+    private SchemaType instanceAttribute(SchemaType type, String name) throws SchemaException {
+        SchemaType attribute = add(type, "xsi:" + name, "_attribute", Kind.ATTRIBUTE, Content.TEXT);
+        attribute.xmlName = name;
+        attribute.nameSpace = INSTANCE;
+        attribute.flags = SchemaType.QUALIFIED;
+        return attribute;
     }
 
     // ---- The content of a complex type
@@ -257,15 +259,16 @@ final class SchemaModel {
             if (!layer.parts.isEmpty()) group.parts.add(new Part(layer, Math.min(minimum, 1), maximum));
             return;
         }
-        SchemaType type = part(group, term);
+        group.parts.add(new Part(withOwnName(group, part(group, term)), minimum, maximum));
+    }
+
+    /** The parts of a group differ in their names, so a shared type may need a layer of its own there. */
+    private SchemaType withOwnName(SchemaType group, SchemaType type) throws SchemaException {
         boolean isShared = type.parent != group;
-        if (isShared && (group.has(type) || group == type)) {
-            // A group has one part of a type.
-            SchemaType layer = layer(group, Kind.SEQUENCE);
-            layer.parts.add(new Part(type, 1, 1));
-            type = layer;
-        }
-        group.parts.add(new Part(type, minimum, maximum));
+        if (!isShared || (group != type && !group.knows(type.name))) return type;
+        SchemaType layer = layer(group, Kind.SEQUENCE);
+        layer.parts.add(new Part(type, 1, 1));
+        return layer;
     }
 
     private SchemaType layer(SchemaType group, Kind kind) throws SchemaException {
@@ -322,7 +325,7 @@ final class SchemaModel {
         if (known.containsKey(name)) return;
         SchemaType type = part(choice, term);
         known.put(name, type);
-        if (!choice.has(type)) choice.parts.add(new Part(type, 1, 1));
+        if (!choice.has(type)) choice.parts.add(new Part(withOwnName(choice, type), 1, 1));
     }
 
     private static int maximum(XSParticle particle) {

@@ -81,11 +81,11 @@ final class SchemaType {
         return new SchemaType(null, "XSD", Kind.ROOT, Content.GROUP);
     }
 
-    /** A new subtype; when another one has its name already, with the ending or a number behind it. */
+    /** A new subtype; when a subtype or a part has its name already, with the ending or a number behind it. */
     SchemaType add(String wanted, String ending, Kind kind, Content content) {
         String clean = clean(wanted), free = clean;
-        if (names.containsKey(free)) free = clean + ending;
-        while (names.containsKey(free)) free = clean + names.merge(clean, 1, Integer::sum);
+        if (knows(free)) free = clean + ending;
+        while (knows(free)) free = clean + names.merge(clean, 1, Integer::sum);
         names.put(free, 1);
         SchemaType type = new SchemaType(this, free, kind, content);
         subtypes.add(type);
@@ -98,6 +98,11 @@ final class SchemaType {
 
     boolean has(SchemaType type) {
         return parts.stream().anyMatch(part -> part.type == type);
+    }
+
+    /** Whether a subtype or a part has this name. */
+    boolean knows(String name) {
+        return names.containsKey(name) || parts.stream().anyMatch(part -> part.type.name.equals(name));
     }
 
     /** XML allows characters in names that rules do not. */

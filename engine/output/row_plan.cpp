@@ -20,6 +20,15 @@ bool UsesValuesOnly(const RuleNode& node) {
     return info && (info->reach == Reach::Values || info->reach == Reach::Clock);
 }
 
+/// The same for all that go through objects, which stay as they are.
+bool MaySearchAgain(const RuleNode& node) {
+    if (node.kind == NodeKind::MapCall || node.kind == NodeKind::TooDeep || node.code == Opcode::DollarName)
+        return false;
+    if (node.kind != NodeKind::Function && !node.condition) return true;
+    const OpcodeInfo* info = FindOpcode(static_cast<uint16_t>(node.code));
+    return info && info->reach != Reach::Run;
+}
+
 /// Which field of the row the step names; RowFields::kNone when it is no field, or needs an object to be read.
 uint16_t FieldOf(const LoadedMap& map, const InputGroup& row, const RuleStep& step) {
     const InputType& type = map.input->Type(step.type);
@@ -95,6 +104,7 @@ class RowMapFinder {
                         argument.fieldCount = std::max<uint16_t>(argument.fieldCount, field - argument.firstField + 1);
         }
         found.needsFieldsOnly = std::ranges::all_of(found.items, [](const RowItem& item) {
+            if (item.searches) return false;
             return !item.rule || std::ranges::none_of(item.rule->nodes, [&](const RuleNode& node) {
                 return node.kind == NodeKind::Reference && item.fields[node.step] == RowFields::kNone;
             });
@@ -161,7 +171,10 @@ class RowMapFinder {
         if (!isItem || !ShowsReleases(group, *item.type)) return false;
         if (isThere) {
             item.rule = rule;
-            if (!FindFields(number, map, item)) return false;
+            item.searches = !FindFields(number, map, item);
+            if (item.searches && !MaySearch(number, map, *rule)) return false;
+        }
+        if (isThere && !item.searches) {
             std::vector<uint16_t> fields = item.fields;  // arguments that are items too
             for (size_t i = 0; i < fields.size(); ++i) {
                 const RuleStep& step = item.rule->steps[i];
@@ -191,6 +204,14 @@ class RowMapFinder {
         return true;
     }
 
+    static bool MaySearch(uint16_t number, const RowMap& map, const Rule& rule) {
+        return std::ranges::all_of(rule.nodes, MaySearchAgain) &&
+               std::ranges::all_of(rule.steps, [&](const RuleStep& step) {
+                   return step.relation != Relation::Card ||
+                          (step.map == number && step.isInput && step.position < map.arguments.size());
+               });
+    }
+
     uint16_t FieldOf(const Rule& rule, const RuleStep& step, const RowMap& map) const {
         const RuleStep& around = rule.steps[step.parent];
         if (around.relation != Relation::Card) return RowFields::kNone;
@@ -215,29 +236,18 @@ class PartUse {
 
     /// A rule that sees objects. `copiesRow`: its value is a row, and nobody looks inside.
     void AddRule(const Rule& rule, bool copiesRow = false) {
-        const bool takesValues = std::ranges::all_of(rule.nodes, [&](const RuleNode& node) {
-            return TakesValues(rule, node);
-        });
+        const bool takesValues =
+            std::ranges::all_of(rule.nodes, [&](const RuleNode& node) { return TakesValues(rule, node); });
         for (const RuleStep& step : rule.steps) {
             if (step.relation == Relation::Anywhere) isAnyRead_ = true;
             if (step.relation == Relation::Card) continue;
             if (!takesValues || !IsField(rule, step)) AddPartsOf(map_.input->Type(rule.steps[step.parent].type));
         }
         if (!copiesRow) AddValue(rule, rule.nodes[0]);
-        std::vector<const RuleNode*> passing;  // functions that give a row to a map
         for (const RuleNode& node : rule.nodes) {
             if (LooksAtObjectOnly(node.code)) continue;
-            for (size_t i = 0; i < node.operandCount; ++i) {
-                const RuleNode& operand = node.operands[i];
-                const bool isPassed = i == 0 && std::ranges::find(passing, &node) != passing.end();
-                if (isPassed || IsBoundAsRow(rule, node, i, operand)) continue;
-                const bool gives = operand.operandCount != 0 && GivesOperand(operand.code);
-                if (gives && IsBoundAsRow(rule, node, i, operand.operands[0])) {
-                    passing.push_back(&operand);
-                } else {
-                    AddValue(rule, operand);
-                }
-            }
+            for (size_t i = GivesFirst(node.code); i < node.operandCount; ++i)
+                if (!IsPassedOn(rule, node, i)) AddValue(rule, node.operands[i]);
         }
     }
     /// One that is asked about a group while it is read.
@@ -250,7 +260,9 @@ class PartUse {
     bool IsAsked(const InputType& type) const { return isAnyRead_ || isRead_[type.number]; }
 
   private:
-    static bool Has(std::span<const Opcode> codes, Opcode code) { return std::ranges::find(codes, code) != codes.end(); }
+    static bool Has(std::span<const Opcode> codes, Opcode code) {
+        return std::ranges::find(codes, code) != codes.end();
+    }
 
     static bool LooksAtObjectOnly(Opcode code) {
         static constexpr Opcode kCodes[] = {Opcode::Count,    Opcode::CountAbs, Opcode::Index,
@@ -259,19 +271,25 @@ class PartUse {
     }
 
     /// Functions whose value is one of the objects that their first operand names.
-    static bool GivesOperand(Opcode code) {
-        static constexpr Opcode kCodes[] = {Opcode::Lookup,     Opcode::Extract, Opcode::Choose,
-                                            Opcode::SearchDown, Opcode::SearchUp};
+    static bool GivesFirst(Opcode code) {
+        static constexpr Opcode kCodes[] = {Opcode::Lookup, Opcode::Extract, Opcode::Choose, Opcode::SearchUp,
+                                            Opcode::SearchDown};
         return Has(kCodes, code);
     }
+    /// The reference to the object that is the node's value; null for other values.
+    static const RuleNode* ObjectOf(const RuleNode& node) {
+        const RuleNode* object = &node;
+        while (GivesFirst(object->code) && object->operandCount != 0) object = object->operands;
+        return object->kind == NodeKind::Reference ? object : nullptr;
+    }
 
-    /// `argument`: the call's operand, or what this gives.
-    bool IsBoundAsRow(const Rule& rule, const RuleNode& call, size_t operand, const RuleNode& argument) const {
-        if (call.kind != NodeKind::MapCall || argument.kind != NodeKind::Reference) return false;
-        const RowMap& called = maps_[call.number];
-        const uint16_t type = rule.steps[argument.step].type;
-        return called.type && operand < called.arguments.size() && called.arguments[operand].IsRow() &&
-               called.arguments[operand].type == type;
+    /// Whether a map gets the object as what its card is: the map's own rules tell then what they look at.
+    bool IsPassedOn(const Rule& rule, const RuleNode& call, size_t operand) const {
+        const RuleNode* const object = ObjectOf(call.operands[operand]);
+        if (call.kind != NodeKind::MapCall || !object) return false;
+        const MapRecord& called = map_.file.Maps()[call.number];
+        return operand < called.inputCount &&
+               map_.file.Cards()[called.firstInput + operand].type == rule.steps[object->step].type;
     }
 
     // Fields of rows can be cut out of them when a rule wants to see their values. Only who wants more needs objects.
@@ -317,8 +335,9 @@ class PartUse {
 
     /// Whoever gets a group may look at everything inside.
     void AddValue(const Rule& rule, const RuleNode& node) {
-        if (node.kind != NodeKind::Reference) return;
-        ForEachInside(map_.input->Type(rule.steps[node.step].type), hasContent_,
+        const RuleNode* const object = ObjectOf(node);
+        if (!object) return;
+        ForEachInside(map_.input->Type(rule.steps[object->step].type), hasContent_,
                       [this](const InputType& type) { isRead_[type.number] = true; });
     }
 
@@ -365,6 +384,9 @@ RowPlan::RowPlan(const LoadedMap& map, const OutputPlan& output)
         for (uint16_t card = first; card < maps[i].firstOutput + maps[i].outputCount; ++card)
             ForEachRule(output.Card(card), [&](const OutputPart& part) { addRule(use, part); });
     }
+    for (const RowMap& rows : maps_)
+        for (const RowItem& item : rows.items)
+            if (item.searches) use.AddRule(*item.rule);
     for (const ComponentRecord& component : map.file.Components())
         if (const Rule* rule = map.rules->Find(component.rule)) use.AddComponentRule(*rule);
     for (size_t i = 0; i < uses_.size(); ++i) {

@@ -281,6 +281,15 @@ bool RuleFrame::BeginSeries(uint16_t index) {
     return series.members.empty() || std::ranges::any_of(series.members, stands);
 }
 
+void RuleFrame::BeginAround(uint16_t step, uint16_t index) {
+    const RuleSeries& series = rule_->series[index];
+    for (size_t i = 0; i < series.members.size();) {
+        const RuleSeries::Member& member = series.members[i];
+        if (member.step != step) Resolve(member.step);
+        i = member.step == step ? member.end : i + 1;
+    }
+}
+
 bool RuleFrame::NextCombination(uint16_t index) {
     state.CountStep();
     const RuleSeries& series = rule_->series[index];

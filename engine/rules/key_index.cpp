@@ -71,6 +71,7 @@ std::optional<std::span<const ObjectRef>> KeyIndex::Find(RuleFrame& frame, const
     }
     if (++index.searches_ <= kSearchesBefore) return std::nullopt;
 
+    frame.BeginAround(keyed->step, call.series);
     const bool asNumber = form.number != nullptr;
     std::optional<uint32_t> wanted;
     {

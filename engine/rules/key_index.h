@@ -22,7 +22,7 @@ class RuleFrame;
 class KeyIndex {
   public:
     /// The members for which the condition of `call` may hold, in their order; null when they have to be tried one by
-    /// one. The series of the call must have begun.
+    /// one. The steps of the call's series stand on their objects then, but for the one that goes through the members.
     static std::optional<std::span<const ObjectRef>> Find(RuleFrame& frame, const RuleNode& call);
 
   private:

@@ -115,7 +115,8 @@ bool FindField(Run& run, const Place& whole, const RuleStep& step, Place& field)
     if (!row.flags.Has(ObjectFlag::Row) || run.map.rows[row.type] != RowUse::Only) return false;
     const InputGroup& group = *run.map.input->Type(row.type).group;
     size_t number = 0;
-    while (group.components[number].type->number != step.type) ++number;
+    while (number < group.components.size() && group.components[number].type->number != step.type) ++number;
+    if (number == group.components.size()) return false;
     const std::string_view data = whole.card->data.Look(row.start, row.length, RulesOf(run).row);
     const std::optional<std::string_view> found = RowForm(group).Find(data, number);
     field = {};

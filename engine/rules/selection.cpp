@@ -112,7 +112,7 @@ bool ForEachFound(RuleFrame& frame, const RuleNode& call, uint16_t series, const
     if (source.isList)
         return ForEachMember(frame, source, series,
                              [&](const Place& place) { return !HoldsHere(frame, condition) || visit(place); });
-    if (source.kind != NodeKind::Reference || !frame.BeginSeries(series)) return true;
+    if (source.kind != NodeKind::Reference) return true;
     if (const auto candidates = KeyIndex::Find(frame, call)) {
         const uint16_t step = call.keyed->step;
         const Place whole = frame.At(frame.Step(step).parent);
@@ -122,6 +122,7 @@ bool ForEachFound(RuleFrame& frame, const RuleNode& call, uint16_t series, const
             return !place.object || !HoldsHere(frame, condition) || visit(place);
         });
     }
+    if (!frame.BeginSeries(series)) return true;
     MetObjects met;
     do {
         const Place& place = frame.At(source);

@@ -68,6 +68,7 @@ class Server {
     int32_t Run() {
         ReadSettings();
         ReadProfile();
+        KeepFreedMemory();
         WatchInterrupts();
 
         MapServer server{};

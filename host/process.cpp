@@ -4,6 +4,7 @@
 #include <fcntl.h>
 #include <limits.h>
 #include <link.h>
+#include <malloc.h>
 #include <pwd.h>
 #include <signal.h>
 #include <unistd.h>
@@ -75,6 +76,13 @@ ProcessUsage OwnUsage() {
     clock_gettime(CLOCK_PROCESS_CPUTIME_ID, &time);
     usage.processorTime = time.tv_sec * kNanosecondsPerSecond + time.tv_nsec;
     return usage;
+}
+
+void KeepFreedMemory() {
+    constexpr int kStep = 1 << 20, kOwnMapping = 4 << 20, kMostKept = 64 << 20;
+    mallopt(M_TOP_PAD, kStep);
+    mallopt(M_MMAP_THRESHOLD, kOwnMapping);
+    mallopt(M_TRIM_THRESHOLD, kMostKept);
 }
 
 std::string ComputerName() {

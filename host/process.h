@@ -20,6 +20,9 @@ struct ProcessUsage {
     int64_t processorTime = 0;  ///< nanoseconds since its start, of all threads together
 };
 ProcessUsage OwnUsage();
+/// For programs that are soon over: memory comes in large steps and mostly stays until the end, as giving back what
+/// several threads had costs all of them time.
+void KeepFreedMemory();
 
 std::string ComputerName();
 /// Whoever runs this process; the number when there is no name.

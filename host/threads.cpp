@@ -93,7 +93,7 @@ struct Thread::State {
 
     std::function<uint32_t()> function;
     pthread_t handle = 0;
-    uint32_t id = 0;
+    uint32_t id = 0;  ///< once it has started
     Event started;
     uint32_t exitCode = 0;
 
@@ -196,7 +196,6 @@ Thread Thread::Start(std::function<uint32_t()> function, ThreadOptions options, 
         return thread;
     }
     (void)handedOver.release();
-    state->started.Wait();
     thread.state_ = std::move(state);
     return thread;
 }
@@ -209,7 +208,9 @@ std::optional<uint32_t> Thread::Join() {
 }
 
 uint32_t Thread::Id() const {
-    return state_ ? state_->id : 0;
+    if (!state_) return 0;
+    state_->started.Wait();
+    return state_->id;
 }
 
 std::optional<uint32_t> Thread::Suspend() {

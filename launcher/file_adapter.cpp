@@ -56,12 +56,13 @@ bool FileAdapter::Open(const Settings& settings, const std::string& identifier) 
     return true;
 }
 
-bool FileAdapter::Remove(const std::string& path) const {
-    if (!remove_) return !RemoveFile(Exactly(path));
+std::error_code FileAdapter::Remove(const std::string& path) const {
+    if (!remove_) return RemoveFile(Exactly(path));
     std::string text = path;
     EXITPARAM call = NewCall();
     call.lpszCmdLine = text.data();
-    return remove_(&call) == 0;
+    if (remove_(&call) == 0) return {};
+    return {call.nReturn, std::system_category()};
 }
 
 void FileAdapter::TellAgain(const std::string& path) const {

@@ -5,6 +5,7 @@
 
 #include <cstdint>
 #include <string>
+#include <system_error>
 #include <vector>
 
 #include "formats/calls/exit_param.h"
@@ -21,8 +22,8 @@ class FileAdapter {
     bool Open(const Settings& settings, const std::string& identifier);
     const std::string& Error() const { return error_; }
 
-    /// The adapter then knows that a new file of this name is new. False when it cannot be removed.
-    bool Remove(const std::string& path) const;
+    /// The adapter then knows that a new file of this name is new.
+    std::error_code Remove(const std::string& path) const;
     /// A file that was written anew while a run read it: it arrives once more.
     void TellAgain(const std::string& path) const;
     bool KeepsJournal() const { return journal_ != nullptr; }

@@ -99,12 +99,12 @@ RunHost TriggeredRun::Host() {
     host.goesOn = [](void* user) { return int32_t{Self(user).services_.control.GoesOn()}; };
     // The journal is of the outermost map: cards of those that it runs have the same numbers.
     host.placing = [](void* user, int32_t, uint16_t card, int32_t state) {
-        if (Self(user).entries_.size() == 1) Self(user).journal_.Place(card, state);
+        if (Self(user).entered_.size() == 1) Self(user).journal_.Place(card, state);
     };
     host.rejects = [](void* user) {
-        if (Self(user).entries_.size() == 1) Self(user).journal_.Reject();
+        if (Self(user).entered_.size() == 1) Self(user).journal_.Reject();
     };
-    host.remove = [](void* user, const char* path) { return Self(user).services_.files.Remove(path) ? 0 : -1; };
+    host.remove = [](void* user, const char* path) { return Self(user).services_.files.Remove(path).value(); };
     host.exitFailed = [](void* user, int32_t kind, int32_t code, const char* name) {
         const RunRecord& run = Self(user).record_;
         Self(user).services_.statistics.FunctionFailed({run.watch->Index(), run.instance, kind, code, TextView(name)});
@@ -112,7 +112,7 @@ RunHost TriggeredRun::Host() {
     host.at = [](void* user, int32_t phase, uint16_t card, const char* name) {
         TriggeredRun& run = Self(user);
         run.services_.statistics.RunIsAt(run.record_.instance, phase, card, TextView(name));
-        if (run.faultReport_ && run.entries_.size() == 1) run.faultReport_->IsAt(card);
+        if (run.faultReport_ && run.entered_.size() == 1) run.faultReport_->IsAt(card);
     };
     host.trace = &TraceLine;
     host.lpszAdapterTrace = adapterTraceFile_.empty() ? nullptr : adapterTraceFile_.c_str();
@@ -162,9 +162,15 @@ int32_t TriggeredRun::EnterFiles(const RunStart& start) {
         for (size_t i = 0; i < waiting_->inputs.size(); ++i) pending[i] = waiting_->inputs[i].entry;
     }
     const WatchDefinition& definition = watch_.Definition();
+    const bool isCalled = start.nDepth != 0;
+    Trace(isCalled ? 131 : 112, {}, record_.instance);
     const int32_t entry = services_.entries.Enter(watch_.Index(), definition.priority, start, pending);
-    entries_.push_back(entry);
-    if (entry == ResourceEntries::kRefused) return kMapResourceMgrFail;
+    entered_.push_back({start.lpszMap, entry});
+    if (entry == ResourceEntries::kRefused) {
+        if (services_.control.MayBegin()) Trace(isCalled ? 4130 : 4110, "Add Run Entry failure", record_.instance);
+        return kMapResourceMgrFail;
+    }
+    Trace(isCalled ? 132 : 113, {}, record_.instance);
     if (start.nDepth == 0)
         for (WaitingInput& input : waiting_->inputs) input.entry = ResourceEntries::kRefused;
     return kMapCompleted;
@@ -181,17 +187,12 @@ int32_t TriggeredRun::Begins(const RunStart& start) {
     for (int32_t i = 0; i < start.nFiles; ++i)
         if (start.lpFiles[i].wCard == 0) record_.auditFile = start.lpFiles[i].lpszPath;
 
-    Trace(112, {}, record_.instance);
     const int32_t refused = EnterFiles(start);
     if (!services_.control.MayBegin()) {
         isGivenUp_ = true;
         return kMapUserAborted;
     }
-    if (refused != kMapCompleted) {
-        Trace(4110, "Add Run Entry failure", record_.instance);
-        return refused;
-    }
-    Trace(113, {}, record_.instance);
+    if (refused != kMapCompleted) return refused;
     StartClock();  // what it waited for others does not count
     if (!journal_.Begin(SourcesToDelete(), start, kinds)) Trace(4102, "no journal", record_.instance);
     hasBegun_ = true;
@@ -207,9 +208,14 @@ void TriggeredRun::Ends(const RunEnd& end) {
             if (end.lpCards[i].bChanged && watch_.Definition().cards[i].triggers)
                 services_.files.TellAgain(waiting_->inputs[i].text);
     }
-    services_.entries.Leave(entries_.back());
-    entries_.pop_back();
-    if (end.nDepth != 0) {
+    const bool isCalled = end.nDepth != 0;
+    if (isCalled)
+        TraceOutcome({4131, 3108, 2151}, entered_.back().map, end.nCode, end.bSucceeded != 0, end.lpszTrouble);
+    Trace(isCalled ? 133 : 123, {}, record_.instance);
+    services_.entries.Leave(entered_.back().entry);
+    Trace(isCalled ? 134 : 124, {}, record_.instance);
+    entered_.pop_back();
+    if (isCalled) {
         if (faultReport_) faultReport_->Returns();
         return;
     }
@@ -220,6 +226,15 @@ void TriggeredRun::Ends(const RunEnd& end) {
     record_.ends.assign(end.lpCards, end.lpCards + end.nCards);
 }
 
+void TriggeredRun::TraceOutcome(const OutcomeLines& lines, const std::string& map, int32_t code, bool succeeded,
+                                const std::string& trouble) const {
+    if (succeeded && code == 0 && trouble.empty()) return Trace(lines.success, map, record_.instance);
+    std::string text = map + " - return code " + std::to_string(code);
+    if (!trouble.empty()) text += ": " + trouble;
+    std::ranges::replace(text, '\n', ' ');
+    Trace(succeeded ? lines.warning : lines.failure, text, record_.instance);
+}
+
 void TriggeredRun::Report(uint16_t code) {
     if (!hasEnded_) {
         record_.code = static_cast<int16_t>(code);
@@ -228,17 +243,7 @@ void TriggeredRun::Report(uint16_t code) {
     // A run that came to nothing is told like any other.
     if (!hasBegun_) services_.statistics.RunBegins(record_);
     services_.statistics.RunEnds(record_);
-    const std::string& map = watch_.Definition().map;
-    std::string text = map + " - return code " + std::to_string(record_.code);
-    if (!record_.trouble.empty()) text += ": " + record_.trouble;
-    std::ranges::replace(text, '\n', ' ');
-    if (!record_.succeeded) {
-        Trace(4103, text, record_.instance);
-    } else if (record_.code != 0 || !record_.trouble.empty()) {
-        Trace(3103, text, record_.instance);
-    } else {
-        Trace(2144, map, record_.instance);
-    }
+    TraceOutcome({4103, 3103, 2144}, watch_.Definition().map, record_.code, record_.succeeded, record_.trouble);
     services_.summary.RunEnds(record_);
 }
 

@@ -57,6 +57,12 @@ class TriggeredRun {
     static TriggeredRun& Self(void* user);
     std::string AdapterTraceFile() const;
     std::vector<std::string> SourcesToDelete() const;
+    /// Numbers of the trace's lines.
+    struct OutcomeLines {
+        int32_t failure, warning, success;
+    };
+    void TraceOutcome(const OutcomeLines& lines, const std::string& map, int32_t code, bool succeeded,
+                      const std::string& trouble) const;
     void Report(uint16_t code);
 
     const RunServices& services_;
@@ -68,7 +74,11 @@ class TriggeredRun {
     int64_t begin_ = 0;  ///< of a steady clock, nanoseconds
     Journal journal_;
     std::optional<RunFaultReport> faultReport_;  ///< while the map runs
-    std::vector<int32_t> entries_;               ///< of this run and the maps that it called, among the files in use
+    struct Entered {
+        std::string map;
+        int32_t entry;  ///< among the files in use
+    };
+    std::vector<Entered> entered_;  ///< this run and, below each other, the maps that rules run
     bool hasBegun_ = false, hasEnded_ = false;
     bool isGivenUp_ = false;  ///< a stop came first; what has arrived stays for the next start
 };

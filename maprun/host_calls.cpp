@@ -95,8 +95,7 @@ void TellRejecting(const RunCall& call) {
 
 std::error_code RemoveSource(const RunCall& call, const std::string& path) {
     if (!call.host || !call.host->remove) return RemoveFile(path);
-    const int32_t error = call.host->remove(call.host->user, path.c_str());
-    return error == 0 ? std::error_code() : make_error_code(std::errc::io_error);
+    return {call.host->remove(call.host->user, path.c_str()), std::system_category()};
 }
 
 void TellPhase(const RunCall& call, const MapRun& map, int32_t phase, const RunCard* card, const char* name) {

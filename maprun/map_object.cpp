@@ -11,7 +11,10 @@ MapObjectCalls& PlatformCalls() {
         return MapObjectCalls{platform->Find<int32_t(void*, int32_t, int32_t, int32_t)>("qpiMapReportEvent"),
                               platform->Find<int32_t(void*)>("qpiMapStatusProcedure"),
                               platform->Find<int32_t(void*, int32_t, int32_t, int32_t*)>("qpiPropertyGetInteger"),
-                              platform->Find<int32_t(void*, int32_t, int32_t, int32_t)>("qpiPropertySetInteger")};
+                              platform->Find<int32_t(void*, int32_t, int32_t, int32_t)>("qpiPropertySetInteger"),
+                              platform->Find<int32_t(void*, int32_t, void**)>("qpiMapGetInputCardObject"),
+                              platform->Find<int32_t(void*, int32_t, void**)>("qpiMapGetOutputCardObject"),
+                              platform->Find<int32_t(void*, int32_t, const char*)>("qpiObjectSetError")};
     }();
     return calls;
 }
@@ -29,6 +32,14 @@ int32_t MapObject::Instance() const {
 void MapObject::NumberInstance(int32_t number) const {
     if (object_ && PlatformCalls().setNumber && Instance() == 0)
         PlatformCalls().setNumber(object_, kInstance, 0, number);
+}
+
+void MapObject::TellError(bool input, uint16_t card, int32_t code, const std::string& text) const {
+    const MapObjectCalls& calls = PlatformCalls();
+    const auto get = input ? calls.getInput : calls.getOutput;
+    void* object = nullptr;
+    if (object_ && get && calls.setError && get(object_, card, &object) == 0)
+        calls.setError(object, code, text.c_str());
 }
 
 }  // namespace weft::maprun

@@ -4,6 +4,7 @@
 #pragma once
 
 #include <cstdint>
+#include <string>
 
 namespace weft::maprun {
 
@@ -24,6 +25,9 @@ struct MapObjectCalls {
     int32_t (*goesOn)(void* map);  ///< 0: the run is to stop
     int32_t (*getNumber)(void* object, int32_t property, int32_t index, int32_t* value);
     int32_t (*setNumber)(void* object, int32_t property, int32_t index, int32_t value);
+    int32_t (*getInput)(void* map, int32_t number, void** card);
+    int32_t (*getOutput)(void* map, int32_t number, void** card);
+    int32_t (*setError)(void* object, int32_t code, const char* text);
 };
 MapObjectCalls& PlatformCalls();
 
@@ -44,6 +48,8 @@ class MapObject {
     int32_t Instance() const;
     /// Gives it this number unless it has one.
     void NumberInstance(int32_t number) const;
+    /// What is wrong with a card, by its number among the input or the output cards: its object keeps it.
+    void TellError(bool input, uint16_t card, int32_t code, const std::string& text) const;
 
     /// A status call of the engine: tells which card is being worked on when that is another one than before.
     void Follow(uint32_t burst, bool input, uint32_t card) {

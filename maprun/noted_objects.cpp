@@ -29,19 +29,29 @@ std::string PlaceOf(OpenFile& card, uint64_t offset) {
 }  // namespace
 
 void NotedObjects::Add(OpenFile& card, std::span<const NotedObject> first, uint32_t count) {
-    count_ += count;
+    (card.card->input ? inputs_ : outputs_) += count;
     const std::string source = card.Name();
     for (const NotedObject& object : first) {
         if (lines_.size() == kMostLines) return;
         const std::string name(SplitPath(std::string_view(source)).Name());
-        lines_.push_back(name + PlaceOf(card, card.burstStart + object.dwOffset) + ": " + object.lpszText);
+        lines_.push_back({card.card, name + PlaceOf(card, card.burstStart + object.dwOffset) + ": " + object.lpszText});
     }
 }
 
 std::string NotedObjects::Text() const {
     std::string text;
-    for (const std::string& line : lines_) text += "\n  " + line;
-    if (count_ > lines_.size()) text += "\n  and " + std::to_string(count_ - lines_.size()) + " more";
+    for (const Line& line : lines_) text += "\n  " + line.text;
+    const bool ofInputs = inputs_ != 0;
+    const auto shown = std::ranges::count_if(lines_, [&](const Line& line) { return line.card->input == ofInputs; });
+    const uint64_t more = (ofInputs ? inputs_ : outputs_) - static_cast<uint64_t>(shown);
+    if (more != 0) text += "\n  and " + std::to_string(more) + " more";
+    return text;
+}
+
+std::string NotedObjects::TextOf(const RunCard& card) const {
+    std::string text;
+    for (const Line& line : lines_)
+        if (line.card == &card) text += (text.empty() ? "" : "\n") + line.text;
     return text;
 }
 

@@ -13,17 +13,25 @@
 namespace weft::maprun {
 
 struct OpenFile;
+struct RunCard;
 
 class NotedObjects {
   public:
     /// `first` of the `count` that a card has.
     void Add(OpenFile& card, std::span<const NotedObject> first, uint32_t count);
-    /// A line for each of the first ones, and how many more there are. Empty when nothing is wrong.
+    /// A line for each of the first ones, and how many more there are. What is wrong in outputs counts only when the
+    /// inputs are right: else it mostly follows from those. Empty when nothing is wrong.
     std::string Text() const;
+    /// The lines of one card, without how many more there are.
+    std::string TextOf(const RunCard& card) const;
 
   private:
-    std::vector<std::string> lines_;
-    uint64_t count_ = 0;
+    struct Line {
+        const RunCard* card;
+        std::string text;
+    };
+    std::vector<Line> lines_;
+    uint64_t inputs_ = 0, outputs_ = 0;  ///< how many there are
 };
 
 }  // namespace weft::maprun

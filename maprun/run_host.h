@@ -86,7 +86,7 @@ typedef struct RunHost {
     void (*placing)(void* user, int32_t instance, uint16_t card, int32_t state); /* 5 before, 6 after */
     /* Some new files are not wanted, as the run or a card failed. Told before the next one is placed, maybe twice. */
     void (*rejects)(void* user);
-    int32_t (*remove)(void* user, const char* path); /* a source that is done with; 0 when it is gone */
+    int32_t (*remove)(void* user, const char* path); /* a source that is done with; 0 or an error number */
     void (*exitFailed)(void* user, int32_t kind, int32_t code, const char* name);
     void (*at)(void* user, int32_t phase, uint16_t card, const char* name); /* HOST_AT_...; name of what is called */
     TraceCallback trace;

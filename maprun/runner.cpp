@@ -60,6 +60,7 @@ class Runner {
         if (map_.failText.lpszText) map_.trouble.assign(map_.failText.lpszText, map_.failText.dwLength);
         BlockFree(map_.failText.lpszText);
         map_.failText = {};
+        TellCardObjects();
         map_.object.Report(MapEvent::RunDone);
         if (call_.depth == 0) EndChain(outcome.succeeded);
         if (isToldToHost_) TellEnd(call_, map_, outcome.code, outcome.succeeded);
@@ -68,6 +69,15 @@ class Runner {
     }
 
   private:
+    void TellCardObjects() {
+        if (!map_.object) return;
+        for (const RunCard& card : map_.cards) {
+            const std::string text =
+                card.adapterReturn < 0 ? card.message : map_.invalid.TextOf(card) + map_.losses.TextOf(card);
+            if (!text.empty()) map_.object.TellError(card.input, card.number, card.code, text);
+        }
+    }
+
     /// Maps that were called may have changed when the next one of the command line calls them.
     void EndChain(bool succeeded) {
         const std::shared_ptr<RunChain> chain = std::move(call_.chain);

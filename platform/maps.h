@@ -5,6 +5,8 @@
  *     qpiPropertySetInteger(map, QPI_MAP_AUDIT_SWITCH, 0, 1);
  *     qpiMapRun(map);                                           0 even when the run failed:
  *     qpiPropertyGetInteger(map, QPI_ERROR_CODE, 0, &code);     its code, and in QPI_ERROR_MSG its text
+ *     qpiMapGetInputCardObject(map, 1, &card);                  in QPI_ERROR_MSG of a card stands what is wrong with it:
+ *     qpiPropertyGetText(card, QPI_ERROR_MSG, 0, &text, NULL);  "orders.txt line 28: Order, Price is missing"
  *     qpiMapUnload(map);
  *     qpiTermAPI();
  *

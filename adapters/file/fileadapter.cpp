@@ -162,6 +162,7 @@ int32_t FileDelete(EXITPARAM* call) {
         GetFileInfoExactly(path) ? RemoveFile(path) : std::make_error_code(std::errc::no_such_file_or_directory);
     if (error) {
         adapter.trace.Print("FADPT: failed to remove %s err=%d", path, error.value());
+        call->nReturn = error.value();
         return kNotRemoved;
     }
     adapter.triggers.Forget(path);

@@ -167,11 +167,13 @@ bool Export(const ApplianceExport& what, const std::function<void(Finding)>& rep
         const uint16_t map = GetMapNumberEx(from.Handle(), name.c_str());
         if (!CopyMapEx(from.Handle(), map, made, name.c_str())) fail(Message::MapNotExported, path + u", " + name);
     }
-    File output(document, FileMode::Create);
-    if (!output) {
-        fail(Message::FileNotOpened, ToUtf16(document));
-    } else if (!ExportMap(output.Detach(), made)) {
-        fail(Message::MapNotExported, what.sourcePath);
+    if (isWhole) {
+        FileReplacement output(document);
+        if (!output.Content()) {
+            fail(Message::FileNotOpened, ToUtf16(document));
+        } else if (!ExportMap(File(output.Content().Path(), FileMode::ReadWrite).Detach(), made) || output.Commit()) {
+            fail(Message::MapNotExported, what.sourcePath);
+        }
     }
     CloseMapFile(made);
     return isWhole;

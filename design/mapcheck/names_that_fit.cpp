@@ -49,6 +49,23 @@ std::string WithoutIndex(std::u16string_view name) {
     return ToUtf8(name.substr(0, name.find(u'[')));
 }
 
+/// For a function's name without its arguments in brackets; else empty.
+std::u16string WhyNotAFunction(std::string_view name) {
+    const std::string_view word = name.substr(0, name.find(' '));
+    const auto* const function = std::ranges::find(kOpcodes, word, &OpcodeInfo::Keyword);
+    if (word.empty() || function == std::end(kOpcodes)) return {};
+    return FormatTemplate(Text("IsFunction"), word, function->operands == 0 ? "" : "...");
+}
+
+/// What other languages write for texts and for nothing.
+std::u16string WhyNotAName(std::u16string_view name) {
+    constexpr std::u16string_view kBefore = u"'\u2018\u201C\u201E\u00AB", kBehind = u"'\u2019\u201D\u201C\u00BB";
+    const auto isOneOf = [](std::u16string_view marks, char16_t c) { return marks.find(c) != marks.npos; };
+    if (name.size() > 1 && isOneOf(kBefore, name.front()) && isOneOf(kBehind, name.back()))
+        return FormatTemplate(Text("SingleQuotes"), name.substr(1, name.size() - 2));
+    return EqualFolded(name, u"NULL") ? FormatTemplate(Text("NoNull"), name) : std::u16string();
+}
+
 }  // namespace
 
 std::vector<std::string> PartsOf(const Compilation& c, uint16_t type) {
@@ -107,26 +124,29 @@ std::u16string WhyUnknownPart(const Compilation& c, uint16_t within, std::u16str
         return FormatTemplate(Text(isPartitioned ? "IsPartition" : "IsComponent"), name, around);
     if (const std::string way = WayTo(c, within, name); !way.empty())
         return FormatTemplate(Text("IsDeeper"), name, around, way + ToUtf8(outer));
+    if (std::u16string reason = WhyNotAFunction(name); !reason.empty()) return reason;
     if (parts.empty()) return FormatTemplate(Text("HasNoParts"), name, around);
     return FormatTemplate(Text(isPartitioned ? "NoSuchPartition" : "NoSuchPart"), name, around, List(parts, name));
 }
 
 std::u16string WhyUnknownCard(const Compilation& c, uint16_t map, std::u16string_view wide, bool wantsOutput) {
     const std::string name = WithoutIndex(wide);
+    const std::string_view last = std::string_view(name).substr(name.rfind('.') + 1);  // where "." stands for ":"
     std::vector<std::string> cards;
     for (const compiler::CompiledCard& card : c.cards) {
         if (card.map != map || (wantsOutput && card.record.IsInput())) continue;
         cards.push_back(ToUtf8(card.name));
-        const std::string way = WayTo(c, card.record.type, name);
+        std::string way = WayTo(c, card.record.type, last);
+        if (last.size() != name.size() && last == cards.back()) {
+            way = name.substr(0, name.size() - last.size());
+            std::ranges::replace(way, '.', ':');
+        }
         if (!way.empty())
             return FormatTemplate(Text(wantsOutput ? "NeedsOutputCard" : "NeedsCard"), name, way + cards.back());
     }
-    if (!wantsOutput && !name.empty()) {
-        if (name.size() > 1 && name.front() == '\'' && name.back() == '\'')
-            return FormatTemplate(Text("SingleQuotes"), name.substr(1, name.size() - 2));
-        const auto* const function = std::ranges::find(kOpcodes, name, &OpcodeInfo::Keyword);
-        if (function != std::end(kOpcodes))
-            return FormatTemplate(Text("IsFunction"), name, function->operands == 0 ? "" : "...");
+    if (!wantsOutput) {
+        if (std::u16string reason = WhyNotAName(wide); !reason.empty()) return reason;
+        if (std::u16string reason = WhyNotAFunction(name); !reason.empty()) return reason;
     }
     return FormatTemplate(Text(wantsOutput ? "NoOutputCard" : "NoCard"), name, c.maps[map].name, List(cards, name));
 }

@@ -61,24 +61,39 @@ Passage RuleText::Find(std::u16string_view name, std::u16string_view next) const
 }
 
 std::u16string WhyNotWritten(std::u16string_view rule, size_t fault) {
-    static constexpr std::u16string_view kBlanks = u" \t\r\n";
+    static constexpr std::u16string_view kBlanks = u" \t\r\n", kCompares = u"=<>!";
     const std::u16string_view rest = rule.substr(fault);
     const size_t last = fault == 0 ? rule.npos : rule.find_last_not_of(kBlanks, fault - 1);
     const char16_t before = last == rule.npos ? u'\0' : rule[last];
+    const bool isFirst = before == '=' && rule.find_first_not_of(kBlanks) == last;
     const auto isWordEnd = [](char16_t c) { return c == '(' || kBlanks.find(c) != kBlanks.npos; };
+    if (std::ranges::count(rule, u'"') % 2 != 0) return Text("OpenQuote");
     for (const std::u16string_view word : {u"AND", u"OR"}) {
         const std::u16string_view written = rest.substr(0, word.size());
         if (EqualFolded(written, word) && rest.size() > word.size() && isWordEnd(rest[word.size()]))
             return FormatTemplate(Text("JoinedConditions"), written);
     }
-    if (rest.starts_with(u'&')) return Text("JoinedTexts");
+    if (rest.starts_with(u'&') || rest.starts_with(u'|')) {
+        if (rest[0] == before) return FormatTemplate(Text("JoinedConditions"), std::u16string(2, before));
+        return Text("JoinedTexts");
+    }
     if (rest.starts_with(u';') || before == ';') return Text("Semicolon");
-    if (rest.starts_with(u'=') && before == '=' && rule.find_first_not_of(kBlanks) == last) return Text("TwoEquals");
+    if (rest.starts_with(u'=') && isFirst) return Text("TwoEquals");
+    if (rest.starts_with(u'!') && !rest.starts_with(u"!=")) return Text("Negation");
     if (rest.starts_with(u'"')) {
         const std::u16string_view number = rest.substr(1, rest.find(u'"', 1) - 1);
         if (!number.empty() && number.find_first_not_of(u"0123456789.") == number.npos)
             return FormatTemplate(Text("QuotedNumber"), number);
     }
+    FunctionSignature function;
+    const std::u16string word(rest.substr(0, rest.find_first_of(u"( \t\r\n")));
+    const bool isCondition = EqualFolded(word, u"TRUE") || EqualFolded(word, u"FALSE") ||
+                             (GetFTypeNA(NameType(word.c_str()), &function) &&
+                              function.returnKind == static_cast<int32_t>(ValueKind::Condition));
+    const std::u16string_view front = rule.substr(0, fault);
+    const bool isCompared = last != rule.npos && !rest.empty() && kCompares.find(rest[0]) != kCompares.npos &&
+                            std::ranges::count(front, u'(') == std::ranges::count(front, u')');
+    if ((isFirst && isCondition) || isCompared) return Text("ConditionAsValue");
     return {};
 }
 

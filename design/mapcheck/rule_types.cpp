@@ -289,6 +289,8 @@ void RuleTypes::CheckOperatorOperand(RuleReader& in, uint16_t code, Operands& be
         fits ? FormatTemplate(Text("MixedOperands"), text, told, Tell(c_, ItemOf(static_cast<ItemKind>(before.kind))))
              : FormatTemplate(Text("WrongOperand"), text, told, OperatorText(code));
     if (fits && addsDays) reason += u' ' + Text("AddsDays");
+    if (fits && before.kind == kItemText && kind == kItemNumber)
+        reason += u' ' + (IsConstant(*record) ? FormatTemplate(Text("QuotesMakeTexts"), text) : Text("NumberAsText"));
     rule_.report({.message = Message::BadOperand,
                   .text = FormatTemplate(Text(Message::BadOperand), rule_.map, rule_.object, text),
                   .name = text,

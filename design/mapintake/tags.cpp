@@ -112,12 +112,19 @@ std::string TagReader::Text(const Tag& tag) {
 }
 
 std::string TagReader::RuleText(const Tag& tag) {
-    constexpr std::string_view kEnds[] = {"</objectset", "</objectrule", "</UnresolvedName", "</UnresolvedRule"};
+    static constexpr std::string_view kNames[] = {"objectset", "objectrule", "UnresolvedName", "UnresolvedRule"};
+    static constexpr std::string_view kEnd = "</";
     if (tag.isEmpty) return {};
-    size_t end = left_.npos;
-    for (const std::string_view text : kEnds) end = std::min(end, left_.substr(0, end).find(text));
+    const auto endsRuleText = [this](size_t at) {
+        const std::string_view behind = left_.substr(at + kEnd.size());
+        return std::ranges::any_of(kNames, [behind](std::string_view name) { return behind.starts_with(name); });
+    };
+    size_t end = left_.find(kEnd);
+    while (end != left_.npos && !endsRuleText(end)) end = left_.find(kEnd, end + 1);
     const std::string_view text = TakeUpTo(left_, end);
-    if (left_.substr(2).starts_with(tag.name)) return Decoded(text);
+    if (text.find("<![CDATA[") != text.npos)
+        throw Refused{"rules hold < and & as they are: leave <![CDATA[ and ]]> out"};
+    if (left_.substr(kEnd.size()).starts_with(tag.name)) return Decoded(text);
     throw Refused{"</" + std::string(tag.name) + "> is missing"};
 }
 

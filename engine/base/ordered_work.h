@@ -59,8 +59,7 @@ void DoInOrder(size_t threads, const Fill& fill, const Work& work, const Take& t
         }
     };
     std::vector<Thread> workers;
-    for (size_t i = 1; i < threads; ++i)
-        if (Thread worker = Thread::Start(run)) workers.push_back(std::move(worker));
+    workers.reserve(threads);
 
     std::exception_ptr failure;
     size_t taken = 0;
@@ -85,6 +84,9 @@ void DoInOrder(size_t threads, const Fill& fill, const Work& work, const Take& t
                     ++given;
                 }
                 filled.notify_one();
+                // One for each of the first pieces: it finds something to do at once.
+                if (workers.size() + 1 < threads)
+                    if (Thread worker = Thread::Start(run)) workers.push_back(std::move(worker));
             }
             if (taken == given) break;
             Slot& slot = slots[taken % count];

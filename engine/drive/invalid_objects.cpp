@@ -4,6 +4,7 @@
 #include <cctype>
 #include <deque>
 #include <string>
+#include <utility>
 #include <vector>
 
 #include "engine/report/shown_text.h"
@@ -282,13 +283,22 @@ std::string Describe(Run& run, Card& card, const Invalid& invalid) {
     return object.Fault() == ObjectFault::TerminatorMissing ? text + InPlaceOfTerminator(run, card, object) : text;
 }
 
+/// Blanks behind a document mean nothing.
+uint32_t BeginOfRest(Run& run, Card& card) {
+    constexpr uint32_t kFarthest = 4096;
+    if (!run.map.input->Type(card.record.type).outside) return card.consumed;
+    const Arena::Scope scope(run.arena);
+    const size_t blanks = card.data.Peek(card.consumed, kFarthest, run.arena).find_first_not_of(" \t\r\n");
+    return card.consumed + (blanks == std::string_view::npos ? 0 : static_cast<uint32_t>(blanks));
+}
+
 /// Nothing behind the card's own object is read.
-std::string LeftOver(Run& run, Card& card) {
+std::string LeftOver(Run& run, Card& card, uint32_t at) {
     constexpr uint32_t kEnough = 200;
     const InputType& root = run.map.input->Type(card.record.type);
     const Arena::Scope scope(run.arena);
-    const std::string_view data = card.data.Peek(card.consumed, kEnough, run.arena);
-    const Object line{.start = card.consumed, .length = static_cast<uint32_t>(std::min(data.find('\n'), data.size()))};
+    const std::string_view data = card.data.Peek(at, kEnough, run.arena);
+    const Object line{.start = at, .length = static_cast<uint32_t>(std::min(data.find('\n'), data.size()))};
     const bool isDamaged = root.group && std::ranges::any_of(root.group->components, [&](const InputComponent& part) {
                                return part.type && IsDamaged(run, card, *part.type, line);
                            });
@@ -306,6 +316,13 @@ std::string LeftOver(Run& run, Card& card) {
 void TellInvalidObjects(Run& run, Card& card) {
     MapEnvironment& slots = run.environment.Slots();
     if (!slots.invalidObjects) return;
+    if (const OutsideFaults faults = std::exchange(card.outsideFaults, {}); faults.count != 0) {
+        std::vector<NotedObject> shown;
+        for (const OutsideFaults::Fault& fault : faults.first) shown.push_back({fault.position, fault.text.c_str()});
+        slots.invalidObjects(slots.user, card.data.File().Handle(), shown.data(), static_cast<uint32_t>(shown.size()),
+                             faults.count);
+        return;
+    }
     std::deque<Invalid> first;
     size_t count = FindInvalid(run, card, first);
     std::vector<std::string> texts;
@@ -322,11 +339,11 @@ void TellInvalidObjects(Run& run, Card& card) {
         places.push_back(isOpen ? item->object.start : invalid.object.start);
     }
     card.lacking.Clear();
-    const bool isAllRead = !card.IsInput() || run.map.input->Type(card.record.type).outside ||
+    const bool isAllRead = !card.IsInput() || (count != 0 && run.map.input->Type(card.record.type).outside) ||
                            (card.source.inBursts && card.consumed != 0) || card.consumed == card.data.Size();
     if (!isAllRead) {
-        texts.push_back(LeftOver(run, card));
-        places.push_back(card.consumed);
+        places.push_back(BeginOfRest(run, card));
+        texts.push_back(LeftOver(run, card, places.back()));
         ++count;
     }
     if (count == 0) return;

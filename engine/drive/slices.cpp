@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <cstdlib>
 #include <cstring>
+#include <mutex>
 #include <span>
 #include <vector>
 
@@ -47,6 +48,39 @@ struct Faults {
     uint32_t count = 0;
 };
 
+/// Bytes of an input card, one part after the other.
+class PartBytes {
+  public:
+    /// Room for so many, to be filled.
+    char* Room(uint32_t size) {
+        if (capacity_ < size) {
+            capacity_ = size + size / 8;
+            // Written to at once: a system call that meets new memory lets all threads wait for each other.
+            bytes_ = std::make_unique<char[]>(capacity_ + CardData::kBehind);
+        }
+        return bytes_.get();
+    }
+
+  private:
+    std::unique_ptr<char[]> bytes_;
+    uint32_t capacity_ = 0;
+};
+
+/// A part of the card, and what has come of it.
+struct Slice {
+    uint64_t start = 0;
+    uint32_t size = 0;
+    PartBytes bytes;      // where only the caller's thread can read them
+    bool isRead = false;  // whole
+
+    bool isRight = false;
+    CardCodes codes;
+    enum { kOfInput, kOfOutput, kLosses, kKinds };
+    Faults faults[kKinds];
+    uint32_t found = 0, built = 0;  // objects
+    std::string output;
+};
+
 /// One part of the card after the other, as if each were the whole. What it needs for one stays for the next.
 class SliceRun {
   public:
@@ -55,10 +89,11 @@ class SliceRun {
         slots_.user = this;
         slots_.invalidObjects = [](void* user, int32_t, const NotedObject* first, uint32_t shown, uint32_t count) {
             SliceRun& self = *static_cast<SliceRun*>(user);
-            self.faults[self.run_.status.bInput ? kOfInput : kOfOutput].Take({first, shown}, count);
+            const auto kind = self.run_.status.bInput ? Slice::kOfInput : Slice::kOfOutput;
+            self.slice_->faults[kind].Take({first, shown}, count);
         };
         slots_.losses = [](void* user, int32_t, const NotedObject* first, uint32_t shown, uint32_t count) {
-            static_cast<SliceRun*>(user)->faults[kLosses].Take({first, shown}, count);
+            static_cast<SliceRun*>(user)->slice_->faults[Slice::kLosses].Take({first, shown}, count);
         };
         run_.sources = whole.sources;
         run_.rules = std::make_shared<RuleState>(run_, rules);
@@ -66,49 +101,41 @@ class SliceRun {
     SliceRun(const SliceRun&) = delete;
     SliceRun& operator=(const SliceRun&) = delete;
 
-    /// Room for so many bytes of input, to be filled before Do.
-    char* Room(uint32_t size) {
-        if (capacity_ < size) {
-            capacity_ = size + size / 8;
-            input_ = std::make_unique_for_overwrite<char[]>(capacity_ + CardData::kBehind);
-        }
-        size_ = size;
-        return input_.get();
-    }
-    /// `isRead`: the room was filled.
-    void Do(bool isRead) {
-        const MapRecord& map = run_.map.file.Maps()[0];
+    /// For parts that the thread which works on them can read itself.
+    PartBytes bytes;
+
+    /// `input` are the slice's bytes. Whether nothing is wrong that concerns more than single records.
+    bool Do(Slice& slice, char* input) {
+        bool isRight = false;
+        slice_ = &slice;
+        for (Faults& some : slice.faults) some = {};
         run_.status.dwObjectsFound = run_.status.dwObjectsBuilt = 0;
         run_.rules->errorTexts.clear();
-        for (Faults& some : faults) some = {};
-        isRight = false;
-        if (!isRead) return;
         try {
-            Card& input = Begin(map.firstInput);
-            std::memset(input_.get() + size_, 0, CardData::kBehind);
-            input.data.Lend(input_.get(), size_);
-            codes.input = Told(input, stages_.validateInput(run_, input));
-            if (RunCodeSeverity(codes.input) >= Severity::Error || !EndsRight(input)) return;
-            Card& output = Begin(map.firstOutput);
-            output.data.BeginBurst(0);
-            codes.output = Told(output, stages_.buildOutput(run_, output));
-            isRight = RunCodeSeverity(codes.output) < Severity::Error && run_.Noted() == kMapCompleted;
+            isRight = Build(slice, input);
         } catch (...) {
             // Whoever reads the card as a whole meets it again, and tells.
         }
+        slice.found = run_.status.dwObjectsFound;
+        slice.built = run_.status.dwObjectsBuilt;
+        return isRight;
     }
 
-    uint32_t Found() const { return run_.status.dwObjectsFound; }
-    uint32_t Built() const { return run_.status.dwObjectsBuilt; }
-    std::string_view Output() const { return run_.cards[run_.map.file.Maps()[0].firstOutput]->data.Gathered(); }
-
-    // Of the latest part.
-    bool isRight = false;
-    CardCodes codes;
-    enum { kOfInput, kOfOutput, kLosses, kKinds };
-    Faults faults[kKinds];
-
   private:
+    bool Build(Slice& slice, char* bytes) {
+        const MapRecord& map = run_.map.file.Maps()[0];
+        Card& input = Begin(map.firstInput);
+        std::memset(bytes + slice.size, 0, CardData::kBehind);
+        input.data.Lend(bytes, slice.size);
+        slice.codes.input = Told(input, stages_.validateInput(run_, input));
+        if (RunCodeSeverity(slice.codes.input) >= Severity::Error || !EndsRight(input)) return false;
+        Card& output = Begin(map.firstOutput);
+        output.data.BeginBurst(0);
+        slice.codes.output = Told(output, stages_.buildOutput(run_, output));
+        slice.output = output.data.Gathered();
+        return RunCodeSeverity(slice.codes.output) < Severity::Error && run_.Noted() == kMapCompleted;
+    }
+
     Card& Begin(uint16_t index) {
         std::unique_ptr<Card>& card = run_.cards[index];
         const CardRecord& record = run_.map.file.Cards()[index];
@@ -130,11 +157,11 @@ class SliceRun {
     /// Whether the next slice begins with a record for certain: nothing in the last bytes of this one is wrong.
     bool EndsRight(Card& card) const {
         const std::optional<uint32_t> reach = run_.map.output->Slices().Reach();
-        if (codes.input == kMapCompleted) return true;
-        if (codes.input != kMapInContainsErrWarn || !reach || card.consumed != size_) return false;
+        if (slice_->codes.input == kMapCompleted) return true;
+        if (slice_->codes.input != kMapInContainsErrWarn || !reach || card.consumed != slice_->size) return false;
         for (ObjectRef ref = card.objects.Before(card.root); ref; ref = card.objects.Before(ref)) {
             const Object object = card.objects.Get(ref);
-            if (object.End() + *reach < size_) return true;
+            if (object.End() + *reach < slice_->size) return true;
             if (object.IsInvalid()) return false;
         }
         return true;
@@ -142,16 +169,33 @@ class SliceRun {
 
     const Stages& stages_;
     MapEnvironment slots_{};
-    std::unique_ptr<char[]> input_;
-    uint32_t size_ = 0, capacity_ = 0;
+    Slice* slice_ = nullptr;
     Run run_;
 };
 
-struct Slice {
-    uint64_t start = 0;
-    uint32_t size = 0;
-    bool isRead = false;            // whole
-    std::unique_ptr<SliceRun> run;  // made by the first thread that needs it
+/// As many as threads work at the same time. The latest used comes first: its memory is still near the processor.
+class SliceRuns {
+  public:
+    template <class Make>
+    std::unique_ptr<SliceRun> Take(const Make& make) {
+        {
+            const std::lock_guard guard(lock_);
+            if (!idle_.empty()) {
+                std::unique_ptr<SliceRun> run = std::move(idle_.back());
+                idle_.pop_back();
+                return run;
+            }
+        }
+        return make();
+    }
+    void GiveBack(std::unique_ptr<SliceRun> run) {
+        const std::lock_guard guard(lock_);
+        idle_.push_back(std::move(run));
+    }
+
+  private:
+    std::mutex lock_;
+    std::vector<std::unique_ptr<SliceRun>> idle_;
 };
 
 /// For trials WEFT_SLICE says how large slices are, and then small cards are cut too.
@@ -240,50 +284,48 @@ std::optional<CardCodes> BuildInSlices(Run& run, const Stages& stages, Card& inp
     char first = 0;
     const bool readsAside = file.ReadAside(0, &first, 1) == 1;  // then whoever works on a slice reads it, too
 
-    const auto runOf = [&](Slice& slice) -> SliceRun& {
-        if (!slice.run) slice.run = std::make_unique<SliceRun>(run, settings, *rules, stages);
-        return *slice.run;
-    };
+    SliceRuns runs;
     bool isRight = true;
     CardCodes codes;
-    Faults all[SliceRun::kKinds];
+    Faults all[Slice::kKinds];
     DoInOrder<Slice>(
         std::min<size_t>(run.threads, size / SliceSize().slice + 1),
         [&](Slice& slice) {
             if (!cutter.Next(slice.start, slice.size)) return false;
             if (!readsAside)
-                slice.isRead = file.ReadAt(slice.start, runOf(slice).Room(slice.size), slice.size) == slice.size;
+                slice.isRead = file.ReadAt(slice.start, slice.bytes.Room(slice.size), slice.size) == slice.size;
             return true;
         },
         [&](Slice& slice) {
-            SliceRun& part = runOf(slice);
-            if (readsAside) slice.isRead = file.ReadAside(slice.start, part.Room(slice.size), slice.size) == slice.size;
-            part.Do(slice.isRead);
+            auto part = runs.Take([&] { return std::make_unique<SliceRun>(run, settings, *rules, stages); });
+            char* const bytes = (readsAside ? part->bytes : slice.bytes).Room(slice.size);
+            if (readsAside) slice.isRead = file.ReadAside(slice.start, bytes, slice.size) == slice.size;
+            slice.isRight = slice.isRead && part->Do(slice, bytes);
+            runs.GiveBack(std::move(part));
         },
-        [&](Slice& slice) {
-            const SliceRun& part = *slice.run;
+        [&](Slice& part) {
             isRight = part.isRight;
             if (!isRight) return false;
             codes.input = static_cast<RunCode>(Graver(codes.input, part.codes.input));
             codes.output = static_cast<RunCode>(Graver(codes.output, part.codes.output));
             for (size_t kind = 0; kind < std::size(all); ++kind)
                 all[kind].Add(part.faults[kind],
-                              kind == SliceRun::kOfInput ? static_cast<uint32_t>(slice.start) : output.data.Written(),
-                              kind == SliceRun::kLosses);
-            output.data.AppendBlock(part.Output());
+                              kind == Slice::kOfInput ? static_cast<uint32_t>(part.start) : output.data.Written(),
+                              kind == Slice::kLosses);
+            output.data.AppendBlock(part.output);
             run.status.bInput = 1;
-            run.CountObjects(part.Found());
+            run.CountObjects(part.found);
             run.status.bInput = 0;
-            run.CountObjects(part.Built());
+            run.CountObjects(part.built);
             return true;
         });
     run.status.bInput = 1;
     if (isRight && cutter.IsDone()) {
         const MapEnvironment& slots = run.environment.Slots();
         output.data.Flush();  // who is told looks for the lines
-        all[SliceRun::kOfInput].Tell(run, input, slots.invalidObjects);
-        all[SliceRun::kOfOutput].Tell(run, output, slots.invalidObjects);
-        all[SliceRun::kLosses].Tell(run, output, slots.losses);
+        all[Slice::kOfInput].Tell(run, input, slots.invalidObjects);
+        all[Slice::kOfOutput].Tell(run, output, slots.invalidObjects);
+        all[Slice::kLosses].Tell(run, output, slots.losses);
         return codes;
     }
     run.status.dwObjectsFound = run.status.dwObjectsBuilt = 0;  // all is counted again

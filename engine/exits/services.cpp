@@ -107,6 +107,12 @@ struct Services::Callbacks {
         return Guarded(table, 0,
                        [&](Call& call, Tables&) -> int32_t { return call.receiver && call.receiver->Mark(fault); });
     }
+    static int32_t TellFault(ServiceTable* table, uint32_t position, const char* text) {
+        return Guarded(table, 0, [&](Call& call, Tables&) -> int32_t {
+            call.card.outsideFaults.Add(position, text);
+            return 1;
+        });
+    }
     static int32_t MustStop(ServiceTable* table) {
         return Guarded(table, 1, [&](Call& call, Tables&) -> int32_t { return call.run.HoldsAbort(); });
     }
@@ -248,6 +254,7 @@ struct Services::Callbacks {
         table.endObject = EndObject;
         table.walkOutput = WalkOutput;
         table.canAdd = CanAdd;
+        table.tellFault = TellFault;
         table.markObject = MarkObject;
         table.mustStop = MustStop;
         table.typeName = TypeName;

@@ -17,9 +17,11 @@ CardReader::CardReader(Run& owner, Card& readCard, LiteralsInForce& literalsInFo
       card(readCard),
       literals(literalsInForce),
       takesFastWays_(owner.TakesFastWays()),
+      passesRows_(!owner.map.rows.empty() && owner.PassesRows() && !readCard.record.usesGetAndSet),
       check_(owner, literalsInForce),
       items_(*this, check_),
-      flats_(*this, check_, !owner.map.rows.empty() && owner.PassesRows() && !readCard.record.usesGetAndSet) {
+      flats_(*this, check_),
+      runs_(*this) {
     literals.BeginCard();
 }
 

@@ -18,6 +18,7 @@
 #include "engine/input/decisions.h"
 #include "engine/input/flat_reader.h"
 #include "engine/input/item_reader.h"
+#include "engine/input/record_runs.h"
 #include "engine/run/run.h"
 #include "engine/types/input_plan.h"
 #include "engine/types/literals_in_force.h"
@@ -85,14 +86,16 @@ class CardReader {
     /// `always`: even when it is valid and empty.
     ObjectRef Record(const Found& found, bool always = false);
 
-    /// See FlatReader.
+    /// See RecordRuns.
     uint32_t ReadRun(const InputComponent& component, const InputSyntax* release, uint32_t& at, uint32_t most) {
-        return takesFastWays_ ? flats_.ReadRun(component, release, at, most) : 0;
+        return takesFastWays_ ? runs_.Read(component, release, at, most) : 0;
     }
     /// Whether anybody can ask for objects of the type.
     bool IsWanted(const InputType& type) const {
         return type.isRecorded || (type.isRecordedForAudit && run.settings.auditLogOpen) || type.IsSyntaxItem();
     }
+
+    RowUse RowsOf(const InputType& type) const { return passesRows_ ? run.map.rows[type.number] : RowUse::None; }
 
     /// For an object that turned out to be wrong just after it was recorded, as `first`.
     void MarkInvalid(ObjectRef first, Fault fault);
@@ -183,11 +186,12 @@ class CardReader {
 
     static void SetFault(Found& found, Fault fault, bool isWarning);
 
-    const bool takesFastWays_;
+    const bool takesFastWays_, passesRows_;
     Decisions decisions_;
     ItemCheck check_;
     ItemReader items_;
     FlatReader flats_;
+    RecordRuns runs_;
 };
 
 /// A group's data from `found.start` on. Clears found.type when there is no such group.

@@ -6,13 +6,6 @@
 
 namespace weft::engine {
 
-FlatReader::FlatReader(CardReader& reader, ItemCheck& check, bool passesRows)
-    : r_(reader), check_(check), passesRows_(passesRows) {}
-
-RowUse FlatReader::RowsOf(const InputType& type) const {
-    return passesRows_ ? r_.run.map.rows[type.number] : RowUse::None;
-}
-
 /// The fields that somebody wants, until the whole record is known to be right.
 struct FlatReader::Fields {
     struct Field {
@@ -148,8 +141,9 @@ bool FlatReader::ReadTagged(Found& found) {
 bool FlatReader::Record(const Fields& fields, Found& found) {
     r_.run.CountObjects(fields.found, r_.isRestarting ? kRestarting : nullptr);
     if (fields.isIdentified) found.Identify(Identity::Proven);
-    found.isRow = r_.depth > 1 && RowsOf(*found.type) != RowUse::None;
-    if (found.isRow && RowsOf(*found.type) == RowUse::Only) return true;
+    const RowUse rows = r_.depth > 1 ? r_.RowsOf(*found.type) : RowUse::None;
+    found.isRow = rows != RowUse::None;
+    if (rows == RowUse::Only) return true;
     for (size_t i = 0; i < fields.count; ++i) {
         const Fields::Field& field = fields.wanted[i];
         r_.card.objects.Add({.type = field.type->number,
@@ -158,71 +152,6 @@ bool FlatReader::Record(const Fields& fields, Found& found) {
                              .length = static_cast<uint32_t>(field.length)});
     }
     return true;
-}
-
-// ---------------------------------------------------------------------------------------------------------------- runs
-
-/// Null when its records are not of the plainest kind.
-const RecordScan* FlatReader::ScanOf(const InputType& type, const InputSyntax* release) {
-    const bool isPlain = type.group && type.group->isFlat && type.partitions.empty() && !type.whole && !type.hasExit &&
-                         !type.emptyValue && !type.outside && type.terminator && RowsOf(type) == RowUse::Only &&
-                         r_.IsWanted(type) && type.group->delimiter && type.group->place == DelimiterPlace::Infix;
-    if (!isPlain) return nullptr;
-    if (type.release) release = &*type.release;
-    if (scan_.type == &type && scan_.stops == &r_.literals.Stops() && scan_.release == release)
-        return scan_.scan.IsUsable() ? &scan_.scan : nullptr;
-    scan_ = {&type, &r_.literals.Stops(), release, {}, {}};
-    const SyntaxLiteral* delimiter = r_.literals.LiteralOf(*type.group->delimiter);
-    const SyntaxLiteral* terminator = r_.literals.LiteralOf(*type.terminator);
-    if (!delimiter || !terminator || !delimiter->IsOneByte() || !terminator->IsOneByte()) return nullptr;
-    const char first = delimiter->OnlyByte(), second = terminator->OnlyByte();
-    std::string_view initiator;
-    if (type.initiator) {
-        const SyntaxLiteral* literal = r_.literals.LiteralOf(*type.initiator);
-        if (!literal || literal->ExactText().empty() || !type.initiator->choices.empty()) return nullptr;
-        initiator = literal->ExactText();
-    }
-    const LiteralsInForce::State around = r_.literals.Save();
-    if (type.initiator) r_.literals.BeginScope();
-    r_.literals.Add(*type.terminator, release);
-    const StopSet& stops = StopsInside(type, *delimiter);
-    r_.literals.Restore(around);
-    ByteSet ends;
-    ends.Add(static_cast<uint8_t>(first));
-    ends.Add(static_cast<uint8_t>(second));
-    if (stops.HasReleases()) {
-        const SyntaxLiteral* literal = release ? r_.literals.LiteralOf(*release) : nullptr;
-        if (!literal || !literal->IsOneByte() || ends.Has(literal->OnlyByte())) return nullptr;
-        scan_.releaseByte = literal->OnlyByte();
-        ends.Add(static_cast<uint8_t>(literal->OnlyByte()));
-    }
-    if (first != second && stops.AreAllOneByte() && stops.Keys() == ends)
-        scan_.scan = RecordScan(type, initiator, first, second);
-    return scan_.scan.IsUsable() ? &scan_.scan : nullptr;
-}
-
-uint32_t FlatReader::ReadRun(const InputComponent& component, const InputSyntax* release, uint32_t& at, uint32_t most) {
-    if (r_.limit != CardReader::kNoLimit || r_.isProbing || r_.isRestarting || !component.type) return 0;
-    const RecordScan* scan = ScanOf(*component.type, release);
-    if (!scan) return 0;
-    constexpr size_t kLook = 32 * 1024;
-    uint32_t count = 0;
-    while (count < most) {
-        std::string_view data = r_.card.data.Ahead(at, kLook);
-        if (scan_.releaseByte) {  // the record that has one takes the long way
-            data = data.substr(0, kLook);
-            data = data.substr(0, data.find(*scan_.releaseByte));
-        }
-        scan->Read(data, most - count, records_);
-        if (records_.records.empty()) break;
-        Object like{.type = component.type->number, .level = static_cast<uint8_t>(r_.depth)};
-        like.flags.Set(ObjectFlag::Row);
-        r_.card.objects.AddRun(like, at, std::span<const RecordScan::Record>(records_.records));
-        r_.run.CountObjects(records_.objects);
-        count += static_cast<uint32_t>(records_.records.size());
-        at += static_cast<uint32_t>(records_.end);
-    }
-    return count;
 }
 
 }  // namespace weft::engine

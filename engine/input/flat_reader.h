@@ -4,11 +4,7 @@
 
 #pragma once
 
-#include <cstdint>
-#include <optional>
-
 #include "engine/input/item_check.h"
-#include "engine/input/record_scan.h"
 #include "engine/types/stops.h"
 
 namespace weft::engine {
@@ -19,14 +15,9 @@ struct Found;
 
 class FlatReader {
   public:
-    FlatReader(CardReader& reader, ItemCheck& check, bool passesRows);
+    FlatReader(CardReader& reader, ItemCheck& check) : r_(reader), check_(check) {}
 
     bool Read(const Context& context, Found& found);
-
-    /// Occurrences of a component that follow right ones, as long as they are plain records and right too. Those that
-    /// were recorded; `at` moves behind them.
-    /// `release`: of the group that they are in.
-    uint32_t ReadRun(const InputComponent& component, const InputSyntax* release, uint32_t& at, uint32_t most);
 
   private:
     struct Fields;
@@ -36,16 +27,7 @@ class FlatReader {
     bool ReadTagged(Found& found);
     bool Record(const Fields& fields, Found& found);
     const StopSet& StopsInside(const InputType& record, const SyntaxLiteral& delimiter);
-    const RecordScan* ScanOf(const InputType& type, const InputSyntax* release);
-    RowUse RowsOf(const InputType& type) const;
 
-    struct KnownScan {
-        const InputType* type = nullptr;
-        const StopSet* stops = nullptr;
-        const InputSyntax* release = nullptr;
-        std::optional<char> releaseByte;
-        RecordScan scan;
-    };
     struct Stops {
         const StopSet* around = nullptr;
         const SyntaxLiteral *delimiter = nullptr, *release = nullptr;
@@ -55,9 +37,6 @@ class FlatReader {
 
     CardReader& r_;
     ItemCheck& check_;
-    const bool passesRows_;
-    KnownScan scan_;
-    RecordScan::Result records_;
     Stops stops_;  // what stopsInside_ was made of
     const StopSet* stopsInside_ = nullptr;
 };

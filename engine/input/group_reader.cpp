@@ -126,7 +126,7 @@ class GroupReader {
             isRoot_ && r_.card.source.inBursts && r_.card.recordLimit != 0 && group_.components.size() == 1
                 ? r_.card.recordLimit
                 : component.maximum;
-        if (now_.isBegun && !component.flags.Has(ComponentFlag::Identifier))
+        if ((now_.isBegun || context_.known) && !component.flags.Has(ComponentFlag::Identifier))
             occurrences += ReadRun(component, occurrences, most);
         while (most == 0 || occurrences < most) {
             const uint32_t before = now_.at;

@@ -9,8 +9,10 @@
 namespace weft::engine {
 namespace {
 
+constexpr int kWord = 8;  // digits that are looked at together
+
 /// At most eight bytes; reads eight.
-bool AreDigits(const char* text, size_t size) {
+inline bool AreDigits(const char* text, size_t size) {
     uint64_t word;
     std::memcpy(&word, text, sizeof word);
     const int shift = static_cast<int>(64 - 8 * size);
@@ -20,117 +22,207 @@ bool AreDigits(const char* text, size_t size) {
 
 }  // namespace
 
-/// Whether digits can be counted without looking for the point.
-RecordScan::Field::Kind RecordScan::KindOf(const NumberShape& shape) {
+// -------------------------------------------------------------------------------------------------------------- fields
+
+bool RecordScan::Field::Plan(const InputGroup& record, const InputComponent& component) {
+    item = component.type->item.get();
+    const bool identifies = component.flags.Has(ComponentFlag::Identifier);
+    const bool mayMiss = record.isExplicit && component.minimum == 0;
+    mayBeEmpty = !identifies && (!component.type->needsContent || mayMiss);
+    mayEndBefore = component.minimum == 0 || !component.type->needsContent;
+    least = std::max(item->leastSafe, 1u);
+    if (item->mostSafe < least) {
+        least = UINT32_MAX;  // nothing fits
+    } else {
+        spread = item->mostSafe - least;
+    }
+    if (item->restriction.Given()) return false;
+    if (item->kind == InputItem::Kind::Date) {
+        kind = Kind::Date;
+        return item->date.isPlain && item->date.format.fixed.IsUsable();
+    }
+    if (item->kind != InputItem::Kind::Number) return !item->needsLook;
+
+    const NumberShape& shape = item->numberShape;
     const DigitLimits& digits = shape.Digits();
-    if (shape.Point() == 0 && digits.minFraction == 0) return Field::Kind::Digits;
+    kind = Kind::Number;
+    // Where the fraction is always the same, the digits before the point can be counted without looking for it.
     const bool isFixed = shape.Point() != 0 && digits.minFraction != 0 && digits.minFraction == digits.maxFraction;
-    return isFixed && digits.minFraction <= 8 ? Field::Kind::Fixed : Field::Kind::Shape;
-}
-
-RecordScan::RecordScan(const InputType& type, std::string_view initiator, char delimiter, char terminator)
-    : initiator_(initiator), delimiter_(delimiter), terminator_(terminator), countsEmpty_(type.group->tracksPlaces) {
-    const InputGroup& group = *type.group;
-    for (const InputComponent& component : group.components) {
-        const InputItem& item = *component.type->item;
-        const bool identifies = component.flags.Has(ComponentFlag::Identifier);
-        const bool mayMiss = group.isExplicit && component.minimum == 0;
-        Field field{.mayBeEmpty = !identifies && (!component.type->needsContent || mayMiss),
-                    .mayEndBefore = component.minimum == 0 || !component.type->needsContent,
-                    .least = std::max(item.leastSafe, 1u),
-                    .item = &item};
-        // Nothing fits where there is no safe size.
-        if (item.mostSafe < field.least)
-            field.least = UINT32_MAX;
-        else
-            field.spread = item.mostSafe - field.least;
-        const bool isPlainNumber =
-            item.kind == InputItem::Kind::Number && !item.restriction.Given() && item.numberShape.IsUsable();
-        const bool isPlainDate = item.kind == InputItem::Kind::Date && !item.restriction.Given() && item.date.isPlain &&
-                                 item.date.format.fixed.IsUsable();
-        if (isPlainNumber) {
-            field.kind = KindOf(item.numberShape);
-            field.fraction = item.numberShape.Digits().minFraction;
-        } else if (isPlainDate) {
-            field.kind = Field::Kind::Date;
-        } else if (item.needsLook) {
-            fields_.clear();
-            return;
-        }
-        hasUtf8_ |= item.inUtf8;
-        fields_.push_back(field);
+    const bool isWhole = shape.Point() == 0 && digits.minFraction == 0;
+    if ((isFixed && digits.minFraction <= kWord) || isWhole) {
+        const auto isAllowed = [&](int whole) { return digits.Allow(whole, digits.minFraction); };
+        int first = 1, last = kWord;
+        while (first <= kWord && !isAllowed(first)) ++first;
+        while (last > first && !isAllowed(last)) --last;
+        if (first <= kWord) kind = Kind::Digits;
+        fewest = static_cast<uint8_t>(first);
+        more = static_cast<uint8_t>(last - first);
+        behind = isWhole ? 0 : static_cast<uint8_t>(digits.minFraction + 1);
     }
+    return shape.IsUsable();
 }
 
-/// Of a field of a possible size.
-bool RecordScan::HasRightForm(const Field& field, const char* text, size_t size) {
-    switch (field.kind) {
-        case Field::Kind::Text:
-            return true;
-        case Field::Kind::Digits:
-            if (size <= 8 && AreDigits(text, size) && field.item->numberShape.Digits().Allow(static_cast<int>(size), 0))
-                return true;
-            break;
-        case Field::Kind::Fixed: {
-            const size_t whole = size - field.fraction - 1;
-            if (size > field.fraction + 1u && whole <= 8 && text[whole] == field.item->numberShape.Point() &&
-                AreDigits(text, whole) && AreDigits(text + whole + 1, field.fraction) &&
-                field.item->numberShape.Digits().Allow(static_cast<int>(whole), field.fraction))
-                return true;
-            break;
-        }
-        case Field::Kind::Date:
-            return field.item->date.format.fixed.Fits({text, size});
-        default:
-            break;
+inline bool RecordScan::Field::HasRightForm(const char* text, size_t size) const {
+    if (kind == Kind::Text) return true;
+    const size_t whole = size - behind;
+    const bool isCounted = kind == Kind::Digits && whole - fewest <= more && AreDigits(text, whole);
+    if (isCounted && behind == 0) return true;
+    if (isCounted && text[whole] == item->numberShape.Point() && AreDigits(text + whole + 1, behind - 1u)) return true;
+    return FitsItem({text, size});
+}
+
+bool RecordScan::Field::FitsItem(std::string_view text) const {
+    return kind == Kind::Date ? item->date.format.fixed.Fits(text) : item->numberShape.Fits(text);
+}
+
+// --------------------------------------------------------------------------------------------------------------- parts
+
+void RecordScan::Part::Begin(std::string_view text) {
+    initiator = text;
+    const size_t size = std::min(text.size(), sizeof beginning);
+    std::memcpy(&beginning, text.data(), size);
+    std::memset(&beginsWith, 0xFF, size);
+}
+
+/// Reads eight bytes at least.
+inline bool RecordScan::Part::BeginsAt(const char* data) const {
+    uint64_t word;
+    std::memcpy(&word, data, sizeof word);
+    const bool isSame = ((word ^ beginning) & beginsWith) == 0;
+    return isSame && (initiator.size() <= sizeof word || std::memcmp(data, initiator.data(), initiator.size()) == 0);
+}
+
+/// Goes through some data once.
+class RecordScan::Pass {
+  public:
+    Pass(const RecordScan& scan, std::string_view data, bool isAll, Result& result)
+        : terminator_(scan.terminator_),
+          isAll_(isAll),
+          data_(data),
+          edges_(data, scan.delimiter_, scan.terminator_),
+          plain_(data),
+          result_(result) {}
+
+    /// How often the part is here.
+    uint32_t Read(const Part& part, uint32_t most) {
+        return part.parts.empty() ? ReadRecords(part, most) : ReadGroups(part, most);
     }
-    return field.item->numberShape.Fits({text, size});
-}
+    size_t At() const { return at_; }
 
-void RecordScan::Read(std::string_view data, size_t most, Result& result) const {
-    result.records.clear();
-    result.objects = 0;
-    result.end = 0;
-    if (data.empty()) return;
-    ByteEdges edges(data, delimiter_, terminator_);
-    PlainBytes plain(data);
-    const Field* const fieldsEnd = fields_.data() + fields_.size();
-    for (size_t start = 0; result.records.size() < most;) {
-        if (!initiator_.empty()) {
-            if (!data.substr(start).starts_with(initiator_)) return;
-            start += initiator_.size();
-            edges.SkipTo(start);
-        }
-        uint32_t found = 1;
-        size_t at = start;
-        size_t end = start;
-        for (const Field* field = fields_.data();;) {
-            end = edges.Next();
-            if (end == data.size()) return;
-            const size_t size = end - at;
-            if (size - field->least > field->spread) {
-                if (size != 0 || !field->mayBeEmpty) return;
-                found += countsEmpty_;
-            } else {
-                if (field->kind != Field::Kind::Text && !HasRightForm(*field, data.data() + at, size)) return;
-                ++found;
+  private:
+    uint32_t ReadGroups(const Part& group, uint32_t most) {
+        for (uint32_t count = 0; count != most; ++count) {
+            const size_t start = at_, objects = result_.objects.size();
+            const uint32_t found = result_.found;
+            for (const Part& part : group.parts) {
+                const uint32_t occurrences = Read(part, part.most);
+                if (!isDoubtful_ && occurrences >= part.least) continue;
+                isDoubtful_ = isDoubtful_ || at_ != start;
+                at_ = start;
+                result_.objects.resize(objects);
+                result_.found = found;
+                return count;
             }
-            ++field;
-            if (data[end] == terminator_) {
-                for (; field != fieldsEnd; ++field)
-                    if (!field->mayEndBefore) return;
+            if (at_ == start) return count;
+            Record(group, start, at_);
+            ++result_.found;
+        }
+        return most;
+    }
+
+    uint32_t ReadRecords(const Part& record, uint32_t most) {
+        ByteEdges edges = edges_;  // a copy, which stays in registers
+        uint32_t count = 0;
+        for (; count != most; ++count) {
+            const size_t left = data_.size() - at_, initiator = record.initiator.size();
+            if (left == 0 || left < initiator) {
+                isDoubtful_ = !isAll_;
                 break;
             }
-            if (field == fieldsEnd) return;
+            if (!record.BeginsAt(data_.data() + at_)) break;
+            const size_t start = at_ + initiator, objects = result_.objects.size();
+            edges.SkipTo(start);
+            const size_t end = ReadFields(record, start, edges);
+            if (end == start) {
+                isDoubtful_ = true;
+                result_.objects.resize(objects);
+                break;
+            }
+            Record(record, start, end);
+            at_ = end + 1;
+        }
+        edges_ = edges;
+        return count;
+    }
+
+    /// Where the terminator of the record stands; its start when something is not surely right.
+    [[gnu::always_inline]] size_t ReadFields(const Part& record, const size_t start, ByteEdges& edges) {
+        const Field* const fields = record.fields.data();
+        const Field* const fieldsEnd = fields + record.fields.size();
+        uint32_t missing = 0;
+        size_t at = start;
+        for (const Field* field = fields;;) {
+            const size_t end = edges.Next();
+            if (end == data_.size()) return start;
+            const size_t size = end - at;
+            if (size - field->least <= field->spread) {
+                if (!field->isFree) {
+                    if (!field->HasRightForm(data_.data() + at, size)) return start;
+                    if (field->recorded != 0) Record(record, *field, at, end);
+                }
+            } else {
+                if (size != 0 || !field->mayBeEmpty) return start;
+                if (!record.countsEmpty)
+                    ++missing;
+                else if (field->recorded != 0)
+                    Record(record, *field, at, end);
+            }
+            ++field;
+            if (data_[end] == terminator_) {
+                for (const Field* absent = field; absent != fieldsEnd; ++absent)
+                    if (!absent->mayEndBefore) return start;
+                // Where the record as a whole is none, the slower ways look at each item.
+                const bool isText =
+                    !record.hasUtf8 || plain_.Are(start, end) || IsUtf8(data_.substr(start, end - start));
+                if (!isText) return start;
+                result_.found += 1 + static_cast<uint32_t>(field - fields) - missing;
+                return end;
+            }
+            if (field == fieldsEnd) return start;
             at = end + 1;
         }
-        if (end == start) return;
-        // Where the record as a whole is none, the slower ways look at each item.
-        if (hasUtf8_ && !plain.Are(start, end) && !IsUtf8(data.substr(start, end - start))) return;
-        result.records.push_back({static_cast<uint32_t>(start), static_cast<uint32_t>(end - start)});
-        result.objects += found;
-        result.end = start = end + 1;
     }
+
+    void Record(const Part& part, size_t start, size_t end) {
+        if (part.like.type != 0) Add(part.like, start, end);
+    }
+    void Record(const Part& record, const Field& field, size_t start, size_t end) {
+        Add({.type = field.recorded, .level = static_cast<uint8_t>(record.like.level + 1)}, start, end);
+    }
+    void Add(Object object, size_t start, size_t end) {
+        object.start = static_cast<uint32_t>(start);
+        object.length = static_cast<uint32_t>(end - start);
+        result_.objects.push_back(object);
+    }
+
+    const char terminator_;
+    const bool isAll_;
+    const std::string_view data_;
+    ByteEdges edges_;
+    PlainBytes plain_;
+    Result& result_;
+    size_t at_ = 0;
+    bool isDoubtful_ = false;  // what stands here is the part, perhaps, but more has to be known about it
+};
+
+void RecordScan::Read(std::string_view data, bool isAll, uint32_t most, Result& result) const {
+    result.objects.clear();
+    result.count = result.found = 0;
+    result.end = 0;
+    if (data.empty()) return;
+    Pass pass(*this, data, isAll, result);
+    result.count = pass.Read(part_, most);
+    result.end = pass.At();
 }
 
 }  // namespace weft::engine

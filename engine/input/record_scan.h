@@ -1,6 +1,7 @@
 // Many records one after the other, each of plain items that end at single bytes: the fastest way through most cards.
+// They may stand in groups that have no syntax of their own, such as lines behind their head.
 //
-//     RecordScan scan(type, "", '|', '\n');
+//     RecordScan scan('|', '\n', part);
 //     scan.Read(data, most, result);      // what follows result.end is for ReadGroup
 //
 // It knows nothing of a run: whoever reads a card records what was found.
@@ -12,6 +13,7 @@
 #include <vector>
 
 #include "engine/types/input_plan.h"
+#include "engine/workspace/objects.h"
 
 namespace weft::engine {
 
@@ -20,42 +22,66 @@ class RecordScan {
     /// Bytes behind the data that are read, whatever they are.
     static constexpr size_t kBehind = 64;
 
-    struct Record {
-        uint32_t start = 0;  ///< in the data that were read
-        uint32_t length = 0;
+    struct Field {
+        /// False when only the slower ways can tell whether its data are right.
+        bool Plan(const InputGroup& record, const InputComponent& component);
+        /// `text` has a possible size.
+        bool HasRightForm(const char* text, size_t size) const;
+
+        enum class Kind : uint8_t { Text, Digits, Date, Number };
+        Kind kind = Kind::Text;
+        uint8_t fewest = 0, more = 0;  ///< of Digits: those before the point, at most eight
+        uint8_t behind = 0;            ///< ... and the size of what follows, with the point; always the same
+        bool isFree = false;           ///< any text of a right size will do, and nobody wants it as an object
+        bool mayBeEmpty = false;
+        bool mayEndBefore = false;       ///< the record may end without it
+        uint16_t recorded = 0;           ///< its type, if somebody wants it as an object
+        uint32_t least = 0, spread = 0;  ///< of its sizes: how many more bytes than the least it may have
+        const InputItem* item = nullptr;
+
+      private:
+        bool FitsItem(std::string_view text) const;
     };
+
+    /// A record, or a group of such parts.
+    struct Part {
+        Object like;                            ///< type, level and flags of its objects; type 0: they are not recorded
+        uint32_t least = 1, most = UINT32_MAX;  ///< occurrences within its group
+
+        // Of a record.
+        std::string_view initiator;              ///< lives as long as the scan
+        uint64_t beginning = 0, beginsWith = 0;  ///< a word of its data, and which bits of that count: see Begin
+        std::vector<Field> fields;
+        bool countsEmpty = false;
+        bool hasUtf8 = false;  ///< some items have to be UTF-8
+
+        // Of a group.
+        std::vector<Part> parts;
+
+        void Begin(std::string_view text);
+        bool BeginsAt(const char* data) const;
+    };
+
     struct Result {
-        std::vector<Record> records;
-        uint32_t objects = 0;  ///< with all their items
-        size_t end = 0;        ///< behind the last record's terminator
+        std::vector<Object> objects;  ///< in the order of recording; they start in the data that were read
+        uint32_t count = 0;           ///< occurrences of the outermost part
+        uint32_t found = 0;           ///< objects with all that is in them, recorded or not
+        size_t end = 0;               ///< behind the last one's terminator
     };
 
     RecordScan() = default;
-    /// `initiator`: what every record begins with; lives as long as the scan.
-    RecordScan(const InputType& type, std::string_view initiator, char delimiter, char terminator);
+    RecordScan(char delimiter, char terminator, Part part)
+        : delimiter_(delimiter), terminator_(terminator), part_(std::move(part)) {}
 
-    bool IsUsable() const { return !fields_.empty(); }
-    void Read(std::string_view data, size_t most, Result& result) const;
+    /// Right occurrences of the part that follow each other; the first that may be none ends them. `isAll`: nothing
+    /// comes behind these data.
+    void Read(std::string_view data, bool isAll, uint32_t most, Result& result) const;
 
   private:
-    struct Field {
-        enum class Kind : uint8_t { Text, Digits, Fixed, Date, Shape };
+    class Pass;
 
-        Kind kind = Kind::Text;
-        bool mayBeEmpty = false;
-        bool mayEndBefore = false;       ///< the record may end without it
-        uint8_t fraction = 0;            ///< of Fixed: digits behind the point
-        uint32_t least = 0, spread = 0;  ///< of its sizes: how many more bytes than the least it may have
-        const InputItem* item = nullptr;
-    };
-    static Field::Kind KindOf(const NumberShape& shape);
-    static bool HasRightForm(const Field& field, const char* text, size_t size);
-
-    std::string_view initiator_;
     char delimiter_ = 0, terminator_ = 0;
-    bool countsEmpty_ = false;
-    bool hasUtf8_ = false;  ///< some items have to be UTF-8
-    std::vector<Field> fields_;
+    Part part_;
 };
 
 }  // namespace weft::engine

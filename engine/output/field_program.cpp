@@ -14,17 +14,6 @@
 namespace weft::engine {
 namespace {
 
-constexpr uint64_t kEveryByte = 0x0101010101010101, kHighBits = kEveryByte << 7;
-constexpr auto kWordPowers = [] {
-    std::array<uint64_t, 20> powers{};
-    uint64_t power = 1;
-    for (uint64_t& slot : powers) {
-        slot = power;
-        power *= 10;
-    }
-    return powers;
-}();
-
 /// Sixteen bytes at a time, those behind the field too.
 template <bool ToUpper>
 char* WriteInCase(std::string_view text, char* out) {
@@ -47,60 +36,6 @@ char* WriteInCase(std::string_view text, char* out) {
     }
 #endif
     return out + text.size();
-}
-
-uint64_t EightBytes(const char* text) {
-    uint64_t word;
-    std::memcpy(&word, text, sizeof word);
-    return word;
-}
-
-/// The first ones of eight bytes, at least one.
-bool ReadWord(uint64_t word, size_t size, uint64_t& value) {
-    const int shift = static_cast<int>(64 - 8 * size);
-    word = (word << shift) ^ (uint64_t{0x3030303030303030} << shift);
-    if ((word | (word + 0x0606060606060606)) & 0xF0F0F0F0F0F0F0F0) return false;
-    word = word * 10 + (word >> 8);
-    value =
-        ((word & 0x000000FF000000FF) * 0x000F424000000064 + ((word >> 16) & 0x000000FF000000FF) * 0x0000271000000001) >>
-        32;
-    return true;
-}
-
-struct Word {
-    uint64_t value = 0;
-    int scale = 0;
-};
-
-/// Digits with a point or without; at most eight before it and eight behind.
-bool ReadDigits(std::string_view text, char point, Word& number) {
-    if (text.empty() || text.size() > 16) return false;
-    if (text.size() <= 8) {
-        // The first byte that is the point, and then the digits without it.
-        uint64_t word = EightBytes(text.data());
-        const uint64_t others = word ^ (kEveryByte * static_cast<uint8_t>(point));
-        const auto place = static_cast<size_t>(std::countr_zero((others - kEveryByte) & ~others & kHighBits)) / 8;
-        if (place >= text.size()) {
-            number.scale = 0;
-            return ReadWord(word, text.size(), number.value);
-        }
-        const uint64_t before = (uint64_t{1} << (8 * place)) - 1;
-        word = (word & before) | ((word >> 8) & ~before);
-        number.scale = static_cast<int>(text.size() - place - 1);
-        return place != 0 && ReadWord(word, text.size() - 1, number.value);
-    }
-    size_t whole = 0;
-    while (whole < text.size() && text[whole] != point) ++whole;
-    const size_t fraction = whole == text.size() ? 0 : text.size() - whole - 1;
-    uint64_t behind = 0;
-    if (whole == 0 || whole > 8 || fraction > 8 || !ReadWord(EightBytes(text.data()), whole, number.value))
-        return false;
-    if (fraction != 0) {
-        if (!ReadWord(EightBytes(text.data() + whole + 1), fraction, behind)) return false;
-        number.value = number.value * kWordPowers[fraction] + behind;
-    }
-    number.scale = static_cast<int>(fraction);
-    return true;
 }
 
 bool CanBeCased(const RuleNode& node) {
@@ -126,29 +61,6 @@ bool IsPlainText(const TypeForm& form) {
            GetCharset(form.charset).plainAscii;
 }
 
-constexpr auto kPairs = [] {
-    std::array<char, 200> pairs{};
-    for (int i = 0; i < 100; ++i) {
-        pairs[2 * i] = static_cast<char>('0' + i / 10);
-        pairs[2 * i + 1] = static_cast<char>('0' + i % 10);
-    }
-    return pairs;
-}();
-
-/// Eight digits with zeros in front, the first one in the lowest byte.
-uint64_t EightDigits(uint64_t value) {
-    const uint64_t fours = value / 10000 | (value % 10000) << 32;
-    const uint64_t hundreds = ((fours * 10486) >> 20) & 0x0000007F0000007F;
-    const uint64_t twos = hundreds | (fours - hundreds * 100) << 16;
-    const uint64_t tens = ((twos * 103) >> 10) & 0x000F000F000F000F;
-    return (tens | (twos - tens * 10) << 8) + '0' * kEveryByte;
-}
-
-int CountDigits(uint64_t value) {
-    const int guess = (64 - __builtin_clzll(value | 1)) * 1233 >> 12;
-    return guess + (value >= kWordPowers[guess]);
-}
-
 }  // namespace
 
 // ------------------------------------------------------------------------------------------------------------ planning
@@ -172,14 +84,15 @@ FieldProgram::FieldProgram(const Source& source, const RuleNode& node, size_t de
             kind_ = PlanDate(source, node);
             break;
         case InputItem::Kind::Number:
-            kind_ = PlanNumber(source, node);
+            calculation_ = Calculation(source.target);
+            if (calculation_.IsUsable() && PlanNumber(source, node, 1)) kind_ = Kind::Number;
             break;
         default:
             break;
     }
     fieldCount_ = std::max<size_t>(pieces_.size(), 1);
     if (kind_ == Kind::Number) {
-        if (steps_.size() == 1 && steps_[0].code == Step::Code::Field) onlyField_ = steps_[0].field;
+        if (calculation_.IsCopy()) onlyField_ = source.FieldOf(node);
     } else if (IsUsable() && kind_ != Kind::Joined) {
         onlyField_ = field_;
     }
@@ -207,11 +120,11 @@ bool FieldProgram::PlanTest(const Source& source, const RuleNode& condition) {
     const RuleNode& other = condition.operands[1];
     if (field == RowFields::kNone || other.kind != NodeKind::Literal || !other.literal) return false;
     const TypeForm& form = source.FormOf(condition.operands[0]);
-    test_ = {condition.code, form.plainPoint, field};
+    test_ = {condition.code, field, DigitForm(form)};
     if (form.number) {
         const std::optional<uint64_t> number = WholeLiteral(other);
         test_.number = number.value_or(0);
-        return number && form.plainPoint != 0;
+        return number && test_.form.IsUsable();
     }
     test_.text = other.literal->text;
     const bool isEquality = condition.code == Opcode::EqOp || condition.code == Opcode::NeOp;
@@ -289,72 +202,37 @@ FieldProgram::Kind FieldProgram::PlanDate(const Source& source, const RuleNode& 
     return from_->IsUsable() && to_->IsUsable() && from_->Holds(*to_) ? Kind::Date : Kind::None;
 }
 
-FieldProgram::Kind FieldProgram::PlanNumber(const Source& source, const RuleNode& node) {
-    const OutputType& target = source.target;
-    const NumberFormat& format = target.item->form.number;
-    const NumberStyle& style = format.style;
-    const bool isPlain = format.form == NumberFormat::Form::Text && target.input->set->plainAscii &&
-                         format.padding.text.empty() && format.maxLength == 0 && style.zeroText.empty() &&
-                         !style.thousands.given && style.impliedPlaces == 0 && style.decimal.type == 0 &&
-                         format.digits.minInteger <= 1 && (!style.decimal.given || style.decimal.text.size() == 1);
-    if (!isPlain) return Kind::None;
-    for (const NumberStyle::Signs* signs : {&style.leading, &style.trailing})
-        for (const NumberStyle::Sign& sign : *signs)
-            if (sign.required && !sign.text.empty()) return Kind::None;
-    if (format.digits.minAll > format.digits.minFraction + 1) return Kind::None;
-    if (style.decimal.given) {
-        point_ = style.decimal.text[0];
-        minFraction_ = format.digits.minFraction;
-        maxFraction_ = format.digits.maxFraction != 0 ? format.digits.maxFraction : uint8_t{18};
-        needsPoint_ = style.decimal.required;
-    }
-    maxDigits_ = format.digits.maxAll != 0 ? std::min<uint8_t>(format.digits.maxAll, 18) : uint8_t{18};
-    maxWhole_ = format.digits.maxInteger != 0 ? format.digits.maxInteger : uint8_t{18};
-    return minFraction_ <= 18 && AddSteps(source, node, 1) ? Kind::Number : Kind::None;
-}
-
-bool FieldProgram::AddSteps(const Source& source, const RuleNode& node, size_t depth) {
+bool FieldProgram::PlanNumber(const Source& source, const RuleNode& node, size_t depth) {
     if (depth > kDeepest) return false;
     if (node.kind == NodeKind::Reference) {
         const uint16_t field = source.FieldOf(node);
-        const TypeForm& form = source.FormOf(node);
-        if (field == RowFields::kNone || !form.number || form.plainPoint == 0) return false;
-        steps_.push_back({Step::Code::Field, form.plainPoint, field});
-        return true;
+        const DigitForm form(source.FormOf(node));
+        calculation_.AddField(field, form);
+        return field != RowFields::kNone && form.IsUsable();
     }
     if (node.kind == NodeKind::Literal) {
         const std::optional<uint64_t> number = WholeLiteral(node);
-        steps_.push_back({Step::Code::Literal, 0, 0, number.value_or(0)});
+        calculation_.AddNumber(number.value_or(0));
         return number.has_value();
     }
-    if (node.kind != NodeKind::Function || node.operandCount != 2) return false;
-    Step::Code code;
-    switch (node.code) {
-        case Opcode::AddOp:
-            code = Step::Code::Add;
-            break;
-        case Opcode::SubOp:
-            code = Step::Code::Subtract;
-            break;
-        case Opcode::MultOp:
-            code = Step::Code::Multiply;
-            break;
-        default:
-            return false;
-    }
-    if (!AddSteps(source, node.operands[0], depth) || !AddSteps(source, node.operands[1], depth + 1)) return false;
-    steps_.push_back({code});
+    using Operation = Calculation::Operation;
+    static constexpr std::pair<Opcode, Operation> kOperations[] = {
+        {Opcode::AddOp, Operation::Add}, {Opcode::SubOp, Operation::Subtract}, {Opcode::MultOp, Operation::Multiply}};
+    const auto operation = std::ranges::find(kOperations, node.code, &std::pair<Opcode, Operation>::first);
+    if (node.kind != NodeKind::Function || node.operandCount != 2 || operation == std::end(kOperations)) return false;
+    if (!PlanNumber(source, node.operands[0], depth) || !PlanNumber(source, node.operands[1], depth + 1)) return false;
+    calculation_.Apply(operation->second);
     return true;
 }
 
 // ------------------------------------------------------------------------------------------------------------- writing
 
-char* FieldProgram::Write(const std::string_view* fields, char* out) const {
+char* FieldProgram::Make(const std::string_view* fields, char* out) const {
     switch (kind_) {
         case Kind::None:
             return nullptr;
         case Kind::Number:
-            return WriteNumber(fields, out);
+            return calculation_.Write(fields, out);
         case Kind::Joined:
             return WriteJoined(fields, out);
         case Kind::Chosen: {
@@ -366,20 +244,8 @@ char* FieldProgram::Write(const std::string_view* fields, char* out) const {
     }
     const std::string_view field = fields[field_];
     if (field.empty() || field.size() > most_) return nullptr;
-    switch (kind_) {
-        case Kind::Copy:
-            std::memcpy(out, field.data(), 16);
-            if (field.size() > 16) std::memcpy(out + 16, field.data() + 16, field.size() - 16);
-            return out + field.size();
-        case Kind::Upper:
-            return WriteInCase<true>(field, out);
-        case Kind::Lower:
-            return WriteInCase<false>(field, out);
-        case Kind::Date:
-            return from_->Rewrite(field, *to_, out);
-        default:
-            return nullptr;
-    }
+    if (kind_ == Kind::Date) return from_->Rewrite(field, *to_, out);
+    return kind_ == Kind::Upper ? WriteInCase<true>(field, out) : WriteInCase<false>(field, out);
 }
 
 std::string_view FieldProgram::Part(const Piece& piece, std::string_view text) {
@@ -417,11 +283,10 @@ char* FieldProgram::WriteJoined(const std::string_view* fields, char* out) const
 FieldProgram::Answer FieldProgram::Ask(const std::string_view* fields) const {
     const std::string_view field = fields[test_.field];
     int order = 0;
-    if (test_.point != 0) {
-        Word number;
+    if (test_.form.IsUsable()) {
+        DigitNumber number;
         uint64_t other;
-        if (!ReadDigits(field, test_.point, number) ||
-            __builtin_mul_overflow(test_.number, kWordPowers[number.scale], &other))
+        if (!test_.form.Read(field, number) || __builtin_mul_overflow(test_.number, kWordPowers[number.scale], &other))
             return Answer::Unknown;
         order = number.value < other ? -1 : number.value > other;
     } else if (field != test_.text) {
@@ -446,83 +311,6 @@ FieldProgram::Answer FieldProgram::Ask(const std::string_view* fields) const {
         default:
             return order >= 0 ? Answer::Yes : Answer::No;
     }
-}
-
-char* FieldProgram::WriteNumber(const std::string_view* fields, char* out) const {
-    Word stack[kDeepest + 1];
-    Word* top = stack;  // behind the last
-    for (const Step& step : steps_) {
-        switch (step.code) {
-            case Step::Code::Field:
-                if (!ReadDigits(fields[step.field], step.point, *top++)) return nullptr;
-                break;
-            case Step::Code::Literal:
-                *top++ = {step.literal, 0};
-                break;
-            case Step::Code::Multiply:
-                --top;
-                if (__builtin_mul_overflow(top[-1].value, top->value, &top[-1].value)) return nullptr;
-                top[-1].scale += top->scale;
-                break;
-            case Step::Code::Add:
-            case Step::Code::Subtract: {
-                --top;
-                Word &a = top[-1], b = *top;
-                for (; a.scale < b.scale; ++a.scale)
-                    if (__builtin_mul_overflow(a.value, uint64_t{10}, &a.value)) return nullptr;
-                for (; b.scale < a.scale; ++b.scale)
-                    if (__builtin_mul_overflow(b.value, uint64_t{10}, &b.value)) return nullptr;
-                if (step.code == Step::Code::Subtract) {
-                    if (a.value <= b.value) return nullptr;  // a sign, or zero
-                    a.value -= b.value;
-                } else if (__builtin_add_overflow(a.value, b.value, &a.value)) {
-                    return nullptr;
-                }
-                break;
-            }
-        }
-    }
-    auto [value, scale] = stack[0];
-    if (value >= kWordPowers[18]) return nullptr;
-    while (scale > minFraction_ && value % 10 == 0) {
-        value /= 10;
-        --scale;
-    }
-    if (scale > maxFraction_) return nullptr;  // to be rounded
-    for (; scale < minFraction_; ++scale) value *= 10;
-    const int digits = std::max(CountDigits(value), scale + 1);
-    if (digits > maxDigits_ || digits - scale > maxWhole_) return nullptr;
-    if (scale == 0 && needsPoint_) return nullptr;
-
-    char* const end = out + digits + (scale != 0);
-    char* at = end;
-    if (digits <= 8) {  // without a loop, as no two numbers are alike
-        const uint64_t word = EightDigits(value);
-        const uint64_t all = word >> (64 - 8 * digits);
-        std::memcpy(out, &all, sizeof all);
-        if (scale == 0) return end;
-        const uint64_t fraction = word >> (64 - 8 * scale);
-        if (!needsPoint_ && fraction == ('0' * kEveryByte) >> (64 - 8 * scale)) return nullptr;  // no point then
-        const uint64_t behind = fraction << 8 | static_cast<uint8_t>(point_);
-        std::memcpy(end - scale - 1, &behind, sizeof behind);
-        return end;
-    }
-    if (scale != 0) {
-        if (!needsPoint_ && value % kWordPowers[scale] == 0) return nullptr;
-        for (; scale >= 2; scale -= 2, value /= 100) std::memcpy(at -= 2, &kPairs[2 * (value % 100)], 2);
-        if (scale != 0) {
-            *--at = static_cast<char>('0' + value % 10);
-            value /= 10;
-        }
-        *--at = point_;
-    }
-    for (; value >= 100; value /= 100) std::memcpy(at -= 2, &kPairs[2 * (value % 100)], 2);
-    if (value >= 10) {
-        std::memcpy(at -= 2, &kPairs[2 * value], 2);
-    } else {
-        *--at = static_cast<char>('0' + value);
-    }
-    return end;
 }
 
 }  // namespace weft::engine

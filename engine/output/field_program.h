@@ -6,9 +6,11 @@
 #pragma once
 
 #include <cstdint>
+#include <cstring>
 #include <string_view>
 #include <vector>
 
+#include "engine/output/calculation.h"
 #include "engine/rules/frame.h"
 #include "engine/rules/plan.h"
 #include "engine/values/fixed_date.h"
@@ -35,17 +37,12 @@ class FieldProgram {
         return onlyField_ != RowFields::kNone && fields[onlyField_].empty();
     }
     /// The end of what was written; null when the rule has to be asked.
-    char* Write(const std::string_view* fields, char* out) const;
+    char* Write(const std::string_view* fields, char* out) const {
+        return kind_ == Kind::Copy ? Copy(fields[field_], out) : Make(fields, out);
+    }
 
   private:
     enum class Kind : uint8_t { None, Copy, Upper, Lower, Joined, Date, Number, Chosen };
-    struct Step {
-        enum class Code : uint8_t { Field, Literal, Add, Subtract, Multiply };
-        Code code;
-        char point = 0;
-        uint16_t field = 0;
-        uint64_t literal = 0;
-    };
     /// A field or a literal, whole or only a part of it.
     struct Piece {
         enum class Cut : uint8_t { None, Beginning, End, SpacesInFront, SpacesBehind };
@@ -57,13 +54,14 @@ class FieldProgram {
     /// A field beside a whole number or a text.
     struct Test {
         Opcode code = Opcode::None;
-        char point = 0;  // 0: of texts
         uint16_t field = 0;
+        DigitForm form;  // of numbers
         uint64_t number = 0;
         std::string_view text;
     };
     enum class Answer : uint8_t { No, Yes, Unknown };
-    static constexpr size_t kDeepest = 8;
+    static constexpr size_t kDeepest = Calculation::kDeepest;
+    static constexpr size_t kShort = 16;  // bytes that are copied in one step
 
     /// What a program is made for.
     struct Source {
@@ -82,25 +80,28 @@ class FieldProgram {
 
     Kind PlanText(const Source& source, const RuleNode& node);
     Kind PlanDate(const Source& source, const RuleNode& node);
-    Kind PlanNumber(const Source& source, const RuleNode& node);
     Kind PlanChoice(const Source& source, const RuleNode& node, size_t depth);
-    bool AddSteps(const Source& source, const RuleNode& node, size_t depth);
+    bool PlanNumber(const Source& source, const RuleNode& node, size_t depth);
     bool AddPieces(const Source& source, const RuleNode& node);
     bool PlanTest(const Source& source, const RuleNode& condition);
     Answer Ask(const std::string_view* fields) const;
     static std::string_view Part(const Piece& piece, std::string_view text);
+    /// 64 bytes behind a field may be read, and kRoom behind the result written.
+    char* Copy(std::string_view field, char* out) const {
+        if (field.empty() || field.size() > most_) return nullptr;
+        std::memcpy(out, field.data(), kShort);
+        if (field.size() > kShort) std::memcpy(out + kShort, field.data() + kShort, field.size() - kShort);
+        return out + field.size();
+    }
+    char* Make(const std::string_view* fields, char* out) const;
     char* WriteJoined(const std::string_view* fields, char* out) const;
-    char* WriteNumber(const std::string_view* fields, char* out) const;
 
     Kind kind_ = Kind::None;
-    char point_ = 0;
-    bool needsPoint_ = false;
-    uint8_t minFraction_ = 0, maxFraction_ = 0, maxDigits_ = 0, maxWhole_ = 0;
     uint16_t field_ = 0;
     uint16_t onlyField_ = RowFields::kNone;
     uint32_t most_ = UINT32_MAX;  // bytes of a text
     const FixedDate *from_ = nullptr, *to_ = nullptr;
-    std::vector<Step> steps_;
+    Calculation calculation_;
     std::vector<Piece> pieces_;
     Test test_;
     std::vector<FieldProgram> branches_;  // when the test holds, and when not

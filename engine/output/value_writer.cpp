@@ -33,7 +33,7 @@ bool ValueWriter::Place(uint16_t number, const OpenGroup* around, const Value& v
 
 bool ValueWriter::CopyGroup(const OutputType& type, const OpenGroup* around, Card& from, ObjectRef original) {
     OpenGroup group = objects_.Open(type, around);
-    if (StandsEmpty(from.objects.Get(original)) && HasSyntax(type)) text_.Append({});
+    if (!type.input->outside && StandsEmpty(from.objects.Get(original)) && HasSyntax(type)) text_.Append({});
     const size_t first = originals_.size();
     FindParts(from, original);
     if (type.input->outside && originals_.size() == first) text_.Append({});  // an element without content

@@ -120,7 +120,7 @@ class Run {
     bool TellStatus(const char* text = nullptr);
     void BeginPhase(bool input);
 
-    /// Whether plain records may be read and written the short ways (engine/input/record_scan.h, flat_records.cpp,
+    /// Whether plain records may be read and written the short ways (engine/input/record_runs.h, flat_reader.h,
     /// engine/output/row_plan.h, engine/drive/slices.h). They give the same bytes as the long way, but nobody can watch
     /// them: a trace, a profile or a debugger turns all of them off.
     bool TakesFastWays() const { return !isTraced_ && !profiler && !debugger; }

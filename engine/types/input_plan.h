@@ -120,7 +120,7 @@ struct InputGroup {
     std::optional<InputSyntax> delimiter;
     const InputType* comment = nullptr;
     std::vector<InputComponent> components;
-    bool isFlat = false;  ///< nothing but plain items, one of each: see flat_records.cpp
+    bool isFlat = false;  ///< nothing but plain items, one of each: see engine/input/flat_reader.h
     uint32_t width = 0;   ///< of a flat group of fixed format
     /// Nothing but plain items, none more than once, each between fixed texts of its own.
     bool isTagged = false;

@@ -45,6 +45,22 @@ struct Misfit {
     uint16_t type = 0;  ///< 0 without one
 };
 
+/// What an outside parser has found wrong with the data, in plain words.
+struct OutsideFaults {
+    struct Fault {
+        uint32_t position;
+        std::string text;
+    };
+    std::vector<Fault> first;
+    uint32_t count = 0;
+
+    void Add(uint32_t position, const char* text) {
+        constexpr size_t kMost = 5;
+        if (first.size() < kMost) first.push_back({position, text});
+        ++count;
+    }
+};
+
 struct Card {
     Card(uint16_t cardIndex, const CardRecord& cardRecord, PagePool& pool, size_t typeCount,
          CardObjects::OpenWorkFile openWorkFile)
@@ -58,6 +74,7 @@ struct Card {
     CardObjects objects;
     LackingParts lacking;
     Misfit misfit;
+    OutsideFaults outsideFaults;
 
     ObjectRef root;               ///< the card's own object; none while it has no data
     bool emptyIsPresent = false;  ///< empty items are values, not NONE

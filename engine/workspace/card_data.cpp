@@ -68,7 +68,7 @@ const CardData::Block& CardData::BlockOf(uint64_t number) {
     lastBlock_ = static_cast<size_t>(found - blocks_.begin());
     if (found == blocks_.end()) {
         if (blocks_.size() < blockLimit_) {
-            blocks_.push_back({std::make_unique<char[]>(kBlockSize + kBehind)});
+            blocks_.push_back({std::make_unique_for_overwrite<char[]>(kBlockSize + kBehind)});
         } else {
             const auto oldest = std::min_element(blocks_.begin(), blocks_.end(),
                                                  [](const Block& a, const Block& b) { return a.used < b.used; });

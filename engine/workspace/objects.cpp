@@ -29,22 +29,39 @@ CardObjects::~CardObjects() {
 
 // ---------------------------------------------------------------------------------------------------------- recording
 
-ObjectRef CardObjects::Add(const Object& object) {
-    if (next_ == layout_.slots || pages_.empty()) BeginPage();
-    Page& page = *pages_[current_];
-    PageEntry* entries = page.Entries(layout_);
+/// `index` is free, and the page the current one.
+inline void CardObjects::Enter(Page& page, uint16_t index, const Object& object, uint32_t offset) {
+    PageEntry* const entries = page.Entries(layout_);
     PageList& list = page.Lists()[object.type];
-    const uint16_t index = next_++;
-    entries[index] = {0, list.last, object.flags.bits, object.level, object.type, object.start, object.length};
-    if (list.last != 0) {
-        entries[list.last].next = index;
+    const uint16_t previous = list.last;
+    entries[index] = {0, previous, object.flags.bits, object.level, object.type, offset + object.start, object.length};
+    list.last = index;
+    ++list.count;
+    if (previous != 0) {
+        entries[previous].next = index;
     } else {
         list.first = index;
         typePages_[object.type].push_back(static_cast<uint16_t>(current_));
     }
-    list.last = index;
-    ++list.count;
+}
+
+ObjectRef CardObjects::Add(const Object& object) {
+    if (next_ == layout_.slots || pages_.empty()) BeginPage();
+    const uint16_t index = next_++;
+    Enter(*pages_[current_], index, object, 0);
     return ObjectRef::At(current_, index);
+}
+
+void CardObjects::AddAll(std::span<const Object> objects, uint32_t offset) {
+    while (!objects.empty()) {
+        if (next_ == layout_.slots || pages_.empty()) BeginPage();
+        Page& page = *pages_[current_];
+        const size_t count = std::min<size_t>(objects.size(), layout_.slots - next_);
+        uint16_t index = next_;
+        for (const Object& object : objects.first(count)) Enter(page, index++, object, offset);
+        next_ = index;
+        objects = objects.subspan(count);
+    }
 }
 
 void CardObjects::BeginPage() {

@@ -97,9 +97,8 @@ class CardObjects {
 
     // Recording.
     ObjectRef Add(const Object& object);
-    /// Many with the same type, level and flags. `offset`: what `start` of each counts from.
-    template <class Extent>
-    void AddRun(Object like, uint32_t offset, std::span<const Extent> extents);
+    /// Many in their order. `offset`: what `start` of each counts from.
+    void AddAll(std::span<const Object> objects, uint32_t offset);
     /// For flags or an extent that change later; the type stays.
     void Change(ObjectRef ref, const Object& object);
     /// Forgets everything that was recorded after `last`, stored values too, as if it had never been there.
@@ -189,6 +188,7 @@ class CardObjects {
     void CheckPage(Page& page) const;
 
     void BeginPage();
+    void Enter(Page& page, uint16_t index, const Object& object, uint32_t offset);
     void Unlink(Page& page, uint16_t index);
     ObjectRef LastOfPage(uint32_t page) const {
         return page == 0 ? ObjectRef{} : ObjectRef::At(page - 1, static_cast<uint16_t>(layout_.slots - 1));
@@ -212,28 +212,5 @@ class CardObjects {
     bool isKept_ = false;  // then the work file has room for nothing but what Reuse wants
     StoredValues values_;
 };
-
-template <class Extent>
-void CardObjects::AddRun(Object like, uint32_t offset, std::span<const Extent> extents) {
-    while (!extents.empty()) {
-        // The first of a page, and of its type there, is linked the usual way.
-        like.start = offset + extents[0].start;
-        like.length = extents[0].length;
-        Add(like);
-        extents = extents.subspan(1);
-        PageEntry* const entries = pages_[current_]->Entries(layout_);
-        PageList& list = pages_[current_]->Lists()[like.type];
-        const size_t count = std::min<size_t>(extents.size(), layout_.slots - next_);
-        for (size_t i = 0; i < count; ++i) {
-            const uint16_t index = next_++;
-            entries[index - 1].next = index;
-            entries[index] = {0,         static_cast<uint16_t>(index - 1), like.flags.bits,  like.level,
-                              like.type, offset + extents[i].start,        extents[i].length};
-        }
-        if (count != 0) list.last = static_cast<uint16_t>(next_ - 1);
-        list.count = static_cast<uint16_t>(list.count + count);
-        extents = extents.subspan(count);
-    }
-}
 
 }  // namespace weft::engine

@@ -100,6 +100,7 @@ struct ServiceTable {
     int32_t (*endObject)(ServiceTable*, uint16_t type, uint32_t length, int32_t last);
     int64_t (*walkOutput)(ServiceTable*, DataHandler*); /* tells the current output card to a handler */
     int32_t (*canAdd)(ServiceTable*, uint16_t type);
+    int32_t (*tellFault)(ServiceTable*, uint32_t position, const char* text); /* what is wrong there, for people */
     int32_t (*markObject)(ServiceTable*, uint16_t fault); /* the innermost open object has a SERVICE_FAULT_... */
     int32_t (*mustStop)(ServiceTable*);                   /* the run has to end: the exit returns as soon as it can */
 

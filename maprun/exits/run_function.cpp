@@ -38,6 +38,7 @@ bool Answer(OutsideCall& call, int32_t code, std::string_view wrong, std::string
     return true;
 }
 bool Refuse(OutsideCall& call, int32_t code, std::string_view wrong = {}) {
+    TellTrace(call.run, kTraceNoMap, call.command + " - return code " + std::to_string(code));
     return Answer(call, code, wrong, std::to_string(code));
 }
 

@@ -161,7 +161,10 @@ void CQpiMap::Perform(DebugSession* session) {
     audit_->data.wCount = options_.bMemoryLog != 0;
     isAborted_ = false;
     Deck& deck = decks_.back();
-    for (CQpiCard& card : deck.cards) card._EnsureAdapterLoaded();
+    for (CQpiCard& card : deck.cards) {
+        qpiObjectSetError(&card, QPI_SUCCESS, "");
+        card._EnsureAdapterLoaded();
+    }
 
     const auto mapEvent = javaMapEvent.load();
     if (mapEvent) mapEvent(this, 1);

@@ -186,6 +186,7 @@ TEST_F(FileArrivals, AFileIsToldAgainWhenItIsNew) {
     EXITPARAM call{.dwSize = EXITPARAM_SIZE, .lpszCmdLine = path.data()};
     EXPECT_EQ(FileDelete(&call), 0);
     EXPECT_EQ(FileDelete(&call), -1);
+    EXPECT_EQ(call.nReturn, ENOENT) << "why";
     Drop("a.txt");
     Arrivals::The().Until("a.txt");
 }

@@ -38,6 +38,9 @@ struct CallCase {
 TEST_F(Lumo, EndsWithTheReturnCodeAndSaysWhatIsWrong) {
     Write("has blanks.txt", "A1,3,12.25\nA2,2,1.00\n");
     Write("bad.txt", "A1,x,1.00\n");
+    std::string many;
+    for (int line = 0; line < 9; ++line) many += "A1,2,ü\n";
+    Write("many bad.txt", many);
     Write("more.txt", "Main -R0\n");
     Write("open.txt", "A1,123456,ü\nA2,1,1.00");
     const std::string sly = "'has blanks.txt' -OF1 'victim.txt'";  // the name of one file
@@ -60,6 +63,15 @@ TEST_F(Lumo, EndsWithTheReturnCodeAndSaysWhatIsWrong) {
          "  open.txt line 1: Order, Amount 'ü' is no number of its form\n"
          "  open.txt line 2: Order is not followed by its terminator: the data end there\n"
          "  Target.txt line 1: Invoice lacks Amount\n"},
+        {{"Main", "-IF1", "many bad.txt"},  // the outputs' nine lines that lack the same do not count again
+         28,
+         "lumo: HERE/Main.qmc: An input card contains errors (28):\n"
+         "  many bad.txt line 1: Order, Amount 'ü' is no number of its form\n"
+         "  many bad.txt line 2: Order, Amount 'ü' is no number of its form\n"
+         "  many bad.txt line 3: Order, Amount 'ü' is no number of its form\n"
+         "  many bad.txt line 4: Order, Amount 'ü' is no number of its form\n"
+         "  many bad.txt line 5: Order, Amount 'ü' is no number of its form\n"
+         "  and 4 more\n"},
         {{"Main", "-R0", "-F28", "-IF1", "bad.txt"},
          228,
          "lumo: HERE/Main.qmc: An input card contains errors (-28):\n"

@@ -28,7 +28,7 @@ TEST_P(Adapters, RowsGoInAndOut) {
     Rows({"Id", "Name", "Day", "Price", "Note"});
     Sql("create table orders (id integer, name varchar(40) not null, day date, price numeric(10,2), note text)");
     Catalog("<QUERY name='all'><SQLStmt>select * from orders order by id</SQLStmt></QUERY>");
-    const std::string longText(150000, 'x');
+    const std::string longText(1200000, 'x');
     const std::string rows =
         "1|Smith!|Sons|2024-01-31|12.25|two\n"
         "2|x'); DROP TABLE orders; --\n"
@@ -38,7 +38,7 @@ TEST_P(Adapters, RowsGoInAndOut) {
         "4|||0.01\n";
     Write("Given.txt", rows);
     EXPECT_EQ(Copy(File("Given"), Table("orders")), "");
-    EXPECT_EQ(Sql("select count(*), min(length(note)), max(length(note)) from orders"), "4|3|150004\n");
+    EXPECT_EQ(Sql("select count(*), min(length(note)), max(length(note)) from orders"), "4|3|1200004\n");
     EXPECT_EQ(Sql("select name from orders where id in (2, 4) order by id"), "x'); DROP TABLE orders; --\n\n");
     EXPECT_EQ(Sql("select id from orders where note is null and name is not null order by id"), "2\n4\n");
     for (const char* options : {"", "-ROWS 3"}) {
@@ -111,14 +111,22 @@ TEST_P(Databases, ComputedValuesKeepTheirDecimals) {
     EXPECT_EQ(Read("Got.txt"), isPostgres_ ? "80.00\n2.75\n" : "80\n2.75\n");
 }
 
+TEST_P(Databases, BlankDatesAreNone) {
+    Rows({"Id", "Day", "At"});
+    Sql("create table orders (id integer, day date, at timestamp)");
+    Write("Given.txt", "1|          | \n");
+    EXPECT_EQ(Copy(File("Given"), Table("orders")), "");
+    EXPECT_EQ(Sql("select id from orders where day is null and at is null"), "1\n");
+}
+
 TEST_P(Databases, NamesMayHoldAnything) {
-    Rows({"Id", "Name"});
+    Rows({"Id", "Name", "Note"});
     Catalog("<TABLE name='my \"orders; --'><KEYS>the id</KEYS></TABLE>");
-    Sql(R"(create table "my ""orders; --" ("the id" integer, "select" varchar(9));)"
-        R"(insert into "my ""orders; --" values (1, 'old'))");
-    Write("Given.txt", "1|new\n2|more\n");
+    Sql(R"(create table "my ""orders; --" ("the id" integer, "select" varchar(9), "aNote" text);)"
+        R"(insert into "my ""orders; --" values (1, 'old', 'old'))");
+    Write("Given.txt", "1|new|new\n2|more|more\n");
     EXPECT_EQ(Copy(File("Given"), Table("my \"orders; --", "-UPDATE")), "");
-    EXPECT_EQ(Sql(R"(select * from "my ""orders; --" order by 1)"), "1|new\n2|more\n");
+    EXPECT_EQ(Sql(R"(select * from "my ""orders; --" order by 1)"), "1|new|new\n2|more|more\n");
 }
 
 TEST_P(Databases, RefusedRowsLandInTheirFile) {

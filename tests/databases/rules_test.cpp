@@ -12,6 +12,7 @@ TEST_F(Postgres, RulesAskDatabases) {
     Sql("create table people (id integer, name text, born date, photo bytea); "
         "insert into people values (1, 'O''Brien (\"Bob\")', '1970-01-02', '\\x00ff7c'), (2, ':bind(1)', null, null); "
         "create function twice(n integer) returns integer language sql as 'select 2 * n'; "
+        "create function many(n integer) returns text language sql as 'select repeat(''x'', n)'; "
         "create procedure halve(n integer, inout half integer) language plpgsql as 'begin half := n / 2; end'; "
         "create function parts(whole text, out head text, out tail text) language sql as "
         "'select left(whole, 1), substr(whole, 2)'");
@@ -25,6 +26,8 @@ TEST_F(Postgres, RulesAskDatabases) {
         {R"~(DBQUERY("select id, born from people order by id", "shop.qdq", "shop"))~", "1|1970-01-02\r\n2|\r\n"},
         {R"~(STREAMTOHEXTEXT(DBLOOKUP("select photo from people where id = 1", "shop.qdq", "shop")))~", "337C00FF7C"},
         {R"~(DBLOOKUP("CALL ?= twice(21)", "shop.qdq", "shop"))~", "42"},
+        {R"~(NUMBERTOTEXT(SIZE(DBLOOKUP("CALL ?= many(60000)", "shop.qdq", "shop"))))~", "60000"},
+        {R"~(VALID(DBLOOKUP("CALL ?= many(70000)", "shop.qdq", "shop"), "too long"))~", "too long"},
         {R"~(DBLOOKUP("select 42", "-DBTYPE ODBC -SOURCE shop"))~", "42"},
         {R"~(DBQUERY("insert into people values (9, 'nine')", "shop.qdq", "shop"))~", ""},
         {R"~(VALID(DBLOOKUP("select 1 / 0", "shop.qdq", "shop"), LASTERRORMSG()))~",
@@ -75,15 +78,17 @@ TEST_F(Postgres, UnusualTypesComeBackAsTheyWere) {
     EXPECT_EQ(Read("Got.txt"), "101|123e4567-e89b-12d3-a456-42661417400f|10.0.0.1|$1,234.50|{}|[1,2)\n");
 }
 
-/// A row a call, into functions and into what is no function.
+/// A row a call, into functions and into what is no function. Of several with one name the first one counts.
 TEST_F(Postgres, ProceduresTakeRows) {
     Rows({"Id", "Name"});
     Sql("create table orders (id integer, name text); "
-        "create function take(id integer, name text) returns integer language sql as "
+        "create function take_one(id integer, name text) returns integer language sql as "
         "'insert into orders values (id, name) returning id'; "
-        "create procedure keep(id integer, name text) language sql as 'insert into orders values (-id, name)'");
+        "create procedure \"takeXone\"(other date) language sql as 'select 1'; "
+        "create procedure keep(id integer, name text) language sql as 'insert into orders values (-id, name)'; "
+        "create procedure keep(id integer, name text, other date) language sql as 'select 1'");
     Write("Given.txt", "1|x'); DROP TABLE orders; --\n2\n3|three\n");
-    for (const char* procedure : {"take", "keep"}) {
+    for (const char* procedure : {"PUBLIC.take_one", "keep"}) {
         EXPECT_EQ(Copy(File("Given"), Table("", std::string("-PROCEDURE ") + procedure)), "") << procedure;
     }
     EXPECT_EQ(Sql("select * from orders order by id"),

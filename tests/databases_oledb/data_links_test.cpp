@@ -57,6 +57,17 @@ TEST_F(DataLinks, IdentifiersAndTruthsHaveTheirForm) {
     EXPECT_EQ(Read("Got.txt"), "16|abcdefghijklmnop|1\n");
 }
 
+TEST_F(DataLinks, IdentifiersMayBeTexts) {
+    Use(Server::Postgres);
+    Rows({"Id"});
+    Sql("create table things (id uuid)");
+    const std::string text = "6f9619ff-8b86-d011-b42d-00cf4fc964ff\n";
+    Write("Given.txt", text + "other\n");
+    EXPECT_EQ(Copy(File("Given"), To("things", "-BADDATA bad.txt")), "");
+    EXPECT_EQ(Read("bad.txt"), "other\n");
+    EXPECT_EQ(Sql("select id from things"), text);
+}
+
 TEST_F(DataLinks, CallsAnswerAndBatchesAreReadToTheirEnd) {
     Use(Server::Postgres);
     Rows({"A", "B"});

@@ -77,6 +77,7 @@ TEST_F(GlobalTransactions, EndInAllDatabasesAlike) {
     EXPECT_EQ(Insert("shop", "insert into t values (1)"), 0);
     EXPECT_EQ(Insert("lite", "insert into t values (7)"), 0);
     EXPECT_EQ(End(0), -11);
+    EXPECT_EQ(End(0), -11) << "its rows cannot come back";
     EXPECT_EQ(End(1), 0);
     EXPECT_EQ(Counts(), "2\n1\n");
     EXPECT_EQ(Sql("select count(*) from pg_prepared_xacts"), "0\n");

@@ -29,15 +29,18 @@ TEST_F(OracleShop, ObjectsAndListsAreGroups) {
         "1|[Main \"St\"|[Paris, France|2004-07-15 00:00:00]]|[r!]d|a,b|\\{x\\}]|end\n"
         "2|[|[Rome]]||end\n"
         "3||[NULL]|end\n";
-    Write("Given.txt", rows);
+    std::string given = rows;
+    const std::string day = "2004-07-15 00:00:00";
+    Write("Given.txt", given.replace(given.find(day), day.size(), day + ".7"));  // a DATE has no parts of seconds
     const std::string loaded = Copy(File("Given"), Table("people", "-TRACE " + Path("trace.txt")));
     EXPECT_EQ(code_, 0) << loaded << Read("trace.txt");
     EXPECT_EQ(
         Sql("select (address).street, ((address).place).since, colours[3] || colours[1], rest from people order by id"),
         "Main \"St\"|2004-07-15 00:00:00|\\{x\\}r]d|end\n|||end\n|||end\n");
+    Sql("insert into people values (4, null, '[0:1]={red,blue}', 'end'), (5, null, '{{a,b},{c,d}}', 'end')");
     const std::string unloaded = Copy(Query("all", "-TRACE " + Path("trace2.txt")), File("Got"));
     EXPECT_EQ(code_, 0) << unloaded << Read("trace2.txt");
-    EXPECT_EQ(Read("Got.txt"), rows);
+    EXPECT_EQ(Read("Got.txt"), rows + "4||[red|blue]|end\n5||[{a,b}|{c,d}]|end\n");
 }
 
 /// Values of several megabytes go to the database in pieces. Binary ones stand behind their length.

@@ -68,25 +68,37 @@ TEST(Examples, MakeWhatTheyPromise) {
     }
 }
 
-TEST(Examples, RefuseWhatIsNotAsTheirTypesSay) {
-    const Example example("sales");
-    ASSERT_EQ(example.Run({WEFT_BUILDMAP, "sales.qts", "sales.xml", "MakeReport", "."}).status, 0);
-    constexpr struct {
-        const char *file, *right, *wrong, *said;
-    } kDamages[] = {
-        {"orders.txt", "Bolts       00001000", "Bolts       0000100",
-         "fits nowhere, as Cents '0000100' has the wrong size"},
-        {"orders.txt", "Bolts       00001000", "Bolts       000010000",
-         "fits nowhere, as Cents '000010000' has the wrong size"},
-        {"customers.csv", "id,name\n", "", "customers.csv line 1: Header '17,"},
-    };
-    for (const auto& damage : kDamages) {
+struct Damage {
+    const char *file, *right, *wrong, *said;
+};
+
+void ExpectRefusals(const Example& example, const std::string& map, std::initializer_list<Damage> damages) {
+    for (const Damage& damage : damages) {
         example.Replace(damage.file, damage.right, damage.wrong);
-        const Outcome outcome = example.Run({WEFT_LUMO, "MakeReport", "-R0", "-F"});
+        const Outcome outcome = example.Run({WEFT_LUMO, map, "-R0", "-F"});
         EXPECT_NE(outcome.status, 0) << damage.wrong;
         EXPECT_NE(outcome.output.find(damage.said), std::string::npos) << outcome.output;
         if (*damage.wrong) example.Replace(damage.file, damage.wrong, damage.right);
     }
+}
+
+TEST(Examples, RefuseWhatIsNotAsTheirTypesSay) {
+    const Example example("sales");
+    ASSERT_EQ(example.Run({WEFT_BUILDMAP, "sales.qts", "sales.xml", "MakeReport", "."}).status, 0);
+    ExpectRefusals(example, "MakeReport",
+                   {{"orders.txt", "Bolts       00001000", "Bolts       0000100",
+                     "fits nowhere, as Cents '0000100' has the wrong size"},
+                    {"orders.txt", "Bolts       00001000", "Bolts       000010000",
+                     "fits nowhere, as Cents '000010000' has the wrong size"},
+                    {"customers.csv", "id,name\n", "", "customers.csv line 1: Header '17,"}});
+
+    const Example documents("schema");
+    ASSERT_EQ(documents.Run({WEFT_BUILDMAP, "list.qts", "list.xml", "MakeList", "."}).status, 0);
+    ExpectRefusals(documents, "MakeList",
+                   {{"order.xml", "<article>glue</article>", "<glue/>",
+                     "order.xml line 4: element 'glue' is not allowed for content model '(article,price)' (column "},
+                    {"order.xml", "<price>2</price>", "<price>2", "order.xml line 4: expected end of tag 'price'"},
+                    {"order.xml", "</order>", "</order>\n<order/>", "order.xml line 6: '<order/>' fits nowhere"}});
 }
 
 /// A mistake in one of the texts of an example, and the first thing that buildmap says of it.

@@ -153,6 +153,12 @@ TEST_F(Launched, SchedulesRunMaps) {
     EXPECT_NE(Read("summary.txt").find("Maps run:\t\t1"), std::string::npos);
 }
 
+std::string Compiled(Mill& mill) {
+    const Workshop::Result result = mill.TryCompile("Main");
+    EXPECT_EQ(result.status, kCompiled) << result.object;
+    return {result.file.begin(), result.file.end()};
+}
+
 /// A map with two inputs of one line each, which it puts beside each other.
 std::string CompiledPair() {
     Mill mill;
@@ -161,9 +167,23 @@ std::string CompiledPair() {
     mill.Row("Pair", {{"First"}, {"Second"}});
     mill.Map("Main", {{"Left", "Line"}, {"Right", "Line"}}, {{"Target", "Pair"}},
              {{"First:Target", "=Id:Left"}, {"Second:Target", "=Id:Right"}});
-    const Workshop::Result result = mill.TryCompile("Main");
-    EXPECT_EQ(result.status, kCompiled) << result.object;
-    return {result.file.begin(), result.file.end()};
+    return Compiled(mill);
+}
+
+TEST_F(Launched, TheTraceTellsOfMapsThatRulesRun) {
+    Write("Called.qmc", OrdersMap());
+    Mill mill;
+    mill.Text("Id", 1, 12);
+    mill.Row("Line", {{"Id"}});
+    mill.Map("Main", {{"Source", "Line"}}, {{"Target", "Line"}},
+             {{"Id:Target", R"(=EITHER(RUN("Called.qmc"), "") + EITHER(RUN("none.qmc"), ""))"}});
+    Write("Main.qmc", Compiled(mill));
+    Drop("in/a.txt", "x\n");
+    Start();
+    ASSERT_TRUE(Comes("out/a.inv"));
+    EXPECT_EQ(Stop(), 0);
+    const std::string trace = Read("trace.log");
+    for (const char* line : {"VRXLN2151I", "VRXLN4125E"}) EXPECT_NE(trace.find(line), trace.npos) << line << trace;
 }
 
 TEST_F(Launched, InputsThatBelongTogetherMeet) {

@@ -166,6 +166,10 @@ TEST_F(Analyzer, MapsThatTheApplianceCompilesAreExported) {
     EXPECT_NE(document.find("<Map name=\"Far\""), document.npos) << document;
     EXPECT_FALSE(FileExists(shop_.Path("Main_trade.qts~")));
     EXPECT_FALSE(FileExists(shop_.Path("out.qmc")));
+
+    std::filesystem::create_directory(shop_.Path("Main_trade.qts~"));  // no script can be written
+    EXPECT_EQ(Build("Main").findings, Lines({"M132 Main"}));
+    EXPECT_EQ(ReadTextFile(shop_.Path("Main.xml")), document) << "the one before stays";
 }
 
 TEST_F(Analyzer, CallersMayCancel) {

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <array>
+#include <chrono>
 #include <cstring>
 #include <initializer_list>
 
@@ -150,6 +151,17 @@ TEST(MapImport, ReadsRulesAsPeopleWriteThem) {
     }
 }
 
+TEST(MapImport, ReadsLongDocumentsInOnePass) {
+    constexpr int kRules = 20'000;  // looking for each end in all that follows took minutes
+    std::string rules;
+    for (int i = 0; i < kRules; ++i)
+        rules += "<Unresolved><UnresolvedName>A</UnresolvedName><UnresolvedRule>1</UnresolvedRule></Unresolved>\n";
+    const auto begin = std::chrono::steady_clock::now();
+    const OpenSource source = Import(WithMap(rules));
+    EXPECT_EQ(GetRuleCount(source, 1), kRules);
+    EXPECT_LT(std::chrono::steady_clock::now() - begin, std::chrono::seconds(15));
+}
+
 TEST(MapImport, ReadsEarlierFormsOfElements) {
     const OpenSource source = Import(
         WithMap("<MapSettings><BurstAudit data=\"ON\" execution=\"OnError\"/>"
@@ -224,6 +236,8 @@ TEST(MapImport, RefusesWhatItCannotReadAndSaysWhy) {
              {WithMap("<MapRule><objectset>A</objectset><objectrule>=1</objectrule>"),
               "line 1: </Map> stands before </MapRule>"},
              {WithMap("<MapRule><objectset>A<objectrule>=1</objectrule></MapRule>"), "line 1: </objectset> is missing"},
+             {WithMap("<MapRule><objectset>A</objectset><objectrule><![CDATA[=1]]></objectrule></MapRule>"),
+              "line 1: rules hold < and & as they are: leave <![CDATA[ and ]]> out"},
              {WithMap("<MapRule><objectrule>=1</objectrule></MapRule>"),
               "line 1: a rule needs its object and its text"},
              {WithMap("<MapSettings><TraceLocation.File><Directory.Custom>" + longPath + "</Directory.Custom>"),

@@ -79,11 +79,18 @@ TEST_F(Maps, RunWithTheirProperties) {
     EXPECT_EQ(qpiPropertySetInteger(map, QPI_MAP_AUDIT_LOCATION, 0, 1), 0);
     EXPECT_EQ(qpiMapRun(map), 0);
     EXPECT_EQ(Number(map, QPI_ERROR_CODE), kMapInContainsErrWarn);
+    QPIOBJ* card = nullptr;
+    EXPECT_EQ(qpiMapGetInputCardObject(map, 1, &card), 0);
+    EXPECT_EQ(Number(card, QPI_ERROR_CODE), kMapInContainsErrWarn);
+    EXPECT_EQ(Text(card, QPI_ERROR_MSG), "Source.txt line 1: Order, Count 'x' is no number of its form");
     EXPECT_EQ(qpiMapGetAuditDataLen(map, &length), 0);
     std::string audit(length, '?');
     auto* buffer = reinterpret_cast<unsigned char*>(audit.data());
     EXPECT_EQ(qpiMapGetAuditData(map, &buffer), 0);
     EXPECT_TRUE(audit.starts_with("<MapAudit")) << audit;
+    Write("Source.txt", "A1,3,12.25\n");
+    EXPECT_EQ(qpiMapRun(map), 0);
+    EXPECT_EQ(Text(card, QPI_ERROR_MSG), "");
     EXPECT_EQ(qpiMapUnload(map), 0);
 }
 

@@ -117,7 +117,7 @@ TEST(DocumentPlaces, ReaderServesManyDocuments) {
 
 TEST(DocumentPlaces, AreRightInTwoBytes) {
     std::string document;
-    for (const char c : std::string("<a x='1'>text</a>")) document += {c, '\0'};
+    for (const char c : std::string("<?xml version='1.0' encoding='UTF-16'?><a x='1'>text</a>")) document += {c, '\0'};
     CardServices card("\xFF\xFE" + document);
     struct Places : Writer {
         using Writer::Writer;
@@ -138,7 +138,7 @@ TEST(DocumentPlaces, AreRightInTwoBytes) {
     std::string all;
     for (const Extent& extent : places.found)
         all += std::to_string(extent.begin) + "-" + std::to_string(extent.end) + " ";
-    EXPECT_EQ(all, "14-16 20-28 28-36 ");
+    EXPECT_EQ(all, "92-94 98-106 106-114 ");
     EXPECT_TRUE(reader.DocumentEncoding().UnitSize() == 2);
 }
 

@@ -52,6 +52,7 @@ std::string ReadCard(EXITPARAM& parameters, CardModels& models, ObjectForm form,
     ObjectReader objects(services, model, form, loan.Reader().DocumentEncoding(), stream, reports, watcher);
     loan.Reader().Read(stream, call.bWholeCard != 0, objects, reports);
     call.dwEnd = objects.End();
+    reports.TellTo(services);
     reports.Answer(parameters);
     return reports.Text();
 }

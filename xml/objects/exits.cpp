@@ -48,6 +48,7 @@ void Exits::Validate(EXITPARAM* parameters, const ReadOtherwise& read) {
         Reports reports(family_.texts);
         if (!read(run->map->models, family_.reading, reports))
             reports.Add(kWrongParameters, "No data handler is registered for the card.");
+        reports.TellTo(services);
         reports.Answer(*parameters);
         run->reports[parameters->wCardNum] = reports.Text();
     });

@@ -355,10 +355,12 @@ void ObjectReader::TakeAttribute(const Attribute& attribute, const StartTag& tag
         match = &matcher_.Find({kAnyAttribute, {}});
     }
     if (!*match) {
-        return Refuse(kNoAttributeType,
-                      FormatTemplate("No type to assign attribute data was found \n[element name: %s, namespace: %s, "
-                                     "attribute name: %s, current input data offset: %d]",
-                                     tag.name.local, tag.name.nameSpace, name.local, tag.tag.begin));
+        return Refuse(
+            kNoAttributeType,
+            FormatTemplate("No type to assign attribute data was found \n[element name: %s, namespace: %s, "
+                           "attribute name: %s, current input data offset: %d]",
+                           tag.name.local, tag.name.nameSpace, name.local, tag.tag.begin),
+            FormatTemplate("the card has no type for the attribute '%s' of '%s'", name.local, tag.name.local));
     }
     const uint16_t part = match->parts.back();
     Enter(*match, attribute.whole.Length() != 0 ? tag.attributeArea.begin : attribute.whole.begin, 1);
@@ -462,7 +464,7 @@ bool ObjectReader::PlaceText(const TextRun& text, const Match* next) {
         AddText(part, text);
         return true;
     }
-    if (!isBlank) Refuse(kNoType, "type for mixed data not found");
+    if (!isBlank) Refuse(kNoType, "type for mixed data not found", "there is text where the card has no type for it");
     return true;
 }
 
@@ -494,18 +496,22 @@ bool ObjectReader::PassesOver(uint8_t fault) {
     return true;
 }
 
-void ObjectReader::Refuse(int16_t code, std::string text) {
+void ObjectReader::Refuse(int16_t code, std::string text, std::string plain) {
+    reports_.TellOfTypes(last_, std::move(plain));
     reports_.Add(code, std::move(text), PassesOver(SERVICE_FAULT_COMPONENT));
 }
 
 void ObjectReader::RefuseElement(const Name& name) {
     if (Open().size() == 1 && !Open()[0].isOfTag) {
         return Refuse(kInvalid,
-                      "There is a mismatch between the typetree and input data. All type objects are not built.");
+                      "There is a mismatch between the typetree and input data. All type objects are not built.",
+                      FormatTemplate("the card is no document of the element '%s'", name.local));
     }
-    Refuse(kNoType, FormatTemplate("No type to assign data was found \n[element name: %s, namespace: %s, current input "
-                                   "data offset: %d]",
-                                   name.local, name.nameSpace, last_));
+    Refuse(kNoType,
+           FormatTemplate("No type to assign data was found \n[element name: %s, namespace: %s, current input "
+                          "data offset: %d]",
+                          name.local, name.nameSpace, last_),
+           FormatTemplate("the card has no type for the element '%s' there", name.local));
 }
 
 void ObjectReader::Comment(std::string_view text, std::u16string_view name) {

@@ -88,7 +88,7 @@ class ObjectReader : public DocumentEvents {
     void AddMissingText(uint32_t at);
 
     void Comment(std::string_view text, std::u16string_view name);
-    void Refuse(int16_t code, std::string text);
+    void Refuse(int16_t code, std::string text, std::string plain);
     void RefuseElement(const Name& name);
 
     ServiceTable& services_;

@@ -213,7 +213,7 @@ class DocumentReader::Handler : public xercesc::XMLDocumentHandler,
 
     // ------------------------------------------------------------------------------------------------------- errors
     void error(const unsigned int code, const XMLCh* const domain, const ErrTypes type, const XMLCh* const text,
-               const XMLCh* const, const XMLCh* const, const XMLFileLoc line, const XMLFileLoc column) override {
+               const XMLCh* const file, const XMLCh* const, const XMLFileLoc line, const XMLFileLoc column) override {
         const bool isFatal = type == ErrType_Fatal, isWarning = type == ErrType_Warning;
         const bool isOfMarkup = View(domain) == xercesc::XMLUni::fgXMLErrDomain;
         const bool isBehind = hasRoot_ && depth_ == 0;
@@ -223,9 +223,14 @@ class DocumentReader::Handler : public xercesc::XMLDocumentHandler,
         std::string message =
             FormatTemplate("SAXParseException, %s [line: %d column: %d] %s", kind, line, column, View(text));
         if (isWarning) return reports_->Add(kParserWarning, std::move(message));
-        if (isFatal) return reports_->Add(kInvalid, std::move(message));
-        errors_.push_back(
-            {std::move(message), FaultOf(code, domain), isOfMarkup && code == xercesc::XMLErrs::InvalidAttValue});
+        const std::string name = ToUtf8(View(file));
+        const bool isOfCard = name.ends_with(kCardName);
+        Error error{std::move(message), FaultOf(code, domain), isOfMarkup && code == xercesc::XMLErrs::InvalidAttValue,
+                    isOfCard ? Offset() : 0,
+                    isOfCard ? FormatTemplate("%s (column %d)", View(text), column)
+                             : FormatTemplate("%s, line %d: %s", SplitPath(name).Name(), line, View(text))};
+        if (isFatal) return Report(error, false);
+        errors_.push_back(std::move(error));
     }
     void resetErrors() override {}
 
@@ -254,6 +259,15 @@ class DocumentReader::Handler : public xercesc::XMLDocumentHandler,
 
   private:
     struct DataBehind {};
+    struct Error {
+        std::string text;
+        uint8_t fault;
+        bool isOfNil;  ///< the value of xsi:nil
+        uint32_t position;
+        std::string plain;  ///< for people, without the line
+    };
+
+    static constexpr const char* kCardName = "inputBuffer";
     static constexpr int16_t kParserWarning = 2;
     static constexpr uint32_t kMostLevels = 2'000;       ///< each costs the parser more than the one before
     static constexpr size_t kMostExpanded = 20'000'000;  ///< characters that entities may add to a document
@@ -276,7 +290,7 @@ class DocumentReader::Handler : public xercesc::XMLDocumentHandler,
             ScanDocument(settings_.readsPlainly);
             return;
         } catch (const ParseFailure& failure) {
-            reports_->Add(failure.code, failure.text);
+            Fail(failure);
         } catch (const xercesc::OutOfMemoryException&) {
             reports_->Add(kNoMemory, {});
         } catch (const std::bad_alloc&) {
@@ -293,7 +307,7 @@ class DocumentReader::Handler : public xercesc::XMLDocumentHandler,
     }
 
     void ScanDocument(bool readsPlainly) {
-        const CardSource source(*stream_, JoinPath(FolderOf(settings_.mapPath), "inputBuffer"));
+        const CardSource source(*stream_, JoinPath(FolderOf(settings_.mapPath), kCardName));
         xercesc::XMLPScanToken token;
         memory_.BeginDocument();
         grammars_->reset();  // what the document before has named
@@ -313,10 +327,11 @@ class DocumentReader::Handler : public xercesc::XMLDocumentHandler,
             static_cast<xercesc::XMLScanner&>(*scanner_).scanReset(token);
             end = rootEnd_;
         }
-        for (Error& error : errors_) reports_->Add(kInvalid, std::move(error.text));
+        for (Error& error : errors_) Report(error, false);
         if (hasRoot_ && depth_ == 0) {
             events_->EndDocument(end);
         } else if (!reports_->HasErrors()) {
+            reports_->Tell(stream_->Position(), "the document has no end");
             reports_->Add(kInvalid, "The document has no end.");
         }
     }
@@ -407,10 +422,10 @@ class DocumentReader::Handler : public xercesc::XMLDocumentHandler,
         scanner_->setDoSchema(true);
         for (const SchemaLocation& location : files_.Own()) {
             const auto source = files_.OpenOwn(location);
-            if (!source) reports_->Add(kInvalid, FormatTemplate("The schema %s cannot be opened.", location.file));
+            if (!source) Fail({kInvalid, FormatTemplate("The schema %s cannot be opened.", location.file)});
             if (source) scanner_->loadGrammar(*source, xercesc::Grammar::SchemaGrammarType, true);
         }
-        for (Error& error : errors_) reports_->Add(kInvalid, std::move(error.text));
+        for (Error& error : errors_) Report(error, false);
         errors_.clear();
         hasSchemas_ = !reports_->HasErrors();
     }
@@ -435,9 +450,10 @@ class DocumentReader::Handler : public xercesc::XMLDocumentHandler,
 
     void OpenEncoding(std::u16string_view name, std::u16string_view actual) {
         Encoding named(ToUtf8(name));
-        // "UTF-16" does not tell the order of bytes; what the parser reads does.
         if (!named || named.UnitSize() > 1) named = Encoding(ToUtf8(actual));
-        if (named) encoding_ = std::move(named);
+        // "UTF-16" does not tell the order of bytes; how the document began did.
+        const bool isKnownBetter = named.BeginsWithMark() && encoding_.UnitSize() == named.UnitSize();
+        if (named && !isKnownBetter) encoding_ = std::move(named);
     }
 
     /// The attributes in a tag of the card.
@@ -516,8 +532,16 @@ class DocumentReader::Handler : public xercesc::XMLDocumentHandler,
 
     /// Errors of a start tag come before its element: they belong to it.
     void PlaceErrors() {
-        for (Error& error : errors_) reports_->Add(kInvalid, std::move(error.text), events_->PassesOver(error.fault));
+        for (Error& error : errors_) Report(error, events_->PassesOver(error.fault));
         errors_.clear();
+    }
+    void Report(Error& error, bool isPassedOver) {
+        reports_->Tell(error.position, std::move(error.plain));
+        reports_->Add(kInvalid, std::move(error.text), isPassedOver);
+    }
+    void Fail(const ParseFailure& failure) {
+        reports_->Tell(stepBegin_, failure.text);
+        reports_->Add(failure.code, failure.text);
     }
 
     /// How the engine is to mark the object in which the error lies.
@@ -579,11 +603,6 @@ class DocumentReader::Handler : public xercesc::XMLDocumentHandler,
     uint32_t textBegin_ = 0;
     std::u16string text_, taken_;
 
-    struct Error {
-        std::string text;
-        uint8_t fault;
-        bool isOfNil;  ///< its value
-    };
     std::vector<Error> errors_;
 };
 

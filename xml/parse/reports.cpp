@@ -49,6 +49,11 @@ std::string Reports::Text() const {
     return all;
 }
 
+void Reports::TellTo(ServiceTable& services) const {
+    for (const Told& told : told_.empty() ? toldOfTypes_ : told_)
+        services.tellFault(&services, told.position, told.text.c_str());
+}
+
 void Reports::Answer(EXITPARAM& parameters) const {
     parameters.nReturn = Code();
     CopyText(parameters.szErrMsg, sizeof parameters.szErrMsg, TextOf(Code()));

@@ -7,6 +7,7 @@
 #include <vector>
 
 #include "formats/calls/exit_param.h"
+#include "formats/calls/service_table.h"
 
 namespace weft::xml {
 
@@ -45,6 +46,11 @@ class Reports {
     /// `isPassedOver`: it lies in a part of the card that may be left out.
     void Add(int16_t code, std::string text, bool isPassedOver = false);
     bool HasErrors() const { return worst_ < 0; }
+    /// For those who must mend the data: what is wrong at this place of the card.
+    void Tell(uint32_t position, std::string text) { told_.push_back({position, std::move(text)}); }
+    /// What the card's types lack: worth telling only when nothing else is wrong.
+    void TellOfTypes(uint32_t position, std::string text) { toldOfTypes_.push_back({position, std::move(text)}); }
+    void TellTo(ServiceTable& services) const;
 
     int16_t Code() const;
     /// All reports, for people.
@@ -59,8 +65,14 @@ class Reports {
         std::string text;
     };
 
+    struct Told {
+        uint32_t position;
+        std::string text;
+    };
+
     const ResultTexts& texts_;
     std::vector<Report> reports_;
+    std::vector<Told> told_, toldOfTypes_;
     size_t dropped_ = 0;
     int16_t worst_ = 0;
     bool hasRestarted_ = false;

@@ -101,39 +101,46 @@ int CardRows::Read(Row& row) {
     row.resize(fields_.size());
     bool hasEnded = false;
     for (size_t i = resumeAt_; i < fields_.size(); ++i) {
-        row[i].text.clear();
+        const bool goesOn = isInside_ && i == resumeAt_;
+        row[i].text.resize(goesOn ? kept_ : 0);
         row[i].isNull = true;
-        if (!isInside_ || i != resumeAt_) {
+        if (!goesOn) {
             row[i].large = nullptr;
             rawLeft_ = std::nullopt;
         }
         if (hasEnded) continue;
-        const bool mayBeLarge = connection_ && !format_.isFixed && !fields_[i].card.hasPairs &&
-                                !IsGroup(fields_[i].column->kind) && fields_[i].column->longest == 0;
+        const bool mayBeLarge =
+            connection_ && !format_.isFixed && !fields_[i].card.hasPairs && !IsGroup(fields_[i].column->kind);
         open_ = mayBeLarge ? &row[i] : nullptr;
         openField_ = &fields_[i];
         if (const int fault = ReadValue(fields_[i], row[i], i + 1 == fields_.size(), hasEnded)) return fault;
+        if (isInside_ && i == resumeAt_) {
+            start_ = at_;
+            ++resumeAt_;
+            isInside_ = false;
+        }
     }
     if (format_.terminator.empty() || Passes(format_.terminator)) return 0;
     if (at_ == window_.size()) throw CutOff();
     return DB_VALUE_TOO_LONG;  // more values than columns
 }
 
-/// What a large value has so far goes to the database; reading the row goes on from here, however often.
-void CardRows::HandOver(std::string& text) {
-    if (!open_->large) open_->large = connection_->NewLargeValue(*openField_->column);
-    if (!open_->large) {
-        open_ = nullptr;
-        return;
+/// What a large value has so far goes to the database, if that takes it in pieces; reading the row goes on from here,
+/// however often.
+void CardRows::PassPiece(std::string& text) {
+    if (!open_->large && openField_->column->longest == 0)
+        open_->large = connection_->NewLargeValue(*openField_->column);
+    if (open_->large) {
+        if (!openField_->card.IsRaw()) {
+            const size_t rest = BeginOfCharacter(text);
+            text.resize(text.size() - rest);
+            at_ -= rest;
+            if (!openField_->FromCard(text)) largeFault_ = DB_NOT_CONVERTED;
+        }
+        if (largeFault_ == 0) largeFault_ = open_->large->Add(text);
+        text.clear();
     }
-    if (!openField_->card.IsRaw()) {
-        const size_t rest = BeginOfCharacter(text);
-        text.resize(text.size() - rest);
-        at_ -= rest;
-        if (!openField_->FromCard(text)) largeFault_ = DB_NOT_CONVERTED;
-    }
-    if (largeFault_ == 0) largeFault_ = open_->large->Add(text);
-    text.clear();
+    kept_ = text.size();
     start_ = at_;
     resumeAt_ = size_t(openField_ - fields_.data());
     isInside_ = true;
@@ -201,12 +208,12 @@ int CardRows::ReadRaw(const Field& field, Value& value) {
         length = 0;
     }
     if (open_ && (rawLeft_ || length > kLarge)) {
-        for (rawLeft_ = length; *rawLeft_ > 0 && open_;) {
+        for (rawLeft_ = length; *rawLeft_ > 0;) {
             const size_t some = std::min({*rawLeft_, kLarge, window_.size() - at_});
             if (some == 0) Take(1, value.text);  // waits for more
             Take(some, value.text);
             *rawLeft_ -= some;
-            HandOver(value.text);
+            PassPiece(value.text);
         }
         length = *rawLeft_;
     }
@@ -247,7 +254,7 @@ bool CardRows::ReadDelimited(const CardColumn& card, std::string& out, bool isIn
             const auto stop = std::find_if(begin, window_.end(), [&](char c) { return mayEnd_[uint8_t(c)]; });
             out.append(begin, stop);
             at_ += size_t(stop - begin);
-            if (open_ && !isInGroup && out.size() >= kLarge) HandOver(out);
+            if (open_ && !isInGroup && out.size() >= kLarge) PassPiece(out);
         }
         if (at_ == window_.size() && isAll_) return false;  // the terminator is looked for behind the last value
         if (Sees(format_.terminator) || (isInGroup && Sees(kGroupEnds))) return false;

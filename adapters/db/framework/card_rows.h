@@ -22,6 +22,7 @@ class CardRows {
     bool Next(Row& row, int& fault);
     /// The bytes of the last row, for a file of bad data.
     std::string Bytes();
+    size_t Size() const { return windowAt_ + at_ - rowAt_; }
 
     /// The value "[a|b]" of a group outside of any card. Takes it from the text; false when it has no end.
     static bool TakeGroup(std::string_view& text, const RowFormat& format, const Column& group, Value& value);
@@ -35,7 +36,7 @@ class CardRows {
     void Take(size_t count, std::string& out);
     int Read(Row& row);
     int Finish(Row& row);
-    void HandOver(std::string& text);
+    void PassPiece(std::string& text);
     /// 0 or why it cannot be; `hasEnded`: the row has no more values.
     int ReadValue(const Field& field, Value& value, bool isLast, bool& hasEnded);
     int ReadRaw(const Field& field, Value& value);
@@ -57,7 +58,8 @@ class CardRows {
     Value* open_ = nullptr;  ///< the value that is read, when it may be large
     const Field* openField_ = nullptr;
     size_t resumeAt_ = 0;            ///< the field that `start_` lies in or before
-    bool isInside_ = false;          ///< a part of that field's value is with the database
+    bool isInside_ = false;          ///< a part of that field's value is taken: it is with the database, or kept
+    size_t kept_ = 0;                ///< bytes of that part
     std::optional<size_t> rawLeft_;  ///< bytes of that value that are still to come, when it has a length
     int largeFault_ = 0;
     uint64_t windowAt_ = 0, rowAt_ = 0;  ///< places in the stream

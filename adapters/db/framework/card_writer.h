@@ -19,6 +19,9 @@ class CardWriter {
     int Write(const Value& value, const Field& field);
     /// A long value in pieces: release characters go in front of what would end it, also across pieces.
     void WritePiece(std::string_view piece, const Field& field, bool isLast);
+    /// A binary value whose length is known, in pieces.
+    void BeginBytes(uint64_t size) { Add(std::to_string(size) + format_.delimiter); }
+    void WriteBytes(std::string_view piece) { Add(piece); }
     void EndValue();  ///< not behind the last one of a row
     void EndRow();
     /// The last row's end falls away; only right behind EndRow.

@@ -7,6 +7,7 @@
 #include <memory>
 #include <span>
 #include <string>
+#include <string_view>
 #include <vector>
 
 #include "adapters/db/database_adapter.h"
@@ -42,6 +43,8 @@ struct Column {
     int type = 0, precision = 0, scale = 0;  ///< as the driver knows it
     std::string typeName;                    ///< of a Group or List in the database
     std::vector<Column> members;             ///< of a Group; of a List its one element
+
+    const Column& Member(size_t place) const { return members[kind == ValueKind::List ? 0 : place]; }
 };
 
 /// A value that lies with the database already, as it was too long for memory.
@@ -81,6 +84,8 @@ class Statement {
     virtual bool IsLong(size_t column) const = 0;
     /// Appends the next piece; `isNull` only tells at the first. False in `goesOn` with the last one.
     virtual int ReadPiece(size_t column, std::string& piece, bool& isNull, bool& goesOn) = 0;
+    /// After the first piece: the bytes of the whole value; 0: the database does not tell.
+    virtual uint64_t LongSize() const { return 0; }
 
     /// A procedure with its parameters, whose values come back in the same places.
     virtual int Call(const std::string& sql, std::span<const Column* const> parameters, Row& values) = 0;
@@ -123,6 +128,8 @@ class Connection {
     virtual bool TakesRowLists() const { return false; }
     /// What the database puts around names; empty when it knows none.
     virtual std::string Quote() const = 0;
+    /// Whether a name that stands without quotes is looked for in other letters.
+    virtual bool ChangesLetters(std::string_view) const { return false; }
 
     // For whoever designs maps.
     virtual int ListTables(const TableFilter& filter, std::vector<std::string>& names) = 0;

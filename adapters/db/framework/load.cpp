@@ -22,7 +22,7 @@ constexpr size_t kBytesTogether = 1 << 20;
 
 struct PendingRow {
     Row row;
-    std::string bytes;  ///< as the card has it
+    std::string bytes;  ///< as the card has it, for a file of bad data
 };
 
 /// What both kinds of loads share: the card, rows that are refused, commits on the way.
@@ -72,8 +72,8 @@ class Load {
             for (size_t i = 0; i < fields_.size() && fault == 0; ++i) fault = Prepare(*fields_[i].column, next.row[i]);
             const bool isLarge =
                 std::ranges::any_of(next.row, [](const Value& value) { return value.large != nullptr; });
-            next.bytes = isLarge && !Has(DB_KEEP_BAD_DATA) ? std::string() : rows.Bytes();
-            bytes += next.bytes.size();
+            if (Has(DB_KEEP_BAD_DATA)) next.bytes = rows.Bytes();
+            bytes += rows.Size();
             if (fault == 0) ++count;
             if (fault != 0 || count == pending.size() || isLarge || bytes > kBytesTogether) {
                 bytes = 0;
@@ -146,6 +146,9 @@ class Load {
     }
 
     int Prepare(const Column& column, Value& value) const {
+        for (size_t i = 0; i < value.parts.size(); ++i) {
+            if (const int code = Prepare(column.Member(i), value.parts[i])) return code;
+        }
         if (value.isNull) return 0;
         if (column.kind == ValueKind::FixedText && padsFixedTexts_) {
             const auto isCharacter = [](char c) { return (c & 0xC0) != 0x80; };
@@ -153,6 +156,10 @@ class Load {
             if (characters < column.longest) value.text.append(column.longest - characters, ' ');
         }
         if (!IsDate(column.kind)) return 0;
+        if (value.text.find_first_not_of(' ') == value.text.npos) {
+            value = {};
+            return 0;
+        }
         const std::string zone = column.hasZone ? TakeZone(value.text) : std::string();
         std::optional<std::string> date = DateValue(value.text, column.kind);
         if (!date) {
@@ -390,7 +397,10 @@ class TableLoad : public Load {
 
     std::string Quoted(size_t field) const {
         const Column& column = *fields_[field].column;
-        return SqlNamePart(column.ownName.empty() ? column.name : column.ownName, Surround(), connection_.Quote());
+        const std::string& name = column.ownName.empty() ? column.name : column.ownName;
+        const std::string quote = connection_.Quote();
+        const bool needsQuote = Surround().empty() && connection_.ChangesLetters(name);
+        return SqlNamePart(name, needsQuote ? quote : Surround(), quote);
     }
 
     std::string InsertText(size_t rows) const {

@@ -139,9 +139,11 @@ class OpenQuery {
     }
 
     int WriteLong(CardWriter& writer, size_t column) {
-        // The length of a binary value stands in front of it, and a fixed column has its width: both need it whole.
+        // The length of a binary value stands in front of it, and a fixed column has its width: both need it whole,
+        // unless the database tells its length at once.
         const Field& field = fields_[column];
-        const bool isWhole = field.card.IsRaw() || format_.isFixed;
+        bool isWhole = field.card.IsRaw() || format_.isFixed;
+        uint64_t left = 0;
         Value value;
         bool goesOn = true;
         for (bool isFirst = true; goesOn; isFirst = false) {
@@ -149,13 +151,23 @@ class OpenQuery {
             bool isNull = false;
             if (const int code = statement_->ReadPiece(column, piece, isNull, goesOn)) return code;
             if (isFirst) value.isNull = isNull;
+            if (isFirst && goesOn && !format_.isFixed && field.card.form == CardColumn::Form::Bytes && field.hasLength)
+                left = statement_->LongSize();
+            if (isFirst && left != 0) {
+                writer.BeginBytes(left);
+                isWhole = false;
+            }
             if (isWhole) {
                 value.text += piece;
+            } else if (field.card.IsRaw()) {
+                writer.WriteBytes(piece);
+                left -= piece.size();
             } else {
                 writer.WritePiece(piece, field, !goesOn);
             }
         }
-        return isWhole ? writer.Write(value, field) : 0;
+        if (isWhole) return writer.Write(value, field);
+        return left == 0 ? 0 : int(DB_LONG_VALUE_FAILED);  // it is not as long as it was said to be
     }
 
     Connection& connection_;

@@ -37,41 +37,56 @@ bool GlobalTransaction::Join(std::shared_ptr<OdbcSession> session, bool canPrepa
 }
 
 /// A prepared transaction belongs to no session any more; the statement that ends it must not be in another one.
-void GlobalTransaction::Finish(Member& member, bool rollBack) const {
+bool GlobalTransaction::Finish(Member& member, bool rollBack) {
     Diagnostics why;
-    if (member.prepared.empty()) {
-        member.session->End(rollBack, why);
-        return;
-    }
+    // A session that is gone has rolled back.
+    if (member.prepared.empty()) return member.session->End(rollBack, why) || !member.session->IsAlive();
     member.session->SetAttribute(SQL_AUTOCOMMIT, SQL_AUTOCOMMIT_ON, why);
-    Run(*member.session, (rollBack ? "ROLLBACK PREPARED '" : "COMMIT PREPARED '") + member.prepared + "'");
+    const bool isDone =
+        Run(*member.session, (rollBack ? "ROLLBACK PREPARED '" : "COMMIT PREPARED '") + member.prepared + "'");
     member.session->SetAttribute(SQL_AUTOCOMMIT, SQL_AUTOCOMMIT_OFF, why);
-    member.prepared.clear();
+    return isDone;
+}
+
+bool GlobalTransaction::FinishAll(bool rollBack) {
+    std::erase_if(members_, [&](Member& member) { return Finish(member, rollBack); });
+    return members_.empty();
 }
 
 bool GlobalTransaction::Commit() {
     for (Member& member : members_) {
-        if (!member.canPrepare) continue;
+        if (isBroken_) return false;
+        if (!member.canPrepare || !member.prepared.empty()) continue;
         const std::string name = NewName();
-        if (!Run(*member.session, "PREPARE TRANSACTION '" + name + "'")) return false;
+        isBroken_ = !Run(*member.session, "PREPARE TRANSACTION '" + name + "'");
+        if (isBroken_) return false;
         member.prepared = name;
         Diagnostics why;
         member.session->End(false, why);  // the session's client still believes to be in it
     }
     const auto last = std::ranges::find(members_, false, &Member::canPrepare);
-    Diagnostics why;
-    if (last != members_.end() && !last->session->End(false, why)) return false;
-    for (Member& member : members_) {
-        if (member.canPrepare) Finish(member, false);
+    if (last != members_.end()) {
+        Diagnostics why;
+        if (!last->session->End(false, why)) {
+            isBroken_ = !last->session->IsAlive();
+            return false;
+        }
+        members_.erase(last);
     }
-    members_.clear();
-    return true;
+    isDecided_ = true;
+    return FinishAll(false);
 }
 
 bool GlobalTransaction::Abort() {
-    for (Member& member : members_) Finish(member, true);
-    members_.clear();
-    return true;
+    return !isDecided_ && FinishAll(true);
+}
+
+std::vector<std::string> GlobalTransaction::Unfinished() const {
+    std::vector<std::string> names;
+    for (const Member& member : members_) {
+        if (isDecided_) names.push_back(member.prepared);
+    }
+    return names;
 }
 
 // ---- Who is in which
@@ -182,6 +197,8 @@ int32_t oledbadapterEndGlobalTX(QPIOBJ* map, void* context, int32_t action) {
         if (!map || !own.transaction) return kWrongCall;
         if (action == kCommit && !own.transaction->Commit()) {
             Trace("Commit failed with HRESULT 0x%08X", 0x80004005u);
+            for (const std::string& name : own.transaction->Unfinished())
+                Trace("The prepared transaction '%s' still waits in its database: commit it there", name);
             return kNoCommit;
         }
         if (action == kCommit) Trace("Transaction committed successfully");

@@ -23,9 +23,12 @@ class GlobalTransaction {
 
     /// The session stays open until the end. False: there is one already that cannot prepare.
     bool Join(std::shared_ptr<OdbcSession> session, bool canPrepare);
-    /// False: nothing was done, and everything can still be aborted.
+    /// False: nothing was done, and everything can still be aborted; or some is done, see Unfinished.
     bool Commit();
+    /// False also when it is too late.
     bool Abort();
+    /// The names of what is prepared and should be committed, but its database did not do it. It waits there.
+    std::vector<std::string> Unfinished() const;
 
   private:
     struct Member {
@@ -33,9 +36,12 @@ class GlobalTransaction {
         bool canPrepare = false;
         std::string prepared;  ///< its name in the database, once it is
     };
-    void Finish(Member& member, bool rollBack) const;
+    static bool Finish(Member& member, bool rollBack);
+    bool FinishAll(bool rollBack);
 
     std::vector<Member> members_;
+    bool isDecided_ = false;  ///< to commit: some of it is done
+    bool isBroken_ = false;   ///< a member has lost its work, so that no other try can commit
 };
 
 /// That of the calling thread, else of the map; null when none was begun.

@@ -9,9 +9,11 @@
 namespace weft::db {
 namespace {
 
+constexpr size_t kIdentifierBytes = 16, kIdentifierText = 36;
+
 /// What databases take of a value that cards have in a form of OLE DB.
 std::string DatabaseForm(const Column& column, const std::string& text) {
-    if (IsIdentifier(column)) return IdentifierText(text);
+    if (IsIdentifier(column)) return text.size() == kIdentifierBytes ? IdentifierText(text) : text;
     constexpr std::string_view kTrue = "Tt1";
     return !text.empty() && kTrue.find(text[0]) != kTrue.npos ? "1" : "0";
 }
@@ -28,6 +30,9 @@ int ProviderStatement::Run(std::span<const Column* const> columns, std::span<con
     for (size_t i = 0; i < values.size(); ++i) {
         forms.push_back(*values[i]);
         if (!hasOwnForm(columns[i])) continue;
+        const size_t size = values[i]->text.size();
+        if (IsIdentifier(*columns[i]) && !forms[i].isNull && size != kIdentifierBytes && size != kIdentifierText)
+            return RefuseValue(*columns[i], values[i]->text, DB_NOT_CONVERTED);
         if (!forms[i].isNull) forms[i].text = DatabaseForm(*columns[i], values[i]->text);
         if (IsIdentifier(*columns[i])) types[i] = &kText;
     }
@@ -70,9 +75,8 @@ int ProviderStatement::Describe(std::vector<Column>& columns) {
     const int code = QueryStatement::Describe(columns);
     for (size_t i = 0; i < columns.size(); ++i) {
         if (!IsIdentifier(columns[i])) continue;
-        constexpr size_t kBytes = 16;
         columns[i].kind = ValueKind::Binary;
-        columns[i].width = columns[i].longest = kBytes;
+        columns[i].width = columns[i].longest = kIdentifierBytes;
         identifiers_.push_back(i);
     }
     return code;

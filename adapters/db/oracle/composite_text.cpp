@@ -1,7 +1,10 @@
 #include "adapters/db/oracle/composite_text.h"
 
+#include <algorithm>
 #include <cstdint>
 #include <utility>
+
+#include "adapters/db/oracle/oracle_types.h"
 
 namespace weft::db {
 namespace {
@@ -26,17 +29,34 @@ std::string Quoted(std::string_view text) {
     return out + '"';
 }
 
-const Column& MemberOf(const Column& column, size_t place) {
-    return column.members[column.kind == ValueKind::List ? 0 : place];
-}
-
 std::string PartText(const Column& member, const Value& value) {
     if (IsGroup(member.kind)) return CompositeText(member, value);
-    return member.kind == ValueKind::Binary ? BinaryText(value.text) : value.text;
+    if (member.kind == ValueKind::Binary) return BinaryText(value.text);
+    return IsOracleDate(member) ? value.text.substr(0, value.text.find('.')) : value.text;
+}
+
+/// The length of a list that stands at the beginning.
+size_t ListLength(std::string_view text) {
+    int depth = 0;
+    bool inQuotes = false;
+    for (size_t i = 0; i < text.size(); ++i) {
+        const char c = text[i];
+        if (c == '\\') ++i;
+        if (c == '"') inQuotes = !inQuotes;
+        if (inQuotes) continue;
+        depth += c == '{' ? 1 : c == '}' ? -1 : 0;
+        if (depth == 0) return i + 1;
+    }
+    return text.size();
 }
 
 /// Takes one part, without its quotes, up to the separator behind it.
 Value TakePart(std::string_view& text, bool isList) {
+    if (isList && text.starts_with('{')) {  // of a list with several dimensions, which has no type of its own
+        Value value{std::string(text.substr(0, ListLength(text))), false};
+        text.remove_prefix(value.text.size());
+        return value;
+    }
     const bool isQuoted = text.starts_with('"');
     Value value{"", !isQuoted};
     bool inQuotes = false;
@@ -80,7 +100,7 @@ std::string CompositeText(const Column& column, const Value& value) {
     for (size_t i = 0; i < value.parts.size() && (isList || i < column.members.size()); ++i) {
         const Value& part = value.parts[i];
         if (i > 0) out += ',';
-        if (!part.isNull) out += Quoted(PartText(MemberOf(column, i), part));
+        if (!part.isNull) out += Quoted(PartText(column.Member(i), part));
         if (part.isNull && isList) out += kNull;
     }
     return isList ? "{" + out + "}" : "(" + out + ")";
@@ -89,13 +109,14 @@ std::string CompositeText(const Column& column, const Value& value) {
 std::vector<Value> CompositeParts(const Column& column, std::string_view text) {
     const bool isList = column.kind == ValueKind::List;
     std::vector<Value> parts;
+    if (isList && text.starts_with('[')) text.remove_prefix(std::min(text.find('{'), text.size()));  // "[0:2]={7,8,9}"
     if (text.size() < 2) return parts;
     text.remove_prefix(1);
     while (!(isList && parts.empty() && text == "}")) {
         const size_t place = parts.size();
         Value part = TakePart(text, isList);
         if (!isList && place >= column.members.size()) break;
-        const Column& member = MemberOf(column, place);
+        const Column& member = column.Member(place);
         if (!part.isNull && IsGroup(member.kind)) part.parts = CompositeParts(member, std::exchange(part.text, {}));
         if (!part.isNull && member.kind == ValueKind::Binary && part.text.starts_with(kBytes))
             part.text = BytesOfHex(part.text);

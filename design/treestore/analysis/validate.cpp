@@ -3,6 +3,7 @@
 #include "design/treestore/analysis/checks.h"
 #include "design/treestore/analysis/repair.h"
 #include "design/treestore/entries/open_trees.h"
+#include "design/treestore/schemas/schema_files.h"
 
 using namespace weft::treestore;
 
@@ -59,6 +60,7 @@ uint16_t TaskCount(bool repairs, bool checks) {
 extern "C" int ValidateTypeDB(TypeTreeHandle handle, AnalyzeCallback callback, uint32_t flags, void* callbackData) {
     const std::shared_ptr<Tree> kept = KeepTree(handle);
     return WithTree(handle, Access::Write, [&](Tree& tree) -> int {
+        if (IsSchemaItself(tree)) return 0;  // types of schemas follow rules of their own
         const bool repairs = (flags & kAnalyzeRepair) != 0, checks = (flags & kAnalyzeCheck) != 0;
         Analysis analysis(tree, callback, callbackData, TaskCount(repairs, checks));
         const bool isDone = Run(analysis, repairs, checks);

@@ -151,7 +151,10 @@ TypeTreeHandle OpenTypeDBEx(const char16_t* path, uint32_t access) {
 int SaveTypeDB(TypeTreeHandle handle, const char* path, uint32_t backup, uint32_t compact) {
     if (handle == 0 || TextView(path).empty()) return 0;
     if (IsForeignFile(path)) return 1;
-    return WithTree(handle, Access::Write, [&](Tree& tree) { return Save(tree, path, backup, compact != 0); });
+    return WithTree(handle, Access::Write, [&](Tree& tree) {
+        const bool staysAsMade = IsSchemaItself(tree) && IsSameFile(tree.fileName, path);
+        return staysAsMade ? 1 : Save(tree, path, backup, compact != 0);
+    });
 }
 
 int SaveTypeDBEx(TypeTreeHandle handle, const char16_t* path, uint32_t backup, uint32_t compact) {
@@ -184,8 +187,9 @@ char* GetTreeFileName(TypeTreeHandle handle, char* buffer, uint32_t capacity) {
 }
 
 int GetDBChangedFlag(TypeTreeHandle handle) {
-    return WithTree(handle, Access::Read,
-                    [](Tree& tree) -> int { return !tree.hasFile || tree.changed || CanCompact(tree); });
+    return WithTree(handle, Access::Read, [](Tree& tree) -> int {
+        return !IsSchemaItself(tree) && (!tree.hasFile || tree.changed || CanCompact(tree));
+    });
 }
 
 int JustCompress(TypeTreeHandle handle) {

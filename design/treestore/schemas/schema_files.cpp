@@ -105,6 +105,11 @@ std::string CachePath(const std::string& schema) {
     return dot == schema.npos ? std::string() : schema.substr(0, dot) + ".qtx";
 }
 
+bool IsSchemaItself(const Tree& tree) {
+    const std::string_view files = FilesOf(tree);
+    return !files.empty() && tree.fileName == CachePath(std::string(files.substr(0, files.find('&'))));
+}
+
 TypeTreeHandle OpenSchema(const std::string& path) {
     const std::string cache = CachePath(path);
     libraryError = kTreeErrorNotATree;

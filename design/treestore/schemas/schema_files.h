@@ -5,12 +5,16 @@
 
 #include <string>
 
+#include "design/treestore/tree/tree.h"
 #include "design/treestore/treestore.h"
 
 namespace weft::treestore {
 
 /// Empty for a name without a dot.
 std::string CachePath(const std::string& schema);
+
+/// Whether the tree is what a schema was last made into, and not a copy that has become a tree of its own.
+bool IsSchemaItself(const Tree& tree);
 
 /// What the registry builds, so that a failure leaves no half of a tree open.
 extern TypeTreeHandle treeInTheMaking;

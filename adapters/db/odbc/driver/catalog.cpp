@@ -32,6 +32,11 @@ std::string Qualified(const std::string& schema, const std::string& name) {
     return schema.empty() ? name : schema + "." + name;
 }
 
+std::string WithoutQuotes(const std::string& name) {
+    const bool isQuoted = name.size() > 1 && name.starts_with('"') && name.ends_with('"');
+    return isQuoted ? name.substr(1, name.size() - 2) : name;
+}
+
 }  // namespace
 
 /// Catalogs know schemas in capitals, in small letters, or not at all; so each way is tried until one finds something.
@@ -148,29 +153,52 @@ bool OdbcConnection::Answers() {
 
 int OdbcConnection::DescribeProcedure(const std::string& name, std::vector<Column>& parameters) {
     const size_t dot = name.find('.');
-    const std::string schema = dot == name.npos ? "" : name.substr(0, dot);
-    const std::string procedure = name.substr(dot == name.npos ? 0 : dot + 1);
+    const std::string schema = dot == name.npos ? "" : WithoutQuotes(name.substr(0, dot));
+    const std::string procedure = WithoutQuotes(name.substr(dot == name.npos ? 0 : dot + 1));
+    // Catalogs may know the schema in other letters.
+    if (const int code = DescribeProcedure(schema, schema, procedure, parameters)) return code;
+    return parameters.empty() && !schema.empty() ? DescribeProcedure("", schema, procedure, parameters) : 0;
+}
+
+int OdbcConnection::DescribeProcedure(const std::string& asked, const std::string& schema, const std::string& procedure,
+                                      std::vector<Column>& parameters) {
     OdbcStatement statement(*session_);
-    const SQLRETURN code = SQLProcedureColumns(statement.Handle(), nullptr, 0, Pattern(schema), SQL_NTS,
-                                               Text(procedure), SQL_NTS, nullptr, 0);
+    const SQLRETURN code = SQLProcedureColumns(statement.Handle(), nullptr, 0, Pattern(asked), SQL_NTS, Text(procedure),
+                                               SQL_NTS, nullptr, 0);
     if (!Succeeded(code)) return Report(statement.Why("SQLProcedureColumns"), DB_DESCRIBE_FAILED);
 
-    enum Place : SQLUSMALLINT { kSchema = 2, kName = 4, kPassing = 5, kType = 6, kPrecision = 8, kScale = 10 };
+    enum Place : SQLUSMALLINT {
+        kSchema = 2,
+        kProcedure,
+        kName,
+        kPassing,
+        kType,
+        kPrecision = 8,
+        kScale = 10,
+        kOrdinal = 18
+    };
     const auto number = [&](Place place) { return atoi(CatalogText(statement, place).c_str()); };
-    bool hasReturn = false;
+    SQLSMALLINT places = 0;
+    SQLNumResultCols(statement.Handle(), &places);
+    int last = 0;
     while (Succeeded(SQLFetch(statement.Handle()))) {
         const std::string owner = CatalogText(statement, kSchema);
+        std::string found = CatalogText(statement, kProcedure);
+        found.resize(std::min(found.size(), found.rfind(';')));  // the number of a version
         Column parameter;
         parameter.name = CatalogText(statement, kName);
         int passing = number(kPassing);
         if (passing == SQL_RESULT_COL && build_.resultsAreRows) passing = SQL_RETURN_VALUE;
         const int type = number(kType), precision = number(kPrecision), scale = number(kScale);
-        if (passing == SQL_RESULT_COL || (!schema.empty() && owner != schema)) continue;
-        if (passing == SQL_RETURN_VALUE) {
-            if (hasReturn) break;  // the same name again, with other arguments
-            hasReturn = true;
-            parameter.name = "RETURN_VALUE";
-        }
+        const int ordinal = places >= kOrdinal ? number(kOrdinal) : 0;  // not all catalogs tell it
+        // "_" stands for any character in what was asked.
+        const bool isOther = !EqualFolded(found, procedure) || (!schema.empty() && !EqualFolded(owner, schema));
+        if (passing == SQL_RESULT_COL || isOther) continue;
+        const bool isReturn = passing == SQL_RETURN_VALUE;
+        if (!parameters.empty() && (isReturn || (ordinal != 0 && ordinal <= last)))
+            break;  // the same name again, with other arguments
+        last = ordinal;
+        if (isReturn) parameter.name = "RETURN_VALUE";
         parameter.passing = passing == SQL_RETURN_VALUE         ? Passing::Return
                             : passing == SQL_PARAM_OUTPUT       ? Passing::Out
                             : passing == SQL_PARAM_INPUT_OUTPUT ? Passing::InOut

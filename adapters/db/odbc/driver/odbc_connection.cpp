@@ -7,6 +7,7 @@
 #include "adapters/db/odbc/driver/odbc_statement.h"
 #include "adapters/db/odbc/driver/sql_types.h"
 #include "adapters/db/odbc/handles/calls.h"
+#include "host/texts.h"
 
 namespace weft::db {
 namespace {
@@ -158,6 +159,12 @@ bool OdbcConnection::TakesRowLists() const {
     if (product_ == "Microsoft SQL Server") return atoi(session_->Info(SQL_DBMS_VER).c_str()) >= kFirstWithLists;
     constexpr std::string_view kProducts[] = {"SQLite", "PostgreSQL"};
     return std::ranges::find(kProducts, product_) != std::end(kProducts);
+}
+
+bool OdbcConnection::ChangesLetters(std::string_view name) const {
+    const uint32_t letters = session_->InfoBits(SQL_IDENTIFIER_CASE);
+    return (letters == SQL_IC_LOWER && LowerAscii(name) != name) ||
+           (letters == SQL_IC_UPPER && UpperAscii(name) != name);
 }
 
 std::string OdbcConnection::CallText(const std::string& name, size_t markers, bool returnsValue) {

@@ -26,6 +26,7 @@ class OdbcConnection : public Connection {
     std::string CallText(const std::string& name, size_t markers, bool returnsValue) override;
     bool TakesRowLists() const override;
     std::string Quote() const override { return quote_; }
+    bool ChangesLetters(std::string_view name) const override;
     int ListTables(const TableFilter& filter, std::vector<std::string>& names) override;
     int ListProcedures(const TableFilter& filter, std::vector<std::string>& names) override;
     int TablesOf(const std::string& sql, const std::string& owner, std::vector<std::string>& names) override;
@@ -45,6 +46,8 @@ class OdbcConnection : public Connection {
   private:
     int Enter(QPIOBJ* adapter, Diagnostics& why);
     bool HasRolledBack(const Diagnostics& why) const;
+    int DescribeProcedure(const std::string& asked, const std::string& schema, const std::string& procedure,
+                          std::vector<Column>& parameters);
     int ExplainTables(const std::string& sql, const std::string& owner, std::vector<std::string>& names);
     template <typename Ask>
     int List(const TableFilter& filter, const char* call, Ask&& ask, std::vector<std::string>& names);

@@ -109,11 +109,16 @@ int QueryStatement::Bind(size_t place, const Column* column, const Value& given)
     const Value& value = session_->ChangesValues() ? fitted : given;
     while (parameters_.size() <= place) parameters_.emplace_back();
     Parameter& parameter = parameters_[place];
+    constexpr size_t kLeastRoom = 64, kLongestCopied = 64 * 1024;
+    const size_t size = value.text.size();
+    const bool isInPlace = size > kLongestCopied && &value == &given;
     // Only a value that does not fit moves the buffer, and is told to the client again.
-    const bool isNew = parameter.buffer.size() <= value.text.size();
-    if (isNew) parameter.buffer.resize(std::max<size_t>(64, value.text.size() * 2) + 1);
-    std::memcpy(parameter.buffer.data(), value.text.c_str(), value.text.size() + 1);
-    parameter.length = value.isNull ? SQL_NULL_DATA : long(value.text.size());
+    const bool isNew = isInPlace || parameter.buffer.size() <= size;
+    if (isNew) parameter.buffer = std::vector<char>(isInPlace ? 0 : std::max(kLeastRoom, size * 2) + 1);
+    if (!isInPlace) std::memcpy(parameter.buffer.data(), value.text.c_str(), size + 1);
+    char* data = isInPlace ? const_cast<char*>(value.text.data()) : parameter.buffer.data();
+    const size_t room = isInPlace ? size + 1 : parameter.buffer.size();
+    parameter.length = value.isNull ? SQL_NULL_DATA : long(size);
     if (!isNew) return 0;
 
     // Characters for everything that is no binary: databases turn them into their numbers and dates.
@@ -124,12 +129,11 @@ int QueryStatement::Bind(size_t place, const Column* column, const Value& given)
     const bool hasLength = !isText && column->precision > 0;
     const bool isCounted = hasLength && column->kind > ValueKind::FixedText && !isBinary;
     const SQLULEN precision = isCounted   ? SQLULEN(column->precision)
-                              : hasLength ? std::max(SQLULEN(column->precision), SQLULEN(parameter.buffer.size()))
-                                          : parameter.buffer.size();
-    const SQLRETURN code =
-        SQLBindParameter(statement_.Handle(), SQLUSMALLINT(place + 1), SQL_PARAM_INPUT,
-                         isBinary ? SQL_C_BINARY : SQL_C_CHAR, type, precision, SQLSMALLINT(column ? column->scale : 0),
-                         parameter.buffer.data(), SQLLEN(parameter.buffer.size()), &parameter.length);
+                              : hasLength ? std::max(SQLULEN(column->precision), SQLULEN(room))
+                                          : room;
+    const SQLRETURN code = SQLBindParameter(
+        statement_.Handle(), SQLUSMALLINT(place + 1), SQL_PARAM_INPUT, isBinary ? SQL_C_BINARY : SQL_C_CHAR, type,
+        precision, SQLSMALLINT(column ? column->scale : 0), data, SQLLEN(room), &parameter.length);
     constexpr int kBindFailed = -1055;
     return Succeeded(code) ? 0 : connection_.Report(statement_.Why("SQLBindParameter"), kBindFailed);
 }
@@ -167,8 +171,9 @@ int QueryStatement::Run(std::span<const Column* const> columns, std::span<const 
 
 int QueryStatement::Query(const std::string& sql, std::span<const std::string> binds) {
     if (const int code = Prepare(sql)) return code;
+    std::deque<Value> values;  // until the statement has run
     for (size_t i = 0; i < binds.size(); ++i) {
-        Value value{binds[i], false};
+        Value& value = values.emplace_back(binds[i], false);
         Column column;
         column.type = TakeTypeMark(value.text);
         // Nobody knows whether it meets a column with Unicode.
@@ -441,6 +446,7 @@ int QueryStatement::PieceFromDatabase(size_t column, std::string& piece, bool& i
     }
     const size_t room = buffer.size() - (result.type == SQL_C_BINARY ? 0 : 1);
     goesOn = length == SQL_NO_TOTAL || size_t(length) > room;
+    left_ = length == SQL_NO_TOTAL ? 0 : uint64_t(length);
     piece.append(buffer.data(), goesOn ? room : size_t(length));
     bytesRead_ += piece.size();
     return 0;
@@ -463,9 +469,9 @@ int QueryStatement::Call(const std::string& sql, std::span<const Column* const> 
     const bool hasResult = !parameters.empty() && parameters[0]->passing == Passing::Return;
     const int result = hasResult ? SQLExecDirect(statement_.Handle(), Text(sql), SQL_NTS) : statement_.Execute();
     if (Succeeded(SQLRETURN(result)) || result == SQL_NO_DATA) {
-        TakeResults(parameters, values);
+        const int code = TakeResults(parameters, values);
         statement_.Close();
-        return 0;
+        return code;
     }
     const Diagnostics why = statement_.Why("SQLExecute");
     constexpr std::string_view kIsNoFunction = "42809";  // of PostgreSQL: "to call a procedure, use CALL"
@@ -480,7 +486,7 @@ int QueryStatement::Call(const std::string& sql, std::span<const Column* const> 
 }
 
 int QueryStatement::BindCall(std::span<const Column* const> parameters, const Row& values) {
-    constexpr size_t kLeastRoom = 4000;  // databases are vague about how long a result may become
+    constexpr size_t kNumberRoom = 400;
     parameters_.resize(values.size());
     for (size_t i = 0, place = 1; i < values.size(); ++i) {
         const Column& column = *parameters[i];
@@ -489,7 +495,10 @@ int QueryStatement::BindCall(std::span<const Column* const> parameters, const Ro
         Value value = values[i];
         if (const int code = Fit(&column, value)) return code;
         Parameter& cell = parameters_[i];
-        const size_t needed = std::max({kLeastRoom, column.longest, value.text.size()}) + 1;
+        // Databases are vague about how long a result may become.
+        const bool isText = column.kind <= ValueKind::FixedText || column.kind == ValueKind::Binary;
+        const size_t result = column.passing == Passing::In ? 0 : isText ? kPiece : kNumberRoom;
+        const size_t needed = std::max({result, column.longest, value.text.size()}) + 1;
         const bool isNew = cell.buffer.size() < needed;
         if (isNew) cell.buffer.resize(needed);
         std::memcpy(cell.buffer.data(), value.text.c_str(), value.text.size() + 1);
@@ -508,22 +517,31 @@ int QueryStatement::BindCall(std::span<const Column* const> parameters, const Ro
     return 0;
 }
 
-void QueryStatement::TakeResults(std::span<const Column* const> parameters, Row& values) const {
+int QueryStatement::TakeResults(std::span<const Column* const> parameters, Row& values) {
     for (size_t i = 0; i < values.size(); ++i) {
         if (parameters[i]->passing == Passing::In) continue;
         const Parameter& cell = parameters_[i];
+        const size_t room = cell.buffer.size() - 1;
         values[i].isNull = cell.length == SQL_NULL_DATA;
-        const size_t length = values[i].isNull ? 0 : std::min(size_t(cell.length), cell.buffer.size() - 1);
+        const size_t length = values[i].isNull ? 0 : size_t(cell.length);  // "not known" is above any room
+        if (length > room) {
+            connection_.lastError =
+                FormatTemplate("%s is longer than the %d bytes that a call can give back.", parameters[i]->name, room);
+            connection_.trace.Error(connection_.lastError);
+            return DB_LONG_VALUE_FAILED;
+        }
         values[i].text.assign(cell.buffer.data(), length);
     }
+    return 0;
 }
 
 /// What comes back is a row of the parameters that can, or of a function's result.
 int QueryStatement::CallForRow(std::span<const Column* const> parameters, Row& values) {
+    static const Value kNothing;
     const bool isFunction = !isPlainCall_;
     for (size_t i = 0; i < values.size() && !isFunction; ++i) {
         const bool isOut = parameters[i]->passing == Passing::Out;
-        if (const int code = Bind(i, parameters[i], isOut ? Value() : values[i])) return code;
+        if (const int code = Bind(i, parameters[i], isOut ? kNothing : values[i])) return code;
     }
     if (const int code = Execute()) return code;
     std::vector<Column> columns;

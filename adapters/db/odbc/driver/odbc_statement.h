@@ -23,6 +23,7 @@ class QueryStatement : public Statement, RowReader {
     int Fetch(Row& row) override;
     bool IsLong(size_t column) const override { return results_[column].isLong; }
     int ReadPiece(size_t column, std::string& piece, bool& isNull, bool& goesOn) override;
+    uint64_t LongSize() const override { return left_; }
     int Call(const std::string& sql, std::span<const Column* const> parameters, Row& values) override;
 
   protected:
@@ -31,8 +32,10 @@ class QueryStatement : public Statement, RowReader {
     /// Behind the last row: DB_NO_MORE_ROWS, or how the statements behind the query failed.
     virtual int AfterRows();
 
+    /// A large value stays where it is until the statement has run.
     int Bind(size_t place, const Column* column, const Value& value);
     int Execute();
+    int RefuseValue(const Column& column, const std::string& text, int code);
 
     OdbcConnection& connection_;
     std::shared_ptr<OdbcSession> session_;
@@ -65,10 +68,9 @@ class QueryStatement : public Statement, RowReader {
     int ReadAll(size_t column, Value& value);
     int PieceFromDatabase(size_t column, std::string& piece, bool& isNull, bool& goesOn);
     int RefuseNul();
-    int RefuseValue(const Column& column, const std::string& text, int code);
     int Fit(const Column* column, Value& value);
     int BindCall(std::span<const Column* const> parameters, const Row& values);
-    void TakeResults(std::span<const Column* const> parameters, Row& values) const;
+    int TakeResults(std::span<const Column* const> parameters, Row& values);
     int CallForRow(std::span<const Column* const> parameters, Row& values);
 
     std::string prepared_;
@@ -82,6 +84,7 @@ class QueryStatement : public Statement, RowReader {
     std::vector<uint16_t> states_;  ///< of the rows that came at once
 
     bool hasRow_ = false;
+    uint64_t left_ = 0;             ///< of a value that is read by pieces: bytes from the last piece on; 0: not known
     size_t nextLong_ = 0;           ///< of the present row, the long values in front of this column are read
     std::optional<Row> present_;    ///< the present row with its long values, once the session is used by others
     std::optional<KeptRows> kept_;  ///< the rows behind it

@@ -286,6 +286,15 @@ public final class TreeChecks {
         long tree = Typesdb.OpenTypeDB(file.toString(), READ);
         same("0 true", Typesdb.TDBGetLastError(0) + " " + Typesdb.IsTreeXMLSchema(tree));
         same("note", Typesdb.GetTypeName(tree, Typesdb.GetTypeHandle(tree, "XSD:note"), 0, 0));
+
+        // What becomes of it is the schema's business.
+        same("false false", Typesdb.GetDBChangedFlag(tree) + " " + Typesdb.ValidateTypeDB(tree, null, 3));
+        same(false, Files.exists(folder.resolve("note.dbe")));
+        same(true, Typesdb.RenameType(tree, Typesdb.GetTypeHandle(tree, "XSD:note"), "other") > 0);
+        same(true, Typesdb.SaveTypeDB(tree, Typesdb.GetTreeFileName(tree, 0, 0), (short) 0, false));
+        same(true, Typesdb.CloseTypeDB(tree));
+        tree = Typesdb.OpenTypeDB(file.toString(), READ);
+        same(true, Typesdb.GetTypeHandle(tree, "XSD:note") > 0);
         same(true, Typesdb.CloseTypeDB(tree));
         same(false, Typesdb.IsTreeXMLSchema(tree));
     }

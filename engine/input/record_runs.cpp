@@ -1,0 +1,162 @@
+#include "engine/input/record_runs.h"
+
+#include <algorithm>
+
+#include "engine/input/card_reader.h"
+
+namespace weft::engine {
+
+/// Makes the parts of a scan, where all records end at the same two bytes and nothing else ends their items.
+class RecordRuns::Planner {
+  public:
+    explicit Planner(const CardReader& reader) : r_(reader) {}
+
+    bool Plan(const InputType& type, const InputSyntax* release, int level, RecordScan::Part& part) {
+        constexpr int kMostParts = 64;  // also where a group contains itself
+        const bool isPlain =
+            type.group && type.partitions.empty() && !type.whole && !type.hasExit && !type.emptyValue && !type.outside;
+        if (!isPlain || ++count_ > kMostParts || level >= CardReader::kDeepest) return false;
+        part.like.level = static_cast<uint8_t>(level);
+        if (r_.IsWanted(type)) part.like.type = type.number;
+        if (type.group->isFlat) return PlanRecord(type, type.release ? &*type.release : release, part);
+        return PlanGroup(type, level, part);
+    }
+
+    RecordScan Scan(RecordScan::Part part) const { return {delimiter_, terminator_, std::move(part)}; }
+    char ReleaseByte() const { return release_; }
+
+  private:
+    bool PlanGroup(const InputType& type, int level, RecordScan::Part& part) {
+        const InputGroup& group = *type.group;
+        if (!group.Is(InputGroup::Format::Plain) || group.order != InputGroup::Order::Sequence ||
+            group.skipsWhiteSpace || group.comment || group.tracksPlaces || type.HasSyntax())
+            return false;
+        for (const InputComponent& component : group.components) {
+            const bool isPlain = component.type && component.rule == 0 &&
+                                 !component.flags.Has(ComponentFlag::Restart) &&
+                                 !component.flags.Has(ComponentFlag::Sized);
+            RecordScan::Part& inner = part.parts.emplace_back();
+            if (!isPlain || !Plan(*component.type, type.release ? &*type.release : nullptr, level + 1, inner))
+                return false;
+            inner.least = component.type->needsContent ? component.minimum : 0;
+            inner.most = component.maximum == 0 ? UINT32_MAX : component.maximum;
+        }
+        return !part.parts.empty();
+    }
+
+    bool PlanRecord(const InputType& type, const InputSyntax* release, RecordScan::Part& part) {
+        const InputGroup& group = *type.group;
+        if (!group.delimiter || group.place != DelimiterPlace::Infix || !type.terminator) return false;
+        const std::string_view delimiter = FixedText(*group.delimiter), terminator = FixedText(*type.terminator);
+        if (delimiter.size() != 1 || terminator.size() != 1 || delimiter == terminator) return false;
+        if (type.initiator) {
+            part.Begin(FixedText(*type.initiator));
+            if (part.initiator.empty()) return false;
+        }
+        const std::optional<char> releaseByte = ReleaseOf(type, release, delimiter[0], terminator[0]);
+        if (!releaseByte) return false;
+        const bool isFirst = delimiter_ == terminator_;
+        if (isFirst) {
+            delimiter_ = delimiter[0];
+            terminator_ = terminator[0];
+            release_ = *releaseByte;
+        } else if (delimiter_ != delimiter[0] || terminator_ != terminator[0] || release_ != *releaseByte) {
+            return false;
+        }
+
+        const RowUse rows = r_.RowsOf(type);
+        part.like.flags.Set(ObjectFlag::Row, rows != RowUse::None);
+        part.countsEmpty = group.tracksPlaces;
+        for (const InputComponent& component : group.components) {
+            RecordScan::Field& field = part.fields.emplace_back();
+            if (!field.Plan(group, component)) return false;
+            if (rows != RowUse::Only && r_.IsWanted(*component.type)) field.recorded = component.type->number;
+            field.isFree = field.kind == RecordScan::Field::Kind::Text && field.recorded == 0;
+            part.hasUtf8 |= field.item->inUtf8;
+        }
+        // Where the group around has the same delimiter, one at the beginning of a record may be the group's.
+        if (!type.initiator && r_.literals.Stops().Keys().Has(delimiter[0])) part.fields[0].mayBeEmpty = false;
+        return true;
+    }
+
+    static std::string_view FixedText(const InputSyntax& syntax) {
+        const bool isFixed = syntax.item == 0 && syntax.choices.empty();
+        return isFixed ? syntax.literal.ExactText() : std::string_view();
+    }
+
+    /// 0 when the record has no release character; null when more than these bytes end its items.
+    std::optional<char> ReleaseOf(const InputType& type, const InputSyntax* release, char delimiter, char terminator) {
+        LiteralsInForce& literals = r_.literals;
+        const LiteralsInForce::State around = literals.Save();
+        if (type.initiator) literals.BeginScope();
+        literals.Add(*type.terminator, release);
+        literals.Add(*type.group->delimiter, type.release ? &*type.release : nullptr);
+        const StopSet& stops = literals.Stops();
+        literals.Restore(around);
+
+        char byte = 0;
+        ByteSet ends;
+        ends.Add(static_cast<uint8_t>(delimiter));
+        ends.Add(static_cast<uint8_t>(terminator));
+        if (stops.HasReleases()) {
+            const std::string_view text = release ? FixedText(*release) : std::string_view();
+            if (text.size() != 1 || text[0] == 0 || ends.Has(text[0])) return std::nullopt;
+            byte = text[0];
+            ends.Add(static_cast<uint8_t>(byte));
+        }
+        return stops.AreAllOneByte() && stops.Keys() == ends ? std::optional(byte) : std::nullopt;
+    }
+
+    const CardReader& r_;
+    char delimiter_ = 0, terminator_ = 0, release_ = 0;  // of all records
+    int count_ = 0;
+};
+
+const RecordRuns::Known& RecordRuns::KnownOf(const InputType& type, const InputSyntax* release) {
+    constexpr size_t kMost = 16;
+    const StopSet* const stops = &r_.literals.Stops();
+    const auto fits = [&](const Known& known) {
+        return known.type == &type && known.stops == stops && known.release == release && known.depth == r_.depth;
+    };
+    if (latest_ < known_.size() && fits(known_[latest_])) return known_[latest_];
+    const auto found = std::ranges::find_if(known_, fits);
+    latest_ = static_cast<size_t>(found - known_.begin());
+    if (found != known_.end()) return *found;
+
+    if (known_.size() == kMost) known_.clear();
+    latest_ = known_.size();
+    Known& known = known_.emplace_back(Known{.type = &type, .release = release, .stops = stops, .depth = r_.depth});
+    Planner planner(r_);
+    RecordScan::Part part;
+    known.isUsable = planner.Plan(type, release, r_.depth, part);
+    known.releaseByte = planner.ReleaseByte();
+    if (known.isUsable) known.scan = planner.Scan(std::move(part));
+    return known;
+}
+
+uint32_t RecordRuns::Read(const InputComponent& component, const InputSyntax* release, uint32_t& at, uint32_t most) {
+    constexpr size_t kLook = 32 * 1024;  // stays in the cache until its objects are recorded
+    if (r_.limit != CardReader::kNoLimit || r_.isProbing || r_.isRestarting || !component.type) return 0;
+    const Known& known = KnownOf(*component.type, release);
+    if (!known.isUsable) return 0;
+    uint32_t count = 0;
+    while (count < most) {
+        std::string_view data = r_.card.data.Ahead(at, kLook).substr(0, kLook);
+        bool isAll = data.size() < kLook;
+        // The record that has a release character takes the long way.
+        if (known.releaseByte != 0) {
+            const size_t end = std::min(data.find(known.releaseByte), data.size());
+            isAll = isAll && end == data.size();
+            data = data.substr(0, end);
+        }
+        known.scan.Read(data, isAll, most - count, result_);
+        if (result_.count == 0) break;
+        r_.card.objects.AddAll(result_.objects, at);
+        r_.run.CountObjects(result_.found);
+        count += result_.count;
+        at += static_cast<uint32_t>(result_.end);
+    }
+    return count;
+}
+
+}  // namespace weft::engine

@@ -93,7 +93,7 @@ class RowMapFinder {
         if (!found.items.empty()) found.items.back().mayMiss = !found.items.back().isRequired;
         found.fixedRoom = type.initiator.text.size() + type.terminator.text.size();
         for (const RowItem& item : found.items) {
-            found.fixedRoom += type.delimiter.text.size() + item.program.LiteralSize() + FieldProgram::kRoom;
+            found.fixedRoom += type.delimiter.text.size() + item.program.LiteralSize() + item.Room();
             found.writtenFields += item.program.FieldCount();
         }
         for (RowArgument& argument : found.arguments) {

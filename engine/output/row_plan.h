@@ -57,6 +57,8 @@ struct RowItem {
     bool staysEmpty = false;  ///< its delimiter stays when it is missing and something follows
     bool mayMiss = false;     ///< no more than that is to do when it is missing
 
+    /// Bytes that the value of the rule may take in a row that is written where it goes.
+    size_t Room() const { return program.IsUsable() ? FieldProgram::kRoom : 256; }
     /// Whether that is certain without asking the rule.
     bool IsMissing(const std::string_view* fields) const { return mayMiss && (!rule || program.IsMissing(fields)); }
 };

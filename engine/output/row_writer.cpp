@@ -177,8 +177,8 @@ struct RowWriter::WrittenRow {
 };
 
 /// The row when its items have values as they mostly do, or none where that leaves nothing but an empty place. `called`
-/// may be null. `most`: bytes that an item without a program may take.
-RowWriter::WrittenRow RowWriter::WriteItems(Work& work, const Scope* called, size_t most, char* out) {
+/// may be null.
+RowWriter::WrittenRow RowWriter::WriteItems(Work& work, const Scope* called, char* out) {
     const RowMap& map = work.map;
     const std::string_view* const fields = work.fields.data();
     const auto add = [&out](const std::string& text) {
@@ -198,7 +198,8 @@ RowWriter::WrittenRow RowWriter::WriteItems(Work& work, const Scope* called, siz
             const Arena::Scope texts(run_.arena);
             bool isThere = false;
             std::string_view bytes;
-            if (!Evaluate(item, called ? *called : work.noCall, work, isThere, bytes) || bytes.size() > most) return {};
+            if (!Evaluate(item, called ? *called : work.noCall, work, isThere, bytes) || bytes.size() > item.Room() / 2)
+                return {};
             if (isThere) end = std::copy(bytes.begin(), bytes.end(), out);
             if (!isThere && !item.mayMiss) return {};
         }
@@ -230,7 +231,7 @@ bool RowWriter::WriteInPlace(Work& work, const Scope* called, uint32_t& count) {
     if (!work.map.isInPlace || !work.hasAllFields || text_.IsHolding()) return false;
     work.losses = 0;
     char* const begin = text_.Room(work.Room());
-    const WrittenRow row = WriteItems(work, called, FieldProgram::kRoom / 2, begin);
+    const WrittenRow row = WriteItems(work, called, begin);
     if (!row.end) return false;
     const auto size = static_cast<size_t>(row.end - begin);
     const Releases& releases = work.releases;

@@ -42,7 +42,7 @@ class RowWriter {
     bool ReadSource(Work& work, size_t index, Card& card, ObjectRef ref);
     static bool ReadFields(Work& work, size_t index, Card& card, ObjectRef ref, const Object& object,
                            const char* bytes);
-    WrittenRow WriteItems(Work& work, const Scope* called, size_t most, char* out);
+    WrittenRow WriteItems(Work& work, const Scope* called, char* out);
     bool WriteInPlace(Work& work, const Scope* called, uint32_t& count);
     bool WriteRow(Work& work, uint32_t& count);
     bool MakeRow(Work& work, const Scope& called, uint32_t& count);

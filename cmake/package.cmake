@@ -30,9 +30,16 @@ install(FILES README.md DESTINATION share/doc/weftmaker)
 # What the guide refers to lies there as it does in the project's folder.
 file(GLOB named RELATIVE ${CMAKE_SOURCE_DIR} tests/cases/functions_*.case tests/java/classes/shelf/*)
 foreach(file IN LISTS named ITEMS adapters/db/oracle/trigger_objects.sql formats/calls/exit_param.h
-        java/platformjni/settings.h platform/property_ids.def tests/cases/format_json.case tests/treesmith/everything.qts)
+        java/platformjni/settings.h platform/platform.h platform/property_ids.def tests/cases/format_json.case tests/treesmith/everything.qts)
     get_filename_component(folder ${file} DIRECTORY)
     install(FILES ${file} DESTINATION share/doc/weftmaker/${folder})
+endforeach()
+# What other programs include that run maps or bring an adapter, in C or C++.
+file(GLOB interface RELATIVE ${CMAKE_SOURCE_DIR} platform/*.h platform/*.def formats/calls/*.h)
+foreach(file IN LISTS interface ITEMS formats/trace_callback.h maprun/maprun.h maprun/run_host.h host/blocks.h
+        host/bytes.h host/export.h host/files.h host/paths.h host/texts.h host/threads.h)
+    get_filename_component(folder ${file} DIRECTORY)
+    install(FILES ${file} DESTINATION include/weftmaker/${folder})
 endforeach()
 install(CODE [[
     set(bin "$ENV{DESTDIR}${CMAKE_INSTALL_PREFIX}/bin")

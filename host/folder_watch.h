@@ -19,7 +19,7 @@
 namespace weft {
 
 /// True while anyone, this process included, has the file open for writing. Null when that cannot be told: the file is
-/// another user's and this process not root's, its file system does not know, or it is no ordinary file.
+/// another user's and this process not root's, it lies on another machine, or it is no ordinary file.
 std::optional<bool> IsBeingWritten(const PathArg& path);
 
 struct FolderEvent {

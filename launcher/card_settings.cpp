@@ -73,11 +73,12 @@ RunSettings::RunSettings(const WatchDefinition& watch, const std::vector<CARDINF
     for (size_t i = 0; i < cards_.size(); ++i) {
         const std::optional<std::string> text = TextOfCard(watch, i, run);
         isReady_ &= text && PutText(cards_[i].szFileName, *text);
-        if (!run.wildcard || !HasWildcard(watch.cards[i].backup)) continue;
+        if (!run.wildcard) continue;
         const std::optional<std::string> backup = FillPath(watch.cards[i].backup, *run.wildcard);
         isReady_ &= backup && PutText(cards_[i].szBackupFile, *backup);
     }
-    if (!run.wildcard || !options_.bAuditOn || !HasWildcard(TextView(options_.szAuditDir))) return;
+    if (!run.wildcard || !options_.bAuditOn || TextView(options_.szAuditDir).find('*') == std::string_view::npos)
+        return;
     const std::string audit = ToUtf8(SystemTextToUtf16(TextView(options_.szAuditDir)));
     const std::optional<std::string> filled = FillPath(audit, *run.wildcard);
     isReady_ &= filled && PutText(options_.szAuditDir, Utf16ToSystemText(ToUtf16(*filled)));

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <cstdlib>
+#include <utility>
 
 #include "formats/run_codes.h"
 #include "host/clock.h"
@@ -53,21 +54,24 @@ void TriggeredRun::Run() {
     const WatchDefinition& definition = watch_.Definition();
     if (const int nice = NiceValue(definition.priority); nice != 0) SetNiceness(nice);
     if (definition.startDelay != 0 && !services_.control.Wait(std::chrono::milliseconds(definition.startDelay))) return;
-    {
-        const std::lock_guard guard(watch_.lock);
-        watch_.waiting->Begins(*waiting_);
-    }
-
     StartClock();
     Trace(110, definition.map, record_.instance);
     Trace(2121, definition.map, record_.instance);
     const uint16_t code = CallMap();
+    TakeInputs();
     faultReport_.reset();
     record_.elapsed = SteadyNanoseconds() - begin_;
     record_.endTick = Tick();
     if (!isGivenUp_) Report(code);
     Trace(111, definition.map, record_.instance);
     Trace(2122, definition.map, record_.instance);
+}
+
+/// What arrives under their names from now on is for another run.
+void TriggeredRun::TakeInputs() {
+    if (std::exchange(hasInputs_, true)) return;
+    const std::lock_guard guard(watch_.lock);
+    watch_.waiting->Begins(*waiting_);
 }
 
 void TriggeredRun::StartClock() {
@@ -198,6 +202,7 @@ int32_t TriggeredRun::Begins(const RunStart& start) {
     hasBegun_ = true;
     faultReport_.emplace(record_);
     services_.statistics.RunBegins(record_);
+    TakeInputs();
     return kMapCompleted;
 }
 

@@ -52,6 +52,7 @@ class TriggeredRun {
     int32_t EnterFiles(const RunStart& start);
     void Ends(const RunEnd& end);
     uint16_t CallMap();
+    void TakeInputs();
     void StartClock();
     RunHost Host();
     static TriggeredRun& Self(void* user);
@@ -79,7 +80,7 @@ class TriggeredRun {
         int32_t entry;  ///< among the files in use
     };
     std::vector<Entered> entered_;  ///< this run and, below each other, the maps that rules run
-    bool hasBegun_ = false, hasEnded_ = false;
+    bool hasInputs_ = false, hasBegun_ = false, hasEnded_ = false;
     bool isGivenUp_ = false;  ///< a stop came first; what has arrived stays for the next start
 };
 

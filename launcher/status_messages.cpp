@@ -1,6 +1,7 @@
 #include "launcher/status_messages.h"
 
 #include <algorithm>
+#include <span>
 
 #include "formats/adapters.h"
 #include "host/bytes.h"
@@ -262,9 +263,12 @@ std::string RunEndsMessage(const RunRecord& run) {
     // Of each card time and size lie in a block of 20 bytes, which in the first card also tells of the run.
     constexpr size_t kMostCards = 50, kBlock = 2089, kBlockEnd = 2112;
     std::string data;
-    const size_t count = std::min(run.cards.size(), kMostCards);
+    // A run that came to nothing has a card that is none.
+    const CARDINFO none{.wCard = UINT16_MAX};
+    const std::span<const CARDINFO> cards = run.cards.empty() ? std::span(&none, 1) : std::span(run.cards);
+    const size_t count = std::min(cards.size(), kMostCards);
     for (size_t i = 0; i < count; ++i) {
-        std::string record = WireRecord(run.cards[i]);
+        std::string record = WireRecord(cards[i]);
         const RunEndCard end = i < run.ends.size() ? run.ends[i] : RunEndCard{};
         Message block;
         block.Words({end.dwTime, end.dwBytes});

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "host/notices.h"
 #include "host/texts.h"
 #include "launcher/trace.h"
 
@@ -28,9 +29,13 @@ void StatusServer::Open(Kind kind, uint16_t port, const char* name, StartErrors&
     const std::string& host = sources_.settings.networkName;
     Listener listener(host.empty() ? "localhost" : host, port);
     if (!listener) {
-        Trace(4105, FormatTemplate("%s port %d: %s", name, port, listener.Error().message()));
-        if (listener.Error() == std::errc::address_in_use)
+        const std::string why = FormatTemplate("%s port %d: %s", name, port, listener.Error().message());
+        Trace(4105, why);
+        if (listener.Error() == std::errc::address_in_use) {
             errors.push_back({StartError::Kind::PortTaken, std::to_string(port)});
+        } else {
+            Notify("launcherapp", "Nobody can connect to the " + why);
+        }
         return;
     }
     Trace(2106, FormatTemplate("%s %d", name, listener.Port()));

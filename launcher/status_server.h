@@ -25,7 +25,7 @@ class StatusServer : public StatusObserver {
     ~StatusServer() override;
 
     /// Opens the ports; clients wait until Start. False when another program has one. A port that cannot be had for
-    /// another reason is told in the trace, and the others serve all the same.
+    /// another reason is told, and the others serve all the same.
     bool Listen(StartErrors& errors);
     void Start();
 

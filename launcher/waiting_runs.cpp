@@ -88,7 +88,6 @@ void WaitingRuns::Tick(int64_t now, bool isBusy) {
     while (!isDone_ && expiry != 0 && !incomplete_.empty() && incomplete_.front()->created + expiry < now) {
         Run run = std::move(incomplete_.front());
         incomplete_.pop_front();
-        run->isExpired = true;
         for (WaitingInput& input : run->inputs)
             if (input.isMissing) input = {false, std::string(kExpired)};
         Complete(std::move(run));
@@ -118,16 +117,6 @@ std::unique_ptr<WaitingRun> WaitingRuns::TakeNext(int64_t now) {
         if (hasOneTrigger_) break;  // nobody overtakes
     }
     return nullptr;
-}
-
-std::vector<std::unique_ptr<WaitingRun>> WaitingRuns::TakeAll() {
-    std::vector<Run> runs;
-    for (auto& [order, run] : complete_) runs.push_back(std::move(run));
-    for (Run& run : incomplete_) runs.push_back(std::move(run));
-    complete_.clear();
-    incomplete_.clear();
-    arrived_.clear();
-    return runs;
 }
 
 void WaitingRuns::Begins(const WaitingRun& run) {

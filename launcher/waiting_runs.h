@@ -33,7 +33,6 @@ struct WaitingRun {
     std::optional<std::string> wildcard;  ///< what a "*" in the names of this run stands for
     int64_t created = 0;
     int64_t notBefore = 0;
-    bool isExpired = false;  ///< inputs are missing and will not be waited for
 
     bool IsComplete() const;
 };
@@ -65,14 +64,11 @@ class WaitingRuns {
     std::unique_ptr<WaitingRun> TakeNext(int64_t now);
     /// It reads its inputs from now on: what arrives under their names is new.
     void Begins(const WaitingRun& run);
-    /// All that are left, for a stop.
-    std::vector<std::unique_ptr<WaitingRun>> TakeAll();
 
     /// When Tick or TakeNext will have something to do that they do not have at `now`.
     std::optional<int64_t> NextTime(int64_t now) const;
     size_t Complete() const { return complete_.size(); }
     size_t Count() const { return complete_.size() + incomplete_.size(); }
-    TriggerMode Mode() const { return mode_; }
     std::optional<int64_t> DueTime() const { return due_; }
 
     /// In the order in which they would start; those that miss something last.

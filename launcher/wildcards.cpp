@@ -28,10 +28,6 @@ std::string Replace(std::string_view text, std::string_view wildcard) {
 
 }  // namespace
 
-bool HasWildcard(std::string_view pattern) {
-    return pattern.find_first_of(kWildcards) != pattern.npos;
-}
-
 std::optional<std::string> WildcardText(std::string_view pattern, std::string_view name) {
     const size_t first = pattern.find_first_of(kWildcards);
     if (first == pattern.npos) return std::nullopt;

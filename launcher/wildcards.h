@@ -11,8 +11,6 @@
 
 namespace weft::launcher {
 
-bool HasWildcard(std::string_view pattern);
-
 /// From the pattern's first wildcard to its last. Null when it has none, or when the name cannot be one of it.
 std::optional<std::string> WildcardText(std::string_view pattern, std::string_view name);
 

@@ -1,5 +1,6 @@
 // Maps that stay loaded between runs, their instances, and data of cards in memory.
 
+#include <algorithm>
 #include <atomic>
 #include <memory>
 
@@ -72,12 +73,20 @@ std::span<EchoEntry> EntriesOf(const EchoData* data) {
     return data && data->lpEntries ? std::span(data->lpEntries, data->wCount) : std::span<EchoEntry>();
 }
 
+/// Data for a card that the map lacks would be lost, and another card would read its file instead.
+bool HasCards(const MapRun& map, const EchoData* input, const EchoData* output) {
+    const auto inputs = std::ranges::count_if(map.cardInfo, [](const CARDINFO& c) { return c.byFlag & CARD_INPUT; });
+    const auto outputs = std::ssize(map.cardInfo) - inputs;
+    return std::ranges::all_of(EntriesOf(input), [&](const EchoEntry& e) { return e.wCard - 1u < size_t(inputs); }) &&
+           std::ranges::all_of(EntriesOf(output), [&](const EchoEntry& e) { return e.wCard <= outputs; });
+}
+
 void AddMemoryCard(MapRun& map, bool input, const EchoEntry& entry) {
     MemoryCard memory;
     memory.input = input;
     memory.number = entry.wCard;
     memory.isSized = !input;
-    if (input) memory.given = std::string_view(static_cast<const char*>(entry.lpData), entry.dwLength);
+    if (input && entry.lpData) memory.given = std::string_view(static_cast<const char*>(entry.lpData), entry.dwLength);
     map.memoryCards.push_back(std::move(memory));
 
     CardOption option;
@@ -139,7 +148,8 @@ uint16_t RunSet(const Request& request, char* message, uint16_t messageSize) {
                 map.returnsNoCode = true;
             }
         }
-        const int32_t result = RunOneMap(call, map);
+        const bool isComplete = HasCards(map, request.input, request.output);
+        const int32_t result = isComplete ? RunOneMap(call, map) : int32_t{kMapBadCardNo};
         if (!EntriesOf(request.output).empty()) HandOut(call, map, *request.output);
         return result;
     });

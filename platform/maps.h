@@ -53,6 +53,7 @@ WEFT_EXPORT int qpiMapLoadMemory(QPIOBJ** map, const char* name, const char* fil
  * its adapters tell goes to `status`, as (null, text, statusRecord). */
 WEFT_EXPORT int qpiMapCreateAllObjects(QPIOBJ** map, const char* name, const EXEOPTS* options, const CARDINFO* cards,
                                        unsigned short cardCount, MessageCallback status, MAPSTATUS* statusRecord);
+/* Refused while the map runs. */
 WEFT_EXPORT int qpiMapUnload(QPIOBJ* map);
 
 /* The map is loaded again for map objects made from now on; others keep the old one until qpiMapRefresh. */

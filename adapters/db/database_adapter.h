@@ -188,7 +188,7 @@ WEFT_EXPORT int32_t ExecuteSQL(QPIOBJ* adapter, DBCONN* connection);
 
 typedef struct DBTRIGGER {
     QPIOBJ* hAdapter;        /* of the card that waits: its messages tell what changed */
-    const char* lpszTrigger; /* adapters/db/framework/trigger_text.h */
+    const char* lpszTrigger; /* adapters/db/triggers/trigger_text.h */
     uint16_t wWatch, wCard;
     int32_t nSeconds; /* the longest wait */
     void* lpWatch;    /* the library's own; null at first */

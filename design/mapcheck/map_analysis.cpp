@@ -510,6 +510,8 @@ void MapAnalysis::CheckOwnReference(const CheckedRule& rule, const std::vector<P
 }
 
 void MapAnalysis::CheckMissingRules(uint16_t map) {
+    constexpr std::string_view kNil =
+        "xsi#nil";  // an element of a schema has content unless a rule says that it is nil
     const MapRecord& record = c_.maps[map].record;
     for (size_t i = 0; i < record.outputCount; ++i) {
         const compiler::CompiledCard& card = c_.cards[record.firstOutput + i];
@@ -554,7 +556,7 @@ void MapAnalysis::CheckMissingRules(uint16_t map) {
                 const bool isBuilt = std::ranges::any_of(around.children, [&part](const auto& other) {
                     return other->component == part->component && (other->rule != 0 || !other->children.empty());
                 });
-                if (!isSeries && !isBuilt) report(*part);
+                if (!isSeries && !isBuilt && c_.types[part->type].name != kNil) report(*part);
             }
         }
     }

@@ -245,9 +245,9 @@ std::string OpenQuote(Run& run, Card& card, const Object& item) {
 /// What stands where the terminator should.
 std::string InPlaceOfTerminator(Run& run, Card& card, const Object& object) {
     constexpr uint32_t kEnough = 20;
-    const uint32_t size = card.data.Size(), end = object.End();
-    if (end >= size) return ": the data end there";
-    return " but by " + Quoted(run, card, end, std::min(size - end, kEnough), object.type);
+    const auto end = static_cast<uint32_t>(object.End());
+    if (end >= card.data.Size()) return ": the data end there";
+    return " but by " + Quoted(run, card, end, kEnough, object.type);
 }
 
 std::string StrayQuote(Run& run, Card& card, const Object& item, const Object& record) {
@@ -266,10 +266,13 @@ std::string Describe(Run& run, Card& card, const Invalid& invalid) {
     const InputType& type = run.map.input->Type(object.type);
     std::string text = PathTo(run, card, invalid);
     const std::string name(run.map.file.TypeName(object.type));
+    if (object.Fault() == ObjectFault::SkippedData && object.length == 0) {
+        const bool isAtEnd = card.IsInput() && object.start >= card.data.Size();
+        return text + name + " is missing" + (isAtEnd ? ": the data end there" : "");
+    }
     if (object.Fault() == ObjectFault::SkippedData)
-        return text + (object.length == 0 ? name + " is missing"
-                                          : Quoted(run, card, object) + " is no " + name +
-                                                (IsDamaged(run, card, type, object) ? ", as it is no UTF-8" : ""));
+        return text + Quoted(run, card, object) + " is no " + name +
+               (IsDamaged(run, card, type, object) ? ", as it is no UTF-8" : "");
     text += name + " ";
     if (type.item) text += Quoted(run, card, object) + " ";
     if (object.Fault() == ObjectFault::TooFewComponents) return text + "lacks " + LackingPart(run, card, type, object);

@@ -82,7 +82,6 @@ class RunDriver {
         const std::optional<CardCodes> codes = stages_.buildInSlices(run_, stages_, input);
         if (!codes) return false;
         Card& output = *run_.cards[map_.firstOutput];
-        input.consumed = input.data.Size();
         if (TellDone(input, input.consumed, false, codes->input) < 0) SetError(kMapInputNoConsumed);
         run_.status.bInput = 0;
         output.data.Flush();

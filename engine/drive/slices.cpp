@@ -23,11 +23,16 @@ struct Faults {
         std::string text;
     };
 
-    /// `isOnce`: the same text is told of one place only.
-    void Add(const Faults& more, uint32_t offset, bool isOnce) {
+    enum class Show : uint8_t {
+        First,  ///< a few of them
+        Once,   ///< ... and the same text of one place only
+        Last,   ///< ... and what ends the card
+    };
+    void Add(const Faults& more, uint32_t offset, Show show) {
         for (const Fault& fault : more.first) {
-            const bool isTold = isOnce && std::ranges::find(first, fault.text, &Fault::text) != first.end();
-            if (first.size() < kMost && !isTold) first.push_back({fault.offset + offset, fault.text});
+            const bool isTold = show == Show::Once && std::ranges::find(first, fault.text, &Fault::text) != first.end();
+            const bool hasRoom = first.size() < kMost || (show == Show::Last && &fault == &more.first.back());
+            if (hasRoom && !isTold) first.push_back({fault.offset + offset, fault.text});
         }
         count += more.count;
     }
@@ -70,10 +75,18 @@ class PartBytes {
 struct Slice {
     uint64_t start = 0;
     uint32_t size = 0;
+    bool isLast = false;
     PartBytes bytes;      // where only the caller's thread can read them
     bool isRead = false;  // whole
 
-    bool isRight = false;
+    /// What shows that the card as a whole has the same there.
+    enum class Ending : uint8_t {
+        Open,    ///< nothing: what follows may have a say in it
+        Record,  ///< the next slice begins with a record for certain
+        Card,    ///< all is read that the card can hold, whatever follows
+    };
+    Ending ending = Ending::Open;
+    uint32_t consumed = 0;
     CardCodes codes;
     enum { kOfInput, kOfOutput, kLosses, kKinds };
     Faults faults[kKinds];
@@ -104,36 +117,42 @@ class SliceRun {
     /// For parts that the thread which works on them can read itself.
     PartBytes bytes;
 
-    /// `input` are the slice's bytes. Whether nothing is wrong that concerns more than single records.
+    /// `input` are the slice's bytes. False when it was left in the middle, and can do no other.
     bool Do(Slice& slice, char* input) {
-        bool isRight = false;
+        bool isUsable = true;
         slice_ = &slice;
         for (Faults& some : slice.faults) some = {};
         run_.status.dwObjectsFound = run_.status.dwObjectsBuilt = 0;
         run_.rules->errorTexts.clear();
         try {
-            isRight = Build(slice, input);
+            slice.ending = Build(slice, input);
         } catch (...) {
-            // Whoever reads the card as a whole meets it again, and tells.
+            isUsable = false;  // whoever reads the card as a whole meets it again, and tells
         }
         slice.found = run_.status.dwObjectsFound;
         slice.built = run_.status.dwObjectsBuilt;
-        return isRight;
+        return isUsable;
     }
 
   private:
-    bool Build(Slice& slice, char* bytes) {
+    Slice::Ending Build(Slice& slice, char* bytes) {
         const MapRecord& map = run_.map.file.Maps()[0];
         Card& input = Begin(map.firstInput);
         std::memset(bytes + slice.size, 0, CardData::kBehind);
         input.data.Lend(bytes, slice.size);
-        slice.codes.input = Told(input, stages_.validateInput(run_, input));
-        if (RunCodeSeverity(slice.codes.input) >= Severity::Error || !EndsRight(input)) return false;
+        slice.codes.input = stages_.validateInput(run_, input);
+        const Slice::Ending ending = EndingOf(input);
+        if (ending == Slice::Ending::Open) return ending;
+        input.data.ForgetEnd();
+        Told(input, slice.codes.input);
+        if (input.data.WasEndMet() && !slice.isLast) return Slice::Ending::Open;  // the texts would not be the same
+        slice.consumed = input.consumed;
         Card& output = Begin(map.firstOutput);
         output.data.BeginBurst(0);
         slice.codes.output = Told(output, stages_.buildOutput(run_, output));
         slice.output = output.data.Gathered();
-        return RunCodeSeverity(slice.codes.output) < Severity::Error && run_.Noted() == kMapCompleted;
+        const bool isRight = RunCodeSeverity(slice.codes.output) < Severity::Error && run_.Noted() == kMapCompleted;
+        return isRight ? ending : Slice::Ending::Open;
     }
 
     Card& Begin(uint16_t index) {
@@ -154,17 +173,20 @@ class SliceRun {
         if (code != kMapCompleted) TellInvalidObjects(run_, card);
         return code;
     }
-    /// Whether the next slice begins with a record for certain: nothing in the last bytes of this one is wrong.
-    bool EndsRight(Card& card) const {
-        const std::optional<uint32_t> reach = run_.map.output->Slices().Reach();
-        if (slice_->codes.input == kMapCompleted) return true;
-        if (slice_->codes.input != kMapInContainsErrWarn || !reach || card.consumed != slice_->size) return false;
+    Slice::Ending EndingOf(Card& card) const {
+        using enum Slice::Ending;
+        if (RunCodeSeverity(slice_->codes.input) >= Severity::Error || card.consumed == 0) return Open;
+        const bool isAllRead = card.consumed == slice_->size;
+        if (slice_->isLast) return isAllRead ? Record : Card;
+        if (!isAllRead) return card.data.WasEndMet() ? Open : Card;
+        if (slice_->codes.input == kMapCompleted) return Record;
+        // What is wrong must have been understood without what follows.
         for (ObjectRef ref = card.objects.Before(card.root); ref; ref = card.objects.Before(ref)) {
             const Object object = card.objects.Get(ref);
-            if (object.End() + *reach < slice_->size) return true;
-            if (object.IsInvalid()) return false;
+            if (object.End() < card.settled) break;
+            if (object.IsInvalid()) return Open;
         }
-        return true;
+        return Record;
     }
 
     const Stages& stages_;
@@ -207,6 +229,9 @@ struct SliceSize {
         leastCard = 1;
     }
 
+    /// Where no record begins for long, or wrong ones hang on what follows: more would take too much memory.
+    uint32_t MostTogether() const { return 8 * slice; }
+
     uint32_t slice = 128 * 1024;
     uint32_t leastCard = 4 * 1024 * 1024;
 };
@@ -218,21 +243,22 @@ class SliceCutter {
 
     bool IsDone() const { return next_ == size_; }
     /// False at the card's end, and when no record begins for too long: a card without any must not fill the memory.
-    bool Next(uint64_t& start, uint32_t& size) {
-        constexpr uint64_t kLongestRecord = 2;  // in slices: longer ones take more memory than one thread
+    bool Next(Slice& slice) {
         if (IsDone()) return false;
-        start = next_;
+        const uint64_t start = next_;
         const uint64_t least = SliceSize().slice;
         uint64_t end = size_;
         for (uint64_t wanted = least; start + wanted < size_; wanted *= 2) {
-            if (wanted > kLongestRecord * least) return false;
+            if (wanted > SliceSize().MostTogether()) return false;
             if (const uint64_t found = LastStart(start, start + wanted)) {
                 end = found;
                 break;
             }
         }
         next_ = end;
-        size = static_cast<uint32_t>(end - start);
+        slice.start = start;
+        slice.size = static_cast<uint32_t>(end - start);
+        slice.isLast = IsDone();
         return true;
     }
 
@@ -257,18 +283,56 @@ class SliceCutter {
     std::string text_;
 };
 
+/// What the card as a whole has come to: the slices so far.
+class SliceSum {
+  public:
+    SliceSum(Run& run, Card& input, Card& output) : run_(run), input_(input), output_(output) {}
+
+    void Add(const Slice& slice) {
+        isWhole_ = slice.isLast || slice.ending == Slice::Ending::Card;
+        codes_.input = static_cast<RunCode>(Graver(codes_.input, slice.codes.input));
+        codes_.output = static_cast<RunCode>(Graver(codes_.output, slice.codes.output));
+        const auto start = static_cast<uint32_t>(slice.start);
+        const bool isCut = slice.ending == Slice::Ending::Card;
+        faults_[Slice::kOfInput].Add(slice.faults[Slice::kOfInput], start,
+                                     isCut ? Faults::Show::Last : Faults::Show::First);
+        const uint32_t written = output_.data.Written();
+        faults_[Slice::kOfOutput].Add(slice.faults[Slice::kOfOutput], written, Faults::Show::First);
+        faults_[Slice::kLosses].Add(slice.faults[Slice::kLosses], written, Faults::Show::Once);
+        output_.data.AppendBlock(slice.output);
+        input_.consumed = start + slice.consumed;
+        run_.status.bInput = 1;
+        run_.CountObjects(slice.found);
+        run_.status.bInput = 0;
+        run_.CountObjects(slice.built);
+    }
+    bool IsWhole() const { return isWhole_; }
+    CardCodes Tell() const {
+        const MapEnvironment& slots = run_.environment.Slots();
+        output_.data.Flush();  // who is told looks for the lines
+        faults_[Slice::kOfInput].Tell(run_, input_, slots.invalidObjects);
+        faults_[Slice::kOfOutput].Tell(run_, output_, slots.invalidObjects);
+        faults_[Slice::kLosses].Tell(run_, output_, slots.losses);
+        return codes_;
+    }
+
+  private:
+    Run& run_;
+    Card &input_, &output_;
+    bool isWhole_ = false;
+    CardCodes codes_;
+    Faults faults_[Slice::kKinds];
+};
+
 }  // namespace
 
 bool WantsSlices(const Run& run) {
     const MapRecord& map = run.map.file.Maps()[0];
     const CardSource& source = run.sources[map.firstInput];
     const RunSettings& settings = run.settings;
-    const SlicePlan& plan = run.map.output->Slices();
-    // One thread gains less by them than it loses where a wrong record makes it begin anew.
-    const bool isWorthIt = run.threads > 1 || plan.Reach();
-    return isWorthIt && plan.IsUsable() && run.PassesRows() && !settings.trace.summary && settings.stopOnError == 0 &&
-           !source.inBursts && !source.reusesWorkFile && !run.map.file.Cards()[map.firstInput].usesGetAndSet &&
-           !run.sources[map.firstOutput].appendsToTarget;
+    return run.map.output->Slices().IsUsable() && run.PassesRows() && !settings.trace.summary &&
+           settings.stopOnError == 0 && !source.inBursts && !source.reusesWorkFile &&
+           !run.map.file.Cards()[map.firstInput].usesGetAndSet && !run.sources[map.firstOutput].appendsToTarget;
 }
 
 std::optional<CardCodes> BuildInSlices(Run& run, const Stages& stages, Card& input) {
@@ -285,49 +349,42 @@ std::optional<CardCodes> BuildInSlices(Run& run, const Stages& stages, Card& inp
     const bool readsAside = file.ReadAside(0, &first, 1) == 1;  // then whoever works on a slice reads it, too
 
     SliceRuns runs;
-    bool isRight = true;
-    CardCodes codes;
-    Faults all[Slice::kKinds];
+    const auto work = [&](Slice& slice) {
+        auto part = runs.Take([&] { return std::make_unique<SliceRun>(run, settings, *rules, stages); });
+        char* const bytes = (readsAside ? part->bytes : slice.bytes).Room(slice.size);
+        if (readsAside) slice.isRead = file.ReadAside(slice.start, bytes, slice.size) == slice.size;
+        slice.ending = Slice::Ending::Open;
+        if (!slice.isRead || part->Do(slice, bytes)) runs.GiveBack(std::move(part));
+    };
+    const auto read = [&](Slice& slice) {
+        slice.isRead = file.ReadAt(slice.start, slice.bytes.Room(slice.size), slice.size) == slice.size;
+    };
+
+    SliceSum sum(run, input, output);
+    uint32_t open = 0;  // bytes of slices before the next one that do not stand for themselves
     DoInOrder<Slice>(
         std::min<size_t>(run.threads, size / SliceSize().slice + 1),
         [&](Slice& slice) {
-            if (!cutter.Next(slice.start, slice.size)) return false;
-            if (!readsAside)
-                slice.isRead = file.ReadAt(slice.start, slice.bytes.Room(slice.size), slice.size) == slice.size;
+            if (!cutter.Next(slice)) return false;
+            if (!readsAside) read(slice);
             return true;
         },
+        work,
         [&](Slice& slice) {
-            auto part = runs.Take([&] { return std::make_unique<SliceRun>(run, settings, *rules, stages); });
-            char* const bytes = (readsAside ? part->bytes : slice.bytes).Room(slice.size);
-            if (readsAside) slice.isRead = file.ReadAside(slice.start, bytes, slice.size) == slice.size;
-            slice.isRight = slice.isRead && part->Do(slice, bytes);
-            runs.GiveBack(std::move(part));
-        },
-        [&](Slice& part) {
-            isRight = part.isRight;
-            if (!isRight) return false;
-            codes.input = static_cast<RunCode>(Graver(codes.input, part.codes.input));
-            codes.output = static_cast<RunCode>(Graver(codes.output, part.codes.output));
-            for (size_t kind = 0; kind < std::size(all); ++kind)
-                all[kind].Add(part.faults[kind],
-                              kind == Slice::kOfInput ? static_cast<uint32_t>(part.start) : output.data.Written(),
-                              kind == Slice::kLosses);
-            output.data.AppendBlock(part.output);
-            run.status.bInput = 1;
-            run.CountObjects(part.found);
-            run.status.bInput = 0;
-            run.CountObjects(part.built);
-            return true;
+            if (open != 0) {
+                slice.start -= open;
+                slice.size += open;
+                if (!readsAside) read(slice);
+                work(slice);
+            }
+            const bool isOpen = slice.ending == Slice::Ending::Open;
+            open = isOpen ? slice.size : 0;
+            if (isOpen) return open < SliceSize().MostTogether();
+            sum.Add(slice);
+            return slice.ending == Slice::Ending::Record;
         });
     run.status.bInput = 1;
-    if (isRight && cutter.IsDone()) {
-        const MapEnvironment& slots = run.environment.Slots();
-        output.data.Flush();  // who is told looks for the lines
-        all[Slice::kOfInput].Tell(run, input, slots.invalidObjects);
-        all[Slice::kOfOutput].Tell(run, output, slots.invalidObjects);
-        all[Slice::kLosses].Tell(run, output, slots.losses);
-        return codes;
-    }
+    if (sum.IsWhole()) return sum.Tell();
     run.status.dwObjectsFound = run.status.dwObjectsBuilt = 0;  // all is counted again
     return std::nullopt;
 }

@@ -1,8 +1,9 @@
 // A card in slices (engine/output/slice_plan.h): each slice of records is a run for itself, over memory. Several
 // threads do them, and what they give is written in order.
 //
-// That a slice was cut at the right places shows when it is read: it is right to its last byte. When one is not,
-// nothing that was made counts, and the run takes the card as a whole.
+// That a slice was cut at the right places shows when it is read: it is right to its last byte, or what is wrong in it
+// was understood without what follows. Others are read again together with the next one. Only where that does not help
+// for long, nothing that was made counts, and the run takes the card as a whole.
 
 #pragma once
 

@@ -112,7 +112,7 @@ bool FlatReader::ReadFixed(const Context& context, Found& found) {
 bool FlatReader::ReadTagged(Found& found) {
     constexpr size_t kLook = 4096;  // longer records can wait
     const InputType& record = *found.type;
-    const std::string_view data = r_.card.data.Ahead(found.start, kLook);
+    const std::string_view data = r_.card.data.AtMost(found.start, kLook);
     Fields fields;
     size_t at = 0;
     for (const InputComponent& component : record.group->components) {

@@ -130,6 +130,7 @@ class GroupReader {
             occurrences += ReadRun(component, occurrences, most);
         while (most == 0 || occurrences < most) {
             const uint32_t before = now_.at;
+            if (isRoot_ && !r_.card.data.WasEndMet()) r_.card.settled = before;
             const Outcome outcome = ReadOccurrence(index, occurrences, Wanted::AnyFault);
             if (now_.isAbandoned) return index;
             if (outcome != Outcome::Missing) {

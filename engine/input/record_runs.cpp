@@ -141,7 +141,7 @@ uint32_t RecordRuns::Read(const InputComponent& component, const InputSyntax* re
     if (!known.isUsable) return 0;
     uint32_t count = 0;
     while (count < most) {
-        std::string_view data = r_.card.data.Ahead(at, kLook).substr(0, kLook);
+        std::string_view data = r_.card.data.AtMost(at, kLook);
         bool isAll = data.size() < kLook;
         // The record that has a release character takes the long way.
         if (known.releaseByte != 0) {

@@ -96,7 +96,7 @@ RunCode ReadCard(Run& run, Card& card) {
 }  // namespace
 
 RunCode ValidateInput(Run& run, Card& card) {
-    card.consumed = 0;
+    card.consumed = card.settled = 0;
     card.misfit = {};
     const RunCode code = ReadCard(run, card);
     Tell(run, card, TraceEvent::EndOfInput);

@@ -1,7 +1,8 @@
 #include "engine/output/calculation.h"
 
 #include <algorithm>
-#include <bit>
+#include <array>
+#include <utility>
 
 #include "engine/types/output_types.h"
 
@@ -19,21 +20,17 @@ DigitForm::DigitForm(const TypeForm& form) : point_(form.number ? form.plainPoin
     if (fraction_ != 0) least_ = fraction_ + 2;
 }
 
-bool DigitForm::ReadAny(std::string_view text, DigitNumber& number) const {
+DigitNumber DigitForm::ReadAny(std::string_view text) const {
     const size_t whole = std::min(text.find(point_), text.size());
     const size_t fraction = whole == text.size() ? 0 : text.size() - whole - 1;
-    if (whole == 0 || whole > kWordSize || fraction > kWordSize) return false;
+    if (whole == 0 || whole > kWordSize || fraction > kWordSize) return kNoNumber;
     const auto read = [](const char* digits, size_t count, uint64_t& value) {
         return ReadWord(EightBytes(digits) << (64 - 8 * count), count, value);
     };
-    if (!read(text.data(), whole, number.value)) return false;
-    if (fraction != 0) {
-        uint64_t behind;
-        if (!read(text.data() + whole + 1, fraction, behind)) return false;
-        number.value = number.value * kWordPowers[fraction] + behind;
-    }
-    number.scale = static_cast<int>(fraction);
-    return true;
+    uint64_t value, behind = 0;
+    if (!read(text.data(), whole, value)) return kNoNumber;
+    if (fraction != 0 && !read(text.data() + whole + 1, fraction, behind)) return kNoNumber;
+    return {value * kWordPowers[fraction] + behind, static_cast<int>(fraction)};
 }
 
 // ---------------------------------------------------------------------------------------------------------- operations
@@ -47,47 +44,42 @@ void Calculation::Apply(Operation operation) {
     }
 }
 
-/// False when the result has a sign, is zero where it could have one, or has too many digits.
-bool Calculation::Combine(Operation operation, DigitNumber& number, DigitNumber other) {
+/// None when the result has a sign, is zero where it could have one, or has too many digits.
+DigitNumber Calculation::Combine(Operation operation, DigitNumber a, DigitNumber b) {
     if (operation == Operation::Multiply) {
-        number.scale += other.scale;
-        return !__builtin_mul_overflow(number.value, other.value, &number.value);
+        if (__builtin_mul_overflow(a.value, b.value, &a.value)) return kNoNumber;
+        return {a.value, a.scale + b.scale};
     }
-    for (; number.scale < other.scale; ++number.scale)
-        if (__builtin_mul_overflow(number.value, uint64_t{10}, &number.value)) return false;
-    for (; other.scale < number.scale; ++other.scale)
-        if (__builtin_mul_overflow(other.value, uint64_t{10}, &other.value)) return false;
-    if (operation == Operation::Add) return !__builtin_add_overflow(number.value, other.value, &number.value);
-    if (number.value <= other.value) return false;
-    number.value -= other.value;
-    return true;
+    for (; a.scale < b.scale; ++a.scale)
+        if (__builtin_mul_overflow(a.value, uint64_t{10}, &a.value)) return kNoNumber;
+    for (; b.scale < a.scale; ++b.scale)
+        if (__builtin_mul_overflow(b.value, uint64_t{10}, &b.value)) return kNoNumber;
+    if (operation == Operation::Subtract)
+        return a.value > b.value ? DigitNumber{a.value - b.value, a.scale} : kNoNumber;
+    return __builtin_add_overflow(a.value, b.value, &a.value) ? kNoNumber : a;
 }
 
 char* Calculation::Write(const std::string_view* fields, char* out) const {
-    DigitNumber waiting[kDeepest + 1];
-    DigitNumber* next = waiting;
-    DigitNumber number = {0, 0};
+    DigitNumber number = kNoNumber;
+    std::array<DigitNumber, kDeepest> waiting;
+    size_t count = 0;
     for (const Step& step : steps_) {
-        DigitNumber operand = {step.number, 0};
-        if (step.operand == Operand::Field && !step.form.Read(fields[step.field], operand)) return nullptr;
+        DigitNumber operand =
+            step.operand == Operand::Field ? step.form.Read(fields[step.field]) : DigitNumber{step.number, 0};
+        if (!operand) return nullptr;
         if (step.operation == Operation::Begin) {
-            *next++ = number;
+            if (number) waiting[count++] = number;
             number = operand;
             continue;
         }
-        if (step.operand == Operand::Waiting) {
-            operand = number;
-            number = *--next;
-        }
-        if (!Combine(step.operation, number, operand)) return nullptr;
+        if (step.operand == Operand::Waiting) operand = std::exchange(number, waiting[--count]);
+        number = Combine(step.operation, number, operand);
+        if (!number) return nullptr;
     }
 
     auto [value, scale] = number;
     if (value >= kWordPowers[18]) return nullptr;
-    while (scale > minFraction_ && value % 10 == 0) {
-        value /= 10;
-        --scale;
-    }
+    for (; scale > minFraction_ && value % 10 == 0; --scale) value /= 10;
     if (scale > maxFraction_) return nullptr;  // to be rounded
     for (; scale < minFraction_; ++scale) value *= 10;
     const int digits = std::max(CountDigits(value), scale + 1);

@@ -25,8 +25,11 @@ struct OutputType;
 /// A number of digits, with a point between them or none.
 struct DigitNumber {
     uint64_t value;
-    int scale;  ///< digits behind the point
+    int scale;  ///< digits behind the point; below 0 when there is no number
+
+    explicit operator bool() const { return scale >= 0; }
 };
+inline constexpr DigitNumber kNoNumber = {0, -1};
 
 /// How a field's numbers look.
 class DigitForm {
@@ -36,27 +39,30 @@ class DigitForm {
 
     /// Whether digits always mean the same in such a field.
     bool IsUsable() const { return point_ != 0; }
-    /// False when the text is anything but digits, or has more than eight before the point or behind it.
-    bool Read(std::string_view text, DigitNumber& number) const {
+    /// None when the text is anything but digits, or has more than eight before the point or behind it.
+    DigitNumber Read(std::string_view text) const {
         const bool isShort = text.size() - least_ <= kWordSize - least_;
-        return (isShort && ReadShort(text, number)) || ReadAny(text, number);
+        const DigitNumber number = isShort ? ReadShort(text) : kNoNumber;
+        return number ? number : ReadAny(text);
     }
 
   private:
     static constexpr size_t kWordSize = 8;
 
     /// With the usual digits behind the point, all in one machine word.
-    bool ReadShort(std::string_view text, DigitNumber& number) const {
-        uint64_t word = EightBytes(text.data()) << (64 - 8 * text.size());
-        number.scale = fraction_;
-        if (fraction_ == 0) return ReadWord(word, text.size(), number.value);
-        const int behind = 8 * fraction_;
-        const uint64_t before = ~uint64_t{0} >> (behind + 8);
-        if (static_cast<char>(word >> (56 - behind)) != point_) return false;
-        word = (word & ~(before << 8)) | (word & before) << 8;
-        return ReadWord(word, text.size() - 1, number.value);
+    DigitNumber ReadShort(std::string_view text) const {
+        uint64_t word = EightBytes(text.data()) << (64 - 8 * text.size()), value;
+        size_t digits = text.size();
+        if (fraction_ != 0) {
+            const int behind = 8 * fraction_;
+            const uint64_t before = ~uint64_t{0} >> (behind + 8);
+            if (static_cast<char>(word >> (56 - behind)) != point_) return kNoNumber;
+            word = (word & ~(before << 8)) | (word & before) << 8;
+            --digits;
+        }
+        return ReadWord(word, digits, value) ? DigitNumber{value, fraction_} : kNoNumber;
     }
-    bool ReadAny(std::string_view text, DigitNumber& number) const;
+    DigitNumber ReadAny(std::string_view text) const;
 
     char point_ = 0;
     uint8_t fraction_ = 0;  // digits behind the point that most numbers have
@@ -73,7 +79,7 @@ class Calculation {
     /// Whether it can write what the target's type wants.
     bool IsUsable() const { return maxDigits_ != 0; }
 
-    // In the order of the operands; an operation takes the last two values.
+    // In the order of the operands, of which an operation takes the last two.
     void AddField(uint16_t field, const DigitForm& form) {
         steps_.push_back({Operation::Begin, Operand::Field, field, form});
     }
@@ -97,7 +103,7 @@ class Calculation {
         uint64_t number = 0;
     };
 
-    static bool Combine(Operation operation, DigitNumber& number, DigitNumber other);
+    static DigitNumber Combine(Operation operation, DigitNumber a, DigitNumber b);
     char* WriteShort(uint64_t value, int scale, int digits, char* out) const;
     char* WriteLong(uint64_t value, int scale, int digits, char* out) const;
 

@@ -284,10 +284,9 @@ FieldProgram::Answer FieldProgram::Ask(const std::string_view* fields) const {
     const std::string_view field = fields[test_.field];
     int order = 0;
     if (test_.form.IsUsable()) {
-        DigitNumber number;
+        const DigitNumber number = test_.form.Read(field);
         uint64_t other;
-        if (!test_.form.Read(field, number) || __builtin_mul_overflow(test_.number, kWordPowers[number.scale], &other))
-            return Answer::Unknown;
+        if (!number || __builtin_mul_overflow(test_.number, kWordPowers[number.scale], &other)) return Answer::Unknown;
         order = number.value < other ? -1 : number.value > other;
     } else if (field != test_.text) {
         // Blanks at the end do not count, and what is beyond ASCII may be equal in other ways.

@@ -271,7 +271,7 @@ bool ObjectWriter::HoldNothing(uint16_t number, const OpenGroup* around) {
         AskOutside(type, XML_EXIT_ITEM_DATA);
         text_.Hold(outside_.Start(), true);
         text_.Hold(outside_.End(), true);
-        return !outside_.Start().empty();
+        return !outside_.Start().empty() && !outside_.LacksValue();
     }
     if (!item.emptyValue.empty()) {
         if (item.emptyHasInitiator) text_.Hold(TextOf(type.initiator), true);

@@ -33,6 +33,7 @@ bool OutsideTexts::Ask(const OutputType& type, uint16_t exit, std::string_view v
         table.xml.lpdwEscapedLength = &escapedLength_;
         table.xml.lpdwTakenBack = &takenBack_;
         isWritten = call.Send() && call.Parameters().nReturn >= 0;
+        lacksValue_ = table.xml.bLacksValue;
         wanted = table.xml.dwWantedRoom;
         if (wanted <= escaped_.size()) break;
     }

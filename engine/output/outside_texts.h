@@ -29,10 +29,13 @@ class OutsideTexts {
     std::string_view Escaped() const { return std::string_view(escaped_).substr(0, escapedLength_); }
     /// So much of what was held back goes: attributes grow into the start tag before them.
     uint32_t TakenBack() const { return takenBack_; }
+    /// The object that was asked for cannot be without a value.
+    bool LacksValue() const { return lacksValue_; }
 
   private:
     Run& run_;
     Card& card_;
+    bool lacksValue_ = false;
     bool isNewCard_ = true;  // the exit was not asked about it yet
     std::string start_, end_, escaped_;
     uint32_t startLength_ = 0, endLength_ = 0, escapedLength_ = 0, takenBack_ = 0;

@@ -34,7 +34,7 @@ struct RowWriter::Work {
         const Card* card = nullptr;
         ObjectRef object;
         std::string copy;
-        size_t size = 0;  ///< none of its fields is longer
+        size_t size = 0;
     };
 
     Work(Run& run, const RowMap& rowMap)
@@ -45,20 +45,21 @@ struct RowWriter::Work {
           fields(rowMap.fieldCount),
           releases(rowMap) {}
 
-    /// At least that of the longest field.
-    size_t LongestField() const {
-        size_t most = 0;
-        for (const Source& source : sources) most = std::max(most, source.size);
-        return most;
+    /// None of their fields is longer.
+    size_t LongestSource() const {
+        size_t longest = 0;
+        for (const Source& source : sources) longest = std::max(longest, source.size);
+        return longest;
     }
-    /// That a row of these fields may take.
-    size_t Room() const { return map.fixedRoom + map.writtenFields * LongestField(); }
+    /// That a row of the fields may take.
+    size_t Room() const { return map.fixedRoom + map.writtenFields * longestField; }
 
     const RowMap& map;
     RuleFrame frame;
     RuleFrame searching;  ///< of rules that go through objects
     std::vector<Source> sources;
     std::vector<std::string_view> fields;  ///< of all sources
+    size_t longestField = 0;               ///< at least its size
     std::string text;                      ///< of the row that is made
     std::vector<char> line;                ///< of one field
     std::string block;                     ///< with data of the card that the rows come from
@@ -116,6 +117,7 @@ bool RowWriter::ReadRows(const Scope& called, Work& work) {
             work.hasAllFields = false;
         }
     }
+    work.longestField = work.LongestSource();
     return true;
 }
 
@@ -128,27 +130,27 @@ bool RowWriter::ReadSource(Work& work, size_t index, Card& card, ObjectRef ref) 
     if (IsLarge(object.length)) return false;
     const std::string_view data = card.data.Look(object.start, object.length, source.copy);
     if (data.data() != source.copy.data()) source.copy.assign(data.data(), data.size() + CardData::kBehind);
-    if (!ReadFields(work, index, card, ref, object, source.copy.data())) return false;
-    // Cards of maps that were built aside are used again for others.
-    source.card = RulesOf(run_).IsLasting(&card) ? &card : nullptr;
-    source.object = ref;
-    return true;
-}
-
-/// False when the object is not as it should be. `bytes`: its data, which the fields refer to.
-bool RowWriter::ReadFields(Work& work, size_t index, Card& card, ObjectRef ref, const Object& object,
-                           const char* bytes) {
     const RowArgument& argument = work.map.arguments[index];
-    const std::string_view data(bytes, object.length);
-    std::string_view* const fields = &work.fields[argument.firstField];
     Flags<ObjectFlag> right;
     right.Set(ObjectFlag::Row, argument.IsRow());
     if (object.type != argument.type || object.flags != right) return false;
-    work.sources[index].size = object.length;
+    std::string_view* const fields = &work.fields[argument.firstField];
+    const std::string_view bytes(source.copy.data(), object.length);
     if (argument.IsRow()) {
-        argument.form.Cut(data, fields, argument.fieldCount);
-        return true;
+        argument.form.Cut(bytes, fields, argument.fieldCount);
+    } else if (!ReadParts(argument, card, ref, bytes, fields)) {
+        return false;
     }
+    // Cards of maps that were built aside are used again for others.
+    source.card = RulesOf(run_).IsLasting(&card) ? &card : nullptr;
+    source.object = ref;
+    source.size = object.length;
+    return true;
+}
+
+/// The same where the fields are objects. False when one is not as it should be.
+bool RowWriter::ReadParts(const RowArgument& argument, Card& card, ObjectRef ref, std::string_view data,
+                          std::string_view* fields) {
     if (card.emptyIsPresent) return false;
     if (argument.kind == RowArgument::Kind::Item) {
         *fields = data;
@@ -157,6 +159,7 @@ bool RowWriter::ReadFields(Work& work, size_t index, Card& card, ObjectRef ref, 
     const std::vector<InputComponent>& components = argument.group->components;
     std::fill_n(fields, components.size(), std::string_view());
     const std::span<const PageEntry> near = card.objects.UpTo(ref, components.size() + 1);
+    const PageEntry& object = near.back();
     for (size_t i = near.size() - 1; i-- > 0;) {
         const PageEntry& part = near[i];
         if (part.start < object.start || part.level <= object.level) return true;
@@ -181,40 +184,41 @@ struct RowWriter::WrittenRow {
 RowWriter::WrittenRow RowWriter::WriteItems(Work& work, const Scope* called, char* out) {
     const RowMap& map = work.map;
     const std::string_view* const fields = work.fields.data();
-    const auto add = [&out](const std::string& text) {
-        if (text.size() == 1) {
-            *out++ = text[0];
-        } else {
-            out = std::copy(text.begin(), text.end(), out);
-        }
+    const auto add = [](const std::string& text, char* to) {
+        if (text.size() != 1) return std::copy(text.begin(), text.end(), to);
+        *to = text[0];
+        return to + 1;
     };
-    add(map.type->initiator.text);
+    out = add(map.type->initiator.text, out);
     WrittenRow row;  // up to the last item that is there
     uint32_t delimiters = 0;
     for (const RowItem& item : map.items) {
         char* end = item.program.Write(fields, out);
         if (!end && !item.IsMissing(fields)) {
-            if (!called && !map.needsFieldsOnly) return {};
-            const Arena::Scope texts(run_.arena);
-            bool isThere = false;
-            std::string_view bytes;
-            if (!Evaluate(item, called ? *called : work.noCall, work, isThere, bytes) || bytes.size() > item.Room() / 2)
-                return {};
-            if (isThere) end = std::copy(bytes.begin(), bytes.end(), out);
-            if (!isThere && !item.mayMiss) return {};
+            end = WriteValue(item, called, work, out);
+            if (!end) return {};
         }
-        if (end) {
-            out = end;
+        if (end && end != out) {
             row = {end, row.items + 1, delimiters};
+            out = end;
         }
-        add(map.type->delimiter.text);
+        out = add(map.type->delimiter.text, out);
         ++delimiters;
     }
-    if (!row.end) return {};
-    out = row.end;
-    add(map.type->terminator.text);
-    row.end = out;
+    if (row.end) row.end = add(map.type->terminator.text, row.end);
     return row;
+}
+
+/// What the item's rule gives, behind `out`; that itself when it is missing and may be. Null when it is unusual.
+char* RowWriter::WriteValue(const RowItem& item, const Scope* called, Work& work, char* out) {
+    if (!called && !work.map.needsFieldsOnly) return nullptr;
+    const Arena::Scope texts(run_.arena);
+    bool isThere = false;
+    std::string_view bytes;
+    if (!Evaluate(item, called ? *called : work.noCall, work, isThere, bytes) ||
+        bytes.size() > work.longestField + item.Room() / 2 || (isThere ? bytes.empty() : !item.mayMiss))
+        return nullptr;
+    return std::copy(bytes.begin(), bytes.end(), out);
 }
 
 /// The row of the fields, whatever the map is called with. Counts its items.
@@ -276,34 +280,43 @@ uint32_t RowWriter::WriteMore(const RowMap& map, const StopSet* releases, RuleFr
     Work& work = WorkFor(map, releases);
     work.hasAllFields = true;
 
-    // The fields of the fastest argument are read where they lie.
+    // The fields of the fastest argument are read where they lie. All its objects are like the one that it stands on.
     const auto fastest = std::ranges::find(operands, walk.Fastest(), &RuleNode::step);
-    const auto moving = static_cast<size_t>(fastest - operands.begin());
     if (fastest == operands.end()) return 0;
-    work.sources[moving].card = nullptr;
+    const auto moving = static_cast<size_t>(fastest - operands.begin());
+    const RowArgument& argument = map.arguments[moving];
+    if (walk.Object().type != argument.type || (walk.Object().flags != 0) != argument.IsRow()) return 0;
     const Place& place = frame.At(*fastest);
-    CardData& data = place.card->data;
     std::string_view block;
     uint32_t blockStart = 0;
+    size_t longestOther = 0;
 
     uint32_t count = 0, objects = 0;
     for (uint32_t groups = UINT32_MAX; count < most && walk.Next(); ++count) {
         const PageEntry& row = walk.Object();
-        const Object object{row.type, row.level, {row.flags}, row.start, row.length};
         isAhead = true;
         if (IsLarge(row.length)) break;
         if (groups != walk.GroupCount()) {
+            work.sources[moving].card = nullptr;
+            work.sources[moving].size = 0;
             if (!ReadOthers(work, operands, frame, moving)) break;
+            longestOther = work.LongestSource();
             groups = walk.GroupCount();
             block = {};
         }
         if (uint64_t{row.start - blockStart} + row.length > block.size()) {
-            block = data.LookFrom(row.start, row.length, work.block);
+            block = place.card->data.LookFrom(row.start, row.length, work.block);
             blockStart = row.start;
         }
-        if (!ReadFields(work, moving, *place.card, place.object, object, block.data() + (row.start - blockStart)) ||
-            !WriteRow(work, objects))
+        const std::string_view data(block.data() + (row.start - blockStart), row.length);
+        std::string_view* const fields = &work.fields[argument.firstField];
+        if (argument.IsRow()) {
+            argument.form.Cut(data, fields, argument.fieldCount);
+        } else if (!ReadParts(argument, *place.card, place.object, data, fields)) {
             break;
+        }
+        work.longestField = std::max<size_t>(longestOther, row.length);
+        if (!WriteRow(work, objects)) break;
         isAhead = false;
     }
     run_.CountObjects(objects + count);

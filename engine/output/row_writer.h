@@ -40,9 +40,10 @@ class RowWriter {
     bool ReadRows(const Scope& called, Work& work);
     bool ReadOthers(Work& work, std::span<const RuleNode> operands, const RuleFrame& frame, size_t moving);
     bool ReadSource(Work& work, size_t index, Card& card, ObjectRef ref);
-    static bool ReadFields(Work& work, size_t index, Card& card, ObjectRef ref, const Object& object,
-                           const char* bytes);
+    static bool ReadParts(const RowArgument& argument, Card& card, ObjectRef ref, std::string_view data,
+                          std::string_view* fields);
     WrittenRow WriteItems(Work& work, const Scope* called, char* out);
+    char* WriteValue(const RowItem& item, const Scope* called, Work& work, char* out);
     bool WriteInPlace(Work& work, const Scope* called, uint32_t& count);
     bool WriteRow(Work& work, uint32_t& count);
     bool MakeRow(Work& work, const Scope& called, uint32_t& count);

@@ -96,7 +96,8 @@ bool HasLocalRules(const LoadedMap& map, const OutputPlan& output, uint16_t reco
     for (size_t i = 0; i < map.file.Types().size(); ++i) {
         const auto number = static_cast<uint16_t>(i);
         const InputType& type = map.input->Type(number);
-        if (output.IsRecorded(number) || type.outside || type.hasExit) return false;
+        // What a syntax item teaches about literals holds for the next record, too.
+        if (output.IsRecorded(number) || type.outside || type.hasExit || type.IsSyntaxItem()) return false;
     }
 
     const OutputPart& root = output.Card(maps[0].firstOutput);
@@ -123,14 +124,6 @@ bool HasLocalRules(const LoadedMap& map, const OutputPlan& output, uint16_t reco
     return isLocal;
 }
 
-/// Fields end at the record's end at the latest, but for those that take a fixed size whatever it holds.
-uint32_t ReachOf(const InputGroup& record) {
-    uint32_t reach = 64;  // for what is compared with literals
-    for (const InputComponent& component : record.components)
-        if (component.type->item->HasFixedSize()) reach += 2 * component.type->item->maxBytes;
-    return reach;
-}
-
 }  // namespace
 
 SlicePlan::SlicePlan(const LoadedMap& map, const OutputPlan& output) {
@@ -151,7 +144,6 @@ SlicePlan::SlicePlan(const LoadedMap& map, const OutputPlan& output) {
     if (!HasLocalRules(map, output, record.number)) return;
     begin_ = begin;
     end_ = end;
-    if (isFlat) reach_ = ReachOf(*record.group);
 }
 
 size_t SlicePlan::LastStart(std::string_view data) const {

@@ -5,8 +5,6 @@
 #pragma once
 
 #include <cstddef>
-#include <cstdint>
-#include <optional>
 #include <string>
 #include <string_view>
 
@@ -22,12 +20,9 @@ class SlicePlan {
     bool IsUsable() const { return !end_.empty(); }
     /// Where the last record begins that lies in the data with another one before it; 0 when there is none.
     size_t LastStart(std::string_view data) const;
-    /// How far a wrong record can have a say in what others are. Null when there is no telling.
-    std::optional<uint32_t> Reach() const { return reach_; }
 
   private:
     std::string end_, begin_;  // of every record
-    std::optional<uint32_t> reach_;
 };
 
 }  // namespace weft::engine

@@ -3,7 +3,8 @@
 //     LOOKUP(Name:Customer:Customers, Id:Customer:Customers = Buyer:Order:Orders & ...)
 //
 // where one side of a comparison depends on the member alone and the other one not at all. The index is made when the
-// same members are searched again, and holds a number for each key, so who uses it still asks the condition.
+// same members are searched again, and holds a number for each key, so who uses it still asks the condition. It takes 12
+// to 16 bytes a member, up to 16 million of them; more are searched one by one.
 
 #pragma once
 
@@ -38,7 +39,10 @@ class KeyIndex {
     ObjectRef whole_;  // the members lie in this object
     uint32_t searches_ = 0;
     bool isMade_ = false;
-    std::vector<Key> keys_;
+    bool isTooLarge_ = false;
+    std::vector<Key> keys_;         // sorted
+    std::vector<uint32_t> starts_;  // in keys_, by the first bits of the number; and the end
+    int shift_ = 0;                 // to these
     std::vector<ObjectRef> found_;
 };
 

@@ -84,6 +84,8 @@ struct Card {
     uint32_t recordLimit = 0;
     /// Set by the validator: where the root's data end, its terminator included. The next burst goes on from there.
     uint32_t consumed = 0;
+    /// ... and where a component of the root began or ended before which nobody had asked what comes behind the data.
+    uint32_t settled = 0;
 
     bool hasMore = false;  ///< another burst follows; for the run driver
     bool reused = false;   ///< the objects come from the work file of an earlier run

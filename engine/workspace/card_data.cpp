@@ -9,6 +9,7 @@ namespace weft::engine {
 // ----------------------------------------------------------------------------------------------------------- reading
 
 std::string_view CardData::MoveWindow(uint32_t offset, size_t wanted) {
+    isEndMet_ = true;
     if (!endKnown_ || offset < windowStart_ || uint64_t{offset} + wanted > windowEnd_) {
         const bool overlaps = offset >= windowStart_ && offset <= windowEnd_;
         const size_t kept = overlaps ? static_cast<size_t>(windowEnd_ - offset) : 0;
@@ -50,6 +51,7 @@ void CardData::Lend(char* bytes, uint32_t size) {
     windowStart_ = 0;
     windowEnd_ = size_ = size;
     endKnown_ = whole_ = true;
+    isEndMet_ = false;
     blocks_.clear();
 }
 
@@ -129,6 +131,7 @@ void CardData::BeginBurst(uint32_t consumed) {
 
 std::string_view CardData::Peek(uint32_t offset, uint32_t length, Arena& arena) {
     const uint64_t end = std::max({windowEnd_, flushed_ + used_, endKnown_ ? size_ : 0});
+    isEndMet_ = isEndMet_ || uint64_t{offset} + length > end;
     if (offset >= end) return {};
     return Get(offset, static_cast<uint32_t>(std::min<uint64_t>(length, end - offset)), arena);
 }

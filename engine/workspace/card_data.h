@@ -42,6 +42,16 @@ class CardData {
             return {window_ + (offset - windowStart_), static_cast<size_t>(windowEnd_ - offset)};
         return MoveWindow(offset, wanted);
     }
+    /// Many bytes for somebody who leaves to others what is not whole there. Fewer where the data end.
+    std::string_view AtMost(uint32_t offset, size_t most) {
+        const bool wasEndMet = isEndMet_;
+        const std::string_view data = Ahead(offset, most).substr(0, most);
+        isEndMet_ = wasEndMet;
+        return data;
+    }
+    /// Whether anybody wanted to know what comes behind data that were lent.
+    bool WasEndMet() const { return isEndMet_; }
+    void ForgetEnd() { isEndMet_ = false; }
     /// Whether no data follow `offset`.
     bool EndsAt(uint32_t offset) { return Ahead(offset, 1).empty(); }
     /// The whole size; looks for the end when it is not known yet.
@@ -147,6 +157,7 @@ class CardData {
     bool endKnown_ = false;  // windowEnd_ or size_ is the end of the data
     uint64_t size_ = 0;
     bool whole_ = false;  // the window holds all data and will not move
+    bool isEndMet_ = false;
 
     size_t blockLimit_ = kDefaultBlocks;
     std::vector<Block> blocks_;

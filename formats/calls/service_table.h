@@ -69,6 +69,7 @@ typedef struct XmlExitCallBlock {
     const void* lpItem;        /* the value, in the card's character set */
     char* lpEscaped;           /* where a copy of the value goes when it is not written as it is, or null */
     uint32_t dwEscapedRoom;    /* bytes there */
+    uint8_t bLacksValue;       /* out: the object has no value, and its type wants one */
     uint32_t dwWantedRoom;     /* out: the copy needs so many; nothing was done, the call has to come again */
     uint32_t* lpdwStartLength; /* out: bytes at lpStart */
     uint32_t* lpdwEndLength;   /* out: bytes at lpEnd */

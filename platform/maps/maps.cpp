@@ -173,11 +173,12 @@ void CQpiMap::Perform(DebugSession* session) {
     const auto count = uint16_t(deck.records.size());
     char message[kMessageSize] = "";
     ++runs_;
+    if (loaded_) SetPart(true);  // whoever hears of the run cannot destroy its map
     const uint16_t code = session ? run.DebugMapInstance(instance, this, &options_, deck.records.data(), count, nullptr,
                                                          &audit_->data, message, kMessageSize, session)
                                   : run.RunMapInstance(instance, this, &options_, deck.records.data(), count, nullptr,
                                                        &audit_->data, message, kMessageSize);
-    --runs_;
+    if (--runs_ == 0 && loaded_) SetPart(false);
     Property(QPI_ERROR_MSG) = message;
     Property(QPI_ERROR_CODE) = int(code);
     if (mapEvent) mapEvent(this, 0);

@@ -155,6 +155,7 @@ TEST_F(Lumo, SaysWhereAQuoteWasOpenedAndWhatIsLeftUnread) {
     mill.Item("Line", kCharsetUtf8);
     mill.Control("Line", kControlTerminator, "<LF>");
     mill.Group("Lines", {{"Line", 0, 0}});
+    mill.Group("Ended", {{"Line", 1, 1}, {"Order", 1, 1}});
     const auto make = [&](const std::string& type, const std::string& rule) {
         mill.Map("Read" + type, {{"Source", type}}, {{"Target", "Lines"}}, {{"Line:Target", rule}});
         const Workshop::Result result = mill.TryCompile("Read" + type);
@@ -186,6 +187,12 @@ TEST_F(Lumo, SaysWhereAQuoteWasOpenedAndWhatIsLeftUnread) {
         start +
             "The input is valid, but unknown data follow it (21):\n  Source.txt line 2: 'Zo<EB>' fits nowhere, as "
             "it is no UTF-8; it is not read, nor what follows\n");
+    make("Ended", "=Line:Source");
+    Write("Source.txt", "Ann\n");
+    EXPECT_EQ(Lumos({"Quotes", "-R0"}).output,
+              start +
+                  "The data of one or more input cards are not valid (8):\n  Source.txt line 2: Order is missing: "
+                  "the data end there\n");
 }
 
 TEST_F(Lumo, ReadsWhatComesThroughAPipe) {

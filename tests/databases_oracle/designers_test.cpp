@@ -39,6 +39,14 @@ TEST_F(OracleShop, DesignersSeeProceduresAndQueues) {
     const auto queues = library.Find<decltype(DBS_BuildQueueList)>("DBS_BuildQueueList");
     EXPECT_EQ(Names(queues(connection, 0)), "ORDERS_Q");
     EXPECT_EQ(Names(queues(connection, DB_LIST_ALL_OWNERS)), "ORDERS_Q") << "others' queues are not for everybody";
+    Sql("create table pkg.far (id number)");
+    const auto tables = library.Find<decltype(DBS_GetTablesForStmt)>("DBS_GetTablesForStmt");
+    char* read = nullptr;
+    EXPECT_EQ(tables(connection, "public", "select count(*) from user_queues, pkg.far -- ; all", &read), 0);
+    EXPECT_EQ(std::string(read, 20), std::string("pkg.far\0user_queues\0", 20));
+    BlockFree(read);
+    EXPECT_NE(tables(connection, "public", "select 1; delete from user_queues", &read), 0);
+    EXPECT_EQ(Sql("select count(*) from user_queues"), "2\n");
     library.Find<decltype(DBS_FreeConnection)>("DBS_FreeConnection")(connection);
 
     const auto triggerable = library.Find<decltype(DBS_GetTriggerableTables)>("DBS_GetTriggerableTables");

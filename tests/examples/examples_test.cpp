@@ -163,12 +163,17 @@ TEST(Examples, SayWhichOfTwoRulesIsWrong) {
     EXPECT_TRUE(said.starts_with("trade.xml, line 26: ")) << said;
 }
 
-/// What reads the file goes by the lengths of records that have a fixed one.
+/// What reads the file goes by the lengths of records that have a fixed one, and by what they can begin with.
 TEST(Examples, WarnOnlyOfTrailersThatCouldBeOrders) {
     const std::string parts = "<GROUP>Sales,OrderFile\n<Sequence>\n<SequenceComponent>Order,[<Range>0,S]\n";
     const std::string warning = "Component 'Order' cannot be told from component 'End' of 'OrderFile Sales'.";
-    for (const bool isLong : {false, true}) {
+    const struct { bool isLong, beginsWithDate; } cases[] = {{false, false}, {true, false}, {true, true}};
+    for (const auto& [isLong, beginsWithDate] : cases) {
         const Example example("sales");
+        const std::string order = "<SequenceComponent>Date,[<Range>1,1]\n",
+                          buyer = "<SequenceComponent>Buyer,[<Range>1,1]\n",
+                          article = "<SequenceComponent>Article,[<Range>1,1]\n";
+        if (!beginsWithDate) example.Replace("sales.qts", order + buyer + article, article + order + buyer);
         std::string end =
             "<GROUP>Sales,End,,,,[<TypeSyntax>[<INITIATOR>[<Literal>[<Western>ASCII],END ]],[<TERMINATOR>[<Literal>["
             "<Western>ASCII],<LF>]]]\n<Sequence>NO,[<Explicit>[<Fixed>]]\n<SequenceComponent>Buyer,[<Range>1,1]\n";
@@ -176,7 +181,7 @@ TEST(Examples, WarnOnlyOfTrailersThatCouldBeOrders) {
         example.Replace("sales.qts", parts, end + parts + "<SequenceComponent>End,[<Range>0,1]\n");
         const Outcome outcome = example.Run({WEFT_BUILDMAP, "sales.qts", "sales.xml", "MakeReport", "."});
         EXPECT_EQ(outcome.status, 0);
-        EXPECT_EQ(outcome.output.find(warning) != std::string::npos, isLong) << outcome.output;
+        EXPECT_EQ(outcome.output.find(warning) != std::string::npos, isLong && !beginsWithDate) << outcome.output;
     }
 }
 

@@ -21,9 +21,23 @@ try() {
     rm -r own
 }
 
+# build_on PREFIX: the example of a program in C; the headers serve C++, too
+build_on() {
+    cp -r "$1/share/doc/weftmaker/examples" "$work/own"
+    cd "$work/own"
+    "$1/bin/buildmap" orders/trade.qts orders/trade.xml MakeInvoices .
+    cc -I"$1/include/weftmaker" c/orders.c -o own -L"$1/lib/weftmaker/bin" -lplatformapi -Wl,-rpath,"$1/lib/weftmaker/bin"
+    ./own MakeInvoices.qmc | grep -x 'A1,SMITH.*'
+    cd "$1/include/weftmaker"
+    printf '#include "%s"\n' maprun/*.h platform/*.h host/blocks.h | c++ -std=c++20 -I. -fsyntax-only -x c++ -
+    cd "$work"
+    rm -r own
+}
+
 cmake --install "$build" --prefix "$work/usr" >/dev/null
 try "$work/usr"
 [ "$2" = yes ] || exit 0
+build_on "$work/usr"
 cpack --config "$build/CPackConfig.cmake" -B "$work/package" >"$work/log" || { cat "$work/log"; exit 1; }
 dpkg-deb -x "$work"/package/weftmaker_*.deb "$work/unpacked"
 try "$work/unpacked/usr"

@@ -57,6 +57,13 @@ class Launched : public RunFolder {
         return launcher_->Wait({.time = kPatience}).value_or(-1);
     }
 
+    Socket Pause() {
+        Socket control = Connect("control");
+        EXPECT_EQ(Ask(control, Words({2}), 4), Words({2}));
+        EXPECT_TRUE(Soon([&] { return Ask(control, Words({4}), 4) == Words({3}); })) << "paused";
+        return control;
+    }
+
     void Kill() {
         EXPECT_EQ(RunCommand({"kill", "-9", std::to_string(launcher_->Id())}), 0);
         launcher_->Wait();
@@ -235,6 +242,39 @@ TEST_F(Launched, TheTimeOfARunBeginsWhenItHasItsFiles) {
     EXPECT_EQ(Stop(), 0);
 }
 
+TEST_F(Launched, AFileThatChangesBeforeItsMapReadsItIsMappedOnce) {
+    Write("Main.qmc", CompiledPair());
+    ASSERT_EQ(RunCommand({"mkfifo", Path("pipe")}), 0);
+    watch.cards = {{.isInput = true, .text = "in/*.l", .triggers = true, .afterSuccess = AfterSuccess::Delete},
+                   {.isInput = true, .text = Path("pipe")},
+                   {.text = "out/all", .appends = true}};
+    Start();
+    const auto Feed = [&](auto&& meanwhile) {
+        int pipe = -1;  // opens once the map reads it
+        ASSERT_TRUE(Soon([&] { return (pipe = open(Path("pipe").c_str(), O_WRONLY | O_NONBLOCK)) >= 0; }));
+        meanwhile();
+        EXPECT_EQ(write(pipe, "y\n", 2), 2);
+        close(pipe);
+    };
+    Drop("in/a.l", "a\n");
+    Feed([&] {
+        Drop("in/b.l", "old\n");
+        Socket status = Connect("status");
+        EXPECT_TRUE(Soon([&] {
+            return LoadBe32(Ask(status, Words({8, 0}), 124).data() + 44) == 1;
+        })) << "it waits, as both append to a file";
+        Drop("in/b.l", "new\n");
+        Sleep(std::chrono::milliseconds(50));  // until it is told
+    });
+    ASSERT_TRUE(Soon([&] { return !FileExists(Path("in/a.l")); }));
+    Feed([] {});
+    EXPECT_TRUE(Soon([&] { return Count("in") == 0; }));
+    Pause();  // waits for all runs
+    EXPECT_EQ(Stop(), 0);
+    EXPECT_EQ(Read("out/all"), "a,y\nnew,y\n");
+    EXPECT_NE(Read("summary.txt").find("Failed:\t\t\t0"), std::string::npos) << Read("summary.txt");
+}
+
 TEST_F(Launched, AFileThatChangesWhileItsMapRunsIsMappedAgain) {
     Write("Main.qmc", CompiledPair());
     ASSERT_EQ(RunCommand({"mkfifo", Path("pipe")}), 0);
@@ -281,9 +321,7 @@ TEST_F(Launched, ACrashLosesNothing) {
 
 TEST_F(Launched, APauseHoldsWhatArrives) {
     Start();
-    Socket control = Connect("control");
-    EXPECT_EQ(Ask(control, Words({2}), 4), Words({2}));
-    EXPECT_TRUE(Soon([&] { return Ask(control, Words({4}), 4) == Words({3}); })) << "paused";
+    Socket control = Pause();
     Drop("in/later.txt", "A1,3,12.25\n");
     Sleep(std::chrono::milliseconds(200));
     EXPECT_EQ(Count("out"), 0u);

@@ -163,6 +163,15 @@ TEST_F(Sessions, WhoReadsTooSlowlyButReadsIsKept) {
     }
 }
 
+TEST_F(Sessions, PortsThatCannotBeHadAreTold) {
+    settings.networkName = "203.0.113.9";  // of no machine
+    StartErrors errors;
+    testing::internal::CaptureStderr();
+    EXPECT_TRUE(StatusServer(sources).Listen(errors));
+    const std::string told = testing::internal::GetCapturedStderr();
+    EXPECT_TRUE(told.starts_with("launcherapp: Nobody can connect to the control port 2224: ")) << told;
+}
+
 TEST_F(Sessions, TheLastCountThatIsToldHolds) {
     struct Listening : StatusObserver {
         void CountIs(uint32_t, uint32_t value) override {
@@ -209,6 +218,13 @@ TEST_F(Sessions, MonitorTellsOfRunsAndWatches) {
     ASSERT_EQ(end.size(), 10u + 50 * CARDINFO_WIRE_SIZE);
     EXPECT_EQ(end.find("secret"), end.npos);
     EXPECT_EQ(end.substr(10 + 2089, 23), Words({1000, 5, 7, 99, 12}) + std::string(3, '\0'));
+
+    run.cards.clear();
+    run.ends.clear();
+    const std::string nothing = RunEndsMessage(run);
+    ASSERT_EQ(nothing.size(), 10u + CARDINFO_WIRE_SIZE);
+    EXPECT_EQ(nothing.substr(0, 12), std::string("\2\0", 2) + Words({1, CARDINFO_WIRE_SIZE}) + "\xFF\xFF");
+    EXPECT_EQ(nothing.substr(10 + 2089, 20), Words({0, 0, 7, 99, 12})) << "it tells which run";
 }
 
 }  // namespace

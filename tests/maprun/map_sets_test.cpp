@@ -84,6 +84,14 @@ TEST_F(MapSets, GiveBackTheLogAndWhatWentWrong) {
     FreeEchoData(&output);
     EXPECT_EQ(wanted[1].lpData, nullptr);
 
+    for (const auto& [from, to] : {std::pair(0, 1), std::pair(2, 1), std::pair(1, 2)}) {
+        given.wCard = static_cast<uint16_t>(from);
+        wanted[0] = {nullptr, 0, static_cast<uint16_t>(to)};
+        output.wCount = 1;
+        EXPECT_EQ(RunMapSet(set, options, cards, cardCount, &input, &output, nullptr, 0), kMapBadCardNo);
+        FreeEchoData(&output);
+    }
+
     EXPECT_EQ(RunMapSet(nullptr, nullptr, nullptr, 0, nullptr, nullptr, nullptr, 0), 0xFFFF);
     EXPECT_EQ(FreeMapInstance(nullptr), 1);
     uint16_t code = 0;

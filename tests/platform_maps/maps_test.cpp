@@ -400,6 +400,15 @@ TEST_F(Maps, RefuseWhatIsWrong) {
     EXPECT_EQ(qpiMapGetInputCardNumber(map, &number), 0);
     EXPECT_EQ(number, 1);
     EXPECT_EQ(qpiMapThreadDone(), 0);
+
+    static int refusals;
+    const auto End = [](QPIOBJ* running, int, int, int) {
+        refusals += qpiMapUnload(running) == QPI_ILLEGAL_CALL;
+        refusals += qpiObjectDestroy(running) == QPI_ILLEGAL_CALL;
+    };
+    EXPECT_EQ(qpiMapRegisterStatusMethod(map, End, 64 | 128), 0);
+    EXPECT_EQ(qpiMapRun(map), 0);
+    EXPECT_EQ(refusals, 4) << "a map that runs";
     EXPECT_EQ(qpiMapUnload(map), 0);
 }
 

@@ -4,6 +4,7 @@
 
 #include "host/texts.h"
 #include "xml/parse/escapes.h"
+#include "xml/parse/tag_places.h"
 
 namespace weft::xml {
 namespace {
@@ -237,6 +238,7 @@ Result MarkupWriter::WriteItem(ServiceTable& services) {
     XmlExitCallBlock& call = services.xml;
     Place start(call.lpStart, call.lpdwStartLength), end(call.lpEnd, call.lpdwEndLength);
     const TypeFacts& facts = FactsOf(call.wType);
+    call.bLacksValue = facts.withoutValue == WithoutValue::Impossible && *call.lpdwItemLength == 0;
     if (!groups_.empty() && groups_.back().isAttribute) return WriteAttributePart(services, facts, end);
     if (facts.role == Role::Attribute) {
         const Result result = StartAttribute(facts, start, end, *call.lpdwTakenBack);
@@ -244,7 +246,7 @@ Result MarkupWriter::WriteItem(ServiceTable& services) {
     }
     if (facts.role == Role::Element && facts.hasTag) {
         const State before = state_;
-        const bool isNil = facts.isNilWhenEmpty && *call.lpdwItemLength == 0;
+        const bool isNil = facts.withoutValue == WithoutValue::Nil && *call.lpdwItemLength == 0;
         Result result = StartElement(call.wType, state_.breaksBefore && !IsMixedHere(), start, isNil);
         if (result >= 0) result = WriteValue(services, facts, false);
         end.Put(TagsOf(call.wType).end);
@@ -332,6 +334,20 @@ std::string MarkupWriter::WithPrefixOfHere(std::string_view markup) {
     return std::string(kDeclaration) + own + std::string(declared) + " " + own + rest;
 }
 
+/// An element of any name has the declarations that it needs. Without one for names without a prefix these are in no
+/// namespace. Empty when nothing changes.
+std::string MarkupWriter::OutOfNameSpaceOfHere(std::string_view markup) const {
+    if (!keepsNameSpaces_ || state_.plainNameSpace.empty() || !markup.starts_with('<')) return {};
+    const size_t nameEnd = markup.find_first_of(" \t\r\n/>");
+    std::vector<AttributePlace> attributes;
+    FindAttributes(markup, attributes);
+    const bool isDeclared = std::ranges::any_of(attributes, [&](const AttributePlace& one) {
+        return markup.substr(one.name.begin, one.name.Length()) == "xmlns";
+    });
+    if (nameEnd == markup.npos || isDeclared || !HoldsPrefix(ToUtf16(markup), {})) return {};
+    return std::string(markup.substr(0, nameEnd)) + " xmlns=\"\"" + std::string(markup.substr(nameEnd));
+}
+
 /// Without a prefix an attribute is in no namespace, whatever the default.
 bool MarkupWriter::LosesNameSpace(const TypeFacts& attribute) const {
     if (!keepsNameSpaces_ || attribute.name.empty() || attribute.nameSpace.empty()) return false;
@@ -349,6 +365,7 @@ Result MarkupWriter::WriteValue(ServiceTable& services, const TypeFacts& facts, 
     Encoding& item = items_.Of(facts.charset);
     std::string renamed;
     if (holdsMarkup && isAttribute && item.HoldsAscii()) renamed = WithPrefixOfHere(given);
+    if (holdsMarkup && !isAttribute && item.HoldsAscii()) renamed = OutOfNameSpaceOfHere(given);
     if (isAttribute && NamesType(facts)) renamed = typePrefix_ + std::string(given.substr(given.find(':') + 1));
     const std::string_view value = renamed.empty() ? given : renamed;
     if (state_.isInDeclaration && facts.name == kEncoding) {

@@ -95,6 +95,7 @@ class MarkupWriter {
     bool NamesType(const TypeFacts& attribute) const;
     std::string PrepareTypeName();
     std::string WithPrefixOfHere(std::string_view markup);
+    std::string OutOfNameSpaceOfHere(std::string_view markup) const;
     bool IsMixedHere() const { return !groups_.empty() && groups_.back().isMixed; }
 
     Result WriteItem(ServiceTable& services);

@@ -4,10 +4,9 @@
 
 #include "host/texts.h"
 #include "xml/parse/escapes.h"
+#include "xml/parse/tag_places.h"
 
 namespace weft::xml {
-
-using namespace std::string_view_literals;
 
 namespace {
 
@@ -31,24 +30,6 @@ bool IsSameAscii(std::u16string_view text, std::string_view bytes) {
         different |= (text[i] ^ byte) | (byte & 0x80);
     }
     return different == 0;
-}
-
-/// Whether markup has elements or attributes with the prefix; without one only elements are looked for.
-bool HoldsPrefix(std::u16string_view markup, std::u16string_view prefix) {
-    const auto isNameEnd = [](char16_t c) { return u" \t\r\n/>"sv.find(c) != u" \t\r\n/>"sv.npos; };
-    if (prefix.empty()) {
-        for (size_t at = 0; (at = markup.find(u'<', at)) != markup.npos;) {
-            const size_t begin = ++at;
-            while (at < markup.size() && !isNameEnd(markup[at]) && markup[at] != u':') ++at;
-            if (at > begin && u"!?"sv.find(markup[begin]) == u"!?"sv.npos && at < markup.size() && markup[at] != u':')
-                return true;
-        }
-        return false;
-    }
-    const std::u16string name = std::u16string(prefix) + u':';
-    for (size_t at = 0; (at = markup.find(name, at)) != markup.npos; ++at)
-        if (at != 0 && u"</ \t\r\n\"'"sv.find(markup[at - 1]) != u"</ \t\r\n\"'"sv.npos) return true;
-    return false;
 }
 
 std::u16string DeclarationOf(const DocumentEvents::Prefixes::Binding& binding) {

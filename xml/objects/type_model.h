@@ -33,6 +33,10 @@ enum class Role : uint8_t {
 
 enum class PartOrder : uint8_t { Sequence, Choice, Any };
 
+/// What an item is when it has to be there and has no value: the empty text, or xsi:nil where its type has no empty
+/// text.
+enum class WithoutValue : uint8_t { Empty, Nil, Impossible };
+
 /// What a library reads out of its types.
 struct TypeFacts {
     Role role = Role::None;
@@ -43,10 +47,10 @@ struct TypeFacts {
     bool standsForParts = false;  ///< an abstract element: those below it may stand in its place
     bool isChosenByType = false;  ///< found only by the name that an xsi:type gives
     bool partsAreTypes = false;   ///< so are its parts
-    bool isNilWhenEmpty = false;  ///< an element that cannot have the empty text as its value, but none at all
-    bool hasTag = false;          ///< an element that is written as one
-    bool trimsBlanks = false;     ///< of a value; those around it mean nothing
-    uint8_t charset = 0;          ///< of an item's values, or of a declaration
+    WithoutValue withoutValue = WithoutValue::Empty;
+    bool hasTag = false;       ///< an element that is written as one
+    bool trimsBlanks = false;  ///< of a value; those around it mean nothing
+    uint8_t charset = 0;       ///< of an item's values, or of a declaration
 };
 
 struct TypeNode;

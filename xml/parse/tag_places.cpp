@@ -4,6 +4,9 @@
 #include <utility>
 
 namespace weft::xml {
+
+using namespace std::string_view_literals;
+
 namespace {
 
 template <class Char>
@@ -95,6 +98,23 @@ void FindAttributes(std::string_view bytes, std::vector<AttributePlace>& out) {
 void FindAttributes(const PlacedText& text, std::vector<AttributePlace>& out) {
     Find(
         text.characters, [&](size_t at) { return text.offsets[at]; }, out);
+}
+
+bool HoldsPrefix(std::u16string_view markup, std::u16string_view prefix) {
+    const auto isNameEnd = [](char16_t c) { return u" \t\r\n/>"sv.find(c) != u" \t\r\n/>"sv.npos; };
+    if (prefix.empty()) {
+        for (size_t at = 0; (at = markup.find(u'<', at)) != markup.npos;) {
+            const size_t begin = ++at;
+            while (at < markup.size() && !isNameEnd(markup[at]) && markup[at] != u':') ++at;
+            if (at > begin && u"!?"sv.find(markup[begin]) == u"!?"sv.npos && at < markup.size() && markup[at] != u':')
+                return true;
+        }
+        return false;
+    }
+    const std::u16string name = std::u16string(prefix) + u':';
+    for (size_t at = 0; (at = markup.find(name, at)) != markup.npos; ++at)
+        if (at != 0 && u"</ \t\r\n\"'"sv.find(markup[at - 1]) != u"</ \t\r\n\"'"sv.npos) return true;
+    return false;
 }
 
 }  // namespace weft::xml

@@ -47,10 +47,12 @@ constexpr std::u16string_view kNeverEmpty =
     u"language Name NCName NMTOKEN NMTOKENS ID IDREF IDREFS ENTITY ENTITIES integer nonPositiveInteger negativeInteger "
     u"long int short byte nonNegativeInteger unsignedLong unsignedInt unsignedShort unsignedByte positiveInteger ";
 
-bool IsNilWhenEmpty(const TypeRecord& record, const XmlTypeInfo& info) {
-    if ((info.flags & XmlTypeInfo::kNillable) == 0 || record.IsGroup()) return false;
+WithoutValue FormWithoutValue(const TypeRecord& record, const XmlTypeInfo& info) {
+    if (record.IsGroup()) return WithoutValue::Empty;
     const std::u16string type = info.schemaType.substr(info.schemaType.find(u':') + 1);
-    return !record.item.format.Has(ItemFormat::Text) || kNeverEmpty.find(u' ' + type + u' ') != kNeverEmpty.npos;
+    if (record.item.format.Has(ItemFormat::Text) && kNeverEmpty.find(u' ' + type + u' ') == kNeverEmpty.npos)
+        return WithoutValue::Empty;
+    return (info.flags & XmlTypeInfo::kNillable) != 0 ? WithoutValue::Nil : WithoutValue::Impossible;
 }
 
 const KindFacts* Find(uint16_t number) {
@@ -95,7 +97,7 @@ TypeFacts FactsOfSchema(const CompiledMap& map, uint16_t type) {
     facts.standsForParts = isElement && isGroup && has(XmlTypeInfo::kSubstitutes);
     facts.partsAreTypes = isElement && isGroup && has(XmlTypeInfo::kAbstract) && !facts.standsForParts;
     facts.hasTag = isElement && !facts.name.empty() && !has(XmlTypeInfo::kSubstitutes);
-    facts.isNilWhenEmpty = isElement && IsNilWhenEmpty(record, info);
+    if (isElement || facts.role == Role::Attribute) facts.withoutValue = FormWithoutValue(record, info);
     return facts;
 }
 

@@ -17,7 +17,7 @@ struct CardSettings {
     std::string statement;  ///< of a query; for an output card it is the table or procedure
     std::string table, procedure;
     std::string badDataFile, traceFile;
-    std::string trigger;  ///< which changes start the map: framework/trigger_text.h
+    std::string trigger;  ///< which changes start the map: triggers/trigger_text.h
     int rowsAtOnce = 0, commitAfter = 0;
     uint32_t flags = 0;      ///< DatabaseFlag
     uint32_t traceMode = 0;  ///< as in DBSETTINGS

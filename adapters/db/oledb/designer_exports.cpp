@@ -48,16 +48,17 @@ int32_t DBS_GetTriggerableTables(DBCONN* handle, const char* sql, const char* ta
     if (!triggers) return DB_NO_TRIGGERS;
     std::vector<std::string> names;
     bool areFound = true;
-    for (; *tables; tables += std::strlen(tables) + 1) {
+    int code = 0;
+    for (; *tables && code == 0; tables += std::strlen(tables) + 1) {
         const std::string_view name = names.emplace_back(tables);
         const size_t dot = name.find('.');
         const std::string schema = PlainName(name.substr(0, dot == name.npos ? 0 : dot));
         std::string key;
-        if (const int code = triggers->FindKey(schema, PlainName(name.substr(dot + 1)), key)) return code;
+        code = triggers->FindKey(schema, PlainName(name.substr(dot + 1)), key);
         areFound &= NamesTable(sql, name) && !key.empty();
     }
     if (!handle->isInTransaction) handle->connection->End(true);
-    if (names.empty()) return 0;
+    if (code != 0 || names.empty()) return code;
     char* list = ListBlock(names);
     if (!list) return DB_NO_MEMORY;
     *(areFound ? found : others) = list;

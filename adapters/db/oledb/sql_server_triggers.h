@@ -6,7 +6,7 @@
 
 #include <map>
 
-#include "adapters/db/framework/trigger_statements.h"
+#include "adapters/db/triggers/trigger_statements.h"
 #include "adapters/db/odbc/driver/odbc_connection.h"
 
 namespace weft::db {

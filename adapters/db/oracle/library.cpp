@@ -1,5 +1,4 @@
 // The adapter for Oracle databases.
-#include "adapters/db/framework/table_watch.h"
 #include "adapters/db/oracle/oracle_connection.h"
 
 namespace weft::db {
@@ -15,16 +14,3 @@ int ListSources(std::vector<std::string>&) {
 }
 
 }  // namespace weft::db
-
-extern "C" {
-
-int32_t DBS_BuildTrigger(DBTRIGGER* trigger, int32_t build) {
-    return trigger ? weft::db::BuildTrigger(*trigger, build != 0) : 0;
-}
-int32_t DBS_WaitForTrigger(DBTRIGGER* trigger) {
-    return weft::db::WaitForTrigger(*trigger);
-}
-void DBS_InterruptTrigger(DBTRIGGER* trigger) {
-    weft::db::InterruptTrigger(*trigger);
-}
-}

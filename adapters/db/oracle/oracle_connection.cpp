@@ -247,6 +247,36 @@ int OracleConnection::ListProcedures(const TableFilter& filter, std::vector<std:
     return 0;
 }
 
+/// The database's plan tells them: a statement may read a table of which its result has no column.
+int OracleConnection::TablesOf(const std::string& sql, const std::string& owner, std::vector<std::string>& names) {
+    if (!isPostgres_) return OdbcConnection::TablesOf(sql, owner, names);
+    if (!IsOneStatement(sql)) {  // a second one would be run
+        lastError = "Only one statement can be looked at.";
+        return DB_PREPARE_FAILED;
+    }
+    const OdbcStatement statement(*session_);
+    const std::string explain = "EXPLAIN (VERBOSE, FORMAT JSON) " + ToOdbc(sql, true);
+    const bool isTold =
+        Succeeded(SQLExecDirect(statement.Handle(), Text(explain), SQL_NTS)) && Succeeded(SQLFetch(statement.Handle()));
+    if (!isTold) return Report(statement.Why("SQLExecute"), DB_EXECUTE_FAILED);
+    const std::string plan = statement.ValueText(1);
+    constexpr std::string_view kTable = "\"Relation Name\": \"", kSchema = "\"Schema\": \"";
+    const auto textBehind = [&](std::string_view key, size_t& at) {
+        at = plan.find(key, at);
+        if (at == plan.npos) return std::string();
+        at += key.size();
+        return plan.substr(at, plan.find('"', at) - at);
+    };
+    for (size_t at = 0; at != plan.npos;) {
+        std::string table = textBehind(kTable, at);
+        const std::string schema = textBehind(kSchema, at);
+        if (!EqualFolded(schema, owner)) table.insert(0, schema + ".");
+        if (at != plan.npos && std::ranges::find(names, table) == names.end()) names.push_back(std::move(table));
+    }
+    std::ranges::sort(names);  // the plan's order changes with the sizes of the tables
+    return 0;
+}
+
 int OracleConnection::DescribeProcedure(const std::string& name, std::vector<Column>& parameters) {
     const SubprogramName wanted = SplitSubprogramName(name);
     std::vector<Subprogram> found;

@@ -4,7 +4,7 @@
 
 #include <optional>
 
-#include "adapters/db/framework/trigger_statements.h"
+#include "adapters/db/triggers/trigger_statements.h"
 
 namespace weft::db {
 

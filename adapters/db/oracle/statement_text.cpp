@@ -67,6 +67,19 @@ std::string MarkerText(size_t place) {
     return std::string(":") + char('a' + place / 100) + (digits.size() < 2 ? "0" : "") + digits;
 }
 
+bool IsOneStatement(std::string_view text) {
+    bool isOver = false;
+    while (!text.empty()) {
+        const size_t passed = PassedOver(text);
+        const bool isComment = passed != 0 && (text[0] == '-' || text[0] == '/');
+        const bool isBlank = isComment || text[0] == ';' || std::string_view(" \t\r\n").find(text[0]) != text.npos;
+        if (isOver && !isBlank) return false;
+        isOver |= text[0] == ';';
+        text.remove_prefix(std::max<size_t>(passed, 1));
+    }
+    return true;
+}
+
 std::string ToOdbc(std::string_view text, bool isPostgres) {
     constexpr std::string_view kBegin = "begin ", kEnd = "; end;", kReturn = "? := ";
     std::string out = WithPlainMarkers(text, isPostgres);

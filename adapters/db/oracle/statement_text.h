@@ -16,4 +16,7 @@ inline constexpr std::string_view kReturnMarker = ":z99";
 /// `isPostgres`: also what only Oracle writes that way, as SYSDATE.
 std::string ToOdbc(std::string_view text, bool isPostgres);
 
+/// Whether nothing stands behind a ";".
+bool IsOneStatement(std::string_view text);
+
 }  // namespace weft::db

@@ -50,6 +50,36 @@ bool IsSame(const SyntaxObject& a, const SyntaxObject& b) {
     return a.value != 0 && a.value == b.value && a.flags.IsVariable() == b.flags.IsVariable();
 }
 
+/// A number or a date that consists of digits, signs and separators, and of the texts in its properties.
+bool IsOfDigits(const Tree& tree, uint16_t type) {
+    constexpr uint16_t kDecimal = 1;  // of presentations: those before it are whole numbers
+    constexpr DateCode kOfLetters[] = {DateCode::MonthName,   DateCode::MonthShortName, DateCode::AmPm,
+                                       DateCode::ZoneName,    DateCode::DayName,        DateCode::DayShortName,
+                                       DateCode::EraNameYear, DateCode::EraInitialYear};
+    const TypeRecord& record = tree.types[type];
+    if (record.format.Has(Format::Binary)) return false;
+    if (const NumberRecord* number = tree.NumberOf(type)) return number->present <= kDecimal;
+    const ItemRecord* item = tree.ItemOf(type);
+    if (!item || !record.item.Has(ItemMark::DateTime)) return false;
+    const std::string_view format = tree.Text(Pool::Syntax, item->minimum);
+    DatePresentationReader reader({reinterpret_cast<const uint8_t*>(format.data()), format.size()});
+    while (const std::optional<DateElement> element = reader.Next())
+        if (std::ranges::find(kOfLetters, element->code) != std::end(kOfLetters)) return false;
+    return reader.Ok();
+}
+
+/// Whether one of the texts that the item may have beside its digits has the letter.
+bool HasTextWith(const Tree& tree, uint16_t type, char letter) {
+    const auto has = [&](std::initializer_list<uint16_t> texts) {
+        return std::ranges::any_of(
+            texts, [&](uint16_t text) { return tree.Text(Pool::Syntax, text).find(letter) != std::string_view::npos; });
+    };
+    if (const NumberRecord* number = tree.NumberOf(type))
+        return has({number->signTexts, number->zero, number->none, number->pad});
+    const ItemRecord* item = tree.ItemOf(type);
+    return !item || has({item->minimum, item->zero, item->none, item->pad});
+}
+
 /// Every date of this format has the same length.
 bool IsFixedFormat(std::string_view format) {
     DatePresentationReader reader({reinterpret_cast<const uint8_t*>(format.data()), format.size()});
@@ -273,7 +303,7 @@ class Reader {
                 return AllOf(PartitionsOf(b), [&](uint16_t y) { return CanTell(x, y, byInitiatorsOnly); });
             });
         }
-        if (InitiatorsDiffer(a, b)) return true;
+        if (InitiatorsDiffer(a, b) || CannotBeginLike(a, b) || CannotBeginLike(b, a)) return true;
         if (first.IsItem() && second.IsItem()) return AreItemsTold(a, b, byInitiatorsOnly);
         if (byInitiatorsOnly) return false;
         if (first.IsItem()) return IsToldFromParts(a, b);
@@ -283,6 +313,27 @@ class Reader {
         return AllOf(parts, [&](uint16_t x) {
             return AllOf(others, [&](uint16_t y) { return ArePartsTold(Component(x), Component(y)); });
         });
+    }
+
+    /// `other` has an initiator that begins with a letter, data of `type` with a number or a date of digits.
+    bool CannotBeginLike(uint16_t type, uint16_t other) const {
+        constexpr size_t kDeepest = 16;
+        const SyntaxObject* const initiator = InitiatorOf(other);
+        if (!initiator || initiator->flags.IsVariable()) return false;
+        const std::string_view text = LocalText::Read(tree_.Text(Pool::Syntax, initiator->value)).text;
+        const char letter = text.empty() ? '\0' : UpperAscii(text[0]);
+        if (letter < 'A' || letter > 'Z') return false;
+        for (size_t depth = 0; depth < kDeepest && !InitiatorOf(type); ++depth) {
+            const TypeRecord& record = tree_.types[type];
+            if (record.IsPartitioned() || record.IsCategory() || tree_.XmlOf(type)) return false;
+            if (record.IsItem()) return IsOfDigits(tree_, type) && !HasTextWith(tree_, type, text[0]);
+            const std::vector<uint16_t> components = tree_.ComponentsOf(type);
+            if (components.empty() || IsInAnyOrder(type)) return false;
+            const ComponentRecord& first = Component(components.front());
+            if (first.IsText() || first.minimum == 0) return false;
+            type = first.type;
+        }
+        return false;
     }
 
     struct Extent {

@@ -1,4 +1,4 @@
-#include "adapters/db/framework/trigger_statements.h"
+#include "adapters/db/triggers/trigger_statements.h"
 
 #include <charconv>
 

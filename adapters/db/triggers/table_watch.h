@@ -16,8 +16,8 @@
 #include <mutex>
 
 #include "adapters/db/framework/driver.h"
-#include "adapters/db/framework/trigger_text.h"
 #include "adapters/db/framework/triggers.h"
+#include "adapters/db/triggers/trigger_text.h"
 #include "host/threads.h"
 
 namespace weft::db {

@@ -1,4 +1,4 @@
-#include "adapters/db/framework/table_watch.h"
+#include "adapters/db/triggers/table_watch.h"
 
 #include <algorithm>
 #include <utility>

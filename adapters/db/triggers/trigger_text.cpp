@@ -1,4 +1,4 @@
-#include "adapters/db/framework/trigger_text.h"
+#include "adapters/db/triggers/trigger_text.h"
 
 #include <algorithm>
 #include <utility>

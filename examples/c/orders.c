@@ -1,0 +1,41 @@
+/* Runs the map of examples/orders over an order in memory. Its argument is the compiled map. */
+#include <stdio.h>
+#include <string.h>
+
+#include "platform/platform.h"
+
+int main(int count, char** arguments) {
+    const char* order = "A1,Smith & Sons,20240131,3,12.25\n";
+    const char* message;
+    char part[1000];
+    int code, length;
+    QPIOBJ *map, *card, *adapter, *orders, *invoices;
+
+    qpiInitAPI(NULL);
+    if (count != 2 || qpiMapLoadFile(&map, arguments[1]) != 0) {
+        fputs("orders MAP: there is no such map\n", stderr);
+        return 1;
+    }
+    /* Adapters give a map their output, and take its results as their input. */
+    qpiMapGetInputCardObject(map, 1, &card);
+    qpiCardOverrideAdapter(card, NULL, CARD_ADAPTER_STREAM);
+    qpiCardGetAdapterObject(card, &adapter);
+    qpiAdaptGetOutputStreamObject(adapter, &orders);
+    qpiMapGetOutputCardObject(map, 1, &card);
+    qpiCardOverrideAdapter(card, NULL, CARD_ADAPTER_STREAM);
+    qpiCardGetAdapterObject(card, &adapter);
+    qpiAdaptGetInputStreamObject(adapter, &invoices);
+
+    qpiStreamWrite(orders, order, (int)strlen(order));
+    qpiMapRun(map);
+    qpiPropertyGetInteger(map, QPI_ERROR_CODE, 0, &code);
+    qpiPropertyGetText(map, QPI_ERROR_MSG, 0, &message, NULL);
+    puts(message);
+    qpiStreamSeek(invoices, 0, QPI_SEEK_START);
+    while (qpiStreamRead(invoices, part, sizeof part, &length) == 0 && length > 0)
+        fwrite(part, 1, (size_t)length, stdout);
+
+    qpiMapUnload(map);
+    qpiTermAPI();
+    return code;
+}

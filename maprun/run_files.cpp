@@ -35,6 +35,13 @@ std::error_code Use(File file, std::unique_ptr<CardFile>& bytes, File passed = {
     return error;
 }
 
+/// Goes with its last user, even when the program is killed.
+File NamelessFile() {
+    File file = File::CreateUnique(TemporaryFolder(), "Qil_");
+    if (file) RemoveExactly(file.Path());
+    return file;
+}
+
 }  // namespace
 
 RunFiles::RunFiles(RunCall* call, MapRun* map) : call_(call), map_(map) {
@@ -95,12 +102,17 @@ int32_t RunFiles::Open(const char* name, int32_t kind, int32_t option, bool crea
         return Use(File(name, FileMode::Create, FileLock::Exclusive), file.bytes);
     };
     if (kind == ENV_KIND_WORK_FILE && !create && !IsWorkFileCurrent(name)) return ENV_NO_HANDLE;
+    const bool isOwnWork = kind == ENV_KIND_WORK_FILE && create && map_ && map_->HasOwnWorkFiles();
     std::error_code error;
     if (OpenPatiently(map_ ? map_->retry : CardOption::Retry(), [&] { return error = tryOpen(); })) {
         // Nobody will look for it again: so a run that is killed leaves nothing.
-        if (kind == ENV_KIND_WORK_FILE && create && map_ && map_->HasOwnWorkFiles()) RemoveFile(name);
+        if (isOwnWork) RemoveFile(name);
         return Add(std::move(file));
     }
+    // Many run maps that lie where only few may write.
+    const bool mayNotWrite = error == std::errc::permission_denied || error == std::errc::read_only_file_system;
+    if (isOwnWork && mayNotWrite && map_->workFolder.empty() && !Use(NamelessFile(), file.bytes))
+        return Add(std::move(file));
     if (map_ && (create || kind != ENV_KIND_WORK_FILE)) map_->NoteTrouble(name, error.message());
     return ENV_NO_HANDLE;
 }
@@ -192,9 +204,8 @@ std::error_code RunFiles::OpenCardFile(RunCard& card, int32_t option, std::uniqu
     if (card.input && !info) return make_error_code(std::errc::no_such_file_or_directory);
     if (info && info->isFolder) return make_error_code(std::errc::is_a_directory);
     if (card.input && info && info->isDevice && option == ENV_OPEN_SHARED) {
-        File passed = File::CreateUnique(TemporaryFolder(), "Qil_");
+        File passed = NamelessFile();
         if (!passed) return passed.Error();
-        RemoveExactly(passed.Path());
         return Use(File(path, FileMode::Read), bytes, std::move(passed));
     }
     if (card.input && option == ENV_OPEN_SHARED) return Use(File(path, FileMode::Read, FileLock::Shared), bytes);

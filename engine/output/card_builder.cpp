@@ -256,17 +256,16 @@ std::optional<bool> CardBuilder::BuildRow(const RowMap* map, uint16_t type, cons
 }
 
 std::optional<bool> CardBuilder::BuildCopy(uint16_t type, const OpenGroup* around, const Value& row) {
-    if (row.type != type) return std::nullopt;
     copied_.inputs.resize(1);
     copied_.inputs[0] = {.card = row.card, .object = row.object};
-    return BuildRow(plan_.Rows().FindCopy(type), type, around, copied_);
+    return BuildRow(plan_.Rows().FindCopy(row.type, type), type, around, copied_);
 }
 
 /// More occurrences of what was built last by a map that makes rows.
 uint32_t CardBuilder::BuildMore(const OutputPart& part, const OpenGroup& group, Course& course, uint32_t most) {
     if (!course.walk || group.type.delimited != OutputType::Delimited::No || plan_.Type(part.type).item) return 0;
     RuleFrame& frame = course.walk->Frame();
-    const RowMap* map = plan_.Rows().Find(frame.CurrentRule());
+    const RowMap* map = plan_.Rows().Find(frame.CurrentRule(), part.type);
     if (!TakesRows(map, part.type, &group)) return 0;
     return rows_.WriteMore(*map, objects_.ReleasesInside(*map->type, &group), frame, most, course.isAhead);
 }

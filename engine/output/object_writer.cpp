@@ -331,12 +331,6 @@ bool ObjectWriter::IsRecorded(const InputType& type) const {
            recording_ == Recording::All || (recording_ == Recording::Possible && (type.isRecorded || open_.empty()));
 }
 
-bool ObjectWriter::IsOfType(uint16_t number, uint16_t wanted) const {
-    if (plan_.Type(number).input->Is(wanted)) return true;
-    const std::vector<TypeRecord>& types = run_.map.file.Types();
-    return types[number].name == types[wanted].name && types[number].IsGroup() == types[wanted].IsGroup();
-}
-
 /// Also as the partitioned types of which it is a partition.
 ObjectRef ObjectWriter::Record(uint16_t number, uint32_t start, uint32_t length, ObjectFault fault,
                                std::string_view ownValue) {

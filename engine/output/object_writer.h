@@ -97,7 +97,7 @@ class ObjectWriter {
     uint16_t WantedType() const { return wantedType_; }
     void Want(uint16_t type) { wantedType_ = type; }
     /// The same type, a partition of it, or one of the same name in another type tree.
-    bool IsOfType(uint16_t type, uint16_t wanted) const;
+    bool IsOfType(uint16_t type, uint16_t wanted) const { return engine::IsOfType(run_.map, type, wanted); }
 
     /// `map`: whose rules build now. For traces.
     void SetMap(uint16_t map) { map_ = map; }

@@ -40,6 +40,12 @@ class ReadTypes {
 
 }  // namespace
 
+bool IsOfType(const LoadedMap& map, uint16_t type, uint16_t wanted) {
+    if (map.input->Type(type).Is(wanted)) return true;
+    const std::vector<TypeRecord>& types = map.file.Types();
+    return types[type].name == types[wanted].name && types[type].IsGroup() == types[wanted].IsGroup();
+}
+
 OutputPlan::OutputPlan(const LoadedMap& map)
     : types_(*map.outputTypes), isRecorded_(map.outputTypes->Count()), cards_(map.file.Cards().size()) {
     for (size_t i = 0; i < cards_.size(); ++i)

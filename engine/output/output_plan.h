@@ -72,6 +72,10 @@ void ForEachInside(const InputType& whole, std::vector<bool>& known, const Visit
     }
 }
 
+/// Whether objects of the type can stand for the wanted one: it is that type, a partition of it, or has its name in
+/// another type tree.
+bool IsOfType(const LoadedMap& map, uint16_t type, uint16_t wanted);
+
 class OutputPlan {
   public:
     explicit OutputPlan(const LoadedMap& map);

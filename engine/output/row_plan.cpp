@@ -60,15 +60,27 @@ class RowMapFinder {
         return Complete(type, std::move(found));
     }
 
-    /// `rules`: of the items, each of which has the value of the row's own field.
-    RowMap FindCopy(uint16_t number, std::vector<Rule>& rules) const {
+    /// `rules`: of the items, each of which has the value of the row's own field. Types of two trees find theirs by
+    /// name.
+    RowMap FindCopy(uint16_t copied, uint16_t number, std::vector<Rule>& rules) const {
+        const InputType& row = map_.input->Type(copied);
         const OutputType& type = output_.Type(number);
-        if (!RowForm::Has(*type.input)) return {};
+        if (!RowForm::Has(row) || !RowForm::Has(*type.input)) return {};
         RowMap found;
-        AddArgument(*type.input, found);
-        const std::vector<InputComponent>& components = type.input->group->components;
+        AddArgument(row, found);
+        const std::vector<InputComponent>&fields = row.group->components, &components = type.input->group->components;
+        if (fields.size() != components.size()) return {};
         rules.resize(components.size());
         for (size_t i = 0; i < components.size(); ++i) {
+            const auto isSource = [&](const InputComponent& field) {
+                return IsOfType(map_, field.type->number, components[i].type->number);
+            };
+            const auto field = std::ranges::find_if(fields, isSource);
+            const auto isTarget = [&](const InputComponent& component) {
+                return IsOfType(map_, field->type->number, component.type->number);
+            };
+            if (std::ranges::count_if(fields, isSource) != 1 || std::ranges::count_if(components, isTarget) != 1)
+                return {};
             const bool isRequired = type.isFixed || components[i].minimum != 0;
             const OutputPart part{
                 .kind = OutputPart::Kind::Rule,
@@ -79,7 +91,8 @@ class RowMapFinder {
                 .optional = !isRequired,
             };
             rules[i].nodes = {{.kind = NodeKind::Reference, .step = 1}};
-            rules[i].steps = {{.isInput = true}, {.parent = 0, .type = part.type, .relation = Relation::Component}};
+            rules[i].steps = {{.isInput = true},
+                              {.parent = 0, .type = field->type->number, .relation = Relation::Component}};
             if (!AddItem(0, type, part, &rules[i], found)) return {};
         }
         return Complete(type, std::move(found));
@@ -355,8 +368,7 @@ uint16_t CopiedType(const Rule& rule) {
 
 }  // namespace
 
-RowPlan::RowPlan(const LoadedMap& map, const OutputPlan& output)
-    : copies_(map.input->TypeCount()), uses_(map.input->TypeCount()) {
+RowPlan::RowPlan(const LoadedMap& map, const OutputPlan& output) : uses_(map.input->TypeCount()) {
     const RowMapFinder finder(map, output);
     const std::vector<MapRecord>& maps = map.file.Maps();
     for (size_t i = 0; i < maps.size(); ++i) {
@@ -366,16 +378,13 @@ RowPlan::RowPlan(const LoadedMap& map, const OutputPlan& output)
     const auto addRule = [&](PartUse& use, const OutputPart& part) {
         const Rule& rule = *map.rules->Find(part.rule);
         const uint16_t copied = CopiedType(rule);
-        if (copied == part.type && copied != 0 && !copies_[copied]) {
+        if (copied != 0 && part.type != 0 && !copies_.contains({copied, part.type})) {
             auto copy = std::make_unique<Copy>();
-            copy->map = finder.FindCopy(copied, copy->rules);
-            copy->map.number = count_;
-            if (copy->map.type) {
-                copies_[copied] = std::move(copy);
-                ++count_;
-            }
+            copy->map = finder.FindCopy(copied, part.type, copy->rules);
+            if (copy->map.type) copy->map.number = count_++;
+            copies_[{copied, part.type}] = std::move(copy);
         }
-        use.AddRule(rule, copied == part.type && copies_[copied]);
+        use.AddRule(rule, FindCopy(copied, part.type));
     };
 
     PartUse use(map, maps_);
@@ -395,10 +404,14 @@ RowPlan::RowPlan(const LoadedMap& map, const OutputPlan& output)
     }
 }
 
-const RowMap* RowPlan::Find(const Rule& rule) const {
+const RowMap* RowPlan::FindCopy(uint16_t copied, uint16_t type) const {
+    const auto copy = copies_.find({copied, type});
+    return copy != copies_.end() && copy->second->map.type ? &copy->second->map : nullptr;
+}
+
+const RowMap* RowPlan::Find(const Rule& rule, uint16_t type) const {
     if (rule.nodes[0].kind == NodeKind::MapCall) return Find(rule.nodes[0].number);
-    const uint16_t copied = CopiedType(rule);
-    return copied != 0 ? FindCopy(copied) : nullptr;
+    return FindCopy(CopiedType(rule), type);
 }
 
 std::vector<RowUse> FindRows(const LoadedMap& map) {

@@ -14,7 +14,10 @@
 #pragma once
 
 #include <cstdint>
+#include <map>
+#include <memory>
 #include <string_view>
+#include <utility>
 #include <vector>
 
 #include "engine/output/field_program.h"
@@ -82,10 +85,11 @@ class RowPlan {
 
     /// Null for a map that does anything else.
     const RowMap* Find(uint16_t map) const { return maps_[map].type ? &maps_[map] : nullptr; }
-    /// What copies rows of the type. Null when no rule does, or not all that they hold is plain.
-    const RowMap* FindCopy(uint16_t type) const { return copies_[type] ? &copies_[type]->map : nullptr; }
-    /// What the rule calls, or how it copies.
-    const RowMap* Find(const Rule& rule) const;
+    /// What makes rows of `type` out of such of the type `copied`. Null when no rule does, or not all that they hold is
+    /// plain.
+    const RowMap* FindCopy(uint16_t copied, uint16_t type) const;
+    /// What the rule of an object of `type` calls, or how it copies.
+    const RowMap* Find(const Rule& rule, uint16_t type) const;
     size_t Count() const { return count_; }
     /// Of input cards, by type.
     const std::vector<RowUse>& Uses() const { return uses_; }
@@ -97,7 +101,7 @@ class RowPlan {
     };
 
     std::vector<RowMap> maps_;
-    std::vector<std::unique_ptr<const Copy>> copies_;  ///< by type
+    std::map<std::pair<uint16_t, uint16_t>, std::unique_ptr<const Copy>> copies_;  ///< by both types
     size_t count_ = 0;
     std::vector<RowUse> uses_;
 };

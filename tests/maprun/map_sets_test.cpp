@@ -126,6 +126,16 @@ TEST_F(MapSets, HaveNamesEvenInMemory) {
     EXPECT_EQ(NameOf("/a"), "/a/_in_memory_");
 }
 
+TEST_F(MapSets, RunWhereNobodyMayWrite) {
+    const std::string& map = OrdersMap();
+    RunCallerRecord* there = LoadMapSet("/sys/Orders.qmc", nullptr, nullptr, nullptr, nullptr, map.data(),
+                                        static_cast<uint32_t>(map.size()));
+    MapInstanceRecord* instance = LoadMapInstance(there);
+    EXPECT_EQ(Invoice(instance, "A1,2,4.50\n"), "A1,9.00\n");
+    FreeMapInstance(instance);
+    FreeMapSet(there, nullptr, 0);
+}
+
 /// A stand-in for the platform API's map object.
 struct WatchedMap {
     std::string events;

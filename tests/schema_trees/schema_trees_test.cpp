@@ -37,6 +37,10 @@ TEST_F(SchemaTrees, HoldWhatDocumentsMayHold) {
              Case{"<xs:element name='day' type='xs:date'/>",
                   "XSD(day,Document_day(prolog(version,encoding,standalone)[version|encoding|standalone])[prolog|day])"
                   "[day]"},
+             // What the network would have to tell is known.
+             {"<xs:import namespace='http://www.w3.org/XML/1998/namespace' schemaLocation='http://127.0.0.1:1/x.xsd'/>"
+              "<xs:element name='a'><xs:complexType><xs:attribute ref='xml:lang'/></xs:complexType></xs:element>",
+              "a(lang)[lang]"},
              // An attribute gives way to an element of its name; what no rule can spell is replaced.
              {"<xs:element name='a'><xs:complexType><xs:sequence><xs:element name='b-c' type='xs:int'/><xs:element "
               "name='in' type='xs:int'/>"
@@ -79,9 +83,9 @@ TEST_F(SchemaTrees, HoldWhatDocumentsMayHold) {
 
 /// A tree that was read from its cache bears the name that the test gave it there.
 TEST_F(SchemaTrees, AreKeptBesideTheSchemaUntilOneOfItsFilesChanges) {
-    const std::string part = Write("part.xsd", Schema("<xs:element name='p' type='xs:int'/>"));
-    const std::string path =
-        Write("one.xsd", Schema("<xs:include schemaLocation='part.xsd'/><xs:element name='apple' type='xs:int'/>"));
+    const std::string part = Write("größere Teile.xsd", Schema("<xs:element name='p' type='xs:int'/>"));
+    const std::string path = Write(
+        "one.xsd", Schema("<xs:include schemaLocation='größere Teile.xsd'/><xs:element name='apple' type='xs:int'/>"));
     const std::string cache = folder_ / "one.qtx";
     const auto markCache = [&] {
         std::string content = *ReadTextFile(cache);
@@ -101,7 +105,7 @@ TEST_F(SchemaTrees, AreKeptBesideTheSchemaUntilOneOfItsFilesChanges) {
         EXPECT_EQ(again.Describe(), tree.Describe());
     }
 
-    Write("part.xsd", Schema("<xs:element name='pear' type='xs:int'/>"));
+    Write("größere Teile.xsd", Schema("<xs:element name='pear' type='xs:int'/>"));
     const std::string changed = Describe(path);
     EXPECT_NE(changed.find("apple"), changed.npos);
     EXPECT_NE(changed.find("pear"), changed.npos);

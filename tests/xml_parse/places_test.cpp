@@ -188,15 +188,19 @@ TEST(DocumentLimits, HoldForWhatIsPassedOver) {
 TEST(DocumentSchemas, AreReadFromWhereTheCardSays) {
     Folder folder;
     folder.Add("order.xsd",
-               "<xs:schema xmlns:xs='http://www.w3.org/2001/XMLSchema'><xs:element name='order'><xs:complexType>"
+               "<xs:schema xmlns:xs='http://www.w3.org/2001/XMLSchema'><xs:import "
+               "namespace='http://www.w3.org/XML/1998/namespace' schemaLocation='http://127.0.0.1:1/xml.xsd'/>"
+               "<xs:element name='order'><xs:complexType>"
                "<xs:sequence><xs:element name='size' type='xs:double'/></xs:sequence>"
-               "<xs:attribute name='kind' default='new'/></xs:complexType></xs:element></xs:schema>");
+               "<xs:attribute name='kind' default='new'/><xs:attribute "
+               "ref='xml:lang'/></xs:complexType></xs:element></xs:schema>");
     const ParseSettings settings{.location = "order.xsd", .mapPath = folder.Path("orders.qmc")};
     EXPECT_EQ(Read("<order><size>12.5</size></order>", settings), "<order kind=new@><size>12.5</size></order> 0-32");
     EXPECT_EQ(Read("<!DOCTYPE order [<!ENTITY e '1'>]><order kind='x'><size>&e;</size></order>", settings),
               "!@<!DOCTYPE order [<!ENTITY e '1'>]> <order kind=x><size>1@&e;</size></order> 0-74");
     EXPECT_EQ(Read("<order><size>1e3</size></order>", settings), "-1") << "doubles have no exponent";
     EXPECT_EQ(Read("<order><price>1</price></order>", settings), "-1");
+    EXPECT_EQ(Read("<order xml:lang='no language'><size>1</size></order>", settings), "-1");
     DocumentReader reader(settings);
     EXPECT_EQ(Read(reader, "<order><size>1</size></order>"), "<order kind=new@><size>1</size></order> 0-29");
     EXPECT_FALSE(RemoveFile(folder.Path("order.xsd")));

@@ -150,6 +150,9 @@ xercesc::InputSource* EntityFiles::resolveEntity(xercesc::XMLResourceIdentifier*
     if (isRemote && !isOfDocument && std::ranges::any_of(own_, isBesideRemote))
         return new xercesc::URLInputSource(xercesc::XMLURL(ToUtf16(base).c_str(), ToUtf16(name).c_str()));
 
+    if (isRemote && isSchema && text(resource->getNameSpace()) == "http://www.w3.org/XML/1998/namespace")
+        return SourceOf(std::string(kSchemaOfXmlAttributes), path).release();
+
     const bool isAllowed =
         !isRemote && !isOfDocument && !(isEntity && inElements_) && (isOwn || isOfSchema || IsBeside(path));
     std::optional<std::string> content;

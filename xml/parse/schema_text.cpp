@@ -112,4 +112,24 @@ void CompleteRestrictions(std::string& schema) {
     schema = std::move(complete);
 }
 
+const std::string_view kSchemaOfXmlAttributes = R"(<schema xmlns="http://www.w3.org/2001/XMLSchema"
+    targetNamespace="http://www.w3.org/XML/1998/namespace">
+  <attribute name="lang">
+    <simpleType><union memberTypes="language">
+      <simpleType><restriction base="string"><enumeration value=""/></restriction></simpleType>
+    </union></simpleType>
+  </attribute>
+  <attribute name="space">
+    <simpleType><restriction base="NCName">
+      <enumeration value="default"/><enumeration value="preserve"/>
+    </restriction></simpleType>
+  </attribute>
+  <attribute name="base" type="anyURI"/>
+  <attribute name="id" type="ID"/>
+  <attributeGroup name="specialAttrs">
+    <attribute ref="xml:base"/><attribute ref="xml:lang"/><attribute ref="xml:space"/><attribute ref="xml:id"/>
+  </attributeGroup>
+</schema>
+)";
+
 }  // namespace weft::xml

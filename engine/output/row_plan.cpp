@@ -185,7 +185,8 @@ class RowMapFinder {
         if (isThere) {
             item.rule = rule;
             item.searches = !FindFields(number, map, item);
-            if (item.searches && !MaySearch(number, map, *rule)) return false;
+            const bool isCopy = number == 0;
+            if (item.searches && (isCopy || !MaySearch(number, map, *rule))) return false;
         }
         if (isThere && !item.searches) {
             std::vector<uint16_t> fields = item.fields;  // arguments that are items too

@@ -3,8 +3,9 @@
 //     LOOKUP(Name:Customer:Customers, Id:Customer:Customers = Buyer:Order:Orders & ...)
 //
 // where one side of a comparison depends on the member alone and the other one not at all. The index is made when the
-// same members are searched again, and holds a number for each key, so who uses it still asks the condition. It takes 12
-// to 16 bytes a member, up to 16 million of them; more are searched one by one.
+// same members are searched again, and holds a number for each key, so who uses it still asks the condition.
+//
+// It takes 12 to 16 bytes a member, up to 16 million of them; more are searched one by one. A traced run has none.
 
 #pragma once
 

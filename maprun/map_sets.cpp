@@ -73,12 +73,17 @@ std::span<EchoEntry> EntriesOf(const EchoData* data) {
     return data && data->lpEntries ? std::span(data->lpEntries, data->wCount) : std::span<EchoEntry>();
 }
 
-/// Data for a card that the map lacks would be lost, and another card would read its file instead.
-bool HasCards(const MapRun& map, const EchoData* input, const EchoData* output) {
+/// Data that would be lost, while the card reads its file or nothing instead: the run code that tells so, else 0.
+int32_t RefusalOf(const MapRun& map, const EchoData* input, const EchoData* output) {
     const auto inputs = std::ranges::count_if(map.cardInfo, [](const CARDINFO& c) { return c.byFlag & CARD_INPUT; });
     const auto outputs = std::ssize(map.cardInfo) - inputs;
-    return std::ranges::all_of(EntriesOf(input), [&](const EchoEntry& e) { return e.wCard - 1u < size_t(inputs); }) &&
-           std::ranges::all_of(EntriesOf(output), [&](const EchoEntry& e) { return e.wCard <= outputs; });
+    for (const EchoEntry& entry : EntriesOf(input)) {
+        if (entry.wCard == 0 || entry.wCard > inputs) return kMapBadCardNo;
+        if (!entry.lpData && entry.dwLength != 0) return kMapReadInputFailed;
+    }
+    const bool hasOutputs =
+        std::ranges::all_of(EntriesOf(output), [&](const EchoEntry& e) { return e.wCard <= outputs; });
+    return hasOutputs ? kMapCompleted : kMapBadCardNo;
 }
 
 void AddMemoryCard(MapRun& map, bool input, const EchoEntry& entry) {
@@ -148,8 +153,8 @@ uint16_t RunSet(const Request& request, char* message, uint16_t messageSize) {
                 map.returnsNoCode = true;
             }
         }
-        const bool isComplete = HasCards(map, request.input, request.output);
-        const int32_t result = isComplete ? RunOneMap(call, map) : int32_t{kMapBadCardNo};
+        const int32_t refusal = RefusalOf(map, request.input, request.output);
+        const int32_t result = refusal != 0 ? refusal : RunOneMap(call, map);
         if (!EntriesOf(request.output).empty()) HandOut(call, map, *request.output);
         return result;
     });

@@ -133,7 +133,6 @@ class CQpiKeyList : public weft::platform::ListLock {
         position = ToPosition(Tree::Previous(node));
         return node->value;
     }
-    const K& GetKeyAt(QPIPOS position) const { return Check(position, "CQpiKeyList<>::GetKeyAt")->key; }
     void DelAt(QPIPOS position) {
         if (position) tree_.Remove(Check(position, "CQpiKeyList<>::DelAt"));
     }

@@ -150,7 +150,10 @@ class SliceRun {
         Card& output = Begin(map.firstOutput);
         output.data.BeginBurst(0);
         slice.codes.output = Told(output, stages_.buildOutput(run_, output));
-        slice.output = output.data.Gathered();
+        const std::string_view built = output.data.Gathered();
+        slice.output.clear();
+        if (slice.output.capacity() < built.size()) slice.output.reserve(built.size() + built.size() / 4);
+        slice.output = built;
         const bool isRight = RunCodeSeverity(slice.codes.output) < Severity::Error && run_.Noted() == kMapCompleted;
         return isRight ? ending : Slice::Ending::Open;
     }

@@ -91,6 +91,8 @@ TEST_F(MapSets, GiveBackTheLogAndWhatWentWrong) {
         EXPECT_EQ(RunMapSet(set, options, cards, cardCount, &input, &output, nullptr, 0), kMapBadCardNo);
         FreeEchoData(&output);
     }
+    given = {nullptr, 10, 1};
+    EXPECT_EQ(RunMapSet(set, options, cards, cardCount, &input, nullptr, nullptr, 0), kMapReadInputFailed);
 
     EXPECT_EQ(RunMapSet(nullptr, nullptr, nullptr, 0, nullptr, nullptr, nullptr, 0), 0xFFFF);
     EXPECT_EQ(FreeMapInstance(nullptr), 1);

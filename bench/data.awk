@@ -13,14 +13,21 @@ function price() {
     return sprintf("%d.%02d", 1 + random(900), random(100))
 }
 
+function company() {
+    return names[1 + random(10)] " & " names[1 + random(10)] " Ltd"
+}
+
 BEGIN {
     seed = 20240131
     split("miller Smith O'Neil Garcia brown Nakamura Dubois Rossi keller Novak", names, " ")
     split("EUR USD GBP JPY CHF", currencies, " ")
     for (i = 1; i <= records; ++i) {
-        if (job == "orders") {
-            printf "A%07d|%s & %s Ltd|%s|%d|%s|%s|%s\n", i, names[1 + random(10)], names[1 + random(10)], date(),
-                1 + random(999), price(), currencies[1 + random(5)], random(3) ? "deliver before noon, ring twice" : ""
+        if (job == "orders" || job == "accounts") {
+            customer = job == "accounts" ? sprintf("C%05d", random(clients)) : company()
+            printf "A%07d|%s|%s|%d|%s|%s|%s\n", i, customer, date(), 1 + random(999), price(),
+                currencies[1 + random(5)], random(3) ? "deliver before noon, ring twice" : ""
+        } else if (job == "clients") {
+            printf "C%05d|%s %d|%s\n", i - 1, company(), i, random(3) ? "Springfield" : ""
         } else if (job == "tags") {
             printf "<order><id>B%07d</id>", i
             for (lines = 1 + random(9); lines > 0; --lines)

@@ -111,7 +111,8 @@ std::optional<Object> ObjectOf(Call& call) {
     const RuleNode& argument = call.Node().operands[0];
     if (argument.kind != NodeKind::Reference) return std::nullopt;
     const Place& place = call.Frame().At(argument);
-    if (!place.object || call.run.map.rules->FormOf(call.TypeOfArgument(0)).hasNoneText) return std::nullopt;
+    if (!place.object || place.field != 0 || call.run.map.rules->FormOf(call.TypeOfArgument(0)).hasNoneText)
+        return std::nullopt;
     const Object object = place.card->objects.Get(place.object);
     const bool isPlain = !object.flags.Has(ObjectFlag::OwnValue) && object.length != 0;
     return isPlain ? std::optional(object) : std::nullopt;

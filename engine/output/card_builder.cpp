@@ -226,7 +226,6 @@ bool CardBuilder::BuildCall(uint16_t type, const OpenGroup* around, Scope& calle
     }
     if (const std::optional<bool> isBuilt = BuildRow(plan_.Rows().Find(called.map), type, around, called))
         return *isBuilt;
-    state_.RecordParts(called);
     BindOutput(called, 0);
     Scope* const caller = scope_;
     SetScope(&called);

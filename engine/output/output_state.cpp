@@ -31,11 +31,6 @@ void OutputState::ReleaseAsides(size_t count) {
     for (; asides_.size() > count; asides_.pop_back()) free_.push_back(std::move(asides_.back()));
 }
 
-void OutputState::RecordParts(Scope& called) {
-    for (CardBinding& binding : called.inputs)
-        if (binding.card && binding.object) RecordParts(binding.card, binding.object);
-}
-
 /// A row that came without its items gets them, in a card of its own.
 void OutputState::RecordParts(Card*& card, ObjectRef& object) {
     const Object row = card->objects.Get(object);
@@ -65,7 +60,6 @@ void OutputState::RecordParts(Card*& card, ObjectRef& object) {
 Value BuildAside(Run& run, Scope& called) {
     OutputState& state = *run.output;
     const uint16_t index = state.OutputCardOf(called);
-    state.RecordParts(called);
     AsideCard& aside = state.TakeAside(index);
     const LiteralsInForce::State literals = state.literals.Save();
     state.literals.BeginScope();

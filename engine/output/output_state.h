@@ -29,9 +29,8 @@ class OutputState {
     /// Of the card that is being built, with all that called maps add.
     Losses losses;
 
-    /// Before a map is run the general way, which needs objects: see row_plan.h.
-    void RecordParts(Scope& called);
-    /// An object with all of its parts, in another card perhaps, which stays until ReleaseAsides.
+    /// An object with all of its parts, in another card perhaps, which stays until ReleaseAsides. Who copies a group
+    /// needs them, also those of a row (row_plan.h).
     void RecordParts(Card*& card, ObjectRef& object);
 
     /// Of a called map, in the card table.

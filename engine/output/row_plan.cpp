@@ -1,6 +1,7 @@
 #include "engine/output/row_plan.h"
 
 #include <algorithm>
+#include <span>
 
 #include "engine/output/output_plan.h"
 
@@ -17,6 +18,27 @@ bool UsesValuesOnly(const RuleNode& node) {
     if (node.code == Opcode::MemberOp) return node.operands[1].code == Opcode::LiteralSeries;
     const OpcodeInfo* info = FindOpcode(static_cast<uint16_t>(node.code));
     return info && (info->reach == Reach::Values || info->reach == Reach::Clock);
+}
+
+/// The same for all that go through objects, which stay as they are.
+bool MaySearchAgain(const RuleNode& node) {
+    if (node.kind == NodeKind::MapCall || node.kind == NodeKind::TooDeep || node.code == Opcode::DollarName)
+        return false;
+    if (node.kind != NodeKind::Function && !node.condition) return true;
+    const OpcodeInfo* info = FindOpcode(static_cast<uint16_t>(node.code));
+    return info && info->reach != Reach::Run;
+}
+
+/// Which field of the row the step names; RowFields::kNone when it is no field, or needs an object to be read.
+uint16_t FieldOf(const LoadedMap& map, const InputGroup& row, const RuleStep& step) {
+    const InputType& type = map.input->Type(step.type);
+    if (step.relation != Relation::Component || step.pick != Pick::Every || !type.isRecorded) return RowFields::kNone;
+    // Other items of the card may say what separates its digits.
+    const NumberFormat* const number = map.rules->FormOf(step.type).number.get();
+    if (number && (number->style.thousands.type != 0 || number->style.decimal.type != 0)) return RowFields::kNone;
+    if (std::ranges::count(row.components, &type, &InputComponent::type) != 1) return RowFields::kNone;
+    return static_cast<uint16_t>(std::ranges::find(row.components, &type, &InputComponent::type) -
+                                 row.components.begin());
 }
 
 class RowMapFinder {
@@ -84,7 +106,7 @@ class RowMapFinder {
         if (!found.items.empty()) found.items.back().mayMiss = !found.items.back().isRequired;
         found.fixedRoom = type.initiator.text.size() + type.terminator.text.size();
         for (const RowItem& item : found.items) {
-            found.fixedRoom += type.delimiter.text.size() + item.program.LiteralSize() + FieldProgram::kRoom;
+            found.fixedRoom += type.delimiter.text.size() + item.program.LiteralSize() + item.Room();
             found.writtenFields += item.program.FieldCount();
         }
         for (RowArgument& argument : found.arguments) {
@@ -95,6 +117,7 @@ class RowMapFinder {
                         argument.fieldCount = std::max<uint16_t>(argument.fieldCount, field - argument.firstField + 1);
         }
         found.needsFieldsOnly = std::ranges::all_of(found.items, [](const RowItem& item) {
+            if (item.searches) return false;
             return !item.rule || std::ranges::none_of(item.rule->nodes, [&](const RuleNode& node) {
                 return node.kind == NodeKind::Reference && item.fields[node.step] == RowFields::kNone;
             });
@@ -161,7 +184,11 @@ class RowMapFinder {
         if (!isItem || !ShowsReleases(group, *item.type)) return false;
         if (isThere) {
             item.rule = rule;
-            if (!FindFields(number, map, item)) return false;
+            item.searches = !FindFields(number, map, item);
+            const bool isCopy = number == 0;
+            if (item.searches && (isCopy || !MaySearch(number, map, *rule))) return false;
+        }
+        if (isThere && !item.searches) {
             std::vector<uint16_t> fields = item.fields;  // arguments that are items too
             for (size_t i = 0; i < fields.size(); ++i) {
                 const RuleStep& step = item.rule->steps[i];
@@ -191,24 +218,22 @@ class RowMapFinder {
         return true;
     }
 
-    uint16_t FieldOf(const Rule& rule, const RuleStep& step, const RowMap& map) const {
-        const RuleStep& around = rule.steps[step.parent];
-        if (step.relation != Relation::Component || step.pick != Pick::Every || around.relation != Relation::Card)
-            return RowFields::kNone;
-        const RowArgument& argument = map.arguments[around.position];
-        const InputType& type = map_.input->Type(step.type);
-        const bool hasFields = argument.kind == RowArgument::Kind::Row || argument.kind == RowArgument::Kind::Parts;
-        if (!hasFields || !type.isRecorded || HasSeparatorItems(step.type)) return RowFields::kNone;
-        const std::vector<InputComponent>& components = map_.input->Type(argument.type).group->components;
-        if (std::ranges::count(components, &type, &InputComponent::type) != 1) return RowFields::kNone;
-        const auto component = std::ranges::find(components, &type, &InputComponent::type);
-        return static_cast<uint16_t>(argument.firstField + (component - components.begin()));
+    static bool MaySearch(uint16_t number, const RowMap& map, const Rule& rule) {
+        return std::ranges::all_of(rule.nodes, MaySearchAgain) &&
+               std::ranges::all_of(rule.steps, [&](const RuleStep& step) {
+                   return step.relation != Relation::Card ||
+                          (step.map == number && step.isInput && step.position < map.arguments.size());
+               });
     }
 
-    /// Other items of the card say what separates its digits.
-    bool HasSeparatorItems(uint16_t type) const {
-        const NumberFormat* number = map_.rules->FormOf(type).number.get();
-        return number && (number->style.thousands.type != 0 || number->style.decimal.type != 0);
+    uint16_t FieldOf(const Rule& rule, const RuleStep& step, const RowMap& map) const {
+        const RuleStep& around = rule.steps[step.parent];
+        if (around.relation != Relation::Card) return RowFields::kNone;
+        const RowArgument& argument = map.arguments[around.position];
+        const bool hasFields = argument.kind == RowArgument::Kind::Row || argument.kind == RowArgument::Kind::Parts;
+        if (!hasFields) return RowFields::kNone;
+        const uint16_t field = engine::FieldOf(map_, *map_.input->Type(argument.type).group, step);
+        return field == RowFields::kNone ? field : static_cast<uint16_t>(argument.firstField + field);
     }
 
     const LoadedMap& map_;
@@ -225,32 +250,95 @@ class PartUse {
 
     /// A rule that sees objects. `copiesRow`: its value is a row, and nobody looks inside.
     void AddRule(const Rule& rule, bool copiesRow = false) {
+        const bool takesValues =
+            std::ranges::all_of(rule.nodes, [&](const RuleNode& node) { return TakesValues(rule, node); });
         for (const RuleStep& step : rule.steps) {
             if (step.relation == Relation::Anywhere) isAnyRead_ = true;
-            if (step.relation != Relation::Card) AddPartsOf(map_.input->Type(rule.steps[step.parent].type));
+            if (step.relation == Relation::Card) continue;
+            if (!takesValues || !IsField(rule, step)) AddPartsOf(map_.input->Type(rule.steps[step.parent].type));
         }
         if (!copiesRow) AddValue(rule, rule.nodes[0]);
         for (const RuleNode& node : rule.nodes) {
-            if (CountsObjects(node.code)) continue;
-            for (size_t i = 0; i < node.operandCount; ++i)
-                if (!IsBoundAsRow(rule, node, i)) AddValue(rule, node.operands[i]);
+            if (LooksAtObjectOnly(node.code)) continue;
+            for (size_t i = GivesFirst(node.code); i < node.operandCount; ++i)
+                if (!IsPassedOn(rule, node, i)) AddValue(rule, node.operands[i]);
         }
+    }
+    /// One that is asked about a group while it is read.
+    void AddComponentRule(const Rule& rule) {
+        AddRule(rule);
+        for (const RuleStep& step : rule.steps)
+            if (step.relation != Relation::Card) AddPartsOf(map_.input->Type(rule.steps[step.parent].type));
     }
 
     bool IsAsked(const InputType& type) const { return isAnyRead_ || isRead_[type.number]; }
 
   private:
-    static bool CountsObjects(Opcode code) {
-        static constexpr Opcode kCounts[] = {Opcode::Count, Opcode::CountAbs, Opcode::Index, Opcode::IndexAbs};
-        return std::ranges::find(kCounts, code) != std::end(kCounts);
+    static bool Has(std::span<const Opcode> codes, Opcode code) {
+        return std::ranges::find(codes, code) != codes.end();
     }
 
-    bool IsBoundAsRow(const Rule& rule, const RuleNode& call, size_t operand) const {
-        if (call.kind != NodeKind::MapCall || call.operands[operand].kind != NodeKind::Reference) return false;
-        const RowMap& called = maps_[call.number];
-        const uint16_t type = rule.steps[call.operands[operand].step].type;
-        return called.type && operand < called.arguments.size() && called.arguments[operand].IsRow() &&
-               called.arguments[operand].type == type;
+    static bool LooksAtObjectOnly(Opcode code) {
+        static constexpr Opcode kCodes[] = {Opcode::Count,    Opcode::CountAbs, Opcode::Index,
+                                            Opcode::IndexAbs, Opcode::Present,  Opcode::Absent};
+        return Has(kCodes, code);
+    }
+
+    /// Functions whose value is one of the objects that their first operand names.
+    static bool GivesFirst(Opcode code) {
+        static constexpr Opcode kCodes[] = {Opcode::Lookup, Opcode::Extract, Opcode::Choose, Opcode::SearchUp,
+                                            Opcode::SearchDown};
+        return Has(kCodes, code);
+    }
+    /// The reference to the object that is the node's value; null for other values.
+    static const RuleNode* ObjectOf(const RuleNode& node) {
+        const RuleNode* object = &node;
+        while (GivesFirst(object->code) && object->operandCount != 0) object = object->operands;
+        return object->kind == NodeKind::Reference ? object : nullptr;
+    }
+
+    /// Whether a map gets the object as what its card is: the map's own rules tell then what they look at.
+    bool IsPassedOn(const Rule& rule, const RuleNode& call, size_t operand) const {
+        const RuleNode* const object = ObjectOf(call.operands[operand]);
+        if (call.kind != NodeKind::MapCall || !object) return false;
+        const MapRecord& called = map_.file.Maps()[call.number];
+        return operand < called.inputCount &&
+               map_.file.Cards()[called.firstInput + operand].type == rule.steps[object->step].type;
+    }
+
+    // Fields of rows can be cut out of them when a rule wants to see their values. Only who wants more needs objects.
+
+    bool IsField(const Rule& rule, const RuleStep& step) const {
+        if (step.relation == Relation::Card) return false;
+        const InputType& row = map_.input->Type(rule.steps[step.parent].type);
+        return RowForm::Has(row) && !row.whole && !step.seesInvalid &&
+               FieldOf(map_, *row.group, step) != RowFields::kNone;
+    }
+
+    /// Whether the node's value may be a field itself.
+    bool MayBeField(const Rule& rule, const RuleNode& node) const {
+        if (node.kind == NodeKind::Reference) return IsField(rule, rule.steps[node.step]);
+        const OpcodeInfo* const info = FindOpcode(static_cast<uint16_t>(node.code));
+        const bool gives = info && (info->result == ValueKind::SameAsArgument || info->result == ValueKind::Branch);
+        return gives && std::any_of(node.operands, node.operands + node.operandCount,
+                                    [&](const RuleNode& operand) { return MayBeField(rule, operand); });
+    }
+
+    /// Whether the node looks at nothing but the values of the fields that it gets.
+    bool TakesValues(const Rule& rule, const RuleNode& node) const {
+        static constexpr Opcode kOthers[] = {Opcode::TextOp, Opcode::CTextOp, Opcode::SizeOp, Opcode::CSizeOp};
+        const OpcodeInfo* const info = FindOpcode(static_cast<uint16_t>(node.code));
+        const bool takesAny = info && (info->reach == Reach::Values || info->reach == Reach::Clock ||
+                                       info->reach == Reach::Series || Has(kOthers, node.code));
+        if (takesAny && node.code != Opcode::RejectOp) return true;
+        for (size_t i = 0; i < node.operandCount; ++i) {
+            const RuleNode& operand = node.operands[i];
+            const bool isValue = node.kind == NodeKind::MapCall && operand.kind == NodeKind::Function &&
+                                 maps_[node.number].type && i < maps_[node.number].arguments.size() &&
+                                 maps_[node.number].arguments[i].kind == RowArgument::Kind::Item;
+            if (!isValue && MayBeField(rule, operand)) return false;
+        }
+        return true;
     }
 
     void AddPartsOf(const InputType& type) {
@@ -261,8 +349,9 @@ class PartUse {
 
     /// Whoever gets a group may look at everything inside.
     void AddValue(const Rule& rule, const RuleNode& node) {
-        if (node.kind != NodeKind::Reference) return;
-        ForEachInside(map_.input->Type(rule.steps[node.step].type), hasContent_,
+        const RuleNode* const object = ObjectOf(node);
+        if (!object) return;
+        ForEachInside(map_.input->Type(rule.steps[object->step].type), hasContent_,
                       [this](const InputType& type) { isRead_[type.number] = true; });
     }
 
@@ -305,8 +394,11 @@ RowPlan::RowPlan(const LoadedMap& map, const OutputPlan& output) : uses_(map.inp
         for (uint16_t card = first; card < maps[i].firstOutput + maps[i].outputCount; ++card)
             ForEachRule(output.Card(card), [&](const OutputPart& part) { addRule(use, part); });
     }
+    for (const RowMap& rows : maps_)
+        for (const RowItem& item : rows.items)
+            if (item.searches) use.AddRule(*item.rule);
     for (const ComponentRecord& component : map.file.Components())
-        if (const Rule* rule = map.rules->Find(component.rule)) use.AddRule(*rule);
+        if (const Rule* rule = map.rules->Find(component.rule)) use.AddComponentRule(*rule);
     for (size_t i = 0; i < uses_.size(); ++i) {
         const InputType& type = map.input->Type(static_cast<uint16_t>(i));
         if (RowForm::Has(type)) uses_[i] = use.IsAsked(type) ? RowUse::Also : RowUse::Only;

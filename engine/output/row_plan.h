@@ -4,7 +4,8 @@
 // A map makes rows when its output is a group of items, each given by a rule that computes with fields of the rows that
 // the map is called with, and with nothing else. Its rules need no objects then, so nobody has to look for any: where
 // each field stands is known from the types. RowWriter runs these maps; whatever is not as it should be in a row it
-// leaves to the general way, which gives the same where both can go.
+// leaves to the general way, which gives the same where both can go. Some of the items may search or count (LOOKUP,
+// SUM): only their rules go through objects.
 //
 // A rule that copies rows, as "=Order:OrdersIn" does, is such a map too: one that gives every item the row's own field.
 //
@@ -52,12 +53,15 @@ struct RowArgument {
 struct RowItem {
     const OutputType* type = nullptr;
     const Rule* rule = nullptr;    ///< null when nothing fills the item
+    bool searches = false;         ///< the rule goes through objects: it sees the call as all rules do
     std::vector<uint16_t> fields;  ///< by the rule's steps: see RowFields
     FieldProgram program;
     bool isRequired = false;
     bool staysEmpty = false;  ///< its delimiter stays when it is missing and something follows
     bool mayMiss = false;     ///< no more than that is to do when it is missing
 
+    /// Bytes that the value of the rule may take in a row that is written where it goes.
+    size_t Room() const { return program.IsUsable() ? FieldProgram::kRoom : 256; }
     /// Whether that is certain without asking the rule.
     bool IsMissing(const std::string_view* fields) const { return mayMiss && (!rule || program.IsMissing(fields)); }
 };

@@ -40,6 +40,7 @@ struct RowWriter::Work {
     Work(Run& run, const RowMap& rowMap)
         : map(rowMap),
           frame(run, RulesOf(run)),
+          searching(run, RulesOf(run)),
           sources(rowMap.arguments.size()),
           fields(rowMap.fieldCount),
           releases(rowMap) {}
@@ -55,6 +56,7 @@ struct RowWriter::Work {
 
     const RowMap& map;
     RuleFrame frame;
+    RuleFrame searching;  ///< of rules that go through objects
     std::vector<Source> sources;
     std::vector<std::string_view> fields;  ///< of all sources
     size_t longestField = 0;               ///< at least its size
@@ -98,7 +100,8 @@ bool RowWriter::ReadRows(const Scope& called, Work& work) {
         const CardBinding& binding = called.inputs[i];
         if (binding.open || (binding.card && !binding.object)) return false;
         const bool isItem = argument.kind == RowArgument::Kind::Item;
-        if (argument.kind == RowArgument::Kind::Other || (isItem && binding.value)) {
+        if (argument.kind == RowArgument::Kind::Other) continue;
+        if (isItem && binding.value) {
             work.hasAllFields = false;
             continue;
         }
@@ -213,7 +216,7 @@ char* RowWriter::WriteValue(const RowItem& item, const Scope* called, Work& work
     bool isThere = false;
     std::string_view bytes;
     if (!Evaluate(item, called ? *called : work.noCall, work, isThere, bytes) ||
-        bytes.size() > work.longestField + FieldProgram::kRoom / 2 || (isThere ? bytes.empty() : !item.mayMiss))
+        bytes.size() > work.longestField + item.Room() / 2 || (isThere ? bytes.empty() : !item.mayMiss))
         return nullptr;
     return std::copy(bytes.begin(), bytes.end(), out);
 }
@@ -385,9 +388,18 @@ bool RowWriter::MakeField(const RowItem& item, const Scope& called, Work& work, 
 /// The item's data as its rule gives them: valid as long as texts of rules are. False when they are wrong.
 bool RowWriter::Evaluate(const RowItem& item, const Scope& called, Work& work, bool& isThere, std::string_view& bytes) {
     if (!item.rule) return true;
-    work.frame.type = item.type->input->number;
-    work.frame.BeginRow(*item.rule, called, {item.fields.data(), work.fields.data()});
-    const Value value = work.frame.Evaluate(item.rule->nodes[0]);
+    RuleFrame& frame = item.searches ? work.searching : work.frame;
+    frame.type = item.type->input->number;
+    Value value;
+    if (item.searches) {
+        frame.Begin(*item.rule, &called, nullptr);
+        frame.Next();
+        value = frame.Result().value;
+        if (value.isLeft) return false;
+    } else {
+        frame.BeginRow(*item.rule, called, {item.fields.data(), work.fields.data()});
+        value = frame.Evaluate(item.rule->nodes[0]);
+    }
     if (value.IsNone()) return true;
     const FieldWriter::Field field =
         fields_.Make(*item.type, fields_.FormOf(*item.type, work.map.type->isFixed), value);

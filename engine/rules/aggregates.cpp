@@ -22,7 +22,7 @@ void ForEachValue(Call& call, Use&& use) {
     if (source.isList) {
         ForEachMember(frame, source, node.series, [&](const Place& place) {
             const Arena::Scope scope(call.run.arena);
-            use(ReadObject(call.run, *place.card, place.object));
+            use(ReadPlace(call.run, place));
             return true;
         });
         return;
@@ -38,9 +38,9 @@ void ForEachValue(Call& call, Use&& use) {
 bool IsCounted(Run& run, const Place& place) {
     if (place.open) return true;
     const Object object = place.card->objects.Get(place.object);
-    if (run.map.rules->FormOf(object.type).isGroup) return !object.IsOnlyPlace();
+    if (place.field == 0 && run.map.rules->FormOf(object.type).isGroup) return !object.IsOnlyPlace();
     const Arena::Scope scope(run.arena);
-    return !ReadObject(run, *place.card, place.object).IsNone();
+    return !ReadPlace(run, place).IsNone();
 }
 
 Value Count(Call& call) {

@@ -113,7 +113,8 @@ bool IsPresent(Call& call) {
     const RuleNode& argument = call.Node().operands[0];
     if (argument.kind == NodeKind::Reference) {
         const Place& place = call.Frame().At(argument);
-        const bool isPlain = place.object && !call.run.map.rules->FormOf(call.TypeOfArgument(0)).hasNoneText;
+        const bool isPlain =
+            place.object && place.field == 0 && !call.run.map.rules->FormOf(call.TypeOfArgument(0)).hasNoneText;
         if (isPlain) {
             const Object object = place.card->objects.Get(place.object);
             if (!object.flags.Has(ObjectFlag::OwnValue)) return object.length != 0;
@@ -171,7 +172,7 @@ bool IsMember(Call& call) {
     if (members.isList) {
         return !ForEachMember(frame, members, node.series, [&](const Place& place) {
             const Arena::Scope scope(run.arena);
-            return CompareValues(run, value, ReadObject(run, *place.card, place.object)) != 0;
+            return CompareValues(run, value, ReadPlace(run, place)) != 0;
         });
     }
     if (!frame.BeginSeries(node.series)) return false;

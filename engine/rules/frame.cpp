@@ -134,7 +134,7 @@ bool RuleFrame::AskCondition(const RuleNode& node, const bool* first) {
 Value RuleFrame::ReadReference(const RuleNode& reference) {
     if (fields_.bySteps) return ReadField(reference);
     const Place& place = places_[reference.step];
-    if (place.object) return ReadObject(run, *place.card, place.object);
+    if (place.object) return ReadPlace(run, place);
     const RuleStep& step = rule_->steps[reference.step];
     if (step.relation != Relation::Card || !scope_) return {};
     const CardBinding* binding = BindingOf(step);
@@ -153,7 +153,7 @@ Value RuleFrame::ReadField(const RuleNode& reference) {
 
 Value RuleFrame::ReadMember(const Place& place, const RuleNode& function) {
     if (!place.object) return {};
-    if (objectOnly_ != &function) return ReadObject(run, *place.card, place.object);
+    if (objectOnly_ != &function || place.field != 0) return ReadPlace(run, place);
     Value value;
     value.kind = Value::Kind::Text;
     value.card = place.card;
@@ -197,7 +197,7 @@ void RuleFrame::Resolve(uint16_t index) {
     } else if (const Place open = whole.open ? OpenAround(index) : Place(); open.Exists()) {
         place = open;
     } else if (step.relation != Relation::Component || step.pick != Pick::Every || !whole.object ||
-               !FindNearby(whole, step, place)) {
+               !(FindField(run, whole, step, place) || FindNearby(whole, step, place))) {
         place = PartSearch(whole, step).Picked();
     }
 }
@@ -281,6 +281,15 @@ bool RuleFrame::BeginSeries(uint16_t index) {
     return series.members.empty() || std::ranges::any_of(series.members, stands);
 }
 
+void RuleFrame::BeginAround(uint16_t step, uint16_t index) {
+    const RuleSeries& series = rule_->series[index];
+    for (size_t i = 0; i < series.members.size();) {
+        const RuleSeries::Member& member = series.members[i];
+        if (member.step != step) Resolve(member.step);
+        i = member.step == step ? member.end : i + 1;
+    }
+}
+
 bool RuleFrame::NextCombination(uint16_t index) {
     state.CountStep();
     const RuleSeries& series = rule_->series[index];
@@ -347,7 +356,7 @@ RuleResult RuleFrame::Tail(const RuleNode& node) {
         case NodeKind::MapCall:
             return BindCall(node, *this) ? RuleResult{{}, &called_} : RuleResult{};
         case NodeKind::Reference:
-            if (const Place& place = At(node); place.object && !run.debugger)
+            if (const Place& place = At(node); place.object && place.field == 0 && !run.debugger)
                 return {FindObject(run, *place.card, place.object), nullptr};
             [[fallthrough]];
         default:
@@ -396,7 +405,7 @@ bool RuleFrame::BindArgument(const RuleNode& argument, CardBinding& binding, Val
 
     if (argument.kind == NodeKind::Reference) {
         const Place& place = At(argument);
-        if (place.object) {
+        if (place.object && place.field == 0) {
             const Object object = place.card->objects.Get(place.object);
             const bool isEmpty = object.length == 0 && !object.flags.Has(ObjectFlag::OwnValue);
             if (isEmpty && !place.card->emptyIsPresent) return false;

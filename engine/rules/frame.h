@@ -61,6 +61,8 @@ class RuleFrame {
     // Series. After BeginSeries its steps stand on the first combination; false when there is none.
     bool BeginSeries(uint16_t series);
     bool NextCombination(uint16_t series);
+    /// Like BeginSeries, but for one step and those that hang on it.
+    void BeginAround(uint16_t step, uint16_t series);
     /// Puts a step on an object and those of the series that hang on it on theirs.
     void Stand(uint16_t step, const Place& place, uint16_t series);
     bool HasSteps(uint16_t series) const { return !rule_->series[series].members.empty(); }

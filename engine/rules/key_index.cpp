@@ -1,7 +1,9 @@
 #include "engine/rules/key_index.h"
 
 #include <algorithm>
+#include <bit>
 #include <functional>
+#include <numeric>
 
 #include "engine/rules/frame.h"
 #include "engine/rules/places.h"
@@ -13,6 +15,7 @@ namespace {
 
 /// Making an index costs about as much as one search.
 constexpr uint32_t kSearchesBefore = 2;
+constexpr size_t kMostKeys = 1 << 24;
 
 uint32_t HashOfText(std::string_view text) {
     const size_t hash = std::hash<std::string_view>()(text);
@@ -67,10 +70,11 @@ std::optional<std::span<const ObjectRef>> KeyIndex::Find(RuleFrame& frame, const
         index.card_ = whole.card;
         index.whole_ = whole.object;
         index.searches_ = 0;
-        index.isMade_ = false;
+        index.isMade_ = index.isTooLarge_ = false;
     }
-    if (++index.searches_ <= kSearchesBefore) return std::nullopt;
+    if (index.isTooLarge_ || ++index.searches_ <= kSearchesBefore) return std::nullopt;
 
+    frame.BeginAround(keyed->step, call.series);
     const bool asNumber = form.number != nullptr;
     std::optional<uint32_t> wanted;
     {
@@ -79,10 +83,11 @@ std::optional<std::span<const ObjectRef>> KeyIndex::Find(RuleFrame& frame, const
     }
     if (!wanted) return std::nullopt;
     if (!index.isMade_) index.Fill(frame, call);
+    if (index.isTooLarge_) return std::nullopt;
     index.found_.clear();
-    for (auto key = std::ranges::lower_bound(index.keys_, Key{*wanted, {}});
-         key != index.keys_.end() && key->hash == *wanted; ++key)
-        index.found_.push_back(key->object);
+    const size_t first = *wanted >> index.shift_;
+    for (uint32_t i = index.starts_[first]; i < index.starts_[first + 1]; ++i)
+        if (index.keys_[i].hash == *wanted) index.found_.push_back(index.keys_[i].object);
     return index.found_;
 }
 
@@ -98,8 +103,19 @@ void KeyIndex::Fill(RuleFrame& frame, const RuleNode& call) {
         frame.Stand(keyed.step, member, call.series);
         if (const auto hash = HashOf(frame.run, frame.Evaluate(*keyed.key), asNumber))
             keys_.push_back({*hash, member.object});
+        if (keys_.size() > kMostKeys) {
+            isTooLarge_ = true;
+            keys_ = {};
+            return;
+        }
     }
     std::ranges::sort(keys_);
+    constexpr int kHashBits = 32;
+    const int bits = std::bit_width(keys_.size() | 1);
+    shift_ = kHashBits - bits;
+    starts_.assign((size_t{1} << bits) + 1, 0);
+    for (const Key& key : keys_) ++starts_[(key.hash >> shift_) + 1];
+    std::partial_sum(starts_.begin(), starts_.end(), starts_.begin());
 }
 
 }  // namespace weft::engine

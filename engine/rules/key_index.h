@@ -4,6 +4,8 @@
 //
 // where one side of a comparison depends on the member alone and the other one not at all. The index is made when the
 // same members are searched again, and holds a number for each key, so who uses it still asks the condition.
+//
+// It takes 12 to 16 bytes a member, up to 16 million of them; more are searched one by one. A traced run has none.
 
 #pragma once
 
@@ -22,7 +24,7 @@ class RuleFrame;
 class KeyIndex {
   public:
     /// The members for which the condition of `call` may hold, in their order; null when they have to be tried one by
-    /// one. The series of the call must have begun.
+    /// one. The steps of the call's series stand on their objects then, but for the one that goes through the members.
     static std::optional<std::span<const ObjectRef>> Find(RuleFrame& frame, const RuleNode& call);
 
   private:
@@ -38,7 +40,10 @@ class KeyIndex {
     ObjectRef whole_;  // the members lie in this object
     uint32_t searches_ = 0;
     bool isMade_ = false;
-    std::vector<Key> keys_;
+    bool isTooLarge_ = false;
+    std::vector<Key> keys_;         // sorted
+    std::vector<uint32_t> starts_;  // in keys_, by the first bits of the number; and the end
+    int shift_ = 0;                 // to these
     std::vector<ObjectRef> found_;
 };
 

@@ -1,6 +1,8 @@
 #include "engine/rules/places.h"
 
-#include "engine/types/input_plan.h"
+#include "engine/rules/state.h"
+#include "engine/rules/value_forms.h"
+#include "engine/types/row_form.h"
 #include "engine/workspace/card.h"
 
 namespace weft::engine {
@@ -70,7 +72,7 @@ Place PartSearch::First() {
 }
 
 Place PartSearch::Next(const Place& part) {
-    if (part.open || step_.relation == Relation::Partition) return {};
+    if (part.open || part.field != 0 || step_.relation == Relation::Partition) return {};
     if (step_.relation == Relation::Comment) return CommentFrom(part.object, part.index);
     return ObjectFrom(After(part.object), part.index, part.indexOfAll);
 }
@@ -104,6 +106,30 @@ Place PartSearch::Picked() {
     Place part = First();
     for (uint32_t left = step_.occurrence - 1u; left > 0 && part.Exists(); --left) part = Next(part);
     return part;
+}
+
+// ----------------------------------------------------------------------------------------------------------- fields
+
+bool FindField(Run& run, const Place& whole, const RuleStep& step, Place& field) {
+    const Object row = whole.card->objects.Get(whole.object);
+    if (!row.flags.Has(ObjectFlag::Row) || run.map.rows[row.type] != RowUse::Only) return false;
+    const InputGroup& group = *run.map.input->Type(row.type).group;
+    size_t number = 0;
+    while (number < group.components.size() && group.components[number].type->number != step.type) ++number;
+    if (number == group.components.size()) return false;
+    const std::string_view data = whole.card->data.Look(row.start, row.length, RulesOf(run).row);
+    const std::optional<std::string_view> found = RowForm(group).Find(data, number);
+    field = {};
+    if (!found) return true;
+    field = {whole.card, whole.object, 0, nullptr, 1, 1, step.type};
+    field.start = row.start + static_cast<uint32_t>(found->data() - data.data());
+    field.length = static_cast<uint32_t>(found->size());
+    return true;
+}
+
+Value ReadPlace(Run& run, const Place& place) {
+    if (place.field == 0) return ReadObject(run, *place.card, place.object);
+    return ReadItem(run, place.field, place.card->data.Get(place.start, place.length, run.arena));
 }
 
 // ---------------------------------------------------------------------------------------------------------- objects

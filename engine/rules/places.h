@@ -76,6 +76,13 @@ class PartSearch {
     uint8_t level_;
 };
 
+/// The item of a row that a step names, when the row came without its items (engine/output/row_plan.h); false when it
+/// is no such row.
+bool FindField(Run& run, const Place& whole, const RuleStep& step, Place& field);
+
+/// The value of what a step stands on: an object or a field.
+Value ReadPlace(Run& run, const Place& place);
+
 /// The object seen as that partition of it, which may be itself; none when it is not one.
 ObjectRef FindPartition(Card& card, ObjectRef object, uint16_t partition);
 /// The partition of which a partitioned object is; none when it was not recorded.

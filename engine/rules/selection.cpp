@@ -8,6 +8,7 @@
 #include "engine/rules/frame.h"
 #include "engine/rules/functions.h"
 #include "engine/rules/key_index.h"
+#include "engine/rules/places.h"
 #include "engine/rules/rule_functions.h"
 #include "engine/rules/value_forms.h"
 
@@ -111,7 +112,7 @@ bool ForEachFound(RuleFrame& frame, const RuleNode& call, uint16_t series, const
     if (source.isList)
         return ForEachMember(frame, source, series,
                              [&](const Place& place) { return !HoldsHere(frame, condition) || visit(place); });
-    if (source.kind != NodeKind::Reference || !frame.BeginSeries(series)) return true;
+    if (source.kind != NodeKind::Reference) return true;
     if (const auto candidates = KeyIndex::Find(frame, call)) {
         const uint16_t step = call.keyed->step;
         const Place whole = frame.At(frame.Step(step).parent);
@@ -121,6 +122,7 @@ bool ForEachFound(RuleFrame& frame, const RuleNode& call, uint16_t series, const
             return !place.object || !HoldsHere(frame, condition) || visit(place);
         });
     }
+    if (!frame.BeginSeries(series)) return true;
     MetObjects met;
     do {
         const Place& place = frame.At(source);
@@ -136,7 +138,7 @@ bool ForEachDistinct(RuleFrame& frame, const RuleNode& source, uint16_t series, 
     return ForEachMember(frame, source, series, [&](const Place& place) {
         {
             const Arena::Scope scope(frame.run.arena);
-            const Value value = ReadObject(frame.run, *place.card, place.object);
+            const Value value = ReadPlace(frame.run, place);
             if (value.IsNone() || !met.Add(value)) return true;
         }
         return visit(place);

@@ -26,6 +26,10 @@ struct Place {
     const std::vector<OpenObject>* open = nullptr;
     uint32_t index = 0;  ///< among the valid ones of its kind, from 1; 0 unknown
     uint32_t indexOfAll = 0;
+    /// Of a field of a row, which is no object of its own: its type, and where it lies in the card. `object` is the
+    /// row.
+    uint16_t field = 0;
+    uint32_t start = 0, length = 0;
 
     bool Exists() const { return object || open; }
 };

@@ -88,6 +88,7 @@ class RuleState {
     DateRules dates;
 
     std::string buffer;
+    std::string row;  ///< whose fields are looked for
     std::string converted;
 
     // The last external call that failed, and how many did.

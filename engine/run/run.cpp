@@ -9,8 +9,9 @@ namespace weft::engine {
 namespace {
 
 PagePool MakePages(const LoadedMap& map, const RunSettings& settings) {
-    // With fewer, steps that look back and forth would read their pages again and again.
-    constexpr size_t kFewPages = 4;
+    // 1 MiB. With fewer, rules that look back and forth, or something up in another card for every record, would read
+    // their pages again and again.
+    constexpr size_t kFewPages = 16;
     const size_t types = map.file.Types().size();
     const PageLayout layout(PageLayout::ChoosePageSize(settings.pageSize, types), types);
     const size_t limit = size_t{settings.objectPages} * layout.asked / layout.size;

@@ -25,4 +25,30 @@ void RowForm::CutByWidth(std::string_view data, std::string_view* fields, size_t
     }
 }
 
+std::optional<std::string_view> RowForm::Find(std::string_view data, size_t field) const {
+    const std::optional<std::string_view> found = isDelimited_ ? FindBetween(data, field) : FindByWidth(data, field);
+    return found && found->empty() && !group_->tracksPlaces ? std::nullopt : found;
+}
+
+std::optional<std::string_view> RowForm::FindBetween(std::string_view data, size_t field) const {
+    size_t start = 0, before = field + isPrefix_;  // delimiters before it
+    for (size_t block = 0;; block += kBlockSize) {
+        const size_t left = data.size() - block;
+        for (uint64_t edges = EdgesOf(data.data() + block, left); edges != 0; edges &= edges - 1) {
+            const size_t edge = block + static_cast<size_t>(std::countr_zero(edges));
+            if (before-- == 0) return data.substr(start, edge - start);
+            start = edge + 1;
+        }
+        if (left < kBlockSize) return std::nullopt;
+    }
+}
+
+std::string_view RowForm::FindByWidth(std::string_view data, size_t field) const {
+    size_t start = 0;
+    for (size_t i = 0; i < field; ++i) start += group_->components[i].type->item->width;
+    const InputItem& item = *group_->components[field].type->item;
+    const std::string_view found = data.substr(start, item.width);
+    return item.pad.text.empty() ? found : WithoutPads(item, found);
+}
+
 }  // namespace weft::engine

@@ -4,6 +4,7 @@
 
 #include <bit>
 #include <cstdint>
+#include <optional>
 #include <string_view>
 
 #include "engine/types/input_plan.h"
@@ -26,9 +27,8 @@ class RowForm {
         std::string_view* const end = fields + count;
         size_t start = isPrefix_;
         for (size_t block = 0; fields != end; block += kBlockSize) {
-            uint64_t edges = PlacesOf(data.data() + block, delimiter_);
             const size_t left = data.size() - block;
-            if (left < kBlockSize) edges = (edges & ((uint64_t{1} << left) - 1)) | uint64_t{1} << left;  // the end, too
+            uint64_t edges = EdgesOf(data.data() + block, left);
             if (block == 0 && isPrefix_) edges &= edges - 1;
             for (; edges != 0 && fields != end; edges &= edges - 1) {
                 const size_t edge = block + static_cast<size_t>(std::countr_zero(edges));
@@ -40,9 +40,19 @@ class RowForm {
         while (fields != end) *fields++ = {};
     }
 
+    /// One of them; null where it would be no object.
+    std::optional<std::string_view> Find(std::string_view data, size_t field) const;
+
   private:
     static constexpr size_t kBlockSize = 64;
 
+    /// A bit for each delimiter of a block, and for the end of the data, `left` bytes from here.
+    uint64_t EdgesOf(const char* block, size_t left) const {
+        const uint64_t edges = PlacesOf(block, delimiter_);
+        return left < kBlockSize ? (edges & ((uint64_t{1} << left) - 1)) | uint64_t{1} << left : edges;
+    }
+    std::optional<std::string_view> FindBetween(std::string_view data, size_t field) const;
+    std::string_view FindByWidth(std::string_view data, size_t field) const;
     void CutByWidth(std::string_view data, std::string_view* fields, size_t count) const;
 
     const InputGroup* group_ = nullptr;

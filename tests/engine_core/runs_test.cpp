@@ -395,7 +395,7 @@ TEST(WorkSpace, OfAnySizeGivesTheSameOutput) {
 }
 
 TEST(WorkSpace, ThatCannotBeReadBackEndsTheRun) {
-    EndlessCaller caller(3'000'000);
+    EndlessCaller caller(40'000'000);
     caller.settings.lpszWorkPrefix = "work.";
     caller.failReads = true;
     EXPECT_EQ(caller.Run(), kMapDiskReadError);

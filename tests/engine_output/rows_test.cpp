@@ -125,8 +125,9 @@ TEST(Rows, AreRecordedWithoutTheirItems) {
         {"=Bill(Order:Source)", true},
         {"=EITHER(Bill(Order:Source), Bill(Order[LAST]:Source))", true},
         {"=IF(COUNT(Order:Source) > 1, Bill(Order:Source))", true},
-        {"=IF(PRESENT(Name:Order:Source), Bill(Order:Source))", false},
-        {"=Bill(EXTRACT(Order:Source, Count:Order:Source > 2))", false},
+        {"=IF(PRESENT(Name:Order:Source), Bill(Order:Source))", true},
+        {"=IF(OFFSET(Name:Order:Source) > 0, Bill(Order:Source))", false},
+        {"=Bill(EXTRACT(Order:Source, Count:Order:Source > 2))", true},
         {"=Order:Source", true},
         {"=EITHER(Order:Source, Order[LAST]:Source)", false},
     };

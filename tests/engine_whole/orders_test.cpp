@@ -62,10 +62,10 @@ TEST_F(Orders, AreTheSameWholeAndInBursts) {
 }
 
 TEST_F(Orders, AreTheSameInASmallAndALargeWorkSpace) {
-    files["Source.txt"] = ManyOrders(30'000);
+    files["Source.txt"] = ManyOrders(100'000);
     settings.lpszWorkPrefix = "work.";
     std::string outputs[2];
-    for (const uint16_t pages : {4, 1000}) {
+    for (const uint16_t pages : {4, 4000}) {
         files.Slots().remove(&files, "work.I01", 0);
         settings.wPageCount = pages;
         ASSERT_EQ(Perform(), kMapCompleted);

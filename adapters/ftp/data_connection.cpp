@@ -39,6 +39,7 @@ uint16_t ReadExtendedPort(std::string_view text) {
 }  // namespace
 
 bool DataConnection::Open() {
+    server_.SetFailure({});  // what was refused until now did no harm
     const bool isEither = settings_.usesPassive == settings_.usesActive;
     const bool onlyPassive = session_.tls || !settings_.socksServer.empty();
     if ((isEither || settings_.usesPassive || onlyPassive) && OpenPassive()) return true;
@@ -64,11 +65,13 @@ bool DataConnection::OpenPassive() {
     if (session_.tls && !(server_.Command("2", "PBSZ 0") && server_.Command("2", "PROT P"))) return false;
     const std::optional<SocketAddress> place = AskPlace();
     if (!place) return false;
+    std::string reason;
     link = links::Link(links::Dial({.host = place->host,
                                     .port = std::to_string(place->port),
                                     .socksServer = settings_.socksServer,
                                     .limit = settings_.limit},
-                                   *server_.trace));
+                                   *server_.trace, &reason));
+    if (!link) server_.ExplainFailure(reason);
     return bool(link);
 }
 
@@ -94,6 +97,7 @@ bool DataConnection::OpenActive() {
 /// The server may connect before or after its reply; the system keeps the connection until we take it.
 bool DataConnection::Meet() {
     hasBegun_ = true;
+    server_.SetFailure({});
     adapters::TraceLog& trace = *server_.trace;
     if (listener_) {
         trace.Write(TraceLevel::Normal, "Response received.  Waiting for connection.");

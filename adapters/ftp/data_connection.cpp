@@ -116,7 +116,16 @@ bool DataConnection::End() {
     return server_.Receive("2");
 }
 
+/// A server that closes the connection too early mostly says why: its disk is full.
+void DataConnection::HearReason() {
+    if (!link.Error() || link.Error() == std::errc::timed_out) return;
+    constexpr std::chrono::milliseconds kPatience = 10s;
+    server_.link.SetLimit(std::min(settings_.limit.value_or(kPatience), kPatience));
+    server_.Receive("2");
+}
+
 void DataConnection::Abort() {
+    HearReason();
     link.Close();
     listener_ = Listener();
     if (!server_.link) return;

@@ -41,6 +41,7 @@ class DataConnection {
     /// Where the server listens.
     std::optional<SocketAddress> AskPlace();
     bool Meet();
+    void HearReason();
 
     FtpSession& session_;
     links::Dialogue& server_;

@@ -210,6 +210,7 @@ TEST_F(Ftp, BrokenTransfersGoOn) {
     call_.uRetryCount = 1;
     server.Write("break3", much);
     EXPECT_EQ(Get(url + "break3"), "-426 The transfer broke off.");
+    EXPECT_EQ(Put(url + "break4", much + much + much), "-426 The transfer broke off.") << Trace();
     EXPECT_TRUE(server.Content("break3") == much);
 }
 

@@ -95,14 +95,31 @@ bool DataConnection::OpenActive() {
 }
 
 /// The server may connect before or after its reply; the system keeps the connection until we take it.
+Socket DataConnection::TakeClient() {
+    if (!server_.HasLeft()) {
+        std::vector<SocketPlace> places = {{.handle = server_.link.GetSocket().Handle()}};
+        for (const int handle : listener_.Handles()) places.push_back({.handle = handle});
+        SocketWaiter().Wait(places, settings_.limit);
+    }
+    // When the server has more to say, it has connected by now, or given up.
+    constexpr std::chrono::milliseconds kPatience = 2s;
+    Socket client = listener_.Accept(std::min(settings_.limit.value_or(kPatience), kPatience));
+    if (client) return client;
+    if (server_.HasLeft()) {
+        server_.Receive("2");
+    } else {
+        links::TraceTimeout(*server_.trace, settings_.limit);
+    }
+    return client;
+}
+
 bool DataConnection::Meet() {
     hasBegun_ = true;
     server_.SetFailure({});
     adapters::TraceLog& trace = *server_.trace;
     if (listener_) {
         trace.Write(TraceLevel::Normal, "Response received.  Waiting for connection.");
-        link = links::Link(listener_.Accept(settings_.limit));
-        if (!link) links::TraceTimeout(trace, settings_.limit);
+        link = links::Link(TakeClient());
         listener_ = Listener();
         trace.Write(TraceLevel::Normal, link ? "PORT handshaking successful!" : "PORT handshaking failed!");
         trace.Write(TraceLevel::Normal, "No longer listening for connections.");

@@ -41,6 +41,7 @@ class DataConnection {
     /// Where the server listens.
     std::optional<SocketAddress> AskPlace();
     bool Meet();
+    Socket TakeClient();
     void HearReason();
 
     FtpSession& session_;

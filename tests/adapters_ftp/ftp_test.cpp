@@ -389,6 +389,10 @@ TEST_F(Ftp, StrangeServersAreUnderstood) {
     ScriptedServer silent({{"", "220"}, {"USER", "230 in"}, {"SITE", "550 no"}, {"PASV", "227 (127,0,0,1,0,1)"}});
     EXPECT_EQ(Get("-url ftp://u:p@127.0.0.1:" + silent.PortText() + "/a -pasv -site x -ignore 550").substr(0, 3), "-1 ")
         << Trace();
+    // One that cannot reach us is not waited for.
+    ScriptedServer walled({{"", "220"}, {"USER", "230 in"}, {"RETR", "150 go\r\n425 No way to you"}});
+    EXPECT_EQ(Get("-url ftp://u:p@127.0.0.1:" + walled.PortText() + "/a -port -timeout 0"), "-425 No way to you")
+        << Trace();
     // Who answers before the encryption begins could be anybody.
     ScriptedServer server({{"", "220"}, {"AUTH", "234 go on\r\n230 in"}});
     EXPECT_EQ(Get("-url ftps://u:p@127.0.0.1:" + server.PortText() + "/a"),

@@ -51,6 +51,15 @@ TEST_F(Lumo, EndsWithTheReturnCodeAndSaysWhatIsWrong) {
         {{"Main.qmc", "-R0", "-IF1", "has blanks.txt", "-OF1", "it's new.txt"}, 0, ""},
         {{"Main", "-R0", "-OASINK1", "-to 'nobody' -IF1 none.txt"}, 0, ""},  // all of it is the adapter's command
         {{"-R0", "@more.txt"}, 0, ""},
+        {{"Main", "-R0", "-IE1S11UF1", "A1,3,12.25\n"}, 0, ""},
+        {{"Main", "-R0", "-IE1", "@A"},
+         28,
+         "lumo: HERE/Main.qmc: An input card contains errors (28):\n"
+         "  input card 1 line 1: Order is not followed by its terminator: the data end there\n"},
+        {{"Main", "-R0", "-IF1K'a=b.bak'"}, 0, ""},
+        {{"Main", "-R0", "-OE1"},
+         0,
+         "lumo: HERE/Main.qmc: done, but output card 1: Its data are gone: nobody takes them from memory\n"},
         {{"Main", "-R0", "-OF1", "-odd name=x.txt"}, 0, ""},
         {{"Main", "-IF1", "bad.txt"},
          28,
@@ -75,6 +84,10 @@ TEST_F(Lumo, EndsWithTheReturnCodeAndSaysWhatIsWrong) {
         {{"Main", "-R0", "-F28", "-IF1", "bad.txt"},
          228,
          "lumo: HERE/Main.qmc: An input card contains errors (-28):\n"
+         "  bad.txt line 1: Order, Count 'x' is no number of its form\n"},
+        {{"Main", "-R0", "-F28", "-U", "-IF1UF1", "bad.txt", "-OF1B"},  // which burst, and what was wrong in it
+         14,
+         "lumo: HERE/Main.qmc: One or more output cards are not valid (14): burst 1: An input card contains errors.\n"
          "  bad.txt line 1: Order, Count 'x' is no number of its form\n"},
         {{"Main", "-R0", "-IF1"}, 0, "lumo: HERE/Main.qmc: done, but input card 1: The option names no file\n"},
         {{"Main", "-IF1", "none.txt"},
@@ -102,6 +115,7 @@ TEST_F(Lumo, EndsWithTheReturnCodeAndSaysWhatIsWrong) {
     }
     EXPECT_EQ(Read("it's new.txt"), kInvoices);
     EXPECT_FALSE(FileExists(Path("victim.txt")));
+    EXPECT_EQ(Read("a=b.bak"), "A1,3,12.25\nA2,2,1.00\n");
     for (const std::vector<std::string>& arguments : {std::vector<std::string>(), {"-?"}, {"--help"}})
         EXPECT_TRUE(Lumos(arguments).output.starts_with("usage: lumo "));
     EXPECT_EQ(Lumos({}).status, 56);

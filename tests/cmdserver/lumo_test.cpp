@@ -65,6 +65,10 @@ TEST_F(Lumo, EndsWithTheReturnCodeAndSaysWhatIsWrong) {
          28,
          "lumo: HERE/Main.qmc: An input card contains errors (28):\n"
          "  bad.txt line 1: Order, Count 'x' is no number of its form\n"},
+        {{"Main", "-IE1", "data", "-OE1", "-IF1", "bad.txt", "-OF1", "."},  // the last option for a card counts
+         28,
+         "lumo: HERE/Main.qmc: An input card contains errors (28):\n"
+         "  bad.txt line 1: Order, Count 'x' is no number of its form\n"},
         {{"Main", "-IF1", "open.txt"},
          28,
          "lumo: HERE/Main.qmc: An input card contains errors (28):\n"
@@ -103,6 +107,10 @@ TEST_F(Lumo, EndsWithTheReturnCodeAndSaysWhatIsWrong) {
          "lumo: The command line is wrong or names no map: none.txt: No such file or directory (56)\n"},
         {{"@more.txt", "Main"}, 56, "lumo: A command file must be the last argument.\n"},
         {{"Main", "-R0", "-TI=none/x"}, 0, "lumo: HERE/Main.qmc: done, but HERE/none/x: No such file or directory\n"},
+        {{"Main", "-R0", "-TI=Source.txt"}, 0, "lumo: HERE/Main.qmc: done, but HERE/Source.txt: File exists\n"},
+        {{"Main", "-R0", "-AE=Source.txt"},
+         53,
+         "lumo: HERE/Main.qmc: The audit log could not be opened (53): HERE/Source.txt: File exists\n"},
         {{"Main", "-R0", "-OF2", "x"}, 0, "lumo: HERE/Main.qmc: done, but output card 2: The map has no such card\n"},
         {{"--version"}, 0, "Skyloom Weftmaker 8.2\n"},
     };

@@ -187,6 +187,13 @@ TEST(TreeEdit, CopiesIntoItself) {
     EXPECT_NE(CopyType(tree, tree.At("Groups"), tree, 1, 2, 1, 0), 0);
     EXPECT_EQ(GetTypeCount(tree), 8 + 7);
     EXPECT_EQ(GetComponentCount(tree, tree.At("Groups:Groups:Order")), 3);
+
+    // All subtypes or none: the name of the second one is taken.
+    EXPECT_EQ(DeleteType(tree, tree.At("Groups:Fields")), 1);
+    const uint16_t count = GetTypeCount(tree);
+    EXPECT_EQ(CopyType(tree, tree.At("Groups"), tree, 1, 2, 1, 0), 0);
+    EXPECT_EQ(TDBGetLastError(tree), kTreeErrorDuplicate);
+    EXPECT_EQ(GetTypeCount(tree), count);
 }
 
 TEST(TreeEdit, CopiesKeepTheOrderOfSubtypes) {

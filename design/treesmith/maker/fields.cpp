@@ -9,6 +9,7 @@ namespace {
 constexpr std::string_view kBlanks = " \t\r\n";  // with the line ends of continued lines
 constexpr std::string_view kSpace = " \t\r\n\v\f";
 constexpr std::string_view kContinuation = "\\\r\n";
+constexpr size_t kShownSize = 40;  ///< of a text in a message
 
 }  // namespace
 
@@ -41,7 +42,9 @@ std::string Fields::Field(size_t limit, FieldEnd end) {
         }
         field += c;
     }
-    field.resize(CutText(std::string_view(field), limit).size());
+    const std::string_view kept = CutText(std::string_view(field), limit);
+    if (kept.size() < field.size()) log_.Report(kTextCut, CutText(kept, kShownSize));
+    field.resize(kept.size());
     log_.field = field;
     return field;
 }

@@ -25,8 +25,10 @@ class Fields {
   public:
     Fields(std::string_view text, MessageLog& log) : text_(text), log_(log) {}
 
-    static constexpr size_t kTextSize = 3000;  ///< bytes; what is longer is cut
-    static constexpr size_t kNameSize = 256;
+    // In bytes. What is longer is cut, and reported.
+    static constexpr size_t kTextSize = 3000;
+    static constexpr size_t kDescriptionSize = 24576;
+    static constexpr size_t kNameSize = 384;  ///< the 128 characters that a name may have, in any script
     static constexpr size_t kLongNameSize = 16390;
 
     std::string Text(size_t limit = kTextSize) { return Field(limit, {}); }

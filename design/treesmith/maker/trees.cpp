@@ -132,11 +132,10 @@ void Maker::NewTree(Fields& in) {
     if (path.empty() || isTooLong) return log_.Report(kTreeNotCreated);
 
     const auto readRoot = [&] {
-        constexpr size_t kDescriptionSize = 1024;
         const std::string name = in.Name();
         in.NextWord();
         in.NextWord();
-        const std::string description = in.Text(kDescriptionSize);
+        const std::string description = in.Text(Fields::kDescriptionSize);
         tree_ = CreateTypeDB(name.c_str());
         lines_.clear();
         if (tree_ == 0) return log_.Report(kTreeNotCreated);

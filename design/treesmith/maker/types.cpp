@@ -154,7 +154,6 @@ void Maker::ClearContents(TypeClass typeClass) {
 }
 
 void Maker::DefineType(Fields& in, TypeClass typeClass) {
-    constexpr size_t kDescriptionSize = 1024;
     Complete();
     hasFailed_ = true;
     const uint16_t parent = ReadTypePath(in);
@@ -162,7 +161,7 @@ void Maker::DefineType(Fields& in, TypeClass typeClass) {
     const std::string name = in.Name();
     in.NextWord();  // whether it inherits other settings, which nothing depends on
     const bool inheritsContents = in.NextWord() == Word::Inherit;
-    const std::string description = in.Text(kDescriptionSize);
+    const std::string description = in.Text(Fields::kDescriptionSize);
     const uint16_t type = FindOrAdd(parent, name, typeClass);
     if (type == 0) return;
     hasFailed_ = false;

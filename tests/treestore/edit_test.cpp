@@ -165,6 +165,10 @@ TEST(TreeEdit, MovingKeepsTheTypesOfComponents) {
     EXPECT_EQ(tree.PartAt(order, 1).name, "Amount Fields Old");
     EXPECT_EQ(tree.PartAt(order, 1).rule, "Amount Fields Old > 0 & Amount Fields Old < 100");
     EXPECT_EQ(tree.PartAt(order, 1).type, tree.At("Old:Fields:Amount"));
+
+    EXPECT_NE(MoveType(tree, tree.At("Old"), tree.At("Old:Fields:Amount"), 0, 0), 0);
+    EXPECT_EQ(tree.PartAt(order, 1).name, "Amount");
+    EXPECT_EQ(tree.PartAt(order, 1).rule, "Amount > 0 & Amount < 100");
 }
 
 TEST(TreeEdit, SubtypesTakeAfterTheirParent) {

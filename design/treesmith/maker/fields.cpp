@@ -99,7 +99,8 @@ void Fields::End() {
     SkipSpace();
     if (Peek() == '[') return log_.Report(kGroupUnread);
     const std::string_view before = Trim(text_.substr(0, place_.at));
-    const bool isStray = before.ends_with(']') && Peek() != '\0' && Peek() != ';';
+    const bool endsGroups = before.ends_with(']') || (before.empty() && hasLooked_);
+    const bool isStray = endsGroups && Peek() != '\0' && Peek() != ';';
     if (isStray) log_.Report(kMisplaced, Trim(text_.substr(place_.at)));
 }
 

@@ -36,13 +36,17 @@ class Fields {
     std::string Name(size_t limit = kNameSize);
     /// In braces, commas and closing brackets are plain text.
     std::string Pattern() { return Field(kTextSize, {.braces = true}); }
-    /// The digits that the field begins with; 0 without any, the largest number for what is larger.
+    /// The digits that the field begins with, the largest number for what is larger. Without any 0, which S stands for.
     template <class Number = uint16_t>
     Number Digits() {
         const std::string text = Name(kNumberSize);
         const char* const start = text.data() + text.starts_with('+');
         Number number = 0;
         const auto result = std::from_chars(start, text.data() + text.size(), number);
+        if (result.ec == std::errc::invalid_argument || text.starts_with('-')) {
+            if (!text.empty() && text != "S" && text != "s") Refuse();
+            return 0;
+        }
         return result.ec == std::errc::result_out_of_range ? std::numeric_limits<Number>::max() : number;
     }
 
@@ -112,6 +116,7 @@ class Fields {
     Word Enter(IsWanted&& isWanted) {
         SkipSpace();
         if (Peek() != '[') {
+            hasLooked_ = true;
             Take(',');
             return Word::Unknown;
         }
@@ -129,6 +134,7 @@ class Fields {
     MessageLog& log_;
     Position place_;
     size_t unknownAt_ = std::string_view::npos;  ///< the last word that was reported
+    bool hasLooked_ = false;                     ///< for a group that was not there
 };
 
 std::string_view TrimLeft(std::string_view text);

@@ -87,6 +87,7 @@ void Maker::RunStatement(std::string_view text) {
     Fields fields(line.substr(statement->keyword.size()), log_);
     const uint16_t errors = log_.Errors();
     (this->*statement->run)(fields);
+    current_.line = log_.line;
     if (log_.Errors() == errors) fields.End();
 }
 

@@ -47,6 +47,7 @@ void Maker::WriteInfo() {
 }
 
 void Maker::Complete() {
+    const uint32_t line = std::exchange(log_.line, current_.line);
     AddFirstCharacter();
     if (current_.type != 0) {
         WriteInfo();
@@ -58,6 +59,7 @@ void Maker::Complete() {
         if (current_.hasNewGroup) WriteGroup();
     }
     current_ = {};
+    log_.line = line;
 }
 
 uint16_t Maker::FindOrAdd(uint16_t parent, const std::string& name, TypeClass typeClass) {

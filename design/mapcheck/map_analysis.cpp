@@ -317,7 +317,9 @@ void MapAnalysis::CheckRule(uint16_t map, const std::u16string& object, const st
 }
 
 std::u16string MapAnalysis::WhyNotValid(uint16_t map, const std::u16string& text, const RuleText& rule) const {
+    if (rule.IsTooLong()) return Text("LongRule");
     for (const std::u16string& word : rule.Words()) {
+        if (word.find(kNoBreakSpace) != word.npos) return Text("NoBreakSpace");
         const bool isFunction = NameType(word.c_str()) != int32_t(Opcode::TypeName);
         if (isFunction && MapTable::HasName(*known_[map].place.source, word))
             return FormatTemplate(Text("NameOfFunction"), word);

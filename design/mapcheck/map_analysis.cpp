@@ -286,8 +286,10 @@ void MapAnalysis::CheckRule(uint16_t map, const std::u16string& object, const st
     const Reporter report = [&found](Finding finding) { found.push_back(std::move(finding)); };
     const std::optional<compiler::RuleTarget> target = PlaceRule(map, object, text);
     const RuleText rule(text);
+    // Parts of what is left out may have rules, and so may other partitions than the one that a rule copies.
     const auto value = RuleReader(rule.Value()).Peek();
-    if (target && value && value->Is(Opcode::None)) target->node->rule = c_.noneRule;  // its parts may have rules
+    const bool isNone = value && value->Is(Opcode::None);
+    if (target && (isNone || c_.types[target->node->type].Is(TypeClass::Partitioned))) target->node->rule = c_.noneRule;
     if (!rule.IsValid()) {
         report({.message = Message::Syntax,
                 .text = FormatTemplate(Text(Message::Syntax), NameOf(map), object, rule.Fault().at, text),
@@ -317,7 +319,9 @@ void MapAnalysis::CheckRule(uint16_t map, const std::u16string& object, const st
 }
 
 std::u16string MapAnalysis::WhyNotValid(uint16_t map, const std::u16string& text, const RuleText& rule) const {
+    if (rule.IsTooLong()) return Text("LongRule");
     for (const std::u16string& word : rule.Words()) {
+        if (word.find(kNoBreakSpace) != word.npos) return Text("NoBreakSpace");
         const bool isFunction = NameType(word.c_str()) != int32_t(Opcode::TypeName);
         if (isFunction && MapTable::HasName(*known_[map].place.source, word))
             return FormatTemplate(Text("NameOfFunction"), word);

@@ -117,6 +117,7 @@ std::string List(const std::vector<std::string>& names, std::string_view name) {
 
 std::u16string WhyUnknownPart(const Compilation& c, uint16_t within, std::u16string_view outer,
                               std::u16string_view wide) {
+    if (wide.find(kNoBreakSpace) != wide.npos) return Text("NoBreakSpace");
     const std::string name = WithoutIndex(wide);
     const std::string& around = c.types[within].name;
     const std::vector<std::string> parts = PartsOf(c, within);
@@ -134,6 +135,7 @@ std::u16string WhyUnknownPart(const Compilation& c, uint16_t within, std::u16str
 }
 
 std::u16string WhyUnknownCard(const Compilation& c, uint16_t map, std::u16string_view wide, bool wantsOutput) {
+    if (wide.find(kNoBreakSpace) != wide.npos) return Text("NoBreakSpace");
     const std::string name = WithoutIndex(wide);
     const std::string_view last = std::string_view(name).substr(name.rfind('.') + 1);  // where "." stands for ":"
     std::vector<std::string> cards;

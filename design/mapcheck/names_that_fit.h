@@ -9,6 +9,9 @@
 
 namespace weft::mapcheck {
 
+/// Looks like a blank, but rules take it for a letter.
+inline constexpr char16_t kNoBreakSpace = 0xA0;
+
 /// The parts that a type has: components, or the partitions of a partitioned type.
 std::vector<std::string> PartsOf(const compiler::Compilation& compilation, uint16_t type);
 

@@ -86,8 +86,9 @@ bool ProposeFor(Query& query, const RuleRequest& request, std::vector<Proposal>&
     compiler::Compilation& c = query.model.Types();
     const std::u16string none;
     const std::function<void(Finding)> report = [](const Finding&) {};
-    const std::function<std::optional<uint16_t>(const std::u16string&)> outputOf =
-        [&query](const std::u16string& map) { return query.model.OutputOf(map); };
+    const std::function<std::optional<uint16_t>(const std::u16string&)> outputOf = [&query](const std::u16string& map) {
+        return query.model.OutputOf(map);
+    };
     const CheckedRule checked = {c, {0, target->card, target->node}, none, object, text, rule, report, outputOf};
     RuleTypes types(checked);
     types.Check(false);

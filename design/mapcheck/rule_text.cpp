@@ -26,6 +26,7 @@ RuleText::RuleText(const std::u16string& text) : text_(text) {
         if (const auto body = OpenRule(code_)) value_ = MapRuleValue(body->code);
         return;
     }
+    isTooLong_ = result == kRuleTooLong;
     errorAt_ = result > 0 && result < kRuleTooLong ? static_cast<size_t>(result) : 1;
     char error[kErrorSize] = {};
     GetLastParseErrorEx(error, kErrorSize);

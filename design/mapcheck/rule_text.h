@@ -16,6 +16,7 @@ class RuleText {
     explicit RuleText(const std::u16string& text);
 
     bool IsValid() const { return errorAt_ == 0; }
+    bool IsTooLong() const { return isTooLong_; }
     /// Of an invalid rule: the token that does not fit, and what the parser says.
     Passage Fault() const;
     const std::u16string& Error() const { return error_; }
@@ -33,6 +34,7 @@ class RuleText {
     std::vector<uint8_t> code_;
     ByteView value_;
     size_t errorAt_ = 0;
+    bool isTooLong_ = false;
     std::u16string error_;
     std::vector<Passage> words_;
 };

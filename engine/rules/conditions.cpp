@@ -130,7 +130,8 @@ bool IsAbsent(Call& call) {
 
 bool IsNumber(Call& call) {
     const Value value = call.Argument(0);
-    if (value.kind != Value::Kind::Text) return value.kind == Value::Kind::Number || value.IsNumeric();
+    if (value.IsNone()) return false;
+    if (value.kind != Value::Kind::Text) return value.IsNumeric();
     const Charset& set = call.Set(value);
     bool doubleByte = false;
     for (std::string_view rest = value.text; !rest.empty();) {

@@ -37,13 +37,13 @@ void OwnForJava(std::unique_ptr<CQpiBase> object) {
     TheObjects().all[key].object = std::move(object);
 }
 
-void EndForJava(CQpiBase& object) {
-    std::unique_ptr<CQpiBase> ended;  // outside the lock
+std::unique_ptr<CQpiBase> EndForJava(CQpiBase& object) {
     const std::lock_guard guard(TheObjects().lock);
     const auto found = TheObjects().all.find(&object);
     if (found == TheObjects().all.end() || found->second.users > 0) Fail(QPI_ILLEGAL_CALL, "EndForJava");
-    ended = std::move(found->second.object);
+    std::unique_ptr<CQpiBase> ended = std::move(found->second.object);
     TheObjects().all.erase(found);
+    return ended;
 }
 
 ObjectInUse::ObjectInUse(CQpiBase& object) : object_(object) {

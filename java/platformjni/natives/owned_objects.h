@@ -8,8 +8,8 @@
 namespace weft::binding {
 
 void OwnForJava(std::unique_ptr<CQpiBase> object);
-/// Ends the object. Throws QPI_ILLEGAL_CALL for objects that belong to others or are in use.
-void EndForJava(CQpiBase& object);
+/// The object ends with what this gives. Throws QPI_ILLEGAL_CALL for objects that belong to others or are in use.
+std::unique_ptr<CQpiBase> EndForJava(CQpiBase& object);
 
 /// Keeps an object from being ended meanwhile, whoever it belongs to.
 class ObjectInUse {

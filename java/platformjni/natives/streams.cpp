@@ -65,8 +65,9 @@ NATIVE(void, MStream__1init, jint size, jstring folder, jstring fileName, jboole
 
 NATIVE(void, MStream__1fini) {
     OnObject<CQpiStream>(env, self, [&](CQpiStream& stream) {
-        EndForJava(stream);
+        const std::unique_ptr<CQpiBase> ended = EndForJava(stream);
         QjpiSetObject(env, self, nullptr);
+        stream.SaveKeptFile();
     });
 }
 

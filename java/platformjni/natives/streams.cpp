@@ -65,7 +65,7 @@ NATIVE(void, MStream__1init, jint size, jstring folder, jstring fileName, jboole
 
 NATIVE(void, MStream__1fini) {
     OnObject<CQpiStream>(env, self, [&](CQpiStream& stream) {
-        const std::unique_ptr<CQpiBase> ended = EndForJava(stream);
+        const auto ended = EndForJava(stream);
         QjpiSetObject(env, self, nullptr);
         stream.SaveKeptFile();
     });

@@ -28,6 +28,7 @@ WEFT_EXPORT int qpiSetGlobalStreamSettings(int threshold, const char* folder);
 /* Up to `threshold` bytes stay in memory, more go to the file: the named one, else a temporary one in the folder. Both
  * texts may be null. The file goes with the stream unless `keep`; it then holds all of the data. */
 WEFT_EXPORT int qpiStreamCreate(QPIOBJ** stream, int threshold, const char* folder, const char* fileName, int keep);
+/* The stream is gone also when this tells that a file that stays could not be written. */
 WEFT_EXPORT int qpiStreamDestroy(QPIOBJ* stream);
 /* QPI_ILLEGAL_CALL once the stream has a file with data or pages were made for it. */
 WEFT_EXPORT int qpiStreamModify(QPIOBJ* stream, int threshold, const char* folder, const char* fileName, int keep);
@@ -113,6 +114,8 @@ class WEFT_EXPORT CQpiStream : public CQpiBase {
     uint32_t Read(void* buffer, uint32_t length);
     CQpiStreamPage* ReadPage();
     void Flush();
+    /// A file that stays gets what it lacks. The destructor does the same, but has nobody to tell a failure.
+    void SaveKeptFile();
     void ToFile(const char* fileName, int append);
     uint32_t GetDelimitedLength(const char* const* delimiters, const int* lengths, int& index);
     /// Whether the text begins with one of the delimiters.

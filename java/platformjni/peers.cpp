@@ -5,6 +5,7 @@
 #include <map>
 #include <mutex>
 #include <utility>
+#include <vector>
 
 #include "host/immortal.h"
 #include "java/platformjni/errors.h"
@@ -47,6 +48,45 @@ struct Needed {
 Needed& TheNeeded() {
     static Immortal<Needed> needed;
     return *needed;
+}
+
+CQpiVariant& ValueOf(CQpiObject& holder, int id, int index) {
+    CQpiProperty& property = holder[id];
+    return property.IsIndexed() ? property[index] : property.Get();
+}
+
+/// Properties that Java has set to objects, which may end before the property's owner does.
+class NamedObjects {
+  public:
+    void Add(CQpiObject& holder, int id, int index, const CQpiBase& object) {
+        const std::lock_guard guard(lock_);
+        std::erase_if(names_,
+                      [&](const Name& name) { return name.holder == &holder && name.id == id && name.index == index; });
+        names_.push_back({&holder, id, index, &object});
+    }
+    void Forget(const CQpiBase& ended) {
+        const std::lock_guard guard(lock_);
+        std::erase_if(names_, [&](const Name& name) { return name.holder == &ended; });
+        std::erase_if(names_, [&](const Name& name) {
+            if (name.object != &ended) return false;
+            CQpiVariant& value = ValueOf(*name.holder, name.id, name.index);
+            if (value.GetObjectA() == &ended) value.Set(static_cast<const CQpiBase*>(nullptr));
+            return true;
+        });
+    }
+
+  private:
+    struct Name {
+        CQpiObject* holder;
+        int id, index;
+        const CQpiBase* object;
+    };
+    std::mutex lock_;
+    std::vector<Name> names_;
+};
+NamedObjects& TheNamedObjects() {
+    static Immortal<NamedObjects> objects;
+    return *objects;
 }
 
 /// The peer has no object any more.
@@ -104,6 +144,7 @@ void CQpiBase::SetJavaInstance(jobject instance) {
 void CQpiBase::_ReleaseJavaInstance(CQpiBase* object) {
     Release(std::exchange(object->javaInstance_, nullptr));
     DeleteReference(TheNeeded().Exchange(*object, nullptr));
+    TheNamedObjects().Forget(*object);
 }
 
 namespace weft::binding {
@@ -113,6 +154,15 @@ jobject KeepWithObject(JNIEnv* env, const CQpiBase& object, jobject needed) {
     if (!reference) Fail(kNoReference, "KeepWithObject");
     DeleteReference(TheNeeded().Exchange(object, reference));
     return reference;
+}
+
+void SetObjectProperty(CQpiObject& holder, int id, int index, CQpiBase& object) {
+    CQpiVariant& value = ValueOf(holder, id, index);
+    const CQpiBase* before = value.GetObjectA();
+    if (id < QPI_FIRST_PRIVATE_PROPERTY && before && before->GetType() != object.GetType())
+        Fail(QPI_TYPE_MISMATCH, "SetObjectProperty");
+    value.Set(static_cast<const CQpiBase*>(&object));
+    TheNamedObjects().Add(holder, id, index, object);
 }
 
 // --- The peer's side ------------------------------------------------------------------------------------------------

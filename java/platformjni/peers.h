@@ -18,6 +18,10 @@ void QjpiSetObject(JNIEnv* env, jobject peer, const CQpiBase* object);
 /// one takes its place.
 jobject KeepWithObject(JNIEnv* env, const CQpiBase& object, jobject needed);
 
+/// Lets a property of `holder` name the object until one of the two ends. Objects that the system has put there itself
+/// are only replaced by others of their kind.
+void SetObjectProperty(CQpiObject& holder, int id, int index, CQpiBase& object);
+
 /// Tells the peer, which may be null, that its object ends.
 void QjpiSendPrepareDestroy(jobject peer);
 

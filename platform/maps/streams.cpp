@@ -145,10 +145,13 @@ CQpiStream::CQpiStream() : CQpiBase(QPI_KIND_STREAM) {
     folder_ = TheSettings().folder;
 }
 
+void CQpiStream::SaveKeptFile() {
+    if (keepsFile_ && (file_ || !fileName_.empty())) Flush();
+}
+
 CQpiStream::~CQpiStream() {
     try {
-        const bool isWanted = keepsFile_ && (file_ || !fileName_.empty());
-        if (isWanted) Flush();
+        SaveKeptFile();
     } catch (const std::exception&) {
         // Nobody is left to be told; the file holds what could be written.
     }
@@ -401,7 +404,10 @@ int qpiStreamCreate(QPIOBJ** stream, int threshold, const char* folder, const ch
 }
 
 int qpiStreamDestroy(QPIOBJ* stream) {
-    return WithStream(stream, __func__, [](CQpiStream& s) { TakeOver(s); });
+    return WithStream(stream, __func__, [](CQpiStream& s) {
+        const std::unique_ptr<CQpiStream> ended = TakeOver(s);
+        s.SaveKeptFile();
+    });
 }
 
 int qpiStreamModify(QPIOBJ* stream, int threshold, const char* folder, const char* fileName, int keep) {

@@ -237,6 +237,9 @@ TEST(Streams, RefuseInC) {
     EXPECT_EQ(qpiStreamDeletePage(stream, page), 0);
     EXPECT_EQ(qpiStreamDestroy(nullptr), QPI_NULL_OBJECT);
     EXPECT_EQ(qpiStreamDestroy(stream), 0);
+    ASSERT_EQ(qpiStreamCreate(&stream, 10, nullptr, "/no/such/folder/kept", 1), 0);
+    EXPECT_EQ(qpiStreamWrite(stream, "lost", 4), 0);
+    EXPECT_EQ(qpiStreamDestroy(stream), QPI_FILE_OPEN_FAILED);
 }
 
 }  // namespace

@@ -15,6 +15,7 @@ public class MStream extends MBase implements AutoCloseable {
         _init(memorySize, folder, fileName, keepsFile);
     }
 
+    /** Throws when a file that stays could not be written; the stream is closed all the same. */
     @Override
     public void close() {
         _fini();

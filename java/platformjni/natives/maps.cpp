@@ -27,11 +27,11 @@ template <typename Run>
 void RunForJava(JNIEnv* env, jobject self, Run run, const char* name = __builtin_FUNCTION()) {
     ListenerFailure failure(env);
     int code = QPI_SUCCESS;
-    OnObject<CQpiMap>(
-        env, self,
-        [&](CQpiMap& map) {
-            const ObjectInUse use(map);
-            code = run(map);
+    InNative(
+        env,
+        [&] {
+            const ObjectInUse use(env, self);
+            code = run(ObjectOf<CQpiMap>(env, self));
         },
         name);
     if (failure.Rethrow() || env->ExceptionCheck()) return;
@@ -48,6 +48,20 @@ template <auto kMember>
 void CallOnMap(JNIEnv* env, jobject self, const char* name = __builtin_FUNCTION()) {
     OnObject<CQpiMap>(
         env, self, [](CQpiMap& map) { (map.*kMember)(); }, name);
+}
+
+/// As above, for what any thread may do at any time.
+template <auto kMember>
+void SteerMap(JNIEnv* env, jobject self, const char* name = __builtin_FUNCTION()) {
+    InNative(
+        env,
+        [&] {
+            WithLiving(env, self, [](CQpiBase& object) {
+                if (const int code = QpiCheckObjectValid(&object, QPI_KIND_MAP)) Refuse(code);
+                (static_cast<CQpiMap&>(object).*kMember)();
+            });
+        },
+        name);
 }
 
 void Succeed(int code) {
@@ -103,13 +117,13 @@ NATIVE(void, MMap_debug) {
 }
 
 NATIVE(void, MMap_abortRun) {
-    CallOnMap<&CQpiMap::Abort>(env, self);
+    SteerMap<&CQpiMap::Abort>(env, self);
 }
 NATIVE(void, MMap_pauseRun) {
-    CallOnMap<&CQpiMap::Pause>(env, self);
+    SteerMap<&CQpiMap::Pause>(env, self);
 }
 NATIVE(void, MMap_continueRun) {
-    CallOnMap<&CQpiMap::Continue>(env, self);
+    SteerMap<&CQpiMap::Continue>(env, self);
 }
 NATIVE(void, MMap_refresh) {
     CallOnMap<&CQpiMap::Refresh>(env, self);

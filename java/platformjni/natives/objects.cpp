@@ -48,9 +48,8 @@ NATIVE(void, MObject_setIntegerProperty, jint id, jint index, jint value) {
 }
 
 NATIVE(void, MObject_setQpiObjectProperty, jint id, jint index, jobject value) {
-    OnObject<CQpiObject>(env, self, [&](CQpiObject& object) {
-        ValueOf(object, id, index).Set(static_cast<const CQpiBase*>(QjpiGetObject(env, value)));
-    });
+    OnObject<CQpiObject>(env, self,
+                         [&](CQpiObject& object) { SetObjectProperty(object, id, index, *QjpiGetObject(env, value)); });
 }
 
 NATIVE(void, MObject_setTextProperty, jint id, jint index, jstring value) {

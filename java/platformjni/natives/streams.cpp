@@ -58,6 +58,7 @@ NATIVE(void, MStream__1init, jint size, jstring folder, jstring fileName, jboole
     InNative(env, [&] {
         auto stream = std::make_unique<CQpiStream>(Threshold(size), JavaTextArgument(env, folder),
                                                    JavaTextArgument(env, fileName), keepsFile == JNI_TRUE);
+        stream->SetJavaInstance(self);
         QjpiSetObject(env, self, stream.get());
         OwnForJava(std::move(stream));
     });
@@ -65,8 +66,9 @@ NATIVE(void, MStream__1init, jint size, jstring folder, jstring fileName, jboole
 
 NATIVE(void, MStream__1fini) {
     OnObject<CQpiStream>(env, self, [&](CQpiStream& stream) {
-        EndForJava(stream);
+        const auto ended = EndForJava(stream);
         QjpiSetObject(env, self, nullptr);
+        stream.SaveKeptFile();
     });
 }
 

@@ -13,6 +13,7 @@ using namespace weft::binding;
 namespace {
 
 void Adopt(JNIEnv* env, jobject self, std::unique_ptr<CQpiTrace> trace) {
+    trace->SetJavaInstance(self);
     QjpiSetObject(env, self, trace.get());
     OwnForJava(std::move(trace));
 }

@@ -4,6 +4,7 @@ import static checks.Checks.fails;
 import static checks.Checks.same;
 
 import com.korvane.skyloom.vrx.vrxpi.MCard;
+import com.korvane.skyloom.vrx.vrxpi.MException;
 import com.korvane.skyloom.vrx.vrxpi.MMap;
 import com.korvane.skyloom.vrx.vrxpi.MStream;
 import com.korvane.skyloom.vrx.vrxpi.MXDSAdapter;
@@ -11,6 +12,7 @@ import java.nio.file.Files;
 import java.nio.file.Path;
 import java.util.ArrayList;
 import java.util.List;
+import java.util.concurrent.atomic.AtomicReference;
 
 /** Maps with their data in memory, their cards, and what listeners hear. */
 final class MapChecks {
@@ -50,6 +52,7 @@ final class MapChecks {
         runs(path);
         runsFromMemory(path);
         listenersMayFail(path);
+        othersMayAbort(path);
         endsWithItsParts(path);
         keepsProperties(path);
         fails(-8, "_MMap__1init__Ljava_lang_String_2", () -> new MMap((String) null));
@@ -130,6 +133,24 @@ final class MapChecks {
         map.unload();
     }
 
+    /** Whoever watches over a run may come when its map ends. */
+    private static void othersMayAbort(String path) throws Exception {
+        AtomicReference<MMap> current = new AtomicReference<>(new MMap(path));
+        Thread watcher = new Thread(() -> {
+            for (MMap map; (map = current.get()) != null;) {
+                try {
+                    map.abortRun();
+                } catch (MException ended) {
+                    Thread.onSpinWait();
+                }
+            }
+        });
+        watcher.start();
+        for (int i = 0; i < 300; i++) current.getAndSet(new MMap(path)).unload();
+        current.getAndSet(null).unload();
+        watcher.join();
+    }
+
     private static void endsWithItsParts(String path) {
         MMap map = new MMap(path);
         MCard card = map.getInputCardObject(1);
@@ -184,6 +205,16 @@ final class MapChecks {
         fails(-5, "", () -> map.getIntegerProperty(own + 1, 0));
         fails(-4, "", () -> map.getIntegerProperty(9999, 0));
         fails(-19, "QjpiGetObject", () -> map.setQpiObjectProperty(PARENT, 0, null));
+
+        // A property names an object as long as there is one, and a card's map is always a map.
+        final int object = 4;
+        map.newPropertySet(3000, 1, new int[] {object});
+        MStream stream = new MStream(10, null, null, false);
+        map.setQpiObjectProperty(3000, 0, stream);
+        same(stream, map.getQpiObjectProperty(3000, 0));
+        stream.close();
+        same(null, map.getQpiObjectProperty(3000, 0));
+        fails(-5, "SetObjectProperty", () -> card.setQpiObjectProperty(PARENT, 0, card));
         map.unload();
     }
 }

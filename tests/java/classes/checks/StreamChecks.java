@@ -66,6 +66,12 @@ final class StreamChecks {
         fails(-20, "", () -> stream.modify(5, null, null, false));
         stream.close();
         fails(-20, "QjpiGetObject", stream::close);
+
+        // Nobody else would tell that a file that stays is not there.
+        MStream kept = new MStream(10, null, folder + "/absent/kept", true);
+        same(4, kept.write("lost"));
+        fails(-14, "CQpiStreamFile::_Open", kept::close);
+        fails(-20, "QjpiGetObject", kept::getSize);
         Arrays.fill(buffer, (byte) 0);
     }
 }

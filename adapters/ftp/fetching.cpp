@@ -42,20 +42,26 @@ std::vector<RemoteFile> NamesIn(std::string_view list) {
     return files;
 }
 
+/// Tells a file from another one that takes its name: when it was changed, or else its size.
+std::string VersionOf(FtpSession& session, const std::string& name) {
+    const std::string time = session.TimeOf(name);
+    return time.empty() ? std::to_string(session.SizeOf(name).value_or(0)) : time;
+}
+
 /// Why a broken file cannot go on where it ended; empty when it can.
-std::string_view ResumeFault(FtpRun& run, const links::TransferForm& form, const std::string& time) {
+std::string_view ResumeFault(FtpRun& run, const links::TransferForm& form, const std::string& version) {
     if (form.isText) return "Cannot compare file - length option used.";
-    if (time != run.brokenGet->time) return "Source file has changed";
+    if (version != run.brokenGet->version) return "Source file has changed";
     if (!run.session->server->Command("3", "REST %d", run.output.Size() - run.brokenGet->start))
         return "Server rejected REST command";
     return {};
 }
 
 /// Drops what came of a broken file, unless the server sends the rest of it.
-void Resume(FtpRun& run, const links::TransferForm& form, const std::string& time) {
+void Resume(FtpRun& run, const links::TransferForm& form, const std::string& version) {
     const uint64_t saved = run.output.Size() - run.brokenGet->start;
     if (saved == 0) return;
-    const std::string_view fault = ResumeFault(run, form, time);
+    const std::string_view fault = ResumeFault(run, form, version);
     if (fault.empty()) {
         run.trace->Print(TraceLevel::Normal, "Restart successful; %d bytes saved.", saved);
     } else {
@@ -69,17 +75,17 @@ bool FetchFile(FtpRun& run, const TransferType& type, RemoteFile& file) {
     ReportAdapterStatus(run, FormatTemplate("Getting file %d", number));
     run.trace->Print(TraceLevel::Normal, "Getting file #%d (%s)...", number, file.name);
     const Clock::time_point begin = Clock::now();
-    const std::string time = run.IsRetrying() ? run.session->TimeOf(file.name) : std::string();
+    const std::string version = run.IsRetrying() ? VersionOf(*run.session, file.name) : std::string();
     DataConnection data(*run.session, run.settings);
     if (!data.Open()) return false;
     if (run.brokenGet) {
         ++run.retries;
-        Resume(run, type.form, time);
+        Resume(run, type.form, version);
     } else {
         run.retries = 0;
         run.brokenGet = {run.output.Size()};
     }
-    run.brokenGet->time = time;
+    run.brokenGet->version = version;
     const auto Keep = [&run](std::string_view piece) {
         run.output.Add(piece);
         return run.output.IsWhole();

@@ -51,8 +51,8 @@ struct RemoteFile {
 
 /// A file that came in part; what came is the end of the output.
 struct BrokenGet {
-    uint64_t start = 0;  ///< within the output
-    std::string time;    ///< when it was changed on the server
+    uint64_t start = 0;   ///< within the output
+    std::string version;  ///< changes when another file takes its name
 };
 
 /// A file that was sent in part. Until the server has taken the command, it holds what it held before.

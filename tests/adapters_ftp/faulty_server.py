@@ -5,6 +5,7 @@ faulty_server.py PORT FOLDER
   break...   the data connection ends after half a megabyte
   drop...    the connection for commands ends with it
   refuse...  the command is refused before data move
+  swap...    as break, and then another file has the name; nobody is told when files were changed
 """
 import sys
 
@@ -33,6 +34,11 @@ class Data(DTPHandler):
         elif fails("break", self.file_obj.name):
             self._resp = ("426 The transfer broke off.", print)
             self.close()
+        elif fails("swap", self.file_obj.name):
+            with open(self.file_obj.name, "w") as file:
+                file.write("y" * 1_000_000)
+            self._resp = ("426 The transfer broke off.", print)
+            self.close()
 
     def handle_read(self):
         super().handle_read()
@@ -55,6 +61,12 @@ class Commands(FTPHandler):
             self.respond("450 Not now.")
             return None
         return super().ftp_STOR(path, mode)
+
+    def ftp_MDTM(self, path):
+        if path.rsplit("/", 1)[-1].startswith("swap"):
+            self.respond("502 Not here.")
+            return None
+        return super().ftp_MDTM(path)
 
 
 Commands.authorizer = DummyAuthorizer()

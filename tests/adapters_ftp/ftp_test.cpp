@@ -199,6 +199,8 @@ TEST_F(Ftp, BrokenTransfersGoOn) {
     server.Write("refuse1", "yesterday's");
     EXPECT_EQ(Put(url + "refuse1", "today's, and longer"), "0 OK") << Trace();
     EXPECT_EQ(server.Content("refuse1"), "today's, and longer");
+    server.Write("swap", much);
+    EXPECT_TRUE(Get(url + "swap") == "0 OK: " + std::string(1'000'000, 'y')) << "no mixture of two files" << Trace();
     // A session that others may use is opened again, too.
     PreparedRun prepared(url.substr(1) + "drop3", 1);
     prepared.record.lpDataToApp = much.data();

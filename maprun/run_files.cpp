@@ -339,7 +339,7 @@ int32_t RunFiles::Close(int32_t handle, bool keepOpen) {
 void RunFiles::BeginRun() {
     nextCard_ = 0;
     if (!map_) return;
-    map_->burstCount = map_->restarts = 0;
+    map_->burstCount = map_->restarts = map_->failedBurst = 0;
     map_->invalid = map_->losses = {};
     for (RunCard& card : map_->cards) static_cast<CardCourse&>(card) = {};
 }
@@ -409,6 +409,7 @@ uint16_t RunFiles::BurstDone(uint16_t code) {
     if (map_->audit) map_->audit->EndBurst(code);
     const bool succeeded = Classify(code, map_->options.dwFailFlags).succeeded;
     const bool restarts = !succeeded && RestartsAfter(code);
+    if (!succeeded && !restarts && map_->failedBurst == 0) map_->failedBurst = code;
     for (RunCard& card : map_->cards) {
         OpenFile* file = Find(card.handle);
         if (!file) continue;

@@ -224,29 +224,60 @@ class MapRuleCompiler {
     uint16_t partitioned_ = 0;    ///< the next name is one of this type's partitions
 };
 
+/// The expressions of which one gives the rule's value: those of IF and EITHER, else the rule itself.
+std::vector<ByteView> ResultsOf(ByteView rule) {
+    std::vector<ByteView> results, left = {rule};
+    while (!left.empty()) {
+        const ByteView code = left.back();
+        left.pop_back();
+        RuleReader reader(code);
+        const auto record = reader.Next();
+        const bool isIf = record && record->Is(Opcode::If);
+        if (!isIf && !(record && record->Is(Opcode::Either))) {
+            results.push_back(code);
+            continue;
+        }
+        if (isIf) reader.SkipExpression();
+        const size_t first = reader.Position();
+        reader.SkipExpression();
+        left.push_back(code.subspan(first, reader.Position() - first));
+        left.push_back(code.subspan(reader.Position()));
+    }
+    return results;
+}
+
+/// The way from the partitioned type to the partition that the expression names; empty when it names none.
+std::vector<uint16_t> NamedPartition(const Compilation& c, uint16_t type, ByteView expression) {
+    std::vector<uint16_t> path;
+    RuleReader reader(expression);
+    for (auto record = reader.Next(); record && path.empty(); record = reader.Next()) {
+        const auto steps = record->Is(Opcode::TypeName) ? ReadObjectSteps(record->data) : std::nullopt;
+        if (!steps) continue;
+        auto step = std::ranges::find(steps->begin() + 1, steps->end(), type, &ObjectStep::number);
+        for (; step != steps->end(); ++step) path.push_back(step->number);
+    }
+    for (size_t i = 1; i < path.size(); ++i) {
+        if (c.types[path[i]].record.parent != path[i - 1]) return {};
+    }
+    return path;
+}
+
 /// Where the rule of a partitioned object belongs. When it copies an object of the same type whose partition it names,
 /// only that partition can come of it.
 ObjectNode& FindPartition(const Compilation& c, ObjectNode& object, ByteView rule) {
     if (!c.types[object.type].Is(TypeClass::Partitioned)) return object;
-    std::vector<ObjectStep> path;
     for (RuleReader reader(rule); const auto record = reader.Next();) {
         if (record->Is(Opcode::None) || record->Is(Opcode::MapName)) return object;
-        if (!record->Is(Opcode::TypeName) || !path.empty()) continue;
-        const auto steps = ReadObjectSteps(record->data);
-        if (!steps) continue;
-        const auto same = std::find_if(steps->begin() + 1, steps->end(),
-                                       [&object](const ObjectStep& step) { return step.number == object.type; });
-        path.assign(same, steps->end());
     }
-    if (path.empty()) return object;
-    for (size_t i = 1; i < path.size(); ++i) {
-        if (c.types[path[i].number].record.parent != path[i - 1].number) return object;
+    const std::vector<ByteView> results = ResultsOf(rule);
+    const std::vector<uint16_t> path = NamedPartition(c, object.type, results.front());
+    for (const ByteView result : results) {
+        if (NamedPartition(c, object.type, result) != path) return object;
     }
     ObjectNode* node = &object;
     for (size_t i = 1; i < path.size(); ++i) {
         Expand(c, *node);
-        const auto child =
-            std::ranges::find(node->children, path[i].number, [](const auto& next) { return next->type; });
+        const auto child = std::ranges::find(node->children, path[i], [](const auto& next) { return next->type; });
         if (child == node->children.end()) return object;
         node = child->get();
     }

@@ -4,6 +4,8 @@
 
 #include <algorithm>
 #include <array>
+#include <iterator>
+#include <set>
 
 #include "design/compiler/target_texts.h"
 #include "design/compiler/types.h"
@@ -83,7 +85,7 @@ const NamedClass* FindClass(std::u16string_view symbol) {
 
 class CharacterTable {
   public:
-    explicit CharacterTable(CharsetCode charset) : isEbcdic_(charset == kCharsetEbcdic) {}
+    explicit CharacterTable(CharsetCode charset) : charset_(charset) {}
 
     void Mark(std::u16string_view text, uint8_t bit) {
         if (text.empty()) return;
@@ -102,30 +104,85 @@ class CharacterTable {
     const std::array<uint8_t, CharacterClass::kInclusionSize>& Bytes() const { return bytes_; }
 
   private:
+    /// Readers look up bytes, or in sets where a character may have several its number in Unicode.
     void MarkCharacter(char16_t character, uint8_t bit) {
-        auto byte = static_cast<uint8_t>(character);
-        if (isEbcdic_) {
-            const auto plain = static_cast<char16_t>(byte);
-            if (byte < 0x80) byte = static_cast<uint8_t>(ToCharset(kCharsetEbcdic, {&plain, 1}).front());
-        }
-        bytes_[byte] |= bit;
+        const bool isByte = GetCharsetInfo(charset_).maxBytes == 1;
+        const size_t place = isByte ? static_cast<uint8_t>(ToCharset(charset_, {&character, 1}).front()) : character;
+        if (place < bytes_.size()) bytes_[place] |= bit;
     }
 
-    bool isEbcdic_;
+    CharsetCode charset_;
     std::array<uint8_t, CharacterClass::kInclusionSize> bytes_{};
 };
 
-/// For character sets that the conversion library reads: a pattern of sets in its own language.
-std::u16string CharacterPattern(std::u16string_view text) {
+std::u16string EscapedCharacter(unsigned character) {
     constexpr std::u16string_view kDigits = u"0123456789abcdef";
-    const std::u16string_view symbol = SymbolName(text);
-    if (const NamedClass* named = FindClass(symbol)) return std::u16string(named->pattern);
-    const int control = ControlCharacter(symbol);
-    if (control < 0) return std::u16string(text);
-    return std::u16string(u"\\u00") + kDigits[static_cast<size_t>(control >> 4)] +
-           kDigits[static_cast<size_t>(control & 15)];
+    return std::u16string(u"\\u00") + kDigits[character >> 4 & 15] + kDigits[character & 15];
 }
 
+/// For character sets that the conversion library reads: a pattern of sets in its own language.
+std::u16string CharacterPattern(std::u16string_view text) {
+    constexpr std::u16string_view kMeaningful = u"[]\\+";
+    const std::u16string_view symbol = SymbolName(text);
+    if (const NamedClass* named = FindClass(symbol)) return std::u16string(named->pattern);
+    if (const int control = ControlCharacter(symbol); control >= 0)
+        return EscapedCharacter(static_cast<unsigned>(control));
+    const bool isPlain = text.size() != 1 || kMeaningful.find(text.front()) == kMeaningful.npos;
+    return isPlain ? std::u16string(text) : EscapedCharacter(text.front());
+}
+
+/// Many characters as one set with ranges.
+class CharacterSetPattern {
+  public:
+    void Add(const std::u16string& pattern) {
+        if (pattern.size() == 1) {
+            characters_.insert(pattern.front());
+        } else if (sets_.find(pattern) == sets_.npos) {
+            sets_ += pattern;
+        }
+    }
+    std::u16string Text() const {
+        std::u16string text = u"[" + sets_;
+        for (auto first = characters_.begin(); first != characters_.end();) {
+            auto last = first;
+            auto next = std::next(first);
+            while (next != characters_.end() && *next == *last + 1) last = next++;
+            AddCharacter(text, *first);
+            if (*last > *first + 1) text += u'-';
+            if (last != first) AddCharacter(text, *last);
+            first = next;
+        }
+        return text + u"]";
+    }
+
+  private:
+    static void AddCharacter(std::u16string& text, char16_t character) {
+        constexpr std::u16string_view kMeaningful = u"-&^:{}$ ";
+        const bool isPlain = kMeaningful.find(character) == kMeaningful.npos;
+        text += isPlain ? std::u16string(1, character) : EscapedCharacter(character);
+    }
+
+    std::set<char16_t> characters_;
+    std::u16string sets_;
+};
+
+std::u16string InclusionPattern(const std::vector<Restriction>& restrictions) {
+    std::u16string pattern;
+    CharacterSetPattern first, others;
+    for (const Restriction& restriction : restrictions) {
+        const std::u16string low = CharacterPattern(restriction.low), high = CharacterPattern(restriction.high);
+        pattern += low + high + u'+';
+        if (low.empty() && high.empty()) continue;
+        // Where only one stands, it may do both.
+        first.Add(low.empty() ? high : low);
+        others.Add(high.empty() ? low : high);
+    }
+    if (pattern.size() <= CharacterClass::kInclusionSize / sizeof(char16_t)) return pattern;
+    const std::u16string beginning = first.Text(), rest = others.Text();
+    return beginning + (rest == beginning ? u"" : rest) + u'+';
+}
+
+/// Longer than CharacterClass::kInclusionSize when there are too many characters.
 std::vector<uint8_t> InclusionTable(CharsetCode charset, const std::vector<Restriction>& restrictions) {
     if (charset < kFirstConverterCharset) {
         CharacterTable table(charset);
@@ -135,13 +192,9 @@ std::vector<uint8_t> InclusionTable(CharsetCode charset, const std::vector<Restr
         }
         return {table.Bytes().begin(), table.Bytes().end()};
     }
-    std::u16string pattern;
-    for (const Restriction& restriction : restrictions) {
-        pattern += CharacterPattern(restriction.low) + CharacterPattern(restriction.high) + u'+';
-    }
     std::vector<uint8_t> table;
-    for (const char16_t unit : pattern) AppendLe(table, static_cast<uint16_t>(unit));
-    table.resize(CharacterClass::kInclusionSize);
+    for (const char16_t unit : InclusionPattern(restrictions)) AppendLe(table, static_cast<uint16_t>(unit));
+    table.resize(std::max(table.size(), CharacterClass::kInclusionSize));
     return table;
 }
 
@@ -165,6 +218,7 @@ void CompileCharacters(Compilation& c, CompiledType& type, const std::vector<Res
         AppendCharacterClass(record, table.View(), c.platform.order);
     } else {
         const std::vector<uint8_t> table = InclusionTable(item.charset, restrictions);
+        if (table.size() > CharacterClass::kInclusionSize) FailType(*type.tree, type.source);
         AppendCharacterClass(record, {table, {}, {}}, c.platform.order);
     }
 

@@ -7,10 +7,31 @@
 #include "engine/values/text_convert.h"
 
 namespace weft::engine {
+namespace {
+
+/// Of the signs around a number's digits.
+size_t SignBytes(const TextState& texts, const InputItem& item, std::string_view value) {
+    if (item.kind != InputItem::Kind::Number || item.binary) return 0;
+    const PlainText text(texts, texts.Set(item.number.charset), value);
+    const std::string_view plain = text.View();
+    size_t begin = 0, end = plain.size();
+    for (const NumberStyle::Sign& sign : item.number.style.leading) {
+        if (begin == 0 && plain.starts_with(sign.text)) begin = sign.text.size();
+    }
+    for (const NumberStyle::Sign& sign : item.number.style.trailing) {
+        if (end == plain.size() && plain.ends_with(sign.text)) end -= sign.text.size();
+    }
+    return begin <= end ? text.OriginalBytes(begin) + value.size() - text.OriginalBytes(end) : 0;
+}
+
+}  // namespace
 
 Fault ItemCheck::SizeFaultOf(const InputType& type, std::string_view value, size_t length) {
     const InputItem& item = *type.item;
-    const Fault fault = SizeFault(length, item.minBytes, item.maxBytes);
+    // Numbers with so many digits always have one size, but for signs that only some of them have.
+    const bool maySign = item.HasFixedSize() && length > item.maxBytes && value.size() == length;
+    const size_t signs = maySign ? SignBytes(run_.texts, item, value) : 0;
+    const Fault fault = SizeFault(length - signs, item.minBytes, item.maxBytes);
     if (fault != Fault::None || (item.minChars == 0 && item.maxChars == 0)) return fault;
     // A character has at least one byte and at most kLongestCharacter, so most texts need no counting.
     const bool isShort = item.minChars <= 1 && length <= item.maxChars;

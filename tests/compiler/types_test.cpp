@@ -173,20 +173,40 @@ TEST_F(CompiledTypes, CharactersAreAllowedOrTakeEachOthersPlace) {
             EXPECT_TRUE(AddMember(shop.tree, type, member.get()));
         }
     };
-    addItem("Host", kCharsetEbcdic, false, {{"<LETTERUPPER>", "<DIGIT>"}, {"<CR>", "."}});
+    addItem("Host", kCharsetEbcdic, false, {{"<LETTERUPPER>", "<DIGIT>"}, {"<CR>", "."}, {"ä", ""}});
     const TypeRecord& host = Compile("Host");
     const CharacterClass* characters = map->CharacterClassOf(host);
     ASSERT_NE(characters, nullptr);
-    EXPECT_EQ(std::ranges::count(characters->table, 1), 27);
+    EXPECT_EQ(std::ranges::count(characters->table, 1), 28);
     EXPECT_EQ(std::ranges::count(characters->table, 2), 11);
     EXPECT_EQ(characters->table[0xC1], 1);
+    EXPECT_EQ(characters->table[0x43], 1);
     EXPECT_EQ(characters->table[0xF9], 2);
 
     addItem("Converted", 30, false, {{"<CR>", ""}, {"<LETTER>", "[ab]"}});
     const TypeRecord& converted = Compile("Converted");
-    const std::u16string_view pattern = u"\\u000d+[:L:][ab]+";
-    const ByteView table = map->CharacterClassOf(converted)->table;
-    for (size_t i = 0; i < pattern.size(); ++i) EXPECT_EQ(LoadLe16(&table[2 * i]), pattern[i]);
+    const auto expectPattern = [&](const TypeRecord& type, std::u16string_view pattern) {
+        const ByteView table = map->CharacterClassOf(type)->table;
+        for (size_t i = 0; i < pattern.size(); ++i) EXPECT_EQ(LoadLe16(&table[2 * i]), pattern[i]) << i;
+    };
+    expectPattern(converted, u"\\u000d+[:L:][ab]+");
+    // Too many to stand one by one.
+    addItem("Many", 30, false,
+            {{"<CR>", "<DIGIT>"},
+             {"<LF>", "<DIGIT>"},
+             {"<HT>", "<DIGIT>"},
+             {"<FF>", "<DIGIT>"},
+             {"<VT>", "<DIGIT>"},
+             {"<SP>", "<DIGIT>"},
+             {"<FS>", "<DIGIT>"},
+             {"<GS>", "<DIGIT>"},
+             {"<RS>", "<DIGIT>"},
+             {"<US>", "<DIGIT>"},
+             {"a", "a"},
+             {"c", "a"},
+             {"b", "-"}});
+    expectPattern(Compile("Many"),
+                  u"[\\u000d\\u000a\\u0009\\u000c\\u000b\\u0020\\u001c\\u001d\\u001e\\u001fa-c][[:N:]\\u002da]+");
 
     addItem("Web", kCharsetUtf8, true, {{"&", "&amp;"}, {"<<3C>>", "&lt;"}, {"--", "&dash;"}});
     const TypeRecord& web = Compile("Web");

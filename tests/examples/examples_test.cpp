@@ -26,6 +26,7 @@ class Example {
   public:
     explicit Example(const std::string& name) {
         std::filesystem::copy(std::string(WEFT_EXAMPLES "/") + name, folder_.Path());
+        SetVariable("ASAN_OPTIONS", "detect_leaks=0:handle_segv=0:alloc_dealloc_mismatch=0");  // Java reads schemas
     }
 
     std::string Read(const std::string& name) const { return ReadTextFile(folder_ / name).value_or("(no file)"); }
@@ -56,7 +57,6 @@ TEST(Examples, MakeWhatTheyPromise) {
         {"sales", "sales.qts", "sales.xml", "MakeReport", "report.txt"},
         {"schema", "list.qts", "list.xml", "MakeList", "list.txt"},
     };
-    SetVariable("ASAN_OPTIONS", "detect_leaks=0:handle_segv=0:alloc_dealloc_mismatch=0");  // Java reads the schema
     for (const auto& row : kExamples) {
         const Example example(row.name);
         const std::string expected = example.Read(row.result);

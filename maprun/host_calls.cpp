@@ -8,6 +8,7 @@
 #include "host/notices.h"
 #include "host/paths.h"
 #include "host/texts.h"
+#include "host/threads.h"
 #include "maprun/run_names.h"
 #include "maprun/settlement.h"
 
@@ -80,6 +81,16 @@ void TellEnd(const RunCall& call, const MapRun& map, int32_t code, bool succeede
 
 bool MayWait(const RunCall& call) {
     return call.host && call.host->goesOn ? call.host->goesOn(call.host->user) != 0 : Pump() != 0;
+}
+
+bool WaitSeconds(const RunCall* call, int32_t seconds) {
+    constexpr auto kStep = std::chrono::milliseconds(100);
+    const int64_t end = SteadyNanoseconds() + seconds * kNanosecondsPerSecond;
+    while (SteadyNanoseconds() < end) {
+        if (call ? !MayWait(*call) : !Pump()) return false;
+        Sleep(kStep);
+    }
+    return true;
 }
 
 void TellPlacing(const RunCall& call, const MapRun& map, const RunCard* card, bool isDone) {

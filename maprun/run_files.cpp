@@ -8,7 +8,6 @@
 #include "formats/adapters.h"
 #include "formats/run_codes.h"
 #include "host/clock.h"
-#include "host/notices.h"
 #include "host/paths.h"
 #include "host/texts.h"
 #include "maprun/adapters/adapter_card.h"
@@ -64,18 +63,13 @@ OpenFile* RunFiles::Find(int32_t handle) const {
 
 template <class TryOpen>
 bool RunFiles::OpenPatiently(const CardOption::Retry& retry, TryOpen&& tryOpen) {
-    constexpr auto kStep = std::chrono::milliseconds(100);
     for (int32_t attempt = 0;; ++attempt) {
         const std::error_code error = tryOpen();
         if (!error) return true;
         const bool isFinal = error == std::errc::no_such_file_or_directory || error == std::errc::is_a_directory ||
                              error == std::errc::permission_denied || error == std::errc::file_exists;
         if (isFinal || attempt >= retry.attempts) return false;
-        const int64_t end = SteadyNanoseconds() + retry.interval * kNanosecondsPerSecond;
-        while (SteadyNanoseconds() < end) {
-            if (call_ ? !MayWait(*call_) : !Pump()) return false;
-            Sleep(kStep);
-        }
+        if (!WaitSeconds(call_, retry.interval)) return false;
     }
 }
 
@@ -339,7 +333,7 @@ int32_t RunFiles::Close(int32_t handle, bool keepOpen) {
 void RunFiles::BeginRun() {
     nextCard_ = 0;
     if (!map_) return;
-    map_->burstCount = map_->restarts = 0;
+    map_->burstCount = map_->restarts = map_->failedBurst = 0;
     map_->invalid = map_->losses = {};
     for (RunCard& card : map_->cards) static_cast<CardCourse&>(card) = {};
 }
@@ -409,6 +403,7 @@ uint16_t RunFiles::BurstDone(uint16_t code) {
     if (map_->audit) map_->audit->EndBurst(code);
     const bool succeeded = Classify(code, map_->options.dwFailFlags).succeeded;
     const bool restarts = !succeeded && RestartsAfter(code);
+    if (!succeeded && !restarts && map_->failedBurst == 0) map_->failedBurst = code;
     for (RunCard& card : map_->cards) {
         OpenFile* file = Find(card.handle);
         if (!file) continue;

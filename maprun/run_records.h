@@ -156,6 +156,7 @@ struct MapRun {
     bool hasBursts = false;
     uint32_t burstCount = 0;    ///< bursts that are done
     uint32_t restarts = 0;      ///< after bursts that failed
+    uint16_t failedBurst = 0;   ///< run code of the first one that failed for good
     int64_t started = 0;        ///< steady nanoseconds
     MAPSTATUS status{};         ///< the latest
     AuditLog* audit = nullptr;  ///< while one is written

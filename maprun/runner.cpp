@@ -140,6 +140,8 @@ class Runner {
         for (int32_t run = server ? server->nRuns : 0; run >= 0; --run) {
             files_.BeginRun();
             code = RunLoaded(map, instance, settings);
+            // For the engine a warning that fails the map is still one, which graver ones of other bursts hide.
+            if (map_.failedBurst != 0 && Classify(code, map_.options.dwFailFlags).succeeded) code = map_.failedBurst;
             code = files_.SettleAdapters(code, true);
             if (run != 0 && server->onRun) server->onRun(server->user);
             if (run <= 1 || code == kMapUserAborted) break;

@@ -51,11 +51,10 @@ bool PutInPlacePatiently(const RunCall& call, MapRun& map, RunCard& card, bool i
             if (card.input) card.source = GetFileInfo(Exactly(card.text));
             return true;
         }
-        if (attempt >= card.retry.attempts || !MayWait(call)) {
+        if (attempt >= card.retry.attempts || !MayWait(call) || !WaitSeconds(&call, card.retry.interval)) {
             map.NoteTrouble(card.text, error.message() + "; the new data are in " + card.shadow);
             return false;
         }
-        Sleep(std::chrono::seconds(card.retry.interval));
     }
 }
 

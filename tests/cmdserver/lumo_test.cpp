@@ -38,6 +38,7 @@ struct CallCase {
 TEST_F(Lumo, EndsWithTheReturnCodeAndSaysWhatIsWrong) {
     Write("has blanks.txt", "A1,3,12.25\nA2,2,1.00\n");
     Write("bad.txt", "A1,x,1.00\n");
+    Write("two bad.txt", "A1,x,1.00\nA2,1,1.00\nA3,y,1.00\n");
     std::string many;
     for (int line = 0; line < 9; ++line) many += "A1,2,ü\n";
     Write("many bad.txt", many);
@@ -93,6 +94,11 @@ TEST_F(Lumo, EndsWithTheReturnCodeAndSaysWhatIsWrong) {
          14,
          "lumo: HERE/Main.qmc: One or more output cards are not valid (14): burst 1: An input card contains errors.\n"
          "  bad.txt line 1: Order, Count 'x' is no number of its form\n"},
+        {{"Main", "-R0", "-F28", "-U2", "-IF1UF1", "two bad.txt", "-OF1B", "given up.txt"},
+         228,
+         "lumo: HERE/Main.qmc: An input card contains errors (-28): burst 1: An input card contains errors.\n"
+         "  two bad.txt line 1: Order, Count 'x' is no number of its form\n"
+         "  two bad.txt line 3: Order, Count 'y' is no number of its form\n"},
         {{"Main", "-R0", "-IF1"}, 0, "lumo: HERE/Main.qmc: done, but input card 1: The option names no file\n"},
         {{"Main", "-IF1", "none.txt"},
          12,
@@ -123,6 +129,7 @@ TEST_F(Lumo, EndsWithTheReturnCodeAndSaysWhatIsWrong) {
     }
     EXPECT_EQ(Read("it's new.txt"), kInvoices);
     EXPECT_FALSE(FileExists(Path("victim.txt")));
+    EXPECT_FALSE(FileExists(Path("given up.txt")));
     EXPECT_EQ(Read("a=b.bak"), "A1,3,12.25\nA2,2,1.00\n");
     for (const std::vector<std::string>& arguments : {std::vector<std::string>(), {"-?"}, {"--help"}})
         EXPECT_TRUE(Lumos(arguments).output.starts_with("usage: lumo "));

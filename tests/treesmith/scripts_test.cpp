@@ -88,6 +88,17 @@ TEST(Scripts, TellWhatIsWrongWithThem) {
     }
 }
 
+TEST(Scripts, BeginWithATree) {
+    for (const auto& [script, numbers] : std::initializer_list<std::pair<const char*, const char*>>{
+             {"<PI>UTF-8\n<ITEM>T,A", "68@2"},
+             {"<PI>UTF-8\n<NEWTREE>x,[<ROOT>My Tree]", "46@2"},
+             {"<PI>UTF-8\n<NEWTREE>x,[<ROOT>]", "3@2"},
+         }) {
+        MakerFolder folder;
+        EXPECT_EQ(folder.Run(script).numbers, numbers) << script;
+    }
+}
+
 TEST(Scripts, SizesMustHoldSomething) {
     MakerFolder folder;
     const MakerFolder::Outcome made = folder.Run(kTree + std::string("<CharTextWestern>[<SIZE>6,1]\n"), " -a");

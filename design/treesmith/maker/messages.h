@@ -67,6 +67,7 @@ enum Message : int32_t {
     kSecondTree = 65,
     kTextCut = 66,
     kRangeOfValues = 67,
+    kNoTree = 68,
 };
 
 class MessageLog {

@@ -81,9 +81,21 @@ TEST(Scripts, TellWhatIsWrongWithThem) {
              {"<OPENTREE>/missing/x.qtt\n<ITEM>T,B", "11@4"},
              {"<Value>" + std::string(24600, 'x'), "1@4 2@4"},
              {"<Value>" + std::string(2048, 'x'), "66@4"},
+             {"<Range>1,9\n<RangeRestrictions>\n<Range>1,9", "67@4"},
          }) {
         MakerFolder folder;
         EXPECT_EQ(folder.Run(kTree + lines).numbers, numbers) << lines.substr(0, 200);
+    }
+}
+
+TEST(Scripts, BeginWithATree) {
+    for (const auto& [script, numbers] : std::initializer_list<std::pair<const char*, const char*>>{
+             {"<PI>UTF-8\n<ITEM>T,A", "68@2"},
+             {"<PI>UTF-8\n<NEWTREE>x,[<ROOT>My Tree]", "46@2"},
+             {"<PI>UTF-8\n<NEWTREE>x,[<ROOT>]", "3@2"},
+         }) {
+        MakerFolder folder;
+        EXPECT_EQ(folder.Run(script).numbers, numbers) << script;
     }
 }
 
@@ -147,6 +159,7 @@ TEST(Scripts, ChangeTypesThatAreThere) {
               "T,D\n"
               "<PROPAGATE>B T,DESCRIPTION\n<PROPAGATE>B T,INITIATOR\n<PROPAGATE>C B T,empty",
               "<GROUP>C B T,D,,,About,[<TypeSyntax>[<INITIATOR>[<Literal>[<Western>NATIVE],!,NO]]],ASCENDING"},
+             {"<CATEGORY>T,B\n<CATEGORY>B T,C\n<Value>x\n<PROPAGATE>B T,PARTITION", "<Value>x\n"},
              {"<CATEGORY>T,T\n<GROUP>T T,B\n<GROUP>T,B", "<GROUP>T,B,"},  // not the B of the inner T
              {"<CharTextWestern>[<French>1,2],[<Size,3,4]", "[<SIZE>1,2],[<CHARSIZE>3,4]"},
              {"<CharText>[<Size>1,2],[<French>Latin1]", "<CharText>[<SIZE>1,2],[<CHARSIZE>0,S],[<French>LATIN1]"},

@@ -3,7 +3,7 @@
 #include <gtest/gtest.h>
 
 #include "host/blocks.h"
-#include "tests/treestore/open_tree.h"
+#include "tests/treestore/edit_types.h"
 
 namespace weft {
 namespace {
@@ -231,6 +231,20 @@ TEST(TreeEdit, MergesWhatATypeRefersTo) {
     const uint16_t count = GetTypeCount(target);
     EXPECT_EQ(MergeType(target, source, source.At("Groups:File"), 0), 1);
     EXPECT_EQ(GetTypeCount(target), count);
+}
+
+/// A type comes whole though one of its subtypes needs it alone, as a component.
+TEST(TreeEdit, MergesAllSubtypes) {
+    OpenTree source = OpenTree::Create(), target = OpenTree::Create();
+    for (const char* name : {"Lines", "Lines:A", "Lines:B", "Lines:B:Inner"}) {
+        const std::string path = name;
+        const size_t colon = path.rfind(':');
+        source.Add(colon == path.npos ? "" : path.substr(0, colon), path.substr(colon + 1), kClassGroup);
+    }
+    Partition(source, "Lines:A");
+    EXPECT_TRUE(source.AddPart("Lines:A", u"B"));
+    EXPECT_EQ(MergeType(target, source, source.At("Lines"), 1), 1);
+    EXPECT_EQ(target.Describe(), source.Describe());
 }
 
 TEST(TreeEdit, EditsComponents) {

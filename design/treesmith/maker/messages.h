@@ -66,6 +66,8 @@ enum Message : int32_t {
     kForeignFile = 64,
     kSecondTree = 65,
     kTextCut = 66,
+    kRangeOfValues = 67,
+    kNoTree = 68,
 };
 
 class MessageLog {

@@ -39,6 +39,7 @@ void PropagatePartition(TypeTreeHandle tree, uint16_t type, MessageLog& log) {
     ForEachSubtype(tree, type, [&](uint16_t subtype) {
         StructTypeInfo info{};
         const bool isRead = GetTypeInfo(tree, subtype, &info) != 0;
+        if (isRead && info.bPartitioned == from.bPartitioned) return;  // a category would lose its restrictions
         info.bPartitioned = from.bPartitioned;
         if (!isRead || !SetTypeInfo(tree, subtype, &info)) log.Report(kSubtype);
     });

@@ -60,6 +60,7 @@ void Maker::AddValue(Fields& in) {
 void Maker::AddRange(Fields& in) {
     const std::string low = in.Text(kValueSize), high = in.Text(kValueSize), description = in.Text(kValueSize);
     StructMember range = MakeMember(low, high, description);
+    if (current_.info.byRestrictionType != kRestrictRanges) log_.Report(kRangeOfValues);
     range.excludeLowLimit = in.IsYes();
     range.excludeHighLimit = in.IsYes();
     AddRestriction(range);

@@ -70,6 +70,7 @@ void Maker::Run(std::string text) {
         log_.TellProgress();
     }
     FinishTree();
+    if (treePath_.empty() && log_.Errors() == 0 && !cancelled_) log_.Report(kNoTree);
 }
 
 void Maker::RunStatement(std::string_view text) {
@@ -137,6 +138,7 @@ void Maker::NewTree(Fields& in) {
         in.NextWord();
         in.NextWord();
         const std::string description = in.Text(Fields::kDescriptionSize);
+        if (name.find_first_of(" :") != name.npos) log_.Report(kTypeName, name);  // no path could have it
         tree_ = CreateTypeDB(name.c_str());
         lines_.clear();
         if (tree_ == 0) return log_.Report(kTreeNotCreated);

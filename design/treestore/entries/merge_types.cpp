@@ -12,7 +12,8 @@ namespace {
 
 class Merger {
   public:
-    Merger(Tree& target, const Tree& source) : target_(target), source_(source), isCollected_(source.types.Size()) {}
+    Merger(Tree& target, const Tree& source)
+        : target_(target), source_(source), isCollected_(source.types.Size()), isWhole_(source.types.Size()) {}
 
     bool Run(uint16_t type, bool withSubtypes) {
         const std::optional<uint16_t> present = FindCounterpart(type);
@@ -83,12 +84,14 @@ class Merger {
             tasks.pop_back();
             if (task.type == 0 || !source_.Type(task.type)) continue;
             std::vector<Task> next;
-            if (task.isListed) {
-                list_.push_back(task.type);
-                if (task.withSubtypes) {
+            if (task.isListed) list_.push_back(task.type);
+            if (task.isListed || isCollected_[task.type]) {
+                // Something else may have needed the type alone before.
+                if (task.withSubtypes && !isWhole_[task.type]) {
+                    isWhole_[task.type] = true;
                     for (uint16_t child : Children(task.type)) next.push_back({child, true, false});
                 }
-            } else if (!isCollected_[task.type]) {
+            } else {
                 isCollected_[task.type] = true;
                 next = ReferredBy(task.type);
                 next.push_back({task.type, task.withSubtypes, true});
@@ -153,7 +156,7 @@ class Merger {
 
     Tree& target_;
     const Tree& source_;
-    std::vector<bool> isCollected_;
+    std::vector<bool> isCollected_, isWhole_;
     std::vector<uint16_t> list_;
 };
 

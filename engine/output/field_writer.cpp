@@ -99,6 +99,8 @@ FieldWriter::Field FieldWriter::MakeText(const OutputType& type, const OutputIte
     if (value.digits != Value::Digits::None) {
         field_ = text;
         FillWithDigits(value.digits, form.padText.empty() ? item.maxBytes : form.padLength, field_);
+        field.isCut = item.maxBytes != 0 && field_.size() > item.maxBytes;
+        if (field.isCut) field_.resize(item.maxBytes);
         field.bytes = field_;
         return field;
     }

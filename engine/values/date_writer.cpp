@@ -48,7 +48,7 @@ class DateWriter {
             WriteValue(code);
             return true;
         }
-        if (element.optional || (omitted_ && IsClockField(code))) return false;
+        if (element.optional || IsLeftOut(code)) return false;
         if (IsClockField(code) && IsWholeBeyond(code)) {
             out_.append(InfoOf(code).minDigits, '0');
             return true;
@@ -60,6 +60,11 @@ class DateWriter {
         WriteMissing(code);
         complete_ = false;
         return true;
+    }
+
+    /// Goes with an optional part before it that is not there.
+    bool IsLeftOut(DateCode code) const {
+        return omitted_ && (IsClockField(code) || (InfoOf(code).part == Part::Time && !value_.HasAnyTime()));
     }
 
     bool IsGiven(DateCode code) const {
@@ -195,7 +200,7 @@ class DateWriter {
     }
 
     bool WriteFraction(const DateFormat::Element& element) {
-        if (!value_.Has(DatePart::Fraction) && element.optional) return false;
+        if (!value_.Has(DatePart::Fraction) && (element.optional || IsLeftOut(element.code))) return false;
         char digits[kFractionDigits];
         uint32_t rest = value_.nanoseconds;
         for (int at = kFractionDigits; at-- > 0; rest /= 10) digits[at] = static_cast<char>('0' + rest % 10);

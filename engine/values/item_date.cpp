@@ -10,12 +10,12 @@ namespace {
 /// Date text as packed or binary-coded digits. Anything but digits gives "#" bytes and false.
 bool PackDigits(std::string_view text, BinaryKind kind, std::string& out) {
     constexpr uint8_t kFiller = 0x0F;
+    const bool packed = kind == BinaryKind::Packed;
     if (!std::all_of(text.begin(), text.end(), [](char c) { return c >= '0' && c <= '9'; })) {
-        out.append(text.size() / 2 + 1, '#');
+        out.append((text.size() + packed + 1) / 2, '#');
         return false;
     }
     std::string halves;
-    const bool packed = kind == BinaryKind::Packed;
     if ((text.size() + packed) % 2 != 0) halves += static_cast<char>(packed ? 0 : kFiller);
     for (char c : text) halves += static_cast<char>(c - '0');
     if (packed) halves += static_cast<char>(kFiller);

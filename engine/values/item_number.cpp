@@ -1,6 +1,7 @@
 #include "engine/values/item_number.h"
 
 #include <algorithm>
+#include <cfloat>
 #include <cmath>
 
 #include "engine/values/plain_text.h"
@@ -101,8 +102,9 @@ NumberFormat DecodeNumberFormat(const TextState& state, const TypeRecord& type, 
     if (format.form == Form::Zoned) format.style = DigitsOnly(std::move(format.style));
     format.maxLength = PaddedLength(set, item);
     constexpr size_t kWithoutLimits = 10;
+    const size_t fixedLength = item.minSize == item.maxSize ? item.maxSize / DigitWidth(set) : 0;
     for (const size_t width :
-         {format.maxLength, size_t{item.maxDigits}, size_t{item.minDigits}, size_t{item.maxIntDigits},
+         {format.maxLength, fixedLength, size_t{item.maxDigits}, size_t{item.minDigits}, size_t{item.maxIntDigits},
           size_t{item.minIntDigits}, size_t{item.minFracDigits}, kWithoutLimits}) {
         if (format.overflowWidth == 0) format.overflowWidth = width;
     }
@@ -144,9 +146,12 @@ bool AppendItemNumber(const TextState& state, const NumberFormat& format, const 
             if (value.form == Number::Form::Float) number.Truncate(0);
             return AppendBinaryInteger(number, format.width, format.order, format.isSigned, out);
         }
-        case Form::Float:
-            AppendFloat(value.ToDouble(), format.width, out);
-            return true;
+        case Form::Float: {
+            const double number = value.ToDouble();
+            AppendFloat(number, format.width, out);
+            if (value.form != Number::Form::Float && value.decimal.IsOverflow()) return false;
+            return format.width != sizeof(float) || !std::isfinite(number) || std::fabs(number) <= FLT_MAX;
+        }
         case Form::Packed:
             return AppendPacked(FitPlaces(format.digits, value.ToDecimal()), format.width, format.signs, out);
         case Form::BinaryCoded:

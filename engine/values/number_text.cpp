@@ -170,10 +170,11 @@ class NumberScanner {
         return found;
     }
 
-    static bool SignFits(const NumberStyle::Signs& signs, int found, SignKind kind) {
-        if (kind == kMinusSign) return signs[kind].text.empty() ? found == 0 : (found & Bit(kind)) != 0;
+    bool SignFits(const NumberStyle::Signs& signs, int found, SignKind kind) const {
+        const std::string& sign = signs[kind].text;
+        if (kind == kMinusSign) return sign.empty() ? found == 0 : (found & Bit(kind)) != 0;
         if (found != 0) return (found & (Bit(kind) | Bit(kPlusSign))) != 0;
-        return !signs[kind].required || signs[kind].text.empty();
+        return !signs[kind].required || sign.empty() || sign == options_.pad;  // a blank sign is taken for a pad
     }
 
     const NumberStyle& style_;
@@ -328,7 +329,9 @@ NumberFit AppendNumber(const NumberStyle& style, const DigitLimits& limits, cons
     char digits[Decimal::kMaxDigits];
     const int digitCount = number.WriteDigits(digits);
     const int integers = number.IsZero() ? 0 : digitCount - number.Scale();
-    const int shownIntegers = std::max({integers, int{limits.minInteger}, int{limits.minAll} - places, 1});
+    const int zeroBeforePoint = limits.maxAll == 0 || places < limits.maxAll;  // where there is room for it
+    const int shownIntegers =
+        std::max({integers, int{limits.minInteger}, int{limits.minAll} - places, zeroBeforePoint});
 
     const SignKind kind = number.IsZero() ? kZeroSign : number.IsNegative() ? kMinusSign : kPlusSign;
     const auto addSign = [&](const NumberStyle::Sign& sign) {

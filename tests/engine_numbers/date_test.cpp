@@ -77,6 +77,8 @@ TEST(DateText, ReadsAndWrites) {
         {"{CCYYMMDD} {HH24MMSS}", "20240131", "HH24:MM", "INVALID"},
         {"CCYYMMDD", "20240131", "{CCYYMMDD}T{HH24MMSS}", "20240131T000000"},
         {"CCYYMMDD", "20240131", "{CCYYMMDD}[T]{HH24MMSS}", "20240131"},
+        {"CCYYMMDD", "20240131", "{CCYYMMDD}[T]{HH24MMSS.3-3+/-ZZZZ}", "20240131"},
+        {"CCYYMMDD", "20240131", "{CCYYMMDD}[ ]{HH12:MM AM/PM}", "20240131"},
         {"HH24MM", "1200", "CCYYMMDD", "########"},
         {"CCYY", "2024", "MM/CCYY", "##/2024"},
         {"HH24:MM +/-ZZZZ", "10:20 -0530", "+/-ZZ:ZZ", "-05:30"},
@@ -235,6 +237,9 @@ TEST(ItemDate, Fields) {
     EXPECT_EQ(missing, "#####");
     type.item.flags.bits = static_cast<uint8_t>(BinaryKind::BinaryCoded);
     EXPECT_EQ(write(), "\x20\x24\x01\x31");
+    const DateItem coded = DecodeDateItem(state, type, presentation, {}, false);
+    EXPECT_FALSE(AppendItemDate(state, coded, kRules, Read("HH24MM", "1200"), missing = ""));
+    EXPECT_EQ(missing, "####");
 }
 
 }  // namespace

@@ -224,6 +224,8 @@ TEST(ItemNumber, FloatsAndDigits) {
         EXPECT_EQ(result.readBack, "1.5");
         EXPECT_EQ(WriteItem(type, Value("-0.25")).readBack, "-.25");
         EXPECT_EQ(WriteItem(type, Value("0")).readBack, "0");
+        EXPECT_FALSE(WriteItem(type, Divide(Value("1"), Value("0"))).fits);
+        EXPECT_EQ(WriteItem(type, Value("1" + std::string(50, '0'))).fits, width != 4);
     }
 
     type.item.flags.bits = static_cast<uint8_t>(BinaryKind::Packed);

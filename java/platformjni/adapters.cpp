@@ -24,18 +24,39 @@ jobject PeerOf(const CQpiBase& object) {
     return const_cast<CQpiBase&>(object).GetJavaInstance();
 }
 
-/// Calls a method of the object's peer. People hear what it throws, unless it has put it into words of its own.
-template <typename Result = void, typename... Values>
-Result CallPeer(const CQpiBase& object, const char* method, const char* signature, const Values&... values) {
+/// People hear what Java throws, unless it has put it into words of its own as the object's error.
+template <typename Body>
+auto Explained(const CQpiBase& object, Body body) {
     auto* const told = const_cast<CQpiBase*>(&object);
     const std::string before = TextOf(told, QPI_ERROR_MSG);
     try {
-        return JavaFrame(QjpiThreadJniEnv(), qjpiFindClass).Call<Result>(PeerOf(object), method, signature, values...);
+        return body();
     } catch (const JavaError& error) {
         const std::string own = TextOf(told, QPI_ERROR_MSG);
         const bool hasWords = !own.empty() && own != before;
         qpiObjectSetError(told, error.Code(), hasWords ? own.c_str() : error.what());
         Fail(error);
+    }
+}
+
+template <typename Result = void, typename... Values>
+Result CallPeer(const CQpiBase& object, const char* method, const char* signature, const Values&... values) {
+    return Explained(object, [&] {
+        return JavaFrame(QjpiThreadJniEnv(), qjpiFindClass).Call<Result>(PeerOf(object), method, signature, values...);
+    });
+}
+
+/// The peer is known before its constructor runs: when that fails, whoever has got hold of it finds that it has ended.
+template <typename... Values>
+void MakePeer(CQpiBase& object, JavaFrame& java, jclass type, const char* signature, const Values&... values) {
+    const jmethodID constructor = java.Checked(java.Env()->GetMethodID(type, "<init>", signature));
+    const jobject peer = java.Checked(java.Env()->AllocObject(type));
+    object.SetJavaInstance(peer);
+    try {
+        java.Call(peer, constructor, values...);
+    } catch (const JavaError& error) {
+        if (error.Code() < 0) throw;
+        throw JavaError(error.what());  // no warning: half an object is no use
     }
 }
 
@@ -60,10 +81,12 @@ class CQjpiAdapter final : public CQpiAdapter {
             const AdapterClasses classes(java.Env(), uint16_t(card.GetAdapterType()));
             const jclass type = java.Class(classes.adapter.c_str());
             const auto self = reinterpret_cast<jlong>(static_cast<CQpiBase*>(this));
-            SetJavaInstance(classes.kind == AdapterClasses::Kind::Ejb
-                                ? java.New(type, "(" VRXPI "MCard;Ljava/lang/String;J)V", card.GetJavaInstance(),
-                                           classes.alias, self)
-                                : java.New(type, "(" VRXPI "MCard;J)V", card.GetJavaInstance(), self));
+            if (classes.kind == AdapterClasses::Kind::Ejb) {
+                MakePeer(*this, java, type, "(" VRXPI "MCard;Ljava/lang/String;J)V", card.GetJavaInstance(),
+                         classes.alias, self);
+            } else {
+                MakePeer(*this, java, type, "(" VRXPI "MCard;J)V", card.GetJavaInstance(), self);
+            }
         });
     }
     ~CQjpiAdapter() override { TellEnd(*this); }
@@ -111,14 +134,16 @@ class CQjpiConnection final : public CQpiConnection {
     ~CQjpiConnection() override { TellEnd(*this); }
 
     void Connect(const CQpiAdapter& adapter) override {
-        ForPlatform([&] {
+        Explained(*this, [&] {
             JavaFrame java(QjpiThreadJniEnv(), qjpiFindClass);
             const AdapterClasses classes(java.Env(), uint16_t(adapter.Property(QPI_ADAPT_TYPE).GetInt()));
             const jclass type = java.Class(classes.connection.c_str());
             const auto self = reinterpret_cast<jlong>(static_cast<CQpiBase*>(this));
-            SetJavaInstance(classes.kind == AdapterClasses::Kind::Own
-                                ? java.New(type, "(J)V", self)
-                                : java.New(type, "(Ljava/lang/String;J)V", classes.alias, self));
+            if (classes.kind == AdapterClasses::Kind::Own) {
+                MakePeer(*this, java, type, "(J)V", self);
+            } else {
+                MakePeer(*this, java, type, "(Ljava/lang/String;J)V", classes.alias, self);
+            }
         });
         CallPeer(*this, "connect", "(" VRXPI "MAdapter;)V", PeerOf(adapter));
     }

@@ -50,11 +50,6 @@ Needed& TheNeeded() {
     return *needed;
 }
 
-CQpiVariant& ValueOf(CQpiObject& holder, int id, int index) {
-    CQpiProperty& property = holder[id];
-    return property.IsIndexed() ? property[index] : property.Get();
-}
-
 /// Properties that Java has set to objects, which may end before the property's owner does.
 class NamedObjects {
   public:
@@ -154,6 +149,11 @@ jobject KeepWithObject(JNIEnv* env, const CQpiBase& object, jobject needed) {
     if (!reference) Fail(kNoReference, "KeepWithObject");
     DeleteReference(TheNeeded().Exchange(object, reference));
     return reference;
+}
+
+CQpiVariant& ValueOf(CQpiObject& object, int id, int index) {
+    CQpiProperty& property = object[id];
+    return property.IsIndexed() ? property[index] : property.Get();
 }
 
 void SetObjectProperty(CQpiObject& holder, int id, int index, CQpiBase& object) {

@@ -18,6 +18,8 @@ void QjpiSetObject(JNIEnv* env, jobject peer, const CQpiBase* object);
 /// one takes its place.
 jobject KeepWithObject(JNIEnv* env, const CQpiBase& object, jobject needed);
 
+/// One value of a property. Properties that hold a single one ignore the index.
+CQpiVariant& ValueOf(CQpiObject& object, int id, int index);
 /// Lets a property of `holder` name the object until one of the two ends. Objects that the system has put there itself
 /// are only replaced by others of their kind.
 void SetObjectProperty(CQpiObject& holder, int id, int index, CQpiBase& object);

@@ -82,6 +82,19 @@ TEST(JavaAdapters, DoWhatTheyAreAskedFor) {
     qpiObjectDestroy(card);
 }
 
+TEST(JavaAdapters, MayRefuseToBeMade) {
+    QPIOBJ *card = nullptr, *adapter = nullptr;
+    ASSERT_EQ(qpiCardCreate(&card), 0);
+    ASSERT_EQ(qpiCardOverrideAdapter(card, nullptr, kDesk), 0);
+    ASSERT_EQ(qpiPropertySetText(card, QPI_CARD_NAME, 0, "broken", 0), 0);
+    EXPECT_EQ(qjpiCreateAdapterInstance(&adapter, card), -305);
+    const JavaEntry entry = EnterJava();
+    JavaFrame java(entry.env, entry.findClass);
+    EXPECT_EQ(java.CallStatic<jint>(java.Class("shop/desk/MAdapterImpl"), "askBroken", "()I"), QPI_ILLEGAL_CALL);
+    TakeLog();
+    qpiObjectDestroy(card);
+}
+
 TEST(JavaEncoders, TransformBytes) {
     void* result = nullptr;
     int length = 0;

@@ -50,7 +50,7 @@ void CallOnMap(JNIEnv* env, jobject self, const char* name = __builtin_FUNCTION(
         env, self, [](CQpiMap& map) { (map.*kMember)(); }, name);
 }
 
-/// As above, for what any thread may do at any time.
+/// Calls a member that any thread may use at any time, also while another one unloads the map.
 template <auto kMember>
 void SteerMap(JNIEnv* env, jobject self, const char* name = __builtin_FUNCTION()) {
     InNative(

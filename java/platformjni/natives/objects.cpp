@@ -11,12 +11,6 @@ using namespace weft::binding;
 
 namespace {
 
-/// One value of a property. Properties that hold a single one ignore the index.
-CQpiVariant& ValueOf(CQpiObject& object, jint id, jint index) {
-    CQpiProperty& property = object[id];
-    return property.IsIndexed() ? property[index] : property.Get();
-}
-
 std::vector<int> ReadInts(JNIEnv* env, jintArray array) {
     std::vector<int> values(array ? size_t(env->GetArrayLength(array)) : 0);
     if (array) env->GetIntArrayRegion(array, 0, jsize(values.size()), values.data());

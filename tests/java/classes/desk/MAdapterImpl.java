@@ -11,12 +11,25 @@ import com.korvane.skyloom.vrx.vrxpi.MMessageCollection;
 
 /** Writes down what it is asked for. */
 public class MAdapterImpl extends MAdapter {
-    private static final int MESSAGES = 316, MAP_RUN_FAILED = -26;
+    private static MAdapterImpl broken;
+    private static final int CARD_NAME = 200, MESSAGES = 316, MAP_RUN_FAILED = -26;
     private static final StringBuilder heard = new StringBuilder();
 
     public MAdapterImpl(MCard card, long reserved) {
         super(card, reserved);
         log("made for " + card.getAdapterType());
+        if (!card.getTextProperty(CARD_NAME, 0).equals("broken")) return;
+        broken = this;
+        throw new IllegalStateException("a leg is missing");
+    }
+
+    /** The code of what an adapter throws that could not be made. */
+    public static int askBroken() {
+        try {
+            return broken.getType();
+        } catch (MException failure) {
+            return failure.getRC();
+        }
     }
 
     static void log(String line) {

@@ -53,7 +53,7 @@ TEST_F(Lumo, EndsWithTheReturnCodeAndSaysWhatIsWrong) {
         {{"Main", "-R0", "-OASINK1", "-to 'nobody' -IF1 none.txt"}, 0, ""},  // all of it is the adapter's command
         {{"-R0", "@more.txt"}, 0, ""},
         {{"Main", "-R0", "-IE1S11UF1", "A1,3,12.25\n"}, 0, ""},
-        {{"Main", "-R0", "-IE1", "@A"},
+        {{"Main", "-IE1", "@A", "-R0"},
          28,
          "lumo: HERE/Main.qmc: An input card contains errors (28):\n"
          "  input card 1 line 1: Order is not followed by its terminator: the data end there\n"},

@@ -159,6 +159,9 @@ TEST(Scripts, ChangeTypesThatAreThere) {
               "T,D\n"
               "<PROPAGATE>B T,DESCRIPTION\n<PROPAGATE>B T,INITIATOR\n<PROPAGATE>C B T,empty",
               "<GROUP>C B T,D,,,About,[<TypeSyntax>[<INITIATOR>[<Literal>[<Western>NATIVE],!,NO]]],ASCENDING"},
+             {"<GROUP>T,B\n<Sequence>YES\n<ChoiceComponent>A", "\n<Sequence>YES,[<Implicit>]\n<ChoiceComponent>A\n"},
+             {"<GROUP>T,B\n<Sequence>YES,[<Implicit>[<Delimited>[<DelimiterLiteral>,/]]]\n<UnorderedComponent>A",
+              "\n<Sequence>YES,[<Implicit>[<Delimited>[<DelimiterLiteral>[<Western>NATIVE],/],INFIX]]\n<UnorderedC"},
              {"<CATEGORY>T,B\n<CATEGORY>B T,C\n<Value>x\n<PROPAGATE>B T,PARTITION", "<Value>x\n"},
              {"<CATEGORY>T,T\n<GROUP>T T,B\n<GROUP>T,B", "<GROUP>T,B,"},  // not the B of the inner T
              {"<CharTextWestern>[<French>1,2],[<Size,3,4]", "[<SIZE>1,2],[<CHARSIZE>3,4]"},

@@ -152,7 +152,10 @@ std::string SyntaxPart(const Tree& tree, uint16_t type) {
 std::string GroupLine(const Tree& tree, uint16_t type) {
     const GroupRecord* found = tree.GroupOf(type);
     const GroupRecord& group = found ? *found : GroupRecord();
-    const bool isChoice = group.marks.Has(GroupMark::Choice), isUnordered = group.marks.Has(GroupMark::Unordered);
+    // Only sequences can say that they are partitioned. The lines of its components make it what it is then.
+    const bool saysPartitioned = tree.types[type].IsPartitioned() && tree.types[type].HasComponents();
+    const bool isChoice = group.marks.Has(GroupMark::Choice) && !saysPartitioned;
+    const bool isUnordered = group.marks.Has(GroupMark::Unordered) && !saysPartitioned;
     ScriptLine line(isChoice ? "<Choice>" : isUnordered ? "<Unordered>" : "<Sequence>");
     if (isChoice || isUnordered) {
         const bool isDelimited = isUnordered && tree.types[type].format.Has(Format::Delimited);

@@ -3,6 +3,7 @@
 #include <cstdlib>
 
 #include "host/files.h"
+#include "host/texts.h"
 
 namespace weft::cmdserver {
 namespace {
@@ -34,8 +35,8 @@ std::string WordOf(const std::string& argument) {
     // No option has a blank in its name: the command of an adapter, too, is a value that begins with a hyphen.
     const size_t nameEnd = argument.find_first_of(" \t\r\n='");
     if (!argument.starts_with('-') || (argument[nameEnd] != '=' && argument[nameEnd] != '\'')) return Quote(argument);
-    const size_t value = argument.find('=') + 1;
-    return value == 0 || IsQuoted(std::string_view(argument).substr(value))
+    const size_t value = nameEnd + 1;
+    return argument[nameEnd] == '\'' || IsQuoted(std::string_view(argument).substr(value))
                ? argument
                : argument.substr(0, value) + Quote(argument.substr(value));
 }
@@ -50,14 +51,22 @@ bool IsAdapterCommand(std::string_view option, std::string_view argument) {
     return namesAdapter && blank != argument.npos && argument.substr(0, blank).find('=') == argument.npos;
 }
 
-/// Behind "-IE1" stand data, to which quotes belong; behind "-IE1S11" data of that size, taken byte for byte.
+/// Whether data stand behind the option, as in -IE1 'some data'.
+bool TakesData(std::string_view option) {
+    return EqualFolded(option.substr(0, 3), "-IE");
+}
+
+/// Whether these data are taken byte for byte, as in -IE1S11UF1.
+bool NamesSize(std::string_view option) {
+    for (size_t at = 0; (at = option.find_first_of("Ss", at)) != option.npos;)
+        if (const char next = ++at < option.size() ? option[at] : ' '; next >= '0' && next <= '9') return true;
+    return false;
+}
+
 std::string WordBehind(std::string_view option, const std::string& argument) {
-    const bool isData = option.starts_with("-IE") || option.starts_with("-ie");
     if (IsAdapterCommand(option, argument)) return IsQuoted(argument) ? argument : Quote(argument);
-    if (!isData) return WordOf(argument);
-    const size_t letter = option.find_last_not_of("0123456789");
-    const bool hasSize = letter + 1 != option.size() && (option[letter] == 'S' || option[letter] == 's');
-    return hasSize || IsPlain(argument) ? argument : Quote(argument);
+    if (!TakesData(option)) return WordOf(argument);
+    return NamesSize(option) || IsPlain(argument) ? argument : Quote(argument);
 }
 
 }  // namespace
@@ -67,6 +76,7 @@ Arguments::Arguments(const std::vector<std::string>& arguments) {
     bool isFirst = true;  // those two come before all maps
     for (size_t i = 0; i < arguments.size(); ++i) {
         const std::string& argument = arguments[i];
+        const std::string_view before = i > 0 ? std::string_view(arguments[i - 1]) : "";
         if (isFirst && argument.starts_with(kProfile)) {
             profileFile = argument.substr(kProfile.size());
         } else if (isFirst && (argument.starts_with(kSettings) || argument.starts_with(kSettingsToo))) {
@@ -75,12 +85,12 @@ Arguments::Arguments(const std::vector<std::string>& arguments) {
             wantsHelp = true;
         } else if (argument == "--version") {
             wantsVersion = true;
-        } else if (argument.starts_with('@')) {
+        } else if (argument.starts_with('@') && !TakesData(before)) {
             if (i + 1 != arguments.size()) error = "A command file must be the last argument.";
             maps += " " + argument;
         } else {
             isFirst = false;
-            maps += (maps.empty() ? "" : " ") + WordBehind(i > 0 ? arguments[i - 1] : "", argument);
+            maps += (maps.empty() ? "" : " ") + WordBehind(before, argument);
         }
     }
 }

@@ -26,6 +26,7 @@ Sources and targets, for card number N; their files are looked for in the map's 
   -IFN FILE        input card N reads FILE              -IFNX   and deletes it after success
   -OFN FILE        output card N writes FILE            -OFN+   or appends to it
   -IEN DATA        input card N reads DATA              -IFNUF9 FILE  in bursts of 9 records
+  "-IFNK'FILE'"    keeps a backup in FILE, "-OFNK'FILE'" one of what is written; the quotes belong to it
 What a run leaves behind:
   -AE[=FILE]       audit log MAP.log with a summary (D data, P map settings, C card settings, B bursts)
   -TI[=FILE]       trace MAP.qtr of the input; -TO of what the rules build, -TIO of both (S summary)
@@ -139,7 +140,7 @@ class Server {
         }
         std::string text = report.lpszMap ? std::string(report.lpszMap) + ": " : "";
         text += report.lpszMessage;
-        if (text.ends_with('.')) text.pop_back();
+        if (text.ends_with('.') && !text.ends_with(" .")) text.pop_back();
         text += " (" + std::to_string(report.nReturn) + ")";
         const std::string reason = *report.lpszReason ? report.lpszReason : WhereToLook(report.nReturn);
         const bool hasLines = reason.starts_with('\n');

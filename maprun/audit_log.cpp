@@ -113,6 +113,7 @@ void AuditLog::CloseBurst() {
 void AuditLog::EndBurst(uint16_t code) {
     if (!WantsBursts()) return;
     if (!inBurst_) OpenBurst();
+    const int64_t now = SteadyNanoseconds(), elapsed = now - std::exchange(lastBurstEnd_, now);
     const Grade grade = GradeOf(Classify(code, map_.options.dwFailFlags));
     const bool keepsData = IsWanted(BurstData(), grade);
     const bool keepsLog = IsWanted(map_.options.dwBurstAudit, grade);
@@ -123,9 +124,7 @@ void AuditLog::EndBurst(uint16_t code) {
     }
     isWorthKeeping_ = true;
     if (keepsLog) {
-        const int64_t now = SteadyNanoseconds();
-        Print("\r\n<ExecutionLog   burstreturn=\"%d\" ElapsedSec=\"%s\">\r\n", code, Seconds(now - lastBurstEnd_));
-        lastBurstEnd_ = now;
+        Print("\r\n<ExecutionLog   burstreturn=\"%d\" ElapsedSec=\"%s\">\r\n", code, Seconds(elapsed));
         for (const RunCard& card : map_.cards) {
             if (!card.isOpened) continue;
             Print("\r\n<%s card=\"%d\"   bytes=\"%u\"   adapterreturn=\"%d\"   contentreturn=\"%d\"/>",
@@ -407,7 +406,7 @@ void AuditLog::Close() {
     const std::error_code error = map_.options.bAppendLog ? AppendFile(map_.auditFile, log, Durable::No)
                                                           : ReplaceFile(map_.auditFile, log, Durable::No);
     if (error) {
-        map_.NoteTrouble(map_.auditFile, error.message());
+        map_.NoteTrouble(map_.auditFile, error.message() + "; the new log is in " + log);
     } else {
         TellPlacing(call_, map_, nullptr, true);
     }

@@ -96,6 +96,7 @@ void AddMemoryCards(MapRun& map) {
         map.memoryCards.push_back(std::move(memory));
     }
     for (RunCard& card : map.cards) {
+        if (PlaceOfData(card.adapter) != DataPlace::Memory) continue;  // a later option has named a file
         for (MemoryCard& memory : map.memoryCards)
             if (memory.input == card.input && memory.number == card.number) card.memory = &memory;
     }

@@ -67,7 +67,7 @@ void TellEnd(const RunCall& call, const MapRun& map, int32_t code, bool succeede
         const auto time = static_cast<uint32_t>(card.time / kNanosecondsPerSecond);
         cards.push_back({static_cast<uint32_t>(bytes), time, card.adapterReturn, HasChanged(map, card)});
     }
-    const std::string reason = map.Reason();
+    const std::string reason = map.Reason(code);
     const RunEnd run{call.host->nInstance,
                      call.depth,
                      code,

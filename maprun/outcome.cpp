@@ -1,10 +1,12 @@
 #include "maprun/outcome.h"
 
 #include <algorithm>
+#include <cstdlib>
 #include <iterator>
 
 #include "host/immortal.h"
 #include "maprun/maprun.h"
+#include "maprun/run_records.h"
 #include "textcodec/bundle.h"
 
 namespace weft::maprun {
@@ -17,6 +19,14 @@ Outcome Classify(uint16_t code, uint32_t failFlags) {
     const auto bit = static_cast<int>(warning - kWarningCodes);
     if (failFlags >> bit & 1) return {false, -int32_t{code}};
     return {true, failFlags >> (bit + kIgnoreShift) & 1 ? 0 : int32_t{code}};
+}
+
+std::string MapRun::Reason(int32_t code) const {
+    // A file that failed explains most codes, but not those that tell of wrong data.
+    code = std::abs(code);
+    const bool isOfData = code == kMapCompleted || code == kMapInputInvalid ||
+                          std::ranges::find(kWarningCodes, code) != std::end(kWarningCodes);
+    return isOfData || trouble.empty() ? trouble + invalid.Text() + losses.Text() : trouble;
 }
 
 std::string CardName(bool input, uint16_t number) {

@@ -69,7 +69,7 @@ bool RunFiles::OpenPatiently(const CardOption::Retry& retry, TryOpen&& tryOpen) 
         const std::error_code error = tryOpen();
         if (!error) return true;
         const bool isFinal = error == std::errc::no_such_file_or_directory || error == std::errc::is_a_directory ||
-                             error == std::errc::permission_denied;
+                             error == std::errc::permission_denied || error == std::errc::file_exists;
         if (isFinal || attempt >= retry.attempts) return false;
         const int64_t end = SteadyNanoseconds() + retry.interval * kNanosecondsPerSecond;
         while (SteadyNanoseconds() < end) {
@@ -99,6 +99,7 @@ int32_t RunFiles::Open(const char* name, int32_t kind, int32_t option, bool crea
             return make_error_code(std::errc::no_such_file_or_directory);
         if (!create && option == ENV_OPEN_SHARED) return Use(File(name, FileMode::Read, FileLock::Shared), file.bytes);
         if (!create) return Use(File(name, FileMode::ReadWrite, FileLock::Exclusive), file.bytes);
+        if (kind == ENV_KIND_TRACE && IsSource(name)) return make_error_code(std::errc::file_exists);
         return Use(File(name, FileMode::Create, FileLock::Exclusive), file.bytes);
     };
     if (kind == ENV_KIND_WORK_FILE && !create && !IsWorkFileCurrent(name)) return ENV_NO_HANDLE;
@@ -115,6 +116,13 @@ int32_t RunFiles::Open(const char* name, int32_t kind, int32_t option, bool crea
         return Add(std::move(file));
     if (map_ && (create || kind != ENV_KIND_WORK_FILE)) map_->NoteTrouble(name, error.message());
     return ENV_NO_HANDLE;
+}
+
+/// "-TI=orders.txt" must not put the trace in the place of the orders.
+bool RunFiles::IsSource(const std::string& name) const {
+    return map_ && std::ranges::any_of(map_->cards, [&name](const RunCard& card) {
+               return card.input && card.IsFile() && IsSameFile(Exactly(name), card.text);
+           });
 }
 
 /// Whether the work file that an earlier run kept of the card just opened tells of its source as it is now.
@@ -436,6 +444,7 @@ bool RunFiles::OpenAudit() {
     file.ownName = name;
     std::error_code error;
     const auto tryOpen = [&] {
+        if (IsSource(name)) return error = make_error_code(std::errc::file_exists);
         const FileMode mode = appends ? FileMode::ReadWrite : FileMode::Create;
         return error = Use(File(name, mode, FileLock::Exclusive), file.bytes);
     };

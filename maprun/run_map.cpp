@@ -112,9 +112,10 @@ int32_t Serve(const MapServer& server) {
             if (const std::error_code error = WriteFileSafely(file, "return = " + std::to_string(code)))
                 map.NoteTrouble(file, error.message());
         }
-        const bool isExplained = !map.trouble.empty() && code != kMapCompleted;
-        Report(&map, code, isExplained ? map.trouble : map.trouble + map.invalid.Text() + map.losses.Text(),
-               SteadyNanoseconds() - map.started);
+        for (const RunCard& card : map.cards)
+            if (!card.input && card.memory && !card.memory->isSkipped)
+                map.NoteTrouble(CardName(false, card.number), "Its data are gone: nobody takes them from memory");
+        Report(&map, code, map.Reason(code), SteadyNanoseconds() - map.started);
         if (code == kMapUserAborted) break;
     }
     return code;

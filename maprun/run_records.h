@@ -185,8 +185,8 @@ struct MapRun {
     /// Over the whole map, input cards first.
     size_t IndexOf(const RunCard& card) const { return card.number - 1u + (card.input ? 0 : inputCount); }
     const CARDINFO& InfoOf(const RunCard& card) const { return cardInfo[IndexOf(card)]; }
-    /// Why the run ended as it did, for people; a line for each thing when there are several.
-    std::string Reason() const { return trouble.empty() ? invalid.Text() + losses.Text() : trouble; }
+    /// Why the run ended with this code, for people; a line for each thing when there are several.
+    std::string Reason(int32_t code) const;
     void NoteTrouble(std::string_view file, std::string_view reason) {
         if (trouble.empty()) trouble.append(file).append(": ").append(reason);
     }

@@ -39,6 +39,7 @@ uint16_t ReadExtendedPort(std::string_view text) {
 }  // namespace
 
 bool DataConnection::Open() {
+    server_.SetFailure({});  // what was refused until now did no harm
     const bool isEither = settings_.usesPassive == settings_.usesActive;
     const bool onlyPassive = session_.tls || !settings_.socksServer.empty();
     if ((isEither || settings_.usesPassive || onlyPassive) && OpenPassive()) return true;
@@ -64,11 +65,13 @@ bool DataConnection::OpenPassive() {
     if (session_.tls && !(server_.Command("2", "PBSZ 0") && server_.Command("2", "PROT P"))) return false;
     const std::optional<SocketAddress> place = AskPlace();
     if (!place) return false;
+    std::string reason;
     link = links::Link(links::Dial({.host = place->host,
                                     .port = std::to_string(place->port),
                                     .socksServer = settings_.socksServer,
                                     .limit = settings_.limit},
-                                   *server_.trace));
+                                   *server_.trace, &reason));
+    if (!link) server_.ExplainFailure(reason);
     return bool(link);
 }
 
@@ -92,13 +95,31 @@ bool DataConnection::OpenActive() {
 }
 
 /// The server may connect before or after its reply; the system keeps the connection until we take it.
+Socket DataConnection::TakeClient() {
+    if (!server_.HasLeft()) {
+        std::vector<SocketPlace> places = {{.handle = server_.link.GetSocket().Handle()}};
+        for (const int handle : listener_.Handles()) places.push_back({.handle = handle});
+        SocketWaiter().Wait(places, settings_.limit);
+    }
+    // When the server has more to say, it has connected by now, or given up.
+    constexpr std::chrono::milliseconds kPatience = 2s;
+    Socket client = listener_.Accept(std::min(settings_.limit.value_or(kPatience), kPatience));
+    if (client) return client;
+    if (server_.HasLeft()) {
+        server_.Receive("2");
+    } else {
+        links::TraceTimeout(*server_.trace, settings_.limit);
+    }
+    return client;
+}
+
 bool DataConnection::Meet() {
     hasBegun_ = true;
+    server_.SetFailure({});
     adapters::TraceLog& trace = *server_.trace;
     if (listener_) {
         trace.Write(TraceLevel::Normal, "Response received.  Waiting for connection.");
-        link = links::Link(listener_.Accept(settings_.limit));
-        if (!link) links::TraceTimeout(trace, settings_.limit);
+        link = links::Link(TakeClient());
         listener_ = Listener();
         trace.Write(TraceLevel::Normal, link ? "PORT handshaking successful!" : "PORT handshaking failed!");
         trace.Write(TraceLevel::Normal, "No longer listening for connections.");
@@ -112,7 +133,16 @@ bool DataConnection::End() {
     return server_.Receive("2");
 }
 
+/// A server that closes the connection too early mostly says why: its disk is full.
+void DataConnection::HearReason() {
+    if (!link.Error() || link.Error() == std::errc::timed_out) return;
+    constexpr std::chrono::milliseconds kPatience = 10s;
+    server_.link.SetLimit(std::min(settings_.limit.value_or(kPatience), kPatience));
+    server_.Receive("2");
+}
+
 void DataConnection::Abort() {
+    HearReason();
     link.Close();
     listener_ = Listener();
     if (!server_.link) return;

@@ -41,6 +41,8 @@ class DataConnection {
     /// Where the server listens.
     std::optional<SocketAddress> AskPlace();
     bool Meet();
+    Socket TakeClient();
+    void HearReason();
 
     FtpSession& session_;
     links::Dialogue& server_;

@@ -68,7 +68,8 @@ Result Fetch(FtpRun& run) {
         "550 The FTP server success status code was overrridden because no matching file entries were found.";
     const bool isWhole = TryOften(run, [&run] {
         bool isDone = FetchFiles(run);
-        if (isDone && run.files.empty() && run.output.Size() == 0 && run.IsRetrying()) {
+        const bool isListing = ReadTransferType(run.Target().type).listing.has_value();  // of an empty folder, perhaps
+        if (isDone && !isListing && run.files.empty() && run.output.Size() == 0 && run.IsRetrying()) {
             run.session->server->SetFailure({550, std::string(kNothingFound)});
             isDone = false;
         }

@@ -38,10 +38,12 @@ std::vector<std::string> ReadCookies(const std::string& path) {
             if (!line.empty()) lines.emplace_back(line);
             continue;
         }
+        bool hasCookie = false;  // it comes first, and may be named like what follows it
         for (line.remove_prefix(kCookie.size()); !line.empty();) {
             std::string_view pair = TakePart(line, ';');
             pair.remove_prefix(std::min(pair.find_first_not_of(' '), pair.size()));
-            if (pair.empty() || IsForTheBrowser(pair)) continue;
+            if (pair.empty() || (hasCookie && IsForTheBrowser(pair))) continue;
+            hasCookie = true;
             pairs.append(pairs.empty() ? "" : "; ").append(pair);
         }
     }

@@ -19,6 +19,8 @@ namespace {
 using adapters::TraceLevel;
 using adapters::TraceLog;
 
+using namespace std::chrono_literals;
+
 constexpr int32_t kNoSsl = -99;
 constexpr long kNoLimit = 7 * 24 * 3600;  ///< seconds, where 0 would be a limit of libcurl's own
 
@@ -30,12 +32,12 @@ std::string_view WithoutBlanks(std::string_view text) {
 
 /// The line as a trace may show it.
 std::string MaskedLine(std::string_view line) {
-    constexpr std::string_view kSecrets[] = {"Authorization", "Proxy-Authorization", "Cookie", "Set-Cookie"};
-    const size_t colon = line.find(':');
-    for (std::string_view name : kSecrets)
-        if (colon != line.npos && EqualFolded(line.substr(0, colon), name))
-            return std::string(line.substr(0, colon)) + ": ***";
-    return std::string(line);
+    // Services have names of their own for what lets somebody in: X-Api-Key, Private-Token.
+    constexpr std::string_view kSecrets[] = {"authorization", "cookie", "key", "token", "secret", "password"};
+    const std::string_view name = line.substr(0, line.find(':'));
+    const bool isHeader = name.size() < line.size() && name.find(' ') == name.npos;
+    const auto IsIn = [name](std::string_view secret) { return FindFolded(name, secret) != name.npos; };
+    return isHeader && std::ranges::any_of(kSecrets, IsIn) ? std::string(name) + ": ***" : std::string(line);
 }
 
 void TraceReply(TraceLog& trace, const HttpReply& reply) {
@@ -67,6 +69,13 @@ std::string UrlOf(const char* scheme, const HttpServer& server) {
 
 const HttpServer& FirstServer(const HttpServer& server, const HttpSettings& settings) {
     return settings.UsesProxy() ? settings.proxy : server;
+}
+
+/// Servers wait for a request only so long. Before it, all that they can say is that they have gone.
+bool IsLeftAlone(const Socket& socket) {
+    std::vector<SocketPlace> places = {{.handle = socket.Handle()}};
+    SocketWaiter().Wait(places, 0ms);
+    return places[0].canRead;
 }
 
 /// The list is freed after the transfer that uses it.
@@ -345,7 +354,7 @@ void HttpLink::Transfer::SetRequest() {
 
 curl_socket_t HttpLink::Transfer::OpenSocket() {
     return Try(CURL_SOCKET_BAD, [&] {
-        if (!link_.opened_) link_.Open(request_.server, run_);
+        if (!link_.opened_ || IsLeftAlone(link_.opened_)) link_.Open(request_.server, run_);
         if (!link_.opened_) problem_ = link_.failure_.text;
         return link_.opened_ ? link_.opened_.Detach() : CURL_SOCKET_BAD;
     });

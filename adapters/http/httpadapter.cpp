@@ -204,7 +204,11 @@ int32_t HttpAdapter::Exchange(HttpConnection& connection, const char* usualMetho
 
     HttpLink& link = connection.link;
     HttpExchange exchange{*run_, link, GetInputStream(), output, IntegerOf(this, QPI_ADAPT_LISTEN_TIME), &isStopped_};
-    const bool isDone = TryRepeatedly(*run_, [&] { return doHTTP(exchange); });
+    const uint32_t start = output.GetSize();
+    const bool isDone = TryRepeatedly(*run_, [&] {
+        output.SetSize(start);  // the attempt before may have left a refused answer
+        return doHTTP(exchange);
+    });
     SetText(this, kReceivedSessionId, settings.receivedSessionId);
     const HttpFailure& failure = link.Failure();
     SetInteger(this, QPI_ADAPT_PROVIDER_CODE, failure.code);

@@ -198,8 +198,16 @@ std::vector<uint8_t> InclusionTable(CharsetCode charset, const std::vector<Restr
     return table;
 }
 
+bool HasFarCharacter(const Restriction& restriction) {
+    const auto isFar = [](char16_t unit) { return unit >= CharacterClass::kInclusionSize; };
+    return std::ranges::any_of(restriction.low, isFar) || std::ranges::any_of(restriction.high, isFar);
+}
+
 void CompileCharacters(Compilation& c, CompiledType& type, const std::vector<Restriction>& restrictions) {
     ItemFields& item = type.record.item;
+    // The table of the engine's own UTF-8 ends with the first 256 characters.
+    if (item.charset == kCharsetUtf8 && std::ranges::any_of(restrictions, HasFarCharacter))
+        item.charset = kConverterUtf8;
     std::vector<uint8_t> record;
     if (item.restrictionFlags.Has(RestrictionFlag::Exclude)) {
         const TextTarget target = c.Target(item.charset);

@@ -22,7 +22,7 @@ constexpr uint32_t kBeforeRules = 0, kBehindRules = UINT16_MAX;
 constexpr size_t kMostCards = 360;
 
 /// ObjectNode::rule of an object that has one; its code is not wanted here.
-constexpr uint16_t kHasRule = 1;
+constexpr uint16_t kHasRule = UINT16_MAX;
 
 std::u16string Trimmed(const char16_t* text) {
     constexpr std::u16string_view kSpace = u" \t";
@@ -286,6 +286,8 @@ void MapAnalysis::CheckRule(uint16_t map, const std::u16string& object, const st
     const Reporter report = [&found](Finding finding) { found.push_back(std::move(finding)); };
     const std::optional<compiler::RuleTarget> target = PlaceRule(map, object, text);
     const RuleText rule(text);
+    const auto value = RuleReader(rule.Value()).Peek();
+    if (target && value && value->Is(Opcode::None)) target->node->rule = c_.noneRule;  // its parts may have rules
     if (!rule.IsValid()) {
         report({.message = Message::Syntax,
                 .text = FormatTemplate(Text(Message::Syntax), NameOf(map), object, rule.Fault().at, text),

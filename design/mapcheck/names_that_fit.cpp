@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <numeric>
 
+#include "design/compiler/type_names.h"
 #include "design/mapcheck/findings.h"
 #include "formats/opcodes.h"
 
@@ -120,6 +121,9 @@ std::u16string WhyUnknownPart(const Compilation& c, uint16_t within, std::u16str
     const std::string& around = c.types[within].name;
     const std::vector<std::string> parts = PartsOf(c, within);
     const bool isPartitioned = c.types[within].Is(TypeClass::Partitioned);
+    const auto indexed = compiler::SplitIndex(wide);
+    const bool isNoIndex = !indexed || (indexed->step.pick == Pick::Numbered && indexed->step.occurrence == 0);
+    if (isNoIndex && std::ranges::find(parts, name) != parts.end()) return Text("WrongIndex");
     if (std::ranges::find(parts, name) != parts.end())
         return FormatTemplate(Text(isPartitioned ? "IsPartition" : "IsComponent"), name, around);
     if (const std::string way = WayTo(c, within, name); !way.empty())

@@ -49,6 +49,7 @@ Value Find(Call& call) {
     const size_t start = CountArgument(call, 2).value_or(1);
     if (what.IsNone() || value.IsNone()) return MakeWholeNumber(0);
     const WorkedText text(call, value);
+    if (!what.IsRaw() && !FitsCharset(call.run, what, text.Set().code)) return MakeWholeNumber(0);
     const std::string_view all = text.View(), sought = text.InSet(what);
     size_t before = start - 1;
     size_t at = BytesOfFirst(text.Set(), all, before);

@@ -50,7 +50,8 @@ std::optional<int64_t> Call::WholeArgument(size_t index) {
     std::optional<Decimal> number = NumberArgument(index);
     if (!number || number->IsOverflow()) return std::nullopt;
     number->Truncate(0);
-    return number->ToInteger();
+    // Whoever counts this far counts to the end.
+    return number->ToInteger().value_or(number->IsNegative() ? INT64_MIN : INT64_MAX);
 }
 
 std::optional<std::string_view> Call::TextArgument(size_t index, CharsetCode charset) {

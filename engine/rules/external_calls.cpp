@@ -24,7 +24,6 @@ void SetData(ExitCall& exit, const Run& run, std::string_view data, size_t front
 
 /// A map that was called may have read the files that HANDLEIN handed to it.
 void ForgetFilePositions(Run& run) {
-    RulesOf(run).handleInUsed = 0;
     run.handleInFile.ForgetPosition();
     for (const std::unique_ptr<Card>& card : run.cards)
         if (card) card->data.File().ForgetPosition();
@@ -70,6 +69,8 @@ Value CallOutside(Call& call) {
     ExitCall outside(call.run, function.callType);
     if (!outside.IsPossible()) return {};
 
+    uint64_t& handedOver = call.Frame().state.handleInUsed;
+    const uint64_t handedOverBefore = handedOver;  // to a call around this one, which has yet to read it
     const Value command = call.Argument(0);
     if (command.IsNone()) return {};
     const std::string commandText = OutsideText(call.run, command);
@@ -92,7 +93,9 @@ Value CallOutside(Call& call) {
         if (!data.IsNone() || isRun)
             SetData(outside, call.run, data.IsNone() ? std::string() : OutsideText(call.run, data), front);
     }
-    return Ask(call.run, outside, commandText.c_str(), function.hasDataName ? dataName.c_str() : nullptr);
+    const Value answer = Ask(call.run, outside, commandText.c_str(), function.hasDataName ? dataName.c_str() : nullptr);
+    handedOver = handedOverBefore;
+    return answer;
 }
 
 /// Arguments that are handed over as texts, each with its NUL, and as an array of pointers to them.

@@ -126,13 +126,28 @@ Field FieldOf(Run& run, const Value& item) {
     return field;
 }
 
-/// The value as its item writes it; numbers and dates with their padding.
-std::string Written(Run& run, const Value& value, uint16_t type, CharsetCode charset) {
+/// Numbers without padding get zeros in front as far as they fit: with blanks behind them they would be none.
+std::string WrittenNumber(Run& run, const NumberFormat& format, const Number& number, size_t size) {
+    std::string text;
+    AppendItemNumber(run.texts, format, number, text);
+    if (!format.padding.text.empty()) return text;
+    NumberFormat wider = format;
+    while (text.size() < size && wider.digits.minAll < Decimal::kMaxDigits) {
+        ++wider.digits.minAll;
+        std::string more;
+        AppendItemNumber(run.texts, wider, number, more);
+        if (more.size() > size) break;
+        text = std::move(more);
+    }
+    return text;
+}
+
+/// The value as its item writes it in `size` bytes; numbers and dates with their padding.
+std::string Written(Run& run, const Value& value, uint16_t type, CharsetCode charset, size_t size) {
     std::string text;
     if (const NumberFormat* format = NumberFormatOf(run, type)) {
-        if (const std::optional<Number> number = NumberOf(run, value))
-            AppendItemNumber(run.texts, *format, *number, text);
-        return text;
+        const std::optional<Number> number = NumberOf(run, value);
+        return number ? WrittenNumber(run, *format, *number, size) : text;
     }
     if (const DateItem* item = DateItemOf(run, type)) {
         if (const std::optional<DateTime> date = DateOf(run, value))
@@ -156,7 +171,7 @@ Value GetAndSet(Call& call) {
     const Field field = FieldOf(run, item);
     const TypeRecord& type = run.map.file.Types()[item.type];
     const Charset& set = run.texts.Set(type.item.charset);
-    std::string text = Written(run, newValue, item.type, item.charset);
+    std::string text = Written(run, newValue, item.type, item.charset, field.size);
     if (text.size() > field.size) {
         text = EncodeAscii(set, "#");
         while (text.size() + DigitWidth(set) <= field.size) text += EncodeAscii(set, "#");

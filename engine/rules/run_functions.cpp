@@ -2,7 +2,6 @@
 // starts.
 
 #include "engine/rules/frame.h"
-#include "engine/rules/joined_text.h"
 #include "engine/rules/rule_functions.h"
 #include "engine/rules/state.h"
 #include "host/paths.h"
@@ -61,8 +60,9 @@ Value EchoIn(Call& call) {
     const Value data = call.Argument(1);
     if (card.IsNone() || data.IsNone()) return {};
     const std::string text = OutsideText(call.run, data);
-    const std::string option = " -IE" + CardNumber(call.run, card) + "S" + std::to_string(text.size()) + " ";
-    return JoinTexts(call.run, call.KeepText(option, call.run.texts.native), data);
+    const std::string option = " -IE" + CardNumber(call.run, card) + "S" + std::to_string(text.size()) + " " + text;
+    // In another character set the data would no longer have the size that the option tells.
+    return IsAscii(text) ? call.KeepText(option, call.run.texts.native) : call.KeepBytes(option);
 }
 
 /// Where the data lie in the card's own file; null when they do not lie there as they are.

@@ -178,6 +178,7 @@ TEST_F(Ftp, SeveralFilesAreOneUnit) {
     EXPECT_EQ(Get(url), "0 OK") << Trace();
     call_.uRetryCount = 1;
     EXPECT_EQ(Get(url).substr(0, 49), "-550 The FTP server success status code was overr") << Trace();
+    EXPECT_EQ(Get(url + ";type=D"), "0 OK") << Trace();
 }
 
 TEST_F(Ftp, BrokenTransfersGoOn) {
@@ -209,6 +210,7 @@ TEST_F(Ftp, BrokenTransfersGoOn) {
     call_.uRetryCount = 1;
     server.Write("break3", much);
     EXPECT_EQ(Get(url + "break3"), "-426 The transfer broke off.");
+    EXPECT_EQ(Put(url + "break4", much + much + much), "-426 The transfer broke off.") << Trace();
     EXPECT_TRUE(server.Content("break3") == much);
 }
 
@@ -383,6 +385,14 @@ TEST_F(Ftp, StrangeServersAreUnderstood) {
             << Trace();
         EXPECT_EQ(server.Commands(), commands);
     }
+    // Nobody listens where the data should come from. What was refused before that, and ignored, is another matter.
+    ScriptedServer silent({{"", "220"}, {"USER", "230 in"}, {"SITE", "550 no"}, {"PASV", "227 (127,0,0,1,0,1)"}});
+    EXPECT_EQ(Get("-url ftp://u:p@127.0.0.1:" + silent.PortText() + "/a -pasv -site x -ignore 550").substr(0, 3), "-1 ")
+        << Trace();
+    // One that cannot reach us is not waited for.
+    ScriptedServer walled({{"", "220"}, {"USER", "230 in"}, {"RETR", "150 go\r\n425 No way to you"}});
+    EXPECT_EQ(Get("-url ftp://u:p@127.0.0.1:" + walled.PortText() + "/a -port -timeout 0"), "-425 No way to you")
+        << Trace();
     // Who answers before the encryption begins could be anybody.
     ScriptedServer server({{"", "220"}, {"AUTH", "234 go on\r\n230 in"}});
     EXPECT_EQ(Get("-url ftps://u:p@127.0.0.1:" + server.PortText() + "/a"),

@@ -176,7 +176,7 @@ TEST_F(Http, BrokenServers) {
 TEST_F(Http, AConnectionServesManyRequests) {
     using enum ScriptedReply::Then;
     const std::string ok = "HTTP/1.1 200 OK|Content-Length: 2||ok";
-    ScriptedServer server({{ok}, {ok, Close}, {ok}, {"HTTP/1.1 503 Busy|Content-Length: 0||"}, {ok}});
+    ScriptedServer server({{ok}, {ok, Close}, {ok}, {"HTTP/1.1 503 Busy|Content-Length: 4||busy"}, {ok}});
     std::vector<Card> cards;
     for (const char* page : {"/1", "/2", "/3", "/4"})
         cards.push_back({.adapter = kHttp, .isInput = true, .command = "-url " + server.Url() + page});
@@ -206,6 +206,28 @@ TEST_F(Http, DataWaitForTheMapsEnd) {
     };
     EXPECT_EQ(Send("kept", 0), "kept");
     EXPECT_EQ(Send("dropped", 12), "(none)");
+}
+
+TEST_F(Http, ServersMayTireBeforeTheMapsEnd) {
+    constexpr std::chrono::seconds kPatience(20);
+    Listener listener("127.0.0.1", 0);
+    const std::string command = "-url http://127.0.0.1:" + std::to_string(listener.Port());
+    QPIOBJ* adapter = MakeMap({{.adapter = kHttp, .command = command}}, 1)[0];
+    AdapterBench::Send(adapter, "data");
+    uint8_t flags = 0;
+    EXPECT_EQ(Put(adapter, flags), 0) << RMGetLastError();
+    listener.Accept(kPatience).Close();
+    Thread server = Thread::Start([&] {
+        Socket client = listener.Accept(kPatience);
+        std::string request;
+        char byte;
+        while (!request.ends_with("\r\n\r\ndata") && client.ReadExactly(&byte, 1, kPatience)) request += byte;
+        client.Write("HTTP/1.1 200 OK\r\nContent-Length: 0\r\n\r\n", kPatience);
+        return 0u;
+    });
+    flags = RM_CALL_END;
+    EXPECT_EQ(Put(adapter, flags), 0) << RMGetLastError();
+    server.Join();
 }
 
 class ListeningHttp : public Http {
@@ -256,6 +278,8 @@ TEST_F(Http, Cookies) {
     EXPECT_EQ(Content("cookies"), "Cookie: a=1; Path=/\r\nCookie: b=2; HttpOnly\r\n");
     EXPECT_EQ(Seen("/seen", ""), "Cookie: a=1; b=2");
     EXPECT_EQ(Content("cookies"), "") << "the last answer set none";
+    WriteFileSafely(file, std::string_view("Cookie: version=3; Version=1\r\n"));
+    EXPECT_EQ(Seen("/seen", ""), "Cookie: version=3");
     WriteFileSafely(file, std::string_view("Cookie: c=" + std::string(9000, 'x')));
     EXPECT_EQ(Seen("/seen", "-0 "), "none");
 }
@@ -324,6 +348,7 @@ TEST_F(Http, ThroughOtherServers) {
     EXPECT_EQ(Fetch(plain + wrong).result, -401);
     EXPECT_EQ(Fetch(secure + wrong + " -tunneling").result, -401);
     EXPECT_EQ(Fetch(plain + " -socks bert:falsch@127.0.0.1:" + socks.PortText()).result, QPI_CONNECTION_FAILED);
+    Fetch(plain + " -hdr -+ -t+ " + (folder / "trace"), "X-Api-Key: geheim\r\n\r\n");
     const std::string trace = Content("trace");
     EXPECT_NE(trace.find("<Proxy-Authorization: ***"), trace.npos) << trace;
     for (const char* secret : {"geheim", "YW5uYTpnZWhlaW0="}) EXPECT_EQ(trace.find(secret), trace.npos) << trace;

@@ -229,6 +229,7 @@ TEST_F(Pgp, WhatGpgsLinesMean) {
         {"", "done"},
         {"gpg: fatal: it burns\n", "-1013"},
         {"[GNUPG:] GOODSIG\r\n\r\n[GNUPG:] ERRSIG x", "-1013"},
+        {"[GNUPG:] REVKEYSIG 9D14 anna\n", "-1013"},
         {two + "[GNUPG:] GOOD_PASSPHRASE\n" + missing, "done"},
         {two + "[GNUPG:] DECRYPTION_KEY\n" + missing, "done"},
         {two + missing, "-1013"},

@@ -51,8 +51,21 @@ TEST_F(Lumo, EndsWithTheReturnCodeAndSaysWhatIsWrong) {
         {{"Main.qmc", "-R0", "-IF1", "has blanks.txt", "-OF1", "it's new.txt"}, 0, ""},
         {{"Main", "-R0", "-OASINK1", "-to 'nobody' -IF1 none.txt"}, 0, ""},  // all of it is the adapter's command
         {{"-R0", "@more.txt"}, 0, ""},
+        {{"Main", "-R0", "-IE1S11UF1", "A1,3,12.25\n"}, 0, ""},
+        {{"Main", "-R0", "-IE1", "@A"},
+         28,
+         "lumo: HERE/Main.qmc: An input card contains errors (28):\n"
+         "  input card 1 line 1: Order is not followed by its terminator: the data end there\n"},
+        {{"Main", "-R0", "-IF1K'a=b.bak'"}, 0, ""},
+        {{"Main", "-R0", "-OE1"},
+         0,
+         "lumo: HERE/Main.qmc: done, but output card 1: Its data are gone: nobody takes them from memory\n"},
         {{"Main", "-R0", "-OF1", "-odd name=x.txt"}, 0, ""},
         {{"Main", "-IF1", "bad.txt"},
+         28,
+         "lumo: HERE/Main.qmc: An input card contains errors (28):\n"
+         "  bad.txt line 1: Order, Count 'x' is no number of its form\n"},
+        {{"Main", "-IE1", "data", "-OE1", "-IF1", "bad.txt", "-OF1", "."},  // the last option for a card counts
          28,
          "lumo: HERE/Main.qmc: An input card contains errors (28):\n"
          "  bad.txt line 1: Order, Count 'x' is no number of its form\n"},
@@ -76,6 +89,10 @@ TEST_F(Lumo, EndsWithTheReturnCodeAndSaysWhatIsWrong) {
          228,
          "lumo: HERE/Main.qmc: An input card contains errors (-28):\n"
          "  bad.txt line 1: Order, Count 'x' is no number of its form\n"},
+        {{"Main", "-R0", "-F28", "-U", "-IF1UF1", "bad.txt", "-OF1B"},  // which burst, and what was wrong in it
+         14,
+         "lumo: HERE/Main.qmc: One or more output cards are not valid (14): burst 1: An input card contains errors.\n"
+         "  bad.txt line 1: Order, Count 'x' is no number of its form\n"},
         {{"Main", "-R0", "-IF1"}, 0, "lumo: HERE/Main.qmc: done, but input card 1: The option names no file\n"},
         {{"Main", "-IF1", "none.txt"},
          12,
@@ -90,6 +107,10 @@ TEST_F(Lumo, EndsWithTheReturnCodeAndSaysWhatIsWrong) {
          "lumo: The command line is wrong or names no map: none.txt: No such file or directory (56)\n"},
         {{"@more.txt", "Main"}, 56, "lumo: A command file must be the last argument.\n"},
         {{"Main", "-R0", "-TI=none/x"}, 0, "lumo: HERE/Main.qmc: done, but HERE/none/x: No such file or directory\n"},
+        {{"Main", "-R0", "-TI=Source.txt"}, 0, "lumo: HERE/Main.qmc: done, but HERE/Source.txt: File exists\n"},
+        {{"Main", "-R0", "-AE=Source.txt"},
+         53,
+         "lumo: HERE/Main.qmc: The audit log could not be opened (53): HERE/Source.txt: File exists\n"},
         {{"Main", "-R0", "-OF2", "x"}, 0, "lumo: HERE/Main.qmc: done, but output card 2: The map has no such card\n"},
         {{"--version"}, 0, "Skyloom Weftmaker 8.2\n"},
     };
@@ -102,6 +123,7 @@ TEST_F(Lumo, EndsWithTheReturnCodeAndSaysWhatIsWrong) {
     }
     EXPECT_EQ(Read("it's new.txt"), kInvoices);
     EXPECT_FALSE(FileExists(Path("victim.txt")));
+    EXPECT_EQ(Read("a=b.bak"), "A1,3,12.25\nA2,2,1.00\n");
     for (const std::vector<std::string>& arguments : {std::vector<std::string>(), {"-?"}, {"--help"}})
         EXPECT_TRUE(Lumos(arguments).output.starts_with("usage: lumo "));
     EXPECT_EQ(Lumos({}).status, 56);

@@ -190,6 +190,8 @@ TEST_F(CompiledTypes, CharactersAreAllowedOrTakeEachOthersPlace) {
         for (size_t i = 0; i < pattern.size(); ++i) EXPECT_EQ(LoadLe16(&table[2 * i]), pattern[i]) << i;
     };
     expectPattern(converted, u"\\u000d+[:L:][ab]+");
+    addItem("Price", kCharsetUtf8, false, {{"€", "<DIGIT>"}});
+    expectPattern(Compile("Price"), u"€[:N:]+");
     // Too many to stand one by one.
     addItem("Many", 30, false,
             {{"<CR>", "<DIGIT>"},

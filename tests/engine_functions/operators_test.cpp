@@ -24,7 +24,7 @@ TEST(Operators, Values) {
         {"GETFILENAME()", "NONE"},
         {"LASTERRORCODE()", "0"},
         {"LASTERRORMSG()", "NONE"},
-        {R"(ECHOIN(1, "käse"))", " -IE1S4 käse"},
+        {R"(STREAMTOHEXTEXT(ECHOIN(1, "ä") + ECHOIN(2, "€")))", "202D494531533120E4202D494532533320E282AC"},
     });
 }
 

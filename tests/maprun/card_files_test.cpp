@@ -159,6 +159,8 @@ TEST_F(CardFiles, HaveBackups) {
     ASSERT_EQ(Run("-OF1K'new.bak' -IF1K+'all.bak'").code, 0);
     EXPECT_EQ(Read("new.bak"), kInvoices);
     EXPECT_EQ(Read("all.bak"), "before\n" + Read("Source.txt"));
+    ASSERT_EQ(Run("-OF1K'new.bak' -IE1 ''").code, 0);
+    EXPECT_EQ(Read("new.bak"), "");
     ASSERT_EQ(Run("-OF1K1'error.bak'").code, 0);
     EXPECT_EQ(Read("error.bak"), "(no file)");
     Write("Source.txt", kBad);

@@ -64,6 +64,9 @@ TEST(Scripts, TellWhatIsWrongWithThem) {
              {"<CharTextWestern>[<SIZE>1,8,9],[<Sice>1,8]", "2@4 8@4"},
              {"<CharTextWestern>[<Western>ASCII],[<SIZE>1,8]", "63@4"},
              {"<CharTextWestern>[<SIZE>1,8] nonsense", "2@4"},
+             {"<CharTextWestern>1,8", "2@4"},
+             {"<CharTextWestern>[<SIZE>one,S]\n<GROUP>T,B\n<SequenceComponent>A,[<Range>-1,]", "2@4 2@6"},
+             {"<Sequence>NO\n\n\n<GROUP>T,B", "16@4"},
              {"<CharDatetime>,{YYYY-MM-DD}", "2@4"},
              {"<CharTextWestern>,,[<Western>ASKII]", "2@4"},
              {"<CharDateTime>,{CC}", "2@4"},
@@ -77,6 +80,7 @@ TEST(Scripts, TellWhatIsWrongWithThem) {
              {"<PI>UTF-8,FAST", "8@4 48@4"},
              {"<OPENTREE>/missing/x.qtt\n<ITEM>T,B", "11@4"},
              {"<Value>" + std::string(24600, 'x'), "1@4 2@4"},
+             {"<Value>" + std::string(2048, 'x'), "66@4"},
          }) {
         MakerFolder folder;
         EXPECT_EQ(folder.Run(kTree + lines).numbers, numbers) << lines.substr(0, 200);
@@ -118,6 +122,17 @@ TEST(Scripts, ChangeNothingForPathsThatLeadNowhere) {
     const std::string tree = folder.Export();
     EXPECT_NE(tree.find("<ITEM>T,A,"), tree.npos);
     EXPECT_EQ(tree.find("<Value>"), tree.npos);
+}
+
+TEST(Scripts, MayHaveLongNamesAndDescriptions) {
+    std::string name, about;
+    for (int i = 0; i < 128; ++i) name += "請";
+    for (int i = 0; i < 200; ++i) about += "All about it.";
+    MakerFolder folder;
+    const std::string line = "<CATEGORY>T," + name + ",,," + about;
+    const MakerFolder::Outcome made = folder.Run(kTree + line + "\n<ITEM>" + name + " T,B\n", " -a");
+    EXPECT_EQ(made.errors + made.warnings, 0) << made.messages;
+    EXPECT_NE(folder.Export().find(line + ",,ASCENDING\n"), std::string::npos);
 }
 
 /// Lines for the tree above, and what an export then has.

@@ -165,6 +165,10 @@ TEST(TreeEdit, MovingKeepsTheTypesOfComponents) {
     EXPECT_EQ(tree.PartAt(order, 1).name, "Amount Fields Old");
     EXPECT_EQ(tree.PartAt(order, 1).rule, "Amount Fields Old > 0 & Amount Fields Old < 100");
     EXPECT_EQ(tree.PartAt(order, 1).type, tree.At("Old:Fields:Amount"));
+
+    EXPECT_NE(MoveType(tree, tree.At("Old"), tree.At("Old:Fields:Amount"), 0, 0), 0);
+    EXPECT_EQ(tree.PartAt(order, 1).name, "Amount");
+    EXPECT_EQ(tree.PartAt(order, 1).rule, "Amount > 0 & Amount < 100");
 }
 
 TEST(TreeEdit, SubtypesTakeAfterTheirParent) {
@@ -187,6 +191,13 @@ TEST(TreeEdit, CopiesIntoItself) {
     EXPECT_NE(CopyType(tree, tree.At("Groups"), tree, 1, 2, 1, 0), 0);
     EXPECT_EQ(GetTypeCount(tree), 8 + 7);
     EXPECT_EQ(GetComponentCount(tree, tree.At("Groups:Groups:Order")), 3);
+
+    // All subtypes or none: the name of the second one is taken.
+    EXPECT_EQ(DeleteType(tree, tree.At("Groups:Fields")), 1);
+    const uint16_t count = GetTypeCount(tree);
+    EXPECT_EQ(CopyType(tree, tree.At("Groups"), tree, 1, 2, 1, 0), 0);
+    EXPECT_EQ(TDBGetLastError(tree), kTreeErrorDuplicate);
+    EXPECT_EQ(GetTypeCount(tree), count);
 }
 
 TEST(TreeEdit, CopiesKeepTheOrderOfSubtypes) {

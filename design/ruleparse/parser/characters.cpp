@@ -11,8 +11,9 @@
 namespace weft::ruleparse {
 namespace {
 
+constexpr char16_t kFullWidthFirst = 0xFF01, kFullWidthLast = 0xFF5E, kWideBlank = 0x3000;
+
 char16_t ClassOf(char16_t unit) {
-    constexpr char16_t kFullWidthFirst = 0xFF01, kFullWidthLast = 0xFF5E, kWideBlank = 0x3000;
     if (unit <= kOtherLetter) return unit;
     if (u_isdigit(unit)) return '1';
     if (unit == kWideBlank) return ' ';
@@ -79,6 +80,18 @@ std::u16string ClassesOf(std::u16string_view text) {
     std::u16string classes(text);
     for (char16_t& unit : classes) unit = ClassOf(unit);
     return classes;
+}
+
+std::u16string PlainNumber(std::u16string_view number) {
+    std::u16string plain(number);
+    for (char16_t& unit : plain) {
+        if (u_isdigit(unit)) {
+            unit = char16_t('0' + u_charDigitValue(unit));
+        } else if (unit >= kFullWidthFirst) {
+            unit = char16_t(unit - kFullWidthFirst + '!');
+        }
+    }
+    return plain;
 }
 
 Word ReadWord(std::u16string_view classes, size_t at) {

@@ -35,6 +35,9 @@ struct Word {
 /// The name or number that begins at this place.
 Word ReadWord(std::u16string_view classes, size_t at);
 
+/// A number as the text has it, in ASCII characters.
+std::u16string PlainNumber(std::u16string_view number);
+
 /// The token number of a keyword, without regard to case; 0 when it is none.
 uint16_t FindKeyword(std::u16string_view word);
 

@@ -1,5 +1,6 @@
 #include "design/ruleparse/parser/grammar_run.h"
 
+#include "design/ruleparse/parser/characters.h"
 #include "design/ruleparse/parser/rule_tables.h"
 #include "design/ruleparse/parser/signatures.h"
 #include "host/texts.h"
@@ -289,7 +290,7 @@ GrammarRun::Value GrammarRun::ValueOf(const Token& token) {
             break;
         case Opcode::Constant:
         case Opcode::FloatConstant:
-            value.node = tree_.Leaf(Opcode::FloatConstant, token.text);
+            value.node = tree_.Leaf(Opcode::FloatConstant, PlainNumber(token.text));
             break;
         case Opcode::StringLiteral:
         case Opcode::MapName:

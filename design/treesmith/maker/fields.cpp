@@ -9,6 +9,7 @@ namespace {
 constexpr std::string_view kBlanks = " \t\r\n";  // with the line ends of continued lines
 constexpr std::string_view kSpace = " \t\r\n\v\f";
 constexpr std::string_view kContinuation = "\\\r\n";
+constexpr size_t kShownSize = 40;  ///< of a text in a message
 
 }  // namespace
 
@@ -41,7 +42,9 @@ std::string Fields::Field(size_t limit, FieldEnd end) {
         }
         field += c;
     }
-    field.resize(CutText(std::string_view(field), limit).size());
+    const std::string_view kept = CutText(std::string_view(field), limit);
+    if (kept.size() < field.size()) log_.Report(kTextCut, CutText(kept, kShownSize));
+    field.resize(kept.size());
     log_.field = field;
     return field;
 }
@@ -96,7 +99,8 @@ void Fields::End() {
     SkipSpace();
     if (Peek() == '[') return log_.Report(kGroupUnread);
     const std::string_view before = Trim(text_.substr(0, place_.at));
-    const bool isStray = before.ends_with(']') && Peek() != '\0' && Peek() != ';';
+    const bool endsGroups = before.ends_with(']') || (before.empty() && hasLooked_);
+    const bool isStray = endsGroups && Peek() != '\0' && Peek() != ';';
     if (isStray) log_.Report(kMisplaced, Trim(text_.substr(place_.at)));
 }
 

@@ -25,8 +25,10 @@ class Fields {
   public:
     Fields(std::string_view text, MessageLog& log) : text_(text), log_(log) {}
 
-    static constexpr size_t kTextSize = 3000;  ///< bytes; what is longer is cut
-    static constexpr size_t kNameSize = 256;
+    // In bytes. What is longer is cut, and reported.
+    static constexpr size_t kTextSize = 3000;
+    static constexpr size_t kDescriptionSize = 24576;
+    static constexpr size_t kNameSize = 384;  ///< the 128 characters that a name may have, in any script
     static constexpr size_t kLongNameSize = 16390;
 
     std::string Text(size_t limit = kTextSize) { return Field(limit, {}); }
@@ -34,13 +36,17 @@ class Fields {
     std::string Name(size_t limit = kNameSize);
     /// In braces, commas and closing brackets are plain text.
     std::string Pattern() { return Field(kTextSize, {.braces = true}); }
-    /// The digits that the field begins with; 0 without any, the largest number for what is larger.
+    /// The digits that the field begins with, the largest number for what is larger. Without any 0, which S stands for.
     template <class Number = uint16_t>
     Number Digits() {
         const std::string text = Name(kNumberSize);
         const char* const start = text.data() + text.starts_with('+');
         Number number = 0;
         const auto result = std::from_chars(start, text.data() + text.size(), number);
+        if (result.ec == std::errc::invalid_argument || text.starts_with('-')) {
+            if (!text.empty() && text != "S" && text != "s") Refuse();
+            return 0;
+        }
         return result.ec == std::errc::result_out_of_range ? std::numeric_limits<Number>::max() : number;
     }
 
@@ -110,6 +116,7 @@ class Fields {
     Word Enter(IsWanted&& isWanted) {
         SkipSpace();
         if (Peek() != '[') {
+            hasLooked_ = true;
             Take(',');
             return Word::Unknown;
         }
@@ -127,6 +134,7 @@ class Fields {
     MessageLog& log_;
     Position place_;
     size_t unknownAt_ = std::string_view::npos;  ///< the last word that was reported
+    bool hasLooked_ = false;                     ///< for a group that was not there
 };
 
 std::string_view TrimLeft(std::string_view text);

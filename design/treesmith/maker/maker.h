@@ -55,6 +55,7 @@ class Maker {
     /// The type that statements change.
     struct Current {
         uint16_t type = 0;
+        uint32_t line = 0;           ///< of the last statement about it
         bool isDefinedHere = false;  ///< else only what statements name is changed
         StructTypeInfo info = {};
         // What is still to be written

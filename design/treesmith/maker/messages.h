@@ -65,6 +65,7 @@ enum Message : int32_t {
     kGroupUnread = 63,
     kForeignFile = 64,
     kSecondTree = 65,
+    kTextCut = 66,
 };
 
 class MessageLog {

@@ -45,7 +45,7 @@ void PropagatePartition(TypeTreeHandle tree, uint16_t type, MessageLog& log) {
 }
 
 void PropagateDescription(TypeTreeHandle tree, uint16_t type, MessageLog& log) {
-    constexpr uint16_t kSize = 24576;
+    constexpr uint16_t kSize = Fields::kDescriptionSize;
     std::vector<char> text(kSize + size_t{1});
     GetTypeString(tree, type, kStringDescription, text.data(), kSize);
     ForEachSubtype(tree, type, [&](uint16_t subtype) {

@@ -9,7 +9,8 @@ namespace weft::treesmith {
 
 namespace {
 
-/// What does not fit is cut.
+constexpr size_t kValueSize = StructMember::kCapacity - 1;
+
 void Put(const std::string& text, char (&buffer)[StructMember::kCapacity], int16_t& length) {
     length = static_cast<int16_t>(CopyText(buffer, sizeof buffer, text));
 }
@@ -52,12 +53,12 @@ void Maker::AddRestriction(const StructMember& member) {
 }
 
 void Maker::AddValue(Fields& in) {
-    const std::string value = in.Text(), description = in.Text();
+    const std::string value = in.Text(kValueSize), description = in.Text(kValueSize);
     AddRestriction(MakeMember(value, {}, description));
 }
 
 void Maker::AddRange(Fields& in) {
-    const std::string low = in.Text(), high = in.Text(), description = in.Text();
+    const std::string low = in.Text(kValueSize), high = in.Text(kValueSize), description = in.Text(kValueSize);
     StructMember range = MakeMember(low, high, description);
     range.excludeLowLimit = in.IsYes();
     range.excludeHighLimit = in.IsYes();
@@ -74,17 +75,17 @@ void Maker::AddFirstCharacter() {
 
 void Maker::SetFirstCharacter(Fields& in) {
     AddFirstCharacter();
-    firstCharacter_ = in.Text();
+    firstCharacter_ = in.Text(kValueSize);
 }
 
 void Maker::AddCharacter(Fields& in) {
-    const std::string next = in.Text();
+    const std::string next = in.Text(kValueSize);
     if (next.empty()) return AddFirstCharacter();
     AddRestriction(MakeMember(std::exchange(firstCharacter_, {}), next));
 }
 
 void Maker::AddExclusion(Fields& in) {
-    const std::string first = in.Text(), second = in.Text();
+    const std::string first = in.Text(kValueSize), second = in.Text(kValueSize);
     AddRestriction(MakeMember(first, second));
 }
 

@@ -87,6 +87,7 @@ void Maker::RunStatement(std::string_view text) {
     Fields fields(line.substr(statement->keyword.size()), log_);
     const uint16_t errors = log_.Errors();
     (this->*statement->run)(fields);
+    current_.line = log_.line;
     if (log_.Errors() == errors) fields.End();
 }
 
@@ -132,11 +133,10 @@ void Maker::NewTree(Fields& in) {
     if (path.empty() || isTooLong) return log_.Report(kTreeNotCreated);
 
     const auto readRoot = [&] {
-        constexpr size_t kDescriptionSize = 1024;
         const std::string name = in.Name();
         in.NextWord();
         in.NextWord();
-        const std::string description = in.Text(kDescriptionSize);
+        const std::string description = in.Text(Fields::kDescriptionSize);
         tree_ = CreateTypeDB(name.c_str());
         lines_.clear();
         if (tree_ == 0) return log_.Report(kTreeNotCreated);

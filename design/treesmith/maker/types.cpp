@@ -47,6 +47,7 @@ void Maker::WriteInfo() {
 }
 
 void Maker::Complete() {
+    const uint32_t line = std::exchange(log_.line, current_.line);
     AddFirstCharacter();
     if (current_.type != 0) {
         WriteInfo();
@@ -58,6 +59,7 @@ void Maker::Complete() {
         if (current_.hasNewGroup) WriteGroup();
     }
     current_ = {};
+    log_.line = line;
 }
 
 uint16_t Maker::FindOrAdd(uint16_t parent, const std::string& name, TypeClass typeClass) {
@@ -154,7 +156,6 @@ void Maker::ClearContents(TypeClass typeClass) {
 }
 
 void Maker::DefineType(Fields& in, TypeClass typeClass) {
-    constexpr size_t kDescriptionSize = 1024;
     Complete();
     hasFailed_ = true;
     const uint16_t parent = ReadTypePath(in);
@@ -162,7 +163,7 @@ void Maker::DefineType(Fields& in, TypeClass typeClass) {
     const std::string name = in.Name();
     in.NextWord();  // whether it inherits other settings, which nothing depends on
     const bool inheritsContents = in.NextWord() == Word::Inherit;
-    const std::string description = in.Text(kDescriptionSize);
+    const std::string description = in.Text(Fields::kDescriptionSize);
     const uint16_t type = FindOrAdd(parent, name, typeClass);
     if (type == 0) return;
     hasFailed_ = false;

@@ -1,7 +1,9 @@
 #include "design/treestore/entries/copy_types.h"
 
 #include <algorithm>
+#include <set>
 #include <string>
+#include <string_view>
 
 #include "design/treestore/entries/new_types.h"
 #include "design/treestore/tree/components.h"
@@ -13,6 +15,15 @@ namespace {
 struct Copied {
     uint16_t source, copy;
 };
+
+/// A copy of some subtype of the source would find its name taken.
+bool WouldClash(const Tree& tree, uint16_t target, const Tree& sourceTree, uint16_t source) {
+    std::set<std::string_view> taken;
+    for (uint16_t child : tree.ChildrenOf(target)) taken.insert(tree.Name(child));
+    const std::vector<uint16_t> children = sourceTree.ChildrenOf(source);
+    return std::any_of(children.begin(), children.end(),
+                       [&](uint16_t child) { return taken.contains(sourceTree.Name(child)); });
+}
 
 uint16_t CopyWithoutComponents(Tree& tree, const Destination& place, const Tree& sourceTree, uint16_t source) {
     const std::string name(sourceTree.Name(source));
@@ -86,6 +97,10 @@ extern "C" uint16_t CopyType(TypeTreeHandle handle, uint16_t target, TypeTreeHan
                 return copy != 0 && CopyDescendants(tree, copy - 1, *sourceTree, from, below) ? copy : 0;
             }
             case kSubtypesOnly:
+                if (WouldClash(tree, index, *sourceTree, from)) {
+                    tree.lastError = kTreeErrorDuplicate;
+                    return 0;
+                }
                 return CopyDescendants(tree, index, *sourceTree, from, Descendants(*sourceTree, from)) ? target : 0;
             default:
                 CopyComponents(tree, index, *sourceTree, from);

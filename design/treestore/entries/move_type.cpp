@@ -77,10 +77,9 @@ extern "C" uint16_t MoveType(TypeTreeHandle handle, uint16_t destination, uint16
         tree.lastError = kTreeErrorArgument;
         if (destination == 0 || !tree.Type(destination - 1u)) return 0;
         const Destination place{static_cast<uint16_t>(destination - 1), into != 0, before != 0};
-        std::optional<RelativeLengths> lengths;
-        if (place.byOrder) lengths.emplace(tree, index);
+        RelativeLengths lengths(tree, index);
         if (!weft::treestore::MoveType(tree, index, place)) return 0;
-        if (lengths) lengths->Update();
+        lengths.Update();
         tree.lastError = kTreeErrorNone;
         tree.MarkEdited();
         return index;

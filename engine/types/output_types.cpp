@@ -83,7 +83,7 @@ class TypePlanner {
     }
 
     std::string Field(std::string text, const FieldPadding& padding, const Charset& set) const {
-        PadField(padding, 0, text);
+        PadField(padding, 0, text, 0, ExtraWidth(state_, set, padding, text));
         EncodePlain(state_, set, 0, text);
         return text;
     }

@@ -85,8 +85,9 @@ bool AppendItemDate(const TextState& state, const DateItem& item, const DateRule
         out.resize(start);
         return PackDigits(digits, item.kind, out) && complete;
     }
-    PadField(item.padding, start, out);
-    EncodePlain(state, state.Set(item.charset), start, out);
+    const Charset& set = state.Set(item.charset);
+    PadField(item.padding, start, out, 0, ExtraWidth(state, set, item.padding, std::string_view(out).substr(start)));
+    EncodePlain(state, set, start, out);
     return complete;
 }
 

@@ -52,10 +52,21 @@ bool AppendTextItem(const TextState& state, const NumberFormat& format, const De
     const size_t start = out.size();
     NumberFit fit = NumberFit::TooLong;
     if (format.form == Form::Text) {
-        fit = AppendNumber(format.style, format.digits, value, out, &format.padding, items);
-        const auto length = [&] {
-            return CountCharacters(GetCharset(kCharsetUtf8), std::string_view(out).substr(start));
+        const auto text = [&] { return std::string_view(out).substr(start); };
+        const auto write = [&](const FieldPadding* padding) {
+            out.resize(start);
+            fit = AppendNumber(format.style, format.digits, value, out, padding, items);
         };
+        write(&format.padding);
+        size_t extra = 0;
+        if (format.padding.inBytes && !IsAscii(text())) {  // signs and separators may leave less to fill up
+            write(nullptr);
+            extra = ExtraWidth(state, state.Set(format.charset), format.padding, text());
+            FieldPadding rest = format.padding;
+            rest.length -= std::min(extra, rest.length);
+            write(&rest);
+        }
+        const auto length = [&] { return CountCharacters(GetCharset(kCharsetUtf8), text()) + extra; };
         if (format.maxLength != 0 && out.size() - start > format.maxLength && length() > format.maxLength) {
             fit = NumberFit::TooLong;
         }

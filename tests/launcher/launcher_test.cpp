@@ -22,6 +22,23 @@ namespace {
 
 constexpr std::chrono::seconds kPatience{60};
 
+std::string Compiled(Mill& mill) {
+    const Workshop::Result result = mill.TryCompile("Main");
+    EXPECT_EQ(result.status, kCompiled) << result.object;
+    return {result.file.begin(), result.file.end()};
+}
+
+/// A map with two inputs of one line each, which it puts beside each other.
+std::string CompiledPair() {
+    Mill mill;
+    for (const char* item : {"Id", "First", "Second"}) mill.Text(item, 1, 12);
+    mill.Row("Line", {{"Id"}});
+    mill.Row("Pair", {{"First"}, {"Second"}});
+    mill.Map("Main", {{"Left", "Line"}, {"Right", "Line"}}, {{"Target", "Pair"}},
+             {{"First:Target", "=Id:Left"}, {"Second:Target", "=Id:Right"}});
+    return Compiled(mill);
+}
+
 /// Orders in in/*.txt become invoices in out/*.inv.
 class Launched : public RunFolder {
   protected:
@@ -50,6 +67,21 @@ class Launched : public RunFolder {
         launcher_.emplace(std::vector<std::string>{WEFT_LAUNCHER, "-N=" + Path("l.ini"), "-S0,0,0", Path("sales.qsl")},
                           ChildOptions{.sharesStreams = true});
         ASSERT_TRUE(*launcher_) << launcher_->Error().message();
+    }
+    /// With runs that last until the test has written their second input.
+    void StartWithPipe(const WatchedCard& output) {
+        Write("Main.qmc", CompiledPair());
+        ASSERT_EQ(RunCommand({"mkfifo", Path("pipe")}), 0);
+        watch.cards = {{.isInput = true, .text = "in/*.l", .triggers = true, .afterSuccess = AfterSuccess::Delete},
+                       {.isInput = true, .text = Path("pipe")},
+                       output};
+        Start();
+    }
+    /// Once a map reads it.
+    int OpenPipe() const {
+        int pipe = -1;
+        EXPECT_TRUE(Soon([&] { return (pipe = open(Path("pipe").c_str(), O_WRONLY | O_NONBLOCK)) >= 0; }));
+        return pipe;
     }
     int Stop() {
         Socket control = Connect("control");
@@ -160,23 +192,6 @@ TEST_F(Launched, SchedulesRunMaps) {
     EXPECT_NE(Read("summary.txt").find("Maps run:\t\t1"), std::string::npos);
 }
 
-std::string Compiled(Mill& mill) {
-    const Workshop::Result result = mill.TryCompile("Main");
-    EXPECT_EQ(result.status, kCompiled) << result.object;
-    return {result.file.begin(), result.file.end()};
-}
-
-/// A map with two inputs of one line each, which it puts beside each other.
-std::string CompiledPair() {
-    Mill mill;
-    for (const char* item : {"Id", "First", "Second"}) mill.Text(item, 1, 12);
-    mill.Row("Line", {{"Id"}});
-    mill.Row("Pair", {{"First"}, {"Second"}});
-    mill.Map("Main", {{"Left", "Line"}, {"Right", "Line"}}, {{"Target", "Pair"}},
-             {{"First:Target", "=Id:Left"}, {"Second:Target", "=Id:Right"}});
-    return Compiled(mill);
-}
-
 TEST_F(Launched, TheTraceTellsOfMapsThatRulesRun) {
     Write("Called.qmc", OrdersMap());
     Mill mill;
@@ -211,12 +226,7 @@ TEST_F(Launched, InputsThatBelongTogetherMeet) {
 }
 
 TEST_F(Launched, TheTimeOfARunBeginsWhenItHasItsFiles) {
-    Write("Main.qmc", CompiledPair());
-    ASSERT_EQ(RunCommand({"mkfifo", Path("pipe")}), 0);
-    watch.cards = {{.isInput = true, .text = "in/*.l", .triggers = true, .afterSuccess = AfterSuccess::Delete},
-                   {.isInput = true, .text = Path("pipe")},
-                   {.text = "out/all", .appends = true}};
-    Start();
+    StartWithPipe({.text = "out/all", .appends = true});
     Socket monitor = Connect("monitor");
     // Type, a word, and the size of what follows; in the answer one word more.
     constexpr size_t kHead = 10;
@@ -225,8 +235,7 @@ TEST_F(Launched, TheTimeOfARunBeginsWhenItHasItsFiles) {
     constexpr std::chrono::milliseconds kRun{50};
     for (const char* name : {"in/a.l", "in/b.l"}) Drop(name, "x\n");
     for (int i = 0; i < 2; ++i) {
-        int pipe = -1;  // opens once the map reads it
-        ASSERT_TRUE(Soon([&] { return (pipe = open(Path("pipe").c_str(), O_WRONLY | O_NONBLOCK)) >= 0; }));
+        const int pipe = OpenPipe();
         Sleep(kRun);
         EXPECT_EQ(write(pipe, "y\n", 2), 2);
         close(pipe);
@@ -243,15 +252,9 @@ TEST_F(Launched, TheTimeOfARunBeginsWhenItHasItsFiles) {
 }
 
 TEST_F(Launched, AFileThatChangesBeforeItsMapReadsItIsMappedOnce) {
-    Write("Main.qmc", CompiledPair());
-    ASSERT_EQ(RunCommand({"mkfifo", Path("pipe")}), 0);
-    watch.cards = {{.isInput = true, .text = "in/*.l", .triggers = true, .afterSuccess = AfterSuccess::Delete},
-                   {.isInput = true, .text = Path("pipe")},
-                   {.text = "out/all", .appends = true}};
-    Start();
+    StartWithPipe({.text = "out/all", .appends = true});
     const auto Feed = [&](auto&& meanwhile) {
-        int pipe = -1;  // opens once the map reads it
-        ASSERT_TRUE(Soon([&] { return (pipe = open(Path("pipe").c_str(), O_WRONLY | O_NONBLOCK)) >= 0; }));
+        const int pipe = OpenPipe();
         meanwhile();
         EXPECT_EQ(write(pipe, "y\n", 2), 2);
         close(pipe);
@@ -276,18 +279,12 @@ TEST_F(Launched, AFileThatChangesBeforeItsMapReadsItIsMappedOnce) {
 }
 
 TEST_F(Launched, AFileThatChangesWhileItsMapRunsIsMappedAgain) {
-    Write("Main.qmc", CompiledPair());
-    ASSERT_EQ(RunCommand({"mkfifo", Path("pipe")}), 0);
-    watch.cards = {{.isInput = true, .text = "in/*.l", .triggers = true, .afterSuccess = AfterSuccess::Delete},
-                   {.isInput = true, .text = Path("pipe")},
-                   {.text = "out/*"}};
-    Start();
+    StartWithPipe({.text = "out/*"});
     for (const std::string name : {"early", "late"}) {
         Drop("in/" + name + ".l", "old\n");
         std::fstream writer;
         for (const char* line : {"1\n", "2\n"}) {
-            int pipe = -1;  // opens once the map reads it
-            ASSERT_TRUE(Soon([&] { return (pipe = open(Path("pipe").c_str(), O_WRONLY | O_NONBLOCK)) >= 0; }));
+            const int pipe = OpenPipe();
             if (*line == '1') writer.open(Path("in/" + name + ".l"));
             if (name == "early" && writer.is_open()) writer << "new\n" << std::flush;
             EXPECT_EQ(write(pipe, line, 2), 2);

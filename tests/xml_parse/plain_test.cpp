@@ -130,6 +130,24 @@ TEST(PlainDocuments, AreToldAsTheLibraryTellsThem) {
     }
 }
 
+/// Each attribute costs as much as the one before.
+TEST(PlainDocuments, MayHaveManyAttributes) {
+    constexpr int kMany = 100'000;
+    std::string few = "<r xmlns:p='u' xmlns:q='u'", many = few, bound = "<r", used;
+    for (int i = 0; i < kMany; ++i) {
+        const std::string number = std::to_string(i);
+        if (i < 30) few += " p:a" + number + "='" + number + "'";
+        many += " a" + number + "='" + number + "'";
+        bound += " xmlns:p" + number + "='u" + number + "'";
+        used += " p" + number + ":a='" + number + "'";
+    }
+    Readers readers;
+    for (const char* last : {"", " q:a30='x'", " q:a7='x'"}) readers.Compare(few + last + "/>");
+    readers.Compare(many + "/>");
+    readers.Compare(many + " a7='x'/>");
+    readers.Compare(bound + used + "/>");
+}
+
 TEST(PlainDocuments, StayTheSameWhenTheyAreDamaged) {
     constexpr int kRounds = 2'000;
     constexpr std::string_view kPieces = "<>/='\"&;:![]-?x \r\n\t\xC3\xA9";

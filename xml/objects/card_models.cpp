@@ -46,6 +46,7 @@ std::string ReadCard(EXITPARAM& parameters, CardModels& models, ObjectForm form,
                                 : Verification::Schema,
         .location = std::string(TextView(call.lpszSchemaLocation)),
         .mapPath = std::string(TextView(parameters.lpszMapDirectory)),
+        .values = form.values,
     };
     CardModels::Loan loan(models, settings);
     CardStream stream(services, call.dwDataPos);

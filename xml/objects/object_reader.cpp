@@ -213,8 +213,7 @@ const Match& ObjectReader::FindElement(const Name& name) {
 
 void ObjectReader::StartElement(const StartTag& tag, const TextRun& before) {
     constexpr uint32_t kAskEvery = 64;
-    if (elements_++ % kAskEvery == 0 && services_.mustStop(&services_))
-        throw ParseFailure{kAborted, "Execution error."};
+    if (elements_++ % kAskEvery == 0) stream_.StopIfAsked();
     if (skipping_ != Skipping::Nothing) {
         ++skipped_;
         return;

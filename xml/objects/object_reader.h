@@ -28,6 +28,7 @@ class ObjectWatcher {
 /// In what the libraries differ.
 struct ObjectForm {
     Matcher::Rules matching;
+    ValueRules values = ValueRules::Schema;
     /// An element with parts begins at its "<"; else at its attributes, or behind its start tag without any.
     bool groupsBeginAtTag = false;
     /// An element of any name is taken with its tags, and like attributes of any name with the declarations that it

@@ -34,6 +34,9 @@ class CardStream {
     /// The card could not be read to its end, or it is too large.
     bool HasFailed() const { return hasFailed_; }
 
+    /// Ends the parse when the run has to end. Asked for each block, and by whatever else may take long.
+    void StopIfAsked() const;
+
     uint32_t Read(void* target, uint32_t size);
     /// Reads a block that only View shows. False at the end of the card.
     bool ReadOn();

@@ -95,6 +95,10 @@ class DocumentReader::Scanner : public xercesc::IGXMLScanner {
     /// The document type says nothing about validity; a schema that the document names still does.
     void PassOverDtd() { fValidate = false; }
 
+    /// An entity that nothing declares is an error also where the library leaves that to the check of the document,
+    /// which there is not: its text would be missing.
+    void NeedEntities() { fHasNoDTD = fHasNoDTD || !fValidate; }
+
     /// For a document without a document type: the one that its card names.
     void ReadDtd(const std::string& path) {
         auto* grammar = static_cast<xercesc::DTDGrammar*>(fGrammar);
@@ -368,14 +372,14 @@ class DocumentReader::Handler : public xercesc::XMLDocumentHandler,
         const Extent type = FindDocumentType();
         hasType_ = type.Length() != 0;
         if (hasType_) events_->DocumentType(type);
-        if (settings_.verification == Verification::Schema) {
-            if (!settings_.location.empty()) return;
+        if (settings_.verification == Verification::Schema && settings_.location.empty()) {
             if (hasType_) scanner_->PassOverDtd();
             checksSchema_ = NamesSchema();
             if (!checksSchema_) scanner_->setDoSchema(false);  // it would be looked for with each element
         } else if (settings_.verification == Verification::Dtd && !hasType_ && !settings_.location.empty()) {
             scanner_->ReadDtd(files_.Own()[0].file);
         }
+        scanner_->NeedEntities();
     }
 
     /// Whether the document's element tells where a schema is. Yes when that cannot be seen.
@@ -390,7 +394,7 @@ class DocumentReader::Handler : public xercesc::XMLDocumentHandler,
         StartXmlParser();
         scanner_.reset();
         grammars_ = std::make_unique<xercesc::GrammarResolver>(nullptr);
-        validator_ = std::make_unique<CardValidator>();
+        validator_ = std::make_unique<CardValidator>(settings_.values, [this] { stream_->StopIfAsked(); });
         scanner_ = std::make_unique<Scanner>(validator_.get(), *grammars_, memory_);
         scanner_->setDocHandler(this);
         scanner_->setErrorReporter(this);

@@ -2,7 +2,9 @@
 
 #include <algorithm>
 
+#include "host/paths.h"
 #include "host/texts.h"
+#include "xml/parse/entity_files.h"
 
 namespace weft::xml {
 
@@ -31,6 +33,21 @@ CardModels::Loan::~Loan() {
     models_.readers_.push_back(std::move(reader_));
 }
 
+namespace {
+
+void TellSettings(ObjectWatcher& watcher, const ParseSettings& settings, bool isDtd) {
+    watcher.Comment("Building the Object Model....");
+    watcher.Comment("Parsing the internal buffer....");
+    if (settings.location.empty() || isDtd) return;
+    const std::string folder(SplitPath(settings.mapPath).folder);
+    for (const SchemaLocation& location : SchemaLocation::Read(settings.location, folder))
+        watcher.Comment("schema location :" + location.file);
+    const bool isOn = settings.verification != Verification::WellFormed;
+    watcher.Comment(std::string("Document Verification :  ") + (isOn ? "ON" : "OFF"));
+}
+
+}  // namespace
+
 std::string ReadCard(EXITPARAM& parameters, CardModels& models, ObjectForm form, const ResultTexts& texts,
                      ObjectWatcher* watcher) {
     ServiceTable& services = *parameters.lpInternal;
@@ -48,6 +65,7 @@ std::string ReadCard(EXITPARAM& parameters, CardModels& models, ObjectForm form,
         .mapPath = std::string(TextView(parameters.lpszMapDirectory)),
         .values = form.values,
     };
+    if (watcher) TellSettings(*watcher, settings, isDtd);
     CardModels::Loan loan(models, settings);
     CardStream stream(services, call.dwDataPos);
     ObjectReader objects(services, model, form, loan.Reader().DocumentEncoding(), stream, reports, watcher);

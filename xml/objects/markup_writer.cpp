@@ -355,6 +355,16 @@ bool MarkupWriter::LosesNameSpace(const TypeFacts& attribute) const {
     return PrefixOf(attribute).empty() && (form_.namesTellForm || attribute.nameSpace != state_.elementNameSpace);
 }
 
+/// Markup out of a rule must not change what stands around it.
+bool MarkupWriter::IsWhole(std::string_view markup, Encoding& item, bool isAttribute) {
+    using Kind = FragmentCheck::Kind;
+    const Kind kind = isAttribute ? Kind::Attributes : form_.anyNameHasTag ? Kind::Elements : Kind::Content;
+    if (item.IsUtf8()) return fragments_.IsWhole(markup, kind);
+    std::u16string text;
+    item.Decode(markup, text);
+    return fragments_.IsWhole(ToUtf8(text), kind);
+}
+
 /// Hands the value back when it is not written as it is.
 Result MarkupWriter::WriteValue(ServiceTable& services, const TypeFacts& facts, bool isAttribute) {
     XmlExitCallBlock& call = services.xml;
@@ -363,6 +373,7 @@ Result MarkupWriter::WriteValue(ServiceTable& services, const TypeFacts& facts, 
     const bool holdsMarkup = facts.name.empty() && (facts.role == Role::Element || facts.role == Role::Attribute);
     const bool escapes = !holdsMarkup && facts.role != Role::None && facts.role != Role::DocumentType;
     Encoding& item = items_.Of(facts.charset);
+    if (holdsMarkup && !IsWhole(given, item, isAttribute)) return kInvalid;
     std::string renamed;
     if (holdsMarkup && isAttribute && item.HoldsAscii()) renamed = WithPrefixOfHere(given);
     if (holdsMarkup && !isAttribute && item.HoldsAscii()) renamed = OutOfNameSpaceOfHere(given);

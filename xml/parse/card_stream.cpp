@@ -37,8 +37,10 @@ class Bytes : public xercesc::BinInputStream {
 CardStream::CardStream(ServiceTable& services, uint32_t start)
     : services_(services), start_(start), position_(start), keptFrom_(start), neededFrom_(start) {}
 
-void CardStream::StopIfAsked() const {
-    if (services_.mustStop(&services_)) throw ParseFailure{kAborted, "Execution error."};
+void CardStream::StopIfAsked() {
+    if (hasStopped_ || !services_.mustStop(&services_)) return;
+    hasStopped_ = true;
+    throw ParseFailure{kAborted, "Execution error."};
 }
 
 uint32_t CardStream::Read(void* target, uint32_t size) {

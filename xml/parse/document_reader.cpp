@@ -146,6 +146,7 @@ class DocumentReader::Handler : public xercesc::XMLDocumentHandler,
         BeginDocument();
         Scan();
         if (stream.HasFailed()) reports.Add(kUnexpected, "The card cannot be read to its end.");
+        stream_ = nullptr;
     }
 
     // ------------------------------------------------------------------------------------------------------- events
@@ -276,6 +277,10 @@ class DocumentReader::Handler : public xercesc::XMLDocumentHandler,
     static constexpr uint32_t kMostLevels = 2'000;       ///< each costs the parser more than the one before
     static constexpr size_t kMostExpanded = 20'000'000;  ///< characters that entities may add to a document
 
+    void StopIfAsked() const {
+        if (stream_) stream_->StopIfAsked();
+    }
+
     // ------------------------------------------------------------------------------------------------------ the scan
     void BeginDocument() {
         events_->prefixes = this;
@@ -394,7 +399,7 @@ class DocumentReader::Handler : public xercesc::XMLDocumentHandler,
         StartXmlParser();
         scanner_.reset();
         grammars_ = std::make_unique<xercesc::GrammarResolver>(nullptr);
-        validator_ = std::make_unique<CardValidator>(settings_.values, [this] { stream_->StopIfAsked(); });
+        validator_ = std::make_unique<CardValidator>(settings_.values, [this] { StopIfAsked(); });
         scanner_ = std::make_unique<Scanner>(validator_.get(), *grammars_, memory_);
         scanner_->setDocHandler(this);
         scanner_->setErrorReporter(this);
@@ -579,7 +584,7 @@ class DocumentReader::Handler : public xercesc::XMLDocumentHandler,
     const ParseSettings settings_;
     EntityFiles files_;
     xercesc::SecurityManager limits_;
-    ParserMemory memory_{files_};
+    ParserMemory memory_{files_, [this] { StopIfAsked(); }};
     // The scanner uses the other two until its end, and frees neither.
     std::unique_ptr<xercesc::GrammarResolver> grammars_;
     std::unique_ptr<CardValidator> validator_;

@@ -39,7 +39,7 @@ Exits& TheExits() {
                   "XML data is valid but warning(s) occurred.",
                   "XMLParser: Error(s) occurred."},
         .reading = {.groupsBeginAtTag = true, .anyNameKeepsTag = true},
-        .writing = {.declaresAlways = false, .namesTellForm = true, .inputGroupsHoldTag = true},
+        .writing = {.declaresAlways = false, .namesTellForm = true, .anyNameHasTag = true, .inputGroupsHoldTag = true},
         .log = {.version = "1.1", .nameOf = NameOfKind, .isOfSchemas = true},
     });
     return exits;

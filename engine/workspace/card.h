@@ -47,7 +47,8 @@ struct Misfit {
     bool isMissing = false;
 };
 
-/// What an outside parser has found wrong with the data, in plain words.
+/// What an outside parser has found wrong with the data, in plain words. In an output card: what is wrong with the
+/// objects that begin there.
 struct OutsideFaults {
     struct Fault {
         uint32_t position;
@@ -60,6 +61,14 @@ struct OutsideFaults {
         constexpr size_t kMost = 5;
         if (first.size() < kMost) first.push_back({position, text});
         ++count;
+    }
+    /// The last one lies there.
+    void PlaceLast(uint32_t position) {
+        if (count != 0 && count <= first.size()) first.back().position = position;
+    }
+    const char* Find(uint32_t position) const {
+        const auto found = std::ranges::find(first, position, &Fault::position);
+        return found == first.end() ? nullptr : found->text.c_str();
     }
 };
 

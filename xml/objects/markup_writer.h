@@ -106,6 +106,7 @@ class MarkupWriter {
     Result StartElement(uint16_t type, bool breaksLine, Place& start, bool isNil = false);
     Result StartAttribute(const TypeFacts& facts, Place& start, Place& end, uint32_t& takenBack);
     Result WriteValue(ServiceTable& services, const TypeFacts& facts, bool isAttribute);
+    static Result Refuse(ServiceTable& services, const char* reason);
     bool IsWhole(std::string_view markup, Encoding& item, bool isAttribute);
     Result LearnEncoding(std::string_view value, Encoding& item);
     void Use(Encoding encoding);

@@ -26,7 +26,8 @@ function(weft_install_programs folder component)
 endfunction()
 weft_install_programs(${CMAKE_SOURCE_DIR} system)
 
-install(FILES ${CMAKE_BINARY_DIR}/weftmaker.jar ${CMAKE_BINARY_DIR}/MapReport.qmc DESTINATION ${WEFT_HOME})
+install(FILES ${CMAKE_BINARY_DIR}/weftmaker.jar ${CMAKE_BINARY_DIR}/MapReport.qmc
+              ${CMAKE_BINARY_DIR}/xvallog.xsl DESTINATION ${WEFT_HOME})
 install(FILES ${CMAKE_BINARY_DIR}/bin/qdq.xsd DESTINATION ${WEFT_HOME}/bin)
 install(FILES ${CMAKE_BINARY_DIR}/port/FromScript.qmc DESTINATION ${WEFT_HOME}/port)
 install(DIRECTORY examples/ DESTINATION share/doc/weftmaker/examples

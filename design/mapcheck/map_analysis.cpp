@@ -58,6 +58,18 @@ bool StandsBefore(const ObjectNode& a, const ObjectNode& b) {
     return placeOf(first[i]) < placeOf(second[i]);
 }
 
+/// What stands behind a name in the path of an object, and around it therefore.
+std::u16string_view Around(std::u16string_view path, std::u16string_view name) {
+    for (size_t at = 0; at < path.size();) {
+        const size_t end = std::min(path.find_first_of(u":<", at), path.size());
+        const size_t next = std::min(path.find_first_not_of(u":<> ", end), path.size());
+        const std::u16string_view part = path.substr(at, end - at);
+        if (part == name || part.substr(0, part.find(u'[')) == name) return path.substr(next);
+        at = next;
+    }
+    return {};
+}
+
 }  // namespace
 
 MapAnalysis::MapAnalysis(MapTable& maps, Findings& findings, const ProgressHook& progress, uint32_t platform,
@@ -393,9 +405,7 @@ std::optional<compiler::RuleTarget> MapAnalysis::PlaceRule(uint16_t map, const s
             reason = WhyUnknownCard(c_, map, error.unknown->name, true);
         } else {
             const uint16_t within = *error.unknown->within;
-            const size_t at = object.find(error.unknown->name) + error.unknown->name.size();
-            const size_t around = std::min(object.find_first_not_of(u":<> ", at), object.size());
-            reason = WhyUnknownPart(c_, within, std::u16string_view(object).substr(around), error.unknown->name);
+            reason = WhyUnknownPart(c_, within, Around(object, error.unknown->name), error.unknown->name);
             lostRules_.push_back({within, ToUtf8(error.unknown->name)});
         }
     }

@@ -99,6 +99,10 @@ struct Card {
     uint32_t settled = 0;
 
     bool hasMore = false;  ///< another burst follows; for the run driver
+
+    // Of an output card.
+    bool hasData = false;        ///< from this burst or an earlier one
+    bool wantsDocument = false;  ///< for the builder: what has no data so far is to be a document all the same
     bool reused = false;   ///< the objects come from the work file of an earlier run
 
     bool IsInput() const { return record.IsInput(); }

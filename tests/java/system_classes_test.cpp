@@ -154,7 +154,9 @@ TEST(JavaClasses, RunTheExample) {
               0);
     EXPECT_EQ(RunJava(examples + "/java/Orders.java", folder / "MakeInvoices.qmc"),
               "card 1 is done\ncard 1 is done\nThe map ran successfully.\n"
-              "A1,SMITH & SONS,2024-03-01,36.75,SINGLE\n");
+              "A1,SMITH & SONS,2024-03-01,36.75,SINGLE\n"
+              "card 1 is done\ncard 1 is done\nThe map ran successfully.\n"
+              "A2,MILLER,2024-03-31,119.88,BULK\n");
 }
 
 /// Texts and objects that are left behind would fill the machine's 64 MB, or show in what the program has allocated.

@@ -136,7 +136,7 @@ int32_t InitiateInputTraversal(EXITPARAM* parameters, const DataHandler* handler
 }
 int32_t InitiateOutputTraversal(EXITPARAM* parameters, const DataHandler* handler) {
     return Guarded(
-        [&] { return parameters && handler ? TellOutput(*parameters, *handler) : int32_t(QPI_NULL_ARGUMENT); });
+        [&] { return parameters && handler ? TellOutput(*parameters, *handler, HandlerKind::Native) : int32_t(QPI_NULL_ARGUMENT); });
 }
 
 int32_t InitiateJavaInputTraversal(EXITPARAM* parameters, void* adapter, void* handler) {
@@ -147,7 +147,7 @@ int32_t InitiateJavaInputTraversal(EXITPARAM* parameters, void* adapter, void* h
 }
 int32_t InitiateJavaOutputTraversal(EXITPARAM* parameters, void* adapter, void* handler) {
     return WithJava(parameters, adapter, handler, [&](const std::shared_ptr<JavaHandler>& java) {
-        const int32_t result = TellOutput(*parameters, java->Record());
+        const int32_t result = TellOutput(*parameters, java->Record(), HandlerKind::Java);
         return result < 0 ? result : java->Failure();
     });
 }

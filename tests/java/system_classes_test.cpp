@@ -159,6 +159,20 @@ TEST(JavaClasses, RunTheExample) {
               "A2,MILLER,2024-03-31,119.88,BULK\n");
 }
 
+/// A browser shows the XML run log by the style sheet that it names.
+TEST(JavaClasses, ShowTheRunLogOfAnXmlCard) {
+    const ScratchFolder folder;
+    const std::string schema = WEFT_EXAMPLES "/schema/";
+    ASSERT_FALSE(CopyFile(schema + "order.xsd", folder / "order.xsd"));
+    ASSERT_EQ(RunCommand({WEFT_BUILDMAP, schema + "list.qts", schema + "list.xml", "MakeList", folder.Path()}), 0);
+    ASSERT_FALSE(WriteFileSafely(folder / "order.xml", "<order id='7'>\n<line pieces='x'/>\n</order>"));
+    EXPECT_EQ(RunCommand({WEFT_LUMO, folder / "MakeList.qmc", "-TI", "-IF1", folder / "order.xml"}), 8);
+    const std::string page = RunJava("checks.Page", folder / "MakeList_log.xml");
+    for (const char* shown : {"1 of 1 XML cards failed", "Orders", "Line 2, column 18", "'x'"})
+        EXPECT_NE(page.find(shown), page.npos) << shown << page;
+    EXPECT_LT(page.find("Line 2"), page.find("What was found"));
+}
+
 /// Texts and objects that are left behind would fill the machine's 64 MB, or show in what the program has allocated.
 TEST(JavaCalls, LeaveNothingBehind) {
     constexpr int kCalls = 1'000'000;

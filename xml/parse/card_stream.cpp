@@ -38,7 +38,7 @@ CardStream::CardStream(ServiceTable& services, uint32_t start)
     : services_(services), start_(start), position_(start), keptFrom_(start), neededFrom_(start) {}
 
 void CardStream::StopIfAsked() {
-    if (hasStopped_ || !services_.mustStop(&services_)) return;
+    if (hasStopped_ || !services_.mustStop || !services_.mustStop(&services_)) return;
     hasStopped_ = true;
     throw ParseFailure{kAborted, "Execution error."};
 }

@@ -168,7 +168,7 @@ TEST(JavaClasses, ShowTheRunLogOfAnXmlCard) {
     ASSERT_FALSE(WriteFileSafely(folder / "order.xml", "<order id='7'>\n<line pieces='x'/>\n</order>"));
     EXPECT_EQ(RunCommand({WEFT_LUMO, folder / "MakeList.qmc", "-TI", "-IF1", folder / "order.xml"}), 8);
     const std::string page = RunJava("checks.Page", folder / "MakeList_log.xml");
-    for (const char* shown : {"1 of 1 XML cards failed", "Orders", "Line 2, column 18", "'x'"})
+    for (const char* shown : {"1 of 1 XML cards failed", "Orders", "Line 2, column 19", "'x'"})
         EXPECT_NE(page.find(shown), page.npos) << shown << page;
     EXPECT_LT(page.find("Line 2"), page.find("What was found"));
 }

@@ -157,6 +157,31 @@ TEST(ValuePatterns, KnowTheClassesOfSchemas) {
     }
 }
 
+TEST(ElementCounts, AreToldWhenTheyAreTooHigh) {
+    const ScratchFolder folder;
+    ASSERT_FALSE(WriteFileSafely(folder / "v.xsd",
+                                 "<xs:schema xmlns:xs='http://www.w3.org/2001/XMLSchema'><xs:element name='v'>"
+                                 "<xs:complexType><xs:sequence><xs:element name='a' maxOccurs='3'/><xs:element name='b'/>"
+                                 "</xs:sequence></xs:complexType></xs:element></xs:schema>"));
+    DocumentReader reader({.location = "v.xsd", .mapPath = folder / "map.qmc"});
+    const std::pair<const char*, const char*> kCases[] = {
+        {"<a/><a/><a/><b/>", ""},
+        {"<a/><a/><a/><a/><a/><b/>", "element 'a' is there 5 times, but 3 is the most"},
+        {"<a/><b/><b/>", "element 'b' is there 2 times, but 1 is the most"},
+        {"<a/><b/><a/>", "element 'a' is not allowed"},
+        {"<b/>", "element 'b' is not allowed"},
+    };
+    for (const auto& [parts, told] : kCases) {
+        CardServices card("<v>" + std::string(parts) + "</v>");
+        CardStream stream(card, 0);
+        Reports reports(kTexts);
+        Nothing nothing;
+        reader.Read(stream, true, nothing, reports);
+        EXPECT_EQ(reports.HasErrors(), *told != '\0') << parts;
+        EXPECT_NE(reports.Text().find(told), std::string::npos) << parts << reports.Text();
+    }
+}
+
 TEST(ValuePatterns, DoNotKeepARunThatHasToEnd) {
     Values values = Values::OfPattern("[a-z]*");
     EXPECT_EQ(values.Read("abc"), kValid);

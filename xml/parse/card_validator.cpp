@@ -1,8 +1,12 @@
 #include "xml/parse/card_validator.h"
 
+#include <algorithm>
+#include <optional>
 #include <string_view>
+#include <vector>
 #include <xercesc/internal/XMLScanner.hpp>
 #include <xercesc/validators/common/GrammarResolver.hpp>
+#include <xercesc/validators/common/ContentSpecNode.hpp>
 #include <xercesc/validators/datatype/DatatypeValidatorFactory.hpp>
 #include <xercesc/validators/datatype/InvalidDatatypeValueException.hpp>
 #include <xercesc/validators/datatype/UnionDatatypeValidator.hpp>
@@ -10,6 +14,8 @@
 #include <xercesc/validators/schema/SchemaElementDecl.hpp>
 #include <xercesc/validators/schema/SchemaGrammar.hpp>
 #include <xercesc/validators/schema/SchemaSymbols.hpp>
+
+#include "host/texts.h"
 
 namespace weft::xml {
 
@@ -43,9 +49,48 @@ bool CardValidator::checkContent(xercesc::XMLElementDecl* element, xercesc::QNam
         declared.getDefaultValue() || (declared.getMiscFlags() & xercesc::SchemaSymbols::XSD_NILLABLE) != 0;
     const bool hasPattern = type && (!value.empty() || !mayBeEmpty);
     const std::u16string fault = hasPattern ? FaultOfPattern(*type, value) : std::u16string();
+    const xercesc::ContentSpecNode* const parts = getCurrentTypeInfo() ? getCurrentTypeInfo()->getContentSpec() : nullptr;
     const bool hasRightParts = SchemaValidator::checkContent(element, children, count, failing);
     if (!getErrorOccurred()) TellFaultOfPattern(fault);
-    return hasRightParts;
+    return hasRightParts || (*failing < count && TellTooMany(parts, {children, count}, *failing));
+}
+
+namespace {
+
+/// How often an element may stand in a row. Null when nothing limits that, or it has several places.
+std::optional<size_t> MostOf(const xercesc::ContentSpecNode* parts, const xercesc::QName& name) {
+    std::optional<size_t> most;
+    std::vector<const xercesc::ContentSpecNode*> left = {parts};
+    while (!left.empty()) {
+        const xercesc::ContentSpecNode* const node = left.back();
+        left.pop_back();
+        if (!node) continue;
+        left.push_back(node->getFirst());
+        left.push_back(node->getSecond());
+        const bool isIt = node->getType() == xercesc::ContentSpecNode::Leaf && *node->getElement() == name;
+        const bool isRepeated = node->getType() != xercesc::ContentSpecNode::Leaf && node->getMaxOccurs() != 1;
+        if (isRepeated || (isIt && (most || node->getMaxOccurs() < 0))) return std::nullopt;
+        if (isIt) most = static_cast<size_t>(node->getMaxOccurs());
+    }
+    return most;
+}
+
+}  // namespace
+
+/// An element that is only there too often is allowed, whatever the library says then.
+bool CardValidator::TellTooMany(const xercesc::ContentSpecNode* parts, std::span<xercesc::QName*> children,
+                                size_t failing) {
+    const xercesc::QName& name = *children[failing];
+    const auto isOther = [&](const xercesc::QName* child) { return !(*child == name); };
+    const auto end = std::find_if(children.begin() + failing, children.end(), isOther);
+    const auto before = std::find_if(children.rend() - failing, children.rend(), isOther);
+    const auto count = static_cast<size_t>(end - before.base());
+    const std::optional<size_t> most = MostOf(parts, name);
+    if (!most || *most == 0 || count <= *most) return false;
+    const std::u16string text = FormatTemplate(u"element '%s' is there %d times, but %d is the most",
+                                               std::u16string_view(name.getLocalPart()), count, *most);
+    emitError(xercesc::XMLValid::DatatypeError, text.c_str());
+    return true;
 }
 
 /// As the library words it. Empty when the value is right.

@@ -1,6 +1,7 @@
 // Checks documents against schemas and DTDs as cards want it.
 #pragma once
 
+#include <span>
 #include <xercesc/validators/DTD/DTDValidator.hpp>
 #include <xercesc/validators/schema/SchemaValidator.hpp>
 
@@ -37,6 +38,7 @@ class CardValidator : public xercesc::SchemaValidator {
     void PrepareTypes();
     std::u16string FaultOfPattern(xercesc::DatatypeValidator& type, std::u16string_view value) const;
     void TellFaultOfPattern(const std::u16string& fault);
+    bool TellTooMany(const xercesc::ContentSpecNode* parts, std::span<xercesc::QName*> children, size_t failing);
 
     const ValueRules rules_;
     const StopIfAsked stop_;

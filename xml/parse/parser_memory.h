@@ -27,7 +27,9 @@ class ParserMemory : public xercesc::MemoryManager {
     void* allocate(XMLSize_t size) override {
         // Every text that is read, be it a file or an entity, gets a reader of its own.
         const size_t most = files_.IsInDocument() ? kMostInDocument : kMostTexts;
-        if (size >= sizeof(xercesc::XMLReader) && (size > kLargestBlock || ++openedTexts_ > most))
+        if (size > kLargestBlock)
+            throw ParseFailure{kInvalid, "A comment, an attribute or an entity of the document is too large."};
+        if (size >= sizeof(xercesc::XMLReader) && ++openedTexts_ > most)
             throw ParseFailure{kInvalid, "The entities of the document take too much memory."};
         if (++blocks_ % kAskEvery == 0) stop_();
         auto* block = static_cast<Block*>(Global().allocate(size + sizeof(Block)));

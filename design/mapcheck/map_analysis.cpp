@@ -348,6 +348,11 @@ std::u16string MapAnalysis::WhyNotValid(uint16_t map, const std::u16string& text
     const std::u16string_view word = rest.substr(0, rest.find_first_of(u") \t\r\n,"));
     if (at > 0 && text[at - 1] == ':' && IsReservedWord(std::u16string(word).c_str()))
         return WhyUnknownCard(c_, map, word, false);
+    // Elements of a document may be named like words of rules.
+    const std::u16string name(rest.substr(0, rest.find_first_of(u":<[")));
+    const auto isItsName = [sign = ToUtf8(name) + "#"](const auto& type) { return type.name == sign; };
+    if (name.size() < rest.size() && IsReservedWord(name.c_str()) && std::ranges::any_of(c_.types, isItsName))
+        return FormatTemplate(Text("PartOfWord"), name);
     if (const std::u16string habit = WhyNotWritten(text, at); !habit.empty()) return habit;
     if (const std::u16string call = WhyNotCalled(text, at, rule.Error()); !call.empty()) return call;
     return FormatTemplate(Text(rest.empty() ? "FailsAtEnd" : "FailsAt"), rule.Error(), rest);

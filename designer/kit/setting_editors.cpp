@@ -56,14 +56,17 @@ void SettingEditors::initStyleOption(QStyleOptionViewItem* option, const QModelI
     if (row.mark != SettingMark::None)
         for (const auto role : {QPalette::Text, QPalette::HighlightedText})
             option->palette.setColor(role, ColourOf(row.mark, option->palette));
-    if (row.editor != SettingEditor::Colour || row.text.isEmpty() || !row.problem.isEmpty()) return;
-    option->icon = Swatch(QColor(row.text), option->palette);
+    if (row.value.toString().isEmpty() && !row.text.isEmpty() && row.mark == SettingMark::None)
+        option->palette.setColor(QPalette::Text, option->palette.color(QPalette::PlaceholderText));
+    const QColor colour(row.editor == SettingEditor::Colour ? row.text : QString());
+    if (!colour.isValid() || !row.problem.isEmpty()) return;
+    option->icon = Swatch(colour, option->palette);
     option->features |= QStyleOptionViewItem::HasDecoration;
 }
 
 QSize SettingEditors::sizeHint(const QStyleOptionViewItem& option, const QModelIndex& index) const {
     const QSize size = PictureRows::sizeHint(option, index);
-    return {size.width(), std::max(size.height(), measure::kField)};
+    return {size.width(), std::max(size.height(), measure::kRow)};
 }
 
 QWidget* SettingEditors::createEditor(QWidget* parent, const QStyleOptionViewItem&, const QModelIndex& index) const {
@@ -110,7 +113,7 @@ void SettingEditors::setEditorData(QWidget* editor, const QModelIndex& index) co
         list->setCurrentIndex(list->findData(row.value));
         return;
     }
-    const bool isZero = !row.zeroText.isEmpty() && row.value.toLongLong() == 0;
+    const bool isZero = row.editor == SettingEditor::Number && !row.zeroText.isEmpty() && row.value.toLongLong() == 0;
     static_cast<QLineEdit*>(editor)->setText(isZero ? row.zeroText : row.value.toString());
 }
 

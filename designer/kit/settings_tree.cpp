@@ -28,7 +28,6 @@ SettingsTree::SettingsTree(QWidget* parent) : QTreeView(parent), share_(kHalf) {
     auto* const editors = new SettingEditors(model_, this);
     setItemDelegate(editors);
     setModel(&model_);
-    setHeaderHidden(true);
     setUniformRowHeights(true);
     header()->setSectionsMovable(false);
     setEditTriggers(SelectedClicked | DoubleClicked | EditKeyPressed | AnyKeyPressed);
@@ -76,7 +75,8 @@ bool SettingsTree::edit(const QModelIndex& index, EditTrigger trigger, QEvent* e
     if (!(editTriggers() & trigger) || !(model_.flags(value) & Qt::ItemIsEditable) ||
         !IsPicked(model_.Row(value).editor))
         return QTreeView::edit(index, trigger, event);
-    QMetaObject::invokeMethod(this, [this, place = QPersistentModelIndex(value)] { Pick(place); }, Qt::QueuedConnection);
+    QMetaObject::invokeMethod(
+        this, [this, place = QPersistentModelIndex(value)] { Pick(place); }, Qt::QueuedConnection);
     return true;
 }
 
@@ -93,7 +93,8 @@ std::optional<QString> SettingsTree::Picked(const SettingRow& row) {
         case SettingEditor::Folder:
             return AskFile(this, {FileQuestion::Want::Folder, row.label, value, {}, {}});
         case SettingEditor::Colour: {
-            const QColor chosen = QColorDialog::getColor(ColourOf(value, palette().color(QPalette::Text)), this, row.label);
+            const QColor chosen =
+                QColorDialog::getColor(ColourOf(value, palette().color(QPalette::Text)), this, row.label);
             return chosen.isValid() ? std::optional(chosen.name()) : std::nullopt;
         }
         case SettingEditor::Font: {
@@ -110,6 +111,8 @@ std::optional<QString> SettingsTree::Picked(const SettingRow& row) {
 
 void SettingsTree::rowsInserted(const QModelIndex& parent, int first, int last) {
     QTreeView::rowsInserted(parent, first, last);
+    const bool areItsFirst = parent.isValid() && model_.rowCount(parent) == last - first + 1;
+    if (areItsFirst && !model_.Row(parent).isRecord) expand(parent);
     for (int row = first; row <= last; ++row) OpenBelow(model_.index(row, 0, parent));
 }
 

@@ -3,6 +3,8 @@
 #include <QtGlobal>
 #include <array>
 
+#include "design/ruleparse/ruleparse.h"
+
 namespace weft::designer {
 namespace {
 
@@ -58,9 +60,20 @@ constexpr Row Switch(const char* path, const char* label, const char* help) {
     return Option<Members...>(
         {.path = path, .label = label, .help = help, .editor = SettingEditor::Choice, .choices = kSwitch});
 }
+constexpr const char* EmptyText(SettingEditor editor) {
+    switch (editor) {
+        case SettingEditor::Font:
+            return T("as the desktop");
+        case SettingEditor::Colour:
+            return T("as the theme");
+        default:
+            return nullptr;
+    }
+}
 template <auto... Members>
 constexpr Row Look(const char* path, const char* label, const char* help, SettingEditor editor) {
-    return Option<Members...>({.path = path, .label = label, .help = help, .editor = editor});
+    return Option<Members...>(
+        {.path = path, .label = label, .help = help, .editor = editor, .zeroText = EmptyText(editor)});
 }
 
 constexpr char kFontHelp[] = T("Empty: the font of the desktop.");
@@ -116,6 +129,7 @@ template <size_t Window>
 constexpr std::array<Row, 2> ResultLook(const char* font, const char* colour, const char* fontLabel,
                                         const char* colourLabel) {
     Row first{.path = font, .label = fontLabel, .help = kFontHelp, .editor = SettingEditor::Font};
+    first.zeroText = EmptyText(SettingEditor::Font);
     first.get = [](const DesignerOptions& options) { return QVariant(options.results[Window].font); };
     first.set = [](DesignerOptions& options, const QVariant& value) {
         options.results[Window].font = value.toString();
@@ -123,6 +137,7 @@ constexpr std::array<Row, 2> ResultLook(const char* font, const char* colour, co
             for (TextLook& look : options.results) look.font = value.toString();
     };
     Row second{.path = colour, .label = colourLabel, .help = kColourHelp, .editor = SettingEditor::Colour};
+    second.zeroText = EmptyText(SettingEditor::Colour);
     second.get = [](const DesignerOptions& options) { return QVariant(options.results[Window].colour); };
     second.set = [](DesignerOptions& options, const QVariant& value) {
         options.results[Window].colour = value.toString();
@@ -135,6 +150,7 @@ constexpr std::array<Row, 2> ResultLook(const char* font, const char* colour, co
 template <size_t Token>
 constexpr Row TokenColour(const char* path, const char* label) {
     Row row{.path = path, .label = label, .help = kColourHelp, .editor = SettingEditor::Colour};
+    row.zeroText = EmptyText(SettingEditor::Colour);
     row.get = [](const DesignerOptions& options) { return QVariant(options.tokenColours[Token]); };
     row.set = [](DesignerOptions& options, const QVariant& value) { options.tokenColours[Token] = value.toString(); };
     row.isShown = [](const DesignerOptions& options) { return options.coloursTokens; };
@@ -209,14 +225,14 @@ constexpr Row kRules[] = {
     Switch<&O::showsErrors>("rules/showErrors", T("Underline errors"),
                             T("What does not fit is underlined from where it begins.")),
     Switch<&O::coloursTokens>("rules/colours", T("Colours"), T("Each kind of word in a rule has a colour of its own.")),
-    TokenColour<7>("rules/colours/token7", T("Maps")),
-    TokenColour<6>("rules/colours/token6", T("Functions")),
-    TokenColour<3>("rules/colours/token3", T("Operators")),
-    TokenColour<2>("rules/colours/token2", T("Comments")),
-    TokenColour<5>("rules/colours/token5", T("Keywords")),
-    TokenColour<1>("rules/colours/token1", T("White space")),
-    TokenColour<4>("rules/colours/token4", T("Texts and numbers")),
-    TokenColour<0>("rules/colours/token0", T("Names")),
+    TokenColour<kClassName>("rules/colours/names", T("Names")),
+    TokenColour<kClassKeyword>("rules/colours/functions", T("Functions and keywords")),
+    TokenColour<kClassMapName>("rules/colours/maps", T("Maps")),
+    TokenColour<kClassText>("rules/colours/texts", T("Texts")),
+    TokenColour<kClassNumber>("rules/colours/numbers", T("Numbers")),
+    TokenColour<kClassOperator>("rules/colours/operators", T("Operators")),
+    TokenColour<kClassComment>("rules/colours/comments", T("Comments")),
+    TokenColour<kClassUnknown>("rules/colours/others", T("What is not known")),
 };
 
 constexpr Row kNavigator[] = {
@@ -344,10 +360,9 @@ constexpr Row kAppliance[] = {
 #undef T
 
 using Rows = std::span<const Row>;
-const Rows kTable[] = {kGeneral,  kInputs, kOutputs, kRules,    kNavigator, kQuestions, kResults,
-                       kAllResults, kUnresolved,  kRemarks,        kAudits,   kTrace,     kAuditLog,  kBuild,
-                       kProfile,  kCardData,      kRuns,           kSettings, kNames,     kProfiles,  kDebugger,
-                       kAppliance};
+const Rows kTable[] = {kGeneral,    kInputs,   kOutputs, kRules,    kNavigator, kQuestions, kResults, kAllResults,
+                       kUnresolved, kRemarks,  kAudits,  kTrace,    kAuditLog,  kBuild,     kProfile, kCardData,
+                       kRuns,       kSettings, kNames,   kProfiles, kDebugger,  kAppliance};
 
 const QList<Row>& Table() {
     static const QList<Row> all = [] {

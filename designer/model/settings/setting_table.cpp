@@ -13,8 +13,8 @@ QList<SettingRow>* LevelOf(QList<SettingRow>& rows, const QString& path) {
     QList<SettingRow>* level = &rows;
     const QStringList keys = path.split('/');
     for (qsizetype depth = 0; depth + 1 < keys.size(); ++depth) {
-        const auto found = std::find_if(level->begin(), level->end(),
-                                        [&](const SettingRow& row) { return row.key == keys[depth]; });
+        const auto found =
+            std::find_if(level->begin(), level->end(), [&](const SettingRow& row) { return row.key == keys[depth]; });
         if (found == level->end()) return nullptr;
         level = &found->children;
     }
@@ -25,8 +25,8 @@ QString TextOf(const QVariant& value, std::span<const NamedValue> choices, const
     if (!value.isValid()) return {};
     for (const NamedValue& choice : choices)
         if (choice.value == value.toLongLong()) return Translated(choice.text);
-    if (!zeroText.isEmpty() && value.toLongLong() == 0) return zeroText;
-    return value.toString();
+    const QString text = value.toString();
+    return text.isEmpty() || text == "0" ? (zeroText.isEmpty() ? text : zeroText) : text;
 }
 
 QList<SettingChoice> ChoicesOf(std::span<const NamedValue> choices) {

@@ -147,6 +147,11 @@ QVariant SettingsModel::data(const QModelIndex& index, int role) const {
     }
 }
 
+QVariant SettingsModel::headerData(int column, Qt::Orientation orientation, int role) const {
+    if (orientation != Qt::Horizontal || role != Qt::DisplayRole) return {};
+    return column == 0 ? tr("Setting") : tr("Value");
+}
+
 Qt::ItemFlags SettingsModel::flags(const QModelIndex& index) const {
     const Qt::ItemFlags flags = QAbstractItemModel::flags(index);
     if (index.column() != 1) return flags;

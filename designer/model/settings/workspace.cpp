@@ -21,7 +21,8 @@ std::string NameOf(const QString& path) {
 DesignerOptions StoredOptions() {
     SettingTexts texts;
     for (const QString& path : OptionPaths())
-        if (const auto text = GetSetting(KeyOf(path), NameOf(path))) texts.append({path, QString::fromStdString(*text)});
+        if (const auto text = GetSetting(KeyOf(path), NameOf(path)))
+            texts.append({path, QString::fromStdString(*text)});
     return ReadOptions(texts);
 }
 
@@ -36,7 +37,7 @@ CMapEditWorkSpace& CMapEditWorkSpace::GetItsInstance() {
 
 Outcome CMapEditWorkSpace::SetOptions(const DesignerOptions& options) {
     const SettingTexts before = WriteOptions(options_), now = WriteOptions(options);
-    std::vector<Setting> changed;
+    std::vector<weft::Setting> changed;
     for (qsizetype i = 0; i < now.size(); ++i)
         if (now[i] != before[i])
             changed.push_back({KeyOf(now[i].first), NameOf(now[i].first), now[i].second.toStdString()});

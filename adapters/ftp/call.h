@@ -7,7 +7,6 @@
 
 #include "adapters/ftp/ftp_run.h"
 #include "formats/calls/exit_param.h"
-#include "host/threads.h"
 
 namespace weft::ftp {
 
@@ -63,7 +62,7 @@ bool TryOften(
         }
         run.trace->Print(adapters::TraceLevel::Normal, "Attempt #%d failed, will retry after %d second delay.", number,
                          run.facts.retryInterval);
-        Sleep(std::chrono::seconds(run.facts.retryInterval));
+        if (!WaitForRetry(run)) return false;
     }
 }
 

@@ -14,8 +14,10 @@ using Clock = std::chrono::steady_clock;
 template <typename... Values>
 bool Receive(FtpRun& run, DataConnection& data, const links::TransferForm& form, const links::DataSink& sink,
              std::string_view command, const Values&... values) {
-    if (data.Begin(command, values...) && links::ReceiveData(data.link, form, sink, *run.trace) && data.End())
-        return true;
+    if (data.Begin(command, values...)) {
+        if (links::ReceiveData(data.link, form, sink, *run.trace) && data.End()) return true;
+        if (data.link.Error()) run.session->server->ExplainFailure(data.link.ErrorText());
+    }
     data.Abort();
     return false;
 }
@@ -70,14 +72,16 @@ void Resume(FtpRun& run, const links::TransferForm& form, const std::string& ver
     }
 }
 
-bool FetchFile(FtpRun& run, const TransferType& type, RemoteFile& file) {
+enum class Fetched { Whole, Refused, Broken };
+
+Fetched FetchFile(FtpRun& run, const TransferType& type, RemoteFile& file) {
     const size_t number = run.nextFile + 1;
     ReportAdapterStatus(run, FormatTemplate("Getting file %d", number));
     run.trace->Print(TraceLevel::Normal, "Getting file #%d (%s)...", number, file.name);
     const Clock::time_point begin = Clock::now();
     const std::string version = run.IsRetrying() ? VersionOf(*run.session, file.name) : std::string();
     DataConnection data(*run.session, run.settings);
-    if (!data.Open()) return false;
+    if (!data.Open()) return Fetched::Broken;
     if (run.brokenGet) {
         ++run.retries;
         Resume(run, type.form, version);
@@ -90,12 +94,40 @@ bool FetchFile(FtpRun& run, const TransferType& type, RemoteFile& file) {
         run.output.Add(piece);
         return run.output.IsWhole();
     };
-    if (!Receive(run, data, type.form, Keep, "RETR %s", file.name)) return false;
+    if (!Receive(run, data, type.form, Keep, "RETR %s", file.name)) {
+        const bool isRefused = run.session->IsOpen() && run.session->server->Failure().code && run.output.IsWhole();
+        return isRefused ? Fetched::Refused : Fetched::Broken;
+    }
     file.isFetched = true;
     file.size = run.output.Size() - run.brokenGet->start;
     WriteAuditRow(run, file.name, file.size, std::chrono::duration_cast<std::chrono::seconds>(Clock::now() - begin));
     run.brokenGet.reset();
+    return Fetched::Whole;
+}
+
+/// Takes the next file, which the server has refused, out of the list. False when the attempt ends with it.
+bool PassOver(FtpRun& run, bool isLastAttempt) {
+    if (run.FetchesOne()) return false;
+    links::Dialogue& server = *run.session->server;
+    const links::Reply refusal = server.Failure();
+    const std::string name = run.files[run.nextFile].name;
+    const std::optional<bool> isFolder = run.session->HasFolder(name);  // lists of names have them, too
+    server.SetFailure(refusal);
+    if (!isFolder || !(*isFolder || isLastAttempt)) return false;
+
+    run.trace->Print(*isFolder ? TraceLevel::Normal : TraceLevel::Error,
+                     *isFolder ? "%s is a folder." : "%s was not read: %s", name, refusal.Text());
+    if (!*isFolder && !run.Ignores(refusal.code)) run.unread.Add(name, refusal.code, refusal.Text());
+    run.output.Cut(run.brokenGet->start);
+    run.brokenGet.reset();
+    run.files.erase(run.files.begin() + ptrdiff_t(run.nextFile));
     return true;
+}
+
+/// False when the server was to find all that fit a pattern.
+bool NamesOneFile(std::string_view name) {
+    constexpr std::string_view kPatterns = "*?[{";
+    return !name.empty() && name.find_first_of(kPatterns) == name.npos;
 }
 
 /// The files of this call: a unit, and never more than the quantity over all calls.
@@ -107,7 +139,7 @@ size_t EndOfUnit(const FtpRun& run) {
 
 }  // namespace
 
-bool FetchFiles(FtpRun& run) {
+bool FetchFiles(FtpRun& run, bool isLastAttempt) {
     if (!StartSession(run)) return false;
     WriteAuditHead(run, "Receiving from");
     const TransferType type = ReadTransferType(run.Target().type);
@@ -130,17 +162,22 @@ bool FetchFiles(FtpRun& run) {
             };
             if (!List(run, "NLST", "\n", Keep)) return false;
             run.files = NamesIn(list);
+            run.isMissing =
+                run.files.empty() && NamesOneFile(run.fileName) && !run.session->HasFolder(run.fileName).value_or(true);
         }
     }
     if (!run.session->server->Command("2", "TYPE %s", type.name)) return false;
     ReportAdapterStatus(run, "Getting files");
-    for (const size_t end = EndOfUnit(run); run.nextFile < end; ++run.nextFile)
-        if (!FetchFile(run, type, run.files[run.nextFile])) return false;
+    while (run.nextFile < EndOfUnit(run)) {
+        const Fetched fetched = FetchFile(run, type, run.files[run.nextFile]);
+        if (fetched == Fetched::Whole) ++run.nextFile;
+        if (fetched == Fetched::Broken || (fetched == Fetched::Refused && !PassOver(run, isLastAttempt))) return false;
+    }
     ReportAdapterStatus(run, "Get completed");
     return true;
 }
 
-bool SettleFiles(FtpRun& run, std::string& warning) {
+bool SettleFiles(FtpRun& run, RefusedFiles& undeleted) {
     const FtpSettings& settings = run.settings;
     links::Dialogue& server = *run.session->server;
     bool isFirst = true;
@@ -148,7 +185,8 @@ bool SettleFiles(FtpRun& run, std::string& warning) {
         if (!file.isFetched || file.isDone) continue;
         if (!settings.moves) {
             // The next run would read it again.
-            if (!server.Command("2", "DELE %s", file.name) && warning.empty()) warning = server.Failure().Text();
+            if (!server.Command("2", "DELE %s", file.name) && !run.Ignores(server.Failure().code))
+                undeleted.Add(file.name, server.Failure().code, server.Failure().Text());
             file.isDone = true;
             continue;
         }

@@ -476,6 +476,11 @@ TEST_F(Ftp, MailIsSignedCheckedAndDecrypted) {
     const std::string sent = "-smime -url ftp://" + server.Place("b") + " -keep s";
     EXPECT_EQ(Get(sent + " -ca anna.pem -cert bert.pem -pkey bert.key"), "0 OK: " + text) << Trace();
     EXPECT_EQ(Get(sent + " -ca anna.pem" + anna).substr(0, 30), "-1 The data were not decrypted") << Trace();
+    EXPECT_EQ(RunCommand({"openssl", "cms", "-encrypt", "-aes-256-gcm", "-in", server.Path("a"), "-out",
+                          server.Path("gcm"), folder_ / "bert.pem"}),
+              0);
+    EXPECT_EQ(Get("-smime -url ftp://" + server.Place("gcm") + " -cert bert.pem -pkey bert.key"),
+              "-1 These S/MIME data are authEnvelopedData (AES-GCM), which is not read here");
     server.Write("c", "plain");
     EXPECT_EQ(Get("-smime -url ftp://" + server.Place("c")).substr(0, 27), "-1 These are no S/MIME data");
 }

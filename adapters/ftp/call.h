@@ -20,6 +20,8 @@ Result NoMemory();
 
 Result Get(EXITPARAM& call, std::unique_ptr<FtpRun>& own);
 Result Put(EXITPARAM& call, std::unique_ptr<FtpRun>& own);
+/// Gives the names in a folder as data.
+Result GetNames(EXITPARAM& call);
 /// The outcome of the map is known: what was fetched is moved or deleted, or stays on the server.
 Result CleanUpGet(EXITPARAM& call, FtpRun& run);
 /// ... and what was held back is sent, or dropped.

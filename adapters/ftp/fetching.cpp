@@ -32,16 +32,41 @@ bool List(FtpRun& run, std::string_view command, const std::string& terminator, 
     return data.Open() && Receive(run, data, {.isText = true, .terminator = terminator}, sink, "%s", text);
 }
 
-/// A name a line; blanks in front of it do not count.
-std::vector<RemoteFile> NamesIn(std::string_view list) {
-    std::vector<RemoteFile> files;
+std::optional<std::string> ListText(FtpRun& run, std::string_view command) {
+    std::string list;
+    const auto Keep = [&list](std::string_view piece) {
+        list.append(piece);
+        return true;
+    };
+    return List(run, command, "\n", Keep) ? std::optional(list) : std::nullopt;
+}
+
+/// Blanks in front of a line do not count.
+std::vector<std::string_view> LinesOf(std::string_view list) {
+    std::vector<std::string_view> lines;
     while (!list.empty()) {
         std::string_view line = list.substr(0, list.find('\n'));
         list.remove_prefix(std::min(line.size() + 1, list.size()));
         line.remove_prefix(std::min(line.find_first_not_of(" \t\r"), line.size()));
-        if (!line.empty()) files.push_back({std::string(line)});
+        if (!line.empty()) lines.push_back(line);
     }
-    return files;
+    return lines;
+}
+
+/// "type=dir;modify=20260131120000; in" is the folder "in". Empty for the folder itself and the one above.
+std::string NameOfFacts(std::string_view line) {
+    const size_t blank = std::min(line.find(' '), line.size());
+    const std::string_view facts = line.substr(0, blank), name = line.substr(std::min(blank + 1, line.size()));
+    const auto Has = [facts](std::string_view fact) { return FindFolded(facts, fact) != facts.npos; };
+    if (Has("type=cdir;") || Has("type=pdir;")) return {};
+    return std::string(name) + (Has("type=dir;") ? "/" : "");
+}
+
+/// Lists for people differ, but the name ends its line.
+bool IsListedAsFolder(const std::vector<std::string_view>& list, const std::string& name) {
+    return std::ranges::any_of(list, [end = " " + name](std::string_view line) {
+        return line.ends_with(end) && (line.starts_with('d') || line.find(" <DIR> ") != line.npos);
+    });
 }
 
 /// Tells a file from another one that takes its name: when it was changed, or else its size.
@@ -155,13 +180,9 @@ bool FetchFiles(FtpRun& run, bool isLastAttempt) {
         if (run.FetchesOne()) {
             run.files = {{run.fileName}};
         } else {
-            std::string list;
-            const auto Keep = [&list](std::string_view piece) {
-                list.append(piece);
-                return true;
-            };
-            if (!List(run, "NLST", "\n", Keep)) return false;
-            run.files = NamesIn(list);
+            const std::optional<std::string> list = ListText(run, "NLST");
+            if (!list) return false;
+            for (const std::string_view name : LinesOf(*list)) run.files.push_back({std::string(name)});
             run.isMissing =
                 run.files.empty() && NamesOneFile(run.fileName) && !run.session->HasFolder(run.fileName).value_or(true);
         }
@@ -174,6 +195,28 @@ bool FetchFiles(FtpRun& run, bool isLastAttempt) {
         if (fetched == Fetched::Broken || (fetched == Fetched::Refused && !PassOver(run, isLastAttempt))) return false;
     }
     ReportAdapterStatus(run, "Get completed");
+    return true;
+}
+
+bool ListFolder(FtpRun& run) {
+    if (!StartSession(run)) return false;
+    if (!run.fileName.empty() && !run.session->server->Command("2", "CWD %s", run.fileName)) return false;
+    run.fileName.clear();
+    std::vector<std::string> names;
+    if (const std::optional<std::string> facts = ListText(run, "MLSD")) {
+        for (const std::string_view line : LinesOf(*facts)) names.push_back(NameOfFacts(line));
+    } else {
+        const std::optional<std::string> plain = ListText(run, "NLST"), list = ListText(run, "LIST");
+        if (!plain || !list) return false;
+        const std::vector<std::string_view> lines = LinesOf(*list);
+        for (const std::string_view line : LinesOf(*plain)) {
+            const std::string name(line);
+            names.push_back(name + (IsListedAsFolder(lines, name) ? "/" : ""));
+        }
+    }
+    std::ranges::sort(names);
+    for (const std::string& name : names)
+        if (!name.empty()) run.output.Add(name + "\n");
     return true;
 }
 

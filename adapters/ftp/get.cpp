@@ -195,6 +195,18 @@ Result Get(EXITPARAM& call, std::unique_ptr<FtpRun>& own) {
     return result;
 }
 
+Result GetNames(EXITPARAM& call) {
+    std::unique_ptr<FtpRun> own;
+    Result result;
+    FtpRun* const run = TakeRun(call, Direction::Get, own, result);
+    if (!run) return result;
+    run->settings.listOrder.clear();
+    if (!ListFolder(*run)) result = Refusal(*run, "FTPRecv() failed.");
+    if (result.code == 0) result = Give(call, *run);
+    LeaveSession(*run, result.code != 0);
+    return End(*run, result.code ? CloseMode::Terminated : CloseMode::Completed, result);
+}
+
 Result CleanUpGet(EXITPARAM& call, FtpRun& run) {
     Result result;
     TraceCleanup(run, call);

@@ -8,6 +8,8 @@
 #include "design/compiler/type_names.h"
 #include "design/mapcheck/names_that_fit.h"
 #include "design/ruleparse/ruleparse.h"
+#include "formats/calls/card_info.h"
+#include "host/system_codepage.h"
 
 namespace weft::mapcheck {
 namespace {
@@ -133,6 +135,7 @@ void MapAnalysis::OpenCards(uint16_t map) {
             }
             ResolveTreePaths(source, place.number, &card);
             OpenCard(map, i, card, isInput);
+            if (map == 0) CheckCommand(card);
         }
         if (count <= kMostCards) continue;
         const Message message = isInput ? Message::ManyInputs : Message::ManyOutputs;
@@ -141,6 +144,18 @@ void MapAnalysis::OpenCards(uint16_t map) {
                      .reason = FormatTemplate(Text("ManyCards"), count, kMostCards)});
     }
     order_ = before;
+}
+
+/// Whoever runs the map has its cards in records with so much room.
+void MapAnalysis::CheckCommand(const SourceCardEx& card) {
+    constexpr size_t kRoom = CARDINFO_FILE_NAME_SIZE - 1;
+    const size_t size = Utf16ToSystemText(TextView(card.lpszFileName)).size();
+    if (size <= kRoom) return;
+    const std::u16string name(TextView(card.lpszName));
+    Report(0, {.message = Message::BadCard,
+               .text = FormatTemplate(Text(Message::BadCard), NameOf(0), name),
+               .object = name,
+               .reason = FormatTemplate(Text("LongCommand"), size, kRoom)});
 }
 
 void MapAnalysis::OpenCard(uint16_t map, uint16_t number, const SourceCardEx& card, bool isInput) {

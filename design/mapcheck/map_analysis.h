@@ -59,6 +59,7 @@ class MapAnalysis {
     std::optional<uint16_t> FindMap(uint16_t caller, const std::u16string& name);
     void OpenCards(uint16_t map);
     void OpenCard(uint16_t map, uint16_t number, const SourceCardEx& card, bool isInput);
+    void CheckCommand(const SourceCardEx& card);
     void CheckForAppliance(uint16_t map, const compiler::CompiledCard& card, const SourceCardEx& source);
     std::u16string WhyNoTree(const SourceCardEx& card) const;
     std::u16string WhyNoType(uint16_t card, const SourceCardEx& source) const;

@@ -20,6 +20,7 @@ WEFT_EXPORT int32_t CompareFTPConn(EXITPARAM* call);
 WEFT_EXPORT int32_t MakeFTPConn(EXITPARAM* call);
 WEFT_EXPORT int32_t CheckFTPConn(EXITPARAM* call);
 WEFT_EXPORT int32_t RMgr_Free(EXITPARAM* call);
+WEFT_EXPORT int32_t ListFTPFolder(EXITPARAM* call);
 }
 
 namespace weft {
@@ -203,6 +204,22 @@ TEST_F(Ftp, WhatIsMissingIsTold) {
     server.Write("in/a", "a");
     EXPECT_EQ(Get(url + "/*"),
               "1 Not read: closed1, closed10, closed11, closed12, closed13 and 27 more (Permission denied.): a");
+}
+
+TEST_F(Ftp, FoldersAreListed) {
+    FtpServer plain = FtpServer::Open(), modern = FtpServer::WithLogin();
+    ASSERT_TRUE(plain && modern);
+    for (FtpServer* server : {&plain, &modern})
+        for (const char* name : {"in/a b", "in/d/x", "in/e"}) server->Write(name, "x");
+    const auto Names = [&](std::string command) {
+        call_.lpszCmdLine = command.data();
+        ListFTPFolder(&call_);
+        return Outcome() + Data();
+    };
+    for (const std::string& url :
+         {"ftp://" + plain.Place("in/"), "ftp://" + plain.Place("in"), "ftp://anna:geheim@" + modern.Place("in/")})
+        EXPECT_EQ(Names("-url " + url), "0 OK: a b\nd/\ne\n");
+    EXPECT_EQ(Names("-url ftp://" + plain.Place("none")), "-550 Failed to change directory.");
 }
 
 TEST_F(Ftp, AFileThatStaysOnTheServerIsTold) {

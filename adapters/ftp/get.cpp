@@ -114,8 +114,7 @@ Result Fetch(FtpRun& run) {
                 run.unread.Add(run.files[i].name, refusal.code, refusal.text);
     }
     if (run.unread.names.empty()) return {};
-    if (run.nextFile == 0) return {-run.unread.code, run.unread.reason};
-    return {1, Tell("Not read: ", run.unread)};
+    return {run.nextFile == 0 ? -run.unread.code : 1, Tell("Not read: ", run.unread)};
 }
 
 /// Moves or deletes the fetched files.

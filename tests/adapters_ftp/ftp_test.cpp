@@ -190,7 +190,7 @@ TEST_F(Ftp, WhatIsMissingIsTold) {
     call_.uUnitSize = 0;
     EXPECT_EQ(Get(url + "/*"), "1 Not read: closed1, closed2 (Permission denied.): abe") << Trace();
     EXPECT_EQ(server.Content("in/e") + server.Content("in/closed1"), "noneclosed1");
-    EXPECT_EQ(Get(url + "/*"), "-550 Permission denied.");
+    EXPECT_EQ(Get(url + "/*"), "-550 Not read: closed1, closed2 (Permission denied.)");
     EXPECT_EQ(Get(url + "/* -ignore 550"), "0 OK");
 
     const std::string path = server.Place("in/typo.csv");

@@ -254,13 +254,26 @@ void MapAnalysis::CheckMap(uint16_t map) {
     lostRules_.clear();
     ownReferences_.clear();
     const MapPlace place = known_[map].place;
+    struct StoredRule {
+        std::u16string object, text;
+        uint32_t order;
+    };
+    std::vector<StoredRule> rules;
     const uint16_t count = GetRuleCount(place.source->handle, place.number);
     for (uint16_t i = 1; i <= count && i != 0; ++i) {
         Owned<SourceRuleEx> rule;
         if (!GetRuleEx(place.source->handle, place.number, i, &rule)) continue;
-        const std::u16string object = Trimmed(rule.lpszLValue), text = Trimmed(rule.lpszRValue);
-        order_ = uint32_t{map} << 16 | std::min<uint32_t>(i, kBehindRules - 1);
-        if (!object.empty() && !text.empty()) CheckRule(map, object, text);
+        const uint32_t order = uint32_t{map} << 16 | std::min<uint32_t>(i, kBehindRules - 1);
+        rules.push_back({Trimmed(rule.lpszLValue), Trimmed(rule.lpszRValue), order});
+        if (rules.back().object.empty() || rules.back().text.empty()) rules.pop_back();
+    }
+    // Rules stand in any order, and all their numbers say how many objects are left for a name without one.
+    for (const StoredRule& rule : rules) {
+        if (rule.object.find(u'[') != rule.object.npos) MakeNumberedObjects(map, rule.object);
+    }
+    for (const StoredRule& rule : rules) {
+        order_ = rule.order;
+        CheckRule(map, rule.object, rule.text);
     }
     for (OwnReference& reference : ownReferences_) {
         const ObjectNode* deepest = reference.card;
@@ -409,11 +422,25 @@ std::optional<compiler::RuleTarget> MapAnalysis::PlaceRule(uint16_t map, const s
     return target;
 }
 
-/// All the objects of a component that may be there more than once.
+void MapAnalysis::MakeNumberedObjects(uint16_t map, const std::u16string& object) {
+    if (!IsSound(FindCard(c_, map, ToUtf8(LastName(object))))) return;
+    try {
+        compiler::FindTarget(c_, map, object);
+    } catch (const CompileError&) {
+        // A name that denotes nothing is told with its rule.
+    }
+}
+
+/// The objects of a component that no number names, unless just one is left for them.
 bool MapAnalysis::IsSeries(const ObjectNode& object) const {
     if (object.component == 0 || object.occurrence != 0) return false;
     const size_t first = c_.types[object.parent->type].record.group.firstComponent;
-    return c_.components[first + object.component - 1u].maximum != 1;
+    const ptrdiff_t maximum = c_.components[first + object.component - 1u].maximum;
+    if (maximum == 0) return true;
+    const ptrdiff_t numbered = std::ranges::count_if(object.parent->children, [&](const auto& other) {
+        return other->component == object.component && other->occurrence != 0 && other->occurrence <= maximum;
+    });
+    return maximum - numbered != 1;
 }
 
 /// Empty when the object may have a rule here.

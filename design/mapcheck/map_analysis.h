@@ -72,6 +72,8 @@ class MapAnalysis {
     /// The object of the rule in its card's tree; null when it is not there, which is reported.
     std::optional<compiler::RuleTarget> PlaceRule(uint16_t map, const std::u16string& object,
                                                   const std::u16string& text);
+    /// So that all of them are in their card's tree before the first rule is placed.
+    void MakeNumberedObjects(uint16_t map, const std::u16string& object);
     bool IsSeries(const compiler::ObjectNode& object) const;
     std::u16string WhyNotPlaced(const compiler::ObjectNode& node) const;
     /// False for a rule that names a card which is not sound.

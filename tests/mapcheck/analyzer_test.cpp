@@ -88,6 +88,23 @@ TEST_F(Analyzer, WarningsDoNotStopABuild) {
     EXPECT_EQ(built.findings, Lines());
 }
 
+/// "Row" without a number stands for those that no rule numbers. Rules stand in any order.
+TEST_F(Analyzer, TheLastOneOfASeriesMayHaveRulesForItsParts) {
+    shop_.Group("Pair", {{"Row", 2, 2}});
+    const std::vector<RuleOf> first = {{"A:Row:Out", "=From1"}, {"B:Row:Out", "=From1"}},
+                              second = {{"A:Row[1]:Out", "=From1"}, {"B:Row[1]:Out", "=From1"}},
+                              third = {{"Row[2]:Out", "=NONE"}};
+    const auto build = [this](const std::string& map, std::vector<RuleOf> rules, const std::vector<RuleOf>& more) {
+        rules.insert(rules.end(), more.begin(), more.end());
+        shop_.Map(map, {{"From1", "A"}}, {{"Out", "Pair"}}, rules);
+        return Build(map).findings;
+    };
+    EXPECT_EQ(build("Whole", first, second), Lines());
+    EXPECT_EQ(build("Lacking", {first[0]}, second), Lines({"M104 Lacking B:Row:Out"}));
+    EXPECT_EQ(build("Open", first, {}), Lines({"M101 Open A:Row:Out", "M101 Open B:Row:Out"}));
+    EXPECT_EQ(build("Full", {first[0]}, {second[0], second[1], third[0]}), Lines({"M101 Full A:Row:Out"}));
+}
+
 TEST_F(Analyzer, FollowsMapsOfOtherSources) {
     const auto addFar = [](const OpenSource& source, const char* name, const char* rule) {
         const uint16_t map = source.AddMap(name);

@@ -272,6 +272,7 @@ void MapAnalysis::CheckMap(uint16_t map) {
         if (rule.object.find(u'[') != rule.object.npos) MakeNumberedObjects(map, rule.object);
     }
     for (const StoredRule& rule : rules) {
+        progress_(NameOf(map));
         order_ = rule.order;
         CheckRule(map, rule.object, rule.text);
     }

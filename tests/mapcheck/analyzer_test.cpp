@@ -204,6 +204,22 @@ TEST_F(Analyzer, CallersMayCancel) {
     EXPECT_FALSE(FileExists(shop_.Path("Warned.qmc")));
 }
 
+TEST_F(Analyzer, TellsItsProgressForEachRule) {
+    constexpr int kRules = 50;
+    std::vector<RuleOf> rules;
+    for (int i = 1; i <= kRules; ++i) rules.push_back({"A:Row[" + std::to_string(i) + "]:Out", "=From1"});
+    shop_.Map("Main", {{"From1", "A"}}, {{"Out", "File"}}, rules);
+    Save();
+    int calls = 0;
+    const auto count = [](const AnalyzerProgress* progress, void* data) -> int32_t {
+        if (!progress->finding) ++*static_cast<int*>(data);
+        return 1;
+    };
+    SetAnalyzerCallback(count, &calls);
+    MapAnalyzeA(nullptr, Source().c_str(), "Main", 1, 0, kLinux, "", 0);
+    EXPECT_GE(calls, kRules);
+}
+
 TEST_F(Analyzer, LooksAtThousandsOfRules) {
     constexpr int kMaps = 50, kParts = 40;
     std::vector<Workshop::Part> parts;

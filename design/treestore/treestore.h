@@ -396,6 +396,12 @@ WEFT_EXPORT uint16_t TestEllipsis(TypeTreeHandle, const char* path, uint16_t con
 WEFT_EXPORT uint16_t* GetEllipsisWorkAreaEx(TypeTreeHandle, const char16_t* path, uint16_t context);
 WEFT_EXPORT uint16_t* GetEllipsisWorkArea(TypeTreeHandle, const char* path, uint16_t context);
 
+/// A new block: the name of an object, from the innermost one out to its card, without the parts in its middle that
+/// rules can do without, as in "Amount:.:In" for "Amount:Line:Order:In". `found`, unless null, gets the object's type
+/// when something was left out, else that of the group that it is a component of.
+WEFT_EXPORT char16_t* ShortenObjectNameEx(TypeTreeHandle, const char16_t* name, uint16_t cardType, uint16_t* found);
+WEFT_EXPORT char* ShortenObjectName(TypeTreeHandle, const char* name, uint16_t cardType, uint16_t* found);
+
 // ---- Editing types ----------------------------------------------------------------------------------------------
 
 WEFT_EXPORT uint16_t IsSubTypeLegalEx(TypeTreeHandle, uint16_t parent, const char16_t* name);

@@ -359,6 +359,29 @@ TEST_F(Lumo, LosesNothingOnAFullDisk) {
     EXPECT_EQ(Read("Target.txt"), "old\n");
 }
 
+#ifndef __SANITIZE_ADDRESS__  // wants to be the first library itself
+/// A disk may say that it is full only when data are to reach it.
+TEST_F(Lumo, ReplacesAllTargetsOrNone) {
+    Mill mill;
+    mill.Text("Id", 1, 12);
+    mill.Row("Line", {{"Id"}});
+    mill.Map("Main", {{"Source", "Line"}}, {{"First", "Line"}, {"Second", "Line"}},
+             {{"Id:First", "=Id:Source"}, {"Id:Second", "=Id:Source"}});
+    const Workshop::Result result = mill.TryCompile("Main");
+    ASSERT_EQ(result.status, kCompiled) << result.object;
+    Write("Two.qmc", {result.file.begin(), result.file.end()});
+    Write("Source.txt", "new\n");
+    for (const char* target : {"a.txt", "b.txt"}) Write(target, "old\n");
+    const std::vector<std::string> before = Names();
+    const Outcome outcome = Start({"env", "LD_PRELOAD=" WEFT_FLUSH_LOG, "FLUSH_FAILS=O2.tmp", WEFT_LUMO, "Two", "-IF1",
+                                   "Source.txt", "-OF1B", "a.txt", "-OF2B", "b.txt"});
+    EXPECT_EQ(outcome.status, kMapOutputAdptFail);
+    EXPECT_TRUE(outcome.output.ends_with(Path("b.txt") + ": No space left on device\n")) << outcome.output;
+    EXPECT_EQ(Names(), before);
+    for (const char* target : {"a.txt", "b.txt"}) EXPECT_EQ(Read(target), "old\n");
+}
+#endif
+
 /// Where long names are not possible, a run's own files must not replace those of others.
 TEST_F(Lumo, LeavesFilesWithShortNamesAlone) {
     Write("O0100001.tmp", "somebody's\n");

@@ -64,8 +64,9 @@ class Launched : public RunFolder {
         RemoveFile(Path("trace.log"));  // tells the ports of the Launcher before
         Write("l.ini", "[Launcher]\nLogInfo=1\nLogError=1\nDebugLog=" + Path("trace.log") +
                            "\nLauncherLog=CSEWH=" + Path("summary.txt") + "\n" + settings);
-        launcher_.emplace(std::vector<std::string>{WEFT_LAUNCHER, "-N=" + Path("l.ini"), "-S0,0,0", Path("sales.qsl")},
-                          ChildOptions{.sharesStreams = true});
+        std::vector<std::string> command = environment;
+        command.insert(command.end(), {WEFT_LAUNCHER, "-N=" + Path("l.ini"), "-S0,0,0", Path("sales.qsl")});
+        launcher_.emplace(command, ChildOptions{.sharesStreams = true});
         ASSERT_TRUE(*launcher_) << launcher_->Error().message();
     }
     /// With runs that last until the test has written their second input.
@@ -142,6 +143,7 @@ class Launched : public RunFolder {
 
     WatchDefinition watch;
     std::string settings;
+    std::vector<std::string> environment;  ///< `env` and variables, or nothing
 
   private:
     std::optional<ChildProcess> launcher_;
@@ -315,6 +317,39 @@ TEST_F(Launched, ACrashLosesNothing) {
     EXPECT_EQ(Count("out"), size_t{kFiles}) << "and nothing half written";
     for (int i = 0; i < kFiles; ++i) EXPECT_EQ(Read("out/f" + std::to_string(i) + ".inv"), "A1,36.75\n");
 }
+
+#ifndef __SANITIZE_ADDRESS__  // wants to be the first library itself
+/// What the journal says is believed after a failure of power: then the disk has only what was flushed before.
+TEST_F(Launched, NewDataReachTheDiskBeforeTheJournalCountsOnThem) {
+    Mill mill;
+    mill.Text("Id", 1, 12);
+    mill.Row("Line", {{"Id"}});
+    mill.Map("Main", {{"Source", "Line"}}, {{"First", "Line"}, {"Second", "Line"}},
+             {{"Id:First", "=Id:Source"}, {"Id:Second", "=Id:Source"}});
+    Write("Main.qmc", Compiled(mill));
+    watch.cards = {{.isInput = true, .text = "in/*.txt", .triggers = true, .afterSuccess = AfterSuccess::Delete},
+                   {.text = "out/*.one"},
+                   {.text = "out/all", .appends = true}};
+    settings = "[FileAdapter]\nJournaling=" + Path("journal") + "\n";
+    environment = {"env", "LD_PRELOAD=" WEFT_FLUSH_LOG, "FLUSH_LOG=" + Path("flushes")};
+    Write("out/all", "old\n");
+    Drop("in/a.txt", "x\n");
+    Start();
+    ASSERT_TRUE(Soon([&] { return Count("in") == 0; }));
+    EXPECT_EQ(Stop(), 0);
+    EXPECT_EQ(Read("out/all"), "old\nx\n");
+
+    std::string steps;
+    std::istringstream flushes(Read("flushes"));
+    for (std::string what, name; flushes >> what >> name; std::getline(flushes, what)) {
+        if (what == "flush" && name.starts_with("Q4F")) steps += "journal, ";
+        if (what == "flush" && name.ends_with(".tmp")) steps += "data, ";
+        if (what == "flush" && name == "all") steps += "appended, ";
+        if (what == "rename" && name.ends_with("O1.tmp")) steps += "placed, ";
+    }
+    EXPECT_EQ(steps, "journal, data, data, journal, placed, journal, journal, appended, journal, ");
+}
+#endif
 
 TEST_F(Launched, APauseHoldsWhatArrives) {
     Start();

@@ -109,7 +109,7 @@ uint16_t SettleCards(const RunCall& call, MapRun& map, uint16_t code) {
     const auto IsRejected = [&](const RunCard& card) {
         return card.isOpened && card.IsFile() && (code == kMapUserAborted || !IsAccepted(card, succeeded));
     };
-    if (!succeeded ||
+    if (!succeeded || map.hasLostSentData ||
         std::ranges::any_of(map.cards, [&](const RunCard& card) { return !card.input && IsRejected(card); }))
         TellRejecting(call);
     bool isOnlyCopy = !LeavesSources(call, map);

@@ -184,6 +184,14 @@ TEST_F(Launched, ASourceThatHasToStayIsTold) {
     EXPECT_NE(Read("summary.txt").find("MAP WARNING"), std::string::npos) << Read("summary.txt");
 }
 
+TEST_F(Launched, AWatchThatStartsItselfIsTold) {
+    watch.cards[1].text = "in/*-done.txt";
+    watch.schedule = {.isOn = true, .interval = 1, .unit = WatchSchedule::Unit::Days};
+    Start();
+    EXPECT_TRUE(Soon([&] { return Read("summary.txt").find("Main starts itself again") != std::string::npos; }));
+    EXPECT_EQ(Stop(), 0);
+}
+
 TEST_F(Launched, SchedulesRunMaps) {
     watch.cards[0] = {.isInput = true, .text = "Source.txt"};
     watch.cards[1].text = "out/report";
@@ -191,6 +199,9 @@ TEST_F(Launched, SchedulesRunMaps) {
     Start();
     ASSERT_TRUE(Comes("out/report"));
     EXPECT_EQ(Stop(), 0);
+    const std::string trace = Read("trace.log");
+    for (const char* line : {"VRXLN2133I", "time to run is ", "interval is 1 at 0:0:0"})
+        EXPECT_NE(trace.find(line), trace.npos) << line << trace;
     EXPECT_NE(Read("summary.txt").find("Maps run:\t\t1"), std::string::npos);
 }
 
@@ -444,6 +455,14 @@ TEST_F(Launched, WhatIsWrongIsToldAtTheStart) {
         EXPECT_EQ(Fails({ini, "-S0,0,0", Path("sales.qsl")}),
                   "launcherapp: Another Launcher uses it: " + Path("sales.qsl") + "\n");
     }
+    const std::string missing = ": No such file or directory\n";
+    Write("wrong.ini", "[Connections Manager]\nShareConnectionThreads=4\n");
+    EXPECT_EQ(Fails({"-N=" + Path("wrong.ini"), "-S0,0,0", "-D=" + Path("no/t"), "-Lcsewh=" + Path("no/s"),
+                     Path("sales.qsl")}),
+              "launcherapp: The summary log cannot be written: " + Path("no/s") + missing +
+                  "launcherapp: The trace cannot be written: " + Path("no/t") + missing +
+                  "launcherapp: The adapter does not start: resourcehub: **ERROR: ShareConnectionThreads setting is "
+                  "invalid.\n");
     watch.cards.pop_back();
     WriteSystem();
     EXPECT_EQ(Fails({ini, Path("sales.qsl")}),

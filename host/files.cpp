@@ -15,6 +15,7 @@
 
 #include "host/clock.h"
 #include "host/descriptor.h"
+#include "host/links.h"
 #include "host/process.h"
 #include "host/threads.h"
 
@@ -89,11 +90,6 @@ size_t MoveAll(Byte* data, size_t size, Call call) {
     return done;
 }
 
-/// /dev/stdout and the like, which the shell may have led to a file.
-bool IsStream(const std::string& nativePath) {
-    return nativePath.starts_with("/dev/") && !nativePath.starts_with("/dev/shm/");
-}
-
 /// A stream of this process is written through its own handle: opening the file behind it again would forget how far it
 /// has come.
 int OpenStream(const std::string& nativePath) {
@@ -123,14 +119,12 @@ std::error_code CheckReplaceable(const std::string& nativePath) {
 }
 
 /// What a link leads to, also when that is not there yet; other paths as they are.
-std::string WithoutLinks(const std::string& nativePath) {
-    std::error_code error;
-    std::filesystem::path end = std::filesystem::canonical(nativePath, error);
-    if (!error) return end.string();
-    // Of /dev/stdout and its like only the system knows where they lead.
-    if (error != std::errc::no_such_file_or_directory || Status(nativePath)) return nativePath;
-    std::filesystem::path next = std::filesystem::read_symlink(nativePath, error);
-    return error ? nativePath : WithoutLinks((std::filesystem::path(nativePath).parent_path() / next).string());
+std::string WithoutLinks(const PathArg& path, std::error_code& error) {
+    const std::string end = FollowLinks(ResolvePath(Exactly(path)), error);
+    if (error || !IsStream(end)) return end;
+    std::error_code isNoFile;
+    const std::filesystem::path file = std::filesystem::canonical(end, isNoFile);
+    return isNoFile ? end : file.string();
 }
 
 std::error_code RenameNative(const std::string& source, const std::string& target) {
@@ -223,11 +217,17 @@ std::optional<FileInfo> InfoOf(const std::string& native) {
 File::File(const PathArg& path, FileMode mode, FileLock lock)
     : path_(ResolvePath(mode == FileMode::Read || mode == FileMode::ReadWrite ? path : Exactly(path))) {
     int flags = OneWayForPipes(OpenFlags(mode) | O_CLOEXEC, path_);
+    std::string end = path_;
+    if (mode != FileMode::Read) {
+        end = FollowLinks(path_, error_);
+        if (error_) return;
+        if (!IsStream(end)) flags |= O_NOFOLLOW;  // nobody puts another link there meanwhile
+    }
     int failure = 0;
     do {
         Close();
         handle_ = mode == FileMode::Append ? OpenStream(path_) : -1;
-        if (handle_ < 0) handle_ = Retry([&] { return open(path_.c_str(), flags, kEveryone); });
+        if (handle_ < 0) handle_ = Retry([&] { return open(end.c_str(), flags, kEveryone); });
         failure = handle_ < 0 ? errno : Check(handle_, mode);
         if (failure || lock == FileLock::None) break;
         const int lockKind = lock == FileLock::Shared ? LOCK_SH : LOCK_EX;
@@ -354,7 +354,9 @@ File OpenAlone(const PathArg& path, std::chrono::milliseconds patience) {
     }
 }
 
-FileReplacement::FileReplacement(const PathArg& path) : target_(WithoutLinks(ResolvePath(Exactly(path)))) {
+FileReplacement::FileReplacement(const PathArg& path) {
+    target_ = WithoutLinks(path, error_);
+    if (error_) return;
     std::optional<struct stat> old = Status(target_);
     if (old && !S_ISREG(old->st_mode)) {
         file_ = File(target_, FileMode::ReadWrite);
@@ -469,15 +471,17 @@ std::error_code RenameFile(const PathArg& from, const PathArg& to) {
 }
 
 std::error_code ReplaceFile(const PathArg& path, const PathArg& finished, Durable durable) {
-    const std::string target = WithoutLinks(ResolvePath(Exactly(path)));
-    if (const std::error_code error = CheckReplaceable(target)) return error;
+    std::error_code error;
+    const std::string target = WithoutLinks(path, error);
+    if (!error) error = CheckReplaceable(target);
+    if (error) return error;
     File source(finished, FileMode::Read);
     if (!source) return source.Error();
     const std::optional<struct stat> old = Status(target);
     if (old)
-        if (const std::error_code error = TakeOver(source.Handle(), *old)) return error;
+        if (error = TakeOver(source.Handle(), *old); error) return error;
     if (durable == Durable::Yes && !source.Flush()) return source.Error();
-    const std::error_code error = RenameNative(source.Path(), target);
+    error = RenameNative(source.Path(), target);
     const bool isFolderClosed = error == std::errc::permission_denied || error == std::errc::operation_not_permitted;
     return isFolderClosed && old ? Overwrite(target, source) : error;
 }

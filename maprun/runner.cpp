@@ -12,6 +12,7 @@
 #include "host/files.h"
 #include "host/notices.h"
 #include "host/process.h"
+#include "host/remarks.h"
 #include "host/texts.h"
 #include "maprun/audit_log.h"
 #include "maprun/card_preparation.h"
@@ -33,6 +34,7 @@ class Runner {
     Runner(RunCall& call, MapRun& map) : call_(call), map_(map), files_(&call, &map) {}
 
     int32_t Run() {
+        const RemarksOfThread listening(map_.remarks);
         map_.started = SteadyNanoseconds();
         map_.sequence = ++runsOfProcess;
         uint16_t code = Prepare();
@@ -41,7 +43,9 @@ class Runner {
             map_.object.NumberInstance(static_cast<int32_t>(map_.sequence));
             map_.object.Report(MapEvent::RunBegins);
             WriteTraceBanner(call_, map_, true);
-            code = SettleCards(call_, map_, CallEngine());
+            code = CallEngine();
+            if (code == kMapOpenInputFailed) NoteLargeCards();
+            code = SettleCards(call_, map_, code);
             WriteTraceBanner(call_, map_, false);
             if (map_.audit || call_.host) AuditLog::ExamineCards(map_);
             if (map_.audit) map_.audit->Finish(code, SteadyNanoseconds() - map_.started);
@@ -50,7 +54,8 @@ class Runner {
         }
         const Outcome outcome = Classify(code, map_.options.dwFailFlags);
         if (outcome.code == kMapCompleted && code != kMapCompleted) map_.invalid = {};  // it does not count
-        if (!outcome.succeeded) map_.losses = {};                                       // nor does what is not written
+        if (!outcome.succeeded && code != kMapOutContainsErrWarn)
+            map_.remarks.Clear(Remarks::Kind::Value);  // nor does what is not written
         if (hasRun) {
             if (!map_.WorksInMemory() && MayFindWorkFiles() &&
                 (map_.options.bDeleteWorkFiles || code == kMapUserAborted))
@@ -72,16 +77,27 @@ class Runner {
     void TellCardObjects() {
         if (!map_.object) return;
         for (const RunCard& card : map_.cards) {
-            const std::string text =
-                card.adapterReturn < 0 ? card.message : map_.invalid.TextOf(card) + map_.losses.TextOf(card);
+            const std::string text = card.adapterReturn < 0 ? card.message : map_.invalid.TextOf(card) + card.losses;
             if (!text.empty()) map_.object.TellError(card.input, card.number, card.code, text);
+        }
+    }
+
+    /// The engine gives up cards that pass what their positions can count; only those of a burst have to fit.
+    void NoteLargeCards() {
+        constexpr uint64_t kLargeOutput = 1ull << 31;  // is not written to its end
+        for (const RunCard& card : map_.cards) {
+            if (!card.isOpened || !card.IsFile()) continue;
+            const std::optional<FileInfo> file = GetFileInfo(Exactly(card.input ? card.text : card.shadow));
+            if (file && file->size > (card.input ? uint64_t{UINT32_MAX} : kLargeOutput))
+                map_.NoteTrouble(card.text,
+                                 "A card of more than 4 GB needs bursts: -IF1UF1000 reads 1,000 records at a time");
         }
     }
 
     /// Maps that were called may have changed when the next one of the command line calls them.
     void EndChain(bool succeeded) {
         const std::shared_ptr<RunChain> chain = std::move(call_.chain);
-        if (!chain || !succeeded) return;
+        if (!chain || !succeeded || map_.hasLostSentData) return;
         for (const std::string& source : chain->sources)
             if (const std::error_code error = RemoveSource(call_, source)) map_.NoteTrouble(source, error.message());
     }

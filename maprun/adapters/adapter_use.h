@@ -45,7 +45,9 @@ class AdapterRun {
     Watched status_{};
     bool isOwn_ = false;
 };
-struct AdapterMissing {};
+struct AdapterMissing {
+    std::string reason = {};  ///< of the resource manager, when it cannot be used; else empty
+};
 
 /// Made with the first use. Throws AdapterMissing.
 std::shared_ptr<AdapterRun> AdapterRunOf(RunFiles& files);
@@ -87,6 +89,8 @@ class AdapterUse {
 
     /// Of the last call that did not give 0.
     const std::string& Message() const { return message_; }
+    /// The last call did its work, but the adapter says that something is amiss.
+    bool HasWarned() const { return hasWarned_; }
     /// What a source has given, or a target is to take.
     QPIOBJ* Data() const { return data_; }
     const AdapterApi& Api() const { return run_->api; }
@@ -107,7 +111,7 @@ class AdapterUse {
     const bool isSource_;
     const uint16_t scope_, type_;
     QPIOBJ *card_ = nullptr, *adapter_ = nullptr, *data_ = nullptr;
-    bool isOpen_ = false, hasMore_ = false;
+    bool isOpen_ = false, hasMore_ = false, hasWarned_ = false;
     std::string message_;
 };
 

@@ -164,13 +164,62 @@ TEST_F(Lumo, NamesTextsThatAreNotWhole) {
     isTold({"People", "-R0"}, "lost");
     EXPECT_EQ(Read("Target.txt"), "Zo\xEB,Zo\xEB\nuk,uk\nPeter,Pete\nAnn,Ann\n");
     isTold({"People", "-R0", "-S!"}, "has hex 1A in place of");
-    EXPECT_EQ(Read("Target.txt"), "Zo\xEB,Zo\xEB\n\x1Auk,\x1Auk\nPeter,Pete\nAnn,Ann\n");
+    const std::string substituted = "Zo\xEB,Zo\xEB\n\x1Auk,\x1Auk\nPeter,Pete\nAnn,Ann\n";
+    EXPECT_EQ(Read("Target.txt"), substituted);
+
+    // Whoever wants warnings to fail keeps the old target.
+    for (const char* option : {"-F", "-F27"}) {
+        const Outcome outcome = Lumos({"People", "-R0", option, "-OF1B", "-AE", "-TOS"});
+        EXPECT_EQ(outcome.status, 256 - kMapOutContainsErrWarn) << option;
+        EXPECT_TRUE(outcome.output.ends_with(end)) << outcome.output;
+        EXPECT_EQ(Read("Target.txt"), substituted);
+        const std::string loss = "Target.txt line 3: Tag 'Peter' is cut to 4 bytes";
+        EXPECT_NE(Read("People.log").find("<Remark>" + loss + "</Remark>"), std::string::npos);
+        EXPECT_NE(Read("People.qtr").find("Warning: " + loss + "\r\n"), std::string::npos);
+    }
+    EXPECT_EQ(Lumos({"People", "-R0", "-F14"}).status, 0);
 
     // What many records have in common is told once, and keeps no record from the short way.
     std::string many;
     for (int i = 0; i < 1000; ++i) many += "Peter\n";
     Write("Source.txt", many);
     EXPECT_TRUE(Lumos({"People", "-R0"}).output.ends_with("line 1: Tag 'Peter' is cut to 4 bytes\n  and 999 more\n"));
+}
+
+TEST_F(Lumo, NamesCallsOfRulesThatFailed) {
+    Mill mill;
+    mill.Item("Text", kCharsetUtf8);
+    mill.Row("Line", {{"Text"}});
+    mill.Group("Lines", {{"Line", 0, 0}});
+    mill.Map("Main", {{"Source", "Lines"}}, {{"Target", "Lines"}}, {{"Line:Target", "=Send(Line:Source)"}});
+    mill.Map("Send", {{"From", "Line"}}, {{"To", "Line"}},
+             {{"Text:To",
+               "=IF(LEFT(Text:From, 1) = \"?\", VALID(PUT(\"FILE\", \"none/\" + Text:From, \"x\"), \"asked\"), "
+               "\"sent\" + PUT(\"FILE\", \"none/x\", Text:From) + RUN(\"Missing\", \"-IE1 x -OE1\"))"}});
+    const Workshop::Result result = mill.TryCompile("Main");
+    ASSERT_EQ(result.status, kCompiled) << result.object;
+    Write("Calls.qmc", {result.file.begin(), result.file.end()});
+
+    Write("Source.txt", "?a\n");
+    EXPECT_EQ(Lumos({"Calls", "-R0", "-IF1X"}).output, "");  // the rule asks, and has dealt with it
+    EXPECT_FALSE(FileExists(Path("Source.txt")));
+
+    Write("Source.txt", "a\nb\n?c\n");
+    const Outcome outcome = Lumos({"Calls", "-R0", "-IF1X", "-TO"});
+    EXPECT_EQ(outcome.status, 0);
+    EXPECT_EQ(outcome.output, "lumo: " + Path("Calls.qmc") +
+                                  ": done, but:\n"
+                                  "  PUT failed 2 times: none/x: No such file or directory\n"
+                                  "  RUN Missing failed 2 times: The compiled map could not be opened\n  " +
+                                  Path("Source.txt") + " stays: what a rule sent has not arrived\n");
+    EXPECT_EQ(Read("Target.txt"), "sent3\nsent3\nasked\n");
+    EXPECT_EQ(Read("Source.txt"), "a\nb\n?c\n");
+    const std::string trace = Read("Calls.qtr");
+    EXPECT_NE(trace.find("Exit call failed: Adapter not found: none/x: No such file or directory (-99999)"),
+              std::string::npos);
+    Write("Target.txt", "old");
+    EXPECT_EQ(Lumos({"Calls", "-R0", "-F", "-OF1B"}).status, 256 - kMapOutContainsErrWarn);
+    EXPECT_EQ(Read("Target.txt"), "old");
 }
 
 TEST_F(Lumo, SaysWhereAQuoteWasOpenedAndWhatIsLeftUnread) {
@@ -238,6 +287,14 @@ TEST_F(Lumo, SaysWhereAQuoteWasOpenedAndWhatIsLeftUnread) {
                   "nor what follows\n");
 }
 
+TEST_F(Lumo, NamesTheFileThatIsTooLarge) {
+    ASSERT_EQ(Start({"truncate", "-s", "5G", "large.txt"}).status, 0);
+    EXPECT_EQ(Lumos({"Main", "-IF1", "large.txt"}).output,
+              "lumo: " + Path("Main.qmc") +
+                  ": The source of an input card could not be opened (12): " + Path("large.txt") +
+                  ": A card of more than 4 GB needs bursts: -IF1UF1000 reads 1,000 records at a time\n");
+}
+
 TEST_F(Lumo, ReadsWhatComesThroughAPipe) {
     WriteManyOrders();
     ASSERT_EQ(Lumos({"Main", "-IF1", "many.txt", "-R0"}).status, 0);
@@ -265,6 +322,22 @@ TEST_F(Lumo, KeepsTheOldTargetInAFolderThatMayNotBeWritten) {
     const Outcome outcome = run("-OF1B");
     EXPECT_EQ(outcome.status, 0) << outcome.output;
     EXPECT_EQ(Read("Target.txt"), kInvoices);
+}
+
+/// As partners upload them: their files, in a folder of ours. Who may write the folder may delete.
+TEST_F(Lumo, DeletesSourcesOfOthers) {
+    if (UserName() != "root") GTEST_SKIP() << "needs root";
+    std::filesystem::permissions(folder.Path(), std::filesystem::perms(0777));
+    for (const auto& [mode, stays] : {std::pair(0644, false), {0444, true}}) {
+        Write("theirs.txt", "A1,3,12.25\n");
+        std::filesystem::permissions(Path("theirs.txt"), std::filesystem::perms(mode));
+        const Outcome outcome = Start({"setpriv", "--reuid=65534", "--regid=65534", "--clear-groups", WEFT_LUMO, "Main",
+                                       "-R0", "-WM", "-IF1X", "theirs.txt", "-OF1", "new.txt"});
+        EXPECT_EQ(outcome.status, 0) << outcome.output;
+        EXPECT_EQ(FileExists(Path("theirs.txt")), stays) << outcome.output;
+        EXPECT_EQ(outcome.output.find("Permission denied") != std::string::npos, stays) << outcome.output;
+        RemoveFile(Path("new.txt"));
+    }
 }
 
 TEST_F(Lumo, LeavesTheOldTargetWhenItIsKilled) {
@@ -310,6 +383,29 @@ TEST_F(Lumo, LosesNothingOnAFullDisk) {
     EXPECT_EQ(Read("Target.txt"), "old\n");
 }
 
+#ifndef __SANITIZE_ADDRESS__  // wants to be the first library itself
+/// A disk may say that it is full only when data are to reach it.
+TEST_F(Lumo, ReplacesAllTargetsOrNone) {
+    Mill mill;
+    mill.Text("Id", 1, 12);
+    mill.Row("Line", {{"Id"}});
+    mill.Map("Main", {{"Source", "Line"}}, {{"First", "Line"}, {"Second", "Line"}},
+             {{"Id:First", "=Id:Source"}, {"Id:Second", "=Id:Source"}});
+    const Workshop::Result result = mill.TryCompile("Main");
+    ASSERT_EQ(result.status, kCompiled) << result.object;
+    Write("Two.qmc", {result.file.begin(), result.file.end()});
+    Write("Source.txt", "new\n");
+    for (const char* target : {"a.txt", "b.txt"}) Write(target, "old\n");
+    const std::vector<std::string> before = Names();
+    const Outcome outcome = Start({"env", "LD_PRELOAD=" WEFT_FLUSH_LOG, "FLUSH_FAILS=O2.tmp", WEFT_LUMO, "Two", "-IF1",
+                                   "Source.txt", "-OF1B", "a.txt", "-OF2B", "b.txt"});
+    EXPECT_EQ(outcome.status, kMapOutputAdptFail);
+    EXPECT_TRUE(outcome.output.ends_with(Path("b.txt") + ": No space left on device\n")) << outcome.output;
+    EXPECT_EQ(Names(), before);
+    for (const char* target : {"a.txt", "b.txt"}) EXPECT_EQ(Read(target), "old\n");
+}
+#endif
+
 /// Where long names are not possible, a run's own files must not replace those of others.
 TEST_F(Lumo, LeavesFilesWithShortNamesAlone) {
     Write("O0100001.tmp", "somebody's\n");
@@ -328,6 +424,9 @@ TEST_F(Lumo, FollowsItsSettings) {
         "-prof=" + Path("profile.txt"), "-N=" + Path("vrx.ini"), "Main", "-R0", "-J", "-AE", "-OF1", "%OUT%"};
     EXPECT_EQ(Lumos(arguments).output, "");
     EXPECT_EQ(Read("named.txt"), kInvoices);
+    Write("wrong.ini", "[Connections Manager]\nShareConnectionThreads=4\n");
+    const Outcome outcome = Lumos({"-N=" + Path("wrong.ini"), "Main", "-IABATCH1", "-cmd true"});
+    EXPECT_NE(outcome.output.find("ShareConnectionThreads setting is invalid"), std::string::npos) << outcome.output;
     EXPECT_EQ(Read("Main.qmc.res"), "return = 0");
     EXPECT_NE(Read("Main.log").find("<TargetReport   card=\"1\"   adapter=\"File\"   bytes=\"17\""), std::string::npos);
     EXPECT_NE(Read("profile.out").find("Map Profiler Results"), std::string::npos);

@@ -160,7 +160,7 @@ void AdapterCard::BackUp(uint16_t code) {
     if (card_.backupFailed) files_.Map()->NoteTrouble(card_.backupFile, "The backup cannot be written");
 }
 
-std::unique_ptr<CardFile> OpenAdapterCard(RunFiles& files, RunCard& card, const char* resource) {
+std::unique_ptr<CardFile> OpenAdapterCard(RunFiles& files, RunCard& card, const char* resource, std::string& reason) {
     try {
         if (PlaceOfData(card.adapter) == DataPlace::Adapter)
             return std::make_unique<AdapterCard>(files, card, resource);
@@ -169,7 +169,8 @@ std::unique_ptr<CardFile> OpenAdapterCard(RunFiles& files, RunCard& card, const 
         auto stream = std::make_unique<StreamCard>(std::make_unique<AdapterUse>(AdapterRunOf(files), card, resource));
         if (!card.input) stream->CutTo(0);
         return stream;
-    } catch (const AdapterMissing&) {
+    } catch (const AdapterMissing& missing) {
+        reason = missing.reason;
         return nullptr;
     }
 }

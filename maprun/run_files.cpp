@@ -8,6 +8,7 @@
 #include "formats/adapters.h"
 #include "formats/run_codes.h"
 #include "host/clock.h"
+#include "host/own_files.h"
 #include "host/paths.h"
 #include "host/texts.h"
 #include "maprun/adapters/adapter_card.h"
@@ -94,6 +95,7 @@ int32_t RunFiles::Open(const char* name, int32_t kind, int32_t option, bool crea
         if (!create && option == ENV_OPEN_SHARED) return Use(File(name, FileMode::Read, FileLock::Shared), file.bytes);
         if (!create) return Use(File(name, FileMode::ReadWrite, FileLock::Exclusive), file.bytes);
         if (kind == ENV_KIND_TRACE && IsSource(name)) return make_error_code(std::errc::file_exists);
+        if (kind == ENV_KIND_WORK_FILE) return Use(CreateOwnFile(name, FileLock::Exclusive), file.bytes);
         return Use(File(name, FileMode::Create, FileLock::Exclusive), file.bytes);
     };
     if (kind == ENV_KIND_WORK_FILE && !create && !IsWorkFileCurrent(name)) return ENV_NO_HANDLE;

@@ -1,6 +1,7 @@
 #include "launcher/wildcards.h"
 
 #include <algorithm>
+#include <utility>
 
 #include "host/paths.h"
 
@@ -59,8 +60,9 @@ std::optional<std::string> FillCommand(std::string_view text, std::string_view w
         return std::nullopt;
     std::string command;
     char quote = 0;
+    bool isFilled = false;
     for (const char c : text) {
-        if (c != '*') {
+        if (c != '*' || std::exchange(isFilled, true)) {
             if (quote == 0 && kQuotes.find(c) != kQuotes.npos) {
                 quote = c;
             } else if (c == quote) {

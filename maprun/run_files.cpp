@@ -14,6 +14,7 @@
 #include "maprun/adapters/adapter_card.h"
 #include "maprun/adapters/application_card.h"
 #include "maprun/audit_log.h"
+#include "maprun/card_backup.h"
 #include "maprun/host_calls.h"
 #include "maprun/open_file.h"
 #include "maprun/run_names.h"
@@ -369,7 +370,11 @@ uint16_t RunFiles::SettleAdapters(uint16_t code, bool isOver) {
     for (const bool input : {false, true}) {
         for (RunCard& card : map_->cards) {
             OpenFile* file = card.input == input ? Find(card.handle) : nullptr;
-            if (file) Note(file->bytes->Settle(outcome, isOver));
+            if (!file) continue;
+            Note(file->bytes->Settle(outcome, isOver));
+            const DataPlace place = PlaceOfData(card.adapter);
+            const bool liesHere = place == DataPlace::Memory || place == DataPlace::PartOfFile;
+            if (isOver && liesHere) BackUpData(*map_, card, *file->bytes, code);
         }
     }
     return code;

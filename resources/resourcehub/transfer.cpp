@@ -35,7 +35,8 @@ int32_t Transfer::Call(PluginCall call, const std::function<int32_t()>& body, in
 
 /// Most adapters do not listen to this.
 void Transfer::Notify(int code) {
-    Call(PluginCall::OnNotify, [&] { return qpiObjectOnNotify(adapter_, code, 0, connection_->object); }, code);
+    Call(
+        PluginCall::OnNotify, [&] { return qpiObjectOnNotify(adapter_, code, 0, connection_->object); }, code);
 }
 
 int32_t Transfer::Begin() {

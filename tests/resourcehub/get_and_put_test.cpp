@@ -116,7 +116,8 @@ TEST_F(GetAndPut, ReuseConnectionsToSeveralServers) {
         Open(c.settings);
         for (int i = 0; i < 3 * c.servers; ++i) {
             const std::string server(1, char('A' + i % c.servers));
-            QPIOBJ* card = MakeMap({{kObjectAdapter, true, "-server " + server + " -read " + (folder / "in")}}, i).at(0);
+            QPIOBJ* card =
+                MakeMap({{kObjectAdapter, true, "-server " + server + " -read " + (folder / "in")}}, i).at(0);
             for (uint8_t flags : {RM_CALL_DATA, RM_CALL_END}) EXPECT_GE(Get(card, flags), 0);
             EndMaps();
         }

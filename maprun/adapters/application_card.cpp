@@ -5,6 +5,7 @@
 #include "formats/run_codes.h"
 #include "host/blocks.h"
 #include "host/files.h"
+#include "host/remarks.h"
 #include "host/texts.h"
 #include "maprun/card_backup.h"
 #include "maprun/exits/outside_call.h"
@@ -65,6 +66,7 @@ int32_t ApplicationCalls::Call(std::string_view data, uint16_t outcome, bool isC
         Tell(parameters_, kAdapterNotFound, Text("AdptAdaptNotFound"));
     }
     message_ = TextView(parameters_.szErrMsg, sizeof parameters_.szErrMsg);
+    hasWarned_ = parameters_.nReturn > 0;
     return parameters_.nReturn;
 }
 
@@ -89,7 +91,10 @@ ApplicationCard::ApplicationCard(RunFiles& files, RunCard& card)
 bool ApplicationCard::Accept(int32_t result) {
     card_.adapterReturn = result;
     card_.message = calls_->Message();
-    return result == 0 || (result > 0 && files_.Map()->InfoOf(card_).bIgnoreAdapterWarnings);
+    if (result <= 0) return result == 0;
+    if (!files_.Map()->InfoOf(card_).bIgnoreAdapterWarnings) return false;
+    TellLoss(CardName(card_.input, card_.number), card_.message);
+    return true;
 }
 
 size_t ApplicationCard::Read(uint64_t at, char* buffer, size_t size) {

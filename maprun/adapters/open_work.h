@@ -21,8 +21,11 @@ class OpenWork {
     uint16_t Scope() const { return scope_; }
     /// Of the last call that did not give 0.
     const std::string& Message() const { return message_; }
+    /// The last call did its work, but the adapter says that something is amiss.
+    bool HasWarned() const { return hasWarned_; }
 
   protected:
+    bool hasWarned_ = false;
     std::string message_;
 
   private:

@@ -142,6 +142,7 @@ int32_t RunFiles::OpenCard(const char* name, int32_t kind, int32_t option) {
     OpenFile file;
     file.card = &card;
     std::error_code error;
+    std::string missing;  // why there is no adapter
     const bool isPlayed = map_->IsDumped() && OpenPlayback(card, file.bytes);
     switch (isPlayed ? DataPlace::Unknown : PlaceOfKind(kind)) {
         case DataPlace::File:
@@ -162,7 +163,7 @@ int32_t RunFiles::OpenCard(const char* name, int32_t kind, int32_t option) {
             break;
         case DataPlace::Adapter:
         case DataPlace::Stream:
-            file.bytes = OpenAdapterCard(*this, card, name);
+            file.bytes = OpenAdapterCard(*this, card, name, missing);
             break;
         case DataPlace::Application:
             file.bytes = std::make_unique<ApplicationCard>(*this, card);
@@ -171,7 +172,7 @@ int32_t RunFiles::OpenCard(const char* name, int32_t kind, int32_t option) {
             break;
     }
     const bool isInFile = card.IsFile() || PlaceOfKind(kind) == DataPlace::PartOfFile;
-    if (!file.bytes && !isInFile) return Fail(card, kAdapterNotFound, "AdptAdaptNotFound", {});
+    if (!file.bytes && !isInFile) return Fail(card, kAdapterNotFound, "AdptAdaptNotFound", missing);
     if (!file.bytes) return Fail(card, kFileNotAccessible, "AdptCantAccessFile", error ? error.message() : name);
     if (!card.input) file.sizeBefore = file.bytes->Size();
     return card.handle = Add(std::move(file));

@@ -43,7 +43,9 @@ class Runner {
             map_.object.NumberInstance(static_cast<int32_t>(map_.sequence));
             map_.object.Report(MapEvent::RunBegins);
             WriteTraceBanner(call_, map_, true);
-            code = SettleCards(call_, map_, CallEngine());
+            code = CallEngine();
+            if (code == kMapOpenInputFailed) NoteLargeCards();
+            code = SettleCards(call_, map_, code);
             WriteTraceBanner(call_, map_, false);
             if (map_.audit || call_.host) AuditLog::ExamineCards(map_);
             if (map_.audit) map_.audit->Finish(code, SteadyNanoseconds() - map_.started);
@@ -77,6 +79,18 @@ class Runner {
         for (const RunCard& card : map_.cards) {
             const std::string text = card.adapterReturn < 0 ? card.message : map_.invalid.TextOf(card) + card.losses;
             if (!text.empty()) map_.object.TellError(card.input, card.number, card.code, text);
+        }
+    }
+
+    /// The engine gives up cards that pass what their positions can count; only those of a burst have to fit.
+    void NoteLargeCards() {
+        constexpr uint64_t kLargeOutput = 1ull << 31;  // is not written to its end
+        for (const RunCard& card : map_.cards) {
+            if (!card.isOpened || !card.IsFile()) continue;
+            const std::optional<FileInfo> file = GetFileInfo(Exactly(card.input ? card.text : card.shadow));
+            if (file && file->size > (card.input ? uint64_t{UINT32_MAX} : kLargeOutput))
+                map_.NoteTrouble(card.text,
+                                 "A card of more than 4 GB needs bursts: -IF1UF1000 reads 1,000 records at a time");
         }
     }
 

@@ -6,6 +6,7 @@
 #include <set>
 
 #include "adapters/common/trace_log.h"
+#include "formats/adapter_words.h"
 #include "host/texts.h"
 
 namespace weft::adapters {
@@ -15,53 +16,6 @@ using Table = std::vector<OptionEntry>;
 
 constexpr std::string_view kAttached = "~~~";
 constexpr std::string_view kEndOfSubOptions = "-i";
-
-struct QuotedWord {
-    std::string text;
-    size_t end;  ///< behind its closing quote
-};
-
-bool IsQuote(char c) {
-    return c == '"' || c == '\'';
-}
-
-QuotedWord ReadQuoted(std::string_view text, size_t start) {
-    const char quote = text[start];
-    QuotedWord word{{}, start + 1};
-    bool isWithin = false;  // such quotes of the word's own
-    for (; word.end < text.size(); ++word.end) {
-        const std::string_view rest = text.substr(word.end);
-        if (rest.size() > 1 && rest[0] == '\\' && rest[1] == quote) {
-            // The backslash at a folder's end is none for the quote behind it.
-            const bool mayEnd = rest.size() == 2 || rest[2] == ' ';
-            if (!mayEnd || isWithin) {
-                ++word.end;
-                isWithin = !isWithin;
-            }
-        } else if (text[word.end] == quote) {
-            ++word.end;
-            if (word.end >= text.size() || text[word.end] != quote) return word;
-        }
-        word.text += text[word.end];
-    }
-    return word;
-}
-
-std::vector<std::string> SplitWords(std::string_view text) {
-    std::vector<std::string> words;
-    for (size_t at = 0; (at = text.find_first_not_of(' ', at)) != text.npos;) {
-        if (IsQuote(text[at])) {
-            QuotedWord word = ReadQuoted(text, at);
-            words.push_back(std::move(word.text));
-            at = word.end;
-        } else {
-            const size_t end = std::min(text.find(' ', at), text.size());
-            words.emplace_back(text.substr(at, end - at));
-            at = end;
-        }
-    }
-    return words;
-}
 
 /// False when a tag has no end, which ends the reading.
 bool ReadTags(std::string_view text, std::vector<std::string>& words) {
@@ -278,7 +232,7 @@ size_t ParseOptions(std::string_view text, const Table& table) {
     if (first != text.npos && text[first] == '<') {
         ReadTags(text, words);
     } else {
-        words = SplitWords(text);
+        words = AdapterWords(text);
     }
     const size_t count = words.size();
     Parser parser(std::move(words), table);

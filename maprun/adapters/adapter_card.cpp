@@ -149,7 +149,7 @@ uint16_t AdapterCard::SettleWork(uint16_t code, bool isOver) {
     return done ? 0 : card_.input ? kMapInputAdptFail : kMapOutputAdptFail;
 }
 
-std::unique_ptr<CardFile> OpenAdapterCard(RunFiles& files, RunCard& card, const char* resource) {
+std::unique_ptr<CardFile> OpenAdapterCard(RunFiles& files, RunCard& card, const char* resource, std::string& reason) {
     try {
         if (PlaceOfData(card.adapter) == DataPlace::Adapter)
             return std::make_unique<AdapterCard>(files, card, resource);
@@ -158,7 +158,8 @@ std::unique_ptr<CardFile> OpenAdapterCard(RunFiles& files, RunCard& card, const 
         auto stream = std::make_unique<StreamCard>(std::make_unique<AdapterUse>(AdapterRunOf(files), card, resource));
         if (!card.input) stream->CutTo(0);
         return stream;
-    } catch (const AdapterMissing&) {
+    } catch (const AdapterMissing& missing) {
+        reason = missing.reason;
         return nullptr;
     }
 }

@@ -74,8 +74,8 @@ class AdapterCard : public CardFile {
     std::error_code error_;
 };
 
-/// Null when the adapter cannot be had.
-std::unique_ptr<CardFile> OpenAdapterCard(RunFiles& files, RunCard& card, const char* resource);
+/// Null when the adapter cannot be had; `reason` then says why, where that is known.
+std::unique_ptr<CardFile> OpenAdapterCard(RunFiles& files, RunCard& card, const char* resource, std::string& reason);
 
 /// Settles what waits for the end of this run, or of its burst. The run code of the first failure, or 0; the map is
 /// told its reason.

@@ -24,7 +24,7 @@ std::shared_ptr<RMTable> OpenTable(const RunCall& call, const AdapterApi& api) {
     if (!settings.empty()) api.qpiSetVRXINI(settings.c_str());  // adapters read it, too
     RMTable* table =
         api.InitTable(settings.empty() ? nullptr : settings.c_str(), call.host ? call.host->trace : nullptr);
-    if (!table) throw AdapterMissing();
+    if (!table) throw AdapterMissing{std::string(TextView(api.RMGetLastError()))};
     const std::shared_ptr<RMTable> shared(table, api.DestroyTable);
     KeepResources(shared);
     return shared;

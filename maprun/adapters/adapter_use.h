@@ -44,7 +44,9 @@ class AdapterRun {
     OutsideStatus status_;
     bool isOwn_ = false;
 };
-struct AdapterMissing {};
+struct AdapterMissing {
+    std::string reason = {};  ///< of the resource manager, when it cannot be used; else empty
+};
 
 /// Made with the first use. Throws AdapterMissing.
 std::shared_ptr<AdapterRun> AdapterRunOf(RunFiles& files);

@@ -390,7 +390,8 @@ uint16_t RunFiles::SettleAdapters(uint16_t code, bool isOver) {
         for (RunCard& card : map_->cards) {
             OpenFile* file = card.input == input ? Find(card.handle) : nullptr;
             if (!file) continue;
-            const bool keeps = input && map_->hasLostSentData && card.success != SuccessAction::Keep;
+            const bool hasLosses = map_->hasLostSentData || (isOver && map_->restarts != 0);
+            const bool keeps = input && hasLosses && card.success != SuccessAction::Keep;
             Note(file->bytes->Settle(keeps && outcome == 0 ? uint16_t{kMapOutputAdptFail} : outcome, isOver));
             const DataPlace place = PlaceOfData(card.adapter);
             const bool liesHere = place == DataPlace::Memory || place == DataPlace::PartOfFile;

@@ -67,10 +67,11 @@ class AdapterCard : public CardFile {
     RunCard& card_;
     const std::shared_ptr<AdapterUse> use_;
     StreamData data_;
-    const bool sendsAtEnd_, ignoresWarnings_;
+    const bool canRollBack_, sendsAtEnd_, ignoresWarnings_;
     bool isFetched_ = false;     // in this burst
     bool isUnsent_ = false;      // data wait for the end of their scope
     bool isHandedOver_ = false;  // to the outermost map, which settles it
+    bool isGone_ = false;  // the adapter has brought data where they belong for good
     std::error_code error_;
 };
 

@@ -99,7 +99,8 @@ class AdapterUse : public OpenWork {
 
     const std::shared_ptr<AdapterRun> run_;
     std::unique_ptr<CARDINFO> ownCard_;
-    Block database_;  ///< what the compiled map knows of the card's database
+    std::string longCommand_;  ///< of a rule, when its card has no room for it
+    Block database_;           ///< what the compiled map knows of the card's database
     QPIOBJ *card_ = nullptr, *adapter_ = nullptr, *data_ = nullptr;
     bool isOpen_ = false, hasMore_ = false;
 };

@@ -8,7 +8,7 @@
 namespace weft::engine {
 
 struct EmptyDocument {
-    const InputType* root = nullptr;    ///< its element; null when the type has none that must be there
+    const InputType* root = nullptr;     ///< its element; null when the type has none that must be there
     const InputType* lacking = nullptr;  ///< the first part without which it is no document, an element if one is
 
     bool IsWhole() const { return root && !lacking; }

@@ -76,8 +76,8 @@ class Planner {
         type.isRecorded = record.classes.Has(TypeClass::Recorded);
         type.isRecordedForAudit = record.classes.Has(TypeClass::RecordedForAudit);
         constexpr uint16_t kFirstOutsideParser = 2;
-        type.outside = record.documentType >= kFirstOutsideParser &&
-                       !IsInDocumentType(record.documentType, record.IsGroup());
+        type.outside =
+            record.documentType >= kFirstOutsideParser && !IsInDocumentType(record.documentType, record.IsGroup());
         type.isShownOutside = type.outside && (record.IsItem() || record.IsXmlElement());
         type.hasExit = record.documentType != 0;
 

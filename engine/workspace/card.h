@@ -103,7 +103,7 @@ struct Card {
     // Of an output card.
     bool hasData = false;        ///< from this burst or an earlier one
     bool wantsDocument = false;  ///< for the builder: what has no data so far is to be a document all the same
-    bool reused = false;   ///< the objects come from the work file of an earlier run
+    bool reused = false;         ///< the objects come from the work file of an earlier run
 
     bool IsInput() const { return record.IsInput(); }
 

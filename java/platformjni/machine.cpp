@@ -109,9 +109,9 @@ std::vector<std::string> MachineOptions(const Settings& settings, std::string_vi
     // Requests to end are for the program, which may be in the middle of a map.
     constexpr const char* kLeaveSignalsAlone = "-Xrs";
     constexpr size_t kKilobyte = 1024;
-    std::vector<std::string> options = {
-        "-Djava.class.path=" + QjpiGetClassPath(settings, classPath), "-Dqpi.mode.debug=false", kLeaveSignalsAlone,
-        "-XX:ThreadStackSize=" + std::to_string(StackOfThreads() / kKilobyte)};
+    std::vector<std::string> options = {"-Djava.class.path=" + QjpiGetClassPath(settings, classPath),
+                                        "-Dqpi.mode.debug=false", kLeaveSignalsAlone,
+                                        "-XX:ThreadStackSize=" + std::to_string(StackOfThreads() / kKilobyte)};
     options.insert(options.end(), settings.options.begin(), settings.options.end());
     if (settings.waitsForDebugger)
         options.push_back("-agentlib:jdwp=transport=dt_socket,address=" + settings.debugPort +

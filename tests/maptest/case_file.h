@@ -49,9 +49,9 @@ struct Step {
 
     Kind kind;
     int line = 0;
-    std::string card;                ///< Data, Expect, Document
-    std::string text;                ///< Data, Expect: the file's bytes; Run: options; Compile: the map; Document: schema
-    int number = 0;                  ///< Result, CompileFails
+    std::string card;  ///< Data, Expect, Document
+    std::string text;  ///< Data, Expect: the file's bytes; Run: options; Compile: the map; Document: schema
+    int number = 0;    ///< Result, CompileFails
     std::vector<std::string> lines;  ///< Trace, Audit, XmlLog, Findings
 };
 

@@ -110,7 +110,7 @@ TEST(ValuePatterns, AreThoseOfAllTypesThatAValueHas) {
 TEST(ValuePatterns, FitAsExpressionsDo) {
     constexpr int kPatterns = 100, kValues = 60;
     const char* const kPieces[] = {"a", "b",      "(a|b)",  "(ab|a)", "[^a]",   "(a?b)", ".",
-                                   "c", "(a*b)*", "(|ab)c", "[a-c]",  "(x{2})", "\\.",  "(a|b*)"};
+                                   "c", "(a*b)*", "(|ab)c", "[a-c]",  "(x{2})", "\\.",   "(a|b*)"};
     const char* const kCounts[] = {"", "", "", "*", "+", "?", "{2}", "{0,2}", "{1,}", "{1,3}"};
     constexpr std::pair<const char*, wchar_t> kLetters[] = {
         {"a", L'a'}, {"b", L'b'}, {"c", L'c'}, {"x", L'x'}, {".", L'.'}, {"\xF0\x9F\x98\x80", L'\U0001F600'}};
@@ -142,12 +142,8 @@ TEST(ValuePatterns, FitAsExpressionsDo) {
 
 TEST(ValuePatterns, KnowTheClassesOfSchemas) {
     const std::tuple<const char*, const char*, const char*> kCases[] = {
-        {"[a-z-[aeiou]]+", "xyz", "xaz"},
-        {"\\i\\c*", "a-1", "1-a"},
-        {"\\p{Lu}\\P{Lu}", "\xC3\x89x", "xx"},
-        {"\\p{IsGreek}+", "\xCE\xB1\xCE\xB2", "a"},
-        {"^$", "^$", ""},
-        {".", "x", "\n"},
+        {"[a-z-[aeiou]]+", "xyz", "xaz"},           {"\\i\\c*", "a-1", "1-a"}, {"\\p{Lu}\\P{Lu}", "\xC3\x89x", "xx"},
+        {"\\p{IsGreek}+", "\xCE\xB1\xCE\xB2", "a"}, {"^$", "^$", ""},          {".", "x", "\n"},
         {"\\s\\S\\d\\D\\w\\W", " x1xx ", "xx1xx "},
     };
     for (const auto& [pattern, right, wrong] : kCases) {
@@ -159,10 +155,11 @@ TEST(ValuePatterns, KnowTheClassesOfSchemas) {
 
 TEST(ElementCounts, AreToldWhenTheyAreTooHigh) {
     const ScratchFolder folder;
-    ASSERT_FALSE(WriteFileSafely(folder / "v.xsd",
-                                 "<xs:schema xmlns:xs='http://www.w3.org/2001/XMLSchema'><xs:element name='v'>"
-                                 "<xs:complexType><xs:sequence><xs:element name='a' maxOccurs='3'/><xs:element name='b'/>"
-                                 "</xs:sequence></xs:complexType></xs:element></xs:schema>"));
+    ASSERT_FALSE(
+        WriteFileSafely(folder / "v.xsd",
+                        "<xs:schema xmlns:xs='http://www.w3.org/2001/XMLSchema'><xs:element name='v'>"
+                        "<xs:complexType><xs:sequence><xs:element name='a' maxOccurs='3'/><xs:element name='b'/>"
+                        "</xs:sequence></xs:complexType></xs:element></xs:schema>"));
     DocumentReader reader({.location = "v.xsd", .mapPath = folder / "map.qmc"});
     const std::pair<const char*, const char*> kCases[] = {
         {"<a/><a/><a/><b/>", ""},

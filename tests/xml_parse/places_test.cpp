@@ -255,8 +255,9 @@ TEST(DocumentSchemas, DoNotStayWithTheNextDocument) {
 TEST(DocumentEntities, HaveToBeDeclared) {
     Folder folder;
     folder.Add("some.dtd", "<!ENTITY known 'k'><!ELEMENT a ANY><!ATTLIST a b CDATA #IMPLIED>");
-    folder.Add("a.xsd",
-               "<xs:schema xmlns:xs='http://www.w3.org/2001/XMLSchema'><xs:element name='a' type='xs:string'/></xs:schema>");
+    folder.Add(
+        "a.xsd",
+        "<xs:schema xmlns:xs='http://www.w3.org/2001/XMLSchema'><xs:element name='a' type='xs:string'/></xs:schema>");
     const std::string path = folder.Path("map.qmc");
     const ParseSettings kSettings[] = {{.verification = Verification::WellFormed, .mapPath = path},
                                        {.mapPath = path},

@@ -126,7 +126,7 @@ class MarkupWriter {
     std::vector<Group> groups_;
     std::optional<Encoding> named_;  ///< by the declaration that is being written
     FragmentCheck fragments_;
-    std::string typePrefix_;         ///< with its colon, for the value of the open tag's xsi:type
+    std::string typePrefix_;  ///< with its colon, for the value of the open tag's xsi:type
     std::unordered_map<uint16_t, Tags> tags_;
     std::unordered_set<uint16_t> declaring_;  ///< types whose tags had the declarations
     std::unordered_map<uint16_t, TypeFacts> facts_;

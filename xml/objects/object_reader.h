@@ -116,7 +116,7 @@ class ObjectReader : public DocumentEvents {
     uint32_t end_ = 0;
     std::string value_;
     std::u16string decoded_, qualified_;
-    std::vector<std::u16string> elementNames_;        ///< of those that are open, for the run log
+    std::vector<std::u16string> elementNames_;      ///< of those that are open, for the run log
     std::vector<Prefixes::Binding> outerPrefixes_;  ///< of the element of any name that is open
 
     struct KnownName {

@@ -5,8 +5,8 @@
 #include <string_view>
 #include <vector>
 #include <xercesc/internal/XMLScanner.hpp>
-#include <xercesc/validators/common/GrammarResolver.hpp>
 #include <xercesc/validators/common/ContentSpecNode.hpp>
+#include <xercesc/validators/common/GrammarResolver.hpp>
 #include <xercesc/validators/datatype/DatatypeValidatorFactory.hpp>
 #include <xercesc/validators/datatype/InvalidDatatypeValueException.hpp>
 #include <xercesc/validators/datatype/UnionDatatypeValidator.hpp>
@@ -49,7 +49,8 @@ bool CardValidator::checkContent(xercesc::XMLElementDecl* element, xercesc::QNam
         declared.getDefaultValue() || (declared.getMiscFlags() & xercesc::SchemaSymbols::XSD_NILLABLE) != 0;
     const bool hasPattern = type && (!value.empty() || !mayBeEmpty);
     const std::u16string fault = hasPattern ? FaultOfPattern(*type, value) : std::u16string();
-    const xercesc::ContentSpecNode* const parts = getCurrentTypeInfo() ? getCurrentTypeInfo()->getContentSpec() : nullptr;
+    const xercesc::ContentSpecNode* const parts =
+        getCurrentTypeInfo() ? getCurrentTypeInfo()->getContentSpec() : nullptr;
     const bool hasRightParts = SchemaValidator::checkContent(element, children, count, failing);
     if (!getErrorOccurred()) TellFaultOfPattern(fault);
     return hasRightParts || (*failing < count && TellTooMany(parts, {children, count}, *failing));

@@ -1,5 +1,5 @@
-// Whether a piece of markup is whole, so that it changes nothing around it: what a rule gives for elements or attributes
-// of any name is written as it is.
+// Whether a piece of markup is whole, so that it changes nothing around it: what a rule gives for elements or
+// attributes of any name is written as it is.
 #pragma once
 
 #include <memory>

@@ -1,6 +1,7 @@
 // Memory for one parser. It ends a parse whose document grows out of all proportion to its size: entities in entities,
-// which the parser itself counts only where elements hold them. It hears when a run has to end, also where the parser is
-// busy with one tag for long. And it frees what the parser forgets, such as a part of each document type that is a file.
+// which the parser itself counts only where elements hold them. It hears when a run has to end, also where the parser
+// is busy with one tag for long. And it frees what the parser forgets, such as a part of each document type that is a
+// file.
 #pragma once
 
 #include <cstddef>

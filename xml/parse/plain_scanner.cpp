@@ -283,7 +283,8 @@ PlainScanner::Step PlainScanner::ReadStartTag() {
                                                                   : of.nameSpace;
         attributes_.push_back({{of.local, nameSpace, of.prefix},
                                std::u16string_view(values_).substr(found.valueBegin, found.valueEnd - found.valueBegin),
-                               found.whole, found.value});
+                               found.whole,
+                               found.value});
     }
     if (HasTwins()) return Step::Stops;
 
@@ -312,7 +313,9 @@ bool PlainScanner::HasTwins() {
                 if (attributes_[i].name.IsSameAs(attributes_[before].name)) return true;
         return false;
     }
-    const auto key = [](const Attribute& attribute) { return std::pair(attribute.name.local, attribute.name.nameSpace); };
+    const auto key = [](const Attribute& attribute) {
+        return std::pair(attribute.name.local, attribute.name.nameSpace);
+    };
     std::vector<std::pair<std::u16string_view, std::u16string_view>> names(count);
     std::ranges::transform(attributes_, names.begin(), key);
     std::ranges::sort(names);

@@ -93,7 +93,7 @@ class PlainScanner : public DocumentEvents::Prefixes {
     std::set<std::u16string, std::less<>> nameSpaces_;
     std::vector<Declaration> declarations_;
     std::unordered_map<std::u16string_view, size_t> innermost_;  ///< by prefix: number of its declaration, from 1
-    uint64_t scope_ = 1;  ///< another number whenever declarations come or go
+    uint64_t scope_ = 1;                                         ///< another number whenever declarations come or go
 
     std::vector<const KnownName*> open_;
     std::vector<OpenAttribute> found_;

@@ -135,8 +135,10 @@ int32_t InitiateInputTraversal(EXITPARAM* parameters, const DataHandler* handler
     });
 }
 int32_t InitiateOutputTraversal(EXITPARAM* parameters, const DataHandler* handler) {
-    return Guarded(
-        [&] { return parameters && handler ? TellOutput(*parameters, *handler, HandlerKind::Native) : int32_t(QPI_NULL_ARGUMENT); });
+    return Guarded([&] {
+        return parameters && handler ? TellOutput(*parameters, *handler, HandlerKind::Native)
+                                     : int32_t(QPI_NULL_ARGUMENT);
+    });
 }
 
 int32_t InitiateJavaInputTraversal(EXITPARAM* parameters, void* adapter, void* handler) {

@@ -7,7 +7,9 @@
 #include "design/compiler/compiler.h"
 #include "design/compiler/type_names.h"
 #include "design/mapcheck/names_that_fit.h"
+#include "design/mapcheck/several_values.h"
 #include "design/ruleparse/ruleparse.h"
+#include "formats/adapters.h"
 
 namespace weft::mapcheck {
 namespace {
@@ -84,6 +86,7 @@ void MapAnalysis::Run(const std::u16string& map) {
     for (const Call& call : calls_) CheckCall(call);
     CheckCircles();
     CheckAudits();
+    CheckFiles();
     findings_.Sort();
 }
 
@@ -151,6 +154,8 @@ void MapAnalysis::OpenCard(uint16_t map, uint16_t number, const SourceCardEx& ca
     try {
         compiler::CompiledCard& added = compiler::AddCard(c_, map, card, isInput);
         if (runtime_ != kNoAppliance) CheckForAppliance(map, added, card);
+        if (isInput && !card.bIntegralMode && card.dwFetchUnit == 1)
+            singles_.insert(static_cast<uint16_t>(c_.cards.size() - 1));
         if (DescribeType(c_, added.record.type).kind != OperandClass::Category) return;
         added.record.type = 0;
         report(Message::CardOfCategory, FormatTemplate(Text(Message::CardOfCategory), NameOf(map), name),
@@ -306,6 +311,14 @@ void MapAnalysis::CheckRule(uint16_t map, const std::u16string& object, const st
         if (IsSound(ownCard)) CheckValue({map, ownCard, node}, target.has_value(), object, text, rule, report);
     }
 
+    // What does not fit may be the function that stands in for a map.
+    constexpr Message kMisfits[] = {Message::BadFunctionArgument, Message::OutputType, Message::OutputItem};
+    const std::u16string taken = found.empty() ? std::u16string() : WhyNotThatMap(map, rule);
+    for (Finding& finding : found) {
+        const bool isMisfit = std::ranges::find(kMisfits, finding.message) != std::end(kMisfits);
+        if (isMisfit && !taken.empty()) finding.reason = taken;
+    }
+
     const auto isCause = [](const Finding& finding) {
         return finding.message == Message::UnknownType || finding.message == Message::UnknownMap ||
                finding.message == Message::UnknownComment;
@@ -323,13 +336,20 @@ void MapAnalysis::CheckRule(uint16_t map, const std::u16string& object, const st
     }
 }
 
-std::u16string MapAnalysis::WhyNotValid(uint16_t map, const std::u16string& text, const RuleText& rule) const {
-    if (rule.IsTooLong()) return Text("LongRule");
+std::u16string MapAnalysis::WhyNotThatMap(uint16_t map, const RuleText& rule) const {
     for (const std::u16string& word : rule.Words()) {
-        if (word.find(kNoBreakSpace) != word.npos) return Text("NoBreakSpace");
         const bool isFunction = NameType(word.c_str()) != int32_t(Opcode::TypeName);
         if (isFunction && MapTable::HasName(*known_[map].place.source, word))
             return FormatTemplate(Text("NameOfFunction"), word);
+    }
+    return {};
+}
+
+std::u16string MapAnalysis::WhyNotValid(uint16_t map, const std::u16string& text, const RuleText& rule) const {
+    if (rule.IsTooLong()) return Text("LongRule");
+    if (std::u16string taken = WhyNotThatMap(map, rule); !taken.empty()) return taken;
+    for (const std::u16string& word : rule.Words()) {
+        if (word.find(kNoBreakSpace) != word.npos) return Text("NoBreakSpace");
         if (IsReservedWord(word.c_str()) && FindCard(c_, map, ToUtf8(word)))
             return FormatTemplate(Text("NameOfWord"), word);
     }
@@ -342,7 +362,14 @@ std::u16string MapAnalysis::WhyNotValid(uint16_t map, const std::u16string& text
     if (at > 0 && text[at - 1] == ':' && IsReservedWord(std::u16string(word).c_str()))
         return WhyUnknownCard(c_, map, word, false);
     if (const std::u16string habit = WhyNotWritten(text, at); !habit.empty()) return habit;
-    if (const std::u16string call = WhyNotCalled(text, at, rule.Error()); !call.empty()) return call;
+    const OpenCall call = CallAt(text, at);
+    const bool joins = EqualFolded(call.name, u"AND") || (EqualFolded(call.name, u"OR") && rest.starts_with(u','));
+    if (joins) return FormatTemplate(Text("JoinedConditions"), call.name);
+    const compiler::MapSourceAt& source = *known_[map].place.source;
+    const bool isMap = NameType(call.name.c_str()) == int32_t(Opcode::TypeName);
+    if (!call.name.empty() && isMap && !MapTable::HasName(source, call.name))
+        return WhyUnknownMap(MapTable::NamesIn(source), ToUtf8(NameOf(map)), call.name);
+    if (const std::u16string why = WhyNotCalled(text, at, call, rule.Error()); !why.empty()) return why;
     return FormatTemplate(Text(rest.empty() ? "FailsAtEnd" : "FailsAt"), rule.Error(), rest);
 }
 
@@ -362,6 +389,7 @@ void MapAnalysis::CheckValue(const compiler::RuleObject& target, bool hasObject,
 
     RuleTypes types(checked);
     types.Check(hasObject);
+    if (hasObject) CheckNumberOfValues(checked);
     const compiler::MapSourceAt& source = *known_[map].place.source;
     for (const MapCall& call : types.Calls()) {
         if (const std::optional<uint16_t> called = FindMap(map, call.map)) {
@@ -440,6 +468,22 @@ bool MapAnalysis::IsSeries(const ObjectNode& object) const {
         return other->component == object.component && other->occurrence != 0 && other->occurrence <= maximum;
     });
     return maximum - numbered != 1;
+}
+
+void MapAnalysis::CheckNumberOfValues(const CheckedRule& rule) {
+    const ObjectNode* object = rule.target.node;
+    while (object->parent && object->component == 0) object = object->parent;  // partitions are as many as their type
+    if (IsSeries(*object)) return;
+    const std::optional<SeveralValues> several = FindSeveralValues(rule, singles_);
+    if (!several) return;
+    std::u16string reason = FormatTemplate(Text("OnlyTheFirst"), several->text, rule.object);
+    if (!several->onlyOne.empty()) reason += u' ' + FormatTemplate(Text("OnlyTheFirstMeant"), several->onlyOne);
+    const std::vector<PathPart> path = compiler::ReadPath(several->reference.data);
+    rule.report({.message = Message::OnlyTheFirst,
+                 .text = FormatTemplate(Text(Message::OnlyTheFirst), rule.map, rule.object, several->text),
+                 .name = several->text,
+                 .passage = rule.text.Find(path.back().name.substr(0, path.back().name.find(u'['))),
+                 .reason = std::move(reason)});
 }
 
 /// Parts of a series are built by a map that is called for each object, or by naming one.
@@ -720,6 +764,37 @@ void MapAnalysis::CheckAudits() {
                    .text = FormatTemplate(Text(Message::BadAudit), NameOf(0), setting),
                    .name = setting,
                    .reason = FormatTemplate(Text("Audit"), setting)});
+    }
+}
+
+void MapAnalysis::CheckFiles() {
+    constexpr uint16_t kCreate = 1;
+    const MapPlace place = known_[0].place;
+    const std::string folder(SplitPath(ToUtf8(place.source->path)).folder);
+    std::map<std::string, std::u16string> writers;
+    order_ = kBeforeRules;
+    for (const bool isInput : {true, false}) {
+        for (uint16_t i = 1;; ++i) {
+            Owned<SourceCardEx> card;
+            if (!(isInput ? GetInputCardEx : GetOutputCardEx)(place.source->handle, place.number, i, &card)) break;
+            if (card.byIOType != kAdapterFile) continue;
+            const std::u16string name(TextView(card.lpszName)), file(TextView(card.lpszFileName));
+            if (file.empty()) {
+                Report(0, {.message = Message::NoFile,
+                           .text = FormatTemplate(Text(Message::NoFile), NameOf(0), name),
+                           .object = name,
+                           .reason = FormatTemplate(Text("NoFile"), name)});
+                continue;
+            }
+            // What is appended, or written only where there are data, may be meant for one file.
+            if (isInput || card.wMapSuccessAction != kCreate || file.starts_with(u"/dev/")) continue;
+            const auto [writer, isFirst] = writers.emplace(AbsolutePath(ToUtf8(file), folder), name);
+            if (isFirst) continue;
+            Report(0, {.message = Message::SameFile,
+                       .text = FormatTemplate(Text(Message::SameFile), NameOf(0), name, writer->second),
+                       .object = name,
+                       .reason = FormatTemplate(Text("SameFile"), writer->second, name, file)});
+        }
     }
 }
 

@@ -169,8 +169,12 @@ Field MakeField(const Column& column, const CardColumn*& item, CharsetCode chars
     field.width = field.card.size != 0 ? field.card.size : column.width;
     field.hasLength = field.card.IsRaw() && (column.kind == ValueKind::Binary || column.kind == ValueKind::Float);
     if (!field.card.IsRaw()) field.converter = ConverterFor(field.card.charset);
+    const bool isNumber = column.kind == ValueKind::Whole || column.kind == ValueKind::Decimal || column.kind == ValueKind::Float;
+    const bool isDateItem = field.card.form == CardColumn::Form::Text;
+    field.isSpelled = field.card.spelling && (isDateItem ? IsDate(column.kind) : isNumber);
     const bool isFitted = IsDate(column.kind) && field.card.size != 0;
-    field.isPlain = field.card.form <= CardColumn::Form::Number && IsPlainCharset(field.card.charset) && !isFitted;
+    field.isPlain = field.card.form <= CardColumn::Form::Number && IsPlainCharset(field.card.charset) && !isFitted &&
+                    !field.isSpelled;
     for (int byte = 0; byte < 256; ++byte) field.card.hasPairs |= IsLeadByte(uint8_t(byte), field.card.charset);
     return field;
 }
@@ -183,13 +187,24 @@ std::string_view BytesBehind(const QueryBlock& block, const char (&at)[6], size_
     return {reinterpret_cast<const char*>(&block) + start, length};
 }
 
-RowFormat::RowFormat(const QueryBlock& block) : isFixed(block.cForm == 'F'), release(block.cRelease) {
+namespace {
+
+std::string_view BehindColumns(const QueryBlock& block, std::string_view entries) {
+    if (entries.empty()) return {};
+    const char* end = reinterpret_cast<const char*>(&block) + BlockSize(&block);
+    return {entries.data() + entries.size(), end};
+}
+
+}  // namespace
+
+RowFormat::RowFormat(const QueryBlock& block, const DateRules& dates) : isFixed(block.cForm == 'F'), release(block.cRelease) {
     RowLayout layout;
     std::memcpy(&layout, block.Layout, sizeof layout);
     delimiter = Bytes(layout.Delimiter, NumberIn(layout.nDelimiter));
     terminator = Bytes(layout.Terminator, NumberIn(layout.nTerminator));
     const std::string_view entries =
         BytesBehind(block, block.nColumnsAt, NumberIn(block.nColumns) * sizeof(ColumnEntry));
+    std::string_view patterns = BehindColumns(block, entries);
     for (size_t at = 0; at < entries.size(); at += sizeof(ColumnEntry)) {
         const auto& entry = *reinterpret_cast<const ColumnEntry*>(entries.data() + at);
         constexpr size_t kJapanese = 1;
@@ -204,6 +219,12 @@ RowFormat::RowFormat(const QueryBlock& block) : isFixed(block.cForm == 'F'), rel
         column.charset = CharsetCode(NumberIn(entry.nCharset));
         if (column.charset == kCharsetNative && NumberIn(entry.nLanguage) == kJapanese)
             column.charset = kCharsetShiftJis;
+        const std::string pattern(patterns.substr(0, patterns.find('\0')));
+        patterns.remove_prefix(std::min(patterns.size(), pattern.size() + 1));
+        if (!pattern.empty()) {
+            column.spelling =
+                column.form == CardColumn::Form::Number ? SpellingOfNumbers(pattern) : SpellingOfDates(pattern, dates);
+        }
         columns.push_back(std::move(column));
     }
 }
@@ -243,6 +264,7 @@ bool Field::FromCard(std::string& value) const {
     using Form = CardColumn::Form;
     if (card.form == Form::Bytes || value.empty()) return true;
     if (converter) converter->FromCard(value);
+    if (isSpelled) return card.spelling->FromCard(value);
     if (card.form == Form::Integer || card.form == Form::Float) value = DigitsOf(value, card);
     if (card.form != Form::Packed && card.form != Form::Zoned) return true;
     const auto digits = (card.form == Form::Packed ? PackedToDigits : ZonedToDigits)(value, card.places);
@@ -252,7 +274,11 @@ bool Field::FromCard(std::string& value) const {
 
 void Field::ToCard(std::string& value) const {
     using Form = CardColumn::Form;
-    if (IsDate(column->kind) && !card.IsRaw()) FitDate(value, card.size);
+    if (isSpelled) {
+        card.spelling->ToCard(value);
+    } else if (IsDate(column->kind) && !card.IsRaw()) {
+        FitDate(value, card.size);
+    }
     if (card.form == Form::Integer || card.form == Form::Float) value = RawNumberOf(value, card, width);
     if (card.form == Form::Packed || card.form == Form::Zoned) {
         // As everywhere in the system, what does not fit is seen in the data.

@@ -28,6 +28,8 @@ set(CMAKE_CXX_VISIBILITY_PRESET hidden)
 set(CMAKE_C_VISIBILITY_PRESET hidden)
 set(CMAKE_VISIBILITY_INLINES_HIDDEN ON)
 set(CMAKE_EXPORT_COMPILE_COMMANDS ON)
+# A shared library that is built anew changes nothing for those that link it.
+set(CMAKE_LINK_DEPENDS_NO_SHARED ON)
 set(CMAKE_LIBRARY_OUTPUT_DIRECTORY ${CMAKE_BINARY_DIR}/bin)
 set(CMAKE_RUNTIME_OUTPUT_DIRECTORY ${CMAKE_BINARY_DIR}/bin)
 set(CMAKE_BUILD_RPATH_USE_ORIGIN ON)
@@ -98,7 +100,8 @@ function(weft_test name)
     _weft_sources()
     add_executable(${name} ${sources})
     target_link_libraries(${name} PRIVATE weft_options ${ARG_LINKS} GTest::gtest GTest::gtest_main)
-    gtest_discover_tests(${name} TEST_PREFIX ${name}. DISCOVERY_TIMEOUT 60 PROPERTIES TIMEOUT 300)
+    gtest_discover_tests(${name} TEST_PREFIX ${name}. DISCOVERY_TIMEOUT 60
+                         PROPERTIES TIMEOUT 300 LABELS "${WEFT_TEST_LABELS}")
 endfunction()
 
 function(weft_server_test name)
@@ -107,7 +110,7 @@ function(weft_server_test name)
     target_link_libraries(${name} PRIVATE weft_options ${ARG_LINKS} GTest::gtest GTest::gtest_main)
     add_test(NAME ${name} COMMAND ${name})
     # Clients of databases keep memory until the process ends.
-    set_tests_properties(${name} PROPERTIES TIMEOUT 600 ENVIRONMENT
+    set_tests_properties(${name} PROPERTIES TIMEOUT 600 LABELS "${WEFT_TEST_LABELS}" ENVIRONMENT
         "ASAN_OPTIONS=detect_leaks=0:alloc_dealloc_mismatch=0")
 endfunction()
 
@@ -122,7 +125,7 @@ endfunction()
 
 # For tests in whose process a Java machine starts: it uses faults for its own ends, and never gives its memory back.
 function(weft_java_environment test)
-    set_tests_properties(${test} PROPERTIES TIMEOUT 300 ENVIRONMENT
+    set_tests_properties(${test} PROPERTIES TIMEOUT 300 LABELS "${WEFT_TEST_LABELS}" ENVIRONMENT
         "ASAN_OPTIONS=detect_leaks=0:handle_segv=0:alloc_dealloc_mismatch=0")
 endfunction()
 

@@ -28,13 +28,17 @@ std::string PlaceOf(OpenFile& card, uint64_t offset) {
 
 }  // namespace
 
+std::string DescribeObject(OpenFile& card, const NotedObject& object) {
+    const std::string source = card.Name();
+    const std::string name(SplitPath(std::string_view(source)).Name());
+    return name + PlaceOf(card, card.burstStart + object.dwOffset) + ": " + object.lpszText;
+}
+
 void NotedObjects::Add(OpenFile& card, std::span<const NotedObject> first, uint32_t count) {
     (card.card->input ? inputs_ : outputs_) += count;
-    const std::string source = card.Name();
     for (const NotedObject& object : first) {
         if (lines_.size() == kMostLines) return;
-        const std::string name(SplitPath(std::string_view(source)).Name());
-        lines_.push_back({card.card, name + PlaceOf(card, card.burstStart + object.dwOffset) + ": " + object.lpszText});
+        lines_.push_back({card.card, DescribeObject(card, object)});
     }
 }
 

@@ -15,6 +15,9 @@ namespace weft::maprun {
 struct OpenFile;
 struct RunCard;
 
+/// "orders.txt line 28: " and the object's text.
+std::string DescribeObject(OpenFile& card, const NotedObject& object);
+
 class NotedObjects {
   public:
     /// `first` of the `count` that a card has.

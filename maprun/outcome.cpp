@@ -26,7 +26,17 @@ std::string MapRun::Reason(int32_t code) const {
     code = std::abs(code);
     const bool isOfData = code == kMapCompleted || code == kMapInputInvalid ||
                           std::ranges::find(kWarningCodes, code) != std::end(kWarningCodes);
-    return isOfData || trouble.empty() ? trouble + invalid.Text() + losses.Text() : trouble;
+    std::string reason = isOfData || trouble.empty() ? trouble + invalid.Text() : trouble;
+    const std::vector<std::string> lines = remarks.Lines();
+    if (reason.empty() && lines.size() == 1) return lines[0];
+    for (const std::string& line : lines) reason += "\n  " + line;
+    return reason;
+}
+
+uint16_t MapRun::CodeWithLosses(uint16_t code) const {
+    const bool fails = remarks.Losses() > lossesOfBursts && Classify(code, options.dwFailFlags).succeeded &&
+                       !Classify(kMapOutContainsErrWarn, options.dwFailFlags).succeeded;
+    return fails ? uint16_t{kMapOutContainsErrWarn} : code;
 }
 
 std::string CardName(bool input, uint16_t number) {

@@ -9,6 +9,7 @@
 #include "formats/run_codes.h"
 #include "host/clock.h"
 #include "host/paths.h"
+#include "host/remarks.h"
 #include "host/texts.h"
 #include "maprun/adapters/adapter_card.h"
 #include "maprun/adapters/application_card.h"
@@ -334,13 +335,27 @@ void RunFiles::BeginRun() {
     nextCard_ = 0;
     if (!map_) return;
     map_->burstCount = map_->restarts = map_->failedBurst = 0;
-    map_->invalid = map_->losses = {};
+    map_->invalid = {};
+    map_->remarks.Clear(Remarks::Kind::Value);
+    map_->lossesOfBursts = map_->remarks.Losses();
     for (RunCard& card : map_->cards) static_cast<CardCourse&>(card) = {};
 }
 
-void RunFiles::Note(NotedObjects MapRun::*list, int32_t card, std::span<const NotedObject> first, uint32_t count) {
+void RunFiles::NoteInvalid(int32_t card, std::span<const NotedObject> first, uint32_t count) {
     OpenFile* const file = Find(card);
-    if (map_ && file && file->Flush()) (map_->*list).Add(*file, first, count);
+    if (map_ && file && file->Flush()) map_->invalid.Add(*file, first, count);
+}
+
+void RunFiles::NoteLosses(int32_t card, std::span<const NotedObject> first, uint32_t count) {
+    OpenFile* const file = Find(card);
+    if (!map_ || !file || !file->card || !file->Flush()) return;
+    std::string& known = file->card->losses;
+    for (const NotedObject& object : first) {
+        const std::string text = DescribeObject(*file, object);
+        map_->remarks.Add(Remarks::Kind::Value, text);
+        known += (known.empty() ? "" : "\n") + text;
+    }
+    map_->remarks.AddUnnamed(Remarks::Kind::Value, count - static_cast<uint32_t>(first.size()));
 }
 
 int32_t RunFiles::CardDone(int32_t handle, uint32_t bytes, bool moreFollows, uint16_t code) {
@@ -348,6 +363,7 @@ int32_t RunFiles::CardDone(int32_t handle, uint32_t bytes, bool moreFollows, uin
     if (!file || !file->card) return -1;
     RunCard& card = *file->card;
     file->isDone = true;
+    if (!card.input) code = map_->CodeWithLosses(code);
     card.code = code;
     card.burstBytes = bytes;
     card.bytes += bytes;
@@ -359,15 +375,18 @@ int32_t RunFiles::CardDone(int32_t handle, uint32_t bytes, bool moreFollows, uin
 }
 
 uint16_t RunFiles::SettleAdapters(uint16_t code, bool isOver) {
+    code = map_->CodeWithLosses(code);
     uint16_t outcome = Classify(code, map_->options.dwFailFlags).succeeded ? uint16_t{0} : code;
     const auto Note = [&](uint16_t failure) {
+        if (failure == 0) failure = map_->CodeWithLosses(0);
         if (outcome == 0 && failure != 0) outcome = code = failure;
     };
     if (call_->chain) Note(SettleTransactions(*call_, *map_, outcome, isOver));
     for (const bool input : {false, true}) {
         for (RunCard& card : map_->cards) {
             OpenFile* file = card.input == input ? Find(card.handle) : nullptr;
-            if (file) Note(file->bytes->Settle(outcome, isOver));
+            const bool keeps = input && map_->hasLostSentData && card.success != SuccessAction::Keep;
+            if (file) Note(file->bytes->Settle(keeps && outcome == 0 ? uint16_t{kMapOutputAdptFail} : outcome, isOver));
         }
     }
     return code;
@@ -404,6 +423,7 @@ uint16_t RunFiles::BurstDone(uint16_t code) {
     const bool succeeded = Classify(code, map_->options.dwFailFlags).succeeded;
     const bool restarts = !succeeded && RestartsAfter(code);
     if (!succeeded && !restarts && map_->failedBurst == 0) map_->failedBurst = code;
+    map_->lossesOfBursts = map_->remarks.Losses();
     for (RunCard& card : map_->cards) {
         OpenFile* file = Find(card.handle);
         if (!file) continue;
@@ -514,10 +534,16 @@ void RunFiles::FillSlots() {
     };
     slots_.burstDone = [](void* user, uint16_t code, uint16_t) { return Of(user).BurstDone(code); };
     slots_.invalidObjects = [](void* user, int32_t card, const NotedObject* first, uint32_t shown, uint32_t count) {
-        Of(user).Note(&MapRun::invalid, card, {first, shown}, count);
+        Of(user).NoteInvalid(card, {first, shown}, count);
     };
     slots_.losses = [](void* user, int32_t card, const NotedObject* first, uint32_t shown, uint32_t count) {
-        Of(user).Note(&MapRun::losses, card, {first, shown}, count);
+        Of(user).NoteLosses(card, {first, shown}, count);
+    };
+    slots_.callFailed = [](void* user) {
+        MapRun* const map = Of(user).map_;
+        if (!map) return;
+        TellLoss(map->failedCall.what, map->failedCall.reason);
+        map->hasLostSentData |= map->failedCall.sendsData;
     };
     slots_.lock = [](void* user) { Of(user).Lock().lock(); };
     slots_.unlock = [](void* user) { Of(user).Lock().unlock(); };

@@ -78,7 +78,8 @@ class RunFiles {
     int32_t Fail(RunCard& card, AdapterReturn result, const char* text, std::string_view reason);
     void NoteTrouble(const OpenFile& file);
     int32_t CardDone(int32_t handle, uint32_t bytes, bool moreFollows, uint16_t code);
-    void Note(NotedObjects MapRun::*list, int32_t card, std::span<const NotedObject> first, uint32_t count);
+    void NoteInvalid(int32_t card, std::span<const NotedObject> first, uint32_t count);
+    void NoteLosses(int32_t card, std::span<const NotedObject> first, uint32_t count);
     uint16_t BurstDone(uint16_t code);
     bool RestartsAfter(uint16_t code);
     CriticalSection& Lock() { return call_ && call_->lock ? *call_->lock : LibraryLock(); }

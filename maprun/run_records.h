@@ -14,6 +14,7 @@
 #include "formats/adapters.h"
 #include "formats/resource_names.h"
 #include "host/files.h"
+#include "host/remarks.h"
 #include "host/threads.h"
 #include "maprun/dump_exit.h"
 #include "maprun/map_entries.h"
@@ -92,6 +93,7 @@ struct CardCourse {
     int32_t adapterReturn = 0;       ///< below 0 a failure
     uint16_t code = 0;               ///< the engine's run code
     std::string message;             ///< of a failure
+    std::string losses;              ///< a line for each of the first values that are not whole
     int64_t time = 0;                ///< nanoseconds since 1970; of the data
     std::optional<FileInfo> source;  ///< an input file as it was when it was opened
 };
@@ -124,6 +126,12 @@ struct RunCard : CardCourse {
     bool backupFailed = false;
 
     bool IsFile() const { return PlaceOfData(adapter) == DataPlace::File; }
+};
+
+/// A call of a rule that left the engine.
+struct FailedCall {
+    std::string what, reason;
+    bool sendsData = false;
 };
 
 /// A map of a command line, with its settings, its cards and how its run went.
@@ -166,7 +174,11 @@ struct MapRun {
     EchoPlace auditPlace;  ///< of an audit log in memory
     std::string trouble;   ///< the first file that failed and why, for people
     NotedObjects invalid;
-    NotedObjects losses;  ///< texts that are not whole in an output card
+    Remarks remarks;              ///< whatever has no code of its own
+    uint64_t lossesOfBursts = 0;  ///< of those, in bursts that are done
+    FailedCall failedCall;        ///< the latest
+    /// What a rule sent has not arrived, and nobody asked whether it did: sources may have the only copy.
+    bool hasLostSentData = false;
 
     /// Of all parts of the audit log.
     uint32_t HighestAuditKind() const {
@@ -188,6 +200,8 @@ struct MapRun {
     const CARDINFO& InfoOf(const RunCard& card) const { return cardInfo[IndexOf(card)]; }
     /// Why the run ended with this code, for people; a line for each thing when there are several.
     std::string Reason(int32_t code) const;
+    /// The code to go on with: a loss in this burst fails it where the map wants that of outputs with errors.
+    uint16_t CodeWithLosses(uint16_t code) const;
     void NoteTrouble(std::string_view file, std::string_view reason) {
         if (trouble.empty()) trouble.append(file).append(": ").append(reason);
     }

@@ -12,6 +12,7 @@
 #include "host/files.h"
 #include "host/notices.h"
 #include "host/process.h"
+#include "host/remarks.h"
 #include "host/texts.h"
 #include "maprun/audit_log.h"
 #include "maprun/card_preparation.h"
@@ -33,6 +34,7 @@ class Runner {
     Runner(RunCall& call, MapRun& map) : call_(call), map_(map), files_(&call, &map) {}
 
     int32_t Run() {
+        const RemarksOfThread listening(map_.remarks);
         map_.started = SteadyNanoseconds();
         map_.sequence = ++runsOfProcess;
         uint16_t code = Prepare();
@@ -50,7 +52,8 @@ class Runner {
         }
         const Outcome outcome = Classify(code, map_.options.dwFailFlags);
         if (outcome.code == kMapCompleted && code != kMapCompleted) map_.invalid = {};  // it does not count
-        if (!outcome.succeeded) map_.losses = {};                                       // nor does what is not written
+        if (!outcome.succeeded && code != kMapOutContainsErrWarn)
+            map_.remarks.Clear(Remarks::Kind::Value);  // nor does what is not written
         if (hasRun) {
             if (!map_.WorksInMemory() && MayFindWorkFiles() &&
                 (map_.options.bDeleteWorkFiles || code == kMapUserAborted))
@@ -72,8 +75,7 @@ class Runner {
     void TellCardObjects() {
         if (!map_.object) return;
         for (const RunCard& card : map_.cards) {
-            const std::string text =
-                card.adapterReturn < 0 ? card.message : map_.invalid.TextOf(card) + map_.losses.TextOf(card);
+            const std::string text = card.adapterReturn < 0 ? card.message : map_.invalid.TextOf(card) + card.losses;
             if (!text.empty()) map_.object.TellError(card.input, card.number, card.code, text);
         }
     }
@@ -81,7 +83,7 @@ class Runner {
     /// Maps that were called may have changed when the next one of the command line calls them.
     void EndChain(bool succeeded) {
         const std::shared_ptr<RunChain> chain = std::move(call_.chain);
-        if (!chain || !succeeded) return;
+        if (!chain || !succeeded || map_.hasLostSentData) return;
         for (const std::string& source : chain->sources)
             if (const std::error_code error = RemoveSource(call_, source)) map_.NoteTrouble(source, error.message());
     }

@@ -7,6 +7,7 @@
 #include "host/append_file.h"
 #include "host/files.h"
 #include "host/folder_watch.h"
+#include "host/remarks.h"
 #include "maprun/host_calls.h"
 #include "maprun/outcome.h"
 #include "maprun/run_files.h"
@@ -188,6 +189,10 @@ void RemoveSettledFiles(const RunCall& call, MapRun& map, bool succeeded) {
                 continue;
             }
             isFlushed = true;
+        }
+        if (card.input && map.hasLostSentData) {
+            TellRemark(card.text + " stays", "what a rule sent has not arrived");
+            continue;
         }
         if (HasChanged(map, card) || (card.input && WillChange(call, map, card))) {
             map.NoteTrouble(card.text, "It changed while the map ran, and stays");

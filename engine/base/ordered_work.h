@@ -15,6 +15,7 @@
 #include <mutex>
 #include <vector>
 
+#include "host/remarks.h"
 #include "host/threads.h"
 
 namespace weft::engine {
@@ -41,7 +42,9 @@ void DoInOrder(size_t threads, const Fill& fill, const Work& work, const Take& t
     size_t given = 0, begun = 0;  // pieces so far
     bool isOver = false;
 
+    Remarks* const remarks = RemarksOfThread::Current();
     const auto run = [&]() -> uint32_t {
+        const RemarksOfThread listening(remarks);
         std::unique_lock guard(lock);
         for (;;) {
             filled.wait(guard, [&] { return isOver || begun < given; });

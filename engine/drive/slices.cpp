@@ -90,6 +90,7 @@ struct Slice {
     CardCodes codes;
     enum { kOfInput, kOfOutput, kLosses, kKinds };
     Faults faults[kKinds];
+    Remarks remarks;
     uint32_t found = 0, built = 0;  // objects
     std::string output;
 };
@@ -124,6 +125,8 @@ class SliceRun {
         for (Faults& some : slice.faults) some = {};
         run_.status.dwObjectsFound = run_.status.dwObjectsBuilt = 0;
         run_.rules->errorTexts.clear();
+        slice.remarks.Clear();
+        const RemarksOfThread listening(slice.remarks);
         try {
             slice.ending = Build(slice, input);
         } catch (...) {
@@ -302,6 +305,7 @@ class SliceSum {
         const uint32_t written = output_.data.Written();
         faults_[Slice::kOfOutput].Add(slice.faults[Slice::kOfOutput], written, Faults::Show::First);
         faults_[Slice::kLosses].Add(slice.faults[Slice::kLosses], written, Faults::Show::Once);
+        remarks_.Add(slice.remarks);
         output_.data.AppendBlock(slice.output);
         input_.consumed = start + slice.consumed;
         run_.status.bInput = 1;
@@ -316,6 +320,7 @@ class SliceSum {
         faults_[Slice::kOfInput].Tell(run_, input_, slots.invalidObjects);
         faults_[Slice::kOfOutput].Tell(run_, output_, slots.invalidObjects);
         faults_[Slice::kLosses].Tell(run_, output_, slots.losses);
+        if (Remarks* const ofRun = RemarksOfThread::Current()) ofRun->Add(remarks_);
         return codes_;
     }
 
@@ -325,6 +330,7 @@ class SliceSum {
     bool isWhole_ = false;
     CardCodes codes_;
     Faults faults_[Slice::kKinds];
+    Remarks remarks_;
 };
 
 }  // namespace

@@ -8,6 +8,7 @@
 #include "engine/report/trace_events.h"
 #include "engine/workspace/card.h"
 #include "host/clock.h"
+#include "host/remarks.h"
 
 namespace weft::engine {
 namespace {
@@ -148,6 +149,11 @@ void Trace::Write(TraceEvent event, const TraceFacts& facts) {
     if (text_.size() >= kBufferSize) Flush();
 }
 
+void Trace::WriteFailedCall(int32_t code, std::string_view text) {
+    if (output_ || Input())
+        text_.append("\r\nExit call failed: ").append(text) += " (" + std::to_string(code) + ")\r\n";
+}
+
 void Trace::Flush() {
     if (failed_ || text_.empty()) return;
     if (!file_.IsOpen()) {
@@ -166,6 +172,8 @@ void Trace::Flush() {
 void Trace::Close(RunCode error, bool halted) {
     if (source_.wanted.file.empty() || !source_.wanted.IsOn()) return;
     if (halted) text_ += TraceText(TraceEvent::Halted, {});
+    if (const Remarks* const remarks = RemarksOfThread::Current())
+        for (const std::string& line : remarks->Lines()) text_ += "\r\nWarning: " + line + "\r\n";
     text_ += TraceText(TraceEvent::EndOfRun, {});
     // The request that failed is not known: zeros stand for its place and its size.
     if (error == kMapNoMemory) text_ += "\r\n *** Memory Error #0: 0.\r\n";

@@ -131,6 +131,8 @@ class Trace {
     bool Output() const { return output_; }
 
     void Write(TraceEvent event, const TraceFacts& facts = {});
+    /// Of a rule that calls out of the engine: what was answered.
+    void WriteFailedCall(int32_t code, std::string_view text);
 
     /// A search for valid data tries much that nobody wants to read about: nothing is written until it is over.
     class Silence {

@@ -34,6 +34,9 @@ void NoteFailure(Run& run, const EXITPARAM& answer) {
     state.errorCode = answer.nReturn;
     state.errorText.assign(answer.szErrMsg, strnlen(answer.szErrMsg, sizeof answer.szErrMsg));
     ++state.failures;
+    run.trace.WriteFailedCall(state.errorCode, state.errorText);
+    const MapEnvironment& slots = run.environment.Slots();
+    if (state.expected == 0 && slots.callFailed) slots.callFailed(slots.user);
     run.CallStatus("Exit call failed");
     run.CallStatus(state.errorText.c_str());
 }

@@ -37,12 +37,26 @@ Value LastErrorMessage(Call& call) {
     return call.KeepText(call.Frame().state.errorText, call.run.texts.native);
 }
 
+class Expectation {
+  public:
+    explicit Expectation(uint32_t& depth) : depth_(depth) { ++depth_; }
+    ~Expectation() { --depth_; }
+    Expectation(const Expectation&) = delete;
+    Expectation& operator=(const Expectation&) = delete;
+
+  private:
+    uint32_t& depth_;
+};
+
 /// The first operand, unless an external call in it failed.
 Value Valid(Call& call) {
-    const uint64_t& failures = call.Frame().state.failures;
-    const uint64_t before = failures;
-    Value value = call.Argument(0);
-    return failures == before ? value : call.Argument(1);
+    RuleState& state = call.Frame().state;
+    const uint64_t before = state.failures;
+    const Value value = [&] {
+        const Expectation expectation(state.expected);
+        return call.Argument(0);
+    }();
+    return state.failures == before ? value : call.Argument(1);
 }
 
 Value Fail(Call& call) {

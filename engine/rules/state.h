@@ -95,6 +95,7 @@ class RuleState {
     int32_t errorCode = 0;
     std::string errorText;
     uint64_t failures = 0;
+    uint32_t expected = 0;      ///< rules that ask whether one did, one inside the other
     uint64_t handleInUsed = 0;  ///< bytes of the HANDLEIN file that the next external call may want
 
     std::unordered_map<uint64_t, SearchedSeries> searches;  ///< by call site and step

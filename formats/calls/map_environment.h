@@ -89,6 +89,8 @@ typedef struct MapEnvironment {
     /* Optional. Reads at a place of a card's file, whatever else is done with the file meanwhile, and leaves its
      * position alone. Bytes read, or -1 when the file cannot do that. */
     int64_t (*readAside)(void* user, int32_t handle, int64_t offset, void* buffer, uint32_t size);
+    /* Optional. The external call that was answered last has failed, and its rule goes on without asking (VALID). */
+    void (*callFailed)(void* user);
 } MapEnvironment;
 
 /* Called while a map runs, with a text to show or null. An answer of 0 asks the engine to stop (run code 1). */

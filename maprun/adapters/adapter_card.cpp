@@ -5,6 +5,7 @@
 
 #include "formats/adapters.h"
 #include "formats/run_codes.h"
+#include "host/remarks.h"
 #include "host/texts.h"
 #include "maprun/host_calls.h"
 #include "maprun/outcome.h"
@@ -59,7 +60,11 @@ bool AdapterCard::Accept(int32_t result) {
     card_.adapterReturn = result;
     const char* done = card_.input ? "DataRetrievedSuccessfully" : "DataPutSuccessfully";
     card_.message = result == 0 ? Text(done) : use_->Message();
-    if (result >= 0 && (result == 0 || ignoresWarnings_)) return true;
+    if (result == 0) return true;
+    if (result > 0 && ignoresWarnings_) {
+        if (use_->HasWarned()) TellLoss(CardName(card_.input, card_.number), card_.message);
+        return true;
+    }
     files_.Map()->NoteTrouble(CardName(card_.input, card_.number), card_.message);
     return false;
 }
@@ -122,7 +127,7 @@ bool AdapterCard::SettleNow(uint16_t code, bool isOver) {
     TellTrace(call, kTraceAdapterBegins, cleanUp);
     const int32_t result = use_->Settle(code, goesOn ? AdapterUse::End::Burst : AdapterUse::End::Card);
     TellTrace(call, kTraceAdapterEnds, cleanUp + " rc=" + std::to_string(result));
-    return result >= 0 || Accept(result);
+    return result == 0 || Accept(result);
 }
 
 uint16_t AdapterCard::Settle(uint16_t code, bool isOver) {
@@ -177,6 +182,7 @@ uint16_t SettleTransactions(const RunCall& call, MapRun& map, uint16_t code, boo
             failure = open.use->IsSource() ? kMapInputAdptFail : kMapOutputAdptFail;
             map.NoteTrouble("rule", open.use->Message());
         }
+        if (open.use->HasWarned()) TellLoss("rule", open.use->Message());
         return true;
     });
     all.erase(end, all.end());

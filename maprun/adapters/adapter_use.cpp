@@ -164,6 +164,10 @@ int32_t AdapterUse::Call(uint8_t& flags) {
     const auto transfer = isSource_ ? api.RMGetResource : api.RMPutResource;
     const int32_t result = transfer(run_->table.get(), adapter_, &flags);
     if (result != 0) message_ = TextView(api.RMGetLastError());
+    // Else a result above 0 is the resource manager's own, such as "all data".
+    int32_t warning = 0;
+    hasWarned_ = result > 0 && api.qpiPropertyGetInteger(adapter_, QPI_ERROR_CODE, 0, &warning) == QPI_SUCCESS &&
+                 warning == result;
     return result;
 }
 
@@ -181,7 +185,7 @@ int32_t AdapterUse::Transfer(bool inBursts) {
     const int32_t result = Call(flags);
     isOpen_ = flags & RM_TRANSACTION_OPEN;
     hasMore_ = inBursts && result >= 0 && !(flags & RM_NO_MORE_DATA);
-    return result == RM_ALL_DATA ? 0 : result;
+    return result == RM_ALL_DATA && !hasWarned_ ? 0 : result;
 }
 
 int32_t AdapterUse::Settle(uint16_t code, End end) {

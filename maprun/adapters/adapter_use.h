@@ -87,6 +87,8 @@ class AdapterUse {
 
     /// Of the last call that did not give 0.
     const std::string& Message() const { return message_; }
+    /// The last call did its work, but the adapter says that something is amiss.
+    bool HasWarned() const { return hasWarned_; }
     /// What a source has given, or a target is to take.
     QPIOBJ* Data() const { return data_; }
     const AdapterApi& Api() const { return run_->api; }
@@ -107,7 +109,7 @@ class AdapterUse {
     const bool isSource_;
     const uint16_t scope_, type_;
     QPIOBJ *card_ = nullptr, *adapter_ = nullptr, *data_ = nullptr;
-    bool isOpen_ = false, hasMore_ = false;
+    bool isOpen_ = false, hasMore_ = false, hasWarned_ = false;
     std::string message_;
 };
 

@@ -3,6 +3,7 @@
 #include "formats/run_codes.h"
 #include "host/blocks.h"
 #include "host/files.h"
+#include "host/remarks.h"
 #include "host/texts.h"
 #include "maprun/exits/outside_call.h"
 #include "maprun/outcome.h"
@@ -59,7 +60,10 @@ bool ApplicationCard::Call(int32_t outcome, bool isCleanup) {
     }
     card_.adapterReturn = parameters_.nReturn;
     card_.message = TextView(parameters_.szErrMsg, sizeof parameters_.szErrMsg);
-    return parameters_.nReturn == 0 || (parameters_.nReturn > 0 && map_.InfoOf(card_).bIgnoreAdapterWarnings);
+    if (parameters_.nReturn <= 0) return parameters_.nReturn == 0;
+    if (!map_.InfoOf(card_).bIgnoreAdapterWarnings) return false;
+    TellLoss(CardName(card_.input, card_.number), card_.message);
+    return true;
 }
 
 size_t ApplicationCard::Read(uint64_t at, char* buffer, size_t size) {

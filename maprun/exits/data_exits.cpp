@@ -7,6 +7,7 @@
 #include "host/blocks.h"
 #include "host/files.h"
 #include "host/paths.h"
+#include "host/remarks.h"
 #include "host/texts.h"
 #include "maprun/adapters/adapter_card.h"
 #include "maprun/exits/outside_call.h"
@@ -25,12 +26,15 @@ std::string PathOf(const OutsideCall& call) {
 
 bool GetFile(OutsideCall& call) {
     const std::string path = PathOf(call);
-    File file = path.empty() ? File() : File(path, FileMode::Read, FileLock::Shared);
+    if (path.empty()) return NotFound(call);
+    const auto Fail = [&](const std::error_code& error) { return NotFound(call, call.name + ": " + error.message()); };
+    File file(path, FileMode::Read, FileLock::Shared);
     const std::optional<uint64_t> size = file ? file.Size() : std::nullopt;
-    if (!size || *size > std::numeric_limits<uint32_t>::max()) return NotFound(call);
+    if (!size) return Fail(file.Error());
+    if (*size > std::numeric_limits<uint32_t>::max()) return Fail(make_error_code(std::errc::file_too_large));
     if (*size == 0) return true;
     Block content(*size);
-    if (file.Read(content.Data(), *size) != *size) return NotFound(call);
+    if (file.Read(content.Data(), *size) != *size) return Fail(file.Error());
     call.parameters.dwFromLen = static_cast<uint32_t>(*size);
     call.parameters.lpDataFromApp = content.Release();
     return true;
@@ -53,7 +57,9 @@ bool TakeData(OutsideCall& call, AdapterUse& use) {
 
 bool PutFile(OutsideCall& call) {
     const std::string path = PathOf(call);
-    return (!path.empty() && !WriteFileSafely(path, call.Data())) || NotFound(call);
+    if (path.empty()) return NotFound(call);
+    const std::error_code error = WriteFileSafely(path, call.Data());
+    return !error || NotFound(call, call.name + ": " + error.message());
 }
 
 /// What stays open is settled with the run.
@@ -66,6 +72,7 @@ bool CallAdapter(OutsideCall& call, const RuleRequest& request) try {
     const int32_t result = use->Transfer(false);
     TellTrace(call.run, kTraceAdapterEnds, shown + "rc=" + std::to_string(result) + " (rule)");
     Tell(call.parameters, result, result == 0 ? std::string_view() : use->Message());
+    if (use->HasWarned()) TellLoss(request.name, use->Message());
     // A source keeps what the rule did not get, even when the map succeeds without it.
     if (request.isSource && result >= 0 && !TakeData(call, *use)) use->Settle(kMapInputAdptFail, AdapterUse::End::Card);
     if (!use->IsOpen()) return true;
@@ -94,6 +101,7 @@ bool GetForRule(OutsideCall& call) {
 }
 
 bool PutForRule(OutsideCall& call) {
+    call.sendsData = true;
     return UseAdapter(call, PutFile);
 }
 

@@ -24,18 +24,31 @@ struct ExitKind {
     uint16_t callType;
     bool (*answer)(OutsideCall& call);
     int32_t hostKind, hostPhase;
+    const char* function;  ///< as rules have it
 };
+/// No service of this machine answers it.
+bool AskService(OutsideCall& call) {
+    return NotFound(call);
+}
 constexpr ExitKind kExits[] = {
-    {EXIT_CALL_EXIT, CallExitEntry, HOST_EXIT_TARGET, HOST_AT_PUT},
-    {EXIT_CALL_RUN, RunMapOfRule, HOST_EXIT_RUN, HOST_AT_RUN},
-    {EXIT_CALL_GET, GetForRule, HOST_EXIT_SOURCE, HOST_AT_EXIT},
-    {EXIT_CALL_PUT, PutForRule, HOST_EXIT_TARGET, HOST_AT_PUT},
-    {EXIT_CALL_FUNCTION_LIBRARY, CallLibraryFunction, HOST_EXIT_TARGET, HOST_AT_PUT},
-    {EXIT_CALL_JAVA, CallJavaExit, HOST_EXIT_TARGET, HOST_AT_PUT},
-    {EXIT_CALL_DBQUERY, AskDatabase, HOST_EXIT_DBQUERY, HOST_AT_EXIT},
-    {EXIT_CALL_DBLOOKUP, AskDatabase, HOST_EXIT_DBLOOKUP, HOST_AT_EXIT},
-    {EXIT_CALL_DDEQUERY, NotFound, HOST_EXIT_SOURCE, HOST_AT_EXIT},  // no service of this machine answers it
+    {EXIT_CALL_EXIT, CallExitEntry, HOST_EXIT_TARGET, HOST_AT_PUT, "EXIT"},
+    {EXIT_CALL_RUN, RunMapOfRule, HOST_EXIT_RUN, HOST_AT_RUN, "RUN"},
+    {EXIT_CALL_GET, GetForRule, HOST_EXIT_SOURCE, HOST_AT_EXIT, "GET"},
+    {EXIT_CALL_PUT, PutForRule, HOST_EXIT_TARGET, HOST_AT_PUT, "PUT"},
+    {EXIT_CALL_FUNCTION_LIBRARY, CallLibraryFunction, HOST_EXIT_TARGET, HOST_AT_PUT, "function of"},
+    {EXIT_CALL_JAVA, CallJavaExit, HOST_EXIT_TARGET, HOST_AT_PUT, "JEXIT"},
+    {EXIT_CALL_DBQUERY, AskDatabase, HOST_EXIT_DBQUERY, HOST_AT_EXIT, "DBQUERY"},
+    {EXIT_CALL_DBLOOKUP, AskDatabase, HOST_EXIT_DBLOOKUP, HOST_AT_EXIT, "DBLOOKUP"},
+    {EXIT_CALL_DDEQUERY, AskService, HOST_EXIT_SOURCE, HOST_AT_EXIT, "DDEQUERY"},
 };
+
+/// "PUT FTP failed", "PUT failed" for a file, "DBLOOKUP failed".
+std::string NameOfFailure(const ExitKind& kind, const std::string& callee, uint16_t adapter) {
+    constexpr uint16_t kAlone[] = {EXIT_CALL_DBQUERY, EXIT_CALL_DBLOOKUP, EXIT_CALL_DDEQUERY};
+    const bool isAlone =
+        std::ranges::find(kAlone, kind.callType) != std::end(kAlone) || PlaceOfData(adapter) == DataPlace::File;
+    return std::string(kind.function) + (isAlone ? "" : " " + callee) + " failed";
+}
 
 /// Returned data belong to the engine, which frees them as a block. An exit may also have given memory of its own.
 void OwnAnswer(EXITPARAM& parameters) {
@@ -105,8 +118,12 @@ int32_t Call(RunFiles& files, uint16_t type, const char* command, const char* na
     const bool worked = PlayBack(call) || HasSucceeded(call, kind->answer(call));
     OwnAnswer(parameters);
     recording.End();
-    if (!worked) TellExitFailed(call.run, kind->hostKind, parameters.nReturn, shown.c_str());
-    return worked;
+    if (worked) return true;
+    TellExitFailed(call.run, kind->hostKind, parameters.nReturn, shown.c_str());
+    std::string reason(call.reason.empty() ? TextView(parameters.szErrMsg, sizeof parameters.szErrMsg) : call.reason);
+    if (reason.empty()) reason = "return code " + std::to_string(parameters.nReturn);
+    call.map.failedCall = {NameOfFailure(*kind, shown, adapter), std::move(reason), call.sendsData};
+    return false;
 }
 
 }  // namespace
@@ -116,8 +133,10 @@ void Tell(EXITPARAM& parameters, int32_t code, std::string_view text) {
     CopyText(parameters.szErrMsg, sizeof parameters.szErrMsg, text);
 }
 
-bool NotFound(OutsideCall& call) {
-    Tell(call.parameters, kAdapterNotFound, Text("AdptAdaptNotFound"));
+bool NotFound(OutsideCall& call, std::string reason) {
+    const std::string text = Text("AdptAdaptNotFound");
+    Tell(call.parameters, kAdapterNotFound, reason.empty() ? text : text + ": " + reason);
+    call.reason = std::move(reason);
     return false;
 }
 

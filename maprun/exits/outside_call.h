@@ -17,6 +17,8 @@ struct OutsideCall {
     MapRun& map;
     EXITPARAM& parameters;
     std::string command, name{};  ///< without resource names
+    std::string reason{};         ///< of a failure, for people; empty: the message of the parameters
+    bool sendsData = false;       ///< what fails may have had the only copy
 
     std::string_view Data() const {
         return {static_cast<const char*>(parameters.lpDataToApp), parameters.lpDataToApp ? parameters.dwToLen : 0};
@@ -29,8 +31,8 @@ using ExitEntry = void(EXITPARAM*);
 ExitEntry* FindExitEntry(const MapRun& map, const std::string& library, const std::string& name);
 
 void Tell(EXITPARAM& parameters, int32_t code, std::string_view text);
-/// The answer when there is nobody to call.
-bool NotFound(OutsideCall& call);
+/// The answer when there is nobody to call, or nothing to get or put; `reason` names what and why.
+bool NotFound(OutsideCall& call, std::string reason = {});
 
 bool CallExitEntry(OutsideCall& call);        ///< EXIT("library", "entry", data)
 bool CallLibraryFunction(OutsideCall& call);  ///< library->function(...)

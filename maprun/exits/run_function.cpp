@@ -3,10 +3,13 @@
 // The maps of such a chain share what RunChain holds, so that a map is loaded once however often it is called. Each run
 // has an instance of its own: a map may call itself.
 
+#include <algorithm>
+
 #include "formats/run_codes.h"
 #include "host/blocks.h"
 #include "host/files.h"
 #include "host/paths.h"
+#include "host/remarks.h"
 #include "host/texts.h"
 #include "maprun/command_line.h"
 #include "maprun/exits/outside_call.h"
@@ -38,8 +41,28 @@ bool Answer(OutsideCall& call, int32_t code, std::string_view wrong, std::string
     return true;
 }
 bool Refuse(OutsideCall& call, int32_t code, std::string_view wrong = {}) {
+    call.reason = ReturnText(code, wrong);
+    while (call.reason.ends_with('.')) call.reason.pop_back();
     TellTrace(call.run, kTraceNoMap, call.command + " - return code " + std::to_string(code));
     return Answer(call, code, wrong, std::to_string(code));
+}
+
+/// Whether somebody may want back what the map was given.
+bool HasTargets(const MapRun& map) {
+    return std::ranges::any_of(map.cards, [](const RunCard& card) {
+        const DataPlace place = PlaceOfData(card.adapter);
+        return !card.input && place != DataPlace::Memory && place != DataPlace::Nowhere;
+    });
+}
+
+/// How it ended, in one line.
+std::string Describe(const MapRun& map, int32_t code) {
+    std::string text = ReturnText(code);
+    while (text.ends_with('.')) text.pop_back();
+    text += " (" + std::to_string(code) + ")";
+    const std::string reason = map.Reason(code);
+    if (!reason.empty()) text += reason.starts_with('\n') ? ":" : ": ";
+    return text + reason;
 }
 
 }  // namespace
@@ -79,7 +102,18 @@ bool RunMapOfRule(OutsideCall& call) {
     const std::string_view data = call.Data();
     int32_t code = ReadMaps(data.substr(std::min(kFront, data.size())), child, path);
     ShowStatus(call.files, Text("MappingRunFunction").c_str(), call.map.status);
-    for (MapRun& map : child.maps) code = RunOneMap(child, map);
+    for (MapRun& map : child.maps) {
+        code = RunOneMap(child, map);
+        call.sendsData |= HasTargets(map);
+        call.map.hasLostSentData |= map.hasLostSentData;
+        // A failure is for the caller's rule to deal with.
+        if (Classify(static_cast<uint16_t>(code), 0).succeeded) {
+            call.map.remarks.Add(map.remarks, map.name + ": ");
+            if (code != kMapCompleted) TellLoss("RUN " + map.name, Describe(map, code));
+        } else {
+            call.reason = Describe(map, code);
+        }
+    }
     ShowStatus(call.files, "", call.map.status);
     return Answer(call, code, child.wrong, child.echo);
 }

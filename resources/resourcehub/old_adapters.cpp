@@ -261,7 +261,8 @@ void OldAdapter::EndTransaction(CQpiConnection& connection, int action) {
     entry(&record);
     record.bCleanup = 0;
     BlockFree(std::exchange(record.lpDataFromApp, nullptr));
-    Report(this, record, "OldAdapter::EndTransaction");
+    // Else a warning of the data would be gone when both are done in one call.
+    if (record.nReturn != 0) Report(this, record, "OldAdapter::EndTransaction");
 }
 
 void OldAdapter::ValidateProperties() {

@@ -8,6 +8,7 @@
 #include "host/clock.h"
 #include "host/fault_guard.h"
 #include "host/process.h"
+#include "host/remarks.h"
 #include "platform/object_values.h"
 #include "resources/resourcehub/adapter_types.h"
 #include "resources/resourcehub/connections.h"
@@ -159,8 +160,10 @@ int32_t RunInThreadOf(const Connection* connection, const std::function<int32_t(
     CallThread* thread = connection ? connection->thread.get() : nullptr;
     if (!thread) return steps();
     const int32_t instance = CurrentInstance::current;
+    Remarks* const remarks = RemarksOfThread::Current();
     return thread->Run([&] {
         const CurrentInstance current(instance);
+        const RemarksOfThread listening(remarks);
         return steps();
     });
 }

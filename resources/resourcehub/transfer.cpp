@@ -39,7 +39,6 @@ void Transfer::Notify(int code) {
 }
 
 int32_t Transfer::Begin() {
-    qpiObjectSetError(adapter_, QPI_SUCCESS, "");
     int32_t result = ParseCommand(hub_, *record_.type, adapter_, direction_ == Direction::Get, listen_);
     if (result < 0) return result;
     if (listen_.event)
@@ -225,8 +224,8 @@ int32_t Transfer::Listen(bool isBurst) {
 // --- One call of the exported functions -----------------------------------------------------------------------------
 
 std::string ErrorTextOf(QPIOBJ* adapter, int32_t result) {
-    if (result == RM_NO_MESSAGES) return "No messages were retrieved.";
     const int code = IntegerOf(adapter, QPI_ERROR_CODE);
+    if (result == RM_NO_MESSAGES && code != result) return "No messages were retrieved.";
     const std::string text = TextOf(adapter, QPI_ERROR_MSG);
     if (!text.empty() && (code < 0) == (result < 0)) return text;
     const char* platformText = qpiErrorGetText(result);
@@ -299,7 +298,10 @@ int32_t MoveData(Hub& hub, AdapterRecord& record, Direction direction, uint8_t& 
                                                 IntegerOf(map, QPI_MAP_WATCH_NUMBER), IntegerOf(map, QPI_MAP_INSTANCE),
                                                 direction == Direction::Put, record.type->Name(), command}));
     }
-    const int32_t result = settles ? SettleTransfer(record, flags) : Transport(hub, record, direction, flags);
+    qpiObjectSetError(adapter, QPI_SUCCESS, "");
+    int32_t result = settles ? SettleTransfer(record, flags) : Transport(hub, record, direction, flags);
+    // With a warning the work is done, and the adapter's object tells what is amiss.
+    if (const int warning = IntegerOf(adapter, QPI_ERROR_CODE); result >= 0 && warning > 0) result = warning;
     if (!record.transfer) TheAdapterObjects().SetUse(adapter, nullptr);
     if (settles && result == QPI_ILLEGAL_CALL) hub.Trace({kModule, 4516}, "%p", adapter);
 

@@ -2,7 +2,7 @@
  *
  * What is put lies in BOX.open until the transaction is committed; BOX.log tells every call. Sources that are read in
  * bursts give as many lines at a time as the card's fetch unit says. If there is a file BOX.torn, they pass through it
- * and are lost there.
+ * and are lost there. With a file BOX.warns, getting ends with a warning.
  */
 #include <stdio.h>
 #include <stdlib.h>
@@ -69,6 +69,11 @@ static int Get(QPIOBJ* adapter, QPIOBJ* connection) {
     const int next = fgetc(box);
     fclose(box);
     Log(adapter, next == EOF ? "get, all" : "get");
+    FILE* warns = Open(adapter, ".warns", "r");
+    if (warns) {
+        fclose(warns);
+        qpiObjectSetError(adapter, 1, "Not all lines could be read.");
+    }
     return next == EOF ? QPI_ALL_DATA : QPI_SUCCESS;
 }
 

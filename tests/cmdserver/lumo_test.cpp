@@ -164,13 +164,62 @@ TEST_F(Lumo, NamesTextsThatAreNotWhole) {
     isTold({"People", "-R0"}, "lost");
     EXPECT_EQ(Read("Target.txt"), "Zo\xEB,Zo\xEB\nuk,uk\nPeter,Pete\nAnn,Ann\n");
     isTold({"People", "-R0", "-S!"}, "has hex 1A in place of");
-    EXPECT_EQ(Read("Target.txt"), "Zo\xEB,Zo\xEB\n\x1Auk,\x1Auk\nPeter,Pete\nAnn,Ann\n");
+    const std::string substituted = "Zo\xEB,Zo\xEB\n\x1Auk,\x1Auk\nPeter,Pete\nAnn,Ann\n";
+    EXPECT_EQ(Read("Target.txt"), substituted);
+
+    // Whoever wants warnings to fail keeps the old target.
+    for (const char* option : {"-F", "-F27"}) {
+        const Outcome outcome = Lumos({"People", "-R0", option, "-OF1B", "-AE", "-TOS"});
+        EXPECT_EQ(outcome.status, 256 - kMapOutContainsErrWarn) << option;
+        EXPECT_TRUE(outcome.output.ends_with(end)) << outcome.output;
+        EXPECT_EQ(Read("Target.txt"), substituted);
+        const std::string loss = "Target.txt line 3: Tag 'Peter' is cut to 4 bytes";
+        EXPECT_NE(Read("People.log").find("<Remark>" + loss + "</Remark>"), std::string::npos);
+        EXPECT_NE(Read("People.qtr").find("Warning: " + loss + "\r\n"), std::string::npos);
+    }
+    EXPECT_EQ(Lumos({"People", "-R0", "-F14"}).status, 0);
 
     // What many records have in common is told once, and keeps no record from the short way.
     std::string many;
     for (int i = 0; i < 1000; ++i) many += "Peter\n";
     Write("Source.txt", many);
     EXPECT_TRUE(Lumos({"People", "-R0"}).output.ends_with("line 1: Tag 'Peter' is cut to 4 bytes\n  and 999 more\n"));
+}
+
+TEST_F(Lumo, NamesCallsOfRulesThatFailed) {
+    Mill mill;
+    mill.Item("Text", kCharsetUtf8);
+    mill.Row("Line", {{"Text"}});
+    mill.Group("Lines", {{"Line", 0, 0}});
+    mill.Map("Main", {{"Source", "Lines"}}, {{"Target", "Lines"}}, {{"Line:Target", "=Send(Line:Source)"}});
+    mill.Map("Send", {{"From", "Line"}}, {{"To", "Line"}},
+             {{"Text:To",
+               "=IF(LEFT(Text:From, 1) = \"?\", VALID(PUT(\"FILE\", \"none/\" + Text:From, \"x\"), \"asked\"), "
+               "\"sent\" + PUT(\"FILE\", \"none/x\", Text:From) + RUN(\"Missing\", \"-IE1 x -OE1\"))"}});
+    const Workshop::Result result = mill.TryCompile("Main");
+    ASSERT_EQ(result.status, kCompiled) << result.object;
+    Write("Calls.qmc", {result.file.begin(), result.file.end()});
+
+    Write("Source.txt", "?a\n");
+    EXPECT_EQ(Lumos({"Calls", "-R0", "-IF1X"}).output, "");  // the rule asks, and has dealt with it
+    EXPECT_FALSE(FileExists(Path("Source.txt")));
+
+    Write("Source.txt", "a\nb\n?c\n");
+    const Outcome outcome = Lumos({"Calls", "-R0", "-IF1X", "-TO"});
+    EXPECT_EQ(outcome.status, 0);
+    EXPECT_EQ(outcome.output, "lumo: " + Path("Calls.qmc") +
+                                  ": done, but:\n"
+                                  "  PUT failed 2 times: none/x: No such file or directory\n"
+                                  "  RUN Missing failed 2 times: The compiled map could not be opened\n  " +
+                                  Path("Source.txt") + " stays: what a rule sent has not arrived\n");
+    EXPECT_EQ(Read("Target.txt"), "sent3\nsent3\nasked\n");
+    EXPECT_EQ(Read("Source.txt"), "a\nb\n?c\n");
+    const std::string trace = Read("Calls.qtr");
+    EXPECT_NE(trace.find("Exit call failed: Adapter not found: none/x: No such file or directory (-99999)"),
+              std::string::npos);
+    Write("Target.txt", "old");
+    EXPECT_EQ(Lumos({"Calls", "-R0", "-F", "-OF1B"}).status, 256 - kMapOutContainsErrWarn);
+    EXPECT_EQ(Read("Target.txt"), "old");
 }
 
 TEST_F(Lumo, SaysWhereAQuoteWasOpenedAndWhatIsLeftUnread) {

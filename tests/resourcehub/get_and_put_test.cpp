@@ -100,6 +100,7 @@ TEST_F(GetAndPut, TellFailures) {
     } cases[] = {
         {kObjectAdapter, "-fail -16", -16, "File read failed"},
         {kOldAdapter, "-fail -45", -45, "The old adapter fails as told."},
+        {kOldAdapter, "-fail 1", 1, "The old adapter fails as told."},  // a warning
         {kObjectAdapter, "-server none", QPI_CONNECTION_FAILED, "OpenConnection couldn't open the connection."},
         {kOldAdapter, "-read nowhere", -14, "There is no such file."},
         {kObjectAdapter, "-read x -DECODE OLD", RM_REFUSED, "RMParseChainingAdapterCommand fails:  Bad command line"},
@@ -110,7 +111,7 @@ TEST_F(GetAndPut, TellFailures) {
         uint8_t flags = RM_CALL_DATA;
         EXPECT_EQ(Get(cards.at(0), flags), c.result) << c.command;
         EXPECT_EQ(RMGetLastError(), c.text);
-        EXPECT_EQ(flags, 0) << "nothing is left to settle";
+        EXPECT_EQ(flags & RM_TRANSACTION_OPEN, 0) << "nothing is left to settle";
     }
     uint8_t flags = RM_CALL_DATA;
     EXPECT_EQ(RMGetResource(nullptr, nullptr, &flags), RM_REFUSED);

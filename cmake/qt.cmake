@@ -1,0 +1,45 @@
+# Modules with Qt. Only designer/ and its tests use them, and only where Qt's headers are.
+#
+#   weft_qt_library(NAME LINKS ...)       a static library: what nobody calls need not be there
+#   weft_qt_classes(TARGET)               makes what Qt needs for its classes; the others here call it
+#   weft_qt_test(NAME LINKS ...)          one GoogleTest program, run without a display
+#
+# Each source of a class with Q_OBJECT ends with #include "moc_NAME.cpp". Without it all classes of a library share one
+# object file, and one that is half written breaks every program.
+
+find_package(Qt6 6.4 QUIET COMPONENTS Core Widgets Test)
+if(NOT Qt6_FOUND)
+    message(STATUS "Qt's headers are not here, so the map designer is left out: scripts/setup --designer brings them")
+endif()
+
+function(weft_qt_classes name)
+    set_target_properties(${name} PROPERTIES AUTOMOC ON AUTORCC ON)
+    # CMake 3.25 does not look at sources that came since it made the classes last.
+    get_target_property(sources ${name} SOURCES)
+    set(known ${CMAKE_CURRENT_BINARY_DIR}/${name}_sources.txt)
+    if(EXISTS ${known})
+        file(READ ${known} before)
+    endif()
+    if(NOT "${before}" STREQUAL "${sources}")
+        file(WRITE ${known} "${sources}")
+        file(REMOVE ${CMAKE_CURRENT_BINARY_DIR}/${name}_autogen/timestamp)
+    endif()
+endfunction()
+
+function(weft_qt_library name)
+    _weft_sources()
+    file(GLOB_RECURSE resources CONFIGURE_DEPENDS ${CMAKE_CURRENT_SOURCE_DIR}/*.qrc)
+    add_library(${name} STATIC ${sources} ${resources})
+    target_link_libraries(${name} PUBLIC weft_options ${ARG_LINKS})
+    weft_qt_classes(${name})
+endfunction()
+
+function(weft_qt_test name)
+    cmake_parse_arguments(PARSE_ARGV 1 ARG "" "" "LINKS")
+    file(GLOB sources CONFIGURE_DEPENDS ${CMAKE_CURRENT_SOURCE_DIR}/*.cpp)
+    add_executable(${name} ${sources})
+    target_link_libraries(${name} PRIVATE weft_options ${ARG_LINKS} Qt6::Test GTest::gtest)
+    weft_qt_classes(${name})
+    gtest_discover_tests(${name} TEST_PREFIX ${name}. DISCOVERY_TIMEOUT 60
+                         PROPERTIES TIMEOUT 300 ENVIRONMENT QT_QPA_PLATFORM=offscreen)
+endfunction()

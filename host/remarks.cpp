@@ -1,0 +1,102 @@
+#include "host/remarks.h"
+
+#include <algorithm>
+#include <utility>
+
+namespace weft {
+namespace {
+
+constexpr size_t kMostKept = 5;  ///< different ones of a kind
+
+thread_local constinit Remarks* current = nullptr;
+
+void Tell(Remarks::Kind kind, std::string_view what, std::string_view why) {
+    if (current) current->Add(kind, what, why);
+}
+
+}  // namespace
+
+void TellLoss(std::string_view what, std::string_view why) {
+    Tell(Remarks::Kind::Loss, what, why);
+}
+void TellRemark(std::string_view what, std::string_view why) {
+    Tell(Remarks::Kind::Remark, what, why);
+}
+
+void Remarks::Add(Kind kind, std::string_view what, std::string_view why) {
+    const std::lock_guard guard(lock_);
+    AddTo(Of(kind), what, why, 1);
+}
+
+void Remarks::AddUnnamed(Kind kind, uint64_t count) {
+    const std::lock_guard guard(lock_);
+    Of(kind).count += count;
+}
+
+void Remarks::Add(const Remarks& others, std::string_view origin) {
+    const std::scoped_lock guard(lock_, others.lock_);
+    for (size_t kind = 0; kind < lists_.size(); ++kind) {
+        const List& from = others.lists_[kind];
+        uint64_t kept = 0;
+        for (const Remark& remark : from.first) {
+            AddTo(lists_[kind], std::string(origin) + remark.what, remark.why, remark.count);
+            kept += remark.count;
+        }
+        lists_[kind].count += from.count - kept;
+    }
+}
+
+void Remarks::AddTo(List& list, std::string_view what, std::string_view why, uint64_t count) {
+    list.count += count;
+    const auto same =
+        std::ranges::find_if(list.first, [&](const Remark& known) { return known.what == what && known.why == why; });
+    if (same != list.first.end()) {
+        same->count += count;
+    } else if (list.first.size() < kMostKept) {
+        list.first.push_back({std::string(what), std::string(why), count});
+    }
+}
+
+void Remarks::Clear() {
+    const std::lock_guard guard(lock_);
+    for (List& list : lists_) list = {};
+}
+void Remarks::Clear(Kind kind) {
+    const std::lock_guard guard(lock_);
+    Of(kind) = {};
+}
+
+uint64_t Remarks::Losses() const {
+    const std::lock_guard guard(lock_);
+    return lists_[static_cast<size_t>(Kind::Value)].count + lists_[static_cast<size_t>(Kind::Loss)].count;
+}
+
+std::vector<std::string> Remarks::Lines() const {
+    const std::lock_guard guard(lock_);
+    std::vector<std::string> lines;
+    uint64_t more = 0;
+    for (const List& list : lists_) {
+        more += list.count;
+        for (const Remark& remark : list.first) {
+            more -= remark.count;
+            std::string line = remark.what;
+            if (remark.count > 1) line += " " + std::to_string(remark.count) + " times";
+            if (!remark.why.empty()) line += ": " + remark.why;
+            lines.push_back(std::move(line));
+        }
+    }
+    if (more != 0) lines.push_back("and " + std::to_string(more) + " more");
+    return lines;
+}
+
+RemarksOfThread::RemarksOfThread(Remarks* remarks) : before_(std::exchange(current, remarks)) {}
+
+RemarksOfThread::~RemarksOfThread() {
+    current = before_;
+}
+
+Remarks* RemarksOfThread::Current() {
+    return current;
+}
+
+}  // namespace weft

@@ -1,0 +1,84 @@
+// What a run has lost, or what else people should hear of it, though no return code tells it. Any module says it where
+// it happens, on the thread that works for the run:
+//
+//     TellLoss("DBLOOKUP failed", "Connection refused");     // data are missing, or are not what they were
+//     TellRemark("old.log stays", "Permission denied");      // no data were lost
+//
+// "done, but DBLOOKUP failed 3 times: Connection refused": the same words are told once. Whoever runs a map shows them
+// to people; a loss fails the run where its settings say so, before any target is replaced. Nobody hears what is told
+// on a thread that works for no run.
+//
+//     Remarks remarks;
+//     const RemarksOfThread listening(remarks);  // until it goes; carried on to threads that take over work
+#pragma once
+
+#include <array>
+#include <cstdint>
+#include <mutex>
+#include <string>
+#include <string_view>
+#include <utility>
+#include <vector>
+
+namespace weft {
+
+/// `what` names the thing and what became of it, `why` the reason, which may be empty. Never with a secret.
+void TellLoss(std::string_view what, std::string_view why = {});
+void TellRemark(std::string_view what, std::string_view why = {});
+
+/// Any thread may call.
+class Remarks {
+  public:
+    /// `Value` is a loss within the data of an output card: nobody hears of it when that is not written after all.
+    enum class Kind : uint8_t { Value, Loss, Remark };
+
+    Remarks() = default;
+    /// Before any thread tells something.
+    Remarks(Remarks&& other) noexcept : lists_(std::move(other.lists_)) {}
+
+    void Add(Kind kind, std::string_view what, std::string_view why = {});
+    /// As many as that, of which nothing else is known.
+    void AddUnnamed(Kind kind, uint64_t count);
+    /// Those of a part of the work; `origin` then stands in front of each.
+    void Add(const Remarks& others, std::string_view origin = {});
+    void Clear();
+    void Clear(Kind kind);
+
+    /// How many there are, values and others.
+    uint64_t Losses() const;
+    /// For people: losses first, and only the first different ones of each kind; then how many more there are.
+    std::vector<std::string> Lines() const;
+
+  private:
+    struct Remark {
+        std::string what, why;
+        uint64_t count;
+    };
+    struct List {
+        std::vector<Remark> first;
+        uint64_t count = 0;  ///< of all, also of those that are not kept
+    };
+    static void AddTo(List& list, std::string_view what, std::string_view why, uint64_t count);
+    List& Of(Kind kind) { return lists_[static_cast<size_t>(kind)]; }
+
+    mutable std::mutex lock_;
+    std::array<List, 3> lists_;  ///< by kind
+};
+
+/// What the calling thread tells goes there while this lives; null: nobody hears it.
+class RemarksOfThread {
+  public:
+    explicit RemarksOfThread(Remarks* remarks);
+    explicit RemarksOfThread(Remarks& remarks) : RemarksOfThread(&remarks) {}
+    ~RemarksOfThread();
+    RemarksOfThread(const RemarksOfThread&) = delete;
+    RemarksOfThread& operator=(const RemarksOfThread&) = delete;
+
+    /// Where the calling thread's remarks go now.
+    static Remarks* Current();
+
+  private:
+    Remarks* const before_;
+};
+
+}  // namespace weft

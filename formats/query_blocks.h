@@ -2,8 +2,8 @@
 // read by the database adapters when it runs. The records hold only characters, so they have no gaps; numbers are
 // decimal texts, offsets count from the end of the QueryBlock. Behind it lie the texts, then a ColumnEntry a column.
 //
-// Last, for rows in which an item spells its numbers or dates otherwise than databases: a text for each column, with its
-// zero. It is the item's pattern (patterns.h), "{DD/MM/YY}", or empty.
+// Last, for rows in which an item spells its numbers or dates otherwise than databases: a text for each column, with
+// its zero. It is the item's pattern (patterns.h), "{DD/MM/YY}", or empty.
 
 #pragma once
 

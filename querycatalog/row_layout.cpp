@@ -177,7 +177,8 @@ bool IsUsual(const NumberPattern& pattern) {
     };
     const bool hasUsualSigns = hasUsualSign(pattern.minus, "-") && hasUsualSign(pattern.plus, "+") &&
                                !pattern.plus.required && !pattern.zero.required;
-    const bool hasUsualPoint = pattern.decimal.text.empty() || (pattern.decimal.text == "." && !pattern.decimal.required);
+    const bool hasUsualPoint =
+        pattern.decimal.text.empty() || (pattern.decimal.text == "." && !pattern.decimal.required);
     return hasUsualSigns && hasUsualPoint && pattern.thousands.text.empty() && pattern.impliedPlaces == 0 &&
            pattern.minFracDigits == 0 && pattern.minIntDigits <= 1;
 }

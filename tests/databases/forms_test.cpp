@@ -143,6 +143,10 @@ TEST_F(DatabaseShop, CardsHaveCharactersOfTheirOwn) {
     EXPECT_EQ(Sql("select name from orders"), "\u30DD\u30DD|\n");
     EXPECT_EQ(Copy(Query("all"), File("Got")), "");
     EXPECT_EQ(Read("Got.txt"), Read("Given.txt"));
+
+    Sql("update orders set name = '5 \u20AC'");
+    const std::string told = Start({WEFT_LUMO, Make(Query("all"), File("Got"))});
+    EXPECT_NE(told.find("Column name lost \u20AC, which SJIS lacks"), told.npos) << told;
 }
 
 }  // namespace

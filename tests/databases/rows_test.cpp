@@ -77,12 +77,15 @@ TEST_P(Databases, CountersAreKeysLikeOthers) {
         EXPECT_EQ(Copy(File("Given"), Table(table, "-UPDATE")), "");
         EXPECT_EQ(Copy(File("Given"), Table(table, "-UPDATE")), "");
         const std::string others = std::string(" from ") + table + " where name = 'new' order by id";
-        EXPECT_EQ(Sql(std::string("select * from ") + table + " where name <> 'new' order by id"), "100|Ann\n200|Bob\n");
+        EXPECT_EQ(Sql(std::string("select * from ") + table + " where name <> 'new' order by id"),
+                  "100|Ann\n200|Bob\n");
         EXPECT_EQ(Sql("select id > 0" + others), isPostgres_ ? "t\nt\n" : "1\n1\n") << Sql("select *" + others);
     }
     // Elsewhere maps give such columns anything, and the database makes the value.
     Sql("delete from a");
-    EXPECT_EQ(Copy(File("Given"), Table("a")), "");
+    const std::string told = Start({WEFT_LUMO, Make(File("Given"), Table("a"))});
+    EXPECT_NE(told.find("a makes the values of column id by itself, and 2 given ones were left out"), told.npos)
+        << told;
     EXPECT_EQ(Sql("select count(*), sum(case when id in (100, 200) then 1 else 0 end) from a"), "3|0\n");
 }
 

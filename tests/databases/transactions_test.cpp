@@ -68,9 +68,11 @@ TEST_F(Transactions, AStopIsHeardWhileTheDatabaseIsBusy) {
                                 Make(File("Given"), Table("slow"))};
     for (const std::string& map : maps) {
         ChildProcess run({WEFT_LUMO, map}, {.folder = Path("")});
-        const std::string busy = "select count(*) from pg_stat_activity where application_name <> 'psql' and "
-                                 "wait_event_type in ('Lock', 'Timeout')";
-        while (Sql(busy) == "0\n") ASSERT_FALSE(run.Wait({.time = std::chrono::milliseconds(20)})) << "it ended too early";
+        const std::string busy =
+            "select count(*) from pg_stat_activity where application_name <> 'psql' and "
+            "wait_event_type in ('Lock', 'Timeout')";
+        while (Sql(busy) == "0\n")
+            ASSERT_FALSE(run.Wait({.time = std::chrono::milliseconds(20)})) << "it ended too early";
         Start({"kill", "-TERM", std::to_string(run.Id())});
         const std::optional<int> code = run.Wait({.time = std::chrono::seconds(20)});
         ASSERT_TRUE(code) << map;

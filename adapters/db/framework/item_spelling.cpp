@@ -30,7 +30,8 @@ class NumberSpelling : public ItemSpelling {
         const NumberScan scan = ScanNumber(style_, value);
         if (!scan.valid) return false;
         value = scan.isNone ? std::string() : scan.value.ToText();
-        if (const size_t point = value.starts_with('-') ? 1 : 0; value.substr(point, 1) == ".") value.insert(point, "0");
+        if (const size_t point = value.starts_with('-') ? 1 : 0; value.substr(point, 1) == ".")
+            value.insert(point, "0");
         return true;
     }
     void ToCard(std::string& value) const override {

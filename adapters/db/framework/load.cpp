@@ -12,6 +12,7 @@
 #include "adapters/db/framework/sql_names.h"
 #include "host/files.h"
 #include "host/process.h"
+#include "host/remarks.h"
 
 namespace weft::db {
 namespace {
@@ -146,7 +147,8 @@ class Load {
     int Refuse(int fault, const PendingRow& row, bool mayBeKept = true) {
         if (isOver_ || connection_.stops.IsStopped()) return fault;
         if (!mayBeKept || !Has(DB_KEEP_BAD_DATA) || !connection_.IsAlive()) {
-            connection_.lastError.insert(0, FormatTemplate(connection_.lastError.empty() ? "Row %d" : "Row %d: ", row.number));
+            connection_.lastError.insert(
+                0, FormatTemplate(connection_.lastError.empty() ? "Row %d" : "Row %d: ", row.number));
             return fault;
         }
         if (!KeepBadData(row.bytes)) return DB_BAD_DATA_NOT_WRITTEN;
@@ -250,6 +252,7 @@ class TableLoad : public Load {
             rowsTogether_ = std::clamp<size_t>(kValuesTogether / fields_.size(), 1, kRowsTogether);
         }
         const int code = StoreAll();
+        TellLostCounters();
         if (code < 0) trace_.Error("Failed after %d rows inserted.", inserted_);
         if (code == 0 && !Has(DB_NO_INSERT)) trace_.Line("%d rows inserted.", inserted_);
         if (code == 0 && updates_) trace_.Line("%d rows updated.", updated_);
@@ -312,6 +315,7 @@ class TableLoad : public Load {
             const Column& column = *fields_[i].column;
             if (roles_[i] == Role::None && !column.isOwn && !areSetsListed) roles_[i] = Role::Set;
             if (roles_[i] == Role::Key && column.isCounter) countedKeys_.push_back(i);
+            if (roles_[i] != Role::Key && column.isCounter) counters_.push_back({i});
             given_.push_back(!column.isOwn);
         }
         return 0;
@@ -350,7 +354,7 @@ class TableLoad : public Load {
             trace_.Error("Failed to insert a row (rc = %d).", code);
             return code;
         }
-        ++inserted_;
+        CountInserted(row);
         return CountStatement();
     }
 
@@ -362,8 +366,9 @@ class TableLoad : public Load {
         for (const PendingRow& pending : rows) AddValues(insertMany_, pending.row);
         int64_t count = 0;
         const int code = insertMany_.statement->Run(insertMany_.columns, insertMany_.values, count);
-        if (code == 0) inserted_ += int64_t(rows.size());
-        return code;
+        if (code != 0) return code;
+        for (const PendingRow& pending : rows) CountInserted(pending.row);
+        return 0;
     }
 
     std::string Progress() const override {
@@ -397,6 +402,22 @@ class TableLoad : public Load {
             if (given[i] && fields_[i].column->madeBy.empty()) insert.places.push_back(i);
         }
         return Begin(insert, InsertText(given, rows), "The insert statement to be executed is: %s", rows);
+    }
+    void CountInserted(const Row& row) {
+        ++inserted_;
+        for (Counter& counter : counters_) {
+            const std::string& value = row[counter.field].text;
+            if (value.find_first_not_of('0') != value.npos) ++counter.lostValues;  // 0 is what maps give for nothing
+        }
+    }
+    void TellLostCounters() const {
+        for (const Counter& counter : counters_) {
+            if (counter.lostValues == 0) continue;
+            TellLoss(
+                FormatTemplate("%s makes the values of column %s by itself, and %d given ones were left out",
+                               TextOf(adapter_, DB_TABLE), fields_[counter.field].column->name, counter.lostValues),
+                "with -UPDATE, KEYS of the query file are kept");
+        }
     }
     int Insert(const Row& row, int64_t& rows) {
         // A counter that rows are found by keeps its value: with another one no row would ever be found again.
@@ -495,6 +516,11 @@ class TableLoad : public Load {
     bool updates_ = false;
     std::vector<bool> given_;  ///< the columns whose values new rows get from the card
     std::vector<size_t> countedKeys_;
+    struct Counter {
+        size_t field;
+        int64_t lostValues = 0;
+    };
+    std::vector<Counter> counters_;  ///< that are no keys
     bool givesCounter_ = false;
     std::map<std::vector<bool>, LoadStatement> inserts_;
     LoadStatement insertMany_;

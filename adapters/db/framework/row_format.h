@@ -19,7 +19,8 @@ class TextConverter {
   public:
     virtual ~TextConverter() = default;
     virtual void FromCard(std::string& text) = 0;
-    virtual void ToCard(std::string& text) = 0;
+    /// Answers the first character that the card's set lacks, and has a substitute now; 0: it has all.
+    virtual char32_t ToCard(std::string& text) = 0;
 };
 
 /// How the card has one column.

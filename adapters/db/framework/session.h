@@ -37,7 +37,8 @@ int Call(QPIOBJ* adapter, Connection& connection, Work&& work) {
     } catch (const std::bad_alloc&) {
         code = DB_NO_MEMORY;
     }
-    if (code < 0 || code == DB_ROWS_REJECTED) qpiObjectSetError(adapter, code, FailureText(code, connection.lastError).c_str());
+    if (code < 0 || code == DB_ROWS_REJECTED)
+        qpiObjectSetError(adapter, code, FailureText(code, connection.lastError).c_str());
     connection.trace = {};
     return code;
 }

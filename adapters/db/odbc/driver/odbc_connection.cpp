@@ -158,7 +158,8 @@ int OdbcConnection::DescribeTable(const std::string& quotedName, std::vector<Col
 
 std::string OdbcConnection::GivesCounters() const {
     constexpr int kFirstWithIdentities = 10;
-    const bool mayRefuse = product_ == "PostgreSQL" && atoi(session_->Info(SQL_DBMS_VER).c_str()) >= kFirstWithIdentities;
+    const bool mayRefuse =
+        product_ == "PostgreSQL" && atoi(session_->Info(SQL_DBMS_VER).c_str()) >= kFirstWithIdentities;
     return mayRefuse ? " OVERRIDING SYSTEM VALUE" : "";
 }
 

@@ -37,7 +37,8 @@ class QueryStatement : public Statement, RowReader {
     int Execute();
     /// While it lives, who stops the map also ends what the database does.
     StopListener::Wait Wait() {
-        return {connection_.stops, &statement_, [](void* statement) { static_cast<OdbcStatement*>(statement)->Cancel(); }};
+        return {connection_.stops, &statement_,
+                [](void* statement) { static_cast<OdbcStatement*>(statement)->Cancel(); }};
     }
 
     OdbcConnection& connection_;

@@ -1,17 +1,61 @@
 #include "host/append_file.h"
 
+#include <fcntl.h>
+#include <sys/stat.h>
 #include <unistd.h>
 
 #include <algorithm>
 #include <array>
+#include <cerrno>
 #include <charconv>
 #include <climits>
 #include <vector>
 
+#include "host/descriptor.h"
+#include "host/links.h"
 #include "host/process.h"
 
 namespace weft {
 namespace {
+
+constexpr std::chrono::seconds kPatience(60);
+/// What is written at once lies together, whoever else writes.
+constexpr uint64_t kPiece = 16 * 1024 * 1024;
+
+uid_t OwnerOf(int handle) {
+    struct stat status = {};
+    return fstat(handle, &status) == 0 ? status.st_uid : uid_t(-1);
+}
+
+/// How many bytes of an addition, which began there, came to be written.
+uint64_t CountAdded(File& target, uint64_t from, File& addition) {
+    std::vector<char> there(64 * 1024), added(there.size());
+    uint64_t count = 0;
+    for (size_t same = there.size(); same == there.size(); count += same) {
+        const size_t size = std::min(target.ReadAt(from + count, there.data(), there.size()),
+                                     addition.ReadAt(count, added.data(), added.size()));
+        same =
+            size_t(std::mismatch(there.begin(), there.begin() + ptrdiff_t(size), added.begin()).first - there.begin());
+    }
+    if (count == addition.Size() || from + count == target.Size()) return count;
+    // Others wrote behind it, and perhaps begin as the addition goes on. What was cut off ends with a block of the
+    // disk.
+    constexpr uint64_t kBlock = 4096;
+    const uint64_t blocks = std::max((from + count) / kBlock * kBlock, from) - from;
+    return std::max(blocks, count / kPiece * kPiece);
+}
+
+/// Whatever lies behind these bytes moves up.
+std::error_code TakeOut(File& target, uint64_t from, uint64_t count) {
+    if (count == 0) return {};
+    std::vector<char> piece(std::min(kPiece, target.Size().value_or(0) - from));
+    while (const size_t got = target.ReadAt(from + count, piece.data(), piece.size())) {
+        if (!target.Seek(from) || !target.Write(piece.data(), got)) return target.Error();
+        from += got;
+    }
+    if (from + count < target.Size()) return make_error_code(std::errc::io_error);
+    return target.Truncate(from) ? std::error_code() : target.Error();
+}
 
 /// A link that leads nowhere: it is there whole or not at all, and a file system writes it down before what follows.
 /// Where links cannot be made, nothing is noted.
@@ -24,38 +68,70 @@ class AppendNote {
         path_.append(CutText(parts.Name(), kLongestName)).append(".adding.tmp");
     }
 
+    /// In place of one that is there. False when that one stays, as it may in a folder that many write.
+    bool Write(const std::string& text) const {
+        if (symlink(text.c_str(), path_.c_str()) == 0) return true;
+        if (errno != EEXIST) return false;
+        const std::string other = path_ + ".tmp";
+        unlink(other.c_str());
+        if (symlink(text.c_str(), other.c_str()) == 0 && rename(other.c_str(), path_.c_str()) == 0) return true;
+        unlink(other.c_str());
+        return false;
+    }
     void Write(const FileInfo& target, const std::string& addition) const {
-        const std::string text = FormatTemplate("%d %d %s", target.number, target.size, addition);
-        (void)!symlink(text.c_str(), path_.c_str());
+        Write(FormatTemplate("%d %d %s", target.number, target.size, addition));
     }
     void Remove() const { unlink(path_.c_str()); }
 
     /// What is left of an addition that nobody finished goes.
-    bool Settle(File& target, const FileInfo& info) const {
+    std::error_code Settle(File& target, const FileInfo& info) const {
+        const Descriptor note(open(path_.c_str(), O_PATH | O_NOFOLLOW | O_CLOEXEC));
+        if (!note.IsOpen()) return {};
         std::array<char, PATH_MAX> buffer;
-        const ssize_t length = readlink(path_.c_str(), buffer.data(), buffer.size());
-        if (length < 0) return true;
-        const char* end = buffer.data() + length;
+        const ssize_t length = readlinkat(note.Number(), "", buffer.data(), buffer.size());
+        const std::string text(buffer.data(), size_t(std::max<ssize_t>(length, 0)));
+        const char* end = text.data() + text.size();
         uint64_t number = 0, size = 0;
-        auto at = std::from_chars(buffer.data(), end, number);
+        auto at = std::from_chars(text.data(), end, number);
         if (at.ptr < end) at = std::from_chars(at.ptr + 1, end, size);
-        const bool isOurs = at.ec == std::errc() && number == info.number && size <= info.size && at.ptr < end;
-        // An addition that is gone was added whole.
-        if (isOurs && FileExists(Exactly(std::string(at.ptr + 1, end))) && !target.Truncate(size)) return false;
+        const bool isOfTarget = at.ec == std::errc() && number == info.number && size <= info.size && at.ptr < end;
+        // Others could have put it there to have the file cut. One that stays would be obeyed again and again.
+        const uid_t author = OwnerOf(note.Number());
+        const bool isTrusted = author == geteuid() || author == OwnerOf(target.Handle());
+        if (isOfTarget && isTrusted && Write(text)) {
+            File addition = OpenAddition(std::string(at.ptr + 1, end), author);
+            // One that is gone was added whole.
+            if (addition)
+                if (const std::error_code error = TakeOut(target, size, CountAdded(target, size, addition)))
+                    return error;
+        }
         Remove();
-        return true;
+        return {};
     }
 
   private:
+    /// Only a file that the note's author has written: he could learn from the target what others hold.
+    static File OpenAddition(const std::string& path, uid_t author) {
+        File file = File::Adopt(open(path.c_str(), O_RDONLY | O_NOFOLLOW | O_NONBLOCK | O_CLOEXEC));
+        struct stat status;
+        const bool isHis =
+            file && fstat(file.Handle(), &status) == 0 && S_ISREG(status.st_mode) && status.st_uid == author;
+        return isHis ? std::move(file) : File();
+    }
+
     std::string path_;
 };
 
-bool CopyAll(File& from, File& to) {
-    constexpr size_t kPiece = 1024 * 1024;
-    std::vector<char> buffer(std::min<uint64_t>(from.Size().value_or(0) + 1, kPiece));
-    while (const size_t got = from.Read(buffer.data(), buffer.size()))
-        if (!to.Write(buffer.data(), got)) return false;
-    return !from.Error();
+/// At the end, wherever that is by then: other programs add without a lock.
+std::error_code AddAll(File& from, File& to, Durable durable) {
+    if (fcntl(to.Handle(), F_SETFL, O_APPEND) != 0) return {errno, std::system_category()};
+    std::vector<char> piece(std::min(from.Size().value_or(0) + 1, kPiece));
+    bool isAdded = true;
+    while (const size_t got = isAdded ? from.Read(piece.data(), piece.size()) : 0)
+        isAdded = to.Write(piece.data(), got);
+    isAdded = isAdded && !from.Error() && (durable == Durable::No || to.Flush());
+    fcntl(to.Handle(), F_SETFL, 0);
+    return isAdded ? std::error_code() : from.Error() ? from.Error() : to.Error();
 }
 
 }  // namespace
@@ -63,24 +139,35 @@ bool CopyAll(File& from, File& to) {
 std::error_code AppendFile(const PathArg& path, const PathArg& addition, Durable durable) {
     File from(addition, FileMode::Read);
     if (!from) return from.Error();
-    if (!GetFileInfo(Exactly(path))) {
+    std::error_code error;
+    const std::string target = FollowLinks(ResolvePath(Exactly(path)), error);
+    if (error) return error;
+    if (!GetFileInfo(Exactly(target))) {
         if (durable == Durable::Yes && !from.Flush()) return from.Error();
-        if (!RenameFileIfNew(Exactly(addition), path)) return {};
+        if (!RenameFileIfNew(Exactly(addition), target)) return {};
     }
-    constexpr std::chrono::seconds kPatience(60);
-    File to = OpenAlone(Exactly(path), kPatience);
+    File to = OpenAlone(Exactly(target), kPatience);
     if (!to) return to.Error();
-    const AppendNote note(to.Path());
-    if (const std::optional<FileInfo> before = GetFileInfo(Exactly(path)); !before || !note.Settle(to, *before))
-        return to.Error();
-    const std::optional<FileInfo> info = GetFileInfo(Exactly(path));
-    if (!info || !to.Seek(info->size)) return to.Error();
+    const AppendNote note(target);
+    std::optional<FileInfo> info = GetFileInfo(Exactly(target));
+    if (info) error = note.Settle(to, *info);
+    if (!error) info = GetFileInfo(Exactly(target));
+    if (error || !info) return error ? error : make_error_code(std::errc::no_such_file_or_directory);
     note.Write(*info, AbsolutePath(from.Path(), CurrentFolder()));
-    const bool isAdded = CopyAll(from, to) && (durable == Durable::No || to.Flush());
-    const std::error_code error = isAdded ? RemoveFile(from.Path()) : from.Error() ? from.Error() : to.Error();
-    if (error) to.Truncate(info->size);
+    error = AddAll(from, to, durable);
+    if (!error) error = RemoveFile(from.Path());
+    // While a part is left, the note has to stay.
+    if (error && TakeOut(to, info->size, CountAdded(to, info->size, from))) return error;
     note.Remove();
     return error;
+}
+
+std::error_code UndoAppending(const PathArg& path, uint64_t sizeBefore, const PathArg& addition) {
+    File from(addition, FileMode::Read);
+    if (!from) return from.Error();
+    if (!GetFileInfo(Exactly(path))) return {};
+    File to = OpenAlone(Exactly(path), kPatience);
+    return to ? TakeOut(to, sizeBefore, CountAdded(to, sizeBefore, from)) : to.Error();
 }
 
 }  // namespace weft

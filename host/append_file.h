@@ -3,7 +3,8 @@
 //     if (std::error_code error = AppendFile("/data/day.txt", "/data/day.txt.tmp")) ...
 //
 // While the bytes are copied, a note beside the file says how long it was before and what is being added. A process
-// that is killed meanwhile leaves the note; whoever adds next cuts the file back first.
+// that is killed meanwhile leaves the note; whoever adds next takes that part out first. What other programs wrote
+// behind it stays.
 #pragma once
 
 #include <system_error>
@@ -15,5 +16,8 @@ namespace weft {
 /// Adds the bytes of a finished file to the end of another one, or puts it there when there is none; the finished file
 /// is gone then. Waits while others add to the same file. When it fails, both files are as they were.
 std::error_code AppendFile(const PathArg& path, const PathArg& addition, Durable durable = Durable::Yes);
+
+/// Takes out what was written of an addition that had begun when the file had `sizeBefore` bytes.
+std::error_code UndoAppending(const PathArg& path, uint64_t sizeBefore, const PathArg& addition);
 
 }  // namespace weft

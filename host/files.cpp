@@ -15,6 +15,7 @@
 
 #include "host/clock.h"
 #include "host/descriptor.h"
+#include "host/links.h"
 #include "host/process.h"
 #include "host/threads.h"
 
@@ -89,11 +90,6 @@ size_t MoveAll(Byte* data, size_t size, Call call) {
     return done;
 }
 
-/// /dev/stdout and the like, which the shell may have led to a file.
-bool IsStream(const std::string& nativePath) {
-    return nativePath.starts_with("/dev/") && !nativePath.starts_with("/dev/shm/");
-}
-
 /// A stream of this process is written through its own handle: opening the file behind it again would forget how far it
 /// has come.
 int OpenStream(const std::string& nativePath) {
@@ -106,24 +102,29 @@ bool IsReadOnly(const std::string& nativePath, const struct stat& status) {
     return !(status.st_mode & kAnyWrite) || access(nativePath.c_str(), W_OK) != 0;
 }
 
-/// Errors when a file stands there that must not be removed or replaced.
-std::error_code CheckReplaceable(const std::string& nativePath) {
-    std::optional<struct stat> status = Status(nativePath);
+/// Errors when something stands there that must not be removed. Of others' files only the folder decides, as for `rm`,
+/// unless nobody may write them.
+std::error_code CheckRemovable(const std::optional<struct stat>& status) {
     if (!status) return {};
     if (S_ISDIR(status->st_mode)) return ErrorOf(EISDIR);
     if (S_ISCHR(status->st_mode) || S_ISBLK(status->st_mode)) return ErrorOf(EPERM);
-    return IsReadOnly(nativePath, *status) ? ErrorOf(EACCES) : std::error_code();
+    return status->st_mode & kAnyWrite ? std::error_code() : ErrorOf(EACCES);
+}
+
+/// Errors when a file stands there that must not be replaced.
+std::error_code CheckReplaceable(const std::string& nativePath) {
+    const std::optional<struct stat> status = Status(nativePath);
+    if (const std::error_code error = CheckRemovable(status)) return error;
+    return status && IsReadOnly(nativePath, *status) ? ErrorOf(EACCES) : std::error_code();
 }
 
 /// What a link leads to, also when that is not there yet; other paths as they are.
-std::string WithoutLinks(const std::string& nativePath) {
-    std::error_code error;
-    std::filesystem::path end = std::filesystem::canonical(nativePath, error);
-    if (!error) return end.string();
-    // Of /dev/stdout and its like only the system knows where they lead.
-    if (error != std::errc::no_such_file_or_directory || Status(nativePath)) return nativePath;
-    std::filesystem::path next = std::filesystem::read_symlink(nativePath, error);
-    return error ? nativePath : WithoutLinks((std::filesystem::path(nativePath).parent_path() / next).string());
+std::string WithoutLinks(const PathArg& path, std::error_code& error) {
+    const std::string end = FollowLinks(ResolvePath(Exactly(path)), error);
+    if (error || !IsStream(end)) return end;
+    std::error_code isNoFile;
+    const std::filesystem::path file = std::filesystem::canonical(end, isNoFile);
+    return isNoFile ? end : file.string();
 }
 
 std::error_code RenameNative(const std::string& source, const std::string& target) {
@@ -216,11 +217,17 @@ std::optional<FileInfo> InfoOf(const std::string& native) {
 File::File(const PathArg& path, FileMode mode, FileLock lock)
     : path_(ResolvePath(mode == FileMode::Read || mode == FileMode::ReadWrite ? path : Exactly(path))) {
     int flags = OneWayForPipes(OpenFlags(mode) | O_CLOEXEC, path_);
+    std::string end = path_;
+    if (mode != FileMode::Read) {
+        end = FollowLinks(path_, error_);
+        if (error_) return;
+        if (!IsStream(end)) flags |= O_NOFOLLOW;  // nobody puts another link there meanwhile
+    }
     int failure = 0;
     do {
         Close();
         handle_ = mode == FileMode::Append ? OpenStream(path_) : -1;
-        if (handle_ < 0) handle_ = Retry([&] { return open(path_.c_str(), flags, kEveryone); });
+        if (handle_ < 0) handle_ = Retry([&] { return open(end.c_str(), flags, kEveryone); });
         failure = handle_ < 0 ? errno : Check(handle_, mode);
         if (failure || lock == FileLock::None) break;
         const int lockKind = lock == FileLock::Shared ? LOCK_SH : LOCK_EX;
@@ -347,7 +354,9 @@ File OpenAlone(const PathArg& path, std::chrono::milliseconds patience) {
     }
 }
 
-FileReplacement::FileReplacement(const PathArg& path) : target_(WithoutLinks(ResolvePath(Exactly(path)))) {
+FileReplacement::FileReplacement(const PathArg& path) {
+    target_ = WithoutLinks(path, error_);
+    if (error_) return;
     std::optional<struct stat> old = Status(target_);
     if (old && !S_ISREG(old->st_mode)) {
         file_ = File(target_, FileMode::ReadWrite);
@@ -449,7 +458,7 @@ std::error_code RemoveFile(const PathArg& path) {
     const std::string native = ResolvePath(Exactly(path));
     // Where nothing is, threads need not wait for each other's turn to change the folder.
     if (struct stat status; lstat(native.c_str(), &status) != 0) return LastError();
-    if (std::error_code error = CheckReplaceable(native)) return error;
+    if (std::error_code error = CheckRemovable(Status(native))) return error;
     return ErrorUnless(unlink(native.c_str()) == 0);
 }
 
@@ -462,15 +471,17 @@ std::error_code RenameFile(const PathArg& from, const PathArg& to) {
 }
 
 std::error_code ReplaceFile(const PathArg& path, const PathArg& finished, Durable durable) {
-    const std::string target = WithoutLinks(ResolvePath(Exactly(path)));
-    if (const std::error_code error = CheckReplaceable(target)) return error;
+    std::error_code error;
+    const std::string target = WithoutLinks(path, error);
+    if (!error) error = CheckReplaceable(target);
+    if (error) return error;
     File source(finished, FileMode::Read);
     if (!source) return source.Error();
     const std::optional<struct stat> old = Status(target);
     if (old)
-        if (const std::error_code error = TakeOver(source.Handle(), *old)) return error;
+        if (error = TakeOver(source.Handle(), *old); error) return error;
     if (durable == Durable::Yes && !source.Flush()) return source.Error();
-    const std::error_code error = RenameNative(source.Path(), target);
+    error = RenameNative(source.Path(), target);
     const bool isFolderClosed = error == std::errc::permission_denied || error == std::errc::operation_not_permitted;
     return isFolderClosed && old ? Overwrite(target, source) : error;
 }

@@ -25,14 +25,14 @@ std::string PathOf(const std::string& name) {
 SharedMemory::SharedMemory(const std::string& name, size_t size, const std::function<void(void*)>& prepare) {
     const std::string path = PathOf(name);
     for (;;) {
-        *this = Find(name);
+        *this = Find(name, size);
         if (*this || error_ != std::errc::no_such_file_or_directory) return;
         // It gets its name only when it is ready.
         const Descriptor file(open(kFolder, O_TMPFILE | O_RDWR | O_CLOEXEC, kOwnerOnly));
         // Room that is not there would end the process when the memory is used.
         const int failure = !file.IsOpen() ? errno : posix_fallocate(file.Number(), 0, off_t(size));
         error_ = {failure, std::system_category()};
-        if (failure || !Map(file.Number())) return;
+        if (failure || !Map(file.Number(), size)) return;
         if (prepare) prepare(data_);
         const std::string unnamed = "/proc/self/fd/" + std::to_string(file.Number());
         isNew_ = linkat(AT_FDCWD, unnamed.c_str(), AT_FDCWD, path.c_str(), AT_SYMLINK_FOLLOW) == 0;
@@ -60,14 +60,18 @@ SharedMemory::~SharedMemory() {
     if (data_) munmap(data_, size_);
 }
 
-SharedMemory SharedMemory::Find(const std::string& name) {
+SharedMemory SharedMemory::Find(const std::string& name, size_t size) {
     SharedMemory memory;
-    const Descriptor file(open(PathOf(name).c_str(), O_RDWR | O_CLOEXEC | O_NOFOLLOW));
+    const std::string path = PathOf(name);
+    const Descriptor file(open(path.c_str(), O_RDWR | O_CLOEXEC | O_NOFOLLOW | O_NONBLOCK));
     if (file.IsOpen()) {
-        memory.Map(file.Number());
-    } else {
-        memory.error_ = {errno, std::system_category()};
+        memory.Map(file.Number(), size);
+        return memory;
     }
+    memory.error_ = {errno, std::system_category()};
+    struct stat status;
+    const bool isTaken = lstat(path.c_str(), &status) == 0 && (!S_ISREG(status.st_mode) || status.st_uid != geteuid());
+    if (isTaken) memory.error_ = make_error_code(std::errc::permission_denied);
     return memory;
 }
 
@@ -75,9 +79,16 @@ void SharedMemory::Remove(const std::string& name) {
     unlink(PathOf(name).c_str());
 }
 
-bool SharedMemory::Map(int handle) {
+/// Of memory that others made or can reach, nothing is believed.
+bool SharedMemory::Map(int handle, size_t size) {
+    constexpr mode_t kPermissions = 0777;
     struct stat status = {};
-    fstat(handle, &status);
+    const bool isOwn = fstat(handle, &status) == 0 && S_ISREG(status.st_mode) && status.st_uid == geteuid() &&
+                       (status.st_mode & kPermissions) == kOwnerOnly;
+    if (!isOwn || size_t(status.st_size) < size) {
+        error_ = make_error_code(std::errc::permission_denied);
+        return false;
+    }
     void* data = mmap(nullptr, size_t(status.st_size), PROT_READ | PROT_WRITE, MAP_SHARED, handle, 0);
     if (data == MAP_FAILED) {
         error_ = {errno, std::system_category()};

@@ -4,6 +4,7 @@
 //     memory.As<Table>()->lock.Lock();
 //
 // It outlives its processes until it is removed or the machine is restarted. Only processes of the same user reach it.
+// Anybody may take a name first: then the error is std::errc::permission_denied, and another name will do.
 #pragma once
 
 #include <pthread.h>
@@ -18,15 +19,15 @@ namespace weft {
 class SharedMemory {
   public:
     SharedMemory() = default;
-    /// Opens the memory of that name with the size that it has, or makes it: `prepare` fills the zeros of the new one
-    /// before anyone else can see it. An object that is false tells why in Error().
+    /// Opens the memory of that name, which has this size at least, or makes it: `prepare` fills the zeros of the new
+    /// one before anyone else can see it. An object that is false tells why in Error().
     SharedMemory(const std::string& name, size_t size, const std::function<void(void*)>& prepare = {});
     SharedMemory(SharedMemory&& other) noexcept;
     SharedMemory& operator=(SharedMemory&& other) noexcept;
     ~SharedMemory();
 
-    /// Only opens it: false when there is none.
-    static SharedMemory Find(const std::string& name);
+    /// Only opens it: false when there is none of this size or more.
+    static SharedMemory Find(const std::string& name, size_t size = 1);
     /// The name is free again; whoever has the memory keeps it.
     static void Remove(const std::string& name);
 
@@ -41,7 +42,7 @@ class SharedMemory {
     }
 
   private:
-    bool Map(int handle);
+    bool Map(int handle, size_t size);
 
     void* data_ = nullptr;
     size_t size_ = 0;

@@ -1,8 +1,13 @@
 #include "launcher/wildcards.h"
 
 #include <algorithm>
+#include <utility>
 
+#include "formats/adapter_words.h"
+#include "host/child_process.h"
 #include "host/paths.h"
+#include "host/shell_text.h"
+#include "host/texts.h"
 
 namespace weft::launcher {
 namespace {
@@ -24,6 +29,36 @@ std::string Replace(std::string_view text, std::string_view wildcard) {
         }
     }
     return result;
+}
+
+/// Options that take a word for a name or for data; others may be the command itself.
+bool IsPlainOption(std::string_view word) {
+    constexpr std::string_view kOptions[] = {"-file", "-f",     "-stdin", "-<",    "-trace",
+                                             "-t",    "-audit", "-a",     "-name", "-nm"};
+    return std::ranges::any_of(kOptions, [&](std::string_view option) { return EqualFolded(option, word); });
+}
+
+/// Whether a text with blanks, in place of the "*" there, is one word for whoever gets it: the adapter reads options, a
+/// command among them is read as words, and one of these perhaps by a shell.
+bool StaysOneWord(std::string command, size_t at) {
+    constexpr std::string_view kProbe = "\1 \1";
+    command.replace(at, 1, kProbe);
+    const auto Find = [&](const std::vector<std::string>& words) {
+        return std::ranges::find_if(words, [&](const std::string& word) { return word.find(kProbe) != word.npos; });
+    };
+    const std::vector<std::string> options = AdapterWords(command);
+    const auto option = Find(options);
+    if (option == options.end()) return false;
+    if (option != options.begin() && IsPlainOption(option[-1])) return true;
+    for (command = *option;;) {
+        const std::vector<std::string> words = CommandWords(command);
+        const auto word = Find(words);
+        if (word == words.end()) return false;
+        if (FindShellText(words) != static_cast<size_t>(word - words.begin())) return true;
+        const char quote = OpenQuote(std::string_view(*word).substr(0, word->find(kProbe)));
+        if (quote == 0 || kQuotes.find(quote) == kQuotes.npos) return false;
+        command = *word;
+    }
 }
 
 }  // namespace
@@ -57,10 +92,13 @@ std::optional<std::string> FillCommand(std::string_view text, std::string_view w
     constexpr std::string_view kOfShells = "$`\\;&|<>()*?[~#!";
     if (mayReachShell && (wildcard.find_first_of(kOfShells) != wildcard.npos || wildcard.find(" -") != wildcard.npos))
         return std::nullopt;
+    const bool hasBlanks = wildcard.find_first_of(kBlanks) != wildcard.npos;
     std::string command;
     char quote = 0;
-    for (const char c : text) {
-        if (c != '*') {
+    bool isFilled = false;
+    for (size_t at = 0; at < text.size(); ++at) {
+        const char c = text[at];
+        if (c != '*' || std::exchange(isFilled, true)) {
             if (quote == 0 && kQuotes.find(c) != kQuotes.npos) {
                 quote = c;
             } else if (c == quote) {
@@ -72,7 +110,7 @@ std::optional<std::string> FillCommand(std::string_view text, std::string_view w
         const bool beginsWord = command.empty() || kBlanks.find(command.back()) != kBlanks.npos;
         const bool isUnsafe = wildcard.find_first_of(kQuotes) != wildcard.npos ||
                               std::ranges::any_of(wildcard, IsControl) ||
-                              (quote == 0 && wildcard.find_first_of(kBlanks) != wildcard.npos) ||
+                              (hasBlanks && (quote == 0 || (mayReachShell && !StaysOneWord(std::string(text), at)))) ||
                               (quote == 0 && beginsWord && wildcard.starts_with('-'));
         if (isUnsafe) return std::nullopt;
         command += wildcard;

@@ -1,5 +1,6 @@
 // XML, checked against the schema that the library carries. Nothing that a file names is opened.
 #include <memory>
+#include <xercesc/dom/DOMException.hpp>
 #include <xercesc/framework/MemBufInputSource.hpp>
 #include <xercesc/sax2/Attributes.hpp>
 #include <xercesc/sax2/DefaultHandler.hpp>
@@ -87,6 +88,7 @@ int ReadXmlForm(std::string_view text, QueryFile& file) {
     } catch (const Refused&) {
     } catch (const xml::XMLException&) {
     } catch (const xml::SAXException&) {
+    } catch (const xml::DOMException&) {
     }
     if (status != 0) file = {Form::Xml};
     return status;

@@ -6,6 +6,7 @@
 #include <set>
 
 #include "adapters/common/trace_log.h"
+#include "formats/adapter_words.h"
 #include "host/texts.h"
 
 namespace weft::adapters {
@@ -15,53 +16,6 @@ using Table = std::vector<OptionEntry>;
 
 constexpr std::string_view kAttached = "~~~";
 constexpr std::string_view kEndOfSubOptions = "-i";
-
-struct QuotedWord {
-    std::string text;
-    size_t end;  ///< behind its closing quote
-};
-
-bool IsQuote(char c) {
-    return c == '"' || c == '\'';
-}
-
-QuotedWord ReadQuoted(std::string_view text, size_t start) {
-    const char quote = text[start];
-    QuotedWord word{{}, start + 1};
-    bool isWithin = false;  // such quotes of the word's own
-    for (; word.end < text.size(); ++word.end) {
-        const std::string_view rest = text.substr(word.end);
-        if (rest.size() > 1 && rest[0] == '\\' && rest[1] == quote) {
-            // The backslash at a folder's end is none for the quote behind it.
-            const bool mayEnd = rest.size() == 2 || rest[2] == ' ';
-            if (!mayEnd || isWithin) {
-                ++word.end;
-                isWithin = !isWithin;
-            }
-        } else if (text[word.end] == quote) {
-            ++word.end;
-            if (word.end >= text.size() || text[word.end] != quote) return word;
-        }
-        word.text += text[word.end];
-    }
-    return word;
-}
-
-std::vector<std::string> SplitWords(std::string_view text) {
-    std::vector<std::string> words;
-    for (size_t at = 0; (at = text.find_first_not_of(' ', at)) != text.npos;) {
-        if (IsQuote(text[at])) {
-            QuotedWord word = ReadQuoted(text, at);
-            words.push_back(std::move(word.text));
-            at = word.end;
-        } else {
-            const size_t end = std::min(text.find(' ', at), text.size());
-            words.emplace_back(text.substr(at, end - at));
-            at = end;
-        }
-    }
-    return words;
-}
 
 /// False when a tag has no end, which ends the reading.
 bool ReadTags(std::string_view text, std::vector<std::string>& words) {
@@ -232,20 +186,30 @@ RestOption FindRest(std::string_view text, const Table& table) {
 
 /// The one before it writes to the same places, as "-debug" does behind "-trace".
 bool IsAlias(const Table& table, size_t index) {
-    return index > 0 && table[index].given && table[index].given == table[index - 1].given &&
-           table[index].value == table[index - 1].value;
+    return index > 0 && table[index].given == table[index - 1].given && table[index].value == table[index - 1].value;
 }
 
 std::string_view ListedName(std::string_view name) {
     return WithoutDash(name.substr(0, name.find(kAttached)));
 }
 
-void CollectGiven(const Table& table, std::vector<std::string_view>& names) {
+/// An option without a flag is given when it has a value.
+bool IsGiven(const OptionEntry& entry) {
+    if (entry.given) return *entry.given;
+    if (auto* text = std::get_if<std::string*>(&entry.value)) return !(*text)->empty();
+    if (auto* list = std::get_if<std::vector<std::string>*>(&entry.value)) return !(*list)->empty();
+    if (auto* number = std::get_if<int32_t*>(&entry.value)) return **number != 0;
+    return false;
+}
+
+/// `option` is that of a table of sub-options.
+void CollectGiven(const Table& table, std::vector<std::string_view>& names, const OptionEntry* option = nullptr) {
     for (size_t i = 0; i < table.size(); ++i) {
         const OptionEntry& entry = table[i];
-        if (!entry.given || !*entry.given || entry.name == kPositionalWords || IsAlias(table, i)) continue;
+        if (!IsGiven(entry) || entry.name == kPositionalWords || IsAlias(table, i)) continue;
+        if (option && !entry.given && entry.value == option->value) continue;  // the option's own value
         names.push_back(ListedName(entry.name));
-        CollectGiven(entry.subOptions, names);
+        CollectGiven(entry.subOptions, names, &entry);
     }
 }
 
@@ -278,7 +242,7 @@ size_t ParseOptions(std::string_view text, const Table& table) {
     if (first != text.npos && text[first] == '<') {
         ReadTags(text, words);
     } else {
-        words = SplitWords(text);
+        words = AdapterWords(text);
     }
     const size_t count = words.size();
     Parser parser(std::move(words), table);

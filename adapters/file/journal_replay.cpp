@@ -1,10 +1,10 @@
 #include "adapters/file/journal_replay.h"
 
 #include <algorithm>
-#include <array>
 #include <system_error>
 
 #include "adapters/file/journal.h"
+#include "host/append_file.h"
 #include "host/clock.h"
 #include "host/files.h"
 #include "host/paths.h"
@@ -45,40 +45,13 @@ std::string ReadWhole(File& file) {
     return content;
 }
 
-/// Whether the first file goes on, from there, as the second one begins.
-bool Continues(File& target, uint64_t from, uint64_t size, File& addition) {
-    constexpr uint64_t kPiece = 64 * 1024;
-    std::array<char, kPiece> there, added;
-    for (uint64_t at = 0; at < size; at += kPiece) {
-        const size_t count = size_t(std::min(kPiece, size - at));
-        if (target.ReadAt(from + at, there.data(), count) != count) return false;
-        if (addition.ReadAt(at, added.data(), count) != count) return false;
-        if (!std::equal(there.begin(), there.begin() + count, added.begin())) return false;
-    }
-    return true;
-}
-
 /// Appends the new data, less what is there already. This start may be cut off, too.
 std::error_code CompleteAppending(File& journal, uint16_t number, const Journal::Output& output) {
-    File addition(output.newData, FileMode::Read), target(output.path, FileMode::ReadWrite, FileLock::Exclusive);
-    if (!addition) return addition.Error();
-    if (!target) return target.Error();
-    const uint64_t size = target.Size().value_or(0), added = addition.Size().value_or(0);
-    uint64_t done = 0;
-    if (output.sizeBefore && *output.sizeBefore <= size && size - *output.sizeBefore <= added &&
-        Continues(target, *output.sizeBefore, size - *output.sizeBefore, addition)) {
-        done = size - *output.sizeBefore;
-    } else if (!NoteSizeBefore(journal, number, size) || !journal.Flush()) {
-        return journal.Error();
-    }
-    if (!addition.Seek(done) || !target.Seek(size)) return target.Error();
-    std::array<char, 64 * 1024> piece;
-    while (const size_t got = addition.Read(piece.data(), piece.size()))
-        if (!target.Write(piece.data(), got)) return target.Error();
-    if (addition.Error()) return addition.Error();
-    if (!target.Flush() || !target.Close()) return target.Error();
-    RemoveExactly(output.newData);
-    return {};
+    if (output.sizeBefore)
+        if (const std::error_code error = UndoAppending(output.path, *output.sizeBefore, output.newData)) return error;
+    const uint64_t size = GetFileInfo(Exactly(output.path)).value_or(FileInfo()).size;
+    if (!NoteSizeBefore(journal, number, size) || !journal.Flush()) return journal.Error();
+    return AppendFile(output.path, output.newData);
 }
 
 bool CompleteOutput(File& journal, uint16_t number, const Journal::Output& output, Log& log) {
@@ -172,19 +145,21 @@ Result Process(const std::string& path, Log& log) {
 }  // namespace
 
 int32_t ReplayJournals(const std::string& folder) {
-    Log log(JoinPath(folder, FormatTemplate("%d.log", SecondsSince1970())));
+    const std::string path = JoinPath(folder, FormatTemplate("%d.log", SecondsSince1970()));
+    Log log(path);
     if (!log) return kNoLog;
     log.Line("%sInitializing FileAdapter on %s", kLineEnd, CalendarText(LocalNow()));
     log.Line("Searching for previous journal files");
     int32_t result = kSettled, count = 0;
     for (const std::string& name : ListFolder(folder).value_or(std::vector<std::string>())) {
         if (!MatchWildcards("Q4F*.txt", name)) continue;
-        const std::string path = JoinPath(folder, name);
-        log.Line("%sProcessing %s:", kLineEnd, path);
-        if (const Result one = Process(path, log)) result = one;
+        const std::string journal = JoinPath(folder, name);
+        log.Line("%sProcessing %s:", kLineEnd, journal);
+        if (const Result one = Process(journal, log)) result = one;
         ++count;
     }
     log.Line("%sProcessed %d journal files%s", kLineEnd, count, kLineEnd);
+    if (count == 0) RemoveExactly(path);  // most starts have nothing to tell
     return result;
 }
 

@@ -12,8 +12,8 @@
 namespace weft::engine {
 namespace {
 
-/// Calls `use` with the operand's value for every member, or once when nothing in it is a series. What `use` wants to
-/// keep of a text it copies.
+/// Calls `use` with the operand's value for every member, or once when nothing in it is a series or selects members.
+/// What `use` wants to keep of a text it copies.
 template <class Use>
 void ForEachValue(Call& call, Use&& use) {
     RuleFrame& frame = call.Frame();
@@ -30,7 +30,8 @@ void ForEachValue(Call& call, Use&& use) {
     if (!frame.BeginSeries(node.series)) return;
     do {
         const Arena::Scope scope(call.run.arena);
-        use(frame.Evaluate(source));
+        const Value value = frame.Evaluate(source);
+        if (frame.HasMember(node.series)) use(value);
     } while (frame.NextCombination(node.series));
 }
 
@@ -47,7 +48,7 @@ Value Count(Call& call) {
     RuleFrame& frame = call.Frame();
     const RuleNode& node = call.Node();
     const RuleNode& source = node.operands[0];
-    const bool countsAll = node.code == Opcode::CountAbs && (source.isList || frame.HasSteps(node.series));
+    const bool countsAll = node.code == Opcode::CountAbs && (source.isList || frame.IsSeries(node.series));
     uint64_t count = 0;
     const auto countPlace = [&](const Place& place) {
         count += countsAll || IsCounted(call.run, place);

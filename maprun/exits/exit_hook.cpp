@@ -1,5 +1,7 @@
 #include "maprun/exits/exit_hook.h"
 
+#include <cxxabi.h>
+
 #include <algorithm>
 
 #include "formats/adapters.h"
@@ -146,7 +148,10 @@ int32_t CallExit(void* user, uint16_t callType, const char* command, const char*
     try {
         if (std::ranges::find(kXmlExits, callType) != std::end(kXmlExits)) return CallXmlExit(files, *parameters);
         if (files && files->Map()) return Call(*files, callType, command, name, *parameters);
-    } catch (const std::exception&) {
+    } catch (const abi::__forced_unwind&) {
+        throw;  // the thread ends
+    } catch (...) {
+        // Libraries of others throw whatever they like.
     }
     Tell(*parameters, kAdapterNotFound, Text("AdptAdaptNotFound"));
     return 0;

@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <array>
 #include <cstring>
+#include <functional>
 #include <memory>
 #include <set>
 
@@ -49,6 +50,16 @@ std::string TableName(int64_t guard, int64_t table) {
 
 uint32_t Now() {
     return uint32_t(SecondsSince1970());
+}
+
+/// Makes a table's memory under the first number, from this one up, that no other user has taken.
+SharedMemory MakeTable(int64_t guard, int64_t& number, uint32_t size, const std::function<void(void*)>& fill) {
+    for (;; ++number) {
+        // What a table of that name held before belongs to nobody.
+        SharedMemory::Remove(TableName(guard, number));
+        SharedMemory memory(TableName(guard, number), size, fill);
+        if (memory.Error() != std::errc::permission_denied) return memory;
+    }
 }
 
 struct Settings {
@@ -203,15 +214,19 @@ bool TallyTable::OpenShared(bool isKeeper) {
         Trace(3309, __LINE__, folder_);
         return false;
     }
+    const auto OpenGuard = [&] {
+        guardMemory_ = SharedMemory(GuardName(file.guard), sizeof(Guard), [&](void* memory) {
+            MakeTable(file.guard, file.table, settings_.size,
+                      [&](void* data) { Table::Format(data, settings_.size, Now()); });
+            (new (memory) Guard)->table = file.table;
+        });
+        return guardMemory_.Error() != std::errc::permission_denied;
+    };
+    const ProcessFile wanted = file;
+    while (!OpenGuard()) ++file.guard;
     guardNumber_ = file.guard;
-    guardMemory_ = SharedMemory(GuardName(file.guard), sizeof(Guard), [&](void* memory) {
-        Guard& guard = *new (memory) Guard;
-        guard.table = file.table;
-        // What a table of that name held before belongs to nobody.
-        SharedMemory::Remove(TableName(file.guard, file.table));
-        const SharedMemory table(TableName(file.guard, file.table), settings_.size,
-                                 [&](void* data) { Table::Format(data, settings_.size, Now()); });
-    });
+    const bool hasMoved = file.guard != wanted.guard || file.table != wanted.table;
+    if (hasMoved) list.Write(file);
     if (!guardMemory_) {
         Trace(5304, __LINE__, "%s", guardMemory_.Error().message());
         return false;
@@ -290,7 +305,7 @@ bool TallyTable::Lock() {
 /// The table may have moved since this process used it last.
 bool TallyTable::MapTable() {
     if (tableMemory_ && tableNumber_ == guard_->table) return true;
-    SharedMemory memory = SharedMemory::Find(TableName(guardNumber_, guard_->table));
+    SharedMemory memory = SharedMemory::Find(TableName(guardNumber_, guard_->table), sizeof(Header));
     if (!memory) {
         Trace(4308, __LINE__, "failed to attach shm: error %d", memory.Error().value());
         return false;
@@ -312,10 +327,9 @@ bool TallyTable::Grow() {
         table_ = Table(ownMemory_.data(), journal_);
         return true;
     }
-    const int64_t next = tableNumber_ + 1;
-    SharedMemory::Remove(TableName(guardNumber_, next));
-    const SharedMemory memory(TableName(guardNumber_, next), size,
-                              [&](void* data) { table_.CopyTo(data, size, Now()); });
+    int64_t next = tableNumber_ + 1;
+    const SharedMemory memory =
+        MakeTable(guardNumber_, next, size, [&](void* data) { table_.CopyTo(data, size, Now()); });
     if (!memory) {
         Trace(4308, __LINE__, "failed to get shm: error %d", memory.Error().value());
         return false;

@@ -182,13 +182,13 @@ TEST_F(Files, ManyAddToOneFile) {
     EXPECT_EQ(ListFolder(folder.Path())->size(), 1u);
 }
 
-TEST_F(Files, AKilledAdditionIsCutOffAgain) {
+TEST_F(Files, AKilledAdditionIsTakenOutAgain) {
     WriteFileSafely(path, "old\n");
     WriteFileSafely(folder / "killed", std::string(3'000'000, 'x'));
     const pid_t child = fork();
     if (child == 0) {
-        // Writing more than this ends the process, within the second piece.
-        const rlimit limit{2'000'000, RLIM_INFINITY};
+        // Writing more than this ends the process.
+        const rlimit limit{500 * 4096, RLIM_INFINITY};
         setrlimit(RLIMIT_FSIZE, &limit);
         AppendFile(path, folder / "killed");
         _exit(0);
@@ -197,18 +197,98 @@ TEST_F(Files, AKilledAdditionIsCutOffAgain) {
     waitpid(child, &status, 0);
     ASSERT_TRUE(WIFSIGNALED(status));
     EXPECT_GT(GetFileInfo(path)->size, 4u);
+    // Some other program adds, too, and what it writes begins as the addition goes on.
+    File(path, FileMode::Append).Write("xyz\n");
     WriteFileSafely(folder / "next", "next\n");
     EXPECT_FALSE(AppendFile(path, folder / "next"));
-    EXPECT_EQ(ReadTextFile(path), "old\nnext\n");
+    EXPECT_EQ(ReadTextFile(path), "old\nxyz\nnext\n");
     EXPECT_FALSE(AppendFile(path, folder / "killed"));
-    EXPECT_EQ(GetFileInfo(path)->size, 3'000'009u);
+    EXPECT_EQ(GetFileInfo(path)->size, 3'000'013u);
     EXPECT_EQ(ListFolder(folder.Path())->size(), 1u) << "no note is left";
 }
 
+constexpr uid_t kNobody = 65534, kOther = 65533;
+
 /// The system lets a single thread become another user; only root may.
+template <typename Work>
+void As(uid_t user, Work work) {
+    std::thread([&] {
+        syscall(SYS_setresuid, user, user, user);
+        work();
+    }).join();
+}
+
+/// A folder as /tmp: all may write, but nobody removes what belongs to others.
+struct SharedFolder : ScratchFolder {
+    SharedFolder() { std::filesystem::permissions(Path(), std::filesystem::perms(01777)); }
+};
+
+TEST_F(Files, NotesOfOthersCutNothing) {
+    if (geteuid() != 0) GTEST_SKIP() << "needs root";
+    const struct {
+        const char* about;
+        uid_t owner, author, adds;
+        const char* noted;  ///< is being added, by the note
+        const char* content;
+    } cases[] = {
+        {"planted in front of root", 0, kNobody, 0, "old\n", "old\nnext\nnext\n"},
+        {"planted, and it stays", kOther, kNobody, kOther, "old\n", "old\nnext\nnext\n"},
+        {"the file's owner was killed", kNobody, kNobody, 0, "old\n", "next\nnext\n"},
+        {"he was, but his note stays", kNobody, kNobody, kOther, "old\n", "old\nnext\nnext\n"},
+        {"of a file that its author does not own", kNobody, kNobody, 0, nullptr, "old\nnext\nnext\n"},
+    };
+    for (const auto& c : cases) {
+        const SharedFolder shared;
+        const std::string target = shared / "day.txt";
+        WriteFileSafely(target, "old\n");
+        std::filesystem::permissions(target, std::filesystem::perms(0666));
+        ASSERT_EQ(chown(target.c_str(), c.owner, c.owner), 0);
+        As(c.author, [&] {
+            const std::string noted = c.noted ? shared / "noted" : target + ".other";
+            if (c.noted) WriteFileSafely(noted, c.noted);
+            const std::string note = std::to_string(GetFileInfo(target)->number) + " 0 " + noted;
+            ASSERT_EQ(symlink(note.c_str(), (shared / ".weft-day.txt.adding.tmp").c_str()), 0);
+        });
+        if (!c.noted) WriteFileSafely(target + ".other", "old\n");
+        As(c.adds, [&] {
+            for (int i = 0; i < 2; ++i) {
+                WriteFileSafely(shared / "next", "next\n");
+                EXPECT_FALSE(AppendFile(target, shared / "next"));
+            }
+        });
+        EXPECT_EQ(ReadTextFile(target), c.content) << c.about;
+    }
+}
+
+TEST_F(Files, LinksOfOthersLeadNowhereInSharedFolders) {
+    if (geteuid() != 0) GTEST_SKIP() << "needs root";
+    const std::function<void(const std::string&)> kWays[] = {
+        [&](const std::string& link) { EXPECT_TRUE(WriteFileSafely(link, "new")); },
+        [&](const std::string& link) { EXPECT_FALSE(File(link, FileMode::Create)); },
+        [&](const std::string& link) { EXPECT_FALSE(File(link, FileMode::Append)); },
+        [&](const std::string& link) { EXPECT_EQ(ReplaceFile(link, path), std::errc::permission_denied); },
+        [&](const std::string& link) { EXPECT_EQ(AppendFile(link, path), std::errc::permission_denied); },
+    };
+    const SharedFolder shared;
+    const std::string mine = folder / "mine.txt", planted = shared / "out.txt", own = shared / "own.txt";
+    std::filesystem::create_symlink(mine, own);
+    std::filesystem::create_symlink(planted, folder / "through");
+    As(kNobody, [&] { std::filesystem::create_symlink(mine, planted); });
+    for (const bool exists : {false, true}) {
+        for (const auto& way : kWays) {
+            WriteFileSafely(path, "new");
+            for (const std::string& link : {planted, folder / "through"}) way(link);
+            EXPECT_EQ(ReadTextFile(mine), exists ? std::optional<std::string>("old") : std::nullopt) << &way - kWays;
+        }
+        EXPECT_FALSE(WriteFileSafely(own, "old")) << "one's own link is followed";
+    }
+    std::filesystem::permissions(shared.Path(), std::filesystem::perms(0777));
+    EXPECT_FALSE(WriteFileSafely(planted, "newer")) << "where all may remove all, links are not protected";
+    EXPECT_EQ(ReadTextFile(mine), "newer");
+}
+
 TEST_F(Files, AnotherUsersFileStaysHis) {
     if (geteuid() != 0) GTEST_SKIP() << "needs root";
-    constexpr uid_t kNobody = 65534;
     WriteFileSafely(path, "old");
     ASSERT_EQ(chown(path.c_str(), kNobody, kNobody), 0);
     std::filesystem::permissions(path, std::filesystem::perms(0600));
@@ -221,12 +301,11 @@ TEST_F(Files, AnotherUsersFileStaysHis) {
     // In a folder that may not be written the file itself gets the new content.
     const ScratchFolder open;
     std::filesystem::permissions(open.Path(), std::filesystem::perms(0777));
-    std::thread([&] {
-        syscall(SYS_setresuid, kNobody, kNobody, kNobody);
+    As(kNobody, [&] {
         WriteFileSafely(open / "newer", "newer");
         EXPECT_EQ(WriteFileSafely(path, "x"), std::errc::permission_denied);
         EXPECT_FALSE(ReplaceFile(path, open / "newer"));
-    }).join();
+    });
     EXPECT_EQ(ReadTextFile(path), "newer");
     EXPECT_FALSE(FileExists(open / "newer"));
 }

@@ -2,12 +2,15 @@
 
 #include <gtest/gtest.h>
 #include <signal.h>
+#include <sys/stat.h>
 #include <sys/wait.h>
 #include <unistd.h>
 
+#include <functional>
 #include <thread>
 #include <vector>
 
+#include "host/files.h"
 #include "host/process.h"
 
 namespace weft {
@@ -38,6 +41,32 @@ TEST(SharedMemory, IsReadyForWhoeverFindsIt) {
     SharedMemory::Remove(name);
     EXPECT_EQ(SharedMemory::Find(name).Error(), std::errc::no_such_file_or_directory);
     EXPECT_TRUE(SharedMemory("no/such/folder", 1).Error());
+}
+
+/// Anybody may guess a name and take it first.
+TEST(SharedMemory, OfOthersIsNotBelieved) {
+    const std::string name = "weft-test-taken-" + std::to_string(ProcessId()), path = "/dev/shm/" + name;
+    const auto Make = [&](size_t size, mode_t mode) {
+        File file(path, FileMode::CreateNew);
+        return file.Truncate(size) && fchmod(file.Handle(), mode) == 0;
+    };
+    constexpr size_t kSize = 5000;
+    constexpr uid_t kNobody = 65534;
+    const std::pair<const char*, std::function<bool()>> kTaken[] = {
+        {"readable by all", [&] { return Make(kSize, 0644); }},
+        {"too small", [&] { return Make(1, 0600); }},
+        {"a link", [&] { return symlink("/etc/passwd", path.c_str()) == 0; }},
+        {"a pipe", [&] { return mkfifo(path.c_str(), 0600) == 0; }},
+        {"of another user", [&] { return Make(kSize, 0600) && chown(path.c_str(), kNobody, kNobody) == 0; }},
+    };
+    for (const auto& [about, take] : kTaken) {
+        SharedMemory::Remove(name);
+        if (!take()) GTEST_SKIP() << about << " needs root";
+        EXPECT_EQ(SharedMemory(name, kSize).Error(), std::errc::permission_denied) << about;
+    }
+    SharedMemory::Remove(name);
+    EXPECT_TRUE(SharedMemory(name, kSize).IsNew());
+    SharedMemory::Remove(name);
 }
 
 TEST(SharedLock, TellsTheNextThatItsHolderDied) {

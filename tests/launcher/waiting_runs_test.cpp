@@ -155,18 +155,35 @@ TEST(WatchedCards, AppendWhateverTheirAdapter) {
 
 TEST(Wildcards, StayPartOfANameOrAWord) {
     EXPECT_EQ(FillPath("/out/*.txt", "A7"), "/out/A7.txt");
+    EXPECT_EQ(FillPath("/out/*/x-*.txt", "A7"), "/out/A7/x-A7.txt");
     EXPECT_EQ(FillPath("../out/*", "A..7"), "../out/A..7");
     for (const char* bad : {"../x", "a/b", "a\\b", "..", "a\nb"})
         EXPECT_EQ(FillPath("/out/*", bad), std::nullopt) << bad;
     EXPECT_EQ(FillPath("../out/x*", ".."), "../out/x..");
     EXPECT_EQ(FillPath("../out/*", ".."), std::nullopt);
     EXPECT_EQ(FillCommand("-F *.dat -X", "A7", false), "-F A7.dat -X");
+    EXPECT_EQ(FillCommand("-Q 'select count(*), * from t'", "A7", false), "-Q 'select count(A7), * from t'");
     EXPECT_EQ(FillCommand("-F '* x'", "a & b", false), "-F 'a & b x'");
     for (const char* bad : {"a -X b", "a'b", "-X"}) EXPECT_EQ(FillCommand("-F *", bad, false), std::nullopt) << bad;
     EXPECT_EQ(FillCommand("-F '*'", "a' -X '", false), std::nullopt);
-    EXPECT_EQ(FillCommand("-cmd 'print *'", "a b", true), "-cmd 'print a b'");
     for (const char* bad : {"$(halt)", "a;halt", "a -X"})
         EXPECT_EQ(FillCommand("-cmd 'print *'", bad, true), std::nullopt) << bad;
+}
+
+/// A name with blanks reaches a program whole or not at all, whoever splits the command on its way.
+TEST(Wildcards, StayOneWordOfACommand) {
+    for (const char* command :
+         {"-cmd \"print '*'\"", "-cmd \"mail -s 'Order *' x\"", "-cmd 'print ''got-*.out'''",
+          "-cmd 'load %file%' -file 'new *.txt'", R"(-cmd "sh -c \"cat > 'got-*.out'\"")", "-t '* x' -cmd sort"}) {
+        std::string filled = command;
+        filled.replace(filled.find('*'), 1, "a b");
+        EXPECT_EQ(FillCommand(command, "a b", true), filled);
+    }
+    for (const char* command : {"-cmd 'print *'", "-cmd '*'", "print '*'", "-cmd \"sh -c 'cat > got-*.out'\"",
+                                "-cmd \"bash -e -c '*'\"", R"(-cmd "sh -c \"sh -c 'cat *'\"")"}) {
+        EXPECT_EQ(FillCommand(command, "a b", true), std::nullopt) << command;
+        EXPECT_NE(FillCommand(command, "a_b", true), std::nullopt) << command;
+    }
 }
 
 }  // namespace

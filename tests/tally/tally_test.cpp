@@ -1,6 +1,7 @@
 #include "resources/tally/tally.h"
 
 #include <gtest/gtest.h>
+#include <unistd.h>
 
 #include <algorithm>
 #include <atomic>
@@ -201,6 +202,38 @@ TEST_P(Tally, ItsEndLetsWaitingRunsFail) {
     RMDestroy(table, ProcessId());
     waits.join();
     EXPECT_EQ(Add(3, {"r a"}), TALLY_FAILED);
+}
+
+/// Names in shared memory follow from process numbers: whoever guesses them must not keep others from working.
+TEST(SharedTally, PassesOverNamesThatOthersTook) {
+    if (geteuid() != 0) GTEST_SKIP() << "needs root";
+    constexpr uid_t kNobody = 65534;
+    constexpr int64_t kGuardBit = 0x4000000, kTableBit = 0x2000000;
+    std::vector<std::string> taken;
+    const int64_t guard = ProcessId() | kGuardBit, table = ProcessId() | kTableBit;
+    for (int64_t i = 0; i < 300; ++i) taken.push_back(FormatTemplate("/dev/shm/weft-tally-%d", guard + i));
+    for (int64_t i = 0; i < 3; ++i)
+        taken.push_back(FormatTemplate("/dev/shm/weft-tally-%d-%d", guard + 300, table + i));
+    for (const std::string& path : taken) {
+        ASSERT_TRUE(File(path, FileMode::CreateNew).Write("x"));
+        ASSERT_EQ(chown(path.c_str(), kNobody, kNobody), 0);
+    }
+    TallyTable* tables[2];
+    for (TallyTable*& tally : tables) {
+        tally = RMInit(nullptr, nullptr, 0, 1, 1);
+        ASSERT_TRUE(tally);
+    }
+    const std::vector<CARDINFO> cards = Cards("/tmp", {"r shared"});
+    const int32_t entry =
+        RMAddRunEntry(tables[0], 1, cards.data(), 1, nullptr, nullptr, 1, ProcessId(), 0, 0, nullptr, nullptr);
+    EXPECT_GE(entry, 0);
+    TallyDump dump = {.copy = &dump};
+    ASSERT_EQ(RMDumpTable(tables[1], &dump, 1), 1);
+    EXPECT_EQ(CountEntries(dump, [](uint32_t process) { return process == ProcessId(); }), 1) << "it is the same table";
+    RMFreeTableDump(&dump);
+    EXPECT_EQ(RMRemoveRunEntry(tables[0], entry, ProcessId()), 1);
+    for (TallyTable* tally : tables) RMDestroy(tally, ProcessId());
+    for (const std::string& path : taken) RemoveExactly(path);
 }
 
 }  // namespace

@@ -267,6 +267,27 @@ TEST(DocumentSchemas, NothingElseIsOpened) {
             << type;
 }
 
+/// The parser throws other things at such schemas than at documents.
+TEST(DocumentSchemas, ThatCannotBeReadEndTheirDocumentOnly) {
+    Folder folder;
+    constexpr std::string_view kBegin = "<xs:schema xmlns:xs='http://www.w3.org/2001/XMLSchema'>";
+    const std::string schemas[] = {
+        FormatTemplate("<?xml version='1.5'?>%s<xs:element name='a'/></xs:schema>", kBegin),
+        FormatTemplate("%s<xs:element nam\U0001F600e='a'/></xs:schema>", kBegin),
+        FormatTemplate("%s<xs:elem\U0001F600ent name='a'/></xs:schema>", kBegin),
+    };
+    for (const std::string& schema : schemas) {
+        folder.Add("odd.xsd", schema);
+        const ParseSettings settings{.mapPath = folder.Path("map.qmc")};
+        DocumentReader reader(settings);
+        const std::string_view hint =
+            "<a xmlns:i='http://www.w3.org/2001/XMLSchema-instance' i:noNamespaceSchemaLocation='odd.xsd'/>";
+        EXPECT_LT(Read(reader, std::string(hint)), "0") << schema;
+        EXPECT_EQ(Read(reader, "<a/>"), "<a></> 0-4") << schema;
+        EXPECT_LT(Read("<a/>", {.location = "odd.xsd", .mapPath = settings.mapPath}), "0") << schema;
+    }
+}
+
 TEST(DocumentSchemas, EmptyRestrictionOfMixedContentIsAnError) {
     Folder folder;
     folder.Add(

@@ -1,6 +1,7 @@
 #include "xml/objects/exits.h"
 
-#include <exception>
+#include <cxxabi.h>
+
 #include <new>
 
 #include "host/texts.h"
@@ -26,8 +27,10 @@ void Exits::Answer(EXITPARAM* parameters, const std::function<void(ServiceTable&
         work(*parameters->lpInternal);
     } catch (const std::bad_alloc&) {
         fail(kNoMemory);
-    } catch (const std::exception&) {
-        fail(kUnexpected);
+    } catch (const abi::__forced_unwind&) {
+        throw;  // the thread ends
+    } catch (...) {
+        fail(kUnexpected);  // the parser's exceptions have no common base
     }
 }
 

@@ -1,6 +1,9 @@
 #include "xml/parse/document_reader.h"
 
+#include <cxxabi.h>
+
 #include <algorithm>
+#include <xercesc/dom/DOMException.hpp>
 #include <xercesc/framework/XMLAttr.hpp>
 #include <xercesc/framework/XMLDocumentHandler.hpp>
 #include <xercesc/framework/XMLElementDecl.hpp>
@@ -296,10 +299,18 @@ class DocumentReader::Handler : public xercesc::XMLDocumentHandler,
         } catch (const std::bad_alloc&) {
             reports_->Add(kNoMemory, {});
         } catch (const xercesc::XMLException& exception) {
-            reports_->Add(kUnexpected, ToUtf8(View(exception.getMessage())));
+            Fail({kUnexpected, ToUtf8(View(exception.getMessage()))});
+        } catch (const xercesc::DOMException& exception) {
+            // Only schemas are read into a tree.
+            Fail({kUnexpected, FormatTemplate("The schema %s cannot be read: %s", files_.LastSchema(),
+                                              View(exception.getMessage()))});
         } catch (const xercesc::XMLErrs::Codes&) {
             // Reported before it was thrown.
         } catch (const xercesc::XMLValid::Codes&) {
+        } catch (const abi::__forced_unwind&) {
+            throw;  // the thread ends
+        } catch (...) {
+            Fail({kUnexpected, "The parser gave up."});
         }
         // An exception may leave a scanner in the middle of its work.
         scanner_.reset();

@@ -115,6 +115,7 @@ std::unique_ptr<xercesc::InputSource> SourceOf(const std::string& content, const
 }  // namespace
 
 std::unique_ptr<xercesc::InputSource> EntityFiles::OpenOwn(const SchemaLocation& location) {
+    lastSchema_ = location.file;
     if (location.IsRemote())
         return std::make_unique<xercesc::URLInputSource>(xercesc::XMLURL(ToUtf16(location.file).c_str()));
     std::optional<std::string> content = ReadTextFile(location.file);
@@ -163,7 +164,10 @@ xercesc::InputSource* EntityFiles::resolveEntity(xercesc::XMLResourceIdentifier*
         if (!isEntity || inElements_ || isOwn) return nullptr;
         content.emplace();
     }
-    if (isSchema) CompleteRestrictions(*content);
+    if (isSchema) {
+        CompleteRestrictions(*content);
+        lastSchema_ = path;
+    }
     return SourceOf(*content, path).release();
 }
 

@@ -32,6 +32,9 @@ class EntityFiles : public xercesc::XMLEntityHandler, public xercesc::DocTypeHan
     /// One of them, for the parser. Null when it cannot be read.
     std::unique_ptr<xercesc::InputSource> OpenOwn(const SchemaLocation& location);
 
+    /// The schema that was read last; empty when there was none.
+    const std::string& LastSchema() const { return lastSchema_; }
+
     /// The document's elements have begun: no DTD can follow.
     void BeginElements() { inElements_ = true; }
     void BeginDocument() {
@@ -89,6 +92,7 @@ class EntityFiles : public xercesc::XMLEntityHandler, public xercesc::DocTypeHan
     size_t longestEntity_ = 0;
     size_t defaultsLength_ = 0;
     std::vector<std::string> refused_;
+    std::string lastSchema_;
 };
 
 }  // namespace weft::xml

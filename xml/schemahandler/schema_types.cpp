@@ -5,6 +5,7 @@
 #include <xercesc/framework/MemBufInputSource.hpp>
 #include <xercesc/parsers/XercesDOMParser.hpp>
 #include <xercesc/sax/HandlerBase.hpp>
+#include <xercesc/util/OutOfMemoryException.hpp>
 
 #include "host/texts.h"
 #include "platform/xml_parser.h"
@@ -131,6 +132,7 @@ XmlTypeInfo ReadDescription(std::u16string_view document) {
         };
         for (const auto& [name, flag] : kFlags)
             if (attribute(name) == u"true") info.flags |= flag;
+    } catch (const xercesc::OutOfMemoryException&) {
     } catch (const xercesc::XMLException&) {
     } catch (const xercesc::SAXException&) {
     } catch (const xercesc::DOMException&) {

@@ -6,10 +6,10 @@
 #include "design/compiler/cards.h"
 #include "design/compiler/compiler.h"
 #include "design/compiler/type_names.h"
+#include "design/mapcheck/card_files.h"
 #include "design/mapcheck/names_that_fit.h"
 #include "design/mapcheck/several_values.h"
 #include "design/ruleparse/ruleparse.h"
-#include "formats/adapters.h"
 
 namespace weft::mapcheck {
 namespace {
@@ -86,7 +86,8 @@ void MapAnalysis::Run(const std::u16string& map) {
     for (const Call& call : calls_) CheckCall(call);
     CheckCircles();
     CheckAudits();
-    CheckFiles();
+    order_ = kBeforeRules;
+    CheckCardFiles(*place, map, [this](Finding finding) { Report(0, std::move(finding)); });
     findings_.Sort();
 }
 
@@ -764,37 +765,6 @@ void MapAnalysis::CheckAudits() {
                    .text = FormatTemplate(Text(Message::BadAudit), NameOf(0), setting),
                    .name = setting,
                    .reason = FormatTemplate(Text("Audit"), setting)});
-    }
-}
-
-void MapAnalysis::CheckFiles() {
-    constexpr uint16_t kCreate = 1;
-    const MapPlace place = known_[0].place;
-    const std::string folder(SplitPath(ToUtf8(place.source->path)).folder);
-    std::map<std::string, std::u16string> writers;
-    order_ = kBeforeRules;
-    for (const bool isInput : {true, false}) {
-        for (uint16_t i = 1;; ++i) {
-            Owned<SourceCardEx> card;
-            if (!(isInput ? GetInputCardEx : GetOutputCardEx)(place.source->handle, place.number, i, &card)) break;
-            if (card.byIOType != kAdapterFile) continue;
-            const std::u16string name(TextView(card.lpszName)), file(TextView(card.lpszFileName));
-            if (file.empty()) {
-                Report(0, {.message = Message::NoFile,
-                           .text = FormatTemplate(Text(Message::NoFile), NameOf(0), name),
-                           .object = name,
-                           .reason = FormatTemplate(Text("NoFile"), name)});
-                continue;
-            }
-            // What is appended, or written only where there are data, may be meant for one file.
-            if (isInput || card.wMapSuccessAction != kCreate || file.starts_with(u"/dev/")) continue;
-            const auto [writer, isFirst] = writers.emplace(AbsolutePath(ToUtf8(file), folder), name);
-            if (isFirst) continue;
-            Report(0, {.message = Message::SameFile,
-                       .text = FormatTemplate(Text(Message::SameFile), NameOf(0), name, writer->second),
-                       .object = name,
-                       .reason = FormatTemplate(Text("SameFile"), writer->second, name, file)});
-        }
     }
 }
 

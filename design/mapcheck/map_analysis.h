@@ -95,8 +95,6 @@ class MapAnalysis {
     void CheckArgument(const Call& call, size_t index);
     void CheckCircles();
     void CheckAudits();
-    /// Of the map that runs.
-    void CheckFiles();
 
     void Report(uint16_t map, Finding finding);
     bool IsSound(std::optional<uint16_t> card) const { return !card || c_.cards[*card].record.type != 0; }

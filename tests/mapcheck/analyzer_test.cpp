@@ -76,6 +76,17 @@ TEST_F(Analyzer, BuildsMapsAndReportsWhatIsWrong) {
     EXPECT_EQ(Build("../Right").end, kBuildFailed);
 }
 
+TEST_F(Analyzer, CommandsMustFitTheirRecords) {
+    const uint16_t map = shop_.source.AddMap("Main");
+    TestCard from{.name = "From", .type = "A Trade", .file = std::string(2050, 'x')},
+        to{.name = "To", .type = "A Trade"};
+    to.file.assign(2051, 'y');
+    CreateInputCard(shop_.source, map, from.Record());
+    CreateOutputCard(shop_.source, map, to.Record());
+    shop_.source.AddRule(map, "To", "=From");
+    EXPECT_EQ(Build("Main").findings, Lines({"M109 Main To"}));
+}
+
 TEST_F(Analyzer, WarningsDoNotStopABuild) {
     shop_.Item("Short", 0, 0, 3);
     shop_.Item("Long", 0, 0, 9);

@@ -139,6 +139,7 @@ int32_t RunFiles::OpenCard(const char* name, int32_t kind, int32_t option) {
     OpenFile file;
     file.card = &card;
     std::error_code error;
+    std::string missing;  // why there is no adapter
     const bool isPlayed = map_->IsDumped() && OpenPlayback(card, file.bytes);
     switch (isPlayed ? DataPlace::Unknown : PlaceOfKind(kind)) {
         case DataPlace::File:
@@ -159,7 +160,7 @@ int32_t RunFiles::OpenCard(const char* name, int32_t kind, int32_t option) {
             break;
         case DataPlace::Adapter:
         case DataPlace::Stream:
-            file.bytes = OpenAdapterCard(*this, card, name);
+            file.bytes = OpenAdapterCard(*this, card, name, missing);
             break;
         case DataPlace::Application:
             file.bytes = std::make_unique<ApplicationCard>(*this, card);
@@ -168,7 +169,7 @@ int32_t RunFiles::OpenCard(const char* name, int32_t kind, int32_t option) {
             break;
     }
     const bool isInFile = card.IsFile() || PlaceOfKind(kind) == DataPlace::PartOfFile;
-    if (!file.bytes && !isInFile) return Fail(card, kAdapterNotFound, "AdptAdaptNotFound", {});
+    if (!file.bytes && !isInFile) return Fail(card, kAdapterNotFound, "AdptAdaptNotFound", missing);
     if (!file.bytes) return Fail(card, kFileNotAccessible, "AdptCantAccessFile", error ? error.message() : name);
     if (!card.input) file.sizeBefore = file.bytes->Size();
     return card.handle = Add(std::move(file));
@@ -385,7 +386,8 @@ uint16_t RunFiles::SettleAdapters(uint16_t code, bool isOver) {
     for (const bool input : {false, true}) {
         for (RunCard& card : map_->cards) {
             OpenFile* file = card.input == input ? Find(card.handle) : nullptr;
-            const bool keeps = input && map_->hasLostSentData && card.success != SuccessAction::Keep;
+            const bool hasLosses = map_->hasLostSentData || (isOver && map_->restarts != 0);
+            const bool keeps = input && hasLosses && card.success != SuccessAction::Keep;
             if (file) Note(file->bytes->Settle(keeps && outcome == 0 ? uint16_t{kMapOutputAdptFail} : outcome, isOver));
         }
     }

@@ -46,11 +46,15 @@ void StreamData::CutTo(uint64_t size) {
 
 // --------------------------------------------------------------------------------------------------------------- card
 
+/// Of the choices that an adapter offers for failures.
+constexpr uint16_t kRollsBack = 1;
+
 AdapterCard::AdapterCard(RunFiles& files, RunCard& card, const char* resource)
     : files_(files),
       card_(card),
       use_(std::make_shared<AdapterUse>(AdapterRunOf(files), card, resource)),
       data_(use_->Api(), use_->Data()),
+      canRollBack_((AdptGetFlags(card.adapter, AdapterChoice::TargetOnFailure) & kRollsBack) != 0),
       sendsAtEnd_(!card.input && AdptTestCondition(card.adapter, AdapterAbility::SendsAtEnd)),
       ignoresWarnings_(files.Map()->InfoOf(card).bIgnoreAdapterWarnings != 0) {
     if (!card.input) data_.CutTo(0);
@@ -115,7 +119,10 @@ bool AdapterCard::Complete(uint32_t bytes, uint16_t code) {
 }
 
 bool AdapterCard::Send() {
-    return !std::exchange(isUnsent_, false) || Transfer();
+    if (!std::exchange(isUnsent_, false)) return true;
+    const bool isSent = Transfer();
+    isGone_ |= isSent && !(use_->IsOpen() && canRollBack_);
+    return isSent;
 }
 
 bool AdapterCard::SettleNow(uint16_t code, bool isOver) {
@@ -127,7 +134,9 @@ bool AdapterCard::SettleNow(uint16_t code, bool isOver) {
     TellTrace(call, kTraceAdapterBegins, cleanUp);
     const int32_t result = use_->Settle(code, goesOn ? AdapterUse::End::Burst : AdapterUse::End::Card);
     TellTrace(call, kTraceAdapterEnds, cleanUp + " rc=" + std::to_string(result));
-    return result == 0 || Accept(result);
+    const bool isSettled = result == 0 || Accept(result);
+    isGone_ |= isSettled && !card_.input && (code == 0 || !card_.rollback);
+    return isSettled;
 }
 
 uint16_t AdapterCard::Settle(uint16_t code, bool isOver) {
@@ -137,6 +146,8 @@ uint16_t AdapterCard::Settle(uint16_t code, bool isOver) {
     // Nothing was sent yet: what is not to be is simply dropped.
     if (isUnsent_ && code != 0 && card_.rollback) isUnsent_ = false;
     const bool done = Send() && SettleNow(code, isOver);
+    if (isOver && code != 0 && isGone_)
+        TellRemark(CardName(false, card_.number) + " was sent although the map failed", GetAdptMaskedCmd(card_.text));
     return done ? 0 : card_.input ? kMapInputAdptFail : kMapOutputAdptFail;
 }
 
@@ -149,7 +160,7 @@ void AdapterCard::BackUp(uint16_t code) {
     if (card_.backupFailed) files_.Map()->NoteTrouble(card_.backupFile, "The backup cannot be written");
 }
 
-std::unique_ptr<CardFile> OpenAdapterCard(RunFiles& files, RunCard& card, const char* resource) {
+std::unique_ptr<CardFile> OpenAdapterCard(RunFiles& files, RunCard& card, const char* resource, std::string& reason) {
     try {
         if (PlaceOfData(card.adapter) == DataPlace::Adapter)
             return std::make_unique<AdapterCard>(files, card, resource);
@@ -158,7 +169,8 @@ std::unique_ptr<CardFile> OpenAdapterCard(RunFiles& files, RunCard& card, const 
         auto stream = std::make_unique<StreamCard>(std::make_unique<AdapterUse>(AdapterRunOf(files), card, resource));
         if (!card.input) stream->CutTo(0);
         return stream;
-    } catch (const AdapterMissing&) {
+    } catch (const AdapterMissing& missing) {
+        reason = missing.reason;
         return nullptr;
     }
 }

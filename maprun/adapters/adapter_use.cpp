@@ -25,7 +25,7 @@ std::shared_ptr<RMTable> OpenTable(const RunCall& call, const AdapterApi& api) {
     if (!settings.empty()) api.qpiSetVRXINI(settings.c_str());  // adapters read it, too
     RMTable* table =
         api.InitTable(settings.empty() ? nullptr : settings.c_str(), call.host ? call.host->trace : nullptr);
-    if (!table) throw AdapterMissing();
+    if (!table) throw AdapterMissing{std::string(TextView(api.RMGetLastError()))};
     const std::shared_ptr<RMTable> shared(table, api.DestroyTable);
     KeepResources(shared);
     return shared;
@@ -146,7 +146,15 @@ void AdapterUse::TellDatabase(const std::string& statement, void* information) {
 void AdapterUse::Begin(int32_t context, const std::string& command) {
     const AdapterApi& api = run_->api;
     Need(api.qpiCardGetAdapterObject(card_, &adapter_));
-    Need(api.qpiPropertySetText(adapter_, QPI_ADAPT_COMMAND_LINE, 0, command.c_str(), 0));
+    if (ownCard_ && command.size() >= sizeof ownCard_->szFileName) {
+        constexpr size_t kRoom = 64;  // for options that others add
+        longCommand_ = command;
+        longCommand_.resize(command.size() + kRoom);
+        Need(api.qpiPropertyAttachExternalText(adapter_, QPI_ADAPT_COMMAND_LINE, longCommand_.data(),
+                                               static_cast<int>(longCommand_.size())));
+    } else {
+        Need(api.qpiPropertySetText(adapter_, QPI_ADAPT_COMMAND_LINE, 0, command.c_str(), 0));
+    }
     if (context != 0) Need(api.qpiPropertySetInteger(adapter_, QPI_ADAPT_CONTEXT, 0, context));
     const int stream = isSource_ ? QPI_ADAPT_OUTPUT_STREAM : QPI_ADAPT_INPUT_STREAM;
     Need(api.qpiPropertyGetObject(adapter_, stream, 0, &data_));

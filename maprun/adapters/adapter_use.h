@@ -45,7 +45,9 @@ class AdapterRun {
     Watched status_{};
     bool isOwn_ = false;
 };
-struct AdapterMissing {};
+struct AdapterMissing {
+    std::string reason = {};  ///< of the resource manager, when it cannot be used; else empty
+};
 
 /// Made with the first use. Throws AdapterMissing.
 std::shared_ptr<AdapterRun> AdapterRunOf(RunFiles& files);
@@ -105,7 +107,8 @@ class AdapterUse {
 
     const std::shared_ptr<AdapterRun> run_;
     std::unique_ptr<CARDINFO> ownCard_;
-    Block database_;  ///< what the compiled map knows of the card's database
+    std::string longCommand_;  ///< of a rule, when its card has no room for it
+    Block database_;           ///< what the compiled map knows of the card's database
     const bool isSource_;
     const uint16_t scope_, type_;
     QPIOBJ *card_ = nullptr, *adapter_ = nullptr, *data_ = nullptr;

@@ -309,6 +309,25 @@ TEST(TreeEdit, FindsTypesInsideOthers) {
     EXPECT_EQ(users, (std::vector<uint16_t>{order, file}));
 }
 
+TEST(TreeEdit, ShortensNamesOfObjects) {
+    const OpenTree tree = TradeTree();
+    const uint16_t file = tree.At("Groups:File"), order = tree.At("Groups:Order"), amount = tree.At("Fields:Amount");
+    const struct {
+        const char16_t *name, *shortened;
+        uint16_t type;
+    } cases[] = {{u"Amount Fields:Order:In", u"Amount Fields:.:In", amount},
+                 {u"Amount Fields:Order[2]:In", u"Amount Fields:Order[2]:In", 0},
+                 {u"Lost:Order:In", u"Lost:Order:In", order},
+                 {u"In", u"In", file}};
+    for (const auto& [name, shortened, type] : cases) {
+        uint16_t found = 0;
+        char16_t* const text = ShortenObjectNameEx(tree, name, file, &found);
+        EXPECT_EQ(ToUtf8(TextView(text)), ToUtf8(shortened));
+        EXPECT_EQ(found, type) << ToUtf8(name);
+        BlockFree(text);
+    }
+}
+
 TEST(TreeEdit, RefusesHandlesThatAreNone) {
     const TypeTreeHandle closed = CreateTypeDB("Trade");
     EXPECT_GE(closed, 0x10000u);

@@ -15,9 +15,7 @@ namespace {
 
 class Source : public OrdersTest {
   protected:
-    Outcome Change(const char* rule) {
-        return StoreRule(*source_, Map("MakeInvoice"), "Customer:InvoiceOut", rule);
-    }
+    Outcome Change(const char* rule) { return StoreRule(*source_, Map("MakeInvoice"), "Customer:InvoiceOut", rule); }
     std::string Reopened(const QString& path) {
         QString why;
         const auto doc = CMapEditDoc::Open(path, &why);

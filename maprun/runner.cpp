@@ -110,6 +110,8 @@ class Runner {
         }
         if (uint16_t error = 0; map_.cardInfo.empty() && !ReadMapInformation(map_, error)) {
             if (const File map(map_.path, FileMode::Read); !map) map_.NoteTrouble(map_.path, map.Error().message());
+            if (error == kMapCardOverrideBad)
+                map_.NoteTrouble(map_.path, "The command of a card has more than 2,050 bytes");
             return error;
         }
         PrepareCards(call_, map_);
@@ -306,6 +308,12 @@ bool ShowStatus(RunFiles& files, const char* text, MAPSTATUS& status) {
     if (files.Map()->object) return files.Map()->object.GoesOn();
     status.nCallInterval = kRareCalls;
     return Pump();
+}
+
+int32_t TellOutsideStatus(void*, const char* text, MAPSTATUS* status) {
+    if (!status) return 1;
+    RunFiles& files = *static_cast<OutsideStatus*>(status)->files;
+    return ShowStatus(files, text, files.Map()->status);
 }
 
 int32_t TellStatus(void* user, const char* text, MAPSTATUS* status) {

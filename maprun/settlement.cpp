@@ -211,8 +211,9 @@ void RemoveSettledFiles(const RunCall& call, MapRun& map, bool succeeded) {
             }
             isFlushed = true;
         }
-        if (card.input && map.hasLostSentData) {
-            TellRemark(card.text + " stays", "what a rule sent has not arrived");
+        if (card.input && (map.hasLostSentData || map.restarts != 0)) {
+            TellRemark(card.text + " stays",
+                       map.hasLostSentData ? "what a rule sent has not arrived" : "a burst of it failed");
             continue;
         }
         if (HasChanged(map, card) || (card.input && WillChange(call, map, card))) {

@@ -6,7 +6,9 @@
 #include "design/compiler/cards.h"
 #include "design/compiler/compiler.h"
 #include "design/compiler/type_names.h"
+#include "design/mapcheck/card_files.h"
 #include "design/mapcheck/names_that_fit.h"
+#include "design/mapcheck/several_values.h"
 #include "design/ruleparse/ruleparse.h"
 
 namespace weft::mapcheck {
@@ -84,6 +86,8 @@ void MapAnalysis::Run(const std::u16string& map) {
     for (const Call& call : calls_) CheckCall(call);
     CheckCircles();
     CheckAudits();
+    order_ = kBeforeRules;
+    CheckCardFiles(*place, map, [this](Finding finding) { Report(0, std::move(finding)); });
     findings_.Sort();
 }
 
@@ -151,6 +155,8 @@ void MapAnalysis::OpenCard(uint16_t map, uint16_t number, const SourceCardEx& ca
     try {
         compiler::CompiledCard& added = compiler::AddCard(c_, map, card, isInput);
         if (runtime_ != kNoAppliance) CheckForAppliance(map, added, card);
+        if (isInput && !card.bIntegralMode && card.dwFetchUnit == 1)
+            singles_.insert(static_cast<uint16_t>(c_.cards.size() - 1));
         if (DescribeType(c_, added.record.type).kind != OperandClass::Category) return;
         added.record.type = 0;
         report(Message::CardOfCategory, FormatTemplate(Text(Message::CardOfCategory), NameOf(map), name),
@@ -253,14 +259,19 @@ void MapAnalysis::CheckMap(uint16_t map) {
     OpenCards(map);
     lostRules_.clear();
     ownReferences_.clear();
+    partsOfSeries_.clear();
     const MapPlace place = known_[map].place;
     const uint16_t count = GetRuleCount(place.source->handle, place.number);
     for (uint16_t i = 1; i <= count && i != 0; ++i) {
         Owned<SourceRuleEx> rule;
         if (!GetRuleEx(place.source->handle, place.number, i, &rule)) continue;
         const std::u16string object = Trimmed(rule.lpszLValue), text = Trimmed(rule.lpszRValue);
+        progress_(NameOf(map));
         order_ = uint32_t{map} << 16 | std::min<uint32_t>(i, kBehindRules - 1);
         if (!object.empty() && !text.empty()) CheckRule(map, object, text);
+    }
+    for (PartOfSeries& part : partsOfSeries_) {
+        if (IsSeries(*part.series)) Report(map, std::move(part.finding));
     }
     for (OwnReference& reference : ownReferences_) {
         const ObjectNode* deepest = reference.card;
@@ -301,6 +312,14 @@ void MapAnalysis::CheckRule(uint16_t map, const std::u16string& object, const st
         if (IsSound(ownCard)) CheckValue({map, ownCard, node}, target.has_value(), object, text, rule, report);
     }
 
+    // What does not fit may be the function that stands in for a map.
+    constexpr Message kMisfits[] = {Message::BadFunctionArgument, Message::OutputType, Message::OutputItem};
+    const std::u16string taken = found.empty() ? std::u16string() : WhyNotThatMap(map, rule);
+    for (Finding& finding : found) {
+        const bool isMisfit = std::ranges::find(kMisfits, finding.message) != std::end(kMisfits);
+        if (isMisfit && !taken.empty()) finding.reason = taken;
+    }
+
     const auto isCause = [](const Finding& finding) {
         return finding.message == Message::UnknownType || finding.message == Message::UnknownMap ||
                finding.message == Message::UnknownComment;
@@ -318,13 +337,20 @@ void MapAnalysis::CheckRule(uint16_t map, const std::u16string& object, const st
     }
 }
 
-std::u16string MapAnalysis::WhyNotValid(uint16_t map, const std::u16string& text, const RuleText& rule) const {
-    if (rule.IsTooLong()) return Text("LongRule");
+std::u16string MapAnalysis::WhyNotThatMap(uint16_t map, const RuleText& rule) const {
     for (const std::u16string& word : rule.Words()) {
-        if (word.find(kNoBreakSpace) != word.npos) return Text("NoBreakSpace");
         const bool isFunction = NameType(word.c_str()) != int32_t(Opcode::TypeName);
         if (isFunction && MapTable::HasName(*known_[map].place.source, word))
             return FormatTemplate(Text("NameOfFunction"), word);
+    }
+    return {};
+}
+
+std::u16string MapAnalysis::WhyNotValid(uint16_t map, const std::u16string& text, const RuleText& rule) const {
+    if (rule.IsTooLong()) return Text("LongRule");
+    if (std::u16string taken = WhyNotThatMap(map, rule); !taken.empty()) return taken;
+    for (const std::u16string& word : rule.Words()) {
+        if (word.find(kNoBreakSpace) != word.npos) return Text("NoBreakSpace");
         if (IsReservedWord(word.c_str()) && FindCard(c_, map, ToUtf8(word)))
             return FormatTemplate(Text("NameOfWord"), word);
     }
@@ -337,7 +363,14 @@ std::u16string MapAnalysis::WhyNotValid(uint16_t map, const std::u16string& text
     if (at > 0 && text[at - 1] == ':' && IsReservedWord(std::u16string(word).c_str()))
         return WhyUnknownCard(c_, map, word, false);
     if (const std::u16string habit = WhyNotWritten(text, at); !habit.empty()) return habit;
-    if (const std::u16string call = WhyNotCalled(text, at, rule.Error()); !call.empty()) return call;
+    const OpenCall call = CallAt(text, at);
+    const bool joins = EqualFolded(call.name, u"AND") || (EqualFolded(call.name, u"OR") && rest.starts_with(u','));
+    if (joins) return FormatTemplate(Text("JoinedConditions"), call.name);
+    const compiler::MapSourceAt& source = *known_[map].place.source;
+    const bool isMap = NameType(call.name.c_str()) == int32_t(Opcode::TypeName);
+    if (!call.name.empty() && isMap && !MapTable::HasName(source, call.name))
+        return WhyUnknownMap(MapTable::NamesIn(source), ToUtf8(NameOf(map)), call.name);
+    if (const std::u16string why = WhyNotCalled(text, at, call, rule.Error()); !why.empty()) return why;
     return FormatTemplate(Text(rest.empty() ? "FailsAtEnd" : "FailsAt"), rule.Error(), rest);
 }
 
@@ -357,6 +390,7 @@ void MapAnalysis::CheckValue(const compiler::RuleObject& target, bool hasObject,
 
     RuleTypes types(checked);
     types.Check(hasObject);
+    if (hasObject) CheckNumberOfValues(checked);
     const compiler::MapSourceAt& source = *known_[map].place.source;
     for (const MapCall& call : types.Calls()) {
         if (const std::optional<uint16_t> called = FindMap(map, call.map)) {
@@ -380,9 +414,25 @@ std::optional<compiler::RuleTarget> MapAnalysis::PlaceRule(uint16_t map, const s
                                                            const std::u16string& text) {
     std::u16string reason;
     std::optional<compiler::RuleTarget> target;
+    const auto finding = [&] {
+        return Finding{.message = Message::Unresolved,
+                       .text = FormatTemplate(Text(Message::Unresolved), NameOf(map)),
+                       .object = object,
+                       .rule = text,
+                       .reason = std::move(reason),
+                       .order = order_};
+    };
     try {
         target = compiler::FindTarget(c_, map, object);
         reason = WhyNotPlaced(*target->node);
+        if (const ObjectNode* series = reason.empty() ? SeriesAround(*target->node) : nullptr) {
+            reason = FormatTemplate(Text("BelowSeries"), c_.types[series->type].name);
+            // Rules that follow may number its objects, until a single one is left.
+            if (MaximumOf(*series) != 0) {
+                partsOfSeries_.push_back({series, finding()});
+                reason.clear();
+            }
+        }
         if (reason.empty()) target->node->rule = kHasRule;
     } catch (const CompileError& error) {
         if (error.status == kCompileBadRule || !error.unknown) {
@@ -401,19 +451,50 @@ std::optional<compiler::RuleTarget> MapAnalysis::PlaceRule(uint16_t map, const s
     }
     if (reason.empty()) return target;
     target.reset();
-    Report(map, {.message = Message::Unresolved,
-                 .text = FormatTemplate(Text(Message::Unresolved), NameOf(map)),
-                 .object = object,
-                 .rule = text,
-                 .reason = std::move(reason)});
+    Report(map, finding());
     return target;
 }
 
-/// All the objects of a component that may be there more than once.
+int32_t MapAnalysis::MaximumOf(const ObjectNode& object) const {
+    const size_t first = c_.types[object.parent->type].record.group.firstComponent;
+    return c_.components[first + object.component - 1u].maximum;
+}
+
+/// The objects of a component that no number names, unless just one is left for them.
 bool MapAnalysis::IsSeries(const ObjectNode& object) const {
     if (object.component == 0 || object.occurrence != 0) return false;
-    const size_t first = c_.types[object.parent->type].record.group.firstComponent;
-    return c_.components[first + object.component - 1u].maximum != 1;
+    const ptrdiff_t maximum = MaximumOf(object);
+    if (maximum == 0) return true;
+    const ptrdiff_t numbered = std::ranges::count_if(object.parent->children, [&](const auto& other) {
+        return other->component == object.component && other->occurrence != 0 && other->occurrence <= maximum;
+    });
+    return maximum - numbered != 1;
+}
+
+void MapAnalysis::CheckNumberOfValues(const CheckedRule& rule) {
+    const ObjectNode* object = rule.target.node;
+    while (object->parent && object->component == 0) object = object->parent;  // partitions are as many as their type
+    if (IsSeries(*object)) return;
+    const std::optional<SeveralValues> several = FindSeveralValues(rule, singles_);
+    if (!several) return;
+    std::u16string reason = FormatTemplate(Text("OnlyTheFirst"), several->text, rule.object);
+    if (!several->onlyOne.empty()) reason += u' ' + FormatTemplate(Text("OnlyTheFirstMeant"), several->onlyOne);
+    const std::vector<PathPart> path = compiler::ReadPath(several->reference.data);
+    rule.report({.message = Message::OnlyTheFirst,
+                 .text = FormatTemplate(Text(Message::OnlyTheFirst), rule.map, rule.object, several->text),
+                 .name = several->text,
+                 .passage = rule.text.Find(path.back().name.substr(0, path.back().name.find(u'['))),
+                 .reason = std::move(reason)});
+}
+
+/// Parts of a series are built by a map that is called for each object, or by naming one.
+const ObjectNode* MapAnalysis::SeriesAround(const ObjectNode& node) const {
+    for (const ObjectNode* around = node.parent; around; around = around->parent) {
+        const ObjectNode* series = around;
+        while (series->parent && series->component == 0) series = series->parent;
+        if (!c_.types[around->type].Is(TypeClass::Partitioned) && series->parent && IsSeries(*series)) return series;
+    }
+    return nullptr;
 }
 
 /// Empty when the object may have a rule here.
@@ -438,11 +519,6 @@ std::u16string MapAnalysis::WhyNotPlaced(const ObjectNode& node) const {
             if (isChoice && other->component != part->component && (other->rule != 0 || HasRuleBelow(*other)))
                 return FormatTemplate(Text("OtherAlternative"), nameOf(around), nameOf(*other));
         }
-        // Parts of a series are built by a map that is called for each object, or by naming one.
-        const ObjectNode* series = &around;
-        while (series->parent && series->component == 0) series = series->parent;
-        if (!c_.types[around.type].Is(TypeClass::Partitioned) && series->parent && IsSeries(*series))
-            return FormatTemplate(Text("BelowSeries"), nameOf(*series));
     }
     return {};
 }

@@ -45,6 +45,11 @@ class MapAnalysis {
         std::vector<ObjectStep> steps;
         Finding finding;  ///< in case that it stands behind
     };
+    /// An object with a rule, inside one of which there may be several.
+    struct PartOfSeries {
+        const compiler::ObjectNode* series;
+        Finding finding;  ///< in case that it stays so
+    };
     /// A rule whose object was not found: the name, and the type where it was looked for.
     struct LostRule {
         std::optional<uint16_t> within;
@@ -66,13 +71,19 @@ class MapAnalysis {
     void CheckMap(uint16_t map);
     using Reporter = std::function<void(Finding)>;
     void CheckRule(uint16_t map, const std::u16string& object, const std::u16string& text);
+    /// When a function stands where a map of its name was meant; else empty.
+    std::u16string WhyNotThatMap(uint16_t map, const RuleText& rule) const;
     std::u16string WhyNotValid(uint16_t map, const std::u16string& text, const RuleText& rule) const;
     void CheckValue(const compiler::RuleObject& target, bool hasObject, const std::u16string& object,
                     const std::u16string& text, const RuleText& rule, const Reporter& report);
     /// The object of the rule in its card's tree; null when it is not there, which is reported.
     std::optional<compiler::RuleTarget> PlaceRule(uint16_t map, const std::u16string& object,
                                                   const std::u16string& text);
+    int32_t MaximumOf(const compiler::ObjectNode& component) const;
     bool IsSeries(const compiler::ObjectNode& object) const;
+    /// Warns when the rule has several values, but its object is there once.
+    void CheckNumberOfValues(const CheckedRule& rule);
+    const compiler::ObjectNode* SeriesAround(const compiler::ObjectNode& node) const;
     std::u16string WhyNotPlaced(const compiler::ObjectNode& node) const;
     /// False for a rule that names a card which is not sound.
     bool CheckReferences(const CheckedRule& rule);
@@ -96,7 +107,9 @@ class MapAnalysis {
     std::vector<KnownMap> known_;  ///< as the compilation numbers them
     std::vector<Call> calls_;
     std::vector<OwnReference> ownReferences_;
+    std::vector<PartOfSeries> partsOfSeries_;
     std::vector<LostRule> lostRules_;
+    std::set<uint16_t> singles_;                             ///< input cards of which runs read one object at a time
     std::set<std::pair<uint16_t, std::u16string>> clashes_;  ///< names that a caller means another map by
     std::map<std::pair<uint16_t, std::u16string>, std::u16string> unknownMaps_;  ///< why, by caller and name
     uint16_t runtime_ = kNoAppliance;

@@ -291,6 +291,18 @@ TEST_F(Launched, AFileThatChangesBeforeItsMapReadsItIsMappedOnce) {
     EXPECT_NE(Read("summary.txt").find("Failed:\t\t\t0"), std::string::npos) << Read("summary.txt");
 }
 
+TEST_F(Launched, TheLastVersionOfASourceThatStaysIsMapped) {
+    settings = "TriggerTime=1\n";
+    watch.cards[0].afterSuccess = AfterSuccess::Keep;
+    Start();
+    for (const char* price : {"1.00", "2.00"}) {
+        File(Path("in/a.txt"), FileMode::Create).Write(std::string("A1,1,") + price + "\n");
+        EXPECT_TRUE(Soon([&] { return ReadTextFile(Path("out/a.inv")) == std::string("A1,") + price + "\n"; }))
+            << price;
+    }
+    EXPECT_EQ(Stop(), 0);
+}
+
 TEST_F(Launched, AFileThatChangesWhileItsMapRunsIsMappedAgain) {
     StartWithPipe({.text = "out/*"});
     for (const std::string name : {"early", "late"}) {

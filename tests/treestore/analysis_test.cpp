@@ -6,6 +6,7 @@
 
 #include "host/blocks.h"
 #include "host/files.h"
+#include "tests/host/scratch_folder.h"
 #include "tests/treestore/edit_types.h"
 #include "tests/treestore/findings.h"
 
@@ -183,6 +184,16 @@ TEST(TreeAnalysis, TellsWhatIsWrong) {
              Change(t, "Groups:Either", [](StructTypeInfo& info) { info.byGroupSubClass = kChoice; });
              for (const char16_t* name : {u"Amount Fields", u"Note Fields"}) t.AddPart("Groups:Either", name);
          }},
+        {"Component 'Second Fields' cannot be told from component 'Note Fields' of 'Told Groups Trade'.\n",
+         [](OpenTree& t) {  // the rule of the first one says whether it is there
+             t.Add("Groups", "Told", kClassGroup);
+             for (const char* name : {"First", "Second"}) t.Add("Fields", name, kClassItem);
+             Delimit(t, "Groups:Told", ",", "", 1, false);
+             t.AddPart("Groups:Told", u"Amount Fields");
+             t.AddPart("Groups:Told", u"First Fields", u"Amount Fields > 5", 0, 1);
+             t.AddPart("Groups:Told", u"Second Fields", u"", 0, 1);
+             t.AddPart("Groups:Told", u"Note Fields");
+         }},
         {"Component 1 of 'Fixed Groups Trade' needs a maximum, as the group is fixed.\n"
          "Component 1 of 'Fixed Groups Trade' needs a fixed size, as the group is fixed.\n",
          [](OpenTree& t) {
@@ -260,6 +271,13 @@ TEST(TreeAnalysis, SymbolsCountAsCharacters) {
         std::u16string wide = ToUtf16(c.text);
         EXPECT_EQ(GetSyntaxLengthEx(wide.data(), static_cast<uint16_t>(wide.size())), c.length) << c.text;
     }
+}
+
+TEST(TreeAnalysis, ReportsLieBesideTreesThatWereNeverSaved) {
+    const ScratchFolder folder;
+    const OpenTree tree = OpenTree::Create((folder / "new.qtt").c_str());
+    ValidateTypeDB(tree, nullptr, kAnalyzeCheck, nullptr);
+    EXPECT_TRUE(FileExists(folder / "new.dbe"));
 }
 
 TEST(TreeAnalysis, CallersWatchAndStopIt) {

@@ -77,21 +77,6 @@ std::string Resource(const RunCard& card) {
     return card.IsFile() ? card.text : GetAdptMaskedCmd(card.text);
 }
 
-/// Names and data in it may hold markup.
-std::string EscapedXml(std::string_view text) {
-    std::string escaped;
-    for (const char c : text) {
-        if (c == '&') {
-            escaped += "&amp;";
-        } else if (c == '<') {
-            escaped += "&lt;";
-        } else {
-            escaped += c;
-        }
-    }
-    return escaped;
-}
-
 /// A file as settings describe it: they have chosen its folder and name, or left them to the map.
 struct LogPlace {
     const char *folderType, *nameType;
@@ -190,7 +175,7 @@ void AuditLog::WriteSummary(uint16_t code, int64_t elapsed) {
     if (map_.status.dwObjectsFound != 0 || map_.status.dwObjectsBuilt != 0)
         Print("   <ObjectsFound>%u</ObjectsFound>\r\n   <ObjectsBuilt>%u</ObjectsBuilt>\r\n",
               map_.status.dwObjectsFound, map_.status.dwObjectsBuilt);
-    for (const std::string& remark : map_.remarks.Lines()) Print("   <Remark>%s</Remark>\r\n", EscapedXml(remark));
+    for (const std::string& remark : map_.remarks.Lines()) Print("   <Remark>%s</Remark>\r\n", Escaped(remark));
     for (const RunCard& card : map_.cards)
         if (card.isOpened) WriteCardReport(card);
     WriteWorkArea();

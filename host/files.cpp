@@ -102,13 +102,20 @@ bool IsReadOnly(const std::string& nativePath, const struct stat& status) {
     return !(status.st_mode & kAnyWrite) || access(nativePath.c_str(), W_OK) != 0;
 }
 
-/// Errors when a file stands there that must not be removed or replaced.
-std::error_code CheckReplaceable(const std::string& nativePath) {
-    std::optional<struct stat> status = Status(nativePath);
+/// Errors when something stands there that must not be removed. Of others' files only the folder decides, as for `rm`,
+/// unless nobody may write them.
+std::error_code CheckRemovable(const std::optional<struct stat>& status) {
     if (!status) return {};
     if (S_ISDIR(status->st_mode)) return ErrorOf(EISDIR);
     if (S_ISCHR(status->st_mode) || S_ISBLK(status->st_mode)) return ErrorOf(EPERM);
-    return IsReadOnly(nativePath, *status) ? ErrorOf(EACCES) : std::error_code();
+    return status->st_mode & kAnyWrite ? std::error_code() : ErrorOf(EACCES);
+}
+
+/// Errors when a file stands there that must not be replaced.
+std::error_code CheckReplaceable(const std::string& nativePath) {
+    const std::optional<struct stat> status = Status(nativePath);
+    if (const std::error_code error = CheckRemovable(status)) return error;
+    return status && IsReadOnly(nativePath, *status) ? ErrorOf(EACCES) : std::error_code();
 }
 
 /// What a link leads to, also when that is not there yet; other paths as they are.
@@ -488,7 +495,7 @@ std::error_code RemoveFile(const PathArg& path) {
     const std::string native = ResolvePath(Exactly(path));
     // Where nothing is, threads need not wait for each other's turn to change the folder.
     if (struct stat status; lstat(native.c_str(), &status) != 0) return LastError();
-    if (std::error_code error = CheckReplaceable(native)) return error;
+    if (std::error_code error = CheckRemovable(Status(native))) return error;
     return ErrorUnless(unlink(native.c_str()) == 0);
 }
 

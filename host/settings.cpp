@@ -208,14 +208,21 @@ bool HasSettings(std::string_view key) {
 }
 
 std::error_code SetSetting(std::string_view key, std::string_view name, std::string_view value) {
+    return SetSettings({{std::string(key), std::string(name), std::string(value)}});
+}
+
+std::error_code SetSettings(const std::vector<Setting>& settings) {
+    if (settings.empty()) return {};
     std::string path = SettingsPath();
     File lock = LockStore(path);
     if (!lock) return lock.Error();
     std::error_code error;
-    std::optional<std::string> text = ReadTextFile(path, &error);
-    if (!text && error != std::errc::no_such_file_or_directory) return error;
-    return WriteFileSafely(path,
-                           WithValue(text.value_or(""), SectionOf(key), Encode(name, true), Encode(value, false)));
+    std::optional<std::string> stored = ReadTextFile(path, &error);
+    if (!stored && error != std::errc::no_such_file_or_directory) return error;
+    std::string text = stored.value_or("");
+    for (const Setting& setting : settings)
+        text = WithValue(text, SectionOf(setting.key), Encode(setting.name, true), Encode(setting.value, false));
+    return WriteFileSafely(path, text);
 }
 
 }  // namespace weft

@@ -43,6 +43,12 @@ std::optional<std::string> GetSetting(std::string_view key, std::string_view nam
 /// Whether the store has the key or one below it, with values or without.
 bool HasSettings(std::string_view key);
 std::error_code SetSetting(std::string_view key, std::string_view name, std::string_view value);
+
+struct Setting {
+    std::string key, name, value;
+};
+/// In one write: all of them are stored, or none.
+std::error_code SetSettings(const std::vector<Setting>& settings);
 std::string SettingsPath();
 
 }  // namespace weft

@@ -30,9 +30,7 @@ Dispatcher::~Dispatcher() {
 }
 
 void Dispatcher::Prepare() {
-    const Settings& settings = services_.settings;
-    mostRuns_ = settings.mostRuns;
-    if (settings.growsWithWatches) mostRuns_ = settings.mostRunsOfWatch * static_cast<uint32_t>(watches_.size()) + 1;
+    mostRuns_ = services_.settings.MostRunsOf(watches_.size());
     const int64_t now = SecondsSince1970();
     for (const std::unique_ptr<Watch>& watch : watches_)
         watch->waiting = std::make_unique<WaitingRuns>(watch->Definition(), now);

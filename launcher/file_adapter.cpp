@@ -26,8 +26,8 @@ bool FileAdapter::Open(const Settings& settings, const std::string& identifier) 
     }
     remove_ = library_.Find<Entry>("FileDelete");
     Entry* extras = library_.Find<Entry>("SetFileAdapterExtras");
-    tellAgain_ = library_.Find<Entry>("TellFileAgain");
-    if (!remove_ || !extras || !tellAgain_) {
+    noteRun_ = library_.Find<Entry>("NoteFileRun");
+    if (!remove_ || !extras || !noteRun_) {
         error_ = "bad extras";
         return false;
     }
@@ -65,12 +65,22 @@ std::error_code FileAdapter::Remove(const std::string& path) const {
     return {call.nReturn, std::system_category()};
 }
 
-void FileAdapter::TellAgain(const std::string& path) const {
-    if (!tellAgain_) return;
-    std::string text = path;
+void FileAdapter::RunBegins(uint32_t watch, const std::string& path) const {
+    NoteRun(1, watch, path, 0);
+}
+
+void FileAdapter::RunEnds(uint32_t watch, const std::string& path, int64_t modified) const {
+    NoteRun(2, watch, path, modified);
+}
+
+void FileAdapter::NoteRun(uint16_t phase, uint32_t watch, std::string path, int64_t modified) const {
+    if (!noteRun_) return;
     EXITPARAM call = NewCall();
-    call.lpszCmdLine = text.data();
-    tellAgain_(&call);
+    call.wScope = phase;
+    call.dwToLen = watch;
+    call.lpszCmdLine = path.data();
+    call.lpDataToApp = &modified;
+    noteRun_(&call);
 }
 
 int Journal::Tell(Action action, uint16_t output) {

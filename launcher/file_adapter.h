@@ -24,17 +24,20 @@ class FileAdapter {
 
     /// The adapter then knows that a new file of this name is new.
     std::error_code Remove(const std::string& path) const;
-    /// A file that was written anew while a run read it: it arrives once more.
-    void TellAgain(const std::string& path) const;
+    /// A run of the watch reads a file that arrived. What is written meanwhile arrives once more, unless the run has
+    /// read it: `modified` is when that had been written, in nanoseconds since 1970, or 0.
+    void RunBegins(uint32_t watch, const std::string& path) const;
+    void RunEnds(uint32_t watch, const std::string& path, int64_t modified) const;
     bool KeepsJournal() const { return journal_ != nullptr; }
 
   private:
     friend class Journal;
     using Entry = int(EXITPARAM*);
+    void NoteRun(uint16_t phase, uint32_t watch, std::string path, int64_t modified) const;
 
     Library library_;
     Entry* remove_ = nullptr;
-    Entry* tellAgain_ = nullptr;
+    Entry* noteRun_ = nullptr;
     Entry* journal_ = nullptr;
     std::string error_;
 };

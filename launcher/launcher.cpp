@@ -84,9 +84,12 @@ void Launcher::OpenTrace() {
     const IniFile ini = IniFile::Load(settings_.file).value_or(IniFile());
     // Each start empties it, unless another Launcher writes to it.
     taken_.emplace_back(settings_.traceFile, FileMode::Create, FileLock::Exclusive);
-    TheTrace().Open(settings_.traceFile, FileMode::Append);
+    const std::error_code error = taken_.back().Error();
     TraceLevels levels;
     for (size_t i = 0; i < levels.size(); ++i) levels[i] = ReadTraceLevels(ini, kTraceComponents[i]);
+    const bool isWanted = settings_.namesTraceFile || levels != TraceLevels();
+    if (!TheTrace().Open(settings_.traceFile, FileMode::Append) && isWanted)
+        Notify("launcherapp", "The trace cannot be written: " + settings_.traceFile + ": " + error.message());
     TheTrace().SetLevels(levels);
     Trace(2103, FormatTemplate("%s -- process ID %d", kProductVersion, ProcessId()));
     Trace(2105, FormatTemplate("MaxThreads = %d, TriggerTime = %d, InitPendingLow = %d, InitPendingHigh = %d, "
@@ -151,6 +154,9 @@ bool Launcher::Start() {
         return false;
     }
     dispatcher_.Prepare();
+    for (const std::unique_ptr<Watch>& watch : watches_)
+        if (const std::string target = watch->TargetThatTriggers(); !target.empty())
+            Tell(3106, watch->Definition().component + " starts itself again whenever it writes " + target);
     if (triggers_.Start(settings_, errors_)) return true;
     TellConflicts();
     return false;

@@ -148,14 +148,18 @@ uint16_t TriggeredRun::CallMap() {
     return code;
 }
 
+template <class Visitor>
+void TriggeredRun::ForEachArrivedFile(Visitor&& visit) const {
+    const std::vector<WatchedCard>& cards = watch_.Definition().cards;
+    for (size_t i = 0; i < waiting_->inputs.size(); ++i)
+        if (cards[i].triggers && cards[i].adapter == CARD_ADAPTER_FILE) visit(i, waiting_->inputs[i].text);
+}
+
 std::vector<std::string> TriggeredRun::SourcesToDelete() const {
     std::vector<std::string> sources;
-    const WatchDefinition& definition = watch_.Definition();
-    for (size_t i = 0; i < waiting_->inputs.size(); ++i) {
-        const WatchedCard& card = definition.cards[i];
-        if (card.triggers && card.adapter == CARD_ADAPTER_FILE && card.afterSuccess == AfterSuccess::Delete)
-            sources.push_back(waiting_->inputs[i].text);
-    }
+    ForEachArrivedFile([&](size_t card, const std::string& path) {
+        if (watch_.Definition().cards[card].afterSuccess == AfterSuccess::Delete) sources.push_back(path);
+    });
     return sources;
 }
 
@@ -202,6 +206,7 @@ int32_t TriggeredRun::Begins(const RunStart& start) {
     hasBegun_ = true;
     faultReport_.emplace(record_);
     services_.statistics.RunBegins(record_);
+    ForEachArrivedFile([this](size_t, const std::string& path) { services_.files.RunBegins(watch_.Index(), path); });
     TakeInputs();
     return kMapCompleted;
 }
@@ -209,9 +214,10 @@ int32_t TriggeredRun::Begins(const RunStart& start) {
 void TriggeredRun::Ends(const RunEnd& end) {
     if (end.nDepth == 0) {
         journal_.End();
-        for (size_t i = 0; i < waiting_->inputs.size() && i < static_cast<size_t>(end.nCards); ++i)
-            if (end.lpCards[i].bChanged && watch_.Definition().cards[i].triggers)
-                services_.files.TellAgain(waiting_->inputs[i].text);
+        ForEachArrivedFile([&](size_t card, const std::string& path) {
+            const int64_t modified = card < static_cast<size_t>(end.nCards) ? end.lpCards[card].nModified : 0;
+            services_.files.RunEnds(watch_.Index(), path, modified);
+        });
     }
     const bool isCalled = end.nDepth != 0;
     if (isCalled)

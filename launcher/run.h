@@ -57,6 +57,9 @@ class TriggeredRun {
     RunHost Host();
     static TriggeredRun& Self(void* user);
     std::string AdapterTraceFile() const;
+    /// Calls it with the card's index and the path.
+    template <class Visitor>
+    void ForEachArrivedFile(Visitor&& visit) const;
     std::vector<std::string> SourcesToDelete() const;
     /// Numbers of the trace's lines.
     struct OutcomeLines {

@@ -86,7 +86,7 @@ std::string StatusSession::Answer(std::string_view request) {
         case StatusRequest::FunctionFailures:
             return FunctionFailuresMessage(statistics.FunctionFailures(), uptime);
         case StatusRequest::Limits:
-            return LimitsMessage(sources_.settings, uptime);
+            return LimitsMessage(sources_.settings, sources_.watches.size(), uptime);
         case StatusRequest::SetThreshold:
             return SetThreshold(request);
         case StatusRequest::Nothing:

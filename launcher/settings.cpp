@@ -108,7 +108,8 @@ void Settings::ReadFile() {
     if (cached != -1) cachedMaps = static_cast<int32_t>(std::clamp(cached, int64_t{0}, int64_t{INT32_MAX}));
 
     traceFile = Path(kLauncher, "DebugLog");
-    if (traceFile.empty()) traceFile = JoinPath(HomeFolder(), "launcherapp.log");
+    namesTraceFile = !traceFile.empty();
+    if (!namesTraceFile) traceFile = JoinPath(HomeFolder(), "launcherapp.log");
     summaries.push_back(ini.Get(kLauncher, "LauncherLog", ""));
     countsProcess = Number(kLauncher, "LoadPDH", 1) != 0;
     adapterTraceOff = Number(kLauncher, "MapAdapterTraceOff", 0) != 0;
@@ -166,7 +167,9 @@ void Settings::ReadWord(std::string_view word) {
 /// Of the switches only the path has an effect.
 void Settings::ReadDebug(std::string_view value) {
     const size_t path = value.find('=');
-    if (path != value.npos && path + 1 < value.size()) traceFile = PathHere(value.substr(path));
+    if (path == value.npos || path + 1 == value.size()) return;
+    traceFile = PathHere(value.substr(path));
+    namesTraceFile = true;
 }
 
 void Settings::ReadPorts(std::string_view value) {

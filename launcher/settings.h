@@ -44,6 +44,7 @@ struct Settings {
 
     // What it tells.
     std::string traceFile;
+    bool namesTraceFile = false;         ///< somebody wants it there
     std::vector<std::string> summaries;  ///< settings of the summary log, those of the command line last
     bool countsProcess = true;           ///< memory and processor time in the status
     bool adapterTraceOff = false;
@@ -58,6 +59,11 @@ struct Settings {
     uint32_t listenCount = 25;
     uint32_t listenSleep = 50;  ///< milliseconds
     bool watchesHidden = true;
+
+    /// What mostRuns comes to with so many watches.
+    uint32_t MostRunsOf(size_t watches) const {
+        return growsWithWatches ? mostRunsOfWatch * static_cast<uint32_t>(watches) + 1 : mostRuns;
+    }
 
   private:
     void ReadFile();

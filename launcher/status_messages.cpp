@@ -185,9 +185,9 @@ std::string FunctionFailuresMessage(const std::vector<FunctionFailure>& failures
     return message.Answer(failures.size());
 }
 
-std::string LimitsMessage(const Settings& settings, uint32_t uptime) {
+std::string LimitsMessage(const Settings& settings, size_t watches, uint32_t uptime) {
     Message message(StatusRequest::Limits, uptime);
-    message.Words({settings.mostRuns, settings.mostRunsOfWatch, settings.pendingHigh, settings.pendingLow});
+    message.Words({settings.MostRunsOf(watches), settings.mostRunsOfWatch, settings.pendingHigh, settings.pendingLow});
     return message.Answer(1);
 }
 

@@ -43,7 +43,7 @@ std::string RunningMapsMessage(const std::vector<RunningMap>& maps, uint32_t upt
 /// Takes the watches' locks one after the other.
 std::string WaitingRunsMessage(const Watches& watches, uint32_t uptime);
 std::string FunctionFailuresMessage(const std::vector<FunctionFailure>& failures, uint32_t uptime);
-std::string LimitsMessage(const Settings& settings, uint32_t uptime);
+std::string LimitsMessage(const Settings& settings, size_t watches, uint32_t uptime);
 std::string ThresholdSetMessage();
 
 std::string ThresholdNotice(uint32_t threshold, uint32_t value);

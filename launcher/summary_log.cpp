@@ -7,6 +7,7 @@
 #include "host/clock.h"
 #include "host/files.h"
 #include "host/immortal.h"
+#include "host/notices.h"
 #include "host/process.h"
 #include "host/product.h"
 #include "host/system_codepage.h"
@@ -334,7 +335,9 @@ void SummaryLog::Read(std::string_view setting) {
 
 void SummaryLog::Write(const std::string& text) {
     const std::lock_guard guard(lock_);
-    File(file_, FileMode::Append).Write(text);
+    File file(file_, FileMode::Append);
+    if ((file && file.Write(text)) || std::exchange(isFailureTold_, true)) return;
+    Notify("launcherapp", "The summary log cannot be written: " + file_ + ": " + file.Error().message());
 }
 
 void SummaryLog::Header() {

@@ -45,6 +45,7 @@ class SummaryLog {
     std::string file_;
     File begun_;  ///< emptied and locked by who has it first; another Launcher with this log adds to it
     std::mutex lock_;
+    bool isFailureTold_ = false;  ///< that it cannot be written, once
 };
 
 /// "0.1234": seconds with four decimals.

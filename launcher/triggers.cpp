@@ -51,7 +51,7 @@ bool Triggers::MakeMapObjects(const Settings& settings, StartErrors& errors) {
 bool Triggers::Start(const Settings& settings, StartErrors& errors) {
     table_ = InitTable(settings.file.c_str(), &TraceLine);
     if (!table_) {
-        errors.push_back({StartError::Kind::Adapter, "resourcehub"});
+        errors.push_back({StartError::Kind::Adapter, std::string("resourcehub: ") + RMGetLastError()});
         return false;
     }
     theTriggers = this;

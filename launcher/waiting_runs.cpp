@@ -2,7 +2,10 @@
 
 #include <algorithm>
 
+#include "host/clock.h"
+#include "host/texts.h"
 #include "launcher/schedule.h"
+#include "launcher/trace.h"
 #include "launcher/wildcards.h"
 
 namespace weft::launcher {
@@ -30,7 +33,19 @@ WaitingRuns::WaitingRuns(const WatchDefinition& watch, int64_t now) : watch_(wat
     const bool hasSchedule = schedule.interval != 0 || schedule.OnlyOnce();
     hasOneTrigger_ = triggers + hasSchedule == 1;
     if (triggers != 0) mode_ = schedule.AllOrNone() ? TriggerMode::AllOrNone : TriggerMode::AnyInput;
-    due_ = FirstDueTime(schedule, now);
+    SetDue(FirstDueTime(schedule, now));
+}
+
+/// So people see when a map runs next.
+void WaitingRuns::SetDue(std::optional<int64_t> time) {
+    due_ = time;
+    constexpr int32_t kTime = 2133, kInterval = 2135;
+    if (!due_ || !TheTrace().Wants(kTime)) return;
+    const WatchSchedule& schedule = watch_.schedule;
+    Trace(kTime, FormatTemplate("time to run is %s (%s)", CalendarText(LocalTime(*due_ * kNanosecondsPerSecond)),
+                                watch_.component));
+    Trace(kInterval, FormatTemplate("interval is %d at %d:%d:%d", schedule.unit, schedule.atHour, schedule.atMinute,
+                                    schedule.atSecond));
 }
 
 WaitingRuns::Run WaitingRuns::NewRun(int64_t now) {
@@ -42,7 +57,7 @@ WaitingRuns::Run WaitingRuns::NewRun(int64_t now) {
     // The schedule is a gate here: a run starts not before the due time that it takes.
     run->notBefore = *due_;
     if (mode_ == TriggerMode::AnyInput)
-        if (const std::optional<int64_t> next = NextDueTime(watch_.schedule, *due_)) due_ = next;
+        if (const std::optional<int64_t> next = NextDueTime(watch_.schedule, *due_)) SetDue(next);
     return run;
 }
 
@@ -97,11 +112,11 @@ void WaitingRuns::Tick(int64_t now, bool isBusy) {
         const std::optional<int64_t> next = FollowingTime(watch_.schedule, *due_, now);
         if (mode_ == TriggerMode::AllOrNone) {
             if (!next) return;  // the gate stays open
-            due_ = next;
+            SetDue(next);
             continue;
         }
         if (!isBusy || !watch_.schedule.skipsIfBusy) Complete(NewRun(now));
-        due_ = watch_.schedule.OnlyOnce() ? std::nullopt : next;
+        SetDue(watch_.schedule.OnlyOnce() ? std::nullopt : next);
         return;  // one run a round; a time that was missed comes with the next
     }
 }

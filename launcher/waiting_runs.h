@@ -89,6 +89,7 @@ class WaitingRuns {
     Run NewRun(int64_t now);
     std::list<Run>::iterator FindOpen(const ArrivedInput& event, const std::optional<std::string>& wildcard);
     void Complete(Run run);
+    void SetDue(std::optional<int64_t> time);
 
     const WatchDefinition& watch_;
     TriggerMode mode_ = TriggerMode::NoInput;

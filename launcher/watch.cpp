@@ -9,6 +9,7 @@
 #include "host/files.h"
 #include "host/system_codepage.h"
 #include "host/texts.h"
+#include "host/wildcards.h"
 #include "launcher/card_settings.h"
 #include "launcher/trace.h"
 
@@ -64,6 +65,20 @@ Watch::Watch(uint32_t index, std::string system, std::string systemFile, WatchDe
 
 bool Watch::HasTriggers() const {
     return std::ranges::any_of(definition_.cards, &WatchedCard::triggers);
+}
+
+std::string Watch::TargetThatTriggers() const {
+    if (definition_.schedule.OnlyOnce()) return {};
+    for (const WatchedCard& target : definition_.cards) {
+        if (target.isInput || target.adapter != CARD_ADAPTER_FILE || target.text.empty()) continue;
+        std::string example = target.text;
+        std::ranges::replace(example, '*', 'x');
+        const auto isWatched = [&example](const WatchedCard& card) {
+            return card.triggers && card.adapter == CARD_ADAPTER_FILE && MatchWildcards(card.text, example);
+        };
+        if (std::ranges::any_of(definition_.cards, isWatched)) return target.text;
+    }
+    return {};
 }
 
 void Watch::CompleteCard(WatchedCard& card, const ResourceNames* names) const {

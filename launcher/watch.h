@@ -50,6 +50,8 @@ class Watch {
     /// One run at a time, as they all use the same work files.
     bool SharesWorkFiles() const { return definition_.options.nWorkFileType == WORK_FILES_OF_MAP; }
     bool HasTriggers() const;
+    /// A target that starts the watch again when it is written, so that the runs have no end; empty without one.
+    std::string TargetThatTriggers() const;
 
     /// Guards the rest.
     std::mutex lock;

@@ -199,7 +199,10 @@ void CommandParser::ReadCardText(CardReading& reading) {
     SkipBlanks();
     if (AtEnd() || Peek() == '-') return;
     const Quoted text = TakeName();
-    if (!text.wasClosed || text.text.size() >= CARDINFO_FILE_NAME_SIZE) Refuse(reading.code, reading.shown.substr(2));
+    const std::string option = reading.shown.substr(2);
+    if (!text.wasClosed) Refuse(reading.code, option);
+    if (text.text.size() >= CARDINFO_FILE_NAME_SIZE)
+        Refuse(reading.code, option + ", as its text has more than 2,050 bytes");
     reading.card.text = text.text;
     reading.shown += " " + Quoted{GetAdptMaskedCmd(text.text), text.wasQuoted}.Again();
 }

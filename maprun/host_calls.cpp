@@ -66,7 +66,8 @@ void TellEnd(const RunCall& call, const MapRun& map, int32_t code, bool succeede
     for (const RunCard& card : map.cards) {
         const uint64_t bytes = std::min<uint64_t>(card.reportedBytes, std::numeric_limits<uint32_t>::max());
         const auto time = static_cast<uint32_t>(card.time / kNanosecondsPerSecond);
-        cards.push_back({static_cast<uint32_t>(bytes), time, card.adapterReturn, HasChanged(map, card)});
+        const int64_t modified = card.source ? card.source->modified : 0;
+        cards.push_back({static_cast<uint32_t>(bytes), time, card.adapterReturn, modified});
     }
     const std::string reason = map.Reason(code);
     const RunEnd run{call.host->nInstance,

@@ -8,12 +8,14 @@
 #include "formats/adapters.h"
 #include "formats/run_codes.h"
 #include "host/clock.h"
+#include "host/own_files.h"
 #include "host/paths.h"
 #include "host/remarks.h"
 #include "host/texts.h"
 #include "maprun/adapters/adapter_card.h"
 #include "maprun/adapters/application_card.h"
 #include "maprun/audit_log.h"
+#include "maprun/card_backup.h"
 #include "maprun/host_calls.h"
 #include "maprun/open_file.h"
 #include "maprun/run_names.h"
@@ -95,6 +97,7 @@ int32_t RunFiles::Open(const char* name, int32_t kind, int32_t option, bool crea
         if (!create && option == ENV_OPEN_SHARED) return Use(File(name, FileMode::Read, FileLock::Shared), file.bytes);
         if (!create) return Use(File(name, FileMode::ReadWrite, FileLock::Exclusive), file.bytes);
         if (kind == ENV_KIND_TRACE && IsSource(name)) return make_error_code(std::errc::file_exists);
+        if (kind == ENV_KIND_WORK_FILE) return Use(CreateOwnFile(name, FileLock::Exclusive), file.bytes);
         return Use(File(name, FileMode::Create, FileLock::Exclusive), file.bytes);
     };
     if (kind == ENV_KIND_WORK_FILE && !create && !IsWorkFileCurrent(name)) return ENV_NO_HANDLE;
@@ -139,6 +142,7 @@ int32_t RunFiles::OpenCard(const char* name, int32_t kind, int32_t option) {
     OpenFile file;
     file.card = &card;
     std::error_code error;
+    std::string missing;  // why there is no adapter
     const bool isPlayed = map_->IsDumped() && OpenPlayback(card, file.bytes);
     switch (isPlayed ? DataPlace::Unknown : PlaceOfKind(kind)) {
         case DataPlace::File:
@@ -159,7 +163,7 @@ int32_t RunFiles::OpenCard(const char* name, int32_t kind, int32_t option) {
             break;
         case DataPlace::Adapter:
         case DataPlace::Stream:
-            file.bytes = OpenAdapterCard(*this, card, name);
+            file.bytes = OpenAdapterCard(*this, card, name, missing);
             break;
         case DataPlace::Application:
             file.bytes = std::make_unique<ApplicationCard>(*this, card);
@@ -168,7 +172,7 @@ int32_t RunFiles::OpenCard(const char* name, int32_t kind, int32_t option) {
             break;
     }
     const bool isInFile = card.IsFile() || PlaceOfKind(kind) == DataPlace::PartOfFile;
-    if (!file.bytes && !isInFile) return Fail(card, kAdapterNotFound, "AdptAdaptNotFound", {});
+    if (!file.bytes && !isInFile) return Fail(card, kAdapterNotFound, "AdptAdaptNotFound", missing);
     if (!file.bytes) return Fail(card, kFileNotAccessible, "AdptCantAccessFile", error ? error.message() : name);
     if (!card.input) file.sizeBefore = file.bytes->Size();
     return card.handle = Add(std::move(file));
@@ -389,8 +393,13 @@ uint16_t RunFiles::SettleAdapters(uint16_t code, bool isOver) {
     for (const bool input : {false, true}) {
         for (RunCard& card : map_->cards) {
             OpenFile* file = card.input == input ? Find(card.handle) : nullptr;
-            const bool keeps = input && map_->hasLostSentData && card.success != SuccessAction::Keep;
-            if (file) Note(file->bytes->Settle(keeps && outcome == 0 ? uint16_t{kMapOutputAdptFail} : outcome, isOver));
+            if (!file) continue;
+            const bool hasLosses = map_->hasLostSentData || (isOver && map_->restarts != 0);
+            const bool keeps = input && hasLosses && card.success != SuccessAction::Keep;
+            Note(file->bytes->Settle(keeps && outcome == 0 ? uint16_t{kMapOutputAdptFail} : outcome, isOver));
+            const DataPlace place = PlaceOfData(card.adapter);
+            const bool liesHere = place == DataPlace::Memory || place == DataPlace::PartOfFile;
+            if (isOver && liesHere) BackUpData(*map_, card, *file->bytes, code);
         }
     }
     return code;

@@ -39,7 +39,7 @@ typedef struct RunEndCard {
     uint32_t dwBytes; /* at most 0xFFFFFFFF */
     uint32_t dwTime;  /* of the data, seconds since 1970 */
     int32_t nStatus;  /* what the card's adapter returned; below 0 a failure */
-    int32_t bChanged; /* a source that somebody has written anew since the run opened it */
+    int64_t nModified; /* when a source had been written that the run opened, nanoseconds since 1970; else 0 */
 } RunEndCard;
 
 typedef struct RunEnd {

@@ -43,7 +43,9 @@ class Runner {
             map_.object.NumberInstance(static_cast<int32_t>(map_.sequence));
             map_.object.Report(MapEvent::RunBegins);
             WriteTraceBanner(call_, map_, true);
-            code = SettleCards(call_, map_, CallEngine());
+            code = CallEngine();
+            if (code == kMapOpenInputFailed) NoteLargeCards();
+            code = SettleCards(call_, map_, code);
             WriteTraceBanner(call_, map_, false);
             if (map_.audit || call_.host) AuditLog::ExamineCards(map_);
             if (map_.audit) map_.audit->Finish(code, SteadyNanoseconds() - map_.started);
@@ -80,6 +82,18 @@ class Runner {
         }
     }
 
+    /// The engine gives up cards that pass what their positions can count; only those of a burst have to fit.
+    void NoteLargeCards() {
+        constexpr uint64_t kLargeOutput = 1ull << 31;  // is not written to its end
+        for (const RunCard& card : map_.cards) {
+            if (!card.isOpened || !card.IsFile()) continue;
+            const std::optional<FileInfo> file = GetFileInfo(Exactly(card.input ? card.text : card.shadow));
+            if (file && file->size > (card.input ? uint64_t{UINT32_MAX} : kLargeOutput))
+                map_.NoteTrouble(card.text,
+                                 "A card of more than 4 GB needs bursts: -IF1UF1000 reads 1,000 records at a time");
+        }
+    }
+
     /// Maps that were called may have changed when the next one of the command line calls them.
     void EndChain(bool succeeded) {
         const std::shared_ptr<RunChain> chain = std::move(call_.chain);
@@ -96,6 +110,8 @@ class Runner {
         }
         if (uint16_t error = 0; map_.cardInfo.empty() && !ReadMapInformation(map_, error)) {
             if (const File map(map_.path, FileMode::Read); !map) map_.NoteTrouble(map_.path, map.Error().message());
+            if (error == kMapCardOverrideBad)
+                map_.NoteTrouble(map_.path, "The command of a card has more than 2,050 bytes");
             return error;
         }
         PrepareCards(call_, map_);
@@ -292,6 +308,12 @@ bool ShowStatus(RunFiles& files, const char* text, MAPSTATUS& status) {
     if (files.Map()->object) return files.Map()->object.GoesOn();
     status.nCallInterval = kRareCalls;
     return Pump();
+}
+
+int32_t TellOutsideStatus(void*, const char* text, MAPSTATUS* status) {
+    if (!status) return 1;
+    RunFiles& files = *static_cast<OutsideStatus*>(status)->files;
+    return ShowStatus(files, text, files.Map()->status);
 }
 
 int32_t TellStatus(void* user, const char* text, MAPSTATUS* status) {

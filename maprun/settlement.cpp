@@ -40,12 +40,25 @@ Durable DurabilityOf(const RunCall& call, const RunCard& card, bool isOnlyCopy) 
     return call.host || isOnlyCopy || (old && old->size != 0) ? Durable::Yes : Durable::No;
 }
 
+/// All new data reach the disk before the first file is put in place: a journal that says "being placed" is believed
+/// after a failure of power, and a disk that turns out to be full costs no old target.
+bool FlushNewData(const RunCall& call, MapRun& map, RunCard& card, bool isOnlyCopy) {
+    // What is appended without a journal is flushed where it then lies.
+    if (DurabilityOf(call, card, isOnlyCopy) == Durable::No || (card.appends && !call.host)) return true;
+    File file(Exactly(card.shadow), FileMode::Read);
+    if (file && file.Flush()) return true;
+    map.NoteTrouble(card.text, file.Error().message());
+    card.adapterReturn = kFileNotAccessible;
+    card.message = file.Error().message();
+    return false;
+}
+
 bool PutInPlacePatiently(const RunCall& call, MapRun& map, RunCard& card, bool isOnlyCopy) {
     TellPlacing(call, map, &card, false);
     for (int32_t attempt = 0;; ++attempt) {
-        const Durable durable = DurabilityOf(call, card, isOnlyCopy);
-        const std::error_code error =
-            card.appends ? AppendFile(card.text, card.shadow, durable) : ReplaceFile(card.text, card.shadow, durable);
+        const std::error_code error = card.appends
+                                          ? AppendFile(card.text, card.shadow, DurabilityOf(call, card, isOnlyCopy))
+                                          : ReplaceFile(card.text, card.shadow, Durable::No);
         if (!error) {
             TellPlacing(call, map, &card, true);
             card.shadow.clear();
@@ -96,23 +109,29 @@ uint16_t SettleCards(const RunCall& call, MapRun& map, uint16_t code) {
     const auto IsRejected = [&](const RunCard& card) {
         return card.isOpened && card.IsFile() && (code == kMapUserAborted || !IsAccepted(card, succeeded));
     };
-    if (!succeeded ||
+    if (!succeeded || map.hasLostSentData ||
         std::ranges::any_of(map.cards, [&](const RunCard& card) { return !card.input && IsRejected(card); }))
         TellRejecting(call);
     bool isOnlyCopy = !LeavesSources(call, map);
     if (call.chain) isOnlyCopy = call.chain->tookSources |= isOnlyCopy;
+    const auto IsPlaced = [&](const RunCard& card) {
+        if (!card.isOpened || !card.IsFile() || card.shadow.empty() || IsRejected(card)) return false;
+        const std::optional<FileInfo> shadow = GetFileInfo(card.shadow);
+        return shadow && (card.input || card.success == SuccessAction::Keep ||
+                          (card.success == SuccessAction::OnContent && shadow->size != 0));
+    };
+    const auto Fail = [&](const RunCard& card) {
+        if (succeeded) code = card.input ? kMapInputAdptFail : kMapOutputAdptFail;
+        succeeded = false;  // for the cards that follow, too
+        TellRejecting(call);
+    };
     const auto Settle = [&](RunCard& card) {
         if (!card.isOpened || !card.IsFile()) return;
         const bool isAccepted = !IsRejected(card);
-        const std::optional<FileInfo> shadow = card.shadow.empty() ? std::nullopt : GetFileInfo(card.shadow);
-        const bool isWanted = card.success == SuccessAction::Keep ||
-                              (card.success == SuccessAction::OnContent && shadow && shadow->size != 0);
-        if (shadow && isAccepted && (card.input || isWanted) && !PutInPlacePatiently(call, map, card, isOnlyCopy)) {
+        if (IsPlaced(card) && !PutInPlacePatiently(call, map, card, isOnlyCopy)) {
             card.adapterReturn = kShadowNotCommitted;
             card.message = Text("AdptShadowRenameFail");
-            if (succeeded) code = card.input ? kMapInputAdptFail : kMapOutputAdptFail;
-            succeeded = false;  // for the cards that follow, too
-            TellRejecting(call);
+            Fail(card);
         }
         if (!card.input && !isAccepted && card.adapterReturn == 0) card.adapterReturn = -1;
         const bool backsUp = card.backup == RunCard::Backup::Always ||
@@ -125,6 +144,8 @@ uint16_t SettleCards(const RunCall& call, MapRun& map, uint16_t code) {
         }
         card.held.Close();
     };
+    for (RunCard& card : map.cards)
+        if (IsPlaced(card) && !FlushNewData(call, map, card, isOnlyCopy)) Fail(card);
     // Sources that rules changed come first: a number that one of them counts may be lost, but is never given twice.
     for (RunCard& card : map.cards)
         if (card.input) Settle(card);
@@ -190,8 +211,9 @@ void RemoveSettledFiles(const RunCall& call, MapRun& map, bool succeeded) {
             }
             isFlushed = true;
         }
-        if (card.input && map.hasLostSentData) {
-            TellRemark(card.text + " stays", "what a rule sent has not arrived");
+        if (card.input && (map.hasLostSentData || map.restarts != 0)) {
+            TellRemark(card.text + " stays",
+                       map.hasLostSentData ? "what a rule sent has not arrived" : "a burst of it failed");
             continue;
         }
         if (HasChanged(map, card) || (card.input && WillChange(call, map, card))) {

@@ -16,7 +16,7 @@ namespace weft::batch {
 /// How a call ends; the texts are those that logs and programs look for.
 struct CallResult {
     int32_t code = 0;
-    std::string_view text = "OK";
+    std::string text = "OK";
 };
 
 inline constexpr int32_t kStillExecuting = 7;

@@ -15,7 +15,6 @@
 #include "host/blocks.h"
 #include "host/files.h"
 #include "host/paths.h"
-#include "host/threads.h"
 #include "host/wildcards.h"
 #include "platform/adapters.h"
 
@@ -31,11 +30,12 @@ namespace {
 
 constexpr uint16_t kOnlyWithContent = 4;
 
-constexpr CallResult kWrongArguments{-1, "Incorrect_Arguments"};
-constexpr CallResult kNothingWritten{-2, "Error_Writing_Output_Files"};
-constexpr CallResult kNothingRead{-2, "Error_Reading_Input_Data"};
-constexpr CallResult kNoMemory{-5, "BATCH: Insufficient memory to continue."};
-constexpr CallResult kNothingToSend{1, "No_data_provided__create_on_content_specified__command_not_executed."};
+CallResult WrongArguments() {
+    return {-1, "Incorrect_Arguments"};
+}
+CallResult NothingRead() {
+    return {-2, "Error_Reading_Input_Data"};
+}
 
 CallResult End(BatchRun& run, CallResult result) {
     CloseAdapterLog(run, result.code < 0 ? CloseMode::Terminated : CloseMode::Completed);
@@ -55,7 +55,7 @@ std::optional<CallResult> Refuse(EXITPARAM& call, BatchRun& run) {
     }
     if (run.HasCommand()) return std::nullopt;
     run.trace->Write(TraceLevel::Error, "Incorrect Arguments");
-    return End(run, kWrongArguments);
+    return End(run, WrongArguments());
 }
 
 /// Its name may hold wildcards. What was read goes with the run.
@@ -95,14 +95,16 @@ CallResult Get(EXITPARAM& call) {
         if (result.code != 0) return {result.code > 0 ? -result.code : result.code, result.text};
         const bool isWhole = (!run->hasTransferFile || ReadTransferFiles(*run)) && run->output.IsWhole();
         if (isWhole && run->output.Size() > 0) break;
-        if (attempt > run->facts.retryCount) {
+        if (run->output.IsTooMuch()) return End(*run, {NothingRead().code, "The command gave more than 2 GB of data."});
+        const bool mayRetry = attempt <= run->facts.retryCount;
+        if (mayRetry)
+            trace.Print(TraceLevel::Normal, "Attempt #%d failed, will retry after %d second delay.", attempt,
+                        run->facts.retryInterval);
+        if (!mayRetry || !WaitForRetry(*run)) {
             trace.Write(TraceLevel::Normal, "No data received.");
             trace.Write(TraceLevel::Error, "Error Reading Input Data");
-            return End(*run, kNothingRead);
+            return End(*run, NothingRead());
         }
-        trace.Print(TraceLevel::Normal, "Attempt #%d failed, will retry after %d second delay.", attempt,
-                    run->facts.retryInterval);
-        Sleep(std::chrono::seconds(run->facts.retryInterval));
     }
     trace.Print(TraceLevel::Normal, "Read %d bytes from %s.", run->output.Size(), source);
     CloseAdapterLog(*run, CloseMode::Completed);
@@ -127,7 +129,7 @@ CallResult Send(BatchRun& run) {
         run.trace->Print(TraceLevel::Normal, "Will send data in transfer file %s.", run.workFile);
         if (WriteFileSafely(run.workFile, run.data)) {
             run.trace->Write(TraceLevel::Error, "Error Writing Output Files");
-            return End(run, kNothingWritten);
+            return End(run, {-2, "Error_Writing_Output_Files"});
         }
     } else {
         run.trace->Write(TraceLevel::Normal, "Will send data in standard input pipe.");
@@ -138,7 +140,8 @@ CallResult Send(BatchRun& run) {
 
 CallResult Put(EXITPARAM& call) {
     const bool isFull = call.dwSize == EXITPARAM_SIZE;
-    if (isFull && call.dwToLen == 0 && (call.wCleanupAction & kOnlyWithContent)) return kNothingToSend;
+    if (isFull && call.dwToLen == 0 && (call.wCleanupAction & kOnlyWithContent))
+        return {1, "No_data_provided__create_on_content_specified__command_not_executed."};
     auto run = std::make_unique<BatchRun>(FactsOf(call, Direction::Put));
     run->Prepare();
     if (const std::optional<CallResult> refusal = Refuse(call, *run)) return *refusal;
@@ -167,7 +170,7 @@ CallResult CleanUp(EXITPARAM& call, Direction direction) {
 
 int32_t Serve(EXITPARAM* call, Direction direction) {
     if (!call) return 0;
-    CallResult result = kNoMemory;
+    CallResult result{-5, "BATCH: Insufficient memory to continue."};
     try {
         if (call->bCleanup) {
             result = CleanUp(*call, direction);

@@ -7,8 +7,10 @@
 #include "formats/adapters.h"
 #include "host/child_process.h"
 #include "host/clock.h"
+#include "host/notices.h"
+#include "host/paths.h"
+#include "host/process.h"
 #include "host/texts.h"
-#include "host/threads.h"
 
 namespace weft::batch {
 namespace {
@@ -53,7 +55,16 @@ struct Attempt {
     uint32_t processId = 0;
     std::optional<int> status;
     bool isRunning = false;
+    std::string problem = {};  ///< why it did not begin
 };
+
+/// What programs say last mostly tells why they failed.
+std::string_view LastLine(std::string_view text) {
+    constexpr std::string_view kBlanks = " \t\r\n";
+    text = text.substr(0, text.find_last_not_of(kBlanks) + 1);
+    text.remove_prefix(text.find_last_of("\r\n") + 1);
+    return text.substr(std::min(text.find_first_not_of(kBlanks), text.size()));
+}
 
 class Execution {
   public:
@@ -88,6 +99,8 @@ class Execution {
             options.input = ChildText(LinesOf(run_.standardInput));
         } else if (route_ == Route::SendOnInput) {
             options.input = sent.Source();
+        } else if (!IsTerminal(StandardStream::Input)) {
+            options.input = ChildText({});  // else it would take what the program that runs the map has to read
         }
         if (!isInCommand) {
             options.output = [this](std::string_view piece) {
@@ -100,18 +113,33 @@ class Execution {
         if (!child) {
             trace_.Print(TraceLevel::Error, "%s returned %d - %s", "CreateProcess", child.Error().value(),
                          child.Error().message());
-            return {};
+            return {.problem = child.Error().message()};
         }
         trace_.Print(TraceLevel::Normal, "Process %u Created.", child.Id());
-        ChildLimits limits;
-        if (run_.polls) limits.time = run_.polls * run_.pollInterval;
-        Attempt attempt{.processId = child.Id(), .status = child.Wait(limits)};
+        Attempt attempt{.processId = child.Id(), .status = WaitFor(child)};
+        if (!attempt.status && !Pump()) {
+            attempt.problem = "It was ended.";  // with the child object
+            return attempt;
+        }
         attempt.isRunning = !attempt.status && child.Error() == std::errc::timed_out;
         if (attempt.isRunning) {
             sent.MakeOwn();
             child.LetGo();
         }
         return attempt;
+    }
+
+    /// Until it has ended or its time is over, unless the program is to end before.
+    std::optional<int> WaitFor(ChildProcess& child) const {
+        using Clock = std::chrono::steady_clock;
+        constexpr std::chrono::milliseconds kStep(250);
+        const Clock::time_point end =
+            run_.polls ? Clock::now() + run_.polls * run_.pollInterval : Clock::time_point::max();
+        for (;;) {
+            const std::optional<int> status = child.Wait({.time = kStep});
+            const bool isRunning = !status && child.Error() == std::errc::timed_out;
+            if (!isRunning || Clock::now() >= end || !Pump()) return status;
+        }
     }
 
     void KeepError(std::string_view piece) {
@@ -127,8 +155,7 @@ class Execution {
         }
         trace_.Print(TraceLevel::Normal, "Attempt #%d failed, will retry after %d second delay.", failures_,
                      run_.facts.retryInterval);
-        Sleep(std::chrono::seconds(run_.facts.retryInterval));
-        return true;
+        return WaitForRetry(run_);
     }
 
     CallResult Succeed(const Attempt& attempt) {
@@ -151,7 +178,19 @@ class Execution {
     CallResult Fail(const Attempt& attempt) {
         constexpr int32_t kFailed = -6;
         trace_.Print(TraceLevel::Error, "Error Executing Command - Return Code is %d.", attempt.status.value_or(-1));
-        return End(attempt, {kFailed, "Error_executing_command"}, "Command Not Executed");
+        return End(attempt, {kFailed, ErrorText(attempt)}, "Command Not Executed");
+    }
+
+    /// "Error executing command 'ls' (2): ls: cannot access '/none': No such file or directory"
+    std::string ErrorText(const Attempt& attempt) const {
+        constexpr size_t kLongestName = 30;
+        const std::vector<std::string> words = CommandWords(run_.command.text);
+        const std::string_view program =
+            words.empty() ? std::string_view() : SplitPath(std::string_view(words[0])).Name();
+        std::string text = FormatTemplate("Error executing command '%s'", CutText(program, kLongestName));
+        if (attempt.status) text += FormatTemplate(" (%d)", *attempt.status);
+        const std::string reason = attempt.status ? GetAdptMaskedCmd(LastLine(run_.errors)) : attempt.problem;
+        return reason.empty() ? text : text + ": " + reason;
     }
 
     CallResult End(const Attempt& attempt, CallResult result, const char* status) {

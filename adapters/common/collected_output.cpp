@@ -6,6 +6,9 @@ namespace weft::adapters {
 
 void CollectedOutput::Add(std::string_view piece) {
     constexpr size_t kMostInMemory = 16 * 1024 * 1024;
+    isTooMuch_ = isTooMuch_ || size_ + piece.size() > limit_;
+    isWhole_ = isWhole_ && !isTooMuch_;
+    if (isTooMuch_) return;
     if (!file_ && isWhole_) {
         if (memory_.size() + piece.size() <= kMostInMemory) {
             memory_.append(piece);
@@ -32,8 +35,9 @@ bool CollectedOutput::AddFile(const std::string& path) {
 }
 
 void CollectedOutput::Cut(uint64_t size) {
-    if (size >= size_) return;
+    if (size > size_ || (size == size_ && isWhole_)) return;
     size_ = size;
+    isTooMuch_ = false;
     isWhole_ = size <= kept_ && (!file_ || (file_.Truncate(size) && file_.Seek(size)));
     kept_ = isWhole_ ? size : 0;
     if (memory_.size() > size) memory_.resize(size);
@@ -45,6 +49,7 @@ void CollectedOutput::Clear() {
     memory_.clear();
     size_ = kept_ = 0;
     isWhole_ = true;
+    isTooMuch_ = false;
 }
 
 }  // namespace weft::adapters

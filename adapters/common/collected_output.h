@@ -9,9 +9,12 @@
 
 namespace weft::adapters {
 
+/// Streams of the platform hold no more.
+inline constexpr uint64_t kLargestData = INT32_MAX;
+
 class CollectedOutput {
   public:
-    CollectedOutput() = default;
+    explicit CollectedOutput(uint64_t limit = kLargestData) : limit_(limit) {}
     CollectedOutput(const CollectedOutput&) = delete;
     ~CollectedOutput() { Clear(); }
 
@@ -24,16 +27,19 @@ class CollectedOutput {
 
     uint64_t Size() const { return size_; }
     bool IsWhole() const { return isWhole_; }
+    /// It is not whole because there was more than it may hold.
+    bool IsTooMuch() const { return isTooMuch_; }
     /// Empty while the data are in memory. The file goes with this object.
     const std::string& FilePath() const { return file_.Path(); }
     const std::string& Memory() const { return memory_; }
 
   private:
+    const uint64_t limit_;
     std::string memory_;
     File file_;
     uint64_t size_ = 0;
     uint64_t kept_ = 0;  ///< what is there for certain, from the beginning
-    bool isWhole_ = true;
+    bool isWhole_ = true, isTooMuch_ = false;
 };
 
 }  // namespace weft::adapters

@@ -186,20 +186,30 @@ RestOption FindRest(std::string_view text, const Table& table) {
 
 /// The one before it writes to the same places, as "-debug" does behind "-trace".
 bool IsAlias(const Table& table, size_t index) {
-    return index > 0 && table[index].given && table[index].given == table[index - 1].given &&
-           table[index].value == table[index - 1].value;
+    return index > 0 && table[index].given == table[index - 1].given && table[index].value == table[index - 1].value;
 }
 
 std::string_view ListedName(std::string_view name) {
     return WithoutDash(name.substr(0, name.find(kAttached)));
 }
 
-void CollectGiven(const Table& table, std::vector<std::string_view>& names) {
+/// An option without a flag is given when it has a value.
+bool IsGiven(const OptionEntry& entry) {
+    if (entry.given) return *entry.given;
+    if (auto* text = std::get_if<std::string*>(&entry.value)) return !(*text)->empty();
+    if (auto* list = std::get_if<std::vector<std::string>*>(&entry.value)) return !(*list)->empty();
+    if (auto* number = std::get_if<int32_t*>(&entry.value)) return **number != 0;
+    return false;
+}
+
+/// `option` is that of a table of sub-options.
+void CollectGiven(const Table& table, std::vector<std::string_view>& names, const OptionEntry* option = nullptr) {
     for (size_t i = 0; i < table.size(); ++i) {
         const OptionEntry& entry = table[i];
-        if (!entry.given || !*entry.given || entry.name == kPositionalWords || IsAlias(table, i)) continue;
+        if (!IsGiven(entry) || entry.name == kPositionalWords || IsAlias(table, i)) continue;
+        if (option && !entry.given && entry.value == option->value) continue;  // the option's own value
         names.push_back(ListedName(entry.name));
-        CollectGiven(entry.subOptions, names);
+        CollectGiven(entry.subOptions, names, &entry);
     }
 }
 

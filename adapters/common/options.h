@@ -6,7 +6,8 @@
 //     ParseOptions("-f 'my file.txt'", table);
 //
 // A command is words between blanks; a word that begins with ' or " runs to the next same quote, two of them, or one
-// behind a backslash, stand for one. Or it is tags: <file>my file.txt</file>. Options that nobody knows are passed over.
+// behind a backslash, stand for one. Or it is tags: <file>my file.txt</file>. Options that nobody knows are passed
+// over.
 #pragma once
 
 #include <cstdint>

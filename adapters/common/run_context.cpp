@@ -1,12 +1,15 @@
 #include "adapters/common/run_context.h"
 
 #include <algorithm>
+#include <chrono>
 #include <utility>
 
 #include "adapters/common/run_start.h"
 #include "formats/calls/map_environment.h"
 #include "host/bytes.h"
+#include "host/notices.h"
 #include "host/process.h"
+#include "host/threads.h"
 #include "platform/object_values.h"
 
 namespace weft::adapters {
@@ -51,11 +54,14 @@ std::string OptionText(const RunContext& run, const std::string& source) {
 }
 
 void ApplyKeepRules(RunContext& run) {
-    if (run.keeps) {
-        if (run.keepText.find('s') != std::string::npos) run.keepsServer = true;
-        if (run.keepText.find('l') != std::string::npos) run.keepsLocal = true;
-        if (!run.keepsServer) run.keepsLocal = true;
-    }
+    if (!run.keeps) return;
+    if (run.keepText.find('s') != std::string::npos) run.keepsServer = true;
+    if (run.keepText.find('l') != std::string::npos) run.keepsLocal = true;
+    if (!run.keepsServer) run.keepsLocal = true;
+}
+
+/// Once all options are read: to them, "-keep" alone means the local files, whatever the card keeps.
+void ApplyCardKeep(RunContext& run) {
     const CallFacts& facts = run.facts;
     if (!facts.call || facts.call->dwSize != EXITPARAM_SIZE) return;
     if (run.keeps && run.keepsServer)
@@ -233,6 +239,7 @@ void ParseAdapterCommand(RunContext& run, const std::vector<OptionEntry>& option
     ParseOptions(OptionText(run, run.facts.command), options);
     ApplySettings(run, options, hooks);
     ApplyKeepRules(run);
+    ApplyCardKeep(run);
 }
 
 void CloseAdapterLog(RunContext& run, CloseMode mode) {
@@ -253,6 +260,13 @@ void KeepOrDeleteFile(TraceLog& trace, bool keep, const std::string& path) {
     const char* text = "Data in %s kept.";
     if (!keep) text = RemoveFile(path) ? "Could not delete data in %s." : "Data in %s deleted.";
     trace.Print(TraceLevel::Normal, text, path);
+}
+
+bool WaitForRetry(const RunContext& run) {
+    constexpr std::chrono::milliseconds kStep(100);
+    const auto end = std::chrono::steady_clock::now() + std::chrono::seconds(run.facts.retryInterval);
+    while (Pump() && std::chrono::steady_clock::now() < end) Sleep(kStep);
+    return Pump();
 }
 
 void ReportAdapterStatus(const RunContext& run, const std::string& text) {

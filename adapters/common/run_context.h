@@ -109,6 +109,9 @@ void CloseAdapterLog(RunContext& run, CloseMode mode);
 
 void KeepOrDeleteFile(TraceLog& trace, bool keep, const std::string& path);
 
+/// The pause between two attempts. False when the run is to end in it.
+bool WaitForRetry(const RunContext& run);
+
 /// Tells whoever watches the map. Nothing for an empty text.
 void ReportAdapterStatus(const RunContext& run, const std::string& text);
 

@@ -140,24 +140,26 @@ void FileTriggers::End() {
     isPaused_ = stops_ = false;
 }
 
-void FileTriggers::Forget(const std::string& path) {
+/// What the watch, or each, knows of a file.
+template <typename Change>
+void FileTriggers::ForEachKnown(const std::string& path, std::optional<uint32_t> number, Change change) {
     const PathParts parts = SplitPath(std::string_view(path));
+    const std::string name(parts.Name());
     const std::lock_guard guard(lock_);
     for (Watch& watch : watches_)
-        if (watch.folder == parts.folder) watch.known.Forget(std::string(parts.Name()));
+        if (watch.folder == parts.folder && (!number || watch.number == *number)) change(watch.known, name);
 }
 
-void FileTriggers::TellAgain(const std::string& path) {
-    const std::optional<FileInfo> info = FileAt(path);
-    if (!info) return;
-    const PathParts parts = SplitPath(std::string_view(path));
-    {
-        const std::lock_guard guard(lock_);
-        for (Watch& watch : watches_)
-            if (watch.folder == parts.folder) watch.known.ForgetUnless(std::string(parts.Name()), info->modified);
-    }
-    isUrgent_ = true;
-    Wake();
+void FileTriggers::Forget(const std::string& path) {
+    ForEachKnown(path, std::nullopt, [](KnownFiles& known, const std::string& name) { known.Forget(name); });
+}
+
+void FileTriggers::BeginRun(uint32_t watch, const std::string& path) {
+    ForEachKnown(path, watch, [](KnownFiles& known, const std::string& name) { known.BeginRun(name); });
+}
+
+void FileTriggers::EndRun(uint32_t watch, const std::string& path, int64_t modified) {
+    ForEachKnown(path, watch, [modified](KnownFiles& known, const std::string& name) { known.EndRun(name, modified); });
 }
 
 void FileTriggers::Wake() {

@@ -54,8 +54,10 @@ class FileTriggers {
 
     /// The next file of this path is a new one.
     void Forget(const std::string& path);
-    /// What was written anew within the settle time is a new file after all, unless it was told as it is now.
-    void TellAgain(const std::string& path);
+    /// A run of the watch reads this file. What is written meanwhile, and the run does not see, is told later.
+    void BeginRun(uint32_t watch, const std::string& path);
+    /// As KnownFiles::EndRun.
+    void EndRun(uint32_t watch, const std::string& path, int64_t modified);
 
   private:
     struct Folder {
@@ -72,6 +74,8 @@ class FileTriggers {
         std::chrono::steady_clock::time_point since;
     };
 
+    template <typename Change>
+    void ForEachKnown(const std::string& path, std::optional<uint32_t> watch, Change change);
     void Run();
     void TakeEvents(const std::vector<FolderEvent>& events);
     void LookThrough(Folder& folder);

@@ -169,7 +169,12 @@ int32_t FileDelete(EXITPARAM* call) {
     return 0;
 }
 
-int32_t TellFileAgain(EXITPARAM* call) {
-    if (call && call->lpszCmdLine) TheAdapter().triggers.TellAgain(call->lpszCmdLine);
+int32_t NoteFileRun(EXITPARAM* call) {
+    enum : uint16_t { kBegins = 1, kHasEnded = 2 };
+    if (!call || !call->lpszCmdLine) return 0;
+    FileTriggers& triggers = TheAdapter().triggers;
+    if (call->wScope == kBegins) triggers.BeginRun(call->dwToLen, call->lpszCmdLine);
+    if (call->wScope == kHasEnded && call->lpDataToApp)
+        triggers.EndRun(call->dwToLen, call->lpszCmdLine, *static_cast<const int64_t*>(call->lpDataToApp));
     return 0;
 }

@@ -1,8 +1,9 @@
 /* The file adapter: tells when files arrive in folders, and keeps journals of the runs that take them.
  *
  * The resource manager starts and ends the watching by the names in fileadapter_config50; the Launcher calls the other
- * entries by name. Their records are those of formats/triggers.h. A file is told once, when it is whole, and again only
- * when it was written anew after the settle time, or when it is another file.
+ * entries by name. Their records are those of formats/triggers.h. A file is told once, when it is whole, and again when
+ * it is another file or was written anew. What is written within the settle time is told when it has rested as long,
+ * and not at all when the run has read it.
  */
 #pragma once
 
@@ -34,8 +35,9 @@ WEFT_EXPORT int32_t JournalFileTrigger(EXITPARAM* call);
 /* Removes the file lpszCmdLine; the next one of its name is a new one. -1: it cannot be removed. */
 WEFT_EXPORT int32_t FileDelete(EXITPARAM* call);
 
-/* The file lpszCmdLine was written anew while its run read it: it is told once more, however soon that was. */
-WEFT_EXPORT int32_t TellFileAgain(EXITPARAM* call);
+/* A run of the watch dwToLen reads the file lpszCmdLine. wScope 1: it begins, 2: it has ended; the int64_t at
+ * lpDataToApp is when the file had been written that it has read, in nanoseconds since 1970, or 0. */
+WEFT_EXPORT int32_t NoteFileRun(EXITPARAM* call);
 
 #ifdef __cplusplus
 }

@@ -145,19 +145,21 @@ Result Process(const std::string& path, Log& log) {
 }  // namespace
 
 int32_t ReplayJournals(const std::string& folder) {
-    Log log(JoinPath(folder, FormatTemplate("%d.log", SecondsSince1970())));
+    const std::string path = JoinPath(folder, FormatTemplate("%d.log", SecondsSince1970()));
+    Log log(path);
     if (!log) return kNoLog;
     log.Line("%sInitializing FileAdapter on %s", kLineEnd, CalendarText(LocalNow()));
     log.Line("Searching for previous journal files");
     int32_t result = kSettled, count = 0;
     for (const std::string& name : ListFolder(folder).value_or(std::vector<std::string>())) {
         if (!MatchWildcards("Q4F*.txt", name)) continue;
-        const std::string path = JoinPath(folder, name);
-        log.Line("%sProcessing %s:", kLineEnd, path);
-        if (const Result one = Process(path, log)) result = one;
+        const std::string journal = JoinPath(folder, name);
+        log.Line("%sProcessing %s:", kLineEnd, journal);
+        if (const Result one = Process(journal, log)) result = one;
         ++count;
     }
     log.Line("%sProcessed %d journal files%s", kLineEnd, count, kLineEnd);
+    if (count == 0) RemoveExactly(path);  // most starts have nothing to tell
     return result;
 }
 

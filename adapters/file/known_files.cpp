@@ -1,13 +1,24 @@
 #include "adapters/file/known_files.h"
 
+#include <algorithm>
 #include <utility>
+
+#include "host/clock.h"
 
 namespace weft::fileadapter {
 
 bool KnownFiles::IsNew(const std::string& name, const FileState& file, std::chrono::seconds settle) const {
     const auto known = files_.find(name);
     if (known == files_.end() || !known->second.state.IsSameFile(file)) return true;
-    return file.modified > known->second.state.modified + std::chrono::nanoseconds(settle).count();
+    const int64_t told = known->second.state.modified, rest = std::chrono::nanoseconds(settle).count();
+    if (file.modified <= told || file.modified > told + rest) return file.modified > told;
+    return known->second.runs == 0 && NanosecondsSince1970() >= file.modified + rest;
+}
+
+void KnownFiles::Tell(const std::string& name, const FileState& file) {
+    Known& known = files_[name];
+    known.state = file;
+    known.wasMissed = false;
 }
 
 bool KnownFiles::NoteMiss(const std::string& name) {
@@ -15,9 +26,16 @@ bool KnownFiles::NoteMiss(const std::string& name) {
     return known != files_.end() && !std::exchange(known->second.wasMissed, true);
 }
 
-void KnownFiles::ForgetUnless(const std::string& name, int64_t modified) {
+void KnownFiles::BeginRun(const std::string& name) {
     const auto known = files_.find(name);
-    if (known != files_.end() && known->second.state.modified != modified) files_.erase(known);
+    if (known != files_.end()) ++known->second.runs;
+}
+
+void KnownFiles::EndRun(const std::string& name, int64_t modified) {
+    const auto known = files_.find(name);
+    if (known == files_.end() || known->second.runs == 0) return;  // another file of the name
+    --known->second.runs;
+    known->second.state.modified = std::max(known->second.state.modified, modified);
 }
 
 void KnownFiles::ForgetIf(const std::function<bool(const std::string& name)>& isGone) {

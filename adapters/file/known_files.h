@@ -21,20 +21,23 @@ struct FileState {
 
 class KnownFiles {
   public:
-    /// False for a file that was told and not written anew after the settle time.
+    /// False for a file that was told and not written anew. What is written within the settle time is new once it has
+    /// rested as long, unless a run reads it.
     bool IsNew(const std::string& name, const FileState& file, std::chrono::seconds settle) const;
-    void Tell(const std::string& name, const FileState& file) { files_[name] = {file}; }
+    void Tell(const std::string& name, const FileState& file);
     /// True the first time that a known file is passed over.
     bool NoteMiss(const std::string& name);
     void Forget(const std::string& name) { files_.erase(name); }
-    /// When it was told in another state than that of this time.
-    void ForgetUnless(const std::string& name, int64_t modified);
+    void BeginRun(const std::string& name);
+    /// The run has read the file as it was written at this time; 0 when it did not come to that.
+    void EndRun(const std::string& name, int64_t modified);
     void ForgetIf(const std::function<bool(const std::string& name)>& isGone);
 
   private:
     struct Known {
         FileState state;
         bool wasMissed = false;
+        int runs = 0;  ///< that read it now
     };
     std::unordered_map<std::string, Known> files_;
 };

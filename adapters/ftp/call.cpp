@@ -33,7 +33,7 @@ Result End(FtpRun& run, CloseMode mode, Result result) {
 Result Refusal(const FtpRun& run, std::string_view otherwise) {
     constexpr size_t kLongest = 200;
     const links::Reply refusal = run.session->server ? run.session->server->Failure() : links::Reply{};
-    if (refusal.code && std::ranges::find(run.settings.ignored, refusal.code) != run.settings.ignored.end()) return {};
+    if (refusal.code && run.Ignores(refusal.code)) return {};
     const std::string_view text = refusal.line.empty() ? otherwise : CutText(refusal.Text(), kLongest);
     return {refusal.code ? -refusal.code : -1, std::string(text)};
 }

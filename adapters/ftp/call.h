@@ -7,7 +7,6 @@
 
 #include "adapters/ftp/ftp_run.h"
 #include "formats/calls/exit_param.h"
-#include "host/threads.h"
 
 namespace weft::ftp {
 
@@ -21,6 +20,8 @@ Result NoMemory();
 
 Result Get(EXITPARAM& call, std::unique_ptr<FtpRun>& own);
 Result Put(EXITPARAM& call, std::unique_ptr<FtpRun>& own);
+/// Gives the names in a folder as data.
+Result GetNames(EXITPARAM& call);
 /// The outcome of the map is known: what was fetched is moved or deleted, or stays on the server.
 Result CleanUpGet(EXITPARAM& call, FtpRun& run);
 /// ... and what was held back is sent, or dropped.
@@ -63,7 +64,7 @@ bool TryOften(
         }
         run.trace->Print(adapters::TraceLevel::Normal, "Attempt #%d failed, will retry after %d second delay.", number,
                          run.facts.retryInterval);
-        Sleep(std::chrono::seconds(run.facts.retryInterval));
+        if (!WaitForRetry(run)) return false;
     }
 }
 

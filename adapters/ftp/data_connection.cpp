@@ -99,7 +99,7 @@ Socket DataConnection::TakeClient() {
     if (!server_.HasLeft()) {
         std::vector<SocketPlace> places = {{.handle = server_.link.GetSocket().Handle()}};
         for (const int handle : listener_.Handles()) places.push_back({.handle = handle});
-        SocketWaiter().Wait(places, settings_.limit);
+        links::WaitFor(places, settings_.limit);
     }
     // When the server has more to say, it has connected by now, or given up.
     constexpr std::chrono::milliseconds kPatience = 2s;

@@ -14,8 +14,10 @@ using Clock = std::chrono::steady_clock;
 template <typename... Values>
 bool Receive(FtpRun& run, DataConnection& data, const links::TransferForm& form, const links::DataSink& sink,
              std::string_view command, const Values&... values) {
-    if (data.Begin(command, values...) && links::ReceiveData(data.link, form, sink, *run.trace) && data.End())
-        return true;
+    if (data.Begin(command, values...)) {
+        if (links::ReceiveData(data.link, form, sink, *run.trace) && data.End()) return true;
+        if (data.link.Error()) run.session->server->ExplainFailure(data.link.ErrorText());
+    }
     data.Abort();
     return false;
 }
@@ -30,16 +32,41 @@ bool List(FtpRun& run, std::string_view command, const std::string& terminator, 
     return data.Open() && Receive(run, data, {.isText = true, .terminator = terminator}, sink, "%s", text);
 }
 
-/// A name a line; blanks in front of it do not count.
-std::vector<RemoteFile> NamesIn(std::string_view list) {
-    std::vector<RemoteFile> files;
+std::optional<std::string> ListText(FtpRun& run, std::string_view command) {
+    std::string list;
+    const auto Keep = [&list](std::string_view piece) {
+        list.append(piece);
+        return true;
+    };
+    return List(run, command, "\n", Keep) ? std::optional(list) : std::nullopt;
+}
+
+/// Blanks in front of a line do not count.
+std::vector<std::string_view> LinesOf(std::string_view list) {
+    std::vector<std::string_view> lines;
     while (!list.empty()) {
         std::string_view line = list.substr(0, list.find('\n'));
         list.remove_prefix(std::min(line.size() + 1, list.size()));
         line.remove_prefix(std::min(line.find_first_not_of(" \t\r"), line.size()));
-        if (!line.empty()) files.push_back({std::string(line)});
+        if (!line.empty()) lines.push_back(line);
     }
-    return files;
+    return lines;
+}
+
+/// "type=dir;modify=20260131120000; in" is the folder "in". Empty for the folder itself and the one above.
+std::string NameOfFacts(std::string_view line) {
+    const size_t blank = std::min(line.find(' '), line.size());
+    const std::string_view facts = line.substr(0, blank), name = line.substr(std::min(blank + 1, line.size()));
+    const auto Has = [facts](std::string_view fact) { return FindFolded(facts, fact) != facts.npos; };
+    if (Has("type=cdir;") || Has("type=pdir;")) return {};
+    return std::string(name) + (Has("type=dir;") ? "/" : "");
+}
+
+/// Lists for people differ, but the name ends its line.
+bool IsListedAsFolder(const std::vector<std::string_view>& list, const std::string& name) {
+    return std::ranges::any_of(list, [end = " " + name](std::string_view line) {
+        return line.ends_with(end) && (line.starts_with('d') || line.find(" <DIR> ") != line.npos);
+    });
 }
 
 /// Tells a file from another one that takes its name: when it was changed, or else its size.
@@ -70,14 +97,16 @@ void Resume(FtpRun& run, const links::TransferForm& form, const std::string& ver
     }
 }
 
-bool FetchFile(FtpRun& run, const TransferType& type, RemoteFile& file) {
+enum class Fetched { Whole, Refused, Broken };
+
+Fetched FetchFile(FtpRun& run, const TransferType& type, RemoteFile& file) {
     const size_t number = run.nextFile + 1;
     ReportAdapterStatus(run, FormatTemplate("Getting file %d", number));
     run.trace->Print(TraceLevel::Normal, "Getting file #%d (%s)...", number, file.name);
     const Clock::time_point begin = Clock::now();
     const std::string version = run.IsRetrying() ? VersionOf(*run.session, file.name) : std::string();
     DataConnection data(*run.session, run.settings);
-    if (!data.Open()) return false;
+    if (!data.Open()) return Fetched::Broken;
     if (run.brokenGet) {
         ++run.retries;
         Resume(run, type.form, version);
@@ -90,12 +119,40 @@ bool FetchFile(FtpRun& run, const TransferType& type, RemoteFile& file) {
         run.output.Add(piece);
         return run.output.IsWhole();
     };
-    if (!Receive(run, data, type.form, Keep, "RETR %s", file.name)) return false;
+    if (!Receive(run, data, type.form, Keep, "RETR %s", file.name)) {
+        const bool isRefused = run.session->IsOpen() && run.session->server->Failure().code && run.output.IsWhole();
+        return isRefused ? Fetched::Refused : Fetched::Broken;
+    }
     file.isFetched = true;
     file.size = run.output.Size() - run.brokenGet->start;
     WriteAuditRow(run, file.name, file.size, std::chrono::duration_cast<std::chrono::seconds>(Clock::now() - begin));
     run.brokenGet.reset();
+    return Fetched::Whole;
+}
+
+/// Takes the next file, which the server has refused, out of the list. False when the attempt ends with it.
+bool PassOver(FtpRun& run, bool isLastAttempt) {
+    if (run.FetchesOne()) return false;
+    links::Dialogue& server = *run.session->server;
+    const links::Reply refusal = server.Failure();
+    const std::string name = run.files[run.nextFile].name;
+    const std::optional<bool> isFolder = run.session->HasFolder(name);  // lists of names have them, too
+    server.SetFailure(refusal);
+    if (!isFolder || !(*isFolder || isLastAttempt)) return false;
+
+    run.trace->Print(*isFolder ? TraceLevel::Normal : TraceLevel::Error,
+                     *isFolder ? "%s is a folder." : "%s was not read: %s", name, refusal.Text());
+    if (!*isFolder && !run.Ignores(refusal.code)) run.unread.Add(name, refusal.code, refusal.Text());
+    run.output.Cut(run.brokenGet->start);
+    run.brokenGet.reset();
+    run.files.erase(run.files.begin() + ptrdiff_t(run.nextFile));
     return true;
+}
+
+/// False when the server was to find all that fit a pattern.
+bool NamesOneFile(std::string_view name) {
+    constexpr std::string_view kPatterns = "*?[{";
+    return !name.empty() && name.find_first_of(kPatterns) == name.npos;
 }
 
 /// The files of this call: a unit, and never more than the quantity over all calls.
@@ -107,7 +164,7 @@ size_t EndOfUnit(const FtpRun& run) {
 
 }  // namespace
 
-bool FetchFiles(FtpRun& run) {
+bool FetchFiles(FtpRun& run, bool isLastAttempt) {
     if (!StartSession(run)) return false;
     WriteAuditHead(run, "Receiving from");
     const TransferType type = ReadTransferType(run.Target().type);
@@ -123,24 +180,47 @@ bool FetchFiles(FtpRun& run) {
         if (run.FetchesOne()) {
             run.files = {{run.fileName}};
         } else {
-            std::string list;
-            const auto Keep = [&list](std::string_view piece) {
-                list.append(piece);
-                return true;
-            };
-            if (!List(run, "NLST", "\n", Keep)) return false;
-            run.files = NamesIn(list);
+            const std::optional<std::string> list = ListText(run, "NLST");
+            if (!list) return false;
+            for (const std::string_view name : LinesOf(*list)) run.files.push_back({std::string(name)});
+            run.isMissing =
+                run.files.empty() && NamesOneFile(run.fileName) && !run.session->HasFolder(run.fileName).value_or(true);
         }
     }
     if (!run.session->server->Command("2", "TYPE %s", type.name)) return false;
     ReportAdapterStatus(run, "Getting files");
-    for (const size_t end = EndOfUnit(run); run.nextFile < end; ++run.nextFile)
-        if (!FetchFile(run, type, run.files[run.nextFile])) return false;
+    while (run.nextFile < EndOfUnit(run)) {
+        const Fetched fetched = FetchFile(run, type, run.files[run.nextFile]);
+        if (fetched == Fetched::Whole) ++run.nextFile;
+        if (fetched == Fetched::Broken || (fetched == Fetched::Refused && !PassOver(run, isLastAttempt))) return false;
+    }
     ReportAdapterStatus(run, "Get completed");
     return true;
 }
 
-bool SettleFiles(FtpRun& run, std::string& warning) {
+bool ListFolder(FtpRun& run) {
+    if (!StartSession(run)) return false;
+    if (!run.fileName.empty() && !run.session->server->Command("2", "CWD %s", run.fileName)) return false;
+    run.fileName.clear();
+    std::vector<std::string> names;
+    if (const std::optional<std::string> facts = ListText(run, "MLSD")) {
+        for (const std::string_view line : LinesOf(*facts)) names.push_back(NameOfFacts(line));
+    } else {
+        const std::optional<std::string> plain = ListText(run, "NLST"), list = ListText(run, "LIST");
+        if (!plain || !list) return false;
+        const std::vector<std::string_view> lines = LinesOf(*list);
+        for (const std::string_view line : LinesOf(*plain)) {
+            const std::string name(line);
+            names.push_back(name + (IsListedAsFolder(lines, name) ? "/" : ""));
+        }
+    }
+    std::ranges::sort(names);
+    for (const std::string& name : names)
+        if (!name.empty()) run.output.Add(name + "\n");
+    return true;
+}
+
+bool SettleFiles(FtpRun& run, RefusedFiles& undeleted) {
     const FtpSettings& settings = run.settings;
     links::Dialogue& server = *run.session->server;
     bool isFirst = true;
@@ -148,7 +228,8 @@ bool SettleFiles(FtpRun& run, std::string& warning) {
         if (!file.isFetched || file.isDone) continue;
         if (!settings.moves) {
             // The next run would read it again.
-            if (!server.Command("2", "DELE %s", file.name) && warning.empty()) warning = server.Failure().Text();
+            if (!server.Command("2", "DELE %s", file.name) && !run.Ignores(server.Failure().code))
+                undeleted.Add(file.name, server.Failure().code, server.Failure().Text());
             file.isDone = true;
             continue;
         }

@@ -28,6 +28,12 @@ bool FtpSettings::ReachesSameServer(const FtpSettings& other) const {
            firewall == other.firewall && socksServer == other.socksServer;
 }
 
+void RefusedFiles::Add(const std::string& name, int32_t itsCode, std::string_view itsReason) {
+    if (names.empty()) code = itsCode;
+    if (names.empty()) reason = itsReason;
+    names.push_back(name);
+}
+
 /// Options that need a second look.
 struct FtpRun::Given {
     std::string ignored, protocol, strength, quantity, timeout, success, failure, authorities, certificate, key;
@@ -134,6 +140,10 @@ bool FtpRun::IsOfCard() const {
 bool FtpRun::FetchesOne() const {
     if (settings.isMultiple) return false;
     return !IsOfCard() || (!facts.inBursts && facts.fetchUnit == 1);
+}
+
+bool FtpRun::Ignores(int32_t code) const {
+    return std::ranges::find(settings.ignored, code) != settings.ignored.end();
 }
 
 void FtpRun::ApplyCard() {

@@ -49,6 +49,15 @@ struct RemoteFile {
     bool isDone = false;  ///< moved or deleted on the server
 };
 
+/// Files that the server refused to give or to delete, and its first reason.
+struct RefusedFiles {
+    std::vector<std::string> names;
+    int32_t code = 0;
+    std::string reason;
+
+    void Add(const std::string& name, int32_t itsCode, std::string_view itsReason);
+};
+
 /// A file that came in part; what came is the end of the output.
 struct BrokenGet {
     uint64_t start = 0;   ///< within the output
@@ -73,6 +82,8 @@ struct FtpRun : adapters::RunContext {
     /// The URL names one file, not a pattern.
     bool FetchesOne() const;
     bool IsRetrying() const { return facts.retryCount > 0; }
+    /// The user counts failures of this code as none.
+    bool Ignores(int32_t code) const;
 
     FtpSettings settings;
     std::shared_ptr<FtpSession> session;
@@ -82,7 +93,9 @@ struct FtpRun : adapters::RunContext {
     std::string fileName;  ///< the last part of the URL's path: a name or a pattern
     std::vector<RemoteFile> files;
     size_t nextFile = 0;
-    size_t unitStart = 0;  ///< the first file of this call
+    size_t unitStart = 0;    ///< the first file of this call
+    RefusedFiles unread;     ///< of this call; they are no part of `files`
+    bool isMissing = false;  ///< the one file that the URL names
     std::optional<BrokenGet> brokenGet;
     std::optional<BrokenPut> brokenPut;
     uint32_t retries = 0;  ///< of the file that is on its way

@@ -89,7 +89,8 @@ bool FtpSession::Open(const FtpRun& run, const FtpUrl& target) {
     if (target.isSecure) {
         tls = std::make_unique<links::TlsContext>(run.settings.tls, *run.trace);
         if (!*tls) {
-            adapters::RecordThreadError(-99, "SSL init failed.");
+            const links::TlsSettings& files = run.settings.tls;
+            adapters::RecordThreadError(-99, links::TlsFailure({files.authorities, files.certificate, files.key}));
             return false;
         }
     }

@@ -30,6 +30,8 @@ class FtpSession {
     std::optional<std::string> EnterFolder(std::string path, const FtpSettings& settings);
     /// The same name, for a session that is there already.
     std::string NameIn(const std::string& path, const FtpSettings& settings) const;
+    /// Whether a name in this folder is one itself. Null when there is no way back: the session is closed then.
+    std::optional<bool> HasFolder(const std::string& name);
     /// Makes the folder to which files are to be moved, unless it exists.
     bool MakeMoveFolder(const std::string& target);
     void SendSiteCommand(const std::string& parameters);

@@ -183,6 +183,12 @@ WEFT_EXPORT int32_t RMgr_Free(EXITPARAM* call) {
     return 0;
 }
 
+/// The names in the folder of the command's URL, a line each; those of folders end with "/". For who lets a person
+/// choose.
+WEFT_EXPORT int32_t ListFTPFolder(EXITPARAM* call) {
+    return Serve(call, GetNames);
+}
+
 WEFT_EXPORT int32_t FTPGet(EXITPARAM* call) {
     return GetFTP(call);
 }

@@ -62,41 +62,73 @@ Result Give(EXITPARAM& call, FtpRun& run) {
     return {};
 }
 
-/// Gets the files of one unit. A later file that fails leaves those before it as the result, with a warning.
+/// "Not read: a.txt, b.txt and 3 more (Permission denied.)", as long as messages may be.
+std::string Tell(std::string_view what, const RefusedFiles& files) {
+    constexpr size_t kRoom = EXITPARAM_MESSAGE_SIZE - 1, kReason = 40, kFirst = 40;
+    const std::string reason = " (" + std::string(CutText(files.reason, kReason)) + ")";
+    std::string text = std::string(what) + std::string(CutText(files.names[0], kFirst));
+    for (size_t i = 1; i < files.names.size(); ++i) {
+        const std::string name = ", " + files.names[i], more = FormatTemplate(" and %d more", files.names.size() - i);
+        if (text.size() + name.size() + more.size() + reason.size() > kRoom) return text + more + reason;
+        text += name;
+    }
+    return text + reason;
+}
+
+std::string TellMissing(const FtpRun& run) {
+    constexpr size_t kLongest = 70;
+    std::string path = run.Target().path;
+    if (path.starts_with('/')) path.erase(0, 1);
+    return (path.size() > kLongest ? run.fileName : path) + " is not on the server.";
+}
+
+/// Gets the files of one unit. Those that cannot be had leave the others as the result, with a warning.
 Result Fetch(FtpRun& run) {
     static constexpr std::string_view kNothingFound =
         "550 The FTP server success status code was overrridden because no matching file entries were found.";
-    const bool isWhole = TryOften(run, [&run] {
-        bool isDone = FetchFiles(run);
+    constexpr int32_t kNoFile = 550;
+    run.unread = {};
+    run.isMissing = false;
+    uint32_t attempt = 0;
+    const bool isWhole = TryOften(run, [&run, &attempt] {
+        bool isDone = FetchFiles(run, ++attempt >= run.facts.retryCount);
         const bool isListing = ReadTransferType(run.Target().type).listing.has_value();  // of an empty folder, perhaps
-        if (isDone && !isListing && run.files.empty() && run.output.Size() == 0 && run.IsRetrying()) {
-            run.session->server->SetFailure({550, std::string(kNothingFound)});
+        const bool isEmpty = run.files.empty() && run.unread.names.empty() && run.output.Size() == 0;
+        if (isDone && !isListing && isEmpty && run.IsRetrying()) {
+            run.session->server->SetFailure({kNoFile, std::string(kNothingFound)});
             isDone = false;
         }
         if (!isDone) LeaveSession(run, true);
         return isDone;
     });
-    if (isWhole) return {};
-    const Result refusal = Refusal(run, "FTPRecv() failed.");
-    if (run.brokenGet) run.output.Cut(run.brokenGet->start);
-    run.brokenGet.reset();
-    const size_t got = run.nextFile - run.unitStart;
-    if (got == 0 || !run.output.IsWhole()) return refusal;
-    run.trace->Print(TraceLevel::Error, "Only %d files were read: %s", got, refusal.text);
-    return {refusal.code ? 1 : 0, refusal.text};
+    if (isWhole && run.isMissing && !run.Ignores(kNoFile)) return {1, TellMissing(run)};
+    if (!isWhole) {
+        const Result refusal = Refusal(run, "FTPRecv() failed.");
+        if (run.brokenGet) run.output.Cut(run.brokenGet->start);
+        run.brokenGet.reset();
+        const size_t got = run.nextFile - run.unitStart;
+        if (got == 0 || !run.output.IsWhole()) return refusal;
+        run.trace->Print(TraceLevel::Error, "Only %d files were read: %s", got, refusal.text);
+        if (refusal.code)
+            for (size_t i = run.nextFile; i < std::min<size_t>(run.files.size(), run.settings.quantity); ++i)
+                run.unread.Add(run.files[i].name, refusal.code, refusal.text);
+    }
+    if (run.unread.names.empty()) return {};
+    return {run.nextFile == 0 ? -run.unread.code : 1, Tell("Not read: ", run.unread)};
 }
 
 /// Moves or deletes the fetched files.
 Result Settle(FtpRun& run) {
     if (run.keepsServer && !run.settings.moves) return {};
-    std::string warning;
+    RefusedFiles undeleted;
     const bool isSettled = TryOften(run, [&] {
-        const bool isDone = StartSession(run) && SettleFiles(run, warning);
+        const bool isDone = StartSession(run) && SettleFiles(run, undeleted);
         if (!isDone) LeaveSession(run, true);
         return isDone;
     });
     if (!isSettled) return Refusal(run, "FTPRecv() failed.");
-    return warning.empty() ? Result{} : Result{1, warning};
+    // The next run will read them again.
+    return undeleted.names.empty() ? Result{} : Result{1, Tell("Not deleted: ", undeleted)};
 }
 
 /// The next call begins a new list.
@@ -147,7 +179,7 @@ Result Get(EXITPARAM& call, std::unique_ptr<FtpRun>& own) {
     if (!defers && !run.files.empty()) {
         const Result settled = Settle(run);
         if (settled.code < 0) return Fail(settled);
-        if (settled.code) result = settled;
+        if (settled.code && result.code == 0) result = settled;
     }
     LeaveSession(run, false);
     const size_t unit = run.facts.fetchUnit;
@@ -160,6 +192,18 @@ Result Get(EXITPARAM& call, std::unique_ptr<FtpRun>& own) {
         End(run, ModeOfSuccess(run), result);
     }
     return result;
+}
+
+Result GetNames(EXITPARAM& call) {
+    std::unique_ptr<FtpRun> own;
+    Result result;
+    FtpRun* const run = TakeRun(call, Direction::Get, own, result);
+    if (!run) return result;
+    run->settings.listOrder.clear();
+    if (!ListFolder(*run)) result = Refusal(*run, "FTPRecv() failed.");
+    if (result.code == 0) result = Give(call, *run);
+    LeaveSession(*run, result.code != 0);
+    return End(*run, result.code ? CloseMode::Terminated : CloseMode::Completed, result);
 }
 
 Result CleanUpGet(EXITPARAM& call, FtpRun& run) {

@@ -61,6 +61,15 @@ bool FtpSession::GoBack(const std::string& folder) {
     return false;
 }
 
+std::optional<bool> FtpSession::HasFolder(const std::string& name) {
+    if (!server->Command("2", "PWD")) return false;
+    const std::string current = QuotedName(server->Last().Text());
+    if (!server->Command("2", "CWD %s", name)) return false;
+    if (GoBack(current)) return true;
+    Close(true);
+    return std::nullopt;
+}
+
 bool FtpSession::MakeMoveFolder(const std::string& target) {
     adapters::TraceLog& trace = *server->trace;
     const bool isVms = system == SystemKind::Vms;

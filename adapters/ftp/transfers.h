@@ -10,10 +10,13 @@ namespace weft::ftp {
 /// Connects, unless the session is open already, and finds the file's name.
 bool StartSession(FtpRun& run);
 
-/// One attempt. Files that have come are in the run's output; another attempt goes on behind them.
-bool FetchFiles(FtpRun& run);
-/// Moves or deletes what was fetched. False when a file cannot be moved; one that cannot be deleted is a warning.
-bool SettleFiles(FtpRun& run, std::string& warning);
+/// One attempt. Files that have come are in the run's output; another attempt goes on behind them. The last one passes
+/// over files that the server refuses.
+bool FetchFiles(FtpRun& run, bool isLastAttempt);
+/// All names in the URL's folder, a line each; those of folders end with "/".
+bool ListFolder(FtpRun& run);
+/// Moves or deletes what was fetched. False when a file cannot be moved.
+bool SettleFiles(FtpRun& run, RefusedFiles& undeleted);
 
 /// One attempt to send the run's data.
 bool StoreData(FtpRun& run);

@@ -7,10 +7,13 @@
 #include <new>
 #include <utility>
 
+#include "adapters/common/collected_output.h"
 #include "adapters/links/data_trace.h"
 #include "adapters/links/dial.h"
+#include "adapters/links/link.h"
 #include "adapters/links/url_parts.h"
 #include "host/files.h"
+#include "host/notices.h"
 #include "platform/results.h"
 
 namespace weft::http {
@@ -22,6 +25,7 @@ using adapters::TraceLog;
 using namespace std::chrono_literals;
 
 constexpr int32_t kNoSsl = -99;
+constexpr const char* kTooMuch = "The answer has more than 2 GB.";
 constexpr long kNoLimit = 7 * 24 * 3600;  ///< seconds, where 0 would be a limit of libcurl's own
 
 std::string_view WithoutBlanks(std::string_view text) {
@@ -168,6 +172,7 @@ class HttpLink::Transfer {
     size_t TakeBody(std::string_view data);
     size_t GiveBody(char* buffer, size_t size);
     int SeekBody(curl_off_t offset, int origin);
+    bool MayRepeat() const;
     void WriteBody();
     bool EndHeaders();
 
@@ -183,6 +188,8 @@ class HttpLink::Transfer {
     std::string problem_;
     bool isBody_ = false;  ///< the reply's header lines are over
     uint64_t received_ = 0;
+    uint64_t given_ = 0;  ///< bytes of the request's body
+    bool isHeaderSent_ = false, isBodySent_ = false;
 
     /// libcurl gives 16 KB at a time, of which the stream would make as many pages.
     static constexpr size_t kPiece = 1 << 20;
@@ -212,6 +219,8 @@ bool HttpLink::Transfer::Explain(CURLcode code, const char* reason) {
     HttpFailure& failure = link_.failure_;
     failure.text = !problem_.empty() ? problem_ : *reason ? reason : curl_easy_strerror(code);
     if (code == CURLE_OPERATION_TIMEDOUT) failure.text = "Operation has timed out.";
+    if (code == CURLE_ABORTED_BY_CALLBACK && problem_.empty()) failure.text = links::kWaitEnded;
+    if (code == CURLE_FILESIZE_EXCEEDED) failure.text = kTooMuch;
     long proxyCode = 0;
     curl_easy_getinfo(link_.curl_.get(), CURLINFO_HTTP_CONNECTCODE, &proxyCode);
     constexpr long kFirstRefused = 300;
@@ -225,7 +234,11 @@ bool HttpLink::Transfer::Explain(CURLcode code, const char* reason) {
                      request_.server.host, request_.server.port);
     const bool isSsl = code == CURLE_BAD_FUNCTION_ARGUMENT || code == CURLE_SSL_CERTPROBLEM ||
                        code == CURLE_SSL_CIPHER || code == CURLE_SSL_CACERT_BADFILE;
-    if (isSsl) adapters::TraceErrorAndRecord(trace_, kNoSsl, "SSL init failed.");
+    const links::TlsSettings& tls = run_.settings.tls;
+    if (isSsl)
+        adapters::TraceErrorAndRecord(
+            trace_, kNoSsl, "%s",
+            links::TlsFailure({run_.PathOf(tls.authorities), run_.PathOf(tls.certificate), run_.PathOf(tls.key)}));
     return false;
 }
 
@@ -274,7 +287,7 @@ void HttpLink::Transfer::SetFunctions() {
     Set(CURLOPT_XFERINFODATA, request_.isStopped);
     Set(
         CURLOPT_XFERINFOFUNCTION, +[](void* isStopped, curl_off_t, curl_off_t, curl_off_t, curl_off_t) {
-            return int(isStopped && *static_cast<const std::atomic<bool>*>(isStopped));
+            return int(!Pump() || (isStopped && *static_cast<const std::atomic<bool>*>(isStopped)));
         });
 }
 
@@ -327,6 +340,7 @@ void HttpLink::Transfer::SetRequest() {
     Set(CURLOPT_CONNECTTIMEOUT, limit);
     Set(CURLOPT_LOW_SPEED_LIMIT, 1L);
     Set(CURLOPT_LOW_SPEED_TIME, std::max(limit, long(request_.listenTime)));
+    Set(CURLOPT_MAXFILESIZE_LARGE, curl_off_t(adapters::kLargestData));
     Set(CURLOPT_BUFFERSIZE, kBuffer);
     Set(CURLOPT_UPLOAD_BUFFERSIZE, kBuffer);
     Set(CURLOPT_HTTP_VERSION, long(settings.isHttp11 ? CURL_HTTP_VERSION_1_1 : CURL_HTTP_VERSION_1_0));
@@ -352,8 +366,21 @@ void HttpLink::Transfer::SetRequest() {
     Set(CURLOPT_HTTPHEADER, headers_.Get());
 }
 
+/// libcurl sends a request again when a connection from before ends without an answer. The server may have done what it
+/// was asked for: only some methods do nothing more the second time.
+bool HttpLink::Transfer::MayRepeat() const {
+    constexpr std::string_view kHarmless[] = {"GET", "HEAD", "PUT", "DELETE", "OPTIONS", "TRACE"};
+    const bool isSent = isHeaderSent_ && (isBodySent_ || request_.BodySize() == 0);
+    return !isSent || std::ranges::any_of(
+                          kHarmless, [&](std::string_view method) { return EqualFolded(request_.method, method); });
+}
+
 curl_socket_t HttpLink::Transfer::OpenSocket() {
     return Try(CURL_SOCKET_BAD, [&] {
+        if (!MayRepeat()) {
+            problem_ = "The server ended the connection without an answer. It may have done what was asked.";
+            return CURL_SOCKET_BAD;
+        }
         if (!link_.opened_ || IsLeftAlone(link_.opened_)) link_.Open(request_.server, run_);
         if (!link_.opened_) problem_ = link_.failure_.text;
         return link_.opened_ ? link_.opened_.Detach() : CURL_SOCKET_BAD;
@@ -381,6 +408,7 @@ int HttpLink::Transfer::Show(curl_infotype kind, std::string_view data) {
             }
         }
         if (kind != CURLINFO_HEADER_OUT) return 0;
+        isHeaderSent_ = isHeaderSent_ || !data.starts_with("CONNECT ");
         for (size_t at = 0; at < data.size();) {
             const size_t end = std::min(data.find('\n', at), data.size());
             const std::string_view line = WithoutBlanks(data.substr(at, end - at));
@@ -430,6 +458,10 @@ bool HttpLink::Transfer::EndHeaders() {
 size_t HttpLink::Transfer::TakeBody(std::string_view data) {
     return Try(size_t(0), [&] {
         links::TraceData(trace_, '>', data);
+        if (received_ + data.size() > adapters::kLargestData) {
+            problem_ = kTooMuch;
+            return size_t(0);
+        }
         if (unwritten_.size() + data.size() > kPiece) WriteBody();
         unwritten_.append(data);
         received_ += data.size();
@@ -449,6 +481,8 @@ size_t HttpLink::Transfer::GiveBody(char* buffer, size_t size) {
     return Try(size_t(CURL_READFUNC_ABORT), [&] {
         const size_t given = request_.body->Read(buffer, uint32_t(size));
         links::TraceData(trace_, '<', {buffer, given});
+        given_ += given;
+        isBodySent_ = isBodySent_ || given_ >= request_.BodySize();
         return given;
     });
 }
@@ -458,6 +492,7 @@ int HttpLink::Transfer::SeekBody(curl_off_t offset, int origin) {
     if (origin != SEEK_SET || offset > request_.BodySize()) return CURL_SEEKFUNC_FAIL;
     return Try(CURL_SEEKFUNC_FAIL, [&] {
         request_.body->Seek(int(request_.bodyStart + offset), QPI_SEEK_START);
+        given_ = uint64_t(offset);
         return CURL_SEEKFUNC_OK;
     });
 }

@@ -9,7 +9,6 @@
 
 #include "adapters/common/object_entries.h"
 #include "adapters/http/http_exchange.h"
-#include "host/threads.h"
 #include "platform/adapters.h"
 #include "platform/cards.h"
 #include "platform/messages.h"
@@ -35,7 +34,7 @@ bool TryRepeatedly(HttpRun& run, Attempt&& attempt) {
         if (number >= facts.retryCount) break;
         run.trace->Print(TraceLevel::Normal, "Attempt #%d failed, will retry after %d second delay.", number,
                          facts.retryInterval);
-        Sleep(std::chrono::seconds(facts.retryInterval));
+        if (!WaitForRetry(run)) return false;
     }
     if (facts.retryCount > 0)
         run.trace->Print(TraceLevel::Normal, "Attempt #%d failed, no more retries allowed.", facts.retryCount);
@@ -59,6 +58,17 @@ void Append(CQpiStream& source, CQpiStream& target) {
     std::array<char, 16'384> block;
     source.Seek(0, QPI_SEEK_START);
     while (const uint32_t size = source.Read(block.data(), uint32_t(block.size()))) target.Write(block.data(), size);
+}
+
+/// A message's data, which the platform destroys with it.
+struct DestroyStream {
+    void operator()(CQpiStream* stream) const { qpiStreamDestroy(stream); }
+};
+using OwnStream = std::unique_ptr<CQpiStream, DestroyStream>;
+
+OwnStream NewStream() {
+    constexpr int kMostInMemory = 1 << 20;
+    return OwnStream(new CQpiStream(kMostInMemory, nullptr, nullptr, 0));
 }
 
 /// Belongs to the adapter that connected it, and serves all whose settings lead the same way.
@@ -100,6 +110,7 @@ class HttpAdapter final : public CQpiAdapter {
 
     void TellProperties();
     void HearProperties();
+    bool GiveHelp();
     bool TakeMessages();
     void Send(CQpiConnection& connection);
     /// The code of the last reply. A failure throws.
@@ -202,8 +213,15 @@ int32_t HttpAdapter::Exchange(HttpConnection& connection, const char* usualMetho
     const bool isBorrowed = connection.run != run_;
     SetInteger(this, kBorrows, isBorrowed);
 
+    // A text of the command takes the place of the card's data.
+    OwnStream text;
+    if (!run_->echoData.empty()) {
+        text = NewStream();
+        text->Write(run_->echoData.data(), uint32_t(run_->echoData.size()));
+    }
     HttpLink& link = connection.link;
-    HttpExchange exchange{*run_, link, GetInputStream(), output, IntegerOf(this, QPI_ADAPT_LISTEN_TIME), &isStopped_};
+    HttpExchange exchange{
+        *run_, link, text ? *text : GetInputStream(), output, IntegerOf(this, QPI_ADAPT_LISTEN_TIME), &isStopped_};
     const uint32_t start = output.GetSize();
     const bool isDone = TryRepeatedly(*run_, [&] {
         output.SetSize(start);  // the attempt before may have left a refused answer
@@ -247,12 +265,23 @@ bool HttpAdapter::TakeMessages() {
     return true;
 }
 
+/// In place of all work, when the command asks for it.
+bool HttpAdapter::GiveHelp() {
+    if (!run_ || !run_->wantsHelp) return false;
+    GetOutputStream().SetSize(0);
+    GetOutputStream().Write(run_->helpText.data(), uint32_t(run_->helpText.size()));
+    SetInteger(this, QPI_ADAPT_NUM_MESSAGES, 1);
+    Report(this, QPI_SUCCESS, "OK");
+    return true;
+}
+
 int HttpAdapter::Get(CQpiConnection& connection) {
-    if (!TakeMessages()) Exchange(static_cast<HttpConnection&>(connection), "GET", GetOutputStream());
+    if (!GiveHelp() && !TakeMessages()) Exchange(static_cast<HttpConnection&>(connection), "GET", GetOutputStream());
     return QPI_SUCCESS;
 }
 
 void HttpAdapter::Put(CQpiConnection& connection) {
+    if (GiveHelp()) return;
     const bool waits =
         IntegerOf(this, QPI_ADAPT_ON_FAILURE) == kRollBack && IntegerOf(this, QPI_ADAPT_CONTEXT) != kPutOfRule;
     if (waits && !isPending_ && run_) {
@@ -304,7 +333,7 @@ void HttpConnection::Connect(const CQpiAdapter& adapter) {
     constexpr const char* kName = "ConnectHttp";
     const std::shared_ptr<HttpRun>& its = static_cast<const HttpAdapter&>(adapter).Run();
     if (!its) throw CQpiException(QPI_ILLEGAL_CALL, kName);
-    if (!TryRepeatedly(*its, [&] { return link.Open(its->settings.target, *its); })) {
+    if (!its->wantsHelp && !TryRepeatedly(*its, [&] { return link.Open(its->settings.target, *its); })) {
         const int32_t code = Report(this, -1, MessageOf(link.Failure(), "HTTP connect failed."));
         adapters::CloseAdapterLog(*its, CloseMode::Terminated);
         throw CQpiException(code, kName);
@@ -321,17 +350,6 @@ void HttpConnection::Disconnect() {
 }
 
 // --- The plug-in ----------------------------------------------------------------------------------------------------
-
-/// A message's data, which the platform destroys with it.
-struct DestroyStream {
-    void operator()(CQpiStream* stream) const { qpiStreamDestroy(stream); }
-};
-using OwnStream = std::unique_ptr<CQpiStream, DestroyStream>;
-
-OwnStream NewStream() {
-    constexpr int kMostInMemory = 1 << 20;
-    return OwnStream(new CQpiStream(kMostInMemory, nullptr, nullptr, 0));
-}
 
 OwnStream CopyOf(CQpiStream& stream) {
     OwnStream copy = NewStream();

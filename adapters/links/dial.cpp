@@ -5,7 +5,9 @@
 #include <algorithm>
 #include <memory>
 
+#include "adapters/links/link.h"
 #include "adapters/links/url_parts.h"
+#include "host/notices.h"
 #include "host/texts.h"
 
 namespace weft::links {
@@ -47,10 +49,14 @@ Socket Connect(const std::string& url, const DialTarget& target, std::string& fa
     constexpr int64_t kNoLimit = 7 * 24 * 3'600'000;  // 0 would be libcurl's own limit
     const int64_t limit = target.limit ? std::clamp<int64_t>(target.limit->count(), 1, kNoLimit) : kNoLimit;
     Set(CURLOPT_CONNECTTIMEOUT_MS, long(limit));
+    Set(CURLOPT_NOPROGRESS, 0L);
+    Set(
+        CURLOPT_XFERINFOFUNCTION, +[](void*, curl_off_t, curl_off_t, curl_off_t, curl_off_t) { return int(!Pump()); });
     const CURLcode code = curl_easy_perform(curl.get());
     if (code == CURLE_OK) curl_easy_getinfo(curl.get(), CURLINFO_ACTIVESOCKET, &kept.handle);
     if (kept.handle != CURL_SOCKET_BAD) return Socket::Adopt(kept.handle);
     failure = *reason ? reason : curl_easy_strerror(code);
+    if (code == CURLE_ABORTED_BY_CALLBACK) failure = kWaitEnded;
     return {};
 }
 

@@ -89,7 +89,7 @@ std::optional<std::string> Dialogue::ReadLine() {
             constexpr const char* kClosed = "The server closed the connection.";
             if (got) trace->Write(TraceLevel::Error, kClosed);
             if (!got) link.TraceError(*trace);
-            ExplainFailure(got ? kClosed : "The connection failed: " + link.Error().message() + ".");
+            ExplainFailure(got ? kClosed : link.ErrorText());
             return std::nullopt;
         }
         unread_.append(piece.data(), *got);

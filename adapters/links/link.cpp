@@ -6,8 +6,10 @@
 
 #include <algorithm>
 #include <array>
+#include <chrono>
 #include <climits>
 
+#include "host/notices.h"
 #include "host/texts.h"
 
 namespace weft::links {
@@ -16,21 +18,56 @@ namespace {
 using adapters::TraceLevel;
 using adapters::TraceLog;
 
-/// OpenSSL reads and writes through our sockets, which wait and keep the limit.
+constexpr const char* kTimeout = "Operation has timed out.";
+
+/// Calls `wait`, which tells whether it has ended, with short times until the long one is over. False when the program
+/// is to end meanwhile.
+template <typename Wait>
+bool WaitInSteps(SocketLimit limit, Wait wait) {
+    using Clock = std::chrono::steady_clock;
+    constexpr std::chrono::milliseconds kStep(250);
+    const Clock::time_point end = limit ? Clock::now() + *limit : Clock::time_point::max();
+    while (!wait(std::min(limit.value_or(kStep), kStep)) && Clock::now() < end)
+        if (!Pump()) return false;
+    return true;
+}
+
+/// A socket that waits as long as its limit allows and the program goes on. OpenSSL reads and writes through it, too.
 struct Wire {
     Socket socket;
     SocketLimit limit;
-    bool isAtEnd = false;
+    bool isAtEnd = false, isStopped = false;
+
+    /// Moves the next bytes.
+    template <typename Move>
+    std::optional<size_t> InSteps(Move move) {
+        std::optional<size_t> moved;
+        isStopped = !WaitInSteps(limit, [&](SocketLimit step) {
+            moved = move(step);
+            return moved || socket.Error() != std::errc::timed_out;
+        });
+        return moved;
+    }
+
+    std::optional<size_t> Receive(void* target, size_t size) {
+        return InSteps([&](SocketLimit step) { return socket.Read(target, size, step); });
+    }
+    bool Send(std::string_view data) {
+        while (!data.empty()) {
+            const std::optional<size_t> sent = InSteps([&](SocketLimit step) { return socket.WriteSome(data, step); });
+            if (!sent) return false;
+            data.remove_prefix(*sent);
+        }
+        return true;
+    }
 
     static Wire& Of(BIO* bio) { return *static_cast<Wire*>(BIO_get_data(bio)); }
     static int Read(BIO* bio, char* target, int size) {
-        const std::optional<size_t> got = Of(bio).socket.Read(target, size_t(size), Of(bio).limit);
+        const std::optional<size_t> got = Of(bio).Receive(target, size_t(size));
         Of(bio).isAtEnd = got == 0;
         return got ? int(*got) : -1;
     }
-    static int Write(BIO* bio, const char* data, int size) {
-        return Of(bio).socket.Write({data, size_t(size)}, Of(bio).limit) ? size : -1;
-    }
+    static int Write(BIO* bio, const char* data, int size) { return Of(bio).Send({data, size_t(size)}) ? size : -1; }
     static long Control(BIO* bio, int command, long, void*) {
         if (command == BIO_CTRL_EOF) return Of(bio).isAtEnd;
         return command == BIO_CTRL_FLUSH;
@@ -78,9 +115,17 @@ void TraceTls(const SSL* ssl, TraceLog& trace) {
 
 }  // namespace
 
+void WaitFor(std::vector<SocketPlace>& places, SocketLimit limit) {
+    SocketWaiter waiter;
+    WaitInSteps(limit, [&](SocketLimit step) {
+        waiter.Wait(places, step);
+        return std::ranges::any_of(places, [](const SocketPlace& place) { return place.canRead || place.canWrite; });
+    });
+}
+
 void TraceTimeout(TraceLog& trace, SocketLimit limit) {
     using std::chrono::seconds;
-    trace.Write(TraceLevel::Error, "Operation has timed out.");
+    trace.Write(TraceLevel::Error, kTimeout);
     trace.Print(TraceLevel::Error, "   Timeout in seconds: %d.",
                 std::chrono::duration_cast<seconds>(limit.value_or(seconds(-1))).count());
 }
@@ -90,7 +135,10 @@ struct Link::State : Wire {
     std::error_code error;
     uint64_t offered = 0;
 
-    void Note() { error = socket.Error() ? socket.Error() : std::make_error_code(std::errc::protocol_error); }
+    void Note() {
+        error = socket.Error() ? socket.Error() : std::make_error_code(std::errc::protocol_error);
+        if (isStopped) error = std::make_error_code(std::errc::operation_canceled);
+    }
 };
 
 Link::Link(Socket socket) : state_(std::make_unique<State>()) {
@@ -145,7 +193,7 @@ bool Link::IsEncrypted() const {
 
 std::optional<size_t> Link::Read(void* target, size_t size) {
     if (!state_->ssl) {
-        const std::optional<size_t> got = state_->socket.Read(target, size, state_->limit);
+        const std::optional<size_t> got = state_->Receive(target, size);
         if (!got) state_->Note();
         return got;
     }
@@ -160,7 +208,7 @@ std::optional<size_t> Link::Read(void* target, size_t size) {
 bool Link::Write(std::string_view data) {
     bool isSent = true;
     state_->offered += data.size();
-    if (!state_->ssl) isSent = state_->socket.Write(data, state_->limit);
+    if (!state_->ssl) isSent = state_->Send(data);
     while (state_->ssl && isSent && !data.empty()) {
         ERR_clear_error();
         const int sent = SSL_write(state_->ssl.get(), data.data(), int(std::min<size_t>(data.size(), INT_MAX)));
@@ -179,9 +227,15 @@ std::error_code Link::Error() const {
     return state_->error;
 }
 
+std::string Link::ErrorText() const {
+    if (state_->error == std::errc::timed_out) return kTimeout;
+    if (state_->error == std::errc::operation_canceled) return kWaitEnded;
+    return "The connection failed: " + state_->error.message() + ".";
+}
+
 void Link::TraceError(TraceLog& trace) const {
     if (state_->error == std::errc::timed_out) return TraceTimeout(trace, state_->limit);
-    trace.Print(TraceLevel::Error, "The connection failed: %s.", state_->error.message());
+    trace.Write(TraceLevel::Error, ErrorText());
 }
 
 void Link::Finish() {

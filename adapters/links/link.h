@@ -1,4 +1,4 @@
-// A connection that may become encrypted.
+// A connection that may become encrypted. Whoever waits for the peer does so until the program is to end.
 //
 //     Link link(Dial(target, trace));
 //     link.SetLimit(300s);                                        // for every single wait
@@ -11,12 +11,19 @@
 #include <optional>
 #include <string>
 #include <string_view>
+#include <vector>
 
 #include "adapters/common/trace_log.h"
 #include "adapters/links/tls_context.h"
 #include "host/sockets.h"
 
 namespace weft::links {
+
+/// What users hear when the program ended before the peer answered.
+inline constexpr const char* kWaitEnded = "The wait for the server was ended.";
+
+/// For what places wait for, or until the time or the program is over.
+void WaitFor(std::vector<SocketPlace>& places, SocketLimit limit);
 
 void TraceTimeout(adapters::TraceLog& trace, SocketLimit limit);
 
@@ -43,6 +50,7 @@ class Link {
     uint64_t Offered() const;
     /// Why the last of them failed; std::errc::timed_out when the limit was reached.
     std::error_code Error() const;
+    std::string ErrorText() const;
     void TraceError(adapters::TraceLog& trace) const;
 
     /// Tells the peer that all was sent, and waits until it has seen that.

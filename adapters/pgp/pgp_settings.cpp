@@ -140,8 +140,16 @@ class Reader {
 
     /// All that was read, without secrets.
     const std::string& Echo() const { return echo_; }
+    const std::string& Fault() const { return fault_; }
 
   private:
+    template <typename... Values>
+    PgpCode Refuse(PgpCode code, std::string_view text, const Values&... values) {
+        fault_ = FormatTemplate(text, values...);
+        trace_.Error("%s", fault_);
+        return code;
+    }
+
     PgpCode ReadOption() {
         const Word& word = words_[next_++];
         if (word.isOption) {
@@ -155,12 +163,12 @@ class Reader {
         }
         // It may be a passphrase without its blank, or what follows one may be its rest, without quotes.
         const bool isSecret = hadPassphrase_ || EqualFolded(word.text.substr(0, kPassphrase.size()), kPassphrase);
-        trace_.Error("Unknown adapter command: %s has been detected", isSecret ? "***" : word.text);
-        return kWrongCommand;
+        return Refuse(kWrongCommand, "Unknown adapter command: %s has been detected", isSecret ? "***" : word.text);
     }
 
     PgpCode ReadValue(const ValueOption& option) {
-        if (next_ == words_.size() || words_[next_].isOption) return kWrongCommand;
+        if (next_ == words_.size() || words_[next_].isOption)
+            return Refuse(kWrongCommand, "%s has no value", option.name);
         const std::string& value = words_[next_++].text;
         hadPassphrase_ = hadPassphrase_ || option.name == kPassphrase;
         Show(option.name);
@@ -173,13 +181,13 @@ class Reader {
             const Choice* chosen = nullptr;
             for (const Choice& choice : option.choices)
                 if (EqualFolded(choice.word, value)) chosen = &choice;
-            if (!chosen) return option.fault;
+            if (!chosen) return Refuse(option.fault, "%s %s", option.name, value);
             if (option.choose) option.choose(settings_, chosen->value);
         }
         if (option.setNumber) {
             int number = 0;
             std::from_chars(value.data(), value.data() + value.size(), number);
-            if (number <= 0) return kWrongCommand;
+            if (number <= 0) return Refuse(kWrongCommand, "%s needs a number above 0", option.name);
             option.setNumber(settings_, number);
         }
         if (option.text) settings_.*option.text = value;
@@ -189,7 +197,10 @@ class Reader {
     PgpCode OpenTrace(const TraceOption& option) {
         Show(option.name);
         std::string path = "pgpadapter.qtr";
-        if (next_ < words_.size() && !words_[next_].isOption) path = words_[next_++].text;
+        if (next_ < words_.size() && !words_[next_].isOption) {
+            path = words_[next_++].text;
+            Show(path, path.starts_with('-'));
+        }
         if (trace_.IsOpen() || settings_.commonTrace != adapters::CommonTrace::Own) return kDone;
         path = AbsolutePath(std::string_view(path), settings_.mapFolder);
         return trace_.Open(path, option.appends, option.errorsOnly) ? kDone : kTraceNotWritten;
@@ -197,10 +208,6 @@ class Reader {
 
     PgpCode CheckWhole() {
         const Action action = settings_.action;
-        const auto Refuse = [this](PgpCode code, std::string_view text, const std::string& value = {}) {
-            trace_.Error(text, value);
-            return code;
-        };
         const bool encrypts = action == Action::Encrypt || action == Action::SignAndEncrypt;
         const bool signs = action == Action::Sign || action == Action::SignAndEncrypt;
         const bool needsFile = settings_.IsInput() || settings_.IsTarget();
@@ -231,7 +238,7 @@ class Reader {
     size_t next_ = 0;
     PgpSettings& settings_;
     PgpTrace& trace_;
-    std::string echo_;
+    std::string echo_, fault_;
     bool hadPassphrase_ = false;
 };
 
@@ -241,7 +248,7 @@ std::string PgpSettings::FilePath() const {
     return AbsolutePath(std::string_view(fileName), mapFolder.empty() ? CurrentFolder() : mapFolder);
 }
 
-PgpCode ReadCommand(const std::string& command, PgpSettings& settings, PgpTrace& trace) {
+PgpCode ReadCommand(const std::string& command, PgpSettings& settings, PgpTrace& trace, std::string& fault) {
     if (settings.commonTrace == adapters::CommonTrace::Shared && !trace.IsOpen() &&
         !trace.Open(settings.commonTraceFile, true, false))
         return kTraceNotWritten;
@@ -249,6 +256,7 @@ PgpCode ReadCommand(const std::string& command, PgpSettings& settings, PgpTrace&
     const PgpCode code = reader.Read();
     if (code) trace.Error("Error occured in the function - %s", "ReadCommand");
     trace.Line("Validated adapter command line: %s", reader.Echo());
+    fault = reader.Fault();
     return code;
 }
 

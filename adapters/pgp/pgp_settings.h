@@ -43,7 +43,8 @@ struct PgpSettings {
     std::string FilePath() const;
 };
 
-/// Fills in what the command says, and opens the trace that it wants unless one is open.
-PgpCode ReadCommand(const std::string& command, PgpSettings& settings, PgpTrace& trace);
+/// Fills in what the command says, and opens the trace that it wants unless one is open. `fault` gets what is wrong
+/// with it, for the user.
+PgpCode ReadCommand(const std::string& command, PgpSettings& settings, PgpTrace& trace, std::string& fault);
 
 }  // namespace weft::pgp

@@ -1,6 +1,7 @@
 // The OpenPGP adapter: data of cards and rules are signed, encrypted, verified, decrypted or digested on their way, by
 // the GnuPG program.
 
+#include <algorithm>
 #include <cstring>
 #include <memory>
 #include <optional>
@@ -70,19 +71,25 @@ class PgpAdapter final : public CQpiAdapter {
     std::optional<PgpSettings> settings_;  ///< of the last command that was sound
     PgpTrace trace_;
     std::string message_;  ///< what gpg complained of
+    std::string fault_;    ///< of the command or the data
 };
 
 template <typename Body>
 void PgpAdapter::Perform(const char* method, QPIOBJ* connection, Body&& body) {
     trace_.Enter(method);
     message_.clear();
+    fault_.clear();
     const int code = body();
-    const char* text = TextOfCode(code);
-    if (text) trace_.Error("Adapter error rc = %d [%s]", code, text);
+    std::string text(TextView(TextOfCode(code)));
+    if (!text.empty()) trace_.Error("Adapter error rc = %d [%s]", code, text);
     if (!message_.empty()) trace_.Error("%s", message_);
-    if (!message_.empty()) text = message_.c_str();
+    if (!fault_.empty()) {
+        std::ranges::replace(text, '_', ' ');
+        text += (text.empty() ? "" : ": ") + fault_;
+    }
+    if (!message_.empty()) text = message_;
     for (QPIOBJ* object : {static_cast<QPIOBJ*>(this), connection})
-        if (object) qpiObjectSetError(object, code, text ? text : "");
+        if (object) qpiObjectSetError(object, code, text.c_str());
     trace_.Leave(method, code);
     if (code < 0) throw CQpiException(code, method);
 }
@@ -97,7 +104,7 @@ void PgpAdapter::ValidateProperties() {
     settings_.reset();
     Perform("pgpadapterValidateProperties", nullptr, [&]() -> int {
         if (facts.command.empty()) return QPI_ILLEGAL_CALL;
-        const PgpCode code = ReadCommand(facts.command, settings, trace_);
+        const PgpCode code = ReadCommand(facts.command, settings, trace_, fault_);
         if (!code) settings_ = std::move(settings);
         return code;
     });
@@ -114,7 +121,9 @@ int PgpAdapter::Work(ChildSource input, ChildSink output) {
 int PgpAdapter::Get(CQpiConnection& connection) {
     Perform("pgpadapterGet", &connection, [&] {
         // Data that came along take the place of the file.
-        const bool hasData = GetInputStream().GetSize() > 0 || (settings_ && settings_->fileName.empty());
+        const uint32_t size = GetInputStream().GetSize();
+        if (size) trace_.Line("%d bytes message passed to the adapter", size);
+        const bool hasData = size > 0 || (settings_ && settings_->fileName.empty());
         const int code = Work(hasData ? SourceOf(GetInputStream()) : ChildSource(), SinkOf(GetOutputStream()));
         if (code) {
             GetOutputStream().SetSize(0);
@@ -129,7 +138,8 @@ int PgpAdapter::Get(CQpiConnection& connection) {
 
 void PgpAdapter::Put(CQpiConnection& connection) {
     Perform("pgpadapterPut", &connection, [&]() -> int {
-        if (!settings_ || GetInputStream().GetSize() == 0) return QPI_ILLEGAL_CALL;
+        if (GetInputStream().GetSize() == 0) fault_ = "There are no data to work on.";
+        if (!settings_ || !fault_.empty()) return QPI_ILLEGAL_CALL;
         trace_.Line("%d bytes message passed to the adapter", GetInputStream().GetSize());
         const bool digestsAlone = settings_->makesDigest && settings_->action == PgpSettings::Action::None;
         if (!settings_->WritesFile()) return Work(SourceOf(GetInputStream()), SinkOf(GetOutputStream()));
@@ -161,7 +171,8 @@ int EncoderExecute(const void* data, int length, const char* command, void** res
     try {
         PgpSettings settings;
         PgpTrace trace;
-        if (const PgpCode code = ReadCommand(command, settings, trace)) return code;
+        std::string fault;
+        if (const PgpCode code = ReadCommand(command, settings, trace, fault)) return code;
         settings.fileName.clear();
         std::string output;
         Operation operation{settings, trace, SourceOf({static_cast<const char*>(data), size_t(length)}),

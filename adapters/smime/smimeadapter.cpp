@@ -129,6 +129,8 @@ Own<BIO> Open(Own<BIO> data, const Keys& keys) {
         if (!message && depth == 0) Fail("These are no S/MIME data");
         if (!message) break;
         const int kind = OBJ_obj2nid(CMS_get0_type(message.get()));
+        if (kind == NID_id_smime_ct_authEnvelopedData)
+            Fail("These S/MIME data are authEnvelopedData (AES-GCM), which is not read here");
         if (kind != NID_pkcs7_signed && kind != NID_pkcs7_enveloped) Fail("These S/MIME data are of an unknown kind");
         const bool isSigned = kind == NID_pkcs7_signed;
         data = isSigned ? Verify(message.get(), content.get(), keys) : Decrypt(message.get(), keys);

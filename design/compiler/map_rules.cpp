@@ -106,7 +106,7 @@ RuleTarget FindTarget(Compilation& c, uint16_t map, const std::u16string& name) 
     const std::optional<uint16_t> card = path.empty() ? std::nullopt : FindCard(c, map, ToUtf8(path.front().name));
     if (!card || c.cards[*card].record.IsInput())
         throw CompileError{kCompileNoCard, {}, UnknownName{path.empty() ? name : path.front().name}};
-    if (path.size() > kMaxLevels) throw CompileError{kCompileNoObject};
+    if (path.size() > kMaxLevels || c.cards[*card].record.type == 0) throw CompileError{kCompileNoObject};
 
     ObjectNode* node = &c.cards[*card].objects;
     for (size_t i = 1; i < path.size(); ++i) {

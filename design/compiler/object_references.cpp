@@ -108,10 +108,11 @@ std::vector<ObjectStep> ResolveReference(Compilation& c, const RuleObject& objec
     if (path.empty()) throw CompileError{kCompileBadReference};
     const std::optional<IndexedName> first = SplitIndex(path.front().name);
     const bool isItself = first && first->name == "$";
-    const std::optional<uint16_t> card = isItself ? object.card
-                                         : first  ? FindCard(c, object.map, first->name)
-                                                  : std::nullopt;
-    if (!card) throw CompileError{kCompileBadReference, {}, UnknownName{path.front().name}};
+    std::optional<uint16_t> card;
+    if (isItself && object.node) card = object.card;
+    if (!isItself && first) card = FindCard(c, object.map, first->name);
+    if (!card || c.cards[*card].record.type == 0)
+        throw CompileError{kCompileBadReference, {}, UnknownName{path.front().name}};
 
     ReferenceResolver resolver(c, *card);
     if (isItself) resolver.AddNode(*object.node);

@@ -11,7 +11,7 @@ namespace weft::compiler {
 struct RuleObject {
     uint16_t map = 0;
     uint16_t card = 0;
-    const ObjectNode* node = nullptr;
+    const ObjectNode* node = nullptr;  ///< null when it is not known
 };
 
 /// A part of a path, outermost first, and how it hangs on the one before it.

@@ -6,6 +6,7 @@
 
 #include "design/compiler/target_texts.h"
 #include "formats/literals.h"
+#include "formats/named_characters.h"
 #include "host/texts.h"
 
 namespace weft::compiler {
@@ -28,14 +29,6 @@ struct Element {
     uint8_t byte = 0;
     std::array<std::u16string, 3> parts;  ///< of Ignored
 };
-
-/// The names of the characters 0 to 32 stand in order, then come those of the symbols.
-constexpr std::u16string_view kNames[] = {u"NULL", u"SOH", u"STX", u"ETX", u"EOT",  u"ENQ",      u"ACK",   u"BELL",
-                                          u"BS",   u"HT",  u"LF",  u"VT",  u"FF",   u"CR",       u"SO",    u"SI",
-                                          u"DLE",  u"DC1", u"DC2", u"DC3", u"DC4",  u"NAK",      u"SYNI",  u"ETB",
-                                          u"CAN",  u"EM",  u"SUB", u"ESC", u"FS",   u"GS",       u"RS",    u"US",
-                                          u"SP",   u"NL",  u"KSP", u"WSP", u"OWSP", u"ANYQUOTE", u"QUOTE", u"IGNORE"};
-constexpr size_t kLineEndName = 33, kNarrowBlankName = 34, kIgnoreName = 39;
 
 int HexDigit(char16_t digit) {
     if (digit >= u'0' && digit <= u'9') return digit - u'0';
@@ -76,22 +69,25 @@ class SyntaxParser {
     }
 
     bool TakeName() {
-        for (size_t i = 0; i < std::size(kNames); ++i) {
-            const std::u16string_view name = kNames[i];
-            if (rest_.size() < name.size() + 2 || !EqualFolded(rest_.substr(1, name.size()), name)) continue;
+        constexpr size_t kLongestName = 8;
+        const std::string written = ToUtf8(rest_.substr(1, kLongestName));
+        for (size_t i = 0; i < std::size(kSymbolNames); ++i) {
+            const std::string_view name = kSymbolNames[i];
+            const bool isNamed = EqualFolded(std::string_view(written).substr(0, name.size()), name);
+            if (!isNamed || rest_.size() < name.size() + 2) continue;
             if (rest_[name.size() + 1] != u'>') {
-                if (i == kIgnoreName && TakeIgnoredParts(name.size() + 1)) return true;
+                if (i == kIgnoredTextSymbol && TakeIgnoredParts(name.size() + 1)) return true;
                 continue;
             }
             rest_.remove_prefix(name.size() + 2);
-            if (i < kLineEndName) {
+            if (i < kLineEndSymbol) {
                 const auto character = static_cast<char16_t>(i);
                 AddText({&character, 1});
-            } else if (i == kLineEndName) {
+            } else if (i == kLineEndSymbol) {
                 AddText(std::u16string(lineEnd_.begin(), lineEnd_.end()));
             } else {
                 elements_.push_back(
-                    {static_cast<Symbol>(static_cast<size_t>(Symbol::NarrowBlank) + i - kNarrowBlankName)});
+                    {static_cast<Symbol>(static_cast<size_t>(Symbol::NarrowBlank) + i - kNarrowBlankSymbol)});
             }
             return true;
         }
@@ -216,8 +212,9 @@ std::optional<LiteralCode> LiteralSymbol(Symbol symbol) {
 }  // namespace
 
 int ControlCharacter(std::u16string_view name) {
-    const auto controls = std::span(kNames).first(kLineEndName);
-    const auto found = std::ranges::find_if(controls, [name](auto control) { return EqualFolded(control, name); });
+    const auto controls = std::span(kSymbolNames).first(kLineEndSymbol);
+    const std::string written = ToUtf8(name);
+    const auto found = std::ranges::find_if(controls, [&](auto control) { return EqualFolded(control, written); });
     return found == controls.end() ? -1 : static_cast<int>(found - controls.begin());
 }
 

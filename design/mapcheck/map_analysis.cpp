@@ -8,6 +8,8 @@
 #include "design/compiler/type_names.h"
 #include "design/mapcheck/names_that_fit.h"
 #include "design/ruleparse/ruleparse.h"
+#include "formats/calls/card_info.h"
+#include "host/system_codepage.h"
 
 namespace weft::mapcheck {
 namespace {
@@ -133,6 +135,7 @@ void MapAnalysis::OpenCards(uint16_t map) {
             }
             ResolveTreePaths(source, place.number, &card);
             OpenCard(map, i, card, isInput);
+            if (map == 0) CheckCommand(card);
         }
         if (count <= kMostCards) continue;
         const Message message = isInput ? Message::ManyInputs : Message::ManyOutputs;
@@ -141,6 +144,18 @@ void MapAnalysis::OpenCards(uint16_t map) {
                      .reason = FormatTemplate(Text("ManyCards"), count, kMostCards)});
     }
     order_ = before;
+}
+
+/// Whoever runs the map has its cards in records with so much room.
+void MapAnalysis::CheckCommand(const SourceCardEx& card) {
+    constexpr size_t kRoom = CARDINFO_FILE_NAME_SIZE - 1;
+    const size_t size = Utf16ToSystemText(TextView(card.lpszFileName)).size();
+    if (size <= kRoom) return;
+    const std::u16string name(TextView(card.lpszName));
+    Report(0, {.message = Message::BadCard,
+               .text = FormatTemplate(Text(Message::BadCard), NameOf(0), name),
+               .object = name,
+               .reason = FormatTemplate(Text("LongCommand"), size, kRoom)});
 }
 
 void MapAnalysis::OpenCard(uint16_t map, uint16_t number, const SourceCardEx& card, bool isInput) {
@@ -253,14 +268,19 @@ void MapAnalysis::CheckMap(uint16_t map) {
     OpenCards(map);
     lostRules_.clear();
     ownReferences_.clear();
+    partsOfSeries_.clear();
     const MapPlace place = known_[map].place;
     const uint16_t count = GetRuleCount(place.source->handle, place.number);
     for (uint16_t i = 1; i <= count && i != 0; ++i) {
         Owned<SourceRuleEx> rule;
         if (!GetRuleEx(place.source->handle, place.number, i, &rule)) continue;
         const std::u16string object = Trimmed(rule.lpszLValue), text = Trimmed(rule.lpszRValue);
+        progress_(NameOf(map));
         order_ = uint32_t{map} << 16 | std::min<uint32_t>(i, kBehindRules - 1);
         if (!object.empty() && !text.empty()) CheckRule(map, object, text);
+    }
+    for (PartOfSeries& part : partsOfSeries_) {
+        if (IsSeries(*part.series)) Report(map, std::move(part.finding));
     }
     for (OwnReference& reference : ownReferences_) {
         const ObjectNode* deepest = reference.card;
@@ -380,9 +400,25 @@ std::optional<compiler::RuleTarget> MapAnalysis::PlaceRule(uint16_t map, const s
                                                            const std::u16string& text) {
     std::u16string reason;
     std::optional<compiler::RuleTarget> target;
+    const auto finding = [&] {
+        return Finding{.message = Message::Unresolved,
+                       .text = FormatTemplate(Text(Message::Unresolved), NameOf(map)),
+                       .object = object,
+                       .rule = text,
+                       .reason = std::move(reason),
+                       .order = order_};
+    };
     try {
         target = compiler::FindTarget(c_, map, object);
         reason = WhyNotPlaced(*target->node);
+        if (const ObjectNode* series = reason.empty() ? SeriesAround(*target->node) : nullptr) {
+            reason = FormatTemplate(Text("BelowSeries"), c_.types[series->type].name);
+            // Rules that follow may number its objects, until a single one is left.
+            if (MaximumOf(*series) != 0) {
+                partsOfSeries_.push_back({series, finding()});
+                reason.clear();
+            }
+        }
         if (reason.empty()) target->node->rule = kHasRule;
     } catch (const CompileError& error) {
         if (error.status == kCompileBadRule || !error.unknown) {
@@ -401,19 +437,34 @@ std::optional<compiler::RuleTarget> MapAnalysis::PlaceRule(uint16_t map, const s
     }
     if (reason.empty()) return target;
     target.reset();
-    Report(map, {.message = Message::Unresolved,
-                 .text = FormatTemplate(Text(Message::Unresolved), NameOf(map)),
-                 .object = object,
-                 .rule = text,
-                 .reason = std::move(reason)});
+    Report(map, finding());
     return target;
 }
 
-/// All the objects of a component that may be there more than once.
+int32_t MapAnalysis::MaximumOf(const ObjectNode& object) const {
+    const size_t first = c_.types[object.parent->type].record.group.firstComponent;
+    return c_.components[first + object.component - 1u].maximum;
+}
+
+/// The objects of a component that no number names, unless just one is left for them.
 bool MapAnalysis::IsSeries(const ObjectNode& object) const {
     if (object.component == 0 || object.occurrence != 0) return false;
-    const size_t first = c_.types[object.parent->type].record.group.firstComponent;
-    return c_.components[first + object.component - 1u].maximum != 1;
+    const ptrdiff_t maximum = MaximumOf(object);
+    if (maximum == 0) return true;
+    const ptrdiff_t numbered = std::ranges::count_if(object.parent->children, [&](const auto& other) {
+        return other->component == object.component && other->occurrence != 0 && other->occurrence <= maximum;
+    });
+    return maximum - numbered != 1;
+}
+
+/// Parts of a series are built by a map that is called for each object, or by naming one.
+const ObjectNode* MapAnalysis::SeriesAround(const ObjectNode& node) const {
+    for (const ObjectNode* around = node.parent; around; around = around->parent) {
+        const ObjectNode* series = around;
+        while (series->parent && series->component == 0) series = series->parent;
+        if (!c_.types[around->type].Is(TypeClass::Partitioned) && series->parent && IsSeries(*series)) return series;
+    }
+    return nullptr;
 }
 
 /// Empty when the object may have a rule here.
@@ -438,11 +489,6 @@ std::u16string MapAnalysis::WhyNotPlaced(const ObjectNode& node) const {
             if (isChoice && other->component != part->component && (other->rule != 0 || HasRuleBelow(*other)))
                 return FormatTemplate(Text("OtherAlternative"), nameOf(around), nameOf(*other));
         }
-        // Parts of a series are built by a map that is called for each object, or by naming one.
-        const ObjectNode* series = &around;
-        while (series->parent && series->component == 0) series = series->parent;
-        if (!c_.types[around.type].Is(TypeClass::Partitioned) && series->parent && IsSeries(*series))
-            return FormatTemplate(Text("BelowSeries"), nameOf(*series));
     }
     return {};
 }

@@ -45,6 +45,11 @@ class MapAnalysis {
         std::vector<ObjectStep> steps;
         Finding finding;  ///< in case that it stands behind
     };
+    /// An object with a rule, inside one of which there may be several.
+    struct PartOfSeries {
+        const compiler::ObjectNode* series;
+        Finding finding;  ///< in case that it stays so
+    };
     /// A rule whose object was not found: the name, and the type where it was looked for.
     struct LostRule {
         std::optional<uint16_t> within;
@@ -59,6 +64,7 @@ class MapAnalysis {
     std::optional<uint16_t> FindMap(uint16_t caller, const std::u16string& name);
     void OpenCards(uint16_t map);
     void OpenCard(uint16_t map, uint16_t number, const SourceCardEx& card, bool isInput);
+    void CheckCommand(const SourceCardEx& card);
     void CheckForAppliance(uint16_t map, const compiler::CompiledCard& card, const SourceCardEx& source);
     std::u16string WhyNoTree(const SourceCardEx& card) const;
     std::u16string WhyNoType(uint16_t card, const SourceCardEx& source) const;
@@ -72,7 +78,9 @@ class MapAnalysis {
     /// The object of the rule in its card's tree; null when it is not there, which is reported.
     std::optional<compiler::RuleTarget> PlaceRule(uint16_t map, const std::u16string& object,
                                                   const std::u16string& text);
+    int32_t MaximumOf(const compiler::ObjectNode& component) const;
     bool IsSeries(const compiler::ObjectNode& object) const;
+    const compiler::ObjectNode* SeriesAround(const compiler::ObjectNode& node) const;
     std::u16string WhyNotPlaced(const compiler::ObjectNode& node) const;
     /// False for a rule that names a card which is not sound.
     bool CheckReferences(const CheckedRule& rule);
@@ -96,6 +104,7 @@ class MapAnalysis {
     std::vector<KnownMap> known_;  ///< as the compilation numbers them
     std::vector<Call> calls_;
     std::vector<OwnReference> ownReferences_;
+    std::vector<PartOfSeries> partsOfSeries_;
     std::vector<LostRule> lostRules_;
     std::set<std::pair<uint16_t, std::u16string>> clashes_;  ///< names that a caller means another map by
     std::map<std::pair<uint16_t, std::u16string>, std::u16string> unknownMaps_;  ///< why, by caller and name

@@ -1,5 +1,7 @@
 #include "design/mapcheck/map_model.h"
 
+#include "design/compiler/type_names.h"
+
 namespace weft::mapcheck {
 namespace {
 
@@ -31,16 +33,18 @@ MapModel::MapModel(const std::u16string& sourcePath, const std::u16string& map)
 
 bool MapModel::AddCard(uint16_t map, uint16_t number, compiler::Owned<SourceCardEx>& card, bool isInput) {
     if (!card.lpszName || !card.lpszTypeName || !card.lpszTreeName) return false;
-    std::u16string tree = card.lpszTreeName;
+    TreeFile tree = {card.lpszTreeName, {}};
     ResolveTreePaths(at_.handle, number, &card);
+    tree.path = TextView(card.lpszTreeName);
     try {
         compiler::AddCard(c_, map, card, isInput);
     } catch (const compiler::CompileError&) {
-        return false;
+        if (c_.cards.size() == trees_.size()) return false;  // there is no room for it
+        c_.cards.back().record.type = 0;
     } catch (const compiler::PoolFull&) {
         return false;
     }
-    treeNames_.push_back(std::move(tree));
+    trees_.push_back(std::move(tree));
     return true;
 }
 
@@ -57,7 +61,13 @@ std::optional<uint16_t> MapModel::OutputOf(const std::u16string& map) {
     compiler::Owned<SourceCardEx> card;
     if (number == 0 || !GetOutputCardEx(at_.handle, number, 1, &card)) return std::nullopt;
     if (!AddCard(c_.MapNumber(map, at_.File()), number, card, false)) return std::nullopt;
-    return c_.cards.back().record.type;
+    const uint16_t type = c_.cards.back().record.type;
+    return type == 0 ? std::nullopt : std::optional(type);
+}
+
+std::optional<uint16_t> MapModel::CardOf(const std::vector<compiler::PathPart>& path) const {
+    const auto card = path.empty() ? std::nullopt : compiler::SplitIndex(path.front().name);
+    return card ? compiler::FindCard(c_, 0, card->name) : std::nullopt;
 }
 
 std::optional<MapModel::Object> MapModel::Find(const compiler::RuleObject& rule,

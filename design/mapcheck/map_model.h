@@ -18,7 +18,8 @@ class MapModel {
     MapModel(const std::u16string& sourcePath, const std::u16string& map);
     MapModel(const MapModel&) = delete;
 
-    /// The source was opened and has the map; all its cards were read.
+    /// The source was opened and has the map; all its cards were read. One whose type tree or type is missing has the
+    /// type 0, and no name denotes anything in it.
     bool IsWhole() const { return isWhole_; }
     const compiler::MapSourceAt& Source() const { return at_; }
     uint16_t Number() const { return number_; }
@@ -37,10 +38,16 @@ class MapModel {
     std::optional<compiler::RuleTarget> FindTarget(const std::u16string& object);
     /// Whether the map has just this rule.
     bool HasRule(const std::u16string& object, const std::u16string& text) const;
-    /// In the compilation, the type that another map of the source gives; null when there is no such map.
+    /// In the compilation, the type that another map of the source gives; null when there is no such map or type.
     std::optional<uint16_t> OutputOf(const std::u16string& map);
-    /// The file of the card's type tree as the map source has it.
-    const std::u16string& TreeOf(uint16_t card) const { return treeNames_[card]; }
+    /// The card that a path begins with, whether or not the rest denotes anything; null when there is none.
+    std::optional<uint16_t> CardOf(const std::vector<compiler::PathPart>& path) const;
+
+    struct TreeFile {
+        std::u16string name;  ///< as the map source has it
+        std::u16string path;  ///< where it is
+    };
+    const TreeFile& TreeOf(uint16_t card) const { return trees_[card]; }
 
   private:
     bool AddCard(uint16_t map, uint16_t number, compiler::Owned<SourceCardEx>& card, bool isInput);
@@ -50,7 +57,7 @@ class MapModel {
     uint16_t number_ = 0;
     bool isWhole_ = false;
     compiler::Compilation c_;
-    std::vector<std::u16string> treeNames_;
+    std::vector<TreeFile> trees_;  ///< of all cards
 };
 
 }  // namespace weft::mapcheck

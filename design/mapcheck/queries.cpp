@@ -93,7 +93,8 @@ std::vector<RulePropertyOf<char16_t>> PropertiesOf(MapModel& model, const compil
             found.push_back({KeepText(WideRuleText(record->data)), nullptr, 0, kRuleNamesMap});
         } else if (record->Is(Opcode::Type)) {
             ForEachObject(model, rule, *record, partitioned, [&](const auto& path, const auto& object) {
-                found.push_back({KeepText(ReferenceText(path)), object ? KeepText(model.TreeOf(object->card)) : nullptr,
+                const std::optional<uint16_t> card = object ? object->card : model.CardOf(path);
+                found.push_back({KeepText(ReferenceText(path)), card ? KeepText(model.TreeOf(*card).path) : nullptr,
                                  object ? model.Types().types[object->type].source : uint16_t{0}, kRuleNamesObject});
                 if (std::exchange(isPartitioned, false)) partitioned = object;
             });
@@ -109,10 +110,10 @@ RuleProperties* ReadProperties(const std::u16string& path, const std::u16string&
     if (text.empty()) return nullptr;
     MapModel model(path, map);
     if (!model.IsWhole()) return nullptr;
-    const auto target = model.FindTarget(object);
     const RuleText rule(text);
-    if (!target || !rule.IsValid()) return nullptr;
-    const auto found = PropertiesOf(model, {0, target->card, target->node}, rule.Value());
+    if (!rule.IsValid()) return nullptr;
+    const auto target = model.FindTarget(object).value_or(compiler::RuleTarget{0, nullptr});
+    const auto found = PropertiesOf(model, {0, target.card, target.node}, rule.Value());
     if (found.empty()) return nullptr;
     Block record(sizeof(RuleProperties));
     *record.As<RuleProperties>() = {KeepAll(found), static_cast<uint32_t>(found.size())};
@@ -176,7 +177,7 @@ void AddObjects(MapModel& model, const compiler::RuleObject& rule, ByteView valu
                 }
                 item.hType = TypeIn(target, model.Types().types[object->type]);
                 item.lpszCard = KeepText(model.Types().cards[object->card].name);
-                item.lpszTree = KeepText(model.TreeOf(object->card));
+                item.lpszTree = KeepText(model.TreeOf(object->card).path);
                 item.types = KeepAll(types);
                 item.indexes = KeepAll(indexes);
                 item.pathLength = static_cast<uint32_t>(types.size());
@@ -212,12 +213,11 @@ bool ListRules(MapModel& model, uint32_t tag, uint32_t card, CardRuleList& list,
         const std::u16string left = u"=" + object;
         if (object.substr(object.find_last_of(u":> ") + 1) != c.cards[number].name) continue;
         const auto found = model.FindTarget(object);
+        if (!found) continue;
         const RuleText filled(left), value(text);
         if (!filled.IsValid() || !value.IsValid()) return false;
-        CardRuleEntry entry = {tag, card, index++, 0, {}, {}};
-        const compiler::ObjectNode& node = found ? *found->node : c.cards[number].objects;
-        entry.type = found ? c.types[node.type].source : uint16_t{0};
-        const compiler::RuleObject at = {0, static_cast<uint16_t>(number), &node};
+        CardRuleEntry entry = {tag, card, index++, c.types[found->node->type].source, {}, {}};
+        const compiler::RuleObject at = {0, static_cast<uint16_t>(number), found->node};
         AddObjects(model, at, filled.Value(), target, entry.left, kLeftCapacity);
         AddObjects(model, at, value.Value(), target, entry.right, kRightCapacity);
         Append(list, &CardRuleList::entries, entry, kRightCapacity);

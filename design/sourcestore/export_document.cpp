@@ -28,10 +28,10 @@ std::string_view OnOff(bool on) {
     return on ? "ON" : "OFF";
 }
 
-SplitName SplitAtBackslash(std::string_view path) {
-    const size_t backslash = path.rfind('\\');
-    if (backslash == path.npos || backslash == 0) return {path, {}};
-    return {path.substr(0, backslash + 1), path.substr(backslash + 1)};
+SplitName SplitAtSeparator(std::string_view path) {
+    const size_t separator = path.find_last_of("/\\");
+    if (separator == path.npos || (separator == 0 && path[0] == '\\')) return {path, {}};
+    return {path.substr(0, separator + 1), path.substr(separator + 1)};
 }
 
 namespace {
@@ -126,7 +126,7 @@ void WriteSchema(Document& document, size_t number, const SourceCardEx& card, co
     document.Line(12, "type=\"", Text(card.lpszTypeName), "\"/>");
 }
 
-/// Each name space is stored as its URL, "&", its prefix and a blank.
+/// Each name space is stored as its URL, "&", its prefix and a blank. URLs may have a "&" of their own.
 void WriteNameSpaces(Document& document, const SourceCardEx& card) {
     document.Add(kLineEnd);
     if (!card.lpszXmlNameSpacePairs) {
@@ -136,13 +136,13 @@ void WriteNameSpaces(Document& document, const SourceCardEx& card) {
     document.Add("    <NameSpaces>");
     const std::string pairs = Narrow(card.lpszXmlNameSpacePairs);
     for (std::string_view left = pairs; !left.empty();) {
-        const std::string_view url = left.substr(0, left.find('&'));
-        left.remove_prefix(std::min(left.size(), url.size() + 1));
-        const std::string_view prefix = left.substr(0, left.find(' '));
-        left.remove_prefix(std::min(left.size(), prefix.size() + 1));
+        const std::string_view entry = left.substr(0, left.find(' '));
+        left.remove_prefix(std::min(left.size(), entry.size() + 1));
+        const std::string_view url = entry.substr(0, entry.rfind('&'));
+        const std::string_view prefix = entry.substr(std::min(entry.size(), url.size() + 1));
         document.Add(kLineEnd);
         document.Line(6, "<NameSpace>");
-        document.Line(8, "<URL>", url, "</URL>");
+        document.Line(8, "<URL>", Escaped(url), "</URL>");
         if (prefix.empty()) {
             document.Line(8, "<Prefix/>");
         } else {
@@ -207,7 +207,7 @@ void WriteBackup(Document& document, const SourceCardEx& card) {
         const std::string path = Narrow(card.lpszBackupFileName);
         const SplitName split = !card.bMapDirectory  ? SplitName{{}, path}
                                 : card.bUniqueBackup ? SplitName{path, {}}
-                                                     : SplitAtBackslash(path);
+                                                     : SplitAtSeparator(path);
         document.Line(7, "<BackupLocation.File>");
         if (card.bMapDirectory) {
             document.Line(8, "<Directory.Custom>", Escaped(split.folder), "</Directory.Custom>");

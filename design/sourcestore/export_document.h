@@ -34,8 +34,8 @@ std::string_view OnOff(bool on);
 struct SplitName {
     std::string_view folder, name;
 };
-/// Behind the last "\" that is not the first character; without one, all is the folder.
-SplitName SplitAtBackslash(std::string_view path);
+/// Behind the last "/", or the last "\" that is not the first character; without one, all is the folder.
+SplitName SplitAtSeparator(std::string_view path);
 
 void WriteSettings(Document& document, const EXEOPTS& options);
 

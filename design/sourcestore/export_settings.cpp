@@ -35,7 +35,7 @@ void WriteAuditLocation(Document& document, const EXEOPTS& options) {
         return;
     }
     const std::string_view path = TextView(options.szAuditDir, EXEOPTS_TEXT_SIZE);
-    SplitName split = SplitAtBackslash(path);
+    SplitName split = SplitAtSeparator(path);
     if (options.bUniqueLog || options.bDefaultAuditFileName) split = {path, {}};
     if (options.bUseQMCforAudit) split = {{}, path};
     document.Line(4, "<AuditLocation.File>");
@@ -93,7 +93,9 @@ void WriteRulesTrace(Document& document, const EXEOPTS& options) {
 
 void WriteTrace(Document& document, const EXEOPTS& options) {
     const std::string_view path = TextView(options.szTraceDir, EXEOPTS_TEXT_SIZE);
-    const SplitName split = options.bUseQMCforTrace ? SplitName{{}, path} : SplitAtBackslash(path);
+    SplitName split = options.bUseQMCforTrace ? SplitName{{}, path} : SplitAtSeparator(path);
+    // Folders of this system need no separator at their end.
+    if (options.bDefaultTraceFileName && !options.bUseQMCforTrace && path.find('\\') == path.npos) split = {path, {}};
     document.Line(3, "<MapTrace Switch=\"", OnOff(options.bTraceOn), "\">");
     document.Line(4, "<ContentTrace.File Switch=\"", OnOff(options.bTraceOn), "\">");
     document.Line(5, "<TraceLocation.File>");

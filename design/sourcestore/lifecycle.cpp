@@ -73,7 +73,8 @@ template <class Char>
 uint16_t Save(MapSourceHandle handle, const Char* newPath, uint16_t backup) {
     return Answer([&] {
         MapSource& source = SourceOf(handle);
-        const std::string path = TextView(newPath).empty() ? source.path : Narrow(newPath);
+        const std::string name = TextView(newPath).empty() ? source.path : Narrow(newPath);
+        const std::string path = AbsolutePath(name, CurrentFolder());
         const bool isNamedAgain = !TextView(newPath).empty() && path == source.path;
         if (isNamedAgain && !FindMapFileState(handle, kSourceReadWrite)) throw Refused();
 

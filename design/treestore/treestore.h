@@ -135,7 +135,7 @@ template <class Char>
 struct Component {
     int32_t lMin, lMax;     ///< lMax 0: no upper bound
     Char* lpszComponent;    ///< narrow getters give texts without buffers in new blocks
-    int32_t nMaxComponent;  ///< bytes of the buffer; after a Get the negated size of a text that was cut
+    int32_t nMaxComponent;  ///< bytes of the buffer, narrow also 0 for 2048; after a Get negated for a text that was cut
     Char* lpszRule;
     int32_t nMaxRule;
     uint16_t hType;
@@ -395,6 +395,12 @@ WEFT_EXPORT uint16_t TestEllipsis(TypeTreeHandle, const char* path, uint16_t con
 /// behind them the position of the component at which the type was met.
 WEFT_EXPORT uint16_t* GetEllipsisWorkAreaEx(TypeTreeHandle, const char16_t* path, uint16_t context);
 WEFT_EXPORT uint16_t* GetEllipsisWorkArea(TypeTreeHandle, const char* path, uint16_t context);
+
+/// A new block: the name of an object, from the innermost one out to its card, without the parts in its middle that
+/// rules can do without, as in "Amount:.:In" for "Amount:Line:Order:In". `found`, unless null, gets the object's type
+/// when something was left out, else that of the group that it is a component of.
+WEFT_EXPORT char16_t* ShortenObjectNameEx(TypeTreeHandle, const char16_t* name, uint16_t cardType, uint16_t* found);
+WEFT_EXPORT char* ShortenObjectName(TypeTreeHandle, const char* name, uint16_t cardType, uint16_t* found);
 
 // ---- Editing types ----------------------------------------------------------------------------------------------
 

@@ -8,9 +8,11 @@
 #pragma once
 
 #include <cstddef>
+#include <cstdint>
 #include <cstring>
 #include <memory>
 #include <string_view>
+#include <type_traits>
 #include <vector>
 
 namespace weft::engine {
@@ -23,6 +25,14 @@ class Arena {
         next_ += size;
         left_ -= size;
         return taken;
+    }
+
+    /// Room for so many of a kind that needs no destructor.
+    template <class Kind>
+    Kind* TakeFor(size_t count) {
+        static_assert(std::is_trivially_copyable_v<Kind>);
+        char* const taken = Take(count * sizeof(Kind) + alignof(Kind));
+        return reinterpret_cast<Kind*>(taken + -reinterpret_cast<uintptr_t>(taken) % alignof(Kind));
     }
 
     std::string_view Keep(std::string_view text) {

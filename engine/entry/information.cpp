@@ -40,6 +40,8 @@ CARDINFO* GetCardInfo(const char* path, uint16_t* cardCount, MapEnvironment* env
         [&]() -> CARDINFO* {
             const CompiledMap map = ReadCompiledMap(Environment(*environment), path ? path : "", kMapWrongCompiler);
             const uint16_t count = map.Header().ownCardCount;
+            for (uint16_t i = 0; i < count; ++i)
+                if (!HasRoomForCommand(map, i)) return fail(kMapCardOverrideBad);
             Block cards(count * sizeof(CARDINFO));
             for (uint16_t i = 0; i < count; ++i) cards.As<CARDINFO>()[i] = DescribeCard(map, i);
             if (options) *options = map.Options();

@@ -50,6 +50,10 @@ CARDINFO DescribeCard(const CompiledMap& map, uint16_t index) {
     return info;
 }
 
+bool HasRoomForCommand(const CompiledMap& map, uint16_t index) {
+    return map.Text(Pool::Texts, map.Cards()[index].resource).size() < CARDINFO_FILE_NAME_SIZE;
+}
+
 std::optional<uint16_t> CardIndex(const CompiledMap& map, uint32_t number) {
     const MapRecord& own = map.Maps()[0];
     if (number >= 1 && number <= own.inputCount) return static_cast<uint16_t>(own.firstInput + number - 1);

@@ -13,6 +13,8 @@ namespace weft::engine {
 
 /// One card of the compiled map itself.
 CARDINFO DescribeCard(const CompiledMap& map, uint16_t index);
+/// Whether the record has room for the card's file name or command: what is cut would name something else.
+bool HasRoomForCommand(const CompiledMap& map, uint16_t index);
 
 /// Changes what cards are opened with. False, and some cards may have changed, when a record names a card that the map
 /// does not have: its number counts from 1 over all cards, inputs first.

@@ -118,7 +118,7 @@ class ProgramReader {
     /// Whether the rule has more than one combination. Objects around the one that it fills do not count, nor does what
     /// is inside the group: it begins anew with each of them.
     bool MovesOn(const Rule& rule) const {
-        if (rule.selectionCount != 0) return true;
+        if (rule.GivesEach()) return true;
         std::vector<size_t> around(rule.steps.size());  // how many of the groups around are on the step's path
         for (size_t i = 0; i < rule.steps.size(); ++i) {
             const RuleStep& step = rule.steps[i];

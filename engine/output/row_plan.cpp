@@ -207,7 +207,7 @@ class RowMapFinder {
 
     bool FindFields(uint16_t number, const RowMap& map, RowItem& item) const {
         const Rule& rule = *item.rule;
-        if (rule.selectionCount != 0 || !std::ranges::all_of(rule.nodes, UsesValuesOnly)) return false;
+        if (!std::ranges::all_of(rule.nodes, UsesValuesOnly)) return false;
         for (const RuleStep& step : rule.steps) {
             const bool isArgument = step.relation == Relation::Card;
             if (isArgument && (step.map != number || !step.isInput || step.position >= map.arguments.size()))

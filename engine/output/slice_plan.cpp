@@ -84,7 +84,7 @@ bool StaysInRecord(const Rule& rule, uint16_t record) {
             ++records;
         }
     }
-    return records == 1 && rule.selectionCount == 0 && std::ranges::none_of(rule.nodes, [](const RuleNode& node) {
+    return records == 1 && !rule.GivesEach() && std::ranges::none_of(rule.nodes, [](const RuleNode& node) {
                return node.kind == NodeKind::Reference && node.step == 0;
            });
 }

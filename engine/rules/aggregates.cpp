@@ -12,8 +12,8 @@
 namespace weft::engine {
 namespace {
 
-/// Calls `use` with the operand's value for every member, or once when nothing in it is a series. What `use` wants to
-/// keep of a text it copies.
+/// Calls `use` with the operand's value for every member, or once when nothing in it is a series or selects members.
+/// What `use` wants to keep of a text it copies.
 template <class Use>
 void ForEachValue(Call& call, Use&& use) {
     RuleFrame& frame = call.Frame();
@@ -30,24 +30,27 @@ void ForEachValue(Call& call, Use&& use) {
     if (!frame.BeginSeries(node.series)) return;
     do {
         const Arena::Scope scope(call.run.arena);
-        use(frame.Evaluate(source));
+        const Value value = frame.Evaluate(source);
+        if (frame.HasMember(node.series)) use(value);
     } while (frame.NextCombination(node.series));
 }
 
-/// Groups count when they are there, if only with their syntax; items when they have a value.
+/// Objects count when they are there, if only with their syntax, unless their text stands for nothing.
 bool IsCounted(Run& run, const Place& place) {
     if (place.open) return true;
     const Object object = place.card->objects.Get(place.object);
-    if (place.field == 0 && run.map.rules->FormOf(object.type).isGroup) return !object.IsOnlyPlace();
+    if (place.field == 0 && object.IsOnlyPlace()) return false;
+    if (place.field == 0 && run.map.rules->FormOf(object.type).isGroup) return true;
     const Arena::Scope scope(run.arena);
-    return !ReadPlace(run, place).IsNone();
+    const Value value = ReadPlace(run, place);
+    return !value.IsNone() || (place.field == 0 && value.text.empty());
 }
 
 Value Count(Call& call) {
     RuleFrame& frame = call.Frame();
     const RuleNode& node = call.Node();
     const RuleNode& source = node.operands[0];
-    const bool countsAll = node.code == Opcode::CountAbs && (source.isList || frame.HasSteps(node.series));
+    const bool countsAll = node.code == Opcode::CountAbs && (source.isList || frame.IsSeries(node.series));
     uint64_t count = 0;
     const auto countPlace = [&](const Place& place) {
         count += countsAll || IsCounted(call.run, place);

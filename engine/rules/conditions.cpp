@@ -95,7 +95,7 @@ bool AnyGives(Call& call, bool answer) {
     if (!frame.BeginSeries(series)) return false;
     do {
         const Arena::Scope scope(call.run.arena);
-        if (call.Holds(0) == answer) return true;
+        if (call.Holds(0) == answer && frame.HasMember(series)) return true;
     } while (frame.NextCombination(series));
     return false;
 }
@@ -179,7 +179,7 @@ bool IsMember(Call& call) {
     if (!frame.BeginSeries(node.series)) return false;
     do {
         const Arena::Scope scope(run.arena);
-        if (CompareValues(run, value, frame.Evaluate(members)) == 0) return true;
+        if (CompareValues(run, value, frame.Evaluate(members)) == 0 && frame.HasMember(node.series)) return true;
     } while (frame.NextCombination(node.series));
     return false;
 }

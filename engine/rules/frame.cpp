@@ -272,8 +272,30 @@ bool RuleFrame::Advance(const RuleSeries& series, size_t begin, size_t end) {
     return false;
 }
 
+/// Functions that select go on together, each as long as it has members.
+bool RuleFrame::NextSelected(const RuleSeries& series) {
+    bool more = false;
+    for (const RuleSeries::Selected& function : series.selected) more |= selections_[function.place].Next(*this);
+    if (more) return true;
+    for (const RuleSeries::Selected& function : series.selected) selections_[function.place].Clear();
+    return false;
+}
+
+bool RuleFrame::HasMember(uint16_t index) {
+    const RuleSeries& series = rule_->series[index];
+    if (!series.members.empty()) return true;
+    bool lacksMember = false;
+    for (const RuleSeries::Selected& function : series.selected) {
+        const Selection& selection = selections_[function.place];
+        if (selection.HasMembers()) return true;
+        lacksMember |= selection.FoundNone() && !function.mayMiss;
+    }
+    return !lacksMember;
+}
+
 bool RuleFrame::BeginSeries(uint16_t index) {
     const RuleSeries& series = rule_->series[index];
+    for (const RuleSeries::Selected& function : series.selected) selections_[function.place].Clear();
     ResolveMembers(series, 0, series.members.size());
     const auto stands = [this](const RuleSeries::Member& member) {
         return member.isRoot && places_[member.step].Exists();
@@ -293,7 +315,7 @@ void RuleFrame::BeginAround(uint16_t step, uint16_t index) {
 bool RuleFrame::NextCombination(uint16_t index) {
     state.CountStep();
     const RuleSeries& series = rule_->series[index];
-    return Advance(series, 0, series.members.size());
+    return NextSelected(series) || Advance(series, 0, series.members.size());
 }
 
 void RuleFrame::Stand(uint16_t index, const Place& place, uint16_t seriesIndex) {
@@ -311,12 +333,8 @@ bool RuleFrame::Next() {
         ResolveMembers(rule_->series[0], 0, rule_->series[0].members.size());
         return true;
     }
-    bool more = false;
-    for (size_t i = 0; i < rule_->selectionCount; ++i) more |= selections_[i].Next(*this);
-    if (more) return true;
-    for (size_t i = 0; i < rule_->selectionCount; ++i) selections_[i].Clear();
     const RuleSeries& series = rule_->series[0];
-    return !series.members.empty() && Advance(series, 0, series.members.size());
+    return NextSelected(series) || Advance(series, 0, series.members.size());
 }
 
 RuleResult RuleFrame::Result() {

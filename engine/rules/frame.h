@@ -58,19 +58,25 @@ class RuleFrame {
     const Place& At(uint16_t step) const { return places_[step]; }
     const Place& At(const RuleNode& reference) const { return places_[reference.step]; }
 
-    // Series. After BeginSeries its steps stand on the first combination; false when there is none.
+    // Series. After BeginSeries its steps stand on the first combination; false when there is none. With functions that
+    // select in its expression there is a combination for each of their members, too.
     bool BeginSeries(uint16_t series);
     bool NextCombination(uint16_t series);
+    /// Asked when the expression was evaluated: false when it is about members that such a function did not find.
+    bool HasMember(uint16_t series);
     /// Like BeginSeries, but for one step and those that hang on it.
     void BeginAround(uint16_t step, uint16_t series);
     /// Puts a step on an object and those of the series that hang on it on theirs.
     void Stand(uint16_t step, const Place& place, uint16_t series);
-    bool HasSteps(uint16_t series) const { return !rule_->series[series].members.empty(); }
+    /// Whether it has several combinations, or may have.
+    bool IsSeries(uint16_t series) const {
+        return !rule_->series[series].members.empty() || !rule_->series[series].selected.empty();
+    }
 
     /// For PageWalk, which knows what Next would do.
     Place& Mover(uint16_t step) { return places_[step]; }
     /// Whether Next does nothing but go from object to object of cards that are complete.
-    bool GoesThroughObjects() const { return rule_->selectionCount == 0 && !readsOpenCard_; }
+    bool GoesThroughObjects() const { return !rule_->GivesEach() && !readsOpenCard_; }
     const Rule& CurrentRule() const { return *rule_; }
     /// With what the map of the last MapCall was called.
     const Scope& Called() const { return called_; }
@@ -98,6 +104,7 @@ class RuleFrame {
     bool StepForward(uint16_t step);
     void FollowOutput();
     bool Advance(const RuleSeries& series, size_t begin, size_t end);
+    bool NextSelected(const RuleSeries& series);
 
     RuleResult Tail(const RuleNode& node);
     RuleResult TailBehind(const RuleNode& either);

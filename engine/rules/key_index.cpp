@@ -84,11 +84,13 @@ std::optional<std::span<const ObjectRef>> KeyIndex::Find(RuleFrame& frame, const
     if (!wanted) return std::nullopt;
     if (!index.isMade_) index.Fill(frame, call);
     if (index.isTooLarge_) return std::nullopt;
-    index.found_.clear();
     const size_t first = *wanted >> index.shift_;
-    for (uint32_t i = index.starts_[first]; i < index.starts_[first + 1]; ++i)
-        if (index.keys_[i].hash == *wanted) index.found_.push_back(index.keys_[i].object);
-    return index.found_;
+    const Key* const keys = index.keys_.data();
+    const std::span near(keys + index.starts_[first], keys + index.starts_[first + 1]);
+    const auto same = std::ranges::equal_range(near, *wanted, {}, &Key::hash);
+    ObjectRef* const found = run.arena.TakeFor<ObjectRef>(same.size());
+    std::ranges::transform(same, found, &Key::object);
+    return std::span(found, same.size());
 }
 
 void KeyIndex::Fill(RuleFrame& frame, const RuleNode& call) {

@@ -25,6 +25,7 @@ class KeyIndex {
   public:
     /// The members for which the condition of `call` may hold, in their order; null when they have to be tried one by
     /// one. The steps of the call's series stand on their objects then, but for the one that goes through the members.
+    /// They lie in the run's arena, as who looks at one may search again.
     static std::optional<std::span<const ObjectRef>> Find(RuleFrame& frame, const RuleNode& call);
 
   private:
@@ -44,7 +45,6 @@ class KeyIndex {
     std::vector<Key> keys_;         // sorted
     std::vector<uint32_t> starts_;  // in keys_, by the first bits of the number; and the end
     int shift_ = 0;                 // to these
-    std::vector<ObjectRef> found_;
 };
 
 }  // namespace weft::engine

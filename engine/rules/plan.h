@@ -53,15 +53,23 @@ struct RuleStep {
 };
 
 /// Steps that move together, without those that stay on one object: the first named moves fastest.
+///
+/// Functions that select (EXTRACT, SORTUP, CLONE ...) give the expression around them one member after the other: that
+/// of the rule, or that of which SUM, COUNT and their like want every value.
 struct RuleSeries {
     struct Member {
         uint16_t step;
         uint16_t end;  ///< the steps below this one end here, counted in members
         bool isRoot;   ///< the object around it does not move with the series
     };
+    struct Selected {
+        uint16_t place;  ///< where the frame keeps what the function has selected
+        bool mayMiss;    ///< EITHER has something else when there is no member
+    };
 
     uint16_t parent = 0;
     std::vector<Member> members;
+    std::vector<Selected> selected;
 };
 
 enum class NodeKind : uint8_t {
@@ -122,6 +130,9 @@ struct Rule {
     std::deque<KeyedCondition> keyed;
     uint16_t selectionCount = 0;
     bool everyCombination = false;  ///< a component rule that must hold for each
+
+    /// Whether the rule has a value for each member that a function selects.
+    bool GivesEach() const { return !series[0].selected.empty(); }
 };
 
 /// A type as readers of its objects need it.

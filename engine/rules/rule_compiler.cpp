@@ -12,34 +12,31 @@ namespace {
 /// Expressions inside expressions; more is damage or malice.
 constexpr int kMaxDepth = 2000;
 
+enum class SeriesUse : uint8_t {
+    Finds,    ///< one object
+    Selects,  ///< gives members itself
+    Folds,    ///< wants every value of the operand, also when a function that selects is only a part of it
+};
+
 /// Functions that go through the objects of some of their operands.
 struct SeriesCall {
     Opcode code;
-    uint8_t operands;      ///< a bit for each operand that lies in the series
-    int8_t list = -1;      ///< this operand may be a function that selects: all its members are used
-    bool selects = false;  ///< gives members itself
+    uint8_t operands;  ///< a bit for each operand that lies in the series
+    int8_t list;       ///< this operand may be a function that selects: all its members are used; -1 for none
+    SeriesUse use;
 };
 
 constexpr SeriesCall kSeriesCalls[] = {
-    {Opcode::Count, 1, 0},
-    {Opcode::CountAbs, 1, 0},
-    {Opcode::Sum, 1, 0},
-    {Opcode::MaxOp, 1, 0},
-    {Opcode::MinOp, 1, 0},
-    {Opcode::SeriesToText, 1, 0},
-    {Opcode::CSeriesToText, 1, 0},
-    {Opcode::MemberOp, 2, 1},
-    {Opcode::All, 1},
-    {Opcode::Or, 1},
-    {Opcode::Choose, 1, 0},
-    {Opcode::SearchUp, 3},
-    {Opcode::SearchDown, 3},
-    {Opcode::Lookup, 3, 0},
-    {Opcode::Extract, 3, 0, true},
-    {Opcode::Unique, 1, 0, true},
-    {Opcode::RejectOp, 1, 0, true},
-    {Opcode::SortUp, 1, 0, true},
-    {Opcode::SortDown, 1, 0, true},
+    {Opcode::Count, 1, 0, SeriesUse::Folds},         {Opcode::CountAbs, 1, 0, SeriesUse::Folds},
+    {Opcode::Sum, 1, 0, SeriesUse::Folds},           {Opcode::MaxOp, 1, 0, SeriesUse::Folds},
+    {Opcode::MinOp, 1, 0, SeriesUse::Folds},         {Opcode::SeriesToText, 1, 0, SeriesUse::Folds},
+    {Opcode::CSeriesToText, 1, 0, SeriesUse::Folds}, {Opcode::MemberOp, 2, 1, SeriesUse::Folds},
+    {Opcode::All, 1, -1, SeriesUse::Folds},          {Opcode::Or, 1, -1, SeriesUse::Folds},
+    {Opcode::Choose, 1, 0, SeriesUse::Finds},        {Opcode::SearchUp, 3, -1, SeriesUse::Finds},
+    {Opcode::SearchDown, 3, -1, SeriesUse::Finds},   {Opcode::Lookup, 3, 0, SeriesUse::Finds},
+    {Opcode::Extract, 3, 0, SeriesUse::Selects},     {Opcode::Unique, 1, 0, SeriesUse::Selects},
+    {Opcode::RejectOp, 1, 0, SeriesUse::Selects},    {Opcode::SortUp, 1, 0, SeriesUse::Selects},
+    {Opcode::SortDown, 1, 0, SeriesUse::Selects},
 };
 
 static_assert(std::ranges::all_of(kOpcodes, [](const OpcodeInfo& info) {
@@ -54,7 +51,7 @@ const SeriesCall* FindSeriesCall(Opcode code) {
 
 bool Selects(Opcode code) {
     const SeriesCall* call = FindSeriesCall(code);
-    return call && call->selects;
+    return call && call->use == SeriesUse::Selects;
 }
 
 bool IsCondition(uint16_t code) {
@@ -71,6 +68,11 @@ bool AreInRow(Opcode first, Opcode operation) {
         return info && info->family == OpcodeFamily::Operator;
     };
     return isJoint(operation) ? isJoint(first) : isOperator(operation) && isOperator(first);
+}
+
+/// Whether the condition is about its operand as a whole: it may hold because nothing was selected.
+bool AsksIfAny(Opcode code) {
+    return code == Opcode::Present || code == Opcode::Absent;
 }
 
 bool AsksAboutErrors(Opcode code) {
@@ -215,17 +217,24 @@ void RuleCompiler::AddFunction(RuleNode& node, const Context& context) {
 
     const SeriesCall* call = FindSeriesCall(node.code);
     node.series = call && !context.isSource ? OpenSeries(context.series) : context.series;
-    const bool gives = (call && call->selects) || node.code == Opcode::Clone;
-    if (gives && context.givesEach && !context.isSource) node.selection = ++rule_.selectionCount;
+    const bool gives = Selects(node.code) || node.code == Opcode::Clone;
+    if (gives && context.givesEach && !context.isSource) {
+        rule_.series[context.series].selected.push_back({rule_.selectionCount, context.mayMiss});
+        node.selection = ++rule_.selectionCount;
+    }
     node.isList = context.isSource;
 
     for (int i = node.operandCount; i-- > 0;) {
         const bool inSeries = call && (call->operands >> i & 1);
+        const bool isFolded = inSeries && call->use == SeriesUse::Folds;
         const bool isCondition = IsCondition(code) || (node.code == Opcode::If && i == 0);
+        const bool isAsked = isCondition && context.isAsked && !AsksIfAny(node.code);
         waiting_.push_back({&operands[i],
                             {.series = inSeries ? node.series : context.series,
                              .isSource = call && call->list == i,
-                             .givesEach = context.givesEach && !inSeries && !isCondition,
+                             .givesEach = isFolded || (context.givesEach && !inSeries && (!isCondition || isAsked)),
+                             .mayMiss = !isFolded && (context.mayMiss || (node.code == Opcode::Either && i == 0)),
+                             .isAsked = isFolded ? call->list < 0 : isAsked && !inSeries,
                              .aboutErrors = AsksAboutErrors(node.code),
                              .depth = context.depth + 1,
                              .first = i == 0 ? &node : nullptr}});
@@ -254,6 +263,7 @@ void RuleCompiler::AddArguments(RuleReader arguments, RuleNode& node, const Cont
         waiting_.push_back({&operands[count],
                             {.series = context.series,
                              .givesEach = context.givesEach,
+                             .mayMiss = context.mayMiss,
                              .isArgument = true,
                              .depth = context.depth + 1}});
     }
@@ -521,8 +531,7 @@ bool RuleCompiler::FindKey(const RuleNode& condition, KeyedCondition& keyed) con
 void RuleCompiler::FindKeys() {
     for (RuleNode& node : rule_.nodes) {
         const bool searches = node.code == Opcode::Lookup || node.code == Opcode::Extract;
-        if (!searches || node.isList || node.operandCount != 2 || node.operands[0].kind != NodeKind::Reference)
-            continue;
+        if (!searches || node.operandCount != 2 || node.operands[0].kind != NodeKind::Reference) continue;
         const std::vector<RuleSeries::Member>& members = rule_.series[node.series].members;
         const auto ranges = [this](const RuleSeries::Member& member) { return rule_.steps[member.step].Ranges(); };
         const auto first = std::ranges::find_if(members, ranges);

@@ -25,7 +25,9 @@ class RuleCompiler {
     struct Context {
         uint16_t series = 0;
         bool isSource = false;    ///< a function goes through all that this one selects, if it selects
-        bool givesEach = false;   ///< what this selects is handed out one by one, as the rule's value
+        bool givesEach = false;   ///< what this selects is handed out one by one (RuleSeries::selected)
+        bool mayMiss = false;     ///< EITHER has something else when there is none
+        bool isAsked = false;     ///< a condition that ALL or OR ask of every member
         bool isArgument = false;  ///< of a map or an external function
         bool aboutErrors = false;
         int depth = 0;

@@ -1,8 +1,8 @@
 // Functions that select objects of a series: EXTRACT, LOOKUP, UNIQUE, REJECT, SORTUP, SORTDOWN; and CLONE, which gives
 // one value several times.
 //
-// As a rule's value they give one member for each step of the rule's walk. Inside other functions all their members
-// count (COUNT, SUM, MEMBER, another selection), or else the first.
+// As a rule's value they give one member for each step of the rule's walk, and so they do inside SUM, COUNT and others
+// that want every value of their operand, whatever else stands around them there. Anywhere else the first one counts.
 
 #pragma once
 
@@ -57,6 +57,8 @@ class Selection {
     }
     /// Goes on to the next member; false without one.
     bool Next(RuleFrame& frame);
+    bool HasMembers() const { return made_ && count_ != 0; }
+    bool FoundNone() const { return made_ && count_ == 0; }
 
     /// The member in turn, NONE behind the last one.
     Value Current(RuleFrame& frame, const RuleNode& node);

@@ -308,10 +308,7 @@ Value MakeDate(Run& run, const DateTime& date) {
     Value value;
     value.kind = Value::Kind::DateTime;
     value.format.Set(ItemFormat::DateTime);
-    static_assert(std::is_trivially_copyable_v<DateTime>);
-    char* place = run.arena.Take(sizeof date + alignof(DateTime));
-    place += -reinterpret_cast<uintptr_t>(place) % alignof(DateTime);
-    value.date = new (place) DateTime(date);
+    value.date = new (run.arena.TakeFor<DateTime>(1)) DateTime(date);
     return value;
 }
 

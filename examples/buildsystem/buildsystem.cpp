@@ -112,7 +112,10 @@ class Reader {
         if (keyword == std::end(kKeywords)) throw Mistake("\"" + first + "\" is not known");
         (this->*keyword->read)(words);
         if (!words.AtEnd()) throw Mistake("too much behind \"" + first + "\": " + words.Rest());
+        if (first == "every" || first == "pause") CheckMarks();
     }
+    /// What the latest line made of the watch and will surprise somebody; empty when it is all right.
+    std::string TakeWarning() { return std::exchange(warning_, {}); }
 
     const std::vector<WatchedSystem>& Systems() const { return systems_; }
 
@@ -265,6 +268,14 @@ class Reader {
         if (!words.AtEnd()) Watch().pendingLow = words.TakeNumber<uint32_t>("how few wait");
     }
 
+    /// Triggers that pause tell of what is left only once runs have gone: too late for the due time.
+    void CheckMarks() {
+        const WatchDefinition& watch = Watch();
+        if (watch.schedule.interval == 0 || watch.pendingHigh == 0) return;
+        warning_ = "with \"pause at\" only about " + std::to_string(watch.pendingHigh) +
+                   " files run each time; the others wait for the times after it";
+    }
+
     void FailOn(Words& words) {
         constexpr uint32_t kAllWarnings = 0xFF;
         words.Take("on");
@@ -295,7 +306,7 @@ class Reader {
     static constexpr size_t kLongestName = 33;
     static constexpr uint16_t kLastHour = 23, kLastOfSixty = 59;
 
-    std::string folder_;
+    std::string folder_, warning_;
     std::vector<WatchedSystem> systems_;
     std::vector<std::string> names_;  ///< of the cards of the latest map
     WatchedCard* card_ = nullptr;
@@ -316,6 +327,8 @@ int Build(const std::string& source, const std::string& target) {
         const size_t end = std::min(rest.find('\n'), rest.size());
         try {
             reader.Read(rest.substr(0, end));
+            if (const std::string warning = reader.TakeWarning(); !warning.empty())
+                std::fprintf(stderr, "%s:%d: warning: %s\n", source.c_str(), line, warning.c_str());
         } catch (const Mistake& mistake) {
             return Fail(source + ":" + std::to_string(line) + ": " + mistake.what());
         }

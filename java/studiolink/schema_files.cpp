@@ -5,10 +5,11 @@
 #include "com_korvane_skyloom_vrx_typesdb_Typesdb.h"
 #include "host/immortal.h"
 #include "java/studiolink/native.h"
-#include "java/studiolink/xml_file.h"
+#include "xml/parse/xml_file.h"
 
 using namespace weft;
 using namespace weft::studio;
+using xml::XmlFile;
 
 #define NATIVE(name) Java_com_korvane_skyloom_vrx_typesdb_Typesdb_##name
 

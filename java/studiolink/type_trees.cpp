@@ -172,6 +172,24 @@ jshort NATIVE(GetMemberIndex)(JNIEnv* env, jclass, jlong tree, jint type, jstrin
     });
 }
 
+jstring NATIVE(ShortenTypeName)(JNIEnv* env, jclass, jstring name, jlong tree, jint, jint cardType) {
+    return InNative([&]() -> jstring {
+        if (!name) return nullptr;
+        const Block text = Block::Adopt(
+            ShortenObjectName(TreeOf(tree), FromJavaText(env, name).c_str(), TypeOf(cardType), nullptr));
+        return text ? ToJavaText(env, text.As<char>()) : nullptr;
+    });
+}
+
+jint NATIVE(ShortenType)(JNIEnv* env, jclass, jstring name, jlong tree, jint, jint cardType) {
+    return InNative([&]() -> jint {
+        uint16_t found = 0;
+        if (name)
+            Block::Adopt(ShortenObjectName(TreeOf(tree), FromJavaText(env, name).c_str(), TypeOf(cardType), &found));
+        return found;
+    });
+}
+
 /// The first type of this name and how many there are; null when there is none.
 jintArray NATIVE(GetTypeHandleFromString)(JNIEnv* env, jclass, jlong tree, jstring path) {
     return InNative([&]() -> jintArray {

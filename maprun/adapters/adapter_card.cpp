@@ -7,6 +7,7 @@
 #include "formats/run_codes.h"
 #include "host/remarks.h"
 #include "host/texts.h"
+#include "maprun/card_backup.h"
 #include "maprun/host_calls.h"
 #include "maprun/outcome.h"
 
@@ -46,11 +47,15 @@ void StreamData::CutTo(uint64_t size) {
 
 // --------------------------------------------------------------------------------------------------------------- card
 
+/// Of the choices that an adapter offers for failures.
+constexpr uint16_t kRollsBack = 1;
+
 AdapterCard::AdapterCard(RunFiles& files, RunCard& card, const char* resource)
     : files_(files),
       card_(card),
       use_(std::make_shared<AdapterUse>(AdapterRunOf(files), card, resource)),
       data_(use_->Api(), use_->Data()),
+      canRollBack_((AdptGetFlags(card.adapter, AdapterChoice::TargetOnFailure) & kRollsBack) != 0),
       sendsAtEnd_(!card.input && AdptTestCondition(card.adapter, AdapterAbility::SendsAtEnd)),
       ignoresWarnings_(files.Map()->InfoOf(card).bIgnoreAdapterWarnings != 0) {
     if (!card.input) data_.CutTo(0);
@@ -115,7 +120,10 @@ bool AdapterCard::Complete(uint32_t bytes, uint16_t code) {
 }
 
 bool AdapterCard::Send() {
-    return !std::exchange(isUnsent_, false) || Transfer();
+    if (!std::exchange(isUnsent_, false)) return true;
+    const bool isSent = Transfer();
+    isGone_ |= isSent && !(use_->IsOpen() && canRollBack_);
+    return isSent;
 }
 
 bool AdapterCard::SettleNow(uint16_t code, bool isOver) {
@@ -127,29 +135,32 @@ bool AdapterCard::SettleNow(uint16_t code, bool isOver) {
     TellTrace(call, kTraceAdapterBegins, cleanUp);
     const int32_t result = use_->Settle(code, goesOn ? AdapterUse::End::Burst : AdapterUse::End::Card);
     TellTrace(call, kTraceAdapterEnds, cleanUp + " rc=" + std::to_string(result));
-    return result == 0 || Accept(result);
+    const bool isSettled = result == 0 || Accept(result);
+    isGone_ |= isSettled && !card_.input && (code == 0 || !card_.rollback);
+    return isSettled;
 }
 
 uint16_t AdapterCard::Settle(uint16_t code, bool isOver) {
+    const bool wantsBackup = IsBackupDue(*files_.Map(), card_, *this, isFetched_, isOver);
     isFetched_ = false;
-    if (isOver || StartsAnew()) BackUp(code);
+    // An adapter that commits may remove what it got; one that cannot send what it was given has failed.
+    if (card_.input && wantsBackup) BackUpData(*files_.Map(), card_, data_, code);
+    const uint16_t failure = SettleWork(code, isOver);
+    if (!card_.input && wantsBackup) BackUpData(*files_.Map(), card_, data_, code != 0 ? code : failure);
+    return failure;
+}
+
+uint16_t AdapterCard::SettleWork(uint16_t code, bool isOver) {
     if (!isOver && card_.scope == kScopeMap) return 0;
     // Nothing was sent yet: what is not to be is simply dropped.
     if (isUnsent_ && code != 0 && card_.rollback) isUnsent_ = false;
     const bool done = Send() && SettleNow(code, isOver);
+    if (isOver && code != 0 && isGone_)
+        TellRemark(CardName(false, card_.number) + " was sent although the map failed", GetAdptMaskedCmd(card_.text));
     return done ? 0 : card_.input ? kMapInputAdptFail : kMapOutputAdptFail;
 }
 
-void AdapterCard::BackUp(uint16_t code) {
-    const bool isWanted =
-        card_.backup == RunCard::Backup::Always || (card_.backup == RunCard::Backup::OnError && code != 0);
-    if (!isWanted || data_.Size() == 0 || (isBackedUp_ && !card_.inBursts)) return;
-    const bool appends = card_.appendsBackup || std::exchange(isBackedUp_, true);
-    card_.backupFailed = use_->Api().qpiStreamToFile(use_->Data(), card_.backupFile.c_str(), appends) != QPI_SUCCESS;
-    if (card_.backupFailed) files_.Map()->NoteTrouble(card_.backupFile, "The backup cannot be written");
-}
-
-std::unique_ptr<CardFile> OpenAdapterCard(RunFiles& files, RunCard& card, const char* resource) {
+std::unique_ptr<CardFile> OpenAdapterCard(RunFiles& files, RunCard& card, const char* resource, std::string& reason) {
     try {
         if (PlaceOfData(card.adapter) == DataPlace::Adapter)
             return std::make_unique<AdapterCard>(files, card, resource);
@@ -158,7 +169,8 @@ std::unique_ptr<CardFile> OpenAdapterCard(RunFiles& files, RunCard& card, const 
         auto stream = std::make_unique<StreamCard>(std::make_unique<AdapterUse>(AdapterRunOf(files), card, resource));
         if (!card.input) stream->CutTo(0);
         return stream;
-    } catch (const AdapterMissing&) {
+    } catch (const AdapterMissing& missing) {
+        reason = missing.reason;
         return nullptr;
     }
 }
@@ -171,18 +183,18 @@ uint16_t SettleTransactions(const RunCall& call, MapRun& map, uint16_t code, boo
     const auto end = std::remove_if(begin, all.end(), [&](const RunChain::Transaction& open) {
         // A failure also settles what the maps that it called have left to the outermost one.
         if (open.depth != call.depth && !hasFailed) return false;
-        if (!isOver && open.use->Scope() == kScopeMap) return false;
+        if (!isOver && open.work->Scope() == kScopeMap) return false;
         const std::string cleanUp =
-            FormatTemplate("%sCLEANUP: adpt=%d src=%d ", call.depth == 0 ? "" : "RUN map : ", open.use->Adapter(),
-                           int32_t{open.use->IsSource()});
+            FormatTemplate("%sCLEANUP: adpt=%d src=%d ", call.depth == 0 ? "" : "RUN map : ", open.work->Adapter(),
+                           int32_t{open.work->IsSource()});
         TellTrace(call, kTraceAdapterBegins, cleanUp + "(rule)");
-        const int32_t result = open.use->Settle(failure == 0 ? code : failure, AdapterUse::End::Card);
+        const int32_t result = open.work->Finish(failure == 0 ? code : failure);
         TellTrace(call, kTraceAdapterEnds, cleanUp + "rc=" + std::to_string(result) + "(rule)");
         if (result < 0 && failure == 0) {
-            failure = open.use->IsSource() ? kMapInputAdptFail : kMapOutputAdptFail;
-            map.NoteTrouble("rule", open.use->Message());
+            failure = open.work->IsSource() ? kMapInputAdptFail : kMapOutputAdptFail;
+            map.NoteTrouble("rule", open.work->Message());
         }
-        if (open.use->HasWarned()) TellLoss("rule", open.use->Message());
+        if (open.work->HasWarned()) TellLoss("rule", open.work->Message());
         return true;
     });
     all.erase(end, all.end());

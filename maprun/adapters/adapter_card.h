@@ -53,7 +53,7 @@ class AdapterCard : public CardFile {
     bool IsAtEnd(bool) override { return !use_->HasMore(); }
     uint16_t Settle(uint16_t code, bool isOver) override;
     /// Only data that are sent with the end of the map gather over its bursts.
-    bool StartsAnew() override { return !sendsAtEnd_ || card_.scope != kScopeMap; }
+    bool StartsAnew() override { return files_.Map()->hasBursts && (!sendsAtEnd_ || card_.scope != kScopeMap); }
 
   private:
     bool Transfer();
@@ -61,25 +61,25 @@ class AdapterCard : public CardFile {
     bool SettleNow(uint16_t code, bool isOver);
     /// Whether the adapter's result lets the run go on.
     bool Accept(int32_t result);
-    void BackUp(uint16_t code);
+    uint16_t SettleWork(uint16_t code, bool isOver);
 
     RunFiles& files_;
     RunCard& card_;
     const std::shared_ptr<AdapterUse> use_;
     StreamData data_;
-    const bool sendsAtEnd_, ignoresWarnings_;
+    const bool canRollBack_, sendsAtEnd_, ignoresWarnings_;
     bool isFetched_ = false;     // in this burst
     bool isUnsent_ = false;      // data wait for the end of their scope
     bool isHandedOver_ = false;  // to the outermost map, which settles it
-    bool isBackedUp_ = false;
+    bool isGone_ = false;  // the adapter has brought data where they belong for good
     std::error_code error_;
 };
 
-/// Null when the adapter cannot be had.
-std::unique_ptr<CardFile> OpenAdapterCard(RunFiles& files, RunCard& card, const char* resource);
+/// Null when the adapter cannot be had; `reason` then says why, where that is known.
+std::unique_ptr<CardFile> OpenAdapterCard(RunFiles& files, RunCard& card, const char* resource, std::string& reason);
 
-/// Settles what waits for the end of this run, or of its burst. The run code of the first failure, or 0; the map is told
-/// its reason.
+/// Settles what waits for the end of this run, or of its burst. The run code of the first failure, or 0; the map is
+/// told its reason.
 uint16_t SettleTransactions(const RunCall& call, MapRun& map, uint16_t code, bool isOver);
 
 }  // namespace weft::maprun

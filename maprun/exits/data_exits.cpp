@@ -79,8 +79,8 @@ bool CallAdapter(OutsideCall& call, const RuleRequest& request) try {
     if (!call.run.chain) call.run.chain = std::make_shared<RunChain>();
     call.run.chain->transactions.push_back({use, call.run.depth});
     return true;
-} catch (const AdapterMissing&) {
-    return NotFound(call);
+} catch (const AdapterMissing& missing) {
+    return NotFound(call, missing.reason);
 }
 
 bool UseAdapter(OutsideCall& call, bool (*useFile)(OutsideCall&)) {

@@ -1,6 +1,7 @@
 // The adapter as the resource manager calls it, with real commands.
 
 #include <gtest/gtest.h>
+#include <unistd.h>
 
 #include <filesystem>
 #include <memory>
@@ -71,8 +72,10 @@ TEST_F(Batch, WhatACommandWritesIsTheData) {
         {"-cmd \"echo from file\" -file *.dat", "0 OK: from file " + (folder_ / "*.dat") + "\none two"},
         {"-cmd \"cp keep.txt %file%\" -file new.txt -keep", "0 OK: kept"},
         {"echo old,unused", "0 OK: old " + (folder_ / "unused") + "\n"},
-        {"-cmd \"sh -c 'exit 3'\"", "-6 Error_executing_command"},
-        {"-cmd none-of-this-name", "-6 Error_executing_command"},
+        {"-cmd \"sh -c 'exit 3'\"", "-6 Error executing command 'sh' (3)"},
+        {"-cmd \"echo two >&2; echo ' words -pw x ' >&2; exit 4\" -cli",
+         "-6 Error executing command 'echo' (4): words -pw ***"},
+        {"-cmd none-of-this-name", "-6 Error executing command 'none-of-this-name': No such file or directory"},
         {"-cmd true", "-2 Error_Reading_Input_Data"},
         {"-trace", "-1 Incorrect_Arguments"},
         {"-cmd \"sh -c 'echo x; sleep 60'\" -poll 1,1", "-7 Command Still Executing"},
@@ -157,7 +160,20 @@ TEST_F(Batch, EachAttemptBeginsAnew) {
     EXPECT_EQ(Get("-cmd try -stdin z"), "0 OK: y");
     call_.uRetryCount = 1;
     std::filesystem::remove(folder_ / "count");
-    EXPECT_EQ(Get("-cmd try"), "-6 Error_executing_command");
+    EXPECT_EQ(Get("-cmd try"), "-6 Error executing command 'try' (1)");
+}
+
+/// In "while read name; do ...; done < list" it is the list.
+TEST_F(Batch, ACommandLeavesTheStandardInputAlone) {
+    Write("list", "next\n");
+    const int own = dup(STDIN_FILENO);
+    const File list(folder_ / "list", FileMode::Read);
+    dup2(list.Handle(), STDIN_FILENO);
+    EXPECT_EQ(Get("-cmd \"sh -c 'cat; echo x'\""), "0 OK: x\n");
+    EXPECT_EQ(Put("-cmd \"sh -c 'cat > got' %data%\"", "data"), "0 OK");
+    EXPECT_EQ(Content("got"), "");
+    dup2(own, STDIN_FILENO);
+    close(own);
 }
 
 TEST_F(Batch, MuchOutputComesInAFile) {

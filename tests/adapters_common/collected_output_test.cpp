@@ -34,5 +34,17 @@ TEST(CollectedOutput, IsWholeAgainWithoutWhatTheDiskDidNotTake) {
     EXPECT_EQ(output.Size(), 0u);
 }
 
+TEST(CollectedOutput, HoldsNoMoreThanItsLimit) {
+    CollectedOutput output(5);
+    output.Add("12345");
+    EXPECT_TRUE(output.IsWhole());
+    output.Add("6");
+    EXPECT_TRUE(output.IsTooMuch() && !output.IsWhole());
+    output.Cut(4);
+    output.Add("e");
+    EXPECT_TRUE(output.IsWhole() && !output.IsTooMuch());
+    EXPECT_EQ(output.Memory(), "1234e");
+}
+
 }  // namespace
 }  // namespace weft::adapters

@@ -71,7 +71,8 @@ TEST_F(Runs, WhatIsKept) {
         uint16_t action;
         bool local, server;
     } cases[] = {{"", 0, false, false},       {"-keep", 0, true, false},         {"-keep s", 0, false, true},
-                 {"-keep S", 0, true, false}, {"-keep -server", 0, false, true}, {"", 1, false, true}};
+                 {"-keep S", 0, true, false}, {"-keep -server", 0, false, true}, {"", 1, false, true},
+                 {"-keep", 1, true, true}};
     for (const auto& c : cases) {
         Call call(folder_.Path(), c.command);
         call.record.wCleanupAction = c.action;

@@ -191,6 +191,39 @@ TEST_F(FileArrivals, AFileIsToldAgainWhenItIsNew) {
     Arrivals::The().Until("a.txt");
 }
 
+TEST_F(FileArrivals, TheLastVersionOfAFileIsTold) {
+    Configure({.dwListenCount = 25, .dwSleepMilliseconds = 20, .dwSettleSeconds = 1});
+    std::string path = folder_ / "a.txt";
+    const auto NoteRun = [&](uint16_t phase, int64_t modified) {
+        EXITPARAM call{.dwSize = EXITPARAM_SIZE,
+                       .dwToLen = 7,
+                       .lpszCmdLine = path.data(),
+                       .lpDataToApp = &modified,
+                       .wScope = phase};
+        NoteFileRun(&call);
+    };
+    ASSERT_EQ(Watch({{"*", 7, 0}}), 0);
+    Drop("a.txt", "1");
+    Arrivals::The().Until("a.txt");
+    Drop("a.txt", "22");
+    Arrivals::The().Clear();
+    Arrivals::The().Until("a.txt");
+    EXPECT_EQ(Arrivals::The().sizes_["a.txt"], 2u);
+
+    // A run may have read it already.
+    Drop("a.txt", "333");
+    Arrivals::The().Clear();
+    Arrivals::The().Until("a.txt");
+    Arrivals::The().Clear();
+    NoteRun(1, 0);
+    Drop("a.txt", "4444");
+    std::this_thread::sleep_for(1500ms);
+    NoteRun(2, GetFileInfo(path).value_or(FileInfo()).modified);
+    Drop("b");
+    Arrivals::The().Until("b");
+    EXPECT_EQ(Arrivals::The().times_["a.txt"], 0);
+}
+
 TEST_F(FileArrivals, PausingAWatchHoldsBackItsFilesOnly) {
     ASSERT_EQ(Watch({{"a*", 1, 0}, {"*", 2, 0}}), 0);
     EXPECT_EQ(Switch(PauseFileTriggers, 1), 0);

@@ -7,6 +7,7 @@
 #include "formats/calls/exit_param.h"
 #include "host/blocks.h"
 #include "host/export.h"
+#include "host/notices.h"
 #include "host/texts.h"
 #include "tests/adapters_ftp/ftp_server.h"
 #include "tests/adapters_ftp/scripted_server.h"
@@ -19,6 +20,7 @@ WEFT_EXPORT int32_t CompareFTPConn(EXITPARAM* call);
 WEFT_EXPORT int32_t MakeFTPConn(EXITPARAM* call);
 WEFT_EXPORT int32_t CheckFTPConn(EXITPARAM* call);
 WEFT_EXPORT int32_t RMgr_Free(EXITPARAM* call);
+WEFT_EXPORT int32_t ListFTPFolder(EXITPARAM* call);
 }
 
 namespace weft {
@@ -162,13 +164,12 @@ TEST_F(Ftp, SeveralFilesAreOneUnit) {
     call_.uUnitSize = 0;
     EXPECT_EQ(Get(url + " -keep s -qty 4"), "0 OK: 1234") << Trace();
     EXPECT_EQ(call_.dwRecords, 4u);
-    // What fails in the middle ends the work, but what has come is there.
+    // Lists of names have folders, too.
     std::filesystem::remove(server.Path("in/3.txt"));
     std::filesystem::create_directory(server.Path("in/3.txt"));
-    EXPECT_EQ(Get(url), "1 Failed to open file.: 12") << Trace();
-    EXPECT_EQ(server.Content("in/2.txt") + server.Content("in/4.txt"), "none4");
-    call_.uUnitSize = call_.bBurst = 1;
-    EXPECT_EQ(Get(url + " -ignore 550 -qty s"), "0 OK") << Trace();
+    call_.uUnitSize = call_.bBurst = 3;
+    EXPECT_EQ(Get(url), "0 OK: 124") << Trace();
+    EXPECT_EQ(call_.dwRecords, 3u);
     EXPECT_EQ(call_.bBurst, 0);
     call_.uUnitSize = 0;
     std::filesystem::remove(server.Path("in/3.txt"));
@@ -179,6 +180,55 @@ TEST_F(Ftp, SeveralFilesAreOneUnit) {
     call_.uRetryCount = 1;
     EXPECT_EQ(Get(url).substr(0, 49), "-550 The FTP server success status code was overr") << Trace();
     EXPECT_EQ(Get(url + ";type=D"), "0 OK") << Trace();
+}
+
+TEST_F(Ftp, WhatIsMissingIsTold) {
+    FtpServer server = FtpServer::Open("deny_file={*closed*}\n");
+    ASSERT_TRUE(server);
+    const std::string url = "-url ftp://" + server.Place("in");
+    for (const char* name : {"a", "b", "closed1", "closed2", "d/x", "e"}) server.Write("in/" + std::string(name), name);
+    call_.uUnitSize = 0;
+    EXPECT_EQ(Get(url + "/*"), "1 Not read: closed1, closed2 (Permission denied.): abe") << Trace();
+    EXPECT_EQ(server.Content("in/e") + server.Content("in/closed1"), "noneclosed1");
+    EXPECT_EQ(Get(url + "/*"), "-550 Not read: closed1, closed2 (Permission denied.)");
+    EXPECT_EQ(Get(url + "/* -ignore 550"), "0 OK");
+
+    const std::string path = server.Place("in/typo.csv");
+    EXPECT_EQ(Get(url + "/typo.csv"), "1 " + path.substr(path.find('/') + 1) + " is not on the server.");
+    EXPECT_EQ(Get(url + "/typo.csv -ignore 550"), "0 OK");
+    std::filesystem::create_directory(server.Path("in/empty"));
+    EXPECT_EQ(Get(url + "/empty"), "0 OK");
+
+    // Names that do not fit into the message are counted.
+    for (int i = 10; i < 40; ++i) server.Write("in/closed" + std::to_string(i), "x");
+    server.Write("in/a", "a");
+    EXPECT_EQ(Get(url + "/*"),
+              "1 Not read: closed1, closed10, closed11, closed12, closed13 and 27 more (Permission denied.): a");
+}
+
+TEST_F(Ftp, FoldersAreListed) {
+    FtpServer plain = FtpServer::Open(), modern = FtpServer::WithLogin();
+    ASSERT_TRUE(plain && modern);
+    for (FtpServer* server : {&plain, &modern})
+        for (const char* name : {"in/a b", "in/d/x", "in/e"}) server->Write(name, "x");
+    const auto Names = [&](std::string command) {
+        call_.lpszCmdLine = command.data();
+        ListFTPFolder(&call_);
+        return Outcome() + Data();
+    };
+    for (const std::string& url :
+         {"ftp://" + plain.Place("in/"), "ftp://" + plain.Place("in"), "ftp://anna:geheim@" + modern.Place("in/")})
+        EXPECT_EQ(Names("-url " + url), "0 OK: a b\nd/\ne\n");
+    EXPECT_EQ(Names("-url ftp://" + plain.Place("none")), "-550 Failed to change directory.");
+}
+
+TEST_F(Ftp, AFileThatStaysOnTheServerIsTold) {
+    FtpServer server = FtpServer::Open("anon_other_write_enable=NO\n");
+    ASSERT_TRUE(server);
+    server.Write("ro.txt", "text");
+    const std::string url = "-url ftp://" + server.Place("ro.txt");
+    EXPECT_EQ(Get(url), "1 Not deleted: ro.txt (Permission denied.): text") << Trace();
+    EXPECT_EQ(Get(url + " -keep s"), "0 OK: text");
 }
 
 TEST_F(Ftp, BrokenTransfersGoOn) {
@@ -214,6 +264,27 @@ TEST_F(Ftp, BrokenTransfersGoOn) {
     EXPECT_EQ(Get(url + "break3"), "-426 The transfer broke off.");
     EXPECT_EQ(Put(url + "break4", much + much + much), "-426 The transfer broke off.") << Trace();
     EXPECT_TRUE(server.Content("break3") == much);
+    // The others come, as long as the session lives.
+    for (const char* name : {"in/1", "in/break5", "in/drop5", "in/e"})
+        server.Write(name, name[3] == '1' || name[3] == 'e' ? name : much);
+    call_.uUnitSize = 0;
+    EXPECT_EQ(Get(url + "in/"), "1 Not read: break5, drop5, e (The transfer broke off.): in/1") << Trace();
+}
+
+TEST_F(Ftp, SilentServersAreNotWaitedForTooLong) {
+    Listener data("127.0.0.1", 0);
+    const std::string place =
+        "227 (127,0,0,1," + std::to_string(data.Port() >> 8) + "," + std::to_string(data.Port() & 0xFF) + ")";
+    const auto Get = [&](const std::string& timeout) {
+        ScriptedServer server({{"", "220"}, {"USER", "230 in"}, {"PASV", place}, {"RETR", "150 go"}});
+        return Ftp::Get("-url ftp://u:p@127.0.0.1:" + server.PortText() + "/a -timeout " + timeout);
+    };
+    EXPECT_EQ(Get("1"), "-1 Operation has timed out.") << Trace();
+    // The program is to end.
+    const auto end = std::chrono::steady_clock::now() + std::chrono::seconds(1);
+    SetPumpHook([end] { return std::chrono::steady_clock::now() < end; });
+    EXPECT_EQ(Get("300"), "-1 The wait for the server was ended.") << Trace();
+    SetPumpHook(nullptr);
 }
 
 TEST_F(Ftp, EncryptedServersProveWhoTheyAre) {
@@ -253,7 +324,8 @@ TEST_F(Ftp, EncryptedServersProveWhoTheyAre) {
         EXPECT_EQ(server.Content("e"), "none");
     }
     EXPECT_EQ(Get("-url ftps://" + isExplicit.Place("a") + " -sproto SSLv3"), "-99 SSL init failed.");
-    EXPECT_EQ(Get("-url ftps://" + isExplicit.Place("a") + " -ca none.pem"), "-99 SSL init failed.");
+    EXPECT_EQ(Get("-url ftps://" + isExplicit.Place("a") + " -ca none.pem"),
+              "-99 SSL init failed. none.pem is missing.");
 }
 
 TEST_F(Ftp, LongAddressesHaveTheirOwnCommands) {
@@ -421,6 +493,11 @@ TEST_F(Ftp, MailIsSignedCheckedAndDecrypted) {
     const std::string sent = "-smime -url ftp://" + server.Place("b") + " -keep s";
     EXPECT_EQ(Get(sent + " -ca anna.pem -cert bert.pem -pkey bert.key"), "0 OK: " + text) << Trace();
     EXPECT_EQ(Get(sent + " -ca anna.pem" + anna).substr(0, 30), "-1 The data were not decrypted") << Trace();
+    EXPECT_EQ(RunCommand({"openssl", "cms", "-encrypt", "-aes-256-gcm", "-in", server.Path("a"), "-out",
+                          server.Path("gcm"), folder_ / "bert.pem"}),
+              0);
+    EXPECT_EQ(Get("-smime -url ftp://" + server.Place("gcm") + " -cert bert.pem -pkey bert.key"),
+              "-1 These S/MIME data are authEnvelopedData (AES-GCM), which is not read here");
     server.Write("c", "plain");
     EXPECT_EQ(Get("-smime -url ftp://" + server.Place("c")).substr(0, 27), "-1 These are no S/MIME data");
 }

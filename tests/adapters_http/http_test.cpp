@@ -5,6 +5,7 @@
 #include <algorithm>
 #include <filesystem>
 
+#include "host/notices.h"
 #include "platform/object_values.h"
 #include "tests/adapters_http/scripted_server.h"
 #include "tests/adapters_http/web_server.h"
@@ -100,6 +101,8 @@ TEST_F(Http, Requests) {
         {"-hdr -in", "Host: x|Empty:|Long: a| b|Content-Length: 3||abc",
          "GET /seen HTTP/1.1|Host: x|Empty:|Long: a b|Content-Length: 3||abc"},
         {"-hdr -in -+", "A: 1||abc", "GET /seen HTTP/1.1|" + host + agent + type + "Content-Length: 3|A: 1||abc"},
+        {"-method POST -echo 'hello world'", "the card's",
+         "POST /seen HTTP/1.1|" + host + agent + type + "Content-Length: 13||'hello world'"},
         {"-inline", "?a=b c|Evil: 1\xC3\xA4",
          "GET /seen?a=b%20c%0D%0AEvil:%201%C3%A4 HTTP/1.1|" + host + agent + type + "Content-Length: 0||"},
     };
@@ -164,6 +167,7 @@ TEST_F(Http, BrokenServers) {
          "-hdr",
          {0, "Transfer-Encoding: chunked\r\n\r\nabc"}},
         {{{"HTTP/1.1 404|Content-Length: 0||"}}, "", {-404, "404"}},
+        {{{"HTTP/1.1 200 OK|Content-Length: 2147483648||", Wait}}, "", {-1, "The answer has more than 2 GB."}},
     };
     for (const auto& [replies, options, expected] : cases) {
         ScriptedServer server(replies);
@@ -188,6 +192,52 @@ TEST_F(Http, AConnectionServesManyRequests) {
         EXPECT_EQ(Received(adapter), "ok");
     }
     EXPECT_EQ(server.Requests(), "+GET /1 HTTP/1.1;GET /2 HTTP/1.1;+GET /3 HTTP/1.1;GET /4 HTTP/1.1;+GET /4 HTTP/1.1;");
+}
+
+/// A server that ends a connection without an answer may have done its work.
+TEST_F(Http, ARequestThatChangesSomethingIsSentOnce) {
+    using enum ScriptedReply::Then;
+    const std::string ok = "HTTP/1.1 200 OK|Content-Length: 2||ok";
+    struct {
+        std::string method, data;
+        int attempts;
+        std::string requests;
+    } const cases[] = {
+        {"POST", "data", 0, "+POST /a HTTP/1.1;POST /b HTTP/1.1;"},
+        {"POST", "", 0, "+POST /a HTTP/1.1;POST /b HTTP/1.1;"},
+        {"POST", "data", 2, "+POST /a HTTP/1.1;POST /b HTTP/1.1;+POST /b HTTP/1.1;"},
+        {"PUT", "data", 0, "+PUT /a HTTP/1.1;PUT /b HTTP/1.1;+PUT /b HTTP/1.1;"},
+    };
+    for (const auto& [method, data, attempts, requests] : cases) {
+        ScriptedServer server({{ok}, {"", Close}, {ok}});
+        std::vector<Card> cards;
+        for (const char* page : {"/a", "/b"})
+            cards.push_back(
+                {.adapter = kHttp, .isInput = true, .command = "-method " + method + " -url " + server.Url() + page});
+        int32_t result = 0;
+        for (QPIOBJ* adapter : MakeMap(cards, 1)) {
+            SetInteger(adapter, QPI_ADAPT_RETRY, attempts > 0);
+            SetInteger(adapter, QPI_ADAPT_RETRY_ATTEMPTS, attempts);
+            if (!data.empty()) Send(adapter, data);
+            uint8_t flags = 0;
+            result = Get(adapter, flags);
+        }
+        const bool isRepeated = std::ranges::count(requests, ';') == 3;
+        EXPECT_EQ(result, isRepeated ? 0 : -1) << RMGetLastError();
+        EXPECT_EQ(server.Requests(), requests);
+        EndMaps();
+    }
+}
+
+TEST_F(Http, HelpIsTheData) {
+    EXPECT_NE(Fetch("-help").data.find("Uniform Resource Locator"), std::string::npos);
+}
+
+TEST_F(Http, AProgramThatIsToEndWaitsForNoServer) {
+    ScriptedServer server({{"", ScriptedReply::Then::Wait}});
+    SetPumpHook([&] { return server.Requests().empty(); });
+    EXPECT_EQ(Fetch("-url " + server.Url()), (Outcome{-1, "The wait for the server was ended."}));
+    SetPumpHook(nullptr);
 }
 
 TEST_F(Http, DataWaitForTheMapsEnd) {
@@ -297,8 +347,8 @@ TEST_F(Http, ServersMustProveWhoTheyAre) {
         {page + " -ca " + folderOfOne, {0, ""}},
         {trusting + " -str strong -sproto tlsv1", {0, ""}},
         {trusting + anna, {0, "CN=localhost"}},
-        {trusting + " -cert none", {-99, "SSL init failed."}},
-        {page + " -ca none", {-99, "SSL init failed."}},
+        {trusting + " -cert none", {-99, "SSL init failed. none is missing."}},
+        {page + " -ca none", {-99, "SSL init failed. none is missing."}},
         {trusting + " -sproto SSLv3", {-99, "SSL init failed."}},
         {trusting + " -sproto TLSv9", {QPI_INVALID_ARGUMENT, "Invalid SSL protocol."}},
         {trusting + " -str none", {QPI_INVALID_ARGUMENT, "Invalid SSL algorithm strength."}},

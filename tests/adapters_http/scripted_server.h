@@ -67,7 +67,19 @@ class ScriptedServer {
                 Note("+");
             }
             Note(received.substr(0, received.find("\r\n")) + ";");
+            // The body comes behind it.
+            constexpr std::string_view kLength = "Content-Length: ";
+            const size_t length = received.substr(0, end).find(kLength);
+            size_t body = 0;
+            if (length != std::string::npos) body = size_t(std::stoul(received.substr(length + kLength.size())));
             received.erase(0, end + 4);
+            while (received.size() < body) {
+                char buffer[4096];
+                const size_t count = client.Read(buffer, sizeof buffer, kPatience).value_or(0);
+                if (count == 0) break;
+                received.append(buffer, count);
+            }
+            received.erase(0, body);
             std::string text;
             for (const char c : reply.text) c == '|' ? text += "\r\n" : text += c;
             client.Write(text, kPatience);

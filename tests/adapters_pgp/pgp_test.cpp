@@ -141,7 +141,7 @@ TEST_F(Pgp, CardsAndRulesUseIt) {
 }
 
 TEST_F(Pgp, AWrongPassphraseLeavesTheOldTarget) {
-    const std::string sign = "-ACTION SIGN -SIGTYPE CLEAR -FILE signed.txt -TRACE -PW ";
+    const std::string sign = "-ACTION SIGN -SIGTYPE CLEAR -FILE signed.txt -TRACE p.qtr -PW ";
     ASSERT_FALSE(WriteFileSafely(folder_ / "signed.txt", std::string_view("old")));
     ASSERT_FALSE(WriteFileSafely(folder_ / "signed.txt.tmp", std::string_view("another file")));
     People::Forget();
@@ -153,8 +153,8 @@ TEST_F(Pgp, AWrongPassphraseLeavesTheOldTarget) {
     const std::string signedText = Content("signed.txt");
     EXPECT_NE(signedText.find("\ntext\n"), signedText.npos);
     EXPECT_EQ(Content("signed.txt.tmp"), "another file");
-    const std::string trace = Content("pgpadapter.qtr");
-    EXPECT_NE(trace.find("-PW *** "), trace.npos) << trace;
+    const std::string trace = Content("p.qtr");
+    EXPECT_NE(trace.find("-TRACE p.qtr -PW *** "), trace.npos) << trace;
     EXPECT_EQ(trace.find("geheim"), trace.npos);
 
     people->Use("bert");
@@ -218,7 +218,18 @@ TEST_F(Pgp, Commands) {
         EXPECT_EQ(result, expected) << command;
     }
     EXPECT_EQ(Encode("-DIGEST", ""), "-20");
-    EXPECT_EQ(Put("-ACTION DECRYPT", "x"), "-1009 Filename_not_specified_or_invalid_or_file_operation_error");
+    const std::string incomplete = "-1002 Adapter command is in error or incomplete: ";
+    const std::pair<std::string, std::string> refusals[] = {
+        {"-ACTION SIGN -FILE x", incomplete + "Password must be provided (-PW)"},
+        {"-ACTION ENCRYPT -FILE x", incomplete + "Recipient must be provided (-R)"},
+        {"-ACTION SIGN -PW 'top secret' -FILE x", incomplete + "Unknown adapter command: *** has been detected"},
+        {"-ACTION SIGN -FILE", incomplete + "-FILE has no value"},
+        {"-ACTION BURN -FILE x", "-1008 Invalid action was specified: -ACTION BURN"},
+        {"-ACTION DECRYPT",
+         "-1009 Filename not specified or invalid or file operation error: File name must be provided (-FILE)"},
+    };
+    for (const auto& [command, outcome] : refusals) EXPECT_EQ(Put(command, "x"), outcome);
+    EXPECT_EQ(Put("-ACTION ENCRYPT -R anna@x -FILE x", ""), "-20 There are no data to work on.");
     EXPECT_STREQ(pgpadapter_encoder_config.ErrorText(-1014), "GnuGP_executable_path_cannot_be_obtained");
     EXPECT_EQ(pgpadapter_encoder_config.ErrorText(-1000), nullptr);
 }

@@ -287,6 +287,14 @@ TEST_F(Lumo, SaysWhereAQuoteWasOpenedAndWhatIsLeftUnread) {
                   "nor what follows\n");
 }
 
+TEST_F(Lumo, NamesTheFileThatIsTooLarge) {
+    ASSERT_EQ(Start({"truncate", "-s", "5G", "large.txt"}).status, 0);
+    EXPECT_EQ(Lumos({"Main", "-IF1", "large.txt"}).output,
+              "lumo: " + Path("Main.qmc") +
+                  ": The source of an input card could not be opened (12): " + Path("large.txt") +
+                  ": A card of more than 4 GB needs bursts: -IF1UF1000 reads 1,000 records at a time\n");
+}
+
 TEST_F(Lumo, ReadsWhatComesThroughAPipe) {
     WriteManyOrders();
     ASSERT_EQ(Lumos({"Main", "-IF1", "many.txt", "-R0"}).status, 0);
@@ -314,6 +322,22 @@ TEST_F(Lumo, KeepsTheOldTargetInAFolderThatMayNotBeWritten) {
     const Outcome outcome = run("-OF1B");
     EXPECT_EQ(outcome.status, 0) << outcome.output;
     EXPECT_EQ(Read("Target.txt"), kInvoices);
+}
+
+/// As partners upload them: their files, in a folder of ours. Who may write the folder may delete.
+TEST_F(Lumo, DeletesSourcesOfOthers) {
+    if (UserName() != "root") GTEST_SKIP() << "needs root";
+    std::filesystem::permissions(folder.Path(), std::filesystem::perms(0777));
+    for (const auto& [mode, stays] : {std::pair(0644, false), {0444, true}}) {
+        Write("theirs.txt", "A1,3,12.25\n");
+        std::filesystem::permissions(Path("theirs.txt"), std::filesystem::perms(mode));
+        const Outcome outcome = Start({"setpriv", "--reuid=65534", "--regid=65534", "--clear-groups", WEFT_LUMO, "Main",
+                                       "-R0", "-WM", "-IF1X", "theirs.txt", "-OF1", "new.txt"});
+        EXPECT_EQ(outcome.status, 0) << outcome.output;
+        EXPECT_EQ(FileExists(Path("theirs.txt")), stays) << outcome.output;
+        EXPECT_EQ(outcome.output.find("Permission denied") != std::string::npos, stays) << outcome.output;
+        RemoveFile(Path("new.txt"));
+    }
 }
 
 TEST_F(Lumo, LeavesTheOldTargetWhenItIsKilled) {
@@ -387,6 +411,29 @@ TEST_F(Lumo, LosesNothingOnAFullDisk) {
     EXPECT_EQ(Read("Target.txt"), "old\n");
 }
 
+#ifndef __SANITIZE_ADDRESS__  // wants to be the first library itself
+/// A disk may say that it is full only when data are to reach it.
+TEST_F(Lumo, ReplacesAllTargetsOrNone) {
+    Mill mill;
+    mill.Text("Id", 1, 12);
+    mill.Row("Line", {{"Id"}});
+    mill.Map("Main", {{"Source", "Line"}}, {{"First", "Line"}, {"Second", "Line"}},
+             {{"Id:First", "=Id:Source"}, {"Id:Second", "=Id:Source"}});
+    const Workshop::Result result = mill.TryCompile("Main");
+    ASSERT_EQ(result.status, kCompiled) << result.object;
+    Write("Two.qmc", {result.file.begin(), result.file.end()});
+    Write("Source.txt", "new\n");
+    for (const char* target : {"a.txt", "b.txt"}) Write(target, "old\n");
+    const std::vector<std::string> before = Names();
+    const Outcome outcome = Start({"env", "LD_PRELOAD=" WEFT_FLUSH_LOG, "FLUSH_FAILS=O2.tmp", WEFT_LUMO, "Two", "-IF1",
+                                   "Source.txt", "-OF1B", "a.txt", "-OF2B", "b.txt"});
+    EXPECT_EQ(outcome.status, kMapOutputAdptFail);
+    EXPECT_TRUE(outcome.output.ends_with(Path("b.txt") + ": No space left on device\n")) << outcome.output;
+    EXPECT_EQ(Names(), before);
+    for (const char* target : {"a.txt", "b.txt"}) EXPECT_EQ(Read(target), "old\n");
+}
+#endif
+
 /// Where long names are not possible, a run's own files must not replace those of others.
 TEST_F(Lumo, LeavesFilesWithShortNamesAlone) {
     Write("O0100001.tmp", "somebody's\n");
@@ -405,6 +452,9 @@ TEST_F(Lumo, FollowsItsSettings) {
         "-prof=" + Path("profile.txt"), "-N=" + Path("vrx.ini"), "Main", "-R0", "-J", "-AE", "-OF1", "%OUT%"};
     EXPECT_EQ(Lumos(arguments).output, "");
     EXPECT_EQ(Read("named.txt"), kInvoices);
+    Write("wrong.ini", "[Connections Manager]\nShareConnectionThreads=4\n");
+    const Outcome outcome = Lumos({"-N=" + Path("wrong.ini"), "Main", "-IABATCH1", "-cmd true"});
+    EXPECT_NE(outcome.output.find("ShareConnectionThreads setting is invalid"), std::string::npos) << outcome.output;
     EXPECT_EQ(Read("Main.qmc.res"), "return = 0");
     EXPECT_NE(Read("Main.log").find("<TargetReport   card=\"1\"   adapter=\"File\"   bytes=\"17\""), std::string::npos);
     EXPECT_NE(Read("profile.out").find("Map Profiler Results"), std::string::npos);

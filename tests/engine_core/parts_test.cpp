@@ -201,6 +201,12 @@ TEST(CardInfoTest, TellsWhatTheCompiledMapSays) {
     }
     EXPECT_EQ(GetCardInfo("nothing", &count, &caller.Slots(), nullptr, &error), nullptr);
     EXPECT_EQ(error, kMapOpenMapFailed);
+
+    // What is cut would be another command.
+    card.resource = map.Add(Pool::Texts, std::string(CARDINFO_FILE_NAME_SIZE, 'x'));
+    caller.WriteMap(map);
+    EXPECT_EQ(GetCardInfo("map", &count, &caller.Slots(), nullptr, &error), nullptr);
+    EXPECT_EQ(error, kMapCardOverrideBad);
 }
 
 TEST(CharsetOfACard, ReachesAllItemsOnceAlsoInTypesThatContainThemselves) {

@@ -168,6 +168,20 @@ TEST(ShortMemory, EndsARunNotTheProcess) {
     }
 }
 
+TEST(KeptPages, HoldNothingOfOtherCards) {
+    test::MemoryEnvironment files;
+    Environment environment{files.Slots()};
+    PagePool pool(PageLayout(PageLayout::kSmallest, kTypes), PagePool::kNoLimit);
+    constexpr uint32_t kSecret = 0x53535353;
+    CardObjects(pool, kTypes, {}).AddAll(std::vector(1000, Object{.type = 1, .level = 1, .start = kSecret}), 0);
+    CardObjects objects(pool, kTypes, [&] {
+        return EnvironmentFile(environment, environment.OpenForWriting("I01", ENV_KIND_WORK_FILE));
+    });
+    objects.Add({.type = 1, .level = 1});
+    objects.Keep();
+    EXPECT_EQ(files["I01"].find("SSSS"), std::string::npos);
+}
+
 TEST(SmallPages, HoldAsManyObjectsAsLargeOnes) {
     test::MemoryEnvironment files;
     files.Slots().write = [](void*, int32_t, const void*, uint32_t size) { return int64_t{size}; };

@@ -121,8 +121,7 @@ TEST(Settings, KeepAnyBytesAndWhatPeopleWroteBeside) {
     }
     WriteFileSafely(path, "; mine\n[Adapters/File]\nx = 1\n\n[Adapters/File/Deep]\ny=2\n");
     ASSERT_FALSE(SetSetting("adapters/file", "z", "3"));
-    ASSERT_FALSE(SetSetting("adapters/file", "X", "4"));
-    ASSERT_FALSE(SetSetting("Adapters/File/Other", "q", "5"));
+    ASSERT_FALSE(SetSettings({{"adapters/file", "X", "4"}, {"Adapters/File/Other", "q", "5"}}));
     for (const char* key : {"adapters", "adapters\\FILE", "Adapters/File/Other"}) EXPECT_TRUE(HasSettings(key)) << key;
     for (const char* key : {"Adapter", "Adapters/File/Other/q", "File"}) EXPECT_FALSE(HasSettings(key)) << key;
     EXPECT_EQ(ReadTextFile(path),

@@ -24,9 +24,9 @@ TEST_F(BuildSystem, EachLineHasItsSetting) {
     EXPECT_EQ(
         Build("# comment\nsystem Sales and more\nmap Main.qmc\non Source in/a b *.txt\n  delete empty\n"
               "  retry 5 every 10\noutput Target out/*\n  append\n  backup old/*\nevery 2 days at 02:30 unless busy\n"
-              "skip Saturday hour 12\ntogether\nexpire 2 hours\npause at 100 20\nruns 4\nfail on warnings\naudit "
+              "skip Saturday hour 12\ntogether\nexpire 2 hours\nruns 4\nfail on warnings\naudit "
               "append log.txt\n"
-              "map Main.qmc\nonce\nbegin after 00:05:10\n"),
+              "map Main.qmc\nonce\nbegin after 00:05:10\npause at 100 20\n"),
         "");
     std::vector<WatchedSystem> systems;
     ASSERT_EQ(ReadSystemFile(ReadBinaryFile(Path("system.qsl")).value(), systems), SystemFileFault::None);
@@ -51,7 +51,7 @@ TEST_F(BuildSystem, EachLineHasItsSetting) {
     EXPECT_EQ(schedule.skipDays, 0x20u);
     EXPECT_EQ(schedule.skipHours, 0x1000u);
     EXPECT_EQ(watch.ExpirySeconds(), 7200u);
-    EXPECT_EQ(watch.pendingHigh * 1000 + watch.pendingLow, 100'020u);
+    EXPECT_EQ(systems[0].watches[1].pendingHigh * 1000 + systems[0].watches[1].pendingLow, 100'020u);
     EXPECT_EQ(watch.mostRuns, 4);
     EXPECT_EQ(watch.options.dwFailFlags, 0xFFu);
     EXPECT_TRUE(watch.options.bAuditOn && watch.options.bAppendLog);
@@ -73,6 +73,8 @@ TEST_F(BuildSystem, MistakesAreToldWithTheirLine) {
         {"system S\nmap Main.qmc\nbegin after 27:80\n", "3: 80 is not 0 to 59: the minute"},
         {"system S\nmap Main.qmc\npriority 6\n", "3: 6 is not 1 to 5: the priority"},
         {"system S\nmap Main.qmc\nrun 4\n", "3: \"run\" is not known"},
+        {"system S\nmap Main.qmc\npause at 100 20\nevery 1 day\n",
+         "4: warning: with \"pause at\" only about 100 files run each time; the others wait for the times after it"},
         {"system S\nmap Main.qmc\nruns 4 5\n", "3: too much behind \"runs\": 5"},
     };
     for (const auto& row : kCases) {

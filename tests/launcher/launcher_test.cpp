@@ -64,8 +64,9 @@ class Launched : public RunFolder {
         RemoveFile(Path("trace.log"));  // tells the ports of the Launcher before
         Write("l.ini", "[Launcher]\nLogInfo=1\nLogError=1\nDebugLog=" + Path("trace.log") +
                            "\nLauncherLog=CSEWH=" + Path("summary.txt") + "\n" + settings);
-        launcher_.emplace(std::vector<std::string>{WEFT_LAUNCHER, "-N=" + Path("l.ini"), "-S0,0,0", Path("sales.qsl")},
-                          ChildOptions{.sharesStreams = true});
+        std::vector<std::string> command = environment;
+        command.insert(command.end(), {WEFT_LAUNCHER, "-N=" + Path("l.ini"), "-S0,0,0", Path("sales.qsl")});
+        launcher_.emplace(command, ChildOptions{.sharesStreams = true});
         ASSERT_TRUE(*launcher_) << launcher_->Error().message();
     }
     /// With runs that last until the test has written their second input.
@@ -142,6 +143,7 @@ class Launched : public RunFolder {
 
     WatchDefinition watch;
     std::string settings;
+    std::vector<std::string> environment;  ///< `env` and variables, or nothing
 
   private:
     std::optional<ChildProcess> launcher_;
@@ -182,6 +184,14 @@ TEST_F(Launched, ASourceThatHasToStayIsTold) {
     EXPECT_NE(Read("summary.txt").find("MAP WARNING"), std::string::npos) << Read("summary.txt");
 }
 
+TEST_F(Launched, AWatchThatStartsItselfIsTold) {
+    watch.cards[1].text = "in/*-done.txt";
+    watch.schedule = {.isOn = true, .interval = 1, .unit = WatchSchedule::Unit::Days};
+    Start();
+    EXPECT_TRUE(Soon([&] { return Read("summary.txt").find("Main starts itself again") != std::string::npos; }));
+    EXPECT_EQ(Stop(), 0);
+}
+
 TEST_F(Launched, SchedulesRunMaps) {
     watch.cards[0] = {.isInput = true, .text = "Source.txt"};
     watch.cards[1].text = "out/report";
@@ -189,6 +199,9 @@ TEST_F(Launched, SchedulesRunMaps) {
     Start();
     ASSERT_TRUE(Comes("out/report"));
     EXPECT_EQ(Stop(), 0);
+    const std::string trace = Read("trace.log");
+    for (const char* line : {"VRXLN2133I", "time to run is ", "interval is 1 at 0:0:0"})
+        EXPECT_NE(trace.find(line), trace.npos) << line << trace;
     EXPECT_NE(Read("summary.txt").find("Maps run:\t\t1"), std::string::npos);
 }
 
@@ -278,6 +291,18 @@ TEST_F(Launched, AFileThatChangesBeforeItsMapReadsItIsMappedOnce) {
     EXPECT_NE(Read("summary.txt").find("Failed:\t\t\t0"), std::string::npos) << Read("summary.txt");
 }
 
+TEST_F(Launched, TheLastVersionOfASourceThatStaysIsMapped) {
+    settings = "TriggerTime=1\n";
+    watch.cards[0].afterSuccess = AfterSuccess::Keep;
+    Start();
+    for (const char* price : {"1.00", "2.00"}) {
+        File(Path("in/a.txt"), FileMode::Create).Write(std::string("A1,1,") + price + "\n");
+        EXPECT_TRUE(Soon([&] { return ReadTextFile(Path("out/a.inv")) == std::string("A1,") + price + "\n"; }))
+            << price;
+    }
+    EXPECT_EQ(Stop(), 0);
+}
+
 TEST_F(Launched, AFileThatChangesWhileItsMapRunsIsMappedAgain) {
     StartWithPipe({.text = "out/*"});
     for (const std::string name : {"early", "late"}) {
@@ -315,6 +340,39 @@ TEST_F(Launched, ACrashLosesNothing) {
     EXPECT_EQ(Count("out"), size_t{kFiles}) << "and nothing half written";
     for (int i = 0; i < kFiles; ++i) EXPECT_EQ(Read("out/f" + std::to_string(i) + ".inv"), "A1,36.75\n");
 }
+
+#ifndef __SANITIZE_ADDRESS__  // wants to be the first library itself
+/// What the journal says is believed after a failure of power: then the disk has only what was flushed before.
+TEST_F(Launched, NewDataReachTheDiskBeforeTheJournalCountsOnThem) {
+    Mill mill;
+    mill.Text("Id", 1, 12);
+    mill.Row("Line", {{"Id"}});
+    mill.Map("Main", {{"Source", "Line"}}, {{"First", "Line"}, {"Second", "Line"}},
+             {{"Id:First", "=Id:Source"}, {"Id:Second", "=Id:Source"}});
+    Write("Main.qmc", Compiled(mill));
+    watch.cards = {{.isInput = true, .text = "in/*.txt", .triggers = true, .afterSuccess = AfterSuccess::Delete},
+                   {.text = "out/*.one"},
+                   {.text = "out/all", .appends = true}};
+    settings = "[FileAdapter]\nJournaling=" + Path("journal") + "\n";
+    environment = {"env", "LD_PRELOAD=" WEFT_FLUSH_LOG, "FLUSH_LOG=" + Path("flushes")};
+    Write("out/all", "old\n");
+    Drop("in/a.txt", "x\n");
+    Start();
+    ASSERT_TRUE(Soon([&] { return Count("in") == 0; }));
+    EXPECT_EQ(Stop(), 0);
+    EXPECT_EQ(Read("out/all"), "old\nx\n");
+
+    std::string steps;
+    std::istringstream flushes(Read("flushes"));
+    for (std::string what, name; flushes >> what >> name; std::getline(flushes, what)) {
+        if (what == "flush" && name.starts_with("Q4F")) steps += "journal, ";
+        if (what == "flush" && name.ends_with(".tmp")) steps += "data, ";
+        if (what == "flush" && name == "all") steps += "appended, ";
+        if (what == "rename" && name.ends_with("O1.tmp")) steps += "placed, ";
+    }
+    EXPECT_EQ(steps, "journal, data, data, journal, placed, journal, journal, appended, journal, ");
+}
+#endif
 
 TEST_F(Launched, APauseHoldsWhatArrives) {
     Start();
@@ -409,6 +467,14 @@ TEST_F(Launched, WhatIsWrongIsToldAtTheStart) {
         EXPECT_EQ(Fails({ini, "-S0,0,0", Path("sales.qsl")}),
                   "launcherapp: Another Launcher uses it: " + Path("sales.qsl") + "\n");
     }
+    const std::string missing = ": No such file or directory\n";
+    Write("wrong.ini", "[Connections Manager]\nShareConnectionThreads=4\n");
+    EXPECT_EQ(Fails({"-N=" + Path("wrong.ini"), "-S0,0,0", "-D=" + Path("no/t"), "-Lcsewh=" + Path("no/s"),
+                     Path("sales.qsl")}),
+              "launcherapp: The summary log cannot be written: " + Path("no/s") + missing +
+                  "launcherapp: The trace cannot be written: " + Path("no/t") + missing +
+                  "launcherapp: The adapter does not start: resourcehub: **ERROR: ShareConnectionThreads setting is "
+                  "invalid.\n");
     watch.cards.pop_back();
     WriteSystem();
     EXPECT_EQ(Fails({ini, Path("sales.qsl")}),

@@ -60,6 +60,10 @@ TEST_F(Sessions, StatusAnswersRequestsHoweverTheyArrive) {
     EXPECT_EQ(watch.find("secret"), watch.npos) << "passwords stay here";
     EXPECT_EQ(watch[16 + 616], '\1') << "its first card triggers";
 
+    settings.growsWithWatches = true;
+    settings.mostRunsOfWatch = 4;
+    EXPECT_EQ(Word(Answers<StatusSession>(Words({8, 13})), 16), 5u) << "for the watch, and one more";
+
     // A wrong length is dropped word by word; requests too short for their fields are not answered.
     EXPECT_EQ(Answers<StatusSession>(Words({520, 8, 13})).size(), 32u);
     EXPECT_EQ(Answers<StatusSession>(Words({4, 12, 109, 1, 8, 16})), "");

@@ -76,6 +76,17 @@ TEST_F(Analyzer, BuildsMapsAndReportsWhatIsWrong) {
     EXPECT_EQ(Build("../Right").end, kBuildFailed);
 }
 
+TEST_F(Analyzer, CommandsMustFitTheirRecords) {
+    const uint16_t map = shop_.source.AddMap("Main");
+    TestCard from{.name = "From", .type = "A Trade", .file = std::string(2050, 'x')},
+        to{.name = "To", .type = "A Trade"};
+    to.file.assign(2051, 'y');
+    CreateInputCard(shop_.source, map, from.Record());
+    CreateOutputCard(shop_.source, map, to.Record());
+    shop_.source.AddRule(map, "To", "=From");
+    EXPECT_EQ(Build("Main").findings, Lines({"M109 Main To"}));
+}
+
 TEST_F(Analyzer, WarningsDoNotStopABuild) {
     shop_.Item("Short", 0, 0, 3);
     shop_.Item("Long", 0, 0, 9);
@@ -86,6 +97,23 @@ TEST_F(Analyzer, WarningsDoNotStopABuild) {
     built = Build("Main", 1);
     EXPECT_EQ(built.end, kBuilt);
     EXPECT_EQ(built.findings, Lines());
+}
+
+/// "Row" without a number stands for those that no rule numbers. Rules stand in any order.
+TEST_F(Analyzer, TheLastOneOfASeriesMayHaveRulesForItsParts) {
+    shop_.Group("Pair", {{"Row", 2, 2}});
+    const std::vector<RuleOf> first = {{"A:Row:Out", "=From1"}, {"B:Row:Out", "=From1"}},
+                              second = {{"A:Row[1]:Out", "=From1"}, {"B:Row[1]:Out", "=From1"}},
+                              third = {{"Row[2]:Out", "=NONE"}};
+    const auto build = [this](const std::string& map, std::vector<RuleOf> rules, const std::vector<RuleOf>& more) {
+        rules.insert(rules.end(), more.begin(), more.end());
+        shop_.Map(map, {{"From1", "A"}}, {{"Out", "Pair"}}, rules);
+        return Build(map).findings;
+    };
+    EXPECT_EQ(build("Whole", first, second), Lines());
+    EXPECT_EQ(build("Lacking", {first[0]}, second), Lines({"M104 Lacking B:Row:Out"}));
+    EXPECT_EQ(build("Open", first, {}), Lines({"M101 Open A:Row:Out", "M101 Open B:Row:Out"}));
+    EXPECT_EQ(build("Full", {first[0]}, {second[0], second[1], third[0]}), Lines({"M101 Full A:Row:Out"}));
 }
 
 TEST_F(Analyzer, FollowsMapsOfOtherSources) {
@@ -187,6 +215,22 @@ TEST_F(Analyzer, CallersMayCancel) {
     EXPECT_FALSE(FileExists(shop_.Path("Warned.qmc")));
 }
 
+TEST_F(Analyzer, TellsItsProgressForEachRule) {
+    constexpr int kRules = 50;
+    std::vector<RuleOf> rules;
+    for (int i = 1; i <= kRules; ++i) rules.push_back({"A:Row[" + std::to_string(i) + "]:Out", "=From1"});
+    shop_.Map("Main", {{"From1", "A"}}, {{"Out", "File"}}, rules);
+    Save();
+    int calls = 0;
+    const auto count = [](const AnalyzerProgress* progress, void* data) -> int32_t {
+        if (!progress->finding) ++*static_cast<int*>(data);
+        return 1;
+    };
+    SetAnalyzerCallback(count, &calls);
+    MapAnalyzeA(nullptr, Source().c_str(), "Main", 1, 0, kLinux, "", 0);
+    EXPECT_GE(calls, kRules);
+}
+
 TEST_F(Analyzer, LooksAtThousandsOfRules) {
     constexpr int kMaps = 50, kParts = 40;
     std::vector<Workshop::Part> parts;
@@ -268,8 +312,49 @@ TEST_F(Analyzer, TellsWhatARuleNames) {
     ASSERT_EQ(list.entries[0].right.count, 3u);
     EXPECT_EQ(list.entries[0].right.items[0].pathLength, 2u);
     EXPECT_EQ(ToUtf8(list.entries[0].right.items[0].lpszCard), "From1");
+    EXPECT_EQ(ToUtf8(list.entries[0].right.items[0].lpszTree), shop_.Path("trade.qtt"));
     EXPECT_EQ(FreeCardRuleList(&list), 1);
     EXPECT_EQ(GetCardRuleList(ToUtf16(Source()).c_str(), u"Main", 7, 1, &list, 0), 0);
+}
+
+TEST_F(Analyzer, TellsWhatRulesNameBesideCardsThatAreBroken) {
+    std::string gone = "gone.qtt";
+    const auto lose = [&gone](SourceCard& card) { card.lpszTreeName = gone.data(); };
+    const char *const sound = "=Make(A:From1, A:Lost, $)", *const broken = "=UPPERCASE(A:From1)";
+    shop_.Map("Main", {{"Lost", "Row", lose}, {"From1", "Row"}, {"Strange", "Nothing"}},
+              {{"Out", "File"}, {"Gone", "Row", lose}},
+              {{"Lots:Out", sound}, {"Row:Out", sound}, {"A:Gone", broken}});
+    Save();
+    const auto tell = [this](const char* object, const char* rule) {
+        RuleProperties* const found = GetRulePropertiesA(nullptr, Source().c_str(), "Main", object, rule);
+        std::string all;
+        for (uint32_t i = 0; found && i < found->count; ++i) {
+            const auto& entry = found->entries[i];
+            const std::string tree = ToUtf8(TextView(entry.lpszTree));
+            all += ToUtf8(TextView(entry.lpszName)) + " " + std::to_string(entry.htype) + " " +
+                   tree.substr(tree.rfind('/') + 1) + "\n";
+        }
+        FreeRuleProperties(found);
+        return all;
+    };
+    const std::string a = "A:From1 " + std::to_string(shop_.tree.At("A")) + " trade.qtt\n",
+                      row = "$ " + std::to_string(shop_.tree.At("Row")) + " trade.qtt\n";
+    EXPECT_EQ(tell("Row:Out", sound), "Make 0 \n" + a + "A:Lost 0 gone.qtt\n" + row);
+    EXPECT_EQ(tell("A:Gone", broken), "UPPERCASE 0 \n" + a);
+
+    CardRuleList list = {};
+    EXPECT_EQ(GetCardRuleList(ToUtf16(Source()).c_str(), u"Main", 0, 0, &list, 0), 1);
+    ASSERT_EQ(list.count, 1u) << "Lots is nothing of the card";
+    EXPECT_EQ(list.entries[0].rule, 0u);
+    FreeCardRuleList(&list);
+
+    std::string object = "Row:Out", text = sound;
+    const RuleRequestA request = {object.data(), text.data()};
+    FunctionalMaps* const maps = GetFunctionalMapsA(Source().c_str(), "Main", &request, 1);
+    ASSERT_NE(maps, nullptr);
+    EXPECT_EQ(maps->entries[0].wCards, 4);
+    EXPECT_EQ(ToUtf8(maps->entries[0].cards[1].strTreeName), "trade.qtt");
+    FreeFunctionalMaps(maps);
 }
 
 TEST_F(Analyzer, ProposesMapsThatAreCalledAndMissing) {

@@ -186,6 +186,7 @@ TEST_F(CardFiles, GrowBurstByBurst) {
 TEST_F(CardFiles, AreLeftForLaterRunsWhenWanted) {
     ASSERT_EQ(Run("-IF1!U -W").code, 0);
     EXPECT_EQ(Names(), (Files{"Main.I01", "Main.qmc", "Source.txt", "Target.txt"}));
+    EXPECT_EQ(std::filesystem::status(Path("Main.I01")).permissions(), std::filesystem::perms(0600));
     Write("Target.txt", "");
     ASSERT_EQ(Run("-IF1W!U -W").code, 0);
     EXPECT_EQ(Read("Target.txt"), kInvoices);

@@ -18,7 +18,9 @@ namespace {
 std::string FunctionList() {
     std::string list =
         "# Functions of rules\n\n"
-        "What stands in `[ ]` may be left out. `tests/cases/functions_*.case` show most of them with their results.\n\n"
+        "What stands in `[ ]` may be left out. `tests/cases/functions_*.case` show most of them with their results. "
+        "`COUNT` counts what is there, if only without text; `COUNTABS` also empty places and texts that stand for no "
+        "value.\n\n"
         "| function | gives |\n| --- | --- |\n";
     std::vector<std::string> rows;
     for (const OpcodeInfo& info : kOpcodes) {

@@ -42,7 +42,7 @@ TEST(SourceExport, WholeDocument) {
     card.byDocVer = 4;
     ASSERT_EQ(CreateInputCard(source, map, &card), 1);
     card.lpszName = const_cast<char*>("Out");
-    card.lpszXmlNameSpacePairs = const_cast<char*>("urn:a&p urn:b& ");
+    card.lpszXmlNameSpacePairs = const_cast<char*>("urn:a?x=1&y=2&p urn:b& ");
     card.byIOType = 5;
     card.wMapSuccessAction = 4;
     card.wScope = 2;
@@ -137,7 +137,7 @@ TEST(SourceExport, WholeDocument) {
 
     <NameSpaces>
       <NameSpace>
-        <URL>urn:a</URL>
+        <URL>urn:a?x=1&amp;y=2</URL>
         <Prefix>p</Prefix>
       </NameSpace>
       <NameSpace>
@@ -210,6 +210,17 @@ TEST(SourceExport, SettingsByTheirLines) {
               },
               "     <Directory.Custom>C:\\R&D\\</Directory.Custom>\n     <FileName.Custom "
               "action=\"Create\">a.log</FileName.Custom>\n"},
+             {[](EXEOPTS& o) {
+                  o.bUseQMCforAudit = o.bDefaultAuditFileName = 0;
+                  SetFolder(o.szAuditDir, "/var/log/run.txt");
+              },
+              "     <Directory.Custom>/var/log/</Directory.Custom>\n     <FileName.Custom "
+              "action=\"Create\">run.txt</FileName.Custom>\n"},
+             {[](EXEOPTS& o) {
+                  o.bUseQMCforTrace = 0;
+                  SetFolder(o.szTraceDir, "/var/log");
+              },
+              "<Directory.Custom>/var/log</Directory.Custom>\n      <FileName.Default/>"},
              {[](EXEOPTS& o) {
                   o.bUseQMCforAudit = 0, o.bUniqueLog = 1;
                   SetFolder(o.szAuditDir, "C:\\a");

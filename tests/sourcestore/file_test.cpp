@@ -25,6 +25,19 @@ Bytes Slice(const Bytes& bytes, size_t at, size_t size) {
     return at + size <= bytes.size() ? Bytes(bytes.begin() + long(at), bytes.begin() + long(at + size)) : Bytes();
 }
 
+/// Its name is made whole once, as the process may go to another folder.
+TEST(SourceFile, StaysWhereItWasSaved) {
+    const ScratchFolder folder;
+    const std::filesystem::path before = std::filesystem::current_path();
+    const OpenSource source = OpenSource::Create("own.qms");
+    std::filesystem::current_path(folder.Path());
+    EXPECT_EQ(SaveMapFile(source, "", kSourceInPlace), 1);
+    std::filesystem::current_path(before);
+    source.AddMap("M");
+    EXPECT_EQ(SaveMapFile(source, "", kSourceInPlace), 1);
+    EXPECT_EQ(GetMapCount(OpenSource::Open(folder / "own.qms")), 1);
+}
+
 TEST(SourceFile, SmallSourceByItsBytes) {
     const ScratchFolder folder;
     const std::string path = folder / "small.qms";

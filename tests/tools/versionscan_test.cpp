@@ -52,13 +52,15 @@ TEST_F(VersionScan, ListsTheProgramsOfAFolder) {
     ASSERT_FALSE(CreateFolder(folder_ / "sub"));
     Write("sub/e.dll", key_ + "5");
     std::filesystem::create_directory_symlink(folder_.Path(), folder_ / "sub/around");
+    std::filesystem::create_symlink("nowhere", folder_ / "e.so");
 
-    const std::string here = "A.DLL 1.2(3)\nb.exe Unknown version\nd.so " + std::string(300, '7') + "\nprogram 4\n";
+    const std::string here =
+        "A.DLL 1.2(3)\nb.exe Unknown version\nd.so " + std::string(300, '7') + "\ne.so Unknown version\nprogram 4\n";
     EXPECT_EQ(Labels(Scan({}).output), here);
     EXPECT_EQ(Labels(Scan({"-r", "-d", folder_.Path()}).output), here + "e.dll 5\n");
     EXPECT_EQ(Labels(Scan({"-h"}).output), "quilver.h 5.6\n");
     EXPECT_EQ(Labels(Scan({"c.txt"}).output), "c.txt 9\n");
-    EXPECT_NE(Scan({}).output.find("\n4 files found.  Completed on "), std::string::npos);
+    EXPECT_NE(Scan({}).output.find("\n5 files found.  Completed on "), std::string::npos);
 }
 
 TEST_F(VersionScan, RefusesWhatMakesNoSense) {

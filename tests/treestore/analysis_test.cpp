@@ -6,6 +6,7 @@
 
 #include "host/blocks.h"
 #include "host/files.h"
+#include "tests/host/scratch_folder.h"
 #include "tests/treestore/edit_types.h"
 #include "tests/treestore/findings.h"
 
@@ -260,6 +261,13 @@ TEST(TreeAnalysis, SymbolsCountAsCharacters) {
         std::u16string wide = ToUtf16(c.text);
         EXPECT_EQ(GetSyntaxLengthEx(wide.data(), static_cast<uint16_t>(wide.size())), c.length) << c.text;
     }
+}
+
+TEST(TreeAnalysis, ReportsLieBesideTreesThatWereNeverSaved) {
+    const ScratchFolder folder;
+    const OpenTree tree = OpenTree::Create((folder / "new.qtt").c_str());
+    ValidateTypeDB(tree, nullptr, kAnalyzeCheck, nullptr);
+    EXPECT_TRUE(FileExists(folder / "new.dbe"));
 }
 
 TEST(TreeAnalysis, CallersWatchAndStopIt) {

@@ -289,6 +289,22 @@ TEST(TreeEdit, EditsComponents) {
     EXPECT_EQ(cut.nMaxComponent, -12);
 }
 
+TEST(TreeEdit, FindsNoOnlyWayWhereTwoShareGroups) {
+    OpenTree tree = OpenTree::Create();
+    tree.Add("", "City", kClassItem);
+    for (const char* name : {"Party", "Seller", "Buyer", "Order", "Box"}) tree.Add("", name, kClassGroup);
+    tree.AddPart("Party", u"City");
+    for (const char* name : {"Seller", "Buyer"}) tree.AddPart(name, u"Party");
+    tree.AddPart("Order", u"Seller");
+    tree.AddPart("Order", u"Box", u"", 0);
+    tree.AddPart("Box", u"Order", u"", 0);
+    const uint16_t order = tree.At("Order"), city = tree.At("City");
+    EXPECT_EQ(TestEllipsis(tree, "City", order), city) << "an order in an order's box is no way of its own";
+    tree.AddPart("Order", u"Buyer");
+    EXPECT_EQ(TestEllipsis(tree, "City", order), 0);
+    EXPECT_EQ(TestEllipsis(tree, "City", tree.At("Buyer")), city);
+}
+
 TEST(TreeEdit, FindsTypesInsideOthers) {
     OpenTree tree = TradeTree();
     const uint16_t file = tree.At("Groups:File"), order = tree.At("Groups:Order");
@@ -307,6 +323,25 @@ TEST(TreeEdit, FindsTypesInsideOthers) {
     std::vector<uint16_t> users;
     while (GetWhereUsed(tree, tree.At("Fields:Amount"), &use, kUsedAsComponent)) users.push_back(use.hType);
     EXPECT_EQ(users, (std::vector<uint16_t>{order, file}));
+}
+
+TEST(TreeEdit, ShortensNamesOfObjects) {
+    const OpenTree tree = TradeTree();
+    const uint16_t file = tree.At("Groups:File"), order = tree.At("Groups:Order"), amount = tree.At("Fields:Amount");
+    const struct {
+        const char16_t *name, *shortened;
+        uint16_t type;
+    } cases[] = {{u"Amount Fields:Order:In", u"Amount Fields:.:In", amount},
+                 {u"Amount Fields:Order[2]:In", u"Amount Fields:Order[2]:In", 0},
+                 {u"Lost:Order:In", u"Lost:Order:In", order},
+                 {u"In", u"In", file}};
+    for (const auto& [name, shortened, type] : cases) {
+        uint16_t found = 0;
+        char16_t* const text = ShortenObjectNameEx(tree, name, file, &found);
+        EXPECT_EQ(ToUtf8(TextView(text)), ToUtf8(shortened));
+        EXPECT_EQ(found, type) << ToUtf8(name);
+        BlockFree(text);
+    }
 }
 
 TEST(TreeEdit, RefusesHandlesThatAreNone) {

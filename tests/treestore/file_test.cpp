@@ -29,6 +29,19 @@ Bytes Slice(const Bytes& bytes, size_t at, size_t size) {
     return at + size <= bytes.size() ? Bytes(bytes.begin() + long(at), bytes.begin() + long(at + size)) : Bytes();
 }
 
+/// Its name is made whole once, as the process may go to another folder.
+TEST(TreeFile, StaysWhereItWasSaved) {
+    const ScratchFolder folder;
+    const std::filesystem::path before = std::filesystem::current_path();
+    const OpenTree tree = OpenTree::Create();
+    std::filesystem::current_path(folder.Path());
+    EXPECT_EQ(SaveTypeDB(tree, "own.qtt", 0, 0), 1);
+    std::filesystem::current_path(before);
+    char name[300] = {};
+    GetTreeFileName(tree, name, 299);
+    EXPECT_EQ(std::string(name), folder / "own.qtt");
+}
+
 TEST(TreeFile, NewTreeByItsBytes) {
     const ScratchFolder folder;
     const std::string path = folder / "trade.qtt";

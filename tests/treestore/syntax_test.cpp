@@ -238,6 +238,12 @@ TEST(TreeSyntaxForms, NarrowTextsWithoutBuffersComeInBlocks) {
     component = {};
     ASSERT_EQ(GetComponent(tree, group, 0, &component), 1);
     EXPECT_EQ(Show(component.lpszComponent, component.lpszRule, component.lMax), "Note SIZE(Note) > 2 3 ");
+    char name[2048] = {};
+    StructComponent untold{};
+    untold.lpszComponent = name;
+    ASSERT_EQ(GetComponent(tree, group, 0, &untold), 1);
+    EXPECT_STREQ(name, "Note");
+    BlockFree(untold.lpszRule);
     BlockFree(component.lpszComponent);
     BlockFree(component.lpszRule);
 

@@ -40,7 +40,8 @@ int ScanFolder(const std::string& folder, bool scansSubfolders) {
         if (Interrupted()) break;
         if (name.starts_with('.')) continue;
         const std::string path = JoinPath(folder, name);
-        const std::optional<FileInfo> info = GetFileInfo(path);
+        std::optional<FileInfo> info = GetFileInfo(path);
+        if (!info && IsLink(path)) info.emplace();  // a program that is missing is told, too
         if (!info || info->isDevice) continue;
         if (info->isFolder) {
             if (scansSubfolders && !IsLink(path)) count += ScanFolder(path, scansSubfolders);

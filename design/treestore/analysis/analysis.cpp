@@ -29,7 +29,7 @@ uint16_t ToWord(size_t count) {
 
 std::string ReportPath(const Tree& tree) {
     constexpr std::string_view kExtension = ".dbe";
-    if (!tree.hasFile) return MessageText(kUntitled) += kExtension;
+    if (tree.fileName.empty()) return MessageText(kUntitled) += kExtension;
     return WithExtension(tree.fileName, kExtension);
 }
 

@@ -14,6 +14,9 @@ using namespace weft::treestore;
 
 namespace {
 
+/// Buffers for names in the narrow form, where a caller leaves their size at 0.
+constexpr int32_t kUntoldNameSize = 2048;
+
 /// `size` gives the buffer in bytes; of a text that is cut it becomes the bytes needed, negated.
 template <class Char>
 void GiveComponentText(Char*& buffer, int32_t& size, std::string_view text) {
@@ -75,6 +78,10 @@ bool IsLegal(const Tree& tree, uint16_t group, uint16_t candidate, uint16_t comm
 template <class Char>
 int Get(TypeTreeHandle handle, uint16_t group, uint16_t position, Component<Char>* record) {
     if (!record) return 0;
+    if constexpr (!kIsWide<Char>) {
+        if (record->lpszComponent && record->nMaxComponent == 0) record->nMaxComponent = kUntoldNameSize;
+        if (record->lpszPathName && record->nMaxPathName == 0) record->nMaxPathName = kUntoldNameSize;
+    }
     return WithComponent(handle, Access::Read, group, position, [&](Tree& tree, uint16_t index, uint16_t number) {
         const ComponentRecord& component = tree.components[number];
         const std::string name = ComponentName(tree, index, component);

@@ -151,9 +151,10 @@ TypeTreeHandle OpenTypeDBEx(const char16_t* path, uint32_t access) {
 int SaveTypeDB(TypeTreeHandle handle, const char* path, uint32_t backup, uint32_t compact) {
     if (handle == 0 || TextView(path).empty()) return 0;
     if (IsForeignFile(path)) return 1;
+    const std::string file = AbsolutePath(TextView(path), CurrentFolder());
     return WithTree(handle, Access::Write, [&](Tree& tree) {
-        const bool staysAsMade = IsSchemaItself(tree) && IsSameFile(tree.fileName, path);
-        return staysAsMade ? 1 : Save(tree, path, backup, compact != 0);
+        const bool staysAsMade = IsSchemaItself(tree) && IsSameFile(tree.fileName, file);
+        return staysAsMade ? 1 : Save(tree, file, backup, compact != 0);
     });
 }
 

@@ -1,17 +1,16 @@
-// Natives of Typesdb that leave out parts of an object's name: in "Amount:Line:Order:In" the two in the middle, when no
+// Names of objects without the parts in their middle that rules can do without: in "Amount:Line:Order:In" both, when no
 // other way leads from the card to an Amount. Rules write that as "Amount:.:In".
 
 #include <algorithm>
+#include <new>
+#include <span>
 #include <vector>
 
-#include "com_korvane_skyloom_vrx_typesdb_Typesdb.h"
 #include "design/treestore/treestore.h"
-#include "java/studiolink/native.h"
+#include "host/blocks.h"
+#include "host/texts.h"
 
 using namespace weft;
-using namespace weft::studio;
-
-#define NATIVE(name) Java_com_korvane_skyloom_vrx_typesdb_Typesdb_##name
 
 namespace {
 
@@ -65,18 +64,33 @@ ShortName Shorten(TypeTreeHandle tree, const std::string& name, uint16_t type) {
     return {name, type};
 }
 
+template <class Char>
+Char* Keep(const std::basic_string<Char>& text) {
+    return static_cast<Char*>(Block::CopyOf(text.c_str(), (text.size() + 1) * sizeof(Char)).Release());
+}
+
 }  // namespace
 
-/// The name as it is when nothing can be left out.
-jstring NATIVE(ShortenTypeName)(JNIEnv* env, jclass, jstring name, jlong tree, jint, jint type) {
-    return InNative([&]() -> jstring {
-        if (!name) return nullptr;
-        return ToJavaText(env, Shorten(TypeTreeHandle(tree), FromJavaText(env, name), uint16_t(type)).text);
-    });
+extern "C" {
+
+char* ShortenObjectName(TypeTreeHandle tree, const char* name, uint16_t cardType, uint16_t* found) {
+    try {
+        const ShortName made = Shorten(tree, std::string(TextView(name)), cardType);
+        if (found) *found = made.type;
+        return Keep(made.text);
+    } catch (const std::bad_alloc&) {
+        return nullptr;
+    }
 }
 
-jint NATIVE(ShortenType)(JNIEnv* env, jclass, jstring name, jlong tree, jint, jint type) {
-    return InNative([&]() -> jint {
-        return name ? Shorten(TypeTreeHandle(tree), FromJavaText(env, name), uint16_t(type)).type : 0;
-    });
+char16_t* ShortenObjectNameEx(TypeTreeHandle tree, const char16_t* name, uint16_t cardType, uint16_t* found) {
+    try {
+        const ShortName made = Shorten(tree, ToUtf8(TextView(name)), cardType);
+        if (found) *found = made.type;
+        return Keep(ToUtf16(made.text));
+    } catch (const std::bad_alloc&) {
+        return nullptr;
+    }
 }
+
+}  // extern "C"

@@ -1,14 +1,14 @@
-#include "java/studiolink/xml_file.h"
+#include "xml/parse/xml_file.h"
 
 #include <set>
 
 #include "host/files.h"
 #include "xml/parse/document_reader.h"
 
-namespace weft::studio {
+namespace weft::xml {
 namespace {
 
-constexpr xml::ResultTexts kNoTexts = {};
+constexpr ResultTexts kNoTexts = {};
 
 /// The parser reads cards; this one is a file.
 struct FileCard : ServiceTable {
@@ -23,7 +23,7 @@ struct FileCard : ServiceTable {
     File file;
 };
 
-std::u16string Qualified(const xml::Name& name) {
+std::u16string Qualified(const Name& name) {
     std::u16string text(name.prefix);
     if (!text.empty()) text += u':';
     return text += name.local;
@@ -36,11 +36,11 @@ bool Matches(std::u16string_view name, std::u16string_view wanted) {
 
 }  // namespace
 
-class XmlFile::Reader : public xml::DocumentEvents {
+class XmlFile::Reader : public DocumentEvents {
   public:
     explicit Reader(XmlFile& file) : file_(file) {}
 
-    void StartElement(const xml::StartTag& tag, const xml::TextRun&) override {
+    void StartElement(const StartTag& tag, const TextRun&) override {
         for (const xml::Attribute& attribute : tag.attributes) {
             const std::u16string_view prefix = attribute.name.prefix, local = attribute.name.local;
             if (prefix == u"xmlns" || (prefix.empty() && local == u"xmlns"))
@@ -50,9 +50,9 @@ class XmlFile::Reader : public xml::DocumentEvents {
         }
     }
     void StartDocument(uint32_t) override {}
-    void Declaration(std::span<const xml::Attribute>, xml::Extent) override {}
-    void DocumentType(xml::Extent) override {}
-    void EndElement(xml::Extent, const xml::TextRun&) override {}
+    void Declaration(std::span<const xml::Attribute>, Extent) override {}
+    void DocumentType(Extent) override {}
+    void EndElement(Extent, const TextRun&) override {}
     void EndDocument(uint32_t) override {}
     bool PassesOver(uint8_t) override { return false; }
 
@@ -72,9 +72,9 @@ std::shared_ptr<const XmlFile> XmlFile::Read(const std::string& path) {
     if (!card.file) return nullptr;
     const auto file = std::make_shared<XmlFile>();
     Reader reader(*file);
-    xml::CardStream stream(card, 0);
-    xml::Reports reports(kNoTexts);
-    xml::DocumentReader({.verification = xml::Verification::WellFormed}).Read(stream, true, reader, reports);
+    CardStream stream(card, 0);
+    Reports reports(kNoTexts);
+    DocumentReader({.verification = Verification::WellFormed}).Read(stream, true, reader, reports);
     return reports.HasErrors() ? nullptr : file;
 }
 
@@ -91,4 +91,4 @@ std::u16string_view XmlFile::PrefixOf(std::u16string_view nameSpace) const {
     return found == prefixes_.end() ? std::u16string_view() : found->second;
 }
 
-}  // namespace weft::studio
+}  // namespace weft::xml

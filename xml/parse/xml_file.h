@@ -1,8 +1,8 @@
 // What an XML file says in its tags, for designers who look at schemas: the prefixes of namespaces, and attributes by
 // the names of their elements.
 //
-//     const std::shared_ptr<const XmlFile> schema = XmlFile::Read("orders.xsd");      // null when it is not
-//     well-formed for (const auto& [prefix, nameSpace] : schema->Namespaces()) ...
+//     const std::shared_ptr<const XmlFile> schema = XmlFile::Read("orders.xsd");
+//     for (const auto& [prefix, nameSpace] : schema->Namespaces()) ...
 //
 // Nothing that the file names is opened.
 #pragma once
@@ -14,7 +14,7 @@
 #include <string_view>
 #include <vector>
 
-namespace weft::studio {
+namespace weft::xml {
 
 class XmlFile {
   public:
@@ -22,6 +22,7 @@ class XmlFile {
         std::u16string prefix, name;
     };
 
+    /// Null when the file is not well-formed, or not there.
     static std::shared_ptr<const XmlFile> Read(const std::string& path);
 
     /// Each once, as they are declared.
@@ -42,4 +43,4 @@ class XmlFile {
     std::vector<Attribute> attributes_;
 };
 
-}  // namespace weft::studio
+}  // namespace weft::xml

@@ -1,0 +1,68 @@
+#include "designer/kit/looks.h"
+
+#include <QStringList>
+#include <QWidget>
+
+#include "designer/kit/theme.h"
+#include "designer/model/settings/workspace.h"
+
+namespace weft::designer {
+namespace {
+
+void Look(QWidget* widget, const TextLook& look) {
+    widget->setFont(look.font.isEmpty() ? QFont() : FontOf(look.font));
+    QPalette palette;
+    if (const QColor colour(look.colour); colour.isValid()) palette.setColor(QPalette::Text, colour);
+    widget->setPalette(palette);
+}
+
+}  // namespace
+
+QFont FontOf(const QString& text) {
+    QFont font;
+    const QStringList parts = text.split(',');
+    if (!parts.front().trimmed().isEmpty()) font.setFamily(parts.front().trimmed());
+    for (const QString& part : parts.mid(1)) {
+        const QString word = part.trimmed();
+        if (const double size = word.toDouble(); size > 0) font.setPointSizeF(size);
+        if (word == "bold") font.setBold(true);
+        if (word == "italic") font.setItalic(true);
+        if (word == "underline") font.setUnderline(true);
+    }
+    return font;
+}
+
+QString TextOf(const QFont& font) {
+    QString text = QString("%1, %2").arg(font.family()).arg(font.pointSizeF());
+    if (font.bold()) text += ", bold";
+    if (font.italic()) text += ", italic";
+    if (font.underline()) text += ", underline";
+    return text;
+}
+
+QColor ColourOf(const QString& text, const QColor& otherwise) {
+    const QColor colour(text);
+    return colour.isValid() ? colour : otherwise;
+}
+
+void FollowLook(QWidget* widget, TextLook (*look)(const DesignerOptions&)) {
+    CMapEditWorkSpace& workspace = CMapEditWorkSpace::GetItsInstance();
+    const auto follow = [widget, look, &workspace] { Look(widget, look(workspace.Options())); };
+    if (look(workspace.Options()) != TextLook()) follow();
+    QObject::connect(&workspace, &CMapEditWorkSpace::Changed, widget, follow);
+}
+
+QColor ColourOf(SettingMark mark, const QPalette& palette) {
+    const DesignerOptions& options = CMapEditWorkSpace::GetItsInstance().Options();
+    switch (mark) {
+        case SettingMark::Changed:
+            return ColourOf(options.changedColour, palette.color(QPalette::Link));
+        case SettingMark::Missing:
+            return ColourOf(options.missingColour, ColourOf(Tone::Bad, palette));
+        case SettingMark::None:
+            break;
+    }
+    return palette.color(QPalette::Text);
+}
+
+}  // namespace weft::designer

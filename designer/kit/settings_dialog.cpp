@@ -1,0 +1,173 @@
+#include "designer/kit/settings_dialog.h"
+
+#include <QDialogButtonBox>
+#include <QHBoxLayout>
+#include <QLabel>
+#include <QPushButton>
+#include <QVBoxLayout>
+#include <algorithm>
+
+#include "designer/kit/ask.h"
+#include "designer/kit/theme.h"
+#include "designer/kit/window_place.h"
+
+namespace weft::designer {
+namespace {
+
+constexpr QSize kFirstSize(560, 520);
+
+/// Each row with a value, with the keys that lead to it.
+void ForEachValue(const QList<SettingRow>& rows, const QStringList& around,
+                  const std::function<void(const QStringList&, const SettingRow&)>& what) {
+    for (const SettingRow& row : rows) {
+        const QStringList keys = around + QStringList(row.key);
+        if (row.value.isValid()) what(keys, row);
+        ForEachValue(row.children, keys, what);
+    }
+}
+
+}  // namespace
+
+SettingsDialog::SettingsDialog(const SettingsTask& task, const MapPlace& place, QWidget* parent)
+    : QDialog(parent), task_(task), place_(place), below_(new QHBoxLayout) {
+    setWindowTitle(task.title);
+    auto* const parts = new QVBoxLayout(this);
+    parts->setContentsMargins(measure::kEdge, measure::kEdge, measure::kEdge, measure::kEdge);
+    if (!task.where.isEmpty()) {
+        auto* const where = new QLabel(task.where);
+        where->setForegroundRole(QPalette::PlaceholderText);
+        parts->addWidget(where);
+    }
+    parts->addWidget(&tree_, 1);
+    parts->addLayout(below_);
+    below_->addSpacing(0);
+    below_->addStrut(measure::kIcon + measure::kGap);
+
+    auto* const buttons =
+        new QDialogButtonBox(task.isReadOnly ? QDialogButtonBox::Close : QDialogButtonBox::Ok | QDialogButtonBox::Cancel);
+    connect(buttons, &QDialogButtonBox::accepted, this, &SettingsDialog::accept);
+    connect(buttons, &QDialogButtonBox::rejected, this, &SettingsDialog::reject);
+    parts->addWidget(buttons);
+
+    tree_.SetReadOnly(task.isReadOnly);
+    tree_.Settings().Show(task_.rows);
+    tree_.setCurrentIndex(tree_.model()->index(0, 0));
+    tree_.setFocus();
+    connect(&tree_.Settings(), &SettingsModel::Edited, this, [this] { TellBelow({}, Weight::Information); });
+    atOpening_ = task_.rows();
+    resize(kFirstSize);
+    if (*task_.name) KeepPlace(this, task_.name);
+}
+
+void SettingsDialog::TellBelow(const QString& sentence, Weight weight) {
+    while (QLayoutItem* const item = below_->takeAt(0)) {
+        delete item->widget();
+        delete item;
+    }
+    if (sentence.isEmpty()) return;
+    below_->addWidget(new IconPlace(weight == Weight::Wrong ? "error" : "information"));
+    auto* const text = new QLabel(sentence);
+    text->setObjectName("below");
+    text->setWordWrap(true);
+    below_->addWidget(text, 1);
+}
+
+bool SettingsDialog::IsTouched() const {
+    return !task_.isReadOnly && !IsSame(task_.rows(), atOpening_);
+}
+
+bool SettingsDialog::Store() {
+    tree_.Commit();
+    const QList<SettingRow> rows = task_.rows();
+    if (const QStringList wrong = FirstProblem(rows); !wrong.isEmpty()) {
+        tree_.Open(wrong);
+        const SettingRow* const row = FindRow(rows, wrong);
+        TellBelow(QString("%1: %2").arg(row->label, row->problem), Weight::Wrong);
+        return false;
+    }
+    const Outcome end = task_.store(place_);
+    if (!end) TellBelow(end.Why(), Weight::Wrong);
+    return bool(end);
+}
+
+void SettingsDialog::accept() {
+    if (Store()) QDialog::accept();
+}
+
+void SettingsDialog::Follow(const MapPlace& place) {
+    place_ = place;
+    if (!task_.stored) return;
+    const QList<SettingRow> stored = task_.stored(place);
+    if (IsSame(stored, atOpening_)) return;
+    ForEachValue(stored, {}, [this](const QStringList& keys, const SettingRow& now) {
+        const SettingRow* const before = FindRow(atOpening_, keys);
+        if (before && before->value == now.value) return;
+        const QList<SettingRow> rows = task_.rows();
+        const SettingRow* const typed = FindRow(rows, keys);
+        const bool isUntouched = typed && (!before || typed->value == before->value);
+        if (isUntouched && typed->set && typed->value != now.value) typed->set(now.value);
+    });
+    atOpening_ = stored;
+    tree_.Settings().Refresh();
+    TellBelow(tr("The stored settings have changed. What you have changed here stays."), Weight::Information);
+}
+
+OpenDialogs& OpenDialogs::Of(MapSources& sources) {
+    if (auto* const known = sources.findChild<OpenDialogs*>({}, Qt::FindDirectChildrenOnly)) return *known;
+    return *new OpenDialogs(sources);
+}
+
+OpenDialogs::OpenDialogs(MapSources& sources) : QObject(&sources) {
+    connect(&sources, &MapSources::Opened, this, &OpenDialogs::Watch);
+    connect(&sources, &MapSources::Closing, this, [this](CMapEditDoc* source) { qDeleteAll(Of(source)); });
+    for (CMapEditDoc* const source : sources.All()) Watch(source);
+}
+
+void OpenDialogs::Watch(CMapEditDoc* source) {
+    connect(source, &CMapEditDoc::Changed, this, [this, source](const SourceChanges& changes) {
+        for (SettingsDialog* const dialog : Of(source)) {
+            MapPlace place = dialog->Place();
+            if (weft::designer::Follow(place, changes))
+                dialog->Follow(place);
+            else
+                delete dialog;
+        }
+    });
+}
+
+QList<SettingsDialog*> OpenDialogs::Of(const CMapEditDoc* source) const {
+    QList<SettingsDialog*> dialogs;
+    for (const QPointer<SettingsDialog>& dialog : open_)
+        if (dialog && dialog->Place().source == source) dialogs.append(dialog);
+    return dialogs;
+}
+
+void OpenDialogs::Show(const MapPlace& place, const std::function<SettingsDialog*()>& make) {
+    std::erase_if(open_, [](const QPointer<SettingsDialog>& dialog) { return !dialog; });
+    const auto known = std::find_if(open_.begin(), open_.end(), [&](auto& dialog) { return dialog->Place() == place; });
+    SettingsDialog* const dialog = known == open_.end() ? make() : known->data();
+    if (known == open_.end()) {
+        dialog->setAttribute(Qt::WA_DeleteOnClose);
+        open_.push_back(dialog);
+    }
+    dialog->show();
+    dialog->raise();
+    dialog->activateWindow();
+}
+
+bool OpenDialogs::MayClose(CMapEditDoc* source) {
+    for (SettingsDialog* const dialog : Of(source)) {
+        dialog->Tree().Commit();
+        if (!dialog->IsTouched()) continue;
+        dialog->raise();
+        dialog->activateWindow();
+        const Unsaved answer = AskUnsaved(dialog, dialog->windowTitle());
+        if (answer == Unsaved::Cancel || (answer == Unsaved::Save && !dialog->Store())) return false;
+        dialog->close();
+    }
+    return true;
+}
+
+}  // namespace weft::designer
+
+#include "moc_settings_dialog.cpp"

@@ -1,0 +1,150 @@
+#include "designer/kit/settings_tree.h"
+
+#include <QClipboard>
+#include <QColorDialog>
+#include <QContextMenuEvent>
+#include <QFileInfo>
+#include <QFontDialog>
+#include <QGuiApplication>
+#include <QHeaderView>
+#include <QMenu>
+
+#include "designer/kit/ask.h"
+#include "designer/kit/looks.h"
+#include "designer/kit/setting_editors.h"
+
+namespace weft::designer {
+namespace {
+
+constexpr int kHalf = 50, kWhole = 100;
+
+bool IsPicked(SettingEditor editor) {
+    return editor == SettingEditor::Colour || editor == SettingEditor::Font;
+}
+
+}  // namespace
+
+SettingsTree::SettingsTree(QWidget* parent) : QTreeView(parent), share_(kHalf) {
+    auto* const editors = new SettingEditors(model_, this);
+    setItemDelegate(editors);
+    setModel(&model_);
+    setUniformRowHeights(true);
+    header()->setSectionsMovable(false);
+    setEditTriggers(SelectedClicked | DoubleClicked | EditKeyPressed | AnyKeyPressed);
+    FollowLook(this, [](const DesignerOptions& options) { return options.settings; });
+    // Not from within the field: it is gone before the dialog opens.
+    connect(editors, &SettingEditors::PickAsked, this, &SettingsTree::Pick, Qt::QueuedConnection);
+}
+
+void SettingsTree::SetReadOnly(bool isReadOnly) {
+    setEditTriggers(isReadOnly ? EditTriggers(NoEditTriggers)
+                               : SelectedClicked | DoubleClicked | EditKeyPressed | AnyKeyPressed);
+}
+
+void SettingsTree::SetShare(int nameColumn) {
+    share_ = nameColumn;
+    header()->resizeSection(0, viewport()->width() * share_ / kWhole);
+}
+
+void SettingsTree::resizeEvent(QResizeEvent* event) {
+    QTreeView::resizeEvent(event);
+    SetShare(share_);
+}
+
+void SettingsTree::SetPicker(const QString& name, Picker picker) {
+    pickers_[name] = std::move(picker);
+}
+
+void SettingsTree::Open(const QStringList& keys) {
+    const QModelIndex row = model_.Find(keys);
+    if (!row.isValid()) return;
+    for (QModelIndex around = row.parent(); around.isValid(); around = around.parent()) expand(around);
+    setCurrentIndex(row);
+    scrollTo(row);
+}
+
+void SettingsTree::Commit() {
+    QWidget* const editor = indexWidget(model_.buddy(currentIndex()));
+    if (!editor) return;
+    commitData(editor);
+    closeEditor(editor, QAbstractItemDelegate::NoHint);
+}
+
+bool SettingsTree::edit(const QModelIndex& index, EditTrigger trigger, QEvent* event) {
+    const QModelIndex value = model_.buddy(index);
+    if (!(editTriggers() & trigger) || !(model_.flags(value) & Qt::ItemIsEditable) ||
+        !IsPicked(model_.Row(value).editor))
+        return QTreeView::edit(index, trigger, event);
+    QMetaObject::invokeMethod(
+        this, [this, place = QPersistentModelIndex(value)] { Pick(place); }, Qt::QueuedConnection);
+    return true;
+}
+
+void SettingsTree::Pick(const QModelIndex& index) {
+    if (!index.isValid()) return;
+    if (const std::optional<QString> picked = Picked(model_.Row(index))) model_.setData(index, *picked, Qt::EditRole);
+}
+
+std::optional<QString> SettingsTree::Picked(const SettingRow& row) {
+    const QString value = row.value.toString();
+    switch (row.editor) {
+        case SettingEditor::File:
+            return AskFile(this, {FileQuestion::Want::Open, row.label, value, row.picker, {}});
+        case SettingEditor::Folder:
+            return AskFile(this, {FileQuestion::Want::Folder, row.label, value, {}, {}});
+        case SettingEditor::Colour: {
+            const QColor chosen =
+                QColorDialog::getColor(ColourOf(value, palette().color(QPalette::Text)), this, row.label);
+            return chosen.isValid() ? std::optional(chosen.name()) : std::nullopt;
+        }
+        case SettingEditor::Font: {
+            bool isChosen = false;
+            const QFont chosen = QFontDialog::getFont(&isChosen, FontOf(value), this, row.label);
+            return isChosen ? std::optional(TextOf(chosen)) : std::nullopt;
+        }
+        default: {
+            const auto picker = pickers_.find(row.picker);
+            return picker == pickers_.end() ? std::nullopt : picker->second(row);
+        }
+    }
+}
+
+void SettingsTree::rowsInserted(const QModelIndex& parent, int first, int last) {
+    QTreeView::rowsInserted(parent, first, last);
+    const bool areItsFirst = parent.isValid() && model_.rowCount(parent) == last - first + 1;
+    if (areItsFirst && !model_.Row(parent).isRecord) expand(parent);
+    for (int row = first; row <= last; ++row) OpenBelow(model_.index(row, 0, parent));
+}
+
+void SettingsTree::OpenBelow(const QModelIndex& index) {
+    const int below = model_.rowCount(index);
+    if (below == 0 || model_.Row(index).isRecord) return;
+    expand(index);
+    for (int row = 0; row < below; ++row) OpenBelow(model_.index(row, 0, index));
+}
+
+void SettingsTree::keyPressEvent(QKeyEvent* event) {
+    if (!event->matches(QKeySequence::Copy)) return QTreeView::keyPressEvent(event);
+    QGuiApplication::clipboard()->setText(currentIndex().siblingAtColumn(1).data().toString());
+}
+
+void SettingsTree::contextMenuEvent(QContextMenuEvent* event) {
+    const bool byKey = event->reason() == QContextMenuEvent::Keyboard;
+    const QModelIndex index = byKey ? currentIndex() : indexAt(event->pos());
+    QMenu menu;
+    if (index.isValid()) {
+        for (const SettingCommand& command : model_.Row(index).commands) {
+            QAction* const action = menu.addAction(command.text);
+            action->setEnabled(command.isEnabled);
+            connect(action, &QAction::triggered, this,
+                    [this, name = command.name, keys = model_.KeysOf(index)] { emit CommandChosen(name, keys); });
+        }
+        if (!menu.isEmpty()) menu.addSeparator();
+    }
+    connect(menu.addAction(tr("Expand all")), &QAction::triggered, this, &QTreeView::expandAll);
+    menu.exec(byKey ? viewport()->mapToGlobal(visualRect(index).bottomLeft()) : event->globalPos());
+}
+
+}  // namespace weft::designer
+
+#include "moc_settings_tree.cpp"

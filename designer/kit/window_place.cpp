@@ -1,0 +1,76 @@
+#include "designer/kit/window_place.h"
+
+#include <QEvent>
+#include <QRect>
+#include <QRegularExpression>
+#include <QScreen>
+#include <QWidget>
+#include <map>
+
+#include "designer/model/settings/workspace.h"
+
+namespace weft::designer {
+namespace {
+
+constexpr int kStep = 20, kSteps = 10;
+
+/// "120,80 560x520"
+QString TextOf(const QRect& place) {
+    return QString("%1,%2 %3x%4").arg(place.x()).arg(place.y()).arg(place.width()).arg(place.height());
+}
+QRect PlaceOf(const QString& text) {
+    static const QRegularExpression form("^(-?\\d+),(-?\\d+) (\\d+)x(\\d+)$");
+    const QRegularExpressionMatch match = form.match(text);
+    const auto number = [&](int part) { return match.captured(part).toInt(); };
+    return match.hasMatch() ? QRect(number(1), number(2), number(3), number(4)) : QRect();
+}
+
+QRect InSight(QRect place, const QRect& screen) {
+    place.setSize(place.size().boundedTo(screen.size()));
+    place.moveLeft(std::clamp(place.left(), screen.left(), screen.right() - place.width() + 1));
+    place.moveTop(std::clamp(place.top(), screen.top(), screen.bottom() - place.height() + 1));
+    return place;
+}
+
+/// Remembers the place when the window goes, if the person has changed it.
+class Keeper : public QObject {
+  public:
+    Keeper(QWidget* window, const char* name) : QObject(window), window_(window), name_(name) { ++Open()[name_]; }
+    ~Keeper() override { --Open()[name_]; }
+    static std::map<QString, int>& Open() {
+        static std::map<QString, int> open;
+        return open;
+    }
+    bool eventFilter(QObject*, QEvent* event) override {
+        if (event->type() == QEvent::Show && given_.isNull()) given_ = window_->geometry();
+        if (event->type() == QEvent::Hide && !given_.isNull() && window_->geometry() != given_) {
+            given_ = window_->geometry();
+            CMapEditWorkSpace::Remember("place of " + name_, TextOf(given_));
+        }
+        return false;
+    }
+
+  private:
+    QWidget* window_;
+    QString name_;
+    QRect given_;
+};
+
+}  // namespace
+
+void KeepPlace(QWidget* window, const char* name) {
+    const int others = Keeper::Open()[name];
+    window->installEventFilter(new Keeper(window, name));
+    QRect place = PlaceOf(CMapEditWorkSpace::Remembered(QString("place of ") + name));
+    const QScreen* const screen = window->screen();
+    if (place.isNull() && others == 0) return;
+    if (place.isNull()) {
+        place.setSize(window->size());
+        place.moveCenter(window->parentWidget() ? window->parentWidget()->window()->geometry().center()
+                                                : screen->availableGeometry().center());
+    }
+    place.translate(kStep * (others % kSteps), kStep * (others % kSteps));
+    window->setGeometry(InSight(place, screen->availableGeometry()));
+}
+
+}  // namespace weft::designer

@@ -1,0 +1,417 @@
+#include "designer/model/settings/option_rows.h"
+
+#include <QtGlobal>
+#include <array>
+
+#include "design/ruleparse/ruleparse.h"
+
+namespace weft::designer {
+namespace {
+
+#define T(text) QT_TRANSLATE_NOOP("Setting", text)
+
+// ------ Ways into the record
+
+template <auto First, auto... Rest>
+constexpr auto& At(auto& record) {
+    if constexpr (sizeof...(Rest) == 0)
+        return record.*First;
+    else
+        return At<Rest...>(record.*First);
+}
+
+QVariant ValueOf(const QString& text) {
+    return text;
+}
+template <class Number>
+QVariant ValueOf(Number number) {
+    return qint64(number);
+}
+void Take(QString& text, const QVariant& value) {
+    text = value.toString();
+}
+template <class Number>
+void Take(Number& number, const QVariant& value) {
+    number = Number(value.toLongLong());
+}
+
+using Row = Setting<DesignerOptions>;
+
+template <auto... Members>
+constexpr Row Option(Row row) {
+    row.get = [](const DesignerOptions& options) { return ValueOf(At<Members...>(options)); };
+    row.set = [](DesignerOptions& options, const QVariant& value) { Take(At<Members...>(options), value); };
+    return row;
+}
+
+// ------ What is chosen from
+
+constexpr NamedValue kSwitch[] = {{1, T("On")}, {0, T("Off")}};
+constexpr NamedValue kEndKeys[] = {{0, T("Enter or Tab")}, {1, T("Enter")}, {2, T("Tab")}};
+constexpr NamedValue kAutoClose[] = {{0, T("Never")}, {1, T("Always")}, {2, T("After success")}};
+constexpr NamedValue kSeparators[] = {{0, T("Tabs")}, {1, T("Commas")}};
+constexpr NamedValue kRuntimes[] = {{0, T("Engine")}, {1, T("Appliance")}};
+
+constexpr Row Page(const char* path, const char* label) {
+    return {.path = path, .label = label, .help = nullptr};
+}
+template <auto... Members>
+constexpr Row Switch(const char* path, const char* label, const char* help) {
+    return Option<Members...>(
+        {.path = path, .label = label, .help = help, .editor = SettingEditor::Choice, .choices = kSwitch});
+}
+constexpr const char* EmptyText(SettingEditor editor) {
+    switch (editor) {
+        case SettingEditor::Font:
+            return T("as the desktop");
+        case SettingEditor::Colour:
+            return T("as the theme");
+        default:
+            return nullptr;
+    }
+}
+template <auto... Members>
+constexpr Row Look(const char* path, const char* label, const char* help, SettingEditor editor) {
+    return Option<Members...>(
+        {.path = path, .label = label, .help = help, .editor = editor, .zeroText = EmptyText(editor)});
+}
+
+constexpr char kFontHelp[] = T("Empty: the font of the desktop.");
+constexpr char kColourHelp[] = T("Empty: the colour of the theme, which follows the desktop.");
+
+template <auto... Members>
+constexpr Row Font(const char* path, const char* label = T("Font")) {
+    return Look<Members..., &TextLook::font>(path, label, kFontHelp, SettingEditor::Font);
+}
+template <auto... Members>
+constexpr Row TextColour(const char* path, const char* label = T("Text colour")) {
+    return Look<Members..., &TextLook::colour>(path, label, kColourHelp, SettingEditor::Colour);
+}
+template <auto... Members>
+constexpr Row Colour(const char* path, const char* label) {
+    return Look<Members...>(path, label, kColourHelp, SettingEditor::Colour);
+}
+
+// ------ Lists of a profile: off, all, or what took longer than a number
+
+enum ProfileChoice : qint64 { kOff, kAll, kSlowOnes };
+constexpr NamedValue kProfileChoices[] = {{kOff, T("Off")}, {kAll, T("All")}, {kSlowOnes, T("Slow ones")}};
+constexpr qint64 kMostTime = 65534;  ///< 65535 means all
+
+template <auto List>
+constexpr Row ProfileWhat(const char* path, const char* label, const char* help) {
+    Row row{.path = path, .label = label, .help = help, .editor = SettingEditor::Choice, .choices = kProfileChoices};
+    row.get = [](const DesignerOptions& options) {
+        const ProfileList& list = options.*List;
+        return QVariant(qint64(!list.isOn ? kOff : list.least < 0 ? kAll : kSlowOnes));
+    };
+    row.set = [](DesignerOptions& options, const QVariant& value) {
+        ProfileList& list = options.*List;
+        list.isOn = value.toLongLong() != kOff;
+        list.least = value.toLongLong() == kSlowOnes ? std::max(0, list.least) : -1;
+    };
+    return row;
+}
+template <auto List>
+constexpr Row ProfileLeast(const char* path) {
+    Row row = Option<List, &ProfileList::least>({.path = path,
+                                                 .label = T("Longer than"),
+                                                 .help = T("In hundred-thousandths of a second."),
+                                                 .editor = SettingEditor::Number});
+    row.isShown = [](const DesignerOptions& options) { return (options.*List).isOn && (options.*List).least >= 0; };
+    row.most = kMostTime;
+    return row;
+}
+
+// ------ Arrays
+
+template <size_t Window>
+constexpr std::array<Row, 2> ResultLook(const char* font, const char* colour, const char* fontLabel,
+                                        const char* colourLabel) {
+    Row first{.path = font, .label = fontLabel, .help = kFontHelp, .editor = SettingEditor::Font};
+    first.zeroText = EmptyText(SettingEditor::Font);
+    first.get = [](const DesignerOptions& options) { return QVariant(options.results[Window].font); };
+    first.set = [](DesignerOptions& options, const QVariant& value) {
+        options.results[Window].font = value.toString();
+        if (Window == size_t(ResultWindow::All))
+            for (TextLook& look : options.results) look.font = value.toString();
+    };
+    Row second{.path = colour, .label = colourLabel, .help = kColourHelp, .editor = SettingEditor::Colour};
+    second.zeroText = EmptyText(SettingEditor::Colour);
+    second.get = [](const DesignerOptions& options) { return QVariant(options.results[Window].colour); };
+    second.set = [](DesignerOptions& options, const QVariant& value) {
+        options.results[Window].colour = value.toString();
+        if (Window == size_t(ResultWindow::All))
+            for (TextLook& look : options.results) look.colour = value.toString();
+    };
+    return {first, second};
+}
+
+template <size_t Token>
+constexpr Row TokenColour(const char* path, const char* label) {
+    Row row{.path = path, .label = label, .help = kColourHelp, .editor = SettingEditor::Colour};
+    row.zeroText = EmptyText(SettingEditor::Colour);
+    row.get = [](const DesignerOptions& options) { return QVariant(options.tokenColours[Token]); };
+    row.set = [](DesignerOptions& options, const QVariant& value) { options.tokenColours[Token] = value.toString(); };
+    row.isShown = [](const DesignerOptions& options) { return options.coloursTokens; };
+    return row;
+}
+
+// ------ The pages
+
+using O = DesignerOptions;
+using Cards = CardWindowOptions;
+using Asks = decltype(O::asks);
+
+constexpr Row kGeneral[] = {
+    Page("general", T("General")),
+    Switch<&O::keepsBackup>("general/backup", T("Backup at a save"),
+                            T("The file as it was before stays beside the new one, with the ending .bak.")),
+    Option<&O::minutesBetweenSaves>({.path = "general/autosave",
+                                     .label = T("Automatic save"),
+                                     .help = T("Minutes between two saves of all changed map sources."),
+                                     .editor = SettingEditor::Number,
+                                     .most = 99,
+                                     .zeroText = T("Never")}),
+    Switch<&O::savesBeforeRun>("general/saveBeforeRun", T("Save before a run"),
+                               T("Changed map sources are saved before a map runs.")),
+    Switch<&O::hidesBuildWarnings>("general/hideWarnings", T("Hide build warnings"),
+                                   T("A build tells its errors only.")),
+    Switch<&O::ignoresBlanksInRules>("general/ignoreBlanks", T("Ignore white space"),
+                                     T("Rules that differ in blanks and line ends only count as equal.")),
+    Font<&O::designer>("general/font"),
+    TextColour<&O::designer>("general/colour"),
+};
+
+template <auto Side>
+constexpr std::array<Row, 8> CardPage(const std::array<const char*, 7>& paths, const char* label, Row own) {
+    return {Page(paths[0], label),
+            Option<Side, &Cards::openCards>({.path = paths[1],
+                                             .label = T("Cards in sight"),
+                                             .help = T("How many titles a card window shows, where there is room."),
+                                             .editor = SettingEditor::Number,
+                                             .least = 1,
+                                             .most = 100}),
+            own,
+            Font<Side, &Cards::rows>(paths[2]),
+            TextColour<Side, &Cards::rows>(paths[3]),
+            Font<Side, &Cards::titles>(paths[4], T("Font of titles")),
+            Colour<Side, &Cards::frontTitle>(paths[5], T("Ground of the front title")),
+            Colour<Side, &Cards::backTitle>(paths[6], T("Ground of other titles"))};
+}
+constexpr auto kInputs = CardPage<&O::inputs>(
+    {"inputs", "inputs/open", "inputs/font", "inputs/colour", "inputs/titleFont", "inputs/front", "inputs/back"},
+    T("Input cards"),
+    Switch<&O::inputs, &Cards::showsComments>("inputs/comments", T("Comment types"),
+                                              T("Shows the tree of the card's comment type below its parts.")));
+constexpr auto kOutputs = CardPage<&O::outputs>(
+    {"outputs", "outputs/open", "outputs/font", "outputs/colour", "outputs/titleFont", "outputs/front", "outputs/back"},
+    T("Output cards"),
+    Switch<&O::outputs, &Cards::opensFully>("outputs/openFully", T("Open fully"),
+                                            T("Rows that were open are opened again when the card has changed.")));
+
+constexpr Row kRules[] = {
+    Page("rules", T("Rules")),
+    Font<&O::rules>("rules/font"),
+    TextColour<&O::rules>("rules/colour"),
+    Colour<&O::ruleGround>("rules/ground", T("Ground")),
+    Switch<&O::shortNames>("rules/shortNames", T("Short type names"),
+                           T("Names that are dragged into rules say no more than is needed to find them.")),
+    Option<&O::endKeys>({.path = "rules/endKeys",
+                         .label = T("A rule ends with"),
+                         .help = T("Which keys store what is typed. The other one types itself."),
+                         .editor = SettingEditor::Choice,
+                         .choices = kEndKeys}),
+    Switch<&O::showsErrors>("rules/showErrors", T("Underline errors"),
+                            T("What does not fit is underlined from where it begins.")),
+    Switch<&O::coloursTokens>("rules/colours", T("Colours"), T("Each kind of word in a rule has a colour of its own.")),
+    TokenColour<kClassName>("rules/colours/names", T("Names")),
+    TokenColour<kClassKeyword>("rules/colours/functions", T("Functions and keywords")),
+    TokenColour<kClassMapName>("rules/colours/maps", T("Maps")),
+    TokenColour<kClassText>("rules/colours/texts", T("Texts")),
+    TokenColour<kClassNumber>("rules/colours/numbers", T("Numbers")),
+    TokenColour<kClassOperator>("rules/colours/operators", T("Operators")),
+    TokenColour<kClassComment>("rules/colours/comments", T("Comments")),
+    TokenColour<kClassUnknown>("rules/colours/others", T("What is not known")),
+};
+
+constexpr Row kNavigator[] = {
+    Page("navigator", T("Navigator")),
+    Font<&O::navigator>("navigator/font"),
+    TextColour<&O::navigator>("navigator/colour"),
+    Switch<&O::navigatorTips>("navigator/tips", T("Tool tips"), T("A line tells more when the mouse rests on it.")),
+};
+
+template <auto Question>
+constexpr Row Ask(const char* path, const char* label) {
+    return Switch<&O::asks, Question>(path, label, T("Whether you are asked before it is done."));
+}
+constexpr Row kQuestions[] = {
+    Page("questions", T("Questions")),
+    Ask<&Asks::deleteMap>("questions/deleteMap", T("Delete a map")),
+    Ask<&Asks::copyMap>("questions/copyMap", T("Copy a map")),
+    Ask<&Asks::moveMap>("questions/moveMap", T("Move a map")),
+    Ask<&Asks::mergeMap>("questions/mergeMap", T("Merge a map")),
+    Ask<&Asks::deleteCard>("questions/deleteCard", T("Delete a card")),
+    Ask<&Asks::copyCard>("questions/copyCard", T("Copy a card")),
+    Ask<&Asks::moveCard>("questions/moveCard", T("Move a card")),
+    Ask<&Asks::convertCard>("questions/convertCard", T("Convert a card")),
+};
+
+constexpr Row kResults[] = {
+    Page("results", T("Results")),
+    Switch<&O::showsResultsOnErrorsOnly>("results/onErrorsOnly", T("Show on errors only"),
+                                         T("After a build without errors the results stay closed.")),
+};
+constexpr auto kAllResults = ResultLook<6>("results/font", "results/colour", T("Font of all"), T("Colour of all"));
+constexpr auto kUnresolved =
+    ResultLook<0>("results/unresolvedFont", "results/unresolvedColour", T("Unresolved rules"), T("... colour"));
+constexpr auto kRemarks = ResultLook<1>("results/remarksFont", "results/remarksColour", T("Remarks"), T("... colour"));
+constexpr auto kAudits =
+    ResultLook<2>("results/auditsFont", "results/auditsColour", T("Audit settings"), T("... colour"));
+constexpr auto kTrace = ResultLook<3>("results/traceFont", "results/traceColour", T("Trace"), T("... colour"));
+constexpr auto kAuditLog = ResultLook<4>("results/logFont", "results/logColour", T("Audit log"), T("... colour"));
+constexpr auto kBuild = ResultLook<5>("results/buildFont", "results/buildColour", T("Build results"), T("... colour"));
+constexpr auto kProfile = ResultLook<7>("results/profileFont", "results/profileColour", T("Profile"), T("... colour"));
+
+constexpr Row kCardData[] = {
+    Page("cardData", T("Card data")),
+    Font<&O::cardData>("cardData/font"),
+    TextColour<&O::cardData>("cardData/colour"),
+    Switch<&O::decimalAddresses>("cardData/decimal", T("Decimal addresses"),
+                                 T("Places beside bytes are decimal numbers, else hexadecimal ones.")),
+};
+
+constexpr Row kRuns[] = {
+    Page("runs", T("Runs")),
+    Option<&O::refreshRate>({.path = "runs/refresh",
+                             .label = T("Progress every"),
+                             .help = T("Tenths of a second between two updates, 2 or more."),
+                             .editor = SettingEditor::Number,
+                             .least = 2}),
+    Option<&O::autoClose>({.path = "runs/close",
+                           .label = T("Close the result"),
+                           .help = T("What is told about a run's end goes by itself."),
+                           .editor = SettingEditor::Choice,
+                           .choices = kAutoClose}),
+};
+
+constexpr Row kSettings[] = {
+    Page("settings", T("Settings")),
+    Font<&O::settings>("settings/font"),
+    TextColour<&O::settings>("settings/colour"),
+    Colour<&O::changedColour>("settings/changed", T("What differs")),
+    Colour<&O::missingColour>("settings/missing", T("What the other side lacks")),
+};
+
+constexpr Row kNames[] = {
+    Page("names", T("Resource names")),
+    Look<&O::resourceNames>("names/file", T("File of names"),
+                            T("What %NAME% in paths and commands stands for, when maps are built and run."),
+                            SettingEditor::File),
+};
+
+constexpr Row kProfiles[] = {
+    Page("profile", T("Profile")),
+    ProfileWhat<&O::profiledFunctions>("profile/functions", T("Functions and maps"),
+                                       T("Which of them a profile lists.")),
+    ProfileLeast<&O::profiledFunctions>("profile/functions/least"),
+    Switch<&O::profiledFunctions, &ProfileList::sumsUp>("profile/functions/sum", T("Sums"),
+                                                        T("One line for all calls of a function.")),
+    ProfileWhat<&O::profiledTypes>("profile/types", T("Types"), T("Which of them a profile lists.")),
+    ProfileLeast<&O::profiledTypes>("profile/types/least"),
+    Switch<&O::profiledTypes, &ProfileList::sumsUp>("profile/types/sum", T("Sums"),
+                                                    T("One line for all objects of a type.")),
+    Option<&O::profileHasCommas>({.path = "profile/separator",
+                                  .label = T("Between columns"),
+                                  .help = T("For programs that read the profile."),
+                                  .editor = SettingEditor::Choice,
+                                  .choices = kSeparators}),
+};
+
+constexpr Row kDebugger[] = {
+    Page("debugger", T("Debugger")),
+    Colour<&O::breakpointColour>("debugger/colour", T("Ground of breakpoints")),
+    Option<&O::shownBytes>({.path = "debugger/bytes",
+                            .label = T("Bytes of a value"),
+                            .help = T("How much of each value is shown."),
+                            .editor = SettingEditor::Number,
+                            .most = 2048}),
+};
+
+constexpr Row kAppliance[] = {
+    Page("appliance", T("Appliance")),
+    Look<&O::applianceHost>("appliance/host", T("Host"), T("Where the integration appliance answers."),
+                            SettingEditor::Text),
+    Look<&O::appliancePort>("appliance/port", T("Port"), T("Where the integration appliance answers."),
+                            SettingEditor::Text),
+    Option<&O::newMapsForAppliance>({.path = "appliance/newMaps",
+                                     .label = T("New maps run on"),
+                                     .help = T("The runtime that a new map gets."),
+                                     .editor = SettingEditor::Choice,
+                                     .choices = kRuntimes}),
+    Switch<&O::keepsRequest>("appliance/keepRequest", T("Keep the request"),
+                             T("What is sent to the appliance stays in a file beside the map.")),
+    Switch<&O::keepsResponse>("appliance/keepResponse", T("Keep the response"),
+                              T("What the appliance answers stays in a file beside the map.")),
+    Switch<&O::securesTransport>("appliance/secure", T("Secure transport"), T("Talks to the appliance by TLS.")),
+};
+
+#undef T
+
+const QString kNewMaps = "newMaps/";  ///< in the settings file
+
+using Rows = std::span<const Row>;
+const Rows kTable[] = {kGeneral,    kInputs,   kOutputs, kRules,    kNavigator, kQuestions, kResults, kAllResults,
+                       kUnresolved, kRemarks,  kAudits,  kTrace,    kAuditLog,  kBuild,     kProfile, kCardData,
+                       kRuns,       kSettings, kNames,   kProfiles, kDebugger,  kAppliance};
+
+const QList<Row>& Table() {
+    static const QList<Row> all = [] {
+        QList<Row> rows;
+        for (const Rows part : kTable)
+            for (const Row& row : part) rows.append(row);
+        return rows;
+    }();
+    return all;
+}
+
+Rows WholeTable() {
+    return {Table().constData(), size_t(Table().size())};
+}
+
+}  // namespace
+
+QList<SettingRow> OptionRows(DesignerOptions& options) {
+    QList<SettingRow> rows = RowsOf<DesignerOptions>(WholeTable(), options);
+    for (SettingRow& page : rows)
+        if (page.key == "runs")
+            page.children.append({.key = "newMaps",
+                                  .label = table::Translated(QT_TRANSLATE_NOOP("Setting", "Settings of new maps")),
+                                  .children = MapSettingRows(options.newMaps)});
+    return rows;
+}
+
+SettingTexts WriteOptions(const DesignerOptions& options) {
+    SettingTexts texts = WriteTexts<DesignerOptions>(WholeTable(), options);
+    for (const auto& [path, text] : WriteMapSettings(options.newMaps)) texts.append({kNewMaps + path, text});
+    return texts;
+}
+
+DesignerOptions ReadOptions(const SettingTexts& texts) {
+    DesignerOptions options;
+    ReadTexts<DesignerOptions>(WholeTable(), texts, options);
+    SettingTexts ofMaps;
+    for (const auto& [path, text] : texts)
+        if (path.startsWith(kNewMaps)) ofMaps.append({path.mid(kNewMaps.size()), text});
+    ReadMapSettings(ofMaps, options.newMaps);
+    return options;
+}
+
+QStringList OptionPaths() {
+    QStringList paths;
+    for (const auto& [path, text] : WriteOptions({})) paths.append(path);
+    return paths;
+}
+
+}  // namespace weft::designer

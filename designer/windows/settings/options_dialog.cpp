@@ -1,0 +1,90 @@
+#include "designer/windows/settings/options_dialog.h"
+
+#include <QDialogButtonBox>
+#include <QLabel>
+#include <QListWidget>
+#include <QPushButton>
+#include <QVBoxLayout>
+
+#include "designer/kit/theme.h"
+#include "designer/kit/window_place.h"
+#include "designer/model/settings/option_rows.h"
+#include "designer/model/settings/workspace.h"
+
+namespace weft::designer {
+namespace {
+
+constexpr QSize kFirstSize(680, 520);
+constexpr int kPageWidth = 150;
+constexpr char kRules[] = "rules";
+
+}  // namespace
+
+OptionsDialog::OptionsDialog(QWidget* parent)
+    : QDialog(parent),
+      options_(CMapEditWorkSpace::GetItsInstance().Options()),
+      pages_(new QListWidget),
+      tree_(new SettingsTree),
+      below_(new QLabel) {
+    setWindowTitle(tr("Options"));
+    auto* const parts = new QVBoxLayout(this);
+    parts->setContentsMargins(measure::kEdge, measure::kEdge, measure::kEdge, measure::kEdge);
+    auto* const middle = new QHBoxLayout;
+    parts->addLayout(middle, 1);
+    middle->addWidget(pages_);
+    middle->addWidget(tree_, 1);
+    parts->addWidget(below_);
+    pages_->setFixedWidth(kPageWidth);
+    pages_->setObjectName("pages");
+    for (const SettingRow& page : OptionRows(options_)) {
+        auto* const line = new QListWidgetItem(page.label, pages_);
+        line->setData(Qt::UserRole, page.key);
+    }
+
+    auto* const buttons = new QDialogButtonBox(QDialogButtonBox::Ok | QDialogButtonBox::Cancel);
+    QPushButton* const reset = buttons->addButton(tr("Reset colours"), QDialogButtonBox::ResetRole);
+    reset->setToolTip(tr("Each kind of word in a rule gets the colour of the theme again."));
+    connect(reset, &QPushButton::clicked, this, [this] {
+        options_.tokenColours = DesignerOptions().tokenColours;
+        tree_->Settings().Refresh();
+    });
+    connect(pages_, &QListWidget::currentItemChanged, this, [this, reset](const QListWidgetItem* page) {
+        reset->setVisible(page->data(Qt::UserRole) == kRules);
+        ShowPage();
+    });
+    connect(buttons, &QDialogButtonBox::accepted, this, &OptionsDialog::accept);
+    connect(buttons, &QDialogButtonBox::rejected, this, &OptionsDialog::reject);
+    parts->addWidget(buttons);
+    pages_->setCurrentRow(0);
+    resize(kFirstSize);
+    KeepPlace(this, "options");
+}
+
+void OptionsDialog::ShowPage() {
+    tree_->Commit();
+    const QString page = pages_->currentItem()->data(Qt::UserRole).toString();
+    tree_->Settings().Show([this, page] {
+        for (const SettingRow& row : OptionRows(options_))
+            if (row.key == page) return row.children;
+        return QList<SettingRow>();
+    });
+}
+
+void OptionsDialog::ShowProblem(const QStringList& keys) {
+    for (int row = 0; row < pages_->count(); ++row)
+        if (pages_->item(row)->data(Qt::UserRole) == keys.front()) pages_->setCurrentRow(row);
+    tree_->Open(keys.mid(1));
+    below_->setText(FindRow(OptionRows(options_), keys)->problem);
+}
+
+void OptionsDialog::accept() {
+    tree_->Commit();
+    if (const QStringList wrong = FirstProblem(OptionRows(options_)); !wrong.isEmpty()) return ShowProblem(wrong);
+    if (const Outcome end = CMapEditWorkSpace::GetItsInstance().SetOptions(options_); !end)
+        return below_->setText(end.Why());
+    QDialog::accept();
+}
+
+}  // namespace weft::designer
+
+#include "moc_options_dialog.cpp"

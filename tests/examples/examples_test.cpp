@@ -92,6 +92,8 @@ TEST(Examples, RefuseWhatIsNotAsTheirTypesSay) {
                      "fits nowhere, as Cents '0000100' has the wrong size"},
                     {"orders.txt", "Bolts       00001000", "Bolts       000010000",
                      "fits nowhere, as Cents '000010000' has the wrong size"},
+                    {"customers.csv", "id,name\n", "\xEF\xBB\xBFid,name\n",
+                     "customers.csv line 1: Header '<EF><BB><BF>id,name'"},
                     {"customers.csv", "id,name\n", "", "customers.csv line 1: Header '17,"}});
 
     const Example documents("schema");
@@ -155,6 +157,28 @@ TEST(Examples, SayWhatAMistakeIs) {
         const std::string said = outcome.output.substr(indented == outcome.output.npos ? 0 : indented + 5);
         EXPECT_EQ(said.substr(0, said.find('\n')), mistake.sentence) << mistake.wrong;
     }
+}
+
+TEST(Examples, SayWhatIsMissing) {
+    const Example maps("orders");
+    maps.Replace("trade.xml", "<FilePath>orders.txt</FilePath>", "<Filepath>orders.txt</Filepath>");
+    EXPECT_EQ(maps.Run({WEFT_BUILDMAP, "trade.qts", "trade.xml", "MakeInvoices", "."}).output,
+              "warning: trade.xml, line 8: MakeInvoices, OrdersIn\n"
+              "    The card OrdersIn has no file: the run must be told one.\nmade MakeInvoices.qmc\n");
+
+    const Example example("orders");
+    example.Replace("trade.qts", "<PI>UTF-8,ANALYZE\n", "");
+    EXPECT_EQ(example.Run({WEFT_BUILDMAP, "trade.qts", "trade.xml", "MakeInvoices", "."}).output,
+              "Invalid Type Tree Maker script!\nIts first line must be <PI>UTF-8,ANALYZE\ntrade.qts has errors.\n");
+}
+
+TEST(Examples, SayThatAMapHasTheNameOfAFunction) {
+    const Example example("orders");
+    example.Replace("trade.xml", "name=\"MakeInvoice\"", "name=\"Sum\"");
+    example.Replace("trade.xml", "=MakeInvoice(", "=Sum(");
+    EXPECT_EQ(example.Run({WEFT_BUILDMAP, "trade.qts", "trade.xml", "MakeInvoices", "."}).output,
+              "trade.xml, line 14: MakeInvoices, Invoice:InvoicesOut =Sum(Order:OrdersIn)\n"
+              "    Sum is a function: the map of this name needs another one.\n");
 }
 
 TEST(Examples, SayWhichOfTwoRulesIsWrong) {

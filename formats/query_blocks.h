@@ -1,6 +1,9 @@
 // What a compiled map carries about a database card: made from a query file and a type tree when the map is compiled,
 // read by the database adapters when it runs. The records hold only characters, so they have no gaps; numbers are
 // decimal texts, offsets count from the end of the QueryBlock. Behind it lie the texts, then a ColumnEntry a column.
+//
+// Last, for rows in which an item spells its numbers or dates otherwise than databases: a text for each column, with
+// its zero. It is the item's pattern (patterns.h), "{DD/MM/YY}", or empty.
 
 #pragma once
 

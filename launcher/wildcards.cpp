@@ -1,6 +1,7 @@
 #include "launcher/wildcards.h"
 
 #include <algorithm>
+#include <utility>
 
 #include "formats/adapter_words.h"
 #include "host/child_process.h"
@@ -94,9 +95,10 @@ std::optional<std::string> FillCommand(std::string_view text, std::string_view w
     const bool hasBlanks = wildcard.find_first_of(kBlanks) != wildcard.npos;
     std::string command;
     char quote = 0;
+    bool isFilled = false;
     for (size_t at = 0; at < text.size(); ++at) {
         const char c = text[at];
-        if (c != '*') {
+        if (c != '*' || std::exchange(isFilled, true)) {
             if (quote == 0 && kQuotes.find(c) != kQuotes.npos) {
                 quote = c;
             } else if (c == quote) {

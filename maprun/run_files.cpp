@@ -8,12 +8,14 @@
 #include "formats/adapters.h"
 #include "formats/run_codes.h"
 #include "host/clock.h"
+#include "host/own_files.h"
 #include "host/paths.h"
 #include "host/remarks.h"
 #include "host/texts.h"
 #include "maprun/adapters/adapter_card.h"
 #include "maprun/adapters/application_card.h"
 #include "maprun/audit_log.h"
+#include "maprun/card_backup.h"
 #include "maprun/host_calls.h"
 #include "maprun/open_file.h"
 #include "maprun/run_names.h"
@@ -95,6 +97,7 @@ int32_t RunFiles::Open(const char* name, int32_t kind, int32_t option, bool crea
         if (!create && option == ENV_OPEN_SHARED) return Use(File(name, FileMode::Read, FileLock::Shared), file.bytes);
         if (!create) return Use(File(name, FileMode::ReadWrite, FileLock::Exclusive), file.bytes);
         if (kind == ENV_KIND_TRACE && IsSource(name)) return make_error_code(std::errc::file_exists);
+        if (kind == ENV_KIND_WORK_FILE) return Use(CreateOwnFile(name, FileLock::Exclusive), file.bytes);
         return Use(File(name, FileMode::Create, FileLock::Exclusive), file.bytes);
     };
     if (kind == ENV_KIND_WORK_FILE && !create && !IsWorkFileCurrent(name)) return ENV_NO_HANDLE;
@@ -212,7 +215,11 @@ std::error_code RunFiles::OpenCardFile(RunCard& card, int32_t option, std::uniqu
         if (!passed) return passed.Error();
         return Use(File(path, FileMode::Read), bytes, std::move(passed));
     }
-    if (card.input && option == ENV_OPEN_SHARED) return Use(File(path, FileMode::Read, FileLock::Shared), bytes);
+    if (card.input && option == ENV_OPEN_SHARED) {
+        // Anybody who may read a file can lock it for a moment. Who wants to wait longer says so.
+        const std::chrono::seconds patience(card.retry.attempts == 0 ? 5 : 0);
+        return Use(OpenWhenFree(path, FileMode::Read, FileLock::Shared, patience), bytes);
+    }
     if (info && info->isReadOnly) return make_error_code(std::errc::permission_denied);
     // Nothing can take the place of a device.
     if (info && info->isDevice) return Use(File(card.text, FileMode::Append), bytes);
@@ -229,7 +236,7 @@ std::error_code RunFiles::OpenCardFile(RunCard& card, int32_t option, std::uniqu
     } else {
         for (uint32_t attempt = 0; !shadow; ++attempt) {
             const std::string name = std::string(folder) + ShadowName(*call_, *map_, card, attempt);
-            shadow = File(name, FileMode::CreateNew);
+            shadow = File::CreateLike(name, path);
             if (shadow) card.shadow = name;
             if (shadow.Error() != std::errc::file_exists) break;
         }
@@ -386,9 +393,13 @@ uint16_t RunFiles::SettleAdapters(uint16_t code, bool isOver) {
     for (const bool input : {false, true}) {
         for (RunCard& card : map_->cards) {
             OpenFile* file = card.input == input ? Find(card.handle) : nullptr;
+            if (!file) continue;
             const bool hasLosses = map_->hasLostSentData || (isOver && map_->restarts != 0);
             const bool keeps = input && hasLosses && card.success != SuccessAction::Keep;
-            if (file) Note(file->bytes->Settle(keeps && outcome == 0 ? uint16_t{kMapOutputAdptFail} : outcome, isOver));
+            Note(file->bytes->Settle(keeps && outcome == 0 ? uint16_t{kMapOutputAdptFail} : outcome, isOver));
+            const DataPlace place = PlaceOfData(card.adapter);
+            const bool liesHere = place == DataPlace::Memory || place == DataPlace::PartOfFile;
+            if (isOver && liesHere) BackUpData(*map_, card, *file->bytes, code);
         }
     }
     return code;
@@ -459,6 +470,7 @@ bool RunFiles::OpenAudit() {
     const std::string& name = map_->temporaryAudit.empty() ? map_->auditFile : map_->temporaryAudit;
     const bool appends = map_->options.bAppendLog && map_->temporaryAudit.empty();
     file.ownName = name;
+    if (!map_->temporaryAudit.empty()) File::CreateLike(name, map_->auditFile);
     std::error_code error;
     const auto tryOpen = [&] {
         if (IsSource(name)) return error = make_error_code(std::errc::file_exists);

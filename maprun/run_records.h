@@ -25,8 +25,8 @@
 namespace weft::maprun {
 
 class AdapterRun;
-class AdapterUse;
 class AuditLog;
+class OpenWork;
 class RunFiles;
 
 /// What becomes of a card's file after a run that succeeded.
@@ -93,6 +93,7 @@ struct CardCourse {
     int32_t adapterReturn = 0;       ///< below 0 a failure
     uint16_t code = 0;               ///< the engine's run code
     std::string message;             ///< of a failure
+    bool isBackedUp = false;         ///< at least the data of one burst
     std::string losses;              ///< a line for each of the first values that are not whole
     int64_t time = 0;                ///< nanoseconds since 1970; of the data
     std::optional<FileInfo> source;  ///< an input file as it was when it was opened
@@ -213,7 +214,7 @@ enum class Caller : uint8_t { Program, CommandServer, RunFunction, Launcher };
 struct RunChain {
     /// An adapter's transaction that waits for the end of a run.
     struct Transaction {
-        std::shared_ptr<AdapterUse> use;
+        std::shared_ptr<OpenWork> work;
         int32_t depth;  ///< of that run
     };
     std::vector<Transaction> transactions;

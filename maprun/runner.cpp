@@ -310,6 +310,12 @@ bool ShowStatus(RunFiles& files, const char* text, MAPSTATUS& status) {
     return Pump();
 }
 
+int32_t TellOutsideStatus(void*, const char* text, MAPSTATUS* status) {
+    if (!status) return 1;
+    RunFiles& files = *static_cast<OutsideStatus*>(status)->files;
+    return ShowStatus(files, text, files.Map()->status);
+}
+
 int32_t TellStatus(void* user, const char* text, MAPSTATUS* status) {
     if (!user) return 1;
     RunFiles& files = RunFiles::Of(user);

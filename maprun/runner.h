@@ -16,6 +16,12 @@ MapLoadSettings LoadSettingsOf(const MapRun& map);
 /// Shows a text, which may be null, and asks whether the run goes on.
 bool ShowStatus(RunFiles& files, const char* text, MAPSTATUS& status);
 
+/// A status record for libraries that know nothing of runs: what they tell with it reaches the run of these files.
+struct OutsideStatus : MAPSTATUS {
+    RunFiles* files = nullptr;
+};
+int32_t TellOutsideStatus(void*, const char* text, MAPSTATUS* status);
+
 /// The engine's status calls; `user` is the run's RunFiles.
 int32_t TellStatus(void* user, const char* text, MAPSTATUS* status);
 

@@ -19,6 +19,13 @@ std::string Parted(std::string list) {
     return list;
 }
 
+/// Each with its zero; nothing when all are empty.
+std::string Listed(const std::vector<std::string>& texts) {
+    std::string list;
+    for (const std::string& text : texts) list.append(text).append(1, '\0');
+    return list.size() == texts.size() ? std::string() : list;
+}
+
 ConnectionTexts TextsFor(const Database& database, Form form) {
     ConnectionTexts texts = database.connection;
     if (form == Form::Xml && database.type->texts == SourceTexts::DesignAndRun) texts.source = database.runSource;
@@ -87,12 +94,14 @@ int MakeQueryBlock(const Database* database, Form form, const BlockTexts& texts,
         builder.Number(&QueryBlock::nKeys, texts.keys.size() + 1);
     }
 
-    const size_t used = sizeof(QueryBlock) + builder.Position();
+    const std::string patterns = Listed(row.patterns);
+    const size_t used = sizeof(QueryBlock) + builder.Position() + patterns.size();
     if (used > kLargestBlock) return kQueryFileInvalid;
     const size_t columns = std::min(row.columns.size(), (kLargestBlock - used) / sizeof(ColumnEntry));
     builder.Number(&QueryBlock::nColumnsAt, builder.Position());
     builder.Number(&QueryBlock::nColumns, columns);
     builder.AddBytes(row.columns.data(), columns * sizeof(ColumnEntry));
+    builder.AddBytes(patterns.data(), patterns.size());
 
     QueryBlock& head = builder.Head();
     CopyText(head.szVersion, sizeof head.szVersion, "003");

@@ -4,9 +4,11 @@
 #include <cstring>
 #include <set>
 
+#include "design/number_format.h"
 #include "design/treestore/text_buffers.h"
 #include "formats/date_widths.h"
 #include "formats/named_characters.h"
+#include "formats/patterns.h"
 #include "host/texts.h"
 
 namespace weft::querycatalog {
@@ -168,7 +170,21 @@ size_t SizeOf(const StructDateTimeAttributesEx& date) {
     return size;
 }
 
-void DescribeNumber(TypeTreeHandle tree, uint16_t type, bool isBinary, ColumnEntry& column) {
+/// Whether databases would write every number in this way, and take it.
+bool IsUsual(const NumberPattern& pattern) {
+    const auto hasUsualSign = [](const NumberSign& sign, std::string_view usual) {
+        return sign.trailing.empty() && (sign.leading.empty() || sign.leading == usual);
+    };
+    const bool hasUsualSigns = hasUsualSign(pattern.minus, "-") && hasUsualSign(pattern.plus, "+") &&
+                               !pattern.plus.required && !pattern.zero.required;
+    const bool hasUsualPoint =
+        pattern.decimal.text.empty() || (pattern.decimal.text == "." && !pattern.decimal.required);
+    return hasUsualSigns && hasUsualPoint && pattern.thousands.text.empty() && pattern.impliedPlaces == 0 &&
+           pattern.minFracDigits == 0 && pattern.minIntDigits <= 1;
+}
+
+/// Answers the pattern, if there is more to it than what databases write.
+std::string DescribeNumber(TypeTreeHandle tree, uint16_t type, bool isBinary, ColumnEntry& column) {
     constexpr uint8_t kUnsigned = 4;
     TextBuffers buffers;
     StructNumberAttributesEx number{};
@@ -188,6 +204,9 @@ void DescribeNumber(TypeTreeHandle tree, uint16_t type, bool isBinary, ColumnEnt
     if (isBinary && number.wPresent == kInteger && number.wMax == kHighestFirst) size += 'B';
     if (number.wPresent == (isBinary ? kPacked : kZoned)) size += '.' + std::to_string(number.wRightMin);
     size.copy(column.nSize, sizeof column.nSize);
+    if (isBinary || number.wPresent == kZoned) return {};
+    const NumberPattern pattern = NumberPatternOf(number);
+    return IsUsual(pattern) ? std::string() : NumberPatternText(pattern);
 }
 
 void DescribeText(TypeTreeHandle tree, uint16_t type, bool isBinary, ColumnEntry& column) {
@@ -204,17 +223,19 @@ void DescribeText(TypeTreeHandle tree, uint16_t type, bool isBinary, ColumnEntry
     PutNumber(column.nCharset, text.byCharSet);
 }
 
-void DescribeDate(TypeTreeHandle tree, uint16_t type, ColumnEntry& column) {
+std::string DescribeDate(TypeTreeHandle tree, uint16_t type, ColumnEntry& column) {
     TextBuffers buffers;
     StructDateTimeAttributesEx date{};
     date.byDTDString = reinterpret_cast<uint8_t*>(buffers.Next());
     date.padattrib.lpbyPad = buffers.Next();
     GetDateTimeAttributesEx(tree, type, &date);
     PutNumber(column.nSize, SizeOf(date));
+    return DatePatternText(ByteView(date.byDTDString, size_t(std::clamp<int>(date.nDTLen, 0, TextBuffers::kBytes))));
 }
 
-ColumnEntry Describe(TypeTreeHandle tree, uint16_t type, const StructTypeInfo& info) {
-    ColumnEntry column{};
+void Describe(TypeTreeHandle tree, uint16_t type, const StructTypeInfo& info, Row& row) {
+    ColumnEntry& column = row.columns.emplace_back();
+    std::string& pattern = row.patterns.emplace_back();
     constexpr uint16_t kLongest = sizeof column.szName - 1;
     char name[kLongest + 1] = {};
     GetTypeName(tree, type, name, kLongest);
@@ -222,10 +243,9 @@ ColumnEntry Describe(TypeTreeHandle tree, uint16_t type, const StructTypeInfo& i
     const bool isBinary = info.wItemFormat == 1;
     column.cBinary = isBinary ? 'Y' : 'N';
     PutNumber(column.nKind, info.byItemType);
-    if (info.byItemType == kItemNumber) DescribeNumber(tree, type, isBinary, column);
+    if (info.byItemType == kItemNumber) pattern = DescribeNumber(tree, type, isBinary, column);
     if (info.byItemType == kItemText) DescribeText(tree, type, isBinary, column);
-    if (info.byItemType == kItemDateTime) DescribeDate(tree, type, column);
-    return column;
+    if (info.byItemType == kItemDateTime) pattern = DescribeDate(tree, type, column);
 }
 
 }  // namespace
@@ -236,7 +256,7 @@ bool DescribeRow(TypeTreeHandle tree, uint16_t type, std::string_view lineEnd, R
     const uint16_t group = finder.Find(type);
     if (group == 0) return false;
     DescribeSyntax(tree, group, finder.Info(group).wGroupFormat, lineEnd, row);
-    for (const uint16_t item : finder.Items(group)) row.columns.push_back(Describe(tree, item, finder.Info(item)));
+    for (const uint16_t item : finder.Items(group)) Describe(tree, item, finder.Info(item), row);
     return true;
 }
 

@@ -2,6 +2,7 @@
 
 #pragma once
 
+#include <string>
 #include <string_view>
 #include <vector>
 
@@ -15,6 +16,7 @@ struct Row {
     char release = '\0';
     RowLayout layout{};
     std::vector<ColumnEntry> columns;
+    std::vector<std::string> patterns;  ///< of the columns, see QueryBlock
 };
 
 /// Finds the group of a row in a card's type: the one named Row or ProcedureCall, else the first whose parts have fixed

@@ -153,7 +153,7 @@ enum {
     RM_DETAILS_ACTIVE_TRIGGERS = 4,   /* 16: uint32_t watch, card, works, since (seconds since 1970) */
     RM_DETAILS_FAILED_TRIGGERS = 5,   /* as ACTIVE_TRIGGERS */
     RM_DETAILS_CONNECTIONS = 6,       /* 28: char name[12]; uint32_t open, used, idle, waiting */
-    RM_DETAILS_WAITING_RUNS = 8,      /* 300, as ADAPTERS */
+    RM_DETAILS_WAITING_RUNS = 8,      /* 300, as ADAPTERS with the task in place of the watch */
     RM_DETAILS_NONE = 9,              /* never has records */
     RM_DETAILS_ADAPTERS = 10,         /* 300: uint32_t watch, instance, reads, writes, holderInstance, holderTask;
                                          uint8_t reason; char type[11], resource[264] */

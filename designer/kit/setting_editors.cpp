@@ -50,7 +50,7 @@ void SettingEditors::initStyleOption(QStyleOptionViewItem* option, const QModelI
     PictureRows::initStyleOption(option, index);
     const SettingRow& row = model_.Row(index);
     if (index.column() == 0) {
-        if (row.editor == SettingEditor::None && !row.children.isEmpty()) option->font.setWeight(QFont::DemiBold);
+        if (row.editor == SettingEditor::None && model_.hasChildren(index)) option->font.setWeight(QFont::DemiBold);
         return;
     }
     if (row.mark != SettingMark::None)

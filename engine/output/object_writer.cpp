@@ -164,7 +164,7 @@ void ObjectWriter::EndPlace(OpenGroup& group, bool isRequired, bool isBuilt) {
 // ------------------------------------------------------------------------------------------------- objects with data
 
 bool ObjectWriter::PlaceItem(const OutputType& type, const OpenGroup* around, const Value& value) {
-    const FieldWriter::Field field = fields_.Make(type, fields_.FormOf(type, around && around->type.isFixed), value);
+    const FieldWriter::Field field = fields_.Make(type, around && around->type.isFixed, value);
     if (field.hasNull) Trace(TraceEvent::ContainsNull, type.input->number, text_.Position());
     if (!field.IsWhole()) losses_.Add(run_, text_.Position(), *type.input, value, field);
     if (type.input->outside) return PlaceOutsideItem(type, field);

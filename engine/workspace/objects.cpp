@@ -68,8 +68,11 @@ void CardObjects::BeginPage() {
     if (pages_.size() >= kMaxPages) Abort(kMapInternalError);
     if (!pages_.empty()) PageOf(current_).pinned = false;
     const auto number = static_cast<uint32_t>(pages_.size());
+    if (pages_.size() == pages_.capacity())
+        pages_.reserve(2 * pages_.size() + 1);  // a page that was taken has its place
     Page* page = pool_.Take(*this, number);
     std::fill_n(page->Lists(), layout_.lists, PageList());
+    *page->Entries(layout_) = {};
     page->Lists()[0] = layout_.Head();
     page->pinned = true;
     page->dirty = true;
@@ -144,6 +147,8 @@ EnvironmentFile& CardObjects::WorkFile() {
 
 void CardObjects::WritePage(Page& page) {
     if (!page.dirty) return;
+    // What memory held before is nobody's business.
+    if (page.number == current_) std::fill_n(page.Entries(layout_) + next_, layout_.slots - next_, PageEntry());
     if (!WorkFile().WriteAt(uint64_t{page.number} * layout_.size, {page.bytes, layout_.size}))
         Abort(kMapDiskWriteError);
     page.dirty = false;

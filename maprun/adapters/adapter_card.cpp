@@ -7,6 +7,7 @@
 #include "formats/run_codes.h"
 #include "host/remarks.h"
 #include "host/texts.h"
+#include "maprun/card_backup.h"
 #include "maprun/host_calls.h"
 #include "maprun/outcome.h"
 
@@ -140,8 +141,16 @@ bool AdapterCard::SettleNow(uint16_t code, bool isOver) {
 }
 
 uint16_t AdapterCard::Settle(uint16_t code, bool isOver) {
+    const bool wantsBackup = IsBackupDue(*files_.Map(), card_, *this, isFetched_, isOver);
     isFetched_ = false;
-    if (isOver || StartsAnew()) BackUp(code);
+    // An adapter that commits may remove what it got; one that cannot send what it was given has failed.
+    if (card_.input && wantsBackup) BackUpData(*files_.Map(), card_, data_, code);
+    const uint16_t failure = SettleWork(code, isOver);
+    if (!card_.input && wantsBackup) BackUpData(*files_.Map(), card_, data_, code != 0 ? code : failure);
+    return failure;
+}
+
+uint16_t AdapterCard::SettleWork(uint16_t code, bool isOver) {
     if (!isOver && card_.scope == kScopeMap) return 0;
     // Nothing was sent yet: what is not to be is simply dropped.
     if (isUnsent_ && code != 0 && card_.rollback) isUnsent_ = false;
@@ -149,15 +158,6 @@ uint16_t AdapterCard::Settle(uint16_t code, bool isOver) {
     if (isOver && code != 0 && isGone_)
         TellRemark(CardName(false, card_.number) + " was sent although the map failed", GetAdptMaskedCmd(card_.text));
     return done ? 0 : card_.input ? kMapInputAdptFail : kMapOutputAdptFail;
-}
-
-void AdapterCard::BackUp(uint16_t code) {
-    const bool isWanted =
-        card_.backup == RunCard::Backup::Always || (card_.backup == RunCard::Backup::OnError && code != 0);
-    if (!isWanted || data_.Size() == 0 || (isBackedUp_ && !card_.inBursts)) return;
-    const bool appends = card_.appendsBackup || std::exchange(isBackedUp_, true);
-    card_.backupFailed = use_->Api().qpiStreamToFile(use_->Data(), card_.backupFile.c_str(), appends) != QPI_SUCCESS;
-    if (card_.backupFailed) files_.Map()->NoteTrouble(card_.backupFile, "The backup cannot be written");
 }
 
 std::unique_ptr<CardFile> OpenAdapterCard(RunFiles& files, RunCard& card, const char* resource, std::string& reason) {
@@ -183,18 +183,18 @@ uint16_t SettleTransactions(const RunCall& call, MapRun& map, uint16_t code, boo
     const auto end = std::remove_if(begin, all.end(), [&](const RunChain::Transaction& open) {
         // A failure also settles what the maps that it called have left to the outermost one.
         if (open.depth != call.depth && !hasFailed) return false;
-        if (!isOver && open.use->Scope() == kScopeMap) return false;
+        if (!isOver && open.work->Scope() == kScopeMap) return false;
         const std::string cleanUp =
-            FormatTemplate("%sCLEANUP: adpt=%d src=%d ", call.depth == 0 ? "" : "RUN map : ", open.use->Adapter(),
-                           int32_t{open.use->IsSource()});
+            FormatTemplate("%sCLEANUP: adpt=%d src=%d ", call.depth == 0 ? "" : "RUN map : ", open.work->Adapter(),
+                           int32_t{open.work->IsSource()});
         TellTrace(call, kTraceAdapterBegins, cleanUp + "(rule)");
-        const int32_t result = open.use->Settle(failure == 0 ? code : failure, AdapterUse::End::Card);
+        const int32_t result = open.work->Finish(failure == 0 ? code : failure);
         TellTrace(call, kTraceAdapterEnds, cleanUp + "rc=" + std::to_string(result) + "(rule)");
         if (result < 0 && failure == 0) {
-            failure = open.use->IsSource() ? kMapInputAdptFail : kMapOutputAdptFail;
-            map.NoteTrouble("rule", open.use->Message());
+            failure = open.work->IsSource() ? kMapInputAdptFail : kMapOutputAdptFail;
+            map.NoteTrouble("rule", open.work->Message());
         }
-        if (open.use->HasWarned()) TellLoss("rule", open.use->Message());
+        if (open.work->HasWarned()) TellLoss("rule", open.work->Message());
         return true;
     });
     all.erase(end, all.end());

@@ -53,7 +53,7 @@ class AdapterCard : public CardFile {
     bool IsAtEnd(bool) override { return !use_->HasMore(); }
     uint16_t Settle(uint16_t code, bool isOver) override;
     /// Only data that are sent with the end of the map gather over its bursts.
-    bool StartsAnew() override { return !sendsAtEnd_ || card_.scope != kScopeMap; }
+    bool StartsAnew() override { return files_.Map()->hasBursts && (!sendsAtEnd_ || card_.scope != kScopeMap); }
 
   private:
     bool Transfer();
@@ -61,7 +61,7 @@ class AdapterCard : public CardFile {
     bool SettleNow(uint16_t code, bool isOver);
     /// Whether the adapter's result lets the run go on.
     bool Accept(int32_t result);
-    void BackUp(uint16_t code);
+    uint16_t SettleWork(uint16_t code, bool isOver);
 
     RunFiles& files_;
     RunCard& card_;
@@ -71,7 +71,6 @@ class AdapterCard : public CardFile {
     bool isFetched_ = false;     // in this burst
     bool isUnsent_ = false;      // data wait for the end of their scope
     bool isHandedOver_ = false;  // to the outermost map, which settles it
-    bool isBackedUp_ = false;
     bool isGone_ = false;  // the adapter has brought data where they belong for good
     std::error_code error_;
 };

@@ -8,7 +8,6 @@
 #include "host/texts.h"
 #include "maprun/host_calls.h"
 #include "maprun/outcome.h"
-#include "maprun/runner.h"
 
 namespace weft::maprun {
 namespace {
@@ -52,13 +51,8 @@ AdapterRun::AdapterRun(RunFiles& files, const AdapterApi& used)
     status_.files = &files;
     map = static_cast<QPIOBJ*>(run.object.Handle());
     if (!map) {
-        const auto tellStatus = [](void*, const char* text, MAPSTATUS* status) -> int32_t {
-            if (!status) return 1;
-            RunFiles& watched = *static_cast<Watched*>(status)->files;
-            return ShowStatus(watched, text, watched.Map()->status);
-        };
         Need(api.qpiMapCreateAllObjects(&map, run.path.c_str(), &run.options, run.cardInfo.data(),
-                                        static_cast<uint16_t>(run.cardInfo.size()), tellStatus, &status_));
+                                        static_cast<uint16_t>(run.cardInfo.size()), TellOutsideStatus, &status_));
         isOwn_ = true;
         api.qpiPropertySetInteger(map, QPI_MAP_INSTANCE, 0, InstanceOf(files));
     }
@@ -86,7 +80,7 @@ std::shared_ptr<AdapterRun> AdapterRunOf(RunFiles& files) {
 // ---------------------------------------------------------------------------------------------------------------- use
 
 AdapterUse::AdapterUse(std::shared_ptr<AdapterRun> run, const RunCard& card, const char* resource)
-    : run_(std::move(run)), isSource_(card.input), scope_(card.scope), type_(card.adapter) {
+    : OpenWork(card.adapter, card.input, card.scope), run_(std::move(run)) {
     const AdapterApi& api = run_->api;
     const auto find = card.input ? api.qpiMapGetInputCardObject : api.qpiMapGetOutputCardObject;
     Need(find(run_->map, card.number, &card_));
@@ -105,11 +99,9 @@ AdapterUse::AdapterUse(std::shared_ptr<AdapterRun> run, const RunCard& card, con
 }
 
 AdapterUse::AdapterUse(std::shared_ptr<AdapterRun> run, const RuleRequest& request)
-    : run_(std::move(run)),
-      ownCard_(std::make_unique<CARDINFO>()),
-      isSource_(request.isSource),
-      scope_(request.inBursts ? kScopeBurst : kScopeMap),
-      type_(request.adapter) {
+    : OpenWork(request.adapter, request.isSource, request.inBursts ? kScopeBurst : kScopeMap),
+      run_(std::move(run)),
+      ownCard_(std::make_unique<CARDINFO>()) {
     constexpr uint16_t kNoCard = 0xFFFF, kRemove = 2;
     const AdapterApi& api = run_->api;
     CARDINFO& card = *ownCard_;
@@ -120,7 +112,7 @@ AdapterUse::AdapterUse(std::shared_ptr<AdapterRun> run, const RuleRequest& reque
     CopyText(card.szFileName, sizeof card.szFileName, request.command);
     card.bRollBackOnFailure = 1;
     card.wMapSuccessAction = kRemove;
-    card.wScope = scope_;
+    card.wScope = Scope();
     card.bIntegralMode = 1;
     Need(api.qpiMapAttachCard(run_->map, &card_, &card));
     try {
@@ -156,7 +148,7 @@ void AdapterUse::Begin(int32_t context, const std::string& command) {
         Need(api.qpiPropertySetText(adapter_, QPI_ADAPT_COMMAND_LINE, 0, command.c_str(), 0));
     }
     if (context != 0) Need(api.qpiPropertySetInteger(adapter_, QPI_ADAPT_CONTEXT, 0, context));
-    const int stream = isSource_ ? QPI_ADAPT_OUTPUT_STREAM : QPI_ADAPT_INPUT_STREAM;
+    const int stream = IsSource() ? QPI_ADAPT_OUTPUT_STREAM : QPI_ADAPT_INPUT_STREAM;
     Need(api.qpiPropertyGetObject(adapter_, stream, 0, &data_));
 }
 
@@ -169,7 +161,7 @@ bool AdapterUse::Send(std::string_view data) {
 
 int32_t AdapterUse::Call(uint8_t& flags) {
     const AdapterApi& api = run_->api;
-    const auto transfer = isSource_ ? api.RMGetResource : api.RMPutResource;
+    const auto transfer = IsSource() ? api.RMGetResource : api.RMPutResource;
     const int32_t result = transfer(run_->table.get(), adapter_, &flags);
     if (result != 0) message_ = TextView(api.RMGetLastError());
     // Else a result above 0 is the resource manager's own, such as "all data".
@@ -185,7 +177,7 @@ void AdapterUse::TellEngine(EXITPARAM& parameters) {
     char address[32];
     std::snprintf(address, sizeof address, "%p", static_cast<void*>(&parameters));
     Need(api.qpiPropertySetText(adapter_, QPI_ADAPT_EXIT_PARAM, 0, address, 0));
-    Need(api.qpiPropertySetInteger(adapter_, isSource_ ? QPI_ADAPT_EXIT_INPUT : QPI_ADAPT_EXIT_OUTPUT, 0, 1));
+    Need(api.qpiPropertySetInteger(adapter_, IsSource() ? QPI_ADAPT_EXIT_INPUT : QPI_ADAPT_EXIT_OUTPUT, 0, 1));
 }
 
 int32_t AdapterUse::Transfer(bool inBursts) {

@@ -16,7 +16,9 @@
 
 #include "host/blocks.h"
 #include "maprun/adapters/adapter_api.h"
+#include "maprun/adapters/open_work.h"
 #include "maprun/run_files.h"
+#include "maprun/runner.h"
 
 namespace weft::maprun {
 
@@ -39,10 +41,7 @@ class AdapterRun {
 
   private:
     /// What the map object hands to the status callback: adapters may tell how far they are, from threads of their own.
-    struct Watched : MAPSTATUS {
-        RunFiles* files;
-    };
-    Watched status_{};
+    OutsideStatus status_;
     bool isOwn_ = false;
 };
 struct AdapterMissing {
@@ -64,14 +63,13 @@ struct RuleRequest {
     void* information = nullptr;  ///< about the database
 };
 
-class AdapterUse {
+class AdapterUse : public OpenWork {
   public:
     /// For a card of the map; `resource` is how the engine names its data. Throws AdapterMissing.
     AdapterUse(std::shared_ptr<AdapterRun> run, const RunCard& card, const char* resource);
     /// For a rule that gets or puts data: there is a card for this call alone.
     AdapterUse(std::shared_ptr<AdapterRun> run, const RuleRequest& request);
-    AdapterUse(const AdapterUse&) = delete;
-    ~AdapterUse();
+    ~AdapterUse() override;
 
     /// For an adapter that tells the parts of documents: `parameters`, which live as long as the transfer, lead to the
     /// engine.
@@ -86,17 +84,11 @@ class AdapterUse {
     enum class End { Burst, Card };
     /// Commits, or rolls back when `code` is not 0 and the card wants that. Below 0 when the adapter could not.
     int32_t Settle(uint16_t code, End end);
+    int32_t Finish(uint16_t code) override { return Settle(code, End::Card); }
 
-    /// Of the last call that did not give 0.
-    const std::string& Message() const { return message_; }
-    /// The last call did its work, but the adapter says that something is amiss.
-    bool HasWarned() const { return hasWarned_; }
     /// What a source has given, or a target is to take.
     QPIOBJ* Data() const { return data_; }
     const AdapterApi& Api() const { return run_->api; }
-    bool IsSource() const { return isSource_; }
-    uint16_t Scope() const { return scope_; }
-    uint16_t Adapter() const { return type_; }
     /// Data that go along with a request.
     bool Send(std::string_view data);
 
@@ -109,11 +101,8 @@ class AdapterUse {
     std::unique_ptr<CARDINFO> ownCard_;
     std::string longCommand_;  ///< of a rule, when its card has no room for it
     Block database_;           ///< what the compiled map knows of the card's database
-    const bool isSource_;
-    const uint16_t scope_, type_;
     QPIOBJ *card_ = nullptr, *adapter_ = nullptr, *data_ = nullptr;
-    bool isOpen_ = false, hasMore_ = false, hasWarned_ = false;
-    std::string message_;
+    bool isOpen_ = false, hasMore_ = false;
 };
 
 }  // namespace weft::maprun

@@ -1,10 +1,13 @@
 #include "maprun/adapters/application_card.h"
 
+#include <utility>
+
 #include "formats/run_codes.h"
 #include "host/blocks.h"
 #include "host/files.h"
 #include "host/remarks.h"
 #include "host/texts.h"
+#include "maprun/card_backup.h"
 #include "maprun/exits/outside_call.h"
 #include "maprun/outcome.h"
 
@@ -19,23 +22,29 @@ std::string TakeField(std::string_view& text) {
 
 }  // namespace
 
-ApplicationCard::ApplicationCard(RunFiles& files, RunCard& card)
-    : GrownData(content_), map_(*files.Map()), card_(card), mapPath_(map_.path) {
+// -------------------------------------------------------------------------------------------------------------- calls
+
+ApplicationCalls::ApplicationCalls(RunFiles& files, const RunCard& card)
+    : OpenWork(card.adapter, card.input, card.scope), mapPath_(files.Map()->path) {
+    const MapRun& map = *files.Map();
     std::string_view command = card.text;
     if (command.size() > 1 && command.starts_with('\'') && command.ends_with('\''))
         command = command.substr(1, command.size() - 2);
-    library_ = TakeField(command);
-    entry_ = TakeField(command);
+    const std::string library = TakeField(command), name = TakeField(command);
+    entry_ = FindExitEntry(map, library, name);
     arguments_ = command;
 
-    const CARDINFO& info = map_.InfoOf(card);
+    const CARDINFO& info = map.InfoOf(card);
+    status_.files = &files;
     parameters_.dwSize = EXITPARAM_SIZE;
-    parameters_.dwMapInstance = map_.sequence;
+    parameters_.dwMapInstance = map.sequence;
     parameters_.lpszCmdLine = arguments_.data();
     parameters_.uRetryCount = static_cast<uint32_t>(card.retry.attempts);
     parameters_.uRetryInterval = static_cast<uint32_t>(card.retry.interval);
     parameters_.bRollback = card.rollback;
     parameters_.lpszMapDirectory = mapPath_.data();
+    parameters_.lpfnMS = reinterpret_cast<void*>(&TellOutsideStatus);
+    parameters_.lpMS = static_cast<MAPSTATUS*>(&status_);
     parameters_.wCardNum = static_cast<uint16_t>(card.number - 1);
     parameters_.wCleanupAction = card.appends ? 8 : info.wMapSuccessAction;
     parameters_.wScope = card.scope;
@@ -44,24 +53,46 @@ ApplicationCard::ApplicationCard(RunFiles& files, RunCard& card)
     parameters_.bSource = card.input;
 }
 
-bool ApplicationCard::Call(int32_t outcome, bool isCleanup) {
-    ExitEntry* entry = FindExitEntry(map_, library_, entry_);
+int32_t ApplicationCalls::Call(std::string_view data, uint16_t outcome, bool isCleanup) {
+    static_cast<MAPSTATUS&>(status_) = status_.files->Map()->status;
     parameters_.bCleanup = isCleanup;
     parameters_.nReturn = outcome;
     parameters_.szErrMsg[0] = parameters_.szFile[0] = '\0';
-    if (!card_.input) {
-        parameters_.lpDataToApp = content_.data();
-        parameters_.dwToLen = static_cast<uint32_t>(content_.size());
-    }
-    if (entry) {
-        entry(&parameters_);
+    parameters_.lpDataToApp = data.empty() ? nullptr : const_cast<char*>(data.data());
+    parameters_.dwToLen = static_cast<uint32_t>(data.size());
+    if (entry_) {
+        entry_(&parameters_);
     } else {
         Tell(parameters_, kAdapterNotFound, Text("AdptAdaptNotFound"));
     }
-    card_.adapterReturn = parameters_.nReturn;
-    card_.message = TextView(parameters_.szErrMsg, sizeof parameters_.szErrMsg);
-    if (parameters_.nReturn <= 0) return parameters_.nReturn == 0;
-    if (!map_.InfoOf(card_).bIgnoreAdapterWarnings) return false;
+    message_ = TextView(parameters_.szErrMsg, sizeof parameters_.szErrMsg);
+    hasWarned_ = parameters_.nReturn > 0;
+    return parameters_.nReturn;
+}
+
+std::string ApplicationCalls::TakeData(std::error_code& error) {
+    const Block answer = Block::Adopt(std::exchange(parameters_.lpDataFromApp, nullptr));
+    if (parameters_.szFile[0] != '\0')
+        return ReadTextFile(TextView(parameters_.szFile, sizeof parameters_.szFile), &error).value_or("");
+    return answer ? std::string(answer.As<char>(), parameters_.dwFromLen) : std::string();
+}
+
+int32_t ApplicationCalls::Settle(std::string_view data, uint16_t code) {
+    const int32_t result = Call(data, code, true);
+    parameters_.bCleanup = 0;
+    return result;
+}
+
+// --------------------------------------------------------------------------------------------------------------- card
+
+ApplicationCard::ApplicationCard(RunFiles& files, RunCard& card)
+    : GrownData(content_), files_(files), card_(card), calls_(std::make_shared<ApplicationCalls>(files, card)) {}
+
+bool ApplicationCard::Accept(int32_t result) {
+    card_.adapterReturn = result;
+    card_.message = calls_->Message();
+    if (result <= 0) return result == 0;
+    if (!files_.Map()->InfoOf(card_).bIgnoreAdapterWarnings) return false;
     TellLoss(CardName(card_.input, card_.number), card_.message);
     return true;
 }
@@ -69,15 +100,8 @@ bool ApplicationCard::Call(int32_t outcome, bool isCleanup) {
 size_t ApplicationCard::Read(uint64_t at, char* buffer, size_t size) {
     if (card_.input && !isFetched_) {
         isFetched_ = true;
-        const bool done = Call(0, false);
-        const Block answer = Block::Adopt(parameters_.lpDataFromApp);
-        content_.assign(static_cast<const char*>(parameters_.lpDataFromApp),
-                        parameters_.lpDataFromApp ? parameters_.dwFromLen : 0);
-        parameters_.lpDataFromApp = nullptr;
-        if (parameters_.szFile[0] != '\0') {
-            if (auto content = ReadTextFile(TextView(parameters_.szFile, sizeof parameters_.szFile), &error_))
-                content_ = std::move(*content);
-        }
+        const bool done = Accept(calls_->Move());
+        content_ = calls_->TakeData(error_);
         if (!done) error_ = make_error_code(std::errc::io_error);
     }
     return error_ ? 0 : GrownData::Read(at, buffer, size);
@@ -85,15 +109,23 @@ size_t ApplicationCard::Read(uint64_t at, char* buffer, size_t size) {
 
 bool ApplicationCard::Complete(uint32_t bytes, uint16_t) {
     if (card_.input) return !isFetched_ || bytes == content_.size();
-    return Call(0, false);
+    return Accept(calls_->Move(content_));
 }
 
 uint16_t ApplicationCard::Settle(uint16_t code, bool isOver) {
+    MapRun& map = *files_.Map();
+    GrownData data(content_);
+    if (IsBackupDue(map, card_, *this, isFetched_, isOver)) BackUpData(map, card_, data, code);
     isFetched_ = false;
-    if (parameters_.bCleanup == 0 || (!isOver && card_.scope == kScopeMap)) return 0;
-    const bool done = Call(code, true);
-    parameters_.bCleanup = 0;
-    if (done) return 0;
+    if (!calls_->IsOpen() || (!isOver && card_.scope == kScopeMap)) return 0;
+    const RunCall& call = *files_.Call();
+    // Only the outermost map knows what becomes of work that lasts as long as the maps around this one.
+    if (code == 0 && card_.scope == kScopeMap && call.depth != 0) {
+        calls_->HandOver(files_.Outermost());
+        call.chain->transactions.push_back({calls_, 0});
+        return 0;
+    }
+    if (Accept(calls_->Settle(content_, code))) return 0;
     return card_.input ? kMapInputAdptFail : kMapOutputAdptFail;
 }
 

@@ -1,14 +1,45 @@
 // A card whose data an entry of a library gives or takes: "mylibrary,MyEntry,arguments of its own".
 //
 // The entry is called with the parameter record of exits. One that sets bCleanup is called once more, with the outcome
-// of the map, when the card's scope ends.
+// of the map, when the card's scope ends. With scope map, that of a map which a rule runs is the outermost map's.
 
 #pragma once
 
+#include "maprun/adapters/open_work.h"
 #include "maprun/open_file.h"
 #include "maprun/run_files.h"
+#include "maprun/runner.h"
 
 namespace weft::maprun {
+
+using ExitEntry = void(EXITPARAM*);
+
+/// The calls of one card's entry. They share a record, in which the entry may leave something.
+class ApplicationCalls : public OpenWork {
+  public:
+    ApplicationCalls(RunFiles& files, const RunCard& card);
+
+    /// Gets data, or puts those of a target; what the entry returned.
+    int32_t Move(std::string_view data = {}) { return Call(data, 0, false); }
+    bool IsOpen() const { return parameters_.bCleanup != 0; }
+    bool HasMore() const { return parameters_.bBurst != 0; }
+    /// What a source has given.
+    std::string TakeData(std::error_code& error);
+
+    int32_t Settle(std::string_view data, uint16_t code);
+
+    /// The card's map is over; its caller's run goes on.
+    void HandOver(RunFiles& caller) { status_.files = &caller; }
+    int32_t Finish(uint16_t code) override { return Settle({}, code); }
+
+  private:
+    int32_t Call(std::string_view data, uint16_t outcome, bool isCleanup);
+
+    std::string arguments_, mapPath_;
+    ExitEntry* entry_ = nullptr;
+    OutsideStatus status_;
+    EXITPARAM parameters_{};
+};
 
 class ApplicationCard : public GrownData {
   public:
@@ -18,17 +49,17 @@ class ApplicationCard : public GrownData {
     std::error_code Error() const override { return error_; }
 
     bool Complete(uint32_t bytes, uint16_t code) override;
-    bool IsAtEnd(bool) override { return parameters_.bBurst == 0; }
+    bool IsAtEnd(bool) override { return !calls_->HasMore(); }
     uint16_t Settle(uint16_t code, bool isOver) override;
-    bool StartsAnew() override { return true; }
+    bool StartsAnew() override { return files_.Map()->hasBursts; }
 
   private:
-    bool Call(int32_t outcome, bool isCleanup);
+    /// Whether the entry's answer lets the run go on.
+    bool Accept(int32_t result);
 
-    const MapRun& map_;
+    RunFiles& files_;
     RunCard& card_;
-    std::string library_, entry_, arguments_, mapPath_;
-    EXITPARAM parameters_{};  // kept between the calls: the entry may leave something in it
+    const std::shared_ptr<ApplicationCalls> calls_;
     std::string content_;
     bool isFetched_ = false;  // in this burst
     std::error_code error_;

@@ -187,9 +187,10 @@ std::shared_ptr<Connection> ConnectionGroup::Acquire(const Request& request) {
     connection->run = request.run;
     connection->sharing = request.sharing;
     connection->keepsOnFailure = request.keepsOnFailure;
+    const bool areEnough = limits_.softLimit && connections_.size() >= limits_.softLimit;
     connections_.push_front(connection);
-    if (limits_.softLimit && connections_.size() >= limits_.softLimit)
-        CloseIdle(lock, limits_.minimum, std::chrono::seconds(0));
+    const uint32_t idle = limits_.idleSeconds == kAlwaysTested ? 0 : limits_.idleSeconds;
+    if (areEnough) CloseIdle(lock, limits_.minimum, std::chrono::seconds(idle));
     return connection;
 }
 
@@ -226,6 +227,12 @@ void ConnectionGroup::CloseAll() {
 void ConnectionGroup::CountMoved(int messages, bool isFailure) {
     const std::lock_guard guard(lock_);
     (isFailure ? counts_.failed : counts_.moved) += uint32_t(messages);
+}
+
+void ConnectionGroup::CountUndone(int messages) {
+    const std::lock_guard guard(lock_);
+    counts_.moved -= uint32_t(messages);
+    counts_.failed += uint32_t(messages);
 }
 
 ConnectionGroup::Snapshot ConnectionGroup::Look() const {

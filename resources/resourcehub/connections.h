@@ -86,6 +86,8 @@ class ConnectionGroup {
     void Wake() { changed_.notify_all(); }
 
     void CountMoved(int messages, bool isFailure);
+    /// They had been moved, and were rolled back.
+    void CountUndone(int messages);
     /// With the numbers of open and idle connections now.
     struct Snapshot {
         ConnectionCounts counts;

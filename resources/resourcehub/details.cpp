@@ -1,5 +1,6 @@
 #include "resources/resourcehub/details.h"
 
+#include "formats/adapters.h"
 #include "host/blocks.h"
 #include "host/bytes.h"
 #include "host/texts.h"
@@ -84,8 +85,19 @@ void AddTypes(Hub& hub, DetailsBlock& block) {
     }
 }
 
+constexpr size_t kTypeSize = 11, kResourceSize = 264;
+
+void AddWaitingRuns(Hub& hub, DetailsBlock& block) {
+    for (const RunWait& wait : hub.runs->Waits()) {
+        const bool isReader = wait.use.mode == UseMode::Read;
+        block.BeginRecord().Number(wait.task).Number(uint32_t(wait.instance)).Number(isReader).Number(!isReader);
+        block.Number(uint32_t(wait.holderInstance)).Number(wait.holder).Byte(uint8_t(wait.reason));
+        block.Text(GetAdptString(wait.use.adapter, AdapterText::ShortName), kTypeSize);
+        block.Text(wait.use.name, kResourceSize);
+    }
+}
+
 void AddAdapters(Hub&, DetailsBlock& block) {
-    constexpr size_t kTypeSize = 11, kResourceSize = 264;
     for (const auto& use : TheAdapterObjects().Uses()) {
         block.BeginRecord().Number(uint32_t(use->watch)).Number(uint32_t(use->instance));
         block.Number(!use->isWriting).Number(use->isWriting).Number(0).Number(0).Byte(0);
@@ -111,7 +123,7 @@ constexpr struct {
     {RM_DETAILS_ACTIVE_TRIGGERS, [](Hub& hub, DetailsBlock& block) { hub.listeners->AddTo(block, true); }},
     {RM_DETAILS_FAILED_TRIGGERS, [](Hub& hub, DetailsBlock& block) { hub.listeners->AddTo(block, false); }},
     {RM_DETAILS_CONNECTIONS, AddConnections},
-    {RM_DETAILS_WAITING_RUNS, [](Hub&, DetailsBlock&) {}},
+    {RM_DETAILS_WAITING_RUNS, AddWaitingRuns},
     {RM_DETAILS_NONE, [](Hub&, DetailsBlock&) {}},
     {RM_DETAILS_ADAPTERS, AddAdapters},
     {RM_DETAILS_FAILURES, [](Hub& hub, DetailsBlock& block) { hub.failures->AddTo(block); }},

@@ -127,7 +127,7 @@ bool Listener::IsPaused() const {
 void Listener::Notify(int code) {
     for (const auto& watch : watches_) {
         QPIOBJ* adapter = watch->adapter->object;
-        CallPlugin(hub_, PluginCall::OnNotify, {*type_, adapter},
+        CallPlugin(hub_, PluginCall::OnNotify, {*type_, adapter, nullptr, code},
                    [&] { return qpiObjectOnNotify(adapter, code, 0, nullptr); });
     }
 }

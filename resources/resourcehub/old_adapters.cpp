@@ -357,6 +357,7 @@ std::shared_ptr<OldAdapterType> LoadOldAdapters(uint16_t id, const std::string& 
         const char* given = names ? names->*row.given : nullptr;
         entries.*row.entry = library.Find<int32_t(EXITPARAM*)>(given && *given ? given : row.usual);
     }
+    if (const auto test = library.Find<int32_t(EXITPARAM*)>("RMgr_Test")) entries.check = test;
     const bool movesData = entries.get && entries.put;
     const bool connects = entries.connect && entries.queryReuse;
     if (std::ranges::find(kWithoutData, id) == std::end(kWithoutData)) {

@@ -76,8 +76,13 @@ bool IsGuarded(const CallSubject& subject) {
     return subject.type.IsGuarded() && !java;
 }
 
+QPIOBJ* ConnectionOf(const CallSubject& subject) {
+    return subject.connection ? subject.connection->object : nullptr;
+}
+
 int32_t CallHere(Hub& hub, std::string_view name, const CallSubject& subject, const std::function<int32_t()>& body) {
-    hub.Trace({kModule, 525}, "%s(%p,%p)", name, subject.adapter, subject.connection);
+    hub.Trace({kModule, 525}, "%s(%p,%p,%d,%d)", name, subject.adapter, ConnectionOf(subject), subject.number,
+              subject.type.Id());
     int32_t result = QPI_EXCEPTION;
     const auto run = [&] {
         try {
@@ -170,15 +175,21 @@ int32_t RunInThreadOf(const Connection* connection, const std::function<int32_t(
 
 int32_t CallPlugin(Hub& hub, PluginCall call, const CallSubject& subject, const std::function<int32_t()>& body) {
     const auto& [name, status] = kCalls[size_t(call)];
-    const uint32_t connection = subject.connection ? subject.connection->id : 0;
-    hub.Trace({kModule, 508}, "+SAM: %s (o1=%p conn=%d type=%s ret=%d)", name, subject.adapter, connection,
-              subject.type.Name(), 0);
+    const auto tell = [&, name = name](const TracePoint& point, const char* sign, int32_t result) {
+        hub.Trace(point, "%sSAM: %s (o1=%p o2=%p n1=%d n2=%d conn=%d type=%s ret=%d)", sign, name, subject.adapter,
+                  ConnectionOf(subject), subject.number, subject.type.Id(),
+                  subject.connection ? subject.connection->id : 0, subject.type.Name(), result);
+    };
+    tell({kModule, 508}, "+", 0);
     TellMap(MapOf(subject.adapter), status, subject.type.Name());
 
     const int32_t result =
         RunInThreadOf(subject.connection, [&, name = name] { return CallHere(hub, name, subject, body); });
-    hub.Trace({kModule, 509}, "-SAM: %s (o1=%p conn=%d type=%s ret=%d)", name, subject.adapter, connection,
-              subject.type.Name(), result);
+    tell({kModule, 509}, "-", result);
+    if (result < 0 && subject.adapter && call != PluginCall::DestroyAdptInst) {
+        hub.Trace({kModule, 4507}, "Additional error info from object: %d, %s",
+                  IntegerOf(subject.adapter, QPI_ERROR_CODE), TextOf(subject.adapter, QPI_ERROR_MSG));
+    }
     return result;
 }
 

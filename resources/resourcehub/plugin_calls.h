@@ -73,6 +73,7 @@ struct CallSubject {
     const AdapterType& type;
     QPIOBJ* adapter = nullptr;
     const Connection* connection = nullptr;  ///< its thread runs the call, else the caller's own
+    int number = 0;                          ///< what the call tells: how a transaction ends, or what happened
 };
 
 /// Between the steps of a wait: shows whoever watches the adapter's map what it waits for ("%s" is the adapter's type).

@@ -17,9 +17,15 @@ bool MustWait(UseMode wanted, UseMode other, bool otherRuns) {
     return wanted == UseMode::Delete || (wanted == UseMode::Write && other == UseMode::Delete);
 }
 
+Conflict ReasonOf(UseMode wanted, UseMode other) {
+    if (wanted == UseMode::Delete) return Conflict::CannotDelete;
+    if (other == UseMode::Delete) return Conflict::IsDeleted;
+    return wanted == UseMode::Read ? Conflict::IsWritten : Conflict::IsUsed;
+}
+
 }  // namespace
 
-uint32_t RunEntries::BlockerOf(uint32_t id) const {
+std::optional<RunWait> RunEntries::WaitOf(uint32_t id) const {
     const Task& task = tasks_.at(id);
     for (const auto& [otherId, other] : tasks_) {
         if (otherId == id || other.isPending || other.instance == task.instance) continue;
@@ -27,9 +33,10 @@ uint32_t RunEntries::BlockerOf(uint32_t id) const {
         if (!other.isRunning && !isAhead) continue;
         for (const ResourceUse& use : task.uses)
             for (const ResourceUse& held : other.uses)
-                if (use.name == held.name && MustWait(use.mode, held.mode, other.isRunning)) return otherId;
+                if (use.name == held.name && MustWait(use.mode, held.mode, other.isRunning))
+                    return RunWait{id, otherId, task.instance, other.instance, use, ReasonOf(use.mode, held.mode)};
     }
-    return 0;
+    return std::nullopt;
 }
 
 /// Whether runs of the instance wait, over others perhaps, for one of `by`.
@@ -112,6 +119,16 @@ uint32_t RunEntries::Refused() const {
     return refused_;
 }
 
+std::vector<RunWait> RunEntries::Waits() const {
+    const std::lock_guard guard(lock_);
+    std::vector<RunWait> waits;
+    for (const auto& [id, task] : tasks_) {
+        if (task.isRunning || task.isPending) continue;
+        if (std::optional<RunWait> wait = WaitOf(id)) waits.push_back(std::move(*wait));
+    }
+    return waits;
+}
+
 // --- Exported -------------------------------------------------------------------------------------------------------
 
 namespace {
@@ -147,7 +164,7 @@ std::vector<ResourceUse> UsesOf(const CARDINFO* cards, uint32_t count, const uin
     for (uint32_t i = 0; cards && i < count; ++i) {
         const bool isRead = cards[i].byFlag & CARD_INPUT && !(cards[i].byFlag & CARD_ALSO_WRITTEN);
         const UseMode mode = deletes && deletes[i] ? UseMode::Delete : isRead ? UseMode::Read : UseMode::Write;
-        AddUse(uses, {ResourceOf(cards[i]), mode, pending && isRead ? pending[i] : 0});
+        AddUse(uses, {ResourceOf(cards[i]), mode, pending && isRead ? pending[i] : 0, cards[i].wIOType});
     }
     return uses;
 }

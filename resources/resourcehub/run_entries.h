@@ -10,6 +10,7 @@
 #include <cstdint>
 #include <map>
 #include <mutex>
+#include <optional>
 #include <string>
 #include <vector>
 
@@ -21,6 +22,18 @@ struct ResourceUse {
     std::string name;
     UseMode mode = UseMode::Read;
     uint32_t pending = 0;  ///< the task that holds it pending, and that this run takes over; 0 none
+    uint16_t adapter = 0;
+};
+
+/// Why a run waits.
+enum class Conflict : uint8_t { IsDeleted = 1, IsWritten = 2, IsUsed = 4, CannotDelete = 0x87 };
+
+/// A run that waits, and what for.
+struct RunWait {
+    uint32_t task = 0, holder = 0;
+    int32_t instance = 0, holderInstance = 0;
+    ResourceUse use;
+    Conflict reason = Conflict::IsUsed;
 };
 
 class RunEntries {
@@ -60,6 +73,7 @@ class RunEntries {
 
     uint32_t Waiting() const;
     uint32_t Refused() const;
+    std::vector<RunWait> Waits() const;
 
   private:
     struct Task {
@@ -69,8 +83,10 @@ class RunEntries {
         bool isRunning = false, isPending = false;
     };
     Answer Add(int32_t instance, uint8_t priority, std::vector<ResourceUse> uses);
+    /// Null when the task may run.
+    std::optional<RunWait> WaitOf(uint32_t task) const;
     /// The task that this one waits for, or 0.
-    uint32_t BlockerOf(uint32_t task) const;
+    uint32_t BlockerOf(uint32_t task) const { return WaitOf(task).value_or(RunWait()).holder; }
     bool IsWaitedFor(int32_t instance, int32_t by, std::vector<int32_t>& seen) const;
     /// Lets those run that may.
     void Dispatch();

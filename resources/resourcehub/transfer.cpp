@@ -27,15 +27,16 @@ Transfer::Transfer(Hub& hub, AdapterRecord& record, Direction direction)
       direction_(direction),
       group_(hub.connections->Of(*record.type)) {}
 
-int32_t Transfer::Call(PluginCall call, const std::function<int32_t()>& body) {
-    const int32_t result = CallPlugin(hub_, call, {*record_.type, adapter_, connection_.get()}, body);
+int32_t Transfer::Call(PluginCall call, const std::function<int32_t()>& body, int number) {
+    const int32_t result = CallPlugin(hub_, call, {*record_.type, adapter_, connection_.get(), number}, body);
     isDead_ |= result == QPI_CONNECTION_FAILED || result == QPI_EXCEPTION;
     return result;
 }
 
 /// Most adapters do not listen to this.
 void Transfer::Notify(int code) {
-    Call(PluginCall::OnNotify, [&] { return qpiObjectOnNotify(adapter_, code, 0, connection_->object); });
+    Call(
+        PluginCall::OnNotify, [&] { return qpiObjectOnNotify(adapter_, code, 0, connection_->object); }, code);
 }
 
 int32_t Transfer::Begin() {
@@ -84,7 +85,14 @@ int32_t Transfer::BeginTransaction() {
     return QPI_SUCCESS;
 }
 
+void Transfer::CountMoved(int messages) {
+    group_.CountMoved(messages, false);
+    unsettled_ += messages;
+}
+
 int32_t Transfer::EndTransaction(Outcome outcome, bool isLast) {
+    const int messages = std::exchange(unsettled_, 0);
+    if (outcome == Outcome::RollBack) group_.CountUndone(messages);
     if (isLast) {
         GiveEventBack(outcome);
     } else if (event_) {
@@ -94,8 +102,8 @@ int32_t Transfer::EndTransaction(Outcome outcome, bool isLast) {
     Notify(direction_ == Direction::Get ? kGetEnds : kPutEnds);
     constexpr int kCommits = 0, kRollsBack = 1;
     const int action = outcome == Outcome::Commit ? kCommits : kRollsBack;
-    const int32_t result =
-        Call(PluginCall::EndTrans, [&] { return qpiAdaptEndTransaction(adapter_, connection_->object, action); });
+    const int32_t result = Call(
+        PluginCall::EndTrans, [&] { return qpiAdaptEndTransaction(adapter_, connection_->object, action); }, action);
     return result == QPI_ILLEGAL_CALL ? int32_t(QPI_SUCCESS) : result;
 }
 
@@ -306,8 +314,12 @@ int32_t MoveData(Hub& hub, AdapterRecord& record, Direction direction, uint8_t& 
     if (settles && result == QPI_ILLEGAL_CALL) hub.Trace({kModule, 4516}, "%p", adapter);
 
     if (!settles && record.type->Id() != CARD_ADAPTER_STREAM_ADAPTER) {
-        hub.connections->Of(*record.type)
-            .CountMoved(std::max(IntegerOf(adapter, QPI_ADAPT_NUM_MESSAGES), 1), result < 0);
+        const int messages = std::max(IntegerOf(adapter, QPI_ADAPT_NUM_MESSAGES), 1);
+        if (record.transfer && result >= 0) {
+            record.transfer->CountMoved(messages);
+        } else {
+            hub.connections->Of(*record.type).CountMoved(messages, result < 0);
+        }
         if (result < 0) hub.failures->Count(hub, *record.type, result);
     }
     if (result != QPI_SUCCESS) SetLastError(ErrorTextOf(adapter, result));

@@ -47,6 +47,8 @@ class Transfer {
     bool IsPartOfOthers() const;
     bool IsAtEnd() const { return isAtEnd_; }
     bool HasMoved() const { return hasMoved_; }
+    /// They count as moved until they are rolled back.
+    void CountMoved(int messages);
 
   private:
     enum class Outcome { Commit, RollBack };
@@ -54,7 +56,7 @@ class Transfer {
     /// Of a rule to a database: DBLOOKUP, DBQUERY, GET or PUT.
     bool IsRulesCall() const;
     int32_t MoveHere(bool isBurst);
-    int32_t Call(PluginCall call, const std::function<int32_t()>& body);
+    int32_t Call(PluginCall call, const std::function<int32_t()>& body, int number = 0);
     void Notify(int code);
     int32_t BeginTransaction();
     int32_t EndTransaction(Outcome outcome, bool isLast = true);
@@ -77,6 +79,7 @@ class Transfer {
     bool isAtEnd_ = false;
     bool hasMoved_ = false;
     bool isDead_ = false;  ///< nobody uses the connection again
+    int unsettled_ = 0;    ///< messages that were moved and may be rolled back
 
     ListenOptions listen_;
     std::shared_ptr<Event> event_;   ///< what a listener has got for this card

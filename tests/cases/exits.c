@@ -1,8 +1,10 @@
 /* A library whose entries and functions the rules of exits.case call. */
 
+#include <stdio.h>
 #include <string.h>
 
 #include "formats/calls/exit_param.h"
+#include "formats/calls/map_environment.h"
 /* Of host/blocks.h, which is for C++. */
 void* BlockAlloc(size_t size);
 
@@ -25,6 +27,25 @@ void Constant(EXITPARAM* call) {
 void Refuse(EXITPARAM* call) {
     call->nReturn = -7;
     strcpy(call->szErrMsg, "refused");
+}
+
+/* The entry of a target: its work stays open until the map's outcome is known. */
+void Keep(EXITPARAM* call) {
+    char path[4096];
+    const char* name = strrchr(call->lpszMapDirectory, '/');
+    snprintf(path, sizeof path, "%.*s%s", (int)(name + 1 - call->lpszMapDirectory), call->lpszMapDirectory,
+             call->lpszCmdLine);
+    FILE* log = fopen(path, "a");
+    if (call->bCleanup) {
+        fprintf(log, "%s %d\n", call->nReturn ? "roll back" : "commit", call->nReturn);
+    } else {
+        const MessageCallback tell = (MessageCallback)call->lpfnMS;
+        fprintf(log, "put %.*s%s\n", (int)call->dwToLen, (const char*)call->lpDataToApp,
+                tell(NULL, "keeping", call->lpMS) ? "" : ", not wanted");
+        call->bCleanup = 1;
+    }
+    fclose(log);
+    call->nReturn = 0;
 }
 
 /* Functions of rules, with what the parser asks about them. */

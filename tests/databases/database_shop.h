@@ -11,6 +11,7 @@
 
 #include <gtest/gtest.h>
 
+#include "design/number_format.h"
 #include "formats/calls/card_info.h"
 #include "host/child_process.h"
 #include "host/process.h"
@@ -70,6 +71,29 @@ class DatabaseShop : public testing::Test {
         }
         Row(parts);
     }
+    /// A number or a date that is spelled as the pattern says: "{####V2}", "{DD/MM/YY}".
+    void Spelled(const std::string& name, const std::string& pattern) {
+        const uint16_t type = shop_.tree.Add("", name, kClassItem);
+        StructTypeInfo info{};
+        EXPECT_TRUE(GetTypeInfo(shop_.tree, type, &info));
+        std::optional<std::vector<uint8_t>> ofDate = ParseDatePattern(pattern);
+        info.byItemType = ofDate ? kItemDateTime : kItemNumber;
+        EXPECT_TRUE(SetTypeInfo(shop_.tree, type, &info));
+        if (ofDate) {
+            StructDateTimeAttributes date{};
+            date.byDTDString = ofDate->data();
+            date.nDTLen = int16_t(ofDate->size());
+            EXPECT_TRUE(SetDateTimeAttributes(shop_.tree, type, &date)) << pattern;
+            return;
+        }
+        const std::optional<NumberPattern> ofNumber = ParseNumberPattern(pattern);
+        ASSERT_TRUE(ofNumber) << pattern;
+        constexpr uint16_t kDecimal = 1, kMostDigits = 12;
+        StructNumberAttributes number{.wMin = 1, .wMax = kMostDigits, .wPresent = kDecimal};
+        NumberFormatTexts<char> texts;
+        texts.Apply(*ofNumber, number);
+        EXPECT_TRUE(SetNumberAttributes(shop_.tree, type, &number)) << pattern;
+    }
     void Row(const std::vector<Workshop::Part>& parts) {
         shop_.Group("Row", parts, kFormatDelimited);
         shop_.Delimit("Row", "|");
@@ -119,7 +143,7 @@ class DatabaseShop : public testing::Test {
             card.lpszDBTable = keep(table);
             card.lpszDBCommand = keep(options);
             card.wScope = kMapScope;
-            card.bRollbackOnFailure = 1;
+            card.bRollbackOnFailure = card.bIgnoreAdapterWarnings = 1;
         };
     }
 };

@@ -1,5 +1,6 @@
 // Rows in other forms than texts with delimiters.
 
+#include "host/clock.h"
 #include "tests/databases/database_shop.h"
 
 namespace weft::test {
@@ -87,6 +88,50 @@ TEST_F(DatabaseShop, FixedRowsHoldNumbersOfHosts) {
     }
 }
 
+/// Databases have one way to write a number or a date. In texts nothing changes.
+TEST_F(DatabaseShop, ItemsSpellNumbersAndDatesTheirWay) {
+    const std::string thisYear = std::to_string(LocalNow().year);
+    const struct {
+        const char *pattern, *value, *type;
+        std::string stored;
+    } cases[] = {
+        {"{L-####V2}", "1251", "numeric(10,2)", "12.51"},
+        {"{L-####V2}", "-005", "numeric(10,2)", "-0.05"},
+        {"{L-#'.'###','2##2}", "1.234,56", "numeric(10,2)", "1234.56"},
+        {"{####','2##2T[-]}", "7,25-", "real", "-7.25"},
+        {"{DD/MM/YY}", "03/02/24", "date", "2024-02-03"},
+        {"{YY-MM-DD}", "24-02-03", "date", "2024-02-03"},
+        {"{MMDD}", "0203", "date", thisYear + "-02-03"},
+        {"{DD.MM.CCYY}", "03.02.2024", "date", "2024-02-03"},
+        {"{CCYY}", "1999", "date", "1999-01-01"},
+        {"{CCYYMMDD}{HH24MM}", "202402031030", "timestamp", "2024-02-03 10:30:00"},
+        {"{HH24:MM}", "10:30", "time", "10:30:00"},
+        {"{L-####V2}", "1251", "varchar(9)", "1251"},
+        {"{DD/MM/YY}", "03/02/24", "varchar(9)", "03/02/24"},
+    };
+    std::vector<Workshop::Part> parts;
+    std::string columns, given, stored;
+    for (const auto& [pattern, value, type, text] : cases) {
+        const std::string name = "c" + std::to_string(parts.size());
+        Spelled(name, pattern);
+        parts.push_back({name});
+        columns += (columns.empty() ? "" : ", ") + name + " " + type;
+        given += (given.empty() ? "" : "|") + std::string(value);
+        stored += (stored.empty() ? "" : "|") + text;
+    }
+    Row(parts);
+    Write("Given.txt", given + "\n");
+    for (const Server server : {Server::Sqlite, Server::Postgres}) {
+        Use(server);
+        Catalog("<QUERY name='all'><SQLStmt>select * from orders</SQLStmt></QUERY>");
+        Sql("create table orders (" + columns + ")");
+        EXPECT_EQ(Copy(File("Given"), Table("orders")), "");
+        EXPECT_EQ(Sql("select * from orders"), stored + "\n");
+        EXPECT_EQ(Copy(Query("all"), File("Got")), "");
+        EXPECT_EQ(Read("Got.txt"), given + "\n");
+    }
+}
+
 /// The second byte of "\u30DD" is that of "|" there.
 TEST_F(DatabaseShop, CardsHaveCharactersOfTheirOwn) {
     Use(Server::Sqlite);
@@ -98,6 +143,10 @@ TEST_F(DatabaseShop, CardsHaveCharactersOfTheirOwn) {
     EXPECT_EQ(Sql("select name from orders"), "\u30DD\u30DD|\n");
     EXPECT_EQ(Copy(Query("all"), File("Got")), "");
     EXPECT_EQ(Read("Got.txt"), Read("Given.txt"));
+
+    Sql("update orders set name = '5 \u20AC'");
+    const std::string told = Start({WEFT_LUMO, Make(Query("all"), File("Got"))});
+    EXPECT_NE(told.find("Column name lost \u20AC, which SJIS lacks"), told.npos) << told;
 }
 
 }  // namespace

@@ -65,6 +65,30 @@ TEST_P(Databases, KnownRowsAreChanged) {
     EXPECT_EQ(Sql("select * from b order by coalesce(id, 0)"), "|old|none\n1|old|new\n7|old|old\n");
 }
 
+/// With other keys no row would be found again, and each run would add all of them anew.
+TEST_P(Databases, CountersAreKeysLikeOthers) {
+    Rows({"Id", "Name"});
+    Catalog("<TABLE name='a'><KEYS>id</KEYS></TABLE><TABLE name='b'><KEYS>id</KEYS></TABLE>");
+    const std::string counter = isPostgres_ ? "serial primary key" : "integer primary key autoincrement";
+    Sql("create table a (id " + counter + ", name text); create table b (id " +
+        (isPostgres_ ? "integer generated always as identity" : counter) + ", name text)");
+    Write("Given.txt", "100|Ann\n200|Bob\n|new\n");
+    for (const char* table : {"a", "b"}) {
+        EXPECT_EQ(Copy(File("Given"), Table(table, "-UPDATE")), "");
+        EXPECT_EQ(Copy(File("Given"), Table(table, "-UPDATE")), "");
+        const std::string others = std::string(" from ") + table + " where name = 'new' order by id";
+        EXPECT_EQ(Sql(std::string("select * from ") + table + " where name <> 'new' order by id"),
+                  "100|Ann\n200|Bob\n");
+        EXPECT_EQ(Sql("select id > 0" + others), isPostgres_ ? "t\nt\n" : "1\n1\n") << Sql("select *" + others);
+    }
+    // Elsewhere maps give such columns anything, and the database makes the value.
+    Sql("delete from a");
+    const std::string told = Start({WEFT_LUMO, Make(File("Given"), Table("a"))});
+    EXPECT_NE(told.find("a makes the values of column id by itself, and 2 given ones were left out"), told.npos)
+        << told;
+    EXPECT_EQ(Sql("select count(*), sum(case when id in (100, 200) then 1 else 0 end) from a"), "3|0\n");
+}
+
 TEST_P(Databases, KeysAloneCannotBeChanged) {
     Rows({"Id", "Tag"});
     Catalog("<TABLE name='tags'><KEYS>id,tag</KEYS></TABLE>");
@@ -143,6 +167,14 @@ TEST_P(Databases, RefusedRowsLandInTheirFile) {
     EXPECT_EQ(Copy(File("Given"), Table("orders", "-BADDATA bad.txt")), "");
     EXPECT_EQ(Sql("select count(*), max(id) from orders"), "198|200\n");
     EXPECT_EQ(Read("bad.txt"), "90|bad\n180|bad\n");
+    CardOf strict = Table("orders", "-BADDATA bad.txt");
+    strict.edit = [edit = strict.edit](SourceCard& card) {
+        edit(card);
+        card.bIgnoreAdapterWarnings = 0;
+    };
+    const std::string warning = Copy(File("Given"), strict);
+    EXPECT_NE(warning.find("2 of 200 rows are in '" + Path("bad.txt") + "'"), std::string::npos) << warning;
+    EXPECT_EQ(Sql("select count(*) from orders"), "198\n");
     Write("Given.txt", "7|bad\n");
     EXPECT_EQ(Copy(File("Given"), Table("orders", "-DELETE -BADDATA+ " + Path("bad.txt"))), "");
     EXPECT_EQ(Sql("select count(*) from orders"), "0\n");

@@ -54,6 +54,26 @@ TEST_F(Postgres, RulesAskDatabases) {
     EXPECT_EQ(Sql("select name from people where id = 9"), "nine\n") << "what failed later undid it";
 }
 
+/// Nobody must take a question that failed for one without an answer.
+TEST_F(Postgres, FailedQuestionsAreTold) {
+    Sql("create table people (id integer)");
+    Rows({"Id"});
+    Write("Given.txt", "1\n2\n");
+    Write("odbc.ini", Read("odbc.ini") + "[away]\nDriver=PostgreSQL Unicode\nServername=/nowhere\nDatabase=shop\n");
+    const std::pair<std::string, std::string> cases[] = {
+        {R"~("select id from people where id = :bind(1)", "-DBTYPE ODBC -SOURCE shop")~", ""},
+        {R"~("select id from nobody", "-DBTYPE ODBC -SOURCE shop")~", "relation \"nobody\" does not exist"},
+        {R"~("select id from people", "-DBTYPE ODBC -SOURCE away")~", "Failed to connect to the database"},
+    };
+    for (const auto& [question, reason] : cases) {
+        const std::string map = Make(File("Given"), File("Got"), "=IF(PRESENT(DBLOOKUP(" + question + ")), Row:Given)");
+        const std::string told = Start({WEFT_LUMO, map});
+        EXPECT_EQ(code_, 0) << told;
+        EXPECT_EQ(told.find("DBLOOKUP failed") != told.npos, !reason.empty()) << told;
+        EXPECT_NE(told.find(reason), told.npos) << told;
+    }
+}
+
 /// Without its zone a time would be another one.
 TEST_F(Postgres, TimesKeepTheirZones) {
     Rows({"Id", "At"});

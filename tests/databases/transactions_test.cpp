@@ -55,6 +55,34 @@ TEST_F(Transactions, AKilledRunLeavesNoRow) {
     EXPECT_EQ(Sql("select count(*) from orders"), "0\n");
 }
 
+/// Whoever ends a map does not wait for the database, nor does this go on.
+TEST_F(Transactions, AStopIsHeardWhileTheDatabaseIsBusy) {
+    Given(20);
+    Catalog("<QUERY name='long'><SQLStmt>select 1, pg_sleep(600)</SQLStmt></QUERY>");
+    Sql("create table slow (id integer, name text); create function rest() returns trigger language plpgsql as "
+        "'begin perform pg_sleep(0.3); return null; end'; "
+        "create trigger late after insert on slow for each row execute function rest(); "
+        "create table locked (id integer, name text)");
+    const ChildProcess other = PostgresServer::Shared().Begin("begin; lock table locked; select pg_sleep(600)");
+    const std::string maps[] = {Make(Query("long"), File("Got")), Make(File("Given"), Table("locked")),
+                                Make(File("Given"), Table("slow"))};
+    for (const std::string& map : maps) {
+        ChildProcess run({WEFT_LUMO, map}, {.folder = Path("")});
+        const std::string busy =
+            "select count(*) from pg_stat_activity where application_name <> 'psql' and "
+            "wait_event_type in ('Lock', 'Timeout')";
+        while (Sql(busy) == "0\n")
+            ASSERT_FALSE(run.Wait({.time = std::chrono::milliseconds(20)})) << "it ended too early";
+        Start({"kill", "-TERM", std::to_string(run.Id())});
+        const std::optional<int> code = run.Wait({.time = std::chrono::seconds(20)});
+        ASSERT_TRUE(code) << map;
+        EXPECT_NE(*code, 0) << map;
+        EXPECT_EQ(Sql(busy), "0\n") << map;
+    }
+    EXPECT_EQ(Sql("select count(*) from slow"), "0\n");
+    Sql("select pg_terminate_backend(pid) from pg_stat_activity where query like 'begin; lock%'");
+}
+
 TEST_F(Transactions, CommitsOnTheWayStay) {
     Given(25);
     Sql("alter table orders add check (id < 25)");

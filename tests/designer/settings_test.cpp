@@ -1,4 +1,6 @@
 // Rows, model and tree of settings; the dialog over a record; the designer's options.
+#include "host/settings.h"
+
 #include <gtest/gtest.h>
 
 #include <QAbstractItemModelTester>
@@ -14,7 +16,6 @@
 #include "designer/model/settings/workspace.h"
 #include "designer/windows/settings/options_dialog.h"
 #include "host/files.h"
-#include "host/settings.h"
 
 namespace weft::designer {
 namespace {
@@ -47,7 +48,8 @@ constexpr Setting<Retry> kRetry[] = {
      .editor = SettingEditor::Text,
      .get = [](const Retry& retry) { return QVariant(retry.folder); },
      .set = [](Retry& retry, const QVariant& value) { retry.folder = value.toString(); },
-     .problem = [](const Retry& retry) { return retry.folder == "?" ? QString("There is no such folder.") : QString(); }},
+     .problem =
+         [](const Retry& retry) { return retry.folder == "?" ? QString("There is no such folder.") : QString(); }},
 };
 
 QList<SettingRow> Rows(Retry& retry) {
@@ -176,8 +178,8 @@ TEST(DesignerOptions, EachSurvivesARestartAndDamageGivesDefaults) {
     ASSERT_TRUE(CMapEditWorkSpace::GetItsInstance().SetOptions(options));
     SettingTexts stored;
     for (const QString& path : OptionPaths())
-        if (const auto text = GetSetting("Designer/" + path.section('/', 0, 0).toStdString(),
-                                         path.section('/', 1).toStdString()))
+        if (const auto text =
+                GetSetting("Designer/" + path.section('/', 0, 0).toStdString(), path.section('/', 1).toStdString()))
             stored.append({path, QString::fromStdString(*text)});
     EXPECT_EQ(WriteOptions(ReadOptions(stored)), texts);
     EXPECT_EQ(WriteOptions(ReadOptions({{"inputs/open", "many"}, {"rules/endKeys", "F12"}, {"nothing", "1"}})),

@@ -155,12 +155,14 @@ TEST(WatchedCards, AppendWhateverTheirAdapter) {
 
 TEST(Wildcards, StayPartOfANameOrAWord) {
     EXPECT_EQ(FillPath("/out/*.txt", "A7"), "/out/A7.txt");
+    EXPECT_EQ(FillPath("/out/*/x-*.txt", "A7"), "/out/A7/x-A7.txt");
     EXPECT_EQ(FillPath("../out/*", "A..7"), "../out/A..7");
     for (const char* bad : {"../x", "a/b", "a\\b", "..", "a\nb"})
         EXPECT_EQ(FillPath("/out/*", bad), std::nullopt) << bad;
     EXPECT_EQ(FillPath("../out/x*", ".."), "../out/x..");
     EXPECT_EQ(FillPath("../out/*", ".."), std::nullopt);
     EXPECT_EQ(FillCommand("-F *.dat -X", "A7", false), "-F A7.dat -X");
+    EXPECT_EQ(FillCommand("-Q 'select count(*), * from t'", "A7", false), "-Q 'select count(A7), * from t'");
     EXPECT_EQ(FillCommand("-F '* x'", "a & b", false), "-F 'a & b x'");
     for (const char* bad : {"a -X b", "a'b", "-X"}) EXPECT_EQ(FillCommand("-F *", bad, false), std::nullopt) << bad;
     EXPECT_EQ(FillCommand("-F '*'", "a' -X '", false), std::nullopt);

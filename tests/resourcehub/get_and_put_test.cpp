@@ -90,6 +90,61 @@ TEST_F(GetAndPut, CallPluginsInOrder) {
     EXPECT_EQ(Calls(), "Disconnect\nDisconnect A\nFree\nDestroyLibrary\n");
 }
 
+TEST_F(GetAndPut, AreNotCountedAsMovedOnceTheyAreRolledBack) {
+    Open();
+    QPIOBJ* const card = MakeMap({{kObjectAdapter, false, "-write " + (folder / "out")}}, 7).at(0);
+    for (const int outcome : {0, 12}) {
+        Send(card, "data");
+        SetOutcome(card, outcome);
+        for (uint8_t flags : {RM_CALL_DATA, RM_CALL_END}) EXPECT_EQ(Put(card, flags), 0);
+        int32_t length = 0;
+        const Block block = Block::Adopt(RMGetDetails(table, RM_DETAILS_TYPES, 5, &length));
+        ASSERT_EQ(length, 16 + 32);
+        constexpr size_t kMoved = 16 + 24, kFailed = kMoved + 4;
+        EXPECT_EQ(LoadBe32(block.As<char>() + kMoved), 1u);
+        EXPECT_EQ(LoadBe32(block.As<char>() + kFailed), outcome == 0 ? 0u : 1u);
+    }
+}
+
+TEST_F(GetAndPut, ReuseConnectionsToSeveralServers) {
+    WriteFileSafely(folder / "in", "orders");
+    const struct {
+        const char* settings;
+        int servers, connects, disconnects;
+    } cases[] = {{"", 4, 4, 0}, {"SLim=4\nIdle=300\n", 6, 6, 0}, {"SLim=2\n", 3, 9, 8}};
+    for (const auto& c : cases) {
+        Open(c.settings);
+        for (int i = 0; i < 3 * c.servers; ++i) {
+            const std::string server(1, char('A' + i % c.servers));
+            QPIOBJ* card =
+                MakeMap({{kObjectAdapter, true, "-server " + server + " -read " + (folder / "in")}}, i).at(0);
+            for (uint8_t flags : {RM_CALL_DATA, RM_CALL_END}) EXPECT_GE(Get(card, flags), 0);
+            EndMaps();
+        }
+        const std::string calls = Calls();
+        const auto Count = [&calls](std::string_view wanted) {
+            int count = 0;
+            for (size_t at = 0; (at = calls.find(wanted, at)) != calls.npos; ++at) ++count;
+            return count;
+        };
+        EXPECT_EQ(Count("\nConnect "), c.connects) << c.settings;
+        EXPECT_EQ(Count("\nDisconnect"), c.disconnects) << c.settings;
+        DestroyTable(std::exchange(table, nullptr));
+        Calls();
+    }
+}
+
+TEST_F(GetAndPut, AskOldAdaptersWhetherIdleConnectionsStillWork) {
+    WriteFileSafely(folder / "in", "orders");
+    Open("Idle=65535\n");
+    for (const int instance : {1, 2}) {
+        QPIOBJ* const card = MakeMap({{kOldAdapter, true, "-server A -read " + (folder / "in")}}, instance).at(0);
+        for (uint8_t flags : {RM_CALL_DATA, RM_CALL_END}) EXPECT_GE(Get(card, flags), 0);
+        EndMaps();
+    }
+    EXPECT_NE(Calls().find("\nQueryReuse 1\nTest\nGet "), std::string::npos);
+}
+
 TEST_F(GetAndPut, TellFailures) {
     Open();
     const struct {

@@ -3,6 +3,7 @@
 #include <atomic>
 #include <thread>
 
+#include "host/blocks.h"
 #include "host/bytes.h"
 #include "host/texts.h"
 #include "host/threads.h"
@@ -76,6 +77,22 @@ TEST_F(RunEntries, NeverWaitInACircle) {
     RemoveRunEntry(table, right);
     waits.join();
     RemoveRunEntry(table, left);
+}
+
+TEST_F(RunEntries, AreShownWhileTheyWait) {
+    const uint32_t holder = Add(1, {"w a"});
+    std::jthread waits([&] { RemoveRunEntry(table, Add(2, {"r b", "r a"})); });
+    AwaitWaiting(1);
+    int32_t length = 0;
+    const Block block = Block::Adopt(RMGetDetails(table, RM_DETAILS_WAITING_RUNS, 0, &length));
+    RemoveRunEntry(table, holder);
+    ASSERT_EQ(length, 16 + 300);
+    const char* record = block.As<char>() + 16;
+    const std::array<uint32_t, 6> kNumbers = {holder + 1, 2, 1, 0, 1, holder};
+    for (size_t i = 0; i < kNumbers.size(); ++i) EXPECT_EQ(LoadBe32(record + 4 * i), kNumbers[i]) << i;
+    EXPECT_EQ(record[24], 2) << "it is written";
+    EXPECT_STREQ(record + 25, "FILE");
+    EXPECT_STREQ(record + 36, "/tmp/weft/a");
 }
 
 TEST_F(RunEntries, TakeOverWhatIsPending) {

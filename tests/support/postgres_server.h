@@ -39,6 +39,8 @@ class PostgresServer {
     /// What psql prints, columns parted by "|"; what fails says why.
     std::string Sql(const std::string& text) const { return Psql({"-c", text}); }
     std::string SqlFile(const std::string& path) const { return Psql({"-f", path}); }
+    /// The same in a session beside others, which goes on until it is done.
+    ChildProcess Begin(const std::string& text) const { return ChildProcess(PsqlWith({"-c", text})); }
 
     /// A section of the file that the variable ODBCINI names. Large results are read as they are wanted.
     std::string DataSource(const std::string& name) const {
@@ -101,12 +103,15 @@ class PostgresServer {
             .value_or(-1);
     }
 
-    std::string Psql(std::vector<std::string> arguments) const {
+    std::vector<std::string> PsqlWith(const std::vector<std::string>& arguments) const {
         std::vector<std::string> command{"psql", "-XqAt",    "-h", folder_,           "-p", "5432",
                                          "-U",   "postgres", "-v", "ON_ERROR_STOP=1", "-d", database_};
         command.insert(command.end(), arguments.begin(), arguments.end());
+        return command;
+    }
+    std::string Psql(const std::vector<std::string>& arguments) const {
         std::string output;
-        Run(command, output);
+        Run(PsqlWith(arguments), output);
         return output;
     }
 

@@ -289,6 +289,22 @@ TEST(TreeEdit, EditsComponents) {
     EXPECT_EQ(cut.nMaxComponent, -12);
 }
 
+TEST(TreeEdit, FindsNoOnlyWayWhereTwoShareGroups) {
+    OpenTree tree = OpenTree::Create();
+    tree.Add("", "City", kClassItem);
+    for (const char* name : {"Party", "Seller", "Buyer", "Order", "Box"}) tree.Add("", name, kClassGroup);
+    tree.AddPart("Party", u"City");
+    for (const char* name : {"Seller", "Buyer"}) tree.AddPart(name, u"Party");
+    tree.AddPart("Order", u"Seller");
+    tree.AddPart("Order", u"Box", u"", 0);
+    tree.AddPart("Box", u"Order", u"", 0);
+    const uint16_t order = tree.At("Order"), city = tree.At("City");
+    EXPECT_EQ(TestEllipsis(tree, "City", order), city) << "an order in an order's box is no way of its own";
+    tree.AddPart("Order", u"Buyer");
+    EXPECT_EQ(TestEllipsis(tree, "City", order), 0);
+    EXPECT_EQ(TestEllipsis(tree, "City", tree.At("Buyer")), city);
+}
+
 TEST(TreeEdit, FindsTypesInsideOthers) {
     OpenTree tree = TradeTree();
     const uint16_t file = tree.At("Groups:File"), order = tree.At("Groups:Order");

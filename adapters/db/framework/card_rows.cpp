@@ -4,6 +4,8 @@
 #include <charconv>
 #include <utility>
 
+#include "host/texts.h"
+
 namespace weft::db {
 namespace {
 
@@ -122,7 +124,15 @@ int CardRows::Read(Row& row) {
     }
     if (format_.terminator.empty() || Passes(format_.terminator)) return 0;
     if (at_ == window_.size()) throw CutOff();
-    return DB_VALUE_TOO_LONG;  // more values than columns
+    if (connection_) connection_->lastError = FormatTemplate("It has more than %d values.", fields_.size());
+    return DB_VALUE_TOO_LONG;
+}
+
+int CardRows::RefuseValue(const Field& field, std::string_view text) const {
+    if (!connection_) return DB_NOT_CONVERTED;
+    if (!field.card.IsRaw()) return connection_->RefuseValue(*field.column, text, DB_NOT_CONVERTED);
+    connection_->lastError = FormatTemplate("The bytes for column %s are no number.", field.column->name);
+    return DB_NOT_CONVERTED;
 }
 
 /// What a large value has so far goes to the database, if that takes it in pieces; reading the row goes on from here,
@@ -135,7 +145,7 @@ void CardRows::PassPiece(std::string& text) {
             const size_t rest = BeginOfCharacter(text);
             text.resize(text.size() - rest);
             at_ -= rest;
-            if (!openField_->FromCard(text)) largeFault_ = DB_NOT_CONVERTED;
+            if (!openField_->FromCard(text)) largeFault_ = RefuseValue(*openField_, text);
         }
         if (largeFault_ == 0) largeFault_ = open_->large->Add(text);
         text.clear();
@@ -183,7 +193,7 @@ int CardRows::ReadValue(const Field& field, Value& value, bool isLast, bool& has
     if (fault != 0) return fault;
     hasEnded = !isLast && !format_.isFixed && Sees(format_.terminator);
     if (IsGroup(column.kind)) return 0;
-    if (!field.FromCard(value.text)) return DB_NOT_CONVERTED;
+    if (!field.FromCard(value.text)) return RefuseValue(field, value.text);
     // Where the column refuses NULL, nothing is an empty text.
     value.isNull = value.text.empty() && (column.isNullable || column.kind > ValueKind::FixedText);
     return 0;
@@ -203,7 +213,8 @@ int CardRows::ReadRaw(const Field& field, Value& value) {
         ReadDelimited({}, digits);
         const auto [end, error] = std::from_chars(digits.data(), digits.data() + digits.size(), length);
         if (digits.empty()) length = 0;
-        if (!digits.empty() && (error != std::errc() || end != digits.data() + digits.size())) return DB_NOT_CONVERTED;
+        if (!digits.empty() && (error != std::errc() || end != digits.data() + digits.size()))
+            return RefuseValue(field, digits);
     } else if (Sees(format_.delimiter) || Sees(format_.terminator)) {
         length = 0;
     }
@@ -239,7 +250,7 @@ int CardRows::ReadGroup(const Field& field, Value& value) {
             continue;
         }
         goesOn = ReadDelimited(member.card, part.text, true);
-        if (!member.FromCard(part.text)) return DB_NOT_CONVERTED;
+        if (!member.FromCard(part.text)) return RefuseValue(member, part.text);
         part.isNull = part.text.empty();
     }
     if (!isList) value.parts.resize(field.members.size());

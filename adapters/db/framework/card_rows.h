@@ -35,6 +35,7 @@ class CardRows {
     bool Passes(std::string_view text);
     void Take(size_t count, std::string& out);
     int Read(Row& row);
+    int RefuseValue(const Field& field, std::string_view text) const;
     int Finish(Row& row);
     void PassPiece(std::string& text);
     /// 0 or why it cannot be; `hasEnded`: the row has no more values.

@@ -12,6 +12,7 @@
 
 #include "adapters/db/database_adapter.h"
 #include "adapters/db/framework/run_trace.h"
+#include "adapters/db/framework/stop_listener.h"
 
 namespace weft::db {
 
@@ -36,6 +37,7 @@ struct Column {
     Passing passing = Passing::In;
     bool isNullable = true;
     bool isOwn = false;                      ///< the database fills it: it is not loaded
+    bool isCounter = false;                  ///< one of these that takes a value all the same, if it gets one
     std::string madeBy;                      ///< SQL that new rows get in place of the card's value; mostly empty
     bool hasZone = false;                    ///< a zone may stand behind the time
     size_t width = 0;                        ///< characters of its values in rows of fixed columns
@@ -124,6 +126,10 @@ class Connection {
     virtual std::string Marker(size_t) const { return "?"; }
     /// How the statements that load rows name a table; some are run from another database.
     virtual std::string LoadedTable(const std::string& quotedName) const { return quotedName; }
+    /// What an INSERT says between its columns and its values when it gives counters their values.
+    virtual std::string GivesCounters() const { return {}; }
+    /// Run in the session before such statements, and before others again; empty: nothing is needed.
+    virtual std::string SwitchCounters(const std::string&, bool) const { return {}; }
     /// Whether an INSERT takes "(1, 'a'), (2, 'b')": then many rows go to the database in one step.
     virtual bool TakesRowLists() const { return false; }
     /// What the database puts around names; empty when it knows none.
@@ -140,8 +146,12 @@ class Connection {
     /// Null: changes in this kind of database start no maps.
     virtual TriggerDriver* Triggers() { return nullptr; }
 
+    /// Says that the column cannot have such a value. Answers `code`.
+    int RefuseValue(const Column& column, std::string_view text, int code);
+
     RunTrace trace;         ///< of the call under way
     std::string lastError;  ///< the database's own words
+    StopListener stops;
 };
 
 /// Each adapter library defines it for its kind of database.

@@ -50,6 +50,7 @@ int Transfer(QPIOBJ* adapter, DBCONN* handle, bool isQuery, Work&& work) {
         TraceRunDescription(adapter, connection.trace);
         handle->isInTransaction = true;
         int code = work(adapter, connection);
+        if (connection.stops.IsStopped()) code = DB_CANCELLED;  // the statement under way was cancelled
         const uint32_t commits = DB_COMMIT_CARD | (isQuery ? DB_COMMIT_STATEMENTS : 0);
         const bool isOwn =
             IntegerOf(adapter, QPI_ADAPT_SCOPE) == kCardScope || (SettingsOf(adapter)->dwFlags & commits) != 0;

@@ -12,17 +12,18 @@
 #include "adapters/db/framework/sql_names.h"
 #include "host/files.h"
 #include "host/process.h"
+#include "host/remarks.h"
 
 namespace weft::db {
 namespace {
 
-constexpr uint64_t kRowsBetweenReports = 256;
 constexpr size_t kRowsTogether = 64, kValuesTogether = 512;  ///< databases limit the markers of a statement
 constexpr size_t kBytesTogether = 1 << 20;
 
 struct PendingRow {
     Row row;
     std::string bytes;  ///< as the card has it, for a file of bad data
+    uint64_t number = 0;
 };
 
 /// What both kinds of loads share: the card, rows that are refused, commits on the way.
@@ -34,7 +35,7 @@ class Load {
           trace_(connection.trace),
           settings_(*SettingsOf(adapter)),
           block_(static_cast<const QueryBlock*>(settings_.lpBlock)),
-          format_(block_ ? RowFormat(*block_) : RowFormat()),
+          format_(block_ ? RowFormat(*block_, DateRulesOf(adapter)) : RowFormat()),
           commitAfter_(IntegerOf(adapter, DB_COMMIT_AFTER)) {
         qpiPropertyGetObject(adapter, QPI_ADAPT_INPUT_STREAM, 0, &stream_);
     }
@@ -66,27 +67,29 @@ class Load {
         std::vector<PendingRow> pending(rowsTogether_);
         size_t count = 0, bytes = 0;
         int fault = 0;
-        for (uint64_t seen = 1; rows.Next(pending[count].row, fault); ++seen) {
+        while (rows.Next(pending[count].row, fault)) {
+            ++seen_;
             PendingRow& next = pending[count];
             const bool isRead = fault == 0;
             for (size_t i = 0; i < fields_.size() && fault == 0; ++i) fault = Prepare(*fields_[i].column, next.row[i]);
             const bool isLarge =
                 std::ranges::any_of(next.row, [](const Value& value) { return value.large != nullptr; });
             if (Has(DB_KEEP_BAD_DATA)) next.bytes = rows.Bytes();
+            next.number = seen_;
             bytes += rows.Size();
             if (fault == 0) ++count;
             if (fault != 0 || count == pending.size() || isLarge || bytes > kBytesTogether) {
                 bytes = 0;
                 if (const int code = StoreSome({pending.data(), std::exchange(count, 0)})) return code;
             }
-            isOver_ |= !isRead && !keepsUnreadable_;
             if (fault != 0) {
                 if (isRead) TraceValues(next.row);
-                if (const int code = Refuse(fault, next.bytes)) return code;
+                if (const int code = Refuse(fault, next, isRead || keepsUnreadable_)) return code;
             }
-            if (seen % kRowsBetweenReports == 0 && !ReportStatus(adapter_, Progress())) return DB_CANCELLED;
+            if (connection_.stops.IsDue() && !connection_.stops.Tell(Progress())) return DB_CANCELLED;
         }
-        return StoreSome({pending.data(), count});
+        if (const int code = StoreSome({pending.data(), count})) return code;
+        return connection_.stops.Tell(Progress()) ? 0 : int(DB_CANCELLED);
     }
 
     /// Statements are what -CSTMT counts.
@@ -100,11 +103,14 @@ class Load {
         return code;
     }
 
-    int Finish(int code) const {
+    int Finish(int code) {
         if (rejected_ > 0) trace_.Line("%d rows were rejected.", rejected_);
         trace_.Line("Database load complete.");
-        ReportStatus(adapter_, "Database load complete.");
-        return code == 0 && rejected_ > 0 ? int(DB_ROWS_REJECTED) : code;
+        ReportStatus(adapter_, "Database load complete.");  // whoever wants to stop now comes too late
+        if (code != 0 || rejected_ == 0) return code;
+        connection_.lastError = FormatTemplate("%d of %d rows are in '%s', the others are loaded.", rejected_, seen_,
+                                               TextOf(adapter_, DB_BAD_DATA_FILE));
+        return DB_ROWS_REJECTED;
     }
 
     QPIOBJ* adapter_;
@@ -124,23 +130,28 @@ class Load {
     /// When one of many cannot be stored, each is tried alone.
     int StoreSome(std::span<PendingRow> rows) {
         if (rows.size() > 1 && rows.size() == rowsTogether_) {
-            if (StoreTogether(rows) == 0) return 0;
+            const int code = StoreTogether(rows);
+            if (code == 0 || connection_.stops.IsStopped()) return code;
             connection_.lastError.clear();
         }
         for (PendingRow& pending : rows) {
             const int fault = Store(pending.row);
             if (fault == 0) continue;
-            if (fault == DB_CANCELLED) return fault;
             TraceValues(pending.row);
-            if (const int code = Refuse(fault, pending.bytes)) return code;
+            if (const int code = Refuse(fault, pending)) return code;
         }
         return 0;
     }
 
     /// 0 when the row is in the file of bad data, and the load goes on.
-    int Refuse(int fault, std::string_view bytes) {
-        if (isOver_ || !Has(DB_KEEP_BAD_DATA) || !connection_.IsAlive()) return fault;
-        if (!KeepBadData(bytes)) return DB_BAD_DATA_NOT_WRITTEN;
+    int Refuse(int fault, const PendingRow& row, bool mayBeKept = true) {
+        if (isOver_ || connection_.stops.IsStopped()) return fault;
+        if (!mayBeKept || !Has(DB_KEEP_BAD_DATA) || !connection_.IsAlive()) {
+            connection_.lastError.insert(
+                0, FormatTemplate(connection_.lastError.empty() ? "Row %d" : "Row %d: ", row.number));
+            return fault;
+        }
+        if (!KeepBadData(row.bytes)) return DB_BAD_DATA_NOT_WRITTEN;
         ++rejected_;
         return 0;
     }
@@ -162,11 +173,7 @@ class Load {
         }
         const std::string zone = column.hasZone ? TakeZone(value.text) : std::string();
         std::optional<std::string> date = DateValue(value.text, column.kind);
-        if (!date) {
-            connection_.lastError = FormatTemplate("'%s' is no value for column %s.", value.text, column.name);
-            trace_.Error("%s", connection_.lastError);
-            return DB_BAD_DATE;
-        }
+        if (!date) return connection_.RefuseValue(column, value.text, DB_BAD_DATE);
         value.text = *date + zone;
         return 0;
     }
@@ -206,6 +213,7 @@ class Load {
     }
 
     File badData_;
+    uint64_t seen_ = 0;
     int rejected_ = 0;
     int commitAfter_, statements_ = 0;
 };
@@ -215,6 +223,11 @@ class Load {
 class TableLoad : public Load {
   public:
     using Load::Load;
+    ~TableLoad() override {
+        const std::string why = connection_.lastError;
+        if (connection_.IsAlive()) SwitchCounters(false);
+        connection_.lastError = why;
+    }
 
     int Run() {
         const std::string name = TextOf(adapter_, DB_TABLE);
@@ -239,6 +252,7 @@ class TableLoad : public Load {
             rowsTogether_ = std::clamp<size_t>(kValuesTogether / fields_.size(), 1, kRowsTogether);
         }
         const int code = StoreAll();
+        TellLostCounters();
         if (code < 0) trace_.Error("Failed after %d rows inserted.", inserted_);
         if (code == 0 && !Has(DB_NO_INSERT)) trace_.Line("%d rows inserted.", inserted_);
         if (code == 0 && updates_) trace_.Line("%d rows updated.", updated_);
@@ -297,8 +311,12 @@ class TableLoad : public Load {
                     : Has(DB_UPDATE)
                         ? "Update mode was set but no update keys were defined; update flag is being ignored."
                         : "Update mode is off.");
-        for (size_t i = 0; i < roles_.size() && !areSetsListed; ++i) {
-            if (roles_[i] == Role::None && !fields_[i].column->isOwn) roles_[i] = Role::Set;
+        for (size_t i = 0; i < roles_.size(); ++i) {
+            const Column& column = *fields_[i].column;
+            if (roles_[i] == Role::None && !column.isOwn && !areSetsListed) roles_[i] = Role::Set;
+            if (roles_[i] == Role::Key && column.isCounter) countedKeys_.push_back(i);
+            if (roles_[i] != Role::Key && column.isCounter) counters_.push_back({i});
+            given_.push_back(!column.isOwn);
         }
         return 0;
     }
@@ -331,28 +349,26 @@ class TableLoad : public Load {
             if (changed > 0) return 0;
         }
         if (Has(DB_NO_INSERT)) return 0;
-        if (!insert_.statement) {
-            if (const int code = BeginInsert(insert_, 1)) return code;
-        }
         int64_t rows = 0;
-        if (const int code = Run(insert_, row, rows)) {
+        if (const int code = Insert(row, rows)) {
             trace_.Error("Failed to insert a row (rc = %d).", code);
             return code;
         }
-        ++inserted_;
+        CountInserted(row);
         return CountStatement();
     }
 
     int StoreTogether(std::span<PendingRow> rows) override {
         if (!insertMany_.statement) {
-            if (const int code = BeginInsert(insertMany_, rows.size())) return code;
+            if (const int code = BeginInsert(insertMany_, given_, rows.size())) return code;
         }
         insertMany_.values.clear();
         for (const PendingRow& pending : rows) AddValues(insertMany_, pending.row);
         int64_t count = 0;
         const int code = insertMany_.statement->Run(insertMany_.columns, insertMany_.values, count);
-        if (code == 0) inserted_ += int64_t(rows.size());
-        return code;
+        if (code != 0) return code;
+        for (const PendingRow& pending : rows) CountInserted(pending.row);
+        return 0;
     }
 
     std::string Progress() const override {
@@ -380,11 +396,44 @@ class TableLoad : public Load {
         isOver_ |= code != 0;
         return code;
     }
-    int BeginInsert(LoadStatement& insert, size_t rows) {
+    /// `given`: the columns that get their values here, and not from the database.
+    int BeginInsert(LoadStatement& insert, const std::vector<bool>& given, size_t rows) {
         for (size_t i = 0; i < fields_.size(); ++i) {
-            if (!fields_[i].column->isOwn && fields_[i].column->madeBy.empty()) insert.places.push_back(i);
+            if (given[i] && fields_[i].column->madeBy.empty()) insert.places.push_back(i);
         }
-        return Begin(insert, InsertText(rows), "The insert statement to be executed is: %s", rows);
+        return Begin(insert, InsertText(given, rows), "The insert statement to be executed is: %s", rows);
+    }
+    void CountInserted(const Row& row) {
+        ++inserted_;
+        for (Counter& counter : counters_) {
+            const std::string& value = row[counter.field].text;
+            if (value.find_first_not_of('0') != value.npos) ++counter.lostValues;  // 0 is what maps give for nothing
+        }
+    }
+    void TellLostCounters() const {
+        for (const Counter& counter : counters_) {
+            if (counter.lostValues == 0) continue;
+            TellLoss(
+                FormatTemplate("%s makes the values of column %s by itself, and %d given ones were left out",
+                               TextOf(adapter_, DB_TABLE), fields_[counter.field].column->name, counter.lostValues),
+                "with -UPDATE, KEYS of the query file are kept");
+        }
+    }
+    int Insert(const Row& row, int64_t& rows) {
+        // A counter that rows are found by keeps its value: with another one no row would ever be found again.
+        for (const size_t key : countedKeys_) given_[key] = !row[key].isNull;
+        const auto isGiven = [&](size_t key) { return given_[key]; };
+        if (const int code = SwitchCounters(std::ranges::any_of(countedKeys_, isGiven))) return code;
+        LoadStatement& insert = inserts_[given_];
+        if (!insert.statement) {
+            if (const int code = BeginInsert(insert, given_, 1)) return code;
+        }
+        return Run(insert, row, rows);
+    }
+    int SwitchCounters(bool areGiven) {
+        if (std::exchange(givesCounter_, areGiven) == areGiven) return 0;
+        const std::string sql = connection_.SwitchCounters(table_, areGiven);
+        return sql.empty() ? 0 : connection_.NewStatement()->Query(sql, {});
     }
     static void AddValues(LoadStatement& load, const Row& row) {
         for (const size_t place : load.places) load.values.push_back(&row[place]);
@@ -403,21 +452,23 @@ class TableLoad : public Load {
         return SqlNamePart(name, needsQuote ? quote : Surround(), quote);
     }
 
-    std::string InsertText(size_t rows) const {
+    std::string InsertText(const std::vector<bool>& given, size_t rows) const {
         std::string names, lists;
         size_t markers = 0;
         for (size_t row = 0; row < rows; ++row) {
             std::string values;
             for (size_t i = 0; i < fields_.size(); ++i) {
                 const Column& column = *fields_[i].column;
-                if (column.isOwn) continue;
+                if (!given[i]) continue;
                 if (row == 0) names += (names.empty() ? "" : ",") + Quoted(i);
                 values += values.empty() ? "(" : ",";
                 values += column.madeBy.empty() ? connection_.Marker(markers++) : column.madeBy;
             }
             lists += (row == 0 ? "" : "),") + values;
         }
-        return names.empty() ? "" : "INSERT INTO " + table_ + " (" + names + ") VALUES " + lists + ")";
+        if (names.empty()) return "";
+        return "INSERT INTO " + table_ + " (" + names + ")" + (givesCounter_ ? connection_.GivesCounters() : "") +
+               " VALUES " + lists + ")";
     }
 
     /// A key without a value needs a statement of its own, as nothing equals NULL.
@@ -463,7 +514,16 @@ class TableLoad : public Load {
     std::vector<Column> described_;
     std::vector<Role> roles_;
     bool updates_ = false;
-    LoadStatement insert_, insertMany_;
+    std::vector<bool> given_;  ///< the columns whose values new rows get from the card
+    std::vector<size_t> countedKeys_;
+    struct Counter {
+        size_t field;
+        int64_t lostValues = 0;
+    };
+    std::vector<Counter> counters_;  ///< that are no keys
+    bool givesCounter_ = false;
+    std::map<std::vector<bool>, LoadStatement> inserts_;
+    LoadStatement insertMany_;
     std::vector<bool> nulls_, lastNulls_;  ///< the keys without a value
     std::map<std::vector<bool>, LoadStatement> updateStatements_;
     int64_t inserted_ = 0, updated_ = 0;

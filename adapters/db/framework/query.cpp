@@ -11,8 +11,6 @@ namespace {
 
 enum Context : int { kInputCard = 14, kEventCard = 15, kLookup = 19, kQuery = 20 };
 
-constexpr int64_t kRowsBetweenReports = 256;
-
 /// Whitespace at both ends is of no use to any database.
 std::string_view Trimmed(std::string_view text) {
     constexpr std::string_view kBlanks = " \t\r\n";
@@ -29,24 +27,27 @@ class OpenQuery {
         isLookup_ = context == kLookup;
         isQuery_ = context == kQuery;
         const auto* block = static_cast<const QueryBlock*>(SettingsOf(adapter)->lpBlock);
-        if (block && isCard_) format_ = RowFormat(*block);
+        if (block && isCard_) format_ = RowFormat(*block, DateRulesOf(adapter));
     }
 
     int Start(QPIOBJ* adapter) {
         const std::string text = TextOf(adapter, DB_STATEMENT);
         const std::string_view sql = Trimmed(text);
         const RunTrace& trace = connection_.trace;
-        ReportStatus(adapter, "Executing SQL statement...");
         trace.Line("Starting a database unload...");
         trace.Line("Query      : %s", sql);
         statement_ = connection_.NewStatement();
         statement_->SetRowsAtOnce(size_t(std::max(IntegerOf(adapter, DB_ROW_COUNT), isCard_ ? 1 : 0)));
         constexpr std::string_view kCall = "CALL";
-        if (sql.size() > kCall.size() && EqualFolded(sql.substr(0, kCall.size()), kCall)) return StartCall(sql);
+        isCall_ = sql.size() > kCall.size() && EqualFolded(sql.substr(0, kCall.size()), kCall);
+        if (!connection_.stops.Tell(isCall_ ? "Calling stored procedure..." : "Executing SQL statement..."))
+            return DB_CANCELLED;
+        if (isCall_) return StartCall(sql);
 
         const std::optional<BoundText> bound = TakeBinds(sql);
         if (!bound) return DB_BAD_CALL;
-        if (const int code = statement_->Query(bound->sql, bound->values)) return code;
+        // Some clients put more behind the text: a comment at its end must not take that in.
+        if (const int code = statement_->Query(bound->sql + "\n", bound->values)) return code;
         trace.Line("Statement execution succeeded.");
         if (const int code = statement_->Describe(columns_)) return code;
         return MatchColumns();
@@ -61,18 +62,21 @@ class OpenQuery {
         for (rows = 0; code == 0 && (most == 0 || rows < most);) {
             if (const int failure = WriteRow(writer)) return failure;
             ++rows;
-            if (rows % kRowsBetweenReports == 0 && !ReportStatus(adapter, FormatTemplate("Read %d rows.", rows)))
-                return DB_CANCELLED;
+            if (connection_.stops.IsDue() && !connection_.stops.Tell(Progress(rows))) return DB_CANCELLED;
             code = Fetch();
         }
         if (isLookup_ && rows > 0) writer.TakeBackEnd();
         const int written = writer.Finish();
         if (isLookup_ || isQuery_) TraceAnswer(stream);
-        if (!ReportStatus(adapter, FormatTemplate("Read %d rows.", rows))) return DB_CANCELLED;
+        if (!connection_.stops.Tell(Progress(rows))) return DB_CANCELLED;
         return written != 0 ? written : code;
     }
 
   private:
+    std::string Progress(int64_t rows) const {
+        return FormatTemplate(isCall_ ? "Called %d time%s." : "Read %d row%s.", rows, rows == 1 ? "" : "s");
+    }
+
     void TraceAnswer(QPIOBJ* stream) const {
         constexpr int kShown = 256;
         int size = 0, count = 0;
@@ -103,7 +107,6 @@ class OpenQuery {
             columns_.push_back(plan.parameters[i].column);
             row_.push_back(values[i]);
         }
-        isCall_ = true;
         hasRow_ = !columns_.empty();
         return MatchColumns();
     }

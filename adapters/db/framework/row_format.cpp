@@ -1,6 +1,8 @@
 #include "adapters/db/framework/row_format.h"
 
 #include <unicode/ucnv.h>
+#include <unicode/ucnv_err.h>
+#include <unicode/unistr.h>
 
 #include <algorithm>
 #include <bit>
@@ -11,6 +13,7 @@
 #include "adapters/db/framework/host_numbers.h"
 #include "host/blocks.h"
 #include "host/process.h"
+#include "host/remarks.h"
 #include "host/texts.h"
 
 namespace weft::db {
@@ -34,15 +37,22 @@ class PlainText : public TextConverter {
     void FromCard(std::string& text) override {
         if (!IsUtf8(text)) text = ToUtf8(ToUtf16(text));
     }
-    void ToCard(std::string&) override {}
+    char32_t ToCard(std::string&) override { return 0; }
 };
 
 class OtherCharset : public TextConverter {
   public:
-    explicit OtherCharset(const std::string& name) : card_(Open(name)), utf8_(Open("UTF-8")) {}
+    explicit OtherCharset(const std::string& name) : card_(Open(name)), utf8_(Open("UTF-8")) {
+        UErrorCode status = U_ZERO_ERROR;
+        if (card_) ucnv_setFromUCallBack(card_.get(), Substitute, &lost_, nullptr, nullptr, &status);
+    }
 
     void FromCard(std::string& text) override { Convert(*utf8_, *card_, text); }
-    void ToCard(std::string& text) override { Convert(*card_, *utf8_, text); }
+    char32_t ToCard(std::string& text) override {
+        lost_ = 0;
+        Convert(*card_, *utf8_, text);
+        return lost_;
+    }
     bool IsOpen() const { return card_ && utf8_; }
 
   private:
@@ -51,6 +61,12 @@ class OtherCharset : public TextConverter {
     static Converter Open(const std::string& name) {
         UErrorCode status = U_ZERO_ERROR;
         return {ucnv_open(name.c_str(), &status), ucnv_close};
+    }
+    static void Substitute(const void* lost, UConverterFromUnicodeArgs* arguments, const UChar* units, int32_t length,
+                           UChar32 character, UConverterCallbackReason reason, UErrorCode* status) {
+        char32_t& first = *static_cast<char32_t*>(const_cast<void*>(lost));
+        if (reason == UCNV_UNASSIGNED && first == 0) first = char32_t(character);
+        UCNV_FROM_U_CALLBACK_SUBSTITUTE(nullptr, arguments, units, length, character, reason, status);
     }
     static void Convert(UConverter& to, UConverter& from, std::string& text) {
         constexpr size_t kLongestCharacter = 8, kShifts = 4;
@@ -65,6 +81,7 @@ class OtherCharset : public TextConverter {
     }
 
     Converter card_, utf8_;
+    char32_t lost_ = 0;
 };
 
 bool IsPlainCharset(CharsetCode charset) {
@@ -169,8 +186,13 @@ Field MakeField(const Column& column, const CardColumn*& item, CharsetCode chars
     field.width = field.card.size != 0 ? field.card.size : column.width;
     field.hasLength = field.card.IsRaw() && (column.kind == ValueKind::Binary || column.kind == ValueKind::Float);
     if (!field.card.IsRaw()) field.converter = ConverterFor(field.card.charset);
+    const bool isNumber =
+        column.kind == ValueKind::Whole || column.kind == ValueKind::Decimal || column.kind == ValueKind::Float;
+    const bool isDateItem = field.card.form == CardColumn::Form::Text;
+    field.isSpelled = field.card.spelling && (isDateItem ? IsDate(column.kind) : isNumber);
     const bool isFitted = IsDate(column.kind) && field.card.size != 0;
-    field.isPlain = field.card.form <= CardColumn::Form::Number && IsPlainCharset(field.card.charset) && !isFitted;
+    field.isPlain = field.card.form <= CardColumn::Form::Number && IsPlainCharset(field.card.charset) && !isFitted &&
+                    !field.isSpelled;
     for (int byte = 0; byte < 256; ++byte) field.card.hasPairs |= IsLeadByte(uint8_t(byte), field.card.charset);
     return field;
 }
@@ -183,13 +205,25 @@ std::string_view BytesBehind(const QueryBlock& block, const char (&at)[6], size_
     return {reinterpret_cast<const char*>(&block) + start, length};
 }
 
-RowFormat::RowFormat(const QueryBlock& block) : isFixed(block.cForm == 'F'), release(block.cRelease) {
+namespace {
+
+std::string_view BehindColumns(const QueryBlock& block, std::string_view entries) {
+    if (entries.empty()) return {};
+    const char* end = reinterpret_cast<const char*>(&block) + BlockSize(&block);
+    return {entries.data() + entries.size(), end};
+}
+
+}  // namespace
+
+RowFormat::RowFormat(const QueryBlock& block, const DateRules& dates)
+    : isFixed(block.cForm == 'F'), release(block.cRelease) {
     RowLayout layout;
     std::memcpy(&layout, block.Layout, sizeof layout);
     delimiter = Bytes(layout.Delimiter, NumberIn(layout.nDelimiter));
     terminator = Bytes(layout.Terminator, NumberIn(layout.nTerminator));
     const std::string_view entries =
         BytesBehind(block, block.nColumnsAt, NumberIn(block.nColumns) * sizeof(ColumnEntry));
+    std::string_view patterns = BehindColumns(block, entries);
     for (size_t at = 0; at < entries.size(); at += sizeof(ColumnEntry)) {
         const auto& entry = *reinterpret_cast<const ColumnEntry*>(entries.data() + at);
         constexpr size_t kJapanese = 1;
@@ -204,6 +238,12 @@ RowFormat::RowFormat(const QueryBlock& block) : isFixed(block.cForm == 'F'), rel
         column.charset = CharsetCode(NumberIn(entry.nCharset));
         if (column.charset == kCharsetNative && NumberIn(entry.nLanguage) == kJapanese)
             column.charset = kCharsetShiftJis;
+        const std::string pattern(patterns.substr(0, patterns.find('\0')));
+        patterns.remove_prefix(std::min(patterns.size(), pattern.size() + 1));
+        if (!pattern.empty()) {
+            column.spelling =
+                column.form == CardColumn::Form::Number ? SpellingOfNumbers(pattern) : SpellingOfDates(pattern, dates);
+        }
         columns.push_back(std::move(column));
     }
 }
@@ -243,6 +283,7 @@ bool Field::FromCard(std::string& value) const {
     using Form = CardColumn::Form;
     if (card.form == Form::Bytes || value.empty()) return true;
     if (converter) converter->FromCard(value);
+    if (isSpelled) return card.spelling->FromCard(value);
     if (card.form == Form::Integer || card.form == Form::Float) value = DigitsOf(value, card);
     if (card.form != Form::Packed && card.form != Form::Zoned) return true;
     const auto digits = (card.form == Form::Packed ? PackedToDigits : ZonedToDigits)(value, card.places);
@@ -252,14 +293,22 @@ bool Field::FromCard(std::string& value) const {
 
 void Field::ToCard(std::string& value) const {
     using Form = CardColumn::Form;
-    if (IsDate(column->kind) && !card.IsRaw()) FitDate(value, card.size);
+    if (isSpelled) {
+        card.spelling->ToCard(value);
+    } else if (IsDate(column->kind) && !card.IsRaw()) {
+        FitDate(value, card.size);
+    }
     if (card.form == Form::Integer || card.form == Form::Float) value = RawNumberOf(value, card, width);
     if (card.form == Form::Packed || card.form == Form::Zoned) {
         // As everywhere in the system, what does not fit is seen in the data.
         value = (card.form == Form::Packed ? DigitsToPacked : DigitsToZoned)(value, card.places, card.size)
                     .value_or(std::string(std::max<size_t>(card.size, 1), '#'));
     }
-    if (converter) converter->ToCard(value);
+    if (const char32_t lost = converter ? converter->ToCard(value) : 0) {
+        std::string character;
+        icu::UnicodeString(UChar32(lost)).toUTF8String(character);
+        TellLoss("Column " + column->name + " lost " + character + ", which " + CharsetName(card.charset) + " lacks");
+    }
 }
 
 bool IsLeadByte(uint8_t byte, CharsetCode charset) {

@@ -8,6 +8,7 @@
 #include <vector>
 
 #include "adapters/db/framework/driver.h"
+#include "adapters/db/framework/item_spelling.h"
 #include "formats/charsets.h"
 #include "formats/query_blocks.h"
 
@@ -18,7 +19,8 @@ class TextConverter {
   public:
     virtual ~TextConverter() = default;
     virtual void FromCard(std::string& text) = 0;
-    virtual void ToCard(std::string& text) = 0;
+    /// Answers the first character that the card's set lacks, and has a substitute now; 0: it has all.
+    virtual char32_t ToCard(std::string& text) = 0;
 };
 
 /// How the card has one column.
@@ -32,6 +34,7 @@ struct CardColumn {
     CharsetCode charset = 0;
     bool hasPairs = false;  ///< two bytes may make a character, see IsLeadByte
     std::string name;
+    std::shared_ptr<const ItemSpelling> spelling;  ///< of numbers and dates; null: as databases write them
 
     /// Any byte may be in it.
     bool IsRaw() const { return form >= Form::Integer; }
@@ -44,6 +47,7 @@ struct Field {
     bool hasLength = false;                    ///< in delimited rows its length stands in front of it
     size_t width = 0;                          ///< bytes, in fixed rows and of raw values without a length
     std::shared_ptr<TextConverter> converter;  ///< null for bytes
+    bool isSpelled = false;                    ///< the column holds what the item has its own way for
     bool isPlain = false;                      ///< the card has a value as the database hands it out
     std::vector<Field> members;                ///< as those of the column
 
@@ -63,7 +67,7 @@ struct RowFormat {
     std::vector<CardColumn> columns;  ///< the items of a row; none: each as the database has it
 
     RowFormat() = default;
-    explicit RowFormat(const QueryBlock& block);
+    RowFormat(const QueryBlock& block, const DateRules& dates);
 
     /// 0, DB_COLUMNS_CHANGED when the card has fewer items than these columns need, or DB_NO_PRESENTATION for an item
     /// in a form that databases do not exchange.

@@ -30,13 +30,15 @@ int Call(QPIOBJ* adapter, Connection& connection, Work&& work) {
     if (!settings) return DB_NO_SETTINGS;
     connection.trace = RunTrace(*settings);
     connection.lastError.clear();
+    const StopListener::Work attention(connection.stops, adapter);
     int code;
     try {
         code = work();
     } catch (const std::bad_alloc&) {
         code = DB_NO_MEMORY;
     }
-    if (code < 0) qpiObjectSetError(adapter, code, FailureText(code, connection.lastError).c_str());
+    if (code < 0 || code == DB_ROWS_REJECTED)
+        qpiObjectSetError(adapter, code, FailureText(code, connection.lastError).c_str());
     connection.trace = {};
     return code;
 }

@@ -18,6 +18,11 @@ std::string SqlNamePart(std::string_view part, std::string_view surround, std::s
 /// A text as SQL has it: 'it''s'.
 std::string QuotedText(std::string_view text);
 
+/// Lets a session of an SQL Server or a Sybase give values to the counter of one table, and to no other one.
+inline std::string SwitchIdentities(const std::string& quotedTable, bool areGiven) {
+    return "SET IDENTITY_INSERT " + quotedTable + (areGiven ? " ON" : " OFF");
+}
+
 /// Whether a statement names a table, as a whole name outside of texts.
 bool NamesTable(std::string_view sql, std::string_view table);
 

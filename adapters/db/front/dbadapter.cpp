@@ -123,9 +123,7 @@ class DatabaseAdapter : public CQpiAdapter {
     }
     void Put(CQpiConnection& connection) override {
         const bool isProcedure = !TextOf(this, DB_PROCEDURE).empty();
-        const int code = (isProcedure ? database_->loadProcedure : database_->load)(this, BeginWork(connection));
-        if (code == DB_ROWS_REJECTED) qpiPropertySetInteger(this, QPI_ADAPT_PROVIDER_CODE, 0, code);
-        CheckedIn(connection, code);
+        CheckedIn(connection, (isProcedure ? database_->loadProcedure : database_->load)(this, BeginWork(connection)));
     }
 
     void BeginTransaction(CQpiConnection&) override {}  // the first statement begins it

@@ -32,7 +32,7 @@ int ProviderStatement::Run(std::span<const Column* const> columns, std::span<con
         if (!hasOwnForm(columns[i])) continue;
         const size_t size = values[i]->text.size();
         if (IsIdentifier(*columns[i]) && !forms[i].isNull && size != kIdentifierBytes && size != kIdentifierText)
-            return RefuseValue(*columns[i], values[i]->text, DB_NOT_CONVERTED);
+            return connection_.RefuseValue(*columns[i], values[i]->text, DB_NOT_CONVERTED);
         if (!forms[i].isNull) forms[i].text = DatabaseForm(*columns[i], values[i]->text);
         if (IsIdentifier(*columns[i])) types[i] = &kText;
     }

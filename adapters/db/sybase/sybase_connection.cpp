@@ -291,7 +291,8 @@ int SybaseConnection::DescribeObject(const std::string& name, bool isProcedure, 
         column.name = row[kName].text;
         SetSybaseType(column, type, number(kLength), number(kPrecision), number(kScale), row[kTypeName].text);
         column.isNullable = isProcedure || (number(kStatus) & kNullable) != 0;
-        column.isOwn |= !isProcedure && (number(kStatus) & kIdentity) != 0;
+        column.isCounter = !isProcedure && (number(kStatus) & kIdentity) != 0;
+        column.isOwn |= column.isCounter;
         if (isProcedure && (number(kPassing) & kOutput) != 0) column.passing = Passing::InOut;
         columns.push_back(std::move(column));
     }

@@ -7,6 +7,7 @@
 #include <memory>
 
 #include "adapters/db/framework/driver.h"
+#include "adapters/db/framework/sql_names.h"
 #include "adapters/db/sybase/sybase_client.h"
 
 namespace weft::db {
@@ -38,6 +39,9 @@ class SybaseConnection : public Connection {
     std::string CallText(const std::string& name, size_t, bool) override { return name; }
     std::string Marker(size_t place) const override { return "@p" + std::to_string(place); }
     std::string LoadedTable(const std::string& quotedName) const override;
+    std::string SwitchCounters(const std::string& table, bool areGiven) const override {
+        return SwitchIdentities(table, areGiven);
+    }
     std::string Quote() const override { return "["; }
     int ListTables(const TableFilter& filter, std::vector<std::string>& names) override;
     int ListProcedures(const TableFilter& filter, std::vector<std::string>& names) override;

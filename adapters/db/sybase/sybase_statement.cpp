@@ -140,6 +140,7 @@ int SybaseStatement::Describe(std::vector<Column>& columns) {
         SetSybaseType(column, isKnown ? item.userType : UserTypeOfWire(item.type, item.longest), item.longest,
                       item.precision, item.scale, "");
         column.isNullable = item.isNullable;
+        column.isCounter = item.isIdentity;
         column.isOwn = item.isIdentity || item.isTimestamp;
         connection_.trace.Line("  Column %d (%s) is %s,%s%s.", columns.size() + 1, column.name, TypeDescription(column),
                                item.isNullable ? " NULLable" : " NOT NULL",

@@ -28,8 +28,8 @@ void CopyGroupProperties(Tree& tree, uint16_t type, const Tree& modelTree, uint1
 
 }  // namespace
 
-uint16_t CreateType(Tree& tree, std::string_view name, const Destination& place, Flags<Format> format, const Tree& modelTree,
-                    uint16_t model) {
+uint16_t CreateType(Tree& tree, std::string_view name, const Destination& place, Flags<Format> format,
+                    const Tree& modelTree, uint16_t model) {
     const uint16_t type = tree.types.Take();
     tree.types[type].marks.Set(TypeMark::InUse);
     if (!LinkNewType(tree, type, name, place)) {

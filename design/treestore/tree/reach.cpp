@@ -1,6 +1,7 @@
 #include "design/treestore/tree/reach.h"
 
 #include <algorithm>
+#include <span>
 
 #include "design/treestore/tree/component_paths.h"
 #include "host/texts.h"
@@ -57,48 +58,89 @@ class InsideSearch {
     bool isLost_ = false;  ///< met a component that is no type (yet): nothing can be said
 };
 
-/// Counts the ways to a type and keeps the first one.
+/// Looks for ways from a context to a type. A way enters no type twice, but two ways may lead through the same types.
 class RouteSearch {
   public:
-    RouteSearch(const Tree& tree, uint16_t target, size_t& count, Route& first)
-        : tree_(tree), target_(target), count_(count), first_(first), visited_(tree.types.Size()) {}
+    RouteSearch(const Tree& tree, uint16_t context, uint16_t target)
+        : tree_(tree), context_(context), target_(target), first_(Find(context, {}, std::nullopt)) {}
 
-    void Enter(uint16_t type) {
-        if (count_ > 1 || !tree_.Type(type) || visited_[type] || way_.size() > kMaxLevels) return;
-        visited_[type] = true;
-        const bool isPartitioned = tree_.types[type].IsPartitioned();
-        std::vector<uint16_t> inside;
-        if (isPartitioned) {
-            inside = tree_.ChildrenOf(type);
-            for (uint16_t partition : inside) {
-                if (partition == target_) Found(partition, true);
-            }
-            way_.push_back(type);
-        } else {
-            way_.push_back(type);
-            const std::vector<uint16_t> components = tree_.ComponentsOf(type);
-            for (size_t i = 0; i < components.size(); ++i) {
-                const ComponentRecord& component = tree_.components[components[i]];
-                if (component.IsText()) continue;
-                if (component.type == target_) Found(static_cast<uint16_t>(i), false);
-                inside.push_back(component.type);
-            }
+    bool HasRoute() const { return !first_.empty() && first_.size() <= kMaxLevels; }
+
+    Route First() const {
+        Route route{target_, {context_}, first_.back().position, first_.back().isPartition};
+        for (const Step& step : std::span(first_).first(first_.size() - 1)) route.types.push_back(step.type);
+        if (route.isPartition) {
+            route.types.pop_back();
+            route.last = target_;
         }
-        for (uint16_t next : inside) Enter(next);
-        way_.pop_back();
+        return route;
+    }
+
+    /// Any other way leaves the first one somewhere and never comes back to what both have entered until then.
+    bool HasOther() const {
+        std::vector<uint16_t> entered;
+        uint16_t type = context_;
+        for (const Step& taken : first_) {
+            if (!Find(type, entered, taken.position).empty()) return true;
+            entered.push_back(type);
+            type = taken.type;
+        }
+        const bool isInItself = target_ != context_ && !Find(target_, entered, std::nullopt).empty();
+        return isInItself;
     }
 
   private:
-    void Found(uint16_t last, bool isPartition) {
-        if (++count_ == 1) first_ = {target_, way_, last, isPartition};
+    struct Step {
+        uint16_t type = 0;
+        uint16_t position = 0;  ///< of the component or partition
+        bool isPartition = false;
+    };
+    struct Visit {
+        Step step;
+        size_t before = 0;  ///< the visit that led here
+    };
+
+    /// The shortest way to the target that begins with another step than `without` and keeps out of `closed`; or none.
+    std::vector<Step> Find(uint16_t from, const std::vector<uint16_t>& closed, std::optional<uint16_t> without) const {
+        std::vector<bool> isClosed(tree_.types.Size());
+        for (uint16_t type : closed) isClosed[type] = true;
+        isClosed[from] = true;
+        std::vector<Visit> visits{{{from}}};
+        for (size_t at = 0; at < visits.size(); ++at) {
+            for (const Step& step : StepsFrom(visits[at].step.type)) {
+                if (at == 0 && step.position == without) continue;
+                if (step.type == target_) return WayTo(visits, {step, at});
+                if (isClosed[step.type]) continue;
+                isClosed[step.type] = true;
+                visits.push_back({step, at});
+            }
+        }
+        return {};
+    }
+
+    static std::vector<Step> WayTo(const std::vector<Visit>& visits, const Visit& last) {
+        std::vector<Step> way{last.step};
+        for (size_t at = last.before; at != 0; at = visits[at].before) way.push_back(visits[at].step);
+        std::ranges::reverse(way);
+        return way;
+    }
+
+    std::vector<Step> StepsFrom(uint16_t type) const {
+        const bool isPartitioned = tree_.types[type].IsPartitioned();
+        std::vector<Step> steps;
+        uint16_t position = 0;
+        for (uint16_t number : isPartitioned ? tree_.ChildrenOf(type) : tree_.ComponentsOf(type)) {
+            const bool isText = !isPartitioned && tree_.components[number].IsText();
+            const uint16_t inside = isPartitioned ? number : tree_.components[number].type;
+            if (!isText && tree_.Type(inside)) steps.push_back({inside, position, isPartitioned});
+            ++position;
+        }
+        return steps;
     }
 
     const Tree& tree_;
-    uint16_t target_;
-    size_t& count_;
-    Route& first_;
-    std::vector<bool> visited_;
-    std::vector<uint16_t> way_;
+    uint16_t context_, target_;
+    std::vector<Step> first_;
 };
 
 }  // namespace
@@ -115,12 +157,14 @@ std::optional<uint16_t> FindInside(const Tree& tree, uint16_t context, std::stri
 std::optional<Route> FindOnlyRoute(const Tree& tree, uint16_t context, std::string_view name) {
     const std::optional<NameIds> names = ParseName(tree, name);
     if (!names || HasAny(*names)) return std::nullopt;
-    Route route;
-    size_t count = 0;
+    std::optional<Route> only;
     for (const NameMatch& match : FindMatches(tree, *names)) {
-        RouteSearch(tree, match.type, count, route).Enter(context);
+        const RouteSearch search(tree, context, match.type);
+        if (!search.HasRoute()) continue;
+        if (only || search.HasOther()) return std::nullopt;
+        only = search.First();
     }
-    return count == 1 ? std::optional(std::move(route)) : std::nullopt;
+    return only;
 }
 
 }  // namespace weft::treestore

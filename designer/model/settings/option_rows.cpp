@@ -50,7 +50,7 @@ constexpr NamedValue kSwitch[] = {{1, T("On")}, {0, T("Off")}};
 constexpr NamedValue kEndKeys[] = {{0, T("Enter or Tab")}, {1, T("Enter")}, {2, T("Tab")}};
 constexpr NamedValue kAutoClose[] = {{0, T("Never")}, {1, T("Always")}, {2, T("After success")}};
 constexpr NamedValue kSeparators[] = {{0, T("Tabs")}, {1, T("Commas")}};
-constexpr NamedValue kNewMaps[] = {{0, T("Engine")}, {1, T("Appliance")}};
+constexpr NamedValue kRuntimes[] = {{0, T("Engine")}, {1, T("Appliance")}};
 
 constexpr Row Page(const char* path, const char* label) {
     return {.path = path, .label = label, .help = nullptr};
@@ -349,7 +349,7 @@ constexpr Row kAppliance[] = {
                                      .label = T("New maps run on"),
                                      .help = T("The runtime that a new map gets."),
                                      .editor = SettingEditor::Choice,
-                                     .choices = kNewMaps}),
+                                     .choices = kRuntimes}),
     Switch<&O::keepsRequest>("appliance/keepRequest", T("Keep the request"),
                              T("What is sent to the appliance stays in a file beside the map.")),
     Switch<&O::keepsResponse>("appliance/keepResponse", T("Keep the response"),
@@ -358,6 +358,8 @@ constexpr Row kAppliance[] = {
 };
 
 #undef T
+
+const QString kNewMaps = "newMaps/";  ///< in the settings file
 
 using Rows = std::span<const Row>;
 const Rows kTable[] = {kGeneral,    kInputs,   kOutputs, kRules,    kNavigator, kQuestions, kResults, kAllResults,
@@ -381,23 +383,34 @@ Rows WholeTable() {
 }  // namespace
 
 QList<SettingRow> OptionRows(DesignerOptions& options) {
-    return RowsOf<DesignerOptions>(WholeTable(), options);
+    QList<SettingRow> rows = RowsOf<DesignerOptions>(WholeTable(), options);
+    for (SettingRow& page : rows)
+        if (page.key == "runs")
+            page.children.append({.key = "newMaps",
+                                  .label = table::Translated(QT_TRANSLATE_NOOP("Setting", "Settings of new maps")),
+                                  .children = MapSettingRows(options.newMaps)});
+    return rows;
 }
 
 SettingTexts WriteOptions(const DesignerOptions& options) {
-    return WriteTexts<DesignerOptions>(WholeTable(), options);
+    SettingTexts texts = WriteTexts<DesignerOptions>(WholeTable(), options);
+    for (const auto& [path, text] : WriteMapSettings(options.newMaps)) texts.append({kNewMaps + path, text});
+    return texts;
 }
 
 DesignerOptions ReadOptions(const SettingTexts& texts) {
     DesignerOptions options;
     ReadTexts<DesignerOptions>(WholeTable(), texts, options);
+    SettingTexts ofMaps;
+    for (const auto& [path, text] : texts)
+        if (path.startsWith(kNewMaps)) ofMaps.append({path.mid(kNewMaps.size()), text});
+    ReadMapSettings(ofMaps, options.newMaps);
     return options;
 }
 
 QStringList OptionPaths() {
     QStringList paths;
-    for (const Row& row : Table())
-        if (row.get) paths.append(row.path);
+    for (const auto& [path, text] : WriteOptions({})) paths.append(path);
     return paths;
 }
 

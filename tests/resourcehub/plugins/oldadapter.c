@@ -31,6 +31,11 @@ WEFT_EXPORT int32_t OldQueryReuse(EXITPARAM* call) {
     return 0;
 }
 
+WEFT_EXPORT int32_t RMgr_Test(EXITPARAM* call) {
+    Log("Test");
+    return Answer(call, 0, "OK");
+}
+
 WEFT_EXPORT int32_t OldConnect(EXITPARAM* call) {
     const Instance* instance = call->lpAdaptParms;
     const char* change = call->lpMapHandle ? "Disconnect within a map" : "Disconnect";

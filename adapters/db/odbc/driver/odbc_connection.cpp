@@ -1,9 +1,9 @@
 #include "adapters/db/odbc/driver/odbc_connection.h"
 
 #include <algorithm>
-#include <thread>
 
 #include "adapters/db/framework/properties.h"
+#include "adapters/db/framework/sql_names.h"
 #include "adapters/db/odbc/driver/odbc_statement.h"
 #include "adapters/db/odbc/driver/sql_types.h"
 #include "adapters/db/odbc/handles/calls.h"
@@ -76,7 +76,7 @@ int OdbcConnection::Connect(QPIOBJ* adapter) {
             return code;
         }
         trace.Line("Retrying the connect in %d seconds...", interval_.count());
-        std::this_thread::sleep_for(interval_);
+        if (!stops.Pause(interval_)) return code;
     }
     trace.Line("Connection to datasource %s has been established.", TextOf(adapter, DB_SOURCE));
     if (build_.afterConnect) {
@@ -150,8 +150,21 @@ std::unique_ptr<Statement> OdbcConnection::NewStatement() {
 
 int OdbcConnection::DescribeTable(const std::string& quotedName, std::vector<Column>& columns) {
     const auto statement = NewStatement();
-    if (const int code = statement->Prepare("SELECT * FROM " + quotedName + " WHERE 0 = 1")) return code;
-    return statement->Describe(columns);
+    const std::string sql = "SELECT * FROM " + quotedName + " WHERE 0 = 1";
+    // PostgreSQL's client can be interrupted while it executes, and not while it asks for columns.
+    const int code = product_ == "PostgreSQL" ? statement->Query(sql, {}) : statement->Prepare(sql);
+    return code != 0 ? code : statement->Describe(columns);
+}
+
+std::string OdbcConnection::GivesCounters() const {
+    constexpr int kFirstWithIdentities = 10;
+    const bool mayRefuse =
+        product_ == "PostgreSQL" && atoi(session_->Info(SQL_DBMS_VER).c_str()) >= kFirstWithIdentities;
+    return mayRefuse ? " OVERRIDING SYSTEM VALUE" : "";
+}
+
+std::string OdbcConnection::SwitchCounters(const std::string& table, bool areGiven) const {
+    return product_ == "Microsoft SQL Server" ? SwitchIdentities(table, areGiven) : std::string();
 }
 
 bool OdbcConnection::TakesRowLists() const {

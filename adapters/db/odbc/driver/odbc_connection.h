@@ -24,6 +24,8 @@ class OdbcConnection : public Connection {
     int DescribeTable(const std::string& quotedName, std::vector<Column>& columns) override;
     int DescribeProcedure(const std::string& name, std::vector<Column>& parameters) override;
     std::string CallText(const std::string& name, size_t markers, bool returnsValue) override;
+    std::string GivesCounters() const override;
+    std::string SwitchCounters(const std::string& table, bool areGiven) const override;
     bool TakesRowLists() const override;
     std::string Quote() const override { return quote_; }
     bool ChangesLetters(std::string_view name) const override;

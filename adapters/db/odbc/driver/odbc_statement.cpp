@@ -4,7 +4,6 @@
 #include <charconv>
 #include <cstring>
 #include <limits>
-#include <thread>
 
 #include "adapters/db/framework/sql_names.h"
 #include "adapters/db/odbc/driver/code_page.h"
@@ -73,6 +72,7 @@ int QueryStatement::Prepare(const std::string& sql) {
     session_->MakeFree();
     isKnown_ = false;
     prepared_ = sql;
+    const StopListener::Wait wait = Wait();
     return statement_.Prepare(sql) ? 0 : connection_.Report(statement_.Why("SQLPrepare"), DB_PREPARE_FAILED);
 }
 
@@ -82,23 +82,16 @@ int QueryStatement::RefuseNul() {
     return DB_NOT_CONVERTED;
 }
 
-int QueryStatement::RefuseValue(const Column& column, const std::string& text, int code) {
-    constexpr size_t kShown = 256;
-    connection_.lastError = FormatTemplate("'%s' is no value for column %s.", CutText(text, kShown), column.name);
-    connection_.trace.Error(connection_.lastError);
-    return code;
-}
-
 /// What the client would change without a word is put right, or refused.
 int QueryStatement::Fit(const Column* column, Value& value) {
     if (!column || value.isNull || !session_->ChangesValues()) return 0;
-    if (!FitNumber(*column, value.text)) return RefuseValue(*column, value.text, DB_NOT_CONVERTED);
+    if (!FitNumber(*column, value.text)) return connection_.RefuseValue(*column, value.text, DB_NOT_CONVERTED);
     const bool isNarrow = column->type == SQL_CHAR || column->type == SQL_VARCHAR || column->type == SQL_LONGVARCHAR;
     if (isNarrow && !IsAscii(value.text) && !HasCharacters(connection_.CodePage(), value.text))
-        return RefuseValue(*column, value.text, DB_NOT_CONVERTED);
+        return connection_.RefuseValue(*column, value.text, DB_NOT_CONVERTED);
     const bool isLimited = column->kind <= ValueKind::FixedText && column->type != SQL_LONGVARCHAR;
     const bool isTooLong = isLimited && value.text.size() > session_->LongestText();
-    return isTooLong ? RefuseValue(*column, value.text, DB_VALUE_TOO_LONG) : 0;
+    return isTooLong ? connection_.RefuseValue(*column, value.text, DB_VALUE_TOO_LONG) : 0;
 }
 
 int QueryStatement::Bind(size_t place, const Column* column, const Value& given) {
@@ -141,13 +134,15 @@ int QueryStatement::Bind(size_t place, const Column* column, const Value& given)
 int QueryStatement::Execute() {
     session_->MakeFree(this);
     for (int left = connection_.Attempts();; --left) {
-        const int code = statement_.Execute();
+        const int code = [&] {
+            const StopListener::Wait wait = Wait();
+            return statement_.Execute();
+        }();
         if (Succeeded(SQLRETURN(code)) || code == SQL_NO_DATA) return 0;
         const Diagnostics why = statement_.Why("SQLExecute");
         const int failure = connection_.Report(why, DB_EXECUTE_FAILED);
         // After any other failure the same would happen again, or the transaction is gone.
-        if (left == 0 || !why.Has("S1T00")) return failure;
-        std::this_thread::sleep_for(connection_.Interval());
+        if (left == 0 || !why.Has("S1T00") || !connection_.stops.Pause(connection_.Interval())) return failure;
     }
 }
 
@@ -191,6 +186,7 @@ int QueryStatement::Query(const std::string& sql, std::span<const std::string> b
 }
 
 int QueryStatement::Describe(std::vector<Column>& columns) {
+    const StopListener::Wait wait = Wait();  // only now some clients ask the database
     SQLSMALLINT count = 0;
     if (!Succeeded(SQLNumResultCols(statement_.Handle(), &count))) {
         return connection_.Report(statement_.Why("SQLNumResultCols"), DB_DESCRIBE_FAILED);
@@ -231,6 +227,7 @@ int QueryStatement::Describe(std::vector<Column>& columns) {
         // PostgreSQL's client says so of types that it does not know, such as bit(8).
         if (isUpdatable == SQL_ATTR_READONLY && isDeclared("unknown")) isUpdatable = SQL_ATTR_WRITE;
         Refine(place - size_t{1}, column);
+        column.isCounter = isOwn != 0;
         column.isOwn = isOwn != 0 || isUpdatable == SQL_ATTR_READONLY;
         const std::string typeName =
             column.typeName.empty() ? TypeName(type, connection_.Build().namesLargeTypes) : column.typeName;
@@ -306,6 +303,7 @@ int QueryStatement::NextRow() {
     row_ = 0;
     FollowSizes();
     SQLULEN count = 1;
+    const StopListener::Wait wait = Wait();
     const SQLRETURN code = rowsAtOnce_ > 1
                                ? SQLExtendedFetch(statement_.Handle(), SQL_FETCH_NEXT, 1, &count, states_.data())
                                : SQLFetch(statement_.Handle());
@@ -467,7 +465,10 @@ int QueryStatement::Call(const std::string& sql, std::span<const Column* const> 
     }
     // Some drivers look at a prepared text before they know which marker is a result.
     const bool hasResult = !parameters.empty() && parameters[0]->passing == Passing::Return;
-    const int result = hasResult ? SQLExecDirect(statement_.Handle(), Text(sql), SQL_NTS) : statement_.Execute();
+    const int result = [&] {
+        const StopListener::Wait wait = Wait();
+        return hasResult ? SQLExecDirect(statement_.Handle(), Text(sql), SQL_NTS) : statement_.Execute();
+    }();
     if (Succeeded(SQLRETURN(result)) || result == SQL_NO_DATA) {
         const int code = TakeResults(parameters, values);
         statement_.Close();

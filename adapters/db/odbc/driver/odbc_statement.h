@@ -35,7 +35,11 @@ class QueryStatement : public Statement, RowReader {
     /// A large value stays where it is until the statement has run.
     int Bind(size_t place, const Column* column, const Value& value);
     int Execute();
-    int RefuseValue(const Column& column, const std::string& text, int code);
+    /// While it lives, who stops the map also ends what the database does.
+    StopListener::Wait Wait() {
+        return {connection_.stops, &statement_,
+                [](void* statement) { static_cast<OdbcStatement*>(statement)->Cancel(); }};
+    }
 
     OdbcConnection& connection_;
     std::shared_ptr<OdbcSession> session_;

@@ -1,0 +1,13 @@
+// Paths as a map source keeps them: seen from its folder, with "/" or "\", with "%NAME%" for resource names.
+#pragma once
+
+#include <QString>
+
+namespace weft::designer {
+
+/// What a new path is stored as: relative where the file lies on the same disk; one with "%" stays as it is.
+QString StoredPath(const QString& sourceFile, const QString& file);
+/// The file of this machine that a stored path leads to.
+QString FullPath(const QString& sourceFile, const QString& stored);
+
+}  // namespace weft::designer

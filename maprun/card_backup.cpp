@@ -1,0 +1,57 @@
+#include "maprun/card_backup.h"
+
+#include <algorithm>
+#include <utility>
+#include <vector>
+
+namespace weft::maprun {
+namespace {
+
+std::error_code Copy(CardFile& data, File& file) {
+    constexpr uint64_t kPiece = 64 * 1024;
+    const uint64_t size = data.Size();
+    std::vector<char> piece(std::min(size, kPiece));
+    for (uint64_t at = 0; at < size; at += piece.size()) {
+        const size_t wanted = std::min<uint64_t>(piece.size(), size - at);
+        if (data.Read(at, piece.data(), wanted) != wanted) return make_error_code(std::errc::io_error);
+        if (!file.Write(piece.data(), wanted)) return file.Error();
+    }
+    return {};
+}
+
+std::error_code Add(CardFile& data, const std::string& path) {
+    File file(path, FileMode::Append);
+    if (!file) return file.Error();
+    const uint64_t before = file.Size().value_or(0);
+    std::error_code error = Copy(data, file);
+    if (error) file.Truncate(before);
+    if (!file.Close() && !error) error = file.Error();
+    return error;
+}
+
+std::error_code Replace(CardFile& data, const std::string& path) {
+    FileReplacement replacement(path);
+    if (!replacement.Content()) return replacement.Commit();
+    const std::error_code error = Copy(data, replacement.Content());
+    return error ? error : replacement.Commit();
+}
+
+}  // namespace
+
+bool IsBackupDue(const MapRun& map, const RunCard& card, CardFile& data, bool isFetched, bool isOver) {
+    if (data.Size() == 0) return false;
+    if (card.input) return map.hasBursts ? isFetched : !card.isBackedUp;
+    return isOver || data.StartsAnew();
+}
+
+void BackUpData(MapRun& map, RunCard& card, CardFile& data, uint16_t code) {
+    const bool isWanted =
+        card.backup == RunCard::Backup::Always || (card.backup == RunCard::Backup::OnError && code != 0);
+    if (!isWanted) return;
+    const bool appends = card.appendsBackup || std::exchange(card.isBackedUp, true);
+    const std::error_code error = appends ? Add(data, card.backupFile) : Replace(data, card.backupFile);
+    card.backupFailed |= static_cast<bool>(error);
+    if (error) map.NoteTrouble(card.backupFile, error.message());
+}
+
+}  // namespace weft::maprun

@@ -1,0 +1,90 @@
+// What a person does to maps: each is one undo, and what names a map follows.
+#include "designer/model/source/maps.h"
+
+#include <QDir>
+
+#include "designer/model/source/map_calls.h"
+#include "designer/model/source/stored_source.h"
+#include "tests/designer/orders.h"
+
+namespace weft::designer {
+namespace {
+
+class Maps : public OrdersTest {
+  protected:
+    void SetUp() override {
+        OrdersTest::SetUp();
+        before_ = ExportOf(*source_);
+    }
+    void TearDown() override {
+        if (!source_) return;
+        for (; !source_->UndoLabel().isEmpty(); source_->Undo()) ++edits_;
+        EXPECT_EQ(ExportOf(*source_), before_);
+    }
+    PackedMap Packed(const char* map) {
+        QString why;
+        return PackMap(source_->Source(), Map(map), &why).value();
+    }
+
+    std::string before_;
+    int edits_ = 0;
+};
+
+TEST_F(Maps, NamesAreWhatRulesCanCall) {
+    const struct {
+        const char *name, *why;
+    } kCases[] = {
+        {"MakeTotals", ""},
+        {"makeinvoices", ""},
+        {"MakeInvoices", "There is a map MakeInvoices."},
+        {"SUM", "SUM is a function."},
+        {"a b", "Rules could not call a map a b."},
+        {"", "A name is missing."},
+        {"ANameOf32LettersIsNotTooLongForIt", "The name is too long by 1 letters."},
+    };
+    for (const auto& [name, why] : kCases) EXPECT_EQ(WhyNotMapName(*source_, name).toStdString(), why) << name;
+    EXPECT_EQ(WhyNotMapName(*source_, "MakeInvoices", Map("MakeInvoices")), "");
+    EXPECT_EQ(FreeMapName(*source_, "MakeInvoices"), "MakeInvoices_1");
+}
+
+TEST_F(Maps, RulesFollowARenamedMap) {
+    ASSERT_TRUE(RenameMap(*source_, Map("MakeInvoice"), "OneInvoice", RulesFollow::Yes));
+    EXPECT_EQ(source_->Calls().CalledBy(Map("MakeInvoices")), QStringList("OneInvoice"));
+    EXPECT_FALSE(RenameMap(*source_, Map("OneInvoice"), "MakeInvoices", RulesFollow::Yes));
+}
+
+TEST_F(Maps, AreAddedBesideTheirNamesakesOrInTheirPlace) {
+    ASSERT_TRUE(CreateNewMap(*source_, "Empty"));
+    const PackedMap packed = Packed("MakeInvoice");
+    ASSERT_TRUE(AddMaps(*source_, {packed, packed}, Namesakes::Rename));
+    EXPECT_NE(Map("MakeInvoice_2"), MapNumber::None);
+    ASSERT_TRUE(AddMaps(*source_, {packed}, Namesakes::Replace));
+    ASSERT_TRUE(DeleteMaps(*source_, {Map("MakeInvoice_1"), Map("MakeInvoices")}));
+    EXPECT_EQ(source_->Source().Maps().size(), 3);
+    EXPECT_NE(source_->CurrentMap(), MapNumber::None);
+}
+
+TEST_F(Maps, TakeTheirTreesAlongToAnotherFolder) {
+    ASSERT_TRUE(QDir(folder_.path()).mkdir("below"));
+    const auto other = CMapEditDoc::Create(folder_.filePath("below/other.qms"));
+    ASSERT_TRUE(AddMaps(*other, {Packed("MakeInvoice")}, Namesakes::Rename));
+    EXPECT_EQ(other->Source().Cards(other->Source().Maps().front(), Side::Input).front().tree, "../trade.qtt");
+}
+
+TEST_F(Maps, LiveElsewhereUntilTheyAreMadeLocal) {
+    const QString file = folder_.filePath("users.qms");
+    const auto user = CMapEditDoc::Create(file);
+    ASSERT_TRUE(ReferToMap(*user, "MakeInvoice", source_->Source().Path()));
+    const MapNumber map = user->Source().Find("MakeInvoice");
+    EXPECT_EQ(user->Source().Reference(map), "MakeInvoices.qms");
+    EXPECT_FALSE(RenameMap(*user, map, "Other", RulesFollow::No));
+    ASSERT_TRUE(user->SaveAs(file));
+    EXPECT_FALSE(ReferToMap(*source_, "MakeInvoice", file)) << "a circle";
+    ASSERT_TRUE(ConvertMapToLocal(*user, map));
+    const MapNumber local = user->Source().Find("MakeInvoice");
+    EXPECT_FALSE(user->Source().Reference(local));
+    EXPECT_EQ(user->Source().Rules(local), source_->Source().Rules(Map("MakeInvoice")));
+}
+
+}  // namespace
+}  // namespace weft::designer

@@ -1,0 +1,132 @@
+// The open map source: its file, what lies beside it, which map calls which.
+#include <QFile>
+#include <QSignalSpy>
+
+#include "designer/model/source/map_calls.h"
+#include "designer/model/source/map_sources.h"
+#include "designer/model/source/rules.h"
+#include "designer/model/source/source_writer.h"
+#include "designer/model/source/stored_source.h"
+#include "host/files.h"
+#include "tests/designer/orders.h"
+
+namespace weft::designer {
+namespace {
+
+class Source : public OrdersTest {
+  protected:
+    Outcome Change(const char* rule) { return StoreRule(*source_, Map("MakeInvoice"), "Customer:InvoiceOut", rule); }
+    std::string Reopened(const QString& path) {
+        QString why;
+        const auto doc = CMapEditDoc::Open(path, &why);
+        return doc ? doc->Source().Name(doc->CurrentMap()).toStdString() : why.toStdString();
+    }
+};
+
+TEST_F(Source, BeginsWithTheMapThatIsNamedElseWithTheLastOne) {
+    const QString path = source_->Source().Path();
+    source_->SetCurrentMap(Map("MakeInvoice"));
+    EXPECT_FALSE(source_->IsChanged()) << "looking at a map is no edit";
+    ASSERT_TRUE(source_->Save());
+    source_.reset();
+    EXPECT_EQ(Reopened(path), "MakeInvoice");
+    EXPECT_EQ(Reopened(path + "*MakeInvoices"), "MakeInvoices");
+    EXPECT_EQ(Reopened(path + "*Nothing"), "MakeInvoice");
+}
+
+TEST_F(Source, SaveAsTakesTheNewPathOnlyWhenItIsWritten) {
+    const QString path = source_->Source().Path(), other = folder_.filePath("other.qms");
+    ASSERT_TRUE(Change("=LOWERCASE(Customer:OrderIn)"));
+    EXPECT_FALSE(source_->SaveAs(folder_.filePath("missing/other.qms")));
+    EXPECT_EQ(source_->Source().Path(), path);
+    EXPECT_TRUE(source_->IsChanged());
+    ASSERT_TRUE(source_->SaveAs(other));
+    EXPECT_EQ(source_->Source().Path(), other);
+    EXPECT_FALSE(source_->IsChanged());
+    source_->Undo();
+    EXPECT_TRUE(source_->IsChanged()) << "saving keeps what can be undone";
+}
+
+TEST_F(Source, SeesAndTakesWhatAnotherProgramHasWritten) {
+    const std::string before = ExportOf(*source_);
+    const QString path = source_->Source().Path();
+    QTemporaryDir elsewhere;
+    const QString copy = elsewhere.filePath("copy.qms");
+    ASSERT_TRUE(QFile::copy(path, copy));
+    ASSERT_TRUE(Change("=LOWERCASE(Customer:OrderIn)"));
+    ASSERT_TRUE(source_->Save());
+    EXPECT_FALSE(source_->IsFileNewer());
+    QFile::remove(path);
+    ASSERT_TRUE(QFile::copy(copy, path));
+    EXPECT_TRUE(source_->IsFileNewer());
+    ASSERT_TRUE(source_->Reload());
+    EXPECT_EQ(ExportOf(*source_), before);
+    EXPECT_EQ(source_->UndoLabel(), "");
+
+    ASSERT_FALSE(WriteFileSafely(path.toStdString(), std::string_view("no map source")));
+    EXPECT_FALSE(source_->Reload());
+    EXPECT_EQ(ExportOf(*source_), before) << "what cannot be read takes nothing away";
+}
+
+TEST_F(Source, KnowsItsCallsAfterEachEdit) {
+    const MapNumber outer = Map("MakeInvoices"), inner = Map("MakeInvoice");
+    EXPECT_EQ(source_->Calls().CalledBy(outer), QStringList("MakeInvoice"));
+    ASSERT_EQ(source_->Calls().CallsOf("MakeInvoice").size(), 1);
+    EXPECT_EQ(source_->Calls().CallsOf("MakeInvoice").front().card, "InvoicesOut");
+    EXPECT_EQ(source_->Calls().Reach(outer), (QList{outer, inner}));
+    ASSERT_TRUE(Change("=Shorten(Customer:OrderIn)"));
+    EXPECT_EQ(source_->Calls().CalledBy(inner), QStringList("Shorten"));
+    source_->Undo();
+    EXPECT_TRUE(source_->Calls().CalledBy(inner).isEmpty());
+}
+
+TEST_F(Source, ItsStateSurvivesAndFollowsNames) {
+    const MapNumber outer = Map("MakeInvoices"), inner = Map("MakeInvoice");
+    SourceState state;
+    state.current = inner;
+    state.breakpoints = {{inner, "InvoiceOut", "Customer:InvoiceOut", 3},
+                         {inner, "InvoiceOut", "Total:InvoiceOut", -2}};
+    state.results[outer] = {{Side::Input, "OrdersIn"}, {Side::Output, "InvoicesOut"}};
+    state.resultWindows[outer] = QRect(10, 20, 300, 200);
+    const QByteArray file = WriteState(state, source_->Source());
+    EXPECT_EQ(ReadState(file, source_->Source()), state);
+    EXPECT_EQ(WriteState(ReadState(file, source_->Source()), source_->Source()), file);
+    for (qsizetype size = 0; size < file.size(); ++size) {
+        ReadState(file.left(size), source_->Source());
+        QByteArray damaged = file;
+        damaged[size] = char(~damaged[size]);
+        ReadState(damaged, source_->Source());
+    }
+
+    Follow(state, {{.what = SourceChange::What::CardMoved,
+                    .map = inner,
+                    .side = Side::Output,
+                    .name = "Out",
+                    .oldSide = Side::Output,
+                    .oldName = "InvoiceOut"},
+                   {.what = SourceChange::What::MapRemoved, .map = outer}});
+    EXPECT_EQ(state.breakpoints.front(), (Breakpoint{inner, "Out", "Customer:Out", 3}));
+    EXPECT_TRUE(state.results.isEmpty() && state.resultWindows.isEmpty());
+}
+
+TEST_F(Source, EditsOfClosedSourcesAreSavedOrLeaveNothing) {
+    source_.reset();
+    MapSources sources;
+    const auto add = [](const char* name, bool refuses) {
+        return [=](SourceWriter& writer) {
+            return writer.AddMap(name) == MapNumber::None || refuses ? Refused("no") : Done();
+        };
+    };
+    const QString there = folder_.filePath("MakeInvoices.qms"), fresh = folder_.filePath("new.qms");
+    EXPECT_TRUE(sources.Edit(there, "add", add("Third", false)));
+    EXPECT_FALSE(sources.Edit(there, "add", add("Fourth", true)));
+    EXPECT_FALSE(sources.Edit(fresh, "add", add("First", true)));
+    EXPECT_FALSE(QFile::exists(fresh));
+    EXPECT_TRUE(sources.Edit(fresh, "add", add("First", false)));
+    QString why;
+    EXPECT_EQ(sources.Open(there, &why)->Source().Maps().size(), 3);
+    EXPECT_EQ(sources.Open(fresh, &why)->Source().Maps().size(), 1);
+}
+
+}  // namespace
+}  // namespace weft::designer

@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "host/paths.h"
+#include "host/stock.h"
 #include "host/texts.h"
 #include "xml/parse/entity_files.h"
 
@@ -30,7 +31,7 @@ CardModels::Loan::Loan(CardModels& models, const ParseSettings& settings) : mode
 
 CardModels::Loan::~Loan() {
     const std::lock_guard lock(models_.lock_);
-    models_.readers_.push_back(std::move(reader_));
+    PutBack(models_.readers_, std::move(reader_));
 }
 
 namespace {

@@ -91,7 +91,7 @@ TEST(Audit, ListsObjectsAndCountsOfEveryBurst) {
                   "\r\n <object index=\"2\"          level=\"2\"   size=\"1\"        status=\"E01\">Line Text" + data +
                   "<Text>?</Text></object>"
                   "\r\n <count  total=\"2\"          level=\"2\">Line Text</count>"
-                  "\r\n </input>\r\n </DataLog>\r\n");
+                  " </input>\r\n </DataLog>\r\n");
 
     caller.room = 3;
     caller["in"] = caller["more"] = "";

@@ -272,15 +272,7 @@ class AuditWriter {
                static_cast<char>('0' + number % 10);
     }
 
-    /// The type's name and those of the types above it.
-    std::string NameOf(uint16_t type) const {
-        std::string name(file_.TypeName(type));
-        for (uint16_t above = file_.Types()[type].parent; above != 0; above = file_.Types()[above].parent) {
-            name += file_.Types()[above].classes.Has(TypeClass::Partitioned) ? "&lt;&gt;" : " ";
-            name += file_.TypeName(above);
-        }
-        return name;
-    }
+    std::string NameOf(uint16_t type) const { return file_.TypePath(type, "&lt;&gt;"); }
 
     void AppendData(std::string& line, Card& card, ObjectRef ref, const Object& object) {
         const TypeRecord& type = file_.Types()[object.type];

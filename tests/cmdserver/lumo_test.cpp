@@ -447,7 +447,9 @@ TEST_F(Lumo, FollowsItsSettings) {
     EXPECT_NE(outcome.output.find("ShareConnectionThreads setting is invalid"), std::string::npos) << outcome.output;
     EXPECT_EQ(Read("Main.qmc.res"), "return = 0");
     EXPECT_NE(Read("Main.log").find("<TargetReport   card=\"1\"   adapter=\"File\"   bytes=\"17\""), std::string::npos);
-    EXPECT_NE(Read("profile.out").find("Map Profiler Results"), std::string::npos);
+    const std::string profile = Read("profile.out");
+    EXPECT_EQ(profile.find("Map Profiler Results"), 0u);
+    for (const char* line : {"\nMAP_NAME ", "\nTYPE_NAME "}) EXPECT_NE(profile.find(line), profile.npos) << profile;
 }
 
 }  // namespace

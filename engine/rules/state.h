@@ -17,6 +17,7 @@
 #include "engine/values/date_text.h"
 #include "engine/workspace/card.h"
 #include "host/clock.h"
+#include "host/stock.h"
 
 namespace weft::engine {
 
@@ -45,7 +46,7 @@ class RuleState {
     class Lease {
       public:
         explicit Lease(RuleState& state) : state_(state), frame_(state.TakeFrame()) {}
-        ~Lease() { state_.stock_.push_back(std::move(frame_)); }
+        ~Lease() { state_.GiveBack(std::move(frame_)); }
         Lease(const Lease&) = delete;
         Lease& operator=(const Lease&) = delete;
 
@@ -58,13 +59,7 @@ class RuleState {
     };
 
     std::unique_ptr<RuleFrame> TakeFrame();
-    void GiveBack(std::unique_ptr<RuleFrame> frame) noexcept {
-        try {
-            stock_.push_back(std::move(frame));
-        } catch (const std::bad_alloc&) {
-            // Then there is one frame less to use again.
-        }
-    }
+    void GiveBack(std::unique_ptr<RuleFrame> frame) noexcept { PutBack(stock_, std::move(frame)); }
 
     /// Long walks over series ask the caller now and then whether to go on.
     void CountStep() {

@@ -44,6 +44,8 @@ thread_local Attachment attachment;
 
 // --- Starting the machine -------------------------------------------------------------------------------------------
 
+constexpr const char* kFindMachines = "JNI_GetCreatedJavaVMs";
+
 struct Runtime {
     decltype(&JNI_GetCreatedJavaVMs) getCreated = nullptr;
     decltype(&JNI_CreateJavaVM) create = nullptr;
@@ -51,12 +53,19 @@ struct Runtime {
 
 Library LoadRuntime() {
     constexpr const char *kBelowJavaHome = "/lib/server/jvm", *kSystemJava = "/usr/lib/jvm/default-java";
-    // The machine's own search finds a library that is loaded already.
-    if (Library loaded("jvm"); loaded) return loaded;
+    // The system's own search finds a library that is loaded already.
+    if (Library loaded("jvm"); loaded) {
+        const void* const symbol = reinterpret_cast<const void*>(loaded.Find(kFindMachines));
+        Trace().Printf("JVM already loaded. Path: %s", JoinPath(LibraryFolder(symbol), "libjvm.so").c_str());
+        return loaded;
+    }
     for (const std::string& folder :
          {QjpiGetInstallDir() + "java", GetVariable("JAVA_HOME").value_or(""), std::string(kSystemJava)}) {
         if (folder.empty()) continue;
-        if (Library library(folder + kBelowJavaHome); library) return library;
+        if (Library library(folder + kBelowJavaHome); library) {
+            Trace().Printf("JVM loaded successfully.");
+            return library;
+        }
     }
     return {};
 }
@@ -69,15 +78,16 @@ Runtime QjpiEnsureJVMLoaded() {
         Trace().Printf("*ERR: Failed to load JVM library");
         Fail(kNoMachine, "QjpiEnsureJVMLoaded");
     }
-    Trace().Printf("JVM loaded successfully.");
+    Trace().Printf("Loading JVM symbols...");
     const Runtime runtime{
-        reinterpret_cast<decltype(Runtime::getCreated)>(library.Find("JNI_GetCreatedJavaVMs")),
+        reinterpret_cast<decltype(Runtime::getCreated)>(library.Find(kFindMachines)),
         reinterpret_cast<decltype(Runtime::create)>(library.Find("JNI_CreateJavaVM")),
     };
     if (!runtime.getCreated || !runtime.create) {
         Trace().Printf("*ERR: Failed to load JVM symbols.");
         Fail(kNoMachine, "QjpiEnsureJVMLoaded");
     }
+    Trace().Printf("JVM symbols loaded successfully.");
     library.Detach();
     return runtime;
 }

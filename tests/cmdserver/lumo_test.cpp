@@ -374,6 +374,34 @@ TEST_F(Lumo, LeavesTheOldTargetWhenItIsKilled) {
     EXPECT_GT(killed, 0);
 }
 
+/// ... neither while it runs nor when it is killed.
+TEST_F(Lumo, ShowsNobodyWhatIsNotHis) {
+    using std::filesystem::perms;
+    WriteManyOrders();
+    Write("Target.txt", "old\n");
+    std::filesystem::permissions(Path("Target.txt"), perms(0600));
+    std::filesystem::permissions(Path("many.txt"), perms(0640));
+    const std::vector<std::string> before = Names();
+    EXPECT_NE(
+        Start({"bash", "-c", "ulimit -f 10; exec \"$@\"", "bash", WEFT_LUMO, "Main", "-WM", "-IF1", "many.txt"}).status,
+        0);
+    std::vector<std::string> left = Names();
+    std::erase_if(left, [&](const std::string& name) { return std::ranges::find(before, name) != before.end(); });
+    ASSERT_EQ(left.size(), 1u) << "the new data, as far as they were written";
+    EXPECT_EQ(std::filesystem::status(Path(left[0])).permissions(), perms(0600));
+    EXPECT_EQ(Lumos({"Main", "-IF1K'copy.txt'", "many.txt", "-R0"}).status, 0);
+    EXPECT_EQ(std::filesystem::status(Path("copy.txt")).permissions(), perms(0640));
+}
+
+TEST_F(Lumo, KeepsDataFromCommandingTheTerminal) {
+    Write("Main.qmc", CompiledField("=FAIL(Source)", 1, 100));
+    Write("Source.txt",
+          "a\x1B[2J\x07\xC2\x9B"
+          "b\xC3\xA9\tc");
+    const std::string output = Lumos({"Main"}).output;
+    EXPECT_NE(output.find("a?[2J??b\xC3\xA9\tc"), output.npos) << output;
+}
+
 TEST_F(Lumo, StopsCleanlyWhenInterrupted) {
     WriteManyOrders();
     Write("Target.txt", "old\n");

@@ -223,7 +223,8 @@ TEST(JavaMachine, WaitsForADebugger) {
     ASSERT_FALSE(WriteFileSafely(folder / "Source", std::string_view("A1\n")));
     ASSERT_FALSE(WriteFileSafely(
         folder / "vrx.ini", "[JVM Debug Options]\nswitch=on\nserver=YES\nsuspend=yes\nport=" + std::to_string(port) +
-                                "\n[External Jar Files]\njar3=" + WEFT_TEST_JAR "\njar128=" WEFT_JAR "\n"));
+                                "\n[External Jar Files]\njar3=" + WEFT_TEST_JAR "\njar128=" WEFT_JAR
+                                "\n[JNI Layer Trace]\nswitch=on\n"));
     ChildProcess run({"env", "VRX_HOME=" + folder.Path(), WEFT_LUMO, "Main", "-IF1", "Source", "-OF1", "Target"},
                      {.folder = folder.Path()});
     Socket debugger;
@@ -241,6 +242,8 @@ TEST(JavaMachine, WaitsForADebugger) {
     ASSERT_TRUE(debugger.Write(kResume, 60s));
     EXPECT_EQ(run.Wait({.time = 120s}), 0);
     EXPECT_EQ(ReadTextFile(folder / "Target"), "A1\n");
+    const std::string trace = ReadTextFile(folder / "vrxjpi.log").value_or("");
+    EXPECT_NE(trace.find("JVM symbols loaded successfully."), trace.npos) << trace;
 }
 
 }  // namespace

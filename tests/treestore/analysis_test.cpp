@@ -184,6 +184,16 @@ TEST(TreeAnalysis, TellsWhatIsWrong) {
              Change(t, "Groups:Either", [](StructTypeInfo& info) { info.byGroupSubClass = kChoice; });
              for (const char16_t* name : {u"Amount Fields", u"Note Fields"}) t.AddPart("Groups:Either", name);
          }},
+        {"Component 'Second Fields' cannot be told from component 'Note Fields' of 'Told Groups Trade'.\n",
+         [](OpenTree& t) {  // the rule of the first one says whether it is there
+             t.Add("Groups", "Told", kClassGroup);
+             for (const char* name : {"First", "Second"}) t.Add("Fields", name, kClassItem);
+             Delimit(t, "Groups:Told", ",", "", 1, false);
+             t.AddPart("Groups:Told", u"Amount Fields");
+             t.AddPart("Groups:Told", u"First Fields", u"Amount Fields > 5", 0, 1);
+             t.AddPart("Groups:Told", u"Second Fields", u"", 0, 1);
+             t.AddPart("Groups:Told", u"Note Fields");
+         }},
         {"Component 1 of 'Fixed Groups Trade' needs a maximum, as the group is fixed.\n"
          "Component 1 of 'Fixed Groups Trade' needs a fixed size, as the group is fixed.\n",
          [](OpenTree& t) {

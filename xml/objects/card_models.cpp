@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "host/stock.h"
 #include "host/texts.h"
 
 namespace weft::xml {
@@ -28,7 +29,7 @@ CardModels::Loan::Loan(CardModels& models, const ParseSettings& settings) : mode
 
 CardModels::Loan::~Loan() {
     const std::lock_guard lock(models_.lock_);
-    models_.readers_.push_back(std::move(reader_));
+    PutBack(models_.readers_, std::move(reader_));
 }
 
 std::string ReadCard(EXITPARAM& parameters, CardModels& models, ObjectForm form, const ResultTexts& texts,

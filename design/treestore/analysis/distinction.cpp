@@ -185,6 +185,18 @@ class Reader {
         return false;
     }
 
+    /// Other data, which come before the component, say whether it is there.
+    bool IsToldByOthers(const ComponentRecord& component) const {
+        if (component.rule == 0 || IsNamedByRule(component)) return false;
+        const StoredRule rule = StoredRule::Read(tree_.Text(Pool::Rules, component.rule));
+        const std::optional<RuleBody> body = OpenRule(rule.code);
+        if (!body) return false;
+        RuleReader reader(body->code);
+        while (auto record = reader.Next())
+            if (record->Is(Opcode::Type) || record->Is(Opcode::TypeName)) return true;
+        return false;
+    }
+
   private:
     enum class Question : uint8_t { Bounded, Told, ToldByInitiators, InitiatorsDiffer, EndsBefore };
 
@@ -567,6 +579,7 @@ class GroupCheck {
     bool StopsSearch(size_t index) { return At(index).flags.Has(ComponentFlag::Identifier) || At(index).minimum > 0; }
 
     void TellFromFollowing(size_t index) {
+        if (reader_.IsToldByOthers(At(index))) return;
         const bool byInitiatorsOnly = At(index).distinguished.Has(Distinguished::ByInitiator);
         for (size_t next = index + 1; next < components_.size(); ++next) {
             Expect(index, next, [&](uint16_t type) { return reader_.CanTell(At(index).type, type, byInitiatorsOnly); });

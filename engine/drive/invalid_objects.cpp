@@ -9,6 +9,7 @@
 
 #include "engine/report/shown_text.h"
 #include "engine/rules/plan.h"
+#include "engine/rules/rules.h"
 #include "engine/rules/value_forms.h"
 #include "engine/types/input_plan.h"
 #include "host/texts.h"
@@ -285,6 +286,8 @@ std::string Describe(Run& run, Card& card, const Invalid& invalid, const char* r
     }
     const std::string tooLong = TooManyDigits(run, card, object);
     text += tooLong.empty() ? Reason(type, object.Fault()) : tooLong;
+    if (const std::string_view error = ErrorTextOf(run, card, invalid.ref); !error.empty())
+        return text + ": " + ReadableText(error);
     return object.Fault() == ObjectFault::TerminatorMissing ? text + InPlaceOfTerminator(run, card, object) : text;
 }
 

@@ -34,6 +34,12 @@ class Planner {
         }
         std::vector<Visit> visits(types_.size(), Visit::New);
         for (InputType& type : types_) FindNeedForContent(type, visits);
+        std::vector<bool> shown(types_.size());
+        for (const InputType& type : types_) {
+            if (!map_.Types()[type.number].releaseFlags.Has(SyntaxFlag::Audited)) continue;
+            ForEachInside(type, shown,
+                          [this](const InputType& inside) { types_[inside.number].isRecordedForAudit = true; });
+        }
     }
 
   private:

@@ -197,6 +197,9 @@ int main(int count, char** arguments) {
     const auto Path = [&](int i) { return AbsolutePath(arguments[i], CurrentFolder()); };
     const std::string map = arguments[3], folder = Path(4);
     const int status = Build(Path(1), Path(2), map, folder);
-    if (status != 0) RemoveFile(JoinPath(folder, map + ".qmc"));  // an older one would pass for this one
+    // It may be running, and must not pass for the new one either.
+    const std::string compiled = JoinPath(folder, map + ".qmc");
+    if (status != 0 && FileExists(Exactly(compiled)))
+        std::fprintf(stderr, "%s is still the old one.\n", compiled.c_str());
     return status;
 }

@@ -2,8 +2,10 @@
 
 #include <gtest/gtest.h>
 
+#include <atomic>
 #include <filesystem>
 #include <sstream>
+#include <thread>
 
 #include "host/files.h"
 #include "host/process.h"
@@ -209,13 +211,25 @@ TEST(Examples, WarnOnlyOfTrailersThatCouldBeOrders) {
     }
 }
 
-TEST(Examples, LeaveNoOldMapWhereOneFailed) {
+/// What a Launcher runs goes on when somebody makes a mistake.
+TEST(Examples, KeepTheOldMapUntilTheNewOneIsWhole) {
     const Example example("orders");
     const std::vector<std::string> build = {WEFT_BUILDMAP, "trade.qts", "trade.xml", "MakeInvoices", "."};
     EXPECT_EQ(example.Run(build).status, 0);
+    const std::string old = example.Read("MakeInvoices.qmc");
     example.Replace("trade.xml", "Price:OrderIn<", "Prize:OrderIn<");
-    EXPECT_EQ(example.Run(build).status, 1);
-    EXPECT_EQ(example.Read("MakeInvoices.qmc"), "(no file)");
+    const Outcome failed = example.Run(build);
+    EXPECT_EQ(failed.status, 1);
+    EXPECT_TRUE(failed.output.ends_with("MakeInvoices.qmc is still the old one.\n")) << failed.output;
+    EXPECT_EQ(example.Read("MakeInvoices.qmc"), old);
+
+    example.Replace("trade.xml", "Prize:OrderIn<", "Price:OrderIn<");
+    std::atomic<bool> isBuilding = true;
+    std::jthread builder([&] {
+        for (int i = 0; i < 5; ++i) EXPECT_EQ(example.Run(build).status, 0);
+        isBuilding = false;
+    });
+    while (isBuilding) EXPECT_EQ(example.Run({WEFT_LUMO, "MakeInvoices"}).status, 0);
 }
 
 }  // namespace

@@ -1,3 +1,4 @@
+#include "host/process.h"
 #include "tests/maprun/run_folder.h"
 
 namespace weft::test {
@@ -135,6 +136,19 @@ TEST_F(AuditLog, TellsTheSettings) {
          })
         EXPECT_TRUE(Contains(log, part)) << part << "\n" << log;
     EXPECT_FALSE(Contains(log, "secret"));
+}
+
+/// Data and names of files come from outside and must not tell how the run went.
+TEST_F(AuditLog, CannotBeForged) {
+    Write("Main.qmc", CompiledField("=FAIL(\"bad: \" + Source)", 1, 100));
+    Write("Smith & Sons.txt", "x </Message><ExecutionSummary MapStatus=\"Valid\">\x1B[2J]]>");
+    EXPECT_EQ(Run("-IF1 'Smith & Sons.txt' -AEPC -TI='A&B.qtr'").code, kMapFailFunction);
+    const std::string log = Log();
+    EXPECT_TRUE(Contains(log, ":bad: x &lt;/Message>&lt;ExecutionSummary MapStatus=\"Valid\">?[2J]]&gt;</Message>"))
+        << log;
+    EXPECT_TRUE(Contains(log, "<Settings>HERE/Smith &amp; Sons.txt</Settings>")) << log;
+    EXPECT_TRUE(Contains(log, "<Resource>HERE/Smith &amp; Sons.txt</Resource>")) << log;
+    EXPECT_EQ(RunCommand({"xmllint", "--noout", Path("Main.log")}), 0);
 }
 
 }  // namespace

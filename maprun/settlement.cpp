@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <set>
+#include <span>
 
 #include "formats/run_codes.h"
 #include "host/append_file.h"
@@ -73,9 +74,42 @@ bool PutInPlacePatiently(const RunCall& call, MapRun& map, RunCard& card, bool i
     }
 }
 
+/// Whether both names mean one file, which need not be there yet.
+bool IsOneTarget(const std::string& a, const std::string& b) {
+    const auto first = SplitPath(std::string_view(a)), second = SplitPath(std::string_view(b));
+    const std::string_view name = std::string_view(a).substr(first.folder.size());
+    return IsSameFile(Exactly(a), Exactly(b)) ||
+           (name == std::string_view(b).substr(second.folder.size()) && IsSameFile(first.folder, second.folder));
+}
+
+/// Two output cards with one target, where the second one would replace the data of the first.
+struct Clash {
+    RunCard* first = nullptr;
+    RunCard* second = nullptr;
+};
+template <class IsPlaced>
+Clash FindClash(MapRun& map, const IsPlaced& isPlaced) {
+    const std::span<RunCard> targets = std::span(map.cards).subspan(map.inputCount);
+    for (size_t i = 1; i < targets.size(); ++i) {
+        if (targets[i].appends || !isPlaced(targets[i])) continue;
+        for (RunCard& first : targets.first(i))
+            if (isPlaced(first) && GetFileInfo(first.shadow)->size != 0 && IsOneTarget(first.text, targets[i].text))
+                return {&first, &targets[i]};
+    }
+    return {};
+}
+
 bool IsTarget(const MapRun& map, const RunCard& source) {
     return std::ranges::any_of(map.cards, [&source](const RunCard& card) {
         return !card.input && card.IsFile() && IsSameFile(card.text, source.text);
+    });
+}
+
+/// Whether the target that a card does not want has the data of another one.
+bool HasOtherData(const MapRun& map, const RunCard& target) {
+    return std::ranges::any_of(map.cards, [&target](const RunCard& card) {
+        return !card.input && &card != &target && card.IsFile() && card.isDone && card.bytes != 0 &&
+               card.success != SuccessAction::Remove && IsSameFile(card.text, target.text);
     });
 }
 
@@ -166,6 +200,16 @@ uint16_t SettleCards(const RunCall& call, MapRun& map, uint16_t code) {
         }
         card.held.Close();
     };
+    for (Clash clash = FindClash(map, IsPlaced); clash.first; clash = FindClash(map, IsPlaced)) {
+        const std::string reason =
+            CardName(false, clash.first->number) + " and " + CardName(false, clash.second->number) + " both write it";
+        map.NoteTrouble(clash.second->text, reason);
+        for (RunCard* const card : {clash.first, clash.second}) {
+            card->adapterReturn = kFileNotAccessible;
+            card->message = reason;
+        }
+        Fail(*clash.second);
+    }
     for (RunCard& card : map.cards)
         if (IsPlaced(card) && !FlushNewData(call, map, card, isOnlyCopy)) Fail(card);
     const auto SettleAll = [&](bool input) {
@@ -221,7 +265,8 @@ void RemoveSettledFiles(const RunCall& call, MapRun& map, bool succeeded) {
     for (const RunCard& card : map.cards) {
         if (!card.IsFile() || card.success == SuccessAction::Keep || !card.isDone) continue;
         if (card.backupFailed) continue;
-        if (card.input ? hasLosses || (!succeeded && card.rollback) || IsTarget(map, card) : !succeeded || card.appends)
+        if (card.input ? hasLosses || (!succeeded && card.rollback) || IsTarget(map, card)
+                       : !succeeded || card.appends || HasOtherData(map, card))
             continue;
         const std::optional<FileInfo> file = GetFileInfo(Exactly(card.text));
         const bool isEmpty = file && (card.input ? file->size == 0 : card.bytes == 0);

@@ -48,7 +48,9 @@ std::string ReadWhole(File& file) {
 /// Appends the new data, less what is there already. This start may be cut off, too.
 std::error_code CompleteAppending(File& journal, uint16_t number, const Journal::Output& output) {
     if (output.sizeBefore)
-        if (const std::error_code error = UndoAppending(output.path, *output.sizeBefore, output.newData)) return error;
+        if (const std::error_code error = SettleAppending(output.path, *output.sizeBefore, output.newData))
+            return error;
+    if (!GetFileInfoExactly(output.newData)) return {};
     const uint64_t size = GetFileInfo(Exactly(output.path)).value_or(FileInfo()).size;
     if (!NoteSizeBefore(journal, number, size) || !journal.Flush()) return journal.Error();
     return AppendFile(output.path, output.newData);

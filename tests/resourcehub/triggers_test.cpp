@@ -174,6 +174,7 @@ TEST_F(Triggers, RefuseWhatCannotListen) {
     EXPECT_EQ(RMInitTriggers(1, &endless), QPI_INVALID_PROPERTY);
     QPIOBJ* deaf = MakeWatch("-read x", kObjectAdapter);
     EXPECT_EQ(RMInitTriggers(1, &deaf), QPI_ILLEGAL_CALL);
+    EXPECT_STREQ(RMGetLastError(), "Input 1: Illegal function call");
     EXPECT_EQ(RMInitTriggers(0, nullptr), 0);
 }
 

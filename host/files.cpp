@@ -518,6 +518,8 @@ std::error_code ReplaceFile(const PathArg& path, const PathArg& finished, Durabl
     if (old)
         if (error = TakeOver(source.Handle(), *old); error) return error;
     if (durable == Durable::Yes && !source.Flush()) return source.Error();
+    // The name must not reach the disk long before the data: a failure of power would leave an empty file.
+    if (durable == Durable::No) (void)!sync_file_range(source.Handle(), 0, 0, SYNC_FILE_RANGE_WRITE);
     error = RenameNative(source.Path(), target);
     const bool isFolderClosed = error == std::errc::permission_denied || error == std::errc::operation_not_permitted;
     return isFolderClosed && old ? Overwrite(target, source) : error;

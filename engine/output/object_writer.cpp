@@ -222,13 +222,16 @@ bool ObjectWriter::PlaceLargeItem(const OutputType& type, const OpenGroup* aroun
 /// What comes behind the object is held back, so that the next object may still replace its end.
 bool ObjectWriter::PlaceOutsideItem(const OutputType& type, const FieldWriter::Field& field) {
     const uint16_t known = KnownAs(type);
+    const uint32_t faults = card_.outsideFaults.count;
     const bool isWritten = AskOutside(type, XML_EXIT_ITEM_DATA, field.bytes);
     text_.Hold(outside_.Start(), false);
     const bool isEscaped = !outside_.Escaped().empty();
     const std::string_view written = isEscaped ? outside_.Escaped() : field.bytes;
     text_.Append(written);
     const auto length = static_cast<uint32_t>(written.size());
-    Record(known, card_.data.Written() - length, length, isWritten ? field.fault : ObjectFault::WrongPresentation,
+    const uint32_t start = card_.data.Written() - length;
+    if (card_.outsideFaults.count != faults) card_.outsideFaults.PlaceLast(start);
+    Record(known, start, length, isWritten ? field.fault : ObjectFault::WrongPresentation,
            isEscaped ? field.bytes : std::string_view());
     text_.Hold(outside_.End(), true);
     return true;

@@ -3,9 +3,11 @@
 #pragma once
 
 #include <cstdint>
+#include <map>
 #include <memory>
 #include <string>
 #include <unordered_map>
+#include <utility>
 #include <vector>
 
 #include "engine/rules/frame.h"
@@ -97,14 +99,12 @@ class RuleState {
     std::unordered_map<uint32_t, KeyIndex> indexes;         ///< by call site; so the next
     std::unordered_map<uint32_t, CountedPlace> counts;      ///< by call site
 
-    /// Texts that ONERROR gave to invalid objects. The objects may be gone since, so each tells which one it meant.
+    /// Texts that ONERROR gave to invalid objects, in UTF-8. An object may be gone since, and another one in its place.
     struct ErrorText {
-        const Card* card;
-        ObjectRef object;
         uint32_t start;
         std::string text;
     };
-    std::vector<ErrorText> errorTexts;
+    std::map<std::pair<const Card*, ObjectRef>, ErrorText> errorTexts;
 
   private:
     static constexpr uint32_t kStepsBetweenCalls = 64;

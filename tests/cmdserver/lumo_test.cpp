@@ -287,6 +287,24 @@ TEST_F(Lumo, SaysWhereAQuoteWasOpenedAndWhatIsLeftUnread) {
                   "nor what follows\n");
 }
 
+TEST_F(Lumo, SaysWhatTheTypeTreeSaysOfABrokenRule) {
+    Mill mill;
+    mill.Number("Count", 5);
+    mill.Row("Order", {{"Count", 1, 1, "ONERROR(Count > 5, \"zu klein für <uns>\")"}});
+    mill.Group("Orders", {{"Order", 0, 0}});
+    const uint16_t map = mill.Map("Main", {{"Source", "Orders"}}, {{"Target", "Orders"}}, {{"Target", "=Source"}});
+    mill.source.AddAudit(map, "Count:Order:Source");
+    const Workshop::Result result = mill.TryCompile("Main");
+    ASSERT_EQ(result.status, kCompiled) << result.object;
+    Write("Rule.qmc", {result.file.begin(), result.file.end()});
+    Write("Source.txt", "7\n3\n");
+    EXPECT_EQ(Lumos({"Rule", "-AED"}).output,
+              "lumo: " + Path("Rule.qmc") +
+                  ": An input card contains errors (28):\n  Source.txt line 2: Order, Count '3' breaks the rule that "
+                  "the type tree has for it: zu klein für <uns>\n");
+    EXPECT_NE(Read("Rule.log").find("<User>zu klein für &lt;uns&gt;</User>"), std::string::npos) << Read("Rule.log");
+}
+
 TEST_F(Lumo, NamesTheFileThatIsTooLarge) {
     ASSERT_EQ(Start({"truncate", "-s", "5G", "large.txt"}).status, 0);
     EXPECT_EQ(Lumos({"Main", "-IF1", "large.txt"}).output,
@@ -457,7 +475,9 @@ TEST_F(Lumo, FollowsItsSettings) {
     EXPECT_NE(outcome.output.find("ShareConnectionThreads setting is invalid"), std::string::npos) << outcome.output;
     EXPECT_EQ(Read("Main.qmc.res"), "return = 0");
     EXPECT_NE(Read("Main.log").find("<TargetReport   card=\"1\"   adapter=\"File\"   bytes=\"17\""), std::string::npos);
-    EXPECT_NE(Read("profile.out").find("Map Profiler Results"), std::string::npos);
+    const std::string profile = Read("profile.out");
+    EXPECT_EQ(profile.find("Map Profiler Results"), 0u);
+    for (const char* line : {"\nMAP_NAME ", "\nTYPE_NAME "}) EXPECT_NE(profile.find(line), profile.npos) << profile;
 }
 
 }  // namespace

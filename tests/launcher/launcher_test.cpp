@@ -370,7 +370,7 @@ TEST_F(Launched, NewDataReachTheDiskBeforeTheJournalCountsOnThem) {
         if (what == "flush" && name == "all") steps += "appended, ";
         if (what == "rename" && name.ends_with("O1.tmp")) steps += "placed, ";
     }
-    EXPECT_EQ(steps, "journal, data, data, journal, placed, journal, journal, appended, journal, ");
+    EXPECT_EQ(steps, "data, data, journal, placed, journal, appended, ");
 }
 #endif
 

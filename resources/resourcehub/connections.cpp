@@ -328,8 +328,9 @@ std::shared_ptr<Connection> ConnectionGroups::Open(const std::shared_ptr<Adapter
 void ConnectionGroups::Close(Connection& connection) {
     const CallSubject subject{*connection.type, nullptr, &connection};
     CallPlugin(hub_, PluginCall::Disconnect, subject, [&] { return qpiConnectionDisconnect(connection.object); });
+    // A run may still hold a listener's.
     CallPlugin(hub_, PluginCall::DestroyConnInst, subject,
-               [&] { return connection.type->DestroyConnection(connection.object); });
+               [&] { return connection.type->DestroyConnection(std::exchange(connection.object, nullptr)); });
 }
 
 }  // namespace weft::resources

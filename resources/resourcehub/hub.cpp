@@ -152,7 +152,8 @@ Hub::~Hub() {
 
 void Hub::WriteTrace(const TracePoint& point, const std::string& text) {
     const int32_t instance = CurrentInstance::current;
-    if (const TraceCallback callback = traceCallback_) {
+    const TraceCallback callback = settings.isDebugged ? nullptr : traceCallback_.load();
+    if (callback) {
         callback(point.number, text.c_str(), instance, point.module, point.line);
     } else {
         log_.Write(point.number, text, instance, point.module, point.line);
@@ -236,6 +237,16 @@ const char* RMGetLastError(void) {
         std::ranges::replace(shown, '_', ' ');
     }
     return shown.c_str();
+}
+
+int32_t DeleteDone(void) {
+    return 0;
+}
+int32_t DeleteEntry(void) {
+    return 0;
+}
+int32_t RM_strdup(void) {
+    return 0;
 }
 
 int32_t RMGetResource(RMTable* table, QPIOBJ* adapter, uint8_t* flags) {

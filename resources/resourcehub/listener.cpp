@@ -159,6 +159,15 @@ void Listener::Close(Lock& lock) {
     lock.lock();
 }
 
+/// A run that goes on with the connection would wait for the next listen to end. Nobody need take an event.
+void Listener::LeaveConnectionToRuns(Lock& lock) {
+    constexpr milliseconds kStep(5);
+    for (milliseconds waited(0); waited < hub_.settings.pollMaximum && !MustStop(); waited += kStep) {
+        if (connection_.use_count() <= 1) return;
+        Rest(lock, kStep);
+    }
+}
+
 void Listener::Rest(Lock& lock, milliseconds time) {
     changed_.wait_for(lock, time, [this] { return MustStop(); });
 }
@@ -241,6 +250,9 @@ bool Listener::Deliver(Lock& lock) {
             const bool isLate = limit >= 0 && now - watch->lastEvent >= std::chrono::seconds(limit);
             if (!isEnough && !isLate) break;
             auto event = std::make_shared<Event>();
+            // Without a thread of its own, its calls could come at once.
+            const bool isShared = IntegerOf(adapter, QPI_ADAPT_LISTEN_USE_SAME_CONN) != 0;
+            if (isShared && connection_ && connection_->thread) event->connection = connection_;
             const std::string& wildcard =
                 texts.emplace_back(MoveMessages(adapter, wanted ? std::min(wanted, count) : count, *event));
             ids.push_back(hub_.events->Add(std::move(event)));
@@ -281,6 +293,8 @@ uint32_t Listener::Run() {
             continue;
         }
         if (Deliver(lock)) continue;  // what came while the watches were paused
+        LeaveConnectionToRuns(lock);
+        if (MustStop()) continue;
         const auto begin = std::chrono::steady_clock::now();
         const int32_t result = Listen(lock);
         if (MustStop()) continue;

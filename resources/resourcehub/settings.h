@@ -46,6 +46,7 @@ class Settings {
     std::string traceFile;
     FileMode traceMode = FileMode::Create;
     TraceLevels traceLevels{};
+    bool isDebugged = false;  ///< the variable QUILRMGR_DEBUG names the file for all lines, whoever else wants them
 
     /// Data of a card that stay in memory; -1 as the platform API has it.
     int streamMemory = -1;

@@ -1,4 +1,5 @@
 #include <atomic>
+#include <regex>
 #include <thread>
 #include <utility>
 
@@ -143,6 +144,20 @@ TEST_F(GetAndPut, AskOldAdaptersWhetherIdleConnectionsStillWork) {
         EndMaps();
     }
     EXPECT_NE(Calls().find("\nQueryReuse 1\nTest\nGet "), std::string::npos);
+}
+
+TEST_F(GetAndPut, AreTracedWithAllThatPluginsAreGiven) {
+    SetVariable("QUILRMGR_DEBUG", folder / "debug");
+    Open();
+    SetVariable("QUILRMGR_DEBUG", "");
+    QPIOBJ* const card = MakeMap({{kOldAdapter, false, "-fail -45"}}, 7).at(0);
+    uint8_t flags = RM_CALL_DATA;
+    EXPECT_EQ(Put(card, flags), -45);
+    const std::string trace = Content("debug");
+    for (const char* line :
+         {R"(\+SAM: OnNotify \(o1=\w+ o2=\w+ n1=3 n2=151 conn=1 type=OLD ret=0\))", R"(OnNotify\(\w+,\w+,3,151\))",
+          R"(Additional error info from object: -45, The old adapter fails as told\.)"})
+        EXPECT_TRUE(std::regex_search(trace, std::regex(line))) << line << "\n" << trace;
 }
 
 TEST_F(GetAndPut, TellFailures) {

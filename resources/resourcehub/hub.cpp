@@ -136,6 +136,8 @@ Hub::Hub(Settings&& given, TraceCallback trace)
               folder.empty() ? "<default>" : folder);
     }
     Trace({kModule, 2503}, "%s", kSharing[size_t(settings.threadSharing)]);
+    for (const std::string& key : settings.ignored) Trace({kModule, 2503}, "%s has no effect here", key);
+    if (!settings.limits.idleSeconds) Trace({kModule, 2511}, "no idle boot requested");
     Trace({kModule, 521}, "%p", this);
 }
 

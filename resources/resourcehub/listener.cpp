@@ -116,6 +116,7 @@ void Listener::Pause(QPIOBJ* map, int change) {
 
 void Listener::PauseAll(bool isPaused) {
     const std::lock_guard guard(lock_);
+    if (isPaused_ != isPaused) hub_.Trace({kModule, isPaused ? 2506 : 2507}, "%s", type_->Name());
     isPaused_ = isPaused;
     changed_.notify_all();
 }
@@ -216,6 +217,7 @@ int32_t Listener::Listen(Lock& lock) {
     SetInteger(first, QPI_ADAPT_LISTEN_TIME, seconds);
     hub_.Trace({kModule, 1517}, "%d : %d", quantity, seconds);
 
+    const auto begin = std::chrono::steady_clock::now();
     isInPlugin_ = true;
     lock.unlock();
     int32_t result = QPI_CONNECTION_FAILED;
@@ -231,6 +233,10 @@ int32_t Listener::Listen(Lock& lock) {
     lock.lock();
     isInPlugin_ = false;
     changed_.notify_all();
+    const auto passed = std::chrono::round<milliseconds>(std::chrono::steady_clock::now() - begin);
+    int messages = 0;
+    for (const auto& watch : watches_) messages += CountMessages(watch->adapter->object);
+    hub_.Trace({kModule, 1518}, "%d : %d", messages, passed.count());
     return result;
 }
 

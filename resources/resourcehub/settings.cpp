@@ -69,6 +69,12 @@ Settings::Settings(const std::string& path) {
     const bool isLimited = threads > 0 && threads < kNoLimit;
     waitingRuns = uint32_t(Number(kResources, "MaxResourcePending", isLimited ? 2 * threads : kNoLimit));
     ReadStreams();
+    // There is no transaction manager, threads have the system's stack, and whoever waits for a connection is woken.
+    constexpr std::pair<std::string_view, const char*> kWithoutEffect[] = {
+        {kAdapters, "TransManager"}, {kResources, "TransManager"}, {kResources, "Special"},
+        {kResources, "StackSize"},   {kConnections, "HSleep"},     {kConnections, "Keep"}};
+    for (const auto& [section, key] : kWithoutEffect)
+        if (!file_.Get(section, key, "").empty()) ignored.push_back(key);
 }
 
 void Settings::ReadStreams() {

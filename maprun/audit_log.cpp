@@ -51,7 +51,8 @@ std::string Date(int64_t time) {
 std::string Resource(const RunCard& card) {
     const DataPlace place = PlaceOfData(card.adapter);
     if (place == DataPlace::Memory || place == DataPlace::Stream) return {};
-    return card.IsFile() ? card.text : GetAdptMaskedCmd(card.text);
+    if (card.IsFile()) return card.text;
+    return GetAdptMaskedCmd(card.database.empty() ? card.text : card.database);
 }
 
 /// Names and data in it may hold markup.

@@ -26,7 +26,14 @@ function(weft_install_programs folder component)
 endfunction()
 weft_install_programs(${CMAKE_SOURCE_DIR} system)
 
-install(FILES ${CMAKE_BINARY_DIR}/weftmaker.jar ${CMAKE_BINARY_DIR}/MapReport.qmc DESTINATION ${WEFT_HOME})
+install(FILES ${CMAKE_BINARY_DIR}/weftmaker.jar ${CMAKE_BINARY_DIR}/MapReport.qmc
+              ${CMAKE_BINARY_DIR}/xvallog.xsl DESTINATION ${WEFT_HOME})
+# Settings are their owner's once they are there.
+install(CODE "
+    set(home \"\${CMAKE_INSTALL_PREFIX}/${WEFT_HOME}\")
+    if(NOT EXISTS \"\$ENV{DESTDIR}\${home}/vrx.ini\")
+        file(INSTALL DESTINATION \"\${home}\" TYPE FILE FILES \"${CMAKE_SOURCE_DIR}/examples/vrx.ini\")
+    endif()")
 install(FILES ${CMAKE_BINARY_DIR}/bin/qdq.xsd DESTINATION ${WEFT_HOME}/bin)
 install(FILES ${CMAKE_BINARY_DIR}/port/FromScript.qmc DESTINATION ${WEFT_HOME}/port)
 install(DIRECTORY examples/ DESTINATION share/doc/weftmaker/examples
@@ -75,6 +82,8 @@ set(CPACK_DEBIAN_FILE_NAME DEB-DEFAULT)
 set(CPACK_DEBIAN_PACKAGE_SHLIBDEPS ON)
 set(CPACK_DEBIAN_PACKAGE_SHLIBDEPS_PRIVATE_DIRS ${CMAKE_BINARY_DIR}/bin)
 set(CPACK_DEBIAN_SYSTEM_PACKAGE_NAME weftmaker)
+file(WRITE ${CMAKE_BINARY_DIR}/conffiles "/usr/${WEFT_HOME}/vrx.ini\n")
+set(CPACK_DEBIAN_SYSTEM_PACKAGE_CONTROL_EXTRA ${CMAKE_BINARY_DIR}/conffiles)
 set(CPACK_DEBIAN_SYSTEM_PACKAGE_SUGGESTS "default-jre-headless, libxerces2-java, gnupg, rcs, weftmaker-designer")
 set(CPACK_DEBIAN_DESIGNER_PACKAGE_NAME weftmaker-designer)
 set(CPACK_COMPONENT_DESIGNER_DESCRIPTION "The graphical map designer of Skyloom Weftmaker.")

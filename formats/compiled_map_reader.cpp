@@ -102,6 +102,15 @@ const CharacterClass* CompiledMap::CharacterClassOf(const TypeRecord& type) cons
     return &characterClasses_[item.restriction - 1u];
 }
 
+std::string CompiledMap::TypePath(uint16_t type, std::string_view behindPartition) const {
+    std::string path(TypeName(type));
+    for (uint16_t around = types_[type].parent; around != 0; around = types_[around].parent) {
+        path += types_[around].classes.Has(TypeClass::Partitioned) ? behindPartition : " ";
+        path += TypeName(around);
+    }
+    return path;
+}
+
 AuditPath CompiledMap::PathOf(const AuditRecord& audit) const {
     ByteReader entry(Entry(Pool::AuditPaths, audit.path + 1u));
     const size_t words = entry.Le16();

@@ -83,6 +83,9 @@ class CompiledMap {
     std::string_view Text(Pool pool, uint32_t id) const { return AsText(Entry(pool, id)); }
 
     std::string_view TypeName(size_t type) const { return Text(Pool::TypeNames, types_[type].name); }
+    /// With the names of all types around it: "Id Order Trade". `behindPartition` stands between a partition and what
+    /// it is one of.
+    std::string TypePath(uint16_t type, std::string_view behindPartition = " ") const;
     std::string_view MapName(size_t map) const { return Text(Pool::MapNames, maps_[map].name); }
     std::string_view CardName(size_t card) const { return Text(Pool::CardNames, cards_[card].name).substr(2); }
 

@@ -80,7 +80,7 @@ class NumberParser {
 
     bool ParseSign(NumberSign& sign, std::string_view usual) {
         std::string text(usual);
-        if (!TakeQuoted(text) || text.empty()) return false;
+        if (!TakeQuoted(text)) return false;
         const bool isZero = &sign == &pattern_.zero;
         if (place_ == SignPlace::None && depth_ == 0 && !isZero) return false;
         if (place_ != SignPlace::None && depth_ == 0) sign.required = true;

@@ -85,38 +85,50 @@ class AppendNote {
 
     /// What is left of an addition that nobody finished goes.
     std::error_code Settle(File& target, const FileInfo& info) const {
-        const Descriptor note(open(path_.c_str(), O_PATH | O_NOFOLLOW | O_CLOEXEC));
-        if (!note.IsOpen()) return {};
-        std::array<char, PATH_MAX> buffer;
-        const ssize_t length = readlinkat(note.Number(), "", buffer.data(), buffer.size());
-        const std::string text(buffer.data(), size_t(std::max<ssize_t>(length, 0)));
-        const char* end = text.data() + text.size();
-        uint64_t number = 0, size = 0;
-        auto at = std::from_chars(text.data(), end, number);
-        if (at.ptr < end) at = std::from_chars(at.ptr + 1, end, size);
-        const bool isOfTarget = at.ec == std::errc() && number == info.number && size <= info.size && at.ptr < end;
+        const Unfinished left = Read();
         // Others could have put it there to have the file cut. One that stays would be obeyed again and again.
-        const uid_t author = OwnerOf(note.Number());
-        const bool isTrusted = author == geteuid() || author == OwnerOf(target.Handle());
-        if (isOfTarget && isTrusted && Write(text)) {
-            File addition = OpenAddition(std::string(at.ptr + 1, end), author);
-            // One that is gone was added whole.
-            if (addition)
-                if (const std::error_code error = TakeOut(target, size, CountAdded(target, size, addition)))
-                    return error;
-        }
-        Remove();
-        return {};
+        const bool isTrusted = left.author == geteuid() || left.author == OwnerOf(target.Handle());
+        const bool isOfTarget = left.number == info.number && left.size <= info.size && !left.addition.empty();
+        std::error_code error;
+        if (isOfTarget && isTrusted && Write(left.text)) error = left.Undo(target);
+        if (!error) Remove();
+        return error;
     }
 
   private:
-    /// Only a file that the note's author has written: he could learn from the target what others hold.
-    static File OpenAddition(const std::string& path, uid_t author) {
-        File file = File::Adopt(open(path.c_str(), O_RDONLY | O_NOFOLLOW | O_NONBLOCK | O_CLOEXEC));
-        struct stat status;
-        const bool isHis =
-            file && fstat(file.Handle(), &status) == 0 && S_ISREG(status.st_mode) && status.st_uid == author;
-        return isHis ? std::move(file) : File();
+    struct Unfinished {
+        std::string text;
+        uid_t author = uid_t(-1);
+        uint64_t number = 0, size = 0;
+        std::string addition;
+
+        /// What was added whole stays, also when its file does: there was no time to remove that, or a failure of power
+        /// brought it back.
+        std::error_code Undo(File& target) const {
+            File file = File::Adopt(open(addition.c_str(), O_RDONLY | O_NOFOLLOW | O_NONBLOCK | O_CLOEXEC));
+            struct stat status;
+            // Only a file that the note's author has written: he could learn from the target what others hold.
+            const bool isHis =
+                file && fstat(file.Handle(), &status) == 0 && S_ISREG(status.st_mode) && status.st_uid == author;
+            if (!isHis) return {};
+            const uint64_t count = CountAdded(target, size, file);
+            if (count != file.Size()) return TakeOut(target, size, count);
+            if (author == geteuid()) RemoveFile(Exactly(addition));
+            return {};
+        }
+    };
+
+    Unfinished Read() const {
+        const Descriptor note(open(path_.c_str(), O_PATH | O_NOFOLLOW | O_CLOEXEC));
+        std::array<char, PATH_MAX> buffer;
+        const ssize_t length = note.IsOpen() ? readlinkat(note.Number(), "", buffer.data(), buffer.size()) : -1;
+        if (length < 0) return {};
+        Unfinished left{std::string(buffer.data(), size_t(length)), OwnerOf(note.Number())};
+        const char* const end = left.text.data() + left.text.size();
+        auto at = std::from_chars(left.text.data(), end, left.number);
+        if (at.ptr < end) at = std::from_chars(at.ptr + 1, end, left.size);
+        if (at.ec == std::errc() && at.ptr < end) left.addition.assign(at.ptr + 1, end);
+        return left;
     }
 
     std::string path_;
@@ -142,15 +154,13 @@ std::error_code AppendFile(const PathArg& path, const PathArg& addition, Durable
     std::error_code error;
     const std::string target = FollowLinks(ResolvePath(Exactly(path)), error);
     if (error) return error;
-    if (!GetFileInfo(Exactly(target))) {
-        if (durable == Durable::Yes && !from.Flush()) return from.Error();
-        if (!RenameFileIfNew(Exactly(addition), target)) return {};
-    }
+    if (!GetFileInfo(Exactly(target)) && !RenameFileIfNew(Exactly(addition), target)) return {};
     File to = OpenAlone(Exactly(target), kPatience);
     if (!to) return to.Error();
     const AppendNote note(target);
     std::optional<FileInfo> info = GetFileInfo(Exactly(target));
     if (info) error = note.Settle(to, *info);
+    if (!error && !GetFileInfo(Exactly(from.Path()))) return {};  // it was added before
     if (!error) info = GetFileInfo(Exactly(target));
     if (error || !info) return error ? error : make_error_code(std::errc::no_such_file_or_directory);
     note.Write(*info, AbsolutePath(from.Path(), CurrentFolder()));
@@ -162,12 +172,14 @@ std::error_code AppendFile(const PathArg& path, const PathArg& addition, Durable
     return error;
 }
 
-std::error_code UndoAppending(const PathArg& path, uint64_t sizeBefore, const PathArg& addition) {
-    File from(addition, FileMode::Read);
+std::error_code SettleAppending(const PathArg& path, uint64_t sizeBefore, const PathArg& addition) {
+    File from(Exactly(addition), FileMode::Read);
     if (!from) return from.Error();
     if (!GetFileInfo(Exactly(path))) return {};
     File to = OpenAlone(Exactly(path), kPatience);
-    return to ? TakeOut(to, sizeBefore, CountAdded(to, sizeBefore, from)) : to.Error();
+    if (!to) return to.Error();
+    const uint64_t count = CountAdded(to, sizeBefore, from);
+    return count == from.Size() ? RemoveFile(from.Path()) : TakeOut(to, sizeBefore, count);
 }
 
 }  // namespace weft

@@ -3,8 +3,8 @@
 //     if (std::error_code error = AppendFile("/data/day.txt", "/data/day.txt.tmp")) ...
 //
 // While the bytes are copied, a note beside the file says how long it was before and what is being added. A process
-// that is killed meanwhile leaves the note; whoever adds next takes that part out first. What other programs wrote
-// behind it stays.
+// that is killed meanwhile leaves the note; whoever adds next takes that part out first. What was added whole stays, as
+// does what other programs wrote behind it.
 #pragma once
 
 #include <system_error>
@@ -14,10 +14,13 @@
 namespace weft {
 
 /// Adds the bytes of a finished file to the end of another one, or puts it there when there is none; the finished file
-/// is gone then. Waits while others add to the same file. When it fails, both files are as they were.
+/// is gone then. Waits while others add to the same file. When it fails, both files are as they were. For an addition
+/// that is to be durable, the finished file is on the disk before: after a failure of power only that tells what was
+/// added.
 std::error_code AppendFile(const PathArg& path, const PathArg& addition, Durable durable = Durable::Yes);
 
-/// Takes out what was written of an addition that had begun when the file had `sizeBefore` bytes.
-std::error_code UndoAppending(const PathArg& path, uint64_t sizeBefore, const PathArg& addition);
+/// Takes out what a process that is gone wrote of an addition, which began when the file had `sizeBefore` bytes. One
+/// that was written whole stays, and the finished file goes.
+std::error_code SettleAppending(const PathArg& path, uint64_t sizeBefore, const PathArg& addition);
 
 }  // namespace weft

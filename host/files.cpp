@@ -144,6 +144,28 @@ std::error_code TakeOver(int handle, const struct stat& old) {
     return ErrorUnless(fchmod(handle, old.st_mode & kPermissions) == 0);
 }
 
+/// The permissions that new files of this process do not get.
+mode_t Mask() {
+    static const mode_t mask = [] {
+        constexpr std::string_view kLine = "\nUmask:";
+        const std::string status = ReadTextFile("/proc/self/status").value_or("");
+        const size_t at = status.find(kLine);
+        return at == status.npos ? 022 : mode_t(std::strtoul(status.c_str() + at + kLine.size(), nullptr, 8));
+    }();
+    return mask;
+}
+
+/// Others can use an own file, which nobody else could, as far as the other one. Its group can where it may be the
+/// same.
+void ShareLike(int handle, const struct stat& other) {
+    constexpr mode_t kGroup = 070;
+    struct stat own;
+    if (fstat(handle, &own) != 0) return;
+    const bool isSameGroup = own.st_gid == other.st_gid || fchown(handle, uid_t(-1), other.st_gid) == 0;
+    const mode_t shared = other.st_mode & kEveryone & ~Mask() & ~(isSameGroup ? 0 : kGroup);
+    (void)!fchmod(handle, shared | kOwnerOnly);
+}
+
 /// Gives a file another one's content, with room for all of it before the first byte is changed.
 std::error_code Overwrite(const std::string& target, File& source) {
     File file(Exactly(target), FileMode::ReadWrite, FileLock::Exclusive);
@@ -256,6 +278,21 @@ File::~File() {
     Close();
 }
 
+File File::CreateLike(const PathArg& path, const PathArg& model) {
+    const std::optional<struct stat> other = Status(ResolvePath(model));
+    if (!other) return File(path, FileMode::CreateNew);
+    File file;
+    file.path_ = ResolvePath(Exactly(path));
+    file.handle_ =
+        Retry([&] { return open(file.path_.c_str(), OpenFlags(FileMode::CreateNew) | O_CLOEXEC, kOwnerOnly); });
+    if (file) {
+        ShareLike(file.handle_, *other);
+    } else {
+        file.Fail(errno);
+    }
+    return file;
+}
+
 File File::CreateUnique(const PathArg& folder, std::string_view prefix, std::string_view suffix) {
     File file;
     std::string name = JoinPath(ResolvePath(folder), prefix);
@@ -343,18 +380,18 @@ bool File::Close() {
     return close(Detach()) == 0 || errno == EINTR || Fail(errno);
 }
 
-File OpenAlone(const PathArg& path, std::chrono::milliseconds patience) {
+File OpenWhenFree(const PathArg& path, FileMode mode, FileLock lock, std::chrono::milliseconds patience) {
     constexpr std::chrono::milliseconds kStep(2);
     const int64_t end = SteadyNanoseconds() + patience.count() * kNanosecondsPerMillisecond;
     for (;;) {
-        File file(path, FileMode::ReadWrite, FileLock::Exclusive);
+        File file(path, mode, lock);
         const bool isTaken = file.Error() == std::errc::resource_unavailable_try_again;
         if (!isTaken || SteadyNanoseconds() > end || Interrupted()) return file;
         Sleep(kStep);
     }
 }
 
-FileReplacement::FileReplacement(const PathArg& path) {
+FileReplacement::FileReplacement(const PathArg& path, const PathArg& model) {
     target_ = WithoutLinks(path, error_);
     if (error_) return;
     std::optional<struct stat> old = Status(target_);
@@ -369,7 +406,7 @@ FileReplacement::FileReplacement(const PathArg& path) {
     std::string folder(SplitPath(std::string_view(target_)).folder);
     do {
         std::string name = FormatTemplate(".weft-%d-%d.tmp", ProcessId(), ++counter);
-        file_ = File(folder + name, FileMode::CreateNew);
+        file_ = File::CreateLike(folder + name, old ? PathArg(target_) : model);
     } while (file_.Error() == std::errc::file_exists);
     error_ = file_.Error();
     if (!error_) temporary_ = file_.Path();
@@ -481,6 +518,8 @@ std::error_code ReplaceFile(const PathArg& path, const PathArg& finished, Durabl
     if (old)
         if (error = TakeOver(source.Handle(), *old); error) return error;
     if (durable == Durable::Yes && !source.Flush()) return source.Error();
+    // The name must not reach the disk long before the data: a failure of power would leave an empty file.
+    if (durable == Durable::No) (void)!sync_file_range(source.Handle(), 0, 0, SYNC_FILE_RANGE_WRITE);
     error = RenameNative(source.Path(), target);
     const bool isFolderClosed = error == std::errc::permission_denied || error == std::errc::operation_not_permitted;
     return isFolderClosed && old ? Overwrite(target, source) : error;
@@ -499,7 +538,7 @@ std::error_code CopyFile(const PathArg& from, const PathArg& to) {
     File source(from, FileMode::Read);
     if (!source) return source.Error();
     if (IsSameFile(from, to)) return ErrorOf(EEXIST);
-    FileReplacement replacement(to);
+    FileReplacement replacement(to, from);
     std::vector<char> buffer(1024 * 1024);
     while (size_t got = source.Read(buffer.data(), buffer.size()))
         if (!replacement.Content().Write(buffer.data(), got)) break;

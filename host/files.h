@@ -44,6 +44,9 @@ class File {
     File& operator=(File&& other) noexcept;
     ~File();
 
+    /// A new file for data that may take the place of another file or are its copy: others can use it only as far as
+    /// that one. Without that one, like any new file.
+    static File CreateLike(const PathArg& path, const PathArg& model);
     /// Creates a file of a new name in the folder, for its owner only, and keeps it open. Path() tells the name.
     static File CreateUnique(const PathArg& folder, std::string_view prefix, std::string_view suffix = {});
     /// For interfaces that pass files as numbers: takes over a number that Detach gave.
@@ -86,14 +89,18 @@ class File {
     std::error_code error_;
 };
 
-/// Opens a file alone, as soon as others have let go of it; after that time it is a failed open.
-File OpenAlone(const PathArg& path, std::chrono::milliseconds patience);
+/// Opens a file as soon as others have let go of it; after that time it is a failed open.
+File OpenWhenFree(const PathArg& path, FileMode mode, FileLock lock, std::chrono::milliseconds patience);
+inline File OpenAlone(const PathArg& path, std::chrono::milliseconds patience) {
+    return OpenWhenFree(path, FileMode::ReadWrite, FileLock::Exclusive, patience);
+}
 
 /// A new content for a file, written beside it. Commit puts it in place in one step; without Commit, or when it
 /// fails, the old file stays as it was. Devices and pipes are written directly.
 class FileReplacement {
   public:
-    explicit FileReplacement(const PathArg& path);
+    /// `model`: a file that did not exist gets its permissions, and not those of any new one.
+    explicit FileReplacement(const PathArg& path, const PathArg& model = std::string_view());
     FileReplacement(const FileReplacement&) = delete;
     ~FileReplacement();
 
@@ -153,7 +160,8 @@ std::error_code RenameFile(const PathArg& from, const PathArg& to);
 std::error_code ReplaceFile(const PathArg& path, const PathArg& finished, Durable durable = Durable::Yes);
 /// Fails with std::errc::file_exists when the target exists.
 std::error_code RenameFileIfNew(const PathArg& from, const PathArg& to);
-/// Replaces an existing target, which stays as it was when the copy fails.
+/// Replaces an existing target, which stays as it was when the copy fails. Who may not read the file may not read a new
+/// copy either.
 std::error_code CopyFile(const PathArg& from, const PathArg& to);
 
 // --- Folders --------------------------------------------------------------------------------------------------------

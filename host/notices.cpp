@@ -46,10 +46,25 @@ Hooks& All() {
     return *hooks;
 }
 
+/// Texts name files and data from outside. Control characters in them, also those of U+0080 to U+009F, could change
+/// what a terminal shows.
+void DisarmControls(std::string& text) {
+    constexpr uint8_t kDelete = 0x7F, kLead = 0xC2, kFirstLong = 0x80, kLastLong = 0x9F;
+    const auto At = [&text](size_t i) { return i < text.size() ? static_cast<uint8_t>(text[i]) : uint8_t{0}; };
+    for (size_t i = 0; i < text.size(); ++i) {
+        const uint8_t c = At(i), next = At(i + 1);
+        const bool isLayout = c == '\n' || c == '\t' || (c == '\r' && next == '\n');
+        const bool isLong = c == kLead && next >= kFirstLong && next <= kLastLong;
+        if (isLong) text.erase(i, 1);
+        if (isLong || c == kDelete || (c < ' ' && !isLayout)) text[i] = '?';
+    }
+}
+
 void WriteError(std::string_view caption, std::string_view text, std::string_view end) {
     std::string line(caption);
     if (!caption.empty()) line += ": ";
     line.append(text).append(end);
+    DisarmControls(line);
     std::fwrite(line.data(), 1, line.size(), stderr);
 }
 

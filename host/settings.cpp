@@ -185,6 +185,15 @@ int64_t IniFile::GetNumber(std::string_view section, std::string_view name, int6
     return number;
 }
 
+std::error_code SetIniValue(const PathArg& path, std::string_view section, std::string_view name,
+                            std::string_view value) {
+    std::error_code error;
+    const std::optional<std::string> text = ReadTextFile(path, &error);
+    if (!text && error != std::errc::no_such_file_or_directory) return error;
+    return WriteFileSafely(path, WithValue(text.value_or(""), std::string(section), std::string(name),
+                                           std::string(value)));
+}
+
 std::string SettingsPath() {
     std::string path = GetVariable("VRX_SETTINGS").value_or("");
     if (!path.empty()) return path;

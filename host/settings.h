@@ -38,6 +38,10 @@ class IniFile {
     std::vector<Entry> entries_;
 };
 
+/// Changes or adds one value of a settings file, which is made when it is not there. All else in it stays.
+std::error_code SetIniValue(const PathArg& path, std::string_view section, std::string_view name,
+                            std::string_view value);
+
 /// Any bytes may be stored. Changes by other processes are seen at the next call.
 std::optional<std::string> GetSetting(std::string_view key, std::string_view name);
 /// Whether the store has the key or one below it, with values or without.

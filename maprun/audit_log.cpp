@@ -32,6 +32,29 @@ bool IsWanted(uint32_t kind, Grade grade) {
            (kind == AUDIT_ON_WARNING && grade != Grade::Clean);
 }
 
+/// A value from outside, which must not be taken for a part of the log.
+std::string Escaped(std::string_view value, bool isAttribute = false) {
+    constexpr std::string_view kLineEnds = "\t\r\n";
+    const std::string valid = IsUtf8(value) ? std::string() : ToUtf8(ToUtf16(value));
+    std::string text;
+    for (const char c : valid.empty() ? value : std::string_view(valid)) {
+        if (c == '&') {
+            text += "&amp;";
+        } else if (c == '<') {
+            text += "&lt;";
+        } else if (c == '>' && text.ends_with("]]")) {
+            text += "&gt;";
+        } else if (c == '"' && isAttribute) {
+            text += "&quot;";
+        } else if (static_cast<unsigned char>(c) < ' ' && kLineEnds.find(c) == kLineEnds.npos) {
+            text += '?';
+        } else {
+            text += c;
+        }
+    }
+    return text;
+}
+
 /// Seconds with four decimals.
 std::string Seconds(int64_t nanoseconds) {
     constexpr int64_t kUnit = 100'000, kUnitsPerSecond = 10'000;
@@ -50,24 +73,9 @@ std::string Date(int64_t time) {
 /// Never with a password.
 std::string Resource(const RunCard& card) {
     const DataPlace place = PlaceOfData(card.adapter);
-    if (place == DataPlace::Memory || place == DataPlace::Stream) return {};
+    if (place == DataPlace::Memory || place == DataPlace::Stream || place == DataPlace::Nowhere) return {};
     if (card.IsFile()) return card.text;
     return GetAdptMaskedCmd(card.database.empty() ? card.text : card.database);
-}
-
-/// Names and data in it may hold markup.
-std::string EscapedXml(std::string_view text) {
-    std::string escaped;
-    for (const char c : text) {
-        if (c == '&') {
-            escaped += "&amp;";
-        } else if (c == '<') {
-            escaped += "&lt;";
-        } else {
-            escaped += c;
-        }
-    }
-    return escaped;
 }
 
 /// A file as settings describe it: they have chosen its folder and name, or left them to the map.
@@ -107,7 +115,7 @@ void ExamineFile(RunCard& card) {
 
 void AuditLog::Begin() {
     Print("<MapAudit StartTime=\"%s\">\r\n\r\n<Platform>%s - Version %s</Platform>\r\n", Date(NanosecondsSince1970()),
-          call_.platform, kProductVersion);
+          call_.platform, kProductLabel);
     lastBurstEnd_ = map_.started;
     BeginBurst();
 }
@@ -164,11 +172,11 @@ void AuditLog::WriteSummary(uint16_t code, int64_t elapsed) {
     Print(
         "\r\n<ExecutionSummary MapStatus=\"%s\" mapreturn=\"%d\" ElapsedSec=\"%s\" "
         "BurstRestartCount=\"%d\">\r\n   <Message>%s</Message>\r\n   <CommandLine>%s</CommandLine>\r\n",
-        status, outcome.code, Seconds(elapsed), map_.restarts, message, map_.commandText);
+        status, outcome.code, Seconds(elapsed), map_.restarts, Escaped(message), Escaped(map_.commandText));
     if (map_.status.dwObjectsFound != 0 || map_.status.dwObjectsBuilt != 0)
         Print("   <ObjectsFound>%u</ObjectsFound>\r\n   <ObjectsBuilt>%u</ObjectsBuilt>\r\n",
               map_.status.dwObjectsFound, map_.status.dwObjectsBuilt);
-    for (const std::string& remark : map_.remarks.Lines()) Print("   <Remark>%s</Remark>\r\n", EscapedXml(remark));
+    for (const std::string& remark : map_.remarks.Lines()) Print("   <Remark>%s</Remark>\r\n", Escaped(remark));
     for (const RunCard& card : map_.cards)
         if (card.isOpened) WriteCardReport(card);
     WriteWorkArea();
@@ -184,6 +192,8 @@ void AuditLog::ExamineCards(MapRun& map) {
         } else if (card.memory) {
             card.message = Text(card.input ? "DataRetrievedSuccessfully" : "DataPutSuccessfully");
             card.reportedBytes = card.memory->Data().size();
+        } else if (card.adapterReturn == 0 && card.message.empty()) {
+            card.message = Text("AdptSuccess");
         }
     }
 }
@@ -194,9 +204,9 @@ void AuditLog::WriteCardReport(const RunCard& card) {
         "\r\n<%s   card=\"%d\"   adapter=\"%s\"   bytes=\"%u\"   adapterreturn=\"%d\">\r\n"
         "   <Message>%s</Message>",
         element, card.number, GetAdptString(card.adapter, AdapterText::LogName), card.reportedBytes, card.adapterReturn,
-        card.message);
+        Escaped(card.message));
     if (const std::string resource = Resource(card); !resource.empty())
-        Print("\r\n   <Settings>%s</Settings>", resource);
+        Print("\r\n   <Settings>%s</Settings>", Escaped(resource));
     if (card.adapterReturn >= 0) Print("\r\n   <TimeStamp>%s</TimeStamp>", Date(card.time));
     Print("\r\n</%s>\r\n", element);
 }
@@ -211,7 +221,8 @@ void AuditLog::WriteWorkArea() {
         if (!isOpen) Put("\r\n<WorkArea type=\"File\">");
         isOpen = true;
         Print("\r\n<%s card=\"%d\"   Path=\"%s\" TimeStamp=\"%s\" bytes=\"%u\"/>",
-              card.input ? "inputarea " : "outputarea", card.number, name, Date(file->modified), file->size);
+              card.input ? "inputarea " : "outputarea", card.number, Escaped(name, true), Date(file->modified),
+              file->size);
     }
     if (isOpen) Put("\r\n</WorkArea>\r\n");
 }
@@ -268,8 +279,8 @@ void AuditLog::WriteAuditSettings() {
             "   <Location type=\"File\" action=\"%s\">\r\n      <Directory type=\"%s\">%s</Directory>\r\n"
             "      <FileName type=\"%s\" prefix=\"%s\">%s</FileName>\r\n   </Location>\r\n"
             "</MapAudit>\r\n\r\n",
-            options.bAppendLog ? "Append" : "Create", place.folderType, place.folder, place.nameType,
-            options.bUniqueLog ? "Unique" : "MapName", place.name);
+            options.bAppendLog ? "Append" : "Create", place.folderType, Escaped(place.folder), place.nameType,
+            options.bUniqueLog ? "Unique" : "MapName", Escaped(place.name));
     }
 }
 
@@ -281,7 +292,7 @@ void AuditLog::WriteTraceSettings() {
         "<MapTrace switch=\"ON\">\r\n   <Location type=\"File\">\r\n"
         "      <Directory type=\"%s\">%s</Directory>\r\n      <FileName type=\"%s\">%s</FileName>\r\n"
         "   </Location>\r\n",
-        place.folderType, place.folder, place.nameType, place.name);
+        place.folderType, Escaped(place.folder), place.nameType, Escaped(place.name));
     const auto Detail = [this](const char* element, bool isOn, uint16_t card, uint32_t from, uint32_t to) {
         if (!isOn) return Print("   <%s switch=\"OFF\"></%s>\r\n", element, element);
         Print("   <%s switch=\"ON\">\r\n", element);
@@ -310,7 +321,7 @@ void AuditLog::WriteWorkSpaceSettings() {
             "<WorkSpace>\r\n   <Location type=\"File\" action=\"%s\">\r\n"
             "      <Directory type=\"%s\">%s</Directory>\r\n"
             "      <FileName type=\"Default\" prefix=\"%s\"></FileName>\r\n   </Location>\r\n",
-            options.bDeleteWorkFiles ? "Delete" : "Create", place.folderType, place.folder,
+            options.bDeleteWorkFiles ? "Delete" : "Create", place.folderType, Escaped(place.folder),
             options.nWorkFileType == WORK_FILES_UNIQUE ? "Unique" : "MapName");
     }
     Print(
@@ -368,7 +379,7 @@ void AuditLog::WriteCardSettings() {
                 "   <Backup switch=\"ON\"   when=\"%s\"   action=\"%s\">\r\n      <Path>%s</Path>\r\n"
                 "   </Backup>\r\n",
                 card.backup == RunCard::Backup::Always ? "Always" : "OnError", card.appendsBackup ? "Append" : "Create",
-                card.backupFile);
+                Escaped(card.backupFile));
         } else {
             Put("   <Backup switch=\"OFF\"></Backup>\r\n");
         }
@@ -380,7 +391,7 @@ void AuditLog::WriteCardSettings() {
             element, GetAdptString(card.adapter, AdapterText::LogName),
             card.appends ? "Append" : kOnSuccess[card.input][static_cast<int>(card.success)],
             card.rollback ? "Rollback" : "Commit", scope, info.bIgnoreAdapterWarnings ? "Ignore" : "Fail",
-            Resource(card));
+            Escaped(Resource(card)));
         if (card.retry.attempts != 0 && card.retry.interval != 0) {
             Print(
                 "      <Retry switch=\"ON\">\r\n         <MaxAttempts>%d</MaxAttempts>\r\n"

@@ -215,7 +215,11 @@ std::error_code RunFiles::OpenCardFile(RunCard& card, int32_t option, std::uniqu
         if (!passed) return passed.Error();
         return Use(File(path, FileMode::Read), bytes, std::move(passed));
     }
-    if (card.input && option == ENV_OPEN_SHARED) return Use(File(path, FileMode::Read, FileLock::Shared), bytes);
+    if (card.input && option == ENV_OPEN_SHARED) {
+        // Anybody who may read a file can lock it for a moment. Who wants to wait longer says so.
+        const std::chrono::seconds patience(card.retry.attempts == 0 ? 5 : 0);
+        return Use(OpenWhenFree(path, FileMode::Read, FileLock::Shared, patience), bytes);
+    }
     if (info && info->isReadOnly) return make_error_code(std::errc::permission_denied);
     // Nothing can take the place of a device.
     if (info && info->isDevice) return Use(File(card.text, FileMode::Append), bytes);
@@ -232,7 +236,7 @@ std::error_code RunFiles::OpenCardFile(RunCard& card, int32_t option, std::uniqu
     } else {
         for (uint32_t attempt = 0; !shadow; ++attempt) {
             const std::string name = std::string(folder) + ShadowName(*call_, *map_, card, attempt);
-            shadow = File(name, FileMode::CreateNew);
+            shadow = File::CreateLike(name, path);
             if (shadow) card.shadow = name;
             if (shadow.Error() != std::errc::file_exists) break;
         }
@@ -466,6 +470,7 @@ bool RunFiles::OpenAudit() {
     const std::string& name = map_->temporaryAudit.empty() ? map_->auditFile : map_->temporaryAudit;
     const bool appends = map_->options.bAppendLog && map_->temporaryAudit.empty();
     file.ownName = name;
+    if (!map_->temporaryAudit.empty()) File::CreateLike(name, map_->auditFile);
     std::error_code error;
     const auto tryOpen = [&] {
         if (IsSource(name)) return error = make_error_code(std::errc::file_exists);

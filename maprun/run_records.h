@@ -7,6 +7,7 @@
 #include <map>
 #include <memory>
 #include <optional>
+#include <set>
 #include <string>
 #include <string_view>
 #include <vector>
@@ -221,6 +222,7 @@ struct RunChain {
     std::vector<Transaction> transactions;
     bool tookSources = false;          ///< data of one of the maps are no longer where they were
     std::vector<std::string> sources;  ///< of called maps, to be removed once the outermost one has succeeded
+    std::set<std::string> folders;     ///< in which called maps put data of which there is no other copy
     std::map<std::string, OwnedEntry, std::less<>> maps;  ///< loaded, by path
 };
 

@@ -2,11 +2,13 @@
 
 #include <algorithm>
 #include <set>
+#include <span>
 
 #include "formats/run_codes.h"
 #include "host/append_file.h"
 #include "host/files.h"
 #include "host/folder_watch.h"
+#include "host/links.h"
 #include "host/remarks.h"
 #include "maprun/host_calls.h"
 #include "maprun/outcome.h"
@@ -16,15 +18,16 @@
 namespace weft::maprun {
 namespace {
 
-/// Whether the data of all input cards are still where they were once the run is over. Those of a called map may be its
-/// caller's.
+/// Whether the data of all input cards are still where they were, and as they were, once the run is over. Those of a
+/// called map may be its caller's.
 bool LeavesSources(const RunCall& call, const MapRun& map) {
     const MapRun* const caller = call.parent ? call.parent->Map() : nullptr;
     const auto IsLeft = [caller](const RunCard& card) {
         const DataPlace place = PlaceOfData(card.adapter);
         if (!card.input || place == DataPlace::Nowhere) return true;
         if (place == DataPlace::Memory || place == DataPlace::PartOfFile) return caller != nullptr;
-        return place == DataPlace::File && card.source && !card.source->isDevice && card.success == SuccessAction::Keep;
+        return place == DataPlace::File && card.source && !card.source->isDevice && card.shadow.empty() &&
+               card.success == SuccessAction::Keep;
     };
     return !map.adapterRun && std::ranges::all_of(map.cards, IsLeft) &&
            (!caller || LeavesSources(*call.parent->Call(), *caller));
@@ -32,19 +35,18 @@ bool LeavesSources(const RunCall& call, const MapRun& map) {
 
 /// To wait for the disk can take as long as the run itself. It is done where a failure of power would otherwise cost
 /// somebody more than a file that can be made again:
-///  - the old content of a target, which may be gone before the new one is written;
+///  - the old content of a target, which may be gone before the new one is written, or is added to;
 ///  - the only copy of data that the run, or a map that it called, took from where they were;
 ///  - what a host such as the Launcher counts as done from now on.
 Durable DurabilityOf(const RunCall& call, const RunCard& card, bool isOnlyCopy) {
     const std::optional<FileInfo> old = GetFileInfo(Exactly(card.text));
-    return call.host || isOnlyCopy || (old && old->size != 0) ? Durable::Yes : Durable::No;
+    return call.host || isOnlyCopy || (old && (old->size != 0 || card.appends)) ? Durable::Yes : Durable::No;
 }
 
 /// All new data reach the disk before the first file is put in place: a journal that says "being placed" is believed
 /// after a failure of power, and a disk that turns out to be full costs no old target.
 bool FlushNewData(const RunCall& call, MapRun& map, RunCard& card, bool isOnlyCopy) {
-    // What is appended without a journal is flushed where it then lies.
-    if (DurabilityOf(call, card, isOnlyCopy) == Durable::No || (card.appends && !call.host)) return true;
+    if (DurabilityOf(call, card, isOnlyCopy) == Durable::No) return true;
     File file(Exactly(card.shadow), FileMode::Read);
     if (file && file.Flush()) return true;
     map.NoteTrouble(card.text, file.Error().message());
@@ -72,9 +74,42 @@ bool PutInPlacePatiently(const RunCall& call, MapRun& map, RunCard& card, bool i
     }
 }
 
+/// Whether both names mean one file, which need not be there yet.
+bool IsOneTarget(const std::string& a, const std::string& b) {
+    const auto first = SplitPath(std::string_view(a)), second = SplitPath(std::string_view(b));
+    const std::string_view name = std::string_view(a).substr(first.folder.size());
+    return IsSameFile(Exactly(a), Exactly(b)) ||
+           (name == std::string_view(b).substr(second.folder.size()) && IsSameFile(first.folder, second.folder));
+}
+
+/// Two output cards with one target, where the second one would replace the data of the first.
+struct Clash {
+    RunCard* first = nullptr;
+    RunCard* second = nullptr;
+};
+template <class IsPlaced>
+Clash FindClash(MapRun& map, const IsPlaced& isPlaced) {
+    const std::span<RunCard> targets = std::span(map.cards).subspan(map.inputCount);
+    for (size_t i = 1; i < targets.size(); ++i) {
+        if (targets[i].appends || !isPlaced(targets[i])) continue;
+        for (RunCard& first : targets.first(i))
+            if (isPlaced(first) && GetFileInfo(first.shadow)->size != 0 && IsOneTarget(first.text, targets[i].text))
+                return {&first, &targets[i]};
+    }
+    return {};
+}
+
 bool IsTarget(const MapRun& map, const RunCard& source) {
     return std::ranges::any_of(map.cards, [&source](const RunCard& card) {
         return !card.input && card.IsFile() && IsSameFile(card.text, source.text);
+    });
+}
+
+/// Whether the target that a card does not want has the data of another one.
+bool HasOtherData(const MapRun& map, const RunCard& target) {
+    return std::ranges::any_of(map.cards, [&target](const RunCard& card) {
+        return !card.input && &card != &target && card.IsFile() && card.isDone && card.bytes != 0 &&
+               card.success != SuccessAction::Remove && IsSameFile(card.text, target.text);
     });
 }
 
@@ -83,6 +118,27 @@ bool IsAccepted(const RunCard& card, bool succeeded) {
     if (!card.isDone || card.adapterReturn < 0) return false;
     const bool standsAlone = card.scope == kScopeCard && !card.input && !card.inBursts;
     return succeeded || !card.rollback || (standsAlone && card.code == kMapCompleted);
+}
+
+using Folders = std::set<std::string>;
+
+/// Those in which the run put files, links followed.
+Folders FoldersOf(const MapRun& map, bool input) {
+    Folders folders;
+    for (const RunCard& card : map.cards) {
+        if (card.input != input || !card.IsFile() || !card.isDone) continue;
+        std::error_code isPlanted;
+        const std::string path = FollowLinks(ResolvePath(Exactly(card.text)), isPlanted);
+        if (!isPlanted) folders.emplace(SplitPath(std::string_view(path)).folder);
+    }
+    return folders;
+}
+
+/// Returns when the names of the files in them are on the disk, too.
+std::error_code Flush(const Folders& folders) {
+    for (const std::string& folder : folders)
+        if (const std::error_code error = FlushFolder(folder)) return error;
+    return {};
 }
 
 /// From the new data, wherever they are by now.
@@ -144,24 +200,35 @@ uint16_t SettleCards(const RunCall& call, MapRun& map, uint16_t code) {
         }
         card.held.Close();
     };
+    for (Clash clash = FindClash(map, IsPlaced); clash.first; clash = FindClash(map, IsPlaced)) {
+        const std::string reason =
+            CardName(false, clash.first->number) + " and " + CardName(false, clash.second->number) + " both write it";
+        map.NoteTrouble(clash.second->text, reason);
+        for (RunCard* const card : {clash.first, clash.second}) {
+            card->adapterReturn = kFileNotAccessible;
+            card->message = reason;
+        }
+        Fail(*clash.second);
+    }
     for (RunCard& card : map.cards)
         if (IsPlaced(card) && !FlushNewData(call, map, card, isOnlyCopy)) Fail(card);
+    const auto SettleAll = [&](bool input) {
+        const auto IsNew = [&](const RunCard& card) {
+            return card.input == input && IsPlaced(card) && !(card.appends && FileExists(Exactly(card.text)));
+        };
+        const bool hasNew = std::ranges::any_of(map.cards, IsNew);
+        for (RunCard& card : map.cards)
+            if (card.input == input) Settle(card);
+        Folders folders = hasNew && isOnlyCopy ? FoldersOf(map, input) : Folders();
+        // One wait is enough for the targets of all called maps.
+        if (!input && call.chain) folders.merge(call.chain->folders);
+        if (!input && call.depth != 0 && call.chain) return call.chain->folders.swap(folders);
+        if (const std::error_code error = Flush(folders)) map.NoteTrouble(map.folder, error.message());
+    };
     // Sources that rules changed come first: a number that one of them counts may be lost, but is never given twice.
-    for (RunCard& card : map.cards)
-        if (card.input) Settle(card);
-    for (RunCard& card : map.cards)
-        if (!card.input) Settle(card);
+    SettleAll(true);
+    SettleAll(false);
     return code;
-}
-
-/// Names of new files are on the disk before the only other copy of their data goes.
-std::error_code FlushTargets(const MapRun& map) {
-    std::set<std::string_view> folders;
-    for (const RunCard& card : map.cards)
-        if (!card.input && card.IsFile() && card.isDone) folders.insert(SplitPath(std::string_view(card.text)).folder);
-    for (const std::string_view folder : folders)
-        if (const std::error_code error = FlushFolder(folder)) return error;
-    return {};
 }
 
 bool HasChanged(const MapRun& map, const RunCard& source) {
@@ -198,22 +265,22 @@ void RemoveSettledFiles(const RunCall& call, MapRun& map, bool succeeded) {
     for (const RunCard& card : map.cards) {
         if (!card.IsFile() || card.success == SuccessAction::Keep || !card.isDone) continue;
         if (card.backupFailed) continue;
-        if (card.input ? hasLosses || (!succeeded && card.rollback) || IsTarget(map, card) : !succeeded || card.appends)
+        if (card.input ? hasLosses || (!succeeded && card.rollback) || IsTarget(map, card)
+                       : !succeeded || card.appends || HasOtherData(map, card))
             continue;
         const std::optional<FileInfo> file = GetFileInfo(Exactly(card.text));
         const bool isEmpty = file && (card.input ? file->size == 0 : card.bytes == 0);
         if (!file || file->isDevice || (card.success != SuccessAction::Remove && !isEmpty)) continue;
         if (card.input && !isEarly && !isFlushed) {
-            // First, as it may take a while.
-            if (const std::error_code error = FlushTargets(map)) {
+            // Before the only other copy of their data goes. First, as it may take a while.
+            if (const std::error_code error = Flush(FoldersOf(map, false))) {
                 map.NoteTrouble(card.text, error.message());
                 continue;
             }
             isFlushed = true;
         }
         if (card.input && (map.hasLostSentData || map.restarts != 0)) {
-            TellRemark(card.text + " stays",
-                       map.hasLostSentData ? "what a rule sent has not arrived" : "a burst of it failed");
+            TellRemark(card.text + " stays", map.hasLostSentData ? kSentInVain : "a burst of it failed");
             continue;
         }
         if (HasChanged(map, card) || (card.input && WillChange(call, map, card))) {

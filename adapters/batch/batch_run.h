@@ -37,6 +37,7 @@ struct BatchRun : adapters::RunContext {
     std::chrono::milliseconds pollInterval{0};
 
     std::string_view data;  ///< what a put sends; the caller's, or that of -echo
+    std::string ownData;    ///< the same, when it has to wait
     adapters::CollectedOutput output;
     std::string errors;  ///< what the command wrote on its standard error, the beginning
 

@@ -146,6 +146,8 @@ CallResult Put(EXITPARAM& call) {
     run->Prepare();
     if (const std::optional<CallResult> refusal = Refuse(call, *run)) return *refusal;
     if (!run->facts.rollsBack) return Send(*run);
+    // The caller's memory may have other data by then, but not the file that comes with much of them.
+    if (call.szFile[0] == '\0') run->data = run->ownData = std::string(run->data);
     run->trace->Write(TraceLevel::Normal, "Rollback specified; returning to map engine.");
     call.bCleanup = 1;
     call.lpv = run.release();

@@ -32,20 +32,22 @@ bool Begin(const std::string& path, JournalRecord& run) {
     Journal journal = Journal::Of(run);
     const std::string bytes = journal.Write();
     File file(path, FileMode::Create, FileLock::Exclusive);
-    if (!file || !file.Write(bytes) || !file.Flush()) return false;
+    if (!file || !file.Write(bytes)) return false;
     for (size_t i = 0; i < run.wOutputs; ++i) run.lpOutputs[i].dwStatusAt = uint32_t(journal.outputs[i].statusAt);
     run.hFile = file.Detach();
     return true;
 }
 
+/// Only what comes before a change of somebody's file has to outlive a failure of power, and it takes along all that
+/// was written before. Each flush costs milliseconds.
 bool Update(File& file, uint16_t output, const JournalOutput& target) {
     uint8_t status[sizeof(uint16_t)];
     StoreLe16(status, target.wStatus);
-    const bool isAppended =
-        (target.wKind & kAppendNew) != 0 && OutputStatus(target.wStatus) == OutputStatus::BeingPlaced;
+    const bool isBegun = OutputStatus(target.wStatus) == OutputStatus::BeingPlaced;
+    const bool isAppended = isBegun && (target.wKind & kAppendNew) != 0;
     if (isAppended && !NoteSizeBefore(file, output, GetFileInfo(target.lpszPath).value_or(FileInfo()).size))
         return false;
-    return file.WriteAt(target.dwStatusAt, status, sizeof status) && file.Flush();
+    return file.WriteAt(target.dwStatusAt, status, sizeof status) && (!isBegun || file.Flush());
 }
 
 }  // namespace
@@ -130,7 +132,7 @@ int32_t KeepJournal(const std::string& folder, uintptr_t instance, uint16_t acti
         RemoveExactly(JournalPath(folder, instance));
         return 0;
     }
-    const bool isKept = action == kRejects ? NoteSizeBefore(file, kRejecting, 0) && file.Flush()
+    const bool isKept = action == kRejects ? NoteSizeBefore(file, kRejecting, 0)
                                            : output < run.wOutputs && Update(file, output, run.lpOutputs[output]);
     run.hFile = file.Detach();
     return isKept ? 0 : kCannotWrite;

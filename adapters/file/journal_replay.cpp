@@ -48,7 +48,9 @@ std::string ReadWhole(File& file) {
 /// Appends the new data, less what is there already. This start may be cut off, too.
 std::error_code CompleteAppending(File& journal, uint16_t number, const Journal::Output& output) {
     if (output.sizeBefore)
-        if (const std::error_code error = UndoAppending(output.path, *output.sizeBefore, output.newData)) return error;
+        if (const std::error_code error = SettleAppending(output.path, *output.sizeBefore, output.newData))
+            return error;
+    if (!GetFileInfoExactly(output.newData)) return {};
     const uint64_t size = GetFileInfo(Exactly(output.path)).value_or(FileInfo()).size;
     if (!NoteSizeBefore(journal, number, size) || !journal.Flush()) return journal.Error();
     return AppendFile(output.path, output.newData);
@@ -142,6 +144,18 @@ Result Process(const std::string& path, Log& log) {
     return isRemoved ? kSettled : kNotRemoved;
 }
 
+/// A service that crashes at each start would fill the disk with them.
+void RemoveOldLogs(const std::string& folder) {
+    constexpr size_t kMostKept = 20;
+    constexpr std::string_view kEnding = ".log", kDigits = "0123456789";
+    std::vector<std::string> logs;
+    for (const std::string& name : ListFolder(folder).value_or(std::vector<std::string>()))
+        if (name.ends_with(kEnding) && name.find_first_not_of(kDigits) == name.size() - kEnding.size())
+            logs.push_back(name);
+    std::ranges::sort(logs);  // by time, which has as many digits for centuries
+    for (size_t i = 0; i + kMostKept < logs.size(); ++i) RemoveExactly(JoinPath(folder, logs[i]));
+}
+
 }  // namespace
 
 int32_t ReplayJournals(const std::string& folder) {
@@ -160,6 +174,7 @@ int32_t ReplayJournals(const std::string& folder) {
     }
     log.Line("%sProcessed %d journal files%s", kLineEnd, count, kLineEnd);
     if (count == 0) RemoveExactly(path);  // most starts have nothing to tell
+    RemoveOldLogs(folder);
     return result;
 }
 

@@ -17,6 +17,7 @@ bool Receive(FtpRun& run, DataConnection& data, const links::TransferForm& form,
     if (data.Begin(command, values...)) {
         if (links::ReceiveData(data.link, form, sink, *run.trace) && data.End()) return true;
         if (data.link.Error()) run.session->server->ExplainFailure(data.link.ErrorText());
+        if (run.output.IsTooMuch()) run.session->server->ExplainFailure("The files have more than 2 GB together.");
     }
     data.Abort();
     return false;

@@ -22,9 +22,7 @@ Result Store(FtpRun& run) {
     const auto IsFinal = [&] {
         if (!appends) return false;
         const links::Reply refusal = run.session->server ? run.session->server->Failure() : links::Reply{};
-        const std::vector<int32_t>& ignored = run.settings.ignored;
-        const bool isAllowed = std::ranges::find(ignored, refusal.code) != ignored.end();
-        if (isAllowed && !run.brokenPut) return false;
+        if (run.Ignores(refusal.code) && !run.brokenPut) return false;
         run.trace->Write(TraceLevel::Normal, "Retries not available in append mode.");
         return true;
     };
@@ -88,6 +86,10 @@ Result Put(EXITPARAM& call, std::unique_ptr<FtpRun>& own) {
     result = TakeData(call, run);
     if (result.code) return End(run, CloseMode::Terminated, result);
     if (!run.facts.rollsBack) return Store(run);
+    if (run.dataFile.empty() && !run.encoded) {  // the caller's memory may have other data by then
+        run.encoded = Block::CopyOf(run.data.data(), run.data.size());
+        run.data = {run.encoded.As<char>(), run.data.size()};
+    }
     Defer(call, run, own);
     return {};
 }

@@ -25,16 +25,16 @@ std::vector<uint8_t> Compile(MapSourceHandle source, std::u16string_view path, s
     });
 }
 
-/// A compile that ended: nothing lies at the output path unless its writing had begun.
+/// What lies at the output path is the old map until the new one is whole: it may be running.
 uint16_t CompileInto(MapSourceHandle source, std::u16string_view sourcePath, std::u16string_view map,
                      const std::u16string& output, uint32_t platform, const MapPassOptions& options, char16_t* object,
                      size_t objectSize) {
     try {
         const std::vector<uint8_t> bytes = Compile(source, sourcePath, map, platform, options);
-        File file(output, FileMode::Create);
-        if (!file) throw CompileError{kCompileNoOutputFile, output};
-        const bool isWritten = file.Write(ByteView(bytes));
-        if (!file.Close() || !isWritten) throw CompileError{kCompileWriteFailed, output};
+        FileReplacement file(output);
+        if (!file.Content()) throw CompileError{kCompileNoOutputFile, output};
+        file.Content().Write(ByteView(bytes));
+        if (file.Commit()) throw CompileError{kCompileWriteFailed, output};
         return kCompiled;
     } catch (const CompileError& error) {
         // What has become too large for the file as a whole belongs to the map.

@@ -73,16 +73,18 @@ std::optional<std::u16string> WhatIsNotOffered(uint16_t runtime, ByteView code) 
 /// All types of one tree that the cards use go into one script beside it.
 bool ExportTree(const std::string& file, const std::vector<UsedType>& types, const std::u16string& map) {
     constexpr uint16_t kNameSize = 256;
+    const PathParts<std::string_view> path = SplitPath(std::string_view(file));
+    const std::string name = ToUtf8(map) + "_" + std::string(path.base);
     const TypeTreeHandle old = OpenTypeDB(file.c_str(), kTreeRead);
     char root[kNameSize + 1] = {};
     GetTypeName(old, GetRootTypeHandle(old), root, kNameSize);
-    const TypeTreeHandle made = CreateTypeDB(root);
-    bool isGood = old != 0 && made != 0;
+    // The script makes the tree under the name that the cards of the exported maps have for it.
+    const TypeTreeHandle made = CreateTypeDB((name + ".qtt").c_str());
+    bool isGood = old != 0 && RenameType(made, GetRootTypeHandle(made), root) != 0;
     for (const UsedType& used : types) {
         if (used.tree == file) isGood = isGood && MergeType(made, old, used.type, 1) != 0;
     }
-    const PathParts<std::string_view> path = SplitPath(std::string_view(file));
-    const std::string script = std::string(path.folder) + ToUtf8(map) + "_" + std::string(path.base) + ".qts";
+    const std::string script = std::string(path.folder) + name + ".qts";
     isGood = isGood && WriteTreeScript(made, script.c_str(), GetRootTypeHandle(made)) != 0;
     CloseTypeDB(made);
     CloseTypeDB(old);

@@ -44,8 +44,15 @@ enum class Message : uint16_t {
     ManyInputs = 6043,
     ManyOutputs = 6044,
     NoSuchFunction = 6045,
-    MayBeTooLong = 6070,  ///< the only warning
-    Compiler = 7000,      ///< added to a status of the compiler
+    MayBeTooLong = 6070,  ///< warnings from here
+    BadPattern = 6071,
+    GivesNothing = 6072,
+    SameFile = 6073,
+    NoFile = 6074,
+    OnlyTheFirst = 6075,
+    AlwaysFirst = 6076,
+    LastWarning = 6089,
+    Compiler = 7000,  ///< added to a status of the compiler
     ComponentFunction = 8012,
     TreeNotExported = 8013,
     MapNotExported = 8014,
@@ -79,7 +86,7 @@ struct Finding {
     bool follows = false;  ///< another finding of the same rule is the cause
     uint32_t order = 0;    ///< findings are told by this
 
-    bool IsError() const { return message != Message::MayBeTooLong; }
+    bool IsError() const { return message < Message::MayBeTooLong || message > Message::LastWarning; }
     /// As in "M105".
     std::u16string Number() const { return text.substr(0, text.find(u'\t')); }
 };

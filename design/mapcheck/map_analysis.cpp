@@ -6,10 +6,10 @@
 #include "design/compiler/cards.h"
 #include "design/compiler/compiler.h"
 #include "design/compiler/type_names.h"
+#include "design/mapcheck/card_files.h"
 #include "design/mapcheck/names_that_fit.h"
+#include "design/mapcheck/several_values.h"
 #include "design/ruleparse/ruleparse.h"
-#include "formats/calls/card_info.h"
-#include "host/system_codepage.h"
 
 namespace weft::mapcheck {
 namespace {
@@ -60,6 +60,18 @@ bool StandsBefore(const ObjectNode& a, const ObjectNode& b) {
     return placeOf(first[i]) < placeOf(second[i]);
 }
 
+/// What stands behind a name in the path of an object, and around it therefore.
+std::u16string_view Around(std::u16string_view path, std::u16string_view name) {
+    for (size_t at = 0; at < path.size();) {
+        const size_t end = std::min(path.find_first_of(u":<", at), path.size());
+        const size_t next = std::min(path.find_first_not_of(u":<> ", end), path.size());
+        const std::u16string_view part = path.substr(at, end - at);
+        if (part == name || part.substr(0, part.find(u'[')) == name) return path.substr(next);
+        at = next;
+    }
+    return {};
+}
+
 }  // namespace
 
 MapAnalysis::MapAnalysis(MapTable& maps, Findings& findings, const ProgressHook& progress, uint32_t platform,
@@ -86,6 +98,8 @@ void MapAnalysis::Run(const std::u16string& map) {
     for (const Call& call : calls_) CheckCall(call);
     CheckCircles();
     CheckAudits();
+    order_ = kBeforeRules;
+    CheckCardFiles(*place, map, [this](Finding finding) { Report(0, std::move(finding)); });
     findings_.Sort();
 }
 
@@ -135,7 +149,6 @@ void MapAnalysis::OpenCards(uint16_t map) {
             }
             ResolveTreePaths(source, place.number, &card);
             OpenCard(map, i, card, isInput);
-            if (map == 0) CheckCommand(card);
         }
         if (count <= kMostCards) continue;
         const Message message = isInput ? Message::ManyInputs : Message::ManyOutputs;
@@ -146,18 +159,6 @@ void MapAnalysis::OpenCards(uint16_t map) {
     order_ = before;
 }
 
-/// Whoever runs the map has its cards in records with so much room.
-void MapAnalysis::CheckCommand(const SourceCardEx& card) {
-    constexpr size_t kRoom = CARDINFO_FILE_NAME_SIZE - 1;
-    const size_t size = Utf16ToSystemText(TextView(card.lpszFileName)).size();
-    if (size <= kRoom) return;
-    const std::u16string name(TextView(card.lpszName));
-    Report(0, {.message = Message::BadCard,
-               .text = FormatTemplate(Text(Message::BadCard), NameOf(0), name),
-               .object = name,
-               .reason = FormatTemplate(Text("LongCommand"), size, kRoom)});
-}
-
 void MapAnalysis::OpenCard(uint16_t map, uint16_t number, const SourceCardEx& card, bool isInput) {
     const std::u16string name(TextView(card.lpszName));
     const auto report = [&](Message message, std::u16string text, std::u16string reason) {
@@ -166,6 +167,8 @@ void MapAnalysis::OpenCard(uint16_t map, uint16_t number, const SourceCardEx& ca
     try {
         compiler::CompiledCard& added = compiler::AddCard(c_, map, card, isInput);
         if (runtime_ != kNoAppliance) CheckForAppliance(map, added, card);
+        if (isInput && !card.bIntegralMode && card.dwFetchUnit == 1)
+            singles_.insert(static_cast<uint16_t>(c_.cards.size() - 1));
         if (DescribeType(c_, added.record.type).kind != OperandClass::Category) return;
         added.record.type = 0;
         report(Message::CardOfCategory, FormatTemplate(Text(Message::CardOfCategory), NameOf(map), name),
@@ -321,6 +324,14 @@ void MapAnalysis::CheckRule(uint16_t map, const std::u16string& object, const st
         if (IsSound(ownCard)) CheckValue({map, ownCard, node}, target.has_value(), object, text, rule, report);
     }
 
+    // What does not fit may be the function that stands in for a map.
+    constexpr Message kMisfits[] = {Message::BadFunctionArgument, Message::OutputType, Message::OutputItem};
+    const std::u16string taken = found.empty() ? std::u16string() : WhyNotThatMap(map, rule);
+    for (Finding& finding : found) {
+        const bool isMisfit = std::ranges::find(kMisfits, finding.message) != std::end(kMisfits);
+        if (isMisfit && !taken.empty()) finding.reason = taken;
+    }
+
     const auto isCause = [](const Finding& finding) {
         return finding.message == Message::UnknownType || finding.message == Message::UnknownMap ||
                finding.message == Message::UnknownComment;
@@ -338,13 +349,20 @@ void MapAnalysis::CheckRule(uint16_t map, const std::u16string& object, const st
     }
 }
 
-std::u16string MapAnalysis::WhyNotValid(uint16_t map, const std::u16string& text, const RuleText& rule) const {
-    if (rule.IsTooLong()) return Text("LongRule");
+std::u16string MapAnalysis::WhyNotThatMap(uint16_t map, const RuleText& rule) const {
     for (const std::u16string& word : rule.Words()) {
-        if (word.find(kNoBreakSpace) != word.npos) return Text("NoBreakSpace");
         const bool isFunction = NameType(word.c_str()) != int32_t(Opcode::TypeName);
         if (isFunction && MapTable::HasName(*known_[map].place.source, word))
             return FormatTemplate(Text("NameOfFunction"), word);
+    }
+    return {};
+}
+
+std::u16string MapAnalysis::WhyNotValid(uint16_t map, const std::u16string& text, const RuleText& rule) const {
+    if (rule.IsTooLong()) return Text("LongRule");
+    if (std::u16string taken = WhyNotThatMap(map, rule); !taken.empty()) return taken;
+    for (const std::u16string& word : rule.Words()) {
+        if (word.find(kNoBreakSpace) != word.npos) return Text("NoBreakSpace");
         if (IsReservedWord(word.c_str()) && FindCard(c_, map, ToUtf8(word)))
             return FormatTemplate(Text("NameOfWord"), word);
     }
@@ -356,8 +374,20 @@ std::u16string MapAnalysis::WhyNotValid(uint16_t map, const std::u16string& text
     const std::u16string_view word = rest.substr(0, rest.find_first_of(u") \t\r\n,"));
     if (at > 0 && text[at - 1] == ':' && IsReservedWord(std::u16string(word).c_str()))
         return WhyUnknownCard(c_, map, word, false);
+    // Elements of a document may be named like words of rules.
+    const std::u16string name(rest.substr(0, rest.find_first_of(u":<[")));
+    const auto isItsName = [sign = ToUtf8(name) + "#"](const auto& type) { return type.name == sign; };
+    if (name.size() < rest.size() && IsReservedWord(name.c_str()) && std::ranges::any_of(c_.types, isItsName))
+        return FormatTemplate(Text("PartOfWord"), name);
     if (const std::u16string habit = WhyNotWritten(text, at); !habit.empty()) return habit;
-    if (const std::u16string call = WhyNotCalled(text, at, rule.Error()); !call.empty()) return call;
+    const OpenCall call = CallAt(text, at);
+    const bool joins = EqualFolded(call.name, u"AND") || (EqualFolded(call.name, u"OR") && rest.starts_with(u','));
+    if (joins) return FormatTemplate(Text("JoinedConditions"), call.name);
+    const compiler::MapSourceAt& source = *known_[map].place.source;
+    const bool isMap = NameType(call.name.c_str()) == int32_t(Opcode::TypeName);
+    if (!call.name.empty() && isMap && !MapTable::HasName(source, call.name))
+        return WhyUnknownMap(MapTable::NamesIn(source), ToUtf8(NameOf(map)), call.name);
+    if (const std::u16string why = WhyNotCalled(text, at, call, rule.Error()); !why.empty()) return why;
     return FormatTemplate(Text(rest.empty() ? "FailsAtEnd" : "FailsAt"), rule.Error(), rest);
 }
 
@@ -377,6 +407,7 @@ void MapAnalysis::CheckValue(const compiler::RuleObject& target, bool hasObject,
 
     RuleTypes types(checked);
     types.Check(hasObject);
+    if (hasObject) CheckNumberOfValues(checked);
     const compiler::MapSourceAt& source = *known_[map].place.source;
     for (const MapCall& call : types.Calls()) {
         if (const std::optional<uint16_t> called = FindMap(map, call.map)) {
@@ -429,9 +460,7 @@ std::optional<compiler::RuleTarget> MapAnalysis::PlaceRule(uint16_t map, const s
             reason = WhyUnknownCard(c_, map, error.unknown->name, true);
         } else {
             const uint16_t within = *error.unknown->within;
-            const size_t at = object.find(error.unknown->name) + error.unknown->name.size();
-            const size_t around = std::min(object.find_first_not_of(u":<> ", at), object.size());
-            reason = WhyUnknownPart(c_, within, std::u16string_view(object).substr(around), error.unknown->name);
+            reason = WhyUnknownPart(c_, within, Around(object, error.unknown->name), error.unknown->name);
             lostRules_.push_back({within, ToUtf8(error.unknown->name)});
         }
     }
@@ -455,6 +484,22 @@ bool MapAnalysis::IsSeries(const ObjectNode& object) const {
         return other->component == object.component && other->occurrence != 0 && other->occurrence <= maximum;
     });
     return maximum - numbered != 1;
+}
+
+void MapAnalysis::CheckNumberOfValues(const CheckedRule& rule) {
+    const ObjectNode* object = rule.target.node;
+    while (object->parent && object->component == 0) object = object->parent;  // partitions are as many as their type
+    if (IsSeries(*object)) return;
+    const std::optional<SeveralValues> several = FindSeveralValues(rule, singles_);
+    if (!several) return;
+    std::u16string reason = FormatTemplate(Text("OnlyTheFirst"), several->text, rule.object);
+    if (!several->onlyOne.empty()) reason += u' ' + FormatTemplate(Text("OnlyTheFirstMeant"), several->onlyOne);
+    const std::vector<PathPart> path = compiler::ReadPath(several->reference.data);
+    rule.report({.message = Message::OnlyTheFirst,
+                 .text = FormatTemplate(Text(Message::OnlyTheFirst), rule.map, rule.object, several->text),
+                 .name = several->text,
+                 .passage = rule.text.Find(path.back().name.substr(0, path.back().name.find(u'['))),
+                 .reason = std::move(reason)});
 }
 
 /// Parts of a series are built by a map that is called for each object, or by naming one.

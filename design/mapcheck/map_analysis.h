@@ -64,7 +64,6 @@ class MapAnalysis {
     std::optional<uint16_t> FindMap(uint16_t caller, const std::u16string& name);
     void OpenCards(uint16_t map);
     void OpenCard(uint16_t map, uint16_t number, const SourceCardEx& card, bool isInput);
-    void CheckCommand(const SourceCardEx& card);
     void CheckForAppliance(uint16_t map, const compiler::CompiledCard& card, const SourceCardEx& source);
     std::u16string WhyNoTree(const SourceCardEx& card) const;
     std::u16string WhyNoType(uint16_t card, const SourceCardEx& source) const;
@@ -72,6 +71,8 @@ class MapAnalysis {
     void CheckMap(uint16_t map);
     using Reporter = std::function<void(Finding)>;
     void CheckRule(uint16_t map, const std::u16string& object, const std::u16string& text);
+    /// When a function stands where a map of its name was meant; else empty.
+    std::u16string WhyNotThatMap(uint16_t map, const RuleText& rule) const;
     std::u16string WhyNotValid(uint16_t map, const std::u16string& text, const RuleText& rule) const;
     void CheckValue(const compiler::RuleObject& target, bool hasObject, const std::u16string& object,
                     const std::u16string& text, const RuleText& rule, const Reporter& report);
@@ -80,6 +81,8 @@ class MapAnalysis {
                                                   const std::u16string& text);
     int32_t MaximumOf(const compiler::ObjectNode& component) const;
     bool IsSeries(const compiler::ObjectNode& object) const;
+    /// Warns when the rule has several values, but its object is there once.
+    void CheckNumberOfValues(const CheckedRule& rule);
     const compiler::ObjectNode* SeriesAround(const compiler::ObjectNode& node) const;
     std::u16string WhyNotPlaced(const compiler::ObjectNode& node) const;
     /// False for a rule that names a card which is not sound.
@@ -106,6 +109,7 @@ class MapAnalysis {
     std::vector<OwnReference> ownReferences_;
     std::vector<PartOfSeries> partsOfSeries_;
     std::vector<LostRule> lostRules_;
+    std::set<uint16_t> singles_;                             ///< input cards of which runs read one object at a time
     std::set<std::pair<uint16_t, std::u16string>> clashes_;  ///< names that a caller means another map by
     std::map<std::pair<uint16_t, std::u16string>, std::u16string> unknownMaps_;  ///< why, by caller and name
     uint16_t runtime_ = kNoAppliance;

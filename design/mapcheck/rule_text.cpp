@@ -79,6 +79,12 @@ std::u16string WhyNotWritten(std::u16string_view rule, size_t fault) {
         return Text("JoinedTexts");
     }
     if (rest.starts_with(u';') || before == ';') return Text("Semicolon");
+    // "<>" leads to partitions, which have a name.
+    for (size_t at = rule.find(u"<>"); at != rule.npos; at = rule.find(u"<>", at + 1)) {
+        const size_t next = std::min(rule.find_first_not_of(kBlanks, at + 2), rule.size() - 1);
+        const bool isValue = rule[next] == '"' || rule[next] == '-' || (rule[next] >= '0' && rule[next] <= '9');
+        if (isValue || kBlanks.find(rule[at + 2]) != kBlanks.npos) return Text("Unequal");
+    }
     if (rest.starts_with(u'=') && isFirst) return Text("TwoEquals");
     if (rest.starts_with(u'!') && !rest.starts_with(u"!=")) return Text("Negation");
     if (rest.starts_with(u'"')) {
@@ -98,14 +104,14 @@ std::u16string WhyNotWritten(std::u16string_view rule, size_t fault) {
     return {};
 }
 
-std::u16string WhyNotCalled(std::u16string_view rule, size_t fault, std::u16string_view error) {
+OpenCall CallAt(std::u16string_view rule, size_t at) {
     struct Bracket {
         size_t at;
         int arguments;
     };
     std::vector<Bracket> open;
     bool isQuoted = false;
-    for (size_t i = 0; i < fault; ++i) {
+    for (size_t i = 0; i < at; ++i) {
         const char16_t c = rule[i];
         if (c == '"') isQuoted = !isQuoted;
         if (isQuoted || c <= ' ') continue;
@@ -116,19 +122,21 @@ std::u16string WhyNotCalled(std::u16string_view rule, size_t fault, std::u16stri
         if (!open.empty() && (c == ',' || open.back().arguments == 0)) ++open.back().arguments;
         if (c == '(') open.push_back({i, 0});
     }
-    if (open.empty() || fault == rule.size()) return {};
+    if (open.empty()) return {};
     const std::u16string_view before = rule.substr(0, open.back().at);
-    const std::u16string_view name = before.substr(before.find_last_of(u" \t\r\n=(,+-*/<>&|!") + 1);
-    const int arguments = open.back().arguments;
-    if (name.empty()) return {};
-    if (rule[fault] == ')' && (arguments == 0 || error.starts_with(u"','")))
-        return FormatTemplate(Text("FewArguments"), name);
-    if (error.starts_with(u"')'") && (rule[fault] == ',' || arguments == 0))
-        return FormatTemplate(Text("ManyArguments"), name, arguments);
+    return {std::u16string(before.substr(before.find_last_of(u" \t\r\n=(,+-*/<>&|!") + 1)), open.back().arguments};
+}
+
+std::u16string WhyNotCalled(std::u16string_view rule, size_t fault, const OpenCall& call, std::u16string_view error) {
+    if (call.name.empty() || fault == rule.size()) return {};
+    if (rule[fault] == ')' && (call.arguments == 0 || error.starts_with(u"','")))
+        return FormatTemplate(Text("FewArguments"), call.name);
+    if (error.starts_with(u"')'") && (rule[fault] == ',' || call.arguments == 0))
+        return FormatTemplate(Text("ManyArguments"), call.name, call.arguments);
     const std::u16string_view kind = error.substr(0, error.find(u' '));
-    if (kind == u"condition") return FormatTemplate(Text("NeedsCondition"), std::max(arguments, 1), name);
+    if (kind == u"condition") return FormatTemplate(Text("NeedsCondition"), std::max(call.arguments, 1), call.name);
     if (kind == u"date" || kind == u"time" || kind == u"number")
-        return FormatTemplate(Text("NeedsKind"), std::max(arguments, 1), name, kind);
+        return FormatTemplate(Text("NeedsKind"), std::max(call.arguments, 1), call.name, kind);
     return {};
 }
 

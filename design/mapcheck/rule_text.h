@@ -42,7 +42,14 @@ class RuleText {
 /// What other languages write differently, as the sentence that says how rules do; empty when the text at the fault
 /// (from 0) is nothing of the kind.
 std::u16string WhyNotWritten(std::u16string_view rule, size_t fault);
-/// The same when a call ends too early or goes on too long there; `error` is what the parser says.
-std::u16string WhyNotCalled(std::u16string_view rule, size_t fault, std::u16string_view error);
+
+/// The innermost call that is open at a place (from 0) of a rule.
+struct OpenCall {
+    std::u16string name;  ///< empty: there is none, or just a bracket
+    int arguments = 0;    ///< that have begun
+};
+OpenCall CallAt(std::u16string_view rule, size_t at);
+/// Why a call ends too early or goes on too long at the fault; `error` is what the parser says.
+std::u16string WhyNotCalled(std::u16string_view rule, size_t fault, const OpenCall& call, std::u16string_view error);
 
 }  // namespace weft::mapcheck

@@ -5,6 +5,7 @@
 #include "design/mapcheck/appliance.h"
 #include "design/mapcheck/names_that_fit.h"
 #include "design/ruleparse/ruleparse.h"
+#include "formats/patterns.h"
 #include "host/blocks.h"
 
 namespace weft::mapcheck {
@@ -216,8 +217,40 @@ bool RuleTypes::CheckFunction(RuleReader& in, const RuleRecord& record, const Ob
                 FormatTemplate(Text("WrongBranch"), Tell(c_, Infer(arguments[1])), Tell(c_, Infer(arguments[2]))));
         }
     }
+    CheckUse(record, arguments);
     if (!signature || expected.TakesAnything()) return true;
     return Fits(c_, ResultOf(signature->result, arguments), expected);
+}
+
+void RuleTypes::CheckUse(const RuleRecord& function, const std::vector<RuleReader>& arguments) {
+    constexpr Opcode kWithDatePattern[] = {Opcode::FromDateTime, Opcode::ToDateTime, Opcode::CurrentDateTime};
+    constexpr Opcode kWithNumberPattern[] = {Opcode::FromNumber, Opcode::ToNumber};
+    constexpr Opcode kOfObjects[] = {Opcode::Unique, Opcode::SortUp, Opcode::SortDown, Opcode::Choose};
+    constexpr Opcode kGiveObjects[] = {Opcode::Type,   Opcode::Extract,  Opcode::Unique,
+                                       Opcode::SortUp, Opcode::SortDown, Opcode::RejectOp};
+    const auto isOneOf = [&function](const auto& codes) {
+        return std::ranges::any_of(codes, [&function](Opcode code) { return function.Is(code); });
+    };
+    const std::u16string name = OperandText(function);
+    if (function.Is(Opcode::SizeNextComponent)) return Warn(Message::GivesNothing, function, Text("NoNextSize"), name);
+    const RuleRecord first = arguments.empty() ? RuleRecord() : arguments.front().Peek().value_or(RuleRecord());
+    const auto isFirstOneOf = [&first](const auto& codes) {
+        return std::ranges::any_of(codes, [&first](Opcode code) { return first.Is(code); });
+    };
+    if (isOneOf(kOfObjects) && !isFirstOneOf(kGiveObjects))
+        return Warn(Message::GivesNothing, function, FormatTemplate(Text("NeedsObjects"), name), name);
+    if (function.Is(Opcode::Index) && !first.Is(Opcode::Type))
+        return Warn(Message::AlwaysFirst, function, Text("IndexOfSelected"), name);
+
+    const bool isOfDate = isOneOf(kWithDatePattern);
+    if (!isOfDate && !isOneOf(kWithNumberPattern)) return;
+    const std::optional<RuleRecord> pattern = arguments.back().Peek();
+    if (!pattern || !pattern->Is(Opcode::StringLiteral)) return;
+    const std::string text = ToUtf8(WideRuleText(pattern->data));
+    if (text.empty() || (isOfDate ? ParseDatePattern(text).has_value() : ParseNumberPattern(text).has_value())) return;
+    const std::u16string shown = OperandText(*pattern);
+    Warn(Message::BadPattern, *pattern, FormatTemplate(Text(isOfDate ? "DatePattern" : "NumberPattern"), shown, name),
+         name, shown);
 }
 
 ObjectDescriptor RuleTypes::ResultOf(int32_t valueKind, const std::vector<RuleReader>& arguments) const {
@@ -390,6 +423,15 @@ Passage RuleTypes::PassageOf(const RuleRecord& record) const {
 }
 
 // --------------------------------------------------------------------------------------------------------- findings
+
+template <class... Values>
+void RuleTypes::Warn(Message message, const RuleRecord& about, std::u16string reason, const Values&... values) {
+    rule_.report({.message = message,
+                  .text = FormatTemplate(Text(message), rule_.map, rule_.object, values...),
+                  .name = OperandText(about),
+                  .passage = PassageOf(about),
+                  .reason = std::move(reason)});
+}
 
 void RuleTypes::ReportNoFunction(const RuleRecord& function) {
     const std::u16string name = OperandText(function);

@@ -61,6 +61,8 @@ class RuleTypes {
     /// False when the next operand does not fit; what is wrong inside it is reported.
     bool CheckOperand(RuleReader& in, const ObjectDescriptor& expected);
     bool CheckFunction(RuleReader& in, const RuleRecord& record, const ObjectDescriptor& expected);
+    /// What a function does with its arguments, though their kinds fit.
+    void CheckUse(const RuleRecord& function, const std::vector<RuleReader>& arguments);
     bool AreAlike(const ObjectDescriptor& a, const ObjectDescriptor& b) const;
     /// The operands of an operator have to go together, and with it.
     Operands CheckOperator(RuleReader& in, uint16_t code);
@@ -75,6 +77,9 @@ class RuleTypes {
     Passage PassageOf(const RuleRecord& record) const;
 
     void CheckSize(const ObjectDescriptor& output);
+    /// The values are those of the message behind its map and object.
+    template <class... Values>
+    void Warn(Message message, const RuleRecord& about, std::u16string reason, const Values&... values);
     void ReportNoFunction(const RuleRecord& function);
     void ReportArgument(const std::u16string& function, unsigned index, const RuleReader& argument,
                         std::u16string reason);

@@ -5,6 +5,8 @@
 #include <deque>
 #include <utility>
 
+#include "engine/rules/rules.h"
+
 namespace weft::engine {
 namespace {
 
@@ -38,14 +40,16 @@ void AppendText(std::string& out, std::string_view text) {
     }
 }
 
-/// Of a path, which may name partitions.
-std::string Escaped(std::string_view path) {
+/// Of a path, which may name partitions, or a text for people.
+std::string Escaped(std::string_view text) {
     std::string escaped;
-    for (const char c : path) {
+    for (const char c : text) {
         if (c == '<') {
             escaped += "&lt;";
         } else if (c == '>') {
             escaped += "&gt;";
+        } else if (c == '&') {
+            escaped += "&amp;";
         } else {
             escaped += c;
         }
@@ -175,7 +179,7 @@ class AuditWriter {
             Walk(card, {}, 0);
             if (audit_->track.Has(AuditTrack::Count)) WriteCount(card);
         }
-        Put("\r\n" + std::string(kIndent) + "</" + std::string(direction) + ">\r\n");
+        Put(std::string(kIndent) + "</" + std::string(direction) + ">\r\n");
     }
 
     /// All objects that the path names below `whole`, from its step `depth` on. None is the card.
@@ -235,7 +239,9 @@ class AuditWriter {
 
     // -------------------------------------------------------------------------------------------------------- lines
 
+    /// `user`: a text of the setting, unless the type tree has one for what is wrong with the object.
     void WriteObject(Card& card, ObjectRef ref, const Object& object, uint32_t index, std::string_view user) {
+        if (const std::string_view error = ErrorTextOf(run_, card, ref); !error.empty()) user = error;
         std::string line = std::string(kIndent) + "<object";
         AppendAttribute(line, 0, "index", std::to_string(index));
         AppendAttribute(line, kLevelColumn, "level", std::to_string(object.level));
@@ -266,15 +272,7 @@ class AuditWriter {
                static_cast<char>('0' + number % 10);
     }
 
-    /// The type's name and those of the types above it.
-    std::string NameOf(uint16_t type) const {
-        std::string name(file_.TypeName(type));
-        for (uint16_t above = file_.Types()[type].parent; above != 0; above = file_.Types()[above].parent) {
-            name += file_.Types()[above].classes.Has(TypeClass::Partitioned) ? "&lt;&gt;" : " ";
-            name += file_.TypeName(above);
-        }
-        return name;
-    }
+    std::string NameOf(uint16_t type) const { return file_.TypePath(type, "&lt;&gt;"); }
 
     void AppendData(std::string& line, Card& card, ObjectRef ref, const Object& object) {
         const TypeRecord& type = file_.Types()[object.type];

@@ -84,14 +84,13 @@ Value CountPlaces(Call& call) {
 
 /// WORD(text, separator, n): from the end when n is negative.
 Value Word(Call& call) {
-    constexpr int64_t kLastWord = UINT16_MAX;
     const Value value = call.Argument(0);
     if (value.IsNone()) return value;
     const WorkedText text(call, value);
     SoughtText separator(call, 1, call.Argument(1), text);
     if (separator.IsNone()) return {};
     int64_t number = call.WholeArgument(2).value_or(0);
-    if (number == 0 || number > kLastWord || number < -kLastWord) return {};
+    if (number == 0) return {};
 
     const std::string_view all = text.View();
     if (number < 0) {

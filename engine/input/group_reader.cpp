@@ -107,9 +107,10 @@ class GroupReader {
         const size_t count = group_.components.size();
         for (size_t i = 0; !now_.isAbandoned;) {
             if (i == count) {
+                if (!EndsAt(End()) && ReadComments()) continue;
                 // The data go on, though the group cannot end here: what follows is no component.
-                i = MustGoOn() ? GoOn(count) : kNone;
-                if (i == kNone) return;
+                if (!MustGoOn()) return;
+                i = Restart();
                 continue;
             }
             const InputComponent& component = group_.components[i];
@@ -519,7 +520,6 @@ class GroupReader {
     bool GivesWay(size_t index, const Found& found) {
         if (group_.ByPlace()) return false;
         if (group_.Is(InputGroup::Format::Plain) && found.type->item && !found.type->initiator) return true;
-        if (r_.isProbing) return false;
         for (size_t i = index + 1; i < group_.components.size(); ++i) {
             if (Fits(i)) return true;
             if (group_.components[i].minimum != 0) break;
@@ -588,7 +588,7 @@ class GroupReader {
 
     /// Whether data follow that the group still has to account for.
     bool MustGoOn() {
-        if ((restart_ == kNone && !group_.comment) || context_.isTrial || r_.isProbing || r_.AtEnd(End())) return false;
+        if (restart_ == kNone || !CanRestart() || r_.AtEnd(End())) return false;
         if (type_.terminator) return !EndsAt(End());
         return isRoot_ && !isFull_;
     }
@@ -601,11 +601,6 @@ class GroupReader {
         const bool ends = r_.Match(*type_.terminator, Edge::Terminator, at, type_).has_value();
         r_.Undo(mark);
         return ends;
-    }
-
-    size_t GoOn(size_t count) {
-        if (ReadComments()) return count;
-        return restart_ != kNone && CanRestart() ? Restart() : kNone;
     }
 
     bool CanRestart() { return !context_.isTrial && !r_.isProbing && !r_.AtEnd(now_.at) && !EndsAt(now_.at); }
@@ -644,13 +639,16 @@ class GroupReader {
     size_t FindComponent() {
         const bool wasRestarting = std::exchange(r_.isRestarting, true);
         size_t next = restart_;
-        for (bool found = false; !found && !r_.AtEnd(now_.at) && !EndsAt(now_.at);) {
+        while (!r_.AtEnd(now_.at) && !EndsAt(now_.at)) {
+            bool found = false;
             for (size_t i = restart_; i < group_.components.size() && !found; ++i) {
                 found = Fits(i);
                 if (found) next = i;
                 if (group_.components[i].minimum != 0 && i != restart_) break;
             }
-            if (!found) TakePlace(now_.at + 1);
+            if (found) break;
+            TakePlace(now_.at + 1);
+            r_.run.CountStep(kRestarting);
         }
         r_.isRestarting = wasRestarting;
         return next;
@@ -667,11 +665,15 @@ class GroupReader {
             for (uint32_t i = 0; i < count; ++i) {
                 if (!TryAlternative(i, 0, unclean)) continue;
                 if (i != 0) r_.Decide(&type_, start_, i);
+                ReadComments();
                 return;
             }
             r_.Decide(&type_, start_, static_cast<uint32_t>(std::min<size_t>(unclean, count)));
         }
-        if (unclean < count && ReadOccurrence(unclean, 0, Wanted::AnyFault) == Outcome::Found) return;
+        if (unclean < count && ReadOccurrence(unclean, 0, Wanted::AnyFault) == Outcome::Found) {
+            ReadComments();
+            return;
+        }
         now_.isAbandoned = !isRoot_;
         now_.fault = Fault::TooFewComponents;
         now_.isClean = false;
@@ -699,6 +701,8 @@ class GroupReader {
                 break;
             }
         }
+        // In any order, the parts that are here are no worse a proof for coming without the others.
+        if (now_.hasContent && !type_.hasIdentifier) now_.exists = true;
         constexpr uint32_t kMostShown = 255;
         for (size_t i = 0; i < count; ++i) {
             const InputComponent& component = group_.components[i];

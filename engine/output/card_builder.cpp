@@ -32,6 +32,22 @@ bool CardBuilder::Build(const OutputPart& root, Scope& scope, size_t output) {
     return isBuilt;
 }
 
+bool CardBuilder::BuildEmptyDocument(const OutputPart& root) {
+    const OutputType& type = plan_.Type(root.type);
+    if (!type.input->group) return false;
+    text_.Begin();
+    objects_.Begin();
+    OpenGroup group = objects_.Open(type, nullptr, 1);
+    for (const InputComponent& component : type.input->group->components) {
+        const ComponentPlace place{.type = component.type ? component.type->number : uint16_t{0}, .isRequired = true};
+        for (uint32_t i = 0; i < component.minimum; ++i) objects_.FillPlace(group, place, [] { return false; });
+    }
+    if (!group.isIncomplete) text_.Append({});
+    const bool isBuilt = objects_.Close(group);
+    if (isBuilt) text_.End();
+    return isBuilt;
+}
+
 /// Rules may ask for what of the card is built already.
 void CardBuilder::BindOutput(Scope& scope, size_t output) {
     CardBinding& binding = scope.outputs[output];
@@ -217,6 +233,7 @@ bool CardBuilder::BuildResult(const OutputPart& part, const OpenGroup* around, R
 
 /// Runs a called map at this place of the card. Its object takes the place of the one of `type`.
 bool CardBuilder::BuildCall(uint16_t type, const OpenGroup* around, Scope& called) {
+    const ProfiledCall timed(run_.profiler, static_cast<uint16_t>(Opcode::MapName), type);
     const uint16_t index = state_.OutputCardOf(called);
     const OutputPart& root = plan_.Card(index);
     const uint16_t builtType = run_.map.file.Cards()[index].type;

@@ -65,21 +65,42 @@ void FillWithDigits(Value::Digits digits, size_t width, std::string& field) {
 
 }  // namespace
 
-FieldWriter::Field FieldWriter::Make(const OutputType& type, const OutputItem::Form& form, const Value& value) {
+FieldWriter::Field FieldWriter::Make(const OutputType& type, bool inFixedGroup, const Value& value) {
     const InputItem& item = *type.item->input;
+    const OutputItem::Form& form = FormOf(type, inFixedGroup);
     if (item.kind == InputItem::Kind::Text || item.kind == InputItem::Kind::Syntax) return MakeText(type, form, value);
     // How a document writes a number or a date may be what its schema asks for, as "007" or "1.50".
     if (type.input->outside && value.type == type.input->number && value.kind == Value::Kind::Text) return {value.text};
     field_.clear();
-    bool isRight = false;
     if (item.kind == InputItem::Kind::Number) {
-        WrittenSeparators separators(literals_);
-        if (const auto number = NumberOf(run_, value))
-            isRight = AppendItemNumber(run_.texts, form.number, *number, field_, &separators);
+        if (const auto number = NumberOf(run_, value)) return MakeNumber(type, form.number, *number, inFixedGroup);
     } else if (const auto date = DateOf(run_, value)) {
-        isRight = AppendItemDate(run_.texts, form.date, DateRulesOf(run_), *date, field_);
+        if (AppendItemDate(run_.texts, form.date, DateRulesOf(run_), *date, field_)) return {field_};
     }
-    return {field_, isRight ? ObjectFault::None : ObjectFault::WrongPresentation};
+    return {field_, ObjectFault::WrongPresentation};
+}
+
+// ------------------------------------------------------------------------------------------------------------- numbers
+
+FieldWriter::Field FieldWriter::MakeNumber(const OutputType& type, const NumberFormat& format, const Number& number,
+                                           bool inFixedGroup) {
+    WrittenSeparators separators(literals_);
+    NumberFit fit = AppendItemNumber(run_.texts, format, number, field_, &separators);
+    const uint32_t width = inFixedGroup ? type.item->input->width : 0;
+    if (width != 0 && field_.size() > width && IsRight(fit)) {
+        Decimal magnitude = number.ToDecimal();
+        magnitude.ClearSign();
+        other_.clear();
+        AppendItemNumber(run_.texts, format, Number(std::move(magnitude)), other_, &separators);
+        // A minus that makes the field longer would move all that follows out of its place.
+        if (other_.size() < field_.size()) {
+            field_.swap(other_);
+            fit = NumberFit::SignLost;
+        }
+    }
+    Field field{field_, IsRight(fit) ? ObjectFault::None : ObjectFault::WrongPresentation};
+    field.isRounded = fit == NumberFit::Rounded;
+    return field;
 }
 
 // --------------------------------------------------------------------------------------------------------------- texts

@@ -18,11 +18,12 @@ class FieldWriter {
     struct Field {
         std::string_view bytes;  ///< until the next one is made
         ObjectFault fault = ObjectFault::None;
-        bool hasNull = false;  ///< a null character that the item refuses
-        bool isLossy = false;  ///< the item's character set lacks some of the value's characters
-        bool isCut = false;    ///< the item has no room for the whole value
+        bool hasNull = false;    ///< a null character that the item refuses
+        bool isLossy = false;    ///< the item's character set lacks some of the value's characters
+        bool isCut = false;      ///< the item has no room for the whole value
+        bool isRounded = false;  ///< ... nor for decimals that it may have
 
-        bool IsWhole() const { return !isLossy && !isCut; }
+        bool IsWhole() const { return !isLossy && !isCut && !isRounded; }
     };
 
     FieldWriter(Run& run, LiteralsInForce& literals) : run_(run), literals_(literals) {}
@@ -30,7 +31,7 @@ class FieldWriter {
     const OutputItem::Form& FormOf(const OutputType& item, bool inFixedGroup) const {
         return item.item->FormIn(inFixedGroup && run_.settings.padsFixedGroups);
     }
-    Field Make(const OutputType& type, const OutputItem::Form& form, const Value& value);
+    Field Make(const OutputType& type, bool inFixedGroup, const Value& value);
     /// Puts a release character in front of all that would end the item where it is read. `around`: the group that the
     /// item is in, or null.
     std::string_view Release(const InputType& input, const InputType* around, std::string_view text);
@@ -46,6 +47,7 @@ class FieldWriter {
     Released ReleasePiece(const InputType& input, const InputType* around, std::string_view piece, bool isLast);
 
   private:
+    Field MakeNumber(const OutputType& type, const NumberFormat& format, const Number& number, bool inFixedGroup);
     Field MakeText(const OutputType& type, const OutputItem::Form& form, const Value& value);
     void FitText(const OutputType& type, const OutputItem::Form& form, std::string_view text, Field& field);
     std::string_view Substitute(const OutputType& type, std::string_view text, ObjectFault& fault);

@@ -64,6 +64,7 @@ void Losses::Add(Run& run, uint32_t offset, const InputType& type, const Value& 
         sentence += item.maxChars != 0 ? std::to_string(item.maxChars) + " characters"
                                        : std::to_string(item.maxBytes) + " bytes";
     }
+    if (field.isRounded) sentence += " is rounded to " + std::to_string(type.item->number.digits.maxAll) + " digits";
     if (std::ranges::find(first_, sentence, &Loss::text) == first_.end())
         first_.push_back({offset, std::move(sentence)});
 }

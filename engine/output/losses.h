@@ -1,5 +1,5 @@
-// Texts that are not whole in an output card: characters that its set lacks, an end that did not fit. Private to this
-// folder.
+// Values that are not whole in an output card: characters that its set lacks, an end or decimals that did not fit.
+// Private to this folder.
 
 #pragma once
 

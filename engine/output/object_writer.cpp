@@ -191,7 +191,7 @@ void ObjectWriter::EndPlace(OpenGroup& group, bool isRequired, bool isBuilt) {
 // ------------------------------------------------------------------------------------------------- objects with data
 
 bool ObjectWriter::PlaceItem(const OutputType& type, const OpenGroup* around, const Value& value) {
-    const FieldWriter::Field field = fields_.Make(type, fields_.FormOf(type, around && around->type.isFixed), value);
+    const FieldWriter::Field field = fields_.Make(type, around && around->type.isFixed, value);
     if (field.hasNull) Trace(TraceEvent::ContainsNull, type.input->number, text_.Position());
     if (!field.IsWhole()) losses_.Add(run_, text_.Position(), *type.input, value, field);
     if (type.input->outside) return PlaceOutsideItem(type, field);
@@ -249,13 +249,16 @@ bool ObjectWriter::PlaceLargeItem(const OutputType& type, const OpenGroup* aroun
 /// What comes behind the object is held back, so that the next object may still replace its end.
 bool ObjectWriter::PlaceOutsideItem(const OutputType& type, const FieldWriter::Field& field) {
     const uint16_t known = KnownAs(type);
+    const uint32_t faults = card_.outsideFaults.count;
     const bool isWritten = AskOutside(type, XML_EXIT_ITEM_DATA, field.bytes);
     text_.Hold(outside_.Start(), false);
     const bool isEscaped = !outside_.Escaped().empty();
     const std::string_view written = isEscaped ? outside_.Escaped() : field.bytes;
     text_.Append(written);
     const auto length = static_cast<uint32_t>(written.size());
-    Record(known, card_.data.Written() - length, length, isWritten ? field.fault : ObjectFault::WrongPresentation,
+    const uint32_t start = card_.data.Written() - length;
+    if (card_.outsideFaults.count != faults) card_.outsideFaults.PlaceLast(start);
+    Record(known, start, length, isWritten ? field.fault : ObjectFault::WrongPresentation,
            isEscaped ? field.bytes : std::string_view());
     text_.Hold(outside_.End(), true);
     return true;

@@ -54,24 +54,6 @@ void ForEachRule(const OutputPart& object, const Visit& visit) {
     for (const OutputPart& part : object.parts) ForEachRule(part, visit);
 }
 
-/// Calls `visit` with the type and all that its objects can hold, but for those that are known, by their number.
-template <class Visit>
-void ForEachInside(const InputType& whole, std::vector<bool>& known, const Visit& visit) {
-    std::vector<const InputType*> left = {&whole};
-    while (!left.empty()) {
-        const InputType& type = *left.back();
-        left.pop_back();
-        if (known[type.number]) continue;
-        known[type.number] = true;
-        visit(type);
-        left.insert(left.end(), type.partitions.begin(), type.partitions.end());
-        if (!type.group) continue;
-        for (const InputComponent& component : type.group->components)
-            if (component.type) left.push_back(component.type);
-        if (type.group->comment) left.push_back(type.group->comment);
-    }
-}
-
 /// Whether objects of the type can stand for the wanted one: it is that type, a partition of it, or has its name in
 /// another type tree.
 bool IsOfType(const LoadedMap& map, uint16_t type, uint16_t wanted);

@@ -401,8 +401,7 @@ bool RowWriter::Evaluate(const RowItem& item, const Scope& called, Work& work, b
         value = frame.Evaluate(item.rule->nodes[0]);
     }
     if (value.IsNone()) return true;
-    const FieldWriter::Field field =
-        fields_.Make(*item.type, fields_.FormOf(*item.type, work.map.type->isFixed), value);
+    const FieldWriter::Field field = fields_.Make(*item.type, work.map.type->isFixed, value);
     bytes = field.bytes;
     isThere = true;
     if (!field.IsWhole()) {

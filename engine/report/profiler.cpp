@@ -48,7 +48,7 @@ uint32_t Profiler::TextOf(uint16_t code, uint16_t type) {
     uint32_t& text = textOfType_[type];
     if (text == 0) {
         text = static_cast<uint32_t>(texts_.size());
-        texts_.emplace_back(map_->file.TypeName(type));
+        texts_.push_back(map_->file.TypePath(type));
     }
     return text;
 }

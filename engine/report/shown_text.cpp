@@ -1,5 +1,7 @@
 #include "engine/report/shown_text.h"
 
+#include <algorithm>
+
 #include "engine/values/charset.h"
 #include "engine/values/literal_text.h"
 #include "formats/literals.h"
@@ -62,12 +64,16 @@ void AppendShownData(std::string& out, std::string_view data, bool hasSymbols) {
 }
 
 std::string ReadableText(std::string_view text) {
+    // A byte order mark, a blank without width, a soft hyphen, and a no-break space, which looks like any blank.
+    static constexpr std::string_view kUnseen[] = {"\xEF\xBB\xBF", "\xE2\x80\x8B", "\xC2\xAD", "\xC2\xA0"};
     const Charset& utf8 = GetCharset(kCharsetUtf8);
     std::string shown;
     for (bool unused = false; !text.empty();) {
         std::string_view character = text.substr(0, FirstCharacter(utf8, text, unused));
         const auto lead = static_cast<uint8_t>(character[0]);
-        if (IsUtf8(character) && (lead >= ' ' || !NameOfControl(character[0]).empty())) {
+        if (std::ranges::find(kUnseen, character) != std::end(kUnseen)) {
+            for (const char byte : character) shown += FormatTemplate("<%02X>", static_cast<uint8_t>(byte));
+        } else if (IsUtf8(character) && (lead >= ' ' || !NameOfControl(character[0]).empty())) {
             AppendShownData(shown, character, false);
         } else {
             character = character.substr(0, 1);

@@ -59,7 +59,7 @@ void AppendValue(std::string& out, char name, const Trace::Source& source, const
         case 'T':
             return AppendFormat(out, "%04X", unsigned{facts.type});
         case 'N':
-            out += source.map.file.TypeName(facts.type);
+            out += source.map.file.TypePath(facts.type);
             return;
         case 'C':
             out += std::to_string(facts.component);

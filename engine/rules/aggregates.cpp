@@ -35,13 +35,15 @@ void ForEachValue(Call& call, Use&& use) {
     } while (frame.NextCombination(node.series));
 }
 
-/// Groups count when they are there, if only with their syntax; items when they have a value.
+/// Objects count when they are there, if only with their syntax, unless their text stands for nothing.
 bool IsCounted(Run& run, const Place& place) {
     if (place.open) return true;
     const Object object = place.card->objects.Get(place.object);
-    if (place.field == 0 && run.map.rules->FormOf(object.type).isGroup) return !object.IsOnlyPlace();
+    if (place.field == 0 && object.IsOnlyPlace()) return false;
+    if (place.field == 0 && run.map.rules->FormOf(object.type).isGroup) return true;
     const Arena::Scope scope(run.arena);
-    return !ReadPlace(run, place).IsNone();
+    const Value value = ReadPlace(run, place);
+    return !value.IsNone() || (place.field == 0 && value.text.empty());
 }
 
 Value Count(Call& call) {

@@ -227,12 +227,12 @@ bool IsPartition(Call& call) {
 bool OnError(Call& call) {
     if (call.Holds(0)) return true;
     const ComponentQuestionScope* question = call.Frame().component;
-    const std::optional<std::string_view> text = call.TextArgument(1, call.run.texts.native);
+    const std::optional<std::string_view> text = call.TextArgument(1, kCharsetUtf8);
     if (!question || !text) return false;
     CardObjects& objects = question->card->objects;
     const ObjectRef object = question->object ? question->object : objects.Upcoming();
     const uint32_t start = question->object ? objects.Get(object).start : question->groupStart;
-    call.Frame().state.errorTexts.push_back({question->card, object, start, std::string(*text)});
+    call.Frame().state.errorTexts[{question->card, object}] = {start, std::string(*text)};
     return false;
 }
 

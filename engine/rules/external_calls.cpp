@@ -29,10 +29,15 @@ void ForgetFilePositions(Run& run) {
         if (card) card->data.File().ForgetPosition();
 }
 
-void NoteFailure(Run& run, const EXITPARAM& answer) {
-    RuleState& state = RulesOf(run);
+/// For LASTERRORCODE and LASTERRORMSG.
+void KeepError(RuleState& state, const EXITPARAM& answer) {
     state.errorCode = answer.nReturn;
     state.errorText.assign(answer.szErrMsg, strnlen(answer.szErrMsg, sizeof answer.szErrMsg));
+}
+
+void NoteFailure(Run& run, const EXITPARAM& answer) {
+    RuleState& state = RulesOf(run);
+    KeepError(state, answer);
     ++state.failures;
     run.trace.WriteFailedCall(state.errorCode, state.errorText);
     const MapEnvironment& slots = run.environment.Slots();
@@ -97,6 +102,9 @@ Value CallOutside(Call& call) {
             SetData(outside, call.run, data.IsNone() ? std::string() : OutsideText(call.run, data), front);
     }
     const Value answer = Ask(call.run, outside, commandText.c_str(), function.hasDataName ? dataName.c_str() : nullptr);
+    // An adapter may have done its work in part.
+    const bool usesAdapter = isGet || function.callType == EXIT_CALL_PUT;
+    if (usesAdapter && outside.Parameters().nReturn > 0) KeepError(call.Frame().state, outside.Parameters());
     handedOver = handedOverBefore;
     return answer;
 }

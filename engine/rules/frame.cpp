@@ -73,8 +73,13 @@ void RuleFrame::Begin(const Rule& rule, const Scope* scope, const ComponentQuest
 
 // -------------------------------------------------------------------------------------------------------- expressions
 
-/// For a debugger, who hears of every expression.
+/// For a debugger, who hears of every expression, and a profile. What has operands is timed with them.
 Value RuleFrame::Watch(const RuleNode& node) {
+    if (!run.debugger) {
+        const bool isOperand = node.kind == NodeKind::Literal || node.kind == NodeKind::Reference;
+        const ProfiledCall timed(isOperand ? run.profiler : nullptr, static_cast<uint16_t>(node.code), type);
+        return ValueOf(node);
+    }
     for (const RuleNode* next = &node; next; next = OperatorBefore(*next)) run.debugger->BeginExpression(*rule_, *next);
     Value value = ValueOf(node);
     run.debugger->EndExpression(*rule_, value);
@@ -374,8 +379,10 @@ RuleResult RuleFrame::Tail(const RuleNode& node) {
         case NodeKind::MapCall:
             return BindCall(node, *this) ? RuleResult{{}, &called_} : RuleResult{};
         case NodeKind::Reference:
-            if (const Place& place = At(node); place.object && place.field == 0 && !run.debugger)
+            if (const Place& place = At(node); place.object && place.field == 0 && !run.debugger) {
+                const ProfiledCall timed(run.profiler, static_cast<uint16_t>(node.code), type);
                 return {FindObject(run, *place.card, place.object), nullptr};
+            }
             [[fallthrough]];
         default:
             return {Evaluate(node), nullptr};

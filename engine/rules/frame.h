@@ -47,7 +47,7 @@ class RuleFrame {
         if (places_.size() < rule.steps.size()) places_.resize(rule.steps.size());
     }
 
-    Value Evaluate(const RuleNode& node) { return run.debugger ? Watch(node) : ValueOf(node); }
+    Value Evaluate(const RuleNode& node) { return run.debugger || run.profiler ? Watch(node) : ValueOf(node); }
     bool Holds(const RuleNode& node);
     /// A member of a series as the value of the function that selected it.
     Value ReadMember(const Place& place, const RuleNode& function);

@@ -79,12 +79,11 @@ bool ComponentRuleHolds(Run& run, uint16_t rule, const ComponentQuestionScope& s
 
 std::string_view ErrorTextOf(Run& run, Card& card, ObjectRef object) {
     if (!run.rules) return {};
-    const auto& texts = run.rules->errorTexts;
+    const auto found = run.rules->errorTexts.find({&card, object});
+    if (found == run.rules->errorTexts.end()) return {};
     const Object wanted = card.objects.Get(object);
-    const auto found = std::find_if(texts.rbegin(), texts.rend(), [&](const RuleState::ErrorText& text) {
-        return text.card == &card && text.object == object && text.start == wanted.start;
-    });
-    return found == texts.rend() || !wanted.IsInvalid() ? std::string_view() : std::string_view(found->text);
+    const bool isMeant = wanted.IsInvalid() && wanted.start == found->second.start;
+    return isMeant ? std::string_view(found->second.text) : std::string_view();
 }
 
 }  // namespace weft::engine

@@ -3,9 +3,11 @@
 #pragma once
 
 #include <cstdint>
+#include <map>
 #include <memory>
 #include <string>
 #include <unordered_map>
+#include <utility>
 #include <vector>
 
 #include "engine/rules/frame.h"
@@ -15,6 +17,7 @@
 #include "engine/values/date_text.h"
 #include "engine/workspace/card.h"
 #include "host/clock.h"
+#include "host/stock.h"
 
 namespace weft::engine {
 
@@ -43,7 +46,7 @@ class RuleState {
     class Lease {
       public:
         explicit Lease(RuleState& state) : state_(state), frame_(state.TakeFrame()) {}
-        ~Lease() { state_.stock_.push_back(std::move(frame_)); }
+        ~Lease() { state_.GiveBack(std::move(frame_)); }
         Lease(const Lease&) = delete;
         Lease& operator=(const Lease&) = delete;
 
@@ -56,13 +59,7 @@ class RuleState {
     };
 
     std::unique_ptr<RuleFrame> TakeFrame();
-    void GiveBack(std::unique_ptr<RuleFrame> frame) noexcept {
-        try {
-            stock_.push_back(std::move(frame));
-        } catch (const std::bad_alloc&) {
-            // Then there is one frame less to use again.
-        }
-    }
+    void GiveBack(std::unique_ptr<RuleFrame> frame) noexcept { PutBack(stock_, std::move(frame)); }
 
     /// Long walks over series ask the caller now and then whether to go on.
     void CountStep() {
@@ -102,14 +99,12 @@ class RuleState {
     std::unordered_map<uint32_t, KeyIndex> indexes;         ///< by call site; so the next
     std::unordered_map<uint32_t, CountedPlace> counts;      ///< by call site
 
-    /// Texts that ONERROR gave to invalid objects. The objects may be gone since, so each tells which one it meant.
+    /// Texts that ONERROR gave to invalid objects, in UTF-8. An object may be gone since, and another one in its place.
     struct ErrorText {
-        const Card* card;
-        ObjectRef object;
         uint32_t start;
         std::string text;
     };
-    std::vector<ErrorText> errorTexts;
+    std::map<std::pair<const Card*, ObjectRef>, ErrorText> errorTexts;
 
   private:
     static constexpr uint32_t kStepsBetweenCalls = 64;

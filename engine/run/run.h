@@ -102,7 +102,7 @@ class Run {
     /// `text` tells people what takes so long.
     void CountObject(const char* text = nullptr) {
         ++(status.bInput ? status.dwObjectsFound : status.dwObjectsBuilt);
-        if (--untilStatusCall_ == 0) CallStatus(text);
+        CountStep(text);
     }
     void CountObjects(uint32_t count, const char* text = nullptr) {
         uint32_t& total = status.bInput ? status.dwObjectsFound : status.dwObjectsBuilt;
@@ -113,6 +113,10 @@ class Run {
         }
         total += count;
         untilStatusCall_ -= count;
+    }
+    /// For steps that find no object, when there may be many of them.
+    void CountStep(const char* text = nullptr) {
+        if (--untilStatusCall_ == 0) CallStatus(text);
     }
     /// Asks at once.
     void CallStatus(const char* text = nullptr);

@@ -136,13 +136,13 @@ struct InputType {
     const InputType* whole = nullptr;
     bool partByInitiators = false, partByRestrictions = false;
     bool hasIdentifier = false;
-    bool isRecorded = false;  ///< rules can ask for its objects
-    bool isRecordedForAudit = false;
-    bool emptyRequired = false;   ///< an empty value is right only as `emptyValue`
-    bool outside = false;         ///< another parser reads it
-    bool isShownOutside = false;  ///< ... and sees something of it besides its parts
-    bool hasExit = false;         ///< ... or may be asked what it thinks of its objects
-    bool needsContent = false;    ///< cannot be there without data
+    bool isRecorded = false;          ///< rules can ask for its objects
+    bool isRecordedForAudit = false;  ///< the audit log shows them, or the objects around them with all parts
+    bool emptyRequired = false;       ///< an empty value is right only as `emptyValue`
+    bool outside = false;             ///< another parser reads it
+    bool isShownOutside = false;      ///< ... and sees something of it besides its parts
+    bool hasExit = false;             ///< ... or may be asked what it thinks of its objects
+    bool needsContent = false;        ///< cannot be there without data
 
     const Charset* set = nullptr;  ///< of the data; of a group, of its syntax
     std::optional<InputSyntax> initiator, terminator, release;
@@ -160,6 +160,24 @@ struct InputType {
     /// Its fitting somewhere tells nothing.
     bool FitsAnything() const { return item && !initiator && item->AcceptsAnything(); }
 };
+
+/// Calls `visit` with the type and all that its objects can hold, but for those that are known, by their number.
+template <class Visit>
+void ForEachInside(const InputType& whole, std::vector<bool>& known, const Visit& visit) {
+    std::vector<const InputType*> left = {&whole};
+    while (!left.empty()) {
+        const InputType& type = *left.back();
+        left.pop_back();
+        if (known[type.number]) continue;
+        known[type.number] = true;
+        visit(type);
+        left.insert(left.end(), type.partitions.begin(), type.partitions.end());
+        if (!type.group) continue;
+        for (const InputComponent& component : type.group->components)
+            if (component.type) left.push_back(component.type);
+        if (type.group->comment) left.push_back(type.group->comment);
+    }
+}
 
 class InputPlan {
   public:

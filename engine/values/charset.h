@@ -65,7 +65,8 @@ struct Charset {
 
     std::array<uint8_t, 256> classes{};   // CharClass bits of characters of one byte
     std::array<uint8_t, 256> lengths{};   // length of the character that begins with this byte
-    std::array<uint8_t, 256> folded{};    // the byte in lower case, for comparisons that ignore case
+    std::array<uint8_t, 256> folded{};    // the byte in lower case, also for comparisons that ignore case
+    std::array<uint8_t, 256> raised{};    // in upper case; of the engine's own sets
     std::array<char16_t, 256> unicode{};  // characters of one byte; kNoCharacter for all other bytes
     bool longerBeforeDigits = false;      // a digit as second byte tells that four bytes belong together
     std::vector<std::pair<uint16_t, uint8_t>>

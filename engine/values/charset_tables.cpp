@@ -5,6 +5,7 @@
 #include <algorithm>
 #include <atomic>
 #include <memory>
+#include <numeric>
 
 #include "engine/values/charset_ebcdic.h"
 #include "engine/values/charset_reader.h"
@@ -73,11 +74,30 @@ constexpr Classes kEbcdicClasses = MakeClasses({{0x05, 0x05, kWhite},
                                                 {0xE2, 0xE9, kUpperLetter},
                                                 {0xF0, 0xF9, kDigitCharacter}});
 
-/// Upper and lower case lie one bit apart: 0x20 in ASCII and Latin-1, 0x40 in EBCDIC.
-void FoldByClass(Charset& set) {
-    const int toLower = set.ebcdic ? -0x40 : 0x20;
+/// With the letters beyond ASCII, which stand where conversions have them.
+constexpr Classes kHostClasses = [] {
+    constexpr unsigned kFirstLetter = 0xC0;
+    Classes classes = kEbcdicClasses;
     for (unsigned byte = 0; byte < 256; ++byte)
-        set.folded[byte] = static_cast<uint8_t>(set.classes[byte] & kUpper ? byte + toLower : byte);
+        if (const uint8_t latin1 = kHostToLatin1[byte]; latin1 >= kFirstLetter) classes[byte] = kLatin1Classes[latin1];
+    return classes;
+}();
+
+/// In ASCII and Latin-1 both cases lie 0x20 apart.
+uint8_t LowerCase(const Charset& set, uint8_t upper) {
+    constexpr uint8_t kToLower = 0x20;
+    return set.ebcdic ? kLatin1ToHost[kHostToLatin1[upper] + kToLower] : static_cast<uint8_t>(upper + kToLower);
+}
+
+void FoldByClass(Charset& set) {
+    std::iota(set.folded.begin(), set.folded.end(), uint8_t{0});
+    set.raised = set.folded;
+    for (unsigned byte = 0; byte < 256; ++byte) {
+        if (!(set.classes[byte] & kUpper)) continue;
+        const auto upper = static_cast<uint8_t>(byte);
+        set.folded[upper] = LowerCase(set, upper);
+        set.raised[set.folded[upper]] = upper;
+    }
 }
 
 /// A character of one byte as ICU reads it.
@@ -163,7 +183,7 @@ struct BuiltIn {
 const BuiltIn kBuiltIn[] = {
     {CharForm::Byte, false, kAsciiClasses},       // native, where nobody says what that is
     {CharForm::Byte, false, kAsciiClasses},       // ascii
-    {CharForm::Byte, true, kEbcdicClasses},       // ebcdic
+    {CharForm::Byte, true, kHostClasses},         // ebcdic
     {CharForm::Utf16Be, false, kAsciiClasses},    // unicode_be
     {CharForm::MultiByte, false, kAsciiClasses},  // euc
     {CharForm::MultiByte, false, kAsciiClasses},  // sjis

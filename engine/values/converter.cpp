@@ -6,6 +6,7 @@
 #include <vector>
 
 #include "engine/values/lost_characters.h"
+#include "host/stock.h"
 
 namespace weft {
 
@@ -75,7 +76,7 @@ ConverterLoan::ConverterLoan(CharsetCode code, bool substitute) : shelf_(code * 
 }
 
 ConverterLoan::~ConverterLoan() {
-    if (converter_) Stock()[shelf_].emplace_back(converter_);
+    if (converter_) PutBack(Stock()[shelf_], OpenConverter(converter_));
 }
 
 std::u16string ConverterLoan::Decode(std::string_view text) const {

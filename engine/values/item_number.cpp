@@ -47,8 +47,8 @@ bool AppendZonedText(const NumberFormat& format, const Decimal& value, std::stri
     return true;
 }
 
-bool AppendTextItem(const TextState& state, const NumberFormat& format, const Decimal& value, std::string& out,
-                    SeparatorItems* items) {
+NumberFit AppendTextItem(const TextState& state, const NumberFormat& format, const Decimal& value, std::string& out,
+                         SeparatorItems* items) {
     const size_t start = out.size();
     NumberFit fit = NumberFit::TooLong;
     if (format.form == Form::Text) {
@@ -75,7 +75,7 @@ bool AppendTextItem(const TextState& state, const NumberFormat& format, const De
     }
     if (fit == NumberFit::TooLong) out.replace(start, std::string::npos, format.overflowWidth, '#');
     EncodePlain(state, state.Set(format.charset), start, out);
-    return fit == NumberFit::Fits;
+    return fit;
 }
 
 }  // namespace
@@ -149,24 +149,25 @@ std::optional<Number> ReadItemNumber(const TextState& state, const NumberFormat&
     return Number(std::move(scan.value));
 }
 
-bool AppendItemNumber(const TextState& state, const NumberFormat& format, const Number& value, std::string& out,
-                      SeparatorItems* items) {
+NumberFit AppendItemNumber(const TextState& state, const NumberFormat& format, const Number& value, std::string& out,
+                           SeparatorItems* items) {
+    const auto fitIf = [](bool fits) { return fits ? NumberFit::Fits : NumberFit::TooLong; };
     switch (format.form) {
         case Form::Integer: {
             Decimal number = value.ToDecimal();
             if (value.form == Number::Form::Float) number.Truncate(0);
-            return AppendBinaryInteger(number, format.width, format.order, format.isSigned, out);
+            return fitIf(AppendBinaryInteger(number, format.width, format.order, format.isSigned, out));
         }
         case Form::Float: {
             const double number = value.ToDouble();
             AppendFloat(number, format.width, out);
-            if (value.form != Number::Form::Float && value.decimal.IsOverflow()) return false;
-            return format.width != sizeof(float) || !std::isfinite(number) || std::fabs(number) <= FLT_MAX;
+            if (value.form != Number::Form::Float && value.decimal.IsOverflow()) return NumberFit::TooLong;
+            return fitIf(format.width != sizeof(float) || !std::isfinite(number) || std::fabs(number) <= FLT_MAX);
         }
         case Form::Packed:
-            return AppendPacked(FitPlaces(format.digits, value.ToDecimal()), format.width, format.signs, out);
+            return fitIf(AppendPacked(FitPlaces(format.digits, value.ToDecimal()), format.width, format.signs, out));
         case Form::BinaryCoded:
-            return AppendBinaryCoded(FitPlaces(format.digits, value.ToDecimal()), format.width, out);
+            return fitIf(AppendBinaryCoded(FitPlaces(format.digits, value.ToDecimal()), format.width, out));
         default:
             if (value.form != Number::Form::Float) return AppendTextItem(state, format, value.decimal, out, items);
             return AppendTextItem(state, format, value.ToDecimal(), out, items);

@@ -2,7 +2,7 @@
 //
 //   NumberFormat format = DecodeNumberFormat(state, type, presentation, pad, padsInFixedGroups);   // once a type
 //   std::optional<Number> value = ReadItemNumber(format, bytes);
-//   bool fits = AppendItemNumber(otherFormat, *value, out);
+//   NumberFit fit = AppendItemNumber(otherFormat, *value, out);
 
 #pragma once
 
@@ -63,9 +63,9 @@ NumberFormat DecodeNumberFormat(const TextState& state, const TypeRecord& type, 
 std::optional<Number> ReadItemNumber(const TextState& state, const NumberFormat& format, std::string_view bytes,
                                      SeparatorItems* items = nullptr);
 
-/// Adds the field with its padding. False when the number does not fit: then "#" stands for it, or the low bytes of a
-/// binary integer.
-bool AppendItemNumber(const TextState& state, const NumberFormat& format, const Number& value, std::string& out,
-                      SeparatorItems* items = nullptr);
+/// Adds the field with its padding. When the number is too long "#" stands for it, or the low bytes of a binary
+/// integer.
+NumberFit AppendItemNumber(const TextState& state, const NumberFormat& format, const Number& value, std::string& out,
+                           SeparatorItems* items = nullptr);
 
 }  // namespace weft

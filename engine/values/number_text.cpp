@@ -210,7 +210,7 @@ std::string_view SeparatorText(const NumberStyle::Separator& separator, Separato
 }
 
 /// Fraction digits that the number keeps, or -1 when it has too many integer digits.
-int FitFraction(const NumberStyle& style, const DigitLimits& limits, Decimal& value) {
+int FitFraction(const NumberStyle& style, const DigitLimits& limits, Decimal& value, NumberFit& fit) {
     const int places = style.impliedPlaces != 0  ? style.impliedPlaces
                        : !style.decimal.given    ? 0
                        : limits.maxFraction != 0 ? limits.maxFraction
@@ -220,13 +220,16 @@ int FitFraction(const NumberStyle& style, const DigitLimits& limits, Decimal& va
     if (value.Scale() > places) value.Round(places);
     if (limits.maxAll != 0 && integers() + style.impliedPlaces > limits.maxAll) return -1;
     if (limits.maxAll != 0 && integers() + value.Scale() > limits.maxAll) {
+        const Decimal whole = value;
         value.Round(std::max(limits.maxAll - integers(), 0));
         if (integers() + value.Scale() > limits.maxAll) return -1;
+        if (Compare(value, whole) != 0) fit = NumberFit::Rounded;
     }
     if (limits.maxInteger != 0 && integers() > limits.maxInteger) return -1;
     if (style.impliedPlaces != 0) return style.impliedPlaces;
     if (value.Scale() == 0 && !style.decimal.required) return 0;
     const int room = limits.maxAll != 0 ? limits.maxAll - integers() : Decimal::kMaxDigits;
+    if (room < limits.minFraction) fit = NumberFit::TooFewDecimals;
     return std::max<int>(value.Scale(), std::min<int>(limits.minFraction, room));
 }
 
@@ -323,7 +326,8 @@ NumberFit AppendNumber(const NumberStyle& style, const DigitLimits& limits, cons
         return NumberFit::Fits;
     }
     Decimal number = value;
-    const int places = FitFraction(style, limits, number);
+    NumberFit fit = NumberFit::Fits;
+    const int places = FitFraction(style, limits, number, fit);
     if (places < 0) return NumberFit::TooLong;
 
     char digits[Decimal::kMaxDigits];
@@ -356,7 +360,7 @@ NumberFit AppendNumber(const NumberStyle& style, const DigitLimits& limits, cons
     addSign(style.trailing[kind]);
     if (padding) PadField(*padding, start, out, signLength);
     const bool signShown = !style.leading[kMinusSign].text.empty() || !style.trailing[kMinusSign].text.empty();
-    return kind == kMinusSign && !signShown ? NumberFit::SignLost : NumberFit::Fits;
+    return kind == kMinusSign && !signShown ? NumberFit::SignLost : fit;
 }
 
 }  // namespace weft

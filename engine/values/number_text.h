@@ -101,9 +101,15 @@ bool HasRightDigits(const NumberStyle& style, DigitLimits limits, const NumberSc
 
 enum class NumberFit : uint8_t {
     Fits,
-    SignLost,  ///< the style has no minus sign: a negative number was written without one
-    TooLong,   ///< nothing was written
+    Rounded,         ///< right, but without decimals that may be there: its digits have no room for them
+    TooFewDecimals,  ///< the same with decimals that must be there
+    SignLost,        ///< the style has no minus sign: a negative number was written without one
+    TooLong,         ///< nothing was written
 };
+
+constexpr bool IsRight(NumberFit fit) {
+    return fit == NumberFit::Fits || fit == NumberFit::Rounded;
+}
 
 /// Rounds to what style and limits allow.
 NumberFit AppendNumber(const NumberStyle& style, const DigitLimits& limits, const Decimal& value, std::string& out,

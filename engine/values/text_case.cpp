@@ -24,15 +24,12 @@ void ChangeAscii(std::string_view text, char first, char* out) {
 
 /// Case by the set's own classes.
 void ChangeBytes(const Charset& set, std::string_view text, CaseChange change, char* out) {
-    const int toLower = set.ebcdic ? -0x40 : 0x20;
     bool capital = true;
     for (const char c : text) {
         const auto byte = static_cast<uint8_t>(c);
-        const uint8_t classes = set.classes[byte];
         const bool upper = change == CaseChange::Upper || (change == CaseChange::Proper && capital);
-        const int distance = upper ? (classes & kLower ? -toLower : 0) : (classes & kUpper ? toLower : 0);
-        *out++ = static_cast<char>(byte + distance);
-        if (classes & kLetter) capital = false;
+        *out++ = static_cast<char>(upper ? set.raised[byte] : set.folded[byte]);
+        if (set.classes[byte] & kLetter) capital = false;
         if (byte == set.space) capital = true;
     }
 }

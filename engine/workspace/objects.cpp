@@ -68,6 +68,8 @@ void CardObjects::BeginPage() {
     if (pages_.size() >= kMaxPages) Abort(kMapInternalError);
     if (!pages_.empty()) PageOf(current_).pinned = false;
     const auto number = static_cast<uint32_t>(pages_.size());
+    if (pages_.size() == pages_.capacity())
+        pages_.reserve(2 * pages_.size() + 1);  // a page that was taken has its place
     Page* page = pool_.Take(*this, number);
     std::fill_n(page->Lists(), layout_.lists, PageList());
     *page->Entries(layout_) = {};

@@ -38,6 +38,8 @@ Page* PagePool::MakePage() {
         slabs_.push_back(std::make_unique_for_overwrite<char[]>(slabPages_ * layout_.size));
         unusedPages_ = slabPages_;
     }
+    if (pages_.size() == pages_.capacity()) pages_.reserve(2 * pages_.size() + 1);
+    free_.reserve(pages_.capacity());  // to release a page takes no memory
     pages_.push_back(std::make_unique<Page>());
     pages_.back()->bytes = slabs_.back().get() + (slabPages_ - unusedPages_) * layout_.size;
     --unusedPages_;

@@ -40,6 +40,21 @@ int Fail(const std::string& text) {
     return 1;
 }
 
+/// What helps with some messages of the type-tree maker.
+std::string HintsFor(const std::string& messages) {
+    std::string hints;
+    if (messages.starts_with("Invalid Type Tree Maker script!")) hints = "Its first line must be <PI>UTF-8,ANALYZE\n";
+    bool hasDate = false, hasNumber = false;
+    constexpr std::string_view kPattern = ": '{";
+    for (size_t at = 0; (at = messages.find(kPattern, at)) != messages.npos; ++at) {
+        const bool isNumber = messages.substr(at, messages.find('\n', at) - at).find('#') != messages.npos;
+        (isNumber ? hasNumber : hasDate) = true;
+    }
+    if (hasDate) hints += "Dates and times are written as in {CCYY-MM-DD} and {HH24:MM:SS}.\n";
+    if (hasNumber) hints += "Numbers are written as in {####}, {####V2} and {####'.'2##2}.\n";
+    return hints;
+}
+
 /// `warnings`: what is to be said when the maps are known, too.
 bool MakeTree(const std::string& script, const std::string& treePath, std::string& warnings) {
     char tree[4096] = {};
@@ -54,9 +69,7 @@ bool MakeTree(const std::string& script, const std::string& treePath, std::strin
     std::string quoted = script;
     for (size_t at = 0; (at = quoted.find('\'', at)) != quoted.npos; at += 2) quoted.insert(at, 1, '\'');
     ImportMts(("'" + quoted + "' -a").c_str(), &errorCount, &warningCount, tree);
-    if (errorCount != 0) std::fputs(messages.c_str(), stderr);
-    if (messages.find(": '{") != messages.npos)
-        std::fputs("Dates and times are written as in {CCYY-MM-DD} and {HH24:MM:SS}.\n", stderr);
+    if (errorCount != 0) std::fputs((messages + HintsFor(messages)).c_str(), stderr);
     if (warningCount != 0) warnings = messages;
     return errorCount == 0;
 }
@@ -184,6 +197,9 @@ int main(int count, char** arguments) {
     const auto Path = [&](int i) { return AbsolutePath(arguments[i], CurrentFolder()); };
     const std::string map = arguments[3], folder = Path(4);
     const int status = Build(Path(1), Path(2), map, folder);
-    if (status != 0) RemoveFile(JoinPath(folder, map + ".qmc"));  // an older one would pass for this one
+    // It may be running, and must not pass for the new one either.
+    const std::string compiled = JoinPath(folder, map + ".qmc");
+    if (status != 0 && FileExists(Exactly(compiled)))
+        std::fprintf(stderr, "%s is still the old one.\n", compiled.c_str());
     return status;
 }

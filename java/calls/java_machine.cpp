@@ -19,7 +19,7 @@ struct BindingLibrary {
 
 }  // namespace
 
-JavaEntry EnterJava() {
+JavaEntry EnterJava(const char* classPath) {
     static Immortal<BindingLibrary> binding;
     {
         const std::lock_guard guard(binding->lock);
@@ -31,7 +31,7 @@ JavaEntry EnterJava() {
     }
     JavaVM* machine = nullptr;
     void* env = nullptr;
-    if (!binding->create || !binding->findClass || !binding->create(nullptr, &machine)) return {};
+    if (!binding->create || !binding->findClass || !binding->create(classPath, &machine)) return {};
     if (machine->GetEnv(&env, JNI_VERSION_1_2) != JNI_OK) return {};
     return {static_cast<JNIEnv*>(env), binding->findClass};
 }

@@ -19,7 +19,8 @@ struct JavaEntry {
     explicit operator bool() const { return env != nullptr; }
 };
 
-/// Starts the machine when there is none yet, and attaches the calling thread. Empty when this machine has no Java.
-JavaEntry EnterJava();
+/// Starts the machine when there is none yet, and attaches the calling thread. Empty when this computer has no Java. A
+/// machine that is started here also finds the classes of `classPath`.
+JavaEntry EnterJava(const char* classPath = nullptr);
 
 }  // namespace weft

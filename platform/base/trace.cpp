@@ -164,7 +164,8 @@ void CQpiTrace::Close() {
 }
 
 TraceFile* CQpiTrace::File() {
-    if (!file_ && deferred_) Open(deferred_->name.c_str(), deferred_->mode, level_);
+    if (!file_ && deferred_ && Open(deferred_->name.c_str(), deferred_->mode, level_))
+        deferred_->mode = QPI_TRACE_APPEND;  // lines from before a Close stay
     return file_;
 }
 

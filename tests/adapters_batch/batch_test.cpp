@@ -146,6 +146,7 @@ TEST_F(Batch, TheCommandWaitsForTheMapsOutcome) {
     EXPECT_EQ(Content("out"), "none");
     call_.bCleanup = 0;
     Put("-cmd \"cp /dev/stdin out\"", "text");
+    data_.assign(data_.size(), 'y');  // the caller's data may go
     EXPECT_EQ(CleanUp(0), "0 OK");
     EXPECT_EQ(Content("out"), "text");
 }

@@ -192,9 +192,9 @@ TEST_F(FileArrivals, AFileIsToldAgainWhenItIsNew) {
 }
 
 TEST_F(FileArrivals, TheLastVersionOfAFileIsTold) {
-    Configure({.dwListenCount = 25, .dwSleepMilliseconds = 20, .dwSettleSeconds = 1});
     std::string path = folder_ / "a.txt";
-    const auto NoteRun = [&](uint16_t phase, int64_t modified) {
+    const auto first = std::filesystem::file_time_type::clock::now() - 1h;
+    const auto NoteRun = [&](uint16_t phase, int64_t modified = 0) {
         EXITPARAM call{.dwSize = EXITPARAM_SIZE,
                        .dwToLen = 7,
                        .lpszCmdLine = path.data(),
@@ -202,26 +202,36 @@ TEST_F(FileArrivals, TheLastVersionOfAFileIsTold) {
                        .wScope = phase};
         NoteFileRun(&call);
     };
+    Drop("a.tmp");
+    std::filesystem::last_write_time(folder_ / "a.tmp", first);
+    std::filesystem::rename(folder_ / "a.tmp", path);
     ASSERT_EQ(Watch({{"*", 7, 0}}), 0);
-    Drop("a.txt", "1");
     Arrivals::The().Until("a.txt");
-    Drop("a.txt", "22");
-    Arrivals::The().Clear();
-    Arrivals::The().Until("a.txt");
-    EXPECT_EQ(Arrivals::The().sizes_["a.txt"], 2u);
 
-    // A run may have read it already.
-    Drop("a.txt", "333");
-    Arrivals::The().Clear();
+    // Within the settle time of the version before, and at rest since then. How often that is told before the next
+    // file.
+    const auto TimesTold = [&](std::chrono::milliseconds later, const std::string& next, auto&& meanwhile) {
+        Switch(PauseFileTriggers, 7);
+        Drop("a.txt", next);
+        std::filesystem::last_write_time(path, first + later);
+        meanwhile();
+        Drop(next);
+        Arrivals::The().Clear();
+        Switch(ContinueFileTriggers, 7);
+        Arrivals::The().Until(next);
+        return Arrivals::The().times_["a.txt"];
+    };
+    EXPECT_EQ(TimesTold(500ms, "b", [] {}), 1);
+    EXPECT_EQ(TimesTold(1000ms, "c",
+                        [&] {
+                            NoteRun(1);
+                            NoteRun(2, GetFileInfo(path).value_or(FileInfo()).modified);
+                        }),
+              0)
+        << "a run has read it";
+    EXPECT_EQ(TimesTold(1500ms, "d", [&] { NoteRun(1); }), 0) << "a run may be about to read it";
+    NoteRun(2);
     Arrivals::The().Until("a.txt");
-    Arrivals::The().Clear();
-    NoteRun(1, 0);
-    Drop("a.txt", "4444");
-    std::this_thread::sleep_for(1500ms);
-    NoteRun(2, GetFileInfo(path).value_or(FileInfo()).modified);
-    Drop("b");
-    Arrivals::The().Until("b");
-    EXPECT_EQ(Arrivals::The().times_["a.txt"], 0);
 }
 
 TEST_F(FileArrivals, PausingAWatchHoldsBackItsFilesOnly) {

@@ -2,6 +2,7 @@
 
 #include <gtest/gtest.h>
 
+#include <algorithm>
 #include <csignal>
 #include <filesystem>
 
@@ -134,6 +135,18 @@ TEST_F(Journals, WhatACrashLeftIsSettled) {
         EXPECT_EQ(Files(), c.files) << c.about;
         DestroyFileTriggers(nullptr);
     }
+}
+
+TEST_F(Journals, FewLogsAreKept) {
+    Start();
+    EXPECT_EQ(Names().size(), 0u) << "there was nothing to tell";
+    DestroyFileTriggers(nullptr);
+    for (int i = 10; i < 50; ++i) Write("10000000" + std::to_string(i) + ".log", "");
+    Write("mine.log", "");
+    Start();
+    const std::vector<std::string> names = Names();
+    EXPECT_EQ(names.size(), 21u);
+    for (const char* name : {"1000000049.log", "mine.log"}) EXPECT_EQ(std::ranges::count(names, name), 1) << name;
 }
 
 TEST_F(Journals, AStartThatIsCutOffAppendsNothingTwice) {

@@ -357,6 +357,7 @@ TEST_F(Ftp, TheOutcomeOfTheMapIsWaitedFor) {
     EXPECT_EQ(server.Content("a"), "none");
     EXPECT_EQ(Put(url, "text"), "0 OK");
     EXPECT_EQ(server.Content("a"), "none");
+    data_.assign(data_.size(), 'y');  // the caller's data may go
     EXPECT_EQ(Settle(PutFTP, 0), "0 OK");
     EXPECT_EQ(server.Content("a"), "text");
 

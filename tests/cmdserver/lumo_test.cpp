@@ -287,6 +287,24 @@ TEST_F(Lumo, SaysWhereAQuoteWasOpenedAndWhatIsLeftUnread) {
                   "nor what follows\n");
 }
 
+TEST_F(Lumo, SaysWhatTheTypeTreeSaysOfABrokenRule) {
+    Mill mill;
+    mill.Number("Count", 5);
+    mill.Row("Order", {{"Count", 1, 1, "ONERROR(Count > 5, \"zu klein für <uns>\")"}});
+    mill.Group("Orders", {{"Order", 0, 0}});
+    const uint16_t map = mill.Map("Main", {{"Source", "Orders"}}, {{"Target", "Orders"}}, {{"Target", "=Source"}});
+    mill.source.AddAudit(map, "Count:Order:Source");
+    const Workshop::Result result = mill.TryCompile("Main");
+    ASSERT_EQ(result.status, kCompiled) << result.object;
+    Write("Rule.qmc", {result.file.begin(), result.file.end()});
+    Write("Source.txt", "7\n3\n");
+    EXPECT_EQ(Lumos({"Rule", "-AED"}).output,
+              "lumo: " + Path("Rule.qmc") +
+                  ": An input card contains errors (28):\n  Source.txt line 2: Order, Count '3' breaks the rule that "
+                  "the type tree has for it: zu klein für <uns>\n");
+    EXPECT_NE(Read("Rule.log").find("<User>zu klein für &lt;uns&gt;</User>"), std::string::npos) << Read("Rule.log");
+}
+
 TEST_F(Lumo, NamesTheFileThatIsTooLarge) {
     ASSERT_EQ(Start({"truncate", "-s", "5G", "large.txt"}).status, 0);
     EXPECT_EQ(Lumos({"Main", "-IF1", "large.txt"}).output,
@@ -354,6 +372,34 @@ TEST_F(Lumo, LeavesTheOldTargetWhenItIsKilled) {
         killed += status != 0;
     }
     EXPECT_GT(killed, 0);
+}
+
+/// ... neither while it runs nor when it is killed.
+TEST_F(Lumo, ShowsNobodyWhatIsNotHis) {
+    using std::filesystem::perms;
+    WriteManyOrders();
+    Write("Target.txt", "old\n");
+    std::filesystem::permissions(Path("Target.txt"), perms(0600));
+    std::filesystem::permissions(Path("many.txt"), perms(0640));
+    const std::vector<std::string> before = Names();
+    EXPECT_NE(
+        Start({"bash", "-c", "ulimit -f 10; exec \"$@\"", "bash", WEFT_LUMO, "Main", "-WM", "-IF1", "many.txt"}).status,
+        0);
+    std::vector<std::string> left = Names();
+    std::erase_if(left, [&](const std::string& name) { return std::ranges::find(before, name) != before.end(); });
+    ASSERT_EQ(left.size(), 1u) << "the new data, as far as they were written";
+    EXPECT_EQ(std::filesystem::status(Path(left[0])).permissions(), perms(0600));
+    EXPECT_EQ(Lumos({"Main", "-IF1K'copy.txt'", "many.txt", "-R0"}).status, 0);
+    EXPECT_EQ(std::filesystem::status(Path("copy.txt")).permissions(), perms(0640));
+}
+
+TEST_F(Lumo, KeepsDataFromCommandingTheTerminal) {
+    Write("Main.qmc", CompiledField("=FAIL(Source)", 1, 100));
+    Write("Source.txt",
+          "a\x1B[2J\x07\xC2\x9B"
+          "b\xC3\xA9\tc");
+    const std::string output = Lumos({"Main"}).output;
+    EXPECT_NE(output.find("a?[2J??b\xC3\xA9\tc"), output.npos) << output;
 }
 
 TEST_F(Lumo, StopsCleanlyWhenInterrupted) {
@@ -429,7 +475,9 @@ TEST_F(Lumo, FollowsItsSettings) {
     EXPECT_NE(outcome.output.find("ShareConnectionThreads setting is invalid"), std::string::npos) << outcome.output;
     EXPECT_EQ(Read("Main.qmc.res"), "return = 0");
     EXPECT_NE(Read("Main.log").find("<TargetReport   card=\"1\"   adapter=\"File\"   bytes=\"17\""), std::string::npos);
-    EXPECT_NE(Read("profile.out").find("Map Profiler Results"), std::string::npos);
+    const std::string profile = Read("profile.out");
+    EXPECT_EQ(profile.find("Map Profiler Results"), 0u);
+    for (const char* line : {"\nMAP_NAME ", "\nTYPE_NAME "}) EXPECT_NE(profile.find(line), profile.npos) << profile;
 }
 
 }  // namespace

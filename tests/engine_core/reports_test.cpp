@@ -29,7 +29,7 @@ TEST(Trace, TellsWhatWasFoundAndHowCardsEnded) {
     EXPECT_EQ(caller.Run(), kMapInputNoConsumed);
     EXPECT_EQ(caller["trace"],
               "\r\n(Level 2: Offset 0, len 27, comp 1 of 1, #1, DI 00000002:)"
-              "\r\nData at offset 0 ('AB<CR>\tand much mor...') was found to be of TYPE\r\n   X'0002' (Line).\r\n"
+              "\r\nData at offset 0 ('AB<CR>\tand much mor...') was found to be of TYPE\r\n   X'0002' (Line Text).\r\n"
               "\r\n(Level 0: Offset 0, len 0, comp 0 of 0, #0, DI 00000000:)"
               "\r\n   INPUT 1 was valid but contained 1 byte of unknown data at the end.\r\n"
               "\r\n(Level 0: Offset 0, len 0, comp 0 of 0, #0, DI 00000000:)"
@@ -91,7 +91,7 @@ TEST(Audit, ListsObjectsAndCountsOfEveryBurst) {
                   "\r\n <object index=\"2\"          level=\"2\"   size=\"1\"        status=\"E01\">Line Text" + data +
                   "<Text>?</Text></object>"
                   "\r\n <count  total=\"2\"          level=\"2\">Line Text</count>"
-                  "\r\n </input>\r\n </DataLog>\r\n");
+                  " </input>\r\n </DataLog>\r\n");
 
     caller.room = 3;
     caller["in"] = caller["more"] = "";

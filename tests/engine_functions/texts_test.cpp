@@ -49,6 +49,7 @@ TEST(Texts, Words) {
         {R"(WORD("a,b,c", ",", -1))", "c"},
         {R"(WORD("a,b,c", ",", -3))", "a"},
         {R"(WORD("a,b,c", ",", -4))", "NONE"},
+        {R"(WORD(FILLLEFT("x", ",", 70001), ",", 70001))", "x"},
         {R"(WORD("abc", ",", 1))", "abc"},
         {R"(WORD("abc", ",", -1))", "abc"},
         {R"(WORD("a,b", ",", 65537))", "NONE"},

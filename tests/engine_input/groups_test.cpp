@@ -337,5 +337,29 @@ TEST(Groups, FaultsDeepInsideAreFoundInTime) {
     }
 }
 
+/// The same where groups may miss, behind data that are none.
+TEST(Groups, FaultsInOptionalGroupsAreFoundInTime) {
+    constexpr size_t kLevels = 100;
+    Tree tree;
+    const uint16_t leaf = tree.Item("Leaf", {.values = {"x"}});
+    const uint16_t one = tree.Plain("One", {{leaf}}, {.initiator = "(", .terminator = ")"});
+    const uint16_t more = tree.Plain("More", {{one, 0}, {0, 0}, {leaf, 0}}, {.initiator = "(", .terminator = ")"});
+    tree.SetComponent(more, 1, more);
+    const uint16_t file = tree.Plain("File", {{more, 0, 0, {ComponentFlag::Restart}}});
+    const std::string open(kLevels, '('), close(kLevels, ')');
+    EXPECT_EQ(tree.Read(file, "??" + open + "x" + close).code, kWithErrors);
+    EXPECT_EQ(tree.Read(file, "??" + open + "y" + close).code, kWithErrors);
+}
+
+TEST(Groups, ARestartCanBeStoppedOnItsWay) {
+    static size_t calls;
+    calls = 0;
+    Tree tree;
+    tree.callback = [](void*, const char*, MAPSTATUS*) { return int32_t{++calls < 100}; };
+    const uint16_t row = tree.Item("Row", {.min = 1}, {.initiator = "#", .terminator = "/"});
+    const uint16_t file = tree.Plain("File", {{row, 0, 0, {ComponentFlag::Restart}}});
+    EXPECT_EQ(tree.Read(file, "#a/" + std::string(100'000, 'x')).code, kMapUserAborted);
+}
+
 }  // namespace
 }  // namespace weft::engine::test

@@ -197,6 +197,7 @@ void Tree::Run(uint16_t root, std::string_view data, RunSettings settings, Look&
     map.input = PlanInput(map);
     map.sources[0].resource = "in";
     map.hook = hook;
+    map.callback = callback;
     {
         engine::Run run(map, files.Slots(), std::move(settings));
         Card& card = run.Open(0);

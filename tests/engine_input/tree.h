@@ -109,6 +109,7 @@ class Tree {
 
     weft::test::MapBuilder& Map() { return map_; }
     ExitHook hook = nullptr;
+    MessageCallback callback = nullptr;
     uint32_t burst = 0;  ///< records that are read at once; 0 all
 
   private:

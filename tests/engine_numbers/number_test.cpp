@@ -174,7 +174,7 @@ ItemResult WriteItem(const TypeRecord& type, const Number& value, ByteView prese
     const TextState state;
     const NumberFormat format = DecodeNumberFormat(state, type, presentation, pad, false);
     ItemResult result;
-    result.fits = AppendItemNumber(state, format, value, result.bytes);
+    result.fits = IsRight(AppendItemNumber(state, format, value, result.bytes));
     const std::optional<Number> back = ReadItemNumber(state, format, result.bytes);
     result.readBack = back ? back->ToDecimal().ToText() : "NONE";
     return result;

@@ -46,7 +46,7 @@ TEST_F(Items, TheTraceTellsWhatWasBuilt) {
     mill.Text("Word");
     const Mill::Outcome outcome = Write("Word", "=Source", "hello");
     EXPECT_EQ(outcome, "<hello>");
-    EXPECT_NE(outcome.trace.find("(Word) has been built. ('hello')"), std::string::npos);
+    EXPECT_NE(outcome.trace.find("(Word Trade) has been built. ('hello')"), std::string::npos);
     EXPECT_NE(outcome.trace.find("OUTPUT 1 was built successfully"), std::string::npos);
 }
 

@@ -86,9 +86,9 @@ TEST_F(Orders, AreListedInTheAuditLog) {
               "Order Trade<User>Order</User></object>"
               "\r\n <object index=\"2\"          level=\"2\"   size=\"9\"        status=\"V00\">"
               "Order Trade<User>Order</User></object>"
-              "\r\n </input>\r\n\r\n <output card=\"1\">"
+              " </input>\r\n\r\n <output card=\"1\">"
               "\r\n <count  total=\"2\"          level=\"2\">Invoice Trade</count>"
-              "\r\n </output>\r\n </DataLog>\r\n");
+              " </output>\r\n </DataLog>\r\n");
 }
 
 TEST_F(Orders, AreCountedOnceWhenTheyAreAudited) {
@@ -160,6 +160,23 @@ TEST(AuditedItems, ThatAreMissingAreShownWithWhatStandsThere) {
     const std::string log = AuditOf(mill, "A1,5\nA2\nA3,x\n", kMapInContainsErrWarn);
     EXPECT_NE(log.find("<UFO><LF/>A3,x<LF/></UFO>"), std::string::npos) << log;
     EXPECT_NE(log.find("<Text>x</Text>"), std::string::npos) << log;
+}
+
+TEST(AuditedItems, AreShownInTheirRecordThoughNoRuleWantsThem) {
+    constexpr uint16_t kEachOccurrence = 1;
+    Mill mill;
+    mill.Text("Id", 1, 12);
+    mill.Number("Count", 5);
+    mill.Row("Order", {{"Id"}, {"Count"}});
+    mill.Group("Orders", {{"Order", 0, 0}});
+    const uint16_t map =
+        mill.Map("Main", {{"Source", "Orders"}}, {{"Target", "Orders"}}, {{"Order:Target", "=Order:Source"}});
+    for (const char* order : {"Order:Source", "Order:Target"})
+        EXPECT_NE(mill.source.AddAudit(map, order, kEachOccurrence, kEachOccurrence), 0);
+    const std::string log = AuditOf(mill, "A1,5\n", kMapCompleted);
+    size_t shown = 0;
+    for (size_t at = log.find(">Count"); at != log.npos; at = log.find(">Count", at + 1)) ++shown;
+    EXPECT_EQ(shown, 2) << log;
 }
 
 TEST_F(Orders, ComeFromManyThreadsAtOnce) {

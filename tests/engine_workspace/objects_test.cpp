@@ -2,10 +2,12 @@
 
 #include <gtest/gtest.h>
 
+#include <new>
 #include <random>
 
 #include "engine/base/abort.h"
 #include "engine/workspace/card_data.h"
+#include "tests/engine_workspace/short_memory.h"
 #include "tests/support/memory_environment.h"
 
 namespace weft::engine {
@@ -146,6 +148,25 @@ TEST_P(ObjectsTest, OfADamagedFileAreRefusedOrReadSafely) {
 }
 
 INSTANTIATE_TEST_SUITE_P(Pages, ObjectsTest, testing::Values(1, 3, PagePool::kNoLimit));
+
+TEST(ShortMemory, EndsARunNotTheProcess) {
+    constexpr int kObjects = 5'000;
+    int added = 0;
+    for (int64_t allocations = 0; added < kObjects; ++allocations) {
+        PagePool pool(PageLayout(PageLayout::kSmallest, kTypes, PageLayout::kSmallest), PagePool::kNoLimit);
+        added = 0;
+        {
+            CardObjects objects(pool, kTypes, [] { return EnvironmentFile(); });
+            test::allocationsLeft = allocations;
+            try {
+                for (; added < kObjects; ++added) objects.Add({1, 1, {}, 0, 1});
+            } catch (const std::bad_alloc&) {
+            }
+            test::allocationsLeft = 0;
+        }
+        test::allocationsLeft = -1;
+    }
+}
 
 TEST(KeptPages, HoldNothingOfOtherCards) {
     test::MemoryEnvironment files;

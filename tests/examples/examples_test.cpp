@@ -2,8 +2,10 @@
 
 #include <gtest/gtest.h>
 
+#include <atomic>
 #include <filesystem>
 #include <sstream>
+#include <thread>
 
 #include "host/files.h"
 #include "host/process.h"
@@ -90,6 +92,8 @@ TEST(Examples, RefuseWhatIsNotAsTheirTypesSay) {
                      "fits nowhere, as Cents '0000100' has the wrong size"},
                     {"orders.txt", "Bolts       00001000", "Bolts       000010000",
                      "fits nowhere, as Cents '000010000' has the wrong size"},
+                    {"customers.csv", "id,name\n", "\xEF\xBB\xBFid,name\n",
+                     "customers.csv line 1: Header '<EF><BB><BF>id,name'"},
                     {"customers.csv", "id,name\n", "", "customers.csv line 1: Header '17,"}});
 
     const Example documents("schema");
@@ -155,6 +159,28 @@ TEST(Examples, SayWhatAMistakeIs) {
     }
 }
 
+TEST(Examples, SayWhatIsMissing) {
+    const Example maps("orders");
+    maps.Replace("trade.xml", "<FilePath>orders.txt</FilePath>", "<Filepath>orders.txt</Filepath>");
+    EXPECT_EQ(maps.Run({WEFT_BUILDMAP, "trade.qts", "trade.xml", "MakeInvoices", "."}).output,
+              "warning: trade.xml, line 8: MakeInvoices, OrdersIn\n"
+              "    The card OrdersIn has no file: the run must be told one.\nmade MakeInvoices.qmc\n");
+
+    const Example example("orders");
+    example.Replace("trade.qts", "<PI>UTF-8,ANALYZE\n", "");
+    EXPECT_EQ(example.Run({WEFT_BUILDMAP, "trade.qts", "trade.xml", "MakeInvoices", "."}).output,
+              "Invalid Type Tree Maker script!\nIts first line must be <PI>UTF-8,ANALYZE\ntrade.qts has errors.\n");
+}
+
+TEST(Examples, SayThatAMapHasTheNameOfAFunction) {
+    const Example example("orders");
+    example.Replace("trade.xml", "name=\"MakeInvoice\"", "name=\"Sum\"");
+    example.Replace("trade.xml", "=MakeInvoice(", "=Sum(");
+    EXPECT_EQ(example.Run({WEFT_BUILDMAP, "trade.qts", "trade.xml", "MakeInvoices", "."}).output,
+              "trade.xml, line 14: MakeInvoices, Invoice:InvoicesOut =Sum(Order:OrdersIn)\n"
+              "    Sum is a function: the map of this name needs another one.\n");
+}
+
 TEST(Examples, SayWhichOfTwoRulesIsWrong) {
     const Example example("orders");
     example.Replace("trade.xml", ">Total:InvoiceOut</objectset><objectrule>=Quantity:OrderIn * Price:OrderIn",
@@ -185,13 +211,25 @@ TEST(Examples, WarnOnlyOfTrailersThatCouldBeOrders) {
     }
 }
 
-TEST(Examples, LeaveNoOldMapWhereOneFailed) {
+/// What a Launcher runs goes on when somebody makes a mistake.
+TEST(Examples, KeepTheOldMapUntilTheNewOneIsWhole) {
     const Example example("orders");
     const std::vector<std::string> build = {WEFT_BUILDMAP, "trade.qts", "trade.xml", "MakeInvoices", "."};
     EXPECT_EQ(example.Run(build).status, 0);
+    const std::string old = example.Read("MakeInvoices.qmc");
     example.Replace("trade.xml", "Price:OrderIn<", "Prize:OrderIn<");
-    EXPECT_EQ(example.Run(build).status, 1);
-    EXPECT_EQ(example.Read("MakeInvoices.qmc"), "(no file)");
+    const Outcome failed = example.Run(build);
+    EXPECT_EQ(failed.status, 1);
+    EXPECT_TRUE(failed.output.ends_with("MakeInvoices.qmc is still the old one.\n")) << failed.output;
+    EXPECT_EQ(example.Read("MakeInvoices.qmc"), old);
+
+    example.Replace("trade.xml", "Prize:OrderIn<", "Price:OrderIn<");
+    std::atomic<bool> isBuilding = true;
+    std::jthread builder([&] {
+        for (int i = 0; i < 5; ++i) EXPECT_EQ(example.Run(build).status, 0);
+        isBuilding = false;
+    });
+    while (isBuilding) EXPECT_EQ(example.Run({WEFT_LUMO, "MakeInvoices"}).status, 0);
 }
 
 }  // namespace

@@ -117,7 +117,7 @@ TEST(NumberPatterns, TextAndPresentation) {
 
 TEST(NumberPatterns, WrongTextsAreRefused) {
     for (std::string_view text : {"{", "}", "{}", "##", "####'.'", "####'.", "-####", "#[','###", "[####", "####]",
-                                  "####V", "300####", "L-''####", "LZ####", "# ###", "########"})
+                                  "####V", "300####", "LZ####", "# ###", "########"})
         EXPECT_FALSE(ParseNumberPattern(text)) << text;
 }
 

@@ -207,6 +207,23 @@ TEST_F(Files, AKilledAdditionIsTakenOutAgain) {
     EXPECT_EQ(ListFolder(folder.Path())->size(), 1u) << "no note is left";
 }
 
+/// A failure of power brings note and finished file back, but takes nothing that was told as done.
+TEST_F(Files, AWholeAdditionIsNotTakenOut) {
+    WriteFileSafely(path, "old\n");
+    const std::string note = std::to_string(GetFileInfo(path)->number) + " 4 " + folder / "done";
+    WriteFileSafely(folder / "done", "done\n");
+    EXPECT_FALSE(AppendFile(path, folder / "done"));
+    File(path, FileMode::Append).Write("theirs\n");
+    for (const char* next : {"next", "done"}) {
+        WriteFileSafely(folder / "done", "done\n");
+        std::filesystem::create_symlink(note, folder / ".weft-data.txt.adding.tmp");
+        if (next != std::string("done")) WriteFileSafely(folder / next, "next\n");
+        EXPECT_FALSE(AppendFile(path, folder / next));
+        EXPECT_EQ(ReadTextFile(path), "old\ndone\ntheirs\nnext\n") << next;
+        EXPECT_EQ(ListFolder(folder.Path())->size(), 1u);
+    }
+}
+
 constexpr uid_t kNobody = 65534, kOther = 65533;
 
 /// The system lets a single thread become another user; only root may.
@@ -225,16 +242,17 @@ struct SharedFolder : ScratchFolder {
 
 TEST_F(Files, NotesOfOthersCutNothing) {
     if (geteuid() != 0) GTEST_SKIP() << "needs root";
+    constexpr const char* kNoted = "old\nand more\n";
     const struct {
         const char* about;
         uid_t owner, author, adds;
         const char* noted;  ///< is being added, by the note
         const char* content;
     } cases[] = {
-        {"planted in front of root", 0, kNobody, 0, "old\n", "old\nnext\nnext\n"},
-        {"planted, and it stays", kOther, kNobody, kOther, "old\n", "old\nnext\nnext\n"},
-        {"the file's owner was killed", kNobody, kNobody, 0, "old\n", "next\nnext\n"},
-        {"he was, but his note stays", kNobody, kNobody, kOther, "old\n", "old\nnext\nnext\n"},
+        {"planted in front of root", 0, kNobody, 0, kNoted, "old\nnext\nnext\n"},
+        {"planted, and it stays", kOther, kNobody, kOther, kNoted, "old\nnext\nnext\n"},
+        {"the file's owner was killed", kNobody, kNobody, 0, kNoted, "next\nnext\n"},
+        {"he was, but his note stays", kNobody, kNobody, kOther, kNoted, "old\nnext\nnext\n"},
         {"of a file that its author does not own", kNobody, kNobody, 0, nullptr, "old\nnext\nnext\n"},
     };
     for (const auto& c : cases) {
@@ -249,7 +267,7 @@ TEST_F(Files, NotesOfOthersCutNothing) {
             const std::string note = std::to_string(GetFileInfo(target)->number) + " 0 " + noted;
             ASSERT_EQ(symlink(note.c_str(), (shared / ".weft-day.txt.adding.tmp").c_str()), 0);
         });
-        if (!c.noted) WriteFileSafely(target + ".other", "old\n");
+        if (!c.noted) WriteFileSafely(target + ".other", kNoted);
         As(c.adds, [&] {
             for (int i = 0; i < 2; ++i) {
                 WriteFileSafely(shared / "next", "next\n");

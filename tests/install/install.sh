@@ -17,6 +17,9 @@ try() {
     cd "$1/share/doc/weftmaker"
     grep -rhoE '\b(adapters|formats|java|platform|tests)/[a-z_]+[a-z_/.*]*[a-z]' examples --include=*.md | sort -u |
         while read -r named; do compgen -G "$named" >/dev/null || { echo "$named is not installed"; exit 1; }; done
+    # The Launcher starts with the settings that are installed, and finds nothing to run.
+    ! env -i "$1/bin/launcherapp" -S0,0,0 2>"$work/said"
+    grep -q 'no system to run' "$work/said" || { cat "$work/said"; exit 1; }
     cd "$work"
     rm -r own
 }

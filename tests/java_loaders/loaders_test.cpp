@@ -5,6 +5,7 @@
 
 #include <thread>
 
+#include "design/treesmith/wizard/treewizard.h"
 #include "host/blocks.h"
 #include "java/calls/calls.h"
 #include "java/platformjni/platformjni.h"
@@ -35,6 +36,15 @@ TEST(JavaMachine, StartsOnceForThreadsThatCallTogether) {
     // Those that have ended are gone in Java, too, also the one that started the machine.
     JavaFrame java(Enter());
     EXPECT_EQ(java.CallStatic<jint>(java.Class("java/lang/Thread"), "activeCount", "()I"), 1);
+}
+
+TEST(JavaMachine, IsGivenToImporters) {
+    JavaVM *machine = nullptr, *own = nullptr;
+    JNIEnv* env = nullptr;
+    EXPECT_EQ(CImporter::CreateJavaVirtualMachine(u"/a.jar", &machine, &env), 1);
+    EXPECT_EQ(env, Enter());
+    EXPECT_EQ(Enter()->GetJavaVM(&own), JNI_OK);
+    EXPECT_EQ(machine, own);
 }
 
 TEST(JavaClassLoaders, OfHostsAreAskedFirst) {

@@ -116,6 +116,27 @@ TEST_F(Analyzer, TheLastOneOfASeriesMayHaveRulesForItsParts) {
     EXPECT_EQ(build("Full", {first[0]}, {second[0], second[1], third[0]}), Lines({"M101 Full A:Row:Out"}));
 }
 
+TEST_F(Analyzer, WarnsOfFilesThatAreMissingOrWrittenTwice) {
+    std::string same = "Out1.txt", none, device = "/dev/null";
+    const auto in = [](std::string& file, uint16_t onSuccess) {
+        return [&file, onSuccess](SourceCard& card) {
+            card.lpszFileName = file.data();
+            card.wMapSuccessAction = onSuccess;
+        };
+    };
+    constexpr uint16_t kCreate = 1, kAppend = 8;
+    shop_.Map("Main", {{"From1", "A", in(none, kCreate)}},
+              {{"Out1", "A", in(same, kCreate)},
+               {"Out2", "A", in(same, kCreate)},
+               {"Out3", "A", in(same, kAppend)},
+               {"Out4", "A", in(device, kCreate)},
+               {"Out5", "A", in(device, kCreate)}},
+              {{"Out1", "=From1"}, {"Out2", "=From1"}, {"Out3", "=From1"}, {"Out4", "=From1"}, {"Out5", "=From1"}});
+    const Built built = Build("Main");
+    EXPECT_EQ(built.findings, Lines({"M204 Main From1", "M203 Main Out2"}));
+    EXPECT_EQ(built.end, kBuiltWithWarnings);
+}
+
 TEST_F(Analyzer, FollowsMapsOfOtherSources) {
     const auto addFar = [](const OpenSource& source, const char* name, const char* rule) {
         const uint16_t map = source.AddMap(name);
@@ -188,6 +209,7 @@ TEST_F(Analyzer, MapsThatTheApplianceCompilesAreExported) {
     const Built built = Build("Main");
     EXPECT_EQ(built.end, kBuilt) << built.report;
     const std::string script = ReadTextFile(shop_.Path("Main_trade.qts")).value_or("none");
+    EXPECT_NE(script.find("<NEWTREE>Main_trade.qtt,[<ROOT>Trade,"), script.npos) << "as the cards have it: " << script;
     EXPECT_NE(script.find("<ITEM>Trade,A"), script.npos) << script;
     EXPECT_EQ(script.find("<GROUP>"), script.npos) << "only what the cards use";
     const std::string document = ReadTextFile(shop_.Path("Main.xml")).value_or("none");

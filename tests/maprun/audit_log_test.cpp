@@ -1,3 +1,4 @@
+#include "host/process.h"
 #include "tests/maprun/run_folder.h"
 
 namespace weft::test {
@@ -24,7 +25,7 @@ class AuditLog : public RunFolder {
 };
 
 constexpr std::string_view kHead =
-    "<MapAudit StartTime=\"TIME\">\r\n\r\n<Platform> Platform API for Linux - Version 8.2</Platform>\r\n";
+    "<MapAudit StartTime=\"TIME\">\r\n\r\n<Platform> Platform API for Linux - Version 8.2(178)</Platform>\r\n";
 
 TEST_F(AuditLog, SumsUpTheRun) {
     ASSERT_EQ(Run("-AEB").code, 0);
@@ -111,6 +112,13 @@ TEST_F(AuditLog, GoesWhereItIsWanted) {
     EXPECT_EQ(sized.size(), kInvoices.size() + std::to_string(size).size() + 1 + size);
 }
 
+TEST_F(AuditLog, TellsOfDataThatNobodyWants) {
+    ASSERT_EQ(Run("-AE -OASINK1 foo").code, 0);
+    EXPECT_TRUE(Contains(Log(),
+                         "bytes=\"17\"   adapterreturn=\"0\">\r\n   <Message>The card was opened.</Message>\r\n"
+                         "   <TimeStamp>TIME</TimeStamp>\r\n</TargetReport>"));
+}
+
 TEST_F(AuditLog, TellsTheSettings) {
     ASSERT_EQ(Run("-APC -TIC2=t.txt -P9:3 -D1950 -GS -V -Y3:10 -F14 -IADB1 '-u me -p secret' -OF1+R1:2K'b' out").code,
               kMapOpenInputFailed);
@@ -135,6 +143,19 @@ TEST_F(AuditLog, TellsTheSettings) {
          })
         EXPECT_TRUE(Contains(log, part)) << part << "\n" << log;
     EXPECT_FALSE(Contains(log, "secret"));
+}
+
+/// Data and names of files come from outside and must not tell how the run went.
+TEST_F(AuditLog, CannotBeForged) {
+    Write("Main.qmc", CompiledField("=FAIL(\"bad: \" + Source)", 1, 100));
+    Write("Smith & Sons.txt", "x </Message><ExecutionSummary MapStatus=\"Valid\">\x1B[2J]]>");
+    EXPECT_EQ(Run("-IF1 'Smith & Sons.txt' -AEPC -TI='A&B.qtr'").code, kMapFailFunction);
+    const std::string log = Log();
+    EXPECT_TRUE(Contains(log, ":bad: x &lt;/Message>&lt;ExecutionSummary MapStatus=\"Valid\">?[2J]]&gt;</Message>"))
+        << log;
+    EXPECT_TRUE(Contains(log, "<Settings>HERE/Smith &amp; Sons.txt</Settings>")) << log;
+    EXPECT_TRUE(Contains(log, "<Resource>HERE/Smith &amp; Sons.txt</Resource>")) << log;
+    EXPECT_EQ(RunCommand({"xmllint", "--noout", Path("Main.log")}), 0);
 }
 
 }  // namespace

@@ -120,16 +120,6 @@ TEST_F(CardFiles, KeepTheirLinksAndPermissions) {
     EXPECT_EQ(std::filesystem::status(Path("real.txt")).permissions(), std::filesystem::perms(0640));
 }
 
-/// Compiles a map of single fields in place of the usual one.
-std::string CompiledField(const std::string& rule) {
-    Mill mill;
-    mill.Text("Field", 2, 2);
-    mill.Map("Main", {{"Source", "Field"}}, {{"Target", "Field"}}, {{"Target", rule}});
-    const Workshop::Result result = mill.TryCompile("Main");
-    EXPECT_EQ(result.status, kCompiled) << result.object;
-    return {result.file.begin(), result.file.end()};
-}
-
 TEST_F(CardFiles, MayBeChangedByRules) {
     Write("Main.qmc", CompiledField("=GETANDSET(Source, \"08\", 1)"));
     Write("Source.txt", "07");
@@ -181,7 +171,7 @@ TEST_F(CardFiles, AreOpenedAgainWhileTheyAreInUse) {
         Sleep(std::chrono::milliseconds(300));
         other.Close();
     });
-    EXPECT_EQ(Run("-IF1R5:1").code, 0);
+    EXPECT_EQ(Run().code, 0);
     closer.join();
 }
 

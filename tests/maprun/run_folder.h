@@ -16,6 +16,16 @@
 
 namespace weft::test {
 
+/// A map of single fields in place of the usual one.
+inline std::string CompiledField(const std::string& rule, int least = 2, int most = 2) {
+    Mill mill;
+    mill.Text("Field", least, most);
+    mill.Map("Main", {{"Source", "Field"}}, {{"Target", "Field"}}, {{"Target", rule}});
+    const Workshop::Result result = mill.TryCompile("Main");
+    EXPECT_EQ(result.status, kCompiled) << result.object;
+    return {result.file.begin(), result.file.end()};
+}
+
 class RunFolder : public testing::Test {
   protected:
     struct Result {

@@ -57,9 +57,9 @@ std::string Difference(std::string_view wanted, std::string_view got) {
 }
 
 /// What the analyzer may refuse although it runs: parts without a rule, values of another kind that are turned into
-/// what is wanted, functions of libraries that are not there. Cases with `findings` list all that it says of their
-/// maps.
-constexpr std::string_view kRunAllTheSame[] = {"M104", "M120", "M130"};
+/// what is wanted, functions of libraries that are not there; and all its warnings. Cases with `findings` list all that
+/// it says of their maps.
+constexpr std::string_view kRunAllTheSame[] = {"M104", "M120", "M130", "M2"};
 
 class CaseRun {
   public:
@@ -277,6 +277,9 @@ class CaseRun {
                 break;
             case Step::Kind::Audit:
                 CheckLines(step, mainMap + ".log");
+                break;
+            case Step::Kind::XmlLog:
+                CheckLines(step, mainMap + "_log.xml");
                 break;
         }
     }

@@ -47,6 +47,15 @@ TEST(Traces, IndentByTheDepthOfCalls) {
                         "other thread", "|\t[B] (rc = 5) -- warning --", "[A] (rc = 0) OK"}));
 }
 
+TEST(Traces, KeepTheirLinesWhenTheyGoOnAfterAClose) {
+    ScratchFolder folder;
+    CQpiTrace trace((folder / "trace.log").c_str(), QPI_TRACE_REPLACE, 1);
+    trace.Printf("before");
+    trace.Close();
+    trace.Printf("behind");
+    EXPECT_EQ(Lines(folder / "trace.log"), (Expected{"before", "behind"}));
+}
+
 TEST(Traces, TakeTheFormatsOfC) {
     ScratchFolder folder;
     const std::string path = folder / "formats.log";

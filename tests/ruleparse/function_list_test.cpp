@@ -18,12 +18,15 @@ namespace {
 std::string FunctionList() {
     std::string list =
         "# Functions of rules\n\n"
-        "What stands in `[ ]` may be left out. `tests/cases/functions_*.case` show most of them with their results.\n\n"
+        "What stands in `[ ]` may be left out. `tests/cases/functions_*.case` show most of them with their results. "
+        "`COUNT` counts what is there, if only without text; `COUNTABS` also empty places and texts that stand for no "
+        "value.\n\n"
         "| function | gives |\n| --- | --- |\n";
     std::vector<std::string> rows;
     for (const OpcodeInfo& info : kOpcodes) {
         FunctionSignature function;
         if (!GetFTypeNA(int32_t(info.code), &function) || info.Keyword().empty()) continue;
+        if (info.code == Opcode::SizeNextComponent) continue;  // gives nothing anywhere
         std::string row = "| `" + ToUtf8(function.name) + "(";
         for (size_t i = 0; i < static_cast<size_t>(function.parameterCount); ++i) {
             const auto kind = static_cast<ValueKind>(function.parameterKinds[i]);

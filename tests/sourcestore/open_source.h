@@ -60,8 +60,8 @@ class OpenSource {
         const SourceRemark remark = {topic.data(), text.data()};
         return CreateRemark(handle_, map, &remark);
     }
-    uint16_t AddAudit(uint16_t map, std::string type, uint16_t forEach = 1) const {
-        const SourceAudit audit = {type.data(), forEach, 2, 3};
+    uint16_t AddAudit(uint16_t map, std::string type, uint16_t forEach = 1, uint16_t detail = 2) const {
+        const SourceAudit audit = {type.data(), forEach, detail, 3};
         return CreateAudit(handle_, map, &audit);
     }
     /// "object text", or "" for a rule that there is not.

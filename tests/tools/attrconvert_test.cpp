@@ -81,7 +81,9 @@ TEST_F(AttrConvert, ChangesSizesAndWithPPaddingAndNothingElse) {
     EXPECT_EQ(Convert({"-log", "*-conv", "-verbose"}), 0) << ReadTextFile(folder_ / "trade.dbe").value_or("");
     EXPECT_EQ(ShowTree(), "3 20 3 20 none yet nichts * 20 1 1 | 1 9 17 - * 20 1 1 | 0 0 1 2 ; ");
     EXPECT_EQ(ReadTextFile(folder_ / "trade-conv.log"), output_);
-    EXPECT_NE(output_.find("Changed: Name Trade: sizes of a text item\n"), output_.npos) << output_;
+    const size_t name = output_.find("Changed: Name Trade: sizes of a text item\n");
+    EXPECT_NE(name, output_.npos) << output_;
+    EXPECT_LT(output_.find("Changed: Mark Trade: "), name) << "in their order in the tree";
 
     EXPECT_EQ(Convert({"-P", "-nolog"}), 0);
     EXPECT_EQ(output_, "");
@@ -120,6 +122,7 @@ TEST_F(AttrConvert, SaysWhatIsWrongWithTheCommandLine) {
     }
     EXPECT_NE(Start({WEFT_ATTRCONVERT}, folder_.Path()).output.find("version 8.2.0.4(178)"), std::string::npos);
     EXPECT_EQ(Start({WEFT_ATTRCONVERT, "none.qtt"}, folder_.Path()).status, 1);
+    EXPECT_FALSE(FileExists(folder_ / "none.qtt"));
 }
 
 }  // namespace

@@ -82,6 +82,9 @@ TEST(Scripts, TellWhatIsWrongWithThem) {
              {"<Value>" + std::string(24600, 'x'), "1@4 2@4"},
              {"<Value>" + std::string(2048, 'x'), "66@4"},
              {"<Range>1,9\n<RangeRestrictions>\n<Range>1,9", "67@4"},
+             {"<CharTextWestern>[<SIZE>1-8]\n<GROUP>T,B\n<SequenceComponent>A,[<Range>1..1]", "2@4 2@6"},
+             {"<GROUP>T,B,,,,[<TypeSyntax>[<TERMINATOR>[<Literal>,\\n]]]", "69@4"},
+             {"<GROUP>T,B,,,,[<TypeSyntax>[<TERMINATOR>[<Literal>,\\\\n<NL>]]]", ""},
          }) {
         MakerFolder folder;
         EXPECT_EQ(folder.Run(kTree + lines).numbers, numbers) << lines.substr(0, 200);
@@ -99,11 +102,25 @@ TEST(Scripts, BeginWithATree) {
     }
 }
 
-TEST(Scripts, SizesMustHoldSomething) {
-    MakerFolder folder;
-    const MakerFolder::Outcome made = folder.Run(kTree + std::string("<CharTextWestern>[<SIZE>6,1]\n"), " -a");
-    EXPECT_NE(made.messages.find("The largest size of 'A T' is below its smallest"), made.messages.npos)
-        << made.messages;
+/// What the analysis says of an item's lines.
+TEST(Scripts, ItemsMustHoldSomething) {
+    const std::string number = "<CharNumber>[<CharInt>{####V2},,[<TotalDigits>1,9]]\n<RangeRestrictions>INCLUDE\n";
+    for (const auto& [lines, said] : std::initializer_list<std::pair<std::string, const char*>>{
+             {"<CharTextWestern>[<SIZE>6,1]", "The largest size of 'A T' is below its smallest."},
+             {"<CharNumber>[<CharInt>{####},,[<TotalDigits>9,3]]", "The largest size of 'A T' is below its smallest."},
+             {"<BinaryNumber>[<BinInt>4,NO,BIGENDIAN]", ""},
+             {number + "<Range>0.01,5000",
+              "The limit 5000 stands for 50.00, as the last digits are decimals: write 5000.00 if that is meant in "
+              "'A T'."},
+             {number + "<Range>0,5000.00", ""},
+             {"<CharNumber>[<CharInt>{####'.'2##2},,[<TotalDigits>1,9]]\n<RangeRestrictions>INCLUDE\n<Range>1,5000",
+              ""},
+         }) {
+        MakerFolder folder;
+        const MakerFolder::Outcome made = folder.Run(kTree + lines + "\n", " -a");
+        EXPECT_EQ(made.errors + made.warnings != 0, *said != '\0') << lines << "\n" << made.messages;
+        EXPECT_NE(made.messages.find(said), made.messages.npos) << made.messages;
+    }
 }
 
 /// Separators that an item gives are found by its name in the other tree.

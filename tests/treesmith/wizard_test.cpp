@@ -15,6 +15,8 @@ TEST(Wizard, RemembersTheScriptAndHandsItToTheMaker) {
     const std::string library = LibraryFolder(reinterpret_cast<const void*>(&CreateImporter));
     const ScratchFolder folder;
     ASSERT_FALSE(WriteFileSafely(folder / "a.qts", std::string_view("<PI>")));
+    const std::string settings = JoinPath(library, "ImporterData.ini"), others = "[DTD]\nInfo=/a/b.dtd\n";
+    ASSERT_FALSE(WriteFileSafely(settings, others));
     {
         const std::unique_ptr<CImporter> importer(CreateImporter(u"Scripts"));
         static_cast<CTreewizard&>(*importer).SetSourceFile(folder / "a.qts");
@@ -25,7 +27,8 @@ TEST(Wizard, RemembersTheScriptAndHandsItToTheMaker) {
     }
     EXPECT_EQ(Importer().GetSourceFile(), folder / "a.qts");
     RemoveFile(JoinPath(library, "Importer.qts"));
-    RemoveFile(JoinPath(library, "ImporterData.ini"));
+    EXPECT_EQ(ReadTextFile(settings), others + "[TTMAKER]\nInfo=" + folder / "a.qts" + "\n");
+    RemoveFile(settings);
 }
 
 TEST(Wizard, ChecksCommandLines) {

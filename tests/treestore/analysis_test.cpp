@@ -184,6 +184,28 @@ TEST(TreeAnalysis, TellsWhatIsWrong) {
              Change(t, "Groups:Either", [](StructTypeInfo& info) { info.byGroupSubClass = kChoice; });
              for (const char16_t* name : {u"Amount Fields", u"Note Fields"}) t.AddPart("Groups:Either", name);
          }},
+        {"Component 'Second Fields' cannot be told from component 'Note Fields' of 'Told Groups Trade'.\n",
+         [](OpenTree& t) {  // the rule of the first one says whether it is there
+             t.Add("Groups", "Told", kClassGroup);
+             for (const char* name : {"First", "Second"}) t.Add("Fields", name, kClassItem);
+             Delimit(t, "Groups:Told", ",", "", 1, false);
+             t.AddPart("Groups:Told", u"Amount Fields");
+             t.AddPart("Groups:Told", u"First Fields", u"Amount Fields > 5", 0, 1);
+             t.AddPart("Groups:Told", u"Second Fields", u"", 0, 1);
+             t.AddPart("Groups:Told", u"Note Fields");
+         }},
+        {"",
+         [](OpenTree& t) {  // nor where a record ends, when the last part is there or not by its rule
+             t.Add("Groups", "Record", kClassGroup);
+             t.Add("Groups", "Records", kClassGroup);
+             for (const char* name : {"First", "Last"}) {
+                 t.Add("Fields", name, kClassItem);
+                 MakeText(t, std::string("Fields:") + name, 3, 3);
+             }
+             t.AddPart("Groups:Record", u"First Fields");
+             t.AddPart("Groups:Record", u"Last Fields", u"First Fields = \"yes\"", 0, 1);
+             t.AddPart("Groups:Records", u"Record", u"", 0, 0);
+         }},
         {"Component 1 of 'Fixed Groups Trade' needs a maximum, as the group is fixed.\n"
          "Component 1 of 'Fixed Groups Trade' needs a fixed size, as the group is fixed.\n",
          [](OpenTree& t) {

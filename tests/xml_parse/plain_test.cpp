@@ -130,6 +130,23 @@ TEST(PlainDocuments, AreToldAsTheLibraryTellsThem) {
     }
 }
 
+TEST(PlainDocuments, MayHaveManyAttributes) {
+    constexpr int kMany = 100'000, kNameSpaces = 1'000;
+    std::string few = "<r><e xmlns:p='u' xmlns:q='u'", many = "<r><e", bound = many, used;
+    for (int i = 0; i < kMany; ++i) {
+        const std::string number = std::to_string(i);
+        if (i < 30) few += " p:a" + number + "='" + number + "'";
+        many += " a" + number + "='" + number + "'";
+        if (i >= kNameSpaces) continue;
+        bound += " xmlns:p" + number + "='u" + number + "'";
+        used += " p" + number + ":a='" + number + "'";
+    }
+    Readers readers;
+    for (const char* last : {"", " q:a30='x'", " q:a7='x'"}) readers.Compare(few + last + "/></r>");
+    for (const char* last : {"", " a7='x'"}) readers.Compare(many + last + "/></r>");
+    readers.Compare(bound + used + "/></r>");
+}
+
 TEST(PlainDocuments, StayTheSameWhenTheyAreDamaged) {
     constexpr int kRounds = 2'000;
     constexpr std::string_view kPieces = "<>/='\"&;:![]-?x \r\n\t\xC3\xA9";

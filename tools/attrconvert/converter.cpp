@@ -1,5 +1,6 @@
 #include "tools/attrconvert/converter.h"
 
+#include <algorithm>
 #include <array>
 #include <utility>
 
@@ -46,6 +47,7 @@ std::string AttrConvertUtility::LogSuffix() const {
 }
 
 bool AttrConvertUtility::IsValidSourceFile(const std::string& path) {
+    if (!FileExists(path)) return false;  // an open for writing would make one
     tree_ = OpenTypeDBEx(ToUtf16(path).c_str(), kTreeReadWrite);
     return tree_ != 0;
 }
@@ -98,8 +100,10 @@ void AttrConvertUtility::ConvertFrom(uint16_t root) {
         StructTypeInfo info{};
         if (!GetTypeInfo(tree_, type, &info)) continue;
         ConvertItem(type, info);
+        const auto first = static_cast<ptrdiff_t>(waiting.size());
         for (uint16_t sub = GetFirstSubType(tree_, type); sub != 0; sub = GetNextSiblingType(tree_, sub))
             waiting.push_back(sub);
+        std::reverse(waiting.begin() + first, waiting.end());  // the last one is taken first
     }
 }
 

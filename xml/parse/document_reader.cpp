@@ -98,6 +98,10 @@ class DocumentReader::Scanner : public xercesc::IGXMLScanner {
     /// The document type says nothing about validity; a schema that the document names still does.
     void PassOverDtd() { fValidate = false; }
 
+    /// An entity that nothing declares is an error also where the library leaves that to the check of the document,
+    /// which there is not: its text would be missing.
+    void NeedEntities() { fHasNoDTD = fHasNoDTD || !fValidate; }
+
     /// For a document without a document type: the one that its card names.
     void ReadDtd(const std::string& path) {
         auto* grammar = static_cast<xercesc::DTDGrammar*>(fGrammar);
@@ -145,6 +149,7 @@ class DocumentReader::Handler : public xercesc::XMLDocumentHandler,
         BeginDocument();
         Scan();
         if (stream.HasFailed()) reports.Add(kUnexpected, "The card cannot be read to its end.");
+        stream_ = nullptr;
     }
 
     // ------------------------------------------------------------------------------------------------------- events
@@ -275,6 +280,10 @@ class DocumentReader::Handler : public xercesc::XMLDocumentHandler,
     static constexpr uint32_t kMostLevels = 2'000;       ///< each costs the parser more than the one before
     static constexpr size_t kMostExpanded = 20'000'000;  ///< characters that entities may add to a document
 
+    void StopIfAsked() const {
+        if (stream_) stream_->StopIfAsked();
+    }
+
     // ------------------------------------------------------------------------------------------------------ the scan
     void BeginDocument() {
         events_->prefixes = this;
@@ -379,14 +388,14 @@ class DocumentReader::Handler : public xercesc::XMLDocumentHandler,
         const Extent type = FindDocumentType();
         hasType_ = type.Length() != 0;
         if (hasType_) events_->DocumentType(type);
-        if (settings_.verification == Verification::Schema) {
-            if (!settings_.location.empty()) return;
+        if (settings_.verification == Verification::Schema && settings_.location.empty()) {
             if (hasType_) scanner_->PassOverDtd();
             checksSchema_ = NamesSchema();
             if (!checksSchema_) scanner_->setDoSchema(false);  // it would be looked for with each element
         } else if (settings_.verification == Verification::Dtd && !hasType_ && !settings_.location.empty()) {
             scanner_->ReadDtd(files_.Own()[0].file);
         }
+        scanner_->NeedEntities();
     }
 
     /// Whether the document's element tells where a schema is. Yes when that cannot be seen.
@@ -401,7 +410,7 @@ class DocumentReader::Handler : public xercesc::XMLDocumentHandler,
         StartXmlParser();
         scanner_.reset();
         grammars_ = std::make_unique<xercesc::GrammarResolver>(nullptr);
-        validator_ = std::make_unique<CardValidator>();
+        validator_ = std::make_unique<CardValidator>(settings_.values, [this] { StopIfAsked(); });
         scanner_ = std::make_unique<Scanner>(validator_.get(), *grammars_, memory_);
         scanner_->setDocHandler(this);
         scanner_->setErrorReporter(this);
@@ -586,7 +595,7 @@ class DocumentReader::Handler : public xercesc::XMLDocumentHandler,
     const ParseSettings settings_;
     EntityFiles files_;
     xercesc::SecurityManager limits_;
-    ParserMemory memory_{files_};
+    ParserMemory memory_{files_, [this] { StopIfAsked(); }};
     // The scanner uses the other two until its end, and frees neither.
     std::unique_ptr<xercesc::GrammarResolver> grammars_;
     std::unique_ptr<CardValidator> validator_;

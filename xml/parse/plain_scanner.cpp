@@ -281,13 +281,12 @@ PlainScanner::Step PlainScanner::ReadStartTag() {
         const std::u16string_view nameSpace = isDeclaration       ? kXmlns
                                               : of.prefix.empty() ? std::u16string_view()
                                                                   : of.nameSpace;
-        const Name attributeName{of.local, nameSpace, of.prefix};
-        for (const Attribute& other : attributes_)
-            if (other.name.local == attributeName.local && other.name.nameSpace == nameSpace) return Step::Stops;
-        attributes_.push_back({attributeName,
+        attributes_.push_back({{of.local, nameSpace, of.prefix},
                                std::u16string_view(values_).substr(found.valueBegin, found.valueEnd - found.valueBegin),
-                               found.whole, found.value});
+                               found.whole,
+                               found.value});
     }
+    if (HasTwins()) return Step::Stops;
 
     StartTag tag;
     tag.name = {name->local, name->nameSpace, name->prefix};
@@ -302,6 +301,25 @@ PlainScanner::Step PlainScanner::ReadStartTag() {
     text_.clear();
     if (isEmpty) TellEnd({tag.tag.end, tag.tag.end});
     return Step::Done;
+}
+
+/// Whether the tag has an attribute twice.
+bool PlainScanner::HasTwins() {
+    constexpr size_t kFew = 20;
+    const size_t count = attributes_.size();
+    if (count <= kFew) {
+        for (size_t i = 1; i < count; ++i)
+            for (size_t before = 0; before < i; ++before)
+                if (attributes_[i].name.IsSameAs(attributes_[before].name)) return true;
+        return false;
+    }
+    const auto key = [](const Attribute& attribute) {
+        return std::pair(attribute.name.local, attribute.name.nameSpace);
+    };
+    std::vector<std::pair<std::u16string_view, std::u16string_view>> names(count);
+    std::ranges::transform(attributes_, names.begin(), key);
+    std::ranges::sort(names);
+    return std::ranges::adjacent_find(names) != names.end();
 }
 
 PlainScanner::Step PlainScanner::ReadAttribute(const char*& at) {
@@ -374,6 +392,7 @@ void PlainScanner::TellEnd(Extent tag) {
     events_.EndElement(tag, before);
     text_.clear();
     while (!declarations_.empty() && declarations_.back().level == open_.size()) {
+        innermost_[declarations_.back().prefix] = declarations_.back().hidden;
         declarations_.pop_back();
         ++scope_;
     }
@@ -398,7 +417,10 @@ bool PlainScanner::Declare(const OpenAttribute& attribute) {
     const bool isSpecial = value == kXml || value == kXmlns || name.local == u"xml" ||
                            (!isDefault && (value.empty() || name.local == u"xmlns"));
     if (isSpecial) return false;
-    declarations_.push_back({isDefault ? std::u16string_view() : name.local, Kept(value), open_.size() + 1});
+    const std::u16string_view prefix = isDefault ? std::u16string_view() : name.local;
+    size_t& innermost = innermost_[prefix];
+    declarations_.push_back({prefix, Kept(value), open_.size() + 1, innermost});
+    innermost = declarations_.size();
     ++scope_;
     return true;
 }
@@ -413,16 +435,16 @@ bool PlainScanner::Resolve(KnownName& name) {
 }
 
 std::u16string_view PlainScanner::NameSpaceOf(std::u16string_view prefix) const {
-    for (size_t i = declarations_.size(); i-- > 0;)
-        if (declarations_[i].prefix == prefix) return declarations_[i].nameSpace;
-    return {};
+    const auto found = innermost_.find(prefix);
+    return found == innermost_.end() || found->second == 0 ? std::u16string_view()
+                                                           : declarations_[found->second - 1].nameSpace;
 }
 
 std::vector<DocumentEvents::Prefixes::Binding> PlainScanner::All() const {
     std::vector<Binding> all;
-    for (size_t i = declarations_.size(); i-- > 0;) {
-        const Declaration& declaration = declarations_[i];
-        if (std::ranges::find(all, declaration.prefix, &Binding::prefix) == all.end())
+    for (size_t i = declarations_.size(); i != 0; --i) {
+        const Declaration& declaration = declarations_[i - 1];
+        if (innermost_.at(declaration.prefix) == i)
             all.push_back({std::u16string(declaration.prefix), std::u16string(declaration.nameSpace)});
     }
     return all;

@@ -22,12 +22,15 @@ std::string_view Trim(std::string_view text) {
 }
 
 std::string Fields::Field(size_t limit, FieldEnd end) {
+    constexpr std::string_view kLettersOfOthers = "nrt";
     std::string field;
     size_t braces = 0;
+    escapedLetter_ = '\0';
     for (; place_.at < text_.size(); ++place_.at) {
         char c = text_[place_.at];
         if (c == '\\' && place_.at + 1 < text_.size()) {
             c = text_[++place_.at];
+            if (kLettersOfOthers.find(c) != kLettersOfOthers.npos) escapedLetter_ = c;
         } else if (braces == 0) {
             if (c == ',' || (c == '>' && end.atAngle)) {
                 ++place_.at;

@@ -36,7 +36,7 @@ class Fields {
     std::string Name(size_t limit = kNameSize);
     /// In braces, commas and closing brackets are plain text.
     std::string Pattern() { return Field(kTextSize, {.braces = true}); }
-    /// The digits that the field begins with, the largest number for what is larger. Without any 0, which S stands for.
+    /// The largest number for what is larger. 0 for an empty field and for S, and for what is no number.
     template <class Number = uint16_t>
     Number Digits() {
         const std::string text = Name(kNumberSize);
@@ -47,8 +47,12 @@ class Fields {
             if (!text.empty() && text != "S" && text != "s") Refuse();
             return 0;
         }
+        if (result.ptr != text.data() + text.size()) Refuse();
         return result.ec == std::errc::result_out_of_range ? std::numeric_limits<Number>::max() : number;
     }
+
+    /// The letter behind a backslash in the last field, where other languages mean a line end or a tab; else 0.
+    char EscapedLetter() const { return escapedLetter_; }
 
     Word NextWord();
     /// The value of the word, `otherwise` for an empty field and for words that have none here.
@@ -135,6 +139,7 @@ class Fields {
     Position place_;
     size_t unknownAt_ = std::string_view::npos;  ///< the last word that was reported
     bool hasLooked_ = false;                     ///< for a group that was not there
+    char escapedLetter_ = '\0';
 };
 
 std::string_view TrimLeft(std::string_view text);

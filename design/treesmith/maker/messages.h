@@ -68,6 +68,7 @@ enum Message : int32_t {
     kTextCut = 66,
     kRangeOfValues = 67,
     kNoTree = 68,
+    kEscapedLetter = 69,
 };
 
 class MessageLog {

@@ -30,16 +30,21 @@ StructControlChar SyntaxText::Record() {
 }
 
 std::optional<SyntaxText> ReadSyntaxText(Fields& in, MessageLog& log, Word literal) {
+    const auto readText = [&] {
+        std::string text = in.Text();
+        if (const char letter = in.EscapedLetter()) log.Report(kEscapedLetter, std::string_view(&letter, 1));
+        return text;
+    };
     std::optional<SyntaxText> result;
     in.Group(literal, [&] {
         SyntaxText& made = result.emplace();
         if (literal == Word::OneByteLiteralGroup) {
-            made.text = in.Text();
+            made.text = readText();
             made.locale = ReadLocale(in, log);
             return;
         }
         made.locale = ReadLocale(in, log);
-        made.text = in.Text();
+        made.text = readText();
         if (literal == Word::LiteralGroup) made.ignoresCase = in.IsYes();
     });
     in.Group(Word::VariableGroup, [&] {

@@ -9,6 +9,7 @@
 #include "host/product.h"
 #include "host/settings.h"
 #include "host/texts.h"
+#include "java/calls/java_machine.h"
 #include "textcodec/bundle.h"
 
 using namespace weft;
@@ -65,6 +66,14 @@ std::string CImporter::GetVersion() {
     return std::string(version.substr(0, std::min(end, version.find_first_not_of("0123456789."))));
 }
 
+int CImporter::CreateJavaVirtualMachine(const char16_t* classPath, JavaVM_** machine, JNIEnv_** env) {
+    const std::string path = ToUtf8(TextView(classPath));
+    const JavaEntry java = machine && env ? EnterJava(path.c_str()) : JavaEntry();
+    if (!java || java.env->GetJavaVM(machine) != JNI_OK) return 0;
+    *env = java.env;
+    return 1;
+}
+
 // ------------------------------------------------------------------------------------------------- scripts
 
 CTreewizard::CTreewizard(std::string_view name) : CImporter(name) {
@@ -72,7 +81,8 @@ CTreewizard::CTreewizard(std::string_view name) : CImporter(name) {
 }
 
 CTreewizard::~CTreewizard() {
-    WriteFileSafely(OwnFile(kSettings), "[TTMAKER]\nInfo=" + source_ + "\n");
+    // Other importers keep their last choices in the same file.
+    SetIniValue(OwnFile(kSettings), "TTMAKER", "Info", source_);
 }
 
 const char* CTreewizard::GetCommandLineW() {

@@ -20,6 +20,10 @@
 
 class CImportWizardPage;
 
+// Of jni.h, which importers that use Java include themselves.
+struct JavaVM_;
+struct JNIEnv_;
+
 /// A word that an importer understands on its command line.
 struct CImporterCommandInfo {
     std::string word;
@@ -60,6 +64,9 @@ class WEFT_EXPORT CImporter {
     CImporterCommandInfo* IsCommand(std::string_view word);
     void DeleteAllCommandLines() { commands_.clear(); }
     static std::string GetVersion();  ///< major.minor
+    /// Gives the Java machine of this process, which is started with the class path when there is none yet, and the
+    /// calling thread's environment. 0 when there is no Java.
+    static int CreateJavaVirtualMachine(const char16_t* classPath, JavaVM_** machine, JNIEnv_** env);
 
   protected:
     std::string usage_;

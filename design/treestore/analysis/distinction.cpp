@@ -140,7 +140,8 @@ class Reader {
         const ComponentRecord& component = Component(components[index]);
         if (index > 0 && Component(components[index - 1]).flags.Has(ComponentFlag::Sized)) return true;
         if (component.IsText()) return false;
-        return (IsFixed(component) && IsBounded(component.type)) || IsNamedByRule(component);
+        const bool isCounted = IsFixed(component) || (component.maximum == 1 && IsToldByOthers(component));
+        return (isCounted && IsBounded(component.type)) || IsNamedByRule(component);
     }
 
     /// Data of the one cannot be taken for data of the other at the same place.
@@ -182,6 +183,18 @@ class Reader {
                 return true;
             }
         }
+        return false;
+    }
+
+    /// Other data, which come before the component, say whether it is there.
+    bool IsToldByOthers(const ComponentRecord& component) const {
+        if (component.rule == 0 || IsNamedByRule(component)) return false;
+        const StoredRule rule = StoredRule::Read(tree_.Text(Pool::Rules, component.rule));
+        const std::optional<RuleBody> body = OpenRule(rule.code);
+        if (!body) return false;
+        RuleReader reader(body->code);
+        while (auto record = reader.Next())
+            if (record->Is(Opcode::Type) || record->Is(Opcode::TypeName)) return true;
         return false;
     }
 
@@ -567,6 +580,7 @@ class GroupCheck {
     bool StopsSearch(size_t index) { return At(index).flags.Has(ComponentFlag::Identifier) || At(index).minimum > 0; }
 
     void TellFromFollowing(size_t index) {
+        if (reader_.IsToldByOthers(At(index))) return;
         const bool byInitiatorsOnly = At(index).distinguished.Has(Distinguished::ByInitiator);
         for (size_t next = index + 1; next < components_.size(); ++next) {
             Expect(index, next, [&](uint16_t type) { return reader_.CanTell(At(index).type, type, byInitiatorsOnly); });

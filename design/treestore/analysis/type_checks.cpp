@@ -31,7 +31,11 @@ enum Message : uint32_t {
     kMinimumBelowCharacters = 3502,
     kMaximumBelowCharacters = 3503,
     kMaximumBelowMinimum = 3504,
+    kLimitOfDecimals = 3505,
 };
+
+/// Presentations of numbers.
+constexpr uint16_t kZoned = 2, kBinaryCoded = 5;
 
 // ---- Items
 
@@ -45,7 +49,31 @@ bool PadsToNothing(const Tree& tree, const Record& record) {
     return record.pad != 0 && PadLength(tree, record) == 0 && !record.padFlags.Has(PadFlag::ToContent);
 }
 
+/// Limits are read as the data are. Where the last digits are decimals without a separator, so are those of a limit,
+/// unless it has a point.
+void CheckLimits(Analysis& analysis, uint16_t type, const NumberRecord& number) {
+    const Tree& tree = analysis.tree;
+    const size_t places = number.rightMinimum;
+    const bool hasSeparator = number.decimal.value != 0 || number.decimal.flags.Has(SeparatorFlag::Predefined);
+    if (!tree.types[type].item.Has(ItemMark::Ranges) || hasSeparator || places == 0) return;
+    for (const Restriction& restriction : number.restrictions) {
+        const auto range = RestrictionValue::Read(tree.Text(Pool::Restrictions, restriction.value));
+        for (const std::string_view limit : {range.low, range.high}) {
+            const bool isOfDigits = limit.find_first_not_of("0123456789") == limit.npos;
+            if (!isOfDigits || limit.find_first_not_of('0') == limit.npos) continue;
+            std::string shown(limit);
+            if (shown.size() <= places) shown.insert(0, places + 1 - shown.size(), '0');
+            shown.insert(shown.size() - places, 1, '.');
+            analysis.Warning(kLimitOfDecimals, type, limit, shown, std::string(limit) + "." + std::string(places, '0'));
+        }
+    }
+}
+
 void CheckNumber(Analysis& analysis, uint16_t type, const NumberRecord& number) {
+    const bool isBinary = analysis.tree.types[type].format.Has(Format::Binary);
+    const bool hasSizes = !isBinary || number.present == kBinaryCoded;  // others have their byte order there
+    if (hasSizes && number.maximum != 0 && number.maximum < number.minimum) analysis.Error(kMaximumBelowMinimum, type);
+    if (!isBinary && number.present <= kZoned) CheckLimits(analysis, type, number);
     const uint16_t length = PadLength(analysis.tree, number);
     if (length != 0 && !HoldsSizes(length, number.minimum, number.maximum)) {
         if (number.maximum != 0) {

@@ -1,0 +1,121 @@
+#include "designer/kit/find_dialog.h"
+
+#include <QCheckBox>
+#include <QDialog>
+#include <QFormLayout>
+#include <QHBoxLayout>
+#include <QLabel>
+#include <QLineEdit>
+#include <QPointer>
+#include <QPushButton>
+
+#include "designer/kit/theme.h"
+#include "designer/kit/window_place.h"
+
+namespace weft::designer {
+namespace {
+
+FindRequest& Last() {
+    static FindRequest last;
+    return last;
+}
+
+/// One for all views. It works on the view that opened it last, as long as that is there.
+class FindDialog : public QDialog {
+  public:
+    explicit FindDialog(QWidget* window) : QDialog(window) {
+        setWindowTitle(tr("Find"));
+        setObjectName("find");
+        auto* const parts = new QVBoxLayout(this);
+        parts->setContentsMargins(measure::kEdge, measure::kEdge, measure::kEdge, measure::kEdge);
+        auto* const form = new QFormLayout;
+        parts->addLayout(form);
+        form->addRow(tr("&Find"), find_ = new QLineEdit);
+        form->addRow(byLabel_ = new QLabel(tr("&Replace by")), by_ = new QLineEdit);
+        byLabel_->setBuddy(by_);
+        auto* const options = new QHBoxLayout;
+        parts->addLayout(options);
+        for (auto [box, text] : {std::pair{&matchesCase_, tr("Match &case")},
+                                 {&isWholeWord_, tr("Whole &word")},
+                                 {&backwards_, tr("&Upwards")}}) {
+            *box = new QCheckBox(text);
+            options->addWidget(*box);
+        }
+        parts->addWidget(below_ = new QLabel);
+        below_->setForegroundRole(QPalette::PlaceholderText);
+        auto* const buttons = new QHBoxLayout;
+        parts->addLayout(buttons);
+        buttons->addStretch();
+        const auto button = [&](const QString& text, auto done) {
+            auto* const made = new QPushButton(text);
+            buttons->addWidget(made);
+            connect(made, &QPushButton::clicked, this, done);
+            return made;
+        };
+        button(tr("Find next"), [this] { FindNext(); })->setDefault(true);
+        replace_ = button(tr("Replace"), [this] { Replace(Searchable::Hits::Selected); });
+        replaceAll_ = button(tr("Replace all"), [this] { Replace(Searchable::Hits::All); });
+        KeepPlace(this, "find");
+    }
+
+    void ShowFor(QWidget* view, Searchable& searchable) {
+        view_ = view;
+        searchable_ = &searchable;
+        for (QWidget* const part : std::initializer_list<QWidget*>{byLabel_, by_, replace_, replaceAll_})
+            part->setVisible(searchable.CanReplace());
+        below_->clear();
+        find_->selectAll();
+        find_->setFocus();
+        show();
+        raise();
+        activateWindow();
+    }
+
+  private:
+    const FindRequest& Asked() {
+        return Last() = {
+                   .find = find_->text(),
+                   .by = by_->text(),
+                   .options = {.matchesCase = matchesCase_->isChecked(), .isWholeWord = isWholeWord_->isChecked()},
+                   .backwards = backwards_->isChecked()};
+    }
+    bool IsReady() {
+        if (view_ && TextPattern(find_->text(), {}).IsValid()) return true;
+        below_->setText(view_ ? tr("One * may stand at the beginning or the end.") : tr("The window is closed."));
+        return false;
+    }
+    void FindNext() {
+        if (!IsReady()) return;
+        below_->setText(searchable_->FindNext(Asked()) ? QString() : tr("Nothing found."));
+    }
+    void Replace(Searchable::Hits hits) {
+        if (!IsReady()) return;
+        const int count = searchable_->Replace(Asked(), hits);
+        below_->setText(tr("%n replaced.", nullptr, count));
+        if (hits == Searchable::Hits::Selected && view_) searchable_->FindNext(Last());
+    }
+
+    QPointer<QWidget> view_;
+    Searchable* searchable_ = nullptr;
+    QLineEdit *find_, *by_;
+    QLabel *byLabel_, *below_;
+    QCheckBox *matchesCase_, *isWholeWord_, *backwards_;
+    QPushButton *replace_, *replaceAll_;
+};
+
+}  // namespace
+
+void ShowFind(QWidget* view, Searchable& searchable) {
+    static QPointer<FindDialog> dialog;
+    if (!dialog || dialog->parentWidget() != view->window()) {
+        delete dialog;
+        dialog = new FindDialog(view->window());
+    }
+    dialog->ShowFor(view, searchable);
+}
+
+const FindRequest& LastFind() {
+    return Last();
+}
+
+}  // namespace weft::designer

@@ -1,0 +1,82 @@
+#include "designer/shell/docks.h"
+
+#include <QDockWidget>
+#include <QMainWindow>
+#include <QScreen>
+#include <algorithm>
+
+namespace weft::designer {
+namespace {
+
+constexpr std::pair<Qt::DockWidgetArea, const char*> kAreas[] = {{Qt::LeftDockWidgetArea, "left"},
+                                                                 {Qt::RightDockWidgetArea, "right"},
+                                                                 {Qt::TopDockWidgetArea, "top"},
+                                                                 {Qt::BottomDockWidgetArea, "bottom"}};
+
+/// The dock in whose tab group this one stands, if that comes earlier.
+QString Companion(const QMainWindow& window, QDockWidget* dock, const QList<QDockWidget*>& earlier) {
+    for (QDockWidget* const other : window.tabifiedDockWidgets(dock))
+        if (earlier.contains(other)) return other->objectName();
+    return {};
+}
+
+QString SizeText(const QSize& size) {
+    return QString("%1x%2").arg(size.width()).arg(size.height());
+}
+QSize SizeOf(const QString& text) {
+    return {text.section('x', 0, 0).toInt(), text.section('x', 1).toInt()};
+}
+
+}  // namespace
+
+QString PlacesOfDocks(const QMainWindow& window) {
+    QStringList places;
+    QList<QDockWidget*> earlier;
+    for (QDockWidget* const dock : window.findChildren<QDockWidget*>()) {
+        const auto area =
+            std::ranges::find(kAreas, window.dockWidgetArea(dock), &std::pair<Qt::DockWidgetArea, const char*>::first);
+        if (area == std::end(kAreas)) continue;
+        QString place = QString("%1=%2 %3").arg(dock->objectName(), area->second, SizeText(dock->size()));
+        if (dock->isFloating()) place += QString(" at %1:%2").arg(dock->x()).arg(dock->y());
+        if (const QString with = Companion(window, dock, earlier); !with.isEmpty()) place += " with " + with;
+        if (dock->isHidden()) place += " hidden";
+        places.append(place);
+        earlier.append(dock);
+    }
+    return places.join(", ");
+}
+
+void PlaceDocks(QMainWindow& window, const QString& places) {
+    QList<QDockWidget*> sized;
+    QList<int> widths, heights;
+    for (const QString& place : places.split(", ", Qt::SkipEmptyParts)) {
+        auto* const dock = window.findChild<QDockWidget*>(place.section('=', 0, 0));
+        const QStringList words = place.section('=', 1).split(' ');
+        const auto area =
+            std::ranges::find_if(kAreas, [&](const auto& known) { return words.front() == known.second; });
+        if (!dock || words.size() < 2 || area == std::end(kAreas)) continue;
+        const auto behind = [&](const char* word) { return words.value(words.indexOf(word) + 1); };
+        auto* const companion = words.contains("with") ? window.findChild<QDockWidget*>(behind("with")) : nullptr;
+        if (companion)
+            window.tabifyDockWidget(companion, dock);
+        else
+            window.addDockWidget(area->first, dock);
+        const QSize size = SizeOf(words[1]);
+        if (words.contains("at")) {
+            const QRect screen = window.screen()->availableGeometry();
+            const QPoint wanted(behind("at").section(':', 0, 0).toInt(), behind("at").section(':', 1).toInt());
+            dock->setFloating(true);
+            dock->setGeometry(QRect(screen.contains(wanted) ? wanted : screen.topLeft(), size));
+        } else {
+            sized.append(dock);
+            widths.append(size.width());
+            heights.append(size.height());
+        }
+        dock->resize(size);
+        dock->setVisible(!words.contains("hidden"));
+    }
+    window.resizeDocks(sized, widths, Qt::Horizontal);
+    window.resizeDocks(sized, heights, Qt::Vertical);
+}
+
+}  // namespace weft::designer

@@ -1,0 +1,86 @@
+#include "designer/shell/edit_commands.h"
+
+#include <QApplication>
+#include <QMetaMethod>
+
+#include "designer/kit/edit_target.h"
+#include "designer/kit/find_dialog.h"
+
+namespace weft::designer {
+namespace {
+
+/// Slots that text fields of Qt have; null: they have none for it.
+constexpr const char* SlotOf(EditCommand command) {
+    switch (command) {
+        case EditCommand::Cut:
+            return "cut()";
+        case EditCommand::Copy:
+            return "copy()";
+        case EditCommand::Paste:
+            return "paste()";
+        case EditCommand::SelectAll:
+            return "selectAll()";
+        default:
+            return nullptr;
+    }
+}
+
+/// The field itself, when it does this by its own slot.
+QWidget* FieldFor(EditCommand command) {
+    QWidget* const focus = QApplication::focusWidget();
+    const char* const slot = SlotOf(command);
+    // Item views have a slot selectAll, too, but know better as targets.
+    const bool isField =
+        focus && slot && !dynamic_cast<EditTarget*>(focus) && focus->metaObject()->indexOfSlot(slot) >= 0;
+    return isField ? focus : nullptr;
+}
+
+template <EditCommand kCommand>
+QString WhyNot(const MapFocus&) {
+    if (FieldFor(kCommand)) return {};
+    const EditTarget* const target = EditTarget::Of(QApplication::focusWidget());
+    return target && target->Offers(kCommand) ? QString() : Commands::tr("There is nothing here to do this with.");
+}
+
+template <EditCommand kCommand>
+void Do(MapFocus&, QWidget*) {
+    if (QWidget* const field = FieldFor(kCommand)) {
+        field->metaObject()->method(field->metaObject()->indexOfSlot(SlotOf(kCommand))).invoke(field);
+        return;
+    }
+    if (EditTarget* const target = EditTarget::Of(QApplication::focusWidget())) target->Do(kCommand);
+}
+
+template <EditCommand kCommand>
+constexpr Command Line(const char* name, const char* text, const char* keys) {
+    const bool worksInField = SlotOf(kCommand) != nullptr;
+    return {.name = name,
+            .text = text,
+            .keys = keys,
+            .whyNot = WhyNot<kCommand>,
+            .run = Do<kCommand>,
+            .leavesTypedText = worksInField};
+}
+
+#define T(text) QT_TRANSLATE_NOOP("weft::designer::Commands", text)
+constexpr Command kCommands[] = {
+    Line<EditCommand::Cut>("edit.cut", T("Cu&t"), "Ctrl+X"),
+    Line<EditCommand::Copy>("edit.copy", T("&Copy"), "Ctrl+C"),
+    Line<EditCommand::Paste>("edit.paste", T("&Paste"), "Ctrl+V"),
+    Line<EditCommand::Insert>("edit.insert", T("&Insert"), nullptr),
+    Line<EditCommand::Delete>("edit.delete", T("&Delete"), "Del"),
+    Line<EditCommand::SelectAll>("edit.selectAll", T("Select &all"), "Ctrl+A"),
+    Line<EditCommand::Find>("edit.find", T("&Find..."), "Ctrl+F"),
+    Line<EditCommand::FindNext>("edit.findNext", T("Find &next"), "F3"),
+    Line<EditCommand::Replace>("edit.replace", T("&Replace..."), "Ctrl+H"),
+    Line<EditCommand::Print>("file.print", T("&Print..."), "Ctrl+P"),
+};
+#undef T
+
+}  // namespace
+
+std::span<const Command> EditCommands() {
+    return kCommands;
+}
+
+}  // namespace weft::designer

@@ -73,7 +73,7 @@ std::string Date(int64_t time) {
 /// Never with a password.
 std::string Resource(const RunCard& card) {
     const DataPlace place = PlaceOfData(card.adapter);
-    if (place == DataPlace::Memory || place == DataPlace::Stream) return {};
+    if (place == DataPlace::Memory || place == DataPlace::Stream || place == DataPlace::Nowhere) return {};
     return card.IsFile() ? card.text : GetAdptMaskedCmd(card.text);
 }
 
@@ -114,7 +114,7 @@ void ExamineFile(RunCard& card) {
 
 void AuditLog::Begin() {
     Print("<MapAudit StartTime=\"%s\">\r\n\r\n<Platform>%s - Version %s</Platform>\r\n", Date(NanosecondsSince1970()),
-          call_.platform, kProductVersion);
+          call_.platform, kProductLabel);
     lastBurstEnd_ = map_.started;
     BeginBurst();
 }
@@ -191,6 +191,8 @@ void AuditLog::ExamineCards(MapRun& map) {
         } else if (card.memory) {
             card.message = Text(card.input ? "DataRetrievedSuccessfully" : "DataPutSuccessfully");
             card.reportedBytes = card.memory->Data().size();
+        } else if (card.adapterReturn == 0 && card.message.empty()) {
+            card.message = Text("AdptSuccess");
         }
     }
 }

@@ -182,7 +182,7 @@ struct TextAttributes {
     int32_t bNoneRequired, bRelease;
     uint16_t hReleaseItem;
     Char* lpbyReleaseName;
-    int16_t nReleaseLen;
+    int16_t nReleaseLen;  ///< bytes without the closing zero, so that a setter takes the record as a getter gave it
     Char* lpbyDefault;
     int16_t nDefaultLen;  ///< before a Get the buffer's size
     PadAttributes<Char> paPad;

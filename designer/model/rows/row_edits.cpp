@@ -209,6 +209,8 @@ std::optional<QString> RuleWith(const QString& old, const RulePiece& piece) {
         case RulePiece::Kind::Value:
             if (text.contains('\n') || text.contains('\r')) return {};
             return "=\"" + text.replace('"', "\"\"") + '"';
+        case RulePiece::Kind::Symbol:
+            return "=\"" + text + '"';
         case RulePiece::Kind::Function:
         case RulePiece::Kind::Map:
             break;

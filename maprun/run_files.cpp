@@ -555,7 +555,7 @@ void RunFiles::FillSlots() {
     };
     slots_.callFailed = [](void* user) {
         MapRun* const map = Of(user).map_;
-        if (!map) return;
+        if (!map || map->failedCall.what.empty()) return;
         TellLoss(map->failedCall.what, map->failedCall.reason);
         map->hasLostSentData |= map->failedCall.sendsData;
     };

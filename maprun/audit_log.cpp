@@ -74,7 +74,8 @@ std::string Date(int64_t time) {
 std::string Resource(const RunCard& card) {
     const DataPlace place = PlaceOfData(card.adapter);
     if (place == DataPlace::Memory || place == DataPlace::Stream || place == DataPlace::Nowhere) return {};
-    return card.IsFile() ? card.text : GetAdptMaskedCmd(card.text);
+    if (card.IsFile()) return card.text;
+    return GetAdptMaskedCmd(card.database.empty() ? card.text : card.database);
 }
 
 /// A file as settings describe it: they have chosen its folder and name, or left them to the map.

@@ -114,13 +114,13 @@ bool RunMapOfRule(OutsideCall& call) {
     if (code == kMapCompleted) call.sendsData = false;
     for (MapRun& map : child.maps) {
         code = RunOneMap(child, map);
-        call.sendsData |= HasTargets(map);
-        call.map.hasLostSentData |= map.hasLostSentData;
         // A failure is for the caller's rule to deal with.
         if (Classify(static_cast<uint16_t>(code), 0).succeeded) {
+            call.map.hasLostSentData |= map.hasLostSentData;
             call.map.remarks.Add(map.remarks, map.name + ": ");
             if (code != kMapCompleted) TellLoss("RUN " + map.name, Describe(map, code));
         } else {
+            call.sendsData |= map.hasLostSentData || HasTargets(map);
             call.reason = Describe(map, code);
         }
     }

@@ -100,7 +100,7 @@ TEST_F(Designers, AskSqlite) {
 
 /// Who opens a transaction ends it, whichever adapter he has at hand.
 TEST_F(Designers, ShareConnections) {
-    Connect(Server::Sqlite, "odbcadapter");
+    Connect(Server::Postgres, "odbcadapter");
     Sql("create table orders (id integer)");
     DBCONN *list = nullptr, *first = nullptr, *second = nullptr;
     int32_t isReused = 1;

@@ -51,14 +51,14 @@ size_t BehindParentheses(std::string_view text, size_t open) {
 std::optional<ChainedCommand> ReadChainedCommand(const std::string& command) {
     for (const auto& [option, ownRole, partner] : kOptions) {
         const std::optional<CommandWord> word = FindOption(command, option);
-        std::optional<CommandWord> next = word ? NextWord(command, word->end) : std::nullopt;
+        if (!word) continue;
         ChainRole role = ownRole;
+        std::optional<CommandWord> next = NextWord(command, word->end);
         const std::optional<CommandWord> second = partner.empty() ? std::nullopt : FindOption(command, partner);
-        if (next && second && second->begin == next->begin) {
+        if (second && second->begin < word->begin && NextWord(command, second->end)->begin == word->begin) continue;
+        if (second && second->begin > word->begin && next->begin == second->begin) {
             role = ChainRole::EncodeAndDecode;
             next = NextWord(command, second->end);
-        } else if (next && second && NextWord(command, second->end)->begin == word->begin) {
-            continue;  // the partner stands in front
         }
         if (!next || command[next->begin] == '-') continue;
         const size_t open = command.find('(', next->begin);

@@ -265,14 +265,16 @@ TEST_F(GetAndPut, GoThroughASecondAdapter) {
     WriteFileSafely(folder / "in", "coded");
     WriteFileSafely(folder / "plain", "decoded");
     const std::string decoder = " -DECODE OLD (-read " + (folder / "plain") + ")";
-    const std::vector<QPIOBJ*> cards = MakeMap({{kObjectAdapter, true, "-read " + (folder / "in") + decoder}}, 1);
+    // An option that stands alone is the adapter's own.
+    const std::string command = "-read " + (folder / "in") + decoder + " -ENCODE";
+    const std::vector<QPIOBJ*> cards = MakeMap({{kObjectAdapter, true, command}}, 1);
     uint8_t flags = RM_CALL_DATA;
     EXPECT_GE(Get(cards.at(0), flags), 0) << RMGetLastError();
     EXPECT_EQ(Received(cards[0]), "decoded");
     flags = RM_CALL_END;
     EXPECT_EQ(Get(cards[0], flags), 0);
     const std::string calls = Calls();
-    EXPECT_NE(calls.find("Get -read in\n"), std::string::npos) << calls;
+    EXPECT_NE(calls.find("Get -read in -ENCODE\n"), std::string::npos) << calls;
     EXPECT_NE(calls.find("Get -read plain -DECODE burst 0"), std::string::npos) << calls;
 }
 

@@ -55,6 +55,22 @@ bool FlushNewData(const RunCall& call, MapRun& map, RunCard& card, bool isOnlyCo
     return false;
 }
 
+/// What is to be moved or copied needs a name.
+bool NameNewData(const RunCall& call, MapRun& map, RunCard& card) {
+    const std::string folder(SplitPath(std::string_view(card.text)).folder);
+    for (uint32_t attempt = 0;; ++attempt) {
+        std::string name = folder + ShadowName(call, map, card, attempt);
+        const std::error_code error = card.held.GiveName(name);
+        if (error == std::errc::file_exists) continue;
+        if (error) {
+            map.NoteTrouble(card.text, error.message());
+        } else {
+            card.shadow = std::move(name);
+        }
+        return !error;
+    }
+}
+
 bool PutInPlacePatiently(const RunCall& call, MapRun& map, RunCard& card, bool isOnlyCopy) {
     TellPlacing(call, map, &card, false);
     for (int32_t attempt = 0;; ++attempt) {
@@ -210,8 +226,12 @@ uint16_t SettleCards(const RunCall& call, MapRun& map, uint16_t code) {
         }
         Fail(*clash.second);
     }
-    for (RunCard& card : map.cards)
+    for (RunCard& card : map.cards) {
         if (IsPlaced(card) && !FlushNewData(call, map, card, isOnlyCopy)) Fail(card);
+        const bool isNameless = !card.input && card.held;
+        if (isNameless && (IsPlaced(card) || card.backup != RunCard::Backup::None) && !NameNewData(call, map, card))
+            Fail(card);
+    }
     const auto SettleAll = [&](bool input) {
         const auto IsNew = [&](const RunCard& card) {
             return card.input == input && IsPlaced(card) && !(card.appends && FileExists(Exactly(card.text)));

@@ -109,6 +109,7 @@ struct RunCard : CardCourse {
     uint16_t number = 0;  ///< as in CardOption
     uint16_t adapter = CARD_ADAPTER_FILE;
     std::string text;              ///< a file's absolute path, else the adapter's command
+    std::string database;          ///< for people, in place of a database card's text
     MemoryCard* memory = nullptr;  ///< of a card in memory
 
     SuccessAction success = SuccessAction::Keep;

@@ -2,14 +2,40 @@
 
 #include <algorithm>
 #include <cstring>
+#include <set>
 #include <utility>
 
 #include "engine/rules/debugger.h"
 #include "engine/rules/value_forms.h"
 #include "engine/types/item_rules.h"
+#include "engine/values/literal_text.h"
 #include "formats/calls/exit_param.h"
+#include "formats/query_blocks.h"
+#include "host/immortal.h"
 
 namespace weft::engine {
+namespace {
+
+bool HasRelease(const InputType& type, std::set<const InputType*>& seen) {
+    if (type.release || !type.group || !seen.insert(&type).second) return type.release.has_value();
+    return std::ranges::any_of(type.group->components, [&](const InputComponent& component) {
+        return component.type && HasRelease(*component.type, seen);
+    });
+}
+
+const InputSyntax* UnseenRelease(const Run& run, const Card& card) {
+    std::set<const InputType*> seen;
+    if (card.source.adapter != CARD_ADAPTER_DATABASE || HasRelease(run.map.input->Type(card.record.type), seen))
+        return nullptr;
+    static Immortal<InputSyntax> release{[] {
+        InputSyntax made;
+        made.literal = SyntaxLiteral(GetCharset(kCharsetAscii), CodeLiteral({&kUnseenRelease, 1}));
+        return made;
+    }()};
+    return &*release;
+}
+
+}  // namespace
 
 ObjectWriter::ObjectWriter(Run& run, Card& card, LiteralsInForce& literals, Losses& losses, OutputText& text,
                            FieldWriter& fields, Recording recording)
@@ -21,7 +47,8 @@ ObjectWriter::ObjectWriter(Run& run, Card& card, LiteralsInForce& literals, Loss
       fields_(fields),
       losses_(losses),
       outside_(run, card),
-      recording_(recording) {}
+      recording_(recording),
+      unseenRelease_(UnseenRelease(run, card)) {}
 
 void ObjectWriter::Begin() {
     open_.clear();
@@ -58,7 +85,7 @@ bool ObjectWriter::AskOutside(const OutputType& type, uint16_t exit, std::string
 
 void ObjectWriter::AddLiterals(const OutputType& type, const OpenGroup* around) {
     const InputType& input = *type.input;
-    const InputSyntax* release = input.release ? &*input.release : nullptr;
+    const InputSyntax* release = input.release ? &*input.release : unseenRelease_;
     if (input.terminator) {
         if (input.initiator) literals_.BeginScope();
         const InputType* outer = around ? around->type.input : nullptr;
@@ -69,7 +96,7 @@ void ObjectWriter::AddLiterals(const OutputType& type, const OpenGroup* around) 
 }
 
 const StopSet* ObjectWriter::ReleasesInside(const OutputType& type, const OpenGroup* around) {
-    if (!plan_.HasReleases()) return nullptr;
+    if (!HasReleases()) return nullptr;
     const LiteralsInForce::State outside = literals_.Save();
     AddLiterals(type, around);
     const StopSet* const stops = &literals_.Stops();
@@ -82,7 +109,7 @@ OpenGroup ObjectWriter::Open(const OutputType& type, const OpenGroup* around, ui
     const uint16_t known = KnownAs(type);
     HoldStart(type, false);
     OpenGroup group{type, around, SharesDelimiter(type, around), text_.Placed(), text_.Position()};
-    if (plan_.HasReleases()) {
+    if (HasReleases()) {
         group.literals = literals_.Save();
         AddLiterals(type, around);
     }
@@ -95,7 +122,7 @@ OpenGroup ObjectWriter::Open(const OutputType& type, const OpenGroup* around, ui
 bool ObjectWriter::Close(OpenGroup& group) {
     const OpenObject object = open_.back();
     open_.pop_back();
-    if (plan_.HasReleases()) literals_.Restore(group.literals);
+    if (HasReleases()) literals_.Restore(group.literals);
     const bool isOutside = group.type.input->outside;
     if (text_.Placed() == group.placed) {
         if (isOutside && !outside_.Ask(group.type, XML_EXIT_GROUP_END, {}, true)) hasInvalid_ = true;
@@ -169,7 +196,7 @@ bool ObjectWriter::PlaceItem(const OutputType& type, const OpenGroup* around, co
     if (!field.IsWhole()) losses_.Add(run_, text_.Position(), *type.input, value, field);
     if (type.input->outside) return PlaceOutsideItem(type, field);
     const std::string_view written =
-        plan_.HasReleases() && !type.item->input->binary
+        HasReleases() && !type.item->input->binary
             ? fields_.Release(*type.input, around ? around->type.input : nullptr, field.bytes)
             : field.bytes;
     const uint16_t known = KnownAs(type);
@@ -192,7 +219,7 @@ bool ObjectWriter::PlaceItem(const OutputType& type, const OpenGroup* around, co
 }
 
 bool ObjectWriter::PlaceLargeItem(const OutputType& type, const OpenGroup* around, const Value& value) {
-    const bool isReleased = plan_.HasReleases() && !type.item->input->binary;
+    const bool isReleased = HasReleases() && !type.item->input->binary;
     const bool isOther = isReleased || !type.item->input->pad.text.empty();  // than what an object for it tells
     if ((isOther && (IsRecorded(*type.input) || run_.trace.Output())) || (isReleased && !CanBeCut(*type.input->set)) ||
         !fields_.Passes(type, fields_.FormOf(type, around && around->type.isFixed), value))
@@ -241,6 +268,11 @@ bool ObjectWriter::PlaceGroupText(const OutputType& type, std::string_view text)
     if (text.empty()) return false;
     const uint16_t known = KnownAs(type);
     text_.Hold(TextOf(type.initiator), false);
+    std::string copy;
+    if (unseenRelease_ && text.find(kUnseenRelease) != text.npos) {
+        for (const char c : text) copy.append(c == kUnseenRelease ? 2 : 1, c);
+        text = copy;
+    }
     text_.Append(text);
     const uint32_t end = card_.data.Written();
     if (type.terminator.IsGiven()) text_.Append(TextOf(type.terminator));

@@ -58,6 +58,7 @@ AdapterCard::AdapterCard(RunFiles& files, RunCard& card, const char* resource)
       canRollBack_((AdptGetFlags(card.adapter, AdapterChoice::TargetOnFailure) & kRollsBack) != 0),
       sendsAtEnd_(!card.input && AdptTestCondition(card.adapter, AdapterAbility::SendsAtEnd)),
       ignoresWarnings_(files.Map()->InfoOf(card).bIgnoreAdapterWarnings != 0) {
+    card.database = use_->Origin();
     if (!card.input) data_.CutTo(0);
 }
 

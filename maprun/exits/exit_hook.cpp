@@ -87,7 +87,8 @@ class Recording {
     explicit Recording(OutsideCall& call) : call_(call), isOn_(call.map.IsDumped() && !call.run.dump->PlaysBack()) {
         constexpr uint16_t kAskOnly[] = {EXIT_CALL_DBQUERY, EXIT_CALL_DBLOOKUP, EXIT_CALL_GET};
         if (isOn_ && std::ranges::find(kAskOnly, call.type) == std::end(kAskOnly))
-            call.run.dump->KeepSent(call.map.dump, call.type, call.Data());
+            call.run.dump->KeepSent(call.map.dump, call.type,
+                                    call.type == EXIT_CALL_RUN ? CommandLineOfRun(call) : std::string(call.Data()));
     }
     void End() {
         if (!isOn_) return;

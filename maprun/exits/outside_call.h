@@ -38,6 +38,8 @@ bool CallExitEntry(OutsideCall& call);        ///< EXIT("library", "entry", data
 bool CallLibraryFunction(OutsideCall& call);  ///< library->function(...)
 bool CallJavaExit(OutsideCall& call);
 bool RunMapOfRule(OutsideCall& call);
+/// The command line that a RUN stands for: "'/maps/Part.qmc' -IE1 x".
+std::string CommandLineOfRun(const OutsideCall& call);
 bool GetForRule(OutsideCall& call);
 bool PutForRule(OutsideCall& call);
 bool AskDatabase(OutsideCall& call);  ///< DBQUERY and DBLOOKUP

@@ -31,6 +31,13 @@ std::string PathOf(const OutsideCall& call) {
     return IsAbsolutePath(name) ? name : JoinPath(call.map.folder, name);
 }
 
+std::string_view ArgumentsOf(const OutsideCall& call) {
+    /// Blanks in front of the data, room for a command that is not needed here.
+    constexpr size_t kFront = 264;
+    const std::string_view data = call.Data();
+    return data.substr(std::min(kFront, data.size()));
+}
+
 /// What the run gives back, and its code.
 bool Answer(OutsideCall& call, int32_t code, std::string_view wrong, std::string_view echo) {
     constexpr size_t kLongestMessage = 90;
@@ -67,9 +74,11 @@ std::string Describe(const MapRun& map, int32_t code) {
 
 }  // namespace
 
+std::string CommandLineOfRun(const OutsideCall& call) {
+    return "'" + PathOf(call) + "' " + std::string(ArgumentsOf(call));
+}
+
 bool RunMapOfRule(OutsideCall& call) {
-    /// Blanks in front of the data, room for a command that is not needed here.
-    constexpr size_t kFront = 264;
     if (call.command.size() > kLongestName) {
         Tell(call.parameters, kMapOpenMapFailed, ReturnText(kMapOpenMapFailed));
         return true;
@@ -99,8 +108,7 @@ bool RunMapOfRule(OutsideCall& call) {
     child.depth = call.run.depth + 1;
     child.chain = call.run.chain;
     child.firstTransaction = child.chain->transactions.size();
-    const std::string_view data = call.Data();
-    int32_t code = ReadMaps(data.substr(std::min(kFront, data.size())), child, path);
+    int32_t code = ReadMaps(ArgumentsOf(call), child, path);
     ShowStatus(call.files, Text("MappingRunFunction").c_str(), call.map.status);
     for (MapRun& map : child.maps) {
         code = RunOneMap(child, map);

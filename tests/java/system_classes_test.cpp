@@ -173,6 +173,28 @@ TEST(JavaClasses, ShowTheRunLogOfAnXmlCard) {
     EXPECT_LT(page.find("Line 2"), page.find("What was found"));
 }
 
+/// Its namespaces keep the parser busy with one tag for long.
+TEST(JavaClasses, LetARunStopWithinAnElement) {
+    constexpr int kNameSpaces = 100'000;
+    const ScratchFolder folder;
+    const std::string schema = WEFT_EXAMPLES "/schema/";
+    ASSERT_FALSE(CopyFile(schema + "order.xsd", folder / "order.xsd"));
+    ASSERT_EQ(RunCommand({WEFT_BUILDMAP, schema + "list.qts", schema + "list.xml", "MakeList", folder.Path()}), 0);
+    std::string declared, used;
+    for (int i = 0; i < kNameSpaces; ++i) {
+        declared += " xmlns:n" + std::to_string(i) + "='u" + std::to_string(i) + "'";
+        used += " n" + std::to_string(i) + ":a=''";
+    }
+    ASSERT_FALSE(WriteFileSafely(folder / "order.xml", "<order><line" + declared + used + "/></order>"));
+    std::string output;
+    // It is killed when it does not end by itself.
+    EXPECT_EQ(RunCommand({"timeout", "-k", "15", "-s", "TERM", "2", WEFT_LUMO, folder / "MakeList.qmc", "-IF1",
+                          folder / "order.xml"},
+                         {.output = &output}),
+              124);
+    EXPECT_NE(output.find("The run was cancelled (1)"), output.npos) << output;
+}
+
 /// Texts and objects that are left behind would fill the machine's 64 MB, or show in what the program has allocated.
 TEST(JavaCalls, LeaveNothingBehind) {
     constexpr int kCalls = 1'000'000;
@@ -238,9 +260,9 @@ TEST(JavaMachine, WaitsForADebugger) {
     ASSERT_FALSE(WriteFileSafely(folder / "Main.qmc", MapThatCallsJava()));
     ASSERT_FALSE(WriteFileSafely(folder / "Source", std::string_view("A1\n")));
     ASSERT_FALSE(WriteFileSafely(
-        folder / "vrx.ini", "[JVM Debug Options]\nswitch=on\nserver=YES\nsuspend=yes\nport=" + std::to_string(port) +
-                                "\n[External Jar Files]\njar3=" + WEFT_TEST_JAR "\njar128=" WEFT_JAR
-                                "\n[JNI Layer Trace]\nswitch=on\n"));
+        folder / "vrx.ini",
+        "[JVM Debug Options]\nswitch=on\nserver=YES\nsuspend=yes\nport=" + std::to_string(port) +
+            "\n[External Jar Files]\njar3=" + WEFT_TEST_JAR "\njar128=" WEFT_JAR "\n[JNI Layer Trace]\nswitch=on\n"));
     ChildProcess run({"env", "VRX_HOME=" + folder.Path(), WEFT_LUMO, "Main", "-IF1", "Source", "-OF1", "Target"},
                      {.folder = folder.Path()});
     Socket debugger;

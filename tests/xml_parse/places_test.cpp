@@ -209,6 +209,9 @@ TEST(DocumentSchemas, AreReadFromWhereTheCardSays) {
     EXPECT_FALSE(RemoveFile(folder.Path("order.xsd")));
     EXPECT_EQ(Read(reader, "<order><size>2</size></order>"), "<order kind=new@><size>2</size></order> 0-29")
         << "the schema is read once";
+    EXPECT_EQ(Read(reader, "<order><size>" + std::string(4 * kLargeText, '1') + "</size></order>").substr(0, 6),
+              "<order");
+    EXPECT_EQ(Read(reader, "<order><size>x</size></order>"), "-1");
     EXPECT_EQ(Read("<order/>", {.location = "none.xsd", .mapPath = folder.Path("orders.qmc")}), "-1");
 
     folder.Add("list.dtd", "<!ELEMENT list (entry*)><!ELEMENT entry (#PCDATA)><!ENTITY e 'text'>");

@@ -174,5 +174,39 @@ TEST(PlainDocuments, MayBeLarge) {
     Readers().Compare(document);
 }
 
+/// Their bytes are in the card.
+TEST(PlainDocuments, KeepOnlyTheBeginningOfLargeTexts) {
+    struct Texts : Record {
+        void EndElement(Extent, const TextRun& before) override {
+            sizes += std::to_string(before.text.size()) + (before.isInCard ? "+ " : " ");
+            size = before.extent.Length();
+        }
+        std::string sizes;
+        size_t size = 0;
+    };
+    const std::string large(5 * kLargeText, 'x');
+    for (const bool readsPlainly : {true, false}) {
+        DocumentReader reader({.readsPlainly = readsPlainly});
+        const auto read = [&](const std::string& text) {
+            CardServices card("<r>" + text + "</r>");
+            CardStream stream(card, 0);
+            Reports reports(kTexts);
+            Texts texts;
+            reader.Read(stream, true, texts, reports);
+            EXPECT_EQ(reports.Code(), kValid);
+            EXPECT_EQ(texts.size, text.size());
+            return texts.sizes;
+        };
+        const std::string sizes = read(large), whole = std::to_string(large.size());
+        EXPECT_LT(std::stoul(sizes), 2 * kLargeText + 1) << sizes;
+        EXPECT_EQ(sizes.back(), ' ');
+        EXPECT_NE(sizes.find('+'), sizes.npos);
+        EXPECT_EQ(read(large + "&amp;"), std::to_string(large.size() + 1) + " ");
+        EXPECT_EQ(read(large + "\xC3\xA9" + large), std::to_string(2 * large.size() + 1) + " ");
+        EXPECT_EQ(read(large + "<!-- -->"), whole + " ");
+        EXPECT_EQ(read(std::string(2 * kLargeText, ' ') + "x"), std::to_string(2 * kLargeText + 1) + " ");
+    }
+}
+
 }  // namespace
 }  // namespace weft::xml::test

@@ -12,24 +12,10 @@ namespace {
 
 constexpr std::u16string_view kXmlns = u"xmlns";
 
-bool IsBlank(std::u16string_view text) {
-    return text.find_first_not_of(u" \t\r\n") == text.npos;
-}
-
 std::u16string_view Trimmed(std::u16string_view text) {
     constexpr std::u16string_view kBlanks = u" \t\r\n";
     const size_t begin = std::min(text.find_first_not_of(kBlanks), text.size());
     return text.substr(begin, text.find_last_not_of(kBlanks) + 1 - begin);
-}
-
-bool IsSameAscii(std::u16string_view text, std::string_view bytes) {
-    if (text.size() != bytes.size()) return false;
-    unsigned different = 0;
-    for (size_t i = 0; i < text.size(); ++i) {
-        const auto byte = static_cast<unsigned char>(bytes[i]);
-        different |= (text[i] ^ byte) | (byte & 0x80);
-    }
-    return different == 0;
 }
 
 std::u16string DeclarationOf(const DocumentEvents::Prefixes::Binding& binding) {
@@ -109,6 +95,16 @@ void ObjectReader::AddItem(OpenNode& item, std::u16string_view value, Extent ext
     value_.clear();
     if (!encoding.Encode(value, value_)) item.fault = SERVICE_FAULT_PRESENTATION;
     HandOver(item, value_, extent, bytes == value_);
+}
+
+void ObjectReader::AddItem(OpenNode& item, const TextRun& text, Extent extent) {
+    if (!text.isInCard) return AddItem(item, text.text, extent);
+    const std::string_view bytes = stream_.View(text.extent);
+    if (extent == text.extent && !item.node->trimsBlanks && encodings_.Of(item.node->charset).HoldsAscii())
+        return HandOver(item, bytes, extent, true);
+    std::u16string whole;
+    AppendAscii(bytes, whole);
+    AddItem(item, whole, extent);
 }
 
 /// The document's own bytes, in the item's character set.
@@ -440,7 +436,7 @@ void ObjectReader::EndElement(Extent tag, const TextRun& before) {
         if (isMarkup) {
             AddMarkup(top, content);
         } else {
-            AddItem(top, before.text, content);
+            AddItem(top, before, content);
         }
         if (isRoot) end_ = tag.end;
         last_ = tag.end;
@@ -503,7 +499,7 @@ bool ObjectReader::PlaceText(const TextRun& text, const Match* next) {
 }
 
 void ObjectReader::AddText(uint16_t part, const TextRun& text) {
-    AddItem(matcher_.Enter(part, text.extent.begin), text.text, text.extent);
+    AddItem(matcher_.Enter(part, text.extent.begin), text, text.extent);
     last_ = text.extent.end;
 }
 

@@ -70,6 +70,7 @@ class ObjectReader : public DocumentEvents {
     void Close(uint32_t end);
     void CloseTo(size_t size);
     void AddItem(OpenNode& item, std::u16string_view value, Extent extent);
+    void AddItem(OpenNode& item, const TextRun& text, Extent extent);
     void HandOver(OpenNode& item, std::string_view value, Extent extent, bool isThere);
     void AddMarkup(OpenNode& item, Extent extent);
     void KeepOuterPrefixes(const StartTag& tag);

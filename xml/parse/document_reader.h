@@ -73,7 +73,10 @@ struct StartTag {
 struct TextRun {
     std::u16string_view text;
     Extent extent;
+    /// It is large, and stands in the card as it is, in ASCII: `text` is only its beginning, which is not blank.
+    bool isInCard = false;
 };
+inline constexpr size_t kLargeText = 1 << 20;
 
 /// What is found, in the order of the document. Views live until the call returns. An exception ends the parse.
 class DocumentEvents {

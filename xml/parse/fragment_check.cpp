@@ -9,15 +9,9 @@
 #include <xercesc/util/XMLException.hpp>
 
 #include "platform/xml_parser.h"
+#include "xml/parse/texts.h"
 
 namespace weft::xml {
-namespace {
-
-bool IsBlank(std::u16string_view text) {
-    return text.find_first_not_of(u" \t\r\n") == text.npos;
-}
-
-}  // namespace
 
 /// Reads the markup as it will stand: inside an element.
 class FragmentCheck::Parser : private xercesc::HandlerBase {

@@ -48,10 +48,7 @@ void SkipBlanks(const char*& at) {
 }
 
 void Widen(const char* from, const char* to, std::u16string& out) {
-    const size_t before = out.size(), size = static_cast<size_t>(to - from);
-    out.resize(before + size);
-    char16_t* target = out.data() + before;
-    for (size_t i = 0; i < size; ++i) target[i] = static_cast<unsigned char>(from[i]);
+    AppendAscii({from, static_cast<size_t>(to - from)}, out);
 }
 
 bool IsAllowed(int32_t c) {
@@ -110,26 +107,45 @@ bool PlainScanner::Read(uint32_t begin, bool readsBehind) {
 /// What was taken so far stays when more has to be read.
 PlainScanner::Step PlainScanner::ReadText() {
     if (open_.empty()) return Step::Stops;
-    const char* const begin = at_;
-    const bool isFirst = text_.empty();
+    if (text_.empty()) textBegin_ = OffsetOf(at_);
     Step step = Step::Done;
     while (step == Step::Done && *at_ != '<') {
         const char* plain = at_;
         while (Is(*plain, kText)) ++plain;
-        Widen(at_, plain, text_);
+        AddPlain({at_, static_cast<size_t>(plain - at_)});
         at_ = plain;
+        if (*at_ == '<') break;
+        if (at_ == end_) return Step::NeedsMore;
+        FetchText();
         if (*at_ == '&') {
             step = ReadReference(at_, text_);
         } else if (*at_ == ']') {
             if (end_ - at_ < 3) step = Step::NeedsMore;
             if (step == Step::Done && at_[1] == ']' && at_[2] == '>') step = Step::Stops;
             if (step == Step::Done) text_ += static_cast<char16_t>(*at_++);
-        } else if (*at_ != '<') {
+        } else {
             step = ReadCharacter(at_, text_);
         }
     }
-    if (isFirst && !text_.empty()) textBegin_ = OffsetOf(begin);
     return step;
+}
+
+/// What follows much text need not be kept besides the card's bytes when all of it stands there as it is: anything else
+/// than such characters is longer there than in the text.
+void PlainScanner::AddPlain(std::string_view bytes) {
+    const bool isAsThere = textBegin_ + text_.size() + inCard_ == OffsetOf(bytes.data());
+    if (text_.size() >= kLargeText && isAsThere && (inCard_ != 0 || !IsBlank(text_))) {
+        inCard_ += static_cast<uint32_t>(bytes.size());
+    } else {
+        AppendAscii(bytes, text_);
+    }
+}
+
+/// Something else follows a text that was left in the card.
+void PlainScanner::FetchText() {
+    const auto begin = static_cast<uint32_t>(textBegin_ + text_.size());
+    if (inCard_ != 0) AppendAscii(stream_.View({begin, begin + inCard_}), text_);
+    inCard_ = 0;
 }
 
 /// One that does not stand for itself as a byte. Line ends become line feeds.
@@ -174,8 +190,10 @@ PlainScanner::Step PlainScanner::ReadReference(const char*& at, std::u16string& 
     return Step::Done;
 }
 
-TextRun PlainScanner::TextBefore(uint32_t tag) const {
-    return {text_, {text_.empty() ? tag : textBegin_, tag}};
+TextRun PlainScanner::TextBefore(uint32_t tag) {
+    const Extent extent{text_.empty() ? tag : textBegin_, tag};
+    if (extent.Length() != text_.size() + inCard_) FetchText();
+    return {text_, extent, std::exchange(inCard_, 0) != 0};
 }
 
 // ------------------------------------------------------------------------------------------------------------- markup
@@ -192,6 +210,7 @@ PlainScanner::Step PlainScanner::ReadMarkup() {
 
 /// A comment or a marked section.
 PlainScanner::Step PlainScanner::ReadSection(std::string_view begin, std::string_view end, bool isText) {
+    if (isText) FetchText();
     const size_t before = text_.size();
     const char* at = at_ + begin.size();
     Step step = Step::Done;

@@ -72,7 +72,9 @@ class PlainScanner : public DocumentEvents::Prefixes {
     bool Declare(const OpenAttribute& attribute);
     bool Resolve(KnownName& name);
     const std::u16string& Kept(std::u16string_view nameSpace);
-    TextRun TextBefore(uint32_t tag) const;
+    void AddPlain(std::string_view bytes);
+    void FetchText();
+    TextRun TextBefore(uint32_t tag);
     void TellEnd(Extent tag);
 
     CardStream& stream_;
@@ -87,6 +89,7 @@ class PlainScanner : public DocumentEvents::Prefixes {
 
     std::u16string text_;  ///< since the last tag
     uint32_t textBegin_ = 0;
+    uint32_t inCard_ = 0;  ///< characters behind text_ that only the card has
 
     std::unordered_map<std::string, KnownName> names_;
     std::array<KnownName*, 512> recentNames_{};

@@ -88,6 +88,17 @@ QString FreeMapName(const CMapEditDoc& doc, const QString& name) {
     return free;
 }
 
+bool IsExecutable(const StoredSource& source, MapNumber map) {
+    constexpr int kNeedsCommand = 3;
+    const auto knowsItsPlace = [](const CCard& card) {
+        const CAdapter& adapter = card.access.adapter;
+        if (!AdptTestConditionByNumber(adapter.id, kNeedsCommand)) return true;
+        return !adapter.file.isEmpty() || !adapter.command.isEmpty();
+    };
+    const QList<CCard> cards = source.Cards(map, Side::Input) + source.Cards(map, Side::Output);
+    return !source.Reference(map) && !cards.isEmpty() && std::ranges::all_of(cards, knowsItsPlace);
+}
+
 Outcome CreateNewMap(CMapEditDoc& doc, const QString& name) {
     if (const QString why = WhyNotMapName(doc, name); !why.isEmpty()) return Refused(why);
     const DesignerOptions& options = CMapEditWorkSpace::GetItsInstance().Options();

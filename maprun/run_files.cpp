@@ -19,6 +19,7 @@
 #include "maprun/host_calls.h"
 #include "maprun/open_file.h"
 #include "maprun/run_names.h"
+#include "maprun/settlement.h"
 
 namespace weft::maprun {
 namespace {
@@ -393,15 +394,17 @@ uint16_t RunFiles::SettleAdapters(uint16_t code, bool isOver) {
         if (failure == 0) failure = map_->CodeWithLosses(0);
         if (outcome == 0 && failure != 0) outcome = code = failure;
     };
-    if (call_->chain) Note(SettleTransactions(*call_, *map_, outcome, isOver));
     for (const bool input : {false, true}) {
+        if (call_->chain) Note(SettleTransactions(*call_, *map_, outcome, isOver, input));
         for (RunCard& card : map_->cards) {
             OpenFile* file = card.input == input ? Find(card.handle) : nullptr;
             if (!file) continue;
             const bool hasLosses = map_->hasLostSentData || (isOver && map_->restarts != 0);
-            const bool keeps = input && hasLosses && card.success != SuccessAction::Keep;
-            Note(file->bytes->Settle(keeps && outcome == 0 ? uint16_t{kMapOutputAdptFail} : outcome, isOver));
             const DataPlace place = PlaceOfData(card.adapter);
+            const bool keeps = input && hasLosses && card.success != SuccessAction::Keep && outcome == 0;
+            if (keeps && isOver && place == DataPlace::Adapter)
+                TellRemark("The source of " + CardName(true, card.number) + " stays", WhyItStays(*map_));
+            Note(file->bytes->Settle(keeps ? uint16_t{kMapOutputAdptFail} : outcome, isOver));
             const bool liesHere = place == DataPlace::Memory || place == DataPlace::PartOfFile;
             if (isOver && liesHere) BackUpData(*map_, card, *file->bytes, code);
         }
@@ -559,7 +562,7 @@ void RunFiles::FillSlots() {
     };
     slots_.callFailed = [](void* user) {
         MapRun* const map = Of(user).map_;
-        if (!map) return;
+        if (!map || map->failedCall.what.empty()) return;
         TellLoss(map->failedCall.what, map->failedCall.reason);
         map->hasLostSentData |= map->failedCall.sendsData;
     };

@@ -180,7 +180,7 @@ struct MapRun {
     NotedObjects invalid;
     Remarks remarks;              ///< whatever has no code of its own
     uint64_t lossesOfBursts = 0;  ///< of those, in bursts that are done
-    FailedCall failedCall;        ///< the latest
+    FailedCall failedCall;        ///< the latest; empty when it only found nothing
     /// What a rule sent has not arrived, and nobody asked whether it did: sources may have the only copy.
     bool hasLostSentData = false;
 

@@ -479,7 +479,7 @@ int32_t MapAnalysis::MaximumOf(const ObjectNode& object) const {
 bool MapAnalysis::IsSeries(const ObjectNode& object) const {
     if (object.component == 0 || object.occurrence != 0) return false;
     const ptrdiff_t maximum = MaximumOf(object);
-    if (maximum == 0) return true;
+    if (maximum <= 1) return maximum == 0;
     const ptrdiff_t numbered = std::ranges::count_if(object.parent->children, [&](const auto& other) {
         return other->component == object.component && other->occurrence != 0 && other->occurrence <= maximum;
     });

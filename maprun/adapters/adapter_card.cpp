@@ -142,13 +142,8 @@ bool AdapterCard::SettleNow(uint16_t code, bool isOver) {
 }
 
 uint16_t AdapterCard::Settle(uint16_t code, bool isOver) {
-    const bool wantsBackup = IsBackupDue(*files_.Map(), card_, *this, isFetched_, isOver);
-    isFetched_ = false;
-    // An adapter that commits may remove what it got; one that cannot send what it was given has failed.
-    if (card_.input && wantsBackup) BackUpData(*files_.Map(), card_, data_, code);
-    const uint16_t failure = SettleWork(code, isOver);
-    if (!card_.input && wantsBackup) BackUpData(*files_.Map(), card_, data_, code != 0 ? code : failure);
-    return failure;
+    const bool isNew = card_.input ? std::exchange(isFetched_, false) : isOver || StartsAnew();
+    return SettleWithBackup(*files_.Map(), card_, data_, isNew, code, [&] { return SettleWork(code, isOver); });
 }
 
 uint16_t AdapterCard::SettleWork(uint16_t code, bool isOver) {
@@ -176,7 +171,7 @@ std::unique_ptr<CardFile> OpenAdapterCard(RunFiles& files, RunCard& card, const 
     }
 }
 
-uint16_t SettleTransactions(const RunCall& call, MapRun& map, uint16_t code, bool isOver) {
+uint16_t SettleTransactions(const RunCall& call, MapRun& map, uint16_t code, bool isOver, bool fetched) {
     uint16_t failure = 0;
     std::vector<RunChain::Transaction>& all = call.chain->transactions;
     const bool hasFailed = isOver && code != 0;
@@ -185,11 +180,17 @@ uint16_t SettleTransactions(const RunCall& call, MapRun& map, uint16_t code, boo
         // A failure also settles what the maps that it called have left to the outermost one.
         if (open.depth != call.depth && !hasFailed) return false;
         if (!isOver && open.work->Scope() == kScopeMap) return false;
+        // A question to a database may have changed it.
+        const bool isFetched =
+            open.work->IsSource() && !AdptTestCondition(open.work->Adapter(), AdapterAbility::AsksDatabases);
+        if (isFetched != fetched) return false;
+        uint16_t outcome = failure == 0 ? code : failure;
+        if (outcome == 0 && isFetched && map.hasLostSentData) outcome = kMapOutputAdptFail;  // it may be the only copy
         const std::string cleanUp =
             FormatTemplate("%sCLEANUP: adpt=%d src=%d ", call.depth == 0 ? "" : "RUN map : ", open.work->Adapter(),
                            int32_t{open.work->IsSource()});
         TellTrace(call, kTraceAdapterBegins, cleanUp + "(rule)");
-        const int32_t result = open.work->Finish(failure == 0 ? code : failure);
+        const int32_t result = open.work->Finish(outcome);
         TellTrace(call, kTraceAdapterEnds, cleanUp + "rc=" + std::to_string(result) + "(rule)");
         if (result < 0 && failure == 0) {
             failure = open.work->IsSource() ? kMapInputAdptFail : kMapOutputAdptFail;

@@ -56,10 +56,10 @@ bool Refuse(OutsideCall& call, int32_t code, std::string_view wrong = {}) {
 
 /// Whether somebody may want back what the map was given.
 bool HasTargets(const MapRun& map) {
-    return std::ranges::any_of(map.cards, [](const RunCard& card) {
-        const DataPlace place = PlaceOfData(card.adapter);
-        return !card.input && place != DataPlace::Memory && place != DataPlace::Nowhere;
-    });
+    return map.cards.empty() || std::ranges::any_of(map.cards, [](const RunCard& card) {
+               const DataPlace place = PlaceOfData(card.adapter);
+               return !card.input && place != DataPlace::Memory && place != DataPlace::Nowhere;
+           });
 }
 
 /// How it ended, in one line.
@@ -79,6 +79,7 @@ std::string CommandLineOfRun(const OutsideCall& call) {
 }
 
 bool RunMapOfRule(OutsideCall& call) {
+    call.sendsData = true;  // who knows what a map does that cannot be run
     if (call.command.size() > kLongestName) {
         Tell(call.parameters, kMapOpenMapFailed, ReturnText(kMapOpenMapFailed));
         return true;
@@ -110,15 +111,16 @@ bool RunMapOfRule(OutsideCall& call) {
     child.firstTransaction = child.chain->transactions.size();
     int32_t code = ReadMaps(ArgumentsOf(call), child, path);
     ShowStatus(call.files, Text("MappingRunFunction").c_str(), call.map.status);
+    if (code == kMapCompleted) call.sendsData = false;
     for (MapRun& map : child.maps) {
         code = RunOneMap(child, map);
-        call.sendsData |= HasTargets(map);
-        call.map.hasLostSentData |= map.hasLostSentData;
         // A failure is for the caller's rule to deal with.
         if (Classify(static_cast<uint16_t>(code), 0).succeeded) {
+            call.map.hasLostSentData |= map.hasLostSentData;
             call.map.remarks.Add(map.remarks, map.name + ": ");
             if (code != kMapCompleted) TellLoss("RUN " + map.name, Describe(map, code));
         } else {
+            call.sendsData |= map.hasLostSentData || HasTargets(map);
             call.reason = Describe(map, code);
         }
     }

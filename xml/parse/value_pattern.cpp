@@ -146,16 +146,17 @@ bool ValuePattern::Takes(const Step& step, uint32_t character) const {
 
 /// Takes note of what the step leads to without a character.
 void ValuePattern::Reach(uint32_t step) {
-    for (forks_.push_back(step); !forks_.empty();) {
-        const uint32_t at = forks_.back();
-        forks_.pop_back();
-        if (std::exchange(rounds_[at], round_) == round_) continue;
-        if (steps_[at].kind == Step::Kind::Fork) {
-            forks_.push_back(steps_[at].other);
-            forks_.push_back(steps_[at].next);
-        } else {
-            reached_.push_back(at);
+    for (;;) {
+        const bool isNew = std::exchange(rounds_[step], round_) != round_;
+        if (isNew && steps_[step].kind == Step::Kind::Fork) {
+            forks_.push_back(steps_[step].other);
+            step = steps_[step].next;
+            continue;
         }
+        if (isNew) reached_.push_back(step);
+        if (forks_.empty()) return;
+        step = forks_.back();
+        forks_.pop_back();
     }
 }
 

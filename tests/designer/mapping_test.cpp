@@ -1,0 +1,137 @@
+// A person maps a card: by dragging input objects onto its rows, then by keys alone.
+#include <QDropEvent>
+#include <QTest>
+#include <QTreeView>
+
+#include "designer/model/rows/output_card.h"
+#include "designer/model/source/cards.h"
+#include "designer/model/source/stored_source.h"
+#include "designer/shell/main_window.h"
+#include "designer/windows/cards/card_wnd.h"
+#include "designer/windows/cards/output_card_view.h"
+#include "tests/designer/orders.h"
+
+namespace weft::designer {
+namespace {
+
+class Mapping : public ::testing::Test {
+  protected:
+    void SetUp() override {
+        MakeOrders(folder_);
+        window_.show();
+        window_.Open(folder_.filePath("MakeInvoices.qms") + "*MakeInvoice");
+        window_.activateWindow();
+        ASSERT_TRUE(QTest::qWaitForWindowActive(&window_));
+    }
+
+    template <class View>
+    View& Find(const char* name) {
+        auto* const view = dynamic_cast<View*>(window_.findChild<QTreeView*>(name));
+        EXPECT_TRUE(view && view->isVisible()) << name;
+        return *view;
+    }
+    ObjectView& Input() { return Find<ObjectView>("input:OrderIn"); }
+    OutputCardView& Output() { return Find<OutputCardView>("output:InvoiceOut"); }
+
+    static QModelIndex Row(const QTreeView& view, const QString& text) {
+        return view.model()->match(view.model()->index(0, 0), Qt::DisplayRole, text, 1, Qt::MatchRecursive).value(0);
+    }
+    std::string RuleOf(const char* object) {
+        return Row(Output(), object).siblingAtColumn(1).data().toString().toStdString();
+    }
+    /// What the pointer does on its way to this cell; false: it cannot be dropped there.
+    bool Drag(const Carried& carried, const QModelIndex& cell, Qt::KeyboardModifiers modifiers = {}) {
+        QWidget* const target = Output().viewport();
+        const QPoint place = Output().visualRect(cell).center();
+        constexpr Qt::DropActions kBoth = Qt::CopyAction | Qt::MoveAction;
+        QDragEnterEvent enter(place, kBoth, &carried, Qt::LeftButton, modifiers);
+        QApplication::sendEvent(target, &enter);
+        QDragMoveEvent move(place, kBoth, &carried, Qt::LeftButton, modifiers);
+        QApplication::sendEvent(target, &move);
+        if (!move.isAccepted()) return false;
+        QDropEvent drop(place, kBoth, &carried, Qt::LeftButton, modifiers);
+        QApplication::sendEvent(target, &drop);
+        return drop.isAccepted();
+    }
+    static void Press(int key, Qt::KeyboardModifiers modifiers = {}) {
+        QTest::keyClick(QApplication::focusWidget(), Qt::Key(key), modifiers);
+    }
+
+    QTemporaryDir folder_;
+    MainWindow window_;
+};
+
+TEST_F(Mapping, ByMouse) {
+    const auto quantity = Input().Carry(Row(Input(), "Quantity"));
+    EXPECT_TRUE(Drag(*quantity, Row(Output(), "Customer").siblingAtColumn(1)));
+    EXPECT_EQ(RuleOf("Customer"), "=Quantity:OrderIn");
+    EXPECT_EQ(Output().currentIndex().siblingAtColumn(0), Row(Output(), "Customer"));
+    EXPECT_FALSE(Drag(*quantity, Row(Output(), "Customer"))) << "on the name";
+    EXPECT_FALSE(Drag(*quantity, Output().model()->index(0, 1))) << "the card is open";
+    // What was built before, but not what comes later.
+    const auto customer = Output().Carry(Row(Output(), "Customer"));
+    EXPECT_TRUE(Drag(*customer, Row(Output(), "Tier").siblingAtColumn(1)));
+    EXPECT_EQ(RuleOf("Tier"), "=Customer:InvoiceOut");
+    EXPECT_FALSE(Drag(*customer, Row(Output(), "OrderId").siblingAtColumn(1)));
+}
+
+TEST_F(Mapping, ByKeys) {
+    Input().setFocus();
+    Input().setCurrentIndex(Row(Input(), "Quantity"));
+    Press('C', Qt::ControlModifier);
+    QTest::keyPress(window_.windowHandle(), Qt::Key_Control);
+    QTest::keyClick(window_.windowHandle(), Qt::Key_Tab, Qt::ControlModifier);
+    QTest::keyRelease(window_.windowHandle(), Qt::Key_Control);
+    ASSERT_TRUE(QTest::qWaitFor([&] { return Output().hasFocus(); }));
+    while (Output().currentIndex().data() != "Customer") {
+        const QModelIndex before = Output().currentIndex();
+        Press(Qt::Key_Down);
+        ASSERT_NE(Output().currentIndex(), before);
+    }
+    Press('V', Qt::ControlModifier);
+    EXPECT_EQ(RuleOf("Customer"), "=Quantity:OrderIn");
+    Press(Qt::Key_Down, Qt::ShiftModifier);
+    Press(Qt::Key_Delete);
+    EXPECT_EQ(RuleOf("Customer") + RuleOf("DueDate"), "");
+    Press('0', Qt::ControlModifier);
+    EXPECT_EQ(RuleOf("Customer") + RuleOf("DueDate"), "=NONE=NONE");
+    Press('Z', Qt::ControlModifier);
+    Press('Z', Qt::ControlModifier);
+    EXPECT_EQ(RuleOf("Customer"), "=Quantity:OrderIn");
+}
+
+TEST_F(Mapping, TheCardBeforeThePersonStays) {
+    CMapEditDoc& source = *window_.Focus().Shown();
+    const MapNumber map = source.CurrentMap();
+    CCard card = source.Source().Cards(map, Side::Output).front();
+    card.name = "Second";
+    ASSERT_TRUE(AddCard(source, map, Side::Output, card));
+    auto& outputs = dynamic_cast<CCardWnd&>(*window_.findChild<QMdiSubWindow*>("outputs"));
+    EXPECT_EQ(outputs.FrontCard(), "Second") << "a new card comes to the front";
+    ASSERT_TRUE(DeleteCards(source, map, Side::Output, {"InvoiceOut"}));
+    EXPECT_EQ(outputs.FrontCard(), "Second");
+    source.Undo();
+    EXPECT_EQ(outputs.FrontCard(), "InvoiceOut") << "so does one that is back";
+    card.name = "Renamed";
+    ASSERT_TRUE(ChangeCard(source, map, Side::Output, "InvoiceOut", card));
+    EXPECT_EQ(outputs.FrontCard(), "Renamed");
+    EXPECT_EQ(Find<OutputCardView>("output:Renamed").model()->index(0, 0).data(), "Renamed");
+    ASSERT_TRUE(DeleteCards(source, map, Side::Output, {"Renamed"}));
+    EXPECT_EQ(outputs.FrontCard(), "Second");
+}
+
+TEST_F(Mapping, AnOccurrenceThatIsAddedIsSelectedAlone) {
+    CMapEditDoc& source = *window_.Focus().Shown();
+    source.SetCurrentMap(source.Source().Find("MakeInvoices"));
+    auto& view = Find<OutputCardView>("output:InvoicesOut");
+    view.setFocus();
+    view.setCurrentIndex(Row(view, "Invoice (s)"));
+    Press(Qt::Key_Insert, Qt::ControlModifier);
+    ASSERT_EQ(view.Selected().size(), 1);
+    EXPECT_EQ(view.Selected().front().data(), "Invoice[1]");
+    Press(Qt::Key_Delete, Qt::ControlModifier);
+    EXPECT_FALSE(Row(view, "Invoice[1]").isValid());
+}
+
+}  // namespace
+}  // namespace weft::designer

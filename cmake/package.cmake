@@ -26,7 +26,8 @@ function(weft_install_programs folder component)
 endfunction()
 weft_install_programs(${CMAKE_SOURCE_DIR} system)
 
-install(FILES ${CMAKE_BINARY_DIR}/weftmaker.jar ${CMAKE_BINARY_DIR}/MapReport.qmc DESTINATION ${WEFT_HOME})
+install(FILES ${CMAKE_BINARY_DIR}/weftmaker.jar ${CMAKE_BINARY_DIR}/MapReport.qmc
+              ${CMAKE_BINARY_DIR}/xvallog.xsl DESTINATION ${WEFT_HOME})
 # Settings are their owner's once they are there.
 install(CODE "
     set(home \"\${CMAKE_INSTALL_PREFIX}/${WEFT_HOME}\")

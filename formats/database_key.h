@@ -17,6 +17,12 @@ struct DatabaseKey {
     bool operator==(const DatabaseKey&) const = default;
 };
 
+/// In place of an entry: just the rows of the compiled map's card with that number, from 0, for one that became a card
+/// of a database when the map was started.
+constexpr uint16_t RowsOfCard(uint16_t card) {
+    return uint16_t(UINT16_MAX - card);
+}
+
 std::string WriteDatabaseKey(const DatabaseKey& key);
 
 /// Null unless the text has exactly 4 or 12 hexadecimal digits, letters in upper case.

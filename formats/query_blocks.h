@@ -57,6 +57,10 @@ struct ColumnEntry {
 };
 static_assert(sizeof(ColumnEntry) == 60);
 
+/// Stands as a release character in the data of an output card whose rows have none: whatever a value holds is to reach
+/// its column.
+inline constexpr char kUnseenRelease = '\x1B';
+
 /// What a DBQUERY or DBLOOKUP with a literal query file carries: this, the type's keyword, source, user, password and
 /// the text behind the database's name, each with its zero.
 inline constexpr char kDatabaseBlockMark[] = "DBInfoBlock";

@@ -27,6 +27,14 @@ enum class XmlClass : uint16_t {
     Group = 32,
 };
 
+/// A document type declaration with parts is data of another form inside its document: no XML construct, but read and
+/// written by the syntax of its types. Its parts have numbers of their own.
+constexpr bool IsInDocumentType(uint16_t documentType, bool isGroup) {
+    constexpr uint16_t kFirstPart = 16, kLastPart = 22, kIdentifier = 25;
+    return (documentType >= kFirstPart && documentType <= kLastPart) || documentType == kIdentifier ||
+           (isGroup && documentType == static_cast<uint16_t>(XmlClass::DocumentType));
+}
+
 /// TypeRecord::documentType of types that a schema backs.
 enum class SchemaKind : uint16_t {
     Document = 257,

@@ -154,8 +154,6 @@ std::error_code AppendFile(const PathArg& path, const PathArg& addition, Durable
     std::error_code error;
     const std::string target = FollowLinks(ResolvePath(Exactly(path)), error);
     if (error) return error;
-    // First, as only a whole addition can tell what there is of it.
-    if (durable == Durable::Yes && !from.Flush()) return from.Error();
     if (!GetFileInfo(Exactly(target)) && !RenameFileIfNew(Exactly(addition), target)) return {};
     File to = OpenAlone(Exactly(target), kPatience);
     if (!to) return to.Error();

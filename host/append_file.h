@@ -14,11 +14,13 @@
 namespace weft {
 
 /// Adds the bytes of a finished file to the end of another one, or puts it there when there is none; the finished file
-/// is gone then. Waits while others add to the same file. When it fails, both files are as they were.
+/// is gone then. Waits while others add to the same file. When it fails, both files are as they were. For an addition
+/// that is to be durable, the finished file is on the disk before: after a failure of power only that tells what was
+/// added.
 std::error_code AppendFile(const PathArg& path, const PathArg& addition, Durable durable = Durable::Yes);
 
-/// Takes out what a process that is gone wrote of an addition, which began when the file had `sizeBefore` bytes. One that
-/// was written whole stays, and the finished file goes.
+/// Takes out what a process that is gone wrote of an addition, which began when the file had `sizeBefore` bytes. One
+/// that was written whole stays, and the finished file goes.
 std::error_code SettleAppending(const PathArg& path, uint64_t sizeBefore, const PathArg& addition);
 
 }  // namespace weft

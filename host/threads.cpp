@@ -248,6 +248,11 @@ std::optional<uint32_t> Thread::Resume() {
     return before;
 }
 
+size_t FirstThreadStack() {
+    rlimit limit{};
+    return getrlimit(RLIMIT_STACK, &limit) == 0 && limit.rlim_cur != RLIM_INFINITY ? limit.rlim_cur : SIZE_MAX;
+}
+
 uint32_t ThreadId() {
     return uint32_t(gettid());
 }

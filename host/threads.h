@@ -101,6 +101,8 @@ class Thread {
 
 /// The system's number of the calling thread.
 uint32_t ThreadId();
+/// Bytes to which the stack of the program's first thread may grow; SIZE_MAX without a limit.
+size_t FirstThreadStack();
 /// Ends the calling thread, which Thread::Start must have started; destructors of its frames run.
 [[noreturn]] void ExitThread(uint32_t exitCode);
 void Sleep(std::chrono::milliseconds time);

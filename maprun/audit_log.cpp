@@ -73,8 +73,9 @@ std::string Date(int64_t time) {
 /// Never with a password.
 std::string Resource(const RunCard& card) {
     const DataPlace place = PlaceOfData(card.adapter);
-    if (place == DataPlace::Memory || place == DataPlace::Stream) return {};
-    return card.IsFile() ? card.text : GetAdptMaskedCmd(card.text);
+    if (place == DataPlace::Memory || place == DataPlace::Stream || place == DataPlace::Nowhere) return {};
+    if (card.IsFile()) return card.text;
+    return GetAdptMaskedCmd(card.database.empty() ? card.text : card.database);
 }
 
 /// A file as settings describe it: they have chosen its folder and name, or left them to the map.
@@ -114,7 +115,7 @@ void ExamineFile(RunCard& card) {
 
 void AuditLog::Begin() {
     Print("<MapAudit StartTime=\"%s\">\r\n\r\n<Platform>%s - Version %s</Platform>\r\n", Date(NanosecondsSince1970()),
-          call_.platform, kProductVersion);
+          call_.platform, kProductLabel);
     lastBurstEnd_ = map_.started;
     BeginBurst();
 }
@@ -191,6 +192,8 @@ void AuditLog::ExamineCards(MapRun& map) {
         } else if (card.memory) {
             card.message = Text(card.input ? "DataRetrievedSuccessfully" : "DataPutSuccessfully");
             card.reportedBytes = card.memory->Data().size();
+        } else if (card.adapterReturn == 0 && card.message.empty()) {
+            card.message = Text("AdptSuccess");
         }
     }
 }

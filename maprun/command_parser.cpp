@@ -354,11 +354,14 @@ void CommandParser::ReadTrace() {
                 options.wTraceICardNo = static_cast<uint16_t>(TakeNumber(2).value_or(0));
                 if (options.wTraceICardNo != 0) input = TRACE_ONE_CARD;
                 inputText += "C" + std::to_string(options.wTraceICardNo);
-            } else if (const std::optional<uint32_t> from = TakeNumber(9)) {
+            } else {
+                const std::optional<uint32_t> from = TakeNumber(9);
+                const bool hasEnd = Take(':');
+                if (!from && !hasEnd) continue;
                 input = TRACE_RANGE;
-                options.dwTraceInStart = *from;
-                if (Take(':')) options.dwTraceInEnd = TakeNumber(9).value_or(0);
-                inputText += std::to_string(*from) + ":" + std::to_string(options.dwTraceInEnd);
+                options.dwTraceInStart = from.value_or(0);
+                if (hasEnd) options.dwTraceInEnd = TakeNumber(9).value_or(0);
+                inputText += std::to_string(options.dwTraceInStart) + ":" + std::to_string(options.dwTraceInEnd);
             }
         } else if (Take('O')) {
             options.bTraceOut = 1;

@@ -110,6 +110,7 @@ bool DumpExit::Configure(const std::string& path, const std::string& text, bool 
                                 "dumping or playback.");
     if (playsBack_ && !isCommandServer) return Refuse("Playback only allowed from Command Server.");
 
+    if (dumpsAll_) Log(Level::Information, "Dump Exit using 'Dump all maps'.");
     for (int number = 1; !dumpsAll_; ++number) {
         const std::string key = "DumpMap" + std::to_string(number);
         const std::optional<std::string> map = ValueOf(text, key);
@@ -136,7 +137,11 @@ bool DumpExit::Configure(const std::string& path, const std::string& text, bool 
     } else {
         Log(Level::Information, "Dump Exit set for creating dump files.");
         const std::string copy = InFolder("vrxDumpExit.ini");
-        if (!IsSameFile(copy, path)) Write(copy, text);
+        if (IsSameFile(copy, path)) {
+            Log(Level::Information, "INI exists already: " + copy);
+        } else {
+            Write(copy, text, "INI backup");
+        }
     }
     Log(Level::Information, "Dump Exit initialized successfully.");
     return true;
@@ -177,22 +182,25 @@ int32_t DumpExit::NextRunInstance(std::string_view mapPath) {
 
 // ---------------------------------------------------------------------------------------------------------- recording
 
-void DumpExit::Write(const std::string& path, std::string_view data) {
+void DumpExit::Write(const std::string& path, std::string_view data, std::string_view kind) {
     const std::error_code error = WriteFileSafely(path, data);
     if (error) {
         Log(Level::Error, "Error writing to Dump Exit file: " + path + ": " + error.message());
     } else {
-        Log(Level::Information, "Created Dump Exit file: " + path);
+        Log(Level::Information, "Created " + std::string(kind) + ": " + path);
     }
 }
 
 void DumpExit::KeepMap(const std::string& path) {
-    const std::string copy = InFolder(BaseName(path) + ".qmc");
-    if (!IsSelected(BaseName(path))) return;
+    const std::string name = BaseName(path), copy = InFolder(name + ".qmc");
+    if (!IsSelected(name)) return;
+    bool isDuplicate;
     {
         const std::lock_guard guard(lock_);
+        isDuplicate = std::ranges::any_of(copied_, [&](const std::string& other) { return BaseName(other) == name; });
         if (!copied_.insert(path).second) return;
     }
+    if (isDuplicate) Log(Level::Warning, "Duplicate map name found for map copy struct: '" + name + "'");
     if (IsSameFile(path, copy))
         return Log(Level::Warning, "Shouldn't run maps in dump location in create dump mode: " + path);
     if (const std::error_code error = CopyFile(path, copy)) {
@@ -203,7 +211,7 @@ void DumpExit::KeepMap(const std::string& path) {
 }
 
 void DumpExit::KeepMapImage(const std::string& path, std::string_view image) {
-    if (IsSelected(BaseName(path))) Write(InFolder(BaseName(path) + ".qmc"), image);
+    if (IsSelected(BaseName(path))) Write(InFolder(BaseName(path) + ".qmc"), image, "Dump Exit map from memory");
 }
 
 void DumpExit::KeepMetadata(const std::string& path, const std::string& mapFolder) {
@@ -214,7 +222,7 @@ void DumpExit::KeepMetadata(const std::string& path, const std::string& mapFolde
     if (FileExists(copy)) return;
     const std::optional<std::string> text = ReadTextFile(source);
     if (!text) return Log(Level::Warning, "Cannot open MetaData file: " + source);
-    Write(copy, *text);
+    Write(copy, *text, "Dump Exit MetaData file");
     const std::string folder(SplitPath(std::string_view(source)).folder);
     for (size_t at = 0; (at = text->find(kReference, at)) != text->npos;) {
         at += kReference.size();
@@ -256,7 +264,12 @@ void DumpExit::TellCall(const DumpPosition& position, uint16_t callType, std::st
 
 std::optional<std::string> DumpExit::FindMap(const std::string& path) {
     const std::string copy = InFolder(BaseName(path) + ".qmc");
-    if (!IsSelected(BaseName(path)) || !FileExists(copy)) return std::nullopt;
+    if (!IsSelected(BaseName(path))) return std::nullopt;
+    if (!FileExists(copy)) {
+        Log(Level::Warning, "Did not find Dump Exit map: " + copy);
+        return std::nullopt;
+    }
+    Log(Level::Information, "Using Dump Exit map: " + copy);
     return copy;
 }
 
@@ -289,7 +302,7 @@ std::string DumpExit::NameForOutput(DumpPosition& position) {
 
 void DumpExit::TakePut(DumpPosition& position, std::string_view data) {
     Log(Level::Information, "Ignoring 'PUT' rule for map '" + position.map + "'");
-    Write(NameOf("Playback", position, kPut, position.sent++, "TO"), data);
+    Write(NameOf("Playback", position, kPut, position.sent++, "TO"), data, "Playback PUT file");
 }
 
 }  // namespace weft::maprun

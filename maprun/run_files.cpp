@@ -389,8 +389,8 @@ uint16_t RunFiles::SettleAdapters(uint16_t code, bool isOver) {
         if (failure == 0) failure = map_->CodeWithLosses(0);
         if (outcome == 0 && failure != 0) outcome = code = failure;
     };
-    if (call_->chain) Note(SettleTransactions(*call_, *map_, outcome, isOver));
     for (const bool input : {false, true}) {
+        if (call_->chain) Note(SettleTransactions(*call_, *map_, outcome, isOver, input));
         for (RunCard& card : map_->cards) {
             OpenFile* file = card.input == input ? Find(card.handle) : nullptr;
             if (!file) continue;
@@ -555,7 +555,7 @@ void RunFiles::FillSlots() {
     };
     slots_.callFailed = [](void* user) {
         MapRun* const map = Of(user).map_;
-        if (!map) return;
+        if (!map || map->failedCall.what.empty()) return;
         TellLoss(map->failedCall.what, map->failedCall.reason);
         map->hasLostSentData |= map->failedCall.sendsData;
     };

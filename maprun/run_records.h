@@ -109,6 +109,7 @@ struct RunCard : CardCourse {
     uint16_t number = 0;  ///< as in CardOption
     uint16_t adapter = CARD_ADAPTER_FILE;
     std::string text;              ///< a file's absolute path, else the adapter's command
+    std::string database;          ///< for people, in place of a database card's text
     MemoryCard* memory = nullptr;  ///< of a card in memory
 
     SuccessAction success = SuccessAction::Keep;
@@ -178,7 +179,7 @@ struct MapRun {
     NotedObjects invalid;
     Remarks remarks;              ///< whatever has no code of its own
     uint64_t lossesOfBursts = 0;  ///< of those, in bursts that are done
-    FailedCall failedCall;        ///< the latest
+    FailedCall failedCall;        ///< the latest; empty when it only found nothing
     /// What a rule sent has not arrived, and nobody asked whether it did: sources may have the only copy.
     bool hasLostSentData = false;
 

@@ -46,8 +46,7 @@ Durable DurabilityOf(const RunCall& call, const RunCard& card, bool isOnlyCopy) 
 /// All new data reach the disk before the first file is put in place: a journal that says "being placed" is believed
 /// after a failure of power, and a disk that turns out to be full costs no old target.
 bool FlushNewData(const RunCall& call, MapRun& map, RunCard& card, bool isOnlyCopy) {
-    // What is appended without a journal is flushed where it then lies.
-    if (DurabilityOf(call, card, isOnlyCopy) == Durable::No || (card.appends && !call.host)) return true;
+    if (DurabilityOf(call, card, isOnlyCopy) == Durable::No) return true;
     File file(Exactly(card.shadow), FileMode::Read);
     if (file && file.Flush()) return true;
     map.NoteTrouble(card.text, file.Error().message());
@@ -281,8 +280,7 @@ void RemoveSettledFiles(const RunCall& call, MapRun& map, bool succeeded) {
             isFlushed = true;
         }
         if (card.input && (map.hasLostSentData || map.restarts != 0)) {
-            TellRemark(card.text + " stays",
-                       map.hasLostSentData ? "what a rule sent has not arrived" : "a burst of it failed");
+            TellRemark(card.text + " stays", map.hasLostSentData ? kSentInVain : "a burst of it failed");
             continue;
         }
         if (HasChanged(map, card) || (card.input && WillChange(call, map, card))) {

@@ -16,6 +16,8 @@ namespace weft::maprun {
 uint16_t SettleCards(const RunCall& call, MapRun& map, uint16_t code);
 /// Whether somebody has written a source anew since the run opened it.
 bool HasChanged(const MapRun& map, const RunCard& source);
+/// Why a source stays after a run that succeeded.
+inline constexpr const char* kSentInVain = "what a rule sent has not arrived";
 /// Removes sources that were to be used once and targets that were not wanted; for after the audit log's reports.
 void RemoveSettledFiles(const RunCall& call, MapRun& map, bool succeeded);
 

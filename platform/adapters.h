@@ -8,6 +8,8 @@
  *
  * in C, or as classes derived from CQpiAdapter and CQpiConnection. Get fills the adapter's output stream, Put sends its
  * input stream (streams.h). Operations answer 0 or more for success, a negative code of results.h for failure.
+ * One that has done its work, but not all of it, answers 0 or more and leaves a warning on the adapter object,
+ * qpiObjectSetError(adapter, 1, "2 of 5 files were not read"): people are told, and the card fails where it says so.
  */
 #pragma once
 

@@ -83,9 +83,10 @@ int MakeQueryBlock(const Database* database, Form form, const BlockTexts& texts,
         builder.Number(&QueryBlock::nKeysAt, 0);
         builder.Number(&QueryBlock::nKeys, 0);
         builder.Add(&QueryBlock::nTriggerAt, &QueryBlock::nTrigger, texts.trigger);
-        // Forms with tags keep the commas.
+        // Forms with tags keep the commas; a list of names has another zero behind the last one.
         builder.Add(&QueryBlock::nTablesAt, &QueryBlock::nTables,
-                    form == Form::Keys ? Parted(texts.tables) + '\0' : texts.tables);
+                    form == Form::Keys ? Parted(texts.tables) : texts.tables);
+        if (form == Form::Keys) builder.AddBytes("", 1);
     } else if (texts.keys.empty()) {
         builder.Number(&QueryBlock::nKeysAt, builder.Position());
         builder.Number(&QueryBlock::nKeys, 0);
@@ -102,6 +103,9 @@ int MakeQueryBlock(const Database* database, Form form, const BlockTexts& texts,
     builder.Number(&QueryBlock::nColumns, columns);
     builder.AddBytes(row.columns.data(), columns * sizeof(ColumnEntry));
     builder.AddBytes(patterns.data(), patterns.size());
+
+    // That form counts a zero of the card's options also where there are none.
+    if (texts.isQuery && form == Form::Keys && texts.extra.empty()) builder.AddBytes("", 1);
 
     QueryBlock& head = builder.Head();
     CopyText(head.szVersion, sizeof head.szVersion, "003");

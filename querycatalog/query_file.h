@@ -36,6 +36,7 @@ struct QueryFile {
     std::vector<Database> databases;
     std::vector<Query> queries;
     std::vector<TableKeys> keys;
+    std::string fault;  ///< for people, when it cannot be read: "line 3: ..."
 };
 
 /// 0 or a QueryFileStatus. What stands before an error is in the file, except in XML, which is whole or not at all.

@@ -19,14 +19,32 @@ std::string_view LineEnd(uint32_t platformRow) {
     return std::ranges::find(kWithCrLf, platformRow) == std::end(kWithCrLf) ? kLineFeed : kCrLf;
 }
 
+std::string& Fault() {
+    static thread_local std::string fault;
+    return fault;
+}
+
 /// Failures of the C++ inside become statuses.
 template <class Work>
 int Guarded(Work&& work) {
+    Fault().clear();
     try {
         return work();
     } catch (const std::bad_alloc&) {
         return kQueryFileMemory;
     }
+}
+
+int Refuse(int status, std::string why) {
+    Fault() = std::move(why);
+    return status;
+}
+
+/// The file was not understood, or it does not hold what is wanted.
+int RefuseFile(const char* path, const QueryFile& file, int status, int lacks, const std::string& what) {
+    const std::string name(path);
+    if (status == 0) return Refuse(lacks, name + " has no " + what);
+    return Refuse(status, name + (file.fault.empty() ? " is no query file" : ", " + file.fault));
 }
 
 int GiveBlock(const std::vector<uint8_t>& bytes, int32_t* size, void** block) {
@@ -87,6 +105,10 @@ const TableKeys* FindKeys(const QueryFile& file, const std::string& database, st
 
 extern "C" {
 
+const char* GetQueryFileFault() {
+    return Fault().c_str();
+}
+
 int RetrieveDBInfo(const char* path, const char* database, const char* tail, int32_t* length, void** block) {
     if (!path || !database || !length || !block) return kQueryFileArgument;
     return Guarded([&] {
@@ -98,7 +120,7 @@ int RetrieveDBInfo(const char* path, const char* database, const char* tail, int
         QueryFile file;
         const int status = ReadQueryFile(path, file);
         const Database* found = FindDatabase(file, std::string(name).c_str());
-        if (!found) return status != 0 ? status : kQueryFileNoDatabase;
+        if (!found) return RefuseFile(path, file, status, kQueryFileNoDatabase, "database '" + std::string(name) + "'");
         return GiveBlock(MakeDatabaseBlock(*found, file.form, rest), length, block);
     });
 }
@@ -108,20 +130,25 @@ int RetrieveQueryInfo(const char* path, const char* query, const char* database,
     if ((!extra && (!path || !query)) || !size || !block) return kQueryFileArgument;
     return Guarded([&]() -> int {
         Row row;
-        if (!DescribeRow(tree, type, LineEnd(lineEndMode), row)) return kQueryFileNoRow;
+        if (!DescribeRow(tree, type, LineEnd(lineEndMode), row)) return Refuse(kQueryFileNoRow, "its type has no rows");
         QueryFile file;
         const int status = path ? ReadQueryFile(path, file) : 0;
         const Database* source = nullptr;
         BlockTexts texts{.extra = std::string(TextView(extra))};
         if (path) {
-            if (database && !FindDatabase(file, database)) return status != 0 ? status : kQueryFileNoDatabase;
+            const auto refuse = [&](int lacks, const std::string& what) {
+                return RefuseFile(path, file, status, lacks, what);
+            };
+            if (database && !FindDatabase(file, database))
+                return refuse(kQueryFileNoDatabase, "database '" + std::string(database) + "'");
             const auto found = std::ranges::find_if(file.queries, [&](const Query& candidate) {
                 return (!query || candidate.name == query) && (!database || EqualFolded(candidate.database, database));
             });
-            if (found == file.queries.end()) return status != 0 ? status : kQueryFileNoQuery;
+            if (found == file.queries.end())
+                return refuse(kQueryFileNoQuery, "query '" + std::string(TextView(query)) + "'");
             source = FindDatabase(file, found->database.c_str(), Names::Folded);
-            if (!source) return status != 0 ? status : kQueryFileNoDatabase;
-            texts.path = std::string(path) + ':' + source->name + ':' + found->name;
+            if (!source) return refuse(kQueryFileNoDatabase, "database '" + found->database + "'");
+            texts.path = std::string(path) + (file.form == Form::Keys ? "" : ':' + source->name) + ':' + found->name;
             texts.text = found->statement;
             texts.trigger = found->trigger;
             texts.tables = found->tables;
@@ -137,14 +164,19 @@ int RetrieveDBTableInfo(const char* path, const char* database, const char* tabl
     if ((!extra && (!path || !database)) || !size || !block) return kQueryFileArgument;
     return Guarded([&]() -> int {
         Row row;
-        if (!DescribeRow(tree, type, LineEnd(lineEndMode), row)) return kQueryFileNoRow;
+        if (!DescribeRow(tree, type, LineEnd(lineEndMode), row)) return Refuse(kQueryFileNoRow, "its type has no rows");
+        if (std::string why = FindNoRow(tree, type, LineEnd(lineEndMode)); !why.empty())
+            return Refuse(kQueryFileNoRow, std::move(why));
         QueryFile file;
         const int status = path ? ReadQueryFile(path, file) : 0;
         const Database* source = nullptr;
         BlockTexts texts{.isQuery = false, .text = std::string(TextView(table)), .extra = std::string(TextView(extra))};
         if (path) {
             source = FindDatabase(file, database, Names::Folded);
-            if (!source) return status != 0 ? status : kQueryFileNoDatabase;
+            if (!source) {
+                return RefuseFile(path, file, status, kQueryFileNoDatabase,
+                                  "database '" + std::string(TextView(database)) + "'");
+            }
             texts.path = std::string(path) + ':' + source->name;
             if (const TableKeys* keys = FindKeys(file, source->name, texts.text)) texts.keys = keys->columns;
         }

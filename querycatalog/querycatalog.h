@@ -44,6 +44,9 @@ struct DatabaseEntry {
 
 extern "C" {
 
+/// Why the calling thread's last question failed, for people; lives until its next one.
+WEFT_EXPORT const char* GetQueryFileFault();
+
 /// How to reach a database: the texts of kDatabaseBlockMark. `tail` null: what stands behind a ":" in `database`.
 WEFT_EXPORT int RetrieveDBInfo(const char* path, const char* database, const char* tail, int32_t* length, void** block);
 

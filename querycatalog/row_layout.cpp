@@ -40,6 +40,14 @@ class RowFinder {
         return items;
     }
 
+    /// The groups from a type down to the row, without that itself; empty when the type is the row.
+    std::vector<uint16_t> WayTo(uint16_t row, uint16_t type) {
+        seen_.clear();
+        std::vector<uint16_t> way;
+        FindWay(row, type, way);
+        return way;
+    }
+
     std::vector<uint16_t> Parts(uint16_t group) const {
         std::vector<uint16_t> parts;
         for (uint16_t i = 0; i < GetComponentCount(tree_, group); ++i) {
@@ -72,6 +80,17 @@ class RowFinder {
         GetTypeNameEx(tree_, type, buffer, kLongest);
         const std::u16string_view name = buffer;
         return name == u"Row" || name == u"ProcedureCall";
+    }
+
+    bool FindWay(uint16_t row, uint16_t type, std::vector<uint16_t>& way) {
+        if (type == row) return true;
+        if (Info(type).byClass != kClassGroup || !seen_.insert(type).second) return false;
+        way.push_back(type);
+        for (const uint16_t part : Parts(type)) {
+            if (FindWay(row, part, way)) return true;
+        }
+        way.pop_back();
+        return false;
     }
 
     void CollectItems(uint16_t group, std::vector<uint16_t>& items) {
@@ -118,26 +137,37 @@ void PutSyntax(char (&length)[kLength], char (&field)[kSize], std::string_view b
     PutNumber(length, size);
 }
 
-void DescribeSyntax(TypeTreeHandle tree, uint16_t group, uint16_t format, std::string_view lineEnd, Row& row) {
-    if (format == kFormatFixed) row.form = 'F';
+std::string DelimiterOf(TypeTreeHandle tree, uint16_t group, std::string_view lineEnd) {
     TextBuffers buffers;
     StructDelimitedAttributesEx delimited{};
     SetBuffers(delimited.ccDelimiter, buffers);
     delimited.lpszComment = buffers.Next();
     delimited.nCommentLen = TextBuffers::kBytes;
-    if (format == kFormatDelimited && GetDelimitedAttributesEx(tree, group, &delimited)) {
-        PutSyntax(row.layout.nDelimiter, row.layout.Delimiter, Decoded(delimited.ccDelimiter.byInput, lineEnd));
-    }
-    StructControlCharEx release{}, terminator{};
-    SetBuffers(release, buffers);
-    SetBuffers(terminator, buffers);
-    if (GetControlEx(tree, group, kControlRelease, &release)) {
-        row.release = Decoded(release.byInput, lineEnd)[0];
-        if (row.release != '\0') row.layout.cHasRelease = '0';
-    }
-    if (GetControlEx(tree, group, kControlTerminator, &terminator)) {
-        PutSyntax(row.layout.nTerminator, row.layout.Terminator, Decoded(terminator.byInput, lineEnd));
-    }
+    if (!GetDelimitedAttributesEx(tree, group, &delimited)) return {};
+    return Decoded(delimited.ccDelimiter.byInput, lineEnd);
+}
+
+std::string ControlOf(TypeTreeHandle tree, uint16_t group, ControlKind kind, std::string_view lineEnd) {
+    TextBuffers buffers;
+    StructControlCharEx control{};
+    SetBuffers(control, buffers);
+    return GetControlEx(tree, group, kind, &control) ? Decoded(control.byInput, lineEnd) : std::string();
+}
+
+void DescribeSyntax(TypeTreeHandle tree, uint16_t group, uint16_t format, std::string_view lineEnd, Row& row) {
+    if (format == kFormatFixed) row.form = 'F';
+    if (format == kFormatDelimited)
+        PutSyntax(row.layout.nDelimiter, row.layout.Delimiter, DelimiterOf(tree, group, lineEnd));
+    row.release = ControlOf(tree, group, kControlRelease, lineEnd)[0];
+    if (row.release != '\0') row.layout.cHasRelease = '0';
+    PutSyntax(row.layout.nTerminator, row.layout.Terminator, ControlOf(tree, group, kControlTerminator, lineEnd));
+}
+
+std::string NameOf(TypeTreeHandle tree, uint16_t type) {
+    constexpr uint16_t kLongest = 255;
+    char name[kLongest + 1] = {};
+    GetTypeName(tree, type, name, kLongest);
+    return name;
 }
 
 // ---- Columns
@@ -258,6 +288,30 @@ bool DescribeRow(TypeTreeHandle tree, uint16_t type, std::string_view lineEnd, R
     DescribeSyntax(tree, group, finder.Info(group).wGroupFormat, lineEnd, row);
     for (const uint16_t item : finder.Items(group)) Describe(tree, item, finder.Info(item), row);
     return true;
+}
+
+std::string FindNoRow(TypeTreeHandle tree, uint16_t type, std::string_view lineEnd) {
+    RowFinder finder(tree);
+    const uint16_t row = tree == 0 ? 0 : finder.Find(type);
+    if (row == 0) return {};
+    const std::vector<uint16_t> way = finder.WayTo(row, type);
+    for (size_t i = 0; i < way.size(); ++i) {
+        const uint16_t next = i + 1 < way.size() ? way[i + 1] : row;
+        for (const uint16_t part : finder.Parts(way[i])) {
+            if (part != next) return NameOf(tree, part) + " stands beside the rows";
+        }
+    }
+    if (finder.Info(row).wGroupFormat != kFormatDelimited) return {};
+    const std::string delimiter = DelimiterOf(tree, row, lineEnd);
+    for (const uint16_t part : finder.Parts(row)) {
+        const StructTypeInfo info = finder.Info(part);
+        const bool hasOwnDelimiter = info.byClass == kClassGroup && info.wGroupFormat == kFormatDelimited &&
+                                     DelimiterOf(tree, part, lineEnd) != delimiter;
+        // Objects and lists of databases stand between "[" and "]".
+        if (hasOwnDelimiter && ControlOf(tree, part, kControlInitiator, lineEnd) != "[")
+            return "the parts of " + NameOf(tree, part) + " are no columns, as they have a delimiter of their own";
+    }
+    return {};
 }
 
 }  // namespace weft::querycatalog

@@ -23,4 +23,7 @@ struct Row {
 /// places or a delimiter. False when there is none. Without a tree the row has no columns.
 bool DescribeRow(TypeTreeHandle tree, uint16_t type, std::string_view lineEnd, Row& row);
 
+/// Why a card of this type cannot be loaded row by row, for people; empty when it can.
+std::string FindNoRow(TypeTreeHandle tree, uint16_t type, std::string_view lineEnd);
+
 }  // namespace weft::querycatalog

@@ -2,6 +2,7 @@
 #include <memory>
 #include <xercesc/dom/DOMException.hpp>
 #include <xercesc/framework/MemBufInputSource.hpp>
+#include <xercesc/sax/Locator.hpp>
 #include <xercesc/sax2/Attributes.hpp>
 #include <xercesc/sax2/DefaultHandler.hpp>
 #include <xercesc/sax2/SAX2XMLReader.hpp>
@@ -27,23 +28,24 @@ struct Refused {};  ///< ends the parse
 
 class Handler : public xml::DefaultHandler {
   public:
-    explicit Handler(QueryFile& file) : elements_(file) {}
+    explicit Handler(QueryFile& file) : elements_(file), fault_(file.fault) {}
 
+    void setDocumentLocator(const xml::Locator* locator) override { locator_ = locator; }
     void startElement(const XMLCh*, const XMLCh* element, const XMLCh*, const xml::Attributes& attributes) override {
         const XMLCh* name = attributes.getValue(u"name");
         elements_.Begin(ToUtf8(element), name ? ToUtf8(name) : std::string());
         text_.clear();
     }
     void characters(const XMLCh* text, XMLSize_t length) override { text_.append(text, length); }
-    void endElement(const XMLCh*, const XMLCh*, const XMLCh*) override {
-        if (!elements_.End(ToUtf8(text_))) throw Refused();
+    void endElement(const XMLCh*, const XMLCh* element, const XMLCh*) override {
+        if (!elements_.End(ToUtf8(text_))) Refuse("'" + ToUtf8(text_) + "' is unknown as " + ToUtf8(element));
         text_.clear();
     }
 
-    void startDTD(const XMLCh*, const XMLCh*, const XMLCh*) override { throw Refused(); }
-    void warning(const xml::SAXParseException&) override { throw Refused(); }
-    void error(const xml::SAXParseException&) override { throw Refused(); }
-    void fatalError(const xml::SAXParseException&) override { throw Refused(); }
+    void startDTD(const XMLCh*, const XMLCh*, const XMLCh*) override { Refuse("it has a DTD"); }
+    void warning(const xml::SAXParseException& why) override { Refuse(why); }
+    void error(const xml::SAXParseException& why) override { Refuse(why); }
+    void fatalError(const xml::SAXParseException& why) override { Refuse(why); }
     void resetErrors() override {}
 
     xml::InputSource* resolveEntity(const XMLCh*, const XMLCh* systemId) override {
@@ -52,7 +54,18 @@ class Handler : public xml::DefaultHandler {
     }
 
   private:
+    [[noreturn]] void Refuse(const xml::SAXParseException& why) {
+        fault_ = "line " + std::to_string(why.getLineNumber()) + ": " + ToUtf8(why.getMessage());
+        throw Refused();
+    }
+    [[noreturn]] void Refuse(const std::string& why) {
+        fault_ = "line " + std::to_string(locator_ ? locator_->getLineNumber() : 0) + ": " + why;
+        throw Refused();
+    }
+
     ElementReader elements_;
+    std::string& fault_;
+    const xml::Locator* locator_ = nullptr;
     std::u16string text_;
 };
 
@@ -90,7 +103,7 @@ int ReadXmlForm(std::string_view text, QueryFile& file) {
     } catch (const xml::SAXException&) {
     } catch (const xml::DOMException&) {
     }
-    if (status != 0) file = {Form::Xml};
+    if (status != 0) file = {.form = Form::Xml, .fault = std::move(file.fault)};
     return status;
 }
 

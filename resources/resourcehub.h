@@ -132,6 +132,12 @@ WEFT_EXPORT uint32_t AddPendingEntry(RMTable* table, uint8_t priority, const CAR
                                      int32_t instance);
 WEFT_EXPORT void RemovePendingEntry(RMTable* table, uint32_t task);
 
+/* ---- Without effect, for programs that bind every entry by its name. */
+
+WEFT_EXPORT int32_t DeleteDone(void);
+WEFT_EXPORT int32_t DeleteEntry(void);
+WEFT_EXPORT int32_t RM_strdup(void);
+
 /* ---- For those who watch the process. */
 
 /* Byte offsets of the counters, uint32_t each in this machine's order, that RMGetStats writes into the caller's status

@@ -12,6 +12,7 @@
 #include "adapters/batch/batch_run.h"
 #include "adapters/batch/execution.h"
 #include "formats/adapter_config50.h"
+#include "formats/program_results.h"
 #include "host/blocks.h"
 #include "host/files.h"
 #include "host/paths.h"
@@ -34,7 +35,10 @@ CallResult WrongArguments() {
     return {-1, "Incorrect_Arguments"};
 }
 CallResult NothingRead() {
-    return {-2, "Error_Reading_Input_Data"};
+    return {kProgramWroteNothing, "Error_Reading_Input_Data"};
+}
+CallResult NotKept(bool isTooMuch) {
+    return {-5, isTooMuch ? "The command gave more than 2 GB of data." : "What the command gave cannot be read."};
 }
 
 CallResult End(BatchRun& run, CallResult result) {
@@ -95,7 +99,7 @@ CallResult Get(EXITPARAM& call) {
         if (result.code != 0) return {result.code > 0 ? -result.code : result.code, result.text};
         const bool isWhole = (!run->hasTransferFile || ReadTransferFiles(*run)) && run->output.IsWhole();
         if (isWhole && run->output.Size() > 0) break;
-        if (run->output.IsTooMuch()) return End(*run, {NothingRead().code, "The command gave more than 2 GB of data."});
+        if (run->output.IsTooMuch()) return End(*run, NotKept(true));
         const bool mayRetry = attempt <= run->facts.retryCount;
         if (mayRetry)
             trace.Print(TraceLevel::Normal, "Attempt #%d failed, will retry after %d second delay.", attempt,
@@ -103,7 +107,7 @@ CallResult Get(EXITPARAM& call) {
         if (!mayRetry || !WaitForRetry(*run)) {
             trace.Write(TraceLevel::Normal, "No data received.");
             trace.Write(TraceLevel::Error, "Error Reading Input Data");
-            return End(*run, NothingRead());
+            return End(*run, isWhole ? NothingRead() : NotKept(false));
         }
     }
     trace.Print(TraceLevel::Normal, "Read %d bytes from %s.", run->output.Size(), source);

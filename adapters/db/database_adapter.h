@@ -36,6 +36,7 @@ enum DatabaseFlag {
     DB_NO_INSERT = 0x40,
     DB_KEEP_BAD_DATA = 0x200,
     DB_APPEND_BAD_DATA = 0x10000,
+    DB_UNSEEN_RELEASE = 0x20000, /* rows without a release character have that of formats/query_blocks.h */
 };
 
 /* Results above 0 and those that callers tell apart. */

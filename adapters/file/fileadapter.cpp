@@ -64,17 +64,19 @@ FileAdapter& TheAdapter() {
     return *adapter;
 }
 
-bool Begin(FileAdapter& adapter) {
+/// Why the journal folder cannot be used.
+std::error_code Begin(FileAdapter& adapter) {
     adapter.trace.Open(adapter.tracePath, adapter.traceId);
     if (!adapter.journalFolder.empty()) {
         if (!CanEnterFolder(adapter.journalFolder)) {
             adapter.trace.Print("Failed to access Journal DIR");
-            return false;
+            const std::error_code error = FlushFolder(adapter.journalFolder);
+            return error ? error : make_error_code(std::errc::permission_denied);
         }
         if (ReplayJournals(adapter.journalFolder) != 0) adapter.trace.Print("Failed to process Journal file");
     }
     adapter.hasBegun = true;
-    return true;
+    return {};
 }
 
 int32_t Refuse(EXITPARAM& call, int32_t code, std::string_view message = {}) {
@@ -95,7 +97,10 @@ int32_t InitFileTriggers(EXITPARAM* call) {
     if (!call) return 0;
     if (call->dwSize != EXITPARAM_SIZE) return kWrongRecord;
     FileAdapter& adapter = TheAdapter();
-    if (!adapter.hasBegun && !Begin(adapter)) return Refuse(*call, kNoJournalFolder);
+    if (const std::error_code error = adapter.hasBegun ? std::error_code() : Begin(adapter)) {
+        return Refuse(*call, kNoJournalFolder,
+                      "The journal folder cannot be used: " + adapter.journalFolder + ": " + error.message());
+    }
     if (call->dwToLen == 0 || !call->lpDataToApp) return 0;
     try {
         const auto* entries = static_cast<const TriggerEntry*>(call->lpDataToApp);

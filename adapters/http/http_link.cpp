@@ -340,17 +340,19 @@ void HttpLink::Transfer::SetRequest() {
     Set(CURLOPT_CONNECTTIMEOUT, limit);
     Set(CURLOPT_LOW_SPEED_LIMIT, 1L);
     Set(CURLOPT_LOW_SPEED_TIME, std::max(limit, long(request_.listenTime)));
-    Set(CURLOPT_MAXFILESIZE_LARGE, curl_off_t(adapters::kLargestData));
     Set(CURLOPT_BUFFERSIZE, kBuffer);
     Set(CURLOPT_UPLOAD_BUFFERSIZE, kBuffer);
     Set(CURLOPT_HTTP_VERSION, long(settings.isHttp11 ? CURL_HTTP_VERSION_1_1 : CURL_HTTP_VERSION_1_0));
     Set(CURLOPT_REQUEST_TARGET, request_.target.c_str());
     if (EqualFolded(request_.method, "HEAD")) {
         Set(CURLOPT_NOBODY, 1L);
-    } else if (request_.BodySize()) {
-        Set(CURLOPT_UPLOAD, 1L);
-        Set(CURLOPT_INFILESIZE_LARGE, curl_off_t(request_.BodySize()));
-        request_.body->Seek(int(request_.bodyStart), QPI_SEEK_START);
+    } else {
+        Set(CURLOPT_MAXFILESIZE_LARGE, curl_off_t(adapters::kLargestData));
+        if (request_.BodySize()) {
+            Set(CURLOPT_UPLOAD, 1L);
+            Set(CURLOPT_INFILESIZE_LARGE, curl_off_t(request_.BodySize()));
+            request_.body->Seek(int(request_.bodyStart), QPI_SEEK_START);
+        }
     }
     Set(CURLOPT_CUSTOMREQUEST, request_.method.c_str());
     // Without a value libcurl wants a semicolon, as a colon takes a line of its own out.

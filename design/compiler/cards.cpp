@@ -50,7 +50,8 @@ void SetFlags(CompiledCard& card, const SourceCardEx& source, bool isInput) {
 
 void CompileDatabase(Compilation& c, CompiledCard& card, const SourceCardEx& source) {
     const bool isInput = card.record.IsInput();
-    DatabaseCard database{.queryFile = source.lpszFileName ? source.lpszFileName : u"",
+    DatabaseCard database{.name = card.name,
+                          .queryFile = source.lpszFileName ? source.lpszFileName : u"",
                           .command = source.lpszDBCommand ? source.lpszDBCommand : u"",
                           .typeTree = card.tree->handle,
                           .type = c.types[card.record.type].source};

@@ -41,7 +41,7 @@ Argument PathOf(const Compilation& c, const std::u16string& queryFile) {
 
 /// Calls the entry of that name; `call` gets it with the places for the size and the block.
 template <class Entry, class Call>
-std::vector<uint8_t> Retrieve(const char* name, const Failures& failures, Call&& call) {
+std::vector<uint8_t> Retrieve(const char* name, const Failures& failures, std::u16string_view card, Call&& call) {
     Entry* entry = Catalog().Find<Entry>(name);
     if (!entry) throw CompileError{failures.other};
     int32_t size = 0;
@@ -50,7 +50,12 @@ std::vector<uint8_t> Retrieve(const char* name, const Failures& failures, Call&&
     const Block block = Block::Adopt(data);
     if (status == kQueryFileOpen) throw CompileError{failures.noFile};
     if (status == failures.whenNotFound) throw CompileError{failures.notFound};
-    if (status != 0) throw CompileError{failures.other};
+    if (status != 0) {
+        auto* const fault = Catalog().Find<decltype(GetQueryFileFault)>("GetQueryFileFault");
+        const std::u16string why = ToUtf16(fault ? TextView(fault()) : std::string_view());
+        throw CompileError{failures.other,
+                           card.empty() || why.empty() ? u"" : std::u16string(card) + u" (" + why + u")"};
+    }
     return {block.Bytes().begin(), block.Bytes().begin() + size};
 }
 
@@ -58,7 +63,7 @@ std::vector<uint8_t> Retrieve(const char* name, const Failures& failures, Call&&
 
 std::vector<uint8_t> RetrieveQueryInfo(const Compilation& c, const DatabaseCard& card) {
     return Retrieve<decltype(::RetrieveQueryInfo)>(
-        "RetrieveQueryInfo", kOfQuery, [&](auto* entry, int32_t* size, void** block) {
+        "RetrieveQueryInfo", kOfQuery, card.name, [&](auto* entry, int32_t* size, void** block) {
             return entry(PathOf(c, card.queryFile), Argument(card.query), Argument(card.database),
                          Argument(card.command), card.typeTree, card.type, size, block, c.platformNumber);
         });
@@ -66,7 +71,7 @@ std::vector<uint8_t> RetrieveQueryInfo(const Compilation& c, const DatabaseCard&
 
 std::vector<uint8_t> RetrieveTableInfo(const Compilation& c, const DatabaseCard& card) {
     return Retrieve<decltype(::RetrieveDBTableInfo)>(
-        "RetrieveDBTableInfo", kOfTable, [&](auto* entry, int32_t* size, void** block) {
+        "RetrieveDBTableInfo", kOfTable, card.name, [&](auto* entry, int32_t* size, void** block) {
             return entry(PathOf(c, card.queryFile), Argument(card.database), Argument(card.table),
                          Argument(card.command), card.typeTree, card.type, size, block, c.platformNumber);
         });
@@ -75,7 +80,7 @@ std::vector<uint8_t> RetrieveTableInfo(const Compilation& c, const DatabaseCard&
 std::vector<uint8_t> RetrieveDatabaseInfo(const Compilation& c, const std::u16string& queryFile,
                                           const std::u16string& database) {
     return Retrieve<decltype(::RetrieveDBInfo)>(
-        "RetrieveDBInfo", kOfRule, [&](auto* entry, int32_t* length, void** block) {
+        "RetrieveDBInfo", kOfRule, {}, [&](auto* entry, int32_t* length, void** block) {
             return entry(PathOf(c, queryFile), Argument(database), nullptr, length, block);
         });
 }

@@ -12,6 +12,7 @@ namespace weft::compiler {
 
 /// What a database card names. Empty texts name nothing; the command may then say it all.
 struct DatabaseCard {
+    std::u16string_view name;
     std::u16string queryFile;
     std::u16string query;  ///< of an input card
     std::u16string database, table, command;

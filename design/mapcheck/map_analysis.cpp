@@ -60,6 +60,18 @@ bool StandsBefore(const ObjectNode& a, const ObjectNode& b) {
     return placeOf(first[i]) < placeOf(second[i]);
 }
 
+/// What stands behind a name in the path of an object, and around it therefore.
+std::u16string_view Around(std::u16string_view path, std::u16string_view name) {
+    for (size_t at = 0; at < path.size();) {
+        const size_t end = std::min(path.find_first_of(u":<", at), path.size());
+        const size_t next = std::min(path.find_first_not_of(u":<> ", end), path.size());
+        const std::u16string_view part = path.substr(at, end - at);
+        if (part == name || part.substr(0, part.find(u'[')) == name) return path.substr(next);
+        at = next;
+    }
+    return {};
+}
+
 }  // namespace
 
 MapAnalysis::MapAnalysis(MapTable& maps, Findings& findings, const ProgressHook& progress, uint32_t platform,
@@ -362,6 +374,11 @@ std::u16string MapAnalysis::WhyNotValid(uint16_t map, const std::u16string& text
     const std::u16string_view word = rest.substr(0, rest.find_first_of(u") \t\r\n,"));
     if (at > 0 && text[at - 1] == ':' && IsReservedWord(std::u16string(word).c_str()))
         return WhyUnknownCard(c_, map, word, false);
+    // Elements of a document may be named like words of rules.
+    const std::u16string name(rest.substr(0, rest.find_first_of(u":<[")));
+    const auto isItsName = [sign = ToUtf8(name) + "#"](const auto& type) { return type.name == sign; };
+    if (name.size() < rest.size() && IsReservedWord(name.c_str()) && std::ranges::any_of(c_.types, isItsName))
+        return FormatTemplate(Text("PartOfWord"), name);
     if (const std::u16string habit = WhyNotWritten(text, at); !habit.empty()) return habit;
     const OpenCall call = CallAt(text, at);
     const bool joins = EqualFolded(call.name, u"AND") || (EqualFolded(call.name, u"OR") && rest.starts_with(u','));
@@ -443,9 +460,7 @@ std::optional<compiler::RuleTarget> MapAnalysis::PlaceRule(uint16_t map, const s
             reason = WhyUnknownCard(c_, map, error.unknown->name, true);
         } else {
             const uint16_t within = *error.unknown->within;
-            const size_t at = object.find(error.unknown->name) + error.unknown->name.size();
-            const size_t around = std::min(object.find_first_not_of(u":<> ", at), object.size());
-            reason = WhyUnknownPart(c_, within, std::u16string_view(object).substr(around), error.unknown->name);
+            reason = WhyUnknownPart(c_, within, Around(object, error.unknown->name), error.unknown->name);
             lostRules_.push_back({within, ToUtf8(error.unknown->name)});
         }
     }
@@ -464,7 +479,7 @@ int32_t MapAnalysis::MaximumOf(const ObjectNode& object) const {
 bool MapAnalysis::IsSeries(const ObjectNode& object) const {
     if (object.component == 0 || object.occurrence != 0) return false;
     const ptrdiff_t maximum = MaximumOf(object);
-    if (maximum == 0) return true;
+    if (maximum <= 1) return maximum == 0;
     const ptrdiff_t numbered = std::ranges::count_if(object.parent->children, [&](const auto& other) {
         return other->component == object.component && other->occurrence != 0 && other->occurrence <= maximum;
     });

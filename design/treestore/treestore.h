@@ -133,9 +133,10 @@ struct Member {
 
 template <class Char>
 struct Component {
-    int32_t lMin, lMax;     ///< lMax 0: no upper bound
-    Char* lpszComponent;    ///< narrow getters give texts without buffers in new blocks
-    int32_t nMaxComponent;  ///< bytes of the buffer, narrow also 0 for 2048; after a Get negated for a text that was cut
+    int32_t lMin, lMax;   ///< lMax 0: no upper bound
+    Char* lpszComponent;  ///< narrow getters give texts without buffers in new blocks
+    int32_t
+        nMaxComponent;  ///< bytes of the buffer, narrow also 0 for 2048; after a Get negated for a text that was cut
     Char* lpszRule;
     int32_t nMaxRule;
     uint16_t hType;
@@ -181,7 +182,7 @@ struct TextAttributes {
     int32_t bNoneRequired, bRelease;
     uint16_t hReleaseItem;
     Char* lpbyReleaseName;
-    int16_t nReleaseLen;
+    int16_t nReleaseLen;  ///< bytes without the closing zero, so that a setter takes the record as a getter gave it
     Char* lpbyDefault;
     int16_t nDefaultLen;  ///< before a Get the buffer's size
     PadAttributes<Char> paPad;

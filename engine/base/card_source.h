@@ -13,6 +13,7 @@ struct CardSource {
     bool inBursts = false;
     uint32_t fetchUnit = 0;  ///< records of a burst, 0 all
     bool appendsToTarget = false;
+    bool mayStayEmpty = false;  ///< a target that is not there without content
     bool reusesWorkFile = false;
     uint8_t verification = 0;      ///< CARDINFO::byDocVer
     std::string metadataLocation;  ///< the schema of an XML card

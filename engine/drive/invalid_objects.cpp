@@ -262,7 +262,8 @@ std::string StrayQuote(Run& run, Card& card, const Object& item, const Object& r
            " follows";
 }
 
-std::string Describe(Run& run, Card& card, const Invalid& invalid) {
+/// `reason`: what the writer of the form has to say; null without.
+std::string Describe(Run& run, Card& card, const Invalid& invalid, const char* reason) {
     const Object& object = invalid.object;
     const InputType& type = run.map.input->Type(object.type);
     std::string text = PathTo(run, card, invalid);
@@ -278,6 +279,7 @@ std::string Describe(Run& run, Card& card, const Invalid& invalid) {
     if (type.item) text += Quoted(run, card, object) + " ";
     if (object.Fault() == ObjectFault::TooFewComponents) return text + "lacks " + LackingPart(run, card, type, object);
     if (object.Fault() == ObjectFault::WrongPresentation) {
+        if (reason) return text + reason;
         if (IsDamaged(run, card, type, object)) return text + "is no UTF-8";
         if (!card.IsInput() && type.item && type.item->kind == InputItem::Kind::Number)
             return text + "lacks a part of its value: its form has no room for a minus or for more digits";
@@ -333,7 +335,8 @@ std::string LeftOver(Run& run, Card& card, uint32_t at) {
 void TellInvalidObjects(Run& run, Card& card) {
     MapEnvironment& slots = run.environment.Slots();
     if (!slots.invalidObjects) return;
-    if (const OutsideFaults faults = std::exchange(card.outsideFaults, {}); faults.count != 0) {
+    const OutsideFaults faults = std::exchange(card.outsideFaults, {});
+    if (card.IsInput() && faults.count != 0) {
         std::vector<NotedObject> shown;
         for (const OutsideFaults::Fault& fault : faults.first) shown.push_back({fault.position, fault.text.c_str()});
         slots.invalidObjects(slots.user, card.data.File().Handle(), shown.data(), static_cast<uint32_t>(shown.size()),
@@ -352,7 +355,7 @@ void TellInvalidObjects(Run& run, Card& card) {
         else if (item && HasStrayQuote(run, card, item->object, invalid.object))
             texts.push_back(PathTo(run, card, *item) + StrayQuote(run, card, item->object, invalid.object));
         else
-            texts.push_back(Describe(run, card, invalid));
+            texts.push_back(Describe(run, card, invalid, faults.Find(invalid.object.start)));
         places.push_back(isOpen ? item->object.start : invalid.object.start);
     }
     card.lacking.Clear();

@@ -216,12 +216,15 @@ class RunDriver {
             run_.Open(index);
         }
         Card& card = *run_.cards[index];
+        card.wantsDocument =
+            !card.hasData && !moreFollows_ && !card.source.appendsToTarget && !card.source.mayStayEmpty;
         RunCode code = kMapCompleted;
         {
             const ProfiledCall call(run_.profiler, kProfileBuilding, card.record.type);
             code = stages_.buildOutput(run_, card);
         }
         card.data.Flush();
+        card.hasData = card.hasData || card.data.Written() != 0;
         if (code != kMapCompleted) TellInvalidObjects(run_, card);
         run_.trace.Write(code == kMapCompleted ? TraceEvent::OutputBuilt : TraceEvent::OutputInvalid);
         ObjectWalk walk(run_, card);

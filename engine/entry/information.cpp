@@ -5,6 +5,7 @@
 #include "engine/entry/handles.h"
 #include "engine/map/card_info.h"
 #include "engine/map/read_map.h"
+#include "engine/types/card_rows.h"
 #include "formats/database_key.h"
 #include "host/blocks.h"
 
@@ -14,6 +15,13 @@ namespace {
 void* DatabaseEntry(const CompiledMap& file, uint16_t id) {
     const ByteView entry = file.Entry(Pool::Database, id);
     return entry.data() ? Block::CopyOf(entry.data(), entry.size()).Release() : nullptr;
+}
+
+/// The rows of a card have numbers behind all entries.
+void* DatabaseEntry(const LoadedMap& map, uint16_t id) {
+    if (void* entry = DatabaseEntry(map.file, id)) return entry;
+    const size_t card = size_t{RowsOfCard(0)} - id;
+    return card < map.file.Header().ownCardCount ? DescribeRows(map, static_cast<uint16_t>(card)).Release() : nullptr;
 }
 
 void* None(RunCode) {
@@ -58,7 +66,7 @@ void* GetDBInfo(const char* reference) {
             const auto key = ReadDatabaseKey(reference ? reference : "");
             if (!key || key->map == 0) return nullptr;
             const std::shared_ptr<OpenMap> open = Maps().Find(reinterpret_cast<MapContext*>(uintptr_t{key->map}));
-            return open ? DatabaseEntry(open->map.file, key->entry) : nullptr;
+            return open ? DatabaseEntry(open->map, key->entry) : nullptr;
         },
         None);
 }

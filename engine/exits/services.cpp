@@ -114,7 +114,10 @@ struct Services::Callbacks {
         });
     }
     static int32_t MustStop(ServiceTable* table) {
-        return Guarded(table, 1, [&](Call& call, Tables&) -> int32_t { return call.run.HoldsAbort(); });
+        return Guarded(table, 1, [&](Call& call, Tables&) -> int32_t {
+            call.run.CountTime();
+            return call.run.HoldsAbort();
+        });
     }
     static int64_t WalkOutput(ServiceTable* table, DataHandler* receiver) {
         return Guarded(table, int64_t{0}, [&](Call& call, Tables&) -> int64_t {

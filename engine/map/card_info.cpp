@@ -74,6 +74,7 @@ bool ApplyOverrides(const CompiledMap& map, std::span<const CARDINFO> overrides,
         if (info.szMetaDataLocation[0]) source.metadataLocation = TextView(info.szMetaDataLocation, CARDINFO_TEXT_SIZE);
         source.reusesWorkFile = info.byFlag & CARD_REUSE_WORK_FILE;
         source.appendsToTarget = info.byFlag & CARD_APPEND_TO_TARGET;
+        source.mayStayEmpty = MayStayEmpty(info.wMapSuccessAction);
         source.verification = info.byDocVer;
         if (input) {
             source.inBursts = !info.bIntegralMode;

@@ -11,6 +11,10 @@
 
 namespace weft::engine {
 
+inline bool MayStayEmpty(uint16_t successAction) {
+    return successAction == CARD_NOT_CREATED || successAction == CARD_CREATED_ON_CONTENT;
+}
+
 /// One card of the compiled map itself.
 CARDINFO DescribeCard(const CompiledMap& map, uint16_t index);
 /// Whether the record has room for the card's file name or command: what is cut would name something else.

@@ -1,5 +1,6 @@
 #include "engine/map/loaded_map.h"
 
+#include "engine/map/card_info.h"
 #include "formats/database_key.h"
 
 namespace weft::engine {
@@ -13,6 +14,7 @@ LoadedMap::LoadedMap(CompiledMap compiled) : file(std::move(compiled)) {
             .inBursts = card.IsInput() && !card.settings.Has(CardSetting::Whole),
             .fetchUnit = card.fetchUnit,
             .appendsToTarget = card.flags.Has(CardFlag::AppendToTarget),
+            .mayStayEmpty = MayStayEmpty(card.successAction),
             .reusesWorkFile = card.flags.Has(CardFlag::ReuseWorkFile),
             .verification = card.verification,
             .metadataLocation = std::string(file.Text(Pool::Texts, card.metadataLocation)),

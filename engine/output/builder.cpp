@@ -1,9 +1,29 @@
 #include "engine/output/builder.h"
 
+#include "engine/output/empty_document.h"
 #include "engine/output/output_state.h"
 #include "formats/adapters.h"
+#include "host/remarks.h"
 
 namespace weft::engine {
+
+namespace {
+
+/// No reader of documents takes a card without data.
+bool BuildEmptyDocument(Run& run, const Card& card, CardBuilder& builder, const OutputPart& root) {
+    const InputType& type = run.map.input->Type(card.record.type);
+    if (!type.outside) return false;
+    const EmptyDocument document = LookForEmptyDocument(run.map.file, type);
+    if (document.IsWhole() && builder.BuildEmptyDocument(root)) return true;
+    const auto nameOf = [&](const InputType& one) { return std::string(run.map.file.TypeName(one.number)); };
+    const std::string why = document.root && document.lacking
+                                ? nameOf(*document.root) + " lacks " + nameOf(*document.lacking)
+                                : "it has no data";
+    TellRemark(std::string(run.map.file.CardName(card.index)) + " has no document", why);
+    return false;
+}
+
+}  // namespace
 
 RunCode BuildOutput(Run& run, Card& card) {
     if (run.map.input->Type(card.record.type).outside && !run.map.hook) {
@@ -21,7 +41,9 @@ RunCode BuildOutput(Run& run, Card& card) {
     CardBuilder builder(run, state, card, isTold ? Recording::All : Recording::Asked);
     Scope scope = OwnScope(run);
     const size_t output = card.index - run.map.file.Maps()[0].firstOutput;
-    const bool isBuilt = builder.Build(run.map.output->Card(card.index), scope, output);
+    const OutputPart& root = run.map.output->Card(card.index);
+    bool isBuilt = builder.Build(root, scope, output);
+    if (!isBuilt && card.wantsDocument && !builder.HasInvalid()) isBuilt = BuildEmptyDocument(run, card, builder, root);
     if (isBuilt) card.root = card.objects.Last(card.record.type);
     state.losses.Tell(run, card);
     return builder.HasInvalid() ? kMapOutputInvalid : kMapCompleted;

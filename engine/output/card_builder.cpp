@@ -32,6 +32,22 @@ bool CardBuilder::Build(const OutputPart& root, Scope& scope, size_t output) {
     return isBuilt;
 }
 
+bool CardBuilder::BuildEmptyDocument(const OutputPart& root) {
+    const OutputType& type = plan_.Type(root.type);
+    if (!type.input->group) return false;
+    text_.Begin();
+    objects_.Begin();
+    OpenGroup group = objects_.Open(type, nullptr, 1);
+    for (const InputComponent& component : type.input->group->components) {
+        const ComponentPlace place{.type = component.type ? component.type->number : uint16_t{0}, .isRequired = true};
+        for (uint32_t i = 0; i < component.minimum; ++i) objects_.FillPlace(group, place, [] { return false; });
+    }
+    if (!group.isIncomplete) text_.Append({});
+    const bool isBuilt = objects_.Close(group);
+    if (isBuilt) text_.End();
+    return isBuilt;
+}
+
 /// Rules may ask for what of the card is built already.
 void CardBuilder::BindOutput(Scope& scope, size_t output) {
     CardBinding& binding = scope.outputs[output];

@@ -42,6 +42,8 @@ class CardBuilder {
     /// Builds the card's object as the program of its map says; the card is the map's output `output`, from 0. False
     /// when the rules give nothing: then nothing was written.
     bool Build(const OutputPart& root, Scope& scope, size_t output);
+    /// For a card whose rules gave nothing: the element of its document alone. False when that cannot stand so.
+    bool BuildEmptyDocument(const OutputPart& root);
 
     /// Whether an object is not as its type wants it.
     bool HasInvalid() const { return objects_.HasInvalid(); }

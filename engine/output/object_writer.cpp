@@ -2,14 +2,40 @@
 
 #include <algorithm>
 #include <cstring>
+#include <set>
 #include <utility>
 
 #include "engine/rules/debugger.h"
 #include "engine/rules/value_forms.h"
 #include "engine/types/item_rules.h"
+#include "engine/values/literal_text.h"
 #include "formats/calls/exit_param.h"
+#include "formats/query_blocks.h"
+#include "host/immortal.h"
 
 namespace weft::engine {
+namespace {
+
+bool HasRelease(const InputType& type, std::set<const InputType*>& seen) {
+    if (type.release || !type.group || !seen.insert(&type).second) return type.release.has_value();
+    return std::ranges::any_of(type.group->components, [&](const InputComponent& component) {
+        return component.type && HasRelease(*component.type, seen);
+    });
+}
+
+const InputSyntax* UnseenRelease(const Run& run, const Card& card) {
+    std::set<const InputType*> seen;
+    if (card.source.adapter != CARD_ADAPTER_DATABASE || HasRelease(run.map.input->Type(card.record.type), seen))
+        return nullptr;
+    static Immortal<InputSyntax> release{[] {
+        InputSyntax made;
+        made.literal = SyntaxLiteral(GetCharset(kCharsetAscii), CodeLiteral({&kUnseenRelease, 1}));
+        return made;
+    }()};
+    return &*release;
+}
+
+}  // namespace
 
 ObjectWriter::ObjectWriter(Run& run, Card& card, LiteralsInForce& literals, Losses& losses, OutputText& text,
                            FieldWriter& fields, Recording recording)
@@ -21,7 +47,8 @@ ObjectWriter::ObjectWriter(Run& run, Card& card, LiteralsInForce& literals, Loss
       fields_(fields),
       losses_(losses),
       outside_(run, card),
-      recording_(recording) {}
+      recording_(recording),
+      unseenRelease_(UnseenRelease(run, card)) {}
 
 void ObjectWriter::Begin() {
     open_.clear();
@@ -72,7 +99,7 @@ bool ObjectWriter::AskOutside(const OutputType& type, uint16_t exit, std::string
 
 void ObjectWriter::AddLiterals(const OutputType& type, const OpenGroup* around) {
     const InputType& input = *type.input;
-    const InputSyntax* release = input.release ? &*input.release : nullptr;
+    const InputSyntax* release = input.release ? &*input.release : unseenRelease_;
     if (input.terminator) {
         if (input.initiator) literals_.BeginScope();
         const InputType* outer = around ? around->type.input : nullptr;
@@ -83,7 +110,7 @@ void ObjectWriter::AddLiterals(const OutputType& type, const OpenGroup* around) 
 }
 
 const StopSet* ObjectWriter::ReleasesInside(const OutputType& type, const OpenGroup* around) {
-    if (!plan_.HasReleases()) return nullptr;
+    if (!HasReleases()) return nullptr;
     const LiteralsInForce::State outside = literals_.Save();
     AddLiterals(type, around);
     const StopSet* const stops = &literals_.Stops();
@@ -96,7 +123,7 @@ OpenGroup ObjectWriter::Open(const OutputType& type, const OpenGroup* around, ui
     const uint16_t known = KnownAs(type);
     HoldStart(type, false);
     OpenGroup group{type, around, SharesDelimiter(type, around), text_.Placed(), text_.Position()};
-    if (plan_.HasReleases()) {
+    if (HasReleases()) {
         group.literals = literals_.Save();
         AddLiterals(type, around);
     }
@@ -109,7 +136,7 @@ OpenGroup ObjectWriter::Open(const OutputType& type, const OpenGroup* around, ui
 bool ObjectWriter::Close(OpenGroup& group) {
     const OpenObject object = open_.back();
     open_.pop_back();
-    if (plan_.HasReleases()) literals_.Restore(group.literals);
+    if (HasReleases()) literals_.Restore(group.literals);
     const bool isOutside = group.type.input->outside;
     if (text_.Placed() == group.placed) {
         if (isOutside && !outside_.Ask(group.type, XML_EXIT_GROUP_END, {}, true)) hasInvalid_ = true;
@@ -183,7 +210,7 @@ bool ObjectWriter::PlaceItem(const OutputType& type, const OpenGroup* around, co
     if (!field.IsWhole()) losses_.Add(run_, text_.Position(), *type.input, value, field);
     if (type.input->outside) return PlaceOutsideItem(type, field);
     const std::string_view written =
-        plan_.HasReleases() && !type.item->input->binary
+        HasReleases() && !type.item->input->binary
             ? fields_.Release(*type.input, around ? around->type.input : nullptr, field.bytes)
             : field.bytes;
     const uint16_t known = KnownAs(type);
@@ -210,7 +237,7 @@ bool ObjectWriter::PlaceItem(const OutputType& type, const OpenGroup* around, co
 }
 
 bool ObjectWriter::PlaceLargeItem(const OutputType& type, const OpenGroup* around, const Value& value) {
-    const bool isReleased = plan_.HasReleases() && !type.item->input->binary;
+    const bool isReleased = HasReleases() && !type.item->input->binary;
     const bool isOther = isReleased || !type.item->input->pad.text.empty();  // than what an object for it tells
     if ((isOther && (IsRecorded(*type.input) || run_.trace.Output())) || (isReleased && !CanBeCut(*type.input->set)) ||
         !fields_.Passes(type, fields_.FormOf(type, around && around->type.isFixed), value))
@@ -240,13 +267,16 @@ bool ObjectWriter::PlaceLargeItem(const OutputType& type, const OpenGroup* aroun
 /// What comes behind the object is held back, so that the next object may still replace its end.
 bool ObjectWriter::PlaceOutsideItem(const OutputType& type, const FieldWriter::Field& field) {
     const uint16_t known = KnownAs(type);
+    const uint32_t faults = card_.outsideFaults.count;
     const bool isWritten = AskOutside(type, XML_EXIT_ITEM_DATA, field.bytes);
     text_.Hold(outside_.Start(), false);
     const bool isEscaped = !outside_.Escaped().empty();
     const std::string_view written = isEscaped ? outside_.Escaped() : field.bytes;
     text_.Append(written);
     const auto length = static_cast<uint32_t>(written.size());
-    Record(known, card_.data.Written() - length, length, isWritten ? field.fault : ObjectFault::WrongPresentation,
+    const uint32_t start = card_.data.Written() - length;
+    if (card_.outsideFaults.count != faults) card_.outsideFaults.PlaceLast(start);
+    Record(known, start, length, isWritten ? field.fault : ObjectFault::WrongPresentation,
            isEscaped ? field.bytes : std::string_view());
     text_.Hold(outside_.End(), true);
     return true;
@@ -256,6 +286,11 @@ bool ObjectWriter::PlaceGroupText(const OutputType& type, std::string_view text)
     if (text.empty()) return false;
     const uint16_t known = KnownAs(type);
     text_.Hold(TextOf(type.initiator), false);
+    std::string copy;
+    if (unseenRelease_ && text.find(kUnseenRelease) != text.npos) {
+        for (const char c : text) copy.append(c == kUnseenRelease ? 2 : 1, c);
+        text = copy;
+    }
     text_.Append(text);
     const uint32_t end = card_.data.Written();
     if (type.terminator.IsGiven()) text_.Append(TextOf(type.terminator));

@@ -104,6 +104,7 @@ class ObjectWriter {
     void Trace(TraceEvent event, uint16_t type, uint32_t start = 0, uint32_t length = 0, uint16_t component = 0);
 
   private:
+    bool HasReleases() const { return plan_.HasReleases() || unseenRelease_; }
     void AddLiterals(const OutputType& type, const OpenGroup* around);
     void BeginPlace(OpenGroup& group, bool isRequired);
     bool LeavePlace(OpenGroup& group, const ComponentPlace& place, const OutputText::Mark& before,
@@ -139,6 +140,7 @@ class ObjectWriter {
     Losses& losses_;
     OutsideTexts outside_;
     const Recording recording_;
+    const InputSyntax* const unseenRelease_;  ///< of a card whose data nobody reads but a database; else null
     std::vector<OpenObject> open_;
     std::vector<uint16_t> givenItems_;  ///< syntax items that have their values from the card's own data
     uint16_t wantedType_ = 0;

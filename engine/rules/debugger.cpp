@@ -107,6 +107,12 @@ uint16_t Debugger::View::Index() const {
     return built || (value && !value->IsNone()) ? kResult : kRuleText;
 }
 
+/// A number with two digits a byte: its length is that of what is shown.
+bool Debugger::IsPacked(const Value& value) const {
+    const NumberFormat* const format = run_.map.rules->FormOf(value.type).number.get();
+    return format && (format->form == NumberFormat::Form::Packed || format->form == NumberFormat::Form::BinaryCoded);
+}
+
 bool Debugger::Show(ObjectData& request) {
     const uint32_t wanted = std::exchange(request.length, 0);
     request.data = nullptr;
@@ -134,7 +140,7 @@ bool Debugger::Show(ObjectData& request) {
     }
     const bool isShown = show(
         text_.size(), [&](size_t offset, size_t length) { return std::string_view(text_).substr(offset, length); });
-    if (isResult && view_->value->kind == Value::Kind::Bytes)
+    if (isResult && view_->value->kind == Value::Kind::Bytes && !IsPacked(*view_->value))
         request.size = static_cast<uint32_t>(view_->value->text.size());
     return isShown;
 }

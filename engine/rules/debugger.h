@@ -43,6 +43,8 @@ class Debugger {
     bool Locate(DebugPosition& position);
 
   private:
+    bool IsPacked(const Value& value) const;
+
     struct Visit {
         uint16_t map;
         uint16_t outputCard;  // from 1

@@ -5,13 +5,15 @@
 namespace weft::engine {
 namespace {
 
-/// Database cards name their entry of the compiled map; whoever fetches their data asks the engine for it.
-std::string ResourceOf(const CardSource& source, const LoadedMap& map) {
+/// Database cards name what the compiled map knows of them; whoever fetches their data asks the engine for it. Options
+/// of the map's caller come on top.
+std::string ResourceOf(const CardSource& source, const LoadedMap& map, uint16_t index) {
     if (source.adapter != CARD_ADAPTER_DATABASE) return source.resource;
     std::string_view options = source.resource;
-    const auto key = TakeDatabaseKey(options);
-    if (!key) return source.resource;
-    const std::string text = WriteDatabaseKey({key->entry, map.number});
+    std::optional<DatabaseKey> key = TakeDatabaseKey(options);
+    const CardRecord& card = map.file.Cards()[index];
+    if (!key && card.adapter == CARD_ADAPTER_DATABASE) key = ReadDatabaseKey(map.file.Text(Pool::Texts, card.resource));
+    const std::string text = WriteDatabaseKey({key ? key->entry : RowsOfCard(index), map.number});
     return options.empty() ? text : text + ' ' + std::string(options);
 }
 
@@ -59,7 +61,7 @@ RunCode OpenCard(Run& run, uint16_t index) {
     if (run.settings.keepsWorkFiles) card->objects.WillBeKept();
     card->source = run.sources[index];
 
-    const std::string resource = ResourceOf(card->source, run.map);
+    const std::string resource = ResourceOf(card->source, run.map, index);
     const int32_t handle = record.IsInput() ? OpenSource(run, *card, resource) : OpenTarget(run, *card, resource);
     if (handle == ENV_NO_HANDLE) return record.IsInput() ? kMapOpenInputFailed : kMapOpenOutputFailed;
     EnvironmentFile file(run.environment, handle);

@@ -18,6 +18,7 @@
 
 #pragma once
 
+#include <chrono>
 #include <cstdint>
 #include <memory>
 #include <optional>
@@ -118,6 +119,14 @@ class Run {
     void CountStep(const char* text = nullptr) {
         if (--untilStatusCall_ == 0) CallStatus(text);
     }
+    /// For whoever is busy with one object for long: asks when a moment has passed since the last time.
+    void CountTime() {
+        constexpr std::chrono::milliseconds kMoment(100);
+        const auto now = std::chrono::steady_clock::now();
+        if (now - lastTimeCall_ < kMoment) return;
+        lastTimeCall_ = now;
+        CallStatus();
+    }
     /// Asks at once.
     void CallStatus(const char* text = nullptr);
     /// The same, but the answer is the caller's business: false to stop.
@@ -151,6 +160,7 @@ class Run {
     const bool isTraced_;
     RunCode noted_ = kMapCompleted;
     uint32_t untilStatusCall_ = MAPSTATUS_INPUT_INTERVAL;
+    std::chrono::steady_clock::time_point lastTimeCall_ = std::chrono::steady_clock::now();
     std::string failText_;
     std::optional<RunAbort> held_;
 };

@@ -7,6 +7,7 @@
 #include "engine/values/text_convert.h"
 #include "formats/literals.h"
 #include "formats/restrictions.h"
+#include "formats/xml_constructs.h"
 #include "host/clock.h"
 
 namespace weft::engine {
@@ -81,7 +82,8 @@ class Planner {
         type.isRecorded = record.classes.Has(TypeClass::Recorded);
         type.isRecordedForAudit = record.classes.Has(TypeClass::RecordedForAudit);
         constexpr uint16_t kFirstOutsideParser = 2;
-        type.outside = record.documentType >= kFirstOutsideParser;
+        type.outside =
+            record.documentType >= kFirstOutsideParser && !IsInDocumentType(record.documentType, record.IsGroup());
         type.isShownOutside = type.outside && (record.IsItem() || record.IsXmlElement());
         type.hasExit = record.documentType != 0;
 

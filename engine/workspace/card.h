@@ -47,7 +47,8 @@ struct Misfit {
     bool isMissing = false;
 };
 
-/// What an outside parser has found wrong with the data, in plain words.
+/// What an outside parser has found wrong with the data, in plain words. In an output card: what is wrong with the
+/// objects that begin there.
 struct OutsideFaults {
     struct Fault {
         uint32_t position;
@@ -60,6 +61,14 @@ struct OutsideFaults {
         constexpr size_t kMost = 5;
         if (first.size() < kMost) first.push_back({position, text});
         ++count;
+    }
+    /// The last one lies there.
+    void PlaceLast(uint32_t position) {
+        if (count != 0 && count <= first.size()) first.back().position = position;
+    }
+    const char* Find(uint32_t position) const {
+        const auto found = std::ranges::find(first, position, &Fault::position);
+        return found == first.end() ? nullptr : found->text.c_str();
     }
 };
 
@@ -90,7 +99,11 @@ struct Card {
     uint32_t settled = 0;
 
     bool hasMore = false;  ///< another burst follows; for the run driver
-    bool reused = false;   ///< the objects come from the work file of an earlier run
+
+    // Of an output card.
+    bool hasData = false;        ///< from this burst or an earlier one
+    bool wantsDocument = false;  ///< for the builder: what has no data so far is to be a document all the same
+    bool reused = false;         ///< the objects come from the work file of an earlier run
 
     bool IsInput() const { return record.IsInput(); }
 

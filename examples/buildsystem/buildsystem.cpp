@@ -157,6 +157,7 @@ class Reader {
         watch.options.bDeleteWorkFiles = 1;
         systems_.back().watches.push_back(std::move(watch));
         card_ = nullptr;
+        saysRuns_ = false;
     }
 
     WatchDefinition& Watch() {
@@ -183,6 +184,8 @@ class Reader {
     void On(Words& words) {
         TakeCard(words, true);
         card_->triggers = true;
+        // A query finds all that is new, also what a run before is still busy with: one run after the other.
+        if (card_->adapter == CARD_ADAPTER_DATABASE && !saysRuns_) Watch().mostRuns = 1;
     }
     void Input(Words& words) { TakeCard(words, true); }
     void Output(Words& words) { TakeCard(words, false); }
@@ -251,7 +254,10 @@ class Reader {
                                 : words.Take("shared") ? WORK_FILES_OF_MAP
                                                        : WORK_FILES_UNIQUE;
     }
-    void Runs(Words& words) { Watch().mostRuns = words.TakeNumber("how many at once"); }
+    void Runs(Words& words) {
+        Watch().mostRuns = words.TakeNumber("how many at once");
+        saysRuns_ = true;
+    }
     void Priority(Words& words) { Watch().priority = words.TakeNumber("the priority", 1, 5); }
     void Delay(Words& words) { Watch().startDelay = words.TakeNumber<uint32_t>("milliseconds"); }
     void Expire(Words& words) {
@@ -310,6 +316,7 @@ class Reader {
     std::vector<WatchedSystem> systems_;
     std::vector<std::string> names_;  ///< of the cards of the latest map
     WatchedCard* card_ = nullptr;
+    bool saysRuns_ = false;  ///< of the latest map
 };
 
 int Fail(const std::string& text) {

@@ -1,14 +1,14 @@
-/* Runs the map of examples/orders over an order in memory. Its argument is the compiled map. */
+/* Runs the map of examples/orders over one order in memory after the other. Its argument is the compiled map. */
 #include <stdio.h>
 #include <string.h>
 
 #include "platform/platform.h"
 
 int main(int count, char** arguments) {
-    const char* order = "A1,Smith & Sons,20240131,3,12.25\n";
+    const char* const order[] = {"A1,Smith & Sons,20240131,3,12.25\n", "A2,miller,20240301,12,9.99\n"};
     const char* message;
     char part[1000];
-    int code, length;
+    int i, code = 0, length;
     QPIOBJ *map, *card, *adapter, *orders, *invoices;
 
     qpiInitAPI(NULL);
@@ -26,14 +26,17 @@ int main(int count, char** arguments) {
     qpiCardGetAdapterObject(card, &adapter);
     qpiAdaptGetInputStreamObject(adapter, &invoices);
 
-    qpiStreamWrite(orders, order, (int)strlen(order));
-    qpiMapRun(map);
-    qpiPropertyGetInteger(map, QPI_ERROR_CODE, 0, &code);
-    qpiPropertyGetText(map, QPI_ERROR_MSG, 0, &message, NULL);
-    puts(message);
-    qpiStreamSeek(invoices, 0, QPI_SEEK_START);
-    while (qpiStreamRead(invoices, part, sizeof part, &length) == 0 && length > 0)
-        fwrite(part, 1, (size_t)length, stdout);
+    for (i = 0; i < 2 && code == 0; ++i) {
+        qpiStreamSetSize(orders, 0); /* else the order before would be mapped again */
+        qpiStreamWrite(orders, order[i], (int)strlen(order[i]));
+        qpiMapRun(map);
+        qpiPropertyGetInteger(map, QPI_ERROR_CODE, 0, &code);
+        qpiPropertyGetText(map, QPI_ERROR_MSG, 0, &message, NULL);
+        puts(message);
+        qpiStreamSeek(invoices, 0, QPI_SEEK_START);
+        while (qpiStreamRead(invoices, part, sizeof part, &length) == 0 && length > 0)
+            fwrite(part, 1, (size_t)length, stdout);
+    }
 
     qpiMapUnload(map);
     qpiTermAPI();

@@ -1,7 +1,8 @@
 import com.korvane.skyloom.vrx.vrxpi.MMap;
 import com.korvane.skyloom.vrx.vrxpi.MStream;
+import java.util.List;
 
-/** Runs the map of examples/orders over an order in memory. Its argument is the compiled map. */
+/** Runs the map of examples/orders over one order in memory after the other. Its argument is the compiled map. */
 public class Orders {
     static final int STREAM = 31, ERROR_MSG = 1, CARD_IS_DONE = 2 + 8;
 
@@ -13,11 +14,14 @@ public class Orders {
         MStream orders = map.getInputCardObject(1).getAdapter().getOutputStream();
         MStream invoices = map.getOutputCardObject(1).getAdapter().getInputStream();
 
-        orders.write("A1,Smith & Sons,20240131,3,12.25\n");
         map.setStatusCallback((m, event, card, objects) -> System.out.println("card " + card + " is done"), CARD_IS_DONE);
-        map.run();
-        System.out.println(map.getTextProperty(ERROR_MSG, 0));
-        System.out.print(invoices.readString());
+        for (String order : List.of("A1,Smith & Sons,20240131,3,12.25\n", "A2,miller,20240301,12,9.99\n")) {
+            orders.setSize(0); // else the order before would be mapped again
+            orders.write(order);
+            map.run();
+            System.out.println(map.getTextProperty(ERROR_MSG, 0));
+            System.out.print(invoices.readString());
+        }
 
         map.unload();
         MMap.terminateAPI();

@@ -30,6 +30,9 @@ enum {
     CARD_ADAPTER_NONE = 0xFFFF
 };
 
+/* Values of wMapSuccessAction for a target that need not be there. */
+enum { CARD_NOT_CREATED = 2, CARD_CREATED_ON_CONTENT = 4 };
+
 /* Bits of byFlag. */
 enum {
     CARD_INPUT = 0x01,

@@ -1,5 +1,6 @@
 #include "java/platformjni/machine.h"
 
+#include <algorithm>
 #include <atomic>
 #include <cstdarg>
 #include <cstdio>
@@ -14,6 +15,7 @@
 #include "host/process.h"
 #include "host/product.h"
 #include "host/texts.h"
+#include "host/threads.h"
 #include "java/platformjni/class_loaders.h"
 #include "java/platformjni/errors.h"
 #include "java/platformjni/platformjni.h"
@@ -106,14 +108,20 @@ jint PrintForMachine(FILE*, const char* format, va_list arguments) {
     return 1;
 }
 
+/// The machine guards the end of each stack, so that endless recursion is an exception. It takes the program's first
+/// thread for one of its own size, of 1 MB where nobody says otherwise: then the rest of its stack would be lost.
+size_t StackOfThreads() {
+    constexpr size_t kLeast = 1 << 20, kMost = 64 << 20;
+    return std::clamp(FirstThreadStack(), kLeast, kMost);
+}
+
 std::vector<std::string> MachineOptions(const Settings& settings, std::string_view classPath) {
     // Requests to end are for the program, which may be in the middle of a map.
     constexpr const char* kLeaveSignalsAlone = "-Xrs";
-    std::vector<std::string> options = {
-        "-Djava.class.path=" + QjpiGetClassPath(settings, classPath), "-Dqpi.mode.debug=false", kLeaveSignalsAlone,
-        // Else the program's first thread would be left with 1 MB of stack, whatever it had before.
-        "-XX:+IgnoreUnrecognizedVMOptions", "-XX:+UnlockExperimentalVMOptions",
-        "-XX:+DisablePrimordialThreadGuardPages"};
+    constexpr size_t kKilobyte = 1024;
+    std::vector<std::string> options = {"-Djava.class.path=" + QjpiGetClassPath(settings, classPath),
+                                        "-Dqpi.mode.debug=false", kLeaveSignalsAlone,
+                                        "-XX:ThreadStackSize=" + std::to_string(StackOfThreads() / kKilobyte)};
     options.insert(options.end(), settings.options.begin(), settings.options.end());
     if (settings.waitsForDebugger)
         options.push_back("-agentlib:jdwp=transport=dt_socket,address=" + settings.debugPort +

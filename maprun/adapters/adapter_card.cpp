@@ -58,6 +58,7 @@ AdapterCard::AdapterCard(RunFiles& files, RunCard& card, const char* resource)
       canRollBack_((AdptGetFlags(card.adapter, AdapterChoice::TargetOnFailure) & kRollsBack) != 0),
       sendsAtEnd_(!card.input && AdptTestCondition(card.adapter, AdapterAbility::SendsAtEnd)),
       ignoresWarnings_(files.Map()->InfoOf(card).bIgnoreAdapterWarnings != 0) {
+    card.database = use_->Origin();
     if (!card.input) data_.CutTo(0);
 }
 
@@ -175,7 +176,7 @@ std::unique_ptr<CardFile> OpenAdapterCard(RunFiles& files, RunCard& card, const 
     }
 }
 
-uint16_t SettleTransactions(const RunCall& call, MapRun& map, uint16_t code, bool isOver) {
+uint16_t SettleTransactions(const RunCall& call, MapRun& map, uint16_t code, bool isOver, bool fetched) {
     uint16_t failure = 0;
     std::vector<RunChain::Transaction>& all = call.chain->transactions;
     const bool hasFailed = isOver && code != 0;
@@ -184,11 +185,17 @@ uint16_t SettleTransactions(const RunCall& call, MapRun& map, uint16_t code, boo
         // A failure also settles what the maps that it called have left to the outermost one.
         if (open.depth != call.depth && !hasFailed) return false;
         if (!isOver && open.work->Scope() == kScopeMap) return false;
+        // A question to a database may have changed it.
+        const bool isFetched =
+            open.work->IsSource() && !AdptTestCondition(open.work->Adapter(), AdapterAbility::AsksDatabases);
+        if (isFetched != fetched) return false;
+        uint16_t outcome = failure == 0 ? code : failure;
+        if (outcome == 0 && isFetched && map.hasLostSentData) outcome = kMapOutputAdptFail;  // it may be the only copy
         const std::string cleanUp =
             FormatTemplate("%sCLEANUP: adpt=%d src=%d ", call.depth == 0 ? "" : "RUN map : ", open.work->Adapter(),
                            int32_t{open.work->IsSource()});
         TellTrace(call, kTraceAdapterBegins, cleanUp + "(rule)");
-        const int32_t result = open.work->Finish(failure == 0 ? code : failure);
+        const int32_t result = open.work->Finish(outcome);
         TellTrace(call, kTraceAdapterEnds, cleanUp + "rc=" + std::to_string(result) + "(rule)");
         if (result < 0 && failure == 0) {
             failure = open.work->IsSource() ? kMapInputAdptFail : kMapOutputAdptFail;

@@ -5,6 +5,7 @@
 #include "engine/engine.h"
 #include "formats/adapters.h"
 #include "formats/database_key.h"
+#include "formats/query_blocks.h"
 #include "host/texts.h"
 #include "maprun/host_calls.h"
 #include "maprun/outcome.h"
@@ -89,6 +90,7 @@ AdapterUse::AdapterUse(std::shared_ptr<AdapterRun> run, const RunCard& card, con
     const std::optional<DatabaseKey> key = asksDatabase ? TakeDatabaseKey(options) : std::nullopt;
     Begin(!card.input ? kOutputCard : run_->isSourceEvent ? 0 : kInputCard, key ? std::string(options) : card.text);
     if (key) {
+        options_ = options;
         database_ = Block::Adopt(GetDBInfo(WriteDatabaseKey(*key).c_str()));
         TellDatabase({}, database_.Data());
     }
@@ -96,6 +98,18 @@ AdapterUse::AdapterUse(std::shared_ptr<AdapterRun> run, const RunCard& card, con
     api.qpiPropertySetInteger(adapter_, QPI_ADAPT_RETRY, 0, 1);
     api.qpiPropertySetInteger(adapter_, QPI_ADAPT_RETRY_ATTEMPTS, 0, card.retry.attempts);
     api.qpiPropertySetInteger(adapter_, QPI_ADAPT_RETRY_INTERVAL, 0, card.retry.interval);
+}
+
+std::string AdapterUse::Origin() const {
+    if (database_.Size() < sizeof(QueryBlock)) return {};
+    const auto& block = *database_.As<QueryBlock>();
+    const std::string_view texts(database_.As<char>() + sizeof block, database_.Size() - sizeof block);
+    const size_t at = std::min(NumberIn(block.nExtraAt), texts.size());
+    std::string origin(TextView(block.szPath, sizeof block.szPath));
+    for (const std::string_view options : {texts.substr(at, NumberIn(block.nExtra)), std::string_view(options_)}) {
+        if (!options.empty()) origin.append(origin.empty() ? "" : " ").append(options);
+    }
+    return origin;
 }
 
 AdapterUse::AdapterUse(std::shared_ptr<AdapterRun> run, const RuleRequest& request)

@@ -71,6 +71,8 @@ class AdapterUse : public OpenWork {
     AdapterUse(std::shared_ptr<AdapterRun> run, const RuleRequest& request);
     ~AdapterUse() override;
 
+    /// Of a database card: the query file with what the card means there, and its options.
+    std::string Origin() const;
     /// For an adapter that tells the parts of documents: `parameters`, which live as long as the transfer, lead to the
     /// engine.
     void TellEngine(EXITPARAM& parameters);
@@ -101,6 +103,7 @@ class AdapterUse : public OpenWork {
     std::unique_ptr<CARDINFO> ownCard_;
     std::string longCommand_;  ///< of a rule, when its card has no room for it
     Block database_;           ///< what the compiled map knows of the card's database
+    std::string options_;      ///< beside it
     QPIOBJ *card_ = nullptr, *adapter_ = nullptr, *data_ = nullptr;
     bool isOpen_ = false, hasMore_ = false;
 };

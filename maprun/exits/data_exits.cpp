@@ -3,6 +3,7 @@
 #include <limits>
 
 #include "formats/adapters.h"
+#include "formats/program_results.h"
 #include "formats/run_codes.h"
 #include "host/blocks.h"
 #include "host/files.h"
@@ -72,6 +73,8 @@ bool CallAdapter(OutsideCall& call, const RuleRequest& request) try {
     const int32_t result = use->Transfer(false);
     TellTrace(call.run, kTraceAdapterEnds, shown + "rc=" + std::to_string(result) + " (rule)");
     Tell(call.parameters, result, result == 0 ? std::string_view() : use->Message());
+    call.foundNothing = request.isSource && result == kProgramWroteNothing &&
+                        AdptTestCondition(request.adapter, AdapterAbility::RunsPrograms);
     if (use->HasWarned()) TellLoss(request.name, use->Message());
     // A source keeps what the rule did not get, even when the map succeeds without it.
     if (request.isSource && result >= 0 && !TakeData(call, *use)) use->Settle(kMapInputAdptFail, AdapterUse::End::Card);

@@ -87,7 +87,8 @@ class Recording {
     explicit Recording(OutsideCall& call) : call_(call), isOn_(call.map.IsDumped() && !call.run.dump->PlaysBack()) {
         constexpr uint16_t kAskOnly[] = {EXIT_CALL_DBQUERY, EXIT_CALL_DBLOOKUP, EXIT_CALL_GET};
         if (isOn_ && std::ranges::find(kAskOnly, call.type) == std::end(kAskOnly))
-            call.run.dump->KeepSent(call.map.dump, call.type, call.Data());
+            call.run.dump->KeepSent(call.map.dump, call.type,
+                                    call.type == EXIT_CALL_RUN ? CommandLineOfRun(call) : std::string(call.Data()));
     }
     void End() {
         if (!isOn_) return;
@@ -117,11 +118,17 @@ int32_t Call(RunFiles& files, uint16_t type, const char* command, const char* na
     const std::string shown(CutText(SplitPath(std::string_view(call.command)).base, kLongestShown));
     TellPhase(call.run, call.map, kind->hostPhase, nullptr, shown.c_str());
     Recording recording(call);
+    // What libraries of others throw ends the call at once.
+    call.map.failedCall = {NameOfFailure(*kind, shown, adapter), {}, type == EXIT_CALL_PUT || type == EXIT_CALL_RUN};
     const bool worked = PlayBack(call) || HasSucceeded(call, kind->answer(call));
     OwnAnswer(parameters);
     recording.End();
     if (worked) return true;
     TellExitFailed(call.run, kind->hostKind, parameters.nReturn, shown.c_str());
+    if (call.foundNothing) {
+        call.map.failedCall = {};
+        return false;
+    }
     std::string reason(call.reason.empty() ? TextView(parameters.szErrMsg, sizeof parameters.szErrMsg) : call.reason);
     if (reason.empty()) reason = "return code " + std::to_string(parameters.nReturn);
     call.map.failedCall = {NameOfFailure(*kind, shown, adapter), std::move(reason), call.sendsData};

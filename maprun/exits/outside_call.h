@@ -19,6 +19,7 @@ struct OutsideCall {
     std::string command, name{};  ///< without resource names
     std::string reason{};         ///< of a failure, for people; empty: the message of the parameters
     bool sendsData = false;       ///< what fails may have had the only copy
+    bool foundNothing = false;    ///< in place of a failure that people should hear of
 
     std::string_view Data() const {
         return {static_cast<const char*>(parameters.lpDataToApp), parameters.lpDataToApp ? parameters.dwToLen : 0};
@@ -38,6 +39,8 @@ bool CallExitEntry(OutsideCall& call);        ///< EXIT("library", "entry", data
 bool CallLibraryFunction(OutsideCall& call);  ///< library->function(...)
 bool CallJavaExit(OutsideCall& call);
 bool RunMapOfRule(OutsideCall& call);
+/// The command line that a RUN stands for: "'/maps/Part.qmc' -IE1 x".
+std::string CommandLineOfRun(const OutsideCall& call);
 bool GetForRule(OutsideCall& call);
 bool PutForRule(OutsideCall& call);
 bool AskDatabase(OutsideCall& call);  ///< DBQUERY and DBLOOKUP

@@ -31,6 +31,13 @@ std::string PathOf(const OutsideCall& call) {
     return IsAbsolutePath(name) ? name : JoinPath(call.map.folder, name);
 }
 
+std::string_view ArgumentsOf(const OutsideCall& call) {
+    /// Blanks in front of the data, room for a command that is not needed here.
+    constexpr size_t kFront = 264;
+    const std::string_view data = call.Data();
+    return data.substr(std::min(kFront, data.size()));
+}
+
 /// What the run gives back, and its code.
 bool Answer(OutsideCall& call, int32_t code, std::string_view wrong, std::string_view echo) {
     constexpr size_t kLongestMessage = 90;
@@ -49,10 +56,10 @@ bool Refuse(OutsideCall& call, int32_t code, std::string_view wrong = {}) {
 
 /// Whether somebody may want back what the map was given.
 bool HasTargets(const MapRun& map) {
-    return std::ranges::any_of(map.cards, [](const RunCard& card) {
-        const DataPlace place = PlaceOfData(card.adapter);
-        return !card.input && place != DataPlace::Memory && place != DataPlace::Nowhere;
-    });
+    return map.cards.empty() || std::ranges::any_of(map.cards, [](const RunCard& card) {
+               const DataPlace place = PlaceOfData(card.adapter);
+               return !card.input && place != DataPlace::Memory && place != DataPlace::Nowhere;
+           });
 }
 
 /// How it ended, in one line.
@@ -67,9 +74,12 @@ std::string Describe(const MapRun& map, int32_t code) {
 
 }  // namespace
 
+std::string CommandLineOfRun(const OutsideCall& call) {
+    return "'" + PathOf(call) + "' " + std::string(ArgumentsOf(call));
+}
+
 bool RunMapOfRule(OutsideCall& call) {
-    /// Blanks in front of the data, room for a command that is not needed here.
-    constexpr size_t kFront = 264;
+    call.sendsData = true;  // who knows what a map does that cannot be run
     if (call.command.size() > kLongestName) {
         Tell(call.parameters, kMapOpenMapFailed, ReturnText(kMapOpenMapFailed));
         return true;
@@ -99,18 +109,18 @@ bool RunMapOfRule(OutsideCall& call) {
     child.depth = call.run.depth + 1;
     child.chain = call.run.chain;
     child.firstTransaction = child.chain->transactions.size();
-    const std::string_view data = call.Data();
-    int32_t code = ReadMaps(data.substr(std::min(kFront, data.size())), child, path);
+    int32_t code = ReadMaps(ArgumentsOf(call), child, path);
     ShowStatus(call.files, Text("MappingRunFunction").c_str(), call.map.status);
+    if (code == kMapCompleted) call.sendsData = false;
     for (MapRun& map : child.maps) {
         code = RunOneMap(child, map);
-        call.sendsData |= HasTargets(map);
-        call.map.hasLostSentData |= map.hasLostSentData;
         // A failure is for the caller's rule to deal with.
         if (Classify(static_cast<uint16_t>(code), 0).succeeded) {
+            call.map.hasLostSentData |= map.hasLostSentData;
             call.map.remarks.Add(map.remarks, map.name + ": ");
             if (code != kMapCompleted) TellLoss("RUN " + map.name, Describe(map, code));
         } else {
+            call.sendsData |= map.hasLostSentData || HasTargets(map);
             call.reason = Describe(map, code);
         }
     }

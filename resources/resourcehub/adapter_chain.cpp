@@ -13,7 +13,17 @@ namespace {
 constexpr struct {
     std::string_view option;
     ChainRole role;
-} kOptions[] = {{"-ENCODE", ChainRole::Encode}, {"-DECODE", ChainRole::Decode}, {"-TRANSPORT", ChainRole::Transport}};
+    std::string_view partner{};  ///< may stand right behind the option, for the same adapter
+} kOptions[] = {{"-ENCODE", ChainRole::Encode, "-DECODE"},
+                {"-DECODE", ChainRole::Decode, "-ENCODE"},
+                {"-TRANSPORT", ChainRole::Transport}};
+
+bool Encodes(ChainRole role) {
+    return role == ChainRole::Encode || role == ChainRole::EncodeAndDecode;
+}
+bool Decodes(ChainRole role) {
+    return role == ChainRole::Decode || role == ChainRole::EncodeAndDecode;
+}
 
 constexpr const char* kBadCommand = "RMParseChainingAdapterCommand fails:  Bad command line";
 
@@ -39,9 +49,17 @@ size_t BehindParentheses(std::string_view text, size_t open) {
 }  // namespace
 
 std::optional<ChainedCommand> ReadChainedCommand(const std::string& command) {
-    for (const auto& [option, role] : kOptions) {
+    for (const auto& [option, ownRole, partner] : kOptions) {
         const std::optional<CommandWord> word = FindOption(command, option);
-        const std::optional<CommandWord> next = word ? NextWord(command, word->end) : std::nullopt;
+        std::optional<CommandWord> next = word ? NextWord(command, word->end) : std::nullopt;
+        ChainRole role = ownRole;
+        const std::optional<CommandWord> second = partner.empty() ? std::nullopt : FindOption(command, partner);
+        if (next && second && second->begin == next->begin) {
+            role = ChainRole::EncodeAndDecode;
+            next = NextWord(command, second->end);
+        } else if (next && second && NextWord(command, second->end)->begin == word->begin) {
+            continue;  // the partner stands in front
+        }
         if (!next || command[next->begin] == '-') continue;
         const size_t open = command.find('(', next->begin);
         const size_t end = open == std::string::npos ? open : BehindParentheses(command, open);
@@ -51,6 +69,7 @@ std::optional<ChainedCommand> ReadChainedCommand(const std::string& command) {
         chained.command = command.substr(open + 1, end - open - 2);
         chained.rest = command.substr(0, word->begin) + command.substr(end);
         chained.rest.erase(chained.rest.find_last_not_of(" \t") + 1);
+        if (ReadChainedCommand(chained.rest)) throw std::invalid_argument(kBadCommand);  // there is one second adapter
         // What a listener of the transport got is for the transport.
         if (role == ChainRole::Transport)
             if (const std::optional<std::string> event = TakeOption(chained.rest, "-event"))
@@ -163,13 +182,13 @@ int32_t MoveThroughBoth(Hub& hub, AdapterRecord& first, ChainedCard& chain, Dire
         Code(hub, first, "-DECODE");
         return result;
     }
-    if (chain.role == ChainRole::Encode && sends) {
+    if (Encodes(chain.role) && sends) {
         CopyStream(first, QPI_ADAPT_INPUT_STREAM, second, QPI_ADAPT_INPUT_STREAM);
         Code(hub, second, "-ENCODE");
         CopyStream(second, QPI_ADAPT_OUTPUT_STREAM, first, QPI_ADAPT_INPUT_STREAM);
     }
     const int32_t result = MoveData(hub, first, direction, flags);
-    if (result < 0 || chain.role != ChainRole::Decode) return result;
+    if (result < 0 || !Decodes(chain.role)) return result;
     CopyStream(first, QPI_ADAPT_OUTPUT_STREAM, second, QPI_ADAPT_INPUT_STREAM);
     Code(hub, second, "-DECODE");
     CopyStream(second, QPI_ADAPT_OUTPUT_STREAM, first, QPI_ADAPT_OUTPUT_STREAM);
@@ -178,9 +197,9 @@ int32_t MoveThroughBoth(Hub& hub, AdapterRecord& first, ChainedCard& chain, Dire
 
 void CheckContext(QPIOBJ* adapter, ChainRole role) {
     const int context = IntegerOf(adapter, QPI_ADAPT_CONTEXT);
-    if (role == ChainRole::Encode && context == kSourceCard)
+    if (Encodes(role) && context == kSourceCard)
         throw std::invalid_argument("RMEncodeDecodeResource:  Bad context for -encode");
-    if (role == ChainRole::Decode && (context == kTargetCard || context == kPutOfRule))
+    if (Decodes(role) && (context == kTargetCard || context == kPutOfRule))
         throw std::invalid_argument("RMEncodeDecodeResource:  Bad context for -decode");
 }
 

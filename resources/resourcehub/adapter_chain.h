@@ -2,6 +2,7 @@
 //
 //     -url ftp://host/orders.pgp -DECODE PGP(-symmetric -passphrase ...)       what FTP gets, PGP decodes
 //     -recipient Ann -TRANSPORT HTTP(-url http://host/in)                       a PGP card, sent by HTTP
+//     -url http://host/ask -ENCODE -DECODE PGP(...)                             a rule's GET: request and answer
 #pragma once
 
 #include <memory>
@@ -12,7 +13,7 @@
 
 namespace weft::resources {
 
-enum class ChainRole { Encode, Decode, Transport };
+enum class ChainRole { Encode, Decode, EncodeAndDecode, Transport };
 
 struct ChainedCommand {
     std::string rest;  ///< the card's own command

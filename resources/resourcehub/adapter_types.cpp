@@ -94,6 +94,8 @@ std::shared_ptr<AdapterType> AdapterTypes::Get(uint16_t id, int& result) {
         hub_.Trace({kModule, 4522}, "**RMLoadAdapter %d rc=%d: ", id, result);
         return nullptr;
     }
+    if (type->HasIgnoredSettings())
+        hub_.Trace({kModule, 2503}, "ListenerTrans and ListenerBlocks of %s have no effect here", type->Name());
     types_.emplace(id, type);
     return type;
 }

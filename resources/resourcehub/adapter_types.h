@@ -35,6 +35,9 @@ class AdapterType {
     /// One listen may serve several adapters.
     bool ListensTogether() const { return config_.CombinedListen != nullptr; }
 
+    /// Its plug-in asks for transactions or blocks of listeners, which have no effect here.
+    bool HasIgnoredSettings() const { return config_.ListenerTrans != 0 || config_.ListenerBlocks != 0; }
+
     // Each answers a result code.
     virtual int Start() = 0;
     virtual int CreateAdapter(QPIOBJ*& adapter, QPIOBJ* card) = 0;

@@ -11,7 +11,7 @@
 namespace weft::resources {
 namespace {
 
-constexpr const char* kModule = "rmsesmgr";
+constexpr const char *kModule = "rmsesmgr", *kSessions = "sesmgr";
 constexpr int kRefused = -600;
 
 void Refuse(QPIOBJ* adapter, const char* text) {
@@ -82,6 +82,12 @@ std::shared_ptr<Connection> ConnectionGroup::FindUsable(Lock& lock, const Reques
                        [&] { return qpiAdaptCompareConnection(request.adapter, connection->object, &isUsable); });
         const bool isStale = isUsable && isIdle && IsStale(*connection, request);
         lock.lock();
+        if (isUsable) {
+            const auto idle = std::chrono::steady_clock::now() - connection->lastUse;
+            hub_.Trace({kSessions, 1535}, "found session - idle %d",
+                       std::chrono::duration_cast<std::chrono::seconds>(idle).count());
+            hub_.Trace({kSessions, 1535}, isStale ? "found, expired, close -- open new one" : "found -- reuse session");
+        }
         if (isUsable && !isStale && !connection->isDead) return connection;
         --connection->users;
         connection->refused = command;
@@ -103,6 +109,7 @@ void ConnectionGroup::CloseIdle(Lock& lock, size_t rest, std::chrono::seconds id
     for (auto it = connections_.rbegin(); it != connections_.rend() && connections_.size() - closed.size() > rest; ++it)
         if ((*it)->users == 0 && (*it)->lastUse <= since) closed.push_back(*it);
     for (const auto& connection : closed) Remove(connection);
+    if (!closed.empty()) hub_.Trace({kModule, 1522}, "%s: %d", name_, closed.size());
     lock.unlock();
     for (const auto& connection : closed) hub_.connections->Close(*connection);
     lock.lock();
@@ -155,14 +162,23 @@ std::shared_ptr<Connection> ConnectionGroup::Acquire(const Request& request) {
             return connection;
         }
         const size_t limit = limits_.hardLimit;
-        if (limit && connections_.size() + opening_ >= limit) CloseIdle(lock, limit - 1, std::chrono::seconds(0));
+        if (!isWaiting) hub_.Trace({kSessions, 1535}, "not found - do open");
+        if (limit && connections_.size() + opening_ >= limit) {
+            if (!isWaiting) {
+                hub_.Trace({kSessions, 1535}, "count %d, hmax %d", connections_.size() + opening_, limit);
+                hub_.Trace({kSessions, 1535}, "open at hlim, close inactive session");
+            }
+            CloseIdle(lock, limit - 1, std::chrono::seconds(0));
+        }
         if (!limit || connections_.size() + opening_ < limit) break;
         if (!std::exchange(isWaiting, true)) {
+            hub_.Trace({kSessions, 4528}, "open failed at hlim");
             hub_.Trace({kModule, 3506}, "%s", name_);
             CountWaiting(+1);
         }
         if (!WaitForOne(lock, request, waited)) {
             Done();
+            hub_.Trace({kModule, IsClosing() ? 2505 : 3507}, "%8.8x", number);
             Refuse(request.adapter, IsClosing() ? "OpenConnection_shutdown_time_has_arrived."
                                                 : "OpenConnection_couldn't_open_the_connection.");
             ++hub_.counters.failedConnections;
@@ -178,6 +194,7 @@ std::shared_ptr<Connection> ConnectionGroup::Acquire(const Request& request) {
     --opening_;
     if (!connection) {
         changed_.notify_all();
+        hub_.Trace({kSessions, 4528}, "open failed - no update");
         hub_.Trace({kModule, 3507}, "%8.8x", number);
         return nullptr;
     }
@@ -190,7 +207,10 @@ std::shared_ptr<Connection> ConnectionGroup::Acquire(const Request& request) {
     const bool areEnough = limits_.softLimit && connections_.size() >= limits_.softLimit;
     connections_.push_front(connection);
     const uint32_t idle = limits_.idleSeconds == kAlwaysTested ? 0 : limits_.idleSeconds;
-    if (areEnough) CloseIdle(lock, limits_.minimum, std::chrono::seconds(idle));
+    if (areEnough) {
+        hub_.Trace({kSessions, 1535}, "open at slim, close inactive session");
+        CloseIdle(lock, limits_.minimum, std::chrono::seconds(idle));
+    }
     return connection;
 }
 
@@ -265,7 +285,16 @@ ConnectionGroup& ConnectionGroups::Of(const AdapterType& type) {
     if (found != groups_.end()) return found->second;
     std::string name(GetAdptString(id, AdapterText::ShortName));
     ConnectionGroup& group = groups_.try_emplace(id, hub_, name.empty() ? type.Name() : std::move(name)).first->second;
-    if (group.Limits().idleSeconds && !idleThread_) idleThread_ = Thread::Start([this] { return WatchIdle(); });
+    const ConnectionLimits& limits = group.Limits();
+    if (limits != hub_.settings.limits) {
+        hub_.Trace({kModule, 2514}, "    Type SLim HLim Min Keep Idle");
+        hub_.Trace({kModule, 2514}, "%8.8s %4d %4d %3d %4d %4d", group.Name(), limits.softLimit, limits.hardLimit,
+                   limits.minimum, limits.keep, limits.idleSeconds);
+    }
+    if (limits.idleSeconds && !idleThread_) {
+        idleThread_ = Thread::Start([this] { return WatchIdle(); });
+        hub_.Trace({kModule, 2511}, "thread created (%d sec)", limits.idleSeconds);
+    }
     return group;
 }
 
@@ -328,8 +357,9 @@ std::shared_ptr<Connection> ConnectionGroups::Open(const std::shared_ptr<Adapter
 void ConnectionGroups::Close(Connection& connection) {
     const CallSubject subject{*connection.type, nullptr, &connection};
     CallPlugin(hub_, PluginCall::Disconnect, subject, [&] { return qpiConnectionDisconnect(connection.object); });
+    // A run may still hold a listener's.
     CallPlugin(hub_, PluginCall::DestroyConnInst, subject,
-               [&] { return connection.type->DestroyConnection(connection.object); });
+               [&] { return connection.type->DestroyConnection(std::exchange(connection.object, nullptr)); });
 }
 
 }  // namespace weft::resources

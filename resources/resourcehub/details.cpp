@@ -146,6 +146,7 @@ void* RMGetDetails(RMTable* table, uint16_t type, int32_t uptime, int32_t* lengt
         add(*visit, block);
         const std::vector<uint8_t>& bytes = block.Finish();
         *length = int32_t(bytes.size());
+        visit->Trace({"quilrmgr", 1521}, "type: %d, len: %d, uptime: %d", type, *length, uptime);
         return Block::CopyOf(bytes.data(), bytes.size()).Release();
     }
     return nullptr;

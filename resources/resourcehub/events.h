@@ -12,6 +12,8 @@
 
 namespace weft::resources {
 
+struct Connection;
+
 struct Event {
     Event() {
         qpiMsgCollCreate(&messages);
@@ -40,6 +42,8 @@ struct Event {
     }
 
     QPIOBJ* messages = nullptr;
+    /// On which they came, when the adapter wants its run to go on there.
+    std::shared_ptr<Connection> connection;
 
   private:
     void TakeOut(int count, bool isUndone) {

@@ -136,6 +136,8 @@ Hub::Hub(Settings&& given, TraceCallback trace)
               folder.empty() ? "<default>" : folder);
     }
     Trace({kModule, 2503}, "%s", kSharing[size_t(settings.threadSharing)]);
+    for (const std::string& key : settings.ignored) Trace({kModule, 2503}, "%s has no effect here", key);
+    if (!settings.limits.idleSeconds) Trace({kModule, 2511}, "no idle boot requested");
     Trace({kModule, 521}, "%p", this);
 }
 
@@ -152,7 +154,8 @@ Hub::~Hub() {
 
 void Hub::WriteTrace(const TracePoint& point, const std::string& text) {
     const int32_t instance = CurrentInstance::current;
-    if (const TraceCallback callback = traceCallback_) {
+    const TraceCallback callback = settings.isDebugged ? nullptr : traceCallback_.load();
+    if (callback) {
         callback(point.number, text.c_str(), instance, point.module, point.line);
     } else {
         log_.Write(point.number, text, instance, point.module, point.line);
@@ -236,6 +239,16 @@ const char* RMGetLastError(void) {
         std::ranges::replace(shown, '_', ' ');
     }
     return shown.c_str();
+}
+
+int32_t DeleteDone(void) {
+    return 0;
+}
+int32_t DeleteEntry(void) {
+    return 0;
+}
+int32_t RM_strdup(void) {
+    return 0;
 }
 
 int32_t RMGetResource(RMTable* table, QPIOBJ* adapter, uint8_t* flags) {

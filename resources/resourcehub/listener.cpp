@@ -116,6 +116,7 @@ void Listener::Pause(QPIOBJ* map, int change) {
 
 void Listener::PauseAll(bool isPaused) {
     const std::lock_guard guard(lock_);
+    if (isPaused_ != isPaused) hub_.Trace({kModule, isPaused ? 2506 : 2507}, "%s", type_->Name());
     isPaused_ = isPaused;
     changed_.notify_all();
 }
@@ -157,6 +158,15 @@ void Listener::Close(Lock& lock) {
     lock.unlock();
     hub_.connections->Close(*connection);
     lock.lock();
+}
+
+/// A run that goes on with the connection would wait for the next listen to end. Nobody need take an event.
+void Listener::LeaveConnectionToRuns(Lock& lock) {
+    constexpr milliseconds kStep(5);
+    for (milliseconds waited(0); waited < hub_.settings.pollMaximum && !MustStop(); waited += kStep) {
+        if (connection_.use_count() <= 1) return;
+        Rest(lock, kStep);
+    }
 }
 
 void Listener::Rest(Lock& lock, milliseconds time) {
@@ -207,6 +217,7 @@ int32_t Listener::Listen(Lock& lock) {
     SetInteger(first, QPI_ADAPT_LISTEN_TIME, seconds);
     hub_.Trace({kModule, 1517}, "%d : %d", quantity, seconds);
 
+    const auto begin = std::chrono::steady_clock::now();
     isInPlugin_ = true;
     lock.unlock();
     int32_t result = QPI_CONNECTION_FAILED;
@@ -222,6 +233,10 @@ int32_t Listener::Listen(Lock& lock) {
     lock.lock();
     isInPlugin_ = false;
     changed_.notify_all();
+    const auto passed = std::chrono::round<milliseconds>(std::chrono::steady_clock::now() - begin);
+    int messages = 0;
+    for (const auto& watch : watches_) messages += CountMessages(watch->adapter->object);
+    hub_.Trace({kModule, 1518}, "%d : %d", messages, passed.count());
     return result;
 }
 
@@ -241,6 +256,9 @@ bool Listener::Deliver(Lock& lock) {
             const bool isLate = limit >= 0 && now - watch->lastEvent >= std::chrono::seconds(limit);
             if (!isEnough && !isLate) break;
             auto event = std::make_shared<Event>();
+            // Without a thread of its own, its calls could come at once.
+            const bool isShared = IntegerOf(adapter, QPI_ADAPT_LISTEN_USE_SAME_CONN) != 0;
+            if (isShared && connection_ && connection_->thread) event->connection = connection_;
             const std::string& wildcard =
                 texts.emplace_back(MoveMessages(adapter, wanted ? std::min(wanted, count) : count, *event));
             ids.push_back(hub_.events->Add(std::move(event)));
@@ -281,6 +299,8 @@ uint32_t Listener::Run() {
             continue;
         }
         if (Deliver(lock)) continue;  // what came while the watches were paused
+        LeaveConnectionToRuns(lock);
+        if (MustStop()) continue;
         const auto begin = std::chrono::steady_clock::now();
         const int32_t result = Listen(lock);
         if (MustStop()) continue;

@@ -76,6 +76,7 @@ class Listener {
     bool IsPaused() const;
     bool MustStop() const { return halts_ > 0 || ends_; }
     void Rest(Lock& lock, std::chrono::milliseconds time);
+    void LeaveConnectionToRuns(Lock& lock);
 
     int32_t Listen(Lock& lock);
     void Close(Lock& lock);

@@ -4,11 +4,13 @@
 #include <set>
 #include <stdexcept>
 
+#include "formats/adapters.h"
 #include "platform/object_values.h"
 #include "resources/resourcehub/details.h"
 #include "resources/resourcehub/events.h"
 #include "resources/resourcehub/hub.h"
 #include "resources/resourcehub/old_adapters.h"
+#include "resources/resourcehub/transfer.h"
 
 namespace weft::resources {
 namespace {
@@ -20,6 +22,16 @@ void HandOn(EXITPARAM* batch) {
     if (!visit) return;  // the process ends
     const RMCallbacks callbacks = visit->Callbacks();
     if (callbacks.onEvents) callbacks.onEvents(batch);
+}
+
+std::string ReasonOf(QPIOBJ* card, int32_t result) {
+    int type = 0;
+    qpiCardGetAdapterType(card, &type);
+    if (GetAdptString(uint16_t(type), AdapterText::ShortName).empty())
+        return "there is no adapter " + std::to_string(type);
+    QPIOBJ* adapter = nullptr;
+    qpiCardGetAdapterObject(card, &adapter);
+    return ErrorTextOf(adapter, result);
 }
 
 /// An entry of the file adapter with a record, or with null for all that it watches.
@@ -125,6 +137,7 @@ int32_t Listeners::Start(const std::vector<QPIOBJ*>& maps) {
             if (result >= 0) result = AddCard(maps[i], card, uint16_t(number - 1), files);
             if (result >= 0) continue;
             hub_.Trace({kModule, 5504}, "**RMInitTriggers %d rc=%d nCard=%d watch=%d: ", __LINE__, result, number, i);
+            SetLastError("Input " + std::to_string(number) + ": " + ReasonOf(card, result));
             return result;
         }
     }

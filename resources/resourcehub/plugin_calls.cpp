@@ -186,9 +186,11 @@ int32_t CallPlugin(Hub& hub, PluginCall call, const CallSubject& subject, const 
     const int32_t result =
         RunInThreadOf(subject.connection, [&, name = name] { return CallHere(hub, name, subject, body); });
     tell({kModule, 509}, "-", result);
-    if (result < 0 && subject.adapter && call != PluginCall::DestroyAdptInst) {
-        hub.Trace({kModule, 4507}, "Additional error info from object: %d, %s",
-                  IntegerOf(subject.adapter, QPI_ERROR_CODE), TextOf(subject.adapter, QPI_ERROR_MSG));
+    // Many calls answer that the adapter has no such function; that is no error.
+    const bool hasReason = result < 0 && subject.adapter && call != PluginCall::DestroyAdptInst;
+    if (const int code = hasReason ? IntegerOf(subject.adapter, QPI_ERROR_CODE) : 0) {
+        hub.Trace({kModule, 4507}, "Additional error info from object: %d, %s", code,
+                  TextOf(subject.adapter, QPI_ERROR_MSG));
     }
     return result;
 }

@@ -10,6 +10,8 @@
 namespace weft::resources {
 namespace {
 
+constexpr const char* kModule = "quilrmgr";
+
 /// Whether a use must wait for one of a task that runs, or that waits and comes first.
 bool MustWait(UseMode wanted, UseMode other, bool otherRuns) {
     if (wanted == UseMode::Pending || other == UseMode::Pending) return false;
@@ -184,6 +186,19 @@ const char* ErrorOf(RunEntries::Result result) {
     return "**ERROR: ARE: Abort (internal?)";
 }
 
+/// Who waits for whom, for those who look after a service that stands still.
+void TraceRefusal(const RMTable* table, const RunEntries& entries, RunEntries::Result reason, int32_t instance) {
+    const Visit visit(table);
+    if (!visit) return;
+    const bool isDeadlock = reason == RunEntries::Result::Deadlock;
+    visit->Trace({kModule, 4529}, "%s (instance %8.8x)", isDeadlock ? "Deadlock detected" : "Too many runs wait",
+                 instance);
+    for (const RunWait& wait : entries.Waits()) {
+        visit->Trace({kModule, 4529}, "Task %4.4x instance %8.8x waits for %s of task %4.4x instance %8.8x", wait.task,
+                     wait.instance, wait.use.name, wait.holder, wait.holderInstance);
+    }
+}
+
 }  // namespace
 }  // namespace weft::resources
 
@@ -207,7 +222,10 @@ uint32_t AddRunEntry(RMTable* table, uint8_t priority, const CARDINFO* cards, ui
     const RunEntries::Answer answer = entries->Enter(instance, priority, std::move(uses), [&](uint32_t waiting) {
         if (callbacks.onCount) callbacks.onCount(RM_COUNT_WAITING_RUNS, int32_t(waiting));
     });
-    if (answer.result != RunEntries::Result::Entered) SetLastError(ErrorOf(answer.result));
+    if (answer.result == RunEntries::Result::Entered) return answer.task;
+    if (answer.result == RunEntries::Result::Deadlock || answer.result == RunEntries::Result::TooManyWait)
+        TraceRefusal(table, *entries, answer.result, instance);
+    SetLastError(ErrorOf(answer.result));
     return answer.task;
 }
 

@@ -16,6 +16,7 @@ constexpr std::string_view kConnections = "Connections Manager", kAdapters = "Ad
                            kResources = "Resource Manager";
 constexpr int kDefaultSoftLimit = 4;
 constexpr size_t kPathSize = 4096;
+constexpr uint16_t kAllTraceLevels = 0x3F;
 
 std::string PathOf(const std::string& given) {
     if (!given.empty()) return given;
@@ -53,6 +54,11 @@ Settings::Settings(const std::string& path) {
     traceFile = file_.Get(kConnections, "DebugName", JoinPath(HomeFolder(), "vrxconn.log"));
     if (Number(kConnections, "DebugAppend", 0) != 0) traceMode = FileMode::Append;
     traceLevels.back() = ReadTraceLevels(file_, TraceComponent::Connections);
+    if (const auto debugFile = GetVariable("QUILRMGR_DEBUG"); debugFile && !debugFile->empty()) {
+        isDebugged = true;
+        traceFile = *debugFile;
+        traceLevels.fill(kAllTraceLevels);
+    }
 
     const int64_t sharing = Number(kConnections, "ShareConnectionThreads", 0);
     if (sharing < 0 || sharing > int64_t(ThreadSharing::AllAdapters))
@@ -63,6 +69,12 @@ Settings::Settings(const std::string& path) {
     const bool isLimited = threads > 0 && threads < kNoLimit;
     waitingRuns = uint32_t(Number(kResources, "MaxResourcePending", isLimited ? 2 * threads : kNoLimit));
     ReadStreams();
+    // There is no transaction manager, threads have the system's stack, and whoever waits for a connection is woken.
+    constexpr std::pair<std::string_view, const char*> kWithoutEffect[] = {
+        {kAdapters, "TransManager"}, {kResources, "TransManager"}, {kResources, "Special"},
+        {kResources, "StackSize"},   {kConnections, "HSleep"},     {kConnections, "Keep"}};
+    for (const auto& [section, key] : kWithoutEffect)
+        if (!file_.Get(section, key, "").empty()) ignored.push_back(key);
 }
 
 void Settings::ReadStreams() {

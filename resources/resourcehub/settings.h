@@ -5,6 +5,7 @@
 #include <chrono>
 #include <cstdint>
 #include <string>
+#include <vector>
 
 #include "host/files.h"
 #include "host/settings.h"
@@ -41,11 +42,15 @@ class Settings {
     std::chrono::seconds waitLimit{0};  ///< a card that waits for a connection gives up after it; 0 never
     std::chrono::milliseconds pollMinimum{2000}, pollMaximum{10000};
 
+    /// Keys that somebody has set, though they have no effect on this system.
+    std::vector<std::string> ignored;
+
     uint32_t waitingRuns = 0;  ///< at most so many wait for resources at once
 
     std::string traceFile;
     FileMode traceMode = FileMode::Create;
     TraceLevels traceLevels{};
+    bool isDebugged = false;  ///< the variable QUILRMGR_DEBUG names the file for all lines, whoever else wants them
 
     /// Data of a card that stay in memory; -1 as the platform API has it.
     int streamMemory = -1;

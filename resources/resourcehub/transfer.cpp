@@ -45,6 +45,11 @@ int32_t Transfer::Begin() {
     if (listen_.event)
         if (result = TakeEvent(); result < 0) return result;
 
+    if (event_ && event_->connection) {
+        connection_ = event_->connection;
+        isListeners_ = true;
+        return QPI_SUCCESS;
+    }
     connection_ = group_.Acquire(group_.RequestOf(record_.type, adapter_));
     if (connection_) return QPI_SUCCESS;
     hub_.Trace({kModule, 3510}, "%s", direction_ == Direction::Get ? "GET" : "PUT");
@@ -124,7 +129,8 @@ bool Transfer::IsPartOfOthers() const {
 }
 
 void Transfer::Release() {
-    if (connection_) group_.Release(std::exchange(connection_, nullptr), isDead_);
+    const std::shared_ptr<Connection> connection = std::exchange(connection_, nullptr);
+    if (connection && !isListeners_) group_.Release(connection, isDead_);
 }
 
 void Transfer::Abandon() {

@@ -75,6 +75,7 @@ class Transfer {
     const Direction direction_;
     ConnectionGroup& group_;
     std::shared_ptr<Connection> connection_;
+    bool isListeners_ = false;  ///< the connection, which then is of no group
     bool hasTransaction_ = false;
     bool isAtEnd_ = false;
     bool hasMoved_ = false;

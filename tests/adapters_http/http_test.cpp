@@ -168,6 +168,7 @@ TEST_F(Http, BrokenServers) {
          {0, "Transfer-Encoding: chunked\r\n\r\nabc"}},
         {{{"HTTP/1.1 404|Content-Length: 0||"}}, "", {-404, "404"}},
         {{{"HTTP/1.1 200 OK|Content-Length: 2147483648||", Wait}}, "", {-1, "The answer has more than 2 GB."}},
+        {{{"HTTP/1.1 200 OK|Content-Length: 2147483648||"}}, "-method HEAD", {0, ""}},
     };
     for (const auto& [replies, options, expected] : cases) {
         ScriptedServer server(replies);

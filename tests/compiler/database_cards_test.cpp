@@ -74,5 +74,38 @@ TEST(DatabaseCards, SayWhatIsMissing) {
     EXPECT_EQ(noQuery.object, "Source");
 }
 
+/// A header would become a row, and the parts of a group one column.
+TEST(DatabaseCards, TakeNothingButRows) {
+    const struct {
+        const char *type, *object;
+    } cases[] = {
+        {"WithHeader", "Target (Header stands beside the rows)"},
+        {"WithAddress", "Target (the parts of Address are no columns, as they have a delimiter of their own)"}};
+    for (const auto& [type, object] : cases) {
+        Workshop shop;
+        for (const char* item : {"Header", "Name", "Street", "City"}) shop.Item(item);
+        shop.Group("Address", {{"Street"}, {"City"}}, kFormatDelimited);
+        shop.Delimit("Address", ",");
+        shop.Group("Row", {{"Name"}}, kFormatDelimited);
+        shop.Group("Person", {{"Name"}, {"Address"}}, kFormatDelimited);
+        for (const char* row : {"Row", "Person"}) {
+            shop.Delimit(row, "|");
+            shop.Control(row, kControlTerminator, "<LF>");
+        }
+        shop.Group("WithHeader", {{"Header"}, {"Row", 0, 0}});
+        shop.Group("WithAddress", {{"Person", 0, 0}});
+        std::string options = "-DBTYPE ODBC -SOURCE shop -TABLE t";
+        const auto isDatabase = [&](SourceCard& card) {
+            card.byIOType = CARD_ADAPTER_DATABASE;
+            card.lpszFileName = nullptr;
+            card.lpszDBCommand = options.data();
+        };
+        shop.Map("Main", {{"Given", type}}, {{"Target", type, isDatabase}}, {});
+        const Workshop::Result result = shop.TryCompile("Main");
+        EXPECT_EQ(result.status, kCompileOutputDatabase);
+        EXPECT_EQ(result.object, object);
+    }
+}
+
 }  // namespace
 }  // namespace weft::test

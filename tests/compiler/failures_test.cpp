@@ -68,7 +68,8 @@ TEST_F(CompileFailures, TreesAndDatabasesThatAreNotThere) {
     EXPECT_EQ(SetInputCard(shop.source, map, 2, card.Record()), 1);
     const Workshop::Result result = shop.TryCompile("Main");
     EXPECT_EQ(result.status, kCompileInputDatabase);
-    EXPECT_EQ(result.object, "Card");
+    EXPECT_TRUE(result.object.starts_with("Card (") && result.object.ends_with("trade.mdq is no query file)"))
+        << result.object;
 
     // Called maps use only trees that the first map has.
     EXPECT_EQ(DeleteInputCard(shop.source, map, 2), 1);

@@ -26,6 +26,7 @@ class MapLauncher {
         WatchDefinition watch;
         watch.map = file;
         watch.component = "Main";
+        watch.mostRuns = 1;  // each finds what is new since the last one
         watch.options.nWorkFileType = WORK_FILES_UNIQUE;
         watch.options.bDeleteWorkFiles = watch.options.bUseQMCforWork = 1;
         watch.options.wPageSizeInK = 64;

@@ -153,6 +153,51 @@ TEST_P(Databases, NamesMayHoldAnything) {
     EXPECT_EQ(Sql(R"(select * from "my ""orders; --" order by 1)"), "1|new|new\n2|more|more\n");
 }
 
+/// Also what would end it in a file without release characters.
+TEST_P(Databases, ValuesNeedNoReleaseCharacter) {
+    Rows({"Id", "Name"});
+    shop_.Control("Row", kControlRelease, "");
+    Sql("create table orders (id integer, name text)");
+    Write("Given.txt", "1|\x1B\n");
+    shop_.Map("Fill", {{"One", "Row"}}, {{"Answer", "Row"}},
+              {{"Id:Answer", "=Id:One"}, {"Name:Answer", "=\"a<LF>b|\" + Name:One"}});
+    const std::string told = Start({WEFT_LUMO, Make(File("Given"), Table("orders"), "=Fill(Row:Given)")});
+    EXPECT_EQ(code_, 0) << told;
+    EXPECT_EQ(Sql("select * from orders"), "1|a\nb|\x1B\n");
+    EXPECT_EQ(Copy(File("Given"), Table("orders", "-DELETE")), "");
+    EXPECT_EQ(Sql("select * from orders"), "1|\x1B\n");
+}
+
+/// The map knows how the rows of its cards look, whatever the cards were when it was made.
+TEST_P(Databases, OptionsAddToWhatTheMapKnows) {
+    Rows({"Id", "Name"});
+    Sql("create table orders (id integer, name text); create table copies (id integer, name text)");
+    Catalog("<QUERY name='all'><SQLStmt>select * from orders</SQLStmt></QUERY>");
+    Write("Given.txt", "1|Smith!|Sons\n");
+    const std::string files = Make(File("Given"), File("Got")), database = Make(File("Given"), Table("orders"));
+    const std::string all = "-DBTYPE " + type_ + " -SOURCE shop ";
+    std::string told = Start({WEFT_LUMO, files, "-OADB1", all + "-TABLE orders"});
+    EXPECT_EQ(code_, 0) << told;
+    told = Start({WEFT_LUMO, database, "-OADB1", "-TABLE copies", "-AE"});
+    EXPECT_EQ(code_, 0) << told;
+    EXPECT_EQ(Sql("select * from orders union all select * from copies"), "1|Smith|Sons\n1|Smith|Sons\n");
+    const std::string log = Read(std::string(SplitPath(std::string_view(database)).base) + ".log");
+    EXPECT_NE(log.find("shop.qdq:shop -TABLE copies"), log.npos) << log;
+    told = Start({WEFT_LUMO, files, "-IADB1", all + "-QUERY 'select id, name from orders -- all of them'"});
+    EXPECT_EQ(code_, 0) << told;
+    EXPECT_EQ(Read("Got.txt"), Read("Given.txt"));
+}
+
+/// Such rows take any list.
+TEST_P(Databases, RowsMayBeAnyNumberOfFields) {
+    shop_.Item("Field", kCharsetUtf8);
+    Row({{"Field", 0, 0}});
+    Sql("create table orders (id integer, name text, day date); insert into orders values (1, 'Smith', '2024-02-03')");
+    Catalog("<QUERY name='all'><SQLStmt>select * from orders</SQLStmt></QUERY>");
+    EXPECT_EQ(Copy(Query("all"), File("Got")), "");
+    EXPECT_EQ(Read("Got.txt"), "1|Smith|2024-02-03\n");
+}
+
 TEST_P(Databases, RefusedRowsLandInTheirFile) {
     Rows({"Id", "Name"});
     Sql("create table orders (id integer, name varchar(9) check (name <> 'bad'))");

@@ -34,6 +34,7 @@ TEST_F(Postgres, RulesAskDatabases) {
          "Failed to execute the SQL statement: ERROR: division by zero;\nError while executing the query"},
         {R"~(VALID(PUT("DB", "-DBTYPE ODBC -SOURCE shop -TABLE people", "no number|<CR><LF>"), "refused"))~",
          "refused"},
+        {R"~(VALID(PUT("DB", "-DBTYPE ODBC -SOURCE shop -TABLE people", "5|five||"), "refused"))~", ""},
         {R"~(DBLOOKUP("call halve(12, ?)", "shop.qdq", "shop"))~", "6"},
         {R"~(DBLOOKUP("call parts('a,b(c)', ?, ?)", "shop.qdq", "shop"))~", "a|,b(c)"},
     };
@@ -52,6 +53,23 @@ TEST_F(Postgres, RulesAskDatabases) {
     for (size_t i = 0; i < cards.size(); ++i)
         EXPECT_EQ(Read(cards[i].name + ".txt"), cases[i].second) << cases[i].first;
     EXPECT_EQ(Sql("select name from people where id = 9"), "nine\n") << "what failed later undid it";
+    EXPECT_EQ(Sql("select name from people where id = 5"), "five\n") << "no line end stands behind it";
+}
+
+/// Its client would undo all that was done before, if it were told to call a procedure as a function.
+TEST_F(Postgres, ProceduresUndoNothing) {
+    Sql("create table people (id integer); create procedure halve(n integer, inout half integer) language plpgsql as "
+        "'begin half := n / 2; end'");
+    shop_.Item("Text", kCharsetUtf8);
+    Write("Nothing.txt", "");
+    shop_.Map("Ask", {{"Nothing", "Text"}}, {{"One", "Text"}, {"Two", "Text"}},
+              {{"One", R"~(=DBQUERY("insert into people values (9)", "shop.qdq", "shop"))~"},
+               {"Two", R"~(=DBLOOKUP("call halve(12, ?)", "shop.qdq", "shop"))~"}});
+    ASSERT_FALSE(WriteFileSafely(Path("Ask.qmc"), ByteView(shop_.TryCompile("Ask").file)));
+    const std::string output = Start({WEFT_LUMO, Path("Ask.qmc")});
+    EXPECT_EQ(code_, 0) << output;
+    EXPECT_EQ(Read("Two.txt"), "6");
+    EXPECT_EQ(Sql("select * from people"), "9\n");
 }
 
 /// Nobody must take a question that failed for one without an answer.

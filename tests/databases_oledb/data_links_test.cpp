@@ -45,6 +45,20 @@ TEST_F(DataLinks, RowsGoBothWays) {
     }
 }
 
+/// Only ODBC guesses what a date lacks.
+TEST_F(DataLinks, DatesAreWhole) {
+    Use(Server::Postgres);
+    Rows({"Day"});
+    Sql("create table days (day date)");
+    const std::string wrong = "5\n13\n12/31\n10:30\n1999\n";
+    Write("Given.txt", wrong + "2024-02-29\n2024-02-28 13:05\n");
+    EXPECT_EQ(Copy(File("Given"), To("days", "-BADDATA " + Path("bad.txt") + " -TE " + Path("trace.txt"))), "");
+    EXPECT_EQ(Read("bad.txt"), wrong);
+    EXPECT_EQ(Sql("select * from days order by day"), "2024-02-28\n2024-02-29\n");
+    EXPECT_NE(Read("trace.txt").find("Date format was invalid: expected \"YYYY-MM-DD [HH:[MI[:SS.FFF]]]\""),
+              std::string::npos);
+}
+
 TEST_F(DataLinks, IdentifiersAndTruthsHaveTheirForm) {
     Use(Server::Postgres);
     IdentifierRows(shop_);

@@ -1,3 +1,4 @@
+#include "tests/databases/asked_library.h"
 #include "tests/databases_oracle/oracle_shop.h"
 
 namespace weft::test {
@@ -50,6 +51,21 @@ TEST_F(OracleShop, DatesTakeTheFormOfTheirItems) {
     const std::string unloaded = Copy(Query("all"), File("Got"));
     EXPECT_EQ(code_, 0) << unloaded;
     EXPECT_EQ(Read("Got.txt"), rows);
+}
+
+/// A session may live for weeks, and tables change meanwhile.
+TEST_F(OracleShop, SessionsSeeWhatTablesAreNow) {
+    Sql("create table al (a number, b timestamp(0)); insert into al values (1, '2024-02-03')");
+    AskedLibrary library("oracleadapter");
+    ASSERT_EQ(library.Connect(), 0);
+    const auto kind = [&] {
+        char* message = nullptr;
+        return AskedLibrary::Columns(library.Call<decltype(DBS_DescribeTable)>("DBS_DescribeTable")(
+            library.connection, "al", nullptr, &message, DB_DESCRIBE_DATES));
+    };
+    EXPECT_EQ(kind(), "a 8 40, b 12 19");
+    Sql("alter table al alter b type varchar(40)");
+    EXPECT_EQ(kind(), "a 8 40, b 3 40");
 }
 
 }  // namespace

@@ -24,9 +24,7 @@ class Watched : public OracleShop {
     bool Comes(const std::string& query, const std::string& expected) {
         return MapLauncher::Comes(expected, [&] { return Sql(query); });
     }
-    std::string Logs() {
-        return Sql("select * from trigger_registry") + launcher_.Logs();
-    }
+    std::string Logs() { return Sql("select * from trigger_registry") + launcher_.Logs(); }
 
     std::string file_;  ///< the map
     MapLauncher launcher_{Path("")};
@@ -59,6 +57,30 @@ TEST_F(Watched, NewRowsStartTheMap) {
     EXPECT_EQ(Sql("select count(*) from trigger_registry"), "0\n") << Logs();
     EXPECT_EQ(Sql("select count(*) from trigger_catalog"), "0\n");
     EXPECT_EQ(Sql("select tgname from pg_trigger where tgrelid = 'orders'::regclass"), "");
+}
+
+/// A run that began meanwhile would find the same rows once more.
+TEST_F(Watched, ChangesDuringARunWaitForTheNextOne) {
+    const std::string query =
+        "select * from orders where id not in (select id from done) and pg_sleep(0.5) is not null";
+    Queries({{"new", query}}, "IR public.orders");
+    const std::string file = Make(Query("new"), Table("done"));
+    Write("system.txt", "system Orders\nmap " + file + "\non Source\nmap " + file + "\nruns 4\non Source\n");
+    EXPECT_EQ(OracleShop::Start({WEFT_BUILDSYSTEM, "system.txt", "system.qsl"}), "");
+    std::vector<WatchedSystem> systems;
+    ASSERT_EQ(ReadSystemFile(ReadBinaryFile(Path("system.qsl")).value(), systems), SystemFileFault::None);
+    EXPECT_EQ(systems[0].watches.at(0).mostRuns, 1);
+    EXPECT_EQ(systems[0].watches.at(1).mostRuns, 4);
+
+    launcher_.Start(file);
+    ASSERT_TRUE(Comes("select count(*) from trigger_registry", "1\n")) << Logs();
+    for (int id = 1; id <= 4; ++id) {
+        Sql("insert into orders values (" + std::to_string(id) + ", 'order')");
+        Sleep(std::chrono::milliseconds(200));
+    }
+    EXPECT_TRUE(Comes("select count(distinct id) from done", "4\n")) << Logs();
+    launcher_.Stop();
+    EXPECT_EQ(Sql("select count(*) from done"), "4\n") << Logs();
 }
 
 TEST_F(Watched, PeopleHearWhyNothingStarts) {

@@ -108,6 +108,10 @@ Bench::Bench() : map(weft::test::SmallMap()) {
     const uint16_t remark = AddItem("Remark", ItemFormat::Text);
     const uint16_t file = AddGroup("File", {{order, 0}, {box, 0}, {record, 0}, {id, 0}, {binary, 0}, {count, 0}});
     map.types[file].group.commentType = remark;
+    const uint16_t packed = AddItem("Packed", ItemFormat::Number);
+    map.types[packed].classes.Set(TypeClass::Binary);
+    map.types[packed].item.flags.bits = static_cast<uint8_t>(BinaryKind::Packed);
+    map.types[packed].item.maxSize = 3;
     AddCards();
 }
 

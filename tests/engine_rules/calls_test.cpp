@@ -143,7 +143,7 @@ TEST(ExternalCalls, TheCallerMayEndTheRun) {
 
 TEST(Debuggers, SeeEveryExpressionAndItsValue) {
     Bench bench;
-    bench.In("Binary=%00%C8 Total=7.50");
+    bench.In("Binary=%00%C8 Total=7.50 Packed=%12%34%5D");
     static std::string seen;
     static Debugger* debugger;
     bench.files.Slots().debugCall = [](void*, int16_t, InstanceContext*) -> int32_t {
@@ -163,6 +163,7 @@ TEST(Debuggers, SeeEveryExpressionAndItsValue) {
          {std::pair("ABS(1 - 3) + 5", "((((1)(3)-2)2)(5)7)"),
           {"1 + 2 - 3", "(((1)(2)3)(3)0)"},
           {"Binary:Src", "(200/2)"},
+          {"Packed:Src", "(-12345)"},
           {"Total:Src", "(7.50)"},
           {"Name:Src", "()"},
           {"TODATETIME(\"20240305\", \"{CCYYMMDD}\")", "((20240305)({CCYYMMDD})3/5/2024 )"},

@@ -18,7 +18,7 @@ int UseStack(int blocks) {
 }
 
 TEST(JavaMachine, LeavesTheFirstThreadItsStack) {
-    constexpr int kBlocks = 50;
+    constexpr int kBlocks = 100;
     ASSERT_TRUE(EnterJava());
     EXPECT_EQ(UseStack(kBlocks), kBlocks);
 }

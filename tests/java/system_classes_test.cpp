@@ -154,7 +154,45 @@ TEST(JavaClasses, RunTheExample) {
               0);
     EXPECT_EQ(RunJava(examples + "/java/Orders.java", folder / "MakeInvoices.qmc"),
               "card 1 is done\ncard 1 is done\nThe map ran successfully.\n"
-              "A1,SMITH & SONS,2024-03-01,36.75,SINGLE\n");
+              "A1,SMITH & SONS,2024-03-01,36.75,SINGLE\n"
+              "card 1 is done\ncard 1 is done\nThe map ran successfully.\n"
+              "A2,MILLER,2024-03-31,119.88,BULK\n");
+}
+
+/// A browser shows the XML run log by the style sheet that it names.
+TEST(JavaClasses, ShowTheRunLogOfAnXmlCard) {
+    const ScratchFolder folder;
+    const std::string schema = WEFT_EXAMPLES "/schema/";
+    ASSERT_FALSE(CopyFile(schema + "order.xsd", folder / "order.xsd"));
+    ASSERT_EQ(RunCommand({WEFT_BUILDMAP, schema + "list.qts", schema + "list.xml", "MakeList", folder.Path()}), 0);
+    ASSERT_FALSE(WriteFileSafely(folder / "order.xml", "<order id='7'>\n<line pieces='x'/>\n</order>"));
+    EXPECT_EQ(RunCommand({WEFT_LUMO, folder / "MakeList.qmc", "-TI", "-IF1", folder / "order.xml"}), 8);
+    const std::string page = RunJava("checks.Page", folder / "MakeList_log.xml");
+    for (const char* shown : {"1 of 1 XML cards failed", "Orders", "Line 2, column 19", "'x'"})
+        EXPECT_NE(page.find(shown), page.npos) << shown << page;
+    EXPECT_LT(page.find("Line 2"), page.find("What was found"));
+}
+
+/// Its namespaces keep the parser busy with one tag for long.
+TEST(JavaClasses, LetARunStopWithinAnElement) {
+    constexpr int kNameSpaces = 100'000;
+    const ScratchFolder folder;
+    const std::string schema = WEFT_EXAMPLES "/schema/";
+    ASSERT_FALSE(CopyFile(schema + "order.xsd", folder / "order.xsd"));
+    ASSERT_EQ(RunCommand({WEFT_BUILDMAP, schema + "list.qts", schema + "list.xml", "MakeList", folder.Path()}), 0);
+    std::string declared, used;
+    for (int i = 0; i < kNameSpaces; ++i) {
+        declared += " xmlns:n" + std::to_string(i) + "='u" + std::to_string(i) + "'";
+        used += " n" + std::to_string(i) + ":a=''";
+    }
+    ASSERT_FALSE(WriteFileSafely(folder / "order.xml", "<order><line" + declared + used + "/></order>"));
+    std::string output;
+    // It is killed when it does not end by itself.
+    EXPECT_EQ(RunCommand({"timeout", "-k", "15", "-s", "TERM", "2", WEFT_LUMO, folder / "MakeList.qmc", "-IF1",
+                          folder / "order.xml"},
+                         {.output = &output}),
+              124);
+    EXPECT_NE(output.find("The run was cancelled (1)"), output.npos) << output;
 }
 
 /// Texts and objects that are left behind would fill the machine's 64 MB, or show in what the program has allocated.
@@ -222,9 +260,9 @@ TEST(JavaMachine, WaitsForADebugger) {
     ASSERT_FALSE(WriteFileSafely(folder / "Main.qmc", MapThatCallsJava()));
     ASSERT_FALSE(WriteFileSafely(folder / "Source", std::string_view("A1\n")));
     ASSERT_FALSE(WriteFileSafely(
-        folder / "vrx.ini", "[JVM Debug Options]\nswitch=on\nserver=YES\nsuspend=yes\nport=" + std::to_string(port) +
-                                "\n[External Jar Files]\njar3=" + WEFT_TEST_JAR "\njar128=" WEFT_JAR
-                                "\n[JNI Layer Trace]\nswitch=on\n"));
+        folder / "vrx.ini",
+        "[JVM Debug Options]\nswitch=on\nserver=YES\nsuspend=yes\nport=" + std::to_string(port) +
+            "\n[External Jar Files]\njar3=" + WEFT_TEST_JAR "\njar128=" WEFT_JAR "\n[JNI Layer Trace]\nswitch=on\n"));
     ChildProcess run({"env", "VRX_HOME=" + folder.Path(), WEFT_LUMO, "Main", "-IF1", "Source", "-OF1", "Target"},
                      {.folder = folder.Path()});
     Socket debugger;

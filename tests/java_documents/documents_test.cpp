@@ -53,6 +53,16 @@ TEST_F(JavaDocuments, FailWithTheirHandlers) {
     EXPECT_EQ(Run(nullptr, "deaf"), std::to_string(kMapOpenOutputFailed) + " {");
 }
 
+/// They have no way to tell declarations from attributes.
+TEST_F(JavaDocuments, AreHeardWithoutTheirNamespaces) {
+    std::string schema = kSchema;
+    schema.insert(schema.find("><xs:element"), " targetNamespace='urn:s' xmlns='urn:s'");
+    place.MakeMap(schema, "urn:s&s urn:t&t");
+    const std::string document = "<s:root xmlns:s='urn:s' id='7'><customer>Ann</customer></s:root>";
+    ASSERT_FALSE(WriteFileSafely(place.Path("Source"), document));
+    EXPECT_EQ(Run(nullptr, ""), "0 {root @id=7 customer=Ann / }");
+}
+
 /// An adapter in Java does the same by itself.
 TEST_F(JavaDocuments, LieWithAdapters) {
     EXITPARAM parameters{};

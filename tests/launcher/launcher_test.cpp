@@ -475,6 +475,14 @@ TEST_F(Launched, WhatIsWrongIsToldAtTheStart) {
                   "launcherapp: The trace cannot be written: " + Path("no/t") + missing +
                   "launcherapp: The adapter does not start: resourcehub: **ERROR: ShareConnectionThreads setting is "
                   "invalid.\n");
+    Write("journal.ini", "[FileAdapter]\nJournaling=/no/such\n");
+    EXPECT_EQ(Fails({"-N=" + Path("journal.ini"), "-S0,0,0", Path("sales.qsl")}),
+              "launcherapp: The adapter does not start: The journal folder cannot be used: /no/such: No such file or "
+              "directory\n");
+    watch.cards[0].adapter = 107;
+    WriteSystem();
+    EXPECT_EQ(Fails({ini, "-S0,0,0", Path("sales.qsl")}),
+              "launcherapp: The adapter does not start: Input 1: there is no adapter 107\n");
     watch.cards.pop_back();
     WriteSystem();
     EXPECT_EQ(Fails({ini, Path("sales.qsl")}),

@@ -25,7 +25,7 @@ class AuditLog : public RunFolder {
 };
 
 constexpr std::string_view kHead =
-    "<MapAudit StartTime=\"TIME\">\r\n\r\n<Platform> Platform API for Linux - Version 8.2</Platform>\r\n";
+    "<MapAudit StartTime=\"TIME\">\r\n\r\n<Platform> Platform API for Linux - Version 8.2(178)</Platform>\r\n";
 
 TEST_F(AuditLog, SumsUpTheRun) {
     ASSERT_EQ(Run("-AEB").code, 0);
@@ -110,6 +110,13 @@ TEST_F(AuditLog, GoesWhereItIsWanted) {
     EXPECT_TRUE(sized.starts_with(kInvoices));
     const size_t size = std::stoul(sized.substr(kInvoices.size()));
     EXPECT_EQ(sized.size(), kInvoices.size() + std::to_string(size).size() + 1 + size);
+}
+
+TEST_F(AuditLog, TellsOfDataThatNobodyWants) {
+    ASSERT_EQ(Run("-AE -OASINK1 foo").code, 0);
+    EXPECT_TRUE(Contains(Log(),
+                         "bytes=\"17\"   adapterreturn=\"0\">\r\n   <Message>The card was opened.</Message>\r\n"
+                         "   <TimeStamp>TIME</TimeStamp>\r\n</TargetReport>"));
 }
 
 TEST_F(AuditLog, TellsTheSettings) {

@@ -43,6 +43,7 @@ constexpr OptionCase kOptions[] = {
     // Trace
     {"-TIOS", 0, " -TIOS"},
     {"-TI5:9=t.txt", 0, " -TI5:9=t.txt"},
+    {"-TI:20O", 0, " -TI0:20O"},
     {"-TIC2OC1", 0, " -TIC2OC1"},
     {"-T=t.txt", 0, " -T"},
     {"-TX", 63, ""},

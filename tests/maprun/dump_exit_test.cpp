@@ -46,8 +46,27 @@ TEST_F(Dumps, ArePlayedBack) {
     Choose("CreateDumpFiles=0\nPlaybackDumpFiles=1\nDumpAll=1\nPlaybackMapInstance=" + std::to_string(run) +
            "\nPlaybackRunInstance=0\n");
     EXPECT_EQ(Serve(), 0);
+    EXPECT_TRUE(LogSays("Using Dump Exit map: " + Path("dump/Main.qmc")));
     EXPECT_EQ(Read("dump/Playback_Main_OUTPUT_" + std::to_string(run + 1) + ".0.0_TO.txt"), kInvoices);
     EXPECT_EQ(Read("Target.txt"), "(no file)");
+}
+
+TEST_F(Dumps, TellWhichMapARuleRan) {
+    Mill mill;
+    mill.Text("Name", 1, 40);
+    mill.Map("Caller", {{"Called", "Name"}}, {{"Answer", "Name"}}, {{"Answer", "=RUN(Called, \"-OE1\")"}});
+    const Workshop::Result caller = mill.TryCompile("Caller");
+    ASSERT_EQ(caller.status, kCompiled) << caller.object;
+    Write("Caller.qmc", {caller.file.begin(), caller.file.end()});
+    Write("Called.txt", "Main");
+    Choose("CreateDumpFiles=1\nPlaybackDumpFiles=0\nDumpAll=1\n");
+    EXPECT_EQ(RunLine("'" + Path("Caller") + "'").code, 0);
+    std::string sent;
+    for (const std::string& name : Kept())
+        if (name.starts_with("DumpExit_Caller_RUNMAP_") && name.ends_with("_TO.txt")) sent = Read("dump/" + name);
+    EXPECT_EQ(sent, "'" + Path("Main.qmc") + "' -OE1");
+    for (const char* text : {"Dump Exit using 'Dump all maps'.", "Created INI backup: ", "Created Dump Exit map: "})
+        EXPECT_TRUE(LogSays(text)) << text;
 }
 
 TEST_F(Dumps, StayOffWithWrongSettings) {

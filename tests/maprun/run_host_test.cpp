@@ -113,7 +113,9 @@ TEST_F(HostedRuns, HearOfTheMapsThatRulesRun) {
 
     Write("Called.txt", "Other");
     EXPECT_EQ(Run(), 0);
-    EXPECT_EQ(story, "begins 0\nCalled.txt 1\nAnswer.txt+ 2\ncannot run Other 3\nplaces 2\nplaced 2\nsucceeded 0\n");
+    EXPECT_EQ(story,
+              "begins 0\nCalled.txt 1\nAnswer.txt+ 2\ncannot run Other 3\nrejects 0\nplaces 2\nplaced 2\nsucceeded 0\n")
+        << "a journal must not remove sources whose data the other map was to get";
 }
 
 /// A name that came from outside is that name and no other.

@@ -245,6 +245,8 @@ Case ReadCase(std::string_view text) {
             result.steps.push_back(ReadLines(Step::Kind::Trace, section, "contains"));
         } else if (section.kind == "audit") {
             result.steps.push_back(ReadLines(Step::Kind::Audit, section, "contains"));
+        } else if (section.kind == "xmllog") {
+            result.steps.push_back(ReadLines(Step::Kind::XmlLog, section, "contains"));
         } else if (section.kind == "findings") {
             result.steps.push_back(ReadLines(Step::Kind::Findings, section, ""));
         } else if (section.kind == "compile") {

@@ -45,14 +45,14 @@ struct MapText {
 
 /// One thing after the other: what lies in files, what is run, and what must have come of it.
 struct Step {
-    enum class Kind { Data, Run, Compile, CompileFails, Result, Expect, Document, Trace, Audit, Findings };
+    enum class Kind { Data, Run, Compile, CompileFails, Result, Expect, Document, Trace, Audit, XmlLog, Findings };
 
     Kind kind;
     int line = 0;
-    std::string card;                ///< Data, Expect, Document
-    std::string text;                ///< Data, Expect: the file's bytes; Run: options; Compile: the map; Document: schema
-    int number = 0;                  ///< Result, CompileFails
-    std::vector<std::string> lines;  ///< Trace, Audit, Findings
+    std::string card;  ///< Data, Expect, Document
+    std::string text;  ///< Data, Expect: the file's bytes; Run: options; Compile: the map; Document: schema
+    int number = 0;    ///< Result, CompileFails
+    std::vector<std::string> lines;  ///< Trace, Audit, XmlLog, Findings
 };
 
 struct ValueLine {

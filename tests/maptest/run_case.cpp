@@ -278,6 +278,9 @@ class CaseRun {
             case Step::Kind::Audit:
                 CheckLines(step, mainMap + ".log");
                 break;
+            case Step::Kind::XmlLog:
+                CheckLines(step, mainMap + "_log.xml");
+                break;
         }
     }
 

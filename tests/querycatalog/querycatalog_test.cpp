@@ -174,6 +174,24 @@ TEST_F(QueryFiles, FaultsHaveTheirStatus) {
               kQueryFileArgument);
 }
 
+TEST_F(QueryFiles, FaultsAreToldWithTheirLine) {
+    const auto fault = [&](const std::string& content, const char* query) {
+        const std::string path = Write(content);
+        Answer answer;
+        EXPECT_NE(RetrieveQueryInfo(path.c_str(), query, "shop", nullptr, 0, 0, &answer.size, &answer.block, kLinux),
+                  0);
+        const std::string text = GetQueryFileFault();
+        EXPECT_TRUE(text.starts_with(path)) << text;
+        return text.substr(path.size());
+    };
+    const std::string start = "<QDQ><VERSION>008</VERSION>\n<DATABASE name='shop'>\n<TYPE>ODBC</TYPE>\n";
+    const std::string end = "<QUERY name='q'><SQLStmt>s</SQLStmt></QUERY></DATABASE></QDQ>";
+    EXPECT_EQ(fault(start + "<PLATFORM>MOON</PLATFORM>" + end, "q"), ", line 4: 'MOON' is unknown as PLATFORM");
+    EXPECT_TRUE(fault(start + "<USER>a</USER><PLATFORM>LINUX</PLATFORM>" + end, "q").starts_with(", line 4: "));
+    EXPECT_EQ(fault(start + "<PLATFORM>LINUX</PLATFORM>" + end, "orders"), " has no query 'orders'");
+    EXPECT_EQ(fault("nothing of the kind", "q"), " is no query file");
+}
+
 TEST_F(QueryFiles, DesignersGetListsOfQueriesAndDatabases) {
     const std::string path = Write(KeyForm());
     QueryEntry* queries = nullptr;

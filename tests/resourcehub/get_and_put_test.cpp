@@ -1,4 +1,5 @@
 #include <atomic>
+#include <regex>
 #include <thread>
 #include <utility>
 
@@ -145,6 +146,21 @@ TEST_F(GetAndPut, AskOldAdaptersWhetherIdleConnectionsStillWork) {
     EXPECT_NE(Calls().find("\nQueryReuse 1\nTest\nGet "), std::string::npos);
 }
 
+TEST_F(GetAndPut, AreTracedWithAllThatPluginsAreGiven) {
+    SetVariable("QUILRMGR_DEBUG", folder / "debug");
+    Open("HSleep=3\nHLimOLD=1\n");
+    SetVariable("QUILRMGR_DEBUG", "");
+    QPIOBJ* const card = MakeMap({{kOldAdapter, false, "-fail -45"}}, 7).at(0);
+    uint8_t flags = RM_CALL_DATA;
+    EXPECT_EQ(Put(card, flags), -45);
+    const std::string trace = Content("debug");
+    for (const char* line :
+         {R"(\+SAM: OnNotify \(o1=\w+ o2=\w+ n1=3 n2=151 conn=1 type=OLD ret=0\))", R"(OnNotify\(\w+,\w+,3,151\))",
+          R"(Additional error info from object: -45, The old adapter fails as told\.)", "HSleep has no effect here",
+          " OLD +4 +1 "})
+        EXPECT_TRUE(std::regex_search(trace, std::regex(line))) << line << "\n" << trace;
+}
+
 TEST_F(GetAndPut, TellFailures) {
     Open();
     const struct {
@@ -160,6 +176,8 @@ TEST_F(GetAndPut, TellFailures) {
         {kOldAdapter, "-read nowhere", -14, "There is no such file."},
         {kObjectAdapter, "-read x -DECODE OLD", RM_REFUSED, "RMParseChainingAdapterCommand fails:  Bad command line"},
         {kObjectAdapter, "-ENCODE OLD(-x)", RM_REFUSED, "RMEncodeDecodeResource:  Bad context for -encode"},
+        {kObjectAdapter, "-ENCODE OLD(-x) -DECODE OLD(-y)", RM_REFUSED,
+         "RMParseChainingAdapterCommand fails:  Bad command line"},
     };
     for (const auto& c : cases) {
         const std::vector<QPIOBJ*> cards = MakeMap({{c.adapter, true, c.command}}, 1);
@@ -256,6 +274,28 @@ TEST_F(GetAndPut, GoThroughASecondAdapter) {
     const std::string calls = Calls();
     EXPECT_NE(calls.find("Get -read in\n"), std::string::npos) << calls;
     EXPECT_NE(calls.find("Get -read plain -DECODE burst 0"), std::string::npos) << calls;
+}
+
+TEST_F(GetAndPut, CodeRequestAndAnswerOfARule) {
+    constexpr int kGetOfRule = 17;
+    Open();
+    WriteFileSafely(folder / "in", "answer");
+    WriteFileSafely(folder / "coded", "coded");
+    for (const char* options : {" -ENCODE -DECODE OLD (-read ", " -DECODE -ENCODE OLD (-read "}) {
+        const std::string command = "-read " + (folder / "in") + options + (folder / "coded") + ")";
+        QPIOBJ* const adapter = MakeMap({{kObjectAdapter, true, command}}, 1).at(0);
+        qpiPropertySetInteger(adapter, QPI_ADAPT_CONTEXT, 0, kGetOfRule);
+        Send(adapter, "request");
+        uint8_t flags = RM_CALL_DATA;
+        EXPECT_GE(Get(adapter, flags), 0) << RMGetLastError();
+        EXPECT_EQ(Received(adapter), "coded");
+        const std::string calls = Calls();
+        const size_t encodes = calls.find("Get -read coded -ENCODE"), gets = calls.find("Get -read in\n"),
+                     decodes = calls.find("Get -read coded -DECODE");
+        EXPECT_TRUE(encodes < gets && gets < decodes && decodes != std::string::npos) << calls;
+        flags = RM_CALL_END;
+        Get(adapter, flags);
+    }
 }
 
 TEST_F(GetAndPut, SendThroughASecondAdapter) {

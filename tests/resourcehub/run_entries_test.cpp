@@ -14,9 +14,17 @@ namespace {
 
 using namespace std::chrono_literals;
 
+/// Lines of the trace that tell of runs which wait for each other.
+std::string told;
+
 class RunEntries : public testing::Test {
   protected:
-    RunEntries() : table(InitTable(nullptr, nullptr)) {}
+    RunEntries() : table(InitTable(nullptr, Hear)) { told.clear(); }
+    static int32_t Hear(int32_t number, const char* text, int32_t, const char*, int32_t) {
+        constexpr int32_t kWaiting = 4529;
+        if (number == kWaiting) told.append(text).append("\n");
+        return 1;
+    }
     ~RunEntries() override { DestroyTable(table); }
 
     /// "r a" reads the file a, "w a" writes it.
@@ -74,6 +82,8 @@ TEST_F(RunEntries, NeverWaitInACircle) {
     AwaitWaiting(1);
     EXPECT_EQ(Add(2, {"r a"}), 0u);
     EXPECT_STREQ(RMGetLastError(), "**ERROR: ARE: Abort (deadlock detected)");
+    EXPECT_TRUE(told.starts_with("Deadlock detected (instance 00000002)\nTask ")) << told;
+    EXPECT_NE(told.find("instance 00000001 waits for /tmp/weft/b of task "), std::string::npos) << told;
     RemoveRunEntry(table, right);
     waits.join();
     RemoveRunEntry(table, left);

@@ -92,6 +92,22 @@ TEST_F(Triggers, ListenTogether) {
     EXPECT_LE(connections, 2) << calls;
 }
 
+TEST_F(Triggers, LeaveTheirConnectionToTheRun) {
+    const std::string command = "-same -queue " + (folder / "a");
+    QPIOBJ* watch = MakeWatch(command);
+    ASSERT_EQ(RMInitTriggers(1, &watch), 0) << RMGetLastError();
+    for (const char* event : {"1", "2"}) {
+        Add("a", event + std::string("\n"));
+        EXPECT_EQ(arrived.Next(), "0.0 wild " + command + " -event " + event);
+        QPIOBJ* const adapter = MakeMap({{kQueueAdapter, true, command + " -event " + event}}, 5).at(0);
+        uint8_t flags = RM_CALL_DATA;
+        EXPECT_EQ(Get(adapter, flags), 0) << RMGetLastError();
+        EXPECT_EQ(Received(adapter), event);
+    }
+    const std::string calls = Calls();
+    EXPECT_EQ(calls.find("Connect "), calls.rfind("Connect ")) << calls;
+}
+
 TEST_F(Triggers, GiveTheirMessagesInBursts) {
     const std::string command = "-queue " + (folder / "a") + " -qty 3";
     QPIOBJ* watch = MakeWatch(command);
@@ -174,6 +190,7 @@ TEST_F(Triggers, RefuseWhatCannotListen) {
     EXPECT_EQ(RMInitTriggers(1, &endless), QPI_INVALID_PROPERTY);
     QPIOBJ* deaf = MakeWatch("-read x", kObjectAdapter);
     EXPECT_EQ(RMInitTriggers(1, &deaf), QPI_ILLEGAL_CALL);
+    EXPECT_STREQ(RMGetLastError(), "Input 1: Illegal function call");
     EXPECT_EQ(RMInitTriggers(0, nullptr), 0);
 }
 

@@ -194,6 +194,18 @@ TEST(TreeAnalysis, TellsWhatIsWrong) {
              t.AddPart("Groups:Told", u"Second Fields", u"", 0, 1);
              t.AddPart("Groups:Told", u"Note Fields");
          }},
+        {"",
+         [](OpenTree& t) {  // nor where a record ends, when the last part is there or not by its rule
+             t.Add("Groups", "Record", kClassGroup);
+             t.Add("Groups", "Records", kClassGroup);
+             for (const char* name : {"First", "Last"}) {
+                 t.Add("Fields", name, kClassItem);
+                 MakeText(t, std::string("Fields:") + name, 3, 3);
+             }
+             t.AddPart("Groups:Record", u"First Fields");
+             t.AddPart("Groups:Record", u"Last Fields", u"First Fields = \"yes\"", 0, 1);
+             t.AddPart("Groups:Records", u"Record", u"", 0, 0);
+         }},
         {"Component 1 of 'Fixed Groups Trade' needs a maximum, as the group is fixed.\n"
          "Component 1 of 'Fixed Groups Trade' needs a fixed size, as the group is fixed.\n",
          [](OpenTree& t) {

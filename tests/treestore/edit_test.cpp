@@ -181,6 +181,8 @@ TEST(TreeEdit, SubtypesTakeAfterTheirParent) {
     EXPECT_EQ(IsSubTypeLegal(tree, order, "Fields"), 0);
     EXPECT_EQ(TDBGetLastError(tree), kTreeErrorComponentName);
     EXPECT_EQ(IsSubTypeLegal(tree, order, "Slow"), 1);
+    EXPECT_TRUE(tree.AddPart("Groups:Order", u"Later"));
+    EXPECT_EQ(IsSubTypeLegal(tree, order, "Later"), 1) << "a component whose type is yet to come";
 }
 
 TEST(TreeEdit, CopiesIntoItself) {

@@ -23,10 +23,12 @@ struct CardServices : ServiceTable {
             self.position = std::min(static_cast<size_t>(offset), self.data.size());
             return offset;
         };
+        mustStop = [](ServiceTable* table) -> int32_t { return static_cast<CardServices*>(table)->isStopped; };
     }
 
     std::string data;
     size_t position = 0;
+    bool isStopped = false;
 };
 
 }  // namespace weft::xml::test

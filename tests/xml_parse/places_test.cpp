@@ -198,7 +198,10 @@ TEST(DocumentSchemas, AreReadFromWhereTheCardSays) {
     EXPECT_EQ(Read("<order><size>12.5</size></order>", settings), "<order kind=new@><size>12.5</size></order> 0-32");
     EXPECT_EQ(Read("<!DOCTYPE order [<!ENTITY e '1'>]><order kind='x'><size>&e;</size></order>", settings),
               "!@<!DOCTYPE order [<!ENTITY e '1'>]> <order kind=x><size>1@&e;</size></order> 0-74");
-    EXPECT_EQ(Read("<order><size>1e3</size></order>", settings), "-1") << "doubles have no exponent";
+    EXPECT_EQ(Read("<order><size>1e3</size></order>", settings), "<order kind=new@><size>1e3</size></order> 0-31");
+    ParseSettings classic = settings;
+    classic.values = ValueRules::Classic;
+    EXPECT_EQ(Read("<order><size>1e3</size></order>", classic), "-1") << "doubles have no exponent";
     EXPECT_EQ(Read("<order><price>1</price></order>", settings), "-1");
     EXPECT_EQ(Read("<order xml:lang='no language'><size>1</size></order>", settings), "-1");
     DocumentReader reader(settings);
@@ -206,6 +209,9 @@ TEST(DocumentSchemas, AreReadFromWhereTheCardSays) {
     EXPECT_FALSE(RemoveFile(folder.Path("order.xsd")));
     EXPECT_EQ(Read(reader, "<order><size>2</size></order>"), "<order kind=new@><size>2</size></order> 0-29")
         << "the schema is read once";
+    EXPECT_EQ(Read(reader, "<order><size>" + std::string(4 * kLargeText, '1') + "</size></order>").substr(0, 6),
+              "<order");
+    EXPECT_EQ(Read(reader, "<order><size>x</size></order>"), "-1");
     EXPECT_EQ(Read("<order/>", {.location = "none.xsd", .mapPath = folder.Path("orders.qmc")}), "-1");
 
     folder.Add("list.dtd", "<!ELEMENT list (entry*)><!ELEMENT entry (#PCDATA)><!ENTITY e 'text'>");
@@ -246,6 +252,37 @@ TEST(DocumentSchemas, DoNotStayWithTheNextDocument) {
         EXPECT_NE(Read(own, document("urn:a", "strict.xsd")), "-1") << "the card's own schema counts";
         EXPECT_EQ(Read(own, document("urn:b", "loose.xsd")), "-1");
     }
+}
+
+/// Their texts would be missing. The document type itself is never fetched.
+TEST(DocumentEntities, HaveToBeDeclared) {
+    Folder folder;
+    folder.Add("some.dtd", "<!ENTITY known 'k'><!ELEMENT a ANY><!ATTLIST a b CDATA #IMPLIED>");
+    folder.Add(
+        "a.xsd",
+        "<xs:schema xmlns:xs='http://www.w3.org/2001/XMLSchema'><xs:element name='a' type='xs:string'/></xs:schema>");
+    const std::string path = folder.Path("map.qmc");
+    const ParseSettings kSettings[] = {{.verification = Verification::WellFormed, .mapPath = path},
+                                       {.mapPath = path},
+                                       {.location = "a.xsd", .mapPath = path},
+                                       {.verification = Verification::Dtd, .mapPath = path}};
+    for (const char* type : {"SYSTEM 'http://127.0.0.1:1/order.dtd'", "SYSTEM 'some.dtd'", "SYSTEM 'none.dtd'",
+                             "PUBLIC '-//W3C//DTD XHTML 1.0 Strict//EN' 'http://127.0.0.1:1/xhtml1-strict.dtd'",
+                             "[<!ENTITY known 'k'>]"}) {
+        const std::string begin = "<!DOCTYPE a " + std::string(type) + ">";
+        for (const ParseSettings& settings : kSettings) {
+            CardServices card(begin + "<a>gl&uuml;e</a>");
+            CardStream stream(card, 0);
+            Reports reports(kTexts);
+            Writer writer(card);
+            DocumentReader(settings).Read(stream, true, writer, reports);
+            EXPECT_EQ(reports.Code(), kInvalid) << type;
+            EXPECT_NE(reports.Text().find("entity 'uuml' not found"), std::string::npos) << reports.Text();
+        }
+        EXPECT_EQ(Read(begin + "<a b='&uuml;'/>", kSettings[0]), "-1") << type;
+        EXPECT_NE(Read(begin + "<a b='&amp;'>&#252;</a>", kSettings[0]), "-1") << type;
+    }
+    EXPECT_NE(Read("<!DOCTYPE a SYSTEM 'some.dtd'><a>&known;</a>", kSettings[1]), "-1");
 }
 
 /// Entities without end are in tests/cases/xml_documents.case.

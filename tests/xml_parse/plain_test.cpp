@@ -130,6 +130,23 @@ TEST(PlainDocuments, AreToldAsTheLibraryTellsThem) {
     }
 }
 
+TEST(PlainDocuments, MayHaveManyAttributes) {
+    constexpr int kMany = 100'000, kNameSpaces = 1'000;
+    std::string few = "<r><e xmlns:p='u' xmlns:q='u'", many = "<r><e", bound = many, used;
+    for (int i = 0; i < kMany; ++i) {
+        const std::string number = std::to_string(i);
+        if (i < 30) few += " p:a" + number + "='" + number + "'";
+        many += " a" + number + "='" + number + "'";
+        if (i >= kNameSpaces) continue;
+        bound += " xmlns:p" + number + "='u" + number + "'";
+        used += " p" + number + ":a='" + number + "'";
+    }
+    Readers readers;
+    for (const char* last : {"", " q:a30='x'", " q:a7='x'"}) readers.Compare(few + last + "/></r>");
+    for (const char* last : {"", " a7='x'"}) readers.Compare(many + last + "/></r>");
+    readers.Compare(bound + used + "/></r>");
+}
+
 TEST(PlainDocuments, StayTheSameWhenTheyAreDamaged) {
     constexpr int kRounds = 2'000;
     constexpr std::string_view kPieces = "<>/='\"&;:![]-?x \r\n\t\xC3\xA9";
@@ -155,6 +172,40 @@ TEST(PlainDocuments, MayBeLarge) {
         document += "<e a='" + std::to_string(i) + "'>" + std::string(i % 97, 'x') + "&amp;\r\n</e><!-- -->";
     document += "<long>" + std::string(700'000, 'y') + "</long></r>\n";
     Readers().Compare(document);
+}
+
+/// Their bytes are in the card.
+TEST(PlainDocuments, KeepOnlyTheBeginningOfLargeTexts) {
+    struct Texts : Record {
+        void EndElement(Extent, const TextRun& before) override {
+            sizes += std::to_string(before.text.size()) + (before.isInCard ? "+ " : " ");
+            size = before.extent.Length();
+        }
+        std::string sizes;
+        size_t size = 0;
+    };
+    const std::string large(5 * kLargeText, 'x');
+    for (const bool readsPlainly : {true, false}) {
+        DocumentReader reader({.readsPlainly = readsPlainly});
+        const auto read = [&](const std::string& text) {
+            CardServices card("<r>" + text + "</r>");
+            CardStream stream(card, 0);
+            Reports reports(kTexts);
+            Texts texts;
+            reader.Read(stream, true, texts, reports);
+            EXPECT_EQ(reports.Code(), kValid);
+            EXPECT_EQ(texts.size, text.size());
+            return texts.sizes;
+        };
+        const std::string sizes = read(large), whole = std::to_string(large.size());
+        EXPECT_LT(std::stoul(sizes), 2 * kLargeText + 1) << sizes;
+        EXPECT_EQ(sizes.back(), ' ');
+        EXPECT_NE(sizes.find('+'), sizes.npos);
+        EXPECT_EQ(read(large + "&amp;"), std::to_string(large.size() + 1) + " ");
+        EXPECT_EQ(read(large + "\xC3\xA9" + large), std::to_string(2 * large.size() + 1) + " ");
+        EXPECT_EQ(read(large + "<!-- -->"), whole + " ");
+        EXPECT_EQ(read(std::string(2 * kLargeText, ' ') + "x"), std::to_string(2 * kLargeText + 1) + " ");
+    }
 }
 
 }  // namespace

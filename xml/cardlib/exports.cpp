@@ -32,6 +32,7 @@ Exits& TheExits() {
                       "XMLParser: Required element missing, ",
                   },
                   "XMLParser: XML data is valid but warning(s) occurred."},
+        .reading = {.values = ValueRules::Classic},
         .log = {.version = "1.0", .nameOf = NameOfClass},
     });
     return exits;

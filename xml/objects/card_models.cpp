@@ -2,8 +2,10 @@
 
 #include <algorithm>
 
+#include "host/paths.h"
 #include "host/stock.h"
 #include "host/texts.h"
+#include "xml/parse/entity_files.h"
 
 namespace weft::xml {
 
@@ -32,6 +34,21 @@ CardModels::Loan::~Loan() {
     PutBack(models_.readers_, std::move(reader_));
 }
 
+namespace {
+
+void TellSettings(ObjectWatcher& watcher, const ParseSettings& settings, bool isDtd) {
+    watcher.Comment("Building the Object Model....");
+    watcher.Comment("Parsing the internal buffer....");
+    if (settings.location.empty() || isDtd) return;
+    const std::string folder(SplitPath(settings.mapPath).folder);
+    for (const SchemaLocation& location : SchemaLocation::Read(settings.location, folder))
+        watcher.Comment("schema location :" + location.file);
+    const bool isOn = settings.verification != Verification::WellFormed;
+    watcher.Comment(std::string("Document Verification :  ") + (isOn ? "ON" : "OFF"));
+}
+
+}  // namespace
+
 std::string ReadCard(EXITPARAM& parameters, CardModels& models, ObjectForm form, const ResultTexts& texts,
                      ObjectWatcher* watcher) {
     ServiceTable& services = *parameters.lpInternal;
@@ -47,7 +64,9 @@ std::string ReadCard(EXITPARAM& parameters, CardModels& models, ObjectForm form,
                                 : Verification::Schema,
         .location = std::string(TextView(call.lpszSchemaLocation)),
         .mapPath = std::string(TextView(parameters.lpszMapDirectory)),
+        .values = form.values,
     };
+    if (watcher) TellSettings(*watcher, settings, isDtd);
     CardModels::Loan loan(models, settings);
     CardStream stream(services, call.dwDataPos);
     ObjectReader objects(services, model, form, loan.Reader().DocumentEncoding(), stream, reports, watcher);

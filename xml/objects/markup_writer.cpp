@@ -355,6 +355,22 @@ bool MarkupWriter::LosesNameSpace(const TypeFacts& attribute) const {
     return PrefixOf(attribute).empty() && (form_.namesTellForm || attribute.nameSpace != state_.elementNameSpace);
 }
 
+/// `reason`: what people are told behind the object's name and value.
+Result MarkupWriter::Refuse(ServiceTable& services, const char* reason) {
+    services.tellFault(&services, 0, reason);
+    return kInvalid;
+}
+
+/// Markup out of a rule must not change what stands around it.
+bool MarkupWriter::IsWhole(std::string_view markup, Encoding& item, bool isAttribute) {
+    using Kind = FragmentCheck::Kind;
+    const Kind kind = isAttribute ? Kind::Attributes : form_.anyNameHasTag ? Kind::Elements : Kind::Content;
+    if (item.IsUtf8()) return fragments_.IsWhole(markup, kind);
+    std::u16string text;
+    item.Decode(markup, text);
+    return fragments_.IsWhole(ToUtf8(text), kind);
+}
+
 /// Hands the value back when it is not written as it is.
 Result MarkupWriter::WriteValue(ServiceTable& services, const TypeFacts& facts, bool isAttribute) {
     XmlExitCallBlock& call = services.xml;
@@ -363,15 +379,21 @@ Result MarkupWriter::WriteValue(ServiceTable& services, const TypeFacts& facts, 
     const bool holdsMarkup = facts.name.empty() && (facts.role == Role::Element || facts.role == Role::Attribute);
     const bool escapes = !holdsMarkup && facts.role != Role::None && facts.role != Role::DocumentType;
     Encoding& item = items_.Of(facts.charset);
+    if (holdsMarkup && !IsWhole(given, item, isAttribute))
+        return Refuse(services, isAttribute ? "is no whole attribute" : "is no whole element");
     std::string renamed;
     if (holdsMarkup && isAttribute && item.HoldsAscii()) renamed = WithPrefixOfHere(given);
     if (holdsMarkup && !isAttribute && item.HoldsAscii()) renamed = OutOfNameSpaceOfHere(given);
     if (isAttribute && NamesType(facts)) renamed = typePrefix_ + std::string(given.substr(given.find(':') + 1));
     const std::string_view value = renamed.empty() ? given : renamed;
     if (state_.isInDeclaration && facts.name == kEncoding) {
-        if (const Result result = LearnEncoding(value, item); result < 0) return result;
+        if (const Result result = LearnEncoding(value, item); result < 0) {
+            Refuse(services, "is no encoding that documents are written in; UTF-8 is one");
+            return result;
+        }
     }
-    if (escapes && item.IsUtf8() && !IsWholeUtf8(value)) return kInvalid;
+    constexpr const char* kForbidden = "has characters that no XML document may hold";
+    if (escapes && item.IsUtf8() && !IsWholeUtf8(value)) return Refuse(services, kForbidden);
     const bool isSame = item.IsSameAs(encoding_);
 
     std::string out;
@@ -382,13 +404,14 @@ Result MarkupWriter::WriteValue(ServiceTable& services, const TypeFacts& facts, 
         } else if (renamed.empty() && std::ranges::all_of(value, isPlain)) {
             return kValid;
         } else if (!Escape(std::string(value), isAttribute, out)) {
-            return kInvalid;
+            return Refuse(services, kForbidden);
         }
     } else {
         std::u16string text, escaped;
         item.Decode(value, text);
-        if (escapes && !Escape(text, isAttribute, escaped)) return kInvalid;
-        if (!(escapes ? encoding_.EncodeValue(escaped, out) : encoding_.Encode(text, out))) return kInvalid;
+        if (escapes && !Escape(text, isAttribute, escaped)) return Refuse(services, kForbidden);
+        if (!(escapes ? encoding_.EncodeValue(escaped, out) : encoding_.Encode(text, out)))
+            return Refuse(services, "has characters that the document's encoding lacks");
     }
     if (out == given) return kValid;
     if (out.size() > call.dwEscapedRoom) {

@@ -15,6 +15,7 @@
 #include "formats/calls/service_table.h"
 #include "formats/compiled_map_reader.h"
 #include "xml/objects/type_model.h"
+#include "xml/parse/fragment_check.h"
 #include "xml/parse/reports.h"
 #include "xml/parse/texts.h"
 
@@ -44,6 +45,7 @@ struct MarkupForm {
     bool declaresAlways = true;       ///< on the first element, whether or not it is in a namespace
     bool breaksBehindRoot = true;     ///< also when the card's own type is an element
     bool namesTellForm = false;       ///< a type has a namespace only where documents give it one
+    bool anyNameHasTag = false;       ///< an element of any name is written with its own tags; else its content is
     bool inputGroupsHoldTag = false;  ///< the data of an input element with parts begin with its start tag
 };
 
@@ -104,6 +106,8 @@ class MarkupWriter {
     Result StartElement(uint16_t type, bool breaksLine, Place& start, bool isNil = false);
     Result StartAttribute(const TypeFacts& facts, Place& start, Place& end, uint32_t& takenBack);
     Result WriteValue(ServiceTable& services, const TypeFacts& facts, bool isAttribute);
+    static Result Refuse(ServiceTable& services, const char* reason);
+    bool IsWhole(std::string_view markup, Encoding& item, bool isAttribute);
     Result LearnEncoding(std::string_view value, Encoding& item);
     void Use(Encoding encoding);
     std::string Encoded(std::string_view text);
@@ -121,7 +125,8 @@ class MarkupWriter {
     State state_;
     std::vector<Group> groups_;
     std::optional<Encoding> named_;  ///< by the declaration that is being written
-    std::string typePrefix_;         ///< with its colon, for the value of the open tag's xsi:type
+    FragmentCheck fragments_;
+    std::string typePrefix_;  ///< with its colon, for the value of the open tag's xsi:type
     std::unordered_map<uint16_t, Tags> tags_;
     std::unordered_set<uint16_t> declaring_;  ///< types whose tags had the declarations
     std::unordered_map<uint16_t, TypeFacts> facts_;

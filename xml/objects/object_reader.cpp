@@ -12,24 +12,10 @@ namespace {
 
 constexpr std::u16string_view kXmlns = u"xmlns";
 
-bool IsBlank(std::u16string_view text) {
-    return text.find_first_not_of(u" \t\r\n") == text.npos;
-}
-
 std::u16string_view Trimmed(std::u16string_view text) {
     constexpr std::u16string_view kBlanks = u" \t\r\n";
     const size_t begin = std::min(text.find_first_not_of(kBlanks), text.size());
     return text.substr(begin, text.find_last_not_of(kBlanks) + 1 - begin);
-}
-
-bool IsSameAscii(std::u16string_view text, std::string_view bytes) {
-    if (text.size() != bytes.size()) return false;
-    unsigned different = 0;
-    for (size_t i = 0; i < text.size(); ++i) {
-        const auto byte = static_cast<unsigned char>(bytes[i]);
-        different |= (text[i] ^ byte) | (byte & 0x80);
-    }
-    return different == 0;
 }
 
 std::u16string DeclarationOf(const DocumentEvents::Prefixes::Binding& binding) {
@@ -42,6 +28,18 @@ bool IsNameSpaceDeclaration(const Name& name) {
 }
 
 }  // namespace
+
+/// For the run log. Its texts are made only when there is one.
+template <class... Pieces>
+void ObjectReader::Comment(const Pieces&... pieces) {
+    if (!watcher_) return;
+    struct Text : std::string {
+        Text& operator<<(std::string_view piece) { return append(piece), *this; }
+        Text& operator<<(std::u16string_view piece) { return append(ToUtf8(piece)), *this; }
+    } text;
+    (text << ... << pieces);
+    watcher_->Comment(text);
+}
 
 ObjectReader::ObjectReader(ServiceTable& services, const TypeModel& model, const ObjectForm& form,
                            Encoding& documentEncoding, CardStream& stream, Reports& reports, ObjectWatcher* watcher)
@@ -97,6 +95,16 @@ void ObjectReader::AddItem(OpenNode& item, std::u16string_view value, Extent ext
     value_.clear();
     if (!encoding.Encode(value, value_)) item.fault = SERVICE_FAULT_PRESENTATION;
     HandOver(item, value_, extent, bytes == value_);
+}
+
+void ObjectReader::AddItem(OpenNode& item, const TextRun& text, Extent extent) {
+    if (!text.isInCard) return AddItem(item, text.text, extent);
+    const std::string_view bytes = stream_.View(text.extent);
+    if (extent == text.extent && !item.node->trimsBlanks && encodings_.Of(item.node->charset).HoldsAscii())
+        return HandOver(item, bytes, extent, true);
+    std::u16string whole;
+    AppendAscii(bytes, whole);
+    AddItem(item, whole, extent);
 }
 
 /// The document's own bytes, in the item's character set.
@@ -157,10 +165,13 @@ void ObjectReader::StartDocument(uint32_t begin) {
     skipping_ = Skipping::Nothing;
     OpenNode& root = Open().Push(model_.Root(), begin);
     if (root.node->isGroup) Begin(root);
-    Comment("Start of document", {});
+    elementNames_.clear();
+    Comment("Start of document");
 }
 
 void ObjectReader::Declaration(std::span<const Attribute> attributes, Extent extent) {
+    const auto named = std::ranges::find(attributes, u"encoding", [](const Attribute& one) { return one.name.local; });
+    if (named != attributes.end()) Comment("Input document encoding=\"", named->value, "\"");
     const Match& match = matcher_.Find({kDeclarationName, {}});
     last_ = extent.begin;
     if (match) {
@@ -181,15 +192,12 @@ void ObjectReader::Declaration(std::span<const Attribute> attributes, Extent ext
     last_ = extent.end;
 }
 
+/// One with parts is taken apart by its own syntax, like data of another form inside an element.
 void ObjectReader::DocumentType(Extent extent) {
     const Match& match = matcher_.Find({kDocumentTypeName, {}});
     if (match) {
-        Enter(match, extent.begin);
-        if (Open().Top().node->isGroup) {
-            Close(extent.end);
-        } else {
-            AddMarkup(Open().Top(), extent);
-        }
+        Enter(match, extent.begin, 1);
+        AddMarkup(matcher_.Enter(match.parts.back(), extent.begin), extent);
     }
     last_ = extent.end;
 }
@@ -205,21 +213,49 @@ NameId ObjectReader::IdOf(std::u16string_view name) {
     return known.id;
 }
 
+/// A type's own name may hold the prefix that documents use: "soap:Body". Unknown where no type has it.
+NameId ObjectReader::IdWithPrefix(const Name& name) {
+    if (name.prefix.empty() || !model_.HasPrefixes()) return kUnknownName;
+    qualified_.assign(name.prefix).append(u":").append(name.local);
+    return model_.Find(qualified_);
+}
+
+bool ObjectReader::IsNamed(const TypeNode& node, const Name& name) {
+    return node.name == kUnknownName || node.name == model_.Find(name.local) || node.name == IdWithPrefix(name);
+}
+
 const Match& ObjectReader::FindElement(const Name& name) {
-    const Match& match = matcher_.Find({IdOf(name.local), name.nameSpace});
-    if (match) return match;
+    if (const NameId id = IdWithPrefix(name); id != kUnknownName)
+        if (const Match& match = matcher_.Find({id, {}})) return match;
+    if (const Match& match = matcher_.Find({IdOf(name.local), name.nameSpace})) return match;
     return matcher_.Find({kAnyElement, {}});
+}
+
+/// Tells the run log how an element was looked for.
+void ObjectReader::TellSearch(const Name& name, const Match& match) {
+    if (!watcher_) return;
+    size_t around = Open().size() - 1;
+    while (around > 0 && !Open()[around].isOfTag) --around;
+    const std::u16string& parent = Open()[around].node->localName;
+    const bool isAny = match && matcher_.PartOf(match).node->name == kUnknownName;
+    const bool isNamed = match && !isAny;
+    Comment("Finding Element ", name.local, " with namespace ", name.nameSpace, " in ", parent);
+    Comment(name.local, isNamed ? " Element is found under " : " Element is not found under ", parent);
+    if (isNamed) return;
+    Comment("Searching for any Element in ", parent);
+    Comment(isAny ? " Any Element is found under " : " Any Element is not found under ", parent);
 }
 
 void ObjectReader::StartElement(const StartTag& tag, const TextRun& before) {
     constexpr uint32_t kAskEvery = 64;
-    if (elements_++ % kAskEvery == 0 && services_.mustStop(&services_))
-        throw ParseFailure{kAborted, "Execution error."};
+    if (elements_++ % kAskEvery == 0) stream_.StopIfAsked();
+    TellText(before);
+    Comment("Received StartElement : ", tag.name.local);
+    if (watcher_) elementNames_.emplace_back(tag.name.local);
     if (skipping_ != Skipping::Nothing) {
         ++skipped_;
         return;
     }
-    Comment("Received StartElement : ", tag.name.local);
     if (!EnterElement(tag, before)) {
         RefuseElement(tag.name);
         skipping_ = Skipping::Unknown;
@@ -252,10 +288,11 @@ bool ObjectReader::EnterElement(const StartTag& tag, const TextRun& before) {
     OpenNode& root = Open()[0];
     if (root.node->role == Role::Element && !root.isOfTag && Open().size() == 1) {
         // The card's type is the document's element.
-        const bool isIt = root.node->name == kUnknownName || root.node->name == model_.Find(tag.name.local);
+        const bool isIt = IsNamed(*root.node, tag.name);
         if (isIt || !root.node->standsForParts) return isIt;
     }
     const Match* match = &FindElement(tag.name);
+    TellSearch(tag.name, *match);
     if (!before.text.empty() && PlaceText(before, match)) match = &FindElement(tag.name);
     if (!*match) return false;
     for (size_t i = Open().size(); i-- > 0;) {
@@ -307,14 +344,12 @@ void ObjectReader::TakeAttributes(const StartTag& tag, uint32_t begin) {
 bool ObjectReader::Takes(const Name& name, bool isAttribute) {
     if (skipping_ != Skipping::Nothing) return true;
     if (isAttribute) {
-        const NameId id = model_.Find(name.local);
-        return IsNameSpaceDeclaration(name) || name.nameSpace == kInstanceNameSpace ||
-               (id != kUnknownName && matcher_.Find({id | kAttributeBit, name.nameSpace})) ||
+        return IsNameSpaceDeclaration(name) || name.nameSpace == kInstanceNameSpace || FindAttribute(name) ||
                matcher_.Find({kAnyAttribute, {}});
     }
     const OpenNode& root = Open()[0];
     const bool isRoot = root.node->role == Role::Element && !root.isOfTag && Open().size() == 1;
-    if (isRoot && (root.node->name == kUnknownName || root.node->name == model_.Find(name.local))) return true;
+    if (isRoot && IsNamed(*root.node, name)) return true;
     return (!isRoot || root.node->standsForParts) && FindElement(name);
 }
 
@@ -326,11 +361,20 @@ void ObjectReader::AddAttribute(const Attribute& attribute) {
     TakeAttributes(tag, attribute.whole.begin);
 }
 
+/// By its name alone; null without a type for it.
+const Match* ObjectReader::FindAttribute(const Name& name) {
+    const auto find = [&](NameId id, std::u16string_view nameSpace) -> const Match* {
+        const Match* match = id == kUnknownName ? nullptr : &matcher_.Find({id | kAttributeBit, nameSpace});
+        return match && *match ? match : nullptr;
+    };
+    if (const Match* match = find(IdWithPrefix(name), {})) return match;
+    return name.prefix == kXmlns ? nullptr : find(model_.Find(name.local), name.nameSpace);
+}
+
 void ObjectReader::TakeAttribute(const Attribute& attribute, const StartTag& tag) {
     const Name& name = attribute.name;
-    const NameId id = model_.Find(name.local);
-    const Match* match = id == kUnknownName ? nullptr : &matcher_.Find({id | kAttributeBit, name.nameSpace});
-    const bool isKnown = match && *match;
+    const Match* match = FindAttribute(name);
+    const bool isKnown = match != nullptr;
     if (!isKnown) {
         if (IsNameSpaceDeclaration(name) || name.nameSpace == kInstanceNameSpace) return;
         match = &matcher_.Find({kAnyAttribute, {}});
@@ -376,6 +420,11 @@ void ObjectReader::AddParts(const Attribute& attribute, bool isKnown) {
 }
 
 void ObjectReader::EndElement(Extent tag, const TextRun& before) {
+    TellText(before);
+    if (watcher_) {
+        Comment("Received EndElement : ", elementNames_.back());
+        elementNames_.pop_back();
+    }
     if (skipping_ != Skipping::Nothing && --skipped_ > 0) return;
     if (std::exchange(skipping_, Skipping::Nothing) == Skipping::Unknown) return;
     OpenNode& top = Open().Top();
@@ -387,7 +436,7 @@ void ObjectReader::EndElement(Extent tag, const TextRun& before) {
         if (isMarkup) {
             AddMarkup(top, content);
         } else {
-            AddItem(top, before.text, content);
+            AddItem(top, before, content);
         }
         if (isRoot) end_ = tag.end;
         last_ = tag.end;
@@ -412,7 +461,7 @@ void ObjectReader::EndDocument(uint32_t end) {
     if (Open().size() > 1) CloseTo(1);
     if (!Open().empty()) Close(end);
     end_ = end;
-    Comment("End of document", {});
+    Comment("End of document");
 }
 
 // -------------------------------------------------------------------------------------------------------------- texts
@@ -450,8 +499,16 @@ bool ObjectReader::PlaceText(const TextRun& text, const Match* next) {
 }
 
 void ObjectReader::AddText(uint16_t part, const TextRun& text) {
-    AddItem(matcher_.Enter(part, text.extent.begin), text.text, text.extent);
+    AddItem(matcher_.Enter(part, text.extent.begin), text, text.extent);
     last_ = text.extent.end;
+}
+
+/// Tells the run log of a text that the card holds in another form.
+void ObjectReader::TellText(const TextRun& text) {
+    if (!watcher_ || text.text.empty()) return;
+    constexpr std::u16string_view kEscaped = u"&<>`'\"";
+    const bool isMarked = stream_.View(text.extent).find("<![CDATA[") != std::string_view::npos;
+    if (isMarked || kEscaped.find(text.text[0]) != kEscaped.npos) Comment("CDATA detected");
 }
 
 /// An element without text has an empty one, when its type wants one.
@@ -493,10 +550,6 @@ void ObjectReader::RefuseElement(const Name& name) {
                           "data offset: %d]",
                           name.local, name.nameSpace, last_),
            FormatTemplate("the card has no type for the element '%s' there", name.local));
-}
-
-void ObjectReader::Comment(std::string_view text, std::u16string_view name) {
-    if (watcher_) watcher_->Comment(std::string(text) + ToUtf8(name));
 }
 
 }  // namespace weft::xml

@@ -28,6 +28,7 @@ class ObjectWatcher {
 /// In what the libraries differ.
 struct ObjectForm {
     Matcher::Rules matching;
+    ValueRules values = ValueRules::Schema;
     /// An element with parts begins at its "<"; else at its attributes, or behind its start tag without any.
     bool groupsBeginAtTag = false;
     /// An element of any name is taken with its tags, and like attributes of any name with the declarations that it
@@ -69,6 +70,7 @@ class ObjectReader : public DocumentEvents {
     void Close(uint32_t end);
     void CloseTo(size_t size);
     void AddItem(OpenNode& item, std::u16string_view value, Extent extent);
+    void AddItem(OpenNode& item, const TextRun& text, Extent extent);
     void HandOver(OpenNode& item, std::string_view value, Extent extent, bool isThere);
     void AddMarkup(OpenNode& item, Extent extent);
     void KeepOuterPrefixes(const StartTag& tag);
@@ -76,7 +78,10 @@ class ObjectReader : public DocumentEvents {
     // Parts of a document.
     bool EnterElement(const StartTag& tag, const TextRun& before);
     NameId IdOf(std::u16string_view elementName);
+    NameId IdWithPrefix(const Name& name);
+    bool IsNamed(const TypeNode& node, const Name& name);
     const Match& FindElement(const Name& name);
+    const Match* FindAttribute(const Name& name);
     void EnterChosenType(const StartTag& tag, uint32_t begin);
     void TakeAttributes(const StartTag& tag, uint32_t begin);
     void TakeAttribute(const Attribute& attribute, const StartTag& tag);
@@ -87,7 +92,10 @@ class ObjectReader : public DocumentEvents {
     void AddText(uint16_t part, const TextRun& text);
     void AddMissingText(uint32_t at);
 
-    void Comment(std::string_view text, std::u16string_view name);
+    template <class... Pieces>
+    void Comment(const Pieces&... pieces);
+    void TellSearch(const Name& name, const Match& match);
+    void TellText(const TextRun& text);
     void Refuse(int16_t code, std::string text, std::string plain);
     void RefuseElement(const Name& name);
 
@@ -108,7 +116,8 @@ class ObjectReader : public DocumentEvents {
     uint32_t elements_ = 0;
     uint32_t end_ = 0;
     std::string value_;
-    std::u16string decoded_;
+    std::u16string decoded_, qualified_;
+    std::vector<std::u16string> elementNames_;      ///< of those that are open, for the run log
     std::vector<Prefixes::Binding> outerPrefixes_;  ///< of the element of any name that is open
 
     struct KnownName {

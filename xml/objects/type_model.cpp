@@ -43,6 +43,7 @@ const TypeNode* TypeModel::Node(uint16_t type) {
 }
 
 NameId TypeModel::Id(std::u16string_view local) {
+    hasPrefixes_ = hasPrefixes_ || local.find(u':') != local.npos;
     const auto next = kFirstName + static_cast<NameId>(names_.size());
     return names_.try_emplace(std::u16string(local), next).first->second;
 }

@@ -122,6 +122,8 @@ class TypeModel {
     TypeModel& operator=(const TypeModel&) = delete;
 
     const TypeNode& Root() const { return *root_; }
+    /// Whether names of types hold prefixes.
+    bool HasPrefixes() const { return hasPrefixes_; }
     NameId Find(std::u16string_view local) const {
         const auto found = names_.find(local);
         return found == names_.end() ? kUnknownName : found->second;
@@ -140,6 +142,7 @@ class TypeModel {
     std::unordered_map<uint16_t, std::unique_ptr<TypeNode>> nodes_;
     std::vector<TypeNode*> order_;
     std::unordered_map<std::u16string, NameId, Hash, std::equal_to<>> names_;
+    bool hasPrefixes_ = false;
     const TypeNode* root_;
 };
 

@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "host/texts.h"
+#include "xml/parse/reports.h"
 
 namespace weft::xml {
 namespace {
@@ -36,7 +37,14 @@ class Bytes : public xercesc::BinInputStream {
 CardStream::CardStream(ServiceTable& services, uint32_t start)
     : services_(services), start_(start), position_(start), keptFrom_(start), neededFrom_(start) {}
 
+void CardStream::StopIfAsked() {
+    if (hasStopped_ || !services_.mustStop || !services_.mustStop(&services_)) return;
+    hasStopped_ = true;
+    throw ParseFailure{kAborted, "Execution error."};
+}
+
 uint32_t CardStream::Read(void* target, uint32_t size) {
+    StopIfAsked();
     if (services_.seek(&services_, static_cast<int64_t>(position_), 0) < 0) {
         hasFailed_ = true;
         return 0;
@@ -52,6 +60,7 @@ uint32_t CardStream::Read(void* target, uint32_t size) {
 
 bool CardStream::ReadOn() {
     constexpr size_t kBlock = 256 * 1024;
+    StopIfAsked();
     DropPassed();
     const size_t before = kept_.size(), room = std::max(kBlock, before);  // a long text is not looked at too often
     kept_.resize(before + room);

@@ -34,6 +34,10 @@ class CardStream {
     /// The card could not be read to its end, or it is too large.
     bool HasFailed() const { return hasFailed_; }
 
+    /// Ends the parse when the run has to end. Asked for each block, and by whatever else may take long; once it has
+    /// ended, its remains are not stopped in turn.
+    void StopIfAsked();
+
     uint32_t Read(void* target, uint32_t size);
     /// Reads a block that only View shows. False at the end of the card.
     bool ReadOn();
@@ -54,6 +58,7 @@ class CardStream {
     uint32_t neededFrom_;
     uint32_t heldFrom_ = UINT32_MAX;
     bool hasFailed_ = false;
+    bool hasStopped_ = false;
 };
 
 /// What the parser library takes. The stream outlives it.

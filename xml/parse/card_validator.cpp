@@ -1,11 +1,21 @@
 #include "xml/parse/card_validator.h"
 
+#include <algorithm>
+#include <optional>
 #include <string_view>
+#include <vector>
 #include <xercesc/internal/XMLScanner.hpp>
+#include <xercesc/validators/common/ContentSpecNode.hpp>
 #include <xercesc/validators/common/GrammarResolver.hpp>
 #include <xercesc/validators/datatype/DatatypeValidatorFactory.hpp>
+#include <xercesc/validators/datatype/InvalidDatatypeValueException.hpp>
 #include <xercesc/validators/datatype/UnionDatatypeValidator.hpp>
+#include <xercesc/validators/schema/SchemaAttDef.hpp>
+#include <xercesc/validators/schema/SchemaElementDecl.hpp>
 #include <xercesc/validators/schema/SchemaGrammar.hpp>
+#include <xercesc/validators/schema/SchemaSymbols.hpp>
+
+#include "host/texts.h"
 
 namespace weft::xml {
 
@@ -26,14 +36,76 @@ void CardValidator::Prepare(xercesc::XMLScanner& scanner, xercesc::ReaderMgr& re
 bool CardValidator::checkContent(xercesc::XMLElementDecl* element, xercesc::QName** children, XMLSize_t count,
                                  XMLSize_t* failing) {
     if (isDtd_) return dtd_.checkContent(element, children, count, failing);
-    const DatatypeValidator* type = getCurrentDatatypeValidator();
-    if (type && count == 0 && type->getType() == DatatypeValidator::Double && getNormalizedValue()) {
-        const std::u16string_view value = getNormalizedValue();
+    DatatypeValidator* const type = count == 0 ? getCurrentDatatypeValidator() : nullptr;
+    const std::u16string_view value = type && getNormalizedValue() ? getNormalizedValue() : u"";
+    if (rules_ == ValueRules::Classic && type && type->getType() == DatatypeValidator::Double) {
         // The second text of such a report is not shown, so both are one.
         if (value.find_first_of(u"eEI") != value.npos)
             emitError(xercesc::XMLValid::DatatypeError, u"Double: Exponential numeric data type not supported");
     }
-    return SchemaValidator::checkContent(element, children, count, failing);
+    // An element without a value may have another one, or none on purpose.
+    const auto& declared = static_cast<const xercesc::SchemaElementDecl&>(*element);
+    const bool mayBeEmpty =
+        declared.getDefaultValue() || (declared.getMiscFlags() & xercesc::SchemaSymbols::XSD_NILLABLE) != 0;
+    const bool hasPattern = type && (!value.empty() || !mayBeEmpty);
+    const std::u16string fault = hasPattern ? FaultOfPattern(*type, value) : std::u16string();
+    const xercesc::ContentSpecNode* const parts =
+        getCurrentTypeInfo() ? getCurrentTypeInfo()->getContentSpec() : nullptr;
+    const bool hasRightParts = SchemaValidator::checkContent(element, children, count, failing);
+    if (!getErrorOccurred()) TellFaultOfPattern(fault);
+    return hasRightParts || (*failing < count && TellTooMany(parts, {children, count}, *failing));
+}
+
+namespace {
+
+/// How often an element may stand in a row. Null when nothing limits that, or it has several places.
+std::optional<size_t> MostOf(const xercesc::ContentSpecNode* parts, const xercesc::QName& name) {
+    std::optional<size_t> most;
+    std::vector<const xercesc::ContentSpecNode*> left = {parts};
+    while (!left.empty()) {
+        const xercesc::ContentSpecNode* const node = left.back();
+        left.pop_back();
+        if (!node) continue;
+        left.push_back(node->getFirst());
+        left.push_back(node->getSecond());
+        const bool isIt = node->getType() == xercesc::ContentSpecNode::Leaf && *node->getElement() == name;
+        const bool isRepeated = node->getType() != xercesc::ContentSpecNode::Leaf && node->getMaxOccurs() != 1;
+        if (isRepeated || (isIt && (most || node->getMaxOccurs() < 0))) return std::nullopt;
+        if (isIt) most = static_cast<size_t>(node->getMaxOccurs());
+    }
+    return most;
+}
+
+}  // namespace
+
+/// An element that is only there too often is allowed, whatever the library says then.
+bool CardValidator::TellTooMany(const xercesc::ContentSpecNode* parts, std::span<xercesc::QName*> children,
+                                size_t failing) {
+    const xercesc::QName& name = *children[failing];
+    const auto isOther = [&](const xercesc::QName* child) { return !(*child == name); };
+    const auto end = std::find_if(children.begin() + failing, children.end(), isOther);
+    const auto before = std::find_if(children.rend() - failing, children.rend(), isOther);
+    const auto count = static_cast<size_t>(end - before.base());
+    const std::optional<size_t> most = MostOf(parts, name);
+    if (!most || *most == 0 || count <= *most) return false;
+    const std::u16string text = FormatTemplate(u"element '%s' is there %d times, but %d is the most",
+                                               std::u16string_view(name.getLocalPart()), count, *most);
+    emitError(xercesc::XMLValid::DatatypeError, text.c_str());
+    return true;
+}
+
+/// As the library words it. Empty when the value is right.
+std::u16string CardValidator::FaultOfPattern(DatatypeValidator& type, std::u16string_view value) const {
+    const XMLCh* const broken = BrokenPattern(type, value, stop_);
+    if (!broken) return {};
+    return xercesc::InvalidDatatypeValueException(__FILE__, __LINE__, xercesc::XMLExcepts::VALUE_NotMatch_Pattern,
+                                                  std::u16string(value).c_str(), broken)
+        .getMessage();
+}
+
+void CardValidator::TellFaultOfPattern(const std::u16string& fault) {
+    if (fault.empty()) return;
+    emitError(xercesc::XMLValid::DatatypeError, xercesc::XMLExcepts::VALUE_NotMatch_Pattern, fault.c_str());
 }
 
 void CardValidator::faultInAttr(xercesc::XMLAttr& target, const xercesc::XMLAttDef& definition) const {
@@ -44,7 +116,7 @@ void CardValidator::faultInAttr(xercesc::XMLAttr& target, const xercesc::XMLAttD
 void CardValidator::preContentValidation(bool reuseGrammar, bool validateDefaults) {
     if (isDtd_) return dtd_.preContentValidation(reuseGrammar, validateDefaults);
     SchemaValidator::preContentValidation(reuseGrammar, validateDefaults);
-    KeepBlanksOfUnions();
+    PrepareTypes();
 }
 
 void CardValidator::postParseValidation() {
@@ -61,6 +133,8 @@ void CardValidator::validateAttrValue(const xercesc::XMLAttDef* definition, cons
                                       const xercesc::XMLElementDecl* element) {
     if (isDtd_) return dtd_.validateAttrValue(definition, value, isBefore, element);
     SchemaValidator::validateAttrValue(definition, value, isBefore, element);
+    DatatypeValidator* const type = static_cast<const xercesc::SchemaAttDef&>(*definition).getDatatypeValidator();
+    if (type && value && !getErrorOccurred()) TellFaultOfPattern(FaultOfPattern(*type, value));
 }
 
 void CardValidator::validateElement(const xercesc::XMLElementDecl* element) {
@@ -81,7 +155,9 @@ void CardValidator::setGrammar(xercesc::Grammar* grammar) {
     }
 }
 
-void CardValidator::KeepBlanksOfUnions() {
+namespace {
+
+void KeepBlanks(xercesc::UnionDatatypeValidator& type) {
     // The treatment of blanks can only be set by the types' own family.
     struct Setter : DatatypeValidator {
         static void Set(DatatypeValidator& type, short facet) {
@@ -89,6 +165,15 @@ void CardValidator::KeepBlanksOfUnions() {
             (type.*set)(facet);
         }
     };
+    auto* members = type.getMemberTypeValidators();
+    short facet = type.getWSFacet();
+    for (XMLSize_t i = 0; members && i < members->size(); ++i) facet &= members->elementAt(i)->getWSFacet();
+    Setter::Set(type, facet);
+}
+
+}  // namespace
+
+void CardValidator::PrepareTypes() {
     if (!grammars_) return;
     xercesc::RefHashTableOfEnumerator<xercesc::Grammar> grammars = grammars_->getGrammarEnumerator();
     while (grammars.hasMoreElements()) {
@@ -99,11 +184,9 @@ void CardValidator::KeepBlanksOfUnions() {
         xercesc::RefHashTableOfEnumerator<DatatypeValidator> types(registry);
         while (types.hasMoreElements()) {
             DatatypeValidator& type = types.nextElement();
-            if (type.getType() != DatatypeValidator::Union) continue;
-            auto* members = static_cast<xercesc::UnionDatatypeValidator&>(type).getMemberTypeValidators();
-            short facet = type.getWSFacet();
-            for (XMLSize_t i = 0; members && i < members->size(); ++i) facet &= members->elementAt(i)->getWSFacet();
-            Setter::Set(type, facet);
+            ValuePattern::TakeOver(type);
+            if (rules_ == ValueRules::Classic && type.getType() == DatatypeValidator::Union)
+                KeepBlanks(static_cast<xercesc::UnionDatatypeValidator&>(type));
         }
     }
 }

@@ -1,16 +1,19 @@
-// Checks documents against schemas and DTDs as cards want it: values of type double have no exponent, and a union keeps
-// its blanks unless each of its members drops them.
+// Checks documents against schemas and DTDs as cards want it.
 #pragma once
 
+#include <span>
 #include <xercesc/validators/DTD/DTDValidator.hpp>
 #include <xercesc/validators/schema/SchemaValidator.hpp>
+
+#include "xml/parse/document_reader.h"
+#include "xml/parse/value_pattern.h"
 
 namespace weft::xml {
 
 /// A scanner that is given its validator asks that one for both kinds of grammars.
 class CardValidator : public xercesc::SchemaValidator {
   public:
-    CardValidator() = default;
+    CardValidator(ValueRules rules, StopIfAsked stop) : rules_(rules), stop_(std::move(stop)) {}
 
     /// Before each document, as the scanner does it for its own validators only.
     void Prepare(xercesc::XMLScanner& scanner, xercesc::ReaderMgr& readers, xercesc::XMLBufferMgr& buffers,
@@ -32,8 +35,13 @@ class CardValidator : public xercesc::SchemaValidator {
     bool handlesSchema() const override { return true; }
 
   private:
-    void KeepBlanksOfUnions();
+    void PrepareTypes();
+    std::u16string FaultOfPattern(xercesc::DatatypeValidator& type, std::u16string_view value) const;
+    void TellFaultOfPattern(const std::u16string& fault);
+    bool TellTooMany(const xercesc::ContentSpecNode* parts, std::span<xercesc::QName*> children, size_t failing);
 
+    const ValueRules rules_;
+    const StopIfAsked stop_;
     xercesc::DTDValidator dtd_;
     xercesc::GrammarResolver* grammars_ = nullptr;
     bool isDtd_ = false;

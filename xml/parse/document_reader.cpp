@@ -3,6 +3,7 @@
 #include <cxxabi.h>
 
 #include <algorithm>
+#include <utility>
 #include <xercesc/dom/DOMException.hpp>
 #include <xercesc/framework/XMLAttr.hpp>
 #include <xercesc/framework/XMLDocumentHandler.hpp>
@@ -98,6 +99,10 @@ class DocumentReader::Scanner : public xercesc::IGXMLScanner {
     /// The document type says nothing about validity; a schema that the document names still does.
     void PassOverDtd() { fValidate = false; }
 
+    /// An entity that nothing declares is an error also where the library leaves that to the check of the document,
+    /// which there is not: its text would be missing.
+    void NeedEntities() { fHasNoDTD = fHasNoDTD || !fValidate; }
+
     /// For a document without a document type: the one that its card names.
     void ReadDtd(const std::string& path) {
         auto* grammar = static_cast<xercesc::DTDGrammar*>(fGrammar);
@@ -145,6 +150,12 @@ class DocumentReader::Handler : public xercesc::XMLDocumentHandler,
         BeginDocument();
         Scan();
         if (stream.HasFailed()) reports.Add(kUnexpected, "The card cannot be read to its end.");
+        if (std::exchange(hadLargeText_, false)) {
+            // The library would keep room for another one, while the run needs it for what becomes of this one.
+            scanner_.reset();
+            validator_.reset();
+        }
+        stream_ = nullptr;
     }
 
     // ------------------------------------------------------------------------------------------------------- events
@@ -203,7 +214,14 @@ class DocumentReader::Handler : public xercesc::XMLDocumentHandler,
         if (length == 0) return;
         if (!hasText_) textBegin_ = stepBegin_;
         hasText_ = true;
-        text_.append(text, length);
+        const std::u16string_view piece(text, length);
+        if (StaysInCard(piece)) {
+            inCard_ += static_cast<uint32_t>(length);
+            hadLargeText_ = true;
+        } else {
+            FetchText();
+            text_ += piece;
+        }
     }
     void ignorableWhitespace(const XMLCh* const, const XMLSize_t, const bool) override {}
     void docComment(const XMLCh* const) override {}
@@ -275,6 +293,10 @@ class DocumentReader::Handler : public xercesc::XMLDocumentHandler,
     static constexpr uint32_t kMostLevels = 2'000;       ///< each costs the parser more than the one before
     static constexpr size_t kMostExpanded = 20'000'000;  ///< characters that entities may add to a document
 
+    void StopIfAsked() const {
+        if (stream_) stream_->StopIfAsked();
+    }
+
     // ------------------------------------------------------------------------------------------------------ the scan
     void BeginDocument() {
         events_->prefixes = this;
@@ -282,6 +304,7 @@ class DocumentReader::Handler : public xercesc::XMLDocumentHandler,
         errors_.clear();
         depth_ = 0;
         hasRoot_ = hasDeclaration_ = hasText_ = isInEntity_ = false;
+        inCard_ = 0;
         files_.BeginDocument();
         stepBegin_ = stream_->Start();
     }
@@ -379,14 +402,14 @@ class DocumentReader::Handler : public xercesc::XMLDocumentHandler,
         const Extent type = FindDocumentType();
         hasType_ = type.Length() != 0;
         if (hasType_) events_->DocumentType(type);
-        if (settings_.verification == Verification::Schema) {
-            if (!settings_.location.empty()) return;
+        if (settings_.verification == Verification::Schema && settings_.location.empty()) {
             if (hasType_) scanner_->PassOverDtd();
             checksSchema_ = NamesSchema();
             if (!checksSchema_) scanner_->setDoSchema(false);  // it would be looked for with each element
         } else if (settings_.verification == Verification::Dtd && !hasType_ && !settings_.location.empty()) {
             scanner_->ReadDtd(files_.Own()[0].file);
         }
+        scanner_->NeedEntities();
     }
 
     /// Whether the document's element tells where a schema is. Yes when that cannot be seen.
@@ -400,8 +423,9 @@ class DocumentReader::Handler : public xercesc::XMLDocumentHandler,
         using xercesc::XMLScanner;
         StartXmlParser();
         scanner_.reset();
-        grammars_ = std::make_unique<xercesc::GrammarResolver>(nullptr);
-        validator_ = std::make_unique<CardValidator>();
+        const bool knowsSchemas = grammars_ && hasSchemas_;
+        if (!knowsSchemas) grammars_ = std::make_unique<xercesc::GrammarResolver>(nullptr);
+        validator_ = std::make_unique<CardValidator>(settings_.values, [this] { StopIfAsked(); });
         scanner_ = std::make_unique<Scanner>(validator_.get(), *grammars_, memory_);
         scanner_->setDocHandler(this);
         scanner_->setErrorReporter(this);
@@ -424,7 +448,7 @@ class DocumentReader::Handler : public xercesc::XMLDocumentHandler,
         scanner_->setValidationScheme(!checks       ? XMLScanner::Val_Never
                                       : hasLocation ? XMLScanner::Val_Always
                                                     : XMLScanner::Val_Auto);
-        if (settings_.verification == Verification::Schema) ReadOwnSchemas();
+        if (settings_.verification == Verification::Schema && !knowsSchemas) ReadOwnSchemas();
     }
 
     /// Kept for all documents, unlike the ones that these name.
@@ -529,10 +553,27 @@ class DocumentReader::Handler : public xercesc::XMLDocumentHandler,
     /// What stands between the tag that is being read and the one before. Valid until the next text.
     TextRun TakeText() {
         if (!hasText_) return {{}, {stepBegin_, stepBegin_}};
+        const Extent extent{textBegin_, std::max(textBegin_, stepBegin_)};
+        if (extent.Length() != text_.size() + inCard_) FetchText();
         hasText_ = false;
         text_.swap(taken_);
         text_.clear();
-        return {taken_, {textBegin_, std::max(textBegin_, stepBegin_)}};
+        return {taken_, extent, std::exchange(inCard_, 0) != 0};
+    }
+    /// Whether a piece behind much text need not be kept besides the card's bytes.
+    bool StaysInCard(std::u16string_view piece) const {
+        if (text_.size() < kLargeText || !encoding_.HoldsAscii()) return false;
+        const auto here = static_cast<uint32_t>(textBegin_ + text_.size());
+        const bool isFirst = inCard_ == 0;
+        if (isFirst && (IsBlank(text_) || !IsSameAscii(text_, stream_->View({textBegin_, here})))) return false;
+        const uint32_t begin = here + inCard_;
+        return IsSameAscii(piece, stream_->View({begin, begin + static_cast<uint32_t>(piece.size())}));
+    }
+    /// Something else follows a text that was left in the card.
+    void FetchText() {
+        const auto begin = static_cast<uint32_t>(textBegin_ + text_.size());
+        if (inCard_ != 0) AppendAscii(stream_->View({begin, begin + inCard_}), text_);
+        inCard_ = 0;
     }
     void EndElement() {
         PlaceErrors();
@@ -586,7 +627,7 @@ class DocumentReader::Handler : public xercesc::XMLDocumentHandler,
     const ParseSettings settings_;
     EntityFiles files_;
     xercesc::SecurityManager limits_;
-    ParserMemory memory_{files_};
+    ParserMemory memory_{files_, [this] { StopIfAsked(); }};
     // The scanner uses the other two until its end, and frees neither.
     std::unique_ptr<xercesc::GrammarResolver> grammars_;
     std::unique_ptr<CardValidator> validator_;
@@ -612,6 +653,8 @@ class DocumentReader::Handler : public xercesc::XMLDocumentHandler,
     PlacedText placed_;
     bool hasText_ = false;
     uint32_t textBegin_ = 0;
+    uint32_t inCard_ = 0;  ///< characters behind text_ that only the card has
+    bool hadLargeText_ = false;
     std::u16string text_, taken_;
 
     std::vector<Error> errors_;

@@ -27,11 +27,18 @@ enum class Verification : uint8_t {
     WellFormed,  ///< neither
 };
 
+/// Which values the types of a schema take.
+enum class ValueRules : uint8_t {
+    Schema,   ///< as XML Schema has it
+    Classic,  ///< doubles have no exponent, and a union keeps its blanks unless each of its members drops them
+};
+
 struct ParseSettings {
     Verification verification = Verification::Schema;
     std::string location;  ///< of the schema or DTD, as the card or its type names it; see SchemaLocation
     std::string mapPath;   ///< its folder is where relative locations begin
 
+    ValueRules values = ValueRules::Schema;
     bool readsPlainly = true;  ///< what neither a schema nor a DTD describes is read the short way
 
     bool operator==(const ParseSettings&) const = default;
@@ -39,6 +46,8 @@ struct ParseSettings {
 
 struct Name {
     std::u16string_view local, nameSpace, prefix;
+
+    bool IsSameAs(const Name& other) const { return local == other.local && nameSpace == other.nameSpace; }
 };
 
 inline constexpr std::u16string_view kInstanceNameSpace = u"http://www.w3.org/2001/XMLSchema-instance";
@@ -64,7 +73,10 @@ struct StartTag {
 struct TextRun {
     std::u16string_view text;
     Extent extent;
+    /// It is large, and stands in the card as it is, in ASCII: `text` is only its beginning, which is not blank.
+    bool isInCard = false;
 };
+inline constexpr size_t kLargeText = 1 << 20;
 
 /// What is found, in the order of the document. Views live until the call returns. An exception ends the parse.
 class DocumentEvents {
@@ -93,12 +105,6 @@ class DocumentEvents {
         virtual std::vector<Binding> All() const = 0;
     };
     const Prefixes* prefixes = nullptr;
-};
-
-/// Ends a parse from inside an event.
-struct ParseFailure {
-    int16_t code;  ///< a Result
-    std::string text;
 };
 
 class DocumentReader {

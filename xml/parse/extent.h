@@ -9,6 +9,7 @@ struct Extent {
     uint32_t begin = 0, end = 0;
 
     uint32_t Length() const { return end - begin; }
+    bool operator==(const Extent&) const = default;
 };
 
 }  // namespace weft::xml

@@ -1,6 +1,7 @@
 // Memory for one parser. It ends a parse whose document grows out of all proportion to its size: entities in entities,
-// which the parser itself counts only where elements hold them. And it frees what the parser forgets, such as a part of
-// each document type that is a file.
+// which the parser itself counts only where elements hold them. It hears when a run has to end, also where the parser
+// is busy with one tag for long. And it frees what the parser forgets, such as a part of each document type that is a
+// file.
 #pragma once
 
 #include <cstddef>
@@ -10,12 +11,13 @@
 
 #include "xml/parse/document_reader.h"
 #include "xml/parse/entity_files.h"
+#include "xml/parse/value_pattern.h"
 
 namespace weft::xml {
 
 class ParserMemory : public xercesc::MemoryManager {
   public:
-    explicit ParserMemory(const EntityFiles& files) : files_(files) {}
+    ParserMemory(const EntityFiles& files, StopIfAsked stop) : files_(files), stop_(std::move(stop)) {}
     ~ParserMemory() override {
         while (first_.next != &first_) deallocate(first_.next + 1);
     }
@@ -26,8 +28,11 @@ class ParserMemory : public xercesc::MemoryManager {
     void* allocate(XMLSize_t size) override {
         // Every text that is read, be it a file or an entity, gets a reader of its own.
         const size_t most = files_.IsInDocument() ? kMostInDocument : kMostTexts;
-        if (size >= sizeof(xercesc::XMLReader) && (size > kLargestBlock || ++openedTexts_ > most))
+        if (size > kLargestBlock)
+            throw ParseFailure{kInvalid, "A comment, an attribute or an entity of the document is too large."};
+        if (size >= sizeof(xercesc::XMLReader) && ++openedTexts_ > most)
             throw ParseFailure{kInvalid, "The entities of the document take too much memory."};
+        if (++blocks_ % kAskEvery == 0) stop_();
         auto* block = static_cast<Block*>(Global().allocate(size + sizeof(Block)));
         *block = {&first_, first_.next};
         first_.next->previous = block;
@@ -53,8 +58,11 @@ class ParserMemory : public xercesc::MemoryManager {
     static constexpr XMLSize_t kLargestBlock = 64 * 1024 * 1024;
     static constexpr size_t kMostTexts = 60'000, kMostInDocument = 1'000;  ///< DTDs have thousands of entities
 
+    static constexpr size_t kAskEvery = 1'000;
+
     const EntityFiles& files_;
-    size_t openedTexts_ = 0;
+    const StopIfAsked stop_;
+    size_t openedTexts_ = 0, blocks_ = 0;
     Block first_{&first_, &first_};
 };
 

@@ -48,10 +48,7 @@ void SkipBlanks(const char*& at) {
 }
 
 void Widen(const char* from, const char* to, std::u16string& out) {
-    const size_t before = out.size(), size = static_cast<size_t>(to - from);
-    out.resize(before + size);
-    char16_t* target = out.data() + before;
-    for (size_t i = 0; i < size; ++i) target[i] = static_cast<unsigned char>(from[i]);
+    AppendAscii({from, static_cast<size_t>(to - from)}, out);
 }
 
 bool IsAllowed(int32_t c) {
@@ -110,26 +107,45 @@ bool PlainScanner::Read(uint32_t begin, bool readsBehind) {
 /// What was taken so far stays when more has to be read.
 PlainScanner::Step PlainScanner::ReadText() {
     if (open_.empty()) return Step::Stops;
-    const char* const begin = at_;
-    const bool isFirst = text_.empty();
+    if (text_.empty()) textBegin_ = OffsetOf(at_);
     Step step = Step::Done;
     while (step == Step::Done && *at_ != '<') {
         const char* plain = at_;
         while (Is(*plain, kText)) ++plain;
-        Widen(at_, plain, text_);
+        AddPlain({at_, static_cast<size_t>(plain - at_)});
         at_ = plain;
+        if (*at_ == '<') break;
+        if (at_ == end_) return Step::NeedsMore;
+        FetchText();
         if (*at_ == '&') {
             step = ReadReference(at_, text_);
         } else if (*at_ == ']') {
             if (end_ - at_ < 3) step = Step::NeedsMore;
             if (step == Step::Done && at_[1] == ']' && at_[2] == '>') step = Step::Stops;
             if (step == Step::Done) text_ += static_cast<char16_t>(*at_++);
-        } else if (*at_ != '<') {
+        } else {
             step = ReadCharacter(at_, text_);
         }
     }
-    if (isFirst && !text_.empty()) textBegin_ = OffsetOf(begin);
     return step;
+}
+
+/// What follows much text need not be kept besides the card's bytes when all of it stands there as it is: anything else
+/// than such characters is longer there than in the text.
+void PlainScanner::AddPlain(std::string_view bytes) {
+    const bool isAsThere = textBegin_ + text_.size() + inCard_ == OffsetOf(bytes.data());
+    if (text_.size() >= kLargeText && isAsThere && (inCard_ != 0 || !IsBlank(text_))) {
+        inCard_ += static_cast<uint32_t>(bytes.size());
+    } else {
+        AppendAscii(bytes, text_);
+    }
+}
+
+/// Something else follows a text that was left in the card.
+void PlainScanner::FetchText() {
+    const auto begin = static_cast<uint32_t>(textBegin_ + text_.size());
+    if (inCard_ != 0) AppendAscii(stream_.View({begin, begin + inCard_}), text_);
+    inCard_ = 0;
 }
 
 /// One that does not stand for itself as a byte. Line ends become line feeds.
@@ -174,8 +190,10 @@ PlainScanner::Step PlainScanner::ReadReference(const char*& at, std::u16string& 
     return Step::Done;
 }
 
-TextRun PlainScanner::TextBefore(uint32_t tag) const {
-    return {text_, {text_.empty() ? tag : textBegin_, tag}};
+TextRun PlainScanner::TextBefore(uint32_t tag) {
+    const Extent extent{text_.empty() ? tag : textBegin_, tag};
+    if (extent.Length() != text_.size() + inCard_) FetchText();
+    return {text_, extent, std::exchange(inCard_, 0) != 0};
 }
 
 // ------------------------------------------------------------------------------------------------------------- markup
@@ -192,6 +210,7 @@ PlainScanner::Step PlainScanner::ReadMarkup() {
 
 /// A comment or a marked section.
 PlainScanner::Step PlainScanner::ReadSection(std::string_view begin, std::string_view end, bool isText) {
+    if (isText) FetchText();
     const size_t before = text_.size();
     const char* at = at_ + begin.size();
     Step step = Step::Done;
@@ -281,13 +300,12 @@ PlainScanner::Step PlainScanner::ReadStartTag() {
         const std::u16string_view nameSpace = isDeclaration       ? kXmlns
                                               : of.prefix.empty() ? std::u16string_view()
                                                                   : of.nameSpace;
-        const Name attributeName{of.local, nameSpace, of.prefix};
-        for (const Attribute& other : attributes_)
-            if (other.name.local == attributeName.local && other.name.nameSpace == nameSpace) return Step::Stops;
-        attributes_.push_back({attributeName,
+        attributes_.push_back({{of.local, nameSpace, of.prefix},
                                std::u16string_view(values_).substr(found.valueBegin, found.valueEnd - found.valueBegin),
-                               found.whole, found.value});
+                               found.whole,
+                               found.value});
     }
+    if (HasTwins()) return Step::Stops;
 
     StartTag tag;
     tag.name = {name->local, name->nameSpace, name->prefix};
@@ -302,6 +320,25 @@ PlainScanner::Step PlainScanner::ReadStartTag() {
     text_.clear();
     if (isEmpty) TellEnd({tag.tag.end, tag.tag.end});
     return Step::Done;
+}
+
+/// Whether the tag has an attribute twice.
+bool PlainScanner::HasTwins() {
+    constexpr size_t kFew = 20;
+    const size_t count = attributes_.size();
+    if (count <= kFew) {
+        for (size_t i = 1; i < count; ++i)
+            for (size_t before = 0; before < i; ++before)
+                if (attributes_[i].name.IsSameAs(attributes_[before].name)) return true;
+        return false;
+    }
+    const auto key = [](const Attribute& attribute) {
+        return std::pair(attribute.name.local, attribute.name.nameSpace);
+    };
+    std::vector<std::pair<std::u16string_view, std::u16string_view>> names(count);
+    std::ranges::transform(attributes_, names.begin(), key);
+    std::ranges::sort(names);
+    return std::ranges::adjacent_find(names) != names.end();
 }
 
 PlainScanner::Step PlainScanner::ReadAttribute(const char*& at) {
@@ -374,6 +411,7 @@ void PlainScanner::TellEnd(Extent tag) {
     events_.EndElement(tag, before);
     text_.clear();
     while (!declarations_.empty() && declarations_.back().level == open_.size()) {
+        innermost_[declarations_.back().prefix] = declarations_.back().hidden;
         declarations_.pop_back();
         ++scope_;
     }
@@ -398,7 +436,10 @@ bool PlainScanner::Declare(const OpenAttribute& attribute) {
     const bool isSpecial = value == kXml || value == kXmlns || name.local == u"xml" ||
                            (!isDefault && (value.empty() || name.local == u"xmlns"));
     if (isSpecial) return false;
-    declarations_.push_back({isDefault ? std::u16string_view() : name.local, Kept(value), open_.size() + 1});
+    const std::u16string_view prefix = isDefault ? std::u16string_view() : name.local;
+    size_t& innermost = innermost_[prefix];
+    declarations_.push_back({prefix, Kept(value), open_.size() + 1, innermost});
+    innermost = declarations_.size();
     ++scope_;
     return true;
 }
@@ -413,16 +454,16 @@ bool PlainScanner::Resolve(KnownName& name) {
 }
 
 std::u16string_view PlainScanner::NameSpaceOf(std::u16string_view prefix) const {
-    for (size_t i = declarations_.size(); i-- > 0;)
-        if (declarations_[i].prefix == prefix) return declarations_[i].nameSpace;
-    return {};
+    const auto found = innermost_.find(prefix);
+    return found == innermost_.end() || found->second == 0 ? std::u16string_view()
+                                                           : declarations_[found->second - 1].nameSpace;
 }
 
 std::vector<DocumentEvents::Prefixes::Binding> PlainScanner::All() const {
     std::vector<Binding> all;
-    for (size_t i = declarations_.size(); i-- > 0;) {
-        const Declaration& declaration = declarations_[i];
-        if (std::ranges::find(all, declaration.prefix, &Binding::prefix) == all.end())
+    for (size_t i = declarations_.size(); i != 0; --i) {
+        const Declaration& declaration = declarations_[i - 1];
+        if (innermost_.at(declaration.prefix) == i)
             all.push_back({std::u16string(declaration.prefix), std::u16string(declaration.nameSpace)});
     }
     return all;

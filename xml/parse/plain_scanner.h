@@ -45,6 +45,7 @@ class PlainScanner : public DocumentEvents::Prefixes {
     struct Declaration {
         std::u16string_view prefix, nameSpace;
         size_t level;
+        size_t hidden;  ///< the declaration of the same prefix around it, as in innermost_
     };
     struct OpenAttribute {
         KnownName* name = nullptr;
@@ -59,6 +60,7 @@ class PlainScanner : public DocumentEvents::Prefixes {
     Step ReadText();
     Step ReadMarkup();
     Step ReadStartTag();
+    bool HasTwins();
     Step ReadAttribute(const char*& at);
     Step ReadValue(const char*& at, char quote);
     Step ReadEndTag();
@@ -70,7 +72,9 @@ class PlainScanner : public DocumentEvents::Prefixes {
     bool Declare(const OpenAttribute& attribute);
     bool Resolve(KnownName& name);
     const std::u16string& Kept(std::u16string_view nameSpace);
-    TextRun TextBefore(uint32_t tag) const;
+    void AddPlain(std::string_view bytes);
+    void FetchText();
+    TextRun TextBefore(uint32_t tag);
     void TellEnd(Extent tag);
 
     CardStream& stream_;
@@ -85,12 +89,14 @@ class PlainScanner : public DocumentEvents::Prefixes {
 
     std::u16string text_;  ///< since the last tag
     uint32_t textBegin_ = 0;
+    uint32_t inCard_ = 0;  ///< characters behind text_ that only the card has
 
     std::unordered_map<std::string, KnownName> names_;
     std::array<KnownName*, 512> recentNames_{};
     std::set<std::u16string, std::less<>> nameSpaces_;
     std::vector<Declaration> declarations_;
-    uint64_t scope_ = 1;  ///< another number whenever declarations come or go
+    std::unordered_map<std::u16string_view, size_t> innermost_;  ///< by prefix: number of its declaration, from 1
+    uint64_t scope_ = 1;                                         ///< another number whenever declarations come or go
 
     std::vector<const KnownName*> open_;
     std::vector<OpenAttribute> found_;

@@ -29,6 +29,12 @@ enum Result : int16_t {
     kMissingElement = -15,
 };
 
+/// Ends a parse from inside it.
+struct ParseFailure {
+    int16_t code;  ///< a Result
+    std::string text;
+};
+
 /// The texts that go with the codes differ between the libraries.
 struct ResultTexts {
     const char* byCode[15];       ///< of -1, -2, ...

@@ -155,4 +155,25 @@ Encoding& ItemEncodings::Of(CharsetCode code) {
     return *byCode_[set];
 }
 
+void AppendAscii(std::string_view text, std::u16string& out) {
+    const size_t before = out.size();
+    out.resize(before + text.size());
+    char16_t* const target = out.data() + before;
+    for (size_t i = 0; i < text.size(); ++i) target[i] = static_cast<unsigned char>(text[i]);
+}
+
+bool IsSameAscii(std::u16string_view text, std::string_view bytes) {
+    if (text.size() != bytes.size()) return false;
+    unsigned different = 0;
+    for (size_t i = 0; i < text.size(); ++i) {
+        const auto byte = static_cast<unsigned char>(bytes[i]);
+        different |= (text[i] ^ byte) | (byte & 0x80);
+    }
+    return different == 0;
+}
+
+bool IsBlank(std::u16string_view text) {
+    return text.find_first_not_of(u" \t\r\n") == text.npos;
+}
+
 }  // namespace weft::xml

@@ -68,5 +68,9 @@ class ItemEncodings {
 };
 
 void AppendUtf8(std::u16string_view text, std::string& out);
+void AppendAscii(std::string_view text, std::u16string& out);
+bool IsSameAscii(std::u16string_view text, std::string_view bytes);
+/// Nothing but what may stand between elements.
+bool IsBlank(std::u16string_view text);
 
 }  // namespace weft::xml

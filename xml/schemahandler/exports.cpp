@@ -39,7 +39,7 @@ Exits& TheExits() {
                   "XML data is valid but warning(s) occurred.",
                   "XMLParser: Error(s) occurred."},
         .reading = {.groupsBeginAtTag = true, .anyNameKeepsTag = true},
-        .writing = {.declaresAlways = false, .namesTellForm = true, .inputGroupsHoldTag = true},
+        .writing = {.declaresAlways = false, .namesTellForm = true, .anyNameHasTag = true, .inputGroupsHoldTag = true},
         .log = {.version = "1.1", .nameOf = NameOfKind, .isOfSchemas = true},
     });
     return exits;
@@ -135,8 +135,10 @@ int32_t InitiateInputTraversal(EXITPARAM* parameters, const DataHandler* handler
     });
 }
 int32_t InitiateOutputTraversal(EXITPARAM* parameters, const DataHandler* handler) {
-    return Guarded(
-        [&] { return parameters && handler ? TellOutput(*parameters, *handler) : int32_t(QPI_NULL_ARGUMENT); });
+    return Guarded([&] {
+        return parameters && handler ? TellOutput(*parameters, *handler, HandlerKind::Native)
+                                     : int32_t(QPI_NULL_ARGUMENT);
+    });
 }
 
 int32_t InitiateJavaInputTraversal(EXITPARAM* parameters, void* adapter, void* handler) {
@@ -147,7 +149,7 @@ int32_t InitiateJavaInputTraversal(EXITPARAM* parameters, void* adapter, void* h
 }
 int32_t InitiateJavaOutputTraversal(EXITPARAM* parameters, void* adapter, void* handler) {
     return WithJava(parameters, adapter, handler, [&](const std::shared_ptr<JavaHandler>& java) {
-        const int32_t result = TellOutput(*parameters, java->Record());
+        const int32_t result = TellOutput(*parameters, java->Record(), HandlerKind::Java);
         return result < 0 ? result : java->Failure();
     });
 }

@@ -19,11 +19,12 @@ namespace {
 /// The engine tells everything it has built; the handler gets what shows in a document, with prefixes and declarations.
 class Teller {
   public:
-    Teller(ServiceTable& services, EXITPARAM& parameters, const DataHandler& handler, bool wantsUtf16)
+    Teller(ServiceTable& services, EXITPARAM& parameters, const DataHandler& handler, HandlerKind kind, bool wantsUtf16)
         : to_(handler),
           nameSpaces_(Namespaces(services)),
           encodings_(static_cast<CharsetCode>(services.wNativeCharset)),
-          wantsUtf16_(wantsUtf16) {
+          isNative_(kind == HandlerKind::Native),
+          wantsUtf16_(isNative_ && wantsUtf16) {
         from_ = {
             .instance = services.instance,
             .parameters = &parameters,
@@ -94,7 +95,7 @@ class Teller {
         if (!Shows(about.kind)) return 1;
         AddPrefix(about);
         const int32_t result = Call(to_.startElement, record, &about);
-        if (IsElement(about) && about.typePrefix[0] != '\0' && declaring_ == 0) {
+        if (isNative_ && IsElement(about) && about.typePrefix[0] != '\0' && declaring_ == 0) {
             declaring_ = about.object;
             Declare(record, about);
         }
@@ -140,6 +141,7 @@ class Teller {
     const DataHandler& to_;
     const CardNameSpaces nameSpaces_;
     ItemEncodings encodings_;
+    const bool isNative_;
     const bool wantsUtf16_;
     DataHandler from_{};
     uint32_t declaring_ = 0;  ///< the element that has the declarations
@@ -148,7 +150,7 @@ class Teller {
 
 }  // namespace
 
-int32_t TellOutput(EXITPARAM& parameters, const DataHandler& handler) {
+int32_t TellOutput(EXITPARAM& parameters, const DataHandler& handler, HandlerKind kind) {
     static std::recursive_mutex alone;  // a handler may run maps
     if (!parameters.lpInternal || !parameters.lpMapHandle) return QPI_INVALID_ARGUMENT;
     ServiceTable& services = *parameters.lpInternal;
@@ -160,7 +162,7 @@ int32_t TellOutput(EXITPARAM& parameters, const DataHandler& handler) {
     if (result < 0) return result;
     constexpr int kWantsUtf16 = 0x10;
     const std::lock_guard lock(alone);
-    Teller teller(services, parameters, handler, (options & kWantsUtf16) != 0);
+    Teller teller(services, parameters, handler, kind, (options & kWantsUtf16) != 0);
     return services.walkOutput(&services, &teller.Record()) ? int32_t(QPI_SUCCESS) : int32_t(QPI_FUNCTION_FAILED);
 }
 

@@ -123,6 +123,7 @@ int CardRows::Read(Row& row) {
         }
     }
     if (format_.terminator.empty() || Passes(format_.terminator)) return 0;
+    if (at_ == window_.size() && format_.mayLackEnd) return 0;
     if (at_ == window_.size()) throw CutOff();
     if (connection_) connection_->lastError = FormatTemplate("It has more than %d values.", fields_.size());
     return DB_VALUE_TOO_LONG;
@@ -191,7 +192,7 @@ int CardRows::ReadValue(const Field& field, Value& value, bool isLast, bool& has
         ReadDelimited(field.card, value.text);
     }
     if (fault != 0) return fault;
-    hasEnded = !isLast && !format_.isFixed && Sees(format_.terminator);
+    hasEnded = !isLast && !(format_.isFixed && field.card.IsRaw()) && Sees(format_.terminator);
     if (IsGroup(column.kind)) return 0;
     if (!field.FromCard(value.text)) return RefuseValue(field, value.text);
     // Where the column refuses NULL, nothing is an empty text.
@@ -329,7 +330,7 @@ bool CardRows::TakeGroup(std::string_view& text, const RowFormat& format, const 
     plain.columns.clear();
     const Column* column = &group;
     std::vector<Field> fields;
-    plain.Match({&column, 1}, nullptr, fields);
+    plain.Match({&column, 1}, RowFormat::WithoutItem::Text, nullptr, fields);
     CardRows rows(nullptr, plain, fields);
     rows.window_ = text;
     rows.isAll_ = true;

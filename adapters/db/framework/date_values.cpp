@@ -87,6 +87,14 @@ std::optional<TimeOfDay> ReadTime(std::string_view text, bool hasDay, bool hasFr
     return hasDay ? TimeOfDay{number} : TimeOfDay{number, number, number};
 }
 
+/// Whether nothing has to be guessed: "2024-02-03", "15-JUL-04", "10:30".
+bool IsWhole(std::string_view day, std::string_view time, ValueKind kind) {
+    constexpr size_t kYear = 4;
+    const bool hasDay = day.find('-') == kYear && day.find('-', kYear + 1) != day.npos;
+    if (kind == ValueKind::Time) return time.find(':') != time.npos;
+    return hasDay || ReadNamedMonth(day).has_value();
+}
+
 bool Exists(const Day& day) {
     using namespace std::chrono;
     return day.year >= 1 && day.month >= 1 && day.day >= 1 &&
@@ -98,7 +106,7 @@ bool Exists(const TimeOfDay& time) {
 
 }  // namespace
 
-std::optional<std::string> DateValue(std::string_view text, ValueKind kind) {
+std::optional<std::string> DateValue(std::string_view text, ValueKind kind, ShortDates shortOnes) {
     text = text.substr(0, text.find_last_not_of(' ') + 1);
     std::string_view fraction;
     if (const size_t dot = text.find('.'); dot != text.npos) {
@@ -118,6 +126,7 @@ std::optional<std::string> DateValue(std::string_view text, ValueKind kind) {
     } else {
         day = {};
     }
+    if (shortOnes == ShortDates::Refused && !IsWhole(day, time, kind)) return std::nullopt;
 
     std::string out;
     if (kind != ValueKind::Time) {

@@ -132,6 +132,10 @@ class Connection {
     virtual std::string SwitchCounters(const std::string&, bool) const { return {}; }
     /// Whether an INSERT takes "(1, 'a'), (2, 'b')": then many rows go to the database in one step.
     virtual bool TakesRowLists() const { return false; }
+    /// Whether a date may lack its year, and such, as ODBC has it for texts; else it is refused.
+    virtual bool CompletesDates() const { return false; }
+    /// Whether a card must have an item for each column that it loads.
+    virtual bool NeedsItems() const { return false; }
     /// What the database puts around names; empty when it knows none.
     virtual std::string Quote() const = 0;
     /// Whether a name that stands without quotes is looked for in other letters.

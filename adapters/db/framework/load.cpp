@@ -35,13 +35,20 @@ class Load {
           trace_(connection.trace),
           settings_(*SettingsOf(adapter)),
           block_(static_cast<const QueryBlock*>(settings_.lpBlock)),
-          format_(block_ ? RowFormat(*block_, DateRulesOf(adapter)) : RowFormat()),
+          format_(FormatOf(adapter)),
+          shortDates_(connection.CompletesDates() ? ShortDates::Completed : ShortDates::Refused),
           commitAfter_(IntegerOf(adapter, DB_COMMIT_AFTER)) {
         qpiPropertyGetObject(adapter, QPI_ADAPT_INPUT_STREAM, 0, &stream_);
     }
     virtual ~Load() = default;
 
   protected:
+    RowFormat FormatOf(QPIOBJ* adapter) const {
+        if (!block_) return {};
+        RowFormat format(*block_, DateRulesOf(adapter));
+        if (format.release == '\0' && Has(DB_UNSEEN_RELEASE)) format.release = kUnseenRelease;
+        return format;
+    }
     bool Has(DatabaseFlag flag) const { return (settings_.dwFlags & flag) != 0; }
     std::string_view Surround() const {
         return block_ ? TextView(block_->szSurround, sizeof block_->szSurround) : std::string_view();
@@ -52,6 +59,11 @@ class Load {
         const bool isEmpty = qpiStreamGetSize(stream_, &size) != 0 || size == 0;
         if (isEmpty) trace_.Line("No data was passed to the adapter.");
         return isEmpty;
+    }
+
+    int Match(std::span<const Column* const> columns) {
+        using enum RowFormat::WithoutItem;
+        return format_.Match(columns, connection_.NeedsItems() ? Refused : Text, &connection_, fields_);
     }
 
     /// One row into the database.
@@ -121,6 +133,7 @@ class Load {
     const RowFormat format_;
     QPIOBJ* stream_ = nullptr;
     std::vector<Field> fields_;
+    const ShortDates shortDates_;
     bool padsFixedTexts_ = false;
     bool keepsUnreadable_ = true;  ///< rows that cannot be taken apart go into the file of bad data, too
     bool isOver_ = false;          ///< the failure is not that of one row
@@ -172,8 +185,12 @@ class Load {
             return 0;
         }
         const std::string zone = column.hasZone ? TakeZone(value.text) : std::string();
-        std::optional<std::string> date = DateValue(value.text, column.kind);
-        if (!date) return connection_.RefuseValue(column, value.text, DB_BAD_DATE);
+        std::optional<std::string> date = DateValue(value.text, column.kind, shortDates_);
+        if (!date) {
+            if (shortDates_ == ShortDates::Refused)
+                trace_.Error("Date format was invalid: expected \"YYYY-MM-DD [HH:[MI[:SS.FFF]]]\"");
+            return connection_.RefuseValue(column, value.text, DB_BAD_DATE);
+        }
         value.text = *date + zone;
         return 0;
     }
@@ -278,7 +295,7 @@ class TableLoad : public Load {
                 FormatTemplate("The card has %d columns, the table %s has %d.", items, table, all.size());
             return DB_COLUMNS_CHANGED;
         }
-        return format_.Match(lacksOwn ? loaded : all, &connection_, fields_);
+        return Match(lacksOwn ? loaded : all);
     }
 
     /// Keys are names of columns or their numbers: "2" and "W2" look the row up by the second one, "S3" says that only
@@ -291,8 +308,10 @@ class TableLoad : public Load {
         if (block_) keys = BytesBehind(*block_, block_->nKeysAt, NumberIn(block_->nKeys));
         padsFixedTexts_ = !keys.empty() && !GetVariable("YX_DB_PAD_CHAR").value_or("").starts_with('0');
         for (; Has(DB_UPDATE) && !keys.empty(); ++count) {
-            const std::string_view key = keys.substr(0, keys.find('\0'));
+            std::string_view key = keys.substr(0, keys.find('\0'));
             keys.remove_prefix(std::min(keys.size(), key.size() + 1));
+            key.remove_prefix(std::min(key.find_first_not_of(' '), key.size()));
+            key = key.substr(0, key.find_last_not_of(' ') + 1);
             Role role = Role::Key;
             const std::optional<size_t> column = FindKey(key, role);
             if (!column) {
@@ -311,6 +330,10 @@ class TableLoad : public Load {
                     : Has(DB_UPDATE)
                         ? "Update mode was set but no update keys were defined; update flag is being ignored."
                         : "Update mode is off.");
+        if (Has(DB_UPDATE) && !updates_) {
+            TellLoss("No row of " + table + " was changed" + (Has(DB_NO_INSERT) ? "" : ", all were added"),
+                     "-UPDATE finds rows by the KEYS of the query file, and there are none");
+        }
         for (size_t i = 0; i < roles_.size(); ++i) {
             const Column& column = *fields_[i].column;
             if (roles_[i] == Role::None && !column.isOwn && !areSetsListed) roles_[i] = Role::Set;
@@ -392,8 +415,14 @@ class TableLoad : public Load {
         for (; rows > 0; --rows) {
             for (const size_t place : load.places) load.columns.push_back(fields_[place].column);
         }
-        const int code = sql.empty() ? int(DB_NOTHING_TO_SET) : load.statement->Prepare(sql);
+        const int code = load.statement->Prepare(sql);
         isOver_ |= code != 0;
+        return code;
+    }
+    /// The table cannot be changed in this way at all.
+    int RefuseTable(int code, const char* why) {
+        isOver_ = true;
+        connection_.lastError = why;
         return code;
     }
     /// `given`: the columns that get their values here, and not from the database.
@@ -401,7 +430,9 @@ class TableLoad : public Load {
         for (size_t i = 0; i < fields_.size(); ++i) {
             if (given[i] && fields_[i].column->madeBy.empty()) insert.places.push_back(i);
         }
-        return Begin(insert, InsertText(given, rows), "The insert statement to be executed is: %s", rows);
+        const std::string sql = InsertText(given, rows);
+        if (sql.empty()) return RefuseTable(DB_PREPARE_FAILED, "The database makes the values of all its columns.");
+        return Begin(insert, sql, "The insert statement to be executed is: %s", rows);
     }
     void CountInserted(const Row& row) {
         ++inserted_;
@@ -483,11 +514,11 @@ class TableLoad : public Load {
         LoadStatement& update = updateStatements_[nulls_];
         if (!update.statement) {
             const std::string sql = UpdateText(update.places);
+            const bool hasKeys = std::ranges::find(roles_, Role::Key) != roles_.end();
             if (sql.empty()) {
-                const bool hasKeys = std::ranges::find(roles_, Role::Key) != roles_.end();
-                connection_.lastError = hasKeys
-                                            ? "All columns of the table are update keys, so there is none to change."
-                                            : "None of the update keys says how to find a row.";
+                return RefuseTable(DB_NOTHING_TO_SET,
+                                   hasKeys ? "All columns of the table are update keys, so there is none to change."
+                                           : "None of the update keys says how to find a row.");
             }
             if (const int code = Begin(update, sql, "The update statement to be executed is: %s")) return code;
         }
@@ -547,7 +578,7 @@ class ProcedureLoad : public Load {
             trace_.Error("No parameters found for procedure %s: name is likely to be invalid.", name_);
             return DB_NO_PARAMETERS;
         }
-        if (const int code = format_.Match(parameters_, &connection_, fields_)) return code;
+        if (const int code = Match(parameters_)) return code;
         text_ = connection_.CallText(name_, parameters_.size(), false);
         trace_.Line("The procedure statement to be executed is: %s", text_);
         call_ = connection_.NewStatement();

@@ -115,7 +115,7 @@ class OpenQuery {
     int MatchColumns() {
         std::vector<const Column*> columns;
         for (const Column& column : columns_) columns.push_back(&column);
-        return format_.Match(columns, &connection_, fields_);
+        return format_.Match(columns, RowFormat::WithoutItem::Text, &connection_, fields_);
     }
 
     int Fetch() {

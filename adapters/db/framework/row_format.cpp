@@ -216,7 +216,7 @@ std::string_view BehindColumns(const QueryBlock& block, std::string_view entries
 }  // namespace
 
 RowFormat::RowFormat(const QueryBlock& block, const DateRules& dates)
-    : isFixed(block.cForm == 'F'), release(block.cRelease) {
+    : isFixed(block.cForm == 'F'), mayLackEnd(false), release(block.cRelease) {
     RowLayout layout;
     std::memcpy(&layout, block.Layout, sizeof layout);
     delimiter = Bytes(layout.Delimiter, NumberIn(layout.nDelimiter));
@@ -248,7 +248,8 @@ RowFormat::RowFormat(const QueryBlock& block, const DateRules& dates)
     }
 }
 
-int RowFormat::Match(std::span<const Column* const> wanted, Connection* connection, std::vector<Field>& fields) const {
+int RowFormat::Match(std::span<const Column* const> wanted, WithoutItem rest, Connection* connection,
+                     std::vector<Field>& fields) const {
     const auto refuse = [&](int code, std::string_view text, const Column& column) {
         if (connection) {
             connection->lastError = FormatTemplate(text, column.name);
@@ -257,14 +258,16 @@ int RowFormat::Match(std::span<const Column* const> wanted, Connection* connecti
         return code;
     };
     const CardColumn *item = columns.empty() ? nullptr : columns.data(), *end = columns.data() + columns.size();
-    const CharsetCode charset = LocaleCharset();
+    const CharsetCode charset = columns.empty() ? LocaleCharset() : columns.back().charset;
     for (const Column* column : wanted) {
-        if (item && size_t(end - item) < CountItems(*column)) {
+        const bool lacksItem = item && size_t(end - item) < CountItems(*column);
+        if (lacksItem && rest == WithoutItem::Refused) {
             return refuse(DB_COLUMNS_CHANGED,
                           "No type definition could be found matching column name %s.  The type tree needs to be "
                           "re-generated due to the column mismatch.",
                           *column);
         }
+        if (lacksItem) item = nullptr;  // such as a row of any number of fields
         if (item && !IsGroup(column->kind) && item->form == CardColumn::Form::Unknown) {
             return refuse(DB_NO_PRESENTATION, "No suitable presentation could be determined for column %s", *column);
         }

@@ -63,15 +63,19 @@ std::string_view BytesBehind(const QueryBlock& block, const char (&at)[6], size_
 struct RowFormat {
     bool isFixed = false;
     std::string delimiter = "|", terminator = "\r\n";
+    bool mayLackEnd = true;  ///< of the last row: rules put texts as people write them
     char release = '!';
     std::vector<CardColumn> columns;  ///< the items of a row; none: each as the database has it
 
     RowFormat() = default;
     RowFormat(const QueryBlock& block, const DateRules& dates);
 
-    /// 0, DB_COLUMNS_CHANGED when the card has fewer items than these columns need, or DB_NO_PRESENTATION for an item
-    /// in a form that databases do not exchange.
-    int Match(std::span<const Column* const> columns, Connection* connection, std::vector<Field>& fields) const;
+    /// What becomes of columns behind the last item.
+    enum class WithoutItem : uint8_t { Text, Refused };
+    /// 0, DB_COLUMNS_CHANGED when there are more columns than items and these are refused, or DB_NO_PRESENTATION for an
+    /// item in a form that databases do not exchange.
+    int Match(std::span<const Column* const> columns, WithoutItem rest, Connection* connection,
+              std::vector<Field>& fields) const;
 };
 
 /// Whether two bytes make a character of the set when this is the first; then no separator begins at the second.

@@ -126,6 +126,7 @@ void ReadOptions(CardSettings& settings, std::string_view text) {
             return;
         }
         settings.flags |= option->flags;
+        if (option->text == &CardSettings::source) settings.server = settings.database = "";
         if (option->text) settings.*option->text = words[++i];
         if (option->number) settings.*option->number = atoi(words[++i].c_str());
         if (option->flags == DB_UPDATE && hasValue && EqualFolded(words[i + 1], "ONLY")) {

@@ -201,7 +201,7 @@ class DatabaseAdapter : public CQpiAdapter {
         void* data = nullptr;
         qpiPropertyGetPtr(this, QPI_ADAPT_EXTRA_DATA, 0, &data);
         call_.lpBlock = BlockSize(data) >= sizeof(QueryBlock) ? data : nullptr;
-        call_.dwFlags = settings.flags;
+        call_.dwFlags = settings.flags | (context == kTargetContext ? DB_UNSEEN_RELEASE : 0);
         trigger_ = settings.trigger;
         call_.dwTraceMode = settings.traceMode;
         const bool isShared = facts.commonTrace == adapters::CommonTrace::Shared;

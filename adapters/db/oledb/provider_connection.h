@@ -23,6 +23,8 @@ class ProviderConnection : public OdbcConnection {
     int DescribeTable(const std::string& quotedName, std::vector<Column>& columns) override;
     int DescribeProcedure(const std::string& name, std::vector<Column>& parameters) override;
     int ListProcedures(const TableFilter& filter, std::vector<std::string>& names) override;
+    bool CompletesDates() const override { return false; }
+    bool NeedsItems() const override { return false; }
     std::string CallText(const std::string& name, size_t markers, bool returnsValue) override;
     int Report(const Diagnostics& why, int code) override;
     /// Of an SQL Server only.

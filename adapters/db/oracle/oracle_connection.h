@@ -18,6 +18,10 @@ class OracleConnection : public OdbcConnection {
   public:
     int Connect(QPIOBJ* adapter) override;
     bool IsAlive() override;
+    int End(bool rollBack) override {
+        declared_.clear();  // nobody can change a table while the transaction that reads it is open
+        return OdbcConnection::End(rollBack);
+    }
     std::unique_ptr<Statement> NewStatement() override;
     int DescribeProcedure(const std::string& name, std::vector<Column>& parameters) override;
     int ListProcedures(const TableFilter& filter, std::vector<std::string>& names) override;
@@ -25,6 +29,7 @@ class OracleConnection : public OdbcConnection {
     std::string CallText(const std::string& name, size_t markers, bool returnsValue) override;
     std::string Marker(size_t place) const override { return MarkerText(place); }
     std::shared_ptr<LargeValue> NewLargeValue(const Column& column) override;
+    bool CompletesDates() const override { return false; }
     TriggerDriver* Triggers() override;
     /// In the words of the database's own client, as whoever reads traces knows them.
     int Report(const Diagnostics& why, int code) override;

@@ -221,8 +221,8 @@ int SybaseStatement::Call(const std::string& sql, std::span<const Column* const>
         const Column& column = *parameters[i];
         Value value = values[i];
         if (IsDate(column.kind) && !value.isNull) {
-            std::optional<std::string> date = DateValue(value.text, column.kind);
-            if (!date) return DB_BAD_DATE;
+            std::optional<std::string> date = DateValue(value.text, column.kind, ShortDates::Refused);
+            if (!date) return connection_.RefuseValue(column, value.text, DB_BAD_DATE);
             value.text = std::move(*date);
         }
         sent.push_back(ParameterOf(column, column.name, value));

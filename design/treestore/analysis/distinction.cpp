@@ -140,7 +140,8 @@ class Reader {
         const ComponentRecord& component = Component(components[index]);
         if (index > 0 && Component(components[index - 1]).flags.Has(ComponentFlag::Sized)) return true;
         if (component.IsText()) return false;
-        return (IsFixed(component) && IsBounded(component.type)) || IsNamedByRule(component);
+        const bool isCounted = IsFixed(component) || (component.maximum == 1 && IsToldByOthers(component));
+        return (isCounted && IsBounded(component.type)) || IsNamedByRule(component);
     }
 
     /// Data of the one cannot be taken for data of the other at the same place.

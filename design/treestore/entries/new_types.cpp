@@ -114,7 +114,9 @@ uint16_t IsSubTypeLegal(TypeTreeHandle handle, uint16_t parent, const char* name
         if (parent == 0 || !tree.Type(parent - 1u) || wanted.empty()) return 0;
         const uint16_t index = parent - 1;
         tree.lastError = kTreeErrorNone;
-        for (uint16_t type : tree.TypesNamed(tree.Texts(Pool::TypeNames).Find(wanted))) {
+        const std::vector<uint16_t> named = tree.TypesNamed(tree.Texts(Pool::TypeNames).Find(wanted));
+        if (named.empty()) return 1;  // whoever writes a component first makes its type later
+        for (uint16_t type : named) {
             if (type == 0 || tree.types[type].parent != index) continue;
             tree.lastError = kTreeErrorDuplicate;
             return 0;

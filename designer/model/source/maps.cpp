@@ -1,13 +1,12 @@
 #include "designer/model/source/maps.h"
 
-#include <QFile>
 #include <QSet>
 #include <algorithm>
 
+#include "designer/model/base/stored_paths.h"
 #include "designer/model/settings/workspace.h"
 #include "designer/model/source/rules.h"
 #include "designer/model/source/source_writer.h"
-#include "designer/model/source/stored_paths.h"
 #include "designer/model/source/stored_source.h"
 #include "designer/model/text/rule_text.h"
 #include "formats/adapters.h"
@@ -47,22 +46,15 @@ bool LeadsTo(const QString& target, QString file, const QString& map) {
     return false;
 }
 
-/// Where the file lies that the path led to before, seen from the new place.
-QString Moved(const QString& stored, const QString& from, const QString& to) {
-    const QString file = FullPath(from, stored);
-    const bool isLost = !QFile::exists(FullPath(to, stored)) && QFile::exists(file);
-    return isLost ? StoredPath(to, file) : stored;
-}
-
 QList<CCard> Moved(QList<CCard> cards, const QString& from, const QString& to) {
-    for (CCard& card : cards) card.tree = Moved(card.tree, from, to);
+    for (CCard& card : cards) card.tree = MovedPath(card.tree, from, to);
     return cards;
 }
 
 Outcome Unpack(SourceWriter& writer, const PackedMap& map, const QString& name) {
     const QString to = writer.Source().Path();
     if (map.reference) {
-        const QString file = Moved(*map.reference, map.sourceFile, to);
+        const QString file = MovedPath(*map.reference, map.sourceFile, to);
         return writer.AddReference(name, file) == MapNumber::None ? NotStored(name) : Done();
     }
     const MapNumber added = writer.AddMap(name);
@@ -94,6 +86,17 @@ QString FreeMapName(const CMapEditDoc& doc, const QString& name) {
         free = name.left(kMostLetters - end.size()) + end;
     }
     return free;
+}
+
+bool IsExecutable(const StoredSource& source, MapNumber map) {
+    constexpr int kNeedsCommand = 3;
+    const auto knowsItsPlace = [](const CCard& card) {
+        const CAdapter& adapter = card.access.adapter;
+        if (!AdptTestConditionByNumber(adapter.id, kNeedsCommand)) return true;
+        return !adapter.file.isEmpty() || !adapter.command.isEmpty();
+    };
+    const QList<CCard> cards = source.Cards(map, Side::Input) + source.Cards(map, Side::Output);
+    return !source.Reference(map) && !cards.isEmpty() && std::ranges::all_of(cards, knowsItsPlace);
 }
 
 Outcome CreateNewMap(CMapEditDoc& doc, const QString& name) {

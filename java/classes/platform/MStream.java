@@ -1,6 +1,10 @@
 package com.korvane.skyloom.vrx.vrxpi;
 
-/** The data of a card on its way between a map and an adapter. Texts go in and come out as UTF-8. */
+/**
+ * The data of a card on its way between a map and an adapter. Texts go in and come out as UTF-8.
+ *
+ * <p>Data stay when the map has run: {@code setSize(0)} comes before those of its next run.
+ */
 public class MStream extends MBase implements AutoCloseable {
     /** For streams that belong to an adapter. */
     public MStream(long reserved) {

@@ -35,6 +35,10 @@ public class Prices {
         return nothing.trim();
     }
 
+    public static String endless() {
+        return endless() + ".";
+    }
+
     /** Not for rules, which pass texts. */
     public static int count(String article) {
         return 1;

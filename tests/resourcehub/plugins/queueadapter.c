@@ -97,6 +97,7 @@ static int Get(QPIOBJ* adapter, QPIOBJ* connection) {
 }
 
 static int ValidateProperties(QPIOBJ* adapter) {
+    qpiPropertySetInteger(adapter, QPI_ADAPT_LISTEN_USE_SAME_CONN, 0, strstr(CommandOf(adapter), "-same") != NULL);
     return strlen(CommandOf(adapter)) ? QPI_SUCCESS : QPI_INVALID_ARGUMENT;
 }
 static int CompareWatches(QPIOBJ* adapter, QPIOBJ* other, int* isSame) {

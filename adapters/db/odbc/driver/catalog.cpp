@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "adapters/db/framework/sql_names.h"
 #include "adapters/db/odbc/driver/odbc_connection.h"
 #include "adapters/db/odbc/driver/sql_types.h"
 #include "adapters/db/odbc/handles/calls.h"
@@ -149,6 +150,24 @@ bool OdbcConnection::Answers() {
     const bool answers = Succeeded(code) && SQLFetch(statement.Handle()) != SQL_ERROR;
     if (!answers) Report(statement.Why("SQLTables"), 0);
     return answers;
+}
+
+bool OdbcConnection::IsProcedure(const std::string& name) {
+    constexpr int kFirstWithProcedures = 11;
+    if (product_ != "PostgreSQL" || atoi(session_->Info(SQL_DBMS_VER).c_str()) < kFirstWithProcedures) return false;
+    const auto [entry, isNew] = procedures_.try_emplace(name, false);
+    if (!isNew) return entry->second;
+    const size_t dot = name.find('.');
+    const std::string schema = QuotedText(WithoutQuotes(name.substr(0, dot == name.npos ? 0 : dot)));
+    const std::string sql =
+        "SELECT count(*) FROM pg_proc p JOIN pg_namespace n ON n.oid = p.pronamespace WHERE prokind = "
+        "'p' AND lower(proname) = lower(" +
+        QuotedText(WithoutQuotes(name.substr(dot == name.npos ? 0 : dot + 1))) + ") AND (" + schema +
+        " = '' OR lower(nspname) = lower(" + schema + "))";
+    const OdbcStatement statement(*session_);
+    const bool isTold =
+        Succeeded(SQLExecDirect(statement.Handle(), Text(sql), SQL_NTS)) && Succeeded(SQLFetch(statement.Handle()));
+    return entry->second = isTold && statement.ValueText(1) != "0";
 }
 
 int OdbcConnection::DescribeProcedure(const std::string& name, std::vector<Column>& parameters) {

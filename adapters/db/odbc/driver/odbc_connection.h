@@ -3,6 +3,7 @@
 #pragma once
 
 #include <chrono>
+#include <map>
 #include <memory>
 #include <optional>
 
@@ -27,6 +28,8 @@ class OdbcConnection : public Connection {
     std::string GivesCounters() const override;
     std::string SwitchCounters(const std::string& table, bool areGiven) const override;
     bool TakesRowLists() const override;
+    bool CompletesDates() const override { return true; }
+    bool NeedsItems() const override { return true; }
     std::string Quote() const override { return quote_; }
     bool ChangesLetters(std::string_view name) const override;
     int ListTables(const TableFilter& filter, std::vector<std::string>& names) override;
@@ -41,6 +44,9 @@ class OdbcConnection : public Connection {
     const std::string& Product() const { return product_; }
     /// Of texts that are not Unicode; 0: nobody knows.
     int CodePage();
+    /// Of PostgreSQL, which does not call its procedures as it does functions. Its client undoes the transaction when
+    /// it is told to.
+    bool IsProcedure(const std::string& name);
     /// How often, and after which pause, what ran out of time is tried again.
     int Attempts() const { return attempts_; }
     std::chrono::seconds Interval() const { return interval_; }
@@ -65,6 +71,7 @@ class OdbcConnection : public Connection {
     const OdbcBuild build_;
     int attempts_ = 0;
     std::optional<int> codePage_;
+    std::map<std::string, bool> procedures_;  ///< whether the name is one
     std::chrono::seconds interval_{};
     bool isLost_ = false;  ///< the database ended the session: what was not committed is gone
 };

@@ -452,9 +452,13 @@ int QueryStatement::PieceFromDatabase(size_t column, std::string& piece, bool& i
 
 // ---- Procedures
 
-int QueryStatement::Call(const std::string& sql, std::span<const Column* const> parameters, Row& values) {
+int QueryStatement::Call(const std::string& asked, std::span<const Column* const> parameters, Row& values) {
+    constexpr std::string_view kCall = "{call ";
+    const bool mayBePlain = asked.starts_with(kCall) && asked.ends_with('}');
+    const size_t nameEnd = std::min(asked.find('('), asked.size() - 1);
+    isPlainCall_ = mayBePlain && connection_.IsProcedure(asked.substr(kCall.size(), nameEnd - kCall.size()));
+    const std::string sql = isPlainCall_ ? asked.substr(1, asked.size() - 2) : asked;
     if (prepared_ != sql) {
-        isPlainCall_ = false;
         if (const int code = Prepare(sql)) return code;
     }
     session_->MakeFree();
@@ -474,16 +478,7 @@ int QueryStatement::Call(const std::string& sql, std::span<const Column* const> 
         statement_.Close();
         return code;
     }
-    const Diagnostics why = statement_.Why("SQLExecute");
-    constexpr std::string_view kIsNoFunction = "42809";  // of PostgreSQL: "to call a procedure, use CALL"
-    const bool hasBraces = sql.starts_with('{') && sql.ends_with('}');
-    if (!why.Has(kIsNoFunction) || !hasBraces) return connection_.Report(why, DB_EXECUTE_FAILED);
-    isPlainCall_ = true;
-    SQLFreeStmt(statement_.Handle(), SQL_RESET_PARAMS);
-    parameters_.clear();
-    if (!statement_.Prepare(sql.substr(1, sql.size() - 2)))
-        return connection_.Report(statement_.Why("SQLPrepare"), DB_PREPARE_FAILED);
-    return CallForRow(parameters, values);
+    return connection_.Report(statement_.Why("SQLExecute"), DB_EXECUTE_FAILED);
 }
 
 int QueryStatement::BindCall(std::span<const Column* const> parameters, const Row& values) {

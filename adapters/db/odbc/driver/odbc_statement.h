@@ -24,7 +24,7 @@ class QueryStatement : public Statement, RowReader {
     bool IsLong(size_t column) const override { return results_[column].isLong; }
     int ReadPiece(size_t column, std::string& piece, bool& isNull, bool& goesOn) override;
     uint64_t LongSize() const override { return left_; }
-    int Call(const std::string& sql, std::span<const Column* const> parameters, Row& values) override;
+    int Call(const std::string& asked, std::span<const Column* const> parameters, Row& values) override;
 
   protected:
     /// What the driver knows beyond ODBC about a column of the result; its `typeName` is traced.

@@ -9,5 +9,8 @@ namespace weft::designer {
 QString StoredPath(const QString& sourceFile, const QString& file);
 /// The file of this machine that a stored path leads to.
 QString FullPath(const QString& sourceFile, const QString& stored);
+/// What a path is stored as in another source, so that it leads to the same file; as it was when it led to none, or
+/// leads somewhere from there, too.
+QString MovedPath(const QString& stored, const QString& fromSource, const QString& toSource);
 
 }  // namespace weft::designer

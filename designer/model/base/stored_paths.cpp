@@ -1,4 +1,4 @@
-#include "designer/model/source/stored_paths.h"
+#include "designer/model/base/stored_paths.h"
 
 #include <QDir>
 #include <QFileInfo>
@@ -15,6 +15,12 @@ QString StoredPath(const QString& sourceFile, const QString& file) {
 QString FullPath(const QString& sourceFile, const QString& stored) {
     const std::string folder = QFileInfo(sourceFile).absolutePath().toStdString();
     return QString::fromStdString(ResolvePath(AbsolutePath(stored.toStdString(), folder)));
+}
+
+QString MovedPath(const QString& stored, const QString& fromSource, const QString& toSource) {
+    const QString file = FullPath(fromSource, stored);
+    const bool isLost = !QFileInfo::exists(FullPath(toSource, stored)) && QFileInfo::exists(file);
+    return isLost ? StoredPath(toSource, file) : stored;
 }
 
 }  // namespace weft::designer

@@ -1,0 +1,556 @@
+#include "designer/model/settings/card_rows.h"
+
+#include <QCoreApplication>
+#include <algorithm>
+#include <array>
+
+#include "designer/model/base/stored_paths.h"
+#include "designer/model/settings/name_spaces.h"
+#include "designer/model/settings/query_files.h"
+#include "designer/model/settings/setting_paths.h"
+#include "designer/model/settings/setting_table.h"
+#include "designer/model/text/rule_text.h"
+#include "designer/model/types/type_trees.h"
+#include "formats/adapters.h"
+
+namespace weft::designer {
+namespace {
+
+#define T(text) QT_TRANSLATE_NOOP("Setting", text)
+
+constexpr char kAnySource[] = "/source.qms";  ///< stored paths begin in the folder, whatever its name is
+constexpr int kMostNameLetters = 32, kMostCommand = 2048, kMostTable = 255;
+
+QString Tr(const char* text) {
+    return QCoreApplication::translate("Setting", text);
+}
+
+// ------ What is chosen from. The words are those of the map source's XML.
+
+constexpr NamedValue kSwitch[] = {{1, T("On")}, {0, T("Off")}};
+constexpr NamedValue kSourceActions[] = {{1, T("Keep")}, {2, T("Delete")}, {4, T("Keep on content")}};
+constexpr NamedValue kTargetActions[] = {
+    {1, T("Create")}, {4, T("Create on content")}, {2, T("Do not create")}, {8, T("Append")}};
+constexpr NamedValue kUpdateActions[] = {{kUpdatesInput, T("Update an input card")}};
+constexpr NamedValue kFailureActions[] = {{1, T("Roll back")}, {2, T("Commit")}};
+constexpr NamedValue kScopes[] = {{1, T("Map")}, {4, T("Card")}, {2, T("Burst")}};
+constexpr NamedValue kWarnings[] = {{1, T("Ignore")}, {0, T("Fail")}};
+constexpr NamedValue kFetches[] = {{1, T("Integral")}, {0, T("Burst")}};
+constexpr NamedValue kWorkAreas[] = {{0, T("Create")}, {1, T("Reuse")}};
+constexpr NamedValue kWhen[] = {{1, T("Always")}, {0, T("On error")}};
+constexpr NamedValue kFolders[] = {{0, T("Map's folder")}, {1, T("Custom")}};
+constexpr NamedValue kNames[] = {{1, T("Unique")}, {0, T("Custom")}};
+constexpr NamedValue kFileActions[] = {{0, T("Create")}, {1, T("Append")}};
+constexpr NamedValue kVerifications[] = {
+    {0, T("Never")}, {1, T("Always")}, {3, T("On success")}, {2, T("On failure")}, {4, T("Well-formed only")}};
+
+/// Those whose bits the adapter offers.
+QList<NamedValue> Offered(std::span<const NamedValue> all, quint16 bits) {
+    QList<NamedValue> offered;
+    for (const NamedValue& value : all)
+        if (bits & value.value) offered.append(value);
+    return offered;
+}
+
+// ------ Rows
+
+using Store = std::function<void(const QVariant&)>;
+
+SettingRow Heading(const char* key, const char* label) {
+    return {.key = key, .label = Tr(label)};
+}
+
+SettingRow ChoiceRow(const char* key, const char* label, const char* help, qint64 value,
+                     const QList<NamedValue>& choices, Store set) {
+    const std::span<const NamedValue> offered(choices.constData(), size_t(choices.size()));
+    SettingRow row{.key = key,
+                   .label = Tr(label),
+                   .help = Tr(help),
+                   .editor = SettingEditor::Choice,
+                   .value = value,
+                   .text = table::TextOf(value, offered, {}),
+                   .choices =
+                       [choices] {
+                           return table::ChoicesOf({choices.constData(), size_t(choices.size())});
+                       },
+                   .set = std::move(set)};
+    const bool isOffered = std::ranges::any_of(choices, [&](const NamedValue& each) { return each.value == value; });
+    if (!isOffered) row.problem = Tr(T("The adapter does not offer this. Choose again."));
+    return row;
+}
+
+template <class Field>
+SettingRow ChoiceRow(const char* key, const char* label, const char* help, Field& field,
+                     std::span<const NamedValue> choices) {
+    return ChoiceRow(key, label, help, qint64(field), QList<NamedValue>(choices.begin(), choices.end()),
+                     [&field](const QVariant& value) { field = Field(value.toLongLong()); });
+}
+
+template <class Field>
+SettingRow NumberRow(const char* key, const char* label, const char* help, Field& field, qint64 most,
+                     const QString& zeroText = {}) {
+    return {.key = key,
+            .label = Tr(label),
+            .help = Tr(help),
+            .editor = SettingEditor::Number,
+            .value = qint64(field),
+            .text = table::TextOf(qint64(field), {}, zeroText),
+            .most = most,
+            .zeroText = zeroText,
+            .set = [&field](const QVariant& value) { field = Field(value.toLongLong()); }};
+}
+
+SettingRow TextRow(const char* key, const char* label, const char* help, QString& text, int length,
+                   SettingEditor editor = SettingEditor::Text) {
+    return {.key = key,
+            .label = Tr(label),
+            .help = Tr(help),
+            .editor = editor,
+            .value = text,
+            .text = text,
+            .length = length,
+            .set = [&text](const QVariant& value) { text = value.toString(); }};
+}
+
+/// Shown without its passwords; only the open editor has all of it.
+SettingRow CommandRow(QString& command, bool isNeeded) {
+    SettingRow row = TextRow("command", T("Command"), T("What the adapter is told."), command, kMostCommand);
+    row.text = QString::fromStdString(GetAdptMaskedCmd(command.toStdString()));
+    if (isNeeded && command.isEmpty()) row.problem = Tr(T("The adapter needs a command."));
+    return row;
+}
+
+QString FileOf(const CardSurroundings& around, const QString& stored) {
+    return FullPath(around.folder + kAnySource, stored);
+}
+
+/// What is chosen in a dialog is kept as seen from the map source.
+SettingRow FileRow(const char* key, const char* label, const char* help, QString& path, const char* filters,
+                   const CardSurroundings& around) {
+    constexpr int kMostPath = 1024;
+    SettingRow row = TextRow(key, label, help, path, kMostPath, SettingEditor::File);
+    row.picker = Tr(filters);
+    row.set = [&path, folder = around.folder](const QVariant& value) {
+        path = folder.isEmpty() ? value.toString() : StoredPath(folder + kAnySource, value.toString());
+    };
+    return row;
+}
+
+// ------ Adapters
+
+QList<NamedValue> AdaptersOf(Side side, bool isAppliance, quint16 own) {
+    QList<NamedValue> adapters;
+    for (const uint16_t id : GetAdptValues()) {
+        const DataPlace place = PlaceOfData(id);
+        const bool isOther = side == Side::Input ? place == DataPlace::Nowhere : place == DataPlace::Memory;
+        if (isOther || (isAppliance && id != kAdapterFile)) continue;
+        // Names live as long as the table of adapters.
+        adapters.append({id, GetAdptString(id, AdapterText::LongName).data()});
+    }
+    const bool isListed = std::ranges::any_of(adapters, [&](const NamedValue& known) { return known.value == own; });
+    const std::string_view name = GetAdptString(own, AdapterText::LongName);
+    if (!isListed && !name.empty()) adapters.append({own, name.data()});
+    return adapters;
+}
+
+struct SideChoices {
+    AdapterChoice onSuccess, onFailure, scope;
+    AdapterAbility warnings;
+    std::span<const NamedValue> actions;
+    std::array<quint16, 4> actionOrder;  ///< the first one that the adapter offers is taken
+};
+const SideChoices& ChoicesOf(Side side) {
+    static constexpr SideChoices kSource{AdapterChoice::SourceOnSuccess,
+                                         AdapterChoice::SourceOnFailure,
+                                         AdapterChoice::SourceScope,
+                                         AdapterAbility::SourceWarnings,
+                                         kSourceActions,
+                                         {1, 2, 4, 0}};
+    static constexpr SideChoices kTarget{AdapterChoice::TargetOnSuccess,
+                                         AdapterChoice::TargetOnFailure,
+                                         AdapterChoice::TargetScope,
+                                         AdapterAbility::TargetWarnings,
+                                         kTargetActions,
+                                         {1, 4, 2, 8}};
+    return side == Side::Input ? kSource : kTarget;
+}
+
+quint16 Fitted(quint16 value, quint16 offered, std::span<const quint16> order) {
+    if (offered == 0 || (offered & value)) return value;
+    const auto first = std::ranges::find_if(order, [&](quint16 each) { return (offered & each) != 0; });
+    return first == order.end() ? value : *first;
+}
+
+SettingRow TransactionRows(CAdapter& adapter, Side side) {
+    const SideChoices& choices = ChoicesOf(side);
+    SettingRow rows = Heading("transaction", T("Transaction"));
+    if (const quint16 bits = AdptGetFlags(adapter.id, choices.onSuccess)) {
+        QList<NamedValue> actions = Offered(choices.actions, bits);
+        if (adapter.onSuccess == kUpdatesInput) actions.append(kUpdateActions[0]);
+        rows.children.append(
+            ChoiceRow("onSuccess", T("On success"), T("What becomes of it when the map succeeds."), adapter.onSuccess,
+                      actions, [&adapter](const QVariant& value) { adapter.onSuccess = quint16(value.toUInt()); }));
+    }
+    if (const quint16 bits = AdptGetFlags(adapter.id, choices.onFailure))
+        rows.children.append(ChoiceRow("onFailure", T("On failure"), T("What becomes of it when the map fails."),
+                                       adapter.rollsBack ? 1 : 2, Offered(kFailureActions, bits),
+                                       [&adapter](const QVariant& value) { adapter.rollsBack = value.toInt() == 1; }));
+    if (const quint16 bits = AdptGetFlags(adapter.id, choices.scope))
+        rows.children.append(ChoiceRow("scope", T("Scope"), T("At whose end the adapter's work is settled."),
+                                       adapter.scope, Offered(kScopes, bits),
+                                       [&adapter](const QVariant& value) { adapter.scope = quint16(value.toUInt()); }));
+    if (AdptTestCondition(adapter.id, choices.warnings))
+        rows.children.append(ChoiceRow("warnings", T("Warnings"), T("What the adapter's warnings do to the card."),
+                                       adapter.ignoresWarnings, kWarnings));
+    return rows;
+}
+
+SettingRow RetryRows(CAdapter& adapter) {
+    SettingRow rows =
+        ChoiceRow("retry", T("Retry"), T("Whether a failed call is tried again."), adapter.retries, kSwitch);
+    constexpr qint64 kMost = 65535;
+    rows.children = {NumberRow("attempts", T("Attempts"), nullptr, adapter.attempts, kMost),
+                     NumberRow("interval", T("Seconds between"), nullptr, adapter.interval, kMost)};
+    return rows;
+}
+
+/// Databases and queries change places between the sides.
+SettingRow QueryRows(CAdapter& adapter, Side side, const CardSurroundings& around) {
+    SettingRow file = FileRow("queryFile", T("Query file"), T("It describes databases and their queries."),
+                              adapter.file, T("Query files (*.qdq);;All files (*)"), around);
+    QString& database = side == Side::Input ? adapter.table : adapter.query;
+    const QueryFiles::Contents contents = around.queryFiles && !adapter.file.isEmpty()
+                                              ? around.queryFiles->Read(FileOf(around, adapter.file))
+                                              : QueryFiles::Contents();
+    file.remark = contents.error;
+    file.set = [set = file.set, &adapter, &database, side, around](const QVariant& value) {
+        const QString before = adapter.file;
+        set(value);
+        if (adapter.file == before || !around.queryFiles) return;
+        const auto& now = around.queryFiles->Read(FileOf(around, adapter.file));
+        database = now.databases.isEmpty() ? QString() : now.databases.back();
+        if (side == Side::Input) adapter.query = now.QueriesOf(database).value(0);
+    };
+
+    const auto listed = [](const char* key, const char* label, QString& text, const QStringList& names) {
+        SettingRow row{.key = key,
+                       .label = Tr(label),
+                       .editor = SettingEditor::Choice,
+                       .value = text,
+                       .text = text,
+                       .choices =
+                           [names] {
+                               QList<SettingChoice> choices;
+                               for (const QString& name : names) choices.append({name, name});
+                               return choices;
+                           },
+                       .set = [&text](const QVariant& value) { text = value.toString(); }};
+        if (!text.isEmpty() && !names.contains(text)) row.remark = Tr(T("The query file does not have it."));
+        return row;
+    };
+    const bool isAsked = around.isExecutable && !adapter.file.isEmpty();
+    SettingRow databaseRow = listed("database", T("Database"), database, contents.databases);
+    if (isAsked && database.isEmpty()) databaseRow.problem = Tr(T("Choose a database."));
+    file.children.append(databaseRow);
+    if (side == Side::Input) {
+        SettingRow query = listed("query", T("Query"), adapter.query, contents.QueriesOf(database));
+        if (isAsked && adapter.query.isEmpty()) query.problem = Tr(T("Choose a query."));
+        file.children.append(query);
+    } else {
+        SettingRow table = TextRow("table", T("Table"), T("Where the rows go."), adapter.table, kMostTable);
+        if (isAsked && adapter.table.isEmpty()) table.problem = Tr(T("Name a table."));
+        file.children.append(table);
+    }
+    return file;
+}
+
+SettingRow AdapterRows(CAdapter& adapter, Side side, const CardSurroundings& around) {
+    const AccessText text = AccessTextOf(adapter.id);
+    constexpr int kNeedsCommand = 3;
+    const bool isNeeded = around.isExecutable && AdptTestConditionByNumber(adapter.id, kNeedsCommand);
+    SettingRow rows =
+        ChoiceRow("adapter", side == Side::Input ? T("Source") : T("Target"),
+                  side == Side::Input ? T("Where the data come from.") : T("Where the data go."), adapter.id,
+                  AdaptersOf(side, around.isAppliance, adapter.id),
+                  [&adapter, side](const QVariant& value) { ChangeAdapter(adapter, side, quint16(value.toUInt())); });
+    if (GetAdptString(adapter.id, AdapterText::LongName).empty()) {
+        rows.problem.clear();
+        rows.remark = Tr(T("This adapter is not installed here."));
+        rows.text = QString::number(adapter.id);
+    }
+    const bool updatesInput = side == Side::Output && adapter.onSuccess == kUpdatesInput;
+    if (text == AccessText::Path && !updatesInput) {
+        SettingRow path = FileRow("path", T("File path"), T("Seen from the compiled map; %NAME% is a resource name."),
+                                  adapter.file, T("All files (*)"), around);
+        if (isNeeded && adapter.file.isEmpty()) path.problem = Tr(T("A file is missing."));
+        rows.children.append(path);
+    }
+    if (text == AccessText::Command) rows.children.append(CommandRow(adapter.file, isNeeded));
+    if (text == AccessText::Query)
+        rows.children.append(CommandRow(adapter.command, isNeeded && adapter.file.isEmpty()));
+    if (text == AccessText::Data)
+        rows.children.append(TextRow("data", T("Data"), T("What the card reads."), adapter.file, kMostTable));
+    if (text != AccessText::Nothing && text != AccessText::Data) {
+        rows.children.append(TransactionRows(adapter, side));
+        if (AdptTestCondition(adapter.id, AdapterAbility::Retry)) rows.children.append(RetryRows(adapter));
+    }
+    if (text == AccessText::Query) rows.children.append(QueryRows(adapter, side, around));
+    const auto checks = std::span(kVerifications).first(side == Side::Input ? 5 : 4);
+    rows.children.append(ChoiceRow("verification", T("Document verification"), T("When an XML document is checked."),
+                                   adapter.verification, checks));
+    return rows;
+}
+
+// ------ Backup
+
+SettingPath BackupPath(const CardBackup& backup) {
+    if (!backup.ownFolder) return {{}, backup.path};
+    return backup.isUnique ? SettingPath{backup.path, {}} : SettingPath::Of(backup.path, false);
+}
+
+SettingRow BackupRows(CardBackup& backup) {
+    SettingRow rows = ChoiceRow("backup", T("Backup"), T("Whether a copy of the data is kept."), backup.isOn, kSwitch);
+    const SettingPath path = BackupPath(backup);
+    const auto keep = [&backup](const SettingPath& now) { backup.path = now.Text(); };
+    rows.children.append(ChoiceRow("when", T("When"), nullptr, backup.always, kWhen));
+
+    SettingRow folder = ChoiceRow("folder", T("Folder"), nullptr, backup.ownFolder,
+                                  QList<NamedValue>(std::begin(kFolders), std::end(kFolders)),
+                                  [&backup, path, keep](const QVariant& value) {
+                                      backup.ownFolder = value.toBool();
+                                      if (!backup.ownFolder) keep({{}, path.name});
+                                  });
+    if (backup.ownFolder) {
+        SettingRow custom{.key = "custom",
+                          .label = Tr(T("Custom folder")),
+                          .editor = SettingEditor::Folder,
+                          .value = path.folder,
+                          .text = path.folder,
+                          .set = [path, keep](const QVariant& value) {
+                              SettingPath now = path;
+                              now.SetFolder(value.toString());
+                              keep(now);
+                          }};
+        if (backup.isOn && path.folder.isEmpty()) custom.problem = Tr(T("A folder is missing."));
+        if (path.folder.contains('*') || path.folder.contains('?'))
+            custom.problem = Tr(T("A folder has neither * nor ?."));
+        folder.children.append(custom);
+    }
+    rows.children.append(folder);
+
+    SettingRow name = ChoiceRow("name", T("File name"), nullptr, backup.isUnique,
+                                QList<NamedValue>(std::begin(kNames), std::end(kNames)),
+                                [&backup, path, keep](const QVariant& value) {
+                                    backup.isUnique = value.toBool();
+                                    if (backup.isUnique) keep({path.folder, {}});
+                                });
+    if (!backup.isUnique) {
+        name.children.append(ChoiceRow("action", T("Action"), nullptr, backup.appends, kFileActions));
+        SettingRow custom{.key = "custom",
+                          .label = Tr(T("Custom name")),
+                          .editor = SettingEditor::Text,
+                          .value = path.name,
+                          .text = path.name,
+                          .set = [path, keep](const QVariant& value) {
+                              SettingPath now = path;
+                              now.SetName(value.toString());
+                              keep(now);
+                          }};
+        if (backup.isOn && path.name.isEmpty()) custom.problem = Tr(T("A file name is missing."));
+        if (path.name.count('*') > 1) custom.problem = Tr(T("One * may stand in the name."));
+        name.children.append(custom);
+    }
+    rows.children.append(name);
+    return rows;
+}
+
+// ------ The card itself
+
+QString WhyNotType(const TypeTree& tree, const QString& type) {
+    const TypeId id = tree.Find(type);
+    if (id == TypeId::None) return Tr(T("The type tree has no such type."));
+    return tree.KindOf(id).typeClass == kClassCategory ? Tr(T("A category cannot be read or written.")) : QString();
+}
+
+/// Of the type, as the tree tells it: what a person typed stands behind a blank.
+QString SchemaOf(const CCard& card, const CardSurroundings& around) {
+    if (card.tree.isEmpty() || card.type.isEmpty()) return {};
+    const auto tree = TypeTrees::Instance().Open(FileOf(around, card.tree));
+    if (!tree->IsOpen()) return {};
+    const QString told = tree->SchemaOf(tree->Find(card.type));
+    if (!told.isEmpty())
+        return told.mid(
+            std::max({told.lastIndexOf(' '), told.lastIndexOf('\t'), told.lastIndexOf('\r'), told.lastIndexOf('\n')}) +
+            1);
+    return card.tree.endsWith(".xsd", Qt::CaseInsensitive) ? card.tree : QString();
+}
+
+SettingRow NameSpaceRows(CCard& card, Side side) {
+    SettingRow rows = Heading("nameSpaces", T("Name spaces"));
+    rows.commands = {{"nameSpaces.load", Tr(T("Load from schema"))}};
+    const QList<NameSpace> spaces = ReadNameSpaces(card.nameSpaces);
+    if (side == Side::Output) rows.commands.append({"nameSpaces.add", Tr(T("Add a name space..."))});
+    for (qsizetype at = 0; at < spaces.size(); ++at) {
+        SettingRow row{.key = spaces[at].address,
+                       .label = spaces[at].address,
+                       .help = Tr(T("Its prefix.")),
+                       .editor = SettingEditor::Text,
+                       .value = spaces[at].prefix,
+                       .text = spaces[at].prefix,
+                       .length = kMostNameLetters,
+                       .isReadOnly = side == Side::Input,
+                       .set = [&card, spaces, at](const QVariant& value) {
+                           QList<NameSpace> now = spaces;
+                           now[at].prefix = value.toString();
+                           card.nameSpaces = WriteNameSpaces(now);
+                       }};
+        if (side == Side::Output) row.commands = {{"nameSpaces.delete", Tr(T("Delete the name space"))}};
+        rows.children.append(row);
+    }
+    return rows;
+}
+
+SettingRow SchemaRows(CCard& card, Side side, const CardSurroundings& around) {
+    SettingRow rows = Heading("schema", T("Schema"));
+    SettingRow name = TextRow("name", T("Card name"), T("Rules call the card so."), card.name, kMostNameLetters);
+    name.problem = WhyNotCardName(card.name, around.takenNames);
+
+    // A schema location that is the old type's own follows; one that was typed stays.
+    const auto follow = [&card, around](auto change) {
+        const QString before = SchemaOf(card, around);
+        change();
+        if (card.metaData.isEmpty() || card.metaData == before) card.metaData = SchemaOf(card, around);
+    };
+    const bool isUpdating = side == Side::Output && card.access.adapter.onSuccess == kUpdatesInput;
+    SettingRow tree = FileRow("tree", T("Type tree"), T("It describes the card's data."), card.tree,
+                              T("Type trees and schemas (*.qtt *.xsd);;All files (*)"), around);
+    tree.isReadOnly = isUpdating;
+    tree.set = [follow, set = tree.set](const QVariant& value) { follow([&] { set(value); }); };
+    SettingRow type = TextRow("type", T("Type"), T("Names from the type up to the root."), card.type, kMostTable,
+                              SettingEditor::Picker);
+    type.picker = "type";
+    type.isReadOnly = isUpdating;
+    type.set = [follow, &card](const QVariant& value) { follow([&] { card.type = value.toString(); }); };
+
+    const bool isWhole = !card.tree.isEmpty() && !card.type.isEmpty();
+    if (!isWhole && !around.allowsUnfinished) {
+        if (card.tree.isEmpty()) tree.problem = Tr(T("A type tree is missing."));
+        if (card.type.isEmpty()) type.problem = Tr(T("A type is missing."));
+    }
+    if (isWhole) {
+        const auto open = TypeTrees::Instance().Open(FileOf(around, card.tree));
+        if (!open->IsOpen()) tree.problem = open->Error();
+        if (open->IsOpen()) type.problem = WhyNotType(*open, card.type);
+    }
+    if (!card.metaData.isEmpty() || !SchemaOf(card, around).isEmpty()) {
+        SettingRow location = FileRow("location", T("Schema"), T("Where documents find it."), card.metaData,
+                                      T("Schemas (*.xsd);;All files (*)"), around);
+        location.children.append(NameSpaceRows(card, side));
+        type.children.append(location);
+    }
+    rows.children = {name, tree, type};
+    return rows;
+}
+
+SettingRow FetchRows(CardAccess& access) {
+    SettingRow rows =
+        ChoiceRow("fetch", T("Fetch as"), T("The whole card at once, or in bursts."), access.isWhole, kFetches);
+    if (access.isWhole)
+        rows.children.append(ChoiceRow("workArea", T("Work area"),
+                                       T("Whether the one of an earlier run is used again."), access.reusesWorkArea,
+                                       kWorkAreas));
+    constexpr qint64 kMost = 0xFFFFFFFF;
+    rows.children.append(NumberRow("unit", T("Fetch unit"), T("Objects of a burst; S takes all."),
+                                   access.adapter.fetchUnit, kMost, "S"));
+    return rows;
+}
+
+/// Rows of a copy must not write into it.
+QList<SettingRow> ToLookAt(QList<SettingRow> rows) {
+    for (SettingRow& row : rows) {
+        row.set = nullptr;
+        row.commands.clear();
+        row.isReadOnly = true;
+        row.children = ToLookAt(std::move(row.children));
+    }
+    return rows;
+}
+
+#undef T
+
+}  // namespace
+
+AccessText AccessTextOf(quint16 adapter) {
+    if (AdptTestCondition(adapter, AdapterAbility::AsksDatabases)) return AccessText::Query;
+    switch (PlaceOfData(adapter)) {
+        case DataPlace::File:
+            return AccessText::Path;
+        case DataPlace::Nowhere:
+            return AccessText::Nothing;
+        case DataPlace::Memory:
+            return AccessText::Data;
+        default:
+            return AccessText::Command;
+    }
+}
+
+void ChangeAdapter(CAdapter& adapter, Side side, quint16 now) {
+    if (AccessTextOf(adapter.id) != AccessTextOf(now))
+        for (QString* const text : {&adapter.file, &adapter.query, &adapter.table, &adapter.command}) text->clear();
+    adapter.id = now;
+    FitAdapter(adapter, side);
+}
+
+void FitAdapter(CAdapter& adapter, Side side) {
+    static constexpr quint16 kScopeOrder[] = {1, 4, 2};
+    const SideChoices& choices = ChoicesOf(side);
+    if (side == Side::Input || adapter.onSuccess != kUpdatesInput)
+        adapter.onSuccess = Fitted(adapter.onSuccess, AdptGetFlags(adapter.id, choices.onSuccess), choices.actionOrder);
+    adapter.scope = Fitted(adapter.scope, AdptGetFlags(adapter.id, choices.scope), kScopeOrder);
+    const quint16 failure = AdptGetFlags(adapter.id, choices.onFailure);
+    if (failure == 1 || failure == 2) adapter.rollsBack = failure == 1;
+}
+
+QString WhyNotCardName(const QString& name, const QStringList& takenNames) {
+    if (name.isEmpty()) return Tr("A name is missing.");
+    if (name.size() > kMostNameLetters) return Tr("The name is too long: 32 letters are the most.");
+    if (!IsNameInRules(name)) return Tr("Rules could not name a card so.");
+    return takenNames.contains(name) ? Tr("Another card of the map has this name.") : QString();
+}
+
+QList<SettingRow> AccessRows(CardAccess& access, Side side, const CardSurroundings& around) {
+    QList<SettingRow> rows;
+    if (side == Side::Input) rows.append(FetchRows(access));
+    rows.append(AdapterRows(access.adapter, side, around));
+    rows.append(BackupRows(access.backup));
+    return rows;
+}
+
+QList<SettingRow> AccessRows(const CardAccess& access, Side side, const CardSurroundings& around) {
+    CardAccess copy = access;
+    return ToLookAt(AccessRows(copy, side, around));
+}
+
+QList<SettingRow> CardRows(CCard& card, Side side, const CardSurroundings& around) {
+    QList<SettingRow> rows{SchemaRows(card, side, around)};
+    rows.append(AccessRows(card.access, side, around));
+    if (side == Side::Output && card.access.adapter.onSuccess == kUpdatesInput)
+        rows.append({.key = "inputCard",
+                     .label = Tr("Input card"),
+                     .help = Tr("Its source is replaced by what this card writes."),
+                     .editor = SettingEditor::Picker,
+                     .value = around.inputCards.value(card.partner - 1),
+                     .text = around.inputCards.value(card.partner - 1),
+                     .picker = "inputCard",
+                     .set = [&card, inputs = around.inputCards](const QVariant& value) {
+                         card.partner = quint8(inputs.indexOf(value.toString()) + 1);
+                     }});
+    return rows;
+}
+
+QList<SettingRow> CardRows(const CCard& card, Side side, const CardSurroundings& around) {
+    CCard copy = card;
+    return ToLookAt(CardRows(copy, side, around));
+}
+
+}  // namespace weft::designer

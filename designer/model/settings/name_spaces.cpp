@@ -1,0 +1,46 @@
+#include "designer/model/settings/name_spaces.h"
+
+#include <QCoreApplication>
+#include <algorithm>
+
+#include "xml/parse/xml_file.h"
+
+namespace weft::designer {
+
+QList<NameSpace> ReadNameSpaces(const QString& stored) {
+    QList<NameSpace> spaces;
+    for (const QString& entry : stored.split(' ', Qt::SkipEmptyParts)) {
+        const qsizetype mark = entry.lastIndexOf('&');
+        spaces.append(mark < 0 ? NameSpace{entry, {}} : NameSpace{entry.left(mark), entry.mid(mark + 1)});
+    }
+    return spaces;
+}
+
+QString WriteNameSpaces(const QList<NameSpace>& spaces) {
+    QString stored;
+    for (const auto& [address, prefix] : spaces) stored += address + '&' + prefix + ' ';
+    return stored;
+}
+
+std::optional<QList<NameSpace>> NameSpacesOfSchema(const QString& path) {
+    const auto schema = xml::XmlFile::Read(path.toStdString());
+    if (!schema) return {};
+    QList<NameSpace> spaces;
+    for (const auto& [prefix, nameSpace] : schema->Namespaces())
+        spaces.append(
+            {QString::fromStdU16String(std::u16string(nameSpace)), QString::fromStdU16String(std::u16string(prefix))});
+    return spaces;
+}
+
+QString WhyNotNameSpace(const QList<NameSpace>& spaces, const QString& address) {
+    const auto tr = [](const char* text) { return QCoreApplication::translate("Setting", text); };
+    if (address.isEmpty()) return tr("An address is missing.");
+    if (address.contains(' ')) return tr("An address has no blanks.");
+    const bool isKnown = std::ranges::any_of(spaces, [&](const NameSpace& known) { return known.address == address; });
+    if (isKnown) return tr("The card has this name space already.");
+    QList<NameSpace> now = spaces;
+    now.append({address, {}});
+    return WriteNameSpaces(now).size() > kMostNameSpaceText ? tr("There is no room for more name spaces.") : QString();
+}
+
+}  // namespace weft::designer

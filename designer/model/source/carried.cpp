@@ -1,0 +1,3 @@
+#include "designer/model/source/carried.h"
+
+#include "moc_carried.cpp"

@@ -1,0 +1,37 @@
+#include "designer/model/text/function_table.h"
+
+#include <algorithm>
+
+#include "design/ruleparse/ruleparse.h"
+
+namespace weft::designer {
+namespace {
+
+constexpr int kFirstToken = 257, kLastToken = 453;  ///< of the parser's functions
+
+QString TextOf(const char16_t* text) {
+    return text ? QString::fromUtf16(text) : QString();
+}
+
+QList<RuleFunction> ReadFunctions() {
+    QList<RuleFunction> functions;
+    for (int token = kFirstToken; token <= kLastToken; ++token) {
+        FunctionSignature signature{};
+        if (!GetFTypeNA(token, &signature) || signature.name[0] == 0) continue;
+        RuleFunction function{.name = TextOf(signature.name), .result = TextOf(signature.returnText), .parameters = {}};
+        const int known = std::min<int>(signature.parameterCount, FunctionSignature::kMaxParameters);
+        for (int i = 0; i < known; ++i) function.parameters.append(TextOf(signature.parameterTexts[i]));
+        functions.append(function);
+    }
+    std::ranges::sort(functions, {}, &RuleFunction::name);
+    return functions;
+}
+
+}  // namespace
+
+const QList<RuleFunction>& FunctionTable() {
+    static const QList<RuleFunction> functions = ReadFunctions();
+    return functions;
+}
+
+}  // namespace weft::designer

@@ -1,0 +1,83 @@
+#include "designer/windows/cards/card_commands.h"
+
+#include "designer/kit/ask.h"
+#include "designer/model/settings/workspace.h"
+#include "designer/model/source/cards.h"
+#include "designer/model/source/stored_source.h"
+#include "designer/windows/dialogs/card_dialog.h"
+
+namespace weft::designer {
+namespace {
+
+QString WhyNoMap(const MapFocus& focus) {
+    const MapPlace& place = focus.Place();
+    if (!place.source || place.Map() == MapNumber::None) return Commands::tr("Select one map.");
+    const bool isReference = place.source->Source().Reference(place.Map()).has_value();
+    return isReference ? Commands::tr("This map lives in another map source.") : QString();
+}
+
+QString WhyNoCard(const MapFocus& focus) {
+    const MapPlace& place = focus.Place();
+    return place.source && place.side && !place.cards.isEmpty() ? QString() : Commands::tr("Select a card.");
+}
+QString WhyNotOneCard(const MapFocus& focus) {
+    return focus.Place().Card().isEmpty() ? Commands::tr("Select one card.") : WhyNoCard(focus);
+}
+QString WhyNotOwnCards(const MapFocus& focus) {
+    const QString why = WhyNoCard(focus);
+    return why.isEmpty() ? WhyNoMap(focus) : why;
+}
+
+QString Named(const MapFocus& focus) {
+    const MapPlace& place = focus.Place();
+    return place.cards.size() > 1 ? Commands::tr("%n cards", nullptr, int(place.cards.size())) : place.Card();
+}
+
+template <Side kSide>
+void Add(MapFocus& focus, QWidget* parent) {
+    AddNewCard(focus, focus.Place(), kSide, {}, parent);
+}
+
+void Edit(MapFocus& focus, QWidget* parent) {
+    ShowCard(focus, focus.Place(), parent);
+}
+
+void Delete(MapFocus& focus, QWidget* parent) {
+    const MapPlace place = focus.Place();
+    const bool isAsked = CMapEditWorkSpace::GetItsInstance().Options().asks.deleteCard;
+    const QString question = Commands::tr("Delete %1? Rules that use it stay and will not build.").arg(Named(focus));
+    if (isAsked && !Confirm(parent, question, Commands::tr("Delete"))) return;
+    Tell(parent, DeleteCards(*place.source, place.Map(), *place.side, place.cards));
+}
+
+void Convert(MapFocus& focus, QWidget* parent) {
+    const MapPlace place = focus.Place();
+    const bool isOutput = place.side == Side::Output;
+    const QString question =
+        isOutput ? Commands::tr("Make %1 an input card? Its rules are lost.") : Commands::tr("Make %1 an output card?");
+    const bool isAsked = CMapEditWorkSpace::GetItsInstance().Options().asks.convertCard;
+    if (isAsked && !Confirm(parent, question.arg(Named(focus)), Commands::tr("Convert"))) return;
+    if (!Tell(parent, ConvertCards(*place.source, place.Map(), *place.side, place.cards))) return;
+    focus.Ask({.source = place.source,
+               .maps = place.maps,
+               .side = isOutput ? Side::Input : Side::Output,
+               .cards = place.cards});
+}
+
+#define T(text) QT_TRANSLATE_NOOP("weft::designer::Commands", text)
+constexpr Command kCommands[] = {
+    {"card.addInput", T("Add &input card..."), nullptr, WhyNoMap, Add<Side::Input>},
+    {"card.addOutput", T("Add &output card..."), nullptr, WhyNoMap, Add<Side::Output>},
+    {"card.edit", T("&Edit..."), "Ctrl+E", WhyNotOneCard, Edit, false, Named},
+    {"card.convert", T("Con&vert"), nullptr, WhyNotOwnCards, Convert, false, Named},
+    {"card.delete", T("&Delete"), nullptr, WhyNotOwnCards, Delete, false, Named},
+};
+#undef T
+
+}  // namespace
+
+std::span<const Command> CardCommands() {
+    return kCommands;
+}
+
+}  // namespace weft::designer

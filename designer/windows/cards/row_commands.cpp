@@ -1,0 +1,76 @@
+#include "designer/windows/cards/row_commands.h"
+
+#include <QApplication>
+
+#include "designer/kit/ask.h"
+#include "designer/windows/cards/output_card_view.h"
+
+namespace weft::designer {
+namespace {
+
+OutputCardView* View() {
+    return dynamic_cast<OutputCardView*>(EditTarget::Of(QApplication::focusWidget()));
+}
+
+QString WhyNoRow(const MapFocus&) {
+    const OutputCardView* const view = View();
+    return view && view->currentIndex().isValid() ? QString() : Commands::tr("Select a row of an output card.");
+}
+
+QString WhyNotEdit(const MapFocus& focus) {
+    if (const QString why = WhyNoRow(focus); !why.isEmpty()) return why;
+    return View()->IsOpenToEdits() ? QString() : Commands::tr("This map lives in another map source.");
+}
+
+QString WhyNotAdd(const MapFocus& focus) {
+    if (const QString why = WhyNotEdit(focus); !why.isEmpty()) return why;
+    const bool canAdd = View()->Edits().CanAdd(View()->currentIndex());
+    return canAdd ? QString() : Commands::tr("Select an object that can be there more than once.");
+}
+
+QString WhyNotRemove(const MapFocus& focus) {
+    if (const QString why = WhyNotEdit(focus); !why.isEmpty()) return why;
+    const bool isOne = RowEdits::IsOccurrence(View()->currentIndex());
+    return isOne ? QString() : Commands::tr("Select an occurrence that was added.");
+}
+
+void StoreNone(MapFocus&, QWidget* parent) {
+    Tell(parent, View()->Edits().StoreNone(View()->Selected(), RowEdits::Ruled::Replace));
+}
+void StoreNoneBelow(MapFocus&, QWidget* parent) {
+    const RowEdits edits = View()->Edits();
+    Tell(parent, View()->Edits().StoreNone(edits.Shown(), RowEdits::Ruled::Keep));
+}
+
+void Add(MapFocus&, QWidget*) {
+    View()->AddOccurrence();
+}
+void Remove(MapFocus&, QWidget*) {
+    View()->RemoveOccurrences();
+}
+
+void OpenAll(MapFocus&, QWidget*) {
+    View()->OpenAll(View()->currentIndex());
+}
+void CloseAll(MapFocus&, QWidget*) {
+    View()->Rows().Close(View()->currentIndex(), COutputCardTreeInfo::Depth::All);
+}
+
+#define T(text) QT_TRANSLATE_NOOP("weft::designer::Commands", text)
+constexpr Command kCommands[] = {
+    {"row.none", T("Store =&NONE"), "Ctrl+0", WhyNotEdit, StoreNone},
+    {"row.noneAll", T("Store =NONE in all &empty rules"), "Ctrl+Shift+0", WhyNotEdit, StoreNoneBelow},
+    {"row.add", T("&Add occurrence"), "Ctrl+Ins", WhyNotAdd, Add},
+    {"row.remove", T("&Remove occurrence"), "Ctrl+Del", WhyNotRemove, Remove},
+    {"row.openAll", T("&Open all below"), "Ctrl+Right", WhyNoRow, OpenAll},
+    {"row.closeAll", T("&Close all below"), "Ctrl+Left", WhyNoRow, CloseAll},
+};
+#undef T
+
+}  // namespace
+
+std::span<const Command> RowCommands() {
+    return kCommands;
+}
+
+}  // namespace weft::designer

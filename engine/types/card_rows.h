@@ -1,0 +1,14 @@
+// How the rows of a card look to a database, when only whoever started the map made it one of a database.
+
+#pragma once
+
+#include "engine/map/loaded_map.h"
+#include "host/blocks.h"
+
+namespace weft::engine {
+
+/// A QueryBlock that tells delimiter, terminator and release character, and nothing else; empty when the card's type
+/// has no rows. `card`: of the compiled map.
+Block DescribeRows(const LoadedMap& map, uint16_t card);
+
+}  // namespace weft::engine

@@ -1,0 +1,153 @@
+// What a person does to cards: rules, audits and links follow, and one Undo takes all back.
+#include "designer/model/source/cards.h"
+
+#include "designer/model/settings/card_rows.h"
+#include "designer/model/settings/name_spaces.h"
+#include "designer/model/source/rules.h"
+#include "designer/model/source/source_writer.h"
+#include "designer/model/source/stored_source.h"
+#include "tests/designer/orders.h"
+
+namespace weft::designer {
+namespace {
+
+class Cards : public OrdersTest {
+  protected:
+    void SetUp() override {
+        OrdersTest::SetUp();
+        map_ = Map("MakeInvoice");
+        ASSERT_TRUE(source_->Edit("audit", [&](SourceWriter& writer) {
+            writer.Splice(map_, 0, 0, QList<AuditRecord>{{"Customer:InvoiceOut"}, {"Customer:OldInvoiceOut"}});
+            return Done();
+        }));
+        before_ = ExportOf(*source_);
+    }
+    void TearDown() override {
+        while (source_->UndoLabel() != "audit") source_->Undo();
+        EXPECT_EQ(ExportOf(*source_), before_);
+    }
+    CCard Card(Side side, const char* name) { return source_->Source().Card(map_, side, name).value(); }
+    std::string Names(Side side) { return source_->Source().CardNames(map_, side).join(' ').toStdString(); }
+    std::string Rule(int at) {
+        const RuleRecord rule = source_->Source().Rules(map_).value(at);
+        return (rule.object + rule.text).toStdString();
+    }
+
+    MapNumber map_ = MapNumber::None;
+    std::string before_;
+};
+
+TEST_F(Cards, WhatNamesACardFollowsItsNewName) {
+    CCard card = Card(Side::Output, "InvoiceOut");
+    card.name = "Out";
+    ASSERT_TRUE(ChangeCard(*source_, map_, Side::Output, "InvoiceOut", card));
+    card = Card(Side::Input, "OrderIn");
+    card.name = "Src";
+    ASSERT_TRUE(ChangeCard(*source_, map_, Side::Input, "OrderIn", card));
+    EXPECT_EQ(Rule(0), "OrderId:Out=OrderId:Src");
+    EXPECT_EQ(source_->Source().Audits(map_).front().object, "Customer:Out");
+    EXPECT_EQ(source_->Source().Audits(map_).back().object, "Customer:OldInvoiceOut");
+    card.name = "Out";
+    EXPECT_FALSE(ChangeCard(*source_, map_, Side::Input, "Src", card)) << "one name space for both sides";
+}
+
+TEST_F(Cards, GoWithAllThatLiesInThem) {
+    ASSERT_TRUE(DeleteCards(*source_, map_, Side::Output, {"InvoiceOut"}));
+    EXPECT_TRUE(source_->Source().Rules(map_).isEmpty());
+    EXPECT_EQ(source_->Source().Audits(map_).size(), 1);
+}
+
+TEST_F(Cards, ConvertKeepsAuditsAndDropsRules) {
+    ASSERT_TRUE(ConvertCards(*source_, map_, Side::Output, {"InvoiceOut"}));
+    EXPECT_EQ(Names(Side::Input), "OrderIn InvoiceOut");
+    EXPECT_TRUE(source_->Source().Rules(map_).isEmpty());
+    EXPECT_EQ(source_->Source().Audits(map_).size(), 2);
+}
+
+TEST_F(Cards, CopiesBringTheirRulesUnderAFreeName) {
+    const PackedCard packed = PackCard(source_->Source(), map_, Side::Output, "InvoiceOut").value();
+    const qsizetype rules = packed.rules.size();
+    ASSERT_TRUE(PasteCards(*source_, map_, Side::Output, {packed}, Namesakes::Rename));
+    EXPECT_EQ(Names(Side::Output), "InvoiceOut InvoiceOut_1");
+    EXPECT_EQ(Rule(int(rules)), "OrderId:InvoiceOut_1=OrderId:OrderIn");
+    ASSERT_TRUE(PasteCards(*source_, map_, Side::Input, {packed}, Namesakes::Replace));
+    EXPECT_EQ(Names(Side::Input) + "|" + Names(Side::Output), "OrderIn InvoiceOut|InvoiceOut_1");
+}
+
+TEST_F(Cards, LinksStayWithTheirCardsInAnyOrder) {
+    const PackedCard in = PackCard(source_->Source(), map_, Side::Input, "OrderIn").value();
+    const PackedCard out = PackCard(source_->Source(), map_, Side::Output, "InvoiceOut").value();
+    ASSERT_TRUE(PasteCards(*source_, map_, Side::Input, {in, in}, Namesakes::Rename));
+    ASSERT_TRUE(PasteCards(*source_, map_, Side::Output, {out}, Namesakes::Rename));
+    const auto link = [&](const char* output, quint8 input) {
+        CCard card = Card(Side::Output, output);
+        card.access.adapter.onSuccess = kUpdatesInput;
+        card.partner = input;
+        ASSERT_TRUE(ChangeCard(*source_, map_, Side::Output, output, card));
+    };
+    link("InvoiceOut", 3);
+    link("InvoiceOut_1", 1);
+    ASSERT_TRUE(ReorderCards(*source_, map_, Side::Input, {"OrderIn_2", "OrderIn", "OrderIn_1"}));
+    ASSERT_TRUE(ReorderCards(*source_, map_, Side::Output, {"InvoiceOut_1", "InvoiceOut"}));
+    EXPECT_EQ(LinkedCard(*source_, map_, Side::Output, "InvoiceOut"), "OrderIn_2");
+    EXPECT_EQ(LinkedCard(*source_, map_, Side::Input, "OrderIn"), "InvoiceOut_1");
+    ASSERT_TRUE(DeleteCards(*source_, map_, Side::Input, {"OrderIn_2"}));
+    EXPECT_EQ(Card(Side::Output, "InvoiceOut").access.adapter.onSuccess, 1);
+    EXPECT_EQ(LinkedCard(*source_, map_, Side::Output, "InvoiceOut_1"), "OrderIn");
+}
+
+TEST_F(Cards, RowsStandInTheExportWordForWord) {
+    CCard card = Card(Side::Input, "OrderIn");
+    const CardSurroundings around{.folder = folder_.path()};
+    const auto set = [&](const QString& path, const QVariant& value) {
+        const QList<SettingRow> rows = CardRows(card, Side::Input, around);
+        const SettingRow* const row = FindRow(rows, path.split('/'));
+        ASSERT_TRUE(row && row->set) << path.toStdString();
+        row->set(value);
+    };
+    const auto problem = [&] { return FirstProblem(CardRows(card, Side::Input, around)).join('/').toStdString(); };
+    EXPECT_EQ(problem(), "adapter/path");
+    set("adapter/path", folder_.filePath("orders.txt"));
+    set("adapter/transaction/onSuccess", 2);
+    set("adapter/retry", 1);
+    set("adapter/retry/attempts", 7);
+    set("adapter/verification", 4);
+    set("fetch", 0);
+    set("fetch/unit", 20);
+    set("backup", 1);
+    set("backup/when", 0);
+    EXPECT_EQ(problem(), "backup/folder/custom");
+    set("backup/folder/custom", "old");
+    set("backup/name/custom", "*.bak");
+    set("backup/name/action", 1);
+    EXPECT_EQ(problem(), "");
+    ASSERT_TRUE(ChangeCard(*source_, map_, Side::Input, "OrderIn", card));
+    const std::string xml = ExportOf(*source_);
+    for (const char* line :
+         {"<FilePath>orders.txt</FilePath>", "OnSuccess=\"Delete\"", "<Retry Switch=\"ON\" MaxAttempts=\"7\"",
+          "<DocumentVerification>WellFormed</DocumentVerification>", "<Burst fetchunit=\"20\"/>",
+          "<Backup Switch=\"ON\" When=\"OnError\">", "<Directory.Custom>old/</Directory.Custom>",
+          "<FileName.Custom action=\"Append\">*.bak</FileName.Custom>"})
+        EXPECT_NE(xml.find(line), std::string::npos) << line;
+    set("schema/type", "Ordre Trade");
+    EXPECT_EQ(problem(), "schema/type");
+}
+
+TEST(CardAdapter, TextsOfAnotherKindGo) {
+    CAdapter adapter{.id = 0, .file = "in.txt"};
+    ChangeAdapter(adapter, Side::Input, 5);
+    EXPECT_EQ(adapter.file, "");
+    adapter.file = "shop.qdq";
+    ChangeAdapter(adapter, Side::Input, 0);
+    EXPECT_EQ(adapter.file, "");
+}
+
+TEST(NameSpaces, MayHaveAnAndSignInTheirAddress) {
+    const QString stored = "urn:a?x=1&y=2&p urn:b& ";
+    EXPECT_EQ(ReadNameSpaces(stored), (QList<NameSpace>{{"urn:a?x=1&y=2", "p"}, {"urn:b", ""}}));
+    EXPECT_EQ(WriteNameSpaces(ReadNameSpaces(stored)), stored);
+    EXPECT_NE(WhyNotNameSpace(ReadNameSpaces(stored), "urn:b"), "");
+}
+
+}  // namespace
+}  // namespace weft::designer

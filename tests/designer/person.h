@@ -1,0 +1,77 @@
+// A person at the main window: finds views by name, rows by their text, clicks and types.
+#pragma once
+
+#include <gtest/gtest.h>
+
+#include <QApplication>
+#include <QDialog>
+#include <QLineEdit>
+#include <QTemporaryDir>
+#include <QTest>
+#include <QTimer>
+#include <QTreeView>
+
+#include "designer/shell/main_window.h"
+#include "host/files.h"
+
+namespace weft::designer {
+
+class PersonTest : public ::testing::Test {
+  protected:
+    void Show() {
+        window_.show();
+        window_.activateWindow();
+        ASSERT_TRUE(QTest::qWaitForWindowActive(&window_));
+    }
+
+    QTreeView& View(const char* name) {
+        auto* const view = window_.findChild<QTreeView*>(name);
+        EXPECT_TRUE(view && view->isVisible()) << name;
+        return *view;
+    }
+
+    static QModelIndex Row(const QTreeView& view, const QString& text) {
+        const QAbstractItemModel& model = *view.model();
+        const auto found = model.match(model.index(0, 0), Qt::DisplayRole, text, 1,
+                                       Qt::MatchExactly | Qt::MatchRecursive | Qt::MatchCaseSensitive);
+        EXPECT_FALSE(found.isEmpty()) << text.toStdString();
+        return found.value(0);
+    }
+
+    static void Click(QTreeView& view, const QString& text) {
+        QTest::mouseClick(view.viewport(), Qt::LeftButton, {}, view.visualRect(Row(view, text)).center());
+    }
+
+    void ShowMap(const QString& name) {
+        Click(View("navigator"), name);
+        QTest::mouseDClick(View("navigator").viewport(), Qt::LeftButton, {},
+                           View("navigator").visualRect(Row(View("navigator"), name)).center());
+    }
+
+    /// Key by key, as the first one may move the focus.
+    static void Type(const char* text) {
+        for (; *text; ++text) QTest::keyClick(QApplication::focusWidget(), *text);
+    }
+    static void Press(Qt::Key key, Qt::KeyboardModifiers modifiers = {}) {
+        QTest::keyClick(QApplication::focusWidget(), key, modifiers);
+    }
+
+    void Do(const char* command) { window_.findChild<QAction*>(command)->trigger(); }
+    /// Runs the command, and types the name that it asks for.
+    void DoWithName(const char* command, const QString& name) {
+        QTimer::singleShot(0, [name] {
+            auto* const dialog = qobject_cast<QDialog*>(QApplication::activeModalWidget());
+            ASSERT_TRUE(dialog);
+            dialog->findChild<QLineEdit*>()->setText(name);
+            dialog->accept();
+        });
+        Do(command);
+    }
+
+    std::string Output() { return ReadTextFile(folder_.filePath("invoices.txt").toStdString()).value_or(""); }
+
+    QTemporaryDir folder_;
+    MainWindow window_;
+};
+
+}  // namespace weft::designer

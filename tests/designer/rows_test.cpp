@@ -1,0 +1,154 @@
+// Rows of output cards: where rules stand, and what a person does to several at once.
+#include <QAbstractItemModelTester>
+
+#include "designer/model/rows/row_edits.h"
+#include "designer/model/rows/rule_search.h"
+#include "designer/model/rows/rule_table.h"
+#include "designer/model/source/rules.h"
+#include "designer/model/source/source_writer.h"
+#include "tests/designer/orders.h"
+
+namespace weft::designer {
+namespace {
+
+class Rows : public OrdersTest {
+  protected:
+    void SetUp() override {
+        OrdersTest::SetUp();
+        source_->SetCurrentMap(Map("MakeInvoices"));
+        before_ = ExportOf(*source_);
+    }
+    void TearDown() override {
+        while (!source_->UndoLabel().isEmpty()) source_->Undo();
+        EXPECT_EQ(ExportOf(*source_), before_);
+    }
+    COutputCardTreeInfo& Card() { return *CRuleTable::Of(*source_).Card("InvoicesOut"); }
+    QModelIndex Row(const char* object) {
+        const QModelIndex row = Card().Find(*ObjectName::Of(object));
+        EXPECT_TRUE(row.isValid()) << object;
+        return row;
+    }
+    RowEdits Edits() { return {*source_, source_->CurrentMap(), Card()}; }
+    /// "Object rule" of each rule as it is stored.
+    QStringList Rules() {
+        QStringList rules;
+        for (const RuleRecord& rule : source_->Source().Rules(source_->CurrentMap()))
+            rules.append(rule.object + ' ' + rule.text);
+        return rules;
+    }
+
+    std::string before_;
+};
+
+TEST_F(Rows, OccurrencesTakeTheirRulesAlong) {
+    const QAbstractItemModelTester tester(&Card());
+    const QModelIndex others = Row("Invoice:InvoicesOut");
+    for (int count = 0; count < 3; ++count) ASSERT_TRUE(Edits().Add(others).isValid());
+    ASSERT_TRUE(Edits().Clear({Row("Invoice:InvoicesOut")}));
+    for (const char* rule : {"1", "2", "3"}) {
+        const QString object = QString("Customer:Invoice [%1]:InvoicesOut").arg(rule);
+        ASSERT_TRUE(StoreRule(*source_, source_->CurrentMap(), object, QString("=\"%1\"").arg(rule)));
+    }
+    ASSERT_TRUE(Edits().Move(Row("Invoice [3]:InvoicesOut"), Row("Invoice [1]:InvoicesOut")));
+    EXPECT_EQ(Rules(),
+              QStringList({"Customer:Invoice [2]:InvoicesOut =\"1\"", "Customer:Invoice [3]:InvoicesOut =\"2\"",
+                           "Customer:Invoice [1]:InvoicesOut =\"3\""}));
+    ASSERT_TRUE(Edits().Remove({Row("Invoice [2]:InvoicesOut")}));
+    EXPECT_EQ(Rules(),
+              QStringList({"Customer:Invoice [2]:InvoicesOut =\"2\"", "Customer:Invoice [1]:InvoicesOut =\"3\""}));
+    EXPECT_EQ(Row("Customer:Invoice [2]:InvoicesOut").siblingAtColumn(1).data(), "=\"2\"");
+    source_->Undo();
+    EXPECT_EQ(Row("Customer:Invoice [3]:InvoicesOut").siblingAtColumn(1).data(), "=\"2\"");
+}
+
+TEST_F(Rows, ManyRulesAreOneEdit) {
+    source_->SetCurrentMap(Map("MakeInvoice"));
+    auto& card = *CRuleTable::Of(*source_).Card("InvoiceOut");
+    RowEdits edits(*source_, source_->CurrentMap(), card);
+    const qsizetype count = Rules().size();
+    ASSERT_GT(count, 1);
+    ASSERT_TRUE(edits.Clear(edits.Shown()));
+    EXPECT_TRUE(Rules().isEmpty());
+    ASSERT_TRUE(edits.StoreNone(edits.Shown(), RowEdits::Ruled::Keep));
+    EXPECT_EQ(Rules().size(), count);
+    EXPECT_TRUE(Rules().first().endsWith(" =NONE"));
+    source_->Undo();
+    source_->Undo();
+    EXPECT_EQ(source_->UndoLabel(), "");
+}
+
+TEST_F(Rows, ARuleThatFindsNoRowIsUnresolvedAndSaysWhy) {
+    const MapNumber map = source_->CurrentMap();
+    const QList<RuleRecord> added = {
+        {"Invoice[99999999]:InvoicesOut", "=NONE"}, {"Colour:InvoicesOut", "=NONE"},
+        {"Customer:Invoice:InvoicesOut", "=NONE"},  {"Invoice:Gone", "=NONE"},
+        {"Invoice [LAST]:InvoicesOut", "=NONE"},
+    };
+    ASSERT_TRUE(source_->Edit(
+        "add", [&](SourceWriter& writer) { return writer.Splice(map, 1, 0, added) ? Done() : Refused("refused"); }));
+    QStringList unresolved;
+    for (const UnresolvedRule& rule : UnresolvedRules(source_->Source(), map))
+        unresolved.append(QString("%1 %2").arg(rule.place).arg(rule.reason));
+    EXPECT_EQ(unresolved.join('\n').toStdString(),
+              "1 The card has no such object.\n"
+              "2 The card has no such object.\n"
+              "3 A rule further up builds this object.\n"
+              "4 The map has no output card Gone.\n"
+              "5 The card has no such object.");
+}
+
+TEST_F(Rows, DropsBecomeRules) {
+    using Kind = RulePiece::Kind;
+    const struct {
+        const char* old;
+        RulePiece piece;
+        const char* rule;
+    } kCases[] = {
+        {"=OLD", {Kind::Object, "Id:In"}, "=Id:In"}, {"", {Kind::Value, "a\"b"}, "=\"a\"\"b\""},
+        {"", {Kind::Value, "a\nb"}, nullptr},        {"=Id:In + 1", {Kind::Function, "ABS"}, "=ABS(Id:In + 1)"},
+        {"", {Kind::Function, "ABS"}, "=ABS()"},
+    };
+    for (const auto& [old, piece, rule] : kCases)
+        EXPECT_EQ(RuleWith(old, piece), rule ? std::optional<QString>(rule) : std::nullopt) << old;
+}
+
+TEST_F(Rows, AnOutputObjectServesOnlyWhatIsBuiltLater) {
+    source_->SetCurrentMap(Map("MakeInvoice"));
+    auto& card = *CRuleTable::Of(*source_).Card("InvoiceOut");
+    const RowEdits edits(*source_, source_->CurrentMap(), card);
+    Carried carried(Carried::What::Object);
+    carried.from = {
+        .source = source_.get(), .maps = {source_->CurrentMap()}, .side = Side::Output, .cards = {"InvoiceOut"}};
+    carried.from.object = "Customer:InvoiceOut";
+    carried.pieces = {{RulePiece::Kind::Object, carried.from.object}};
+    const auto why = [&](const char* object) { return edits.WhyNotDrop(carried, card.Find(*ObjectName::Of(object))); };
+    EXPECT_EQ(why("OrderId:InvoiceOut"), "This object is built later.");
+    EXPECT_EQ(why("Customer:InvoiceOut"), "An object cannot be built from itself.");
+    EXPECT_EQ(why("Tier:InvoiceOut"), "");
+}
+
+TEST_F(Rows, SearchGoesThroughRulesAndNames) {
+    source_->SetCurrentMap(Map("MakeInvoice"));
+    using Direction = COutputCardTreeInfo::Direction;
+    const TextPattern pattern("OrderIn", {});
+    const auto first = FindRule(*source_, {"InvoiceOut", {}}, pattern, Direction::Down);
+    ASSERT_TRUE(first);
+    EXPECT_EQ(first->place.object, "OrderId:InvoiceOut");
+    EXPECT_FALSE(first->isFromOtherEnd);
+    const auto last = FindRule(*source_, first->place, pattern, Direction::Up);
+    ASSERT_TRUE(last);
+    EXPECT_TRUE(last->isFromOtherEnd);
+    EXPECT_EQ(FindRule(*source_, {"InvoiceOut", {}}, TextPattern("nowhere", {}), Direction::Down), std::nullopt);
+
+    const ReplacedRules end = ReplaceInRules(*source_, {}, TextPattern("UPPERCASE", {}), "LOWERCASE");
+    EXPECT_EQ(end.count, 1);
+    EXPECT_EQ(ReplaceInRules(*source_, {}, TextPattern("LOWERCASE(", {}), "((").invalid, 1);
+
+    auto& card = *CRuleTable::Of(*source_).Card("InvoiceOut");
+    const QModelIndex found = card.FindName({}, TextPattern("tier", {}), Direction::Down);
+    EXPECT_EQ(found.data(), "Tier");
+    EXPECT_EQ(card.FindName(found, TextPattern("customer", {}), Direction::Up).data(), "Customer");
+}
+
+}  // namespace
+}  // namespace weft::designer

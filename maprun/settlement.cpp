@@ -158,48 +158,46 @@ void WriteBackup(const RunCall& call, MapRun& map, RunCard& card) {
     if (error) map.NoteTrouble(card.backupFile, error.message());
 }
 
-}  // namespace
+bool IsOnlyCopy(const RunCall& call, const MapRun& map) {
+    const bool isOnlyCopy = !LeavesSources(call, map);
+    return call.chain ? call.chain->tookSources |= isOnlyCopy : isOnlyCopy;
+}
 
-uint16_t SettleCards(const RunCall& call, MapRun& map, uint16_t code) {
-    bool succeeded = Classify(code, map.options.dwFailFlags).succeeded;
-    const auto IsRejected = [&](const RunCard& card) {
-        return card.isOpened && card.IsFile() && (code == kMapUserAborted || !IsAccepted(card, succeeded));
-    };
-    if (!succeeded || map.hasLostSentData ||
-        std::ranges::any_of(map.cards, [&](const RunCard& card) { return !card.input && IsRejected(card); }))
-        TellRejecting(call);
-    bool isOnlyCopy = !LeavesSources(call, map);
-    if (call.chain) isOnlyCopy = call.chain->tookSources |= isOnlyCopy;
-    const auto IsPlaced = [&](const RunCard& card) {
+/// Which new files take their places, as the run went so far.
+class Placement {
+  public:
+    Placement(const RunCall& call, const MapRun& map, uint16_t code)
+        : call_(call), code_(code), succeeded_(Classify(code, map.options.dwFailFlags).succeeded) {}
+
+    bool IsRejected(const RunCard& card) const {
+        return card.isOpened && card.IsFile() && (code_ == kMapUserAborted || !IsAccepted(card, succeeded_));
+    }
+    bool IsPlaced(const RunCard& card) const {
         if (!card.isOpened || !card.IsFile() || card.shadow.empty() || IsRejected(card)) return false;
         const std::optional<FileInfo> shadow = GetFileInfo(card.shadow);
         return shadow && (card.input || card.success == SuccessAction::Keep ||
                           (card.success == SuccessAction::OnContent && shadow->size != 0));
-    };
-    const auto Fail = [&](const RunCard& card) {
-        if (succeeded) code = card.input ? kMapInputAdptFail : kMapOutputAdptFail;
-        succeeded = false;  // for the cards that follow, too
-        TellRejecting(call);
-    };
-    const auto Settle = [&](RunCard& card) {
-        if (!card.isOpened || !card.IsFile()) return;
-        const bool isAccepted = !IsRejected(card);
-        if (IsPlaced(card) && !PutInPlacePatiently(call, map, card, isOnlyCopy)) {
-            card.adapterReturn = kShadowNotCommitted;
-            card.message = Text("AdptShadowRenameFail");
-            Fail(card);
-        }
-        if (!card.input && !isAccepted && card.adapterReturn == 0) card.adapterReturn = -1;
-        const bool backsUp = card.backup == RunCard::Backup::Always ||
-                             (card.backup == RunCard::Backup::OnError && !(succeeded && code == kMapCompleted));
-        if (backsUp) WriteBackup(call, map, card);
-        // What could not be put in place is not lost.
-        if (!card.shadow.empty() && card.adapterReturn != kShadowNotCommitted) {
-            RemoveExactly(card.shadow);
-            card.shadow.clear();
-        }
-        card.held.Close();
-    };
+    }
+    /// Also for the cards that follow.
+    void Fail(const RunCard& card) {
+        if (succeeded_) code_ = card.input ? kMapInputAdptFail : kMapOutputAdptFail;
+        succeeded_ = false;
+        TellRejecting(call_);
+    }
+    uint16_t Code() const { return code_; }
+    bool Succeeded() const { return succeeded_; }
+
+  private:
+    const RunCall& call_;
+    uint16_t code_;
+    bool succeeded_;
+};
+
+}  // namespace
+
+uint16_t SecureNewData(const RunCall& call, MapRun& map, uint16_t code) {
+    Placement placement(call, map, code);
+    const auto IsPlaced = [&placement](const RunCard& card) { return placement.IsPlaced(card); };
     for (Clash clash = FindClash(map, IsPlaced); clash.first; clash = FindClash(map, IsPlaced)) {
         const std::string reason =
             CardName(false, clash.first->number) + " and " + CardName(false, clash.second->number) + " both write it";
@@ -208,13 +206,42 @@ uint16_t SettleCards(const RunCall& call, MapRun& map, uint16_t code) {
             card->adapterReturn = kFileNotAccessible;
             card->message = reason;
         }
-        Fail(*clash.second);
+        placement.Fail(*clash.second);
     }
+    const bool isOnlyCopy = IsOnlyCopy(call, map);
     for (RunCard& card : map.cards)
-        if (IsPlaced(card) && !FlushNewData(call, map, card, isOnlyCopy)) Fail(card);
+        if (IsPlaced(card) && !FlushNewData(call, map, card, isOnlyCopy)) placement.Fail(card);
+    return placement.Code();
+}
+
+uint16_t SettleCards(const RunCall& call, MapRun& map, uint16_t code) {
+    Placement placement(call, map, code);
+    if (!placement.Succeeded() || map.hasLostSentData ||
+        std::ranges::any_of(map.cards, [&](const RunCard& card) { return !card.input && placement.IsRejected(card); }))
+        TellRejecting(call);
+    const bool isOnlyCopy = IsOnlyCopy(call, map);
+    const auto Settle = [&](RunCard& card) {
+        if (!card.isOpened || !card.IsFile()) return;
+        const bool isAccepted = !placement.IsRejected(card);
+        if (placement.IsPlaced(card) && !PutInPlacePatiently(call, map, card, isOnlyCopy)) {
+            card.adapterReturn = kShadowNotCommitted;
+            card.message = Text("AdptShadowRenameFail");
+            placement.Fail(card);
+        }
+        if (!card.input && !isAccepted && card.adapterReturn == 0) card.adapterReturn = -1;
+        const bool backsUp = card.backup == RunCard::Backup::Always ||
+                             (card.backup == RunCard::Backup::OnError && placement.Code() != kMapCompleted);
+        if (backsUp) WriteBackup(call, map, card);
+        // What could not be put in place is not lost.
+        if (!card.shadow.empty() && card.adapterReturn != kShadowNotCommitted) {
+            RemoveExactly(card.shadow);
+            card.shadow.clear();
+        }
+        card.held.Close();
+    };
     const auto SettleAll = [&](bool input) {
         const auto IsNew = [&](const RunCard& card) {
-            return card.input == input && IsPlaced(card) && !(card.appends && FileExists(Exactly(card.text)));
+            return card.input == input && placement.IsPlaced(card) && !(card.appends && FileExists(Exactly(card.text)));
         };
         const bool hasNew = std::ranges::any_of(map.cards, IsNew);
         for (RunCard& card : map.cards)
@@ -228,7 +255,7 @@ uint16_t SettleCards(const RunCall& call, MapRun& map, uint16_t code) {
     // Sources that rules changed come first: a number that one of them counts may be lost, but is never given twice.
     SettleAll(true);
     SettleAll(false);
-    return code;
+    return placement.Code();
 }
 
 bool HasChanged(const MapRun& map, const RunCard& source) {
@@ -280,7 +307,7 @@ void RemoveSettledFiles(const RunCall& call, MapRun& map, bool succeeded) {
             isFlushed = true;
         }
         if (card.input && (map.hasLostSentData || map.restarts != 0)) {
-            TellRemark(card.text + " stays", map.hasLostSentData ? kSentInVain : "a burst of it failed");
+            TellRemark(card.text + " stays", WhyItStays(map));
             continue;
         }
         if (HasChanged(map, card) || (card.input && WillChange(call, map, card))) {

@@ -11,6 +11,9 @@
 
 namespace weft::maprun {
 
+/// Makes sure that the new files can take their places and outlive a failure of power. Before adapters hear how the run
+/// went: they may remove what they gave. The code to go on with.
+uint16_t SecureNewData(const RunCall& call, MapRun& map, uint16_t code);
 /// Puts targets and changed sources in place, and writes backups. The code to go on with: a run that had succeeded
 /// fails when a file cannot be put in place; that file then stays beside its target.
 uint16_t SettleCards(const RunCall& call, MapRun& map, uint16_t code);
@@ -18,6 +21,9 @@ uint16_t SettleCards(const RunCall& call, MapRun& map, uint16_t code);
 bool HasChanged(const MapRun& map, const RunCard& source);
 /// Why a source stays after a run that succeeded.
 inline constexpr const char* kSentInVain = "what a rule sent has not arrived";
+inline const char* WhyItStays(const MapRun& map) {
+    return map.hasLostSentData ? kSentInVain : "a burst of it failed";
+}
 /// Removes sources that were to be used once and targets that were not wanted; for after the audit log's reports.
 void RemoveSettledFiles(const RunCall& call, MapRun& map, bool succeeded);
 

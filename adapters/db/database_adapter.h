@@ -26,6 +26,8 @@ enum DatabaseProperty {
     DB_ROW_COUNT, /* integer: rows that a driver may fetch at once */
     DB_COMMIT_AFTER,
     DB_BAD_DATA_FILE, /* text */
+    DB_TRACE_FILE,    /* texts that only the trace tells */
+    DB_TRIGGER,
 };
 
 enum DatabaseFlag {
@@ -36,6 +38,7 @@ enum DatabaseFlag {
     DB_NO_INSERT = 0x40,
     DB_KEEP_BAD_DATA = 0x200,
     DB_APPEND_BAD_DATA = 0x10000,
+    DB_APPEND_TRACE = 0x40000,
     DB_UNSEEN_RELEASE = 0x20000, /* rows without a release character have that of formats/query_blocks.h */
 };
 
@@ -143,20 +146,31 @@ enum DatabaseListOption {
     DB_LIST_ALL_OWNERS = 0x10000, /* "owner.name" */
 };
 enum DatabaseDescribeOption {
-    DB_DESCRIBE_PACKED = 0x8, /* exact numbers as packed ones */
-    DB_DESCRIBE_DATES = 0x40, /* dates as such, not as texts */
+    DB_DESCRIBE_NO_RESULT = 0x1, /* what a function returns only where it is asked for */
+    DB_DESCRIBE_PACKED = 0x8,    /* exact numbers as packed ones */
+    DB_DESCRIBE_DATES = 0x40,    /* dates as such, not as texts */
 };
 
 #ifdef __cplusplus
 extern "C" {
 #endif
 
-WEFT_EXPORT int32_t GetDatabaseConnection(QPIOBJ* adapter, DBCONN** connection);
-/* Ends the session; what was not committed is rolled back. */
+/* `list`: the caller's open connections, null at first. One for the same database and user is handed out again, and
+   `isReused` tells so; a new one joins the list. Each of the last two may be null, `list` also: then it is always new.
+   `message`, if it is not null, gets a block with the reason of a failure. */
+WEFT_EXPORT int32_t GetDatabaseConnection(DBCONN** list, QPIOBJ* adapter, DBCONN** connection, char** message,
+                                          int32_t* isReused);
+/* Opens the session of a connection that a transaction's end has disconnected. */
+WEFT_EXPORT int32_t DBS_ConnectToDatabase(QPIOBJ* adapter, DBCONN* connection, char** message);
+/* Ends the session; what was not committed is rolled back. It leaves the list that it joined. */
 WEFT_EXPORT int32_t DBS_FreeConnection(DBCONN* connection);
 /* 0 or -13: the session is gone. */
 WEFT_EXPORT int32_t DBS_TestConnection(DBCONN* connection);
-WEFT_EXPORT int32_t DBS_CloseTransaction(QPIOBJ* adapter, DBCONN* connection, int32_t rollBack);
+/* `adapter`: whose trace tells it; may be null. `disconnects`: the session ends, too. */
+WEFT_EXPORT int32_t DBS_CloseTransaction(QPIOBJ* adapter, DBCONN* connection, int32_t rollBack, int32_t disconnects);
+/* These two do nothing. */
+WEFT_EXPORT void Query(void);
+WEFT_EXPORT int32_t SetDBTraceLevel(int32_t level);
 
 /* ---- For whoever designs maps. A null list: there is nothing, or it failed; then `message`, which may be null, gets a
    block with the reason. No statement is run to describe it. */
@@ -179,11 +193,13 @@ WEFT_EXPORT int32_t DBS_GetTablesForStmt(DBCONN* connection, const char* owner, 
 
 /* ---- For the runs of maps. */
 
+/* `isOpen`, which may be null, gets 1 when the call has begun a transaction that the caller is to end. */
+
 /* The adapter's input stream into a table; once for each row into a procedure. */
-WEFT_EXPORT int32_t LoadData(QPIOBJ* adapter, DBCONN* connection);
-WEFT_EXPORT int32_t LoadProcData(QPIOBJ* adapter, DBCONN* connection);
+WEFT_EXPORT int32_t LoadData(QPIOBJ* adapter, DBCONN* connection, int32_t* isOpen);
+WEFT_EXPORT int32_t LoadProcData(QPIOBJ* adapter, DBCONN* connection, int32_t* isOpen);
 /* The rows of a query, or the results of a procedure, into the output stream. 0: there is more for the next call. */
-WEFT_EXPORT int32_t ExecuteSQL(QPIOBJ* adapter, DBCONN* connection);
+WEFT_EXPORT int32_t ExecuteSQL(QPIOBJ* adapter, DBCONN* connection, int32_t* isOpen);
 
 /* ---- Changes in tables that start maps. Not all libraries have these. */
 

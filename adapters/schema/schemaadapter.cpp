@@ -58,6 +58,13 @@ void Initiate(CQpiAdapter& adapter, const std::string& direction, const char* me
     if (result < 0) Fail(result, method);
 }
 
+/// Refuses what is not of its kind, which stays as it is.
+template <int kKind>
+int Destroy(QPIOBJ* object) {
+    const int result = QpiCheckObjectValid(object, kKind);
+    return result < 0 ? result : qpiObjectDestroy(object);
+}
+
 class SchemaConnection final : public CQpiConnection {
   public:
     void Connect(const CQpiAdapter&) override {}
@@ -103,10 +110,10 @@ WEFT_EXPORT QPI_ADAPTER_CONFIG schemaadapter_config = {
             if (const int result = QpiCheckObjectValid(card, QPI_KIND_CARD); result < 0) return result;
             return CreateObject(adapter, [card] { return new SchemaAdapter(static_cast<CQpiCard&>(*card)); });
         },
-    .DestroyAdapterInstance = qpiObjectDestroy,
+    .DestroyAdapterInstance = Destroy<QPI_KIND_ADAPTER>,
     .CreateConnectionInstance =
         [](QPIOBJ** connection) { return CreateObject(connection, [] { return new SchemaConnection(); }); },
-    .DestroyConnectionInstance = qpiObjectDestroy,
+    .DestroyConnectionInstance = Destroy<QPI_KIND_CONNECTION>,
     .CommandMask = "",
     .TransMode = 27,
     .BurstType = 29,

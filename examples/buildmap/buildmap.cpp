@@ -9,6 +9,7 @@
 #include <string>
 #include <unordered_map>
 #include <unordered_set>
+#include <vector>
 
 #include "design/mapcheck/mapcheck.h"
 #include "design/mapintake/mapintake.h"
@@ -89,7 +90,7 @@ class Document {
     explicit Document(const std::string& path) : path_(path) {
         const std::string text = ReadTextFile(path).value_or("");
         std::string map, object;
-        bool isInput = false;
+        bool isInput = false, isDatabase = false;
         size_t line = 1, objectLine = 1;
         for (size_t open = text.find('<'); open != text.npos;) {
             const size_t close = std::min(text.find('>', open), text.size() - 1);
@@ -110,6 +111,12 @@ class Document {
             if (isInput && tag.starts_with("<Schema ")) read_.insert(valueOf(" type=\""));
             if (tag == "<objectset") lines_.emplace(Key(map, object = content, ""), objectLine = line);
             if (tag == "<objectrule") lines_.emplace(Key(map, object, content), objectLine);
+            if (tag.starts_with("<DB_Source") || tag.starts_with("<DB_Target")) isDatabase = true;
+            if (tag == "</DB_Source" || tag == "</DB_Target") isDatabase = false;
+            if (FindFolded(content, "-PASSWORD ") != content.npos &&
+                (isDatabase || FindFolded(content, "-DBTYPE ") != content.npos)) {
+                passwords_.push_back(line);
+            }
             line += static_cast<size_t>(std::count(&text[open], text.data() + std::min(next, text.size()), '\n'));
             open = next;
         }
@@ -128,6 +135,9 @@ class Document {
     /// Whether the map says what becomes of characters that an output's character set lacks.
     bool HasFallback(const std::string& map) const { return withFallback_.contains(map); }
 
+    /// Lines of commands that tell a database's password.
+    const std::vector<size_t>& Passwords() const { return passwords_; }
+
     /// The types of all input cards.
     const std::set<std::string>& ReadTypes() const { return read_; }
 
@@ -140,6 +150,7 @@ class Document {
     std::unordered_map<std::string, size_t> lines_;
     std::unordered_set<std::string> withFallback_;
     std::set<std::string> read_;
+    std::vector<size_t> passwords_;
 };
 
 /// A finding as a person reads it: where it is, then why. What goes away with another one is left out.
@@ -186,6 +197,12 @@ int Build(const std::string& script, const std::string& document, const std::str
     const int32_t end =
         MapAnalyzeA(nullptr, sourcePath.c_str(), map.c_str(), 1, 0, kLinuxPlatform, compiledPath.c_str(), 0);
     if (end != kBuilt && end != kBuiltWithWarnings) return 1;
+    for (const size_t line : texts.Passwords()) {
+        std::fprintf(stderr,
+                     "warning: %s, line %zu: the password stands readable in compiled maps\n"
+                     "    A query file (.qdq) hides it; better still, the data source itself has it.\n",
+                     document.c_str(), line);
+    }
     std::printf("made %s\n", compiledPath.c_str());
     return 0;
 }

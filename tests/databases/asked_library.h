@@ -23,7 +23,8 @@ class AskedLibrary {
 
     int Connect() {
         Disconnect();
-        return Call<decltype(GetDatabaseConnection)>("GetDatabaseConnection")(&source.adapter, &connection);
+        return Call<decltype(GetDatabaseConnection)>("GetDatabaseConnection")(nullptr, &source.adapter, &connection,
+                                                                              nullptr, nullptr);
     }
     void Disconnect() {
         if (connection) Call<decltype(DBS_FreeConnection)>("DBS_FreeConnection")(std::exchange(connection, nullptr));

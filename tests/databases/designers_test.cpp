@@ -32,7 +32,8 @@ class Designers : public DatabaseShop {
 
 TEST_F(Designers, AskPostgres) {
     Connect(Server::Postgres, "odbcadapter");
-    Sql("create table orders (id serial, name varchar(40) not null, price numeric(10,2), \"odd name\" date); "
+    Sql("create table orders (id serial, name varchar(40) not null, price numeric(10,2), \"odd name\" date, weight "
+        "real); "
         "create view names as select name from orders; create schema other; create table other.far (id integer); "
         "create function twice(n integer) returns integer language sql as 'select 2 * n'");
     const auto tables = Call<decltype(DBS_BuildTableList)>("DBS_BuildTableList");
@@ -46,7 +47,7 @@ TEST_F(Designers, AskPostgres) {
 
     EXPECT_EQ(
         Columns(Call<decltype(DBS_DescribeTable)>("DBS_DescribeTable")(connection_, "public.orders", "", nullptr, 0)),
-        "id 1 11 filled own, name 3 40 filled, price 8 12, Expr1000 0 10");
+        "id 1 11 filled own, name 3 40 filled, price 8 12, Expr1000 0 10, weight 4 24");
     char* message = nullptr;
     const auto query = Call<decltype(DBS_DescribeQuery)>("DBS_DescribeQuery");
     EXPECT_EQ(
@@ -95,6 +96,38 @@ TEST_F(Designers, AskSqlite) {
     EXPECT_EQ(Call<decltype(DBS_BuildDSourceList)>("DBS_BuildDSourceList")(&sources, &count), 0);
     EXPECT_EQ(Names(sources), "lite");
     EXPECT_EQ(Call<int32_t(void*)>("DBS_WaitForTrigger")(nullptr), -1108);
+}
+
+/// Who opens a transaction ends it, whichever adapter he has at hand.
+TEST_F(Designers, ShareConnections) {
+    Connect(Server::Postgres, "odbcadapter");
+    Sql("create table orders (id integer)");
+    DBCONN *list = nullptr, *first = nullptr, *second = nullptr;
+    int32_t isReused = 1;
+    const auto get = Call<decltype(GetDatabaseConnection)>("GetDatabaseConnection");
+    QPIOBJ* adapter = &library_->source.adapter;
+    ASSERT_EQ(get(&list, adapter, &first, nullptr, &isReused), 0);
+    EXPECT_EQ(isReused, 0);
+    ASSERT_EQ(get(&list, adapter, &second, nullptr, &isReused), 0);
+    EXPECT_EQ(isReused, 1);
+    EXPECT_EQ(first, second);
+
+    library_->Set(DB_STATEMENT, "insert into orders values (1)");
+    const auto execute = Call<decltype(ExecuteSQL)>("ExecuteSQL");
+    const auto close = Call<decltype(DBS_CloseTransaction)>("DBS_CloseTransaction");
+    int32_t isOpen = 0;
+    EXPECT_GE(execute(adapter, first, &isOpen), 0);
+    EXPECT_EQ(isOpen, 1);
+    EXPECT_EQ(close(nullptr, first, 0, 0), 0);
+    const auto test = Call<decltype(DBS_TestConnection)>("DBS_TestConnection");
+    EXPECT_EQ(test(first), 0);
+    EXPECT_EQ(test(nullptr), -13);
+    EXPECT_EQ(Sql("select * from orders"), "1\n");
+    EXPECT_GE(execute(adapter, first, &isOpen), 0);
+    EXPECT_EQ(close(nullptr, first, 1, 0), 0);
+    EXPECT_EQ(Sql("select * from orders"), "1\n");
+    EXPECT_EQ(Call<decltype(DBS_FreeConnection)>("DBS_FreeConnection")(first), 0);
+    EXPECT_EQ(list, nullptr);
 }
 
 }  // namespace

@@ -43,7 +43,7 @@ constexpr const char* kMaps = R"(<?xml version="1.0" encoding="UTF-8"?>
   </Input>
   <Output>
     <Schema cardname="To" typetree="stock.qtt" type="Rows Stock"/>
-    <TargetRule><PUT><DB_Target><Command>-DBTYPE ODBC -SOURCE shop -TABLE stock</Command></DB_Target></PUT></TargetRule>
+    <TargetRule><PUT><DB_Target><Command>-DBTYPE ODBC -SOURCE shop -TABLE stock -PASSWORD secret</Command></DB_Target></PUT></TargetRule>
     <MapRule><objectset>Row:To</objectset><objectrule>=Row:From</objectrule></MapRule>
   </Output>
 </Map>
@@ -79,6 +79,8 @@ TEST_F(DatabaseShop, FixedRowsHoldNumbersOfHosts) {
         for (const char* map : {"Load", "Unload"}) {
             const std::string built = Start({WEFT_BUILDMAP, Path("stock.qts"), Path("stock.xml"), map, Path("")});
             ASSERT_EQ(code_, 0) << built;
+            EXPECT_NE(built.find("stock.xml, line 11: the password stands readable in compiled maps"), built.npos)
+                << built;
             const std::string output = Start({WEFT_LUMO, Path(map + ".qmc"s)});
             EXPECT_EQ(code_, 0) << map << ": " << output;
         }

@@ -102,6 +102,19 @@ TEST_F(Postgres, TimesKeepTheirZones) {
               "1|2024-01-01 08:00:00\n2|2024-01-01 10:00:00.5\n3|2024-01-01 15:30:00\n");
 }
 
+/// "Valid to" has no end.
+TEST_F(Postgres, InfinityIsTold) {
+    Rows({"Id", "Day", "Moment"});
+    Sql("create table prices (id integer, day date, moment timestamp(0)); insert into prices values (1, 'infinity', "
+        "'infinity'), (2, '2024-02-29', '-infinity')");
+    Catalog("<QUERY name='all'><SQLStmt>select * from prices order by id</SQLStmt></QUERY>");
+    const std::string told = Start({WEFT_LUMO, Make(Query("all"), File("Taken"))});
+    EXPECT_EQ(code_, 0) << told;
+    EXPECT_EQ(Read("Taken.txt"), "1|9999-12-31|9999-12-31 23:59:59\n2|2024-02-29|0001-01-01 00:00:00\n");
+    EXPECT_NE(told.find("infinity or -infinity"), told.npos) << told;
+    EXPECT_NE(told.find("0001-01-01"), told.npos) << told;
+}
+
 /// As the database writes them, whatever its client makes of them.
 TEST_F(Postgres, UnusualTypesComeBackAsTheyWere) {
     const std::string columns = " (flags bit(3), id uuid, place inet, amount money, data json, span int4range)";

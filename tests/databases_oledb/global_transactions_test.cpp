@@ -42,13 +42,14 @@ class GlobalTransactions : public DatabaseShop {
         qpiPropertySetText(&source_.adapter, DB_SOURCE, 0, source.c_str(), 0);
         qpiPropertySetText(&source_.adapter, DB_STATEMENT, 0, sql.c_str(), 0);
         DBCONN* connection = nullptr;
-        const int code = Call<decltype(GetDatabaseConnection)>("GetDatabaseConnection")(&source_.adapter, &connection);
+        const int code = Call<decltype(GetDatabaseConnection)>("GetDatabaseConnection")(nullptr, &source_.adapter,
+                                                                                        &connection, nullptr, nullptr);
         if (code != 0) return code;
         connections_.push_back(connection);
-        const int result = Call<decltype(ExecuteSQL)>("ExecuteSQL")(&source_.adapter, connection);
+        const int result = Call<decltype(ExecuteSQL)>("ExecuteSQL")(&source_.adapter, connection, nullptr);
         return result < 0
                    ? result
-                   : Call<decltype(DBS_CloseTransaction)>("DBS_CloseTransaction")(&source_.adapter, connection, 0);
+                   : Call<decltype(DBS_CloseTransaction)>("DBS_CloseTransaction")(&source_.adapter, connection, 0, 0);
     }
     std::string Counts() {
         return Sql("select count(*) from t") + Start({"sqlite3", Path("lite.db"), "select count(*) from t"});

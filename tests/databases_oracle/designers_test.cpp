@@ -33,13 +33,22 @@ TEST_F(OracleShop, DesignersSeeProceduresAndQueues) {
     ASSERT_TRUE(library) << library.Error();
     SourceOfCard source;
     DBCONN* connection = nullptr;
-    ASSERT_EQ(library.Find<decltype(GetDatabaseConnection)>("GetDatabaseConnection")(&source.adapter, &connection), 0);
+    ASSERT_EQ(library.Find<decltype(GetDatabaseConnection)>("GetDatabaseConnection")(nullptr, &source.adapter,
+                                                                                     &connection, nullptr, nullptr),
+              0);
     EXPECT_EQ(Names(library.Find<decltype(DBS_BuildProcedureList)>("DBS_BuildProcedureList")(connection, "PKG", 0)),
               "calc (A in NUMBER)=NUMBER; calc=NUMBER; note");
+    Sql("create table orders (id number); create table pkg.far (id number); create procedure own() language sql as ''");
+    EXPECT_EQ(Names(library.Find<decltype(DBS_BuildProcedureList)>("DBS_BuildProcedureList")(connection, nullptr, 0))
+                  .find("byteaout"),
+              std::string::npos);
+    const std::string own =
+        Names(library.Find<decltype(DBS_BuildTableList)>("DBS_BuildTableList")(connection, nullptr, DB_LIST_TABLES));
+    EXPECT_NE(own.find("orders"), std::string::npos) << own;
+    EXPECT_EQ(own.find("far"), std::string::npos) << "its name does not lead there: " << own;
     const auto queues = library.Find<decltype(DBS_BuildQueueList)>("DBS_BuildQueueList");
     EXPECT_EQ(Names(queues(connection, 0)), "ORDERS_Q");
     EXPECT_EQ(Names(queues(connection, DB_LIST_ALL_OWNERS)), "ORDERS_Q") << "others' queues are not for everybody";
-    Sql("create table pkg.far (id number)");
     const auto tables = library.Find<decltype(DBS_GetTablesForStmt)>("DBS_GetTablesForStmt");
     char* read = nullptr;
     EXPECT_EQ(tables(connection, "public", "select count(*) from user_queues, pkg.far -- ; all", &read), 0);

@@ -109,5 +109,21 @@ TEST_F(Watched, ChangesMayWaitForEachOtherAndForAQuery) {
     launcher_.Stop();
 }
 
+TEST_F(Watched, WhatCannotBeginSaysWhy) {
+    Sql("create table others (id number); create function nothing() returns trigger language plpgsql as 'begin return "
+        "new; end'");
+    for (int i = 0; i <= 20; ++i) {
+        Sql("create trigger \"ordersIR" + (i == 0 ? "" : std::to_string(i)) +
+            "\" after insert on others for each row execute function nothing()");
+    }
+    Start("IR public.orders");
+    EXPECT_TRUE(MapLauncher::Comes("1", [&] {
+        return launcher_.Logs().find("A trigger could not be defined for a watch event: ordersIR and the other 20") !=
+                       std::string::npos
+                   ? "1"
+                   : "0";
+    })) << Logs();
+}
+
 }  // namespace
 }  // namespace weft::test

@@ -12,6 +12,7 @@
 namespace weft::db {
 
 const char* const kDatabaseName = "Script";
+const int kFreeingNothing = 0;
 std::unique_ptr<Connection> NewConnection() {
     return std::make_unique<OdbcConnection>();
 }

@@ -4,7 +4,10 @@
 #include <QTreeView>
 
 #include "designer/model/rows/output_card.h"
+#include "designer/model/source/cards.h"
+#include "designer/model/source/stored_source.h"
 #include "designer/shell/main_window.h"
+#include "designer/windows/cards/card_wnd.h"
 #include "designer/windows/cards/output_card_view.h"
 #include "tests/designer/orders.h"
 
@@ -95,6 +98,42 @@ TEST_F(Mapping, ByKeys) {
     Press('Z', Qt::ControlModifier);
     Press('Z', Qt::ControlModifier);
     EXPECT_EQ(RuleOf("Customer"), "=Quantity:OrderIn");
+}
+
+TEST_F(Mapping, TheCardBeforeThePersonStays) {
+    CMapEditDoc& source = *window_.Focus().Shown();
+    const MapNumber map = source.CurrentMap();
+    CCard card = source.Source().Cards(map, Side::Output).front();
+    card.name = "Second";
+    ASSERT_TRUE(AddCard(source, map, Side::Output, card));
+    auto& outputs = dynamic_cast<CCardWnd&>(*window_.findChild<QMdiSubWindow*>("outputs"));
+    EXPECT_EQ(outputs.FrontCard(), "Second") << "a new card comes to the front";
+    ASSERT_TRUE(DeleteCards(source, map, Side::Output, {"InvoiceOut"}));
+    EXPECT_EQ(outputs.FrontCard(), "Second");
+    source.Undo();
+    EXPECT_EQ(outputs.FrontCard(), "InvoiceOut") << "so does one that is back";
+    card.name = "Renamed";
+    ASSERT_TRUE(ChangeCard(source, map, Side::Output, "InvoiceOut", card));
+    EXPECT_EQ(outputs.FrontCard(), "Renamed");
+    EXPECT_EQ(Find<OutputCardView>("output:Renamed").model()->index(0, 0).data(), "Renamed");
+    ASSERT_TRUE(DeleteCards(source, map, Side::Output, {"Renamed"}));
+    EXPECT_EQ(outputs.FrontCard(), "Second");
+}
+
+TEST_F(Mapping, AnOccurrenceThatIsAddedIsSelectedAlone) {
+    CMapEditDoc& source = *window_.Focus().Shown();
+    source.SetCurrentMap(source.Source().Find("MakeInvoices"));
+    auto& view = Find<OutputCardView>("output:InvoicesOut");
+    view.setFocus();
+    view.setCurrentIndex(Row(view, "Invoice (s)"));
+    Press(Qt::Key_Insert, Qt::ControlModifier);
+    ASSERT_EQ(view.Selected().size(), 1);
+    EXPECT_EQ(view.Selected().front().data(), "Invoice[1]");
+    Press(Qt::Key_Delete, Qt::ControlModifier);
+    EXPECT_FALSE(Row(view, "Invoice[1]").isValid());
+    view.setCurrentIndex(Row(view, "Invoice (s)"));
+    Press('G', Qt::ControlModifier);
+    EXPECT_EQ(source.Source().Name(source.CurrentMap()), "MakeInvoice") << "which the rule calls";
 }
 
 }  // namespace

@@ -13,6 +13,7 @@ try() {
     env -i "$1/bin/buildmap" trade.qts trade.xml MakeInvoices .
     env -i "$1/bin/lumo" MakeInvoices.qmc
     cmp invoices.txt wanted.txt
+    [ -s "$1/lib/weftmaker/xvallog.xsl" ]  # logs name it
     # What the guide names is there.
     cd "$1/share/doc/weftmaker"
     grep -rhoE '\b(adapters|formats|java|platform|tests)/[a-z_]+[a-z_/.*]*[a-z]' examples --include=*.md | sort -u |

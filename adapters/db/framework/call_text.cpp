@@ -97,7 +97,9 @@ int PlanCall(Connection& connection, std::string_view statement, CallPlan& plan)
     const std::optional<ProcedureCall> call = ReadCall(statement);
     if (!call) return DB_BAD_CALL;
     std::vector<Column> parameters;
+    connection.lastError.clear();
     if (const int code = connection.DescribeProcedure(call->name, parameters)) return code;
+    if (parameters.empty() && !connection.lastError.empty()) return DB_NO_RESULT;  // it is not there
     const auto isReturn = [](const Column& column) { return column.passing == Passing::Return; };
     if (call->wantsReturn && std::ranges::none_of(parameters, isReturn)) {
         connection.trace.Error("Procedure/function %s does not return a value but one was requested.", call->name);

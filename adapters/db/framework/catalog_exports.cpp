@@ -49,14 +49,10 @@ DBNAME* ListOf(const std::vector<std::string>& names) {
     return chain.Release();
 }
 
-char* BlockOf(const std::string& text) {
-    return static_cast<char*>(Block::CopyOf(text.c_str(), text.size() + 1).Release());
-}
-
 /// Asks the database; what fails leaves its reason in `message`. No transaction stays open because of it.
 template <class Work>
 int Ask(DBCONN* handle, char** message, Work&& work) {
-    if (!handle) return DB_NO_SETTINGS;
+    if (!handle || !handle->connection) return DB_NO_SETTINGS;
     Connection& connection = *handle->connection;
     connection.lastError.clear();
     int code;
@@ -81,6 +77,7 @@ constexpr std::pair<ValueKind, DatabaseKind> kKinds[] = {
 DatabaseKind KindOf(const Column& column, uint32_t options) {
     // To whoever does not ask for dates they are texts of a certain width.
     if (IsDate(column.kind)) return (options & DB_DESCRIBE_DATES) != 0 ? DB_KIND_DATE : DB_KIND_FIXED_TEXT;
+    if (column.isSingle) return DB_KIND_FLOAT4;
     const auto found = std::ranges::find(kKinds, column.kind, &std::pair<ValueKind, DatabaseKind>::first);
     return found == std::end(kKinds) ? DB_KIND_TEXT : found->second;
 }
@@ -178,7 +175,10 @@ DBCOLUMN* DBS_DescribeTable(DBCONN* connection, const char* table, const char* s
 DBCOLUMN* DBS_DescribeProcedure(DBCONN* connection, const char* procedure, char** message, uint32_t passing,
                                 uint32_t options, int32_t* returnsValue) {
     std::vector<Column> parameters;
-    const auto describe = [&](Connection& at) { return at.DescribeProcedure(procedure, parameters); };
+    const auto describe = [&](Connection& at) {
+        if (at.AlwaysDescribesResult() && (options & DB_DESCRIBE_NO_RESULT) == 0) passing |= DB_COLUMN_RETURN;
+        return at.DescribeProcedure(procedure, parameters);
+    };
     if (Ask(connection, message, describe) != 0) return nullptr;
     const auto isReturn = [](const Column& column) { return column.passing == Passing::Return; };
     if (returnsValue) *returnsValue = std::ranges::any_of(parameters, isReturn);
@@ -207,7 +207,8 @@ int32_t DBS_GetTablesForStmt(DBCONN* connection, const char* owner, const char* 
         Ask(connection, nullptr, [&](Connection& at) { return at.TablesOf(sql, owner ? owner : "", tables); });
     std::string all;
     for (const std::string& table : tables) all.append(table).append(1, '\0');
-    if (code == 0 && !all.empty()) *names = BlockOf(all);
+    // With this code there is a list, though it may be empty.
+    if ((code == 0 && !all.empty()) || code == DB_NO_MORE_ROWS) *names = BlockOf(all);
     return code;
 }
 

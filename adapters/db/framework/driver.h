@@ -38,6 +38,7 @@ struct Column {
     bool isNullable = true;
     bool isOwn = false;                      ///< the database fills it: it is not loaded
     bool isCounter = false;                  ///< one of these that takes a value all the same, if it gets one
+    bool isSingle = false;                   ///< a Float of four bytes
     std::string madeBy;                      ///< SQL that new rows get in place of the card's value; mostly empty
     bool hasZone = false;                    ///< a zone may stand behind the time
     size_t width = 0;                        ///< characters of its values in rows of fixed columns
@@ -132,6 +133,8 @@ class Connection {
     virtual std::string SwitchCounters(const std::string&, bool) const { return {}; }
     /// Whether an INSERT takes "(1, 'a'), (2, 'b')": then many rows go to the database in one step.
     virtual bool TakesRowLists() const { return false; }
+    /// Designers see what functions return although they ask for other parameters.
+    virtual bool AlwaysDescribesResult() const { return false; }
     /// Whether a date may lack its year, and such, as ODBC has it for texts; else it is refused.
     virtual bool CompletesDates() const { return false; }
     /// Whether a card must have an item for each column that it loads.
@@ -162,6 +165,8 @@ class Connection {
 std::unique_ptr<Connection> NewConnection();
 /// For the first line of traces.
 extern const char* const kDatabaseName;
+/// What DBS_FreeConnection answers without a connection.
+extern const int kFreeingNothing;
 /// The data sources that are set up on this machine; none where the database has no such list.
 int ListSources(std::vector<std::string>& names);
 

@@ -27,7 +27,8 @@ void OfferAgain(QPIOBJ* adapter, Connection& connection, const char* changes) {
 
 /// With what the database keeps of the changes that started the run.
 int End(QPIOBJ* adapter, Connection& connection, bool rollBack) {
-    const char* changes = std::exchange(SettingsOf(adapter)->lpszChanges, nullptr);
+    DBSETTINGS* settings = adapter ? SettingsOf(adapter) : nullptr;
+    const char* changes = settings ? std::exchange(settings->lpszChanges, nullptr) : nullptr;
     if (changes && !connection.Triggers()) changes = nullptr;
     if (changes && !rollBack) connection.Triggers()->Settle(changes, false);
     const int code = connection.End(rollBack);
@@ -43,9 +44,12 @@ int End(QPIOBJ* adapter, Connection& connection, bool rollBack, const char* why)
 
 /// A card that is a transaction of its own ends it here; all others leave that to the caller.
 template <class Work>
-int Transfer(QPIOBJ* adapter, DBCONN* handle, bool isQuery, Work&& work) {
-    if (!handle) return DB_NO_SETTINGS;
+int Transfer(QPIOBJ* adapter, DBCONN* handle, bool isQuery, int32_t* isOpen, Work&& work) {
+    if (!handle || !handle->connection || !SettingsOf(adapter)) return DB_NO_SETTINGS;
     Connection& connection = *handle->connection;
+    const bool goesOn = isQuery && SettingsOf(adapter)->lpOpenQuery;
+    if (!goesOn) ++handle->users;
+    if (isOpen) *isOpen = !handle->isInTransaction && IntegerOf(adapter, QPI_ADAPT_SCOPE) != kCardScope;
     return Call(adapter, connection, [&] {
         TraceRunDescription(adapter, connection.trace);
         handle->isInTransaction = true;
@@ -59,6 +63,7 @@ int Transfer(QPIOBJ* adapter, DBCONN* handle, bool isQuery, Work&& work) {
             End(adapter, connection, true, "the operation was cancelled by the user");
         } else if (isOwn && !(isQuery && code == 0)) {  // a query may have more rows to come
             handle->isInTransaction = false;
+            handle->users = 0;
             const std::string text = connection.lastError;
             const int ended = End(adapter, connection, code < 0, "the scope is Card");
             if (code >= 0 && ended != 0) {
@@ -71,44 +76,101 @@ int Transfer(QPIOBJ* adapter, DBCONN* handle, bool isQuery, Work&& work) {
     });
 }
 
+std::string IdentityOf(QPIOBJ* adapter) {
+    std::string identity = std::to_string(IntegerOf(adapter, DB_TYPE));
+    for (const int property : {DB_SOURCE, DB_SERVER, DB_DATABASE, DB_USER, DB_PASSWORD})
+        identity.append(1, '\0').append(TextOf(adapter, property));
+    return identity;
+}
+
+int Connect(QPIOBJ* adapter, DBCONN& handle, char** message) {
+    Connection& connection = *handle.connection;
+    const int code = Call(adapter, connection, [&] { return connection.Connect(adapter); });
+    if (code != 0 && message) *message = BlockOf(connection.lastError);
+    return code;
+}
+
 }  // namespace
 
 extern "C" {
 
-int32_t GetDatabaseConnection(QPIOBJ* adapter, DBCONN** connection) {
+int32_t GetDatabaseConnection(DBCONN** list, QPIOBJ* adapter, DBCONN** connection, char** message, int32_t* isReused) {
+    const std::string identity = IdentityOf(adapter);
+    DBCONN** end = list;
+    for (; end && *end && (*end)->identity != identity; end = &(*end)->next) {
+    }
+    if (isReused) *isReused = end && *end;
+    if (end && *end) {
+        *connection = *end;
+        const DBSETTINGS* settings = SettingsOf(adapter);
+        const int users = ++(*end)->users;
+        if (settings && settings->dwTraceMode == 1)
+            RunTrace(*settings).Line("There are %d cards/rules using this connection.", users);
+        return 0;
+    }
     auto made = std::make_unique<DBCONN>();
-    const int code = Call(adapter, *made->connection, [&] { return made->connection->Connect(adapter); });
+    made->identity = identity;
+    const int code = Connect(adapter, *made, message);
     *connection = code == 0 ? made.release() : nullptr;
+    if (code != 0 || !end) return code;
+    (*connection)->list = list;
+    (*connection)->users = 1;
+    *end = *connection;
+    return 0;
+}
+
+int32_t DBS_ConnectToDatabase(QPIOBJ* adapter, DBCONN* connection, char** message) {
+    if (!connection) return DB_NO_SETTINGS;
+    connection->connection = NewConnection();
+    connection->identity = IdentityOf(adapter);
+    const int code = Connect(adapter, *connection, message);
+    if (code != 0) connection->connection = nullptr;
     return code;
 }
 
 int32_t DBS_FreeConnection(DBCONN* connection) {
+    if (!connection) return kFreeingNothing;
+    DBCONN** link = connection->list;
+    while (link && *link && *link != connection) link = &(*link)->next;
+    if (link && *link) *link = connection->next;
     delete connection;
     return 0;
 }
 
 int32_t DBS_TestConnection(DBCONN* connection) {
     constexpr int kSessionIsGone = -13;
-    const bool isAlive = connection->connection->Answers();
-    if (isAlive && !connection->isInTransaction) connection->connection->End(true);
-    return isAlive ? 0 : kSessionIsGone;
+    if (!connection || !connection->connection || !connection->connection->Answers()) return kSessionIsGone;
+    if (!connection->isInTransaction) connection->connection->End(true);
+    return 0;
 }
 
-int32_t DBS_CloseTransaction(QPIOBJ* adapter, DBCONN* connection, int32_t rollBack) {
+int32_t DBS_CloseTransaction(QPIOBJ* adapter, DBCONN* connection, int32_t rollBack, int32_t disconnects) {
+    if (!connection || !connection->connection) return DB_NO_SETTINGS;
     connection->isInTransaction = false;
-    return Call(adapter, *connection->connection, [&] { return End(adapter, *connection->connection, rollBack != 0); });
+    connection->users = 0;
+    const auto end = [&] { return End(adapter, *connection->connection, rollBack != 0); };
+    const bool hasSettings = adapter && SettingsOf(adapter);
+    const int code = hasSettings ? Call(adapter, *connection->connection, end) : end();
+    if (disconnects) connection->connection = nullptr;
+    return code;
 }
 
-int32_t LoadData(QPIOBJ* adapter, DBCONN* connection) {
-    return Transfer(adapter, connection, false, LoadTable);
+int32_t LoadData(QPIOBJ* adapter, DBCONN* connection, int32_t* isOpen) {
+    return Transfer(adapter, connection, false, isOpen, LoadTable);
 }
 
-int32_t LoadProcData(QPIOBJ* adapter, DBCONN* connection) {
-    return Transfer(adapter, connection, false, LoadProcedure);
+int32_t LoadProcData(QPIOBJ* adapter, DBCONN* connection, int32_t* isOpen) {
+    return Transfer(adapter, connection, false, isOpen, LoadProcedure);
 }
 
-int32_t ExecuteSQL(QPIOBJ* adapter, DBCONN* connection) {
-    return Transfer(adapter, connection, true, RunQuery);
+int32_t ExecuteSQL(QPIOBJ* adapter, DBCONN* connection, int32_t* isOpen) {
+    return Transfer(adapter, connection, true, isOpen, RunQuery);
+}
+
+void Query() {}
+
+int32_t SetDBTraceLevel(int32_t) {
+    return 0;
 }
 
 }  // extern "C"

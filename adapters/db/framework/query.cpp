@@ -192,13 +192,18 @@ int RunQuery(QPIOBJ* adapter, Connection& connection) {
         if (const int code = query->Start(adapter)) return code;
     }
     int64_t rows = 0;
+    QPIOBJ *stream = nullptr, *card = nullptr;
+    qpiPropertyGetObject(adapter, QPI_ADAPT_OUTPUT_STREAM, 0, &stream);
+    int before = 0, after = 0;
+    qpiStreamGetSize(stream, &before);
     const int code = query->Write(adapter, IntegerOf(adapter, QPI_ADAPT_FETCH_UNIT), rows);
     if (code < 0) return code;
     qpiPropertySetInteger(adapter, QPI_ADAPT_NUM_MESSAGES, 0, int(rows));
-    QPIOBJ* card = nullptr;
     if (qpiAdaptGetCardObject(adapter, &card) == 0) qpiPropertySetInteger(card, QPI_CARD_OBJECT_COUNT, 0, int(rows));
-    connection.trace.Line("Retrieved %d records.", rows);
+    qpiStreamGetSize(stream, &after);
+    connection.trace.Line("Retrieved %d records (%d bytes).", rows, after - before);
     if (code == DB_NO_MORE_ROWS) return DB_ALL_DATA;
+    if (card && IntegerOf(card, QPI_CARD_MODE) != 0) return 0;  // the next call begins anew
     settings.lpOpenQuery = query.release();
     settings.FreeOpenQuery = [](void* open) { delete static_cast<OpenQuery*>(open); };
     return 0;

@@ -33,9 +33,12 @@ struct SourceLines {
     int type;
     const char *source, *user, *password;
 };
+constexpr int kSybase = 6;
 constexpr const char* kServer = "Server\\\\Database: %s";
 constexpr SourceLines kSources[] = {
     {0, "Datasource : %s", "UserID     : %s", "Password   : *****"},
+    {5, "Host string: %s", "UserID     : %s", "Password   : *****"},
+    {kSybase, kServer, "Userid            : %s", "Password          : *****"},
     {3, "Datalink: %s", "UserId  : %s", "Password: *****"},
     {7, kServer, "UserId          : %s", "Password        : *****"},
     {34, kServer, "UserId          : %s", "Password        : *****"},
@@ -68,11 +71,14 @@ void TraceRunDescription(QPIOBJ* adapter, const RunTrace& trace) {
     const std::string badData = TextOf(adapter, DB_BAD_DATA_FILE);
     if (has(DB_UPDATE)) trace.Line("UPDATE%s mode specified", has(DB_NO_INSERT) ? " ONLY" : "");
     if (rows > 0) trace.Line("Row Count: %d", rows);
+    if (const std::string trigger = TextOf(adapter, DB_TRIGGER); !trigger.empty())
+        trace.Line("TRIG command specified, value: %s", trigger);
     if (IntegerOf(adapter, QPI_ADAPT_GLOBAL_TX) != 0) trace.Line("Global transaction usage (-GTX was specified)");
     if (has(DB_KEEP_BAD_DATA)) {
         trace.Line("BADDATA command specified%s, file: %s", has(DB_APPEND_BAD_DATA) ? ", append mode" : "", badData);
     }
-    trace.Line("TRACE command specified");
+    trace.Line("TRACE command specified%s, file: %s", has(DB_APPEND_TRACE) ? ", append mode" : "",
+               TextOf(adapter, DB_TRACE_FILE));
     if (has(DB_DELETE_FIRST)) trace.Line("DELETE command specified");
     const auto known = std::ranges::find(kSources, IntegerOf(adapter, DB_TYPE), &SourceLines::type);
     const SourceLines& source = known == std::end(kSources) ? kSources[0] : *known;
@@ -81,7 +87,10 @@ void TraceRunDescription(QPIOBJ* adapter, const RunTrace& trace) {
                                                  {DB_SOURCE, source.source},
                                                  {DB_USER, source.user}};
     for (const auto& [property, text] : texts) {
-        if (const std::string value = TextOf(adapter, property); !value.empty()) trace.Line(text, value);
+        std::string value = TextOf(adapter, property);
+        if (property == DB_SOURCE && source.type == kSybase)
+            value = TextOf(adapter, DB_SERVER) + "\\\\" + TextOf(adapter, DB_DATABASE);
+        if (!value.empty()) trace.Line(text, value);
     }
     trace.Line(source.password);
 }

@@ -8,19 +8,23 @@
 #include "adapters/db/framework/driver.h"
 #include "adapters/db/framework/properties.h"
 #include "adapters/db/framework/status_texts.h"
+#include "host/blocks.h"
 
 struct DBCONN {
-    std::unique_ptr<weft::db::Connection> connection = weft::db::NewConnection();
+    std::unique_ptr<weft::db::Connection> connection = weft::db::NewConnection();  ///< null while it is disconnected
     bool isInTransaction = false;  ///< of a card or rule; whatever else is asked of the database leaves none open
+    int users = 0;                 ///< cards and rules that have it from its list, or work in its transaction
+
+    std::string identity;  ///< equal for adapters that may share it
+    DBCONN** list = nullptr;
+    DBCONN* next = nullptr;
 };
 
 namespace weft::db {
 
-/// What it means, and what the database says of it.
-inline std::string FailureText(int code, const std::string& fromDatabase) {
-    std::string text(StatusText(code));
-    if (!text.empty() && !fromDatabase.empty()) text += ": ";
-    return text + fromDatabase;
+/// A text for whoever called the library, who frees it.
+inline char* BlockOf(const std::string& text) {
+    return static_cast<char*>(Block::CopyOf(text.c_str(), text.size() + 1).Release());
 }
 
 /// Runs one call for an adapter, with its trace lent to the connection, and says why it failed.

@@ -119,18 +119,19 @@ class DatabaseAdapter : public CQpiAdapter {
 
     int Get(CQpiConnection& connection) override {
         call_.lpszChanges = changes_.Take();
-        return CheckedIn(connection, database_->query(this, BeginWork(connection)));
+        return CheckedIn(connection, database_->query(this, BeginWork(connection), nullptr));
     }
     void Put(CQpiConnection& connection) override {
         const bool isProcedure = !TextOf(this, DB_PROCEDURE).empty();
-        CheckedIn(connection, (isProcedure ? database_->loadProcedure : database_->load)(this, BeginWork(connection)));
+        CheckedIn(connection,
+                  (isProcedure ? database_->loadProcedure : database_->load)(this, BeginWork(connection), nullptr));
     }
 
     void BeginTransaction(CQpiConnection&) override {}  // the first statement begins it
     void EndTransaction(CQpiConnection& connection, int action) override {
         if (action != 0) EndQuery();
         static_cast<DatabaseConnection&>(connection).hasWork = call_.lpOpenQuery != nullptr;  // rows for later bursts
-        Checked(database_->end(this, HandleOf(connection), action));
+        Checked(database_->end(this, HandleOf(connection), action, 0));
         changes_.Settled();
     }
 
@@ -181,12 +182,17 @@ class DatabaseAdapter : public CQpiAdapter {
             return path.empty() ? path : AbsolutePath(std::string_view(path), facts.mapFolder);
         };
         const std::string badDataFile = besideMap(settings.badDataFile);
+        const bool isShared = facts.commonTrace == adapters::CommonTrace::Shared;
+        const std::string traceFile =
+            isShared ? facts.commonTraceFile
+                     : besideMap(settings.traceFile.empty() ? "dbadapter.qtr" : settings.traceFile);
         const std::pair<int, const std::string*> texts[] = {
             {DB_USER, &settings.user},           {DB_PASSWORD, &settings.password},
             {DB_SOURCE, &settings.source},       {DB_SERVER, &settings.server},
             {DB_DATABASE, &settings.database},   {DB_TABLE, &settings.table},
             {DB_PROCEDURE, &settings.procedure}, {DB_STATEMENT, ruleText.empty() ? &settings.statement : &ruleText},
-            {DB_BAD_DATA_FILE, &badDataFile}};
+            {DB_BAD_DATA_FILE, &badDataFile},    {DB_TRACE_FILE, &traceFile},
+            {DB_TRIGGER, &settings.trigger}};
         for (const auto& [property, text] : texts)
             qpiPropertySetText(this, property, 0, text->c_str(), int(text->size()));
         qpiPropertySetInteger(this, DB_TYPE, 0, type);
@@ -203,13 +209,11 @@ class DatabaseAdapter : public CQpiAdapter {
         call_.lpBlock = BlockSize(data) >= sizeof(QueryBlock) ? data : nullptr;
         call_.dwFlags = settings.flags | (context == kTargetContext ? DB_UNSEEN_RELEASE : 0);
         trigger_ = settings.trigger;
-        call_.dwTraceMode = settings.traceMode;
-        const bool isShared = facts.commonTrace == adapters::CommonTrace::Shared;
-        if (isShared) call_.dwTraceMode = 1;
+        call_.dwTraceMode = isShared ? 1 : settings.traceMode;
+        const bool appendsTrace = isShared || settings.appendsTrace;
+        if (appendsTrace) call_.dwFlags |= DB_APPEND_TRACE;
         if (call_.dwTraceMode != 0 && !call_.hTrace) {
-            const std::string own = besideMap(settings.traceFile.empty() ? "dbadapter.qtr" : settings.traceFile);
-            const std::string& file = isShared ? facts.commonTraceFile : own;
-            call_.hTrace = qpiTraceCreateEx(file.c_str(), isShared || settings.appendsTrace, 0);
+            call_.hTrace = qpiTraceCreateEx(traceFile.c_str(), appendsTrace, 0);
         }
         qpiPropertySetPtr(this, QPI_ADAPT_PRIVATE, 0, &call_);
     }
@@ -247,7 +251,7 @@ void DatabaseConnection::Connect(const CQpiAdapter& adapter) {
     auto& own = const_cast<DatabaseAdapter&>(static_cast<const DatabaseAdapter&>(adapter));
     database = own.database_;
     identity = own.identity_;
-    own.Checked(database->connect(&own, &handle));
+    own.Checked(database->connect(nullptr, &own, &handle, nullptr, nullptr));
 }
 
 int CreateAdapter(QPIOBJ** adapter, QPIOBJ* card) {

@@ -124,9 +124,10 @@ void Trace(const char* text, const Values&... values) {
 /// With the lines at its beginning and end.
 template <class Work>
 int Traced(const char* name, const void* context, Work&& work) {
-    Trace("%s", name);
+    QPIOBJ* trace = TheContext().trace;
+    if (trace) qpiTraceEntry(trace, name);
     const int code = context == &TheContext() ? work() : int(kWrongCall);
-    Trace("%s: %d", name, code);
+    if (trace) qpiTraceExit(trace, name, code);
     return code;
 }
 
@@ -182,6 +183,7 @@ int32_t oledbadapterStartGlobalTX(QPIOBJ* map, void* context) {
         if (!map || !own.isConnected) return kWrongCall;
         own.transaction = std::make_shared<GlobalTransaction>();  // what was open is rolled back
         Trace("Global transaction started");
+        Trace("Transaction ID [&ITransaction] 0x%08X", uint32_t(reinterpret_cast<uintptr_t>(own.transaction.get())));
         {
             const std::lock_guard guard(TheContext().lock);
             TheContext().ofMaps[map] = own.transaction;
@@ -202,7 +204,10 @@ int32_t oledbadapterEndGlobalTX(QPIOBJ* map, void* context, int32_t action) {
             return kNoCommit;
         }
         if (action == kCommit) Trace("Transaction committed successfully");
-        if (action == kAbort && !own.transaction->Abort()) return kNoAbort;
+        if (action == kAbort && !own.transaction->Abort()) {
+            Trace("Abort failed with HRESULT 0x%08X", 0x80004005u);
+            return kNoAbort;
+        }
         if (action == kAbort) Trace("Transaction aborted successfully");
         {
             const std::lock_guard guard(TheContext().lock);

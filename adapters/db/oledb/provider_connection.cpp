@@ -67,6 +67,11 @@ int ProviderConnection::Connect(QPIOBJ* adapter) {
         lastError = "The database " + database + " cannot be used.";
         return ResultOf(DB_CONNECT_FAILED);
     }
+    if (product_ == "Oracle") {  // so it understands the dates that the user writes
+        const OdbcStatement statement(*session_);
+        SQLExecDirect(statement.Handle(), Text("ALTER SESSION SET NLS_DATE_FORMAT = \"yyyy-mm-dd HH24:MI:SS\""),
+                      SQL_NTS);
+    }
     if (IntegerOf(adapter, QPI_ADAPT_GLOBAL_TX) == 0) {
         BeginTransactions();
     } else if (const int code = JoinGlobal(adapter)) {
@@ -160,12 +165,26 @@ int ProviderConnection::DescribeProcedure(const std::string& name, std::vector<C
     return 0;
 }
 
+/// Those in which an SQL Server looks for a name without a schema.
+std::vector<std::string> ProviderConnection::OwnSchemas() {
+    if (product_ == "PostgreSQL") return {CurrentSchema()};
+    if (!isSqlServer_) return {};
+    return user_.empty() || EqualFolded(user_, "dbo") ? std::vector<std::string>{"dbo"}
+                                                      : std::vector<std::string>{user_, "dbo"};
+}
+
 /// An SQL Server puts the number of a version behind the name.
 int ProviderConnection::ListProcedures(const TableFilter& filter, std::vector<std::string>& names) {
     const int code = OdbcConnection::ListProcedures(filter, names);
     for (std::string& name : names) name.resize(std::min(name.size(), isSqlServer_ ? name.rfind(';') : name.npos));
     names.erase(std::unique(names.begin(), names.end()), names.end());
     return code;
+}
+
+/// Success has a code of its own here.
+int ProviderConnection::TablesOf(const std::string& sql, const std::string& owner, std::vector<std::string>& names) {
+    const int code = OdbcConnection::TablesOf(sql, owner, names);
+    return code == 0 ? int(DB_NO_MORE_ROWS) : code;
 }
 
 std::string ProviderConnection::CallText(const std::string& name, size_t markers, bool returnsValue) {

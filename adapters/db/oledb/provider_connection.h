@@ -23,6 +23,7 @@ class ProviderConnection : public OdbcConnection {
     int DescribeTable(const std::string& quotedName, std::vector<Column>& columns) override;
     int DescribeProcedure(const std::string& name, std::vector<Column>& parameters) override;
     int ListProcedures(const TableFilter& filter, std::vector<std::string>& names) override;
+    int TablesOf(const std::string& sql, const std::string& owner, std::vector<std::string>& names) override;
     bool CompletesDates() const override { return false; }
     bool NeedsItems() const override { return false; }
     std::string CallText(const std::string& name, size_t markers, bool returnsValue) override;
@@ -34,6 +35,7 @@ class ProviderConnection : public OdbcConnection {
 
   private:
     std::string SourceOf(QPIOBJ* adapter) const override;
+    std::vector<std::string> OwnSchemas() override;
     void BeginTransactions();
     bool IsRowIdentifier(const std::string& quotedTable, const std::string& column);
     int JoinGlobal(QPIOBJ* adapter);

@@ -4,6 +4,7 @@
 namespace weft::db {
 
 const char* const kDatabaseName = "Oracle10g";
+const int kFreeingNothing = -1043;
 
 std::unique_ptr<Connection> NewConnection() {
     return std::make_unique<OracleConnection>();

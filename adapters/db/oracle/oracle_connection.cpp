@@ -94,6 +94,11 @@ bool OracleConnection::IsAlive() {
     return OdbcConnection::IsAlive();
 }
 
+std::vector<std::string> OracleConnection::OwnSchemas() {
+    if (isPostgres_) return {CurrentSchema()};
+    return product_ == "Oracle" ? std::vector{session_->Info(SQL_USER_NAME)} : std::vector<std::string>();
+}
+
 std::unique_ptr<Statement> OracleConnection::NewStatement() {
     return std::make_unique<OracleStatement>(*this, session_);
 }
@@ -233,7 +238,7 @@ int OracleConnection::FindSubprograms(const std::string& schema, const std::stri
 int OracleConnection::ListProcedures(const TableFilter& filter, std::vector<std::string>& names) {
     if (!isPostgres_) return OdbcConnection::ListProcedures(filter, names);
     std::vector<Subprogram> found;
-    const std::string schema = filter.isEverybodys ? "%" : filter.schema;
+    const std::string schema = filter.isEverybodys ? "%" : filter.schema.empty() ? CurrentSchema() : filter.schema;
     if (const int code = FindInPostgres(schema, "", found)) return code;
     for (const Subprogram& one : found) {
         const auto hasItsName = [&](const Subprogram& other) {

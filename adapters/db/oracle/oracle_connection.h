@@ -45,6 +45,8 @@ class OracleConnection : public OdbcConnection {
     int FindSubprograms(const std::string& schema, const std::string& name, std::vector<Subprogram>& found);
 
   private:
+    std::vector<std::string> OwnSchemas() override;
+
     struct DeclaredColumn {
         std::string name, type;
         int odbcType, precision, scale;

@@ -10,6 +10,7 @@
 namespace weft::db {
 
 const char* const kDatabaseName = "Sybase";
+const int kFreeingNothing = 0;
 
 std::unique_ptr<Connection> NewConnection() {
     return std::make_unique<SybaseConnection>();

@@ -100,6 +100,7 @@ void SetSybaseType(Column& column, int userType, int length, int precision, int 
     column.type = userType;
     column.precision = precision;
     column.scale = scale;
+    column.isSingle = userType == kReal;
     column.kind = known ? known->kind : ValueKind::Text;
     constexpr size_t kWidthOfOthers = 40;
     column.width = !known ? std::max(size, kWidthOfOthers) : known->width != 0 ? known->width : size;

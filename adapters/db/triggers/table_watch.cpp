@@ -4,6 +4,7 @@
 #include <utility>
 
 #include "adapters/db/framework/properties.h"
+#include "adapters/db/framework/status_texts.h"
 #include "host/blocks.h"
 #include "host/process.h"
 #include "host/texts.h"
@@ -33,12 +34,17 @@ std::string AddressOf(QPIOBJ* adapter) {
 
 // ---- Triggers in the database
 
+int TableWatch::Fail(int code, const Connection& connection) const {
+    qpiObjectSetError(adapter_, code, FailureText(code, connection.lastError).c_str());
+    return code;
+}
+
 std::unique_ptr<Connection> TableWatch::NewSession(int& code) const {
     std::unique_ptr<Connection> connection = NewConnection();
     connection->trace = RunTrace(*SettingsOf(adapter_));
     code = connection->Connect(adapter_);
     if (code == 0) return connection;
-    qpiObjectSetError(adapter_, code, connection->lastError.c_str());
+    Fail(code, *connection);
     return nullptr;
 }
 
@@ -50,7 +56,8 @@ int TableWatch::Begin(std::string_view text) {
     if (control_ = NewSession(code); !control_) return code;
     TriggerDriver* driver = control_->Triggers();
     if (!driver) return DB_NO_TRIGGERS;
-    if (code = driver->BeginServer(ComputerName(), AddressOf(adapter_), server_); code != 0) return code;
+    if (code = driver->BeginServer(ComputerName(), AddressOf(adapter_), server_); code != 0)
+        return Fail(code, *control_);
     for (const std::vector<WatchedTable>& tables : text_.groups) {
         Group& group = groups_.emplace_back();
         for (const WatchedTable& table : tables) group.emplace_back().trigger = &TriggerFor(table);
@@ -61,8 +68,7 @@ int TableWatch::Begin(std::string_view text) {
     control_->trace.Line("Removing all catalog entries. rc = %d.", code);
     DropTriggers();
     control_->lastError = why;
-    qpiObjectSetError(adapter_, code, why.c_str());
-    return code;
+    return Fail(code, *control_);
 }
 
 TableTrigger& TableWatch::TriggerFor(const WatchedTable& table) {
@@ -124,6 +130,8 @@ int TableWatch::ChooseName(TableTrigger& trigger) {
         if (const int code = driver.FindName(trigger, use)) return code;
         if (use == NameUse::Free) return 0;
     }
+    control_->lastError = FormatTemplate("%s and the other %d names for it belong to triggers of other tables.",
+                                         TriggerName(trigger, condition, driver.LongestName()), kAttempts - 1);
     return DB_TRIGGER_NOT_MADE;
 }
 
@@ -176,10 +184,11 @@ int TableWatch::Register() {
             if (code != 0) {
                 control_->trace.Error("Failed to register event for the following trigger: %s (%s).",
                                       registration.trigger, entry.trigger->table);
-                return DB_EVENT_NOT_REGISTERED;
+                return Fail(DB_EVENT_NOT_REGISTERED, *entry.connection);
             }
             bool hasChanges = false;
-            if (code = driver.CloseEarlier(registration, entry.event, hasChanges); code != 0) return code;
+            if (code = driver.CloseEarlier(registration, entry.event, hasChanges); code != 0)
+                return Fail(code, *entry.connection);
             entry.state = State::Changed;
             if (!hasChanges) Listen(entry);
         }
@@ -240,8 +249,7 @@ int TableWatch::Fault() {
     for (const Group& group : groups_) {
         for (const Entry& entry : group) {
             if (entry.state != State::Failed) continue;
-            qpiObjectSetError(adapter_, entry.fault, entry.connection->lastError.c_str());
-            return entry.fault;
+            return Fail(entry.fault, *entry.connection);
         }
     }
     return 0;

@@ -50,6 +50,8 @@ class TableWatch {
     };
     using Group = std::deque<Entry>;
 
+    /// Tells what the code means, and the database's own words.
+    int Fail(int code, const Connection& connection) const;
     std::unique_ptr<Connection> NewSession(int& code) const;
     Registration RegistrationOf(const Entry& entry) const;
 

@@ -14,6 +14,7 @@ constexpr OdbcBuild kBuild{
 }  // namespace
 
 const char* const kDatabaseName = "Basalt";
+const int kFreeingNothing = 0;
 
 std::unique_ptr<Connection> NewConnection() {
     return std::make_unique<OdbcConnection>(kBuild);

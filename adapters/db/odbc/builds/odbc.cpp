@@ -4,6 +4,7 @@
 namespace weft::db {
 
 const char* const kDatabaseName = "ODBC";
+const int kFreeingNothing = 0;
 
 std::unique_ptr<Connection> NewConnection() {
     return std::make_unique<OdbcConnection>();

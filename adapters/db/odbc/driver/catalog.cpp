@@ -43,10 +43,15 @@ std::string WithoutQuotes(const std::string& name) {
 /// Catalogs know schemas in capitals, in small letters, or not at all; so each way is tried until one finds something.
 template <typename Ask>
 int OdbcConnection::List(const TableFilter& filter, const char* call, Ask&& ask, std::vector<std::string>& names) {
-    std::vector<std::string> schemas = {""};
-    if (!filter.isEverybodys && !filter.schema.empty()) schemas = {UpperAscii(filter.schema), filter.schema};
-    schemas.push_back(kAnyPattern);
-    if (!filter.isEverybodys) schemas.push_back("dbo");
+    std::vector<std::string> schemas;
+    if (!filter.isEverybodys && filter.schema.empty()) schemas = OwnSchemas();
+    const bool areOwn = !schemas.empty();
+    if (!areOwn) {
+        schemas = {""};
+        if (!filter.isEverybodys && !filter.schema.empty()) schemas = {UpperAscii(filter.schema), filter.schema};
+        schemas.push_back(kAnyPattern);
+        if (!filter.isEverybodys) schemas.push_back("dbo");
+    }
     for (const std::string& schema : schemas) {
         OdbcStatement statement(*session_);
         if (!Succeeded(ask(statement.Handle(), schema))) return Report(statement.Why(call), DB_DESCRIBE_FAILED);
@@ -57,9 +62,16 @@ int OdbcConnection::List(const TableFilter& filter, const char* call, Ask&& ask,
             if (name.empty() || (isOther && !owner.empty())) continue;
             names.push_back(filter.isEverybodys ? Qualified(owner, name) : name);
         }
-        if (!names.empty()) break;
+        if (!names.empty() && !areOwn) break;
     }
     return 0;
+}
+
+std::string OdbcConnection::CurrentSchema() {
+    const OdbcStatement statement(*session_);
+    const bool isTold = Succeeded(SQLExecDirect(statement.Handle(), Text("SELECT current_schema()"), SQL_NTS)) &&
+                        Succeeded(SQLFetch(statement.Handle()));
+    return isTold ? statement.ValueText(1) : std::string();
 }
 
 int OdbcConnection::ListTables(const TableFilter& filter, std::vector<std::string>& names) {

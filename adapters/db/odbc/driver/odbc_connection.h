@@ -28,6 +28,7 @@ class OdbcConnection : public Connection {
     std::string GivesCounters() const override;
     std::string SwitchCounters(const std::string& table, bool areGiven) const override;
     bool TakesRowLists() const override;
+    bool AlwaysDescribesResult() const override { return build_.resultsAreRows; }
     bool CompletesDates() const override { return true; }
     bool NeedsItems() const override { return true; }
     std::string Quote() const override { return quote_; }
@@ -61,6 +62,10 @@ class OdbcConnection : public Connection {
     int List(const TableFilter& filter, const char* call, Ask&& ask, std::vector<std::string>& names);
 
   protected:
+    /// Of the tables and procedures that the user names without a schema; empty: those of all count as his.
+    virtual std::vector<std::string> OwnSchemas() { return {}; }
+    /// The one of PostgreSQL that names without a schema lead to.
+    std::string CurrentSchema();
     /// The name of the data source that the adapter's properties tell.
     virtual std::string SourceOf(QPIOBJ* adapter) const;
     /// After each failure.

@@ -10,6 +10,7 @@
 #include "adapters/db/odbc/driver/number_texts.h"
 #include "adapters/db/odbc/driver/sql_types.h"
 #include "adapters/db/odbc/handles/calls.h"
+#include "host/remarks.h"
 #include "host/texts.h"
 
 namespace weft::db {
@@ -63,6 +64,17 @@ void ShortenNumber(std::string& text) {
     const auto written = std::to_chars(std::begin(shorter), std::end(shorter), number,
                                        hasExponent ? std::chars_format::scientific : std::chars_format::fixed);
     if (size_t(written.ptr - shorter) < text.size()) text.assign(shorter, written.ptr);
+}
+
+/// What PostgreSQL's client makes of infinity; that of timestamps is the last second of 9999 already.
+void MendInfinity(std::string& text) {
+    if (text == "0000-00-00") {
+        text = "9999-12-31";
+        TellLoss("A date of PostgreSQL is infinity or -infinity", "its client does not tell which: 9999-12-31 came");
+    } else if (text.starts_with("9999-01-01 00:00:00") && text.ends_with("BC")) {
+        text = "0001-01-01 00:00:00";
+        TellLoss("A timestamp of PostgreSQL is -infinity", "0001-01-01 came");
+    }
 }
 
 }  // namespace
@@ -247,6 +259,7 @@ int QueryStatement::Describe(std::vector<Column>& columns) {
         result.isReal = type == SQL_REAL;
         result.isDouble = type == SQL_FLOAT || type == SQL_DOUBLE;
         if (IsDate(column.kind)) result.longest = size_t(column.precision);
+        result.mayBeInfinite = IsDate(column.kind) && connection_.Product() == "PostgreSQL";
         columns.push_back(std::move(column));
     }
     return 0;
@@ -396,6 +409,7 @@ int QueryStatement::Take(size_t column, Value& value) {
 }
 
 void QueryStatement::Tidy(const Result& result, std::string& text) {
+    if (result.mayBeInfinite) MendInfinity(text);
     // SQLite's driver tells the type of the first row's value: later ones may have decimals.
     const size_t point = result.isWhole ? text.find('.') : text.npos;
     if (point != text.npos && text.find_first_not_of('0', point + 1) == text.npos) text.resize(point);
@@ -544,7 +558,12 @@ int QueryStatement::CallForRow(std::span<const Column* const> parameters, Row& v
     if (const int code = Describe(columns)) return code;
     Row row;
     int code = columns.empty() ? int(DB_NO_MORE_ROWS) : 0;
-    while (code == 0) {
+    for (int count = 1; code == 0; ++count) {
+        StopListener& stops = connection_.stops;
+        if (stops.IsDue() && !stops.Tell(FormatTemplate("Called %d times.", count))) {
+            code = DB_CANCELLED;
+            break;
+        }
         Row next;
         code = Fetch(next);
         for (size_t i = 0; i < next.size() && code == 0; ++i) {

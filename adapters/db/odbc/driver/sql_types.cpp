@@ -107,6 +107,7 @@ void SetType(Column& column, int type, int precision, int scale) {
     column.type = type;
     column.precision = precision;
     column.scale = scale;
+    column.isSingle = type == SQL_REAL;
     column.kind = row.kind == ValueKind::Decimal && digits > 0 && scale == 0 ? ValueKind::Whole : row.kind;
     column.width = WidthOf(row, digits, scale);
     if (column.kind <= ValueKind::FixedText || column.kind == ValueKind::Binary) column.longest = digits;

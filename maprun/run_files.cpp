@@ -19,6 +19,7 @@
 #include "maprun/host_calls.h"
 #include "maprun/open_file.h"
 #include "maprun/run_names.h"
+#include "maprun/settlement.h"
 
 namespace weft::maprun {
 namespace {
@@ -395,9 +396,11 @@ uint16_t RunFiles::SettleAdapters(uint16_t code, bool isOver) {
             OpenFile* file = card.input == input ? Find(card.handle) : nullptr;
             if (!file) continue;
             const bool hasLosses = map_->hasLostSentData || (isOver && map_->restarts != 0);
-            const bool keeps = input && hasLosses && card.success != SuccessAction::Keep;
-            Note(file->bytes->Settle(keeps && outcome == 0 ? uint16_t{kMapOutputAdptFail} : outcome, isOver));
             const DataPlace place = PlaceOfData(card.adapter);
+            const bool keeps = input && hasLosses && card.success != SuccessAction::Keep && outcome == 0;
+            if (keeps && isOver && place == DataPlace::Adapter)
+                TellRemark("The source of " + CardName(true, card.number) + " stays", WhyItStays(*map_));
+            Note(file->bytes->Settle(keeps ? uint16_t{kMapOutputAdptFail} : outcome, isOver));
             const bool liesHere = place == DataPlace::Memory || place == DataPlace::PartOfFile;
             if (isOver && liesHere) BackUpData(*map_, card, *file->bytes, code);
         }

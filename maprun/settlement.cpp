@@ -307,7 +307,7 @@ void RemoveSettledFiles(const RunCall& call, MapRun& map, bool succeeded) {
             isFlushed = true;
         }
         if (card.input && (map.hasLostSentData || map.restarts != 0)) {
-            TellRemark(card.text + " stays", map.hasLostSentData ? kSentInVain : "a burst of it failed");
+            TellRemark(card.text + " stays", WhyItStays(map));
             continue;
         }
         if (HasChanged(map, card) || (card.input && WillChange(call, map, card))) {

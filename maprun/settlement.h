@@ -21,6 +21,9 @@ uint16_t SettleCards(const RunCall& call, MapRun& map, uint16_t code);
 bool HasChanged(const MapRun& map, const RunCard& source);
 /// Why a source stays after a run that succeeded.
 inline constexpr const char* kSentInVain = "what a rule sent has not arrived";
+inline const char* WhyItStays(const MapRun& map) {
+    return map.hasLostSentData ? kSentInVain : "a burst of it failed";
+}
 /// Removes sources that were to be used once and targets that were not wanted; for after the audit log's reports.
 void RemoveSettledFiles(const RunCall& call, MapRun& map, bool succeeded);
 

@@ -39,6 +39,7 @@ install(FILES ${CMAKE_BINARY_DIR}/port/FromScript.qmc DESTINATION ${WEFT_HOME}/p
 install(DIRECTORY examples/ DESTINATION share/doc/weftmaker/examples
         PATTERN buildmap EXCLUDE PATTERN buildsystem EXCLUDE PATTERN CMakeLists.txt EXCLUDE)
 install(FILES README.md DESTINATION share/doc/weftmaker)
+install(FILES docs/designer.png DESTINATION share/doc/weftmaker/docs)
 # What the guide refers to lies there as it does in the project's folder.
 file(GLOB named RELATIVE ${CMAKE_SOURCE_DIR} tests/cases/functions_*.case tests/java/classes/shelf/*)
 foreach(file IN LISTS named ITEMS adapters/db/oracle/trigger_objects.sql formats/calls/exit_param.h

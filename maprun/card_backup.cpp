@@ -38,12 +38,6 @@ std::error_code Replace(CardFile& data, const std::string& path) {
 
 }  // namespace
 
-bool IsBackupDue(const MapRun& map, const RunCard& card, CardFile& data, bool isFetched, bool isOver) {
-    if (data.Size() == 0) return false;
-    if (card.input) return map.hasBursts ? isFetched : !card.isBackedUp;
-    return isOver || data.StartsAnew();
-}
-
 void BackUpData(MapRun& map, RunCard& card, CardFile& data, uint16_t code) {
     const bool isWanted =
         card.backup == RunCard::Backup::Always || (card.backup == RunCard::Backup::OnError && code != 0);
@@ -52,6 +46,18 @@ void BackUpData(MapRun& map, RunCard& card, CardFile& data, uint16_t code) {
     const std::error_code error = appends ? Add(data, card.backupFile) : Replace(data, card.backupFile);
     card.backupFailed |= static_cast<bool>(error);
     if (error) map.NoteTrouble(card.backupFile, error.message());
+}
+
+uint16_t SettleWithBackup(MapRun& map, RunCard& card, CardFile& data, bool isNew, uint16_t code,
+                          const std::function<uint16_t()>& settle) {
+    // Without bursts, the data of a source are still there when the whole run fails.
+    const bool isOnce = card.input && !map.hasBursts;
+    const bool isDue = data.Size() != 0 && (isOnce ? !card.isBackedUp : isNew);
+    // An adapter that commits may remove what it got; one that cannot send what it was given has failed.
+    if (isDue && card.input) BackUpData(map, card, data, code);
+    const uint16_t failure = settle();
+    if (isDue && !card.input) BackUpData(map, card, data, code != 0 ? code : failure);
+    return failure;
 }
 
 }  // namespace weft::maprun

@@ -3,15 +3,18 @@
 #pragma once
 
 #include <cstdint>
+#include <functional>
 
 #include "maprun/open_file.h"
 
 namespace weft::maprun {
 
-/// Whether data of the card are whole and have no backup yet: those of the burst that is over, or of the whole run.
-/// `isFetched`: a source has given them in this burst.
-bool IsBackupDue(const MapRun& map, const RunCard& card, CardFile& data, bool isFetched, bool isOver);
 /// Writes the data when the card's settings ask for that after this run code; those of later bursts are added.
 void BackUpData(MapRun& map, RunCard& card, CardFile& data, uint16_t code);
+
+/// The same around the step in which an adapter ends its work for the card; that step's answer. `isNew` tells that the
+/// data are whole and came with this burst.
+uint16_t SettleWithBackup(MapRun& map, RunCard& card, CardFile& data, bool isNew, uint16_t code,
+                          const std::function<uint16_t()>& settle);
 
 }  // namespace weft::maprun

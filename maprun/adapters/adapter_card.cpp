@@ -142,13 +142,8 @@ bool AdapterCard::SettleNow(uint16_t code, bool isOver) {
 }
 
 uint16_t AdapterCard::Settle(uint16_t code, bool isOver) {
-    const bool wantsBackup = IsBackupDue(*files_.Map(), card_, *this, isFetched_, isOver);
-    isFetched_ = false;
-    // An adapter that commits may remove what it got; one that cannot send what it was given has failed.
-    if (card_.input && wantsBackup) BackUpData(*files_.Map(), card_, data_, code);
-    const uint16_t failure = SettleWork(code, isOver);
-    if (!card_.input && wantsBackup) BackUpData(*files_.Map(), card_, data_, code != 0 ? code : failure);
-    return failure;
+    const bool isNew = card_.input ? std::exchange(isFetched_, false) : isOver || StartsAnew();
+    return SettleWithBackup(*files_.Map(), card_, data_, isNew, code, [&] { return SettleWork(code, isOver); });
 }
 
 uint16_t AdapterCard::SettleWork(uint16_t code, bool isOver) {

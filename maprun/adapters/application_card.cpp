@@ -113,10 +113,12 @@ bool ApplicationCard::Complete(uint32_t bytes, uint16_t) {
 }
 
 uint16_t ApplicationCard::Settle(uint16_t code, bool isOver) {
-    MapRun& map = *files_.Map();
+    const bool isNew = card_.input ? std::exchange(isFetched_, false) : isOver || StartsAnew();
     GrownData data(content_);
-    if (IsBackupDue(map, card_, *this, isFetched_, isOver)) BackUpData(map, card_, data, code);
-    isFetched_ = false;
+    return SettleWithBackup(*files_.Map(), card_, data, isNew, code, [&] { return SettleWork(code, isOver); });
+}
+
+uint16_t ApplicationCard::SettleWork(uint16_t code, bool isOver) {
     if (!calls_->IsOpen() || (!isOver && card_.scope == kScopeMap)) return 0;
     const RunCall& call = *files_.Call();
     // Only the outermost map knows what becomes of work that lasts as long as the maps around this one.

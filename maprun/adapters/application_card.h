@@ -56,6 +56,7 @@ class ApplicationCard : public GrownData {
   private:
     /// Whether the entry's answer lets the run go on.
     bool Accept(int32_t result);
+    uint16_t SettleWork(uint16_t code, bool isOver);
 
     RunFiles& files_;
     RunCard& card_;

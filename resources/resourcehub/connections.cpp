@@ -199,6 +199,7 @@ std::shared_ptr<Connection> ConnectionGroup::Acquire(const Request& request) {
         return nullptr;
     }
     hub_.Trace({kModule, 1507}, "%8.8x", connection->id);
+    hub_.Trace({kModule, 1509}, "%8.8x (OK)", number);
     ++counts_.opened;
     connection->users = 1;
     connection->run = request.run;
@@ -310,8 +311,10 @@ void ConnectionGroups::WakeAll() {
 }
 
 uint32_t ConnectionGroups::WatchIdle() {
+    constexpr std::chrono::seconds kStep(1);
+    hub_.Trace({kSessions, 528}, "%d seconds", kStep.count());
     std::unique_lock guard(idleLock_);
-    while (!idleChanged_.wait_for(guard, std::chrono::seconds(1), [this] { return ends_; })) {
+    while (!idleChanged_.wait_for(guard, kStep, [this] { return ends_; })) {
         guard.unlock();
         for (ConnectionGroup* group : All()) group->CloseIdle();
         guard.lock();

@@ -10,6 +10,7 @@
 #include "platform/object_values.h"
 #include "resources/resourcehub/adapter_types.h"
 #include "resources/resourcehub/command_words.h"
+#include "resources/resourcehub/hub.h"
 #include "resources/resourcehub/plugin_calls.h"
 
 namespace weft::resources {
@@ -51,6 +52,7 @@ int32_t ParseCommand(Hub& hub, const AdapterType& type, QPIOBJ* adapter, bool is
         SetInteger(adapter, QPI_ADAPT_LISTEN_TIME, options.seconds);
         SetText(adapter, QPI_ADAPT_COMMAND_LINE, options.command);
     }
+    hub.Trace({"rmadpt", 512}, "parsing for %p", adapter);
     const int32_t result =
         CallPlugin(hub, PluginCall::Parse, {type, adapter}, [&] { return qpiAdaptValidateProperties(adapter); });
     if (mayListen) SetText(adapter, QPI_ADAPT_COMMAND_LINE, command);

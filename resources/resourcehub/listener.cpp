@@ -104,6 +104,7 @@ bool Listener::Remove(const std::function<bool(const Watch&)>& matches) {
 }
 
 void Listener::Start() {
+    hub_.Trace({kModule, 2509}, "%s", type_->Name());
     thread_ = Thread::Start([this] { return Run(); });
 }
 
@@ -135,6 +136,7 @@ void Listener::Notify(int code) {
 
 /// A callback of the thread itself may take adapters away: it is in no plug-in then.
 void Listener::Halt(Lock& lock) {
+    hub_.Trace({kModule, 2508}, "%s", type_->Name());
     ++halts_;
     changed_.notify_all();
     const bool isOwnThread = thread_ && thread_.Id() == ThreadId();

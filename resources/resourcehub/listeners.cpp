@@ -126,6 +126,7 @@ int32_t Listeners::StartFiles(const std::vector<FileWatch>& files) {
 int32_t Listeners::Start(const std::vector<QPIOBJ*>& maps) {
     Sweep();
     const std::lock_guard changing(changing_);
+    hub_.Trace({kModule, 520}, "**RMInitTriggers nMaps=%d: ", maps.size());
     std::vector<FileWatch> files;
     for (size_t i = 0; i < maps.size(); ++i) {
         if (maps.size() > 1) SetInteger(maps[i], QPI_MAP_WATCH_NUMBER, int(i));

@@ -187,15 +187,14 @@ const char* ErrorOf(RunEntries::Result result) {
 }
 
 /// Who waits for whom, for those who look after a service that stands still.
-void TraceRefusal(const RMTable* table, const RunEntries& entries, RunEntries::Result reason, int32_t instance) {
+void TraceWaits(const RMTable* table, const RunEntries& entries, int32_t message, std::string_view why,
+                int32_t instance) {
     const Visit visit(table);
     if (!visit) return;
-    const bool isDeadlock = reason == RunEntries::Result::Deadlock;
-    visit->Trace({kModule, 4529}, "%s (instance %8.8x)", isDeadlock ? "Deadlock detected" : "Too many runs wait",
-                 instance);
+    visit->Trace({kModule, message}, "%s (instance %8.8x)", why, instance);
     for (const RunWait& wait : entries.Waits()) {
-        visit->Trace({kModule, 4529}, "Task %4.4x instance %8.8x waits for %s of task %4.4x instance %8.8x", wait.task,
-                     wait.instance, wait.use.name, wait.holder, wait.holderInstance);
+        visit->Trace({kModule, message}, "Task %4.4x instance %8.8x waits for %s of task %4.4x instance %8.8x",
+                     wait.task, wait.instance, wait.use.name, wait.holder, wait.holderInstance);
     }
 }
 
@@ -221,10 +220,12 @@ uint32_t AddRunEntry(RMTable* table, uint8_t priority, const CARDINFO* cards, ui
         if (file && *file) AddUse(uses, {ResolvePath(Exactly(AbsolutePath(file, CurrentFolder()))), UseMode::Write});
     const RunEntries::Answer answer = entries->Enter(instance, priority, std::move(uses), [&](uint32_t waiting) {
         if (callbacks.onCount) callbacks.onCount(RM_COUNT_WAITING_RUNS, int32_t(waiting));
+        TraceWaits(table, *entries, 524, std::to_string(waiting) + " wait", instance);
     });
     if (answer.result == RunEntries::Result::Entered) return answer.task;
-    if (answer.result == RunEntries::Result::Deadlock || answer.result == RunEntries::Result::TooManyWait)
-        TraceRefusal(table, *entries, answer.result, instance);
+    if (answer.result == RunEntries::Result::Deadlock) TraceWaits(table, *entries, 4529, "Deadlock detected", instance);
+    if (answer.result == RunEntries::Result::TooManyWait)
+        TraceWaits(table, *entries, 4529, "Too many runs wait", instance);
     SetLastError(ErrorOf(answer.result));
     return answer.task;
 }

@@ -55,6 +55,23 @@ bool FlushNewData(const RunCall& call, MapRun& map, RunCard& card, bool isOnlyCo
     return false;
 }
 
+/// What is to be moved or copied needs a name.
+bool NameNewData(const RunCall& call, MapRun& map, RunCard& card) {
+    const std::string folder(SplitPath(std::string_view(card.text)).folder);
+    for (uint32_t attempt = 0;; ++attempt) {
+        std::string name = folder + ShadowName(call, map, card, attempt);
+        const std::error_code error = card.held.GiveName(name);
+        if (error == std::errc::file_exists) continue;
+        if (error) {
+            map.NoteTrouble(card.text, error.message());
+        } else {
+            card.shadow = std::move(name);
+            card.held.Close();
+        }
+        return !error;
+    }
+}
+
 bool PutInPlacePatiently(const RunCall& call, MapRun& map, RunCard& card, bool isOnlyCopy) {
     TellPlacing(call, map, &card, false);
     for (int32_t attempt = 0;; ++attempt) {
@@ -212,8 +229,12 @@ uint16_t SecureNewData(const RunCall& call, MapRun& map, uint16_t code) {
         placement.Fail(*clash.second);
     }
     const bool isOnlyCopy = IsOnlyCopy(call, map);
-    for (RunCard& card : map.cards)
+    for (RunCard& card : map.cards) {
         if (IsPlaced(card) && !FlushNewData(call, map, card, isOnlyCopy)) placement.Fail(card);
+        const bool isNameless = !card.input && card.held;
+        if (isNameless && (IsPlaced(card) || card.backup != RunCard::Backup::None) && !NameNewData(call, map, card))
+            placement.Fail(card);
+    }
     return placement.Code();
 }
 

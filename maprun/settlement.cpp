@@ -151,10 +151,13 @@ Folders FoldersOf(const MapRun& map, bool input) {
     return folders;
 }
 
-/// Returns when the names of the files in them are on the disk, too.
+/// Returns when the names of the files in them are on the disk, too. Folders that only take files, and show none, leave
+/// that to the system.
 std::error_code Flush(const Folders& folders) {
-    for (const std::string& folder : folders)
-        if (const std::error_code error = FlushFolder(folder)) return error;
+    for (const std::string& folder : folders) {
+        const std::error_code error = FlushFolder(folder);
+        if (error && error != std::errc::permission_denied) return error;
+    }
     return {};
 }
 

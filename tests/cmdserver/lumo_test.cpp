@@ -348,18 +348,21 @@ TEST_F(Lumo, KeepsTheOldTargetInAFolderThatMayNotBeWritten) {
 }
 
 /// As partners upload them: their files, in a folder of ours. Who may write the folder may delete.
+/// The results go where he sees nothing.
 TEST_F(Lumo, DeletesSourcesOfOthers) {
     if (UserName() != "root") GTEST_SKIP() << "needs root";
     std::filesystem::permissions(folder.Path(), std::filesystem::perms(0777));
+    ASSERT_FALSE(CreateFolder(Path("drop")));
+    std::filesystem::permissions(Path("drop"), std::filesystem::perms(0733));
     for (const auto& [mode, stays] : {std::pair(0644, false), {0444, true}}) {
         Write("theirs.txt", "A1,3,12.25\n");
         std::filesystem::permissions(Path("theirs.txt"), std::filesystem::perms(mode));
         const Outcome outcome = Start({"setpriv", "--reuid=65534", "--regid=65534", "--clear-groups", WEFT_LUMO, "Main",
-                                       "-R0", "-WM", "-IF1X", "theirs.txt", "-OF1", "new.txt"});
+                                       "-R0", "-WM", "-IF1X", "theirs.txt", "-OF1", "drop/new.txt"});
         EXPECT_EQ(outcome.status, 0) << outcome.output;
         EXPECT_EQ(FileExists(Path("theirs.txt")), stays) << outcome.output;
         EXPECT_EQ(outcome.output.find("Permission denied") != std::string::npos, stays) << outcome.output;
-        RemoveFile(Path("new.txt"));
+        RemoveFile(Path("drop/new.txt"));
     }
 }
 

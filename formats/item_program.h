@@ -62,7 +62,7 @@ enum class ItemCode : uint8_t {
     RepeatWhilePresentFar = 36,
     AlternativeEnd = 37,  ///< goes on behind the choice
     NestedDelimitersMany = 38,
-    SyntaxDefault = 39,  ///< what the next variable literal is while its item has no value
+    SyntaxDefault = 39,  ///< the item has this value from the next literal on, which readers find there
     NestedVariableDelimitersMany = 40,
     RepeatFar = 41,
     RepeatSharedFar = 42,

@@ -166,6 +166,14 @@ void ShareLike(int handle, const struct stat& other) {
     (void)!fchmod(handle, shared | kOwnerOnly);
 }
 
+/// A new file, see File::CreateLike. Below 0 when it cannot be made.
+int OpenLike(const std::string& path, int flags, const std::optional<struct stat>& model) {
+    const int handle =
+        Retry([&] { return open(path.c_str(), flags | O_RDWR | O_CLOEXEC, model ? kOwnerOnly : kEveryone); });
+    if (handle >= 0 && model) ShareLike(handle, *model);
+    return handle;
+}
+
 /// Gives a file another one's content, with room for all of it before the first byte is changed.
 std::error_code Overwrite(const std::string& target, File& source) {
     File file(Exactly(target), FileMode::ReadWrite, FileLock::Exclusive);
@@ -279,18 +287,24 @@ File::~File() {
 }
 
 File File::CreateLike(const PathArg& path, const PathArg& model) {
-    const std::optional<struct stat> other = Status(ResolvePath(model));
-    if (!other) return File(path, FileMode::CreateNew);
     File file;
     file.path_ = ResolvePath(Exactly(path));
-    file.handle_ =
-        Retry([&] { return open(file.path_.c_str(), OpenFlags(FileMode::CreateNew) | O_CLOEXEC, kOwnerOnly); });
-    if (file) {
-        ShareLike(file.handle_, *other);
-    } else {
-        file.Fail(errno);
-    }
+    file.handle_ = OpenLike(file.path_, O_CREAT | O_EXCL, Status(ResolvePath(model)));
+    if (!file) file.Fail(errno);
     return file;
+}
+
+File File::CreateNameless(const PathArg& folder, const PathArg& model) {
+    File file;
+    file.handle_ = OpenLike(ResolvePath(folder), O_TMPFILE, Status(ResolvePath(model)));
+    if (!file) file.Fail(errno);
+    if (file) file.path_ = "/proc/self/fd/" + std::to_string(file.handle_);
+    return file;
+}
+
+std::error_code File::GiveName(const PathArg& path) const {
+    return ErrorUnless(
+        linkat(AT_FDCWD, path_.c_str(), AT_FDCWD, ResolvePath(Exactly(path)).c_str(), AT_SYMLINK_FOLLOW) == 0);
 }
 
 File File::CreateUnique(const PathArg& folder, std::string_view prefix, std::string_view suffix) {
@@ -391,6 +405,13 @@ File OpenWhenFree(const PathArg& path, FileMode mode, FileLock lock, std::chrono
     }
 }
 
+/// For a file that is written beside another one.
+static std::string NameBeside(const std::string& path) {
+    static std::atomic<uint32_t> counter = 0;
+    return std::string(SplitPath(std::string_view(path)).folder) +
+           FormatTemplate(".weft-%d-%d.tmp", ProcessId(), ++counter);
+}
+
 FileReplacement::FileReplacement(const PathArg& path, const PathArg& model) {
     target_ = WithoutLinks(path, error_);
     if (error_) return;
@@ -402,14 +423,15 @@ FileReplacement::FileReplacement(const PathArg& path, const PathArg& model) {
     }
     error_ = CheckReplaceable(target_);
     if (error_) return;
-    static std::atomic<uint32_t> counter = 0;
-    std::string folder(SplitPath(std::string_view(target_)).folder);
-    do {
-        std::string name = FormatTemplate(".weft-%d-%d.tmp", ProcessId(), ++counter);
-        file_ = File::CreateLike(folder + name, old ? PathArg(target_) : model);
-    } while (file_.Error() == std::errc::file_exists);
+    const PathArg& like = old ? PathArg(target_) : model;
+    file_ = File::CreateNameless(SplitPath(std::string_view(target_)).folder, like);
+    isNameless_ = file_.IsOpen();
+    if (!isNameless_) {
+        do file_ = File::CreateLike(NameBeside(target_), like);
+        while (file_.Error() == std::errc::file_exists);
+    }
     error_ = file_.Error();
-    if (!error_) temporary_ = file_.Path();
+    if (!error_ && !isNameless_) temporary_ = file_.Path();
     if (!error_ && old) error_ = TakeOver(file_.Handle(), *old);
 }
 
@@ -419,7 +441,13 @@ FileReplacement::~FileReplacement() {
 
 std::error_code FileReplacement::Commit() {
     if (!error_) error_ = file_.Error();
-    if (!error_ && !temporary_.empty() && !file_.Flush()) error_ = file_.Error();
+    if (!error_ && (isNameless_ || !temporary_.empty()) && !file_.Flush()) error_ = file_.Error();
+    while (!error_ && isNameless_ && temporary_.empty()) {
+        std::string name = NameBeside(target_);
+        error_ = file_.GiveName(name);
+        if (!error_) temporary_ = std::move(name);
+        if (error_ == std::errc::file_exists) error_.clear();
+    }
     if (!file_.Close() && !error_) error_ = file_.Error();
     if (error_ || temporary_.empty()) return error_;
     error_ = ErrorUnless(rename(temporary_.c_str(), target_.c_str()) == 0);
@@ -428,7 +456,7 @@ std::error_code FileReplacement::Commit() {
 }
 
 std::error_code FileReplacement::CommitKeepingOld(const PathArg& old) {
-    const bool hasOld = !temporary_.empty() && FileExists(target_) && !IsSameFile(target_, old);
+    const bool hasOld = (isNameless_ || !temporary_.empty()) && FileExists(target_) && !IsSameFile(target_, old);
     if (!error_) error_ = file_.Error();
     if (!error_ && hasOld) error_ = CopyFile(target_, old);
     return Commit();

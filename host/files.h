@@ -47,6 +47,11 @@ class File {
     /// A new file for data that may take the place of another file or are its copy: others can use it only as far as
     /// that one. Without that one, like any new file.
     static File CreateLike(const PathArg& path, const PathArg& model);
+    /// The same without a name, so that nothing is left of it when the process is killed. Path() leads to it while it
+    /// is open. Not all file systems have such files.
+    static File CreateNameless(const PathArg& folder, const PathArg& model);
+    /// Of a nameless file. Fails with std::errc::file_exists.
+    std::error_code GiveName(const PathArg& path) const;
     /// Creates a file of a new name in the folder, for its owner only, and keeps it open. Path() tells the name.
     static File CreateUnique(const PathArg& folder, std::string_view prefix, std::string_view suffix = {});
     /// For interfaces that pass files as numbers: takes over a number that Detach gave.
@@ -112,6 +117,7 @@ class FileReplacement {
   private:
     std::string target_;
     std::string temporary_;  ///< to be removed unless committed; empty when written in place
+    bool isNameless_ = false;
     File file_;
     std::error_code error_;
 };

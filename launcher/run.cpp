@@ -133,6 +133,8 @@ uint16_t TriggeredRun::CallMap() {
     const bool hasTraceFile = adapterTrace_.mode != AdapterTrace::File || !adapterTraceFile_.empty();
     if (!settings.Ready() || !hasTraceFile) {
         Trace(4110, "file override failure", record_.instance);
+        if (waiting_->wildcard)
+            record_.trouble = *waiting_->wildcard + ": this part of a name cannot stand in those of all cards";
         return kMapCardOverrideBad;
     }
     LoadedMap own;

@@ -231,9 +231,13 @@ std::error_code RunFiles::OpenCardFile(RunCard& card, int32_t option, std::uniqu
     }
 
     const std::string_view folder = SplitPath(std::string_view(card.text)).folder;
+    // What is appended has a name, by which whoever finds a part of it knows the rest.
+    if (card.shadow.empty() && !card.input && !card.appends) card.held = File::CreateNameless(folder, path);
+    if (card.shadow.empty() && !card.input && card.held) card.shadow = card.held.Path();
     File shadow;
     if (!card.shadow.empty()) {
-        shadow = File(card.shadow, FileMode::Create);
+        shadow = File::CreateLike(card.shadow, path);
+        if (shadow.Error() == std::errc::file_exists) shadow = File(card.shadow, FileMode::Create);
     } else {
         for (uint32_t attempt = 0; !shadow; ++attempt) {
             const std::string name = std::string(folder) + ShadowName(*call_, *map_, card, attempt);

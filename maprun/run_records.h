@@ -125,7 +125,8 @@ struct RunCard : CardCourse {
     std::string backupFile;
 
     std::string shadow;  ///< written or changed in place of the file, and put there in the end
-    File held;           ///< a source that rules change is nobody else's until it is in place again
+    File held;           ///< a source that rules change is nobody else's until it is in place again; new data of a
+                         ///< target have no name before they are whole
     bool backupFailed = false;
 
     bool IsFile() const { return PlaceOfData(adapter) == DataPlace::File; }

@@ -55,6 +55,23 @@ bool FlushNewData(const RunCall& call, MapRun& map, RunCard& card, bool isOnlyCo
     return false;
 }
 
+/// What is to be moved or copied needs a name.
+bool NameNewData(const RunCall& call, MapRun& map, RunCard& card) {
+    const std::string folder(SplitPath(std::string_view(card.text)).folder);
+    for (uint32_t attempt = 0;; ++attempt) {
+        std::string name = folder + ShadowName(call, map, card, attempt);
+        const std::error_code error = card.held.GiveName(name);
+        if (error == std::errc::file_exists) continue;
+        if (error) {
+            map.NoteTrouble(card.text, error.message());
+        } else {
+            card.shadow = std::move(name);
+            card.held.Close();
+        }
+        return !error;
+    }
+}
+
 bool PutInPlacePatiently(const RunCall& call, MapRun& map, RunCard& card, bool isOnlyCopy) {
     TellPlacing(call, map, &card, false);
     for (int32_t attempt = 0;; ++attempt) {
@@ -134,10 +151,13 @@ Folders FoldersOf(const MapRun& map, bool input) {
     return folders;
 }
 
-/// Returns when the names of the files in them are on the disk, too.
+/// Returns when the names of the files in them are on the disk, too. Folders that only take files, and show none, leave
+/// that to the system.
 std::error_code Flush(const Folders& folders) {
-    for (const std::string& folder : folders)
-        if (const std::error_code error = FlushFolder(folder)) return error;
+    for (const std::string& folder : folders) {
+        const std::error_code error = FlushFolder(folder);
+        if (error && error != std::errc::permission_denied) return error;
+    }
     return {};
 }
 
@@ -209,8 +229,12 @@ uint16_t SecureNewData(const RunCall& call, MapRun& map, uint16_t code) {
         placement.Fail(*clash.second);
     }
     const bool isOnlyCopy = IsOnlyCopy(call, map);
-    for (RunCard& card : map.cards)
+    for (RunCard& card : map.cards) {
         if (IsPlaced(card) && !FlushNewData(call, map, card, isOnlyCopy)) placement.Fail(card);
+        const bool isNameless = !card.input && card.held;
+        if (isNameless && (IsPlaced(card) || card.backup != RunCard::Backup::None) && !NameNewData(call, map, card))
+            placement.Fail(card);
+    }
     return placement.Code();
 }
 

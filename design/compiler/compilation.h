@@ -49,6 +49,7 @@ using PoolExponents = std::array<uint8_t, kPools.size()>;
 /// An initiator, terminator or delimiter as item programs need it.
 struct Syntax {
     bool isVariable = false;
+    bool takesLast = false;        ///< of a variable one: the item's last value counts, else the one that stands there
     uint16_t item = 0;             ///< type that gives the value of a variable one
     std::vector<uint8_t> literal;  ///< coded; of a variable one its stand-in
     CharsetCode charset = 0;       ///< never the native one

@@ -140,6 +140,7 @@ void CompileComponents(Compilation& c, CompiledType& type) {
 Syntax CompileSyntax(Compilation& c, SourceTree& tree, SyntaxObject& object) {
     Syntax syntax;
     syntax.isVariable = object.isVariable;
+    syntax.takesLast = object.takesLast;
     if (object.isVariable && object.item != 0) {
         syntax.item = CompileType(c, tree, object.item);
         StructSyntaxAttributesEx item{};

@@ -60,7 +60,7 @@ class Program {
             if (literal != 0) Add(code, literal);
             return;
         }
-        if (literal != 0) Add(ItemCode::SyntaxDefault, syntax.item, literal);
+        if (literal != 0 && !syntax.takesLast) Add(ItemCode::SyntaxDefault, syntax.item, literal);
         Add(VariableSyntax(code), syntax.item);
     }
 
@@ -89,7 +89,7 @@ class Program {
         if (!type.delimiter.isVariable) {
             return Add(isMany ? ItemCode::NestedDelimitersMany : ItemCode::NestedDelimiters, literal, times);
         }
-        if (literal != 0) Add(ItemCode::SyntaxDefault, type.delimiter.item, literal);
+        if (literal != 0 && !type.delimiter.takesLast) Add(ItemCode::SyntaxDefault, type.delimiter.item, literal);
         Add(isMany ? ItemCode::NestedVariableDelimitersMany : ItemCode::NestedVariableDelimiters, type.delimiter.item,
             times);
     }

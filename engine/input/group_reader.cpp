@@ -107,7 +107,7 @@ class GroupReader {
         const size_t count = group_.components.size();
         for (size_t i = 0; !now_.isAbandoned;) {
             if (i == count) {
-                if (!EndsAt(End()) && ReadComments()) continue;
+                if (group_.comment && !EndsAt(End()) && ReadComments()) continue;
                 // The data go on, though the group cannot end here: what follows is no component.
                 if (!MustGoOn()) return;
                 i = Restart();

@@ -14,7 +14,7 @@ CardBuilder::CardBuilder(Run& run, OutputState& state, Card& card, Recording rec
       plan_(*run.map.output),
       card_(card),
       passesRows_(recording == Recording::Asked && run.PassesRows()),
-      text_(card),
+      text_(card, state.literals),
       fields_(run, state.literals),
       objects_(run, card, state.literals, state.losses, text_, fields_, recording),
       values_(run, objects_, text_),

@@ -52,6 +52,7 @@ ObjectWriter::ObjectWriter(Run& run, Card& card, LiteralsInForce& literals, Loss
 
 void ObjectWriter::Begin() {
     open_.clear();
+    givenItems_.clear();
     outside_.Begin();
     wantedType_ = 0;
     hasInvalid_ = false;
@@ -59,9 +60,22 @@ void ObjectWriter::Begin() {
 
 // -------------------------------------------------------------------------------------------------------------- groups
 
+/// Whether its own text is written, from which readers then learn the item's value. What the card's data say of that
+/// goes before.
+bool ObjectWriter::GivesValue(const OutputSyntax& syntax) const {
+    return syntax.givesValue && !syntax.text.empty() &&
+           std::ranges::find(givenItems_, syntax.item) == givenItems_.end();
+}
+
+std::string_view ObjectWriter::CurrentText(const OutputSyntax& syntax) const {
+    if (syntax.item == 0 || GivesValue(syntax)) return syntax.text;
+    const std::string_view value = text_.ValueOf(syntax.item);
+    return value.empty() ? std::string_view(syntax.text) : value;
+}
+
 bool ObjectWriter::SharesDelimiter(const OutputType& type, const OpenGroup* around) const {
     return type.isExplicit && around && around->type.isExplicit && !type.terminator.IsGiven() &&
-           TextOf(type.delimiter) == TextOf(around->type.delimiter);
+           CurrentText(type.delimiter) == CurrentText(around->type.delimiter);
 }
 
 void ObjectWriter::HoldStart(const OutputType& type, bool isFirm) {
@@ -208,7 +222,11 @@ bool ObjectWriter::PlaceItem(const OutputType& type, const OpenGroup* around, co
         std::memcpy(place, piece.data(), piece.size());
         place += piece.size();
     }
-    if (type.input->IsSyntaxItem()) literals_.Learn(type.input->number, field.bytes);
+    if (type.input->IsSyntaxItem()) {
+        literals_.Learn(type.input->number, field.bytes);
+        if (std::ranges::find(givenItems_, type.input->number) == givenItems_.end())
+            givenItems_.push_back(type.input->number);
+    }
     const auto end = static_cast<uint32_t>(card_.data.Written() - terminator.size());
     const std::string_view bare =
         type.item->input->pad.text.empty() ? written : WithoutPads(*type.item->input, written);

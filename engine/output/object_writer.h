@@ -117,10 +117,13 @@ class ObjectWriter {
     bool AskOutside(const OutputType& type, uint16_t exit, std::string_view value = {});
     bool PlaceOutsideItem(const OutputType& type, const FieldWriter::Field& field);
 
-    std::string_view TextOf(const OutputSyntax& syntax) const {
+    bool GivesValue(const OutputSyntax& syntax) const;
+    std::string_view CurrentText(const OutputSyntax& syntax) const;
+    /// The same for syntax that is written or held next.
+    std::string_view TextOf(const OutputSyntax& syntax) {
         if (syntax.item == 0) return syntax.text;
-        const std::string_view value = literals_.ValueOf(syntax.item);
-        return value.empty() ? std::string_view(syntax.text) : value;
+        if (GivesValue(syntax)) text_.GiveValue(syntax.item, syntax.text);
+        return CurrentText(syntax);
     }
     uint16_t KnownAs(const OutputType& type);
     bool IsRecorded(const InputType& type) const;
@@ -139,6 +142,7 @@ class ObjectWriter {
     const Recording recording_;
     const InputSyntax* const unseenRelease_;  ///< of a card whose data nobody reads but a database; else null
     std::vector<OpenObject> open_;
+    std::vector<uint16_t> givenItems_;  ///< syntax items that have their values from the card's own data
     uint16_t wantedType_ = 0;
     uint16_t map_ = 0;
     bool hasInvalid_ = false;

@@ -11,9 +11,11 @@ void OutputText::Begin() {
     emptyPlaces_.clear();
     openEnds_.clear();
     takenBack_.clear();
+    given_.clear();
 }
 
 void OutputText::End() {
+    LearnValues(firm_);
     card_.data.Append(std::string_view(held_).substr(0, firm_));
     Begin();
 }
@@ -23,6 +25,7 @@ void OutputText::End() {
 char* OutputText::Reserve(size_t size) {
     ++placed_;
     if (!emptyPlaces_.empty()) RecordPlaces(SIZE_MAX);
+    if (!given_.empty()) LearnValues(SIZE_MAX);
     if (held_.empty()) return card_.data.Reserve(size);
     const size_t held = held_.size();
     char* const place = card_.data.Reserve(held + size);
@@ -49,7 +52,7 @@ void OutputText::TakeBack(size_t size) {
     if (size == 0) return;
     const size_t left = held_.size() - std::min(size, held_.size());
     takenBack_.push_back({left, held_.substr(left)});
-    held_.resize(left);
+    CutHeld(left);
     firm_ = std::min(firm_, held_.size());
 }
 
@@ -58,9 +61,27 @@ void OutputText::Restore(const Mark& mark) {
         held_.resize(takenBack_.back().at);
         held_ += takenBack_.back().text;
     }
-    held_.resize(mark.size);
+    CutHeld(mark.size);
     firm_ = mark.firm;
     emptyPlaces_.resize(mark.emptyPlaces);
+}
+
+void OutputText::CutHeld(size_t size) {
+    held_.resize(size);
+    while (!given_.empty() && given_.back().at >= size) given_.pop_back();
+}
+
+std::string_view OutputText::ValueOf(uint16_t item) const {
+    const auto held =
+        std::find_if(given_.rbegin(), given_.rend(), [item](const auto& one) { return one.item == item; });
+    return held != given_.rend() ? held->text : literals_.ValueOf(item);
+}
+
+/// Of syntax in so much held text, which stands now.
+void OutputText::LearnValues(size_t heldText) {
+    const auto end = std::ranges::find_if(given_, [=](const GivenValue& value) { return value.at >= heldText; });
+    std::for_each(given_.begin(), end, [this](const GivenValue& value) { literals_.Learn(value.item, value.text); });
+    given_.erase(given_.begin(), end);
 }
 
 // -------------------------------------------------------------------------------------------------------------- groups
@@ -77,11 +98,13 @@ void OutputText::RecordPlaces(size_t heldText) {
 
 void OutputText::Settle(bool goesOn) {
     if (held_.empty()) return;
+    LearnValues(firm_);
     card_.data.Append(std::string_view(held_).substr(0, firm_));
     held_.erase(0, firm_);
+    for (GivenValue& value : given_) value.at -= firm_;
     firm_ = 0;
     if (goesOn) return;
-    held_.clear();
+    CutHeld(0);
     openEnds_.clear();
 }
 

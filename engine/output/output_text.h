@@ -11,6 +11,7 @@
 #include <string_view>
 #include <vector>
 
+#include "engine/types/literals_in_force.h"
 #include "engine/workspace/card.h"
 
 namespace weft::engine {
@@ -21,7 +22,7 @@ class OutputText {
         size_t size = 0, firm = 0, emptyPlaces = 0, takenBack = 0;
     };
 
-    explicit OutputText(Card& card) : card_(card) {}
+    OutputText(Card& card, LiteralsInForce& literals) : card_(card), literals_(literals) {}
 
     void Begin();
     /// Writes what is held and must stand, and forgets the rest.
@@ -56,7 +57,11 @@ class OutputText {
     }
     /// Drops held text from the end on; until data follow, Restore brings it back.
     void TakeBack(size_t size);
-    void DropLoose() { held_.resize(firm_); }
+    void DropLoose() { CutHeld(firm_); }
+    /// The syntax that is held or written next gives an item this value, once it stands.
+    void GiveValue(uint16_t item, std::string_view value) { given_.push_back({held_.size(), item, value}); }
+    /// That of the item, of what is held too; empty when it has none.
+    std::string_view ValueOf(uint16_t item) const;
 
     Mark SetMark() const { return {held_.size(), firm_, emptyPlaces_.size(), takenBack_.size()}; }
     /// Only while no data were placed since the mark.
@@ -91,16 +96,25 @@ class OutputText {
         size_t at;
         std::string text;
     };
+    struct GivenValue {
+        size_t at;  // in held_, or behind it
+        uint16_t item;
+        std::string_view text;
+    };
 
     void RecordPlaces(size_t heldText);
+    void CutHeld(size_t size);
+    void LearnValues(size_t heldText);
 
     Card& card_;
+    LiteralsInForce& literals_;
     std::string held_;
     size_t firm_ = 0;  // held text that must stand ends here
     uint64_t placed_ = 0;
     std::vector<EmptyPlace> emptyPlaces_;
     std::vector<OpenEnd> openEnds_;
     std::vector<TakenBack> takenBack_;
+    std::vector<GivenValue> given_;
 };
 
 }  // namespace weft::engine

@@ -286,9 +286,7 @@ bool RuleFrame::NextSelected(const RuleSeries& series) {
     return false;
 }
 
-bool RuleFrame::HasMember(uint16_t index) {
-    const RuleSeries& series = rule_->series[index];
-    if (!series.members.empty()) return true;
+bool RuleFrame::HasSelected(const RuleSeries& series) const {
     bool lacksMember = false;
     for (const RuleSeries::Selected& function : series.selected) {
         const Selection& selection = selections_[function.place];
@@ -320,7 +318,7 @@ void RuleFrame::BeginAround(uint16_t step, uint16_t index) {
 bool RuleFrame::NextCombination(uint16_t index) {
     state.CountStep();
     const RuleSeries& series = rule_->series[index];
-    return NextSelected(series) || Advance(series, 0, series.members.size());
+    return (!series.selected.empty() && NextSelected(series)) || Advance(series, 0, series.members.size());
 }
 
 void RuleFrame::Stand(uint16_t index, const Place& place, uint16_t seriesIndex) {

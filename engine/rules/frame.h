@@ -63,7 +63,10 @@ class RuleFrame {
     bool BeginSeries(uint16_t series);
     bool NextCombination(uint16_t series);
     /// Asked when the expression was evaluated: false when it is about members that such a function did not find.
-    bool HasMember(uint16_t series);
+    bool HasMember(uint16_t series) const {
+        const RuleSeries& asked = rule_->series[series];
+        return asked.selected.empty() || !asked.members.empty() || HasSelected(asked);
+    }
     /// Like BeginSeries, but for one step and those that hang on it.
     void BeginAround(uint16_t step, uint16_t series);
     /// Puts a step on an object and those of the series that hang on it on theirs.
@@ -105,6 +108,7 @@ class RuleFrame {
     void FollowOutput();
     bool Advance(const RuleSeries& series, size_t begin, size_t end);
     bool NextSelected(const RuleSeries& series);
+    bool HasSelected(const RuleSeries& series) const;
 
     RuleResult Tail(const RuleNode& node);
     RuleResult TailBehind(const RuleNode& either);

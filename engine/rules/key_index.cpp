@@ -87,10 +87,11 @@ std::optional<std::span<const ObjectRef>> KeyIndex::Find(RuleFrame& frame, const
     const size_t first = *wanted >> index.shift_;
     const Key* const keys = index.keys_.data();
     const std::span near(keys + index.starts_[first], keys + index.starts_[first + 1]);
-    const auto same = std::ranges::equal_range(near, *wanted, {}, &Key::hash);
-    ObjectRef* const found = run.arena.TakeFor<ObjectRef>(same.size());
-    std::ranges::transform(same, found, &Key::object);
-    return std::span(found, same.size());
+    ObjectRef* const found = run.arena.TakeFor<ObjectRef>(near.size());
+    size_t count = 0;
+    for (const Key& key : near)
+        if (key.hash == *wanted) found[count++] = key.object;
+    return std::span(found, count);
 }
 
 void KeyIndex::Fill(RuleFrame& frame, const RuleNode& call) {

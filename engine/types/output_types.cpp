@@ -40,7 +40,7 @@ class TypePlanner {
     OutputSyntax Written(const std::optional<InputSyntax>& syntax, const Charset& typeSet) const {
         if (!syntax) return {};
         const Charset& set = syntax->literal.Empty() ? typeSet : syntax->literal.Set();
-        return {LiteralText(state_, set, syntax->literal.Coded()), syntax->item};
+        return {LiteralText(state_, set, syntax->literal.Coded()), syntax->item, !syntax->choices.empty()};
     }
 
     std::unique_ptr<OutputItem> PlanItem(const InputType& type, const TypeRecord& record) const {

@@ -16,6 +16,8 @@ namespace weft::engine {
 struct OutputSyntax {
     std::string text;   ///< of a variable one: what stands while its item has no value
     uint16_t item = 0;  ///< the syntax item that gives the value; 0: the text is fixed
+    /// Of a variable one: who reads it finds here what the item's value is from now on.
+    bool givesValue = false;
 
     bool IsGiven() const { return item != 0 || !text.empty(); }
 };

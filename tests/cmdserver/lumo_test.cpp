@@ -348,18 +348,21 @@ TEST_F(Lumo, KeepsTheOldTargetInAFolderThatMayNotBeWritten) {
 }
 
 /// As partners upload them: their files, in a folder of ours. Who may write the folder may delete.
+/// The results go where he sees nothing.
 TEST_F(Lumo, DeletesSourcesOfOthers) {
     if (UserName() != "root") GTEST_SKIP() << "needs root";
     std::filesystem::permissions(folder.Path(), std::filesystem::perms(0777));
+    ASSERT_FALSE(CreateFolder(Path("drop")));
+    std::filesystem::permissions(Path("drop"), std::filesystem::perms(0733));
     for (const auto& [mode, stays] : {std::pair(0644, false), {0444, true}}) {
         Write("theirs.txt", "A1,3,12.25\n");
         std::filesystem::permissions(Path("theirs.txt"), std::filesystem::perms(mode));
         const Outcome outcome = Start({"setpriv", "--reuid=65534", "--regid=65534", "--clear-groups", WEFT_LUMO, "Main",
-                                       "-R0", "-WM", "-IF1X", "theirs.txt", "-OF1", "new.txt"});
+                                       "-R0", "-WM", "-IF1X", "theirs.txt", "-OF1", "drop/new.txt"});
         EXPECT_EQ(outcome.status, 0) << outcome.output;
         EXPECT_EQ(FileExists(Path("theirs.txt")), stays) << outcome.output;
         EXPECT_EQ(outcome.output.find("Permission denied") != std::string::npos, stays) << outcome.output;
-        RemoveFile(Path("new.txt"));
+        RemoveFile(Path("drop/new.txt"));
     }
 }
 
@@ -379,23 +382,14 @@ TEST_F(Lumo, LeavesTheOldTargetWhenItIsKilled) {
     EXPECT_GT(killed, 0);
 }
 
-/// ... neither while it runs nor when it is killed.
-TEST_F(Lumo, ShowsNobodyWhatIsNotHis) {
-    using std::filesystem::perms;
+TEST_F(Lumo, LeavesNothingWhenItIsKilledWhileItWrites) {
     WriteManyOrders();
     Write("Target.txt", "old\n");
-    std::filesystem::permissions(Path("Target.txt"), perms(0600));
-    std::filesystem::permissions(Path("many.txt"), perms(0640));
     const std::vector<std::string> before = Names();
-    EXPECT_NE(
-        Start({"bash", "-c", "ulimit -f 10; exec \"$@\"", "bash", WEFT_LUMO, "Main", "-WM", "-IF1", "many.txt"}).status,
-        0);
-    std::vector<std::string> left = Names();
-    std::erase_if(left, [&](const std::string& name) { return std::ranges::find(before, name) != before.end(); });
-    ASSERT_EQ(left.size(), 1u) << "the new data, as far as they were written";
-    EXPECT_EQ(std::filesystem::status(Path(left[0])).permissions(), perms(0600));
-    EXPECT_EQ(Lumos({"Main", "-IF1K'copy.txt'", "many.txt", "-R0"}).status, 0);
-    EXPECT_EQ(std::filesystem::status(Path("copy.txt")).permissions(), perms(0640));
+    const std::vector<std::string> run = {
+        "bash", "-c", "ulimit -f 10; exec \"$@\"", "bash", WEFT_LUMO, "Main", "-WM", "-IF1", "many.txt"};
+    EXPECT_NE(Start(run).status, 0);
+    EXPECT_EQ(Names(), before);
 }
 
 TEST_F(Lumo, KeepsDataFromCommandingTheTerminal) {
@@ -448,7 +442,7 @@ TEST_F(Lumo, ReplacesAllTargetsOrNone) {
     Write("Source.txt", "new\n");
     for (const char* target : {"a.txt", "b.txt"}) Write(target, "old\n");
     const std::vector<std::string> before = Names();
-    const Outcome outcome = Start({"env", "LD_PRELOAD=" WEFT_FLUSH_LOG, "FLUSH_FAILS=O2.tmp", WEFT_LUMO, "Two", "-IF1",
+    const Outcome outcome = Start({"env", "LD_PRELOAD=" WEFT_FLUSH_LOG, "FLUSH_FAILS=2", WEFT_LUMO, "Two", "-IF1",
                                    "Source.txt", "-OF1B", "a.txt", "-OF2B", "b.txt"});
     EXPECT_EQ(outcome.status, kMapOutputAdptFail);
     EXPECT_TRUE(outcome.output.ends_with(Path("b.txt") + ": No space left on device\n")) << outcome.output;

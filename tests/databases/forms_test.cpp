@@ -90,6 +90,39 @@ TEST_F(DatabaseShop, FixedRowsHoldNumbersOfHosts) {
     }
 }
 
+constexpr const char* kPaddedTypes = R"(<PI>UTF-8,ANALYZE
+<NEWTREE>stock.qtt,[<ROOT>Stock]
+<ITEM>Stock,Price
+<CharNumber>[<Decimal>{L-####'.'2##2},,,[<TotalDigits>3,9],[<PadNumber> ,[<PaddedToFixedSize>10,CHARACTERS],RIGHT]],[<Western>ASCII]
+<ITEM>Stock,Due
+<CharDatetime>[<Western>ASCII],{CCYY-MM-DD},[<PadText> ,[<PaddedToFixedSize>12,CHARACTERS]]
+<GROUP>Stock,Row,,,,[<TypeSyntax>[<TERMINATOR>[<Literal>[<Western>ASCII],<LF>]]]
+<Sequence>NO,[<Explicit>[<Delimited>[<DelimiterLiteral>[<Western>ASCII],|]],Places]
+<SequenceComponent>Price,[<Range>1,1]
+<SequenceComponent>Due,[<Range>1,1]
+<GROUP>Stock,Rows
+<Sequence>
+<SequenceComponent>Row,[<Range>0,S]
+)";
+
+/// What fills an item up is no part of its number or date.
+TEST_F(DatabaseShop, PaddedItemsReachTheirColumns) {
+    const std::string rows = "     12.50|2024-02-03  \n     -0.25|2024-12-31  \n";
+    Use(Server::Sqlite);
+    Write("stock.qts", kPaddedTypes);
+    Write("stock.xml", kMaps);
+    Write("given.txt", rows);
+    Sql("create table stock (code numeric(9,2), due date)");
+    for (const std::string map : {"Load", "Unload"}) {
+        const std::string built = Start({WEFT_BUILDMAP, Path("stock.qts"), Path("stock.xml"), map, Path("")});
+        ASSERT_EQ(code_, 0) << built;
+        const std::string output = Start({WEFT_LUMO, Path(map + ".qmc")});
+        EXPECT_EQ(code_, 0) << map << ": " << output;
+    }
+    EXPECT_EQ(Sql("select * from stock order by due"), "12.5|2024-02-03\n-0.25|2024-12-31\n");
+    EXPECT_EQ(Read("got.txt"), "     -0.25|2024-12-31  \n     12.50|2024-02-03  \n");
+}
+
 /// Databases have one way to write a number or a date. In texts nothing changes.
 TEST_F(DatabaseShop, ItemsSpellNumbersAndDatesTheirWay) {
     const std::string thisYear = std::to_string(LocalNow().year);

@@ -72,21 +72,22 @@ TEST_P(Databases, CountersAreKeysLikeOthers) {
     const std::string counter = isPostgres_ ? "serial primary key" : "integer primary key autoincrement";
     Sql("create table a (id " + counter + ", name text); create table b (id " +
         (isPostgres_ ? "integer generated always as identity" : counter) + ", name text)");
-    Write("Given.txt", "100|Ann\n200|Bob\n|new\n");
+    Write("Given.txt", "100|Ann\n200|Bob\n|new\n0|new\n0|new\n");
     for (const char* table : {"a", "b"}) {
         EXPECT_EQ(Copy(File("Given"), Table(table, "-UPDATE")), "");
         EXPECT_EQ(Copy(File("Given"), Table(table, "-UPDATE")), "");
-        const std::string others = std::string(" from ") + table + " where name = 'new' order by id";
+        const std::string others = std::string(" from ") + table + " where name = 'new'";
         EXPECT_EQ(Sql(std::string("select * from ") + table + " where name <> 'new' order by id"),
                   "100|Ann\n200|Bob\n");
-        EXPECT_EQ(Sql("select id > 0" + others), isPostgres_ ? "t\nt\n" : "1\n1\n") << Sql("select *" + others);
+        EXPECT_EQ(Sql("select count(*), min(id) > 0" + others), isPostgres_ ? "6|t\n" : "6|1\n")
+            << Sql("select *" + others);
     }
     // Elsewhere maps give such columns anything, and the database makes the value.
     Sql("delete from a");
     const std::string told = Start({WEFT_LUMO, Make(File("Given"), Table("a"))});
     EXPECT_NE(told.find("a makes the values of column id by itself, and 2 given ones were left out"), told.npos)
         << told;
-    EXPECT_EQ(Sql("select count(*), sum(case when id in (100, 200) then 1 else 0 end) from a"), "3|0\n");
+    EXPECT_EQ(Sql("select count(*), sum(case when id in (100, 200) then 1 else 0 end) from a"), "5|0\n");
 }
 
 TEST_P(Databases, KeysAloneCannotBeChanged) {

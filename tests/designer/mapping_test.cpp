@@ -131,6 +131,9 @@ TEST_F(Mapping, AnOccurrenceThatIsAddedIsSelectedAlone) {
     EXPECT_EQ(view.Selected().front().data(), "Invoice[1]");
     Press(Qt::Key_Delete, Qt::ControlModifier);
     EXPECT_FALSE(Row(view, "Invoice[1]").isValid());
+    view.setCurrentIndex(Row(view, "Invoice (s)"));
+    Press('G', Qt::ControlModifier);
+    EXPECT_EQ(source.Source().Name(source.CurrentMap()), "MakeInvoice") << "which the rule calls";
 }
 
 }  // namespace

@@ -5,7 +5,7 @@
 
 namespace weft::test {
 
-thread_local int64_t allocationsLeft = -1;
+thread_local constinit int64_t allocationsLeft = -1;
 
 }  // namespace weft::test
 

@@ -6,6 +6,6 @@
 namespace weft::test {
 
 /// How many allocations of this thread succeed from now on; below 0: all.
-extern thread_local int64_t allocationsLeft;
+extern thread_local constinit int64_t allocationsLeft;
 
 }  // namespace weft::test

@@ -184,6 +184,21 @@ TEST_F(Launched, ASourceThatHasToStayIsTold) {
     EXPECT_NE(Read("summary.txt").find("MAP WARNING"), std::string::npos) << Read("summary.txt");
 }
 
+/// The shell would take "b.inv" for a file of its own.
+TEST_F(Launched, ANameCannotChangeACommand) {
+    constexpr uint16_t kBatch = 102;
+    Write("b.inv", "somebody's\n");
+    watch.cards[1] = {.adapter = kBatch, .text = "-cmd \"sh -c 'cat > *.inv'\""};
+    Drop("in/a b.txt", "A1,3,12.25\n");
+    Drop("in/c.txt", "A1,3,12.25\n");
+    Start();
+    EXPECT_TRUE(Soon([&] { return Read("c.inv") == "A1,36.75\n" && Count("in") == 1; }));
+    EXPECT_TRUE(Soon([&] { return Read("summary.txt").find("\ta b: this part of a name") != std::string::npos; }));
+    EXPECT_EQ(Stop(), 0);
+    EXPECT_FALSE(FileExists(Path("a")));
+    EXPECT_TRUE(FileExists(Path("in/a b.txt")));
+}
+
 TEST_F(Launched, AWatchThatStartsItselfIsTold) {
     watch.cards[1].text = "in/*-done.txt";
     watch.schedule = {.isOn = true, .interval = 1, .unit = WatchSchedule::Unit::Days};

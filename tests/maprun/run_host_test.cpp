@@ -49,6 +49,14 @@ class HostedRuns : public RunFolder {
         return RunHostedMap(set, nullptr, &host, options, cards, cardCount, nullptr, 0);
     }
 
+    std::filesystem::perms ModeOf(const std::string& name) const {
+        return std::filesystem::status(Path(name)).permissions();
+    }
+    void CheckNewFiles() const {
+        for (const std::string& name : Names())
+            EXPECT_TRUE(!name.ends_with(".tmp") || ModeOf(name) == std::filesystem::perms(0600)) << name;
+    }
+
     EXEOPTS* options = nullptr;
     CARDINFO* cards = nullptr;
     uint16_t cardCount = 0;
@@ -74,6 +82,20 @@ TEST_F(HostedRuns, AreToldFromTheirFilesToTheirEnd) {
     EXPECT_EQ(Run(), kMapOpenInputFailed);
     EXPECT_EQ(story, "begins 0\nMain.log+ 0\nSource.txt 1\nTarget.txt+ 2\nrejects 0\nplaces 0\nplaced 0\nfailed 12\n");
     EXPECT_EQ(Read("Target.txt"), kInvoices);
+}
+
+TEST_F(HostedRuns, ShowNobodyWhatIsNotHis) {
+    using std::filesystem::perms;
+    Write("Target.txt", "old\n");
+    std::filesystem::permissions(Path("Target.txt"), perms(0600));
+    std::filesystem::permissions(Path("Source.txt"), perms(0640));
+    host.placing = [](void* user, int32_t, uint16_t, int32_t) { static_cast<HostedRuns*>(user)->CheckNewFiles(); };
+    cards[0].bBackupSwitch = cards[0].bBackupAlways = cards[0].bMapDirectory = 1;
+    CopyText(cards[0].szBackupFile, sizeof cards[0].szBackupFile, "copy.txt");
+    EXPECT_EQ(Run(), 0);
+    EXPECT_EQ(Read("Target.txt"), kInvoices);
+    EXPECT_EQ(ModeOf("Target.txt"), perms(0600));
+    EXPECT_EQ(ModeOf("copy.txt"), perms(0640));
 }
 
 TEST_F(HostedRuns, LeaveNoTraceWhenRefused) {

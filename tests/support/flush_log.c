@@ -1,6 +1,6 @@
 /* To be loaded in front of other libraries (LD_PRELOAD): tells in which order a process's data reach the disk. The file
- * that FLUSH_LOG names gets a line "flush NAME" or "rename OLD NEW" for each. Flushing a file whose name ends with
- * FLUSH_FAILS fails as on a full disk. */
+ * that FLUSH_LOG names gets a line "flush NAME" or "rename OLD NEW" for each. The flush whose number is FLUSH_FAILS
+ * fails as on a full disk. */
 #define _GNU_SOURCE
 #include <dlfcn.h>
 #include <errno.h>
@@ -33,9 +33,9 @@ int fdatasync(int file) {
     const ssize_t length = readlink(link, path, sizeof path - 1);
     path[length > 0 ? length : 0] = '\0';
     Log("flush", path, "");
+    static int count;
     const char* fails = getenv("FLUSH_FAILS");
-    const size_t size = fails ? strlen(fails) : 0;
-    if (size != 0 && strlen(path) >= size && strcmp(path + strlen(path) - size, fails) == 0) {
+    if (fails && ++count == atoi(fails)) {
         errno = ENOSPC;
         return -1;
     }

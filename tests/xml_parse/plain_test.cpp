@@ -172,6 +172,7 @@ TEST(PlainDocuments, MayBeLarge) {
         document += "<e a='" + std::to_string(i) + "'>" + std::string(i % 97, 'x') + "&amp;\r\n</e><!-- -->";
     document += "<long>" + std::string(700'000, 'y') + "</long></r>\n";
     Readers().Compare(document);
+    Readers().Compare("<r>" + std::string(5 * kLargeText, 'x') + "<!-- -->behind</r>");
 }
 
 /// Their bytes are in the card.

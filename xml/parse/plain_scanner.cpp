@@ -137,6 +137,7 @@ void PlainScanner::AddPlain(std::string_view bytes) {
     if (text_.size() >= kLargeText && isAsThere && (inCard_ != 0 || !IsBlank(text_))) {
         inCard_ += static_cast<uint32_t>(bytes.size());
     } else {
+        FetchText();  // a comment may stand between
         AppendAscii(bytes, text_);
     }
 }

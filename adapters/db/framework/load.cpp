@@ -434,11 +434,12 @@ class TableLoad : public Load {
         if (sql.empty()) return RefuseTable(DB_PREPARE_FAILED, "The database makes the values of all its columns.");
         return Begin(insert, sql, "The insert statement to be executed is: %s", rows);
     }
+    /// 0 is what maps give for nothing: rows that are all new would become one.
+    static bool HasNumber(const Value& counter) { return counter.text.find_first_not_of('0') != std::string::npos; }
     void CountInserted(const Row& row) {
         ++inserted_;
         for (Counter& counter : counters_) {
-            const std::string& value = row[counter.field].text;
-            if (value.find_first_not_of('0') != value.npos) ++counter.lostValues;  // 0 is what maps give for nothing
+            if (HasNumber(row[counter.field])) ++counter.lostValues;
         }
     }
     void TellLostCounters() const {
@@ -452,7 +453,7 @@ class TableLoad : public Load {
     }
     int Insert(const Row& row, int64_t& rows) {
         // A counter that rows are found by keeps its value: with another one no row would ever be found again.
-        for (const size_t key : countedKeys_) given_[key] = !row[key].isNull;
+        for (const size_t key : countedKeys_) given_[key] = HasNumber(row[key]);
         const auto isGiven = [&](size_t key) { return given_[key]; };
         if (const int code = SwitchCounters(std::ranges::any_of(countedKeys_, isGiven))) return code;
         LoadStatement& insert = inserts_[given_];

@@ -282,11 +282,25 @@ bool Field::IsNumber() const {
            (column->kind == ValueKind::Whole || column->kind == ValueKind::Decimal);
 }
 
+namespace {
+
+/// Blanks may fill an item up; databases pass over them.
+bool ReadPadded(const ItemSpelling& spelling, std::string& value) {
+    if (spelling.FromCard(value)) return true;
+    const size_t first = std::min(value.find_first_not_of(' '), value.size());
+    std::string text = value.substr(first, value.find_last_not_of(' ') + 1 - first);
+    if (!text.empty() && !spelling.FromCard(text)) return false;
+    value = std::move(text);
+    return true;
+}
+
+}  // namespace
+
 bool Field::FromCard(std::string& value) const {
     using Form = CardColumn::Form;
     if (card.form == Form::Bytes || value.empty()) return true;
     if (converter) converter->FromCard(value);
-    if (isSpelled) return card.spelling->FromCard(value);
+    if (isSpelled) return ReadPadded(*card.spelling, value);
     if (card.form == Form::Integer || card.form == Form::Float) value = DigitsOf(value, card);
     if (card.form != Form::Packed && card.form != Form::Zoned) return true;
     const auto digits = (card.form == Form::Packed ? PackedToDigits : ZonedToDigits)(value, card.places);

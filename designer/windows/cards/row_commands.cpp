@@ -3,6 +3,8 @@
 #include <QApplication>
 
 #include "designer/kit/ask.h"
+#include "designer/model/source/stored_source.h"
+#include "designer/model/text/rule_text.h"
 #include "designer/windows/cards/output_card_view.h"
 
 namespace weft::designer {
@@ -34,6 +36,34 @@ QString WhyNotRemove(const MapFocus& focus) {
     return isOne ? QString() : Commands::tr("Select an occurrence that was added.");
 }
 
+/// Those of this source that the rule of the current row calls.
+QStringList CalledMaps() {
+    const QModelIndex rule = View()->currentIndex().siblingAtColumn(COutputCardTreeInfo::Rule);
+    QStringList maps = NamesIn(rule.data().toString(), Mentioned::Map);
+    const StoredSource& source = View()->Place().source->Source();
+    maps.removeIf([&](const QString& map) { return source.Find(map) == MapNumber::None; });
+    return maps;
+}
+
+QString WhyNotGoToMap(const MapFocus& focus) {
+    if (const QString why = WhyNoRow(focus); !why.isEmpty()) return why;
+    return CalledMaps().isEmpty() ? Commands::tr("The rule of this row calls no map.") : QString();
+}
+
+void GoToMap(MapFocus& focus, QWidget* parent) {
+    const QStringList maps = CalledMaps();
+    const QPointer<CMapEditDoc> source = View()->Place().source;
+    QString chosen = maps.front();
+    if (maps.size() > 1) {
+        QMenu menu(parent);
+        for (const QString& map : maps) menu.addAction(map);
+        const QAction* const action = menu.exec(QCursor::pos());
+        if (!action) return;
+        chosen = action->text();
+    }
+    focus.Ask({.source = source, .maps = {source->Source().Find(chosen)}});
+}
+
 void StoreNone(MapFocus&, QWidget* parent) {
     Tell(parent, View()->Edits().StoreNone(View()->Selected(), RowEdits::Ruled::Replace));
 }
@@ -62,6 +92,7 @@ constexpr Command kCommands[] = {
     {"row.noneAll", T("Store =NONE in all &empty rules"), "Ctrl+Shift+0", WhyNotEdit, StoreNoneBelow},
     {"row.add", T("&Add occurrence"), "Ctrl+Ins", WhyNotAdd, Add},
     {"row.remove", T("&Remove occurrence"), "Ctrl+Del", WhyNotRemove, Remove},
+    {"row.goToMap", T("&Go to the map that is called"), "Ctrl+G", WhyNotGoToMap, GoToMap},
     {"row.openAll", T("&Open all below"), "Ctrl+Right", WhyNoRow, OpenAll},
     {"row.closeAll", T("&Close all below"), "Ctrl+Left", WhyNoRow, CloseAll},
 };

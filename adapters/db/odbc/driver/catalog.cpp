@@ -6,6 +6,7 @@
 #include "adapters/db/odbc/driver/odbc_connection.h"
 #include "adapters/db/odbc/driver/sql_types.h"
 #include "adapters/db/odbc/handles/calls.h"
+#include "host/process.h"
 #include "host/texts.h"
 
 namespace weft::db {
@@ -29,8 +30,18 @@ void AddOnce(std::vector<std::string>& names, std::string name) {
     if (std::ranges::find(names, name) == names.end()) names.push_back(std::move(name));
 }
 
+/// Some systems write "SHOP/ORDERS".
+const std::string& SchemaSeparator() {
+    static const std::string separator = [] {
+        constexpr size_t kLongest = 3;
+        const std::string wanted = GetVariable("YX_DB_NAMING_DELIMITER").value_or(".");
+        return wanted.empty() ? "/" : wanted.substr(0, kLongest);
+    }();
+    return separator;
+}
+
 std::string Qualified(const std::string& schema, const std::string& name) {
-    return schema.empty() ? name : schema + "." + name;
+    return schema.empty() ? name : schema + SchemaSeparator() + name;
 }
 
 std::string WithoutQuotes(const std::string& name) {

@@ -274,7 +274,7 @@ TEST_F(GetAndPut, GoThroughASecondAdapter) {
     flags = RM_CALL_END;
     EXPECT_EQ(Get(cards[0], flags), 0);
     const std::string calls = Calls();
-    EXPECT_NE(calls.find("Get -read in -ENCODE\n"), std::string::npos) << calls;
+    EXPECT_NE(calls.find("Get -read in  -ENCODE\n"), std::string::npos) << calls;
     EXPECT_NE(calls.find("Get -read plain -DECODE burst 0"), std::string::npos) << calls;
 }
 

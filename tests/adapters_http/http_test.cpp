@@ -236,7 +236,8 @@ TEST_F(Http, HelpIsTheData) {
 
 TEST_F(Http, AProgramThatIsToEndWaitsForNoServer) {
     ScriptedServer server({{"", ScriptedReply::Then::Wait}});
-    SetPumpHook([&] { return server.Requests().empty(); });
+    // Not before the request is there: who is stopped while connecting has no connection.
+    SetPumpHook([&] { return server.Requests().find(';') == std::string::npos; });
     EXPECT_EQ(Fetch("-url " + server.Url()), (Outcome{-1, "The wait for the server was ended."}));
     SetPumpHook(nullptr);
 }

@@ -24,6 +24,8 @@ std::string& Fault() {
     return fault;
 }
 
+constexpr char kNothingNamed[] = "a query file, or what is wanted of it, is not named";
+
 /// Failures of the C++ inside become statuses.
 template <class Work>
 int Guarded(Work&& work) {
@@ -110,7 +112,7 @@ const char* GetQueryFileFault() {
 }
 
 int RetrieveDBInfo(const char* path, const char* database, const char* tail, int32_t* length, void** block) {
-    if (!path || !database || !length || !block) return kQueryFileArgument;
+    if (!path || !database || !length || !block) return Refuse(kQueryFileArgument, kNothingNamed);
     return Guarded([&] {
         std::string_view name = database, rest = TextView(tail);
         if (const size_t colon = name.find(':'); !tail && colon != name.npos) {
@@ -127,7 +129,7 @@ int RetrieveDBInfo(const char* path, const char* database, const char* tail, int
 
 int RetrieveQueryInfo(const char* path, const char* query, const char* database, const char* extra, uint32_t tree,
                       uint16_t type, int32_t* size, void** block, uint32_t lineEndMode) {
-    if ((!extra && (!path || !query)) || !size || !block) return kQueryFileArgument;
+    if ((!extra && (!path || !query)) || !size || !block) return Refuse(kQueryFileArgument, kNothingNamed);
     return Guarded([&]() -> int {
         Row row;
         if (!DescribeRow(tree, type, LineEnd(lineEndMode), row)) return Refuse(kQueryFileNoRow, "its type has no rows");
@@ -161,7 +163,7 @@ int RetrieveQueryInfo(const char* path, const char* query, const char* database,
 
 int RetrieveDBTableInfo(const char* path, const char* database, const char* table, const char* extra, uint32_t tree,
                         uint16_t type, int32_t* size, void** block, uint32_t lineEndMode) {
-    if ((!extra && (!path || !database)) || !size || !block) return kQueryFileArgument;
+    if ((!extra && (!path || !database)) || !size || !block) return Refuse(kQueryFileArgument, kNothingNamed);
     return Guarded([&]() -> int {
         Row row;
         if (!DescribeRow(tree, type, LineEnd(lineEndMode), row)) return Refuse(kQueryFileNoRow, "its type has no rows");

@@ -68,8 +68,7 @@ TEST_F(CompileFailures, TreesAndDatabasesThatAreNotThere) {
     EXPECT_EQ(SetInputCard(shop.source, map, 2, card.Record()), 1);
     const Workshop::Result result = shop.TryCompile("Main");
     EXPECT_EQ(result.status, kCompileInputDatabase);
-    EXPECT_TRUE(result.object.starts_with("Card (") && result.object.ends_with("trade.mdq is no query file)"))
-        << result.object;
+    EXPECT_EQ(result.object, "Card (a query file, or what is wanted of it, is not named)");
 
     // Called maps use only trees that the first map has.
     EXPECT_EQ(DeleteInputCard(shop.source, map, 2), 1);

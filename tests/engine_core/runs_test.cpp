@@ -4,6 +4,7 @@
 
 #include <thread>
 
+#include "formats/database_key.h"
 #include "formats/run_codes.h"
 #include "host/blocks.h"
 #include "tests/engine_core/caller.h"
@@ -62,7 +63,8 @@ const CodeCase kCodes[] = {
     {"database cannot be closed", kMapDatabaseError,
      [](Caller& c) {
          c.failClose = true;
-         c["00010000"] = "";
+         // Whatever number the loaded map gets.
+         for (uint32_t map = 1; map < 200; ++map) c[WriteDatabaseKey({RowsOfCard(0), map}) + " in"] = "";
          Override(c, 1, CARD_INPUT);
          c.settings.lpCardInfo->wIOType = CARD_ADAPTER_DATABASE;
      }},

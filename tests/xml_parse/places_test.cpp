@@ -5,6 +5,7 @@
 #include "host/files.h"
 #include "host/paths.h"
 #include "host/texts.h"
+#include "tests/host/scratch_folder.h"
 #include "tests/xml_parse/card.h"
 #include "xml/parse/document_reader.h"
 
@@ -142,23 +143,17 @@ TEST(DocumentPlaces, AreRightInTwoBytes) {
     EXPECT_TRUE(reader.DocumentEncoding().UnitSize() == 2);
 }
 
-/// A folder with these files, gone with the object.
+/// A folder of its own with these files, gone with the object.
 class Folder {
   public:
-    Folder() : path_(JoinPath(TemporaryFolder(), "xml parse test")) { (void)CreateFolder(path_); }
-    ~Folder() {
-        for (const std::string& file : files_) (void)RemoveFile(file);
+    std::string Add(const std::string& name, std::string_view content) const {
+        EXPECT_FALSE(WriteFileSafely(Path(name), content));
+        return Path(name);
     }
-    std::string Add(const std::string& name, std::string_view content) {
-        files_.push_back(JoinPath(path_, name));
-        EXPECT_FALSE(WriteFileSafely(files_.back(), content));
-        return files_.back();
-    }
-    std::string Path(const std::string& name) const { return JoinPath(path_, name); }
+    std::string Path(const std::string& name) const { return folder_ / name; }
 
   private:
-    std::string path_;
-    std::vector<std::string> files_;
+    ScratchFolder folder_;
 };
 
 TEST(DocumentLimits, HoldForWhatIsPassedOver) {

@@ -1,5 +1,6 @@
 // Files of any size as rows, and what a run has left in the window of results.
 #include <QClipboard>
+#include <QDir>
 #include <QScrollBar>
 #include <QTabWidget>
 #include <random>
@@ -9,8 +10,10 @@
 #include "designer/kit/file_view/text_file_view.h"
 #include "designer/kit/file_view/text_rows.h"
 #include "designer/model/debug/result_files.h"
+#include "designer/model/source/map_builder.h"
 #include "designer/model/source/maps.h"
 #include "designer/model/source/stored_source.h"
+#include "maprun/maprun.h"
 #include "tests/designer/orders.h"
 #include "tests/designer/person.h"
 
@@ -139,6 +142,44 @@ TEST_F(FileViewTest, ShowsBytesWithTheirAddresses) {
     press(Qt::Key_End, Qt::ShiftModifier);
     EXPECT_EQ(view.SelectionStart(), 21u);
     EXPECT_EQ(view.SelectionEnd(), 37u);
+}
+
+using ResultFiles = OrdersTest;
+
+TEST_F(ResultFiles, LieWhereTheRunHasPutThem) {
+    const MapNumber map = Map("MakeInvoices");
+    EXPECT_EQ(PathOf(*source_, map, ResultFile::Trace), QString());
+    const QString own = folder_.filePath("own");
+    ASSERT_TRUE(QDir().mkdir(own));
+    struct Case {
+        QString setting;
+        int32_t inMapFolder, hasOwnName, isUnique;
+        QString log;  ///< null: the newest of some name
+    };
+    for (const Case& given : {Case{"", 1, 1, 0, folder_.filePath("MakeInvoices.log")},
+                              {own + '/', 0, 1, 0, own + "/MakeInvoices.log"},
+                              {own + "/last.txt", 0, 0, 0, own + "/last.txt"},
+                              {own + "/last.txt", 1, 0, 0, folder_.filePath("last.txt")},
+                              {own + '/', 0, 1, 1, {}}}) {
+        CDGExecOptions options = CDGExecOptions::OfNewMaps();
+        options.numbers.bAuditOn = options.numbers.bTraceOn = options.numbers.bTraceIn = 1;
+        options.numbers.bUseQMCforAudit = given.inMapFolder;
+        options.numbers.bDefaultAuditFileName = given.hasOwnName;
+        options.numbers.bUniqueLog = given.isUnique;
+        options.auditPath = given.setting;
+        ASSERT_TRUE(SetMapSettings(*source_, map, options, MapRuntime::Engine));
+        UnwatchedWork work;
+        BuildMaps(*source_, {map}, kNativePlatform, {}, work);
+        const QByteArray command = folder_.filePath("MakeInvoices.qmc").toUtf8();
+        const MapServer server{.lpszCommandLine = command.constData()};
+        ASSERT_EQ(ServeMaps(&server), 0);
+        const QString log = PathOf(*source_, map, ResultFile::AuditLog);
+        EXPECT_EQ(log, given.log.isNull() ? log : given.log);
+        for (const QString& path : {log, PathOf(*source_, map, ResultFile::Trace)}) {
+            EXPECT_TRUE(QFileInfo(path).size() > 0) << given.setting.toStdString() << ' ' << path.toStdString();
+            QFile::remove(path);
+        }
+    }
 }
 
 class ResultsTest : public PersonTest {

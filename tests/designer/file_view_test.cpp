@@ -1,8 +1,10 @@
 // Files of any size as rows, and what a run has left in the window of results.
 #include <QClipboard>
 #include <QDir>
+#include <QMessageBox>
 #include <QScrollBar>
 #include <QTabWidget>
+#include <QTreeWidget>
 #include <random>
 
 #include "designer/kit/file_view/byte_search.h"
@@ -12,6 +14,7 @@
 #include "designer/model/debug/result_files.h"
 #include "designer/model/source/map_builder.h"
 #include "designer/model/source/maps.h"
+#include "designer/model/source/rules.h"
 #include "designer/model/source/stored_source.h"
 #include "maprun/maprun.h"
 #include "tests/designer/orders.h"
@@ -219,6 +222,33 @@ TEST_F(ResultsTest, ShowWhatARunReadsAndLeaves) {
     // Files that were written anew are read anew.
     ASSERT_FALSE(WriteFileSafely(folder_.filePath("invoices.txt").toStdString(), "other"));
     EXPECT_TRUE(QTest::qWaitFor([&] { return Text(invoices) == "other"; }, 20'000));
+}
+
+TEST_F(ResultsTest, LeadFromAFindingToItsRule) {
+    MakeOrders(folder_);
+    Show();
+    window_.Open(folder_.filePath("MakeInvoices.qms"));
+    QApplication::processEvents();
+    CMapEditDoc& source = *window_.Focus().Shown();
+    ASSERT_TRUE(StoreRule(source, source.Source().Find("MakeInvoice"), "Tier:InvoiceOut", "=Colour:OrderIn"));
+    ShowMap("MakeInvoices");
+    Do("map.results");
+    Page("Build");
+    QTimer person;
+    QObject::connect(&person, &QTimer::timeout, &window_, [] {
+        if (auto* const box = qobject_cast<QMessageBox*>(QApplication::activeModalWidget())) box->accept();
+    });
+    person.start(10);
+    Do("map.build");
+    auto* const findings = window_.findChild<QTreeWidget*>("findings");
+    ASSERT_TRUE(findings && findings->isVisible());
+    ASSERT_GT(findings->topLevelItemCount(), 0);
+    QTreeWidgetItem* const first = findings->topLevelItem(0);
+    EXPECT_EQ(first->text(1), "MakeInvoice");
+    Q_EMIT findings->itemActivated(first, 0);
+    EXPECT_EQ(window_.Focus().Place().object, "Tier:InvoiceOut");
+    EXPECT_EQ(source.Source().Name(source.CurrentMap()), "MakeInvoice");
+    EXPECT_TRUE(findings->isVisible());
 }
 
 }  // namespace

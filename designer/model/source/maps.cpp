@@ -55,6 +55,7 @@ Outcome Unpack(SourceWriter& writer, const PackedMap& map, const QString& name) 
     const QString to = writer.Source().Path();
     if (map.reference) {
         const QString file = MovedPath(*map.reference, map.sourceFile, to);
+        if (LeadsTo(to, FullPath(to, file), name)) return Refused(Tr("%1 would refer to itself.").arg(name));
         return writer.AddReference(name, file) == MapNumber::None ? NotStored(name) : Done();
     }
     const MapNumber added = writer.AddMap(name);
@@ -155,6 +156,14 @@ Outcome ReferToMap(CMapEditDoc& doc, const QString& name, const QString& file) {
                    ? Refused(Tr("%1 is not in %2.").arg(name, full))
                    : Done();
     });
+}
+
+Outcome ChangeReference(CMapEditDoc& doc, MapNumber map, const QString& file) {
+    const QString own = doc.Source().Path(), name = doc.Source().Name(map);
+    if (file.isEmpty()) return Refused(Tr("The file of %1 is missing.").arg(name));
+    if (LeadsTo(own, FullPath(own, file), name)) return Refused(Tr("%1 would refer to itself.").arg(name));
+    return doc.Edit(Tr("refer to %1").arg(name),
+                    [&](SourceWriter& writer) { return writer.SetReference(map, file) ? Done() : NotStored(name); });
 }
 
 Outcome ConvertMapToLocal(CMapEditDoc& doc, MapNumber map) {

@@ -114,6 +114,11 @@ TEST_F(Searching, LeavesWhatHasChangedSinceAndStopsBeforeAFault) {
     source_->Undo();
     source_->Undo();
     EXPECT_EQ(source_->UndoLabel(), "") << "what was refused leaves nothing";
+
+    const ReplaceReport half = Replaced(Find(Cards, "Order"), Cards, "Order*", "InvoiceOut");
+    EXPECT_EQ(half.replaced, 1);
+    EXPECT_NE(half.stopped, "") << "the second map has such a card";
+    EXPECT_EQ(Texts(Cards, "InvoiceOut"), "InvoiceOut | InvoiceOut");
 }
 
 TEST_F(Searching, RulesOfFoundCardsAndCardsOfFoundRules) {
@@ -179,6 +184,22 @@ TEST_F(FindingPerson, WalksThroughAndReplacesByKeys) {
     EXPECT_TRUE(found.model()->index(1, 3).data().toString().contains("Quantity")) << "it was not checked";
     Do("edit.undo");
     EXPECT_EQ(found.model()->index(0, 3).data(), "=Quantity:OrderIn * Price:OrderIn");
+}
+
+TEST_F(FindingPerson, SearchesOneKindAfterAnother) {
+    Do("search.find");
+    auto* const kinds = window_.findChild<QComboBox*>("find.kind");
+    for (int kind = 0; kind < kinds->count(); ++kind) {
+        kinds->setCurrentIndex(kind);
+        EXPECT_EQ(View("found").model()->rowCount(), 0) << "what was found before is of another kind";
+        Do("search.find");
+        Type("*");
+        Press(Qt::Key_Return);
+        View("found").grab();
+        const QString text = kinds->currentText();
+        EXPECT_EQ(View("found").model()->rowCount() > 0, text != "in referenced files" && text != "in map calls")
+            << text.toStdString();
+    }
 }
 
 TEST_F(FindingPerson, SeesWhereAMapIsUsed) {

@@ -206,6 +206,7 @@ void Show(MapFocus& focus, QWidget* parent, const MapPlace& place) {
         area->Show(window, "results");
     }
     window->ShowMap(place.source, place.Map());
+    window->widget()->show();  // closing has hidden it, too
     window->show();
     area->setActiveSubWindow(window);
 }

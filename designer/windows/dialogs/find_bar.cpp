@@ -228,6 +228,7 @@ void FindBar::Start() {
         dock->show();
         dock->raise();
     }
+    activateWindow();  // the dock may be torn off
     find_->selectAll();
     find_->setFocus();
 }

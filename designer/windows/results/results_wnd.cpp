@@ -213,7 +213,7 @@ void Show(MapFocus& focus, QWidget* parent, const MapPlace& place) {
 
 constexpr Command kCommands[] = {
     {.name = "map.results",
-     .text = QT_TRANSLATE_NOOP("weft::designer::Commands", "Res&ults"),
+     .text = QT_TRANSLATE_NOOP("weft::designer::Commands", "Resul&ts"),
      .keys = nullptr,
      .whyNot = WhyNotShow,
      .run = [](MapFocus& focus, QWidget* parent) { Show(focus, parent, focus.Place()); }},

@@ -114,12 +114,24 @@ TEST_F(Searching, LeavesWhatHasChangedSinceAndStopsBeforeAFault) {
     source_->Undo();
     source_->Undo();
     EXPECT_EQ(source_->UndoLabel(), "") << "what was refused leaves nothing";
+
+    const ReplaceReport half = Replaced(Find(Cards, "Order"), Cards, "Order*", "InvoiceOut");
+    EXPECT_EQ(half.replaced, 1);
+    EXPECT_NE(half.stopped, "") << "the second map has such a card";
+    EXPECT_EQ(Texts(Cards, "InvoiceOut"), "InvoiceOut | InvoiceOut");
 }
 
 TEST_F(Searching, RulesOfFoundCardsAndCardsOfFoundRules) {
     EXPECT_EQ(Replaced(Find(Cards, "InvoiceOut"), Rules, "Price", "Quantity").replaced, 1);
     EXPECT_EQ(Replaced(Find(Rules, "OrderIn"), Cards, "Invoice", "Bill").replaced, 1) << "one card with five rules";
     EXPECT_EQ(Texts(OutputTypes, "Tier"), "Tier:BillOut");
+}
+
+TEST_F(Searching, AReferenceNeverLeadsBackToItsOwnSource) {
+    ReferTo("Elsewhere");
+    const ReplaceReport report = Replaced(Find(ReferencedFiles, "common"), ReferencedFiles, "common", "MakeInvoices");
+    EXPECT_EQ(report.stopped.toStdString(), "Elsewhere would refer to itself.");
+    EXPECT_EQ(Texts(ReferencedFiles, "*"), "common.qms");
 }
 
 TEST_F(Searching, TheListFollowsTheSource) {
@@ -179,6 +191,22 @@ TEST_F(FindingPerson, WalksThroughAndReplacesByKeys) {
     EXPECT_TRUE(found.model()->index(1, 3).data().toString().contains("Quantity")) << "it was not checked";
     Do("edit.undo");
     EXPECT_EQ(found.model()->index(0, 3).data(), "=Quantity:OrderIn * Price:OrderIn");
+}
+
+TEST_F(FindingPerson, SearchesOneKindAfterAnother) {
+    Do("search.find");
+    auto* const kinds = window_.findChild<QComboBox*>("find.kind");
+    for (int kind = 0; kind < kinds->count(); ++kind) {
+        kinds->setCurrentIndex(kind);
+        EXPECT_EQ(View("found").model()->rowCount(), 0) << "what was found before is of another kind";
+        Do("search.find");
+        Type("*");
+        Press(Qt::Key_Return);
+        View("found").grab();
+        const QString text = kinds->currentText();
+        EXPECT_EQ(View("found").model()->rowCount() > 0, text != "in referenced files" && text != "in map calls")
+            << text.toStdString();
+    }
 }
 
 TEST_F(FindingPerson, SeesWhereAMapIsUsed) {

@@ -20,7 +20,7 @@
 namespace weft::designer {
 namespace {
 
-constexpr int kMostLetters = 255, kFieldsWidth = 480, kColumnWidth = 120;
+constexpr int kMostLetters = 255, kFieldsWidth = 480, kColumnWidth = 120, kRuleColumn = 3;
 
 #define T(text) QT_TRANSLATE_NOOP("weft::designer::FindBar", text)
 struct Named {
@@ -28,9 +28,12 @@ struct Named {
     const char* text;
 };
 constexpr Named kKinds[] = {
-    {SearchKind::Rules, T("in rules")},          {SearchKind::Cards, T("in card names")},
-    {SearchKind::TypeTrees, T("in type trees")}, {SearchKind::Types, T("in types")},
-    {SearchKind::OutputTypes, T("in objects")},  {SearchKind::ReferencedFiles, T("in referenced files")},
+    {SearchKind::Rules, T("in rules")},
+    {SearchKind::Cards, T("in card names")},
+    {SearchKind::TypeTrees, T("in type trees")},
+    {SearchKind::Types, T("in types")},
+    {SearchKind::OutputTypes, T("in output objects")},
+    {SearchKind::ReferencedFiles, T("in referenced files")},
     {SearchKind::CallsOfMap, T("in map calls")},
 };
 constexpr Named kPlaces[] = {
@@ -51,19 +54,25 @@ SearchKind KindOf(const QComboBox* box) {
 
 /// Blank checks the chosen lines, whatever column was clicked.
 class FoundList : public QTreeView {
+  public:
+    explicit FoundList(FoundRows& rows) : rows_(rows) { setModel(&rows); }
+
   protected:
     void keyPressEvent(QKeyEvent* event) override {
         if (event->key() != Qt::Key_Space) return QTreeView::keyPressEvent(event);
         const QVariant now = currentIndex().siblingAtColumn(0).data(Qt::CheckStateRole);
         if (!now.isValid()) return;
-        const Qt::CheckState next = now.toInt() == Qt::Checked ? Qt::Unchecked : Qt::Checked;
-        for (const QModelIndex& row : selectionModel()->selectedRows()) model()->setData(row, next, Qt::CheckStateRole);
+        rows_.Choose(selectionModel()->selectedRows(), now.toInt() != Qt::Checked);
     }
+
+  private:
+    FoundRows& rows_;
 };
 
 }  // namespace
 
-FindBar::FindBar(MapFocus& focus) : focus_(focus), list_(new FoundList) {
+FindBar::FindBar(MapFocus& focus)
+    : focus_(focus), list_(new FoundList(rows_)), ruleCells_(new RuleCells(Qt::UserRole, list_)) {
     auto* const parts = new QSplitter;
     auto* const rows = new QHBoxLayout(this);
     rows->setContentsMargins(0, 0, 0, 0);
@@ -80,7 +89,6 @@ FindBar::FindBar(MapFocus& focus) : focus_(focus), list_(new FoundList) {
     list_->setUniformRowHeights(true);
     list_->setAllColumnsShowFocus(true);
     list_->setSelectionMode(QAbstractItemView::ExtendedSelection);
-    list_->setModel(&rows_);
     list_->header()->setDefaultSectionSize(kColumnWidth);
 
     connect(list_, &QTreeView::activated, this, &FindBar::GoTo);
@@ -161,8 +169,7 @@ void FindBar::ChangeKind() {
             if (known.kind == place) where_->addItem(tr(known.text), int(place));
     rows_.Clear(kind);
     const bool hasRules = kind == SearchKind::Rules || kind == SearchKind::OutputTypes;
-    delete list_->itemDelegateForColumn(3);
-    list_->setItemDelegateForColumn(3, hasRules ? new RuleCells(Qt::UserRole, list_) : nullptr);
+    list_->setItemDelegateForColumn(kRuleColumn, hasRules ? ruleCells_ : nullptr);
 }
 
 SearchRequest FindBar::Request() const {
@@ -176,7 +183,7 @@ void FindBar::Find() {
     if (!start_->isEnabled() || !focus_.Typed().Leave() || !focus_.Shown()) return;
     const SearchRequest request = Request();
     rows_.Find(*focus_.Shown(), request);
-    if (request.find != "*") replace_->setText(request.find);
+    if (request.find != "*" && where_->count() > 0) replace_->setText(request.find);
     if (rows_.rowCount() == 0) return;
     list_->setCurrentIndex(rows_.index(0, 0));
     list_->setFocus();
@@ -221,6 +228,7 @@ void FindBar::Start() {
         dock->show();
         dock->raise();
     }
+    activateWindow();  // the dock may be torn off
     find_->selectAll();
     find_->setFocus();
 }

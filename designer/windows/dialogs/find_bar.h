@@ -16,6 +16,8 @@ class QTreeView;
 
 namespace weft::designer {
 
+class RuleCells;
+
 class FindBar : public QWidget {
     Q_OBJECT
   public:
@@ -42,6 +44,7 @@ class FindBar : public QWidget {
     QPushButton *start_, *chooseAll_, *change_;
     QLabel* count_;
     QTreeView* list_;
+    RuleCells* ruleCells_;
 };
 
 /// "Find in maps" and "Where used"; the window has one FindBar.

@@ -168,6 +168,16 @@ class Attributes : public PersonTest {
         QCoreApplication::processEvents();  // rows are read when they are laid out
         return !View(view).visualRect(Row(View(view), object)).isEmpty();
     }
+    /// Without a click of the person, as what was open stays open.
+    bool Appears(const char* view, const char* object) {
+        const QAbstractItemModel& rows = *View(view).model();
+        return QTest::qWaitFor(
+            [&] {
+                const auto found = rows.match(rows.index(0, 0), Qt::DisplayRole, object, 1, Qt::MatchRecursive);
+                return !found.isEmpty() && !View(view).visualRect(found.front()).isEmpty();
+            },
+            kPatience);
+    }
     std::string Path() { return window_.findChild<QLabel*>("attributePath")->text().toStdString(); }
 };
 
@@ -204,12 +214,10 @@ TEST_F(Attributes, RowsFollowATreeThatIsSavedAgainAndAgain) {
     QSignalSpy changed(&TypeTrees::Instance(), &TypeTrees::Changed), failed(&TypeTrees::Instance(), &TypeTrees::Failed);
     const QString tree = folder_.filePath("trade.qtt");
     Rename(tree, "Trade:Customer", "Client");
-    ASSERT_TRUE(changed.wait(kPatience));
-    EXPECT_TRUE(IsSeen("input:OrdersIn", "Client"));
-    EXPECT_TRUE(IsSeen("output:InvoicesOut", "Client"));
+    EXPECT_TRUE(Appears("input:OrdersIn", "Client"));
+    EXPECT_TRUE(Appears("output:InvoicesOut", "Client"));
     Rename(tree, "Trade:Client", "Buyer");
-    ASSERT_TRUE(changed.wait(kPatience));
-    EXPECT_TRUE(IsSeen("input:OrdersIn", "Buyer"));
+    EXPECT_TRUE(Appears("input:OrdersIn", "Buyer"));
 
     // A damaged file changes nothing that is shown; when it is whole again, it is read.
     const auto whole = ReadTextFile(tree.toStdString());

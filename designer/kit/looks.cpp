@@ -9,8 +9,8 @@
 namespace weft::designer {
 namespace {
 
-void Look(QWidget* widget, const TextLook& look) {
-    widget->setFont(look.font.isEmpty() ? QFont() : FontOf(look.font));
+void Look(QWidget* widget, const TextLook& look, const QFont& otherwise) {
+    widget->setFont(look.font.isEmpty() ? otherwise : FontOf(look.font));
     QPalette palette;
     if (const QColor colour(look.colour); colour.isValid()) palette.setColor(QPalette::Text, colour);
     widget->setPalette(palette);
@@ -45,9 +45,9 @@ QColor ColourOf(const QString& text, const QColor& otherwise) {
     return colour.isValid() ? colour : otherwise;
 }
 
-void FollowLook(QWidget* widget, TextLook (*look)(const DesignerOptions&)) {
+void FollowLook(QWidget* widget, TextLook (*look)(const DesignerOptions&), const QFont& otherwise) {
     CMapEditWorkSpace& workspace = CMapEditWorkSpace::GetItsInstance();
-    const auto follow = [widget, look, &workspace] { Look(widget, look(workspace.Options())); };
+    const auto follow = [widget, look, otherwise, &workspace] { Look(widget, look(workspace.Options()), otherwise); };
     if (look(workspace.Options()) != TextLook()) follow();
     QObject::connect(&workspace, &CMapEditWorkSpace::Changed, widget, follow);
 }

@@ -67,7 +67,7 @@ constexpr Command kCommands[] = {
     Line<EditCommand::Cut>("edit.cut", T("Cu&t"), "Ctrl+X"),
     Line<EditCommand::Copy>("edit.copy", T("&Copy"), "Ctrl+C"),
     Line<EditCommand::Paste>("edit.paste", T("&Paste"), "Ctrl+V"),
-    Line<EditCommand::Insert>("edit.insert", T("&Insert"), nullptr),
+    Line<EditCommand::Insert>("edit.insert", T("&Insert"), "Ins"),
     Line<EditCommand::Delete>("edit.delete", T("&Delete"), "Del"),
     Line<EditCommand::SelectAll>("edit.selectAll", T("Select &all"), "Ctrl+A"),
     Line<EditCommand::Find>("edit.find", T("&Find..."), "Ctrl+F"),

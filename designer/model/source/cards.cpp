@@ -219,6 +219,7 @@ Outcome ReorderCards(CMapEditDoc& doc, MapNumber map, Side side, const QStringLi
         for (const CCard& card : cards)
             if (card.name == name) ordered.append(card);
     if (ordered.size() != cards.size()) return Refused(Tr("The cards have changed meanwhile."));
+    if (ordered == cards) return Done();
     return doc.Edit(Tr("order of cards"), [&](SourceWriter& writer) {
         const CardLinks links(writer.Source(), map);
         const bool isStored = writer.Splice(map, side, 0, int(cards.size()), ordered) && links.Write(writer);
@@ -270,6 +271,10 @@ int OtherCardsWithTree(const CMapEditDoc& doc, MapNumber map, Side side, const Q
             for (const CCard& other : source.Cards(each, of)) count += IsSameTree(source.Path(), other.tree, own->tree);
     }
     return count;
+}
+
+Outcome MayAddCards(const CMapEditDoc& doc, MapNumber map, Side side, qsizetype count) {
+    return WhyNot(doc.Source(), map, side, count);
 }
 
 QString FreeCardName(const CMapEditDoc& doc, MapNumber map, const QString& name) {

@@ -55,6 +55,7 @@ Outcome Unpack(SourceWriter& writer, const PackedMap& map, const QString& name) 
     const QString to = writer.Source().Path();
     if (map.reference) {
         const QString file = MovedPath(*map.reference, map.sourceFile, to);
+        if (LeadsTo(to, FullPath(to, file), name)) return Refused(Tr("%1 would refer to itself.").arg(name));
         return writer.AddReference(name, file) == MapNumber::None ? NotStored(name) : Done();
     }
     const MapNumber added = writer.AddMap(name);

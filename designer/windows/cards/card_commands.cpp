@@ -5,6 +5,7 @@
 #include "designer/model/source/cards.h"
 #include "designer/model/source/stored_source.h"
 #include "designer/windows/dialogs/card_dialog.h"
+#include "designer/windows/dialogs/renumber_cards_dlg.h"
 
 namespace weft::designer {
 namespace {
@@ -26,6 +27,14 @@ QString WhyNotOneCard(const MapFocus& focus) {
 QString WhyNotOwnCards(const MapFocus& focus) {
     const QString why = WhyNoCard(focus);
     return why.isEmpty() ? WhyNoMap(focus) : why;
+}
+
+QString WhyNotRenumber(const MapFocus& focus) {
+    const QString why = WhyNoMap(focus);
+    if (!why.isEmpty()) return why;
+    const MapPlace& place = focus.Place();
+    const bool hasOrder = place.side && place.source->Source().CardNames(place.Map(), *place.side).size() > 1;
+    return hasOrder ? QString() : Commands::tr("Select the input or output cards of a map that has several.");
 }
 
 QString Named(const MapFocus& focus) {
@@ -50,6 +59,11 @@ void Delete(MapFocus& focus, QWidget* parent) {
     Tell(parent, DeleteCards(*place.source, place.Map(), *place.side, place.cards));
 }
 
+void Renumber(MapFocus& focus, QWidget* parent) {
+    const MapPlace group = focus.Place();  // it changes while the dialog is open
+    RenumberCards(group, parent);
+}
+
 void Convert(MapFocus& focus, QWidget* parent) {
     const MapPlace place = focus.Place();
     const bool isOutput = place.side == Side::Output;
@@ -70,6 +84,7 @@ constexpr Command kCommands[] = {
     {"card.addOutput", T("Add &output card..."), nullptr, WhyNoMap, Add<Side::Output>},
     {"card.edit", T("&Edit..."), "Ctrl+E", WhyNotOneCard, Edit, false, Named},
     {"card.convert", T("Con&vert"), nullptr, WhyNotOwnCards, Convert, false, Named},
+    {"card.renumber", T("&Order..."), nullptr, WhyNotRenumber, Renumber},
     {"card.delete", T("&Delete"), nullptr, WhyNotOwnCards, Delete, false, Named},
 };
 #undef T

@@ -1,0 +1,26 @@
+// A file that is read where it is looked at: never whole, never locked, so a run can write or replace it at any time.
+// It is not mapped either: a file that is begun anew would end the program.
+#pragma once
+
+#include <QString>
+#include <memory>
+
+#include "host/files.h"
+
+namespace weft::designer {
+
+class FileBytes {
+  public:
+    /// Null: `why` is a sentence. Folders and devices are refused, as a pipe would never answer.
+    static std::shared_ptr<const FileBytes> Open(const QString& path, QString* why);
+
+    quint64 Size() const;  ///< asked anew, as the file may grow or shrink
+    /// Fewer bytes than asked for at the end, or when they cannot be read.
+    QByteArray Read(quint64 from, quint64 to) const;
+
+  private:
+    explicit FileBytes(File file) : file_(std::move(file)) {}
+    mutable File file_;
+};
+
+}  // namespace weft::designer

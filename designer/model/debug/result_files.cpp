@@ -1,0 +1,146 @@
+#include "designer/model/debug/result_files.h"
+
+#include <QCoreApplication>
+#include <QDir>
+#include <QFileInfo>
+#include <vector>
+
+#include "designer/model/source/stored_source.h"
+#include "formats/adapters.h"
+#include "host/blocks.h"
+#include "host/files.h"
+#include "host/paths.h"
+#include "host/system_codepage.h"
+#include "maprun/maprun.h"
+
+namespace weft::designer {
+namespace {
+
+QString Tr(const char* text) {
+    return QCoreApplication::translate("weft::designer::ResultFiles", text);
+}
+#define T(text) QT_TRANSLATE_NOOP("weft::designer::ResultFiles", text)
+
+/// Beside the map source, as builds and runs name their files.
+QString BesideSource(const CMapEditDoc& doc, MapNumber map, const char* ending) {
+    return QFileInfo(doc.Source().Path()).path() + '/' + doc.Source().Name(map) + ending;
+}
+
+/// What the last build has put into the compiled map: runs go by that, whatever the settings are by now.
+struct CompiledMap {
+    std::string folder;
+    CDGExecOptions options;
+    std::vector<CARDINFO> cards;
+};
+
+std::optional<CompiledMap> ReadCompiled(const CMapEditDoc& doc, MapNumber map) {
+    const std::string path = BesideSource(doc, map, ".qmc").toStdString();
+    if (!FileExists(path)) return {};
+    CARDINFO* cards = nullptr;
+    EXEOPTS options{};
+    uint16_t count = 0, error = 0;
+    if (GetCardIOs(path.c_str(), &cards, &count, &options, &error) == 0 || !cards) return {};
+    const Block owner = Block::Adopt(cards);
+    return CompiledMap{.folder = std::string(SplitPath(std::string_view(path)).folder),
+                       .options = CDGExecOptions::From(options),
+                       .cards = {cards, cards + count}};
+}
+
+/// With values in place of resource names.
+std::string WithNames(const std::string& path) {
+    constexpr size_t kSpare = 256;
+    if (path.find('%') == path.npos) return path;
+    std::vector<char> resolved(path.size() + kSpare);
+    GetResourceAlias(path.c_str(), resolved.data(), nullptr);
+    return resolved.data();
+}
+
+struct LogSetting {
+    QString path;
+    bool inMapFolder = true, hasOwnName = true;
+};
+
+/// A setting may name a folder, a file, or neither.
+QString PlaceOfLog(const CompiledMap& compiled, const LogSetting& setting, const std::string& name) {
+    std::string path = setting.path.toStdString();
+    if (setting.inMapFolder) path = setting.hasOwnName ? "" : SplitPath(std::string_view(path)).Name();
+    path = AbsolutePath(WithNames(path), compiled.folder);
+    return QString::fromStdString(FolderExists(path) ? JoinPath(path, name) : path);
+}
+
+/// Logs with a name of their own for each run lie side by side.
+QString NewestLog(const QFileInfo& usual, const QString& map) {
+    const QStringList logs = usual.dir().entryList({"Qil_" + map + "_*.log"}, QDir::Files, QDir::Time);
+    return logs.isEmpty() ? QString() : usual.dir().filePath(logs.front());
+}
+
+QString PathOfLog(const CMapEditDoc& doc, MapNumber map, ResultFile file) {
+    const bool isTrace = file == ResultFile::Trace;
+    const char* const ending = isTrace ? ".qtr" : ".log";
+    if (doc.Source().Runtime(map) != MapRuntime::Engine) return BesideSource(doc, map, ending);
+    const std::optional<CompiledMap> compiled = ReadCompiled(doc, map);
+    if (!compiled) return {};
+    const CDGExecOptions& options = compiled->options;
+    const EXEOPTS& numbers = options.numbers;
+    const QString name = doc.Source().Name(map);
+    const std::string usualName = (name + ending).toStdString();
+    if (isTrace) {
+        if (!numbers.bTraceOn) return {};
+        return PlaceOfLog(*compiled,
+                          {.path = options.tracePath,
+                           .inMapFolder = numbers.bUseQMCforTrace != 0,
+                           .hasOwnName = numbers.bDefaultTraceFileName != 0},
+                          usualName);
+    }
+    if (!numbers.bAuditOn || numbers.bMemoryLog) return {};
+    const QString log = PlaceOfLog(*compiled,
+                                   {.path = options.auditPath,
+                                    .inMapFolder = numbers.bUseQMCforAudit != 0,
+                                    .hasOwnName = numbers.bDefaultAuditFileName != 0},
+                                   usualName);
+    return numbers.bUniqueLog ? NewestLog(QFileInfo(log), name) : log;
+}
+
+}  // namespace
+
+QString PathOf(const CMapEditDoc& doc, MapNumber map, ResultFile file) {
+    switch (file) {
+        case ResultFile::Trace:
+        case ResultFile::AuditLog:
+            return PathOfLog(doc, map, file);
+        case ResultFile::BuildErrors:
+            return BesideSource(doc, map, ".qme");
+        case ResultFile::Profile:
+            return BesideSource(doc, map, doc.Source().Runtime(map) == MapRuntime::Engine ? ".QPROF" : ".QRML");
+        case ResultFile::XmlLog:
+            return BesideSource(doc, map, "_log.xml");
+    }
+    return {};
+}
+
+Outcome FindCardData(const CMapEditDoc& doc, MapNumber map, Side side, const QString& card, QString* path) {
+    const std::optional<CCard> stored = doc.Source().Card(map, side, card);
+    if (!stored) return Refused(Tr(T("There is no card %1.")).arg(card));
+    uint16_t adapter = stored->access.adapter.id;
+    std::string file = stored->access.adapter.file.toStdString();
+    std::string folder = QFileInfo(doc.Source().Path()).path().toStdString();
+    if (const std::optional<CompiledMap> compiled = ReadCompiled(doc, map)) {
+        folder = compiled->folder;
+        for (const CARDINFO& info : compiled->cards) {
+            const bool isInput = (info.byFlag & CARD_INPUT) != 0;
+            const QString name = QString::fromStdU16String(SystemTextToUtf16(info.szCardName));
+            if (isInput != (side == Side::Input) || name != card) continue;
+            adapter = info.wIOType;
+            file = ToUtf8(SystemTextToUtf16(info.szFileName));
+        }
+    }
+    if (PlaceOfData(adapter) != DataPlace::File)
+        return Refused(Tr(T("The data of this card lie in no file: its adapter is %1."))
+                           .arg(QString::fromStdString(std::string(GetAdptString(adapter, AdapterText::LongName)))));
+    if (file.empty()) return Refused(Tr(T("This card has no file. Its settings name one.")));
+    *path = QString::fromStdString(AbsolutePath(WithNames(file), folder));
+    return Done();
+}
+#undef T
+
+}  // namespace weft::designer

@@ -1,0 +1,186 @@
+#include "designer/windows/results/results_wnd.h"
+
+#include <QCheckBox>
+#include <QFileInfo>
+#include <QShortcut>
+#include <QTabWidget>
+#include <QVBoxLayout>
+
+#include "designer/kit/theme.h"
+#include "designer/kit/work_area.h"
+#include "designer/model/debug/result_files.h"
+#include "designer/model/settings/workspace.h"
+#include "designer/model/source/stored_source.h"
+#include "designer/windows/results/result_page.h"
+
+namespace weft::designer {
+namespace {
+
+constexpr Qt::WindowFlags kFlags = Qt::SubWindow | Qt::CustomizeWindowHint | Qt::WindowTitleHint |
+                                   Qt::WindowSystemMenuHint | Qt::WindowMaximizeButtonHint | Qt::WindowCloseButtonHint;
+constexpr char kAfterRuns[] = "results after runs", kYes[] = "yes";
+
+template <ResultWindow kWindow>
+TextLook LookOf(const DesignerOptions& options) {
+    return options.results[size_t(kWindow)];
+}
+
+}  // namespace
+
+ResultsWnd::ResultsWnd(MapFocus& focus) : QMdiSubWindow(nullptr, kFlags), focus_(focus), tabs_(new QTabWidget) {
+    tabs_->setObjectName("results");
+    tabs_->setTabPosition(QTabWidget::South);
+    tabs_->setDocumentMode(true);
+    auto* const afterRuns = new QCheckBox(tr("Show after each run"));
+    afterRuns->setObjectName("resultsAfterRuns");
+    afterRuns->setChecked(CMapEditWorkSpace::Remembered(kAfterRuns) == kYes);
+    connect(afterRuns, &QCheckBox::toggled, this,
+            [](bool isOn) { CMapEditWorkSpace::Remember(kAfterRuns, isOn ? kYes : ""); });
+    tabs_->setCornerWidget(afterRuns, Qt::BottomRightCorner);
+    setWidget(tabs_);
+
+    auto* const next = new QShortcut(Qt::Key_F8, this);
+    next->setContext(Qt::WidgetWithChildrenShortcut);
+    connect(next, &QShortcut::activated, this, [this] {
+        if (tabs_->count() > 0) tabs_->setCurrentIndex((tabs_->currentIndex() + 1) % tabs_->count());
+    });
+    // Commands work on the map whose results the person looks at.
+    connect(this, &QMdiSubWindow::aboutToActivate, this, [this] {
+        const MapPlace& place = focus_.Place();
+        if (!source_ || (place.source == source_ && place.Map() == map_) || !focus_.Typed().Leave()) return;
+        focus_.Move({.source = source_, .maps = {map_}});
+    });
+    connect(&focus, &MapFocus::ShownChanged, this, &ResultsWnd::ShowCurrent);
+    connect(&focus.Sources(), &MapSources::Closing, this, [this](CMapEditDoc* source) {
+        if (source == source_) ShowMap(nullptr, MapNumber::None);
+    });
+    ShowCurrent();
+}
+
+void ResultsWnd::ShowCurrent() {
+    if (shown_ != focus_.Shown()) {
+        if (shown_) disconnect(shown_, &CMapEditDoc::CurrentMapChanged, this, nullptr);
+        shown_ = focus_.Shown();
+        if (shown_) connect(shown_, &CMapEditDoc::CurrentMapChanged, this, &ResultsWnd::ShowCurrent);
+    }
+    ShowMap(shown_, shown_ ? shown_->CurrentMap() : MapNumber::None);
+}
+
+void ResultsWnd::ShowMap(CMapEditDoc* source, MapNumber map) {
+    if (source != source_) {
+        if (source_) {
+            disconnect(source_, &CMapEditDoc::Changed, this, nullptr);
+            disconnect(source_, &CMapEditDoc::FileChanged, this, nullptr);
+        }
+        source_ = source;
+        if (source) {
+            connect(source, &CMapEditDoc::Changed, this, &ResultsWnd::Refresh);
+            connect(source, &CMapEditDoc::FileChanged, this, &ResultsWnd::Refresh);
+        }
+    }
+    map_ = map;
+    Refresh();
+}
+
+QList<Result> ResultsWnd::Results() const {
+    const QString name = source_ ? source_->Source().Name(map_) : QString();
+    if (name.isEmpty()) return {};
+    const CMapEditDoc& doc = *source_;
+    const MapNumber map = map_;
+    const QString compiled = QFileInfo(doc.Source().Path()).path() + '/' + name + ".qmc";
+    QList<Result> results;
+    for (const Side side : {Side::Input, Side::Output}) {
+        const bool isInput = side == Side::Input;
+        for (const QString& card : doc.Source().CardNames(map, side)) {
+            results.append({.tab = card,
+                            .side = side,
+                            .look = [](const DesignerOptions& options) { return options.cardData; },
+                            .find = [=, &doc](QString* path) { return FindCardData(doc, map, side, card, path); },
+                            .compiledMap = isInput ? QString() : compiled});
+        }
+    }
+    const auto log = [&](const QString& tab, ResultFile file, auto look, const QString& whyNone) {
+        const auto find = [=, &doc](QString* path) {
+            *path = PathOf(doc, map, file);
+            if (!path->isEmpty()) return Done();
+            return Refused(QFileInfo::exists(compiled) ? whyNone : tr("This map is not built yet."));
+        };
+        results.append({.tab = tab, .look = look, .find = find, .compiledMap = compiled});
+    };
+    log(tr("Trace"), ResultFile::Trace, LookOf<ResultWindow::Trace>,
+        tr("The compiled map writes no trace. The map's settings switch it on for the next build."));
+    log(tr("Audit log"), ResultFile::AuditLog, LookOf<ResultWindow::AuditLog>,
+        tr("The compiled map writes no audit log. The map's settings switch it on for the next build."));
+    log(tr("Build"), ResultFile::BuildErrors, LookOf<ResultWindow::BuildErrors>, {});
+    results.back().compiledMap.clear();
+    return results;
+}
+
+void ResultsWnd::Refresh() {
+    const QList<Result> results = Results();
+    QStringList made;
+    if (!results.isEmpty()) made = {source_->Source().Path(), source_->Source().Name(map_)};
+    setWindowTitle(results.isEmpty() ? tr("Results") : tr("%1: results").arg(made.back()));
+    for (const Result& result : results) made += (result.side == Side::Input ? "<" : ">") + result.tab;
+    if (made == made_) return;
+    made_ = made;
+    MakePages(results);
+}
+
+void ResultsWnd::MakePages(const QList<Result>& results) {
+    const QString before = tabs_->tabText(tabs_->currentIndex());
+    while (tabs_->count() > 0) delete tabs_->widget(0);
+    int chosen = -1, firstOutput = 0;
+    for (const Result& result : results) {
+        const bool isOutput = result.side == Side::Output;
+        const QIcon icon = result.side ? Icon(isOutput ? "output-card" : "input-card") : QIcon();
+        const int at = tabs_->addTab(new ResultPage(result), icon, result.tab);
+        if (result.tab == before) chosen = at;
+        if (isOutput && firstOutput == 0) firstOutput = at;
+    }
+    tabs_->setCurrentIndex(chosen >= 0 ? chosen : firstOutput);
+}
+
+// --- Commands
+
+namespace {
+
+QString WhyNotShow(const MapFocus& focus) {
+    const MapPlace& place = focus.Place();
+    return place.source && place.Map() != MapNumber::None ? QString() : Commands::tr("No map is selected.");
+}
+
+void Show(MapFocus& focus, QWidget* parent, const MapPlace& place) {
+    WorkArea* const area = WorkArea::Of(parent);
+    if (!area || !place.source) return;
+    auto* window = area->findChild<ResultsWnd*>();
+    if (!window) {
+        window = new ResultsWnd(focus);
+        area->Show(window, "results");
+    }
+    window->ShowMap(place.source, place.Map());
+    window->show();
+    area->setActiveSubWindow(window);
+}
+
+constexpr Command kCommands[] = {
+    {.name = "map.results",
+     .text = QT_TRANSLATE_NOOP("weft::designer::Commands", "Res&ults"),
+     .keys = nullptr,
+     .whyNot = WhyNotShow,
+     .run = [](MapFocus& focus, QWidget* parent) { Show(focus, parent, focus.Place()); }},
+};
+
+}  // namespace
+
+std::span<const Command> ResultCommands() {
+    return kCommands;
+}
+
+void ShowResultsAfterRun(MapFocus& focus, QWidget* parent, const MapPlace& ran) {
+    if (CMapEditWorkSpace::Remembered(kAfterRuns) == kYes && !focus.Typed().IsAny()) Show(focus, parent, ran);
+}
+
+}  // namespace weft::designer
+
+#include "moc_results_wnd.cpp"

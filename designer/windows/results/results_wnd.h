@@ -1,0 +1,41 @@
+// What the current map reads, and what its last build and run have left: data of its cards, trace, audit log and build
+// errors, a tab each.
+#pragma once
+
+#include <QMdiSubWindow>
+#include <span>
+
+#include "designer/kit/command.h"
+
+class QTabWidget;
+
+namespace weft::designer {
+
+struct Result;
+
+class ResultsWnd : public QMdiSubWindow {
+    Q_OBJECT
+  public:
+    explicit ResultsWnd(MapFocus&);
+    /// Until another map becomes the current one.
+    void ShowMap(CMapEditDoc*, MapNumber);
+
+  private:
+    void ShowCurrent();
+    void Refresh();
+    QList<Result> Results() const;
+    void MakePages(const QList<Result>&);
+
+    MapFocus& focus_;
+    QPointer<CMapEditDoc> shown_;   ///< whose current map is followed
+    QPointer<CMapEditDoc> source_;  ///< of the map before the person
+    MapNumber map_ = MapNumber::None;
+    QStringList made_;  ///< map and tabs of the present pages
+    QTabWidget* tabs_;
+};
+
+std::span<const Command> ResultCommands();
+/// If the person wants that; not while something is being typed.
+void ShowResultsAfterRun(MapFocus&, QWidget* parent, const MapPlace& ran);
+
+}  // namespace weft::designer

@@ -1,0 +1,184 @@
+// Files of any size as rows, and what a run has left in the window of results.
+#include <QClipboard>
+#include <QScrollBar>
+#include <QTabWidget>
+#include <random>
+
+#include "designer/kit/file_view/byte_search.h"
+#include "designer/kit/file_view/hex_edit_view.h"
+#include "designer/kit/file_view/text_file_view.h"
+#include "designer/kit/file_view/text_rows.h"
+#include "designer/model/debug/result_files.h"
+#include "designer/model/source/maps.h"
+#include "designer/model/source/stored_source.h"
+#include "tests/designer/orders.h"
+#include "tests/designer/person.h"
+
+namespace weft::designer {
+namespace {
+
+class FileViewTest : public ::testing::Test {
+  protected:
+    std::shared_ptr<const FileBytes> Write(std::string_view content) {
+        EXPECT_FALSE(WriteFileSafely(path_.toStdString(), content));
+        QString why;
+        return FileBytes::Open(path_, &why);
+    }
+
+    QTemporaryDir folder_;
+    QString path_ = folder_.filePath("file");
+};
+
+TEST_F(FileViewTest, RowsAreTheSameUpAndDown) {
+    std::mt19937 random(1);
+    for (const uint32_t letters : {1u, 2u, 50u, 3000u, 9000u, 1'000'000u}) {
+        std::string text(40'000 + random() % 5000, 'a');
+        for (char& c : text)
+            if (random() % letters == 0) c = '\n';
+        const auto file = Write(text);
+        std::vector<quint64> rows;
+        for (quint64 row = 0; row < file->Size(); row = NextRow(*file, row)) rows.push_back(row);
+        for (int i = 0; i < 300; ++i) {
+            const quint64 place = random() % text.size();
+            ASSERT_EQ(RowAt(*file, place), *(std::ranges::upper_bound(rows, place) - 1)) << letters << ' ' << place;
+        }
+    }
+}
+
+TEST_F(FileViewTest, ReadsEachRowInItsOwnCharacterSet) {
+    const auto file = Write("M\xC3\xBCller\r\nM\xFCller\n" + std::string(4093, 'x') + "\xE2\x82\xAC!");
+    const TextRow utf8(*file, 0), old(*file, NextRow(*file, 0));
+    EXPECT_EQ(utf8.text, QString::fromUtf8("M\xC3\xBCller"));
+    EXPECT_EQ(old.text, utf8.text);
+    EXPECT_EQ(utf8.PlaceOf(2), 3u);
+    EXPECT_EQ(utf8.ColumnOf(3), 2);
+    EXPECT_EQ(old.PlaceOf(2), old.start + 2);
+    // A line that is too long is cut, but no character is.
+    QString all;
+    for (quint64 row = RowAt(*file, 100); row < file->Size(); row = NextRow(*file, row))
+        all += TextRow(*file, row).text;
+    EXPECT_EQ(all, QString(4093, 'x') + QString::fromUtf8("\xE2\x82\xAC!"));
+}
+
+TEST_F(FileViewTest, FindsBytesInBothDirections) {
+    std::string text(3 << 20, '.');
+    constexpr size_t kAcross = (1 << 20) - 2;  // from one piece that is read to the next
+    text.replace(kAcross, 5, "Order");
+    text.replace(2'500'000, 7, "Orderly");
+    const auto file = Write(text);
+    UnwatchedWork work;
+    ByteSearch search = ByteSearch::For({.find = "oRDER"});
+    EXPECT_EQ(search.Next(*file, 0, work), kAcross);
+    EXPECT_EQ(search.Next(*file, kAcross + 1, work), 2'500'000u);
+    EXPECT_EQ(search.Previous(*file, text.size(), work), 2'500'000u);
+    EXPECT_EQ(search.Previous(*file, 2'500'000, work), kAcross);
+    EXPECT_EQ(search.Previous(*file, kAcross + 4, work), std::nullopt);
+    search.isWholeWord = true;
+    EXPECT_EQ(search.Next(*file, kAcross + 1, work), std::nullopt);
+    EXPECT_EQ(search.Previous(*file, text.size(), work), kAcross);
+    EXPECT_EQ(ByteSearch::For({.find = "order", .options = {.matchesCase = true}}).Next(*file, 0, work), std::nullopt);
+}
+
+TEST_F(FileViewTest, RefusesWhatIsNoFile) {
+    QString why;
+    EXPECT_FALSE(FileBytes::Open(folder_.path(), &why));
+    EXPECT_TRUE(why.contains("is no file")) << why.toStdString();
+    EXPECT_FALSE(FileBytes::Open(path_, &why));
+    EXPECT_TRUE(why.contains("does not exist")) << why.toStdString();
+}
+
+TEST_F(FileViewTest, IsWalkedAndCopiedByKeys) {
+    std::string text;
+    for (int i = 0; i < 1000; ++i) text += "line " + std::to_string(i) + '\n';
+    CTextFileView view;
+    view.SetFile(Write(text));
+    view.resize(400, 300);
+    view.show();
+    QTest::keyClick(&view, Qt::Key_Down);
+    QTest::keyClick(&view, Qt::Key_End, Qt::ShiftModifier);
+    view.Do(EditCommand::Copy);
+    EXPECT_EQ(QApplication::clipboard()->text(), "line 1");
+    QTest::keyClick(&view, Qt::Key_End, Qt::ControlModifier);
+    EXPECT_EQ(view.Caret(), text.size());
+    EXPECT_EQ(view.verticalScrollBar()->value(), view.verticalScrollBar()->maximum());
+    QTest::keyClick(&view, Qt::Key_Left);
+    EXPECT_EQ(view.Caret(), text.size() - 1);
+    ASSERT_TRUE(view.FindNext({.find = "LINE 500", .backwards = true}));
+    EXPECT_EQ(view.SelectionStart(), text.find("line 500"));
+    // The file shrinks while it is shown.
+    ASSERT_TRUE(File(path_.toStdString(), FileMode::ReadWrite).Truncate(10));
+    view.grab();
+    QTest::keyClick(&view, Qt::Key_Up);
+    EXPECT_LE(view.Caret(), 10u);
+}
+
+TEST_F(FileViewTest, ShowsBytesWithTheirAddresses) {
+    EXPECT_EQ(AddressColumn(65'535, false).Width(), 6);
+    EXPECT_EQ(AddressColumn(65'536, false).Width(), 9);
+    EXPECT_EQ(AddressColumn(65'536, false).TextOf(0x1230), "00 1230:");
+    EXPECT_EQ(AddressColumn(9999, true).Width(), 7);
+    EXPECT_EQ(AddressColumn(12'345'678, true).Width(), 12);
+
+    CHexEditView view;
+    view.SetFile(Write(std::string(100, 'x')));
+    view.resize(700, 300);
+    view.show();
+    const auto press = [&](Qt::Key key, Qt::KeyboardModifiers modifiers = {}) {
+        QTest::keyClick(&view, key, modifiers);
+    };
+    press(Qt::Key_Right, Qt::ControlModifier);
+    press(Qt::Key_Right);
+    EXPECT_EQ(view.Caret(), 5u);
+    press(Qt::Key_Return);
+    press(Qt::Key_Down);
+    EXPECT_EQ(view.Caret(), 21u);
+    press(Qt::Key_Tab);
+    press(Qt::Key_End);
+    EXPECT_EQ(view.Caret(), 36u);
+    press(Qt::Key_Home);
+    press(Qt::Key_End, Qt::ShiftModifier);
+    EXPECT_EQ(view.SelectionStart(), 21u);
+    EXPECT_EQ(view.SelectionEnd(), 37u);
+}
+
+class ResultsTest : public PersonTest {
+  protected:
+    FileView* Page(const QString& tab) {
+        auto* const tabs = window_.findChild<QTabWidget*>("results");
+        for (int i = 0; tabs && i < tabs->count(); ++i) {
+            if (tabs->tabText(i) != tab) continue;
+            tabs->setCurrentIndex(i);
+            return tabs->widget(i)->findChild<FileView*>("result");
+        }
+        ADD_FAILURE() << tab.toStdString();
+        return nullptr;
+    }
+    static std::string Text(FileView* view) {
+        view->Do(EditCommand::SelectAll);
+        view->Do(EditCommand::Copy);
+        return QApplication::clipboard()->text().toStdString();
+    }
+};
+
+TEST_F(ResultsTest, ShowWhatARunReadsAndLeaves) {
+    MakeOrders(folder_);
+    Show();
+    window_.Open(folder_.filePath("MakeInvoices.qms"));
+    QApplication::processEvents();
+    ShowMap("MakeInvoices");
+    Do("map.results");
+    EXPECT_TRUE(Text(Page("OrdersIn")).starts_with("A1,"));
+    FileView* const invoices = Page("InvoicesOut");
+    ASSERT_TRUE(invoices);
+    EXPECT_FALSE(invoices->isVisible());
+    Do("map.run");
+    EXPECT_TRUE(QTest::qWaitFor([&] { return invoices->isVisible(); }, 20'000));
+    EXPECT_EQ(Text(invoices), Output());
+
+    // Files that were written anew are read anew.
+    ASSERT_FALSE(WriteFileSafely(folder_.filePath("invoices.txt").toStdString(), "other"));
+    EXPECT_TRUE(QTest::qWaitFor([&] { return Text(invoices) == "other"; }, 20'000));
+}
+
+}  // namespace
+}  // namespace weft::designer

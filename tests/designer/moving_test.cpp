@@ -1,0 +1,190 @@
+// Maps and cards go to other places: by drags with their keys, by the clipboard, and by hand in the navigator.
+#include <QMessageBox>
+#include <QPushButton>
+
+#include "designer/model/source/cards.h"
+#include "designer/model/source/map_transfer.h"
+#include "designer/model/source/maps.h"
+#include "designer/model/source/source_writer.h"
+#include "designer/model/source/stored_source.h"
+#include "tests/designer/orders.h"
+#include "tests/designer/person.h"
+
+namespace weft::designer {
+namespace {
+
+constexpr auto kNone = Qt::NoModifier;
+constexpr auto kCtrl = Qt::ControlModifier;
+constexpr auto kShift = Qt::ShiftModifier;
+constexpr auto kBoth = Qt::ControlModifier | Qt::ShiftModifier;
+
+class Moving : public OrdersTest {
+  protected:
+    void SetUp() override {
+        OrdersTest::SetUp();
+        other_ = CMapEditDoc::Create(folder_.filePath("other.qms"));
+        ASSERT_TRUE(other_->SaveAs(folder_.filePath("other.qms")));
+        before_ = ExportOf(*source_);
+        empty_ = ExportOf(*other_);
+    }
+    void TearDown() override {
+        while (!source_->UndoLabel().isEmpty()) source_->Undo();
+        while (!other_->UndoLabel().isEmpty()) other_->Undo();
+        EXPECT_EQ(ExportOf(*source_), before_);
+        EXPECT_EQ(ExportOf(*other_), empty_);
+    }
+    static std::string Drop(const MapPlace& from, const MapPlace& to, Qt::KeyboardModifiers keys) {
+        return designer::Run(OfDrop(*CarriedFrom(from), to, keys)).Why().toStdString();
+    }
+    MapPlace At(const char* map) { return {.source = source_.get(), .maps = {Map(map)}}; }
+    MapPlace At(const char* map, Side side, const QStringList& cards = {}) {
+        return {.source = source_.get(), .maps = {Map(map)}, .side = side, .cards = cards};
+    }
+    static std::string Maps(const CMapEditDoc& doc) {
+        QStringList names;
+        for (const MapNumber map : doc.Source().Maps()) names.append(doc.Source().Name(map));
+        names.sort();
+        return names.join(' ').toStdString();
+    }
+    std::string Cards(const char* map, Side side) {
+        return source_->Source().CardNames(Map(map), side).join(' ').toStdString();
+    }
+
+    std::unique_ptr<CMapEditDoc> other_;
+    std::string before_, empty_;
+};
+
+TEST_F(Moving, KeysDecideWhatADropOfMapsDoes) {
+    const MapPlace here{.source = source_.get()}, there{.source = other_.get()};
+    EXPECT_EQ(Drop(At("MakeInvoice"), here, kNone), "The maps are here already. Ctrl copies them.");
+    EXPECT_EQ(Drop(At("MakeInvoice"), here, kCtrl), "");
+    EXPECT_EQ(Maps(*source_), "MakeInvoice MakeInvoice_1 MakeInvoices");
+    EXPECT_EQ(Drop(At("MakeInvoice_1"), there, kNone), "");
+    EXPECT_EQ(Maps(*source_) + '|' + Maps(*other_), "MakeInvoice MakeInvoices|MakeInvoice_1");
+    EXPECT_EQ(Drop(At("MakeInvoices"), there, kShift), "");
+    EXPECT_EQ(Maps(*source_) + '|' + Maps(*other_), "MakeInvoice MakeInvoices|MakeInvoice MakeInvoice_1 MakeInvoices");
+    EXPECT_EQ(Drop(At("MakeInvoice"), there, kNone), "other.qms has a map MakeInvoice already.");
+    EXPECT_EQ(Drop(At("MakeInvoice"), there, kBoth), "other.qms has a map MakeInvoice already.");
+}
+
+TEST_F(Moving, AReferenceStaysOne) {
+    const MapPlace here{.source = source_.get()}, there{.source = other_.get()};
+    ASSERT_EQ(Drop(At("MakeInvoice"), there, kBoth), "");
+    const MapPlace reference{.source = other_.get(), .maps = other_->Source().Maps()};
+    EXPECT_EQ(other_->Source().Reference(reference.Map()), "MakeInvoices.qms");
+    EXPECT_EQ(Drop(reference, there, kCtrl), "MakeInvoice lives in another map source, and the name is taken here.");
+    EXPECT_EQ(Drop(reference, here, kShift), "MakeInvoice would refer to itself.");
+    MapPlace card = reference;
+    card.side = Side::Input;
+    card.cards = QStringList("OrderIn");
+    EXPECT_NE(Drop(card, At("MakeInvoices", Side::Input), kNone), "");
+    EXPECT_EQ(Drop(card, At("MakeInvoices", Side::Input), kCtrl), "");
+}
+
+TEST_F(Moving, KeysDecideWhatADropOfCardsDoes) {
+    ASSERT_TRUE(source_->Edit("audit", [&](SourceWriter& writer) {
+        writer.Splice(Map("MakeInvoice"), 0, 0, QList<AuditRecord>{{"Customer:InvoiceOut"}});
+        return Done();
+    }));
+    const MapPlace out = At("MakeInvoice", Side::Output, {"InvoiceOut"});
+    EXPECT_EQ(Drop(out, At("MakeInvoice", Side::Output), kCtrl), "");
+    EXPECT_EQ(Cards("MakeInvoice", Side::Output), "InvoiceOut InvoiceOut_1");
+    EXPECT_EQ(source_->Source().Audits(Map("MakeInvoice")).size(), 1) << "copies take none";
+    EXPECT_EQ(Drop(out, At("MakeInvoice", Side::Input), kBoth), "Cards go to the input or output cards of a map.");
+    EXPECT_EQ(Drop(out, At("MakeInvoice", Side::Input), kNone), "");
+    EXPECT_EQ(Cards("MakeInvoice", Side::Input), "OrderIn InvoiceOut");
+    EXPECT_EQ(source_->Source().Audits(Map("MakeInvoice")).size(), 1) << "it is the same card";
+
+    const MapPlace in = At("MakeInvoice", Side::Input, {"OrderIn"});
+    EXPECT_EQ(Drop(in, At("MakeInvoice", Side::Input, {"InvoiceOut"}), kNone), "");
+    EXPECT_EQ(Cards("MakeInvoice", Side::Input), "InvoiceOut OrderIn");
+    const MapPlace moved = At("MakeInvoice", Side::Input, {"InvoiceOut"});
+    EXPECT_EQ(Drop(moved, At("MakeInvoices", Side::Input), kNone), "");
+    EXPECT_EQ(source_->Source().Audits(Map("MakeInvoices")).size(), 1) << "moved cards take theirs along";
+    EXPECT_EQ(source_->UndoLabel(), "move cards");
+    source_->Undo();
+    EXPECT_EQ(Cards("MakeInvoice", Side::Input), "InvoiceOut OrderIn");
+}
+
+TEST_F(Moving, TheClipboardOutlivesItsSource) {
+    QString why;
+    const auto packed = PackedFrom(At("MakeInvoice"), Taken::Copy, &why);
+    ASSERT_TRUE(packed) << why.toStdString();
+    const MapPlace there{.source = other_.get()};
+    ASSERT_TRUE(designer::Run(OfPaste(*packed, there)));
+    ASSERT_TRUE(designer::Run(OfPaste(*packed, there)));
+    EXPECT_EQ(Maps(*other_), "MakeInvoice MakeInvoice_1");
+    EXPECT_EQ(OfPaste(*packed, At("MakeInvoice")).way, MapTransfer::Way::None);
+}
+
+class Navigating : public PersonTest {
+  protected:
+    void SetUp() override {
+        MakeOrders(folder_);
+        Show();
+        window_.Open(folder_.filePath("MakeInvoices.qms"));
+        doc_ = window_.Focus().Shown();
+        ASSERT_TRUE(doc_);
+    }
+    /// Says yes to the next question.
+    static void Agree() {
+        QTimer::singleShot(0, [] {
+            auto* const box = qobject_cast<QMessageBox*>(QApplication::activeModalWidget());
+            ASSERT_TRUE(box);
+            for (QAbstractButton* const button : box->buttons())
+                if (box->buttonRole(button) == QMessageBox::AcceptRole) return button->click();
+            FAIL() << "no button to agree";
+        });
+    }
+    bool Has(const char* map) { return doc_->Source().Find(map) != MapNumber::None; }
+
+    CMapEditDoc* doc_ = nullptr;
+};
+
+TEST_F(Navigating, ByKeysAMapIsCopiedRenamedAndDeleted) {
+    QTreeView& navigator = View("navigator");
+    Click(navigator, "MakeInvoice");
+    Press(Qt::Key_C, Qt::ControlModifier);
+    Press(Qt::Key_Left);
+    Agree();
+    Press(Qt::Key_V, Qt::ControlModifier);
+    ASSERT_TRUE(Has("MakeInvoice_1"));
+    Show();  // a desktop gives the window the keys again by itself
+
+    navigator.expand(Row(navigator, "MakeInvoice_1"));
+    Click(navigator, "MakeInvoice_1");
+    Press(Qt::Key_F2);
+    Type("MakeInvoices");
+    Press(Qt::Key_Return);
+    QTest::qWait(1);
+    EXPECT_TRUE(Has("MakeInvoice_1")) << "the name is taken: the editor stays";
+    Type("2");
+    Press(Qt::Key_Return);
+    EXPECT_TRUE(QTest::qWaitFor([&] { return Has("MakeInvoices2"); }));
+    EXPECT_TRUE(navigator.isExpanded(Row(navigator, "MakeInvoices2"))) << "a renamed line stays open";
+
+    Click(navigator, "MakeInvoices2");
+    Agree();
+    Press(Qt::Key_Delete);
+    EXPECT_FALSE(Has("MakeInvoices2"));
+    EXPECT_TRUE(navigator.selectionModel()->hasSelection());
+    EXPECT_EQ(doc_->Source().Maps().size(), 2);
+}
+
+TEST_F(Navigating, OnlySiblingsAreSelectedTogether) {
+    QTreeView& navigator = View("navigator");
+    navigator.expand(Row(navigator, "MakeInvoice"));
+    const auto click = [&](const char* line) {
+        QTest::mouseClick(navigator.viewport(), Qt::LeftButton, Qt::ControlModifier,
+                          navigator.visualRect(Row(navigator, line)).center());
+    };
+    Click(navigator, "MakeInvoice");
+    click("MakeInvoices");
+    EXPECT_EQ(window_.Focus().Place().maps.size(), 2);
+    click("Input cards");
+    EXPECT_EQ(window_.Focus().Place().maps.size(), 1);
+    EXPECT_EQ(navigator.selectionModel()->selectedIndexes().size(), 1);
+}
+
+}  // namespace
+}  // namespace weft::designer

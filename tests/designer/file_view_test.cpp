@@ -1,7 +1,10 @@
 // Files of any size as rows, and what a run has left in the window of results.
 #include <QClipboard>
+#include <QDir>
+#include <QMessageBox>
 #include <QScrollBar>
 #include <QTabWidget>
+#include <QTreeWidget>
 #include <random>
 
 #include "designer/kit/file_view/byte_search.h"
@@ -9,8 +12,11 @@
 #include "designer/kit/file_view/text_file_view.h"
 #include "designer/kit/file_view/text_rows.h"
 #include "designer/model/debug/result_files.h"
+#include "designer/model/source/map_builder.h"
 #include "designer/model/source/maps.h"
+#include "designer/model/source/rules.h"
 #include "designer/model/source/stored_source.h"
+#include "maprun/maprun.h"
 #include "tests/designer/orders.h"
 #include "tests/designer/person.h"
 
@@ -141,6 +147,44 @@ TEST_F(FileViewTest, ShowsBytesWithTheirAddresses) {
     EXPECT_EQ(view.SelectionEnd(), 37u);
 }
 
+using ResultFiles = OrdersTest;
+
+TEST_F(ResultFiles, LieWhereTheRunHasPutThem) {
+    const MapNumber map = Map("MakeInvoices");
+    EXPECT_EQ(PathOf(*source_, map, ResultFile::Trace), QString());
+    const QString own = folder_.filePath("own");
+    ASSERT_TRUE(QDir().mkdir(own));
+    struct Case {
+        QString setting;
+        int32_t inMapFolder, hasOwnName, isUnique;
+        QString log;  ///< null: the newest of some name
+    };
+    for (const Case& given : {Case{"", 1, 1, 0, folder_.filePath("MakeInvoices.log")},
+                              {own + '/', 0, 1, 0, own + "/MakeInvoices.log"},
+                              {own + "/last.txt", 0, 0, 0, own + "/last.txt"},
+                              {own + "/last.txt", 1, 0, 0, folder_.filePath("last.txt")},
+                              {own + '/', 0, 1, 1, {}}}) {
+        CDGExecOptions options = CDGExecOptions::OfNewMaps();
+        options.numbers.bAuditOn = options.numbers.bTraceOn = options.numbers.bTraceIn = 1;
+        options.numbers.bUseQMCforAudit = given.inMapFolder;
+        options.numbers.bDefaultAuditFileName = given.hasOwnName;
+        options.numbers.bUniqueLog = given.isUnique;
+        options.auditPath = given.setting;
+        ASSERT_TRUE(SetMapSettings(*source_, map, options, MapRuntime::Engine));
+        UnwatchedWork work;
+        BuildMaps(*source_, {map}, kNativePlatform, {}, work);
+        const QByteArray command = folder_.filePath("MakeInvoices.qmc").toUtf8();
+        const MapServer server{.lpszCommandLine = command.constData()};
+        ASSERT_EQ(ServeMaps(&server), 0);
+        const QString log = PathOf(*source_, map, ResultFile::AuditLog);
+        EXPECT_EQ(log, given.log.isNull() ? log : given.log);
+        for (const QString& path : {log, PathOf(*source_, map, ResultFile::Trace)}) {
+            EXPECT_TRUE(QFileInfo(path).size() > 0) << given.setting.toStdString() << ' ' << path.toStdString();
+            QFile::remove(path);
+        }
+    }
+}
+
 class ResultsTest : public PersonTest {
   protected:
     FileView* Page(const QString& tab) {
@@ -178,6 +222,33 @@ TEST_F(ResultsTest, ShowWhatARunReadsAndLeaves) {
     // Files that were written anew are read anew.
     ASSERT_FALSE(WriteFileSafely(folder_.filePath("invoices.txt").toStdString(), "other"));
     EXPECT_TRUE(QTest::qWaitFor([&] { return Text(invoices) == "other"; }, 20'000));
+}
+
+TEST_F(ResultsTest, LeadFromAFindingToItsRule) {
+    MakeOrders(folder_);
+    Show();
+    window_.Open(folder_.filePath("MakeInvoices.qms"));
+    QApplication::processEvents();
+    CMapEditDoc& source = *window_.Focus().Shown();
+    ASSERT_TRUE(StoreRule(source, source.Source().Find("MakeInvoice"), "Tier:InvoiceOut", "=Colour:OrderIn"));
+    ShowMap("MakeInvoices");
+    Do("map.results");
+    Page("Build");
+    QTimer person;
+    QObject::connect(&person, &QTimer::timeout, &window_, [] {
+        if (auto* const box = qobject_cast<QMessageBox*>(QApplication::activeModalWidget())) box->accept();
+    });
+    person.start(10);
+    Do("map.build");
+    auto* const findings = window_.findChild<QTreeWidget*>("findings");
+    ASSERT_TRUE(findings && findings->isVisible());
+    ASSERT_GT(findings->topLevelItemCount(), 0);
+    QTreeWidgetItem* const first = findings->topLevelItem(0);
+    EXPECT_EQ(first->text(1), "MakeInvoice");
+    Q_EMIT findings->itemActivated(first, 0);
+    EXPECT_EQ(window_.Focus().Place().object, "Tier:InvoiceOut");
+    EXPECT_EQ(source.Source().Name(source.CurrentMap()), "MakeInvoice");
+    EXPECT_TRUE(findings->isVisible());
 }
 
 }  // namespace

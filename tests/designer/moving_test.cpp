@@ -56,7 +56,7 @@ class Moving : public OrdersTest {
 
 TEST_F(Moving, KeysDecideWhatADropOfMapsDoes) {
     const MapPlace here{.source = source_.get()}, there{.source = other_.get()};
-    EXPECT_EQ(Drop(At("MakeInvoice"), here, kNone), "The maps are here already. Ctrl copies them.");
+    EXPECT_EQ(Drop(At("MakeInvoice"), here, kNone), "The maps are here already.");
     EXPECT_EQ(Drop(At("MakeInvoice"), here, kCtrl), "");
     EXPECT_EQ(Maps(*source_), "MakeInvoice MakeInvoice_1 MakeInvoices");
     EXPECT_EQ(Drop(At("MakeInvoice_1"), there, kNone), "");
@@ -169,6 +169,35 @@ TEST_F(Navigating, ByKeysAMapIsCopiedRenamedAndDeleted) {
     EXPECT_FALSE(Has("MakeInvoices2"));
     EXPECT_TRUE(navigator.selectionModel()->hasSelection());
     EXPECT_EQ(doc_->Source().Maps().size(), 2);
+}
+
+/// What a mouse does over a line, with the data of a drag from another.
+template <class Event>
+bool DragTo(QTreeView& view, const QModelIndex& line, const QMimeData& data, Qt::KeyboardModifiers keys) {
+    const Qt::DropActions actions = Qt::CopyAction | Qt::MoveAction | Qt::LinkAction;
+    Event event(view.visualRect(line).center(), actions, &data, Qt::LeftButton, keys);
+    QApplication::sendEvent(view.viewport(), &event);
+    return event.isAccepted();
+}
+
+TEST_F(Navigating, ADropAsksWhenTheDragIsOver) {
+    const QTemporaryDir below(folder_.filePath("below"));
+    MakeOrders(below);
+    window_.Open(below.filePath("MakeInvoices.qms"));
+    CMapEditDoc& other = *window_.Focus().Shown();
+    ASSERT_TRUE(CreateNewMap(*doc_, "Totals"));
+    QTreeView& navigator = View("navigator");
+    const QModelIndex here = navigator.model()->index(0, 0), there = navigator.model()->index(1, 0);
+    const auto carried = CarriedFrom({.source = doc_, .maps = {doc_->Source().Find("Totals")}});
+    ASSERT_TRUE(DragTo<QDragEnterEvent>(navigator, there, *carried, kNone));
+    EXPECT_FALSE(DragTo<QDragMoveEvent>(navigator, here, *carried, kNone));
+    EXPECT_TRUE(DragTo<QDragMoveEvent>(navigator, here, *carried, kCtrl));
+    EXPECT_TRUE(DragTo<QDragMoveEvent>(navigator, there, *carried, kNone));
+    EXPECT_TRUE(DragTo<QDropEvent>(navigator, there, *carried, kNone));
+    EXPECT_TRUE(Has("Totals")) << "not before the answer";
+    Agree();
+    EXPECT_TRUE(QTest::qWaitFor([&] { return !Has("Totals"); }));
+    EXPECT_NE(other.Source().Find("Totals"), MapNumber::None);
 }
 
 TEST_F(Navigating, OnlySiblingsAreSelectedTogether) {

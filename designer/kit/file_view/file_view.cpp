@@ -42,6 +42,10 @@ void FileView::LayOutAnew() {
 
 // --- Rows in sight
 
+int FileView::Left() const {
+    return measure::kGap - horizontalScrollBar()->value();
+}
+
 quint64 FileView::RowsFrom(quint64 row, int count) const {
     for (; count > 0; --count) {
         const quint64 next = NextRow(row);
@@ -72,7 +76,7 @@ void FileView::FitBars() {
     down.setPageStep(std::max(1, int((size - std::min(last, size)) / unit_)));
     down.setValue(int(top_ / unit_));
     QScrollBar& across = *horizontalScrollBar();
-    across.setRange(0, std::max(0, widest_ - viewport()->width()));
+    across.setRange(0, std::max(0, measure::kGap + widest_ - viewport()->width()));
     across.setPageStep(viewport()->width());
     across.setSingleStep(RowHeight());
 }
@@ -103,7 +107,7 @@ void FileView::paintEvent(QPaintEvent*) {
     int widest = widest_;
     quint64 row = top_;
     for (int y = 0; y < viewport()->height(); y += RowHeight()) {
-        widest = std::max(widest, PaintRow(painter, row, {-horizontalScrollBar()->value(), y}));
+        widest = std::max(widest, PaintRow(painter, row, {Left(), y}));
         const quint64 next = RowsFrom(row, 1);
         if (next == row) break;
         row = next;
@@ -166,7 +170,7 @@ void FileView::ShowCaret() {
         ScrollTo(top);
     }
     QScrollBar& across = *horizontalScrollBar();
-    const int x = XOf(row, caret_), width = viewport()->width();
+    const int x = measure::kGap + XOf(row, caret_), width = viewport()->width();
     widest_ = std::max(widest_, x + RowHeight());
     FitBars();
     if (x < across.value()) across.setValue(x < width ? 0 : x);
@@ -201,7 +205,7 @@ void FileView::keyPressEvent(QKeyEvent* event) {
 
 quint64 FileView::PlaceUnder(const QPoint& point) const {
     const int row = std::clamp(point.y(), 0, viewport()->height()) / RowHeight();
-    return PlaceAt(RowsFrom(top_, row), point.x() + horizontalScrollBar()->value());
+    return PlaceAt(RowsFrom(top_, row), point.x() - Left());
 }
 
 void FileView::mousePressEvent(QMouseEvent* event) {

@@ -43,6 +43,8 @@ class FileView : public QAbstractScrollArea, public EditTarget, public Searchabl
     virtual quint64 EndOf(quint64 row, bool selects) const = 0;                    ///< where the key End goes
     virtual quint64 Beside(quint64 place, bool isForward, bool isWide) const = 0;  ///< the arrow keys; wide: with Ctrl
 
+    /// Where the left end of rows is in the viewport.
+    int Left() const;
     int RowHeight() const { return fontMetrics().lineSpacing(); }
     int RowsInSight() const { return std::max(1, viewport()->height() / RowHeight()); }
     /// So many rows down, or up, as far as there are any.

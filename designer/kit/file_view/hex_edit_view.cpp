@@ -3,7 +3,6 @@
 #include <QKeyEvent>
 #include <QLocale>
 #include <QPainter>
-#include <QScrollBar>
 
 #include "designer/kit/theme.h"
 #include "designer/model/settings/workspace.h"
@@ -155,7 +154,7 @@ void CHexEditView::keyPressEvent(QKeyEvent* event) {
 }
 
 void CHexEditView::mousePressEvent(QMouseEvent* event) {
-    const int x = int(event->position().x()) + horizontalScrollBar()->value();
+    const int x = int(event->position().x()) - Left();
     if (Bytes()) side_ = x < XOfColumn(Side::Characters, 0) - CharacterWidth() ? Side::Digits : Side::Characters;
     FileView::mousePressEvent(event);
 }

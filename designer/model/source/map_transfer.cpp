@@ -57,11 +57,10 @@ bool IsSameGroup(const MapTransfer& transfer) {
 // Why not.
 
 QString WhyNotTaken(const MapTransfer& transfer) {
-    if (transfer.from.source->IsReadOnly())
-        return Tr("%1 can only be read. Ctrl copies.").arg(transfer.from.source->Name());
+    if (transfer.from.source->IsReadOnly()) return Tr("%1 can only be read.").arg(transfer.from.source->Name());
     const bool isReference =
         transfer.what == What::Cards && transfer.from.source->Source().Reference(transfer.from.Map()).has_value();
-    return isReference ? Tr("%1 lives in another map source: its cards can only be copied, with Ctrl.")
+    return isReference ? Tr("%1 lives in another map source: its cards can only be copied.")
                              .arg(NameOf(transfer.from, transfer.from.Map()))
                        : QString();
 }
@@ -90,7 +89,7 @@ QString WhyNotCopyMaps(const MapTransfer& transfer) {
     return {};
 }
 QString WhyNotMoveMaps(const MapTransfer& transfer) {
-    if (IsSameSource(transfer)) return Tr("The maps are here already. Ctrl copies them.");
+    if (IsSameSource(transfer)) return Tr("The maps are here already.");
     const QString why = WhyNotNewMaps(transfer);
     return why.isEmpty() ? WhyNotTaken(transfer) : why;
 }
@@ -347,12 +346,12 @@ QString WhyNot(const MapTransfer& transfer) {
 }
 
 QString SentenceOf(const MapTransfer& transfer) {
-    if (const QString why = WhyNot(transfer); !why.isEmpty()) return why;
-    const QString does = Tr(LineOf(transfer)->does).arg(WhatGoes(transfer), Target(transfer));
-    const QString keys = transfer.what == What::Maps    ? Tr("Ctrl copies, Shift merges, Ctrl+Shift refers.")
-                         : transfer.way == Way::Reorder ? QString()
-                                                        : Tr("Ctrl copies.");
-    return QString("%1. %2").arg(does, keys).trimmed();
+    const QString why = WhyNot(transfer);
+    const TransferLine* const line = LineOf(transfer);
+    if (!line || transfer.way == Way::Reorder) return why.isEmpty() ? Tr("Change the order of the cards.") : why;
+    const QString does = why.isEmpty() ? Tr(line->does).arg(WhatGoes(transfer), Target(transfer)) + '.' : why;
+    const bool isMaps = transfer.what == What::Maps;
+    return does + ' ' + (isMaps ? Tr("Ctrl copies, Shift merges, Ctrl+Shift refers.") : Tr("Ctrl copies."));
 }
 
 QString QuestionOf(const MapTransfer& transfer) {

@@ -158,6 +158,14 @@ Outcome ReferToMap(CMapEditDoc& doc, const QString& name, const QString& file) {
     });
 }
 
+Outcome ChangeReference(CMapEditDoc& doc, MapNumber map, const QString& file) {
+    const QString own = doc.Source().Path(), name = doc.Source().Name(map);
+    if (file.isEmpty()) return Refused(Tr("The file of %1 is missing.").arg(name));
+    if (LeadsTo(own, FullPath(own, file), name)) return Refused(Tr("%1 would refer to itself.").arg(name));
+    return doc.Edit(Tr("refer to %1").arg(name),
+                    [&](SourceWriter& writer) { return writer.SetReference(map, file) ? Done() : NotStored(name); });
+}
+
 Outcome ConvertMapToLocal(CMapEditDoc& doc, MapNumber map) {
     QString why;
     std::optional<PackedMap> packed = PackMap(doc.Source(), map, &why);

@@ -1,9 +1,12 @@
 #include "designer/windows/cards/card_commands.h"
 
 #include "designer/kit/ask.h"
+#include "designer/kit/work_area.h"
 #include "designer/model/settings/workspace.h"
 #include "designer/model/source/cards.h"
 #include "designer/model/source/stored_source.h"
+#include "designer/windows/cards/from_wnd.h"
+#include "designer/windows/cards/to_wnd.h"
 #include "designer/windows/dialogs/card_dialog.h"
 #include "designer/windows/dialogs/renumber_cards_dlg.h"
 
@@ -78,6 +81,26 @@ void Convert(MapFocus& focus, QWidget* parent) {
                .cards = place.cards});
 }
 
+QString WhyNotOwnWindow(const MapFocus& focus) {
+    if (const QString why = WhyNotOneCard(focus); !why.isEmpty()) return why;
+    const MapPlace& place = focus.Place();
+    const bool isSeen = place.source == focus.Shown() && place.Map() == place.source->CurrentMap();
+    return isSeen ? QString() : Commands::tr("Show the map of this card first.");
+}
+
+void OpenOwnWindow(MapFocus& focus, QWidget* parent) {
+    WorkArea* const area = WorkArea::Of(parent);
+    const Side side = *focus.Place().side;
+    const QString card = focus.Place().Card();
+    for (QMdiSubWindow* const open : area->subWindowList()) {
+        const auto* const cards = qobject_cast<const CCardWnd*>(open);
+        if (cards && cards->IsOnly(side, card)) return area->setActiveSubWindow(open);
+    }
+    CCardWnd* const made =
+        side == Side::Input ? static_cast<CCardWnd*>(new CFromWnd(focus, card)) : new CToWnd(focus, card);
+    area->Show(made, "ownCard", WorkArea::First::Middle);
+}
+
 #define T(text) QT_TRANSLATE_NOOP("weft::designer::Commands", text)
 constexpr Command kCommands[] = {
     {"card.addInput", T("Add &input card..."), nullptr, WhyNoMap, Add<Side::Input>},
@@ -86,6 +109,7 @@ constexpr Command kCommands[] = {
     {"card.convert", T("Con&vert"), nullptr, WhyNotOwnCards, Convert, false, Named},
     {"card.renumber", T("&Order..."), nullptr, WhyNotRenumber, Renumber},
     {"card.delete", T("&Delete"), nullptr, WhyNotOwnCards, Delete, false, Named},
+    {"card.ownWindow", T("Open in own &window"), nullptr, WhyNotOwnWindow, OpenOwnWindow},
 };
 #undef T
 

@@ -10,7 +10,9 @@
 #include "designer/kit/work_area.h"
 #include "designer/model/debug/result_files.h"
 #include "designer/model/settings/workspace.h"
+#include "designer/model/source/map_builder.h"
 #include "designer/model/source/stored_source.h"
+#include "designer/windows/results/build_page.h"
 #include "designer/windows/results/result_page.h"
 
 namespace weft::designer {
@@ -19,6 +21,10 @@ namespace {
 constexpr Qt::WindowFlags kFlags = Qt::SubWindow | Qt::CustomizeWindowHint | Qt::WindowTitleHint |
                                    Qt::WindowSystemMenuHint | Qt::WindowMaximizeButtonHint | Qt::WindowCloseButtonHint;
 constexpr char kAfterRuns[] = "results after runs", kYes[] = "yes";
+
+bool WantsResults() {
+    return CMapEditWorkSpace::Remembered(kAfterRuns) == kYes;
+}
 
 template <ResultWindow kWindow>
 TextLook LookOf(const DesignerOptions& options) {
@@ -33,7 +39,7 @@ ResultsWnd::ResultsWnd(MapFocus& focus) : QMdiSubWindow(nullptr, kFlags), focus_
     tabs_->setDocumentMode(true);
     auto* const afterRuns = new QCheckBox(tr("Show after each run"));
     afterRuns->setObjectName("resultsAfterRuns");
-    afterRuns->setChecked(CMapEditWorkSpace::Remembered(kAfterRuns) == kYes);
+    afterRuns->setChecked(WantsResults());
     connect(afterRuns, &QCheckBox::toggled, this,
             [](bool isOn) { CMapEditWorkSpace::Remember(kAfterRuns, isOn ? kYes : ""); });
     tabs_->setCornerWidget(afterRuns, Qt::BottomRightCorner);
@@ -63,7 +69,7 @@ void ResultsWnd::ShowCurrent() {
         shown_ = focus_.Shown();
         if (shown_) connect(shown_, &CMapEditDoc::CurrentMapChanged, this, &ResultsWnd::ShowCurrent);
     }
-    ShowMap(shown_, shown_ ? shown_->CurrentMap() : MapNumber::None);
+    if (!staysAtMap_) ShowMap(shown_, shown_ ? shown_->CurrentMap() : MapNumber::None);
 }
 
 void ResultsWnd::ShowMap(CMapEditDoc* source, MapNumber map) {
@@ -129,16 +135,52 @@ void ResultsWnd::Refresh() {
 
 void ResultsWnd::MakePages(const QList<Result>& results) {
     const QString before = tabs_->tabText(tabs_->currentIndex());
-    while (tabs_->count() > 0) delete tabs_->widget(0);
+    while (tabs_->count() > 0) RemovePage(0);
     int chosen = -1, firstOutput = 0;
     for (const Result& result : results) {
         const bool isOutput = result.side == Side::Output;
         const QIcon icon = result.side ? Icon(isOutput ? "output-card" : "input-card") : QIcon();
-        const int at = tabs_->addTab(new ResultPage(result), icon, result.tab);
+        QWidget* const page = &result == &results.back() ? MakeBuildPage(result) : new ResultPage(result);
+        const int at = tabs_->addTab(page, icon, result.tab);
         if (result.tab == before) chosen = at;
         if (isOutput && firstOutput == 0) firstOutput = at;
     }
     tabs_->setCurrentIndex(chosen >= 0 ? chosen : firstOutput);
+}
+
+/// What the last build of this session has found, else the file that an earlier one has left.
+QWidget* ResultsWnd::MakeBuildPage(const Result& file) {
+    const BuildReport* const last = LastBuild(*source_, map_);
+    if (!last) return new ResultPage(file);
+    auto* const page = new BuildPage(*source_, *last);
+    connect(page, &BuildPage::Chosen, this, [this](const MapPlace& place) {
+        staysAtMap_ = true;
+        focus_.Ask(place);
+        staysAtMap_ = false;
+    });
+    return page;
+}
+
+/// It may be the one whose key has led here.
+void ResultsWnd::RemovePage(int at) {
+    QWidget* const page = tabs_->widget(at);
+    tabs_->removeTab(at);
+    page->hide();
+    page->deleteLater();
+}
+
+void ResultsWnd::RefreshBuild() {
+    const int at = tabs_->count() - 1;
+    if (at < 0) return;
+    const bool isShown = tabs_->currentIndex() == at;
+    RemovePage(at);
+    const Result file = Results().back();
+    tabs_->addTab(MakeBuildPage(file), file.tab);
+    if (isShown) ShowBuild();
+}
+
+void ResultsWnd::ShowBuild() {
+    tabs_->setCurrentIndex(tabs_->count() - 1);
 }
 
 // --- Commands
@@ -150,10 +192,15 @@ QString WhyNotShow(const MapFocus& focus) {
     return place.source && place.Map() != MapNumber::None ? QString() : Commands::tr("No map is selected.");
 }
 
+ResultsWnd* Window(const QWidget* parent) {
+    const WorkArea* const area = WorkArea::Of(parent);
+    return area ? area->findChild<ResultsWnd*>() : nullptr;
+}
+
 void Show(MapFocus& focus, QWidget* parent, const MapPlace& place) {
     WorkArea* const area = WorkArea::Of(parent);
     if (!area || !place.source) return;
-    auto* window = area->findChild<ResultsWnd*>();
+    ResultsWnd* window = Window(parent);
     if (!window) {
         window = new ResultsWnd(focus);
         area->Show(window, "results");
@@ -177,8 +224,16 @@ std::span<const Command> ResultCommands() {
     return kCommands;
 }
 
+void RefreshResultsOfBuild(MapFocus& focus, QWidget* parent, const MapPlace& built) {
+    if (ResultsWnd* const window = Window(parent)) window->RefreshBuild();
+    const BuildReport* const last = built.source ? LastBuild(*built.source, built.Map()) : nullptr;
+    if (!last || last->end != BuildReport::End::Failed || !WantsResults()) return;
+    Show(focus, parent, built);
+    if (ResultsWnd* const window = Window(parent)) window->ShowBuild();
+}
+
 void ShowResultsAfterRun(MapFocus& focus, QWidget* parent, const MapPlace& ran) {
-    if (CMapEditWorkSpace::Remembered(kAfterRuns) == kYes && !focus.Typed().IsAny()) Show(focus, parent, ran);
+    if (WantsResults() && !focus.Typed().IsAny()) Show(focus, parent, ran);
 }
 
 }  // namespace weft::designer

@@ -19,22 +19,30 @@ class ResultsWnd : public QMdiSubWindow {
     explicit ResultsWnd(MapFocus&);
     /// Until another map becomes the current one.
     void ShowMap(CMapEditDoc*, MapNumber);
+    /// When one has ended.
+    void RefreshBuild();
+    void ShowBuild();
 
   private:
     void ShowCurrent();
     void Refresh();
     QList<Result> Results() const;
     void MakePages(const QList<Result>&);
+    QWidget* MakeBuildPage(const Result&);
+    void RemovePage(int at);
 
     MapFocus& focus_;
     QPointer<CMapEditDoc> shown_;   ///< whose current map is followed
     QPointer<CMapEditDoc> source_;  ///< of the map before the person
     MapNumber map_ = MapNumber::None;
-    QStringList made_;  ///< map and tabs of the present pages
+    bool staysAtMap_ = false;  ///< the person goes through findings, which may lie in called maps
+    QStringList made_;         ///< map and tabs of the present pages
     QTabWidget* tabs_;
 };
 
 std::span<const Command> ResultCommands();
+/// A build has ended: its findings are listed, and shown if the person wants to see results.
+void RefreshResultsOfBuild(MapFocus&, QWidget* parent, const MapPlace& built);
 /// If the person wants that; not while something is being typed.
 void ShowResultsAfterRun(MapFocus&, QWidget* parent, const MapPlace& ran);
 

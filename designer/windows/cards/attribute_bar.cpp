@@ -1,0 +1,164 @@
+#include "designer/windows/cards/attribute_bar.h"
+
+#include <QApplication>
+#include <QClipboard>
+#include <QDrag>
+#include <QLabel>
+#include <QMouseEvent>
+#include <QPlainTextEdit>
+#include <QTabWidget>
+#include <QVBoxLayout>
+
+#include "designer/kit/settings_tree.h"
+#include "designer/kit/theme.h"
+#include "designer/model/source/carried.h"
+#include "designer/model/source/stored_source.h"
+
+namespace weft::designer {
+namespace {
+
+constexpr int kNameShare = 45;  ///< per cent of the width
+
+/// Null: no value stands here.
+std::unique_ptr<Carried> Carry(const SettingRow& row) {
+    const QString value = row.value.toString();
+    if (value.isEmpty()) return nullptr;
+    auto carried = std::make_unique<Carried>(Carried::What::Pieces);
+    carried->pieces = {{RulePiece::Kind::Value, value}};
+    carried->setText(value);
+    return carried;
+}
+
+class ValuesTree : public SettingsTree {
+  protected:
+    void mousePressEvent(QMouseEvent* event) override {
+        pressed_ = event->pos();
+        SettingsTree::mousePressEvent(event);
+    }
+    void mouseMoveEvent(QMouseEvent* event) override {
+        const bool isDrag = (event->buttons() & Qt::LeftButton) != 0 &&
+                            (event->pos() - pressed_).manhattanLength() >= QApplication::startDragDistance();
+        const QModelIndex row = isDrag ? indexAt(pressed_) : QModelIndex();
+        auto carried = row.isValid() ? Carry(Settings().Row(row)) : nullptr;
+        if (!carried) return SettingsTree::mouseMoveEvent(event);
+        auto* const drag = new QDrag(this);
+        drag->setMimeData(carried.release());
+        drag->exec(Qt::CopyAction);
+    }
+
+  private:
+    QPoint pressed_;
+};
+
+}  // namespace
+
+AttributeBar::AttributeBar(MapFocus& focus)
+    : focus_(focus), path_(new QLabel), tabs_(new QTabWidget), rule_(new QPlainTextEdit) {
+    auto* const lines = new QVBoxLayout(this);
+    lines->setContentsMargins(0, 0, 0, 0);
+    lines->addWidget(path_);
+    lines->addWidget(tabs_, 1);
+    lines->addStretch();
+    path_->setObjectName("attributePath");
+    path_->setContentsMargins(measure::kGap, measure::kGap / 2, measure::kGap, 0);
+    path_->setForegroundRole(QPalette::PlaceholderText);
+    path_->setWordWrap(true);
+    path_->setTextFormat(Qt::PlainText);
+    path_->setSizePolicy(QSizePolicy::Ignored, QSizePolicy::Preferred);
+    tabs_->setDocumentMode(true);
+    type_ = AddTree(new SettingsTree, "attributes", tr("Type"));
+    component_ = AddTree(new SettingsTree, "componentAttributes", tr("Part"));
+    rule_->setObjectName("componentRule");
+    rule_->setReadOnly(true);
+    rule_->setFrameShape(QFrame::NoFrame);
+    rule_->setFont(FixedFont());
+    tabs_->addTab(rule_, tr("Rule"));
+    values_ = AddTree(new ValuesTree, "allowedValues", tr("Values"));
+
+    connect(tabs_, &QTabWidget::currentChanged, this, &AttributeBar::FillTab);
+    connect(&focus, &MapFocus::Moved, this, &AttributeBar::Refresh);
+    connect(&TypeTrees::Instance(), &TypeTrees::Changed, this, &AttributeBar::Refresh);
+}
+
+SettingsTree* AttributeBar::AddTree(SettingsTree* tree, const char* name, const QString& title) {
+    tree->setObjectName(QLatin1String(name));
+    tree->setFrameShape(QFrame::NoFrame);
+    tree->setHeaderHidden(true);
+    tree->viewport()->setBackgroundRole(QPalette::Window);
+    tree->SetReadOnly(true);
+    tree->SetShare(kNameShare);
+    tabs_->addTab(tree, title);
+    return tree;
+}
+
+/// While it was hidden, the person went on.
+void AttributeBar::showEvent(QShowEvent* event) {
+    QWidget::showEvent(event);
+    Refresh();
+}
+
+void AttributeBar::Refresh() {
+    if (!isVisible()) return;
+    if (source_ != focus_.Place().source) {
+        if (source_) source_->disconnect(this);
+        source_ = focus_.Place().source;
+        // The card may get another type.
+        if (source_) connect(source_, &CMapEditDoc::Changed, this, &AttributeBar::Refresh);
+    }
+    const auto tree = std::exchange(tree_, nullptr);
+    const ObjectType object = std::exchange(object_, {});
+    path_->setText(Find());
+    tabs_->setVisible(object_.type != TypeId::None);
+    if (tree != tree_ || object != object_) FillTab();
+}
+
+QString AttributeBar::Find() {
+    const MapPlace& place = focus_.Place();
+    const QString nothing = tr("Select an object of a card to see its type.");
+    if (!place.source || !place.side) return nothing;
+    const StoredSource& source = place.source->Source();
+    const auto card = source.Card(place.Map(), *place.side, place.Card());
+    if (!card) return nothing;
+    tree_ = TypeTrees::Instance().Open(source.TreePath(place.Map(), *card));
+    if (!tree_->IsOpen()) return tree_->Error();
+    const TypeId type = tree_->Find(card->type);
+    if (type == TypeId::None) return tr("%1 has no type %2.").arg(tree_->Path(), card->type);
+    const auto name = ObjectName::Of(place.object.isEmpty() ? place.Card() : place.object);
+    if (name) object_ = TypeOf(*tree_, type, *name);
+    return object_.type == TypeId::None ? nothing : PathOf(*tree_, object_.type);
+}
+
+void AttributeBar::FillTab() {
+    const bool isObject = object_.type != TypeId::None;
+    // Rows are made of the tree as it was found, so they keep it.
+    const auto show = [&](SettingsTree* view, auto rows) {
+        view->Settings().Show([isObject, rows, tree = tree_, object = object_] {
+            return isObject ? rows(*tree, object) : QList<SettingRow>();
+        });
+    };
+    QWidget* const seen = tabs_->currentWidget();
+    if (seen == type_) show(type_, [](const TypeTree& tree, const ObjectType& at) { return TypeRows(tree, at.type); });
+    if (seen == component_) show(component_, &ComponentRows);
+    if (seen == rule_) rule_->setPlainText(isObject ? ComponentRule(*tree_, object_) : QString());
+    if (seen == values_)
+        show(values_, [](const TypeTree& tree, const ObjectType& at) { return RestrictionRows(tree, at.type); });
+}
+
+bool AttributeBar::Offers(EditCommand command) const {
+    const auto* const tree = qobject_cast<const SettingsTree*>(tabs_->currentWidget());
+    return command == EditCommand::Copy && tree && tree->currentIndex().isValid();
+}
+
+void AttributeBar::Do(EditCommand) {
+    auto* const tree = qobject_cast<SettingsTree*>(tabs_->currentWidget());
+    const SettingRow& row = tree->Settings().Row(tree->currentIndex());
+    auto value = tree == values_ ? Carry(row) : nullptr;
+    if (value)
+        QApplication::clipboard()->setMimeData(value.release());
+    else
+        QApplication::clipboard()->setText(row.text);
+}
+
+}  // namespace weft::designer
+
+#include "moc_attribute_bar.cpp"

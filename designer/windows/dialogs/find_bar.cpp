@@ -1,0 +1,276 @@
+#include "designer/windows/dialogs/find_bar.h"
+
+#include <QCheckBox>
+#include <QComboBox>
+#include <QDockWidget>
+#include <QGridLayout>
+#include <QHeaderView>
+#include <QKeyEvent>
+#include <QLabel>
+#include <QLineEdit>
+#include <QPushButton>
+#include <QSplitter>
+#include <QTreeView>
+
+#include "designer/kit/ask.h"
+#include "designer/kit/rule_cells.h"
+#include "designer/kit/theme.h"
+#include "designer/model/source/stored_source.h"
+
+namespace weft::designer {
+namespace {
+
+constexpr int kMostLetters = 255, kFieldsWidth = 480, kColumnWidth = 120, kRuleColumn = 3;
+
+#define T(text) QT_TRANSLATE_NOOP("weft::designer::FindBar", text)
+struct Named {
+    SearchKind kind;
+    const char* text;
+};
+constexpr Named kKinds[] = {
+    {SearchKind::Rules, T("in rules")},
+    {SearchKind::Cards, T("in card names")},
+    {SearchKind::TypeTrees, T("in type trees")},
+    {SearchKind::Types, T("in types")},
+    {SearchKind::OutputTypes, T("in output objects")},
+    {SearchKind::ReferencedFiles, T("in referenced files")},
+    {SearchKind::CallsOfMap, T("in map calls")},
+};
+constexpr Named kPlaces[] = {
+    {SearchKind::Rules, T("in rules")},          {SearchKind::Cards, T("in card names")},
+    {SearchKind::TypeTrees, T("in type trees")}, {SearchKind::Types, T("in types")},
+    {SearchKind::Maps, T("in map names")},       {SearchKind::ReferencedFiles, T("in referenced files")},
+};
+constexpr std::pair<SearchScope, const char*> kScopes[] = {
+    {SearchScope::ThisMap, T("This map")},
+    {SearchScope::WithCalled, T("With called maps")},
+    {SearchScope::AllMaps, T("All maps")},
+};
+#undef T
+
+SearchKind KindOf(const QComboBox* box) {
+    return SearchKind(box->currentData().toInt());
+}
+
+/// Blank checks the chosen lines, whatever column was clicked.
+class FoundList : public QTreeView {
+  protected:
+    void keyPressEvent(QKeyEvent* event) override {
+        if (event->key() != Qt::Key_Space) return QTreeView::keyPressEvent(event);
+        const QVariant now = currentIndex().siblingAtColumn(0).data(Qt::CheckStateRole);
+        if (!now.isValid()) return;
+        const Qt::CheckState next = now.toInt() == Qt::Checked ? Qt::Unchecked : Qt::Checked;
+        for (const QModelIndex& row : selectionModel()->selectedRows()) model()->setData(row, next, Qt::CheckStateRole);
+    }
+};
+
+}  // namespace
+
+FindBar::FindBar(MapFocus& focus)
+    : focus_(focus), list_(new FoundList), ruleCells_(new RuleCells(Qt::UserRole, list_)) {
+    auto* const parts = new QSplitter;
+    auto* const rows = new QHBoxLayout(this);
+    rows->setContentsMargins(0, 0, 0, 0);
+    rows->addWidget(parts);
+    parts->addWidget(MakeFields());
+    parts->addWidget(list_);
+    parts->setStretchFactor(1, 1);
+    parts->setChildrenCollapsible(false);
+    parts->setSizes({kFieldsWidth, 2 * kFieldsWidth});
+
+    list_->setObjectName("found");
+    list_->setFrameShape(QFrame::NoFrame);
+    list_->setRootIsDecorated(false);
+    list_->setUniformRowHeights(true);
+    list_->setAllColumnsShowFocus(true);
+    list_->setSelectionMode(QAbstractItemView::ExtendedSelection);
+    list_->setModel(&rows_);
+    list_->header()->setDefaultSectionSize(kColumnWidth);
+
+    connect(list_, &QTreeView::activated, this, &FindBar::GoTo);
+    connect(find_, &QLineEdit::returnPressed, this, &FindBar::Find);
+    connect(start_, &QPushButton::clicked, this, &FindBar::Find);
+    connect(change_, &QPushButton::clicked, this, &FindBar::Replace);
+    connect(chooseAll_, &QPushButton::clicked, &rows_, &FoundRows::ChooseAll);
+    connect(kind_, &QComboBox::currentIndexChanged, this, &FindBar::ChangeKind);
+    connect(&rows_, &FoundRows::Counted, this, &FindBar::Refresh);
+    connect(&rows_, &FoundRows::MapRenamed, find_, &QLineEdit::setText);
+    connect(&focus, &MapFocus::ShownChanged, this, &FindBar::Refresh);
+    for (const QLineEdit* const field : {find_, replace_})
+        connect(field, &QLineEdit::textChanged, this, &FindBar::Refresh);
+    ChangeKind();
+}
+
+QWidget* FindBar::MakeFields() {
+    const auto field = [](const char* name) {
+        auto* const made = new QLineEdit;
+        made->setObjectName(QLatin1String(name));
+        made->setMaxLength(kMostLetters);
+        return made;
+    };
+    const auto choice = [](const char* name) {
+        auto* const made = new QComboBox;
+        made->setObjectName(QLatin1String(name));
+        return made;
+    };
+    const auto button = [](const QString& text, const char* name) {
+        auto* const made = new QPushButton(text);
+        made->setObjectName(QLatin1String(name));
+        made->setAutoDefault(false);
+        return made;
+    };
+    auto* const fields = new QWidget;
+    auto* const grid = new QGridLayout(fields);
+    grid->setContentsMargins(measure::kEdge, measure::kGap / 2, measure::kEdge, measure::kGap / 2);
+    grid->setVerticalSpacing(measure::kGap / 2);
+    grid->setColumnStretch(1, 1);
+    const auto line = [&](int row, const QString& text, QLineEdit* edit, QWidget* behind) {
+        auto* const label = new QLabel(text);
+        label->setBuddy(edit);
+        grid->addWidget(label, row, 0);
+        grid->addWidget(edit, row, 1);
+        grid->addWidget(behind, row, 2);
+    };
+    line(0, tr("Fi&nd"), find_ = field("find.text"), kind_ = choice("find.kind"));
+    auto* const options = new QHBoxLayout;
+    options->setSpacing(measure::kGap);
+    options->addWidget(scope_ = choice("find.scope"));
+    options->addWidget(matchesCase_ = new QCheckBox(tr("Match c&ase")));
+    options->addWidget(isWholeWord_ = new QCheckBox(tr("Wh&ole word")));
+    options->addStretch();
+    grid->addLayout(options, 1, 1);
+    grid->addWidget(start_ = button(tr("Find"), "find.start"), 1, 2);
+    auto* const by = new QLabel(tr("&by"));
+    line(2, tr("Re&place"), replace_ = field("find.replace"), where_ = choice("find.where"));
+    grid->addWidget(by, 3, 0);
+    grid->addWidget(by_ = field("find.by"), 3, 1);
+    by->setBuddy(by_);
+    grid->addWidget(change_ = button(tr("Rep&lace"), "find.change"), 3, 2);
+    grid->addWidget(count_ = new QLabel, 4, 0, 1, 2);
+    grid->addWidget(chooseAll_ = button(tr("Chec&k all"), "find.chooseAll"), 4, 2);
+    grid->setRowStretch(5, 1);
+    count_->setForegroundRole(QPalette::PlaceholderText);
+    count_->setSizePolicy(QSizePolicy::Ignored, QSizePolicy::Preferred);
+
+    for (const Named& kind : kKinds) kind_->addItem(tr(kind.text), int(kind.kind));
+    for (const auto& [scope, text] : kScopes) scope_->addItem(tr(text), int(scope));
+    return fields;
+}
+
+void FindBar::ChangeKind() {
+    const SearchKind kind = KindOf(kind_);
+    where_->clear();
+    for (const SearchKind place : PlacesToReplace(kind))
+        for (const Named& known : kPlaces)
+            if (known.kind == place) where_->addItem(tr(known.text), int(place));
+    rows_.Clear(kind);
+    const bool hasRules = kind == SearchKind::Rules || kind == SearchKind::OutputTypes;
+    list_->setItemDelegateForColumn(kRuleColumn, hasRules ? ruleCells_ : nullptr);
+}
+
+SearchRequest FindBar::Request() const {
+    return {.kind = KindOf(kind_),
+            .scope = SearchScope(scope_->currentData().toInt()),
+            .find = find_->text(),
+            .options = {.matchesCase = matchesCase_->isChecked(), .isWholeWord = isWholeWord_->isChecked()}};
+}
+
+void FindBar::Find() {
+    if (!start_->isEnabled() || !focus_.Typed().Leave() || !focus_.Shown()) return;
+    const SearchRequest request = Request();
+    rows_.Find(*focus_.Shown(), request);
+    if (request.find != "*" && where_->count() > 0) replace_->setText(request.find);
+    if (rows_.rowCount() == 0) return;
+    list_->setCurrentIndex(rows_.index(0, 0));
+    list_->setFocus();
+}
+
+void FindBar::Replace() {
+    if (!change_->isEnabled() || !focus_.Typed().Leave() || !rows_.Source()) return;
+    const TextPattern pattern(replace_->text(), Request().options);
+    const ReplaceReport report =
+        weft::designer::Replace(*rows_.Source(), rows_.Chosen(), KindOf(where_), pattern, by_->text());
+    QString done = tr("%n replaced", nullptr, report.replaced);
+    if (report.skipped > 0) done += tr(", %n left as they are", nullptr, report.skipped);
+    if (!report.stopped.isEmpty()) done += ". " + report.stopped;
+    Say(this, done, report.stopped.isEmpty() ? "ok" : "warning");
+}
+
+void FindBar::GoTo(const QModelIndex& index) {
+    const MapPlace place = rows_.Place(index);
+    if (!place.source || !focus_.Ask(place)) return;
+    list_->setFocus();
+}
+
+void FindBar::Refresh() {
+    const auto isValid = [](const QLineEdit* field) { return TextPattern(field->text(), {}).IsValid(); };
+    const bool canReplace = where_->count() > 0;
+    const int found = rows_.rowCount(), chosen = int(rows_.Chosen().size());
+    start_->setEnabled(focus_.Shown() && isValid(find_));
+    change_->setEnabled(canReplace && chosen > 0 && isValid(replace_) && replace_->text() != "*");
+    chooseAll_->setEnabled(canReplace && chosen < found);
+    for (QWidget* const part : std::initializer_list<QWidget*>{replace_, by_, where_}) part->setEnabled(canReplace);
+    QString count;
+    if (rows_.Source()) {
+        count = tr("%n found in %1", nullptr, found).arg(rows_.Source()->Name());
+        if (canReplace && found > 0) count += tr(", %n checked", nullptr, chosen);
+    }
+    count_->setText(count);
+    count_->setToolTip(count);
+}
+
+void FindBar::Start() {
+    if (auto* const dock = qobject_cast<QDockWidget*>(parentWidget())) {
+        dock->show();
+        dock->raise();
+    }
+    find_->selectAll();
+    find_->setFocus();
+}
+
+void FindBar::ShowCallsOf(const QString& map) {
+    Start();
+    kind_->setCurrentIndex(kind_->findData(int(SearchKind::CallsOfMap)));
+    scope_->setCurrentIndex(scope_->findData(int(SearchScope::AllMaps)));
+    matchesCase_->setChecked(true);
+    isWholeWord_->setChecked(true);
+    find_->setText(map);
+    Find();
+}
+
+// ------ Commands
+
+namespace {
+
+QString WhyNoSource(const MapFocus& focus) {
+    return focus.Shown() ? QString() : Commands::tr("No map source is open.");
+}
+QString WhyNoMap(const MapFocus& focus) {
+    return focus.Place().Map() == MapNumber::None ? Commands::tr("Select one map.") : WhyNoSource(focus);
+}
+
+void StartSearch(MapFocus&, QWidget* window) {
+    window->findChild<FindBar*>()->Start();
+}
+void ShowWhereUsed(MapFocus& focus, QWidget* window) {
+    const MapPlace place = focus.Place();
+    if (place.source != focus.Shown() && !focus.Ask(place)) return;
+    window->findChild<FindBar*>()->ShowCallsOf(place.source->Source().Name(place.Map()));
+}
+
+#define T(text) QT_TRANSLATE_NOOP("weft::designer::Commands", text)
+constexpr Command kCommands[] = {
+    {"search.find", T("Find in &maps..."), "Ctrl+Shift+F", WhyNoSource, StartSearch},
+    {"search.whereUsed", T("Where &used"), nullptr, WhyNoMap, ShowWhereUsed},
+};
+#undef T
+
+}  // namespace
+
+std::span<const Command> SearchCommands() {
+    return kCommands;
+}
+
+}  // namespace weft::designer
+
+#include "moc_find_bar.cpp"

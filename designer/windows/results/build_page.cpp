@@ -1,0 +1,54 @@
+#include "designer/windows/results/build_page.h"
+
+#include <QHeaderView>
+
+#include "designer/kit/theme.h"
+#include "designer/model/source/stored_source.h"
+#include "designer/model/text/object_name.h"
+
+namespace weft::designer {
+namespace {
+
+enum Column { Kind, Map, Object, Sentence };
+
+}  // namespace
+
+BuildPage::BuildPage(CMapEditDoc& source, const BuildReport& report) : source_(&source) {
+    constexpr int kKindWidth = 100, kMapWidth = 140, kObjectWidth = 220;
+    setObjectName("findings");
+    setFrameShape(QFrame::NoFrame);
+    setRootIsDecorated(false);
+    setUniformRowHeights(true);
+    setHeaderLabels({tr("Kind"), tr("Map"), tr("Object"), tr("What was found")});
+    header()->resizeSection(Kind, kKindWidth);
+    header()->resizeSection(Map, kMapWidth);
+    header()->resizeSection(Object, kObjectWidth);
+    for (const BuildFinding& finding : report.findings) {
+        auto* const row = new QTreeWidgetItem(
+            this, {finding.isError ? tr("Error") : tr("Warning"), finding.map, finding.object, finding.sentence});
+        row->setIcon(Kind, Icon(finding.isError ? "error" : "warning"));
+        row->setToolTip(Sentence, finding.rule.isEmpty() ? finding.sentence : finding.rule + '\n' + finding.sentence);
+    }
+    if (report.findings.isEmpty())
+        new QTreeWidgetItem(this, {tr("None"), {}, {}, tr("The last build has found nothing to mend.")});
+    connect(this, &QTreeWidget::itemActivated, this, [this](const QTreeWidgetItem* row) {
+        if (const MapPlace place = PlaceOf(*row); place.source) Q_EMIT Chosen(place);
+    });
+}
+
+/// Nowhere when the map is gone.
+MapPlace BuildPage::PlaceOf(const QTreeWidgetItem& row) const {
+    const MapNumber map = source_ ? source_->Source().Find(row.text(Map)) : MapNumber::None;
+    if (map == MapNumber::None) return {};
+    MapPlace place{.source = source_, .maps = {map}};
+    const QString object = row.text(Object), card = CardOf(object);
+    if (!source_->Source().CardNames(map, Side::Output).contains(card)) return place;
+    place.side = Side::Output;
+    place.cards = {card};
+    place.object = object;
+    return place;
+}
+
+}  // namespace weft::designer
+
+#include "moc_build_page.cpp"

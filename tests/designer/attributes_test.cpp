@@ -190,6 +190,14 @@ TEST_F(Attributes, FollowThePerson) {
     EXPECT_EQ(Path(), "Order Trade");
 }
 
+TEST_F(Attributes, AnInputCardOpensAndClosesAsAWhole) {
+    GoTo(Side::Input, "OrdersIn");
+    Do("row.openAll");
+    EXPECT_TRUE(IsSeen("input:OrdersIn", "Price"));
+    Do("row.closeAll");
+    EXPECT_FALSE(IsSeen("input:OrdersIn", "Price"));
+}
+
 TEST_F(Attributes, RowsFollowATreeThatIsSavedAgainAndAgain) {
     GoTo(Side::Input, "Customer:Order:OrdersIn");
     GoTo(Side::Output, "Customer:Invoice:InvoicesOut");

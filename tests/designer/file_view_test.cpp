@@ -1,4 +1,5 @@
 // Files of any size as rows, and what a run has left in the window of results.
+#include <QCheckBox>
 #include <QClipboard>
 #include <QDir>
 #include <QMessageBox>
@@ -249,6 +250,27 @@ TEST_F(ResultsTest, LeadFromAFindingToItsRule) {
     EXPECT_EQ(window_.Focus().Place().object, "Tier:InvoiceOut");
     EXPECT_EQ(source.Source().Name(source.CurrentMap()), "MakeInvoice");
     EXPECT_TRUE(findings->isVisible());
+}
+
+TEST_F(ResultsTest, ComeAfterARunWhenThePersonWantsThem) {
+    MakeOrders(folder_);
+    Show();
+    window_.Open(folder_.filePath("MakeInvoices.qms"));
+    QApplication::processEvents();
+    ShowMap("MakeInvoices");
+    Do("map.results");
+    auto* const results = window_.findChild<QTabWidget*>("results");
+    auto* const wish = window_.findChild<QCheckBox*>("resultsAfterRuns");
+    wish->setChecked(true);
+    results->parentWidget()->close();
+    EXPECT_FALSE(results->isVisible());
+    Do("map.run");
+    EXPECT_TRUE(QTest::qWaitFor([&] { return results->isVisible(); }, 20'000));
+    wish->setChecked(false);
+
+    // Without a source there is nothing to show.
+    window_.Focus().Sources().Close(window_.Focus().Shown());
+    EXPECT_EQ(results->count(), 0);
 }
 
 }  // namespace

@@ -1,4 +1,5 @@
 // Maps and cards go to other places: by drags with their keys, by the clipboard, and by hand in the navigator.
+#include <QFileDialog>
 #include <QMessageBox>
 #include <QPushButton>
 
@@ -198,6 +199,24 @@ TEST_F(Navigating, ADropAsksWhenTheDragIsOver) {
     Agree();
     EXPECT_TRUE(QTest::qWaitFor([&] { return !Has("Totals"); }));
     EXPECT_NE(other.Source().Find("Totals"), MapNumber::None);
+}
+
+TEST_F(Navigating, ByKeysMapsGoIntoAnotherSource) {
+    const QTemporaryDir below(folder_.filePath("below"));
+    MakeOrders(below);
+    ASSERT_TRUE(CreateNewMap(*doc_, "Totals"));
+    Click(View("navigator"), "Totals");
+    const QString path = below.filePath("MakeInvoices.qms");
+    QTimer::singleShot(0, [path] {
+        auto* const dialog = qobject_cast<QFileDialog*>(QApplication::activeModalWidget());
+        ASSERT_TRUE(dialog);
+        dialog->selectFile(path);
+        static_cast<QDialog*>(dialog)->done(QDialog::Accepted);
+    });
+    Do("map.referIn");
+    const CMapEditDoc* const other = window_.Focus().Sources().Find(path);
+    ASSERT_TRUE(other);
+    EXPECT_EQ(other->Source().Reference(other->Source().Find("Totals")), "../MakeInvoices.qms");
 }
 
 TEST_F(Navigating, OnlySiblingsAreSelectedTogether) {

@@ -1,8 +1,12 @@
 // A card in a window of its own: it goes with its card, and ends with the map.
+#include <QDragMoveEvent>
 #include <QMdiArea>
+#include <QSignalSpy>
 
 #include "designer/model/source/cards.h"
+#include "designer/model/source/map_transfer.h"
 #include "designer/model/source/stored_source.h"
+#include "designer/windows/cards/card_holder_view.h"
 #include "designer/windows/cards/card_wnd.h"
 #include "tests/designer/orders.h"
 #include "tests/designer/person.h"
@@ -48,6 +52,43 @@ TEST_F(OwnWindow, GoesWithItsCard) {
     EXPECT_EQ(Titles(), QStringList("InvoicesOut of MakeInvoices"));
     Source().SetCurrentMap(Source().Source().Find("MakeInvoice"));
     EXPECT_TRUE(Titles().isEmpty());
+}
+
+TEST_F(OwnWindow, ACardDraggedByItsTitleIsOnlyCopied) {
+    const auto carried =
+        CarriedFrom({.source = &Source(), .maps = {Source().CurrentMap()}, .side = Side::Input, .cards = {"OrdersIn"}});
+    QTreeView& navigator = View("navigator");
+    const QModelIndex map = Row(navigator, "MakeInvoice");
+    navigator.expand(map);
+    QCoreApplication::processEvents();
+    const QPoint place = navigator.visualRect(navigator.model()->index(0, 0, map)).center();
+    for (const Qt::DropActions possible : {Qt::DropActions(Qt::CopyAction), Qt::CopyAction | Qt::MoveAction}) {
+        QDragEnterEvent enter(place, possible, carried.get(), Qt::LeftButton, {});
+        QApplication::sendEvent(navigator.viewport(), &enter);
+        QDragMoveEvent move(place, possible, carried.get(), Qt::LeftButton, {});
+        QApplication::sendEvent(navigator.viewport(), &move);
+        EXPECT_TRUE(move.isAccepted());
+        EXPECT_EQ(move.dropAction(), possible == Qt::CopyAction ? Qt::CopyAction : Qt::MoveAction);
+    }
+}
+
+TEST(CardStack, ATitleIsDraggedAndNothingBeside) {
+    CCardHolderView stack;
+    stack.resize(300, 300);
+    stack.SetCards({{1, "First", "A"}, {2, "Second", "B"}}, 0, 2);
+    stack.show();
+    QSignalSpy dragged(&stack, &CCardHolderView::Dragged);
+    const auto drag = [&](const QPoint& from) {
+        QTest::mousePress(&stack, Qt::LeftButton, {}, from);
+        const QPoint to = from + QPoint(60, 0);
+        QMouseEvent move(QEvent::MouseMove, to, stack.mapToGlobal(to), Qt::NoButton, Qt::LeftButton, {});
+        QApplication::sendEvent(&stack, &move);
+        QTest::mouseRelease(&stack, Qt::LeftButton, {}, to);
+        return dragged.isEmpty() ? -1 : dragged.takeFirst().first().toInt();
+    };
+    EXPECT_EQ(drag({100, 4}), 1);
+    EXPECT_EQ(drag({100, 40}), 0);
+    EXPECT_EQ(drag({100, 295}), -1);
 }
 
 }  // namespace

@@ -127,6 +127,13 @@ TEST_F(Searching, RulesOfFoundCardsAndCardsOfFoundRules) {
     EXPECT_EQ(Texts(OutputTypes, "Tier"), "Tier:BillOut");
 }
 
+TEST_F(Searching, AReferenceNeverLeadsBackToItsOwnSource) {
+    ReferTo("Elsewhere");
+    const ReplaceReport report = Replaced(Find(ReferencedFiles, "common"), ReferencedFiles, "common", "MakeInvoices");
+    EXPECT_EQ(report.stopped.toStdString(), "Elsewhere would refer to itself.");
+    EXPECT_EQ(Texts(ReferencedFiles, "*"), "common.qms");
+}
+
 TEST_F(Searching, TheListFollowsTheSource) {
     FoundRows rows;
     const QAbstractItemModelTester tester(&rows);

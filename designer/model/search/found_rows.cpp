@@ -95,8 +95,10 @@ void FoundRows::Follow(const SourceChanges& changes) {
             Q_EMIT dataChanged(index(at, 0), index(at, columnCount() - 1));
             continue;
         }
-        beginRemoveRows({}, at, at);
-        rows_.removeAt(at);
+        const int last = at;
+        while (at > 0 && !followed[at - 1]) --at;
+        beginRemoveRows({}, at, last);
+        rows_.remove(at, last - at + 1);
         endRemoveRows();
     }
     Q_EMIT Counted();
@@ -120,8 +122,17 @@ QList<SearchHit> FoundRows::Chosen() const {
 }
 
 void FoundRows::ChooseAll() {
-    if (rows_.isEmpty()) return;
     for (Row& row : rows_) row.isChosen = true;
+    TellBoxes();
+}
+
+void FoundRows::Choose(const QModelIndexList& rows, bool isChosen) {
+    for (const QModelIndex& row : rows) rows_[row.row()].isChosen = isChosen;
+    TellBoxes();
+}
+
+void FoundRows::TellBoxes() {
+    if (rows_.isEmpty()) return;
     Q_EMIT dataChanged(index(0, 0), index(rowCount() - 1, 0), {Qt::CheckStateRole});
     Q_EMIT Counted();
 }
@@ -148,9 +159,7 @@ QVariant FoundRows::data(const QModelIndex& index, int role) const {
 
 bool FoundRows::setData(const QModelIndex& index, const QVariant& value, int role) {
     if (role != Qt::CheckStateRole || !flags(index).testFlag(Qt::ItemIsUserCheckable)) return false;
-    rows_[index.row()].isChosen = value.toInt() == Qt::Checked;
-    Q_EMIT dataChanged(index, index, {role});
-    Q_EMIT Counted();
+    Choose({index}, value.toInt() == Qt::Checked);
     return true;
 }
 

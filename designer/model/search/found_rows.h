@@ -30,6 +30,7 @@ class FoundRows : public QAbstractTableModel {
 
     QList<SearchHit> Chosen() const;
     void ChooseAll();
+    void Choose(const QModelIndexList& rows, bool isChosen);
     MapPlace Place(const QModelIndex&) const;
 
     int rowCount(const QModelIndex& parent = {}) const override;
@@ -52,6 +53,7 @@ class FoundRows : public QAbstractTableModel {
     void FollowCalls(const SourceChanges&);
     void Read(CMapEditDoc*, const SearchRequest&);
     QList<SearchHit> Hits() const;
+    void TellBoxes();
 
     QPointer<CMapEditDoc> source_;
     SearchRequest request_;

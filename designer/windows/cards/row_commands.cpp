@@ -79,11 +79,18 @@ void Remove(MapFocus&, QWidget*) {
     View()->RemoveOccurrences();
 }
 
+/// Of either side.
+ObjectView* Objects() {
+    return dynamic_cast<ObjectView*>(EditTarget::Of(QApplication::focusWidget()));
+}
+QString WhyNoObject(const MapFocus&) {
+    return Objects() && Objects()->currentIndex().isValid() ? QString() : Commands::tr("Select an object of a card.");
+}
 void OpenAll(MapFocus&, QWidget*) {
-    View()->OpenAll(View()->currentIndex());
+    Objects()->OpenAll(Objects()->currentIndex());
 }
 void CloseAll(MapFocus&, QWidget*) {
-    View()->Rows().Close(View()->currentIndex(), COutputCardTreeInfo::Depth::All);
+    Objects()->CloseAll(Objects()->currentIndex());
 }
 
 #define T(text) QT_TRANSLATE_NOOP("weft::designer::Commands", text)
@@ -93,8 +100,8 @@ constexpr Command kCommands[] = {
     {"row.add", T("&Add occurrence"), "Ctrl+Ins", WhyNotAdd, Add},
     {"row.remove", T("&Remove occurrence"), "Ctrl+Del", WhyNotRemove, Remove},
     {"row.goToMap", T("&Go to the map that is called"), "Ctrl+G", WhyNotGoToMap, GoToMap},
-    {"row.openAll", T("&Open all below"), "Ctrl+Right", WhyNoRow, OpenAll},
-    {"row.closeAll", T("&Close all below"), "Ctrl+Left", WhyNoRow, CloseAll},
+    {"row.openAll", T("&Open all below"), "Ctrl+Right", WhyNoObject, OpenAll},
+    {"row.closeAll", T("&Close all below"), "Ctrl+Left", WhyNoObject, CloseAll},
 };
 #undef T
 

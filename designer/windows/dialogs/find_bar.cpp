@@ -54,20 +54,25 @@ SearchKind KindOf(const QComboBox* box) {
 
 /// Blank checks the chosen lines, whatever column was clicked.
 class FoundList : public QTreeView {
+  public:
+    explicit FoundList(FoundRows& rows) : rows_(rows) { setModel(&rows); }
+
   protected:
     void keyPressEvent(QKeyEvent* event) override {
         if (event->key() != Qt::Key_Space) return QTreeView::keyPressEvent(event);
         const QVariant now = currentIndex().siblingAtColumn(0).data(Qt::CheckStateRole);
         if (!now.isValid()) return;
-        const Qt::CheckState next = now.toInt() == Qt::Checked ? Qt::Unchecked : Qt::Checked;
-        for (const QModelIndex& row : selectionModel()->selectedRows()) model()->setData(row, next, Qt::CheckStateRole);
+        rows_.Choose(selectionModel()->selectedRows(), now.toInt() != Qt::Checked);
     }
+
+  private:
+    FoundRows& rows_;
 };
 
 }  // namespace
 
 FindBar::FindBar(MapFocus& focus)
-    : focus_(focus), list_(new FoundList), ruleCells_(new RuleCells(Qt::UserRole, list_)) {
+    : focus_(focus), list_(new FoundList(rows_)), ruleCells_(new RuleCells(Qt::UserRole, list_)) {
     auto* const parts = new QSplitter;
     auto* const rows = new QHBoxLayout(this);
     rows->setContentsMargins(0, 0, 0, 0);
@@ -84,7 +89,6 @@ FindBar::FindBar(MapFocus& focus)
     list_->setUniformRowHeights(true);
     list_->setAllColumnsShowFocus(true);
     list_->setSelectionMode(QAbstractItemView::ExtendedSelection);
-    list_->setModel(&rows_);
     list_->header()->setDefaultSectionSize(kColumnWidth);
 
     connect(list_, &QTreeView::activated, this, &FindBar::GoTo);
@@ -224,6 +228,7 @@ void FindBar::Start() {
         dock->show();
         dock->raise();
     }
+    activateWindow();  // the dock may be torn off
     find_->selectAll();
     find_->setFocus();
 }

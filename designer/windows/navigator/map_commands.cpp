@@ -3,6 +3,7 @@
 #include "designer/kit/ask.h"
 #include "designer/model/settings/workspace.h"
 #include "designer/model/source/map_calls.h"
+#include "designer/model/source/map_transfer.h"
 #include "designer/model/source/maps.h"
 #include "designer/model/source/stored_source.h"
 
@@ -14,7 +15,8 @@ QString WhyNoSource(const MapFocus& focus) {
 }
 QString WhyNoMap(const MapFocus& focus) {
     const MapPlace& place = focus.Place();
-    return place.source && !place.maps.isEmpty() ? QString() : Commands::tr("Select a map.");
+    const bool isThere = !place.maps.isEmpty() && !place.maps.contains(MapNumber::None);
+    return place.source && isThere ? QString() : Commands::tr("Select a map.");
 }
 QString WhyNotOneMap(const MapFocus& focus) {
     return focus.Place().Map() == MapNumber::None ? Commands::tr("Select one map.") : WhyNoMap(focus);
@@ -65,11 +67,35 @@ void MakeLocal(MapFocus& focus, QWidget* parent) {
     Tell(parent, ConvertMapToLocal(*focus.Place().source, focus.Place().Map()));
 }
 
+/// What a drag onto another map source does, for keys. That source is opened, so the person sees what came and can take
+/// it back.
+template <MapTransfer::Way kWay>
+void Send(MapFocus& focus, QWidget* parent) {
+    MapTransfer transfer{.what = Carried::What::Maps, .way = kWay, .from = focus.Place()};
+    const auto path = AskFile(parent, {.title = Commands::tr("Map source that gets %1").arg(Named(focus)),
+                                       .path = transfer.from.source->Source().Path(),
+                                       .filters = Commands::tr("Map sources (*.qms)")});
+    if (!path) return;
+    QString why;
+    transfer.to.source = focus.Sources().Open(*path, &why);
+    if (why.isEmpty()) why = WhyNot(transfer);
+    if (!why.isEmpty()) {
+        Tell(parent, Refused(why));
+        return;
+    }
+    const QString question = QuestionOf(transfer);
+    if (!question.isEmpty() && !Confirm(parent, question, ButtonOf(transfer))) return;
+    if (Tell(parent, Run(transfer))) Say(parent, Commands::tr("%1 has changed.").arg(transfer.to.source->Name()), "ok");
+}
+
 #define T(text) QT_TRANSLATE_NOOP("weft::designer::Commands", text)
 constexpr Command kCommands[] = {
     {"map.new", T("&New..."), nullptr, WhyNoSource, New},
     {"map.rename", T("Rena&me..."), nullptr, WhyNotOneMap, Rename, false, Named},
     {"map.makeLocal", T("Make &local"), nullptr, WhyNotReference, MakeLocal, false, Named},
+    {"map.copyTo", T("&Copy to..."), nullptr, WhyNoMap, Send<MapTransfer::Way::Copy>},
+    {"map.mergeInto", T("Mer&ge into..."), nullptr, WhyNoMap, Send<MapTransfer::Way::Merge>},
+    {"map.referIn", T("Re&fer to it in..."), nullptr, WhyNoMap, Send<MapTransfer::Way::Refer>},
     {"map.delete", T("&Delete"), nullptr, WhyNoMap, Delete, false, Named},
 };
 #undef T

@@ -206,13 +206,14 @@ void Show(MapFocus& focus, QWidget* parent, const MapPlace& place) {
         area->Show(window, "results");
     }
     window->ShowMap(place.source, place.Map());
+    window->widget()->show();  // closing has hidden it, too
     window->show();
     area->setActiveSubWindow(window);
 }
 
 constexpr Command kCommands[] = {
     {.name = "map.results",
-     .text = QT_TRANSLATE_NOOP("weft::designer::Commands", "Res&ults"),
+     .text = QT_TRANSLATE_NOOP("weft::designer::Commands", "Resul&ts"),
      .keys = nullptr,
      .whyNot = WhyNotShow,
      .run = [](MapFocus& focus, QWidget* parent) { Show(focus, parent, focus.Place()); }},

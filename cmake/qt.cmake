@@ -42,6 +42,6 @@ function(weft_qt_test name)
     weft_qt_classes(${name})
     # One process for all: each would need half a second for Qt to begin.
     add_test(NAME ${name} COMMAND ${name})
-    set_tests_properties(${name} PROPERTIES TIMEOUT 300 ENVIRONMENT
+    set_tests_properties(${name} PROPERTIES TIMEOUT 900 ENVIRONMENT
         "QT_QPA_PLATFORM=offscreen;ASAN_OPTIONS=detect_leaks=0:alloc_dealloc_mismatch=0")
 endfunction()

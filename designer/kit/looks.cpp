@@ -56,9 +56,9 @@ QColor ColourOf(SettingMark mark, const QPalette& palette) {
     const DesignerOptions& options = CMapEditWorkSpace::GetItsInstance().Options();
     switch (mark) {
         case SettingMark::Changed:
-            return ColourOf(options.changedColour, palette.color(QPalette::Link));
+            return ColourOf(options.changedColour, ColourOf(Tone::Bad, palette));
         case SettingMark::Missing:
-            return ColourOf(options.missingColour, ColourOf(Tone::Bad, palette));
+            return ColourOf(options.missingColour, palette.color(QPalette::Link));
         case SettingMark::None:
             break;
     }

@@ -465,17 +465,6 @@ SettingRow FetchRows(CardAccess& access) {
     return rows;
 }
 
-/// Rows of a copy must not write into it.
-QList<SettingRow> ToLookAt(QList<SettingRow> rows) {
-    for (SettingRow& row : rows) {
-        row.set = nullptr;
-        row.commands.clear();
-        row.isReadOnly = true;
-        row.children = ToLookAt(std::move(row.children));
-    }
-    return rows;
-}
-
 #undef T
 
 }  // namespace

@@ -62,4 +62,14 @@ void MarkDifferences(QList<SettingRow>& rows, const QList<SettingRow>& others) {
     }
 }
 
+QList<SettingRow> ToLookAt(QList<SettingRow> rows) {
+    for (SettingRow& row : rows) {
+        row.set = nullptr;
+        row.commands.clear();
+        row.isReadOnly = true;
+        row.children = ToLookAt(std::move(row.children));
+    }
+    return rows;
+}
+
 }  // namespace weft::designer

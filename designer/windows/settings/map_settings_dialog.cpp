@@ -3,61 +3,28 @@
 #include <memory>
 
 #include "designer/kit/settings_dialog.h"
+#include "designer/model/settings/map_record.h"
 #include "designer/model/source/maps.h"
 #include "designer/model/source/stored_source.h"
 
 namespace weft::designer {
 namespace {
 
-struct Edited {
-    CDGExecOptions options;
-    MapRuntime runtime = MapRuntime::Engine;
-    std::optional<QString> reference;
-};
-
-Edited StoredSettings(const MapPlace& place) {
+MapRecord StoredSettings(const MapPlace& place) {
     const StoredSource& source = place.source->Source();
     return {source.Settings(place.Map()), source.Runtime(place.Map()), source.Reference(place.Map())};
 }
 
-SettingRow RuntimeRow(Edited& edited) {
-    const QList<SettingChoice> choices = {{int(MapRuntime::Engine), Commands::tr("Engine")},
-                                          {int(MapRuntime::Appliance), Commands::tr("Appliance")}};
-    const bool isEngine = edited.runtime == MapRuntime::Engine;
-    // The older value of the appliance is shown like the newer one, and stays until the person chooses.
-    return {.key = "runtime",
-            .label = Commands::tr("Runtime"),
-            .help = Commands::tr("What the map is built for."),
-            .editor = SettingEditor::Choice,
-            .value = int(isEngine ? MapRuntime::Engine : MapRuntime::Appliance),
-            .text = choices[isEngine ? 0 : 1].text,
-            .choices = [choices] { return choices; },
-            .set = [&edited](const QVariant& value) { edited.runtime = MapRuntime(value.toInt()); }};
-}
-
-QList<SettingRow> RowsOf(Edited& edited) {
-    QList<SettingRow> rows = MapSettingRows(edited.options);
-    if (edited.reference)
-        rows.append({.key = "reference",
-                     .label = Commands::tr("Lives in"),
-                     .help = Commands::tr("The map source that the map is taken from."),
-                     .value = *edited.reference,
-                     .text = *edited.reference,
-                     .isReadOnly = true});
-    rows.append(RuntimeRow(edited));
-    return rows;
-}
-
 SettingsDialog* MakeDialog(const MapPlace& place, QWidget* parent) {
-    const auto edited = std::make_shared<Edited>(StoredSettings(place));
+    const auto edited = std::make_shared<MapRecord>(StoredSettings(place));
     const QString name = place.source->Source().Name(place.Map());
     const SettingsTask task{.title = Commands::tr("Settings of %1").arg(name),
                             .where = place.source->Name(),
-                            .rows = [edited] { return RowsOf(*edited); },
+                            .rows = [edited] { return MapRecordRows(*edited); },
                             .stored =
                                 [](const MapPlace& now) {
-                                    Edited stored = StoredSettings(now);
-                                    return RowsOf(stored);
+                                    MapRecord stored = StoredSettings(now);
+                                    return MapRecordRows(stored);
                                 },
                             .store =
                                 [edited](const MapPlace& now) {

@@ -1,0 +1,107 @@
+#include "designer/windows/compare/compare_sources_dialog.h"
+
+#include <QDialogButtonBox>
+#include <QFileInfo>
+#include <QFormLayout>
+#include <QLabel>
+#include <QLineEdit>
+#include <QPushButton>
+
+#include "designer/kit/ask.h"
+#include "designer/kit/work_area.h"
+#include "designer/model/source/stored_source.h"
+#include "designer/windows/compare/compare_window.h"
+#include "host/files.h"
+
+namespace weft::designer {
+
+CompareSourcesDialog::CompareSourcesDialog(const QString& first, QWidget* parent) : QDialog(parent) {
+    setWindowTitle(tr("Compare map sources"));
+    new QFormLayout(this);
+    first_ = AddFile(tr("&First"), first, "firstSource");
+    second_ = AddFile(tr("&Second"), {}, "secondSource");
+    problem_ = new QLabel(" ");
+    auto* const buttons = new QDialogButtonBox(QDialogButtonBox::Cancel);
+    compare_ = buttons->addButton(tr("Compare"), QDialogButtonBox::AcceptRole);
+    compare_->setDefault(true);
+    connect(buttons, &QDialogButtonBox::accepted, this, &QDialog::accept);
+    connect(buttons, &QDialogButtonBox::rejected, this, &QDialog::reject);
+    auto* const form = static_cast<QFormLayout*>(layout());
+    form->addRow(problem_);
+    form->addRow(buttons);
+    constexpr int kWidth = 560;
+    resize(kWidth, sizeHint().height());
+    (first.isEmpty() ? first_ : second_)->setFocus();
+    Check();
+}
+
+QLineEdit* CompareSourcesDialog::AddFile(const QString& label, const QString& path, const char* name) {
+    auto* const field = new QLineEdit(path);
+    field->setObjectName(QLatin1String(name));
+    auto* const choose = new QPushButton(tr("Choose..."));
+    choose->setAutoDefault(false);
+    auto* const line = new QHBoxLayout;
+    line->addWidget(field, 1);
+    line->addWidget(choose);
+    auto* const title = new QLabel(label);
+    title->setBuddy(field);
+    static_cast<QFormLayout*>(layout())->addRow(title, line);
+    connect(field, &QLineEdit::textChanged, this, &CompareSourcesDialog::Check);
+    connect(choose, &QPushButton::clicked, this, [this, field] {
+        const QString known = field->text().isEmpty() ? first_->text() : field->text();
+        const auto file = AskFile(this, {.want = FileQuestion::Want::Open,
+                                         .title = tr("Choose a map source"),
+                                         .path = known,
+                                         .filters = tr("Map sources (*.qms);;All files (*)"),
+                                         .ending = {}});
+        if (file) field->setText(*file);
+    });
+    return field;
+}
+
+void CompareSourcesDialog::Check() {
+    if (!compare_) return;
+    QString problem;
+    for (const QLineEdit* const field : {first_, second_})
+        if (problem.isEmpty() && !field->text().isEmpty() && !QFileInfo(field->text()).isFile())
+            problem = tr("There is no file %1.").arg(field->text());
+    const bool areBoth = !first_->text().isEmpty() && !second_->text().isEmpty();
+    if (areBoth && problem.isEmpty() && IsSameFile(First().toStdString(), Second().toStdString()))
+        problem = tr("Both are the same file.");
+    problem_->setText(problem.isEmpty() ? " " : problem);
+    compare_->setEnabled(areBoth && problem.isEmpty());
+}
+
+QString CompareSourcesDialog::First() const {
+    return QFileInfo(first_->text()).absoluteFilePath();
+}
+QString CompareSourcesDialog::Second() const {
+    return QFileInfo(second_->text()).absoluteFilePath();
+}
+
+namespace {
+
+void CompareSources(MapFocus& focus, QWidget* parent) {
+    const CMapEditDoc* const source = focus.Shown();
+    CompareSourcesDialog dialog(source && source->HasFile() ? source->Source().Path() : QString(), parent);
+    if (dialog.exec() != QDialog::Accepted) return;
+    auto comparison = ReadAndCompare(focus.Sources(), dialog.First(), dialog.Second(), parent);
+    if (!comparison) return;
+    auto* const window = new CompareWindow(focus, std::move(*comparison));
+    WorkArea::Of(parent)->Show(window, "comparison", WorkArea::First::Middle);
+}
+
+constexpr Command kCommands[] = {
+    {"tools.compare", QT_TRANSLATE_NOOP("weft::designer::Commands", "&Compare map sources..."), nullptr, nullptr,
+     CompareSources},
+};
+
+}  // namespace
+
+std::span<const Command> ComparisonCommands() {
+    return kCommands;
+}
+
+}  // namespace weft::designer
+
+#include "moc_compare_sources_dialog.cpp"

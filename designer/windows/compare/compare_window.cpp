@@ -1,0 +1,426 @@
+#include "designer/windows/compare/compare_window.h"
+
+#include <QFileInfo>
+#include <QKeyEvent>
+#include <QLabel>
+#include <QPlainTextEdit>
+#include <QPushButton>
+#include <QSplitter>
+#include <QStackedWidget>
+#include <QStandardItemModel>
+#include <QTabBar>
+#include <QVBoxLayout>
+
+#include "designer/kit/ask.h"
+#include "designer/kit/long_work_dialog.h"
+#include "designer/kit/looks.h"
+#include "designer/kit/theme.h"
+#include "designer/model/compare/difference_report.h"
+#include "designer/model/settings/workspace.h"
+
+namespace weft::designer {
+namespace {
+
+Blanks WantedBlanks() {
+    return CMapEditWorkSpace::GetItsInstance().Options().ignoresBlanksInRules ? Blanks::Ignored : Blanks::Count;
+}
+
+QStringList HeadsOf(Aspect aspect) {
+    if (aspect == Aspect::Remarks) return {CompareWindow::tr("Object"), CompareWindow::tr("Remark")};
+    if (aspect == Aspect::Audits)
+        return {CompareWindow::tr("Object"), CompareWindow::tr("Track"), CompareWindow::tr("Details"),
+                CompareWindow::tr("Item data")};
+    return {CompareWindow::tr("Object"), CompareWindow::tr("Rule")};
+}
+
+QStringList FirstMarked(const QList<SettingRow>& rows) {
+    for (const SettingRow& row : rows) {
+        if (row.mark != SettingMark::None) return {row.key};
+        if (const QStringList below = FirstMarked(row.children); !below.isEmpty()) return QStringList(row.key) + below;
+    }
+    return {};
+}
+
+void Highlight(QPlainTextEdit& text, const QList<Passage>& passages) {
+    QList<QTextEdit::ExtraSelection> marks;
+    for (const Passage& passage : passages) {
+        QTextEdit::ExtraSelection mark{text.textCursor(), {}};
+        mark.cursor.setPosition(passage.start);
+        mark.cursor.setPosition(passage.start + passage.length, QTextCursor::KeepAnchor);
+        mark.format.setForeground(ColourOf(SettingMark::Changed, text.palette()));
+        mark.format.setFontWeight(QFont::DemiBold);
+        marks.append(mark);
+    }
+    text.setExtraSelections(marks);
+}
+
+}  // namespace
+
+std::optional<Comparison> ReadAndCompare(const MapSources& open, const QString& left, const QString& right,
+                                         QWidget* parent) {
+    QString why;
+    std::array<std::optional<SourceCopy>, 2> copies;
+    {
+        LongWorkDialog work(parent, CompareWindow::tr("Comparing map sources"));
+        copies[0] = CopySource(left, work, &why);
+        if (copies[0]) copies[1] = CopySource(right, work, &why);
+    }
+    for (auto& copy : copies) {
+        if (!copy) continue;
+        const CMapEditDoc* const source = open.Find(copy->path);
+        copy->hasUnsavedEdits = source && source->IsChanged();
+    }
+    if (copies[1]) return Comparison(std::move(*copies[0]), std::move(*copies[1]), WantedBlanks());
+    if (!why.isEmpty()) Tell(parent, Refused(why));
+    return {};
+}
+
+CompareWindow::CompareWindow(MapFocus& focus, Comparison comparison)
+    : focus_(focus), comparison_(std::move(comparison)), tabs_(new QTabBar), pages_(new QStackedWidget) {
+    setAttribute(Qt::WA_DeleteOnClose);
+    auto* const trees = new QSplitter;
+    halves_[0].side = &Paired::left;
+    halves_[1].side = &Paired::right;
+    for (Half& half : halves_) {
+        half.tree = std::make_unique<ComparedTree>(comparison_, half.side);
+        half.view = new ComparedView(half.side == &Paired::left ? "leftMaps" : "rightMaps");
+        half.view->setHeaderHidden(true);
+        half.view->setModel(half.tree.get());
+        half.view->expand(half.tree->index(0, 0));
+        trees->addWidget(half.view);
+        connect(half.view, &ComparedView::Chosen, this,
+                [this, &half](const QModelIndex& index, bool alone) { Choose(half, index, alone); });
+    }
+    tabs_->setObjectName("comparedAspects");
+    tabs_->setExpanding(false);
+    tabs_->setDrawBase(false);
+    connect(tabs_, &QTabBar::currentChanged, this, &CompareWindow::ShowPage);
+    pages_->addWidget(MakeSettings());
+    pages_->addWidget(MakeLists());
+
+    auto* const below = new QWidget;
+    auto* const page = new QVBoxLayout(below);
+    page->setContentsMargins({});
+    page->addWidget(tabs_);
+    page->addWidget(pages_, 1);
+    auto* const parts = new QSplitter(Qt::Vertical);
+    parts->addWidget(trees);
+    parts->addWidget(below);
+    parts->setChildrenCollapsible(false);
+    auto* const ground = new QWidget;
+    auto* const all = new QVBoxLayout(ground);
+    all->setContentsMargins(measure::kGap / 2, 0, measure::kGap / 2, measure::kGap / 2);
+    all->addWidget(parts, 1);
+    all->addWidget(MakeLine());
+    setWidget(ground);
+    connect(&CMapEditWorkSpace::GetItsInstance(), &CMapEditWorkSpace::Changed, this,
+            [this] { Replace(Comparison(comparison_.Left(), comparison_.Right(), WantedBlanks())); });
+    connect(this, &QMdiSubWindow::aboutToActivate, this, [this] { focus_.Move({}); });
+    Replace(comparison_);
+}
+
+/// The views go after this, and may not meet a model that is gone.
+CompareWindow::~CompareWindow() {
+    for (Half& half : halves_) half.view->setModel(nullptr);
+}
+
+QWidget* CompareWindow::MakeSettings() {
+    auto* const both = new QSplitter;
+    for (Half& half : halves_) {
+        half.settings = new SettingsTree;
+        half.settings->setObjectName(half.side == &Paired::left ? "leftSettings" : "rightSettings");
+        half.settings->setFrameShape(QFrame::NoFrame);
+        half.settings->SetReadOnly(true);
+        both->addWidget(half.settings);
+    }
+    return both;
+}
+
+QWidget* CompareWindow::MakeLists() {
+    auto* const both = new QSplitter;
+    for (Half& half : halves_) {
+        const bool isLeft = half.side == &Paired::left;
+        half.entries = new QStandardItemModel(this);
+        half.list = new ComparedView(isLeft ? "leftEntries" : "rightEntries");
+        half.list->setRootIsDecorated(false);
+        half.list->setModel(half.entries);
+        half.text = new QPlainTextEdit;
+        half.text->setObjectName(isLeft ? "leftText" : "rightText");
+        half.text->setReadOnly(true);
+        half.text->setFont(FixedFont());
+        half.text->setFrameShape(QFrame::NoFrame);
+        auto* const one = new QSplitter(Qt::Vertical);
+        one->addWidget(half.list);
+        one->addWidget(half.text);
+        one->setSizes({2, 1});
+        both->addWidget(one);
+        Half& other = halves_[isLeft ? 1 : 0];
+        connect(half.list, &ComparedView::Chosen, this, [this, &half, &other](const QModelIndex& index, bool alone) {
+            const auto pair =
+                std::ranges::find_if(pairs_, [&](const Paired& each) { return each.*half.side == index.row(); });
+            if (!alone) other.list->Select(other.entries->index((*pair).*other.side, 0));
+            ShowTexts();
+        });
+    }
+    return both;
+}
+
+QWidget* CompareWindow::MakeLine() {
+    auto* const whole = new QWidget;
+    auto* const line = new QHBoxLayout(whole);
+    line->setContentsMargins({});
+    line_ = new QLabel;
+    line_->setObjectName("difference");
+    line_->setSizePolicy(QSizePolicy::Ignored, QSizePolicy::Preferred);
+    line->addWidget(line_, 1);
+    const auto add = [&](const QString& text, const QString& toolTip, const char* name, auto pressed) {
+        auto* const button = new QPushButton(text);
+        button->setObjectName(QLatin1String(name));
+        button->setToolTip(toolTip);
+        button->setAutoDefault(false);
+        connect(button, &QPushButton::clicked, this, pressed);
+        line->addWidget(button);
+    };
+    add(tr("&Previous"), tr("The difference before (F7)"), "previousDifference", [this] { Go(-1); });
+    add(tr("&Next"), tr("The next difference (F8)"), "nextDifference", [this] { Go(1); });
+    add(tr("Read ane&w"), tr("Reads both map sources again (F5)"), "readAnew", [this] { ReadAnew(); });
+    add(tr("Write &report..."), tr("Writes all differences into a text file"), "writeReport",
+        [this] { WriteReport(); });
+    return whole;
+}
+
+/// F5 runs a map elsewhere in the main window: here it is taken first.
+bool CompareWindow::event(QEvent* event) {
+    if (event->type() == QEvent::ShortcutOverride && static_cast<QKeyEvent*>(event)->key() == Qt::Key_F5)
+        event->accept();
+    return QMdiSubWindow::event(event);
+}
+
+void CompareWindow::keyPressEvent(QKeyEvent* event) {
+    switch (event->key()) {
+        case Qt::Key_F5:
+            return ReadAnew();
+        case Qt::Key_F7:
+            return Go(-1);
+        case Qt::Key_F8:
+            return Go(1);
+        default:
+            QMdiSubWindow::keyPressEvent(event);
+    }
+}
+
+void CompareWindow::ReadAnew() {
+    if (auto now = ReadAndCompare(focus_.Sources(), comparison_.Left().path, comparison_.Right().path, this))
+        Replace(std::move(*now));
+}
+
+/// What was selected stays selected where it is still there.
+void CompareWindow::Replace(Comparison now) {
+    comparison_ = std::move(now);
+    last_ = {};
+    QStringList names;
+    for (Half& half : halves_) {
+        half.tree->Refresh();
+        half.view->viewport()->update();
+        half.place = half.tree->PlaceAt(half.view->Selected());
+        const SourceCopy& source = SourceOf(comparison_, half.side);
+        names.append(source.hasUnsavedEdits ? tr("%1 (with unsaved edits)").arg(source.path) : source.path);
+    }
+    setWindowTitle(names.join(" - "));
+    PairChosen();
+    for (const Half& half : halves_)
+        if (half.place) last_ = *half.place;
+    ShowPages();
+}
+
+void CompareWindow::Go(int step) {
+    const std::optional<ComparedPlace> next = comparison_.Next(last_, step);
+    if (!next)
+        return Say(this, step > 0 ? tr("There is no further difference.") : tr("There is no difference before."));
+    last_ = *next;
+    for (Half& half : halves_) {
+        const QModelIndex index = half.tree->IndexOf(*next);
+        half.place = index.isValid() ? next : std::nullopt;
+        half.view->Select(index);
+    }
+    ShowPages();
+}
+
+void CompareWindow::Choose(Half& half, const QModelIndex& index, bool alone) {
+    focus_.Move({});
+    Half& other = &half == &halves_[0] ? halves_[1] : halves_[0];
+    half.place = half.tree->PlaceAt(index);
+    const bool areAlike = half.place && other.place && half.place->side.has_value() == other.place->side.has_value();
+    if (!alone || !areAlike) {
+        const QModelIndex partner = half.place ? other.tree->IndexOf(*half.place) : QModelIndex();
+        other.place = partner.isValid() ? half.place : std::nullopt;
+        other.view->Select(partner);
+    }
+    PairChosen();
+    if (half.place) last_ = *half.place;
+    ShowPages();
+}
+
+/// Two maps of different names that are selected belong together from now on, and so do their cards.
+void CompareWindow::PairChosen() {
+    const auto& [left, right] = halves_;
+    if (!left.place || !right.place || left.place == right.place || left.place->side) return;
+    comparison_.PairMaps(comparison_.At(*left.place).place.left, comparison_.At(*right.place).place.right);
+    for (Half& half : halves_) {
+        half.place = half.tree->PlaceAt(half.view->Selected());
+        half.view->viewport()->update();
+    }
+}
+
+const ObjectCopy* CompareWindow::ObjectOf(const Half& half) const {
+    if (!half.place) return nullptr;
+    if (half.place->side) return CardAt(comparison_, *half.place, half.side);
+    return MapAt(comparison_, *half.place, half.side);
+}
+
+Aspects CompareWindow::Difference() const {
+    const auto& [left, right] = halves_;
+    if (left.place == right.place) return comparison_.At(*left.place).differ;
+    return DifferenceOf(*CardAt(comparison_, *left.place, left.side), *CardAt(comparison_, *right.place, right.side),
+                        WantedBlanks());
+}
+
+void CompareWindow::ShowPages() {
+    const ObjectCopy *const left = ObjectOf(halves_[0]), *const right = ObjectOf(halves_[1]);
+    const ObjectCopy* const any = left ? left : right;
+    const bool areBoth = left && right;
+    const Aspects differ = areBoth ? Difference() : Aspects();
+    const Aspect before = shown_.value(tabs_->currentIndex(), Aspect::Settings);
+    {
+        const QSignalBlocker quiet(tabs_);
+        while (tabs_->count() > 0) tabs_->removeTab(0);
+        shown_.clear();
+        int front = -1;
+        for (const AspectWords& words : WordsOfAspects()) {
+            if (!any || (words.aspect != Aspect::Settings && !any->lists.contains(words.aspect))) continue;
+            shown_.append(words.aspect);
+            const int tab = tabs_->addTab(tr(words.tab));
+            const bool isMarked = !areBoth || differ.testFlag(words.aspect);
+            if (!isMarked) continue;
+            tabs_->setTabTextColor(tab, ColourOf(areBoth ? SettingMark::Changed : SettingMark::Missing, palette()));
+            if (front < 0 || words.aspect == before) front = tab;
+        }
+        tabs_->setCurrentIndex(std::max(front, 0));
+    }
+    pages_->setVisible(any);
+    if (any) ShowPage();
+
+    const bool isSame =
+        std::ranges::all_of(comparison_.Maps(), [](const Compared& map) { return map.Mark() == SettingMark::None; });
+    QString sentence = isSame ? tr("The two sources are the same.") : tr("F8 goes to the next difference.");
+    if (any && halves_[0].place && halves_[1].place && halves_[0].place != halves_[1].place)
+        sentence = tr("%1 is compared with %2.").arg(left->name, right->name);
+    else if (any)
+        sentence = DifferenceAt(comparison_, *(left ? halves_[0] : halves_[1]).place);
+    line_->setText(sentence);
+    line_->setToolTip(sentence);
+}
+
+void CompareWindow::ShowPage() {
+    const Aspect aspect = shown_.value(tabs_->currentIndex(), Aspect::Settings);
+    pages_->setCurrentIndex(aspect == Aspect::Settings ? 0 : 1);
+    if (aspect == Aspect::Settings)
+        ShowSettings();
+    else
+        ShowEntries(aspect);
+}
+
+void CompareWindow::ShowSettings() {
+    std::array<QList<SettingRow>, 2> rows;
+    for (size_t at = 0; at < rows.size(); ++at) {
+        const Half& half = halves_[at];
+        if (!ObjectOf(half)) continue;
+        rows[at] = half.place->side ? SettingsOf(*CardAt(comparison_, *half.place, half.side))
+                                    : SettingsOf(*MapAt(comparison_, *half.place, half.side));
+    }
+    for (size_t at = 0; at < rows.size(); ++at) {
+        if (ObjectOf(halves_[1 - at]))
+            MarkDifferences(rows[at], rows[1 - at]);
+        else
+            MarkAll(rows[at], SettingMark::Missing);
+    }
+    for (size_t at = 0; at < rows.size(); ++at) {
+        SettingsTree& tree = *halves_[at].settings;
+        tree.Settings().Show([shown = rows[at]] { return shown; });
+        if (const QStringList first = FirstMarked(rows[at]); !first.isEmpty()) tree.Open(first);
+    }
+}
+
+void CompareWindow::ShowEntries(Aspect aspect) {
+    std::array<QList<EntryCopy>, 2> lists;
+    for (size_t at = 0; at < lists.size(); ++at)
+        if (const ObjectCopy* const object = ObjectOf(halves_[at]); object && object->lists.contains(aspect))
+            lists[at] = object->lists.at(aspect);
+    pairs_ = PairEntries(aspect, lists[0], lists[1], WantedBlanks());
+
+    for (size_t at = 0; at < lists.size(); ++at) {
+        QStandardItemModel& model = *halves_[at].entries;
+        model.clear();
+        model.setHorizontalHeaderLabels(HeadsOf(aspect));
+        for (const EntryCopy& entry : lists[at]) {
+            QList<QStandardItem*> cells;
+            for (const QString& text : entry.texts) {
+                cells.append(new QStandardItem(text.simplified()));
+                cells.back()->setToolTip(entry.remark.isEmpty() ? text : entry.remark);
+            }
+            model.appendRow(cells);
+        }
+    }
+    std::optional<Paired> first;
+    for (const Paired& pair : std::as_const(pairs_)) {
+        const bool areBoth = pair.left >= 0 && pair.right >= 0;
+        if (areBoth && IsSame(aspect, lists[0][pair.left], lists[1][pair.right], WantedBlanks())) continue;
+        if (!first) first = pair;
+        for (size_t at = 0; at < lists.size(); ++at) {
+            const int row = pair.*halves_[at].side;
+            if (row < 0) continue;
+            const QStringList& texts = lists[at][row].texts;
+            for (int column = 0; column < texts.size(); ++column) {
+                const bool isSame =
+                    areBoth &&
+                    (column == 0 || texts[column] == lists[1 - at][pair.*halves_[1 - at].side].texts[column]);
+                const SettingMark mark = areBoth ? SettingMark::Changed : SettingMark::Missing;
+                if (!isSame) halves_[at].entries->item(row, column)->setData(int(mark), kMarkRole);
+            }
+        }
+    }
+    for (const Half& half : halves_)
+        half.list->Select(first ? half.entries->index((*first).*half.side, 0) : QModelIndex());
+    ShowTexts();
+}
+
+void CompareWindow::ShowTexts() {
+    const Aspect aspect = shown_.value(tabs_->currentIndex(), Aspect::Settings);
+    std::array<QString, 2> texts;
+    for (size_t at = 0; at < texts.size(); ++at) {
+        const ObjectCopy* const object = ObjectOf(halves_[at]);
+        const QModelIndex current = halves_[at].list->Selected();
+        if (object && current.isValid()) texts[at] = object->lists.at(aspect)[current.row()].texts.mid(1).join(", ");
+        texts[at].remove('\r');  // places in the text and in its view are the same
+        halves_[at].text->setPlainText(texts[at]);
+    }
+    const bool areRules = aspect == Aspect::Rules || aspect == Aspect::UnresolvedRules;
+    if (!areRules || texts[0].isEmpty() || texts[1].isEmpty()) return;
+    const RuleDifferences differences = CompareRules(texts[0], texts[1], WantedBlanks());
+    Highlight(*halves_[0].text, differences.first);
+    Highlight(*halves_[1].text, differences.second);
+}
+
+void CompareWindow::WriteReport() {
+    const auto path = AskFile(this, {.want = FileQuestion::Want::Save,
+                                     .title = tr("Write the report"),
+                                     .path = DifferenceReportPath(comparison_.Left().path),
+                                     .filters = tr("Reports (*.qmd)"),
+                                     .ending = "qmd"});
+    if (!path || !Tell(this, WriteDifferenceReport(comparison_.Left(), comparison_.Right(), *path))) return;
+    Say(this, tr("%1 is written.").arg(*path), "ok");
+}
+
+}  // namespace weft::designer
+
+#include "moc_compare_window.cpp"

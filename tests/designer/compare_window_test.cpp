@@ -1,0 +1,105 @@
+// A person compares the open map source with an older one and walks through what differs.
+#include "designer/windows/compare/compare_window.h"
+
+#include <QFile>
+#include <QLabel>
+#include <QPlainTextEdit>
+#include <QPushButton>
+#include <QTabBar>
+
+#include "designer/model/source/maps.h"
+#include "designer/model/source/rules.h"
+#include "designer/model/source/source_writer.h"
+#include "designer/windows/compare/compare_sources_dialog.h"
+#include "tests/designer/orders.h"
+#include "tests/designer/person.h"
+
+namespace weft::designer {
+namespace {
+
+class CompareWindowTest : public PersonTest {
+  protected:
+    void SetUp() override {
+        MakeOrders(folder_);
+        const QString now = folder_.filePath("MakeInvoices.qms"), old = folder_.filePath("old.qms");
+        ASSERT_TRUE(QFile::copy(now, old));
+        Show();
+        window_.Open(now);
+        CMapEditDoc& source = *window_.Focus().Shown();
+        const MapNumber map = source.Source().Find("MakeInvoice");
+        ASSERT_TRUE(StoreRule(source, map, "Total:InvoiceOut", "=Price:OrderIn"));
+        ASSERT_TRUE(source.Edit("remark", [&](SourceWriter& writer) {
+            const QList<RemarkRecord> remark = {{"Total:InvoiceOut", "not rounded"}};
+            return writer.Splice(map, 0, 0, remark) ? Done() : Refused("The store refuses.");
+        }));
+        ASSERT_TRUE(CreateNewMap(source, "VatOf"));
+        QTimer::singleShot(0, [old] {
+            auto* const dialog = qobject_cast<CompareSourcesDialog*>(QApplication::activeModalWidget());
+            ASSERT_TRUE(dialog);
+            dialog->findChild<QLineEdit*>("secondSource")->setText(old);
+            dialog->accept();
+        });
+        Do("tools.compare");
+        compared_ = window_.findChild<CompareWindow*>();
+        ASSERT_TRUE(compared_);
+        Show();  // a desktop gives the window the keys again by itself
+    }
+    QString Line() const { return compared_->findChild<QLabel*>("difference")->text(); }
+    QString Tab() const {
+        const auto* const tabs = compared_->findChild<QTabBar*>();
+        return tabs->tabText(tabs->currentIndex());
+    }
+    QString Text(const char* name) const { return compared_->findChild<QPlainTextEdit*>(name)->toPlainText(); }
+
+    CompareWindow* compared_ = nullptr;
+};
+
+TEST_F(CompareWindowTest, F8ShowsEachDifferenceWithoutAFurtherClick) {
+    EXPECT_TRUE(compared_->windowTitle().contains("MakeInvoices.qms (with unsaved edits) - "));
+    EXPECT_EQ(window_.Focus().Place().source, nullptr) << "commands for maps are off here";
+    View("leftMaps").setFocus();
+    Press(Qt::Key_F8);
+    EXPECT_EQ(Line(), "MakeInvoice differs in: remarks, card InvoiceOut.");
+    EXPECT_EQ(Tab(), "Remarks");
+    EXPECT_EQ(Text("leftText"), "not rounded");
+    EXPECT_EQ(Text("rightText"), "");
+    Press(Qt::Key_F8);
+    EXPECT_EQ(Line(), "InvoiceOut differs in: rules.");
+    EXPECT_EQ(Text("leftText"), "=Price:OrderIn");
+    EXPECT_EQ(Text("rightText"), "=Quantity:OrderIn * Price:OrderIn");
+    Press(Qt::Key_F8);
+    EXPECT_EQ(Line(), "Only " + folder_.filePath("MakeInvoices.qms") + " has VatOf.");
+    EXPECT_FALSE(View("rightMaps").selectionModel()->hasSelection());
+    Press(Qt::Key_F8);
+    Press(Qt::Key_F7);
+    EXPECT_EQ(Line(), "InvoiceOut differs in: rules.");
+
+    CMapEditDoc& source = *window_.Focus().Shown();
+    while (!source.UndoLabel().isEmpty()) source.Undo();
+    Press(Qt::Key_F5);
+    EXPECT_FALSE(compared_->windowTitle().contains("unsaved"));
+    EXPECT_EQ(Line(), "InvoiceOut is the same in both sources.");
+    Press(Qt::Key_F8);
+    EXPECT_EQ(Line(), "InvoiceOut is the same in both sources.");
+}
+
+TEST_F(CompareWindowTest, BothSidesSelectTogetherAndWithCtrlAlone) {
+    Click(View("leftMaps"), "MakeInvoices");
+    EXPECT_EQ(View("rightMaps").currentIndex().data(), "MakeInvoices");
+    QTreeView& right = View("rightMaps");
+    for (int again = 0; again < 2; ++again) {
+        QTest::mouseClick(right.viewport(), Qt::LeftButton, Qt::ControlModifier,
+                          right.visualRect(Row(right, "MakeInvoice")).center());
+        EXPECT_EQ(View("leftMaps").currentIndex().data(), "MakeInvoices");
+        EXPECT_EQ(right.currentIndex().data(), "MakeInvoice");
+        EXPECT_TRUE(Line().startsWith("MakeInvoices differs in: ")) << Line().toStdString();
+    }
+    Click(View("leftMaps"), "VatOf");
+    EXPECT_FALSE(right.selectionModel()->hasSelection());
+    Click(View("leftMaps"), "MakeInvoices.qms");
+    EXPECT_EQ(Line(), "F8 goes to the next difference.");
+    compared_->close();
+}
+
+}  // namespace
+}  // namespace weft::designer

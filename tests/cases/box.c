@@ -83,6 +83,7 @@ static int Put(QPIOBJ* adapter, QPIOBJ* connection) {
     char data[kLineSize];
     int count = 0;
     FILE* box = Open(adapter, ".open", "a");
+    if (!box) return QPI_UNKNOWN_ERROR;
     qpiAdaptGetInputStreamObject(adapter, &stream);
     while (qpiStreamRead(stream, data, sizeof data, &count) >= 0 && count > 0) fwrite(data, 1, (size_t)count, box);
     fclose(box);

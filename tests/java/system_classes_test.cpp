@@ -187,9 +187,10 @@ TEST(JavaClasses, LetARunStopWithinAnElement) {
     }
     ASSERT_FALSE(WriteFileSafely(folder / "order.xml", "<order><line" + declared + used + "/></order>"));
     std::string output;
-    // It is killed when it does not end by itself.
-    EXPECT_EQ(RunCommand({"timeout", "-k", "15", "-s", "TERM", "2", WEFT_LUMO, folder / "MakeList.qmc", "-IF1",
-                          folder / "order.xml"},
+    // It is killed when it does not end by itself. Without "--foreground" it would hear the signal twice, and the
+    // second one ends it at once.
+    EXPECT_EQ(RunCommand({"timeout", "--foreground", "-k", "15", "-s", "TERM", "2", WEFT_LUMO, folder / "MakeList.qmc",
+                          "-IF1", folder / "order.xml"},
                          {.output = &output}),
               124);
     EXPECT_NE(output.find("The run was cancelled (1)"), output.npos) << output;

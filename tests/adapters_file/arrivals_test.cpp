@@ -208,9 +208,8 @@ TEST_F(FileArrivals, TheLastVersionOfAFileIsTold) {
     ASSERT_EQ(Watch({{"*", 7, 0}}), 0);
     Arrivals::The().Until("a.txt");
 
-    // Within the settle time of the version before, and at rest since then. How often that is told before the next
-    // file.
-    const auto TimesTold = [&](std::chrono::milliseconds later, const std::string& next, auto&& meanwhile) {
+    // Within the settle time of the version before, and at rest since then. Whether that is told before the next file.
+    const auto IsTold = [&](std::chrono::milliseconds later, const std::string& next, auto&& meanwhile) {
         Switch(PauseFileTriggers, 7);
         Drop("a.txt", next);
         std::filesystem::last_write_time(path, first + later);
@@ -218,18 +217,15 @@ TEST_F(FileArrivals, TheLastVersionOfAFileIsTold) {
         Drop(next);
         Arrivals::The().Clear();
         Switch(ContinueFileTriggers, 7);
-        Arrivals::The().Until(next);
-        return Arrivals::The().times_["a.txt"];
+        return Arrivals::The().Until(next).size() > 1;
     };
-    EXPECT_EQ(TimesTold(500ms, "b", [] {}), 1);
-    EXPECT_EQ(TimesTold(1000ms, "c",
-                        [&] {
-                            NoteRun(1);
-                            NoteRun(2, GetFileInfo(path).value_or(FileInfo()).modified);
-                        }),
-              0)
-        << "a run has read it";
-    EXPECT_EQ(TimesTold(1500ms, "d", [&] { NoteRun(1); }), 0) << "a run may be about to read it";
+    // The watch may hear of the next file just as it goes on, and tell that one first.
+    if (!IsTold(500ms, "b", [] {})) Arrivals::The().Until("a.txt");
+    EXPECT_FALSE(IsTold(1000ms, "c", [&] {
+        NoteRun(1);
+        NoteRun(2, GetFileInfo(path).value_or(FileInfo()).modified);
+    })) << "a run has read it";
+    EXPECT_FALSE(IsTold(1500ms, "d", [&] { NoteRun(1); })) << "a run may be about to read it";
     NoteRun(2);
     Arrivals::The().Until("a.txt");
 }

@@ -11,14 +11,15 @@ namespace weft::designer {
 class BuildPage : public QTreeWidget {
     Q_OBJECT
   public:
-    BuildPage(CMapEditDoc&, const BuildReport&);
-  signals:
-    void Chosen(const weft::designer::MapPlace&);  ///< the object of a finding
+    BuildPage(MapFocus&, CMapEditDoc&, const BuildReport&);
+    /// A finding leads to its rule now, which may lie in a called map.
+    bool IsLeading() const { return isLeading_; }
 
   private:
     MapPlace PlaceOf(const QTreeWidgetItem&) const;
 
     QPointer<CMapEditDoc> source_;
+    bool isLeading_ = false;
 };
 
 }  // namespace weft::designer

@@ -1,6 +1,7 @@
 #include "designer/windows/compare/compare_window.h"
 
 #include <QFileInfo>
+#include <QHeaderView>
 #include <QKeyEvent>
 #include <QLabel>
 #include <QPlainTextEdit>
@@ -17,9 +18,12 @@
 #include "designer/kit/theme.h"
 #include "designer/model/compare/difference_report.h"
 #include "designer/model/settings/workspace.h"
+#include "designer/windows/rules/rule_differences_wnd.h"
 
 namespace weft::designer {
 namespace {
+
+constexpr int kPart = 1000;  ///< of splitters, which keep only the relation
 
 Blanks WantedBlanks() {
     return CMapEditWorkSpace::GetItsInstance().Options().ignoresBlanksInRules ? Blanks::Ignored : Blanks::Count;
@@ -107,6 +111,7 @@ CompareWindow::CompareWindow(MapFocus& focus, Comparison comparison)
     parts->addWidget(trees);
     parts->addWidget(below);
     parts->setChildrenCollapsible(false);
+    parts->setSizes({2 * kPart, 3 * kPart});
     auto* const ground = new QWidget;
     auto* const all = new QVBoxLayout(ground);
     all->setContentsMargins(measure::kGap / 2, 0, measure::kGap / 2, measure::kGap / 2);
@@ -152,7 +157,7 @@ QWidget* CompareWindow::MakeLists() {
         auto* const one = new QSplitter(Qt::Vertical);
         one->addWidget(half.list);
         one->addWidget(half.text);
-        one->setSizes({2, 1});
+        one->setSizes({2 * kPart, kPart});
         both->addWidget(one);
         Half& other = halves_[isLeft ? 1 : 0];
         connect(half.list, &ComparedView::Chosen, this, [this, &half, &other](const QModelIndex& index, bool alone) {
@@ -180,7 +185,10 @@ QWidget* CompareWindow::MakeLine() {
         button->setAutoDefault(false);
         connect(button, &QPushButton::clicked, this, pressed);
         line->addWidget(button);
+        return button;
     };
+    compareRules_ = add(tr("&Compare rules..."), tr("The two chosen rules in a window of their own"), "compareRules",
+                        [this] { CompareChosenRules(); });
     add(tr("&Previous"), tr("The difference before (F7)"), "previousDifference", [this] { Go(-1); });
     add(tr("&Next"), tr("The next difference (F8)"), "nextDifference", [this] { Go(1); });
     add(tr("Read ane&w"), tr("Reads both map sources again (F5)"), "readAnew", [this] { ReadAnew(); });
@@ -216,6 +224,7 @@ void CompareWindow::ReadAnew() {
 
 /// What was selected stays selected where it is still there.
 void CompareWindow::Replace(Comparison now) {
+    now.PairAs(comparison_);
     comparison_ = std::move(now);
     last_ = {};
     QStringList names;
@@ -324,6 +333,7 @@ void CompareWindow::ShowPages() {
 void CompareWindow::ShowPage() {
     const Aspect aspect = shown_.value(tabs_->currentIndex(), Aspect::Settings);
     pages_->setCurrentIndex(aspect == Aspect::Settings ? 0 : 1);
+    compareRules_->setEnabled(false);
     if (aspect == Aspect::Settings)
         ShowSettings();
     else
@@ -362,6 +372,7 @@ void CompareWindow::ShowEntries(Aspect aspect) {
         QStandardItemModel& model = *halves_[at].entries;
         model.clear();
         model.setHorizontalHeaderLabels(HeadsOf(aspect));
+        halves_[at].list->header()->resizeSection(0, halves_[at].list->width() * 2 / 5);
         for (const EntryCopy& entry : lists[at]) {
             QList<QStandardItem*> cells;
             for (const QString& text : entry.texts) {
@@ -405,10 +416,16 @@ void CompareWindow::ShowTexts() {
         halves_[at].text->setPlainText(texts[at]);
     }
     const bool areRules = aspect == Aspect::Rules || aspect == Aspect::UnresolvedRules;
-    if (!areRules || texts[0].isEmpty() || texts[1].isEmpty()) return;
+    const bool areBoth = areRules && !texts[0].isEmpty() && !texts[1].isEmpty();
+    compareRules_->setEnabled(areBoth);
+    if (!areBoth) return;
     const RuleDifferences differences = CompareRules(texts[0], texts[1], WantedBlanks());
     Highlight(*halves_[0].text, differences.first);
     Highlight(*halves_[1].text, differences.second);
+}
+
+void CompareWindow::CompareChosenRules() {
+    ShowRuleDifferences(this, halves_[0].text->toPlainText(), halves_[1].text->toPlainText());
 }
 
 void CompareWindow::WriteReport() {

@@ -12,6 +12,7 @@
 
 class QLabel;
 class QPlainTextEdit;
+class QPushButton;
 class QStackedWidget;
 class QStandardItemModel;
 class QTabBar;
@@ -60,6 +61,7 @@ class CompareWindow : public QMdiSubWindow {
     void ShowEntries(Aspect);
     void ShowTexts();
     void WriteReport();
+    void CompareChosenRules();
 
     MapFocus& focus_;
     Comparison comparison_;
@@ -67,6 +69,7 @@ class CompareWindow : public QMdiSubWindow {
     QTabBar* tabs_;
     QStackedWidget* pages_;
     QLabel* line_;
+    QPushButton* compareRules_;
     ComparedPlace last_;   ///< from where the next difference is looked for
     QList<Aspect> shown_;  ///< of the tabs
     QList<Paired> pairs_;  ///< of the entries in both lists

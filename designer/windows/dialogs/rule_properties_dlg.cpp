@@ -2,6 +2,7 @@
 
 #include <QDialog>
 #include <QDialogButtonBox>
+#include <QFileInfo>
 #include <QHeaderView>
 #include <QLabel>
 #include <QSplitter>
@@ -134,7 +135,8 @@ class RulePropertiesDlg : public QDialog {
         if (named.tree.isEmpty()) return Explain(tr("This map has no card for %1.").arg(named.name));
         const auto tree = TypeTrees::Instance().Open(named.tree);
         if (!tree->IsOpen()) return Explain(tree->Error());
-        if (named.type == TypeId::None) return Explain(tr("%1 has no type for %2.").arg(tree->Path(), named.name));
+        if (named.type == TypeId::None)
+            return Explain(tr("%1 has no type for %2.").arg(QFileInfo(named.tree).fileName(), named.name));
         type_->Settings().Show([tree, type = named.type] { return TypeRows(*tree, type); });
         details_->setCurrentWidget(type_);
     }

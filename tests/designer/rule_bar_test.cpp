@@ -1,5 +1,6 @@
 // The rule bar in the main window: no way out of a half-typed rule loses it; what dialogs and drags put into it; what a
 // rule refers to.
+#include <QDockWidget>
 #include <QLabel>
 #include <QListWidget>
 #include <QMessageBox>
@@ -61,6 +62,28 @@ TEST_F(RuleBarTest, NoWayOutOfAHalfTypedRuleLosesIt) {
     ASSERT_TRUE(DeleteCards(source, source.CurrentMap(), Side::Output, {"InvoiceOut"}));
     EXPECT_FALSE(window_.Focus().Typed().IsAny());
     EXPECT_EQ(Edit().toPlainText(), "");
+}
+
+TEST_F(RuleBarTest, ComesForwardForWhoTypesOverARow) {
+    auto* const dock = window_.findChild<QDockWidget*>("ruleDock");
+    // Behind another dock Qt keeps it as visible, but out of sight.
+    const auto isSeen = [&] {
+        QApplication::processEvents();
+        return !Edit().visibleRegion().isEmpty();
+    };
+    for (const auto& hide : {std::function<void()>([&] { Do("search.find"); }), {[&] { dock->close(); }}}) {
+        hide();
+        EXPECT_FALSE(isSeen());
+        Click(View("output:InvoiceOut"), "Tier");
+        Type("=1 x");
+        EXPECT_TRUE(isSeen());
+        EXPECT_EQ(Edit().toPlainText(), "=1 x");
+        hide();
+        Click(View("output:InvoiceOut"), "Total");
+        EXPECT_TRUE(isSeen()) << "it tells why the person cannot go on";
+        EXPECT_TRUE(Edit().hasFocus());
+        Press(Qt::Key_Escape);
+    }
 }
 
 TEST_F(RuleBarTest, FollowsItsCardWhenThatGetsAnotherName) {

@@ -78,13 +78,14 @@ class RulePropertiesDlg : public QDialog {
 
   private:
     QWidget* MakeNames() {
-        constexpr int kNameWidth = 210;
         names_ = new QTreeWidget;
         names_->setObjectName("named");
         names_->setHeaderLabels({tr("Name"), tr("Kind")});
         names_->setRootIsDecorated(false);
         names_->setUniformRowHeights(true);
-        names_->header()->resizeSection(0, kNameWidth);
+        names_->header()->setStretchLastSection(false);
+        names_->header()->setSectionResizeMode(0, QHeaderView::Stretch);
+        names_->header()->setSectionResizeMode(1, QHeaderView::ResizeToContents);
         connect(names_, &QTreeWidget::currentItemChanged, this, [this](QTreeWidgetItem* line) {
             if (line) Show(named_[names_->indexOfTopLevelItem(line)]);
         });

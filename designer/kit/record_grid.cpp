@@ -64,6 +64,7 @@ class RecordCells : public RuleCells {
                 field->setFont(grid_->font());
                 field->SetRule(cell.data(Qt::EditRole).toString());
                 if (!isRule) field->selectAll();
+                connect(field, &RuleEdit::TooLong, grid_, [this](const QString& why) { Say(grid_, why, "warning"); });
                 connect(field, &QPlainTextEdit::textChanged, field, [=, this] { Watch(field, cell, field->Rule()); });
                 return field;
             }

@@ -15,10 +15,11 @@
 #include "designer/kit/ask.h"
 #include "designer/kit/long_work_dialog.h"
 #include "designer/kit/looks.h"
+#include "designer/kit/rule_colours.h"
 #include "designer/kit/theme.h"
 #include "designer/model/compare/difference_report.h"
 #include "designer/model/settings/workspace.h"
-#include "designer/windows/rules/rule_differences_wnd.h"
+#include "designer/windows/dialogs/rule_differences_wnd.h"
 
 namespace weft::designer {
 namespace {
@@ -187,8 +188,10 @@ QWidget* CompareWindow::MakeLine() {
         line->addWidget(button);
         return button;
     };
-    compareRules_ = add(tr("&Compare rules..."), tr("The two chosen rules in a window of their own"), "compareRules",
-                        [this] { CompareChosenRules(); });
+    rules_ =
+        add(tr("Rule &differences"), tr("Shows the two rules in a window of their own"), "ruleDifferences", [this] {
+            ShowRuleDifferences(this, TextOf(*halves_[0].text->document()), TextOf(*halves_[1].text->document()));
+        });
     add(tr("&Previous"), tr("The difference before (F7)"), "previousDifference", [this] { Go(-1); });
     add(tr("&Next"), tr("The next difference (F8)"), "nextDifference", [this] { Go(1); });
     add(tr("Read ane&w"), tr("Reads both map sources again (F5)"), "readAnew", [this] { ReadAnew(); });
@@ -317,6 +320,7 @@ void CompareWindow::ShowPages() {
         tabs_->setCurrentIndex(std::max(front, 0));
     }
     pages_->setVisible(any);
+    rules_->setEnabled(false);
     if (any) ShowPage();
 
     const bool isSame =
@@ -333,7 +337,6 @@ void CompareWindow::ShowPages() {
 void CompareWindow::ShowPage() {
     const Aspect aspect = shown_.value(tabs_->currentIndex(), Aspect::Settings);
     pages_->setCurrentIndex(aspect == Aspect::Settings ? 0 : 1);
-    compareRules_->setEnabled(false);
     if (aspect == Aspect::Settings)
         ShowSettings();
     else
@@ -341,6 +344,7 @@ void CompareWindow::ShowPage() {
 }
 
 void CompareWindow::ShowSettings() {
+    rules_->setEnabled(false);
     std::array<QList<SettingRow>, 2> rows;
     for (size_t at = 0; at < rows.size(); ++at) {
         const Half& half = halves_[at];
@@ -417,15 +421,11 @@ void CompareWindow::ShowTexts() {
     }
     const bool areRules = aspect == Aspect::Rules || aspect == Aspect::UnresolvedRules;
     const bool areBoth = areRules && !texts[0].isEmpty() && !texts[1].isEmpty();
-    compareRules_->setEnabled(areBoth);
+    rules_->setEnabled(areBoth);
     if (!areBoth) return;
     const RuleDifferences differences = CompareRules(texts[0], texts[1], WantedBlanks());
     Highlight(*halves_[0].text, differences.first);
     Highlight(*halves_[1].text, differences.second);
-}
-
-void CompareWindow::CompareChosenRules() {
-    ShowRuleDifferences(this, halves_[0].text->toPlainText(), halves_[1].text->toPlainText());
 }
 
 void CompareWindow::WriteReport() {

@@ -61,7 +61,6 @@ class CompareWindow : public QMdiSubWindow {
     void ShowEntries(Aspect);
     void ShowTexts();
     void WriteReport();
-    void CompareChosenRules();
 
     MapFocus& focus_;
     Comparison comparison_;
@@ -69,7 +68,7 @@ class CompareWindow : public QMdiSubWindow {
     QTabBar* tabs_;
     QStackedWidget* pages_;
     QLabel* line_;
-    QPushButton* compareRules_;
+    QPushButton* rules_;   ///< shows the differences of two rules
     ComparedPlace last_;   ///< from where the next difference is looked for
     QList<Aspect> shown_;  ///< of the tabs
     QList<Paired> pairs_;  ///< of the entries in both lists

@@ -24,6 +24,7 @@ BuildPage::BuildPage(MapFocus& focus, CMapEditDoc& source, const BuildReport& re
     header()->resizeSection(Map, kMapWidth);
     header()->resizeSection(Object, kObjectWidth);
     for (const BuildFinding& finding : report.findings) {
+        words_.append({finding.start, finding.length});
         auto* const row = new QTreeWidgetItem(
             this, {finding.isError ? tr("Error") : tr("Warning"), finding.map, finding.object, finding.sentence});
         row->setIcon(Kind, Icon(finding.isError ? "error" : "warning"));
@@ -31,11 +32,11 @@ BuildPage::BuildPage(MapFocus& focus, CMapEditDoc& source, const BuildReport& re
     }
     if (report.findings.isEmpty())
         new QTreeWidgetItem(this, {tr("None"), {}, {}, tr("The last build has found nothing to mend.")});
-    connect(this, &QTreeWidget::itemActivated, this, [this, &focus](const QTreeWidgetItem* row) {
+    connect(this, &QTreeWidget::itemActivated, this, [this, &focus](QTreeWidgetItem* row) {
         const MapPlace place = PlaceOf(*row);
         if (!place.source) return;
         isLeading_ = true;
-        focus.Ask(place);
+        focus.Ask(place, words_.value(indexOfTopLevelItem(row)));
         isLeading_ = false;
     });
 }

@@ -19,6 +19,7 @@ class BuildPage : public QTreeWidget {
     MapPlace PlaceOf(const QTreeWidgetItem&) const;
 
     QPointer<CMapEditDoc> source_;
+    QList<Passage> words_;  ///< what is wrong in the rule, by row
     bool isLeading_ = false;
 };
 

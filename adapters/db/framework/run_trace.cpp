@@ -78,6 +78,11 @@ void TraceRunDescription(QPIOBJ* adapter, const RunTrace& trace) {
     if (const std::string trigger = TextOf(adapter, DB_TRIGGER); !trigger.empty())
         trace.Line("TRIG command specified, value: %s", trigger);
     if (IntegerOf(adapter, QPI_ADAPT_GLOBAL_TX) != 0) trace.Line("Global transaction usage (-GTX was specified)");
+    if (const int audit = IntegerOf(adapter, DB_AUDIT); audit != 0) {
+        constexpr int kOfRun = 2;
+        trace.Line("AUDIT command specified%s%s, file: %s", (audit & kOfRun) != 0 ? ", global mode" : "",
+                   IntegerOf(adapter, DB_AUDIT_APPENDS) != 0 ? ", append mode" : "", TextOf(adapter, DB_AUDIT_FILE));
+    }
     if (has(DB_KEEP_BAD_DATA)) {
         trace.Line("BADDATA command specified%s, file: %s", has(DB_APPEND_BAD_DATA) ? ", append mode" : "", badData);
     }

@@ -23,12 +23,12 @@ CompareSourcesDialog::CompareSourcesDialog(const QString& first, QWidget* parent
     problem_ = new QLabel(" ");
     auto* const buttons = new QDialogButtonBox(QDialogButtonBox::Cancel);
     compare_ = buttons->addButton(tr("Compare"), QDialogButtonBox::AcceptRole);
-    compare_->setDefault(true);
     connect(buttons, &QDialogButtonBox::accepted, this, &QDialog::accept);
     connect(buttons, &QDialogButtonBox::rejected, this, &QDialog::reject);
     auto* const form = static_cast<QFormLayout*>(layout());
     form->addRow(problem_);
     form->addRow(buttons);
+    compare_->setDefault(true);  // a button learns of its dialog only there
     constexpr int kWidth = 560;
     resize(kWidth, sizeHint().height());
     (first.isEmpty() ? first_ : second_)->setFocus();

@@ -30,7 +30,7 @@ CardSurroundings Around(const MapPlace& place, Side side, const QString& own) {
     CardSurroundings around{
         .folder = QFileInfo(source.Path()).absolutePath(),
         .takenNames = source.CardNames(place.Map(), Side::Input) + source.CardNames(place.Map(), Side::Output),
-        .inputCards = source.CardNames(place.Map(), Side::Input),
+        .inputCards = source.Cards(place.Map(), Side::Input),
         .isAppliance = source.Runtime(place.Map()) != MapRuntime::Engine,
         .isExecutable = IsExecutable(source, place.Map()),
         .queryFiles = &Files()};

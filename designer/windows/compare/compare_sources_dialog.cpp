@@ -88,7 +88,7 @@ void CompareSources(MapFocus& focus, QWidget* parent) {
     auto comparison = ReadAndCompare(focus.Sources(), dialog.First(), dialog.Second(), parent);
     if (!comparison) return;
     auto* const window = new CompareWindow(focus, std::move(*comparison));
-    WorkArea::Of(parent)->Show(window, "comparison", WorkArea::First::Middle);
+    WorkArea::Of(parent)->Show(window, "comparison", WorkArea::First::Whole);
 }
 
 constexpr Command kCommands[] = {

@@ -109,9 +109,12 @@ void Describe(Chain<DBCOLUMN>& chain, const Column& column, uint32_t options) {
     chain.Add(NewEntry(column.name, column.typeName, &DBCOLUMN::lpszTypeName))->dwFlags = DB_COLUMN_GROUP_END;
 }
 
-DBCOLUMN* Describe(std::span<const Column> columns, uint32_t options) {
+DBCOLUMN* Describe(const Connection& connection, std::span<Column> columns, uint32_t options) {
     Chain<DBCOLUMN> chain;
-    for (const Column& column : columns) Describe(chain, column, options);
+    for (Column& column : columns) {
+        connection.ShowAsDesigned(column);
+        Describe(chain, column, options);
+    }
     return chain.Release();
 }
 
@@ -160,7 +163,7 @@ DBNAME* DBS_BuildProcedureList(DBCONN* connection, const char* schema, uint32_t 
 DBCOLUMN* DBS_DescribeQuery(DBCONN* connection, const char* sql, char** message, uint32_t options) {
     std::vector<Column> columns;
     const auto describe = [&](Connection& at) { return DescribeStatement(at, sql, columns); };
-    return Ask(connection, message, describe) == 0 ? Describe(columns, options) : nullptr;
+    return Ask(connection, message, describe) == 0 ? Describe(*connection->connection, columns, options) : nullptr;
 }
 
 DBCOLUMN* DBS_DescribeTable(DBCONN* connection, const char* table, const char* surround, char** message,
@@ -169,7 +172,7 @@ DBCOLUMN* DBS_DescribeTable(DBCONN* connection, const char* table, const char* s
     const auto describe = [&](Connection& at) {
         return at.DescribeTable(SqlName(table, surround ? surround : "", at.Quote()), columns);
     };
-    return Ask(connection, message, describe) == 0 ? Describe(columns, options) : nullptr;
+    return Ask(connection, message, describe) == 0 ? Describe(*connection->connection, columns, options) : nullptr;
 }
 
 DBCOLUMN* DBS_DescribeProcedure(DBCONN* connection, const char* procedure, char** message, uint32_t passing,
@@ -184,7 +187,7 @@ DBCOLUMN* DBS_DescribeProcedure(DBCONN* connection, const char* procedure, char*
     if (returnsValue) *returnsValue = std::ranges::any_of(parameters, isReturn);
     std::erase_if(parameters, [&](const Column& column) { return (FlagOf(column.passing) & passing) == 0; });
     if (parameters.empty() && message) *message = BlockOf("The stored procedure/function has no parameters");
-    return Describe(parameters, options);
+    return Describe(*connection->connection, parameters, options);
 }
 
 DBCOLUMN* DescribeProcCall(DBCONN* connection, const char* call, uint32_t options) {
@@ -197,7 +200,7 @@ DBCOLUMN* DescribeProcCall(DBCONN* connection, const char* call, uint32_t option
         }
         return code;
     };
-    return Ask(connection, nullptr, describe) == 0 ? Describe(wanted, options) : nullptr;
+    return Ask(connection, nullptr, describe) == 0 ? Describe(*connection->connection, wanted, options) : nullptr;
 }
 
 int32_t DBS_GetTablesForStmt(DBCONN* connection, const char* owner, const char* sql, char** names) {

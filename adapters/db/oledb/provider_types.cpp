@@ -63,6 +63,26 @@ std::string ProviderTypeName(const Column& column, bool isSqlServer) {
     return name + " [" + type->name + "]";
 }
 
+void MakeWidthsOfProvider(Column& column) {
+    constexpr size_t kSingle = 4, kDouble = 8, kLong = 65536;
+    constexpr std::pair<int, size_t> kWholeNumbers[] = {
+        {SQL_TINYINT, 3}, {SQL_SMALLINT, 6}, {SQL_INTEGER, 11}, {SQL_BIGINT, 20}};
+    constexpr int kWideTypes[] = {SQL_WCHAR, SQL_WVARCHAR, SQL_WLONGVARCHAR};
+    if (IsTruth(column)) {
+        column.kind = ValueKind::FixedText;
+        column.width = column.longest = 1;
+    } else if (column.kind == ValueKind::Float) {
+        column.width = column.longest = column.isSingle ? kSingle : kDouble;
+    } else if (column.kind == ValueKind::Whole || column.kind == ValueKind::Decimal) {
+        const auto whole = std::ranges::find(kWholeNumbers, column.type, &std::pair<int, size_t>::first);
+        const bool isWhole = whole != std::end(kWholeNumbers);
+        column.width = column.longest = isWhole ? whole->second : size_t(column.precision) + (column.scale > 0 ? 2 : 1);
+    } else if (!IsDate(column.kind) && !IsGroup(column.kind)) {
+        if (std::ranges::find(kWideTypes, column.type) != std::end(kWideTypes)) column.width *= 2;
+        column.width = std::min(column.width, kLong);
+    }
+}
+
 bool IsIdentifier(const Column& column) {
     return column.type == SQL_GUID;
 }

@@ -11,6 +11,8 @@ namespace weft::db {
 
 /// What traces call the type of a column, whose ODBC type is set: "int [DBTYPE_I4]" of an SQL Server, else "DBTYPE_I4".
 std::string ProviderTypeName(const Column& column, bool isSqlServer);
+/// As OLE DB tells them to designers: numbers with room for a sign, floats in bytes, texts of Unicode in bytes.
+void MakeWidthsOfProvider(Column& column);
 bool IsIdentifier(const Column& column);
 bool IsTruth(const Column& column);
 

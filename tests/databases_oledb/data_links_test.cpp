@@ -105,7 +105,7 @@ TEST_F(DataLinks, CallsAnswerAndBatchesAreReadToTheirEnd) {
 }
 
 TEST_F(DataLinks, OutsideProgramsRunStatementsStepByStep) {
-    Use(Server::Sqlite, "OLEDB");
+    Use(Server::Postgres, "OLEDB");
     Sql("create table t (id integer, note text); insert into t values (1, 'one'), (2, null)");
     AskedLibrary library("oledbadapter");
     ASSERT_EQ(library.Connect(), 0);
@@ -115,7 +115,7 @@ TEST_F(DataLinks, OutsideProgramsRunStatementsStepByStep) {
     const auto fetch = library.Call<decltype(DBS_FetchRow)>("DBS_FetchRow");
     char* message = nullptr;
     EXPECT_LT(execute(connection, nullptr, "select * from gone", &message, nullptr), 0);
-    EXPECT_NE(std::string(message).find("no such table"), std::string::npos) << message;
+    EXPECT_NE(std::string(message).find("does not exist"), std::string::npos) << message;
     BlockFree(message);
 
     DBCOLUMN* columns = nullptr;

@@ -84,8 +84,9 @@ void MakeWidthsOfProvider(Column& column) {
         const bool isWhole = whole != std::end(kWholeNumbers);
         column.width = column.longest = isWhole ? whole->second : size_t(column.precision) + (column.scale > 0 ? 2 : 1);
     } else if (!IsDate(column.kind) && !IsGroup(column.kind)) {
-        if (IsUnicode(column)) column.width *= 2;
-        column.width = std::min(column.width, kLong);
+        constexpr int kLongTypes[] = {SQL_LONGVARCHAR, SQL_WLONGVARCHAR, SQL_LONGVARBINARY};
+        const bool isLong = std::ranges::find(kLongTypes, column.type) != std::end(kLongTypes);
+        column.width = isLong ? kLong : std::min(column.width * (IsUnicode(column) ? 2 : 1), kLong);
     }
 }
 

@@ -21,11 +21,15 @@ std::string_view Find(std::span<const Name> names, int value) {
 constexpr Name kContexts[] = {
     {14, "Context: Input Card"}, {15, "Context: Input Card(Event)"}, {16, "Context: Output Card"}, {17, "GET Function"},
     {18, "PUT Function"},        {19, "DBLOOKUP Function"},          {20, "DBQUERY Function"}};
-constexpr Name kScopes[] = {{1, "Map"}, {2, "Burst"}, {4, "Card"}};
+constexpr Name kScopes[] = {{CardScope::Map, "Map"}, {CardScope::Burst, "Burst"}, {CardScope::Card, "Card"}};
 constexpr Name kFailures[] = {{1, "Rollback"}, {2, "Commit"}};
-constexpr Name kSourceSuccesses[] = {{1, "Keep"}, {2, "Delete"}, {4, "Keep On Content"}};
-constexpr Name kTargetSuccesses[] = {
-    {1, "Create"}, {2, "Do Not Create"}, {4, "Create On Content"}, {8, "Append"}, {16, "Update"}};
+constexpr Name kSourceSuccesses[] = {
+    {OnSuccess::Keep, "Keep"}, {OnSuccess::Delete, "Delete"}, {OnSuccess::WithContent, "Keep On Content"}};
+constexpr Name kTargetSuccesses[] = {{OnSuccess::Keep, "Create"},
+                                     {OnSuccess::Delete, "Do Not Create"},
+                                     {OnSuccess::WithContent, "Create On Content"},
+                                     {OnSuccess::Append, "Append"},
+                                     {OnSuccess::Update, "Update"}};
 constexpr int kTargetCard = 16;
 
 /// How the source is told, by the number of the type; the first one serves all others.

@@ -1,6 +1,7 @@
 #include "designer/model/debug/result_files.h"
 
 #include <QCoreApplication>
+#include <QDir>
 #include <QFileInfo>
 #include <vector>
 

@@ -83,6 +83,9 @@ QDockWidget* RunControl::MakeDock(const QString& title, QWidget* content, const 
     window_->addDockWidget(Qt::BottomDockWidgetArea, dock);
     window_->tabifyDockWidget(beside, dock);
     dock->hide();
+    connect(dock->toggleViewAction(), &QAction::triggered, dock, [dock](bool isShown) {
+        if (isShown) dock->raise();
+    });
     return dock;
 }
 
@@ -240,9 +243,11 @@ void RunControl::Ask(const QString& question, bool otherwise) {
 void RunControl::Note(const RunEndReport& end) {
     constexpr double kSecond = 1000;
     const QString map = end.map.isEmpty() ? what_ : QFileInfo(end.map).completeBaseName();
+    const bool isStopped = run_ && run_->IsStopped(), isFailure = end.code != 0 && !isStopped;
     Say(window_, tr("%1: %2 (%3 s)").arg(map, end.sentence).arg(double(end.milliseconds) / kSecond),
-        end.code == 0 ? "ok" : "error");
-    const bool isFailure = end.code != 0 && !(run_ && run_->IsStopped());
+        isFailure   ? "error"
+        : isStopped ? "stop"
+                    : "ok");
     if (isFailure) failures_.append(map + ": " + end.sentence + '\n' + end.reason);
 }
 

@@ -78,8 +78,9 @@ PlatformDialog::PlatformDialog(const CMapEditDoc& doc, MapNumber map, bool asksR
     parts->addWidget(output_);
     parts->addWidget(below_);
     auto* const buttons = new QDialogButtonBox(QDialogButtonBox::Cancel);
-    buttons->addButton(tr("&Build"), QDialogButtonBox::AcceptRole)->setDefault(true);
+    auto* const build = buttons->addButton(tr("&Build"), QDialogButtonBox::AcceptRole);
     parts->addWidget(buttons);
+    build->setDefault(true);
     connect(buttons, &QDialogButtonBox::accepted, this, &PlatformDialog::accept);
     connect(buttons, &QDialogButtonBox::rejected, this, &QDialog::reject);
     connect(platforms_, &QListWidget::currentRowChanged, this, &PlatformDialog::Offer);

@@ -59,6 +59,7 @@ RunControl::RunControl(MapFocus& focus, QMainWindow* window, QDockWidget* beside
     connect(&focus.Sources(), &MapSources::Closing, this, [this](const CMapEditDoc* source) {
         if (!run_ || source != source_) return;
         delete run_;  // stops it
+        place_ = {};  // nobody can look at its results
         End();
     });
     patience_.setSingleShot(true);

@@ -62,13 +62,6 @@ QString PathOfLog(const CMapEditDoc& doc, MapNumber map, ResultFile file) {
                                                                             : QString();
 }
 
-/// Of data that lie in no file a run can have kept a copy. Empty: there is none, or each run gives it another name.
-std::string BackupOf(const CARDINFO& card) {
-    if (!card.bBackupSwitch || card.bUniqueBackup) return {};
-    const std::string setting = WithNames(ToUtf8(SystemTextToUtf16(card.szBackupFile)));
-    return card.bMapDirectory ? std::string(SplitPath(std::string_view(setting)).Name()) : setting;
-}
-
 }  // namespace
 
 QString PathOf(const CMapEditDoc& doc, MapNumber map, ResultFile file) {
@@ -100,11 +93,6 @@ Outcome FindCardData(const CMapEditDoc& doc, MapNumber map, Side side, const QSt
             if (isInput != (side == Side::Input) || name != card) continue;
             adapter = info.wIOType;
             file = ToUtf8(SystemTextToUtf16(info.szFileName));
-            if (PlaceOfData(adapter) == DataPlace::File) continue;
-            const std::string backup = BackupOf(info);
-            if (backup.empty()) continue;
-            *path = QString::fromStdString(AbsolutePath(backup, folder));
-            return Done();
         }
     }
     if (PlaceOfData(adapter) != DataPlace::File)

@@ -27,7 +27,7 @@ struct PlatformText {
 };
 #define T(text) QT_TRANSLATE_NOOP("weft::designer::PlatformDialog", text)
 constexpr PlatformText kPlatforms[] = {
-    {4, T("Big-endian machine")},  {6, T("Big-endian machine")},      {7, T("Mainframe, EBCDIC")},
+    {4, T("Big-endian machine")},  {6, T("Big-endian machine")},      {kMainframePlatform, T("Mainframe, EBCDIC")},
     {12, T("Big-endian machine")}, {22, T("PC, lines end in CR LF")}, {kNativePlatform, T("Linux")},
     {24, T("Big-endian machine")},
 };

@@ -89,15 +89,13 @@ Outcome FollowName(SourceWriter& writer, MapNumber map, const QString& old, cons
 }
 
 /// Rules belong to output cards.
-bool AddWhatLiesIn(SourceWriter& writer, MapNumber map, const PackedCard& packed, const QString& name, Side side) {
+bool AddWhatLiesIn(SourceWriter& writer, MapNumber map, PackedCard packed, const QString& name, Side side) {
     const StoredSource& source = writer.Source();
-    const QString& old = packed.card.name;
-    QList<RuleRecord> rules = WithCardName(packed.rules, old, name);
-    for (RuleRecord& rule : rules) rule.text = Renamed(rule.text, Mentioned::Card, old, name);
-    if (side == Side::Input || packed.side == Side::Input) rules.clear();
-    return writer.Splice(map, int(source.Rules(map).size()), 0, rules) &&
-           writer.Splice(map, int(source.Audits(map).size()), 0, WithCardName(packed.audits, old, name)) &&
-           writer.Splice(map, int(source.Remarks(map).size()), 0, WithCardName(packed.remarks, old, name));
+    Rename(packed, name);
+    if (side == Side::Input || packed.side == Side::Input) packed.rules.clear();
+    return writer.Splice(map, int(source.Rules(map).size()), 0, packed.rules) &&
+           writer.Splice(map, int(source.Audits(map).size()), 0, packed.audits) &&
+           writer.Splice(map, int(source.Remarks(map).size()), 0, packed.remarks);
 }
 
 /// The adapter's settings as the other side has them.

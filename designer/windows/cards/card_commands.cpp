@@ -8,6 +8,8 @@
 #include "designer/windows/cards/from_wnd.h"
 #include "designer/windows/cards/to_wnd.h"
 #include "designer/windows/dialogs/card_dialog.h"
+#include "designer/windows/dialogs/choose_card.h"
+#include "designer/windows/dialogs/copy_dlg.h"
 #include "designer/windows/dialogs/renumber_cards_dlg.h"
 
 namespace weft::designer {
@@ -54,6 +56,10 @@ void Edit(MapFocus& focus, QWidget* parent) {
     ShowCard(focus, focus.Place(), parent);
 }
 
+void CopyTo(MapFocus& focus, QWidget* parent) {
+    CopyElsewhere(focus, focus.Place(), CopyWhat::Card, parent);
+}
+
 void Delete(MapFocus& focus, QWidget* parent) {
     const MapPlace place = focus.Place();
     const bool isAsked = CMapEditWorkSpace::GetItsInstance().Options().asks.deleteCard;
@@ -79,6 +85,12 @@ void Convert(MapFocus& focus, QWidget* parent) {
                .maps = place.maps,
                .side = isOutput ? Side::Input : Side::Output,
                .cards = place.cards});
+}
+
+QString WhyNotGoTo(const MapFocus& focus) {
+    const MapPlace& place = focus.Place();
+    const bool isMap = place.source && place.Map() != MapNumber::None;
+    return isMap ? QString() : Commands::tr("Select one map.");
 }
 
 QString WhyNotOwnWindow(const MapFocus& focus) {
@@ -107,8 +119,10 @@ constexpr Command kCommands[] = {
     {"card.addOutput", T("Add &output card..."), nullptr, WhyNoMap, Add<Side::Output>},
     {"card.edit", T("&Edit..."), "Ctrl+E", WhyNotOneCard, Edit, false, Named},
     {"card.convert", T("Con&vert"), nullptr, WhyNotOwnCards, Convert, false, Named},
-    {"card.renumber", T("&Order..."), nullptr, WhyNotRenumber, Renumber},
+    {"card.copyTo", T("&Copy to..."), nullptr, WhyNotOneCard, CopyTo, false, Named},
+    {"card.renumber", T("O&rder..."), nullptr, WhyNotRenumber, Renumber},
     {"card.delete", T("&Delete"), nullptr, WhyNotOwnCards, Delete, false, Named},
+    {"card.goTo", T("&Go to..."), "Ctrl+K", WhyNotGoTo, GoToCard},
     {"card.ownWindow", T("Open in own &window"), nullptr, WhyNotOwnWindow, OpenOwnWindow},
 };
 #undef T

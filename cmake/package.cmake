@@ -47,9 +47,12 @@ foreach(file IN LISTS named ITEMS adapters/db/oracle/trigger_objects.sql formats
     get_filename_component(folder ${file} DIRECTORY)
     install(FILES ${file} DESTINATION share/doc/weftmaker/${folder})
 endforeach()
-# What other programs include that run maps or bring an adapter, in C or C++.
+# What other programs include that run maps, bring an adapter or edit maps, in C or C++.
 file(GLOB interface RELATIVE ${CMAKE_SOURCE_DIR} platform/*.h platform/*.def formats/calls/*.h)
-foreach(file IN LISTS interface ITEMS formats/trace_callback.h maprun/maprun.h maprun/run_host.h host/blocks.h
+foreach(library compiler mapcheck mapintake ruleparse sourcestore treesmith treestore)
+    list(APPEND interface design/${library}/${library}.h)
+endforeach()
+foreach(file IN LISTS interface ITEMS querycatalog/querycatalog.h formats/trace_callback.h maprun/maprun.h maprun/run_host.h host/blocks.h
         host/bytes.h host/export.h host/files.h host/paths.h host/texts.h host/threads.h)
     get_filename_component(folder ${file} DIRECTORY)
     install(FILES ${file} DESTINATION include/weftmaker/${folder})

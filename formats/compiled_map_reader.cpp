@@ -1,6 +1,7 @@
 #include "formats/compiled_map_reader.h"
 
 #include <algorithm>
+#include <array>
 
 #include "formats/compiled_map_check.h"
 #include "host/texts.h"
@@ -12,13 +13,24 @@ namespace {
     throw MapLoadError(kMapReadMapFailed, "The compiled map is damaged: " + what + ".");
 }
 
+[[noreturn]] void ForAnotherMachine() {
+    throw MapLoadError(kMapWrongCompiler, "The map was compiled for another machine.");
+}
+
+/// Whether the file is a whole one whose numbers begin with their highest byte.
+bool IsBigEndian(ByteView file) {
+    std::array<uint8_t, CompiledMapHeader::kSize> turned;
+    WriteRecord(ReadRecord<CompiledMapHeader>(file.data()), turned.data(), ByteOrder::Big);
+    return MapLayout(ReadRecord<CompiledMapHeader>(turned.data())).end == file.size();
+}
+
 constexpr uint8_t kExponentLimit = 16;
 
 CompiledMapHeader ReadHeader(ByteView head) {
     if (head.size() < kMapHeadSize) Damaged("it is shorter than its header");
-    if (!std::ranges::equal(head.first(kMapMagic.size()), kMapMagic)) {
-        throw MapLoadError(kMapReadMapFailed, "The file is no compiled map for this machine.");
-    }
+    const std::string_view magic = AsText(head.first(kMapMagic.size()));
+    if (magic == kMapMagicEbcdic) ForAnotherMachine();
+    if (magic != kMapMagic) throw MapLoadError(kMapReadMapFailed, "The file is no compiled map.");
     const auto header = ReadRecord<CompiledMapHeader>(head.data());
     if (header.format != kMapFormat) Damaged("its format is " + std::to_string(header.format));
     if (header.version != kMapVersion) {
@@ -55,6 +67,7 @@ uint64_t CompiledMap::FileSize(ByteView head) {
 
 CompiledMap::CompiledMap(std::vector<uint8_t> file) : file_(std::move(file)), header_(ReadHeader(file_)) {
     const MapLayout layout(header_);
+    if (layout.end > file_.size() && IsBigEndian(file_)) ForAnotherMachine();
     if (layout.end > file_.size()) Damaged("it is shorter than its header says");
     const ByteView all(file_);
     const uint8_t* base = file_.data();

@@ -28,7 +28,8 @@
 
 namespace weft {
 
-/// The file is no map that can run here: damaged (kMapReadMapFailed) or of another version (kMapWrongCompiler).
+/// The file is no map that can run here: damaged (kMapReadMapFailed), or made for another version or machine
+/// (kMapWrongCompiler).
 class MapLoadError : public std::runtime_error {
   public:
     MapLoadError(RunCode code, const std::string& what) : std::runtime_error(what), code_(code) {}

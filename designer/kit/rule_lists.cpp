@@ -1,11 +1,13 @@
 #include "designer/kit/rule_lists.h"
 
 #include <QDialog>
+#include <QLabel>
 #include <QLineEdit>
 #include <QListWidget>
 #include <QPointer>
 #include <QVBoxLayout>
 
+#include "designer/kit/rule_edit.h"
 #include "designer/kit/theme.h"
 #include "designer/kit/window_place.h"
 #include "designer/model/text/function_table.h"
@@ -14,12 +16,31 @@
 namespace weft::designer {
 namespace {
 
-using Insert = std::function<void(const RulePiece&)>;
+/// Its lines can be dragged.
+class Pieces : public QListWidget {
+  public:
+    explicit Pieces(RulePiece::Kind kind) : kind_(kind) {
+        setDragEnabled(true);
+        setDragDropMode(DragOnly);
+    }
+    RulePiece PieceOf(const QListWidgetItem& line) const { return {kind_, line.text()}; }
 
-/// A list with a field that leaves only the lines with the typed letters.
+  protected:
+    QMimeData* mimeData(const QList<QListWidgetItem*>& lines) const override {
+        auto* const carried = new Carried(Carried::What::Pieces);
+        for (const QListWidgetItem* const line : lines) carried->pieces.append(PieceOf(*line));
+        return carried;
+    }
+
+  private:
+    RulePiece::Kind kind_;
+};
+
+/// A list with a field that leaves only the lines with the typed letters, and what the chosen line means below.
 class PieceList : public QDialog {
   public:
-    PieceList(QWidget* editor, const QString& title, const char* name) : QDialog(editor->window()) {
+    PieceList(QWidget* window, const QString& title, const char* name, RulePiece::Kind kind)
+        : QDialog(window), lines_(kind) {
         setWindowTitle(title);
         setObjectName(name);
         setAttribute(Qt::WA_DeleteOnClose);
@@ -28,57 +49,89 @@ class PieceList : public QDialog {
         auto* const field = new QLineEdit;
         field->setPlaceholderText(tr("Letters of the name"));
         parts->addWidget(field);
-        parts->addWidget(&lines_);
-        connect(field, &QLineEdit::textChanged, this, [this](const QString& letters) {
-            for (int row = 0; row < lines_.count(); ++row)
-                lines_.item(row)->setHidden(!lines_.item(row)->text().contains(letters, Qt::CaseInsensitive));
-        });
-        constexpr QSize kFirstSize(260, 360);
+        parts->addWidget(&lines_, 1);
+        parts->addWidget(&meaning_);
+        meaning_.setWordWrap(true);
+        meaning_.setTextFormat(Qt::PlainText);
+        meaning_.setForegroundRole(QPalette::PlaceholderText);
+        connect(field, &QLineEdit::textChanged, this, &PieceList::Leave);
+        connect(field, &QLineEdit::returnPressed, this, [this] { Choose(lines_.currentItem()); });
+        connect(&lines_, &QListWidget::itemActivated, this, &PieceList::Choose);
+        connect(&lines_, &QListWidget::currentItemChanged, this,
+                [this](const QListWidgetItem* line) { meaning_.setText(line ? line->toolTip() : QString()); });
+        constexpr QSize kFirstSize(280, 400);
         resize(kFirstSize);
         KeepPlace(this, name);
     }
 
-    void Add(const QString& name, const QString& toolTip) {
+    void Add(const QString& name, const QString& meaning) {
         auto* const line = new QListWidgetItem(name, &lines_);
-        line->setToolTip(toolTip);
+        line->setToolTip(meaning);
+        meaning_.setVisible(!meaning.isEmpty());
+        if (!lines_.currentItem()) lines_.setCurrentItem(line);
     }
-    void Hear(RulePiece::Kind kind, Insert insert) {
-        connect(&lines_, &QListWidget::itemActivated, this,
-                [kind, insert = std::move(insert)](const QListWidgetItem* line) {
-                    insert({kind, line->text()});
-                });
+    void WorkFor(RuleEdit* editor) {
+        if (editor_) editor_->disconnect(this);
+        editor_ = editor;
+        connect(editor, &QObject::destroyed, this, &QDialog::close);
     }
 
   private:
-    QListWidget lines_;
+    /// Only the lines with these letters.
+    void Leave(const QString& letters) {
+        QListWidgetItem* first = nullptr;
+        for (int row = 0; row < lines_.count(); ++row) {
+            QListWidgetItem* const line = lines_.item(row);
+            line->setHidden(!line->text().contains(letters, Qt::CaseInsensitive));
+            if (!line->isHidden() && !first) first = line;
+        }
+        lines_.setCurrentItem(first);
+    }
+    void Choose(const QListWidgetItem* line) {
+        if (!line || !editor_) return;
+        editor_->Insert(lines_.PieceOf(*line));
+        editor_->activateWindow();
+        editor_->setFocus();
+    }
+
+    Pieces lines_;
+    QLabel meaning_;
+    QPointer<RuleEdit> editor_;
 };
 
 template <class Fill>
-void ShowList(QPointer<PieceList>& list, QWidget* editor, const QString& title, const char* name, Fill fill) {
-    if (!list) fill(list = new PieceList(editor, title, name));
+void ShowList(QPointer<PieceList>& list, RuleEdit* editor, const QString& title, const char* name, RulePiece::Kind kind,
+              Fill fill) {
+    if (!list || list->parentWidget() != editor->window()) {
+        delete list;
+        list = new PieceList(editor->window(), title, name, kind);
+        fill(*list);
+    }
+    list->WorkFor(editor);
     list->show();
     list->raise();
     list->activateWindow();
 }
 
+/// "ABS(number): the number without its sign"
+QString MeaningOf(const RuleFunction& function) {
+    return QString("%1(%2): %3").arg(function.name, function.parameters.join(", "), function.result);
+}
+
 }  // namespace
 
-void ShowFunctions(QWidget* editor, Insert insert) {
+void ShowFunctions(RuleEdit* editor) {
     static QPointer<PieceList> open;
-    ShowList(open, editor, QDialog::tr("Functions"), "functions", [&](PieceList* list) {
-        for (const RuleFunction& function : FunctionTable())
-            list->Add(function.name,
-                      QString("%1(%2): %3").arg(function.name, function.parameters.join(", "), function.result));
-        list->Hear(RulePiece::Kind::Function, std::move(insert));
+    ShowList(open, editor, QDialog::tr("Functions"), "functions", RulePiece::Kind::Function, [](PieceList& list) {
+        for (const RuleFunction& function : FunctionTable()) list.Add(function.name, MeaningOf(function));
     });
 }
 
-void ShowSymbols(QWidget* editor, Insert insert) {
+void ShowSymbols(RuleEdit* editor) {
     static QPointer<PieceList> open;
-    ShowList(open, editor, QDialog::tr("Symbols"), "symbols", [&](PieceList* list) {
+    ShowList(open, editor, QDialog::tr("Symbols"), "symbols", RulePiece::Kind::Symbol, [](PieceList& list) {
         for (const std::string_view name : kSymbolNames)
-            list->Add('<' + QString::fromLatin1(name.data(), qsizetype(name.size())) + '>', {});
-        list->Hear(RulePiece::Kind::Symbol, std::move(insert));
+            list.Add('<' + QString::fromLatin1(name.data(), qsizetype(name.size())) + '>', {});
     });
 }
 

@@ -1,21 +1,22 @@
-// buildmap SCRIPT MAPS MAP FOLDER
+// buildmap [TYPES...] MAPS MAP FOLDER
 //
-// Makes a compiled map from text: the type trees of a script (.qts), the maps of an XML document, and the name of the
-// map that is to run. The result, FOLDER/MAP.qmc, is what lumo runs.
+// Makes a compiled map, FOLDER/MAP.qmc, which lumo runs: of texts, which are the type trees' scripts (.qts) and an XML
+// document of maps, or of what designers store (.qtt, .qms). It also writes the texts of what is stored.
 
-#include <algorithm>
+#include <charconv>
 #include <cstdio>
-#include <set>
 #include <string>
-#include <unordered_map>
-#include <unordered_set>
 #include <vector>
 
+#include "design/compiler/compiler.h"
 #include "design/mapcheck/mapcheck.h"
 #include "design/mapintake/mapintake.h"
 #include "design/sourcestore/sourcestore.h"
-#include "design/treesmith/treesmith.h"
+#include "design/treestore/treestore.h"
+#include "examples/buildmap/map_document.h"
 #include "examples/buildmap/reader_warnings.h"
+#include "examples/buildmap/stored_files.h"
+#include "examples/buildmap/type_script.h"
 #include "host/files.h"
 #include "host/paths.h"
 #include "host/process.h"
@@ -25,142 +26,53 @@ namespace {
 
 using namespace weft;
 
-constexpr uint32_t kLinuxPlatform = 23;
+constexpr uint32_t kLinuxPlatform = 23, kLastPlatform = 26;
 
-constexpr const char* kUsage = R"(usage: buildmap SCRIPT MAPS MAP FOLDER
+constexpr const char* kUsage = R"(usage: buildmap [-platform N] [TYPES...] MAPS MAP FOLDER
+       buildmap [-platform N] -all [TYPES...] MAPS FOLDER
+       buildmap -text STORED... FOLDER
 
-Makes the compiled map FOLDER/MAP.qmc, which lumo runs, of two texts:
-  SCRIPT  the types of the data (.qts)
-  MAPS    the maps with their cards and rules (.xml)
+Makes the compiled map FOLDER/MAP.qmc, which lumo runs.
+  TYPES   the types of the data: scripts (.qts) or type trees (.qtt); none when all are XML schemas, or when the map
+          source has its trees beside it
+  MAPS    the maps with their cards and rules: a text (.xml) or a map source of the designer (.qms)
   MAP     the name of the map that is to run; the maps that its rules call come along
 
-examples/README.md says how both are written.)";
+  -all           all maps that can run by themselves
+  -platform N    for another machine; 23 is Linux
+  -text          writes map sources (.qms) and type trees (.qtt) as texts, of which buildmap makes them again
+
+examples/README.md says how the texts are written, and which platforms there are.)";
 
 int Fail(const std::string& text) {
     std::fprintf(stderr, "%s\n", text.c_str());
     return 1;
 }
 
-/// What helps with some messages of the type-tree maker.
-std::string HintsFor(const std::string& messages) {
-    std::string hints;
-    if (messages.starts_with("Invalid Type Tree Maker script!")) hints = "Its first line must be <PI>UTF-8,ANALYZE\n";
-    bool hasDate = false, hasNumber = false;
-    constexpr std::string_view kPattern = ": '{";
-    for (size_t at = 0; (at = messages.find(kPattern, at)) != messages.npos; ++at) {
-        const bool isNumber = messages.substr(at, messages.find('\n', at) - at).find('#') != messages.npos;
-        (isNumber ? hasNumber : hasDate) = true;
-    }
-    if (hasDate) hints += "Dates and times are written as in {CCYY-MM-DD} and {HH24:MM:SS}.\n";
-    if (hasNumber) hints += "Numbers are written as in {####}, {####V2} and {####'.'2##2}.\n";
-    return hints;
-}
+struct Order {
+    std::vector<std::string> types;
+    std::string maps;    ///< the document or map source
+    std::string name;    ///< of the map; empty: all that can run
+    std::string folder;  ///< where everything is made
+    uint32_t platform = kLinuxPlatform;
+};
 
-/// `warnings`: what is to be said when the maps are known, too.
-bool MakeTree(const std::string& script, const std::string& treePath, std::string& warnings) {
-    char tree[4096] = {};
-    CopyText(tree, sizeof tree, treePath);
-    std::string messages;
-    SetTreeMakerCallback(
-        [](const TreeMakerProgress* progress, void* user) {
-            if (progress->message) *static_cast<std::string*>(user) += progress->message;
-        },
-        &messages);
-    uint16_t errorCount = 0, warningCount = 0;
-    std::string quoted = script;
-    for (size_t at = 0; (at = quoted.find('\'', at)) != quoted.npos; at += 2) quoted.insert(at, 1, '\'');
-    ImportMts(("'" + quoted + "' -a").c_str(), &errorCount, &warningCount, tree);
-    if (errorCount != 0) std::fputs((messages + HintsFor(messages)).c_str(), stderr);
-    if (warningCount != 0) warnings = messages;
-    return errorCount == 0;
-}
-
-std::string Decoded(std::string text) {
-    for (const auto& [entity, character] :
-         {std::pair{"&lt;", '<'}, {"&gt;", '>'}, {"&quot;", '"'}, {"&apos;", '\''}, {"&amp;", '&'}}) {
-        for (size_t at = 0; (at = text.find(entity, at)) != text.npos; ++at)
-            text.replace(at, std::string_view(entity).size(), 1, character);
-    }
-    return text;
-}
-
-/// The lines of a document's maps, cards and rules.
-class Document {
-  public:
-    explicit Document(const std::string& path) : path_(path) {
-        const std::string text = ReadTextFile(path).value_or("");
-        std::string map, object;
-        bool isInput = false, isDatabase = false;
-        size_t line = 1, objectLine = 1;
-        for (size_t open = text.find('<'); open != text.npos;) {
-            const size_t close = std::min(text.find('>', open), text.size() - 1);
-            const size_t next = text.find('<', close);
-            const std::string tag = text.substr(open, close - open);
-            const std::string content = Decoded(text.substr(close + 1, next - close - 1));
-            const auto valueOf = [&tag](std::string_view attribute) {
-                const size_t at = tag.find(attribute);
-                if (at == tag.npos) return std::string();
-                const size_t value = at + attribute.size();
-                return Decoded(tag.substr(value, tag.find('"', value) - value));
-            };
-            if (tag.starts_with("<Map ")) lines_.emplace(Key(map = valueOf(" name=\""), "", ""), line);
-            if (const std::string card = valueOf(" cardname=\""); !card.empty())
-                lines_.emplace(Key(map, card, ""), line);
-            if (tag.starts_with("<CodePageFallback ")) withFallback_.insert(map);
-            if (tag == "<Input" || tag == "</Input") isInput = tag == "<Input";
-            if (isInput && tag.starts_with("<Schema ")) read_.insert(valueOf(" type=\""));
-            if (tag == "<objectset") lines_.emplace(Key(map, object = content, ""), objectLine = line);
-            if (tag == "<objectrule") lines_.emplace(Key(map, object, content), objectLine);
-            if (tag.starts_with("<DB_Source") || tag.starts_with("<DB_Target")) isDatabase = true;
-            if (tag == "</DB_Source" || tag == "</DB_Target") isDatabase = false;
-            if (FindFolded(content, "-PASSWORD ") != content.npos &&
-                (isDatabase || FindFolded(content, "-DBTYPE ") != content.npos)) {
-                passwords_.push_back(line);
-            }
-            line += static_cast<size_t>(std::count(&text[open], text.data() + std::min(next, text.size()), '\n'));
-            open = next;
-        }
-    }
-
-    const std::string& Path() const { return path_; }
-
-    /// Where the map has this rule, else the object or the card of this name; else where the map itself begins.
-    size_t LineOf(const std::string& map, const std::string& object, const std::string& rule) const {
-        for (const std::string& key : {Key(map, object, rule), Key(map, object, ""), Key(map, "", "")}) {
-            if (const auto found = lines_.find(key); found != lines_.end()) return found->second;
-        }
-        return 1;
-    }
-
-    /// Whether the map says what becomes of characters that an output's character set lacks.
-    bool HasFallback(const std::string& map) const { return withFallback_.contains(map); }
-
-    /// Lines of commands that tell a database's password.
-    const std::vector<size_t>& Passwords() const { return passwords_; }
-
-    /// The types of all input cards.
-    const std::set<std::string>& ReadTypes() const { return read_; }
-
-  private:
-    static std::string Key(const std::string& map, const std::string& object, const std::string& rule) {
-        return map + '\0' + object + '\0' + rule;
-    }
-
-    std::string path_;
-    std::unordered_map<std::string, size_t> lines_;
-    std::unordered_set<std::string> withFallback_;
-    std::set<std::string> read_;
-    std::vector<size_t> passwords_;
+/// The maps as people wrote them, to tell where something is wrong.
+struct Source {
+    std::string path;
+    bool hasLines;  ///< a text, not a stored map source
+    MapDocument document;
 };
 
 /// A finding as a person reads it: where it is, then why. What goes away with another one is left out.
 int32_t PrintFinding(const AnalyzerProgress* progress, void* data) {
     const AnalyzerFinding* finding = progress->finding;
     if (!finding || finding->follows) return 1;
-    const auto& document = *static_cast<const Document*>(data);
-    std::string place = document.Path() + ", line " +
-                        std::to_string(document.LineOf(finding->map, finding->object, finding->rule)) + ": " +
-                        finding->map;
+    const auto& source = *static_cast<const Source*>(data);
+    std::string place = source.path;
+    if (source.hasLines)
+        place += ", line " + std::to_string(source.document.LineOf(finding->map, finding->object, finding->rule));
+    place += std::string(": ") + finding->map;
     if (*finding->object != '\0') place += std::string(", ") + finding->object;
     if (*finding->rule != '\0') place += std::string(" ") + finding->rule;
     std::fprintf(stderr, "%s%s\n    %s\n", finding->isError ? "" : "warning: ", place.c_str(), finding->reason);
@@ -169,54 +81,203 @@ int32_t PrintFinding(const AnalyzerProgress* progress, void* data) {
 
 /// Characters without a counterpart become substitutes: fields keep their width, and people see that something is
 /// missing.
-void SubstituteCharacters(MapSourceHandle source, const std::string& map) {
-    const uint16_t number = GetMapNumber(source, map.c_str());
-    EXEOPTS options{};
-    if (number == 0 || GetExecOptions(source, number, &options) == 0) return;
-    options.byCPSubstitute = 1;
-    SetExecOptions(source, number, &options);
+void SubstituteCharacters(MapSourceHandle source, const MapDocument& document) {
+    for (uint16_t map = 1; map <= GetMapCount(source); ++map) {
+        char* name = GetMapName(source, map);
+        EXEOPTS options{};
+        if (!document.HasFallback(name) && GetExecOptions(source, map, &options) != 0) {
+            options.byCPSubstitute = 1;
+            SetExecOptions(source, map, &options);
+        }
+        BlockFree(name);
+    }
 }
 
-int Build(const std::string& script, const std::string& document, const std::string& map, const std::string& folder) {
-    const std::string treePath = JoinPath(folder, std::string(SplitPath(script).base) + ".qtt");
-    std::string warnings;
-    if (!MakeTree(script, treePath, warnings)) return Fail(script + " has errors.");
-    Document texts(document);
-    if (!warnings.empty()) std::fputs(WithoutNeedlessWarnings(warnings, treePath, texts.ReadTypes()).c_str(), stderr);
+/// Puts the type trees into the folder.
+bool PlaceTypes(const Order& order, const MapDocument& document) {
+    for (const std::string& types : order.types) {
+        const std::string tree = JoinPath(order.folder, std::string(SplitPath(types).base) + ".qtt");
+        if (IsTypeTree(types)) {
+            if (IsSameFile(types, tree)) continue;
+            if (const std::error_code error = CopyFile(types, tree)) {
+                Fail(types + " cannot be copied to " + tree + ": " + error.message());
+                return false;
+            }
+            continue;
+        }
+        const OldFile old(tree, types);
+        std::string warnings;
+        if (!MakeTree(types, tree, warnings)) {
+            Fail(types + " has errors.");
+            return false;
+        }
+        old.KeepWhatIsGone();
+        if (!warnings.empty())
+            std::fputs(WithoutNeedlessWarnings(warnings, tree, document.ReadTypes()).c_str(), stderr);
+    }
+    return true;
+}
 
-    const MapSourceHandle source = ImportMap(document.c_str());
-    if (source == 0) return Fail(document + ": " + GetLastImportError() + ".");
-    if (!texts.HasFallback(map)) SubstituteCharacters(source, map);
-    const std::string sourcePath = JoinPath(folder, map + ".qms");
-    const bool saved = SaveMapFile(source, sourcePath.c_str(), kSourceInPlace) != 0;
+/// The map source to compile: where it lies when it has its type trees there, else in the folder. Empty on failure.
+std::string PlaceMaps(const Order& order, const MapDocument& document) {
+    const bool isStored = IsMapSource(order.maps);
+    if (isStored && order.types.empty()) return order.maps;
+    const std::string base(isStored || order.name.empty() ? SplitPath(order.maps).base : std::string_view(order.name));
+    const std::string path = JoinPath(order.folder, base + ".qms");
+    if (isStored && IsSameFile(order.maps, path)) return path;
+
+    const MapSourceHandle source =
+        isStored ? OpenMapFile(order.maps.c_str(), kSourceRead) : ImportMap(order.maps.c_str());
+    if (source == 0) {
+        Fail(order.maps + ": " + (isStored ? "this is no map source" : GetLastImportError()) + ".");
+        return "";
+    }
+    if (!isStored) SubstituteCharacters(source, document);
+    const OldFile old(path, order.maps);
+    const bool isSaved = SaveMapFile(source, path.c_str(), kSourceInPlace) != 0;
     CloseMapFile(source);
-    if (!saved) return Fail(sourcePath + " cannot be written.");
+    if (!isSaved) {
+        Fail(path + " cannot be written.");
+        return "";
+    }
+    old.KeepWhatIsGone();
+    return path;
+}
+
+/// Scripts are analysed each time, what a designer stores only when somebody asks for it.
+void WarnOfTrees(const MapDocument& document, const std::string& source) {
+    for (const std::string& name : document.TypeTrees()) {
+        char* path = GetFullPath(source.c_str(), name.c_str());
+        const TypeTreeHandle tree = IsTypeTree(name) ? OpenTypeDB(path, kTreeRead) : 0;
+        if (tree != 0 && !DBAnalyzedOK(tree)) {
+            std::fprintf(stderr,
+                         "warning: %s was not analysed since it was changed, or has errors\n"
+                         "    What maps make of its types cannot be relied on.\n",
+                         path);
+        }
+        CloseTypeDB(tree);
+        BlockFree(path);
+    }
+}
+
+std::vector<std::string> MapsThatRun(const std::string& source) {
+    uint16_t count = 0;
+    auto* names = GetExecutableMapNamesA(source.c_str(), &count, 0);
+    std::vector<std::string> maps;
+    for (uint16_t i = 0; names && i < count; ++i) maps.emplace_back(TextView(names[i], std::size(names[i])));
+    BlockFree(names);
+    return maps;
+}
+
+/// Of compiled maps, as their machines know it.
+std::string Extension(uint32_t platform) {
+    if (platform == kLinuxPlatform) return ".qmc";
+    char16_t extension[4] = {};
+    GetPlatformInfo(extension, platform);
+    return "." + ToUtf8(extension);
+}
+
+/// Maps of one kind of the appliance are not compiled: it takes them as texts, which lie beside their map source.
+bool IsExported(const std::string& source, const std::string& map) {
+    const MapSourceHandle handle = OpenMapFile(source.c_str(), kSourceRead);
+    const bool isExported = GetMapRuntime(handle, GetMapNumber(handle, map.c_str())) == 1;
+    CloseMapFile(handle);
+    return isExported;
+}
+
+bool Compile(const Order& order, const std::string& source, const std::string& map) {
+    const std::string compiled = JoinPath(order.folder, map + Extension(order.platform));
+    const int32_t end = MapAnalyzeA(nullptr, source.c_str(), map.c_str(), 1, 0, order.platform, compiled.c_str(), 0);
+    if (end != kBuilt && end != kBuiltWithWarnings) {
+        // It may be running, and must not pass for the new one either.
+        if (FileExists(Exactly(compiled))) Fail(compiled + " is still the old one.");
+        return false;
+    }
+    const std::string made =
+        IsExported(source, map) ? std::string(SplitPath(source).folder) + map + ".xml" : compiled;
+    std::printf("made %s\n", made.c_str());
+    return true;
+}
+
+int Build(const Order& order) {
+    const bool isStored = IsMapSource(order.maps);
+    Source texts{order.maps, !isStored,
+                 MapDocument(isStored ? TextOf(order.maps) : ReadTextFile(order.maps).value_or(""))};
+    if (!PlaceTypes(order, texts.document)) return 1;
+    const std::string source = PlaceMaps(order, texts.document);
+    if (source.empty()) return 1;
+    WarnOfTrees(texts.document, source);
+    const std::vector<std::string> maps = order.name.empty() ? MapsThatRun(source) : std::vector{order.name};
+    if (maps.empty()) return Fail(order.maps + " has no map whose cards have files.");
 
     SetAnalyzerCallback(PrintFinding, &texts);
-    const std::string compiledPath = JoinPath(folder, map + ".qmc");
-    const int32_t end =
-        MapAnalyzeA(nullptr, sourcePath.c_str(), map.c_str(), 1, 0, kLinuxPlatform, compiledPath.c_str(), 0);
-    if (end != kBuilt && end != kBuiltWithWarnings) return 1;
-    for (const size_t line : texts.Passwords()) {
+    bool isWhole = true;
+    for (const std::string& map : maps) isWhole &= Compile(order, source, map);
+    if (!isWhole) return 1;
+    for (const size_t line : texts.document.Passwords()) {
         std::fprintf(stderr,
-                     "warning: %s, line %zu: the password stands readable in compiled maps\n"
+                     "warning: %s%s: the password stands readable in compiled maps\n"
                      "    A query file (.qdq) hides it; better still, the data source itself has it.\n",
-                     document.c_str(), line);
+                     order.maps.c_str(), texts.hasLines ? (", line " + std::to_string(line)).c_str() : "");
     }
-    std::printf("made %s\n", compiledPath.c_str());
     return 0;
+}
+
+int WriteTexts(const std::vector<std::string>& stored, const std::string& folder) {
+    int status = 0;
+    for (const std::string& file : stored) {
+        const std::string text = IsMapSource(file) || IsTypeTree(file) ? TextOf(file) : "";
+        if (text.empty()) {
+            status = Fail(file + " is no map source (.qms) and no type tree (.qtt) that can be read.");
+            continue;
+        }
+        const std::string path =
+            JoinPath(folder, std::string(SplitPath(file).base) + (IsMapSource(file) ? ".xml" : ".qts"));
+        if (const std::error_code error = WriteFileSafely(path, text)) {
+            status = Fail(path + " cannot be written: " + error.message());
+            continue;
+        }
+        std::printf("made %s\n", path.c_str());
+    }
+    return status;
+}
+
+/// False when the word is no platform.
+bool ReadPlatform(std::string_view word, uint32_t& platform) {
+    const auto [end, error] = std::from_chars(word.data(), word.data() + word.size(), platform);
+    return error == std::errc() && end == word.data() + word.size() && platform <= kLastPlatform;
 }
 
 }  // namespace
 
 int main(int count, char** arguments) {
-    if (count != 5) return Fail(kUsage);
-    const auto Path = [&](int i) { return AbsolutePath(arguments[i], CurrentFolder()); };
-    const std::string map = arguments[3], folder = Path(4);
-    const int status = Build(Path(1), Path(2), map, folder);
-    // It may be running, and must not pass for the new one either.
-    const std::string compiled = JoinPath(folder, map + ".qmc");
-    if (status != 0 && FileExists(Exactly(compiled)))
-        std::fprintf(stderr, "%s is still the old one.\n", compiled.c_str());
-    return status;
+    std::vector<std::string> words(arguments + 1, arguments + count);
+    Order order;
+    bool isAll = false, isText = false;
+    while (!words.empty() && words[0].starts_with('-')) {
+        const std::string option = words[0];
+        words.erase(words.begin());
+        if (option == "-all") {
+            isAll = true;
+        } else if (option == "-text") {
+            isText = true;
+        } else if (option == "-platform" && !words.empty() && ReadPlatform(words[0], order.platform)) {
+            words.erase(words.begin());
+        } else {
+            return Fail(kUsage);
+        }
+    }
+    const auto takeLast = [&words] {
+        const std::string last = words.back();
+        words.pop_back();
+        return last;
+    };
+    if (words.size() < (isAll || isText ? 2 : 3)) return Fail(kUsage);
+    order.folder = AbsolutePath(takeLast(), CurrentFolder());
+    if (!isAll && !isText) order.name = takeLast();
+    for (std::string& file : words) file = AbsolutePath(file, CurrentFolder());
+    if (isText) return WriteTexts(words, order.folder);
+    order.maps = takeLast();
+    order.types = std::move(words);
+    return Build(order);
 }

@@ -1,6 +1,14 @@
 // The rule editor: keys, what is put in, the limit; finding and replacing over all rules of a map.
 #include "designer/kit/rule_edit.h"
 
+#include <QAction>
+#include <QMessageBox>
+#include <QPushButton>
+#include <QStandardItemModel>
+
+#include "designer/kit/rule_colours.h"
+#include "designer/kit/rule_delegate.h"
+#include "designer/model/settings/workspace.h"
 #include "designer/model/source/stored_source.h"
 #include "designer/model/text/function_table.h"
 #include "designer/windows/rules/rule_bar.h"
@@ -12,7 +20,7 @@ namespace {
 
 TEST(RuleEdit, TakesPiecesAsRulesHaveThem) {
     const struct {
-        const char* rule;
+        const char* rule;  ///< "|" at the caret, else it is at the end
         RulePiece piece;
         const char* now;  ///< with "|" at the caret
     } kCases[] = {
@@ -22,11 +30,15 @@ TEST(RuleEdit, TakesPiecesAsRulesHaveThem) {
         {"=1+", {RulePiece::Kind::Function, "ABS"}, "=1+ABS(|  )"},
         {"=", {RulePiece::Kind::Map, "Bill"}, "=Bill(| )"},
         {"=", {RulePiece::Kind::Symbol, "<LF>"}, "=\"<LF>|\""},
+        {"=\"<CR>|\"", {RulePiece::Kind::Symbol, "<LF>"}, "=\"<CR><LF>|\""},
+        {"=\"a|\"", {RulePiece::Kind::Value, "\""}, "=\"a\"\"|\""},
     };
-    for (const auto& [rule, piece, now] : kCases) {
+    for (const auto& [given, piece, now] : kCases) {
         RuleEdit edit;
+        const QString rule = QString(given).remove('|');
+        const qsizetype caret = QString(given).indexOf('|');
         edit.SetRule(rule);
-        edit.moveCursor(QTextCursor::End);
+        edit.Select({int(caret < 0 ? rule.size() : caret), 0});
         edit.Insert(piece);
         EXPECT_EQ(edit.toPlainText().insert(edit.textCursor().position(), '|').toStdString(), now);
         edit.SetRule(rule);
@@ -43,12 +55,167 @@ TEST(RuleEdit, KeepsLineEndsAndTheLimit) {
     edit.moveCursor(QTextCursor::End);
     edit.insertPlainText("+ 3  ");
     EXPECT_EQ(edit.Rule().toStdString(), "=1 +\r\n2 + 3");
-    edit.SetRule('=' + QString(kLongestRule - 1, '1'));
+    edit.SetRule("=1 +\n2");
     edit.moveCursor(QTextCursor::End);
-    edit.insertPlainText("2");
+    edit.insertPlainText(" ");
+    EXPECT_FALSE(edit.IsChanged()) << "only blanks at the end, which are cut";
+
+    edit.SetRule('=' + QString(kLongestRule - 3, '1'));
+    edit.moveCursor(QTextCursor::End);
+    for (const char letter : {'2', '3', '4', '5'}) edit.insertPlainText(QString(letter));
+    EXPECT_EQ(edit.toPlainText().right(3).toStdString(), "123") << "only what is too long is taken back";
     EXPECT_EQ(edit.toPlainText().size(), kLongestRule);
-    EXPECT_FALSE(edit.IsChanged());
     EXPECT_GT(FunctionTable().size(), 100);
+}
+
+TEST(RuleEdit, EndsAnEditByTheChosenKeysAndTypesTheOther) {
+    const struct {
+        EndKeys keys;
+        Qt::Key key;
+        Qt::KeyboardModifiers modifiers;
+        bool isStored;
+        const char* text;
+    } kCases[] = {
+        {EndKeys::Enter, Qt::Key_Return, {}, true, "=1"},
+        {EndKeys::Enter, Qt::Key_Tab, {}, false, "=1\t"},
+        {EndKeys::Tab, Qt::Key_Return, {}, false, "=1\n"},
+        {EndKeys::Tab, Qt::Key_Tab, {}, true, "=1"},
+        {EndKeys::EnterOrTab, Qt::Key_Return, Qt::ControlModifier, false, "=1\n"},
+        {EndKeys::EnterOrTab, Qt::Key_Backtab, Qt::ShiftModifier, false, "=1"},
+        {EndKeys::Enter, Qt::Key_Tab, Qt::ControlModifier, false, "=1"},
+    };
+    for (const auto& [keys, key, modifiers, isStored, text] : kCases) {
+        RuleEdit edit;
+        edit.SetEndKeys(keys);
+        edit.SetRule("=1");
+        edit.moveCursor(QTextCursor::End);
+        int stored = 0;
+        QObject::connect(&edit, &RuleEdit::Stored, [&stored] { ++stored; });
+        QTest::keyClick(&edit, key, modifiers);
+        EXPECT_EQ(stored, isStored) << key;
+        EXPECT_EQ(edit.toPlainText().toStdString(), text) << key;
+    }
+}
+
+TEST(RuleEdit, GoesFromABracketToItsPartnerAndBack) {
+    RuleEdit edit;
+    edit.SetRule("=((1)+2)");
+    edit.Select({1, 0});
+    for (const int partner : {7, 1, 7}) {
+        edit.GoToPartner();
+        EXPECT_EQ(edit.textCursor().selectionStart(), partner);
+    }
+    edit.SetRule("=1 +\r\n22");
+    edit.SelectStored({6, 2});
+    EXPECT_EQ(edit.textCursor().selectedText(), "22");
+}
+
+TEST(RuleEdit, ColoursTokensAsTheOptionsWant) {
+    CMapEditWorkSpace& workspace = CMapEditWorkSpace::GetItsInstance();
+    const DesignerOptions before = workspace.Options();
+    const auto colours = [](const QString& rule) {
+        QString all;
+        for (const auto& range : FormatsOf(RuleScan::Of(rule), 0, int(rule.size()), QPalette())) {
+            const bool isMarked = range.format.underlineStyle() != QTextCharFormat::NoUnderline;
+            all += rule.mid(range.start, range.length) + (isMarked ? '!' : ' ');
+            if (range.format.hasProperty(QTextFormat::ForegroundBrush)) all += range.format.foreground().color().name();
+        }
+        return all.toStdString();
+    };
+    DesignerOptions options = before;
+    options.coloursTokens = false;
+    EXPECT_TRUE(workspace.SetOptions(options));
+    EXPECT_EQ(colours("=ABS(1) x"), "x!");
+    options.showsErrors = false;
+    EXPECT_TRUE(workspace.SetOptions(options));
+    EXPECT_EQ(colours("=ABS(1) x"), "");
+    options.coloursTokens = true;
+    options.tokenColours[kClassKeyword] = "#010203";
+    EXPECT_TRUE(workspace.SetOptions(options));
+    EXPECT_NE(colours("=ABS(1)").find("ABS #010203"), std::string::npos) << colours("=ABS(1)");
+    EXPECT_TRUE(workspace.SetOptions(before));
+}
+
+/// Two rows whose second column holds rules.
+class RuleCell : public ::testing::Test {
+  protected:
+    void SetUp() override {
+        for (const char* rule : {"=1 ", "=2"}) model_.appendRow({new QStandardItem("name"), new QStandardItem(rule)});
+        view_.setModel(&model_);
+        const auto store = [this](const QModelIndex& index, const QString& text) {
+            const QString why = RuleScan::Of(text).reason;
+            if (!why.isEmpty()) return Refused(why);
+            ++stored_;
+            model_.setData(index, text);
+            return Done();
+        };
+        view_.setItemDelegateForColumn(1, new RuleDelegate(typed_, store, &view_));
+        view_.resize(400, 300);
+        view_.show();
+        view_.activateWindow();
+        ASSERT_TRUE(QTest::qWaitForWindowActive(&view_));
+    }
+    RuleEdit* Open(int row) {
+        view_.setCurrentIndex(model_.index(row, 1));
+        view_.edit(model_.index(row, 1));
+        return Editor();
+    }
+    RuleEdit* Editor() { return view_.viewport()->findChild<RuleEdit*>(); }
+    std::string Rule(int row) { return model_.index(row, 1).data().toString().toStdString(); }
+    static void Wait() {
+        QApplication::processEvents();
+        QCoreApplication::sendPostedEvents(nullptr, QEvent::DeferredDelete);
+    }
+
+    TypedText typed_;
+    QStandardItemModel model_;
+    QTreeView view_;
+    int stored_ = 0;
+};
+
+TEST_F(RuleCell, IsEditedOverTheWidthOfTheViewAndStoredByEnterAndTab) {
+    RuleEdit* edit = Open(0);
+    ASSERT_TRUE(edit);
+    const QRect row = view_.visualRect(model_.index(0, 1));
+    EXPECT_EQ(edit->geometry(), QRect(0, row.top(), view_.viewport()->width(), 4 * row.height()));
+    QTest::keyClick(edit, Qt::Key_Return);
+    Wait();
+    EXPECT_FALSE(Editor());
+    EXPECT_EQ(stored_, 0) << "untouched";
+
+    for (const auto& [key, now] :
+         {std::pair{Qt::Key_Return, "=1+1"}, {Qt::Key_Tab, "=1+1+1"}, {Qt::Key_Escape, "=1+1+1"}}) {
+        edit = Open(0);
+        edit->moveCursor(QTextCursor::End);
+        if (key == Qt::Key_Return) QTest::keyClick(edit, Qt::Key_Backspace);
+        QTest::keyClicks(edit, "+1");
+        EXPECT_TRUE(typed_.IsAny());
+        QTest::keyClick(edit, key);
+        Wait();
+        EXPECT_FALSE(Editor());
+        EXPECT_FALSE(typed_.IsAny());
+        EXPECT_EQ(Rule(0), now);
+    }
+}
+
+TEST_F(RuleCell, KeepsWhatIsNoRuleUntilItIsMended) {
+    RuleEdit* const edit = Open(1);
+    edit->selectAll();
+    QTest::keyClicks(edit, "=1 x");
+    QTest::keyClick(edit, Qt::Key_Return);
+    Wait();
+    EXPECT_EQ(Editor(), edit);
+    EXPECT_EQ(edit->textCursor().position(), 3) << "where it stops being a rule";
+    view_.setFocus();  // a click beside the rows
+    Wait();
+    EXPECT_EQ(Editor(), edit);
+    EXPECT_TRUE(edit->hasFocus());
+    EXPECT_EQ(Rule(1), "=2");
+    QTest::keyClick(edit, Qt::Key_Delete);
+    view_.setFocus();
+    Wait();
+    EXPECT_FALSE(Editor());
+    EXPECT_EQ(Rule(1), "=1");
 }
 
 class RuleSearch : public PersonTest {};
@@ -67,6 +234,19 @@ TEST_F(RuleSearch, GoesOverAllRulesOfTheMapAndReplacesThemAtOnce) {
     EXPECT_EQ(bar->Editor().textCursor().selectedText(), "Quantity");
     EXPECT_TRUE(bar->FindNext(request));
     EXPECT_EQ(window_.Focus().Place().object, "Tier:InvoiceOut");
+    for (const auto& [answer, object] :
+         {std::pair{"&This rule again", "Tier:InvoiceOut"}, {"&Other rules", "Total:InvoiceOut"}}) {
+        QTimer::singleShot(0, [answer] {
+            const auto* const box = qobject_cast<QMessageBox*>(QApplication::activeModalWidget());
+            ASSERT_TRUE(box);
+            for (QAbstractButton* const button : box->buttons())
+                if (button->text() == answer) return button->click();
+            FAIL() << answer;
+        });
+        EXPECT_TRUE(bar->FindNext(request));
+        EXPECT_EQ(window_.Focus().Place().object, object);
+        EXPECT_EQ(bar->Editor().textCursor().selectedText(), "Quantity");
+    }
 
     CMapEditDoc& source = *window_.Focus().Shown();
     const std::string before = ExportOf(source);

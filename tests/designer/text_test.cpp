@@ -45,10 +45,10 @@ TEST(RuleDifferences, AreTheTokensThatTheOtherLacks) {
     const struct {
         const char *first, *second, *ownOfFirst, *ownOfSecond;
     } kCases[] = {
-        {"=A:In1 + 1", "=A:In1 + 2 + B:In1", "=A:In1 + {1}", "=A:In1 + {2}{ }{+}{ }{B}{:}{In1}"},
+        {"=A:In1 + 1", "=A:In1 + 2 + B:In1", "=A:In1 + {1}", "=A:In1 + {2 + B:In1}"},
         {"=IF(A:C1=\"x\",1,2)", "=IF(B:C1=\"x\",1,2)", "=IF({A}:C1=\"x\",1,2)", "=IF({B}:C1=\"x\",1,2)"},
         {"=1", "=1", "=1", "=1"},
-        {"", "=1", "", "{=}{1}"},
+        {"", "=1", "", "{=1}"},
     };
     for (const auto& [first, second, ownOfFirst, ownOfSecond] : kCases) {
         const RuleDifferences own = CompareRules(first, second, Blanks::Count);

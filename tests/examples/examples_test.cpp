@@ -232,5 +232,50 @@ TEST(Examples, KeepTheOldMapUntilTheNewOneIsWhole) {
     while (isBuilding) EXPECT_EQ(example.Run({WEFT_LUMO, "MakeInvoices"}).status, 0);
 }
 
+/// What people draw is built as it is, and goes through its texts without a loss.
+TEST(Examples, AreBuiltOfWhatDesignersStore) {
+    const Example example("orders");
+    EXPECT_EQ(example.Run({WEFT_BUILDMAP, "-all", "trade.qts", "trade.xml", "."}),
+              Outcome({0, "made MakeInvoices.qmc\n"}));
+    const std::string compiled = example.Read("MakeInvoices.qmc");
+    example.Run({"mkdir", "drawn", "texts", "again"});
+    example.Run({"mv", "trade.qms", "trade.qtt", "drawn"});
+
+    EXPECT_EQ(example.Run({WEFT_BUILDMAP, "drawn/trade.qms", "MakeInvoices", "."}).status, 0);
+    EXPECT_EQ(example.Read("MakeInvoices.qmc"), compiled);
+    EXPECT_EQ(example.Run({WEFT_BUILDMAP, "drawn/trade.qtt", "trade.xml", "MakeInvoices", "again"}).status, 0);
+    EXPECT_EQ(example.Read("again/MakeInvoices.qmc"), compiled);
+
+    EXPECT_EQ(example.Run({WEFT_BUILDMAP, "-text", "drawn/trade.qms", "drawn/trade.qtt", "texts"}),
+              Outcome({0, "made texts/trade.xml\nmade texts/trade.qts\n"}));
+    EXPECT_EQ(example.Run({WEFT_BUILDMAP, "-all", "texts/trade.qts", "texts/trade.xml", "again"}).status, 0);
+    EXPECT_EQ(example.Read("again/MakeInvoices.qmc"), compiled);
+    const std::string maps = example.Read("texts/trade.xml"), types = example.Read("texts/trade.qts");
+    EXPECT_EQ(example.Run({WEFT_BUILDMAP, "-text", "again/trade.qms", "again/trade.qtt", "texts"}).status, 0);
+    EXPECT_EQ(example.Read("texts/trade.xml"), maps);  // wherever it lies
+    EXPECT_EQ(example.Read("texts/trade.qts"), types);
+
+    // A machine whose numbers begin with their highest byte.
+    EXPECT_EQ(example.Run({WEFT_BUILDMAP, "-platform", "12", "drawn/trade.qms", "MakeInvoices", "."}),
+              Outcome({0, "made MakeInvoices.sun\n"}));
+    EXPECT_EQ(example.Run({WEFT_LUMO, "MakeInvoices.sun"}).status, 15);
+    EXPECT_EQ(example.Run({WEFT_BUILDMAP, "-platform", "27", "drawn/trade.qms", "MakeInvoices", "."}).status, 1);
+}
+
+TEST(Examples, KeepWhatSomebodyDrewAfterTheText) {
+    const Example example("orders");
+    const std::vector<std::string> build = {WEFT_BUILDMAP, "-all", "trade.qts", "trade.xml", "."};
+    example.Replace("trade.qts", "<SIZE>0,30", "<SIZE>0,31");
+    EXPECT_EQ(example.Run(build).status, 0);
+    const std::string drawn = example.Read("trade.qtt");
+    example.Replace("trade.qts", "<SIZE>0,31", "<SIZE>0,30");
+    example.Run({"touch", "trade.qtt"});
+    EXPECT_EQ(example.Run(build),
+              Outcome({0, "warning: trade.qtt was changed after its text was written: the old one is now trade.qtt.bak\n"
+                          "made MakeInvoices.qmc\n"}));
+    EXPECT_EQ(example.Read("trade.qtt.bak"), drawn);
+    EXPECT_EQ(example.Run(build).output, "made MakeInvoices.qmc\n");
+}
+
 }  // namespace
 }  // namespace weft::test

@@ -2,6 +2,7 @@
 
 #include <gtest/gtest.h>
 
+#include <algorithm>
 #include <functional>
 
 #include "formats/compiled_map_reader.h"
@@ -65,6 +66,8 @@ TEST(CompiledMap, DamagedFilesAreRefused) {
         {"shorter than its header", [](auto& file) { file.resize(kMapHeadSize - 1); }},
         {"shorter than its header says", [](auto& file) { file.pop_back(); }},
         {"no compiled map", [](auto& file) { file[0] = 0xD8; }},
+        {"for another machine",
+         [](auto& file) { std::ranges::copy(kMapMagicEbcdic, file.begin()); }, kMapWrongCompiler},
         {"format is 3", [](auto& file) { file[12] = 3; }},
         {"version 6", [](auto& file) { file[13] = 6; }, kMapWrongCompiler},
         {"version 8", [](auto& file) { file[13] = 8; }, kMapWrongCompiler},

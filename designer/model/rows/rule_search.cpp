@@ -37,7 +37,10 @@ std::optional<FoundRule> FindRule(CMapEditDoc& source, const RulePlace& from, co
     const qsizetype before = start == rules.end() ? -1 : start - rules.begin();
     for (qsizetype step = 1; step <= rules.size(); ++step) {
         const qsizetype at = (before + step) % rules.size();
-        if (pattern.Find(rules[at].rule, 0)) return FoundRule{rules[at].place, at <= before};
+        const QList<Passage> hits = pattern.FindAll(rules[at].rule);
+        if (hits.isEmpty()) continue;
+        const bool isUp = direction == COutputCardTreeInfo::Direction::Up;
+        return FoundRule{rules[at].place, isUp ? hits.back() : hits.front(), at <= before};
     }
     return {};
 }

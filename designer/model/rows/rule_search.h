@@ -11,6 +11,7 @@ struct RulePlace {
 };
 struct FoundRule {
     RulePlace place;
+    Passage words;                ///< the first hit in the rule; upwards the last
     bool isFromOtherEnd = false;  ///< there is none from the place to the end
 };
 std::optional<FoundRule> FindRule(CMapEditDoc&, const RulePlace& from, const TextPattern&,

@@ -8,7 +8,7 @@
 #include "designer/model/source/cards.h"
 #include "designer/model/source/map_transfer.h"
 #include "designer/model/source/maps.h"
-#include "designer/model/source/source_writer.h"
+#include "designer/model/source/rules.h"
 #include "designer/model/source/stored_source.h"
 
 namespace weft::designer {
@@ -173,10 +173,7 @@ Forecast ForecastAudits(const MapPlace& from, const CopyTarget& target, const Lo
 Outcome CopyAudits(CMapEditDoc& doc, const MapPlace& from, const CopyTarget& target) {
     const MapNumber map = doc.Source().Find(target.map);
     const int end = int(doc.Source().Audits(map).size());
-    return doc.Edit({}, [&](SourceWriter& writer) {
-        const bool isStored = writer.Splice(map, end, 0, from.source->Source().Audits(from.Map()));
-        return isStored ? Done() : Refused(Tr("%1 holds as many audit settings as a map source can.").arg(doc.Name()));
-    });
+    return ChangeAudits(doc, map, end, 0, from.source->Source().Audits(from.Map()));
 }
 
 struct CopyLine {

@@ -73,10 +73,15 @@ class ShortestWay {
     std::vector<std::vector<int>> reach_;
 };
 
+/// Neighbours become one passage, with the blanks between them.
 QList<Passage> Marked(const Words& words, size_t from, const std::vector<char>& isOwn) {
     QList<Passage> passages;
-    for (size_t i = 0; i < isOwn.size(); ++i)
-        if (isOwn[i]) passages.append(words[from + i].place);
+    for (size_t i = 0; i < isOwn.size(); ++i) {
+        if (!isOwn[i]) continue;
+        const Passage& word = words[from + i].place;
+        if (i == 0 || !isOwn[i - 1]) passages.append({word.start, 0});
+        passages.back().length = word.start + word.length - passages.back().start;
+    }
     return passages;
 }
 

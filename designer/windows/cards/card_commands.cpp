@@ -34,6 +34,18 @@ QString WhyNotOwnCards(const MapFocus& focus) {
     return why.isEmpty() ? WhyNoMap(focus) : why;
 }
 
+template <Side kSide>
+QString WhyNotAdd(const MapFocus& focus) {
+    const QString why = WhyNoMap(focus);
+    return why.isEmpty() ? MayAddCards(*focus.Place().source, focus.Place().Map(), kSide, 1).Why() : why;
+}
+QString WhyNotConvert(const MapFocus& focus) {
+    if (const QString why = WhyNotOwnCards(focus); !why.isEmpty()) return why;
+    const MapPlace& place = focus.Place();
+    const Side to = place.side == Side::Input ? Side::Output : Side::Input;
+    return MayAddCards(*place.source, place.Map(), to, place.cards.size()).Why();
+}
+
 QString WhyNotRenumber(const MapFocus& focus) {
     const QString why = WhyNoMap(focus);
     if (!why.isEmpty()) return why;
@@ -115,10 +127,10 @@ void OpenOwnWindow(MapFocus& focus, QWidget* parent) {
 
 #define T(text) QT_TRANSLATE_NOOP("weft::designer::Commands", text)
 constexpr Command kCommands[] = {
-    {"card.addInput", T("Add &input card..."), nullptr, WhyNoMap, Add<Side::Input>},
-    {"card.addOutput", T("Add &output card..."), nullptr, WhyNoMap, Add<Side::Output>},
+    {"card.addInput", T("Add &input card..."), nullptr, WhyNotAdd<Side::Input>, Add<Side::Input>},
+    {"card.addOutput", T("Add &output card..."), nullptr, WhyNotAdd<Side::Output>, Add<Side::Output>},
     {"card.edit", T("&Edit..."), "Ctrl+E", WhyNotOneCard, Edit, false, Named},
-    {"card.convert", T("Con&vert"), nullptr, WhyNotOwnCards, Convert, false, Named},
+    {"card.convert", T("Con&vert"), nullptr, WhyNotConvert, Convert, false, Named},
     {"card.copyTo", T("&Copy to..."), nullptr, WhyNotOneCard, CopyTo, false, Named},
     {"card.renumber", T("O&rder..."), nullptr, WhyNotRenumber, Renumber},
     {"card.delete", T("&Delete"), nullptr, WhyNotOwnCards, Delete, false, Named},

@@ -6,6 +6,8 @@
 #include <QTabWidget>
 #include <QVBoxLayout>
 
+#include "designer/kit/looks.h"
+#include "designer/kit/record_grid.h"
 #include "designer/kit/theme.h"
 #include "designer/kit/work_area.h"
 #include "designer/model/debug/result_files.h"
@@ -30,6 +32,16 @@ template <ResultWindow kWindow>
 TextLook LookOf(const DesignerOptions& options) {
     return options.results[size_t(kWindow)];
 }
+
+struct ListPage {
+    MapList list;
+    const char* tab;
+    TextLook (*look)(const DesignerOptions&);
+};
+constexpr ListPage kLists[] = {
+    {MapList::Unresolved, QT_TRANSLATE_NOOP("ResultsWnd", "Unresolved"), LookOf<ResultWindow::UnresolvedRules>},
+    {MapList::Remarks, QT_TRANSLATE_NOOP("ResultsWnd", "Remarks"), LookOf<ResultWindow::Remarks>},
+    {MapList::Audits, QT_TRANSLATE_NOOP("ResultsWnd", "Audits"), LookOf<ResultWindow::AuditSettings>}};
 
 }  // namespace
 
@@ -137,15 +149,36 @@ void ResultsWnd::MakePages(const QList<Result>& results) {
     const QString before = tabs_->tabText(tabs_->currentIndex());
     while (tabs_->count() > 0) RemovePage(0);
     int chosen = -1, firstOutput = 0;
+    bool hasLists = false;
     for (const Result& result : results) {
+        if (!result.side && !std::exchange(hasLists, true)) AddLists();
         const bool isOutput = result.side == Side::Output;
         const QIcon icon = result.side ? Icon(isOutput ? "output-card" : "input-card") : QIcon();
         QWidget* const page = &result == &results.back() ? MakeBuildPage(result) : new ResultPage(result);
         const int at = tabs_->addTab(page, icon, result.tab);
-        if (result.tab == before) chosen = at;
         if (isOutput && firstOutput == 0) firstOutput = at;
     }
+    for (int at = 0; at < tabs_->count(); ++at)
+        if (tabs_->tabText(at) == before) chosen = at;
     tabs_->setCurrentIndex(chosen >= 0 ? chosen : firstOutput);
+}
+
+void ResultsWnd::AddLists() {
+    for (const ListPage& page : kLists) {
+        auto* const grid = new RecordGrid(focus_.Typed(), RecordTable::Make(page.list, *source_, map_));
+        FollowLook(grid, page.look);
+        tabs_->addTab(grid, tr(page.tab));
+    }
+}
+
+void ResultsWnd::ShowEntry(MapList list, const QString& object) {
+    for (int at = 0; at < tabs_->count(); ++at) {
+        auto* const grid = qobject_cast<RecordGrid*>(tabs_->widget(at));
+        if (!grid || grid->Table().Kind() != list) continue;
+        tabs_->setCurrentIndex(at);
+        grid->setFocus();
+        grid->GoTo(object);
+    }
 }
 
 /// What the last build of this session has found, else the file that an earlier one has left.
@@ -223,6 +256,11 @@ constexpr Command kCommands[] = {
 
 std::span<const Command> ResultCommands() {
     return kCommands;
+}
+
+void ShowEntry(MapFocus& focus, QWidget* parent, const MapPlace& place, MapList list) {
+    Show(focus, parent, place);
+    if (ResultsWnd* const window = Window(parent)) window->ShowEntry(list, place.object);
 }
 
 void RefreshResultsOfBuild(MapFocus& focus, QWidget* parent, const MapPlace& built) {

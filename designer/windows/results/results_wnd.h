@@ -6,6 +6,7 @@
 #include <span>
 
 #include "designer/kit/command.h"
+#include "designer/model/rows/record_table.h"
 
 class QTabWidget;
 
@@ -22,12 +23,15 @@ class ResultsWnd : public QMdiSubWindow {
     /// When one has ended.
     void RefreshBuild();
     void ShowBuild();
+    /// To type the remark, or to choose what is audited.
+    void ShowEntry(MapList, const QString& object);
 
   private:
     void ShowCurrent();
     void Refresh();
     QList<Result> Results() const;
     void MakePages(const QList<Result>&);
+    void AddLists();
     QWidget* MakeBuildPage(const Result&);
     void RemovePage(int at);
 
@@ -41,6 +45,8 @@ class ResultsWnd : public QMdiSubWindow {
 };
 
 std::span<const Command> ResultCommands();
+/// Brings a list of the map before the person, at the last entry of this object.
+void ShowEntry(MapFocus&, QWidget* parent, const MapPlace&, MapList);
 /// A build has ended: its findings are listed, and shown if the person wants to see results.
 void RefreshResultsOfBuild(MapFocus&, QWidget* parent, const MapPlace& built);
 /// If the person wants that; not while something is being typed.

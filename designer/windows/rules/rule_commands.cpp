@@ -1,32 +1,45 @@
 #include "designer/windows/rules/rule_commands.h"
 
+#include <QApplication>
+
 #include "designer/kit/rule_lists.h"
+#include "designer/windows/dialogs/rule_properties_dlg.h"
 #include "designer/windows/rules/rule_bar.h"
 
 namespace weft::designer {
 namespace {
 
+/// The one with the keys, which may stand in a cell; else the rule bar.
 RuleEdit& EditorOf(QWidget* window) {
-    return window->findChild<RuleBar*>()->Editor();
+    auto* const edit = qobject_cast<RuleEdit*>(QApplication::focusWidget());
+    return edit ? *edit : window->findChild<RuleBar*>()->Editor();
 }
 
 void InsertFunction(MapFocus&, QWidget* window) {
-    RuleEdit& editor = EditorOf(window);
-    ShowFunctions(&editor, [&editor](const RulePiece& piece) { editor.Insert(piece); });
+    ShowFunctions(&EditorOf(window));
 }
 void InsertSymbol(MapFocus&, QWidget* window) {
-    RuleEdit& editor = EditorOf(window);
-    ShowSymbols(&editor, [&editor](const RulePiece& piece) { editor.Insert(piece); });
+    ShowSymbols(&EditorOf(window));
 }
 void GoToPartner(MapFocus&, QWidget* window) {
     EditorOf(window).GoToPartner();
 }
 
+QString WhyNoObject(const MapFocus& focus) {
+    const MapPlace& place = focus.Place();
+    const bool isObject = place.source && place.side == Side::Output && !place.object.isEmpty();
+    return isObject ? QString() : Commands::tr("Select an object of an output card.");
+}
+void ShowProperties(MapFocus& focus, QWidget* window) {
+    ShowRuleProperties(focus.Place(), window->findChild<RuleBar*>()->Editor().Rule(), window);
+}
+
 #define T(text) QT_TRANSLATE_NOOP("weft::designer::Commands", text)
 constexpr Command kCommands[] = {
-    {"rule.function", T("Insert &function..."), "Ins", nullptr, InsertFunction, true},
+    {"rule.function", T("Insert &function..."), nullptr, nullptr, InsertFunction, true},
     {"rule.symbol", T("Insert &symbol..."), nullptr, nullptr, InsertSymbol, true},
     {"rule.bracket", T("Matching &bracket"), "Ctrl+]", nullptr, GoToPartner, true},
+    {"rule.properties", T("Rule &properties..."), "Ctrl+I", WhyNoObject, ShowProperties},
 };
 #undef T
 

@@ -1,0 +1,46 @@
+#include "designer/windows/results/entry_commands.h"
+
+#include "designer/kit/ask.h"
+#include "designer/model/source/rules.h"
+#include "designer/model/source/stored_source.h"
+#include "designer/windows/results/results_wnd.h"
+
+namespace weft::designer {
+namespace {
+
+QString WhyNot(const MapFocus& focus) {
+    const MapPlace& place = focus.Place();
+    if (!place.source || place.Map() == MapNumber::None || place.object.isEmpty())
+        return Commands::tr("Select an object of a card.");
+    const bool isReference = place.source->Source().Reference(place.Map()).has_value();
+    return isReference ? Commands::tr("This map lives in another map source.") : QString();
+}
+
+void AddRemark(MapFocus& focus, QWidget* parent) {
+    const MapPlace place = focus.Place();
+    const int end = int(place.source->Source().Remarks(place.Map()).size());
+    if (!Tell(parent, ChangeRemarks(*place.source, place.Map(), end, 0, {{place.object, {}}}))) return;
+    ShowEntry(focus, parent, place, MapList::Remarks);
+}
+
+void AddAudit(MapFocus& focus, QWidget* parent) {
+    const MapPlace place = focus.Place();
+    const int end = int(place.source->Source().Audits(place.Map()).size());
+    if (!Tell(parent, ChangeAudits(*place.source, place.Map(), end, 0, {{place.object}}))) return;
+    ShowEntry(focus, parent, place, MapList::Audits);
+}
+
+#define T(text) QT_TRANSLATE_NOOP("weft::designer::Commands", text)
+constexpr Command kCommands[] = {
+    {"rule.remark", T("Add re&mark"), "Ctrl+M", WhyNot, AddRemark},
+    {"rule.audit", T("Add audit &setting"), nullptr, WhyNot, AddAudit},
+};
+#undef T
+
+}  // namespace
+
+std::span<const Command> EntryCommands() {
+    return kCommands;
+}
+
+}  // namespace weft::designer

@@ -1,0 +1,76 @@
+#include "examples/buildmap/stored_files.h"
+
+#include <cstdio>
+
+#include "design/sourcestore/sourcestore.h"
+#include "design/treestore/treestore.h"
+#include "host/files.h"
+#include "host/paths.h"
+#include "host/texts.h"
+
+using namespace weft;
+
+namespace {
+
+/// What `write` writes into a file, all in one text.
+template <class Write>
+std::string Written(Write&& write) {
+    File file = File::CreateUnique(TemporaryFolder(), "buildmap");
+    const std::string path = file.Path();
+    const bool isWhole = write(std::move(file)) != 0;
+    const std::string text = ReadTextFile(path).value_or("");
+    RemoveFile(path);
+    return isWhole ? text : "";
+}
+
+/// `mark` is what stands in front of the stored file's path, `end` behind it. People keep the file in other folders.
+std::string WithoutFolder(std::string text, std::string_view mark, std::string_view end) {
+    const size_t begin = text.find(mark) + mark.size();
+    const std::string_view path = std::string_view(text).substr(begin, text.find(end, begin) - begin);
+    return text.erase(begin, SplitPath(path).folder.size());
+}
+
+}  // namespace
+
+bool IsMapSource(std::string_view path) {
+    return EqualFolded(SplitPath(path).extension, ".qms");
+}
+
+bool IsTypeTree(std::string_view path) {
+    return EqualFolded(SplitPath(path).extension, ".qtt");
+}
+
+std::string TextOf(const std::string& storedPath) {
+    if (IsMapSource(storedPath)) {
+        const MapSourceHandle source = OpenMapFile(storedPath.c_str(), kSourceRead);
+        if (source == 0) return "";
+        const std::string text = Written([&](File file) { return ExportMap(file.Detach(), source); });
+        CloseMapFile(source);
+        return text.empty() ? "" : WithoutFolder(text, "path=\"", "\"");
+    }
+    const TypeTreeHandle tree = OpenTypeDB(storedPath.c_str(), kTreeRead);
+    if (tree == 0) return "";
+    const std::string text =
+        Written([&](File file) { return MakeMTS(file.Handle(), tree, GetRootTypeHandle(tree)); });
+    CloseTypeDB(tree);
+    return text.empty() ? "" : WithoutFolder(text, "<NEWTREE>", ",[<ROOT>");
+}
+
+OldFile::OldFile(std::string storedPath, const std::string& textPath) : path_(std::move(storedPath)) {
+    const auto stored = GetFileInfo(Exactly(path_)), text = GetFileInfo(textPath);
+    if (!stored) return;
+    isNewer_ = text && stored->modified > text->modified;
+    text_ = TextOf(path_);
+    content_ = ReadTextFile(path_).value_or("");
+}
+
+void OldFile::KeepWhatIsGone() const {
+    if (text_.empty() || TextOf(path_) == text_) return;
+    const std::string kept = path_ + ".bak";
+    if (const std::error_code error = WriteFileSafely(kept, content_)) {
+        std::fprintf(stderr, "warning: %s cannot be written: %s\n", kept.c_str(), error.message().c_str());
+    } else if (isNewer_) {
+        std::fprintf(stderr, "warning: %s was changed after its text was written: the old one is now %s\n",
+                     path_.c_str(), kept.c_str());
+    }
+}

@@ -1,0 +1,25 @@
+// Map sources and type trees as designers store them, and their texts, of which buildmap makes them again.
+
+#pragma once
+
+#include <string>
+#include <string_view>
+
+bool IsMapSource(std::string_view path);  ///< by its name
+bool IsTypeTree(std::string_view path);
+
+/// The same for the same content, wherever the file lies. Empty when there is none that can be read.
+std::string TextOf(const std::string& storedPath);
+
+/// What a stored file had before it is made anew of its text: somebody may have gone on drawing in it.
+class OldFile {
+  public:
+    OldFile(std::string storedPath, const std::string& textPath);
+
+    /// Keeps it beside the new file, as "trade.qtt.bak", when that one differs. Says so when the text was older.
+    void KeepWhatIsGone() const;
+
+  private:
+    std::string path_, text_, content_;
+    bool isNewer_ = false;
+};

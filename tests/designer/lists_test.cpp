@@ -1,0 +1,162 @@
+// Rules without a row, remarks and audit settings as grids: what a person types, pastes, drags and replaces.
+#include <QAbstractItemModelTester>
+
+#include "designer/model/rows/record_table.h"
+#include "designer/model/source/rules.h"
+#include "designer/model/source/stored_source.h"
+#include "tests/designer/orders.h"
+#include "tests/designer/person.h"
+
+namespace weft::designer {
+namespace {
+
+using Typed = RecordTable::Typed;
+
+class Lists : public OrdersTest {
+  protected:
+    std::unique_ptr<RecordTable> Table(MapList list) {
+        auto table = RecordTable::Make(list, *source_, Map("MakeInvoice"));
+        new QAbstractItemModelTester(table.get(), QAbstractItemModelTester::FailureReportingMode::Fatal, table.get());
+        return table;
+    }
+    static std::string Text(const RecordTable& table) {
+        QStringList lines;
+        for (int row = 0; row < table.Count(); ++row) {
+            QStringList cells;
+            for (int column = 0; column < table.columnCount(); ++column)
+                cells.append(table.index(row, column).data().toString());
+            lines.append(cells.join('|'));
+        }
+        return lines.join('\n').toStdString();
+    }
+    /// Rules for objects that the card does not have.
+    void Lose(const QStringList& objects) {
+        QList<RuleRecord> lost;
+        for (const QString& object : objects) lost.append({object, "=\"" + object.section(':', 0, 0) + '"'});
+        ASSERT_TRUE(ChangeRules(*source_, Map("MakeInvoice"), 0, 0, lost));
+    }
+};
+
+TEST_F(Lists, EveryEditIsOneUndo) {
+    const auto audits = Table(MapList::Audits);
+    for (const char* object : {"Customer:InvoiceOut", "Gone:InvoiceOut", "OrderId:OrderIn"})
+        ASSERT_TRUE(audits->Change({{audits->Count(), 0, object}}).outcome);
+    ASSERT_TRUE(audits->Change({{0, 1, 2}, {0, 2, 1}, {0, 3, 3}}).outcome);
+    EXPECT_EQ(Text(*audits),
+              "Customer:InvoiceOut|Warning|Occurrence|Error\n"
+              "Gone:InvoiceOut|Occurrence|None|None\n"
+              "OrderId:OrderIn|Occurrence|None|None");
+    EXPECT_TRUE(audits->index(1, 0).data(RecordTable::IsFaultyRole).toBool());
+    EXPECT_FALSE(audits->index(2, 0).data(RecordTable::IsFaultyRole).toBool());
+    EXPECT_FALSE(audits->index(1, 3).flags().testFlag(Qt::ItemIsEditable)) << "without details there are no data";
+
+    const auto copied = audits->Carry({0, 2});
+    Carried object(Carried::What::Object);
+    object.from = audits->Place();
+    object.from.object = "Tier:InvoiceOut";
+    const std::pair<const char*, std::function<Outcome()>> edits[] = {
+        {"Customer:InvoiceOut|Count|None|None\n"
+         "Gone:InvoiceOut|Occurrence|None|None\n"
+         "OrderId:OrderIn|Occurrence|None|None",
+         [&] {
+             return audits->Change({{0, 1, 0}}).outcome;
+         }},
+        {"OrderId:OrderIn|Occurrence|None|None",
+         [&] {
+             return audits->Remove({0, 1});
+         }},
+        {"Customer:InvoiceOut|Warning|Occurrence|Error\n"
+         "Customer:InvoiceOut|Warning|Occurrence|Error\n"
+         "OrderId:OrderIn|Occurrence|None|None\n"
+         "Gone:InvoiceOut|Occurrence|None|None\n"
+         "OrderId:OrderIn|Occurrence|None|None",
+         [&] { return audits->Insert(1, *copied); }},
+        {"Gone:InvoiceOut|Occurrence|None|None\n"
+         "Customer:InvoiceOut|Warning|Occurrence|Error\n"
+         "OrderId:OrderIn|Occurrence|None|None",
+         [&] { return audits->Move({0}, 2); }},
+        {"Customer:InvoiceOut|Warning|Occurrence|Error\n"
+         "Gone:InvoiceOut|Occurrence|None|None\n"
+         "Tier:InvoiceOut|Occurrence|None|None\n"
+         "OrderId:OrderIn|Occurrence|None|None",
+         [&] { return audits->Insert(2, object); }},
+        {"C|Warning|Occurrence|Error\n"
+         "G|Occurrence|None|None\n"
+         "OrderId:OrderIn|Occurrence|None|None",
+         [&] {
+             return audits->Change({{0, 0, "C"}, {1, 0, "G"}, {2, 0, " "}}).outcome;
+         }},
+    };
+    const std::string before = ExportOf(*source_);
+    for (const auto& [expected, edit] : edits) {
+        ASSERT_TRUE(edit());
+        EXPECT_EQ(Text(*audits), expected);
+        source_->Undo();
+        EXPECT_EQ(ExportOf(*source_), before);
+    }
+    EXPECT_EQ(Text(*audits).find("Customer"), 0u) << "the grid follows Undo";
+}
+
+TEST_F(Lists, ARemarkBeginsWithItsObject) {
+    const auto remarks = Table(MapList::Remarks);
+    EXPECT_FALSE(remarks->index(0, 1).flags().testFlag(Qt::ItemIsEditable));
+    ASSERT_TRUE(remarks->Change({{0, 0, "Tier:InvoiceOut"}}).outcome);
+    ASSERT_TRUE(remarks->Change({{0, 1, "Ask sales\nbefore June"}}).outcome);
+    EXPECT_EQ(Text(*remarks), "Tier:InvoiceOut|Ask sales\nbefore June");
+    EXPECT_EQ(remarks->rowCount(), 2) << "an empty row for the next one";
+    source_->Undo();
+    source_->Undo();
+    EXPECT_EQ(remarks->Count(), 0);
+}
+
+TEST_F(Lists, ALostRuleFindsAnObject) {
+    const MapNumber map = Map("MakeInvoice");
+    ASSERT_TRUE(StoreRule(*source_, map, "Customer:InvoiceOut", ""));
+    ASSERT_TRUE(StoreRule(*source_, map, "Tier:InvoiceOut", ""));
+    const auto lost = Table(MapList::Unresolved);
+    ASSERT_EQ(Text(*lost), "");
+    Lose({"Buyer:InvoiceOut", "Level:InvoiceOut", "Other:Nowhere"});
+    ASSERT_EQ(lost->Count(), 3);
+
+    EXPECT_EQ(lost->Change({{0, 0, "OrderId:InvoiceOut"}}).outcome.Why(), "OrderId:InvoiceOut has a rule already.");
+    EXPECT_EQ(lost->Change({{0, 0, "Nothing:InvoiceOut"}}).outcome.Why(), "The card has no such object.");
+    EXPECT_FALSE(lost->Change({{0, 1, "=("}}).outcome) << "no rule";
+    ASSERT_TRUE(lost->Change({{0, 1, "=\"A\""}}).outcome);
+    EXPECT_EQ(lost->index(0, 0).data(), "Buyer:InvoiceOut") << "its object stays";
+
+    // Of three the two that can; and all of it is one undo.
+    const auto end =
+        lost->Change({{0, 0, "Customer:InvoiceOut"}, {1, 0, "Tier:InvoiceOut"}, {2, 0, "Customer:InvoiceOut"}});
+    EXPECT_TRUE(end.outcome);
+    EXPECT_EQ(end.count, 2);
+    ASSERT_EQ(lost->Count(), 1);
+    EXPECT_EQ(lost->index(0, 0).data(), "Other:Nowhere");
+    EXPECT_TRUE(source_->Source().Rules(map).contains({"Customer:InvoiceOut", "=\"A\""}));
+    source_->Undo();
+    EXPECT_EQ(lost->Count(), 3);
+    ASSERT_TRUE(lost->Remove({0, 2}));
+    EXPECT_EQ(lost->Count(), 1);
+}
+
+class ListsInWindow : public PersonTest {};
+
+TEST_F(ListsInWindow, AHalfTypedRemarkIsSaved) {
+    MakeOrders(folder_);
+    Show();
+    window_.Open(folder_.filePath("MakeInvoices.qms") + "*MakeInvoice");
+    Click(View("output:InvoiceOut"), "Tier");
+    Do("rule.remark");
+    Type("Ask");
+    Press(Qt::Key_S, Qt::ControlModifier);
+    CMapEditDoc& source = *window_.Focus().Shown();
+    EXPECT_FALSE(source.IsChanged());
+    const QList<RemarkRecord> expected = {{"Tier:InvoiceOut", "Ask"}};
+    EXPECT_EQ(source.Source().Remarks(source.CurrentMap()), expected);
+    Press(Qt::Key_Escape);  // else Undo belongs to the editor
+    Press(Qt::Key_Z, Qt::ControlModifier);
+    Press(Qt::Key_Z, Qt::ControlModifier);
+    EXPECT_TRUE(source.Source().Remarks(source.CurrentMap()).isEmpty());
+}
+
+}  // namespace
+}  // namespace weft::designer

@@ -245,12 +245,14 @@ TEST_F(Navigating, ByKeysACardIsCutAndPastedElsewhere) {
     Agree();
     Press(Qt::Key_X, Qt::ControlModifier);
     EXPECT_TRUE(doc_->Source().CardNames(doc_->Source().Find("MakeInvoice"), Side::Input).isEmpty());
+    Show();  // a desktop gives the window the keys again by itself
     const MapNumber totals = doc_->Source().Find("Totals");
     const QModelIndex outputs = Row(navigator, "Totals").model()->index(1, 0, Row(navigator, "Totals"));
     navigator.setCurrentIndex(outputs);
     Agree();  // it becomes an output card
     Press(Qt::Key_V, Qt::ControlModifier);
     EXPECT_EQ(doc_->Source().CardNames(totals, Side::Output), QStringList("OrderIn"));
+    Show();
     navigator.setCurrentIndex(outputs);
     Press(Qt::Key_Insert);
     auto* const dialog = window_.findChild<SettingsDialog*>();

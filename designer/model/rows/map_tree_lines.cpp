@@ -26,7 +26,9 @@ Picture PictureOf(const StoredSource& source, MapNumber map) {
 /// As a person looks for them: "Map 2" before "Map 10", whatever the case.
 QList<MapNumber> ByName(const StoredSource& source) {
     QList<MapNumber> maps = source.Maps();
-    QCollator order;
+    // The locale "C" knows neither numbers nor letters, only bytes.
+    const bool isPlain = QLocale().language() == QLocale::C;
+    QCollator order(isPlain ? QLocale(QLocale::English) : QLocale());
     order.setNumericMode(true);
     order.setCaseSensitivity(Qt::CaseInsensitive);
     std::vector<std::pair<QCollatorSortKey, MapNumber>> keys;

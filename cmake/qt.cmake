@@ -7,7 +7,7 @@
 # Each source of a class with Q_OBJECT ends with #include "moc_NAME.cpp". Without it all classes of a library share one
 # object file, and one that is half written breaks every program.
 
-find_package(Qt6 6.4 QUIET COMPONENTS Core Widgets Test)
+find_package(Qt6 6.4 QUIET COMPONENTS Core Widgets PrintSupport Test)
 if(NOT Qt6_FOUND)
     message(STATUS "Qt's headers are not here, so the map designer is left out: scripts/setup --designer brings them")
 endif()

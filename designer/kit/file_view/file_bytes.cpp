@@ -28,7 +28,7 @@ std::shared_ptr<const FileBytes> FileBytes::Open(const QString& path, QString* w
                    .arg(path, QString::fromStdString(file.Error().message()));
         return nullptr;
     }
-    return std::shared_ptr<const FileBytes>(new FileBytes(std::move(file)));
+    return std::shared_ptr<const FileBytes>(new FileBytes(std::move(file), path));
 }
 
 quint64 FileBytes::Size() const {

@@ -14,13 +14,15 @@ class FileBytes {
     /// Null: `why` is a sentence. Folders and devices are refused, as a pipe would never answer.
     static std::shared_ptr<const FileBytes> Open(const QString& path, QString* why);
 
+    const QString& Path() const { return path_; }
     quint64 Size() const;  ///< asked anew, as the file may grow or shrink
     /// Fewer bytes than asked for at the end, or when they cannot be read.
     QByteArray Read(quint64 from, quint64 to) const;
 
   private:
-    explicit FileBytes(File file) : file_(std::move(file)) {}
+    FileBytes(File file, const QString& path) : file_(std::move(file)), path_(path) {}
     mutable File file_;
+    QString path_;
 };
 
 }  // namespace weft::designer

@@ -2,6 +2,7 @@
 
 #include <QApplication>
 #include <QClipboard>
+#include <QFileInfo>
 #include <QKeyEvent>
 #include <QLocale>
 #include <QMimeData>
@@ -13,6 +14,7 @@
 #include "designer/kit/file_view/byte_search.h"
 #include "designer/kit/file_view/text_rows.h"
 #include "designer/kit/long_work_dialog.h"
+#include "designer/kit/page_printer.h"
 #include "designer/kit/theme.h"
 
 namespace weft::designer {
@@ -245,6 +247,7 @@ bool FileView::Offers(EditCommand command) const {
         case EditCommand::SelectAll:
         case EditCommand::Find:
         case EditCommand::FindNext:
+        case EditCommand::Print:
             return file_ != nullptr;
         default:
             return false;
@@ -253,6 +256,7 @@ bool FileView::Offers(EditCommand command) const {
 
 void FileView::Do(EditCommand command) {
     if (command == EditCommand::Copy) return Copy();
+    if (command == EditCommand::Print) return Print();
     if (command == EditCommand::SelectAll) return Select(Size(), 0);
     if (command == EditCommand::Find || LastFind().find.isEmpty()) return ShowFind(this, *this);
     if (command == EditCommand::FindNext && !FindNext(LastFind())) Say(this, tr("Nothing found."), "warning");
@@ -276,6 +280,26 @@ void FileView::Copy() {
     data->setText(text);
     data->setData("application/octet-stream", bytes);
     QApplication::clipboard()->setMimeData(data);
+}
+
+void FileView::Print() {
+    // The file may be let go while the dialog is open.
+    const std::shared_ptr<const FileBytes> file = file_;
+    const auto print = [&](PagePrinter& printer) {
+        const bool isPart = printer.IsOnlySelection();
+        const quint64 from = isPart ? SelectionStart() : 0, to = isPart ? SelectionEnd() : file->Size();
+        quint64 row = from;
+        printer.Begin(file->Path());
+        return printer.Print(
+            [&]() -> std::optional<QString> {
+                if (row >= to || !file_) return {};
+                const QString text = PrintedRow(RowAt(row), from, to);
+                row = NextRow(row);
+                return text;
+            },
+            [&] { return double(row - from) / double(to - from); });
+    };
+    PrintPages(this, tr("Print %1").arg(QFileInfo(file->Path()).fileName()), print, SelectionStart() != SelectionEnd());
 }
 
 bool FileView::FindNext(const FindRequest& request) {

@@ -40,6 +40,7 @@ class FileView : public QAbstractScrollArea, public EditTarget, public Searchabl
     virtual int PaintRow(QPainter&, quint64 row, const QPoint& at) const = 0;  ///< how wide it is
     virtual quint64 PlaceAt(quint64 row, int x) const = 0;
     virtual int XOf(quint64 row, quint64 place) const = 0;
+    virtual QString PrintedRow(quint64 row, quint64 from, quint64 to) const = 0;   ///< what of it lies in between
     virtual quint64 EndOf(quint64 row, bool selects) const = 0;                    ///< where the key End goes
     virtual quint64 Beside(quint64 place, bool isForward, bool isWide) const = 0;  ///< the arrow keys; wide: with Ctrl
 
@@ -76,6 +77,7 @@ class FileView : public QAbstractScrollArea, public EditTarget, public Searchabl
     void ShowCaret();
     quint64 PlaceUnder(const QPoint&) const;
     void Copy();
+    void Print();
 
     std::shared_ptr<const FileBytes> file_;
     quint64 top_ = 0, caret_ = 0, anchor_ = 0;

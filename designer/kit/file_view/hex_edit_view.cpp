@@ -13,7 +13,12 @@ namespace {
 constexpr int kBytes = 16, kGroup = 4;  // of a row; a gap follows each group
 constexpr int kDigits = 3;              // characters that a byte takes, with its blank
 constexpr int kDigitsWidth = kDigits * kBytes + kBytes / kGroup;
-constexpr char kFirstShown = 32, kLastShown = 126;  // as characters
+
+/// Null: it is none that can be shown.
+std::optional<QChar> CharacterOf(char byte) {
+    constexpr char kFirst = 32, kLast = 126;
+    return byte >= kFirst && byte <= kLast ? std::optional(QChar(byte)) : std::nullopt;
+}
 
 }  // namespace
 
@@ -88,8 +93,8 @@ int CHexEditView::PaintRow(QPainter& painter, quint64 row, const QPoint& at) con
             if (side == Side::Digits) {
                 write(x, bytes.mid(i, 1).toHex().toUpper(), text);
             } else {
-                const bool isShown = byte >= kFirstShown && byte <= kLastShown;
-                write(x, isShown ? QString(QChar(byte)) : ".", isShown ? text : other);
+                const std::optional<QChar> character = CharacterOf(byte);
+                write(x, character.value_or('.'), character ? text : other);
             }
         }
     }
@@ -112,6 +117,19 @@ quint64 CHexEditView::PlaceAt(quint64 row, int x) const {
 
 int CHexEditView::XOf(quint64 row, quint64 place) const {
     return XOfColumn(side_, Column(row) + int(place - row));
+}
+
+QString CHexEditView::PrintedRow(quint64 row, quint64 from, quint64 to) const {
+    const quint64 first = std::max(row, from);
+    const QByteArray bytes = Bytes()->Read(first, std::min(NextRow(row), to));
+    const int digits = Addresses().Width(), characters = digits + kDigitsWidth;
+    QString text = Addresses().TextOf(first).leftJustified(characters + Column(first) + int(bytes.size()));
+    for (int i = 0; i < bytes.size(); ++i) {
+        const int column = Column(first) + i;
+        text.replace(digits + kDigits * column + column / kGroup, 2, bytes.mid(i, 1).toHex().toUpper());
+        text[characters + column] = CharacterOf(bytes[i]).value_or('.');
+    }
+    return text;
 }
 
 quint64 CHexEditView::EndOf(quint64 row, bool selects) const {

@@ -58,6 +58,12 @@ int CTextFileView::XOf(quint64 start, quint64 place) const {
     return int(layout.lineAt(0).cursorToX(row.ColumnOf(place)));
 }
 
+QString CTextFileView::PrintedRow(quint64 start, quint64 from, quint64 to) const {
+    const TextRow row(*Bytes(), start);
+    const int first = row.ColumnOf(from);
+    return row.text.mid(first, row.ColumnOf(to) - first);
+}
+
 quint64 CTextFileView::EndOf(quint64 start, bool) const {
     const TextRow row(*Bytes(), start);
     return row.start + quint64(row.bytes.size());

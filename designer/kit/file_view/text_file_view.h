@@ -20,6 +20,7 @@ class CTextFileView : public FileView {
     int PaintRow(QPainter&, quint64 row, const QPoint& at) const override;
     quint64 PlaceAt(quint64 row, int x) const override;
     int XOf(quint64 row, quint64 place) const override;
+    QString PrintedRow(quint64 row, quint64 from, quint64 to) const override;
     quint64 EndOf(quint64 row, bool selects) const override;
     quint64 Beside(quint64 place, bool isForward, bool isWide) const override;
 

@@ -2,10 +2,10 @@
 
 #include <QFileInfo>
 #include <QSet>
-#include <span>
 
 #include "designer/model/rows/rule_table.h"
 #include "designer/model/settings/card_rows.h"
+#include "designer/model/source/audit_words.h"
 #include "designer/model/source/map_package.h"
 #include "designer/model/types/type_trees.h"
 
@@ -24,17 +24,10 @@ EntryCopy CopyOf(const RemarkRecord& remark) {
     return {KeyOf(remark.object), {remark.object, remark.text}, {}};
 }
 
-/// As the export of map sources calls them.
-constexpr const char* kTracks[] = {QT_TR_NOOP("Occurrence"), QT_TR_NOOP("Occurrence"), QT_TR_NOOP("Warning"),
-                                   QT_TR_NOOP("Error"), QT_TR_NOOP("Count")};
-constexpr const char* kDetails[] = {QT_TR_NOOP("None"), QT_TR_NOOP("Occurrence"), QT_TR_NOOP("Warning"),
-                                    QT_TR_NOOP("Error")};
-QString Word(std::span<const char* const> words, quint16 value) {
-    return value < words.size() ? CMapEditDoc::tr(words[value]) : QString::number(value);
-}
 EntryCopy CopyOf(const AuditRecord& audit) {
     return {KeyOf(audit.object),
-            {audit.object, Word(kTracks, audit.track), Word(kDetails, audit.details), Word(kDetails, audit.itemData)},
+            {audit.object, table::TextOf(audit.track, kTracks, {}), table::TextOf(audit.details, kDetails, {}),
+             table::TextOf(audit.itemData, kDetails, {})},
             {}};
 }
 

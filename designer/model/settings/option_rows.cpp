@@ -183,6 +183,12 @@ constexpr Row kGeneral[] = {
     TextColour<&O::designer>("general/colour"),
 };
 
+constexpr Row kPrinting[] = {
+    Page("printing", T("Printing")),
+    Font<&O::printing>("printing/font"),
+    TextColour<&O::printing>("printing/colour"),
+};
+
 template <auto Side>
 constexpr std::array<Row, 8> CardPage(const std::array<const char*, 7>& paths, const char* label, Row own) {
     return {Page(paths[0], label),
@@ -362,9 +368,9 @@ constexpr Row kAppliance[] = {
 const QString kNewMaps = "newMaps/";  ///< in the settings file
 
 using Rows = std::span<const Row>;
-const Rows kTable[] = {kGeneral,    kInputs,   kOutputs, kRules,    kNavigator, kQuestions, kResults, kAllResults,
-                       kUnresolved, kRemarks,  kAudits,  kTrace,    kAuditLog,  kBuild,     kProfile, kCardData,
-                       kRuns,       kSettings, kNames,   kProfiles, kDebugger,  kAppliance};
+const Rows kTable[] = {kGeneral,    kInputs,  kOutputs,  kRules, kNavigator, kQuestions, kResults,  kAllResults,
+                       kUnresolved, kRemarks, kAudits,   kTrace, kAuditLog,  kBuild,     kProfile,  kCardData,
+                       kPrinting,   kRuns,    kSettings, kNames, kProfiles,  kDebugger,  kAppliance};
 
 const QList<Row>& Table() {
     static const QList<Row> all = [] {

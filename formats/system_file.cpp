@@ -13,8 +13,8 @@ namespace {
 
 constexpr std::string_view kMagic = "QUILVARA___LFH__";
 constexpr size_t kHeaderSize = 128, kSystemName = 26, kLeadSize = 4;
-constexpr size_t kMapSize = 262, kNameSize = 34, kBackupSize = 262, kShortText = 262, kLongText = 2050;
-constexpr uint16_t kWritten = 25;
+constexpr size_t kMapSize = 262, kNameSize = 34, kBackupSize = 262, kMetaDataSize = 262, kShortText = 262,
+                 kLongText = 2050;
 
 /// Numbers as in record_fields.h, flags of four bytes, and texts that end at their NUL or with their field.
 class SystemFieldReader : public FieldReader {
@@ -56,7 +56,7 @@ struct SectionHeader {
     static constexpr size_t kSize = kHeaderSize;
     uint32_t watches = 0;
     uint32_t next = 0;  ///< offset of the next header; in the last section the file's size
-    uint16_t version = kWritten;
+    uint16_t version = kSystemFileVersion;
 
     template <class Self, class Io>
     static void Fields(Self& header, Io&& field) {
@@ -72,7 +72,7 @@ struct SectionHeader {
 struct CardLayout {
     uint16_t size;
     uint16_t reuses, appends, rollback, afterSuccess, adapter, text, textSize, backup;
-    uint16_t fetchUnit, bursts, warnings, scope, backupFlags, verification;
+    uint16_t fetchUnit, bursts, warnings, scope, backupFlags, verification, metaData = 0;
 };
 
 struct VersionLayout {
@@ -100,12 +100,12 @@ constexpr VersionLayout kLayouts[] = {
      1616,
      {2356, 12, 0, 16, 20, 22, 24, kLongText, 2074, 2336, 2340, 2344, 2348, 2350, 2354},
      {2352, 0, 8, 12, 16, 18, 20, kLongText, 2070, 2332, 2336, 2340, 2344, 2346, 2350}},
-    {kWritten,
+    {kSystemFileVersion,
      1628,
      1224,
      1620,
-     {2620, 12, 0, 16, 20, 22, 24, kLongText, 2074, 2336, 2340, 2344, 2348, 2350, 2354},
-     {2616, 0, 8, 12, 16, 18, 20, kLongText, 2070, 2332, 2336, 2340, 2344, 2346, 2350}},
+     {2620, 12, 0, 16, 20, 22, 24, kLongText, 2074, 2336, 2340, 2344, 2348, 2350, 2354, 2358},
+     {2616, 0, 8, 12, 16, 18, 20, kLongText, 2070, 2332, 2336, 2340, 2344, 2346, 2350, 2354}},
 };
 
 template <class Self, class Io>
@@ -126,6 +126,7 @@ void CardFields(Self& card, const CardLayout& at, Io&& field) {
     field(at.scope, card.scope);
     field(at.backupFlags, card.backupFlags);
     if (at.verification) field(at.verification, card.verification);
+    if (at.metaData) field(at.metaData, kMetaDataSize, card.metaData);
 }
 
 WatchedCard ReadCard(ByteView record, const CardLayout& layout, bool isInput) {
@@ -203,7 +204,7 @@ WatchDefinition ReadWatch(ByteView record, const VersionLayout& layout) {
 }
 
 void WriteWatch(const WatchDefinition& watch, std::vector<uint8_t>& file) {
-    const VersionLayout& layout = *std::ranges::find(kLayouts, kWritten, &VersionLayout::version);
+    const VersionLayout& layout = *std::ranges::find(kLayouts, kSystemFileVersion, &VersionLayout::version);
     const size_t at = file.size() + kLeadSize;
     file.resize(at + layout.watchSize);
     uint8_t* record = file.data() + at;
@@ -260,6 +261,7 @@ SystemFileFault ReadSystemFile(ByteView bytes, std::vector<WatchedSystem>& syste
         if (layout == std::end(kLayouts)) return SystemFileFault::WrongVersion;
 
         WatchedSystem& system = found.emplace_back();
+        system.version = header.version;
         const SystemFieldReader field(head);
         field(kSystemName, kNameSize, system.name);
         if (!ReadWatches(file, header.watches, *layout, system)) return SystemFileFault::Damaged;

@@ -38,7 +38,7 @@ enum : uint16_t {
 struct WatchedCard {
     bool isInput = false;
     uint16_t adapter = CARD_ADAPTER_FILE;
-    std::string text;             ///< a path, which may hold "*" and "?", or the adapter's command
+    std::string text;             ///< a path, which may hold "*" and "?", or the adapter's command: watched_cards.h
     bool triggers = false;        ///< an input whose arrival starts the map
     bool reusesWorkFile = false;  ///< an input
     bool appends = false;         ///< an output
@@ -52,6 +52,7 @@ struct WatchedCard {
     uint16_t backupFlags = 0;
     std::string backup;  ///< file or folder
     uint8_t verification = 0;
+    std::string metaData;  ///< where the schema of an XML card lies; empty: where the map says
 };
 
 /// When a map runs by the clock. All fields are stored as they are.
@@ -93,9 +94,12 @@ struct WatchDefinition {
     uint32_t ExpirySeconds() const;
 };
 
+inline constexpr uint16_t kSystemFileVersion = 25;  ///< of what is written
+
 struct WatchedSystem {
     std::string name;
     std::vector<WatchDefinition> watches;
+    uint16_t version = kSystemFileVersion;  ///< in which it was read
 };
 
 enum class SystemFileFault { None, NotASystemFile, WrongVersion, Damaged };

@@ -3,6 +3,7 @@
 
 #pragma once
 
+#include <optional>
 #include <span>
 #include <string>
 #include <vector>
@@ -13,8 +14,8 @@
 
 namespace weft::launcher {
 
-/// `ofMap` are as many cards as the watch has.
-std::vector<CARDINFO> CardsOfWatch(const WatchDefinition& watch, std::span<const CARDINFO> ofMap);
+/// `ofMap` are as many cards as the watch has. Null when a text is too long for a run: half of it is another file.
+std::optional<std::vector<CARDINFO>> CardsOfWatch(const WatchDefinition& watch, std::span<const CARDINFO> ofMap);
 
 /// What differs from run to run. Ready() is false when a name cannot be made of what arrived.
 class RunSettings {

@@ -2,9 +2,9 @@
 
 #include <algorithm>
 
+#include "formats/schedule.h"
 #include "host/clock.h"
 #include "host/texts.h"
-#include "launcher/schedule.h"
 #include "launcher/trace.h"
 #include "launcher/wildcards.h"
 

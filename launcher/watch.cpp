@@ -4,6 +4,7 @@
 #include <span>
 
 #include "formats/adapters.h"
+#include "formats/database_key.h"
 #include "host/blocks.h"
 #include "host/clock.h"
 #include "host/files.h"
@@ -111,6 +112,16 @@ void Watch::CompletePaths(const Settings& settings, const ResourceNames* names) 
     }
 }
 
+/// The file does not know which number the card's database has in the map.
+void Watch::FindDatabase(size_t index) {
+    CARDINFO& card = cards_[index];
+    std::string_view text = definition_.cards[index].text = TextView(card.szFileName);
+    const std::optional<DatabaseKey> key = TakeDatabaseKey(text);
+    if (!key || !card.bSourceEvent) return;
+    GetDatabaseInfo(definition_.map.c_str(), WriteDatabaseKey(*key).c_str(), &card.lpCardData);
+    databases_.push_back(Block::Adopt(card.lpCardData));
+}
+
 bool Watch::Prepare(const Settings& settings, const ResourceNames* names, StartErrors& errors) {
     const auto Fail = [&errors](StartError::Kind kind, const std::string& about) {
         errors.push_back({kind, about});
@@ -139,12 +150,11 @@ bool Watch::Prepare(const Settings& settings, const ResourceNames* names, StartE
     const auto inputs = std::ranges::count_if(all, [](const CARDINFO& card) { return card.byFlag & CARD_INPUT; });
     if (count != definition_.cards.size() || inputs != definition_.InputCount())
         return Fail(StartError::Kind::CardCount, definition_.map);
-    cards_ = CardsOfWatch(definition_, all);
-    for (CARDINFO& card : cards_) {
-        if (card.wIOType != CARD_ADAPTER_DATABASE || !card.bSourceEvent) continue;
-        GetDatabaseInfo(definition_.map.c_str(), card.szFileName, &card.lpCardData);
-        databases_.push_back(Block::Adopt(card.lpCardData));
-    }
+    std::optional<std::vector<CARDINFO>> ofRuns = CardsOfWatch(definition_, all);
+    if (!ofRuns) return Fail(StartError::Kind::NoFolder, definition_.map);
+    cards_ = std::move(*ofRuns);
+    for (size_t i = 0; i < cards_.size(); ++i)
+        if (AdptTestCondition(cards_[i].wIOType, AdapterAbility::AsksDatabases)) FindDatabase(i);
     if (!settings.loadsMapEachTime) map_ = std::move(map);
     adapterTrace.mode = settings.adapterTraceOff ? AdapterTrace::Off : AdapterTrace::Own;
     return true;

@@ -63,6 +63,7 @@ class Watch {
   private:
     void CompletePaths(const Settings& settings, const ResourceNames* names);
     void CompleteCard(WatchedCard& card, const ResourceNames* names) const;
+    void FindDatabase(size_t card);
 
     uint32_t index_;
     std::string system_, systemFile_;

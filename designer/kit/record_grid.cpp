@@ -57,17 +57,15 @@ class RecordCells : public RuleCells {
                 connect(field, &QLineEdit::textEdited, field, [=, this] { Watch(field, cell, field->text()); });
                 return field;
             }
-            case Cell::Rule: {
-                auto* const field = new RuleEdit(parent);
-                field->SetRule(cell.data(Qt::EditRole).toString());
-                connect(field, &QPlainTextEdit::textChanged, field, [=, this] { Watch(field, cell, field->Rule()); });
-                return field;
-            }
+            case Cell::Rule:
             case Cell::Text: {
-                auto* const field = new QPlainTextEdit(cell.data(Qt::EditRole).toString(), parent);
-                field->selectAll();
-                connect(field, &QPlainTextEdit::textChanged, field,
-                        [=, this] { Watch(field, cell, field->toPlainText()); });
+                const bool isRule = CellOf(cell) == Cell::Rule;
+                auto* const field = new RuleEdit(parent, isRule ? RuleEdit::Tokens::Coloured : RuleEdit::Tokens::Plain);
+                field->setFont(grid_->font());
+                field->SetRule(cell.data(Qt::EditRole).toString());
+                if (!isRule) field->selectAll();
+                connect(field, &RuleEdit::TooLong, grid_, [this](const QString& why) { Say(grid_, why, "warning"); });
+                connect(field, &QPlainTextEdit::textChanged, field, [=, this] { Watch(field, cell, field->Rule()); });
                 return field;
             }
             case Cell::None:
@@ -111,7 +109,7 @@ class RecordCells : public RuleCells {
         if (event->type() != QEvent::KeyPress) return false;
         const auto& key = *static_cast<QKeyEvent*>(event);
         const bool isEnter = key.key() == Qt::Key_Return || key.key() == Qt::Key_Enter;
-        if (isEnter && key.modifiers() & Qt::ShiftModifier) return false;  // a new line
+        if (isEnter && key.modifiers() & (Qt::ShiftModifier | Qt::ControlModifier)) return false;  // a new line
         if (key.key() == Qt::Key_Escape) {
             typed_.End(editor);
             Q_EMIT closeEditor(editor, RevertModelCache);
@@ -150,6 +148,7 @@ class RecordCells : public RuleCells {
             if (end) return end;
             QToolTip::showText(editor->mapToGlobal(editor->rect().bottomLeft()), end.Why(), editor);
             Say(grid_, end.Why(), "warning");
+            if (CellOf(cell) == Cell::Rule) qobject_cast<RuleEdit*>(editor)->GoToError();
             editor->setFocus();
             return end;
         });

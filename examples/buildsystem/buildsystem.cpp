@@ -11,7 +11,7 @@
 #include <string>
 #include <type_traits>
 
-#include "formats/system_file.h"
+#include "formats/watched_cards.h"
 #include "host/blocks.h"
 #include "host/files.h"
 #include "host/paths.h"
@@ -37,12 +37,6 @@ examples/README.md tells all that can be said.)";
 struct Mistake : std::runtime_error {
     using std::runtime_error::runtime_error;
 };
-
-AfterSuccess AfterSuccessOf(const CARDINFO& info) {
-    for (const AfterSuccess action : {AfterSuccess::Delete, AfterSuccess::DeleteIfEmpty})
-        if (info.wMapSuccessAction == 1 << int(action)) return action;
-    return AfterSuccess::Keep;
-}
 
 /// Takes word by word off a line.
 class Words {
@@ -125,37 +119,17 @@ class Reader {
     /// The map's own cards and options hold wherever the text says nothing else.
     void Map(Words& words) {
         if (systems_.empty()) throw Mistake("a system comes first");
-        WatchDefinition watch;
-        watch.map = AbsolutePath(words.Rest(), folder_);
-        watch.component = CutText(SplitPath(std::string_view(watch.map)).base, kLongestName);
+        const std::string path = AbsolutePath(words.Rest(), folder_);
         CARDINFO* cards = nullptr;
+        EXEOPTS options{};
         uint16_t count = 0, error = 0;
-        if (!GetCardIOs(watch.map.c_str(), &cards, &count, &watch.options, &error))
-            throw Mistake("the map cannot be read: " + watch.map);
+        if (!GetCardIOs(path.c_str(), &cards, &count, &options, &error))
+            throw Mistake("the map cannot be read: " + path);
         const Block guard = Block::Adopt(cards);
+        const std::span all(cards, count);
         names_.clear();
-        for (const CARDINFO& info : std::span(cards, count)) {
-            WatchedCard card;
-            card.isInput = info.byFlag & CARD_INPUT;
-            card.adapter = info.wIOType;
-            card.text = TextView(info.szFileName);
-            card.inBursts = !info.bIntegralMode;
-            card.fetchUnit = info.dwFetchUnit;
-            card.scope = static_cast<int16_t>(info.wScope);
-            card.rollback = info.bRollBackOnFailure != 0;
-            card.appends = (info.byFlag & CARD_APPEND_TO_TARGET) != 0;
-            card.afterSuccess = AfterSuccessOf(info);
-            if (info.bRetrySwitch) card.retryCount = info.wRetryAttempts;
-            card.retryInterval = info.wRetryInterval;
-            card.heedsWarnings = !info.bIgnoreAdapterWarnings;
-            card.verification = info.byDocVer;
-            names_.emplace_back(TextView(info.szCardName));
-            watch.cards.push_back(std::move(card));
-        }
-        // Runs of one map beside each other need work files of their own.
-        watch.options.nWorkFileType = WORK_FILES_UNIQUE;
-        watch.options.bDeleteWorkFiles = 1;
-        systems_.back().watches.push_back(std::move(watch));
+        for (const CARDINFO& info : all) names_.emplace_back(TextView(info.szCardName));
+        systems_.back().watches.push_back(WatchOfMap(path, all, options));
         card_ = nullptr;
         saysRuns_ = false;
     }
@@ -309,7 +283,6 @@ class Reader {
         if (!parts.AtEnd()) second = parts.TakeNumber("the second", 0, kLastOfSixty);
     }
 
-    static constexpr size_t kLongestName = 33;
     static constexpr uint16_t kLastHour = 23, kLastOfSixty = 59;
 
     std::string folder_, warning_;

@@ -11,6 +11,7 @@
 #include "designer/model/source/rules.h"
 #include "designer/model/source/source_writer.h"
 #include "designer/windows/compare/compare_sources_dialog.h"
+#include "designer/windows/dialogs/rule_differences_wnd.h"
 #include "tests/designer/orders.h"
 #include "tests/designer/person.h"
 
@@ -81,6 +82,34 @@ TEST_F(CompareWindowTest, F8ShowsEachDifferenceWithoutAFurtherClick) {
     EXPECT_EQ(Line(), "InvoiceOut is the same in both sources.");
     Press(Qt::Key_F8);
     EXPECT_EQ(Line(), "InvoiceOut is the same in both sources.");
+}
+
+TEST_F(CompareWindowTest, TwoRulesHaveAWindowOfTheirOwn) {
+    auto* const button = compared_->findChild<QPushButton*>("ruleDifferences");
+    View("leftMaps").setFocus();
+    Press(Qt::Key_F8);
+    EXPECT_FALSE(button->isEnabled()) << "remarks";
+    Press(Qt::Key_F8);
+    button->click();
+    const auto* const window = window_.findChild<RuleDifferencesWnd*>();
+    ASSERT_TRUE(window);
+    EXPECT_EQ(window->findChild<QPlainTextEdit*>("firstRule")->toPlainText(), "=Price:OrderIn");
+    EXPECT_EQ(window->findChild<QPlainTextEdit*>("secondRule")->toPlainText(), "=Quantity:OrderIn * Price:OrderIn");
+}
+
+TEST_F(CompareWindowTest, F7AndF8GoThroughTheDifferencesOfARule) {
+    RuleDifferencesWnd window("=1+2", "=A:C1+2+B:C1");
+    window.show();
+    window.activateWindow();
+    ASSERT_TRUE(QTest::qWaitForWindowActive(&window));
+    auto* const second = window.findChild<QPlainTextEdit*>("secondRule");
+    second->setFocus();
+    const std::pair<Qt::Key, int> kSteps[] = {{Qt::Key_F7, 0}, {Qt::Key_F8, 1}, {Qt::Key_F8, 7},
+                                              {Qt::Key_F8, 7}, {Qt::Key_F7, 1}, {Qt::Key_F7, 1}};
+    for (const auto& [key, caret] : kSteps) {
+        Press(key);
+        EXPECT_EQ(second->textCursor().position(), caret);
+    }
 }
 
 TEST_F(CompareWindowTest, BothSidesSelectTogetherAndWithCtrlAlone) {

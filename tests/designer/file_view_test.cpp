@@ -12,6 +12,7 @@
 #include "designer/kit/file_view/hex_edit_view.h"
 #include "designer/kit/file_view/text_file_view.h"
 #include "designer/kit/file_view/text_rows.h"
+#include "designer/kit/rule_edit.h"
 #include "designer/model/debug/result_files.h"
 #include "designer/model/source/map_builder.h"
 #include "designer/model/source/maps.h"
@@ -248,6 +249,7 @@ TEST_F(ResultsTest, LeadFromAFindingToItsRule) {
     EXPECT_EQ(first->text(1), "MakeInvoice");
     Q_EMIT findings->itemActivated(first, 0);
     EXPECT_EQ(window_.Focus().Place().object, "Tier:InvoiceOut");
+    EXPECT_EQ(window_.findChild<RuleEdit*>("rule")->textCursor().selectedText(), "Colour");
     EXPECT_EQ(source.Source().Name(source.CurrentMap()), "MakeInvoice");
     EXPECT_TRUE(findings->isVisible());
 }

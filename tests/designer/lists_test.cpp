@@ -1,6 +1,8 @@
 // Rules without a row, remarks and audit settings as grids: what a person types, pastes, drags and replaces.
 #include <QAbstractItemModelTester>
 
+#include "designer/kit/record_grid.h"
+#include "designer/kit/rule_edit.h"
 #include "designer/model/rows/record_table.h"
 #include "designer/model/source/rules.h"
 #include "designer/model/source/stored_source.h"
@@ -156,6 +158,45 @@ TEST_F(ListsInWindow, AHalfTypedRemarkIsSaved) {
     Press(Qt::Key_Z, Qt::ControlModifier);
     Press(Qt::Key_Z, Qt::ControlModifier);
     EXPECT_TRUE(source.Source().Remarks(source.CurrentMap()).isEmpty());
+}
+
+TEST_F(ListsInWindow, ARuleInACellStaysOpenUntilItIsOne) {
+    MakeOrders(folder_);
+    Show();
+    window_.Open(folder_.filePath("MakeInvoices.qms") + "*MakeInvoice");
+    CMapEditDoc& source = *window_.Focus().Shown();
+    ASSERT_TRUE(ChangeRules(source, source.CurrentMap(), 0, 0, {{"Gone:InvoiceOut", "=1 "}}));
+    TypedText& typed = window_.Focus().Typed();
+    RecordGrid grid(typed, RecordTable::Make(MapList::Unresolved, source, source.CurrentMap()));
+    grid.resize(400, 300);
+    grid.show();
+    grid.activateWindow();
+    ASSERT_TRUE(QTest::qWaitForWindowActive(&grid));
+    const auto editor = [&] {
+        QCoreApplication::sendPostedEvents(nullptr, QEvent::DeferredDelete);
+        return grid.viewport()->findChild<RuleEdit*>();
+    };
+    const auto rule = [&] { return source.Source().Rules(source.CurrentMap()).front().text.toStdString(); };
+    grid.setCurrentIndex(grid.model()->index(0, 1));
+    Press(Qt::Key_F2);
+    ASSERT_TRUE(editor());
+    Press(Qt::Key_Return);
+    EXPECT_FALSE(editor());
+    EXPECT_EQ(rule(), "=1 ") << "untouched";
+
+    Press(Qt::Key_F2);
+    editor()->selectAll();
+    Type("=1 x");
+    grid.setFocus();
+    QApplication::processEvents();
+    ASSERT_TRUE(editor() && editor()->hasFocus()) << "no rule yet";
+    EXPECT_EQ(editor()->textCursor().position(), 3);
+    Press(Qt::Key_Delete);
+    Press(Qt::Key_Return, Qt::ControlModifier);
+    Type("+2");
+    Press(Qt::Key_Tab);
+    EXPECT_FALSE(editor());
+    EXPECT_EQ(rule(), "=1 \r\n+2");
 }
 
 }  // namespace

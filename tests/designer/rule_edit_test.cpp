@@ -4,10 +4,8 @@
 #include <QAction>
 #include <QMessageBox>
 #include <QPushButton>
-#include <QStandardItemModel>
 
 #include "designer/kit/rule_colours.h"
-#include "designer/kit/rule_delegate.h"
 #include "designer/model/settings/workspace.h"
 #include "designer/model/source/stored_source.h"
 #include "designer/model/text/function_table.h"
@@ -134,88 +132,6 @@ TEST(RuleEdit, ColoursTokensAsTheOptionsWant) {
     EXPECT_TRUE(workspace.SetOptions(options));
     EXPECT_NE(colours("=ABS(1)").find("ABS #010203"), std::string::npos) << colours("=ABS(1)");
     EXPECT_TRUE(workspace.SetOptions(before));
-}
-
-/// Two rows whose second column holds rules.
-class RuleCell : public ::testing::Test {
-  protected:
-    void SetUp() override {
-        for (const char* rule : {"=1 ", "=2"}) model_.appendRow({new QStandardItem("name"), new QStandardItem(rule)});
-        view_.setModel(&model_);
-        const auto store = [this](const QModelIndex& index, const QString& text) {
-            const QString why = RuleScan::Of(text).reason;
-            if (!why.isEmpty()) return Refused(why);
-            ++stored_;
-            model_.setData(index, text);
-            return Done();
-        };
-        view_.setItemDelegateForColumn(1, new RuleDelegate(typed_, store, &view_));
-        view_.resize(400, 300);
-        view_.show();
-        view_.activateWindow();
-        ASSERT_TRUE(QTest::qWaitForWindowActive(&view_));
-    }
-    RuleEdit* Open(int row) {
-        view_.setCurrentIndex(model_.index(row, 1));
-        view_.edit(model_.index(row, 1));
-        return Editor();
-    }
-    RuleEdit* Editor() { return view_.viewport()->findChild<RuleEdit*>(); }
-    std::string Rule(int row) { return model_.index(row, 1).data().toString().toStdString(); }
-    static void Wait() {
-        QApplication::processEvents();
-        QCoreApplication::sendPostedEvents(nullptr, QEvent::DeferredDelete);
-    }
-
-    TypedText typed_;
-    QStandardItemModel model_;
-    QTreeView view_;
-    int stored_ = 0;
-};
-
-TEST_F(RuleCell, IsEditedOverTheWidthOfTheViewAndStoredByEnterAndTab) {
-    RuleEdit* edit = Open(0);
-    ASSERT_TRUE(edit);
-    const QRect row = view_.visualRect(model_.index(0, 1));
-    EXPECT_EQ(edit->geometry(), QRect(0, row.top(), view_.viewport()->width(), 4 * row.height()));
-    QTest::keyClick(edit, Qt::Key_Return);
-    Wait();
-    EXPECT_FALSE(Editor());
-    EXPECT_EQ(stored_, 0) << "untouched";
-
-    for (const auto& [key, now] :
-         {std::pair{Qt::Key_Return, "=1+1"}, {Qt::Key_Tab, "=1+1+1"}, {Qt::Key_Escape, "=1+1+1"}}) {
-        edit = Open(0);
-        edit->moveCursor(QTextCursor::End);
-        if (key == Qt::Key_Return) QTest::keyClick(edit, Qt::Key_Backspace);
-        QTest::keyClicks(edit, "+1");
-        EXPECT_TRUE(typed_.IsAny());
-        QTest::keyClick(edit, key);
-        Wait();
-        EXPECT_FALSE(Editor());
-        EXPECT_FALSE(typed_.IsAny());
-        EXPECT_EQ(Rule(0), now);
-    }
-}
-
-TEST_F(RuleCell, KeepsWhatIsNoRuleUntilItIsMended) {
-    RuleEdit* const edit = Open(1);
-    edit->selectAll();
-    QTest::keyClicks(edit, "=1 x");
-    QTest::keyClick(edit, Qt::Key_Return);
-    Wait();
-    EXPECT_EQ(Editor(), edit);
-    EXPECT_EQ(edit->textCursor().position(), 3) << "where it stops being a rule";
-    view_.setFocus();  // a click beside the rows
-    Wait();
-    EXPECT_EQ(Editor(), edit);
-    EXPECT_TRUE(edit->hasFocus());
-    EXPECT_EQ(Rule(1), "=2");
-    QTest::keyClick(edit, Qt::Key_Delete);
-    view_.setFocus();
-    Wait();
-    EXPECT_FALSE(Editor());
-    EXPECT_EQ(Rule(1), "=1");
 }
 
 class RuleSearch : public PersonTest {};

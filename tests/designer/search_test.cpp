@@ -4,6 +4,7 @@
 #include <QAbstractItemModelTester>
 #include <QComboBox>
 
+#include "designer/kit/rule_edit.h"
 #include "designer/model/search/found_rows.h"
 #include "designer/model/source/cards.h"
 #include "designer/model/source/maps.h"
@@ -181,6 +182,7 @@ TEST_F(FindingPerson, WalksThroughAndReplacesByKeys) {
     Press(Qt::Key_Return);
     EXPECT_EQ(window_.Focus().Place().object, "Tier:InvoiceOut");
     EXPECT_TRUE(found.hasFocus());
+    EXPECT_EQ(window_.findChild<RuleEdit*>("rule")->textCursor().selectedText(), "Quantity");
     Press(Qt::Key_Space);
     auto* const by = window_.findChild<QLineEdit*>("find.by");
     by->setFocus();

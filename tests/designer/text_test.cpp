@@ -1,9 +1,12 @@
 // Names in rules, what two rules have each for itself, what is found in a text.
 #include <gtest/gtest.h>
 
+#include <filesystem>
+
 #include "designer/model/text/rule_differences.h"
 #include "designer/model/text/rule_text.h"
 #include "designer/model/text/text_pattern.h"
+#include "host/files.h"
 
 namespace weft::designer {
 namespace {
@@ -23,6 +26,57 @@ TEST(RuleTexts, RenameWhatIsNamedAndNothingElse) {
     };
     for (const auto& [what, rule, old, now, renamed] : kCases)
         EXPECT_EQ(Renamed(rule, what, old, now).toStdString(), renamed) << rule;
+}
+
+/// Of all cases, with those of called maps. A line that begins with a blank continues the one before.
+QStringList RulesOfCases() {
+    QStringList rules;
+    for (const auto& entry : std::filesystem::directory_iterator(CASES)) {
+        if (entry.path().extension() != ".case") continue;
+        bool isRule = false;
+        for (const QString& line : QString::fromUtf8(ReadTextFile(entry.path().string()).value_or("")).split('\n')) {
+            if (isRule && line.startsWith(' ')) {
+                rules.back() += '\n' + line;
+                continue;
+            }
+            isRule = line.startsWith("rule ") && line.contains('=');
+            if (isRule) rules.append(line.sliced(line.indexOf('=')));
+        }
+    }
+    return rules;
+}
+
+TEST(RuleTexts, OfAllCasesKeepTheirMeaningWhenCardsAndMapsAreRenamed) {
+    const auto kinds = [](const RuleScan& scan) {
+        std::vector<TokenClass> kinds;
+        for (const RuleScan::Token& token : scan.tokens) kinds.push_back(token.kind);
+        return kinds;
+    };
+    int renamed = 0, brackets = 0;
+    for (const QString& rule : RulesOfCases()) {
+        const RuleScan scan = RuleScan::Of(rule);
+        if (!scan.reason.isEmpty()) continue;  // some cases are about rules that are wrong
+        int end = 0;
+        for (const RuleScan::Token& token : scan.tokens) {
+            EXPECT_EQ(token.start, end) << rule.toStdString();
+            end = token.start + token.length;
+            if (token.kind != kClassOperator || (token.first != '(' && token.first != '[')) continue;
+            EXPECT_EQ(scan.Partner(scan.Partner(token.start)), token.start) << rule.toStdString();
+            ++brackets;
+        }
+        EXPECT_EQ(end, rule.size()) << rule.toStdString();
+        for (const Mentioned what : {Mentioned::Card, Mentioned::Map}) {
+            for (const QString& name : NamesIn(rule, what)) {
+                const QString now = Renamed(rule, what, name, "Another");
+                EXPECT_EQ(Mentions(now, what, "Another").size(), Mentions(rule, what, name).size());
+                EXPECT_EQ(kinds(RuleScan::Of(now)), kinds(scan)) << now.toStdString();
+                EXPECT_EQ(Renamed(now, what, "Another", name), rule);
+                ++renamed;
+            }
+        }
+    }
+    EXPECT_GT(renamed, 600);
+    EXPECT_GT(brackets, 600);
 }
 
 TEST(RuleTexts, BracketsHavePartnersBehindAnErrorToo) {

@@ -12,12 +12,13 @@ struct Version {
     size_t watch, input, output;
     size_t marks;  ///< 0: none
     size_t inputBackup, inputFetch, inputFlags, outputBackup, outputScope;
+    size_t inputSchema = 0, outputSchema = 0;  ///< 0: none
 };
 constexpr Version kVersions[] = {
     {22, 1348, 564, 560, 0, 286, 548, 562, 282, 556},
     {23, 1356, 568, 564, 1348, 286, 548, 562, 282, 556},
     {24, 1624, 2356, 2352, 1616, 2074, 2336, 2350, 2070, 2344},
-    {25, 1628, 2620, 2616, 1620, 2074, 2336, 2350, 2070, 2344},
+    {25, 1628, 2620, 2616, 1620, 2074, 2336, 2350, 2070, 2344, 2358, 2354},
 };
 
 class SystemBytes {
@@ -57,6 +58,7 @@ class SystemBytes {
         Text(input + version.inputBackup, "old");
         StoreLe32(&bytes_[input + version.inputFetch], 7);
         StoreLe16(&bytes_[input + version.inputFlags], 0x4);
+        if (version.inputSchema) Text(input + version.inputSchema, "in.xsd");
 
         const size_t output = Add(version.output, 0);
         StoreLe32(&bytes_[output + 8], 1);
@@ -64,6 +66,7 @@ class SystemBytes {
         Text(output + 20, "out/*.txt");
         Text(output + version.outputBackup, "oldout");
         StoreLe16(&bytes_[output + version.outputScope], 4);
+        if (version.outputSchema) Text(output + version.outputSchema, "out.xsd");
         StoreLe32(&bytes_[head + 20], static_cast<uint32_t>(bytes_.size()));
     }
     std::vector<uint8_t>& Bytes() { return bytes_; }
@@ -116,6 +119,7 @@ TEST(SystemFile, SectionsOfAllVersionsBecomeOneList) {
         EXPECT_EQ(output.text, "out/*.txt");
         EXPECT_EQ(output.backup, "oldout");
         EXPECT_EQ(output.scope, 4);
+        EXPECT_EQ(input.metaData + output.metaData, kVersions[i].inputSchema ? "in.xsdout.xsd" : "");
     }
     // What is written again is the newest version, and the same.
     const std::vector<uint8_t> written = WriteSystemFile(systems);

@@ -1,4 +1,4 @@
-#include "launcher/schedule.h"
+#include "formats/schedule.h"
 
 #include <gtest/gtest.h>
 

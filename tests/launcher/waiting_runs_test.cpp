@@ -148,7 +148,7 @@ TEST(WatchedCards, AppendWhateverTheirAdapter) {
     constexpr uint16_t kAppend = 8;
     WatchDefinition watch;
     watch.cards = {{.appends = true}, {.adapter = CARD_ADAPTER_FIRST_BY_NUMBER, .appends = true}};
-    const std::vector<CARDINFO> cards = CardsOfWatch(watch, std::vector<CARDINFO>(2));
+    const std::vector<CARDINFO> cards = CardsOfWatch(watch, std::vector<CARDINFO>(2)).value();
     EXPECT_EQ(cards[0].byFlag, CARD_APPEND_TO_TARGET);
     EXPECT_EQ(cards[1].wMapSuccessAction, kAppend);
 }

@@ -39,8 +39,6 @@ QList<EntryCopy> CopyOf(const QList<Record>& records) {
 }
 
 QList<CardCopy> CopyCards(const StoredSource& source, MapNumber map, Side side, const PackedMap& packed) {
-    QStringList inputCards;
-    for (const CCard& card : packed.inputs) inputCards.append(card.name);
     QList<CardCopy> copies;
     for (const CCard& card : side == Side::Input ? packed.inputs : packed.outputs) {
         CardCopy copy;
@@ -48,7 +46,7 @@ QList<CardCopy> CopyCards(const StoredSource& source, MapNumber map, Side side, 
         copy.side = side;
         copy.card = card;
         copy.folder = QFileInfo(source.Path()).path();
-        copy.inputCards = inputCards;
+        copy.inputCards = packed.inputs;
         copy.isAppliance = packed.runtime != MapRuntime::Engine;
         if (side == Side::Output) {
             copy.lists[Aspect::Rules] = {};

@@ -28,8 +28,8 @@ struct ObjectCopy {
 struct CardCopy : ObjectCopy {
     Side side = Side::Input;
     CCard card;
-    QString folder;          ///< relative paths begin here
-    QStringList inputCards;  ///< of its map: one may be updated by this card
+    QString folder;           ///< relative paths begin here
+    QList<CCard> inputCards;  ///< of its map: one may be updated by this card
     bool isAppliance = false;
 };
 struct MapCopy : ObjectCopy {

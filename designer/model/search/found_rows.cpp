@@ -141,6 +141,11 @@ MapPlace FoundRows::Place(const QModelIndex& index) const {
     return source_ && index.isValid() ? PlaceOf(*source_, rows_[index.row()].hit) : MapPlace();
 }
 
+Passage FoundRows::Words(const QModelIndex& index) const {
+    if (!index.isValid() || request_.kind != Rules) return {};
+    return TextPattern(request_.find, request_.options).Find(rows_[index.row()].hit.text, 0).value_or(Passage());
+}
+
 int FoundRows::rowCount(const QModelIndex& parent) const {
     return parent.isValid() ? 0 : int(rows_.size());
 }

@@ -32,6 +32,7 @@ class FoundRows : public QAbstractTableModel {
     void ChooseAll();
     void Choose(const QModelIndexList& rows, bool isChosen);
     MapPlace Place(const QModelIndex&) const;
+    Passage Words(const QModelIndex&) const;  ///< the first that was found, of a rule
 
     int rowCount(const QModelIndex& parent = {}) const override;
     int columnCount(const QModelIndex& parent = {}) const override;

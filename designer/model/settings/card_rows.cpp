@@ -28,12 +28,16 @@ QString Tr(const char* text) {
 // ------ What is chosen from. The words are those of the map source's XML.
 
 constexpr NamedValue kSwitch[] = {{1, T("On")}, {0, T("Off")}};
-constexpr NamedValue kSourceActions[] = {{1, T("Keep")}, {2, T("Delete")}, {4, T("Keep on content")}};
-constexpr NamedValue kTargetActions[] = {
-    {1, T("Create")}, {4, T("Create on content")}, {2, T("Do not create")}, {8, T("Append")}};
+constexpr NamedValue kSourceActions[] = {
+    {OnSuccess::Keep, T("Keep")}, {OnSuccess::Delete, T("Delete")}, {OnSuccess::WithContent, T("Keep on content")}};
+constexpr NamedValue kTargetActions[] = {{OnSuccess::Keep, T("Create")},
+                                         {OnSuccess::WithContent, T("Create on content")},
+                                         {OnSuccess::Delete, T("Do not create")},
+                                         {OnSuccess::Append, T("Append")}};
 constexpr NamedValue kUpdateActions[] = {{kUpdatesInput, T("Update an input card")}};
 constexpr NamedValue kFailureActions[] = {{1, T("Roll back")}, {2, T("Commit")}};
-constexpr NamedValue kScopes[] = {{1, T("Map")}, {4, T("Card")}, {2, T("Burst")}};
+constexpr NamedValue kScopes[] = {
+    {CardScope::Map, T("Map")}, {CardScope::Card, T("Card")}, {CardScope::Burst, T("Burst")}};
 constexpr NamedValue kWarnings[] = {{1, T("Ignore")}, {0, T("Fail")}};
 constexpr NamedValue kFetches[] = {{1, T("Integral")}, {0, T("Burst")}};
 constexpr NamedValue kWorkAreas[] = {{0, T("Create")}, {1, T("Reuse")}};
@@ -165,13 +169,14 @@ const SideChoices& ChoicesOf(Side side) {
                                          AdapterChoice::SourceScope,
                                          AdapterAbility::SourceWarnings,
                                          kSourceActions,
-                                         {1, 2, 4, 0}};
-    static constexpr SideChoices kTarget{AdapterChoice::TargetOnSuccess,
-                                         AdapterChoice::TargetOnFailure,
-                                         AdapterChoice::TargetScope,
-                                         AdapterAbility::TargetWarnings,
-                                         kTargetActions,
-                                         {1, 4, 2, 8}};
+                                         {OnSuccess::Keep, OnSuccess::Delete, OnSuccess::WithContent}};
+    static constexpr SideChoices kTarget{
+        AdapterChoice::TargetOnSuccess,
+        AdapterChoice::TargetOnFailure,
+        AdapterChoice::TargetScope,
+        AdapterAbility::TargetWarnings,
+        kTargetActions,
+        {OnSuccess::Keep, OnSuccess::WithContent, OnSuccess::Delete, OnSuccess::Append}};
     return side == Side::Input ? kSource : kTarget;
 }
 
@@ -250,6 +255,11 @@ SettingRow QueryRows(CAdapter& adapter, Side side, const CardSurroundings& aroun
     };
     const bool isAsked = around.isExecutable && !adapter.file.isEmpty();
     SettingRow databaseRow = listed("database", T("Database"), database, contents.databases);
+    databaseRow.set = [&adapter, &database, side, contents](const QVariant& value) {
+        if (database == value.toString()) return;
+        database = value.toString();
+        if (side == Side::Input) adapter.query = contents.QueriesOf(database).value(0);
+    };
     if (isAsked && database.isEmpty()) databaseRow.problem = Tr(T("Choose a database."));
     file.children.append(databaseRow);
     if (side == Side::Input) {
@@ -282,19 +292,19 @@ SettingRow AdapterRows(CAdapter& adapter, Side side, const CardSurroundings& aro
     if (text == AccessText::Path && !updatesInput) {
         SettingRow path = FileRow("path", T("File path"), T("Seen from the compiled map; %NAME% is a resource name."),
                                   adapter.file, T("All files (*)"), around);
-        if (isNeeded && adapter.file.isEmpty()) path.problem = Tr(T("A file is missing."));
+        if (isNeeded && !around.isCompiled && adapter.file.isEmpty()) path.problem = Tr(T("A file is missing."));
         rows.children.append(path);
     }
     if (text == AccessText::Command) rows.children.append(CommandRow(adapter.file, isNeeded));
     if (text == AccessText::Query)
-        rows.children.append(CommandRow(adapter.command, isNeeded && adapter.file.isEmpty()));
+        rows.children.append(CommandRow(adapter.command, isNeeded && !around.isCompiled && adapter.file.isEmpty()));
     if (text == AccessText::Data)
         rows.children.append(TextRow("data", T("Data"), T("What the card reads."), adapter.file, kMostTable));
     if (text != AccessText::Nothing && text != AccessText::Data) {
         rows.children.append(TransactionRows(adapter, side));
         if (AdptTestCondition(adapter.id, AdapterAbility::Retry)) rows.children.append(RetryRows(adapter));
     }
-    if (text == AccessText::Query) rows.children.append(QueryRows(adapter, side, around));
+    if (text == AccessText::Query && !around.isCompiled) rows.children.append(QueryRows(adapter, side, around));
     const auto checks = std::span(kVerifications).first(side == Side::Input ? 5 : 4);
     rows.children.append(ChoiceRow("verification", T("Document verification"), T("When an XML document is checked."),
                                    adapter.verification, checks));
@@ -385,10 +395,21 @@ QString SchemaOf(const CCard& card, const CardSurroundings& around) {
     return card.tree.endsWith(".xsd", Qt::CaseInsensitive) ? card.tree : QString();
 }
 
+/// Name spaces that are those of the schema before become those of the new one.
+void FollowSchema(CCard& card, const QString& before, const CardSurroundings& around) {
+    if (card.metaData == before) return;
+    const auto stored = [&around](const QString& location) {
+        const auto spaces = location.isEmpty() ? std::nullopt : NameSpacesOfSchema(FileOf(around, location));
+        return spaces ? WriteNameSpaces(*spaces) : QString();
+    };
+    if (card.nameSpaces.isEmpty() || card.nameSpaces == stored(before)) card.nameSpaces = stored(card.metaData);
+}
+
 SettingRow NameSpaceRows(CCard& card, Side side) {
     SettingRow rows = Heading("nameSpaces", T("Name spaces"));
     rows.commands = {{"nameSpaces.load", Tr(T("Load from schema"))}};
     const QList<NameSpace> spaces = ReadNameSpaces(card.nameSpaces);
+    if (card.nameSpaces.size() > kMostNameSpaceText) rows.problem = Tr(T("These are more than a card can store."));
     if (side == Side::Output) rows.commands.append({"nameSpaces.add", Tr(T("Add a name space..."))});
     for (qsizetype at = 0; at < spaces.size(); ++at) {
         SettingRow row{.key = spaces[at].address,
@@ -401,7 +422,7 @@ SettingRow NameSpaceRows(CCard& card, Side side) {
                        .isReadOnly = side == Side::Input,
                        .set = [&card, spaces, at](const QVariant& value) {
                            QList<NameSpace> now = spaces;
-                           now[at].prefix = value.toString();
+                           now[at].prefix = value.toString().remove(' ').remove('&');  // they part the entries
                            card.nameSpaces = WriteNameSpaces(now);
                        }};
         if (side == Side::Output) row.commands = {{"nameSpaces.delete", Tr(T("Delete the name space"))}};
@@ -417,9 +438,10 @@ SettingRow SchemaRows(CCard& card, Side side, const CardSurroundings& around) {
 
     // A schema location that is the old type's own follows; one that was typed stays.
     const auto follow = [&card, around](auto change) {
-        const QString before = SchemaOf(card, around);
+        const QString before = SchemaOf(card, around), location = card.metaData;
         change();
         if (card.metaData.isEmpty() || card.metaData == before) card.metaData = SchemaOf(card, around);
+        FollowSchema(card, location, around);
     };
     const bool isUpdating = side == Side::Output && card.access.adapter.onSuccess == kUpdatesInput;
     SettingRow tree = FileRow("tree", T("Type tree"), T("It describes the card's data."), card.tree,
@@ -445,11 +467,38 @@ SettingRow SchemaRows(CCard& card, Side side, const CardSurroundings& around) {
     if (!card.metaData.isEmpty() || !SchemaOf(card, around).isEmpty()) {
         SettingRow location = FileRow("location", T("Schema"), T("Where documents find it."), card.metaData,
                                       T("Schemas (*.xsd);;All files (*)"), around);
+        location.set = [&card, around, set = location.set](const QVariant& value) {
+            const QString before = card.metaData;
+            set(value);
+            FollowSchema(card, before, around);
+        };
         location.children.append(NameSpaceRows(card, side));
         type.children.append(location);
     }
     rows.children = {name, tree, type};
     return rows;
+}
+
+/// In place of a path. The output has the tree and type of the card that it updates.
+SettingRow InputCardRow(CCard& card, const QList<CCard>& inputs) {
+    QList<SettingChoice> choices;
+    for (const CCard& input : inputs) choices.append({int(choices.size() + 1), input.name});
+    SettingRow row{.key = "inputCard",
+                   .label = Tr(T("Input card")),
+                   .help = Tr(T("Its source is replaced by what this card writes.")),
+                   .editor = SettingEditor::Choice,
+                   .value = int(card.partner),
+                   .text = inputs.value(card.partner - 1).name,
+                   .choices = [choices] { return choices; },
+                   .set =
+                       [&card, inputs](const QVariant& value) {
+                           const CCard chosen = inputs.value(value.toInt() - 1);
+                           card.partner = quint8(value.toInt());
+                           card.tree = chosen.tree;
+                           card.type = chosen.type;
+                       }};
+    if (row.text.isEmpty()) row.problem = Tr(T("Choose an input card."));
+    return row;
 }
 
 SettingRow FetchRows(CardAccess& access) {
@@ -491,7 +540,7 @@ void ChangeAdapter(CAdapter& adapter, Side side, quint16 now) {
 }
 
 void FitAdapter(CAdapter& adapter, Side side) {
-    static constexpr quint16 kScopeOrder[] = {1, 4, 2};
+    static constexpr quint16 kScopeOrder[] = {CardScope::Map, CardScope::Card, CardScope::Burst};
     const SideChoices& choices = ChoicesOf(side);
     if (side == Side::Input || adapter.onSuccess != kUpdatesInput)
         adapter.onSuccess = Fitted(adapter.onSuccess, AdptGetFlags(adapter.id, choices.onSuccess), choices.actionOrder);
@@ -523,17 +572,10 @@ QList<SettingRow> AccessRows(const CardAccess& access, Side side, const CardSurr
 QList<SettingRow> CardRows(CCard& card, Side side, const CardSurroundings& around) {
     QList<SettingRow> rows{SchemaRows(card, side, around)};
     rows.append(AccessRows(card.access, side, around));
-    if (side == Side::Output && card.access.adapter.onSuccess == kUpdatesInput)
-        rows.append({.key = "inputCard",
-                     .label = Tr("Input card"),
-                     .help = Tr("Its source is replaced by what this card writes."),
-                     .editor = SettingEditor::Picker,
-                     .value = around.inputCards.value(card.partner - 1),
-                     .text = around.inputCards.value(card.partner - 1),
-                     .picker = "inputCard",
-                     .set = [&card, inputs = around.inputCards](const QVariant& value) {
-                         card.partner = quint8(inputs.indexOf(value.toString()) + 1);
-                     }});
+    if (side == Side::Output && card.access.adapter.onSuccess == kUpdatesInput) {
+        SettingRow& adapter = *std::ranges::find(rows, "adapter", &SettingRow::key);
+        adapter.children.insert(adapter.children.size() - 1, InputCardRow(card, around.inputCards));
+    }
     return rows;
 }
 

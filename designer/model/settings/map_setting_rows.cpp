@@ -5,7 +5,6 @@
 #include "designer/model/settings/exec_options.h"
 #include "designer/model/settings/setting_paths.h"
 #include "designer/model/settings/setting_table.h"
-#include "host/system_codepage.h"
 
 namespace weft::designer {
 namespace {
@@ -92,14 +91,9 @@ QString Missing(const char* what) {
     return table::Translated(what);
 }
 
-/// Why the text cannot be stored; folder and name share one field.
+/// Folder and name share one field.
 QString TooLong(const QString& path) {
-    const std::string stored = Utf16ToSystemText(path.toStdU16String());
-    if (SystemTextToUtf16(stored) != path.toStdU16String())
-        return QCoreApplication::translate("Setting", "Some of these letters cannot be stored.");
-    const qsizetype excess = qsizetype(stored.size()) - (EXEOPTS_TEXT_SIZE - 1);
-    if (excess <= 0) return {};
-    return QCoreApplication::translate("Setting", "Folder and name are too long by %n bytes.", nullptr, int(excess));
+    return WhyNotStored(path, EXEOPTS_TEXT_SIZE - 1);
 }
 
 template <auto Path, auto IsMapFolder>

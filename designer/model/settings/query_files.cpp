@@ -13,6 +13,21 @@ QString Tr(const char* text) {
     return QCoreApplication::translate("Setting", text);
 }
 
+QString WhyNotRead(int status) {
+    switch (status) {
+        case 0:
+            return {};
+        case kQueryFileOpen:
+        case kQueryFileUnreachable:
+            return Tr("There is no such query file, or it cannot be opened.");
+        case kQueryFileKey:
+        case kQueryFileInvalid:
+            return Tr("This is no query file.");
+        default:
+            return Tr("The query file cannot be read.");
+    }
+}
+
 QueryFiles::Contents ContentsOf(const QString& path) {
     QueryFiles::Contents contents;
     QueryEntry* queries = nullptr;
@@ -25,7 +40,7 @@ QueryFiles::Contents ContentsOf(const QString& path) {
         if (entry->lpszName && *entry->lpszName) contents.databases.append(QString::fromUtf8(entry->lpszName));
     for (const QueryEntry* entry = queries; entry; entry = entry->lpNext)
         contents.queries.append({QString::fromUtf8(entry->lpszName), QString::fromUtf8(entry->lpszDatabase)});
-    if (status != 0) contents.error = Tr("The query file cannot be read.");
+    contents.error = WhyNotRead(status);
     if (status == 0 && contents.databases.isEmpty()) contents.error = Tr("The file describes no database.");
     return contents;
 }

@@ -1,6 +1,9 @@
 #include "designer/model/settings/setting_paths.h"
 
+#include <QCoreApplication>
 #include <algorithm>
+
+#include "host/system_codepage.h"
 
 namespace weft::designer {
 namespace {
@@ -32,6 +35,15 @@ void SettingPath::SetFolder(const QString& given) {
 
 void SettingPath::SetName(const QString& given) {
     name = given.mid(LastSeparator(given) + 1);
+}
+
+QString WhyNotStored(const QString& text, int bytes) {
+    const std::string stored = Utf16ToSystemText(text.toStdU16String());
+    if (SystemTextToUtf16(stored) != text.toStdU16String())
+        return QCoreApplication::translate("Setting", "Some of these letters cannot be stored.");
+    const qsizetype excess = qsizetype(stored.size()) - bytes;
+    return excess <= 0 ? QString()
+                       : QCoreApplication::translate("Setting", "This is too long by %n bytes.", nullptr, int(excess));
 }
 
 }  // namespace weft::designer

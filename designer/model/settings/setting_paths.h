@@ -20,4 +20,7 @@ struct SettingPath {
     void SetName(const QString& name);
 };
 
+/// Why the text does not fit into so many bytes of a file in the system code page; empty: it does.
+QString WhyNotStored(const QString& text, int bytes);
+
 }  // namespace weft::designer

@@ -14,9 +14,11 @@
 #include "designer/kit/ask.h"
 #include "designer/kit/long_work_dialog.h"
 #include "designer/kit/looks.h"
+#include "designer/kit/rule_colours.h"
 #include "designer/kit/theme.h"
 #include "designer/model/compare/difference_report.h"
 #include "designer/model/settings/workspace.h"
+#include "designer/windows/dialogs/rule_differences_wnd.h"
 
 namespace weft::designer {
 namespace {
@@ -180,7 +182,12 @@ QWidget* CompareWindow::MakeLine() {
         button->setAutoDefault(false);
         connect(button, &QPushButton::clicked, this, pressed);
         line->addWidget(button);
+        return button;
     };
+    rules_ =
+        add(tr("Rule &differences"), tr("Shows the two rules in a window of their own"), "ruleDifferences", [this] {
+            ShowRuleDifferences(this, TextOf(*halves_[0].text->document()), TextOf(*halves_[1].text->document()));
+        });
     add(tr("&Previous"), tr("The difference before (F7)"), "previousDifference", [this] { Go(-1); });
     add(tr("&Next"), tr("The next difference (F8)"), "nextDifference", [this] { Go(1); });
     add(tr("Read ane&w"), tr("Reads both map sources again (F5)"), "readAnew", [this] { ReadAnew(); });
@@ -308,6 +315,7 @@ void CompareWindow::ShowPages() {
         tabs_->setCurrentIndex(std::max(front, 0));
     }
     pages_->setVisible(any);
+    rules_->setEnabled(false);
     if (any) ShowPage();
 
     const bool isSame =
@@ -331,6 +339,7 @@ void CompareWindow::ShowPage() {
 }
 
 void CompareWindow::ShowSettings() {
+    rules_->setEnabled(false);
     std::array<QList<SettingRow>, 2> rows;
     for (size_t at = 0; at < rows.size(); ++at) {
         const Half& half = halves_[at];
@@ -405,7 +414,9 @@ void CompareWindow::ShowTexts() {
         halves_[at].text->setPlainText(texts[at]);
     }
     const bool areRules = aspect == Aspect::Rules || aspect == Aspect::UnresolvedRules;
-    if (!areRules || texts[0].isEmpty() || texts[1].isEmpty()) return;
+    const bool areBoth = areRules && !texts[0].isEmpty() && !texts[1].isEmpty();
+    rules_->setEnabled(areBoth);
+    if (!areBoth) return;
     const RuleDifferences differences = CompareRules(texts[0], texts[1], WantedBlanks());
     Highlight(*halves_[0].text, differences.first);
     Highlight(*halves_[1].text, differences.second);

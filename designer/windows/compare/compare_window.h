@@ -12,6 +12,7 @@
 
 class QLabel;
 class QPlainTextEdit;
+class QPushButton;
 class QStackedWidget;
 class QStandardItemModel;
 class QTabBar;
@@ -67,6 +68,7 @@ class CompareWindow : public QMdiSubWindow {
     QTabBar* tabs_;
     QStackedWidget* pages_;
     QLabel* line_;
+    QPushButton* rules_;   ///< shows the differences of two rules
     ComparedPlace last_;   ///< from where the next difference is looked for
     QList<Aspect> shown_;  ///< of the tabs
     QList<Paired> pairs_;  ///< of the entries in both lists

@@ -29,7 +29,7 @@ QueryFiles& Files() {
 CardSurroundings Around(const StoredSource& source, MapNumber map, const QString& own) {
     CardSurroundings around{.folder = QFileInfo(source.Path()).absolutePath(),
                             .takenNames = source.CardNames(map, Side::Input) + source.CardNames(map, Side::Output),
-                            .inputCards = source.CardNames(map, Side::Input),
+                            .inputCards = source.Cards(map, Side::Input),
                             .isAppliance = source.Runtime(map) != MapRuntime::Engine,
                             .isExecutable = IsExecutable(source, map),
                             .queryFiles = &Files()};

@@ -176,7 +176,7 @@ void FindBar::Replace() {
 
 void FindBar::GoTo(const QModelIndex& index) {
     const MapPlace place = rows_.Place(index);
-    if (!place.source || !focus_.Ask(place)) return;
+    if (!place.source || !focus_.Ask(place, rows_.Words(index))) return;
     list_->setFocus();
 }
 

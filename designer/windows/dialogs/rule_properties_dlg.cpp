@@ -2,6 +2,7 @@
 
 #include <QDialog>
 #include <QDialogButtonBox>
+#include <QFileInfo>
 #include <QHeaderView>
 #include <QLabel>
 #include <QSplitter>
@@ -77,13 +78,14 @@ class RulePropertiesDlg : public QDialog {
 
   private:
     QWidget* MakeNames() {
-        constexpr int kNameWidth = 210;
         names_ = new QTreeWidget;
         names_->setObjectName("named");
         names_->setHeaderLabels({tr("Name"), tr("Kind")});
         names_->setRootIsDecorated(false);
         names_->setUniformRowHeights(true);
-        names_->header()->resizeSection(0, kNameWidth);
+        names_->header()->setStretchLastSection(false);
+        names_->header()->setSectionResizeMode(0, QHeaderView::Stretch);
+        names_->header()->setSectionResizeMode(1, QHeaderView::ResizeToContents);
         connect(names_, &QTreeWidget::currentItemChanged, this, [this](QTreeWidgetItem* line) {
             if (line) Show(named_[names_->indexOfTopLevelItem(line)]);
         });
@@ -134,7 +136,8 @@ class RulePropertiesDlg : public QDialog {
         if (named.tree.isEmpty()) return Explain(tr("This map has no card for %1.").arg(named.name));
         const auto tree = TypeTrees::Instance().Open(named.tree);
         if (!tree->IsOpen()) return Explain(tree->Error());
-        if (named.type == TypeId::None) return Explain(tr("%1 has no type for %2.").arg(tree->Path(), named.name));
+        if (named.type == TypeId::None)
+            return Explain(tr("%1 has no type for %2.").arg(QFileInfo(named.tree).fileName(), named.name));
         type_->Settings().Show([tree, type = named.type] { return TypeRows(*tree, type); });
         details_->setCurrentWidget(type_);
     }

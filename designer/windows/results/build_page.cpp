@@ -24,6 +24,7 @@ BuildPage::BuildPage(CMapEditDoc& source, const BuildReport& report) : source_(&
     header()->resizeSection(Map, kMapWidth);
     header()->resizeSection(Object, kObjectWidth);
     for (const BuildFinding& finding : report.findings) {
+        words_.append({finding.start, finding.length});
         auto* const row = new QTreeWidgetItem(
             this, {finding.isError ? tr("Error") : tr("Warning"), finding.map, finding.object, finding.sentence});
         row->setIcon(Kind, Icon(finding.isError ? "error" : "warning"));
@@ -31,8 +32,9 @@ BuildPage::BuildPage(CMapEditDoc& source, const BuildReport& report) : source_(&
     }
     if (report.findings.isEmpty())
         new QTreeWidgetItem(this, {tr("None"), {}, {}, tr("The last build has found nothing to mend.")});
-    connect(this, &QTreeWidget::itemActivated, this, [this](const QTreeWidgetItem* row) {
-        if (const MapPlace place = PlaceOf(*row); place.source) Q_EMIT Chosen(place);
+    connect(this, &QTreeWidget::itemActivated, this, [this](QTreeWidgetItem* row) {
+        if (const MapPlace place = PlaceOf(*row); place.source)
+            Q_EMIT Chosen(place, words_.value(indexOfTopLevelItem(row)));
     });
 }
 

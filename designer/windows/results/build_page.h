@@ -13,12 +13,14 @@ class BuildPage : public QTreeWidget {
   public:
     BuildPage(CMapEditDoc&, const BuildReport&);
   signals:
-    void Chosen(const weft::designer::MapPlace&);  ///< the object of a finding
+    /// The object of a finding, and what is wrong in its rule.
+    void Chosen(const weft::designer::MapPlace&, const weft::designer::Passage& words);
 
   private:
     MapPlace PlaceOf(const QTreeWidgetItem&) const;
 
     QPointer<CMapEditDoc> source_;
+    QList<Passage> words_;  ///< by row
 };
 
 }  // namespace weft::designer

@@ -186,9 +186,9 @@ QWidget* ResultsWnd::MakeBuildPage(const Result& file) {
     const BuildReport* const last = LastBuild(*source_, map_);
     if (!last) return new ResultPage(file);
     auto* const page = new BuildPage(*source_, *last);
-    connect(page, &BuildPage::Chosen, this, [this](const MapPlace& place) {
+    connect(page, &BuildPage::Chosen, this, [this](const MapPlace& place, const Passage& words) {
         staysAtMap_ = true;
-        focus_.Ask(place);
+        focus_.Ask(place, words);
         staysAtMap_ = false;
     });
     return page;

@@ -10,13 +10,14 @@
 #include "designer/kit/window_place.h"
 #include "designer/model/settings/option_rows.h"
 #include "designer/model/settings/workspace.h"
+#include "designer/windows/settings/manage_cert_dlg.h"
 
 namespace weft::designer {
 namespace {
 
 constexpr QSize kFirstSize(680, 520);
 constexpr int kPageWidth = 150;
-constexpr char kRules[] = "rules";
+constexpr char kRules[] = "rules", kAppliance[] = "appliance";
 
 }  // namespace
 
@@ -48,8 +49,15 @@ OptionsDialog::OptionsDialog(QWidget* parent)
         options_.tokenColours = DesignerOptions().tokenColours;
         tree_->Settings().Refresh();
     });
-    connect(pages_, &QListWidget::currentItemChanged, this, [this, reset](const QListWidgetItem* page) {
+    QPushButton* const certificates = buttons->addButton(tr("&Certificates..."), QDialogButtonBox::ActionRole);
+    certificates->setToolTip(tr("Those that Java trusts when it talks to the appliance."));
+    connect(certificates, &QPushButton::clicked, this, [this] {
+        tree_->Commit();
+        ManageCertDlg(options_.applianceHost, this).exec();
+    });
+    connect(pages_, &QListWidget::currentItemChanged, this, [this, reset, certificates](const QListWidgetItem* page) {
         reset->setVisible(page->data(Qt::UserRole) == kRules);
+        certificates->setVisible(page->data(Qt::UserRole) == kAppliance);
         ShowPage();
     });
     connect(buttons, &QDialogButtonBox::accepted, this, &OptionsDialog::accept);

@@ -1,4 +1,4 @@
-#include "designer/windows/rules/rule_differences_wnd.h"
+#include "designer/windows/dialogs/rule_differences_wnd.h"
 
 #include <QKeyEvent>
 #include <QMenu>

@@ -8,7 +8,7 @@
 
 #include "formats/system_file.h"
 
-namespace weft::launcher {
+namespace weft {
 
 /// The first due time after a start at `now`. Null: there is no schedule, or every hour or day is skipped.
 std::optional<int64_t> FirstDueTime(const WatchSchedule& schedule, int64_t now);
@@ -18,4 +18,4 @@ std::optional<int64_t> NextDueTime(const WatchSchedule& schedule, int64_t previo
 /// The first one from `time` on, whatever came before.
 std::optional<int64_t> DueTimeFrom(const WatchSchedule& schedule, int64_t time);
 
-}  // namespace weft::launcher
+}  // namespace weft

@@ -1,10 +1,10 @@
-#include "launcher/schedule.h"
+#include "formats/schedule.h"
 
 #include <chrono>
 
 #include "host/clock.h"
 
-namespace weft::launcher {
+namespace weft {
 namespace {
 
 constexpr int64_t kMinute = 60, kHour = 3600;
@@ -143,4 +143,4 @@ std::optional<int64_t> NextDueTime(const WatchSchedule& schedule, int64_t previo
     return IsPlainlyOnce(schedule) ? time : Pass(schedule, time, false);
 }
 
-}  // namespace weft::launcher
+}  // namespace weft

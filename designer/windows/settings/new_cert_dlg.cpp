@@ -1,0 +1,104 @@
+#include "designer/windows/settings/new_cert_dlg.h"
+
+#include <QDialogButtonBox>
+#include <QFormLayout>
+#include <QLabel>
+#include <QLineEdit>
+#include <QPushButton>
+#include <QSpinBox>
+
+#include "designer/kit/ask.h"
+#include "host/files.h"
+
+namespace weft::designer {
+namespace {
+
+constexpr int kMostLetters = 50, kMostDays = 36500, kWidth = 560;
+
+QLineEdit* AddField(QFormLayout& form, const QString& label, const QString& text) {
+    auto* const field = new QLineEdit(text);
+    field->setMaxLength(kMostLetters);
+    form.addRow(label, field);
+    return field;
+}
+
+}  // namespace
+
+QLineEdit* AddPath(QFormLayout& form, const QString& label, const QString& path, const QString& filters, bool isNew) {
+    auto* const field = new QLineEdit(path);
+    auto* const choose = new QPushButton(QDialog::tr("Choose..."));
+    choose->setAutoDefault(false);
+    auto* const line = new QHBoxLayout;
+    line->addWidget(field, 1);
+    line->addWidget(choose);
+    auto* const title = new QLabel(label);
+    title->setBuddy(field);
+    form.addRow(title, line);
+    QObject::connect(choose, &QPushButton::clicked, field, [=] {
+        const auto want = isNew ? FileQuestion::Want::Save : FileQuestion::Want::Open;
+        const auto chosen = AskFile(field, {want, QString(label).remove('&'), field->text(), filters, {}});
+        if (chosen) field->setText(*chosen);
+    });
+    return field;
+}
+
+NewCertDlg::NewCertDlg(const CertificateTask& task, QWidget* parent)
+    : QDialog(parent), task_(task), days_(new QSpinBox), below_(new QLabel(" ")) {
+    setWindowTitle(tr("New certificate"));
+    auto* const form = new QFormLayout(this);
+    auto* const store = new QLabel(tr("It becomes one of those in %1.").arg(task.store));
+    store->setForegroundRole(QPalette::PlaceholderText);
+    form->addRow(store);
+    file_ =
+        AddPath(*form, tr("Certificate &file"), task.file, tr("Certificates (*.pem *.cer *.crt);;All files (*)"), true);
+    alias_ = AddField(*form, tr("&Alias"), task.alias);
+    name_ = AddField(*form, tr("Common &name"), task.made.commonName);
+    organisation_ = AddField(*form, tr("&Organisation"), {});
+    unit_ = AddField(*form, tr("Organisational &unit"), {});
+    locality_ = AddField(*form, tr("&Locality"), {});
+    state_ = AddField(*form, tr("&State"), {});
+    country_ = AddField(*form, tr("&Country"), {});
+    keyStore_ = AddPath(*form, tr("&Key store file"), {}, tr("Key stores (*.p12 *.jks);;All files (*)"), true);
+    days_->setRange(1, kMostDays);
+    days_->setValue(task.made.days);
+    form->addRow(tr("Valid for &days"), days_);
+    form->addRow(below_);
+    auto* const buttons = new QDialogButtonBox(QDialogButtonBox::Cancel);
+    buttons->addButton(tr("Create"), QDialogButtonBox::AcceptRole)->setDefault(true);
+    connect(buttons, &QDialogButtonBox::accepted, this, &NewCertDlg::accept);
+    connect(buttons, &QDialogButtonBox::rejected, this, &NewCertDlg::reject);
+    form->addRow(buttons);
+    resize(kWidth, sizeHint().height());
+}
+
+CertificateTask NewCertDlg::Task() const {
+    CertificateTask task = task_;
+    task.file = file_->text().trimmed();
+    task.alias = alias_->text().trimmed();
+    task.made = {.commonName = name_->text(),
+                 .organisation = organisation_->text(),
+                 .unit = unit_->text(),
+                 .locality = locality_->text(),
+                 .state = state_->text(),
+                 .country = country_->text(),
+                 .keyStore = keyStore_->text().trimmed(),
+                 .days = days_->value()};
+    return task;
+}
+
+void NewCertDlg::accept() {
+    const CertificateTask task = Task();
+    const auto isSame = [](const QString& one, const QString& other) {
+        return !one.isEmpty() && (one == other || IsSameFile(one.toStdString(), other.toStdString()));
+    };
+    // The certificate would take the key store's place.
+    if (isSame(task.file, task.made.keyStore))
+        return below_->setText(tr("Certificate and key store cannot be one file."));
+    if (const QStringList missing = MissingFor(task); !missing.isEmpty())
+        return below_->setText(tr("Still missing: %1").arg(missing.join(", ")));
+    QDialog::accept();
+}
+
+}  // namespace weft::designer
+
+#include "moc_new_cert_dlg.cpp"

@@ -1,0 +1,121 @@
+#include "formats/watched_cards.h"
+
+#include <algorithm>
+
+#include "formats/adapters.h"
+#include "formats/database_key.h"
+#include "host/paths.h"
+#include "host/texts.h"
+
+namespace weft {
+namespace {
+
+constexpr uint16_t kAppend = 8;  ///< of wMapSuccessAction
+
+void SetFlag(CARDINFO& info, uint8_t flag, bool isSet) {
+    info.byFlag = static_cast<uint8_t>(isSet ? info.byFlag | flag : info.byFlag & ~flag);
+}
+
+template <size_t size>
+bool PutText(char (&field)[size], std::string_view text) {
+    return CopyText(field, size, text) == text.size();
+}
+
+bool AsksDatabases(uint16_t adapter) {
+    return AdptTestCondition(adapter, AdapterAbility::AsksDatabases);
+}
+
+AfterSuccess AfterSuccessOf(uint16_t action) {
+    for (const AfterSuccess after : {AfterSuccess::Delete, AfterSuccess::DeleteIfEmpty})
+        if (action == 1u << static_cast<unsigned>(after)) return after;
+    return AfterSuccess::Keep;
+}
+uint16_t ActionOf(const WatchedCard& card) {
+    // A file has a flag besides, and may be appended to only when there is something.
+    if (card.appends && (card.adapter != CARD_ADAPTER_FILE || card.afterSuccess == AfterSuccess::Keep)) return kAppend;
+    return static_cast<uint16_t>(1u << static_cast<unsigned>(card.afterSuccess));
+}
+
+struct BackupFlag {
+    int32_t CARDINFO::*field;
+    uint16_t flag;
+    bool isInverted = false;
+};
+constexpr BackupFlag kBackupFlags[] = {
+    {&CARDINFO::bBackupSwitch, kBackupOn},      {&CARDINFO::bBackupAlways, kBackupAlways},
+    {&CARDINFO::bAppendBackup, kBackupAppends}, {&CARDINFO::bMapDirectory, kBackupOwnFolder, true},
+    {&CARDINFO::bUniqueBackup, kBackupUnique},
+};
+
+/// The number that the map's card has, and the file's text behind it.
+std::string DatabaseText(std::string_view text, const CARDINFO& ofMap) {
+    TakeDatabaseKey(text);  // older files have that of an earlier build
+    std::string_view before = TextView(ofMap.szFileName);
+    const std::optional<DatabaseKey> key = AsksDatabases(ofMap.wIOType) ? TakeDatabaseKey(before) : std::nullopt;
+    if (!key) return std::string(text);
+    return text.empty() ? WriteDatabaseKey(*key) : WriteDatabaseKey(*key) + ' ' + std::string(text);
+}
+
+}  // namespace
+
+WatchDefinition WatchOfMap(const std::string& path, std::span<const CARDINFO> cards, const EXEOPTS& options) {
+    constexpr size_t kLongestName = 33;
+    WatchDefinition watch{.map = path, .component = {}, .options = options};
+    watch.component = CutText(SplitPath(std::string_view(path)).base, kLongestName);
+    watch.options.nWorkFileType = WORK_FILES_UNIQUE;
+    watch.options.bDeleteWorkFiles = 1;
+    for (const CARDINFO& card : cards) watch.cards.push_back(WatchedCardOf(card));
+    return watch;
+}
+
+WatchedCard WatchedCardOf(const CARDINFO& ofMap) {
+    std::string_view text = TextView(ofMap.szFileName);
+    if (AsksDatabases(ofMap.wIOType)) TakeDatabaseKey(text);
+    WatchedCard card{.isInput = (ofMap.byFlag & CARD_INPUT) != 0,
+                     .adapter = ofMap.wIOType,
+                     .text = std::string(text),
+                     .triggers = ofMap.bSourceEvent != 0,
+                     .reusesWorkFile = (ofMap.byFlag & CARD_REUSE_WORK_FILE) != 0,
+                     .rollback = ofMap.bRollBackOnFailure != 0,
+                     .afterSuccess = AfterSuccessOf(ofMap.wMapSuccessAction),
+                     .retryCount = ofMap.bRetrySwitch ? ofMap.wRetryAttempts : 0u,
+                     .retryInterval = ofMap.wRetryInterval,
+                     .fetchUnit = ofMap.dwFetchUnit,
+                     .inBursts = !ofMap.bIntegralMode,
+                     .heedsWarnings = !ofMap.bIgnoreAdapterWarnings,
+                     .scope = static_cast<int16_t>(ofMap.wScope),
+                     .backup = std::string(TextView(ofMap.szBackupFile)),
+                     .verification = ofMap.byDocVer,
+                     .metaData = std::string(TextView(ofMap.szMetaDataLocation))};
+    card.appends = !card.isInput && ((ofMap.byFlag & CARD_APPEND_TO_TARGET) || ofMap.wMapSuccessAction == kAppend);
+    for (const BackupFlag& each : kBackupFlags)
+        if ((ofMap.*each.field != 0) != each.isInverted) card.backupFlags |= each.flag;
+    return card;
+}
+
+bool Apply(const WatchedCard& card, CARDINFO& info) {
+    const std::string text = AsksDatabases(card.adapter) ? DatabaseText(card.text, info) : card.text;
+    info.wIOType = card.adapter;
+    SetFlag(info, CARD_REUSE_WORK_FILE, card.reusesWorkFile);
+    SetFlag(info, CARD_APPEND_TO_TARGET, card.appends && card.adapter == CARD_ADAPTER_FILE);
+    info.bSourceEvent = card.triggers;
+    info.wMapSuccessAction = ActionOf(card);
+    info.bRollBackOnFailure = card.rollback;
+    info.bRetrySwitch = card.retryCount != 0;
+    info.wRetryAttempts = static_cast<uint16_t>(std::min(card.retryCount, uint32_t{UINT16_MAX}));
+    info.wRetryInterval = static_cast<uint16_t>(std::min(card.retryInterval, uint32_t{UINT16_MAX}));
+    info.bIntegralMode = !card.inBursts;
+    info.dwFetchUnit = card.fetchUnit;
+    info.bIgnoreAdapterWarnings = !card.heedsWarnings;
+    info.wScope = static_cast<uint16_t>(card.scope);
+    info.byDocVer = card.verification;
+    for (const BackupFlag& each : kBackupFlags)
+        info.*each.field = ((card.backupFlags & each.flag) != 0) != each.isInverted;
+    bool fits = PutText(info.szFileName, text);
+    fits &= PutText(info.szBackupFile, card.backup);
+    // Files of earlier versions have none.
+    if (!card.metaData.empty()) fits &= PutText(info.szMetaDataLocation, card.metaData);
+    return fits;
+}
+
+}  // namespace weft

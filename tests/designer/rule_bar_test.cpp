@@ -1,0 +1,180 @@
+// The rule bar in the main window: no way out of a half-typed rule loses it; what dialogs and drags put into it; what a
+// rule refers to.
+#include <QDockWidget>
+#include <QLabel>
+#include <QListWidget>
+#include <QMessageBox>
+#include <QTreeWidget>
+
+#include "designer/kit/rule_edit.h"
+#include "designer/model/source/cards.h"
+#include "designer/model/source/maps.h"
+#include "designer/model/source/rules.h"
+#include "designer/model/source/stored_source.h"
+#include "tests/designer/orders.h"
+#include "tests/designer/person.h"
+
+namespace weft::designer {
+namespace {
+
+class RuleBarTest : public PersonTest {
+  protected:
+    void SetUp() override {
+        MakeOrders(folder_);
+        Show();
+        window_.Open(folder_.filePath("MakeInvoices.qms") + "*MakeInvoice");
+        QApplication::processEvents();
+    }
+    CMapEditDoc& Source() { return *window_.Focus().Shown(); }
+    RuleEdit& Edit() { return *window_.findChild<RuleEdit*>("rule"); }
+    QString Stored(const QString& object) {
+        for (const RuleRecord& rule : Source().Source().Rules(Source().CurrentMap()))
+            if (rule.object == object) return rule.text;
+        return {};
+    }
+};
+
+TEST_F(RuleBarTest, NoWayOutOfAHalfTypedRuleLosesIt) {
+    const std::pair<const char*, std::function<void()>> kWaysOut[] = {
+        {"another row", [&] { Click(View("output:InvoiceOut"), "OrderId"); }},
+        {"another object", [&] { Click(View("input:OrderIn"), "OrderId"); }},
+        {"another map", [&] { Click(View("navigator"), "MakeInvoices"); }},
+        {"saving", [&] { Do("file.save"); }},
+        {"a new map", [&] { Do("file.new"); }},
+        {"closing the window", [&] { window_.close(); }},
+    };
+    CMapEditDoc& source = Source();
+    const QString before = Stored("Tier:InvoiceOut");
+    for (const auto& [way, go] : kWaysOut) {
+        Click(View("output:InvoiceOut"), "Tier");
+        Type("=1 +");
+        go();
+        EXPECT_EQ(Edit().toPlainText(), "=1 +") << way;
+        EXPECT_TRUE(Edit().hasFocus()) << way;
+        EXPECT_EQ(window_.Focus().Place().object, "Tier:InvoiceOut") << way;
+        EXPECT_EQ(Stored("Tier:InvoiceOut"), before) << way;
+        Press(Qt::Key_Escape);
+        EXPECT_EQ(Edit().toPlainText(), before) << way;
+    }
+    // With its card the text goes, too.
+    Click(View("output:InvoiceOut"), "Tier");
+    Type("=1 +");
+    ASSERT_TRUE(DeleteCards(source, source.CurrentMap(), Side::Output, {"InvoiceOut"}));
+    EXPECT_FALSE(window_.Focus().Typed().IsAny());
+    EXPECT_EQ(Edit().toPlainText(), "");
+}
+
+TEST_F(RuleBarTest, ComesForwardForWhoTypesOverARow) {
+    auto* const dock = window_.findChild<QDockWidget*>("ruleDock");
+    // Behind another dock Qt keeps it as visible, but out of sight.
+    const auto isSeen = [&] {
+        QApplication::processEvents();
+        return !Edit().visibleRegion().isEmpty();
+    };
+    for (const auto& hide : {std::function<void()>([&] { Do("search.find"); }), {[&] { dock->close(); }}}) {
+        hide();
+        EXPECT_FALSE(isSeen());
+        Click(View("output:InvoiceOut"), "Tier");
+        Type("=1 x");
+        EXPECT_TRUE(isSeen());
+        EXPECT_EQ(Edit().toPlainText(), "=1 x");
+        hide();
+        Click(View("output:InvoiceOut"), "Total");
+        EXPECT_TRUE(isSeen()) << "it tells why the person cannot go on";
+        EXPECT_TRUE(Edit().hasFocus());
+        Press(Qt::Key_Escape);
+    }
+}
+
+TEST_F(RuleBarTest, FollowsItsCardWhenThatGetsAnotherName) {
+    Click(View("output:InvoiceOut"), "Tier");
+    const QString rule = Edit().toPlainText();
+    CCard card = Source().Source().Card(Source().CurrentMap(), Side::Output, "InvoiceOut").value();
+    card.name = "Bill";
+    ASSERT_TRUE(ChangeCard(Source(), Source().CurrentMap(), Side::Output, "InvoiceOut", card));
+    EXPECT_EQ(Edit().toPlainText(), rule);
+    Edit().setFocus();
+    Edit().selectAll();
+    Type("=\"now\"");
+    Press(Qt::Key_Return);
+    EXPECT_EQ(Stored("Tier:Bill"), "=\"now\"");
+}
+
+TEST_F(RuleBarTest, TakesFunctionsFromTheirListByKeys) {
+    Click(View("output:InvoiceOut"), "Tier");
+    Type("=");
+    Press(Qt::Key_Insert);
+    auto* const list = window_.findChild<QDialog*>("functions");
+    ASSERT_TRUE(list && list->isVisible());
+    auto* const letters = list->findChild<QLineEdit*>();
+    letters->setFocus();
+    QTest::keyClicks(letters, "uppercase");
+    QTest::keyClick(letters, Qt::Key_Return);
+    EXPECT_TRUE(list->isVisible()) << "it stays for the next one";
+    Show();
+    Edit().setFocus();
+    Type("\"a\"");
+    EXPECT_EQ(Edit().toPlainText(), "=UPPERCASE(\"a\"  )");
+    Press(Qt::Key_Return);
+    EXPECT_EQ(Stored("Tier:InvoiceOut"), "=UPPERCASE(\"a\"  )");
+}
+
+TEST_F(RuleBarTest, TakesWhatTheRowWouldTake) {
+    Click(View("output:InvoiceOut"), "Tier");
+    const auto drop = [&](Side side, const char* card, const char* object) {
+        Carried carried(Carried::What::Object);
+        carried.from = {.source = &Source(), .maps = {Source().CurrentMap()}, .side = side, .cards = {card}};
+        carried.from.object = object;
+        carried.pieces = {{RulePiece::Kind::Object, object}};
+        Edit().selectAll();
+        QDragEnterEvent enter({1, 1}, Qt::CopyAction, &carried, Qt::LeftButton, {});
+        QApplication::sendEvent(Edit().viewport(), &enter);
+        QDropEvent event({1, 1}, Qt::CopyAction, &carried, Qt::LeftButton, {});
+        QApplication::sendEvent(Edit().viewport(), &event);
+        const QString text = Edit().toPlainText();
+        Press(Qt::Key_Escape);
+        return text.toStdString();
+    };
+    Edit().setFocus();
+    const std::string before = Edit().toPlainText().toStdString();
+    EXPECT_EQ(drop(Side::Input, "OrderIn", "Price:OrderIn"), "Price:OrderIn");
+    Edit().setFocus();
+    EXPECT_EQ(drop(Side::Output, "InvoiceOut", "Tier:InvoiceOut"), before) << "from itself";
+    Edit().setFocus();
+    EXPECT_EQ(drop(Side::Output, "InvoiceOut", "Total:InvoiceOut"), "Total:InvoiceOut");
+}
+
+TEST_F(RuleBarTest, TellsWhatARuleRefersTo) {
+    ASSERT_TRUE(StoreRule(Source(), Source().CurrentMap(), "Tier:InvoiceOut",
+                          "=Lost(MakeInvoices(OrderIn), ABS(Quantity:OrderIn), Gone:OrderIn)"));
+    Click(View("output:InvoiceOut"), "Tier");
+    QStringList told;
+    QTimer::singleShot(0, [&] {
+        auto* const dialog = QApplication::activeModalWidget();
+        ASSERT_TRUE(dialog);
+        auto* const names = dialog->findChild<QTreeWidget*>("named");
+        for (int row = 0; row < names->topLevelItemCount(); ++row) {
+            names->setCurrentItem(names->topLevelItem(row));
+            QString details = "?";
+            if (auto* const sentence = dialog->findChild<QLabel*>("explanation"); sentence->isVisible())
+                details = sentence->text().section('\n', 0, 0);
+            if (auto* const cards = dialog->findChild<QTreeWidget*>("cardsOfMap"); cards->isVisible())
+                details = cards->topLevelItem(0)->text(0);
+            if (auto* const type = dialog->findChild<QTreeView*>("typeProperties"); type->isVisible())
+                details = type->model()->index(0, 0).data().toString();
+            told.append(names->topLevelItem(row)->text(0) + ": " + details);
+        }
+        dialog->close();
+    });
+    Do("rule.properties");
+    EXPECT_EQ(told.join('\n').toStdString(),
+              "Lost: The map source has no map Lost.\n"
+              "MakeInvoices: OrdersIn\n"
+              "OrderIn: Class\n"
+              "ABS: Argument 1: number\n"
+              "Quantity:OrderIn: Class\n"
+              "Gone:OrderIn: trade.qtt has no type for Gone:OrderIn.");
+}
+
+}  // namespace
+}  // namespace weft::designer

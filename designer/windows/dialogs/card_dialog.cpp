@@ -62,10 +62,19 @@ void DoWithNameSpaces(CCard& card, const QString& command, const QStringList& ke
 /// What the dialog works on.
 struct Edited {
     CCard card;
+    QString input;                               ///< the input card that the person chose to be replaced
     std::shared_ptr<const StoredSource> source;  ///< of a card that somebody else keeps
     QPointer<SettingsDialog> dialog;             ///< questions stand in front of it
 };
 using EditedCard = std::shared_ptr<Edited>;
+
+/// The dialog means an input card; its number may change meanwhile.
+void FollowPartner(const MapPlace& place, Edited& edited) {
+    const StoredSource& source = place.source->Source();
+    const std::optional<CCard> stored = source.Card(place.Map(), *place.side, place.Card());
+    const qsizetype chosen = source.CardNames(place.Map(), Side::Input).indexOf(edited.input) + 1;
+    edited.card.partner = edited.input.isEmpty() ? (stored ? stored->partner : quint8(0)) : quint8(chosen);
+}
 
 /// Whose tree changes, too. Null: cancelled.
 std::optional<TreeScope> AskScope(const MapPlace& place, const Edited& edited) {
@@ -99,6 +108,7 @@ bool MayLeavePartner(const MapPlace& place, Edited& edited) {
 
 Outcome StoreCard(const MapPlace& place, Edited& edited) {
     const Outcome cancelled = Refused(Tr("Nothing is stored yet."));
+    FollowPartner(place, edited);
     if (!MayLeavePartner(place, edited)) return cancelled;
     const std::optional<TreeScope> scope = AskScope(place, edited);
     return scope ? ChangeCard(*place.source, place.Map(), *place.side, place.Card(), edited.card, *scope) : cancelled;
@@ -112,6 +122,7 @@ QString TitleOf(Side side, const QString& name, bool isNew) {
 /// An output card that replaces the source of an input card writes what that reads.
 std::optional<QString> ChooseInput(const MapPlace& map, Edited& edited) {
     const StoredSource& source = map.source->Source();
+    FollowPartner(map, edited);
     const QString present = source.CardNames(map.Map(), Side::Input).value(edited.card.partner - 1);
     const auto chosen =
         ChooseCard(edited.dialog, {.source = map.source, .maps = map.maps, .side = Side::Input, .cards = {present}},
@@ -120,6 +131,7 @@ std::optional<QString> ChooseInput(const MapPlace& map, Edited& edited) {
     const CCard input = source.Card(map.Map(), Side::Input, chosen->Card()).value_or(CCard());
     edited.card.tree = input.tree;
     edited.card.type = input.type;
+    edited.input = input.name;
     return input.name;
 }
 
@@ -170,7 +182,11 @@ void ShowCard(MapFocus& focus, const MapPlace& place, QWidget* parent) {
         const auto now = [edited, card] { return edited->dialog ? edited->dialog->Place() : card; };
         const SettingsTask task{.title = {},
                                 .where = {},
-                                .rows = [edited, side, now] { return CardRows(edited->card, side, Around(now())); },
+                                .rows =
+                                    [edited, side, now] {
+                                        FollowPartner(now(), *edited);
+                                        return CardRows(edited->card, side, Around(now()));
+                                    },
                                 .stored =
                                     [side](const MapPlace& at) {
                                         const CCard in =
@@ -184,7 +200,8 @@ void ShowCard(MapFocus& focus, const MapPlace& place, QWidget* parent) {
 }
 
 void AddNewCard(MapFocus& focus, const MapPlace& place, Side side, const CCard& card, QWidget* parent) {
-    const MapPlace map{.source = place.source, .maps = place.maps, .side = side};
+    // A type that is dropped while another new card is open begins one more.
+    const MapPlace map{.source = place.source, .maps = place.maps, .side = side, .object = card.type};
     const auto edited = std::make_shared<Edited>();
     edited->card = card;
     const SettingsTask task{
@@ -192,6 +209,7 @@ void AddNewCard(MapFocus& focus, const MapPlace& place, Side side, const CCard& 
         .where = {},
         .rows =
             [edited, map, side] {
+                FollowPartner(map, *edited);
                 CardSurroundings around = Around(map);
                 around.isExecutable = false;  // a map without this card runs nowhere
                 return CardRows(edited->card, side, around);
@@ -199,6 +217,7 @@ void AddNewCard(MapFocus& focus, const MapPlace& place, Side side, const CCard& 
         .stored = {},
         .store =
             [edited, side, &focus](const MapPlace& at) {
+                FollowPartner(at, *edited);
                 const Outcome end = AddCard(*at.source, at.Map(), side, edited->card);
                 if (end) focus.Ask({.source = at.source, .maps = at.maps, .side = side, .cards = {edited->card.name}});
                 return end;

@@ -28,12 +28,15 @@ void Put(char16_t*& field, const QString& text) {
     field = static_cast<char16_t*>(Block::CopyOf(text.utf16(), size_t(text.size() + 1) * sizeof(char16_t)).Release());
 }
 
-/// The analyzer separates sentences by empty lines.
+/// The analyzer puts empty lines between sentences, and names on lines of their own, moved in.
 QString Problem(const char16_t* text) {
-    QStringList lines = QString::fromUtf16(text).split('\n');
-    for (QString& line : lines) line = line.trimmed();
-    lines.removeAll(QString());
-    return lines.join('\n');
+    QString problem;
+    for (const QString& line : QString::fromUtf16(text).split('\n')) {
+        if (line.trimmed().isEmpty()) continue;
+        if (!problem.isEmpty()) problem += line.startsWith(' ') ? ' ' : '\n';
+        problem += line.trimmed();
+    }
+    return problem;
 }
 
 /// Of two rules for one object the later one counts.

@@ -8,7 +8,7 @@
 #include "designer/windows/cards/from_wnd.h"
 #include "designer/windows/cards/to_wnd.h"
 #include "designer/windows/dialogs/card_dialog.h"
-#include "designer/windows/dialogs/choose_card.h"
+#include "designer/windows/dialogs/go_to_card.h"
 #include "designer/windows/dialogs/copy_dlg.h"
 #include "designer/windows/dialogs/renumber_cards_dlg.h"
 

@@ -134,7 +134,7 @@ constexpr Command kCommands[] = {
     {"row.add", T("&Add occurrence"), "Ctrl+Ins", WhyNotAdd, Add},
     {"row.remove", T("&Remove occurrence"), "Ctrl+Del", WhyNotRemove, Remove},
     {"row.goToMap", T("&Go to the map that is called"), "Ctrl+G", WhyNotGoToMap, GoToMap},
-    {"row.makeMaps", T("&Make called maps..."), nullptr, WhyNotMakeMaps, MakeMaps},
+    {"row.makeMaps", T("Ma&ke called maps..."), nullptr, WhyNotMakeMaps, MakeMaps},
     {"row.openAll", T("&Open all below"), "Ctrl+Right", WhyNoObject, OpenAll},
     {"row.closeAll", T("&Close all below"), "Ctrl+Left", WhyNoObject, CloseAll},
 };

@@ -11,7 +11,6 @@
 #include "designer/model/source/cards.h"
 #include "designer/model/source/maps.h"
 #include "designer/model/source/stored_source.h"
-#include "designer/windows/dialogs/choose_card.h"
 #include "designer/windows/dialogs/choose_type.h"
 
 namespace weft::designer {
@@ -62,10 +61,23 @@ void DoWithNameSpaces(CCard& card, const QString& command, const QStringList& ke
 /// What the dialog works on.
 struct Edited {
     CCard card;
+    quint8 partner = 0;                          ///< as it was seen last
+    QString input;                               ///< the input card that the person chose to be replaced
     std::shared_ptr<const StoredSource> source;  ///< of a card that somebody else keeps
     QPointer<SettingsDialog> dialog;             ///< questions stand in front of it
 };
 using EditedCard = std::shared_ptr<Edited>;
+
+/// An input card that the person has chosen to be replaced is meant by its name: numbers change meanwhile.
+void NoteInput(const MapPlace& place, Edited& edited) {
+    if (!place.source || edited.card.partner == edited.partner) return;
+    edited.partner = edited.card.partner;
+    edited.input = place.source->Source().CardNames(place.Map(), Side::Input).value(edited.partner - 1);
+}
+void FollowInput(const MapPlace& place, Edited& edited) {
+    const QStringList inputs = place.source->Source().CardNames(place.Map(), Side::Input);
+    if (inputs.contains(edited.input)) edited.card.partner = quint8(inputs.indexOf(edited.input) + 1);
+}
 
 /// Whose tree changes, too. Null: cancelled.
 std::optional<TreeScope> AskScope(const MapPlace& place, const Edited& edited) {
@@ -99,6 +111,7 @@ bool MayLeavePartner(const MapPlace& place, Edited& edited) {
 
 Outcome StoreCard(const MapPlace& place, Edited& edited) {
     const Outcome cancelled = Refused(Tr("Nothing is stored yet."));
+    FollowInput(place, edited);
     if (!MayLeavePartner(place, edited)) return cancelled;
     const std::optional<TreeScope> scope = AskScope(place, edited);
     return scope ? ChangeCard(*place.source, place.Map(), *place.side, place.Card(), edited.card, *scope) : cancelled;
@@ -107,20 +120,6 @@ Outcome StoreCard(const MapPlace& place, Edited& edited) {
 QString TitleOf(Side side, const QString& name, bool isNew) {
     if (isNew) return (side == Side::Input ? Tr("New input card %1") : Tr("New output card %1")).arg(name).trimmed();
     return (side == Side::Input ? Tr("Input card %1") : Tr("Output card %1")).arg(name);
-}
-
-/// An output card that replaces the source of an input card writes what that reads.
-std::optional<QString> ChooseInput(const MapPlace& map, Edited& edited) {
-    const StoredSource& source = map.source->Source();
-    const QString present = source.CardNames(map.Map(), Side::Input).value(edited.card.partner - 1);
-    const auto chosen =
-        ChooseCard(edited.dialog, {.source = map.source, .maps = map.maps, .side = Side::Input, .cards = {present}},
-                   {.title = Tr("Choose an input card"), .doIt = Tr("Choose"), .inputsOnly = true});
-    if (!chosen) return {};
-    const CCard input = source.Card(map.Map(), Side::Input, chosen->Card()).value_or(CCard());
-    edited.card.tree = input.tree;
-    edited.card.type = input.type;
-    return input.name;
 }
 
 SettingsDialog* MakeDialog(const MapPlace& place, Side side, SettingsTask task, QWidget* parent,
@@ -142,14 +141,14 @@ SettingsDialog* MakeDialog(const MapPlace& place, Side side, SettingsTask task, 
     tree.SetPicker("type", [=](const SettingRow&) {
         return ChooseType(dialog, FullPath(source(), edited->card.tree), edited->card.type);
     });
-    if (place.source)
-        tree.SetPicker("inputCard", [=](const SettingRow&) { return ChooseInput(dialog->Place(), *edited); });
     QObject::connect(&tree, &SettingsTree::CommandChosen, dialog,
                      [=, &tree](const QString& command, const QStringList& keys) {
                          DoWithNameSpaces(edited->card, command, keys, source(), dialog);
                          tree.Settings().Refresh();
                      });
+    edited->partner = edited->card.partner;
     QObject::connect(&tree.Settings(), &SettingsModel::Edited, dialog, [=] {
+        if (side == Side::Output) NoteInput(dialog->Place(), *edited);
         if (!hasTitle) dialog->setWindowTitle(TitleOf(side, edited->card.name, isNew));
     });
     return dialog;
@@ -184,7 +183,8 @@ void ShowCard(MapFocus& focus, const MapPlace& place, QWidget* parent) {
 }
 
 void AddNewCard(MapFocus& focus, const MapPlace& place, Side side, const CCard& card, QWidget* parent) {
-    const MapPlace map{.source = place.source, .maps = place.maps, .side = side};
+    // A type that is dropped while another new card is open begins one more.
+    const MapPlace map{.source = place.source, .maps = place.maps, .side = side, .object = card.type};
     const auto edited = std::make_shared<Edited>();
     edited->card = card;
     const SettingsTask task{
@@ -199,6 +199,7 @@ void AddNewCard(MapFocus& focus, const MapPlace& place, Side side, const CCard& 
         .stored = {},
         .store =
             [edited, side, &focus](const MapPlace& at) {
+                FollowInput(at, *edited);
                 const Outcome end = AddCard(*at.source, at.Map(), side, edited->card);
                 if (end) focus.Ask({.source = at.source, .maps = at.maps, .side = side, .cards = {edited->card.name}});
                 return end;

@@ -127,7 +127,7 @@ class CopyDialog : public QDialog {
             source_->insertItem(isOwn ? 0 : source_->count(), StoredPath(own, open->Source().Path()));
         }
         source_->setCurrentIndex(source_->count() > 0 ? 0 : -1);
-        auto* const choose = new QPushButton(Tr("..."));
+        auto* const choose = new QPushButton(Tr("Choose..."));
         choose->setToolTip(Tr("Choose a map source"));
         choose->setAutoDefault(false);
         connect(choose, &QPushButton::clicked, this, [this] {

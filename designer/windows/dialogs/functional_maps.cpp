@@ -51,10 +51,10 @@ class CalledMapsDialog : public QDialog {
         auto* const buttons = new QDialogButtonBox(QDialogButtonBox::Close);
         create_ = buttons->addButton(Tr("Create"), QDialogButtonBox::ActionRole);
         create_->setObjectName("create");
-        create_->setDefault(true);
         auto* const insert = buttons->addButton(Tr("&Insert from elsewhere..."), QDialogButtonBox::ActionRole);
         insert->setAutoDefault(false);
         parts->addWidget(buttons);
+        create_->setDefault(true);
         connect(buttons, &QDialogButtonBox::rejected, this, &QDialog::reject);
         connect(create_, &QPushButton::clicked, this, [this] { Create(); });
         connect(insert, &QPushButton::clicked, this, [this] {
@@ -79,7 +79,7 @@ class CalledMapsDialog : public QDialog {
         tree_->addItems(proposals_.Trees());
         type_ = new QLineEdit;
         type_->setObjectName("type");
-        choose_ = new QPushButton("...");
+        choose_ = new QPushButton(Tr("Choose..."));
         choose_->setToolTip(Tr("Choose a type"));
         choose_->setAutoDefault(false);
         auto* const line = new QHBoxLayout;

@@ -58,7 +58,7 @@ class InsertMapsDialog : public QDialog {
         path_->setObjectName("path");
         path->addWidget(label);
         path->addWidget(path_, 1);
-        auto* const choose = new QPushButton("...");
+        auto* const choose = new QPushButton(Tr("Choose..."));
         choose->setToolTip(Tr("Choose a map source"));
         choose->setAutoDefault(false);
         path->addWidget(choose);
@@ -75,7 +75,15 @@ class InsertMapsDialog : public QDialog {
         grid->addWidget(chosen_ = new QTreeWidget, 1, 2);
         chosen_->setObjectName("chosen");
         chosen_->setHeaderHidden(true);
-        grid->addWidget(withCalled_ = new QCheckBox(Tr("&With the maps that they call")), 2, 0);
+        auto* const below = new QHBoxLayout;
+        below->addWidget(withCalled_ = new QCheckBox(Tr("&With the maps that they call")));
+        below->addStretch();
+        auto* const card = new QPushButton(Tr("&Card..."));
+        card->setToolTip(Tr("Settings of the selected card"));
+        card->setAutoDefault(false);
+        connect(card, &QPushButton::clicked, this, [this] { ShowCard(); });
+        below->addWidget(card);
+        grid->addLayout(below, 2, 0);
         withCalled_->setChecked(true);
         grid->addWidget(hint_ = new HintLine(2), 3, 0, 1, 3);
         grid->setColumnStretch(0, 1);
@@ -135,7 +143,6 @@ class InsertMapsDialog : public QDialog {
         };
         add(Tr("&Add"), "add", [this] { AddSelected(); });
         add(Tr("Add a&ll"), "addAll", [this] { Add(Offered()); });
-        add(Tr("&Card..."), "card", [this] { ShowCard(); });
         add(Tr("&Remove"), "remove", [this] {
             for (QTreeWidgetItem* const line : chosen_->selectedItems()) {
                 QTreeWidgetItem* const around = line->parent();

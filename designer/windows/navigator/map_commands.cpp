@@ -116,7 +116,7 @@ constexpr Command kCommands[] = {
     {"map.insert", T("&Insert from elsewhere..."), nullptr, WhyNoSource, Insert},
     {"map.rename", T("Rena&me..."), nullptr, WhyNot<kOneMap | kOwn>, Rename, false, Named},
     {"map.openFile", T("Open its map s&ource"), nullptr, WhyNot<kOneMap | kReference>, OpenItsFile},
-    {"map.makeLocal", T("Make &local"), nullptr, WhyNot<kOneMap | kReference>, MakeLocal, false, Named},
+    {"map.makeLocal", T("Make &local"), nullptr, WhyNot<kOneMap | kReference>, MakeLocal},
     {"map.copyTo", T("&Copy to..."), nullptr, WhyNot<kOneMap | kOwn>, CopyTo<CopyWhat::Map>},
     {"map.mergeInto", T("Mer&ge into..."), nullptr, WhyNot<kOneMap | kOwn>, CopyTo<CopyWhat::MapWithCalled>},
     {"map.copyAudits", T("Copy &audit settings..."), nullptr, WhyNot<kOneMap | kOwn | kEngine>,

@@ -1,4 +1,4 @@
-#include "designer/windows/dialogs/choose_card.h"
+#include "designer/windows/dialogs/go_to_card.h"
 
 #include <QDialog>
 #include <QDialogButtonBox>
@@ -34,18 +34,18 @@ void Fill(QTreeWidget& list, const QList<CCard>& cards) {
 
 }  // namespace
 
-std::optional<MapPlace> ChooseCard(QWidget* parent, const MapPlace& from, const CardQuestion& question) {
+void GoToCard(MapFocus& focus, QWidget* parent) {
+    const MapPlace from = focus.Place();
     const StoredSource& source = from.source->Source();
     QDialog dialog(parent);
-    dialog.setWindowTitle(question.title);
+    dialog.setWindowTitle(QDialog::tr("Go to a card of %1").arg(source.Name(from.Map())));
     auto* const parts = new QVBoxLayout(&dialog);
     parts->setContentsMargins(measure::kEdge, measure::kEdge, measure::kEdge, measure::kEdge);
     auto* const sides = new QTabBar;
     sides->addTab(QDialog::tr("&Input cards"));
     sides->addTab(QDialog::tr("&Output cards"));
     sides->setDrawBase(false);
-    sides->setCurrentIndex(question.inputsOnly || from.side == Side::Input ? 0 : 1);
-    sides->setHidden(question.inputsOnly);
+    sides->setCurrentIndex(from.side == Side::Input ? 0 : 1);
     auto* const list = new QTreeWidget;
     list->setObjectName("cards");
     list->setHeaderLabels({QDialog::tr("No."), QDialog::tr("Name"), QDialog::tr("Type"), QDialog::tr("File")});
@@ -61,7 +61,7 @@ std::optional<MapPlace> ChooseCard(QWidget* parent, const MapPlace& from, const 
     below->addWidget(number);
     below->addStretch();
     auto* const buttons = new QDialogButtonBox(QDialogButtonBox::Cancel);
-    QPushButton* const go = buttons->addButton(question.doIt, QDialogButtonBox::AcceptRole);
+    QPushButton* const go = buttons->addButton(QDialog::tr("Go"), QDialogButtonBox::AcceptRole);
     parts->addWidget(sides);
     parts->addWidget(list, 1);
     parts->addLayout(below);
@@ -91,16 +91,10 @@ std::optional<MapPlace> ChooseCard(QWidget* parent, const MapPlace& from, const 
     list->setColumnWidth(Name, kNameWidth);
     list->setColumnWidth(Type, kTypeWidth);
     dialog.resize(kFirstSize);
-    KeepPlace(&dialog, "choose card");
-    if (dialog.exec() != QDialog::Accepted || row() < 0 || !from.source) return {};
+    KeepPlace(&dialog, "go to card");
+    if (dialog.exec() != QDialog::Accepted || row() < 0 || !from.source) return;
     const QString card = source.CardNames(from.Map(), side()).value(row());
-    return MapPlace{.source = from.source, .maps = from.maps, .side = side(), .cards = {card}};
-}
-
-void GoToCard(MapFocus& focus, QWidget* parent) {
-    const MapPlace from = focus.Place();
-    const QString title = QDialog::tr("Go to a card of %1").arg(from.source->Source().Name(from.Map()));
-    if (const auto card = ChooseCard(parent, from, {.title = title, .doIt = QDialog::tr("Go")})) focus.Ask(*card);
+    focus.Ask({.source = from.source, .maps = from.maps, .side = side(), .cards = {card}});
 }
 
 }  // namespace weft::designer

@@ -90,7 +90,7 @@ class ImportDialog : public QDialog {
         auto* const label = new QLabel(text);
         label->setBuddy(field);
         form.addRow(label, line);
-        connect(choose, &QPushButton::clicked, this, [this, field, question]() mutable {
+        connect(choose, &QPushButton::clicked, this, [this, field, question = FileQuestion(question)]() mutable {
             question.path = field->text();
             const auto file = AskFile(this, question);
             if (!file) return;

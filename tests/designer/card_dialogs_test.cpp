@@ -89,7 +89,8 @@ TEST_F(CardDialogs, AnOutputCardKeepsTheInputThatItReplaces) {
     EXPECT_TRUE(dialog->Store());
     EXPECT_EQ(LinkedCard(*doc_, map_, Side::Output, "Bills"), "Second");
 
-    Set(*dialog, {"adapter", "path"}, "other.txt");
+    SettingsDialog* const input = Open(Side::Input, "Second");
+    Set(*input, {"adapter", "path"}, "other.txt");
     const auto answer = [](QMessageBox::ButtonRole role) {
         QTimer::singleShot(0, [role] {
             auto* const box = qobject_cast<QMessageBox*>(QApplication::activeModalWidget());
@@ -99,10 +100,10 @@ TEST_F(CardDialogs, AnOutputCardKeepsTheInputThatItReplaces) {
         });
     };
     answer(QMessageBox::RejectRole);
-    EXPECT_FALSE(dialog->Store()) << "nothing is lost, nothing is stored";
+    EXPECT_FALSE(input->Store()) << "nothing is lost, nothing is stored";
     EXPECT_EQ(LinkedCard(*doc_, map_, Side::Output, "Bills"), "Second");
     answer(QMessageBox::AcceptRole);
-    EXPECT_TRUE(dialog->Store());
+    EXPECT_TRUE(input->Store());
     EXPECT_EQ(LinkedCard(*doc_, map_, Side::Output, "Bills"), "");
     EXPECT_EQ(Card(Side::Output, "Bills").access.adapter.onSuccess, 1);
 }

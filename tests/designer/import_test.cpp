@@ -51,15 +51,18 @@ TEST_F(Importing, SaysWhichLinesAreWrongAndSavesTheTree) {
     EXPECT_NE(tree->Find("Name Trade"), TypeId::None);
 }
 
-class StopAtOnce : public LongWork {
-    bool Step(qint64, qint64, const QString&) override { return false; }
+class StopInLine3 : public LongWork {
+    bool Step(qint64, qint64, const QString& what) override { return !what.endsWith('3'); }
 };
 
 TEST_F(Importing, StopsAfterTheStatementAndKeepsWhatThereIs) {
-    StopAtOnce work;
+    StopInLine3 work;
     const TreeImport end = ImportTree(folder_.filePath("my trade.qts"), folder_.filePath("half.qtt"), work);
     EXPECT_TRUE(end.isStopped);
-    EXPECT_EQ(end.messages.size(), 0);
+    EXPECT_EQ(end.errors, 0) << "the wrong line comes later";
+    const auto tree = TypeTrees::Instance().Open(end.tree);
+    EXPECT_NE(tree->Find("Id Trade"), TypeId::None);
+    EXPECT_EQ(tree->Find("Name Trade"), TypeId::None);
 }
 
 }  // namespace

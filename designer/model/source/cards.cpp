@@ -163,6 +163,8 @@ Outcome ChangeCard(CMapEditDoc& doc, MapNumber map, Side side, const QString& ca
             writer.Tell({What::CardMoved, map, side, now.name, side, card});
             if (const Outcome end = FollowName(writer, map, card, now.name); !end) return end;
         }
+        // It has another source now, which its partner does not replace.
+        if (side == Side::Input && before->partner != 0 && now.partner == 0) links.Drop(Side::Input, now.name);
         if (side == Side::Output) {
             const bool isLinked = now.access.adapter.onSuccess == kUpdatesInput && now.partner > 0;
             if (isLinked) links.Join(now.name, writer.Source().CardNames(map, Side::Input).value(now.partner - 1));

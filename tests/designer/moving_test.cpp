@@ -8,6 +8,7 @@
 #include "designer/model/source/cards.h"
 #include "designer/model/source/map_transfer.h"
 #include "designer/model/source/maps.h"
+#include "designer/model/source/source_control.h"
 #include "designer/model/source/source_writer.h"
 #include "designer/model/source/stored_source.h"
 #include "designer/windows/navigator/navigator_wnd.h"
@@ -327,6 +328,30 @@ TEST_F(Navigating, MapsStandInTheOrderOfTheirNames) {
     QStringList names;
     for (int row = 0; row < 5; ++row) names.append(model.index(row, 0, model.index(0, 0)).data().toString());
     EXPECT_EQ(names.join(' ').toStdString(), "apart MakeInvoice MakeInvoices Step2 step10");
+}
+
+TEST_F(Navigating, ADragOpensTheLineWhereItRests) {
+    QTreeView& navigator = View("navigator");
+    const QModelIndex source = navigator.model()->index(0, 0), map = Row(navigator, "MakeInvoice");
+    const auto carried = CarriedFrom({.source = doc_, .maps = {doc_->Source().Find("MakeInvoices")}});
+    constexpr int kLongEnough = 1000;
+    for (const QModelIndex& line : {source, map}) {
+        DragTo<QDragEnterEvent>(navigator, line, *carried, kNone);
+        DragTo<QDragMoveEvent>(navigator, line, *carried, kNone);
+        QTest::qWait(kLongEnough);
+        EXPECT_TRUE(navigator.isExpanded(line)) << "what is open stays so";
+    }
+}
+
+TEST_F(Navigating, PicturesTellOfSourceControl) {
+    const auto picture = [&] {
+        return View("navigator").model()->index(0, 0).data(Qt::DecorationRole).toString().toStdString();
+    };
+    EXPECT_EQ(picture(), "source");
+    ASSERT_TRUE(TakeStep(*doc_, ControlStep::Add));
+    EXPECT_EQ(picture(), "source mark-locked");
+    ASSERT_TRUE(TakeStep(*doc_, ControlStep::CheckOut));
+    EXPECT_EQ(picture(), "source mark-checked-out");
 }
 
 TEST_F(Navigating, ATypeFromElsewhereBecomesACard) {

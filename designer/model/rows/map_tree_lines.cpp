@@ -6,6 +6,7 @@
 
 #include "designer/model/source/map_calls.h"
 #include "designer/model/source/maps.h"
+#include "designer/model/source/source_control.h"
 #include "designer/model/source/stored_source.h"
 
 namespace weft::designer {
@@ -39,11 +40,16 @@ QList<MapNumber> ByName(const StoredSource& source) {
     return maps;
 }
 
+Picture PictureOf(const CMapEditDoc& doc) {
+    if (WhyNot(ControlStep::CheckIn, doc).isEmpty()) return Picture::CheckedOut;
+    return WhyNot(ControlStep::CheckOut, doc).isEmpty() ? Picture::CheckedIn : Picture::Source;
+}
+
 QList<MapTreeLine> SourceLines(const MapSources& sources) {
     QList<MapTreeLine> lines;
     for (const CMapEditDoc* doc : sources.All()) {
         const QString path = doc->Source().Path();
-        lines.append({Kind::Source, path, doc->Name(), path, Picture::Source, true});
+        lines.append({Kind::Source, path, doc->Name(), path, PictureOf(*doc), true});
     }
     return lines;
 }

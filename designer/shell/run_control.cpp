@@ -59,6 +59,7 @@ RunControl::RunControl(MapFocus& focus, QMainWindow* window, QDockWidget* beside
     connect(&focus.Sources(), &MapSources::Closing, this, [this](const CMapEditDoc* source) {
         if (!run_ || source != source_) return;
         delete run_;  // stops it
+        place_ = {};  // nobody can look at its results
         End();
     });
     patience_.setSingleShot(true);
@@ -83,6 +84,9 @@ QDockWidget* RunControl::MakeDock(const QString& title, QWidget* content, const 
     window_->addDockWidget(Qt::BottomDockWidgetArea, dock);
     window_->tabifyDockWidget(beside, dock);
     dock->hide();
+    connect(dock->toggleViewAction(), &QAction::triggered, dock, [dock](bool isShown) {
+        if (isShown) dock->raise();
+    });
     return dock;
 }
 
@@ -240,9 +244,11 @@ void RunControl::Ask(const QString& question, bool otherwise) {
 void RunControl::Note(const RunEndReport& end) {
     constexpr double kSecond = 1000;
     const QString map = end.map.isEmpty() ? what_ : QFileInfo(end.map).completeBaseName();
+    const bool isStopped = run_ && run_->IsStopped(), isFailure = end.code != 0 && !isStopped;
     Say(window_, tr("%1: %2 (%3 s)").arg(map, end.sentence).arg(double(end.milliseconds) / kSecond),
-        end.code == 0 ? "ok" : "error");
-    const bool isFailure = end.code != 0 && !(run_ && run_->IsStopped());
+        isFailure   ? "error"
+        : isStopped ? "stop"
+                    : "ok");
     if (isFailure) failures_.append(map + ": " + end.sentence + '\n' + end.reason);
 }
 

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "formats/adapters.h"
 #include "host/clock.h"
 #include "host/texts.h"
 #include "launcher/resource_entries.h"
@@ -49,7 +50,8 @@ void Dispatcher::Arrived(Watch& watch, const ArrivedInput& given) {
     ArrivedInput input = given;
     const uint16_t adapter = watch.Definition().cards[input.card].adapter;
     // Outside the watch's lock, as other processes may use the table.
-    if (adapter != CARD_ADAPTER_DATABASE) input.entry = services_.entries.AddPending(adapter, std::string(input.text));
+    if (!AdptTestCondition(adapter, AdapterAbility::AsksDatabases))
+        input.entry = services_.entries.AddPending(adapter, std::string(input.text));
     bool isNew = false;
     {
         const std::lock_guard guard(watch.lock);
@@ -58,7 +60,7 @@ void Dispatcher::Arrived(Watch& watch, const ArrivedInput& given) {
         CountWaiting(watch, count, complete);
     }
     if (!isNew) {
-        if (adapter != CARD_ADAPTER_FILE) RMForgetEvent(std::string(input.text).c_str());
+        if (!IsFileAdapter(adapter)) RMForgetEvent(std::string(input.text).c_str());
         return services_.entries.RemovePending(input.entry);
     }
     Trace(121, watch.Definition().map);

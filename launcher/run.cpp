@@ -4,6 +4,7 @@
 #include <cstdlib>
 #include <utility>
 
+#include "formats/adapters.h"
 #include "formats/run_codes.h"
 #include "host/clock.h"
 #include "host/paths.h"
@@ -46,7 +47,7 @@ TriggeredRun::~TriggeredRun() {
     for (size_t i = 0; i < waiting_->inputs.size(); ++i) {
         const WaitingInput& input = waiting_->inputs[i];
         services_.entries.RemovePending(input.entry);  // of a run that never began
-        if (watch_.Definition().cards[i].adapter != CARD_ADAPTER_FILE) RMForgetEvent(input.text.c_str());
+        if (!IsFileAdapter(watch_.Definition().cards[i].adapter)) RMForgetEvent(input.text.c_str());
     }
 }
 
@@ -154,7 +155,7 @@ template <class Visitor>
 void TriggeredRun::ForEachArrivedFile(Visitor&& visit) const {
     const std::vector<WatchedCard>& cards = watch_.Definition().cards;
     for (size_t i = 0; i < waiting_->inputs.size(); ++i)
-        if (cards[i].triggers && cards[i].adapter == CARD_ADAPTER_FILE) visit(i, waiting_->inputs[i].text);
+        if (cards[i].triggers && IsFileAdapter(cards[i].adapter)) visit(i, waiting_->inputs[i].text);
 }
 
 std::vector<std::string> TriggeredRun::SourcesToDelete() const {

@@ -4,6 +4,7 @@
 #include <atomic>
 #include <span>
 
+#include "formats/adapters.h"
 #include "host/texts.h"
 #include "launcher/trace.h"
 #include "platform/maps.h"
@@ -103,7 +104,7 @@ void Triggers::OnEvents(EXITPARAM* batch) {
         Watch& watch = *self->watches_[event.wWatch];
         const std::vector<WatchedCard>& cards = watch.Definition().cards;
         if (event.wCard >= cards.size()) continue;
-        if (cards[event.wCard].adapter == CARD_ADAPTER_FILE && !IsPlainPath(event.lpszData)) {
+        if (IsFileAdapter(cards[event.wCard].adapter) && !IsPlainPath(event.lpszData)) {
             Trace(3102, event.lpszData);
             continue;
         }

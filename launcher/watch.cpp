@@ -23,8 +23,9 @@ std::string Resolved(const ResourceNames* names, const std::string& text) {
 /// Files, databases and plug-ins can tell that something arrived.
 bool CanTrigger(const WatchedCard& card) {
     constexpr std::string_view kTemporary = ".tmp";
-    if (card.adapter != CARD_ADAPTER_FILE)
-        return card.adapter == CARD_ADAPTER_DATABASE || card.adapter >= CARD_ADAPTER_FIRST_BY_NUMBER;
+    const DataPlace place = PlaceOfData(card.adapter);
+    // An unknown adapter may fail, but not be silent.
+    if (place != DataPlace::File) return place == DataPlace::Adapter || place == DataPlace::Unknown;
     // Such files are half written, and never reported.
     return card.text.size() <= kTemporary.size() ||
            !EqualFolded(std::string_view(card.text).substr(card.text.size() - kTemporary.size()), kTemporary);
@@ -70,11 +71,11 @@ bool Watch::HasTriggers() const {
 std::string Watch::TargetThatTriggers() const {
     if (definition_.schedule.OnlyOnce()) return {};
     for (const WatchedCard& target : definition_.cards) {
-        if (target.isInput || target.adapter != CARD_ADAPTER_FILE || target.text.empty()) continue;
+        if (target.isInput || !IsFileAdapter(target.adapter) || target.text.empty()) continue;
         std::string example = target.text;
         std::ranges::replace(example, '*', 'x');
         const auto isWatched = [&example](const WatchedCard& card) {
-            return card.triggers && card.adapter == CARD_ADAPTER_FILE && MatchWildcards(card.text, example);
+            return card.triggers && IsFileAdapter(card.adapter) && MatchWildcards(card.text, example);
         };
         if (std::ranges::any_of(definition_.cards, isWatched)) return target.text;
     }
@@ -84,7 +85,7 @@ std::string Watch::TargetThatTriggers() const {
 void Watch::CompleteCard(WatchedCard& card, const ResourceNames* names) const {
     card.text = Resolved(names, card.text);
     card.backup = Resolved(names, card.backup);
-    if (card.adapter == CARD_ADAPTER_FILE && !card.text.empty()) card.text = AbsolutePath(card.text, folder_);
+    if (IsFileAdapter(card.adapter) && !card.text.empty()) card.text = AbsolutePath(card.text, folder_);
     card.triggers = card.triggers && CanTrigger(card);
 }
 
@@ -100,7 +101,7 @@ void Watch::CompletePaths(const Settings& settings, const ResourceNames* names) 
     for (WatchedCard& card : definition_.cards) {
         number = static_cast<uint16_t>(&card == &definition_.cards[definition_.InputCount()] ? 1 : number + 1);
         CompleteCard(card, names);
-        const std::string shown = card.adapter == CARD_ADAPTER_FILE ? card.text : GetAdptMaskedCmd(card.text);
+        const std::string shown = ShownSource(card.adapter, card.text);
         if (card.isInput) {
             Trace(2113, FormatTemplate("Watch %d, input %d: type = %d, trigger = %d, delete = %d %s", index_, number,
                                        card.adapter, card.triggers, card.afterSuccess, shown));

@@ -63,7 +63,7 @@ void Dispatcher::Arrived(Watch& watch, const ArrivedInput& given) {
         if (!IsFileAdapter(adapter)) RMForgetEvent(std::string(input.text).c_str());
         return services_.entries.RemovePending(input.entry);
     }
-    Trace(121, watch.Definition().map);
+    Trace(LauncherEvent::InputArrives, watch.Definition().map);
     HoldTriggers(watch);
     Wake();
 }
@@ -87,18 +87,18 @@ void Dispatcher::HoldTriggers(Watch& watch) {
             complete = watch.waiting->Complete();
         }
         if (complete >= definition.pendingHigh) {
-            if (triggers_.Hold(watch, true)) Trace(2123, "HI-LO PAUSE " + Change(complete));
+            if (triggers_.Hold(watch, true)) Trace(LauncherEvent::WatchIsHeld, Change(complete));
         } else if (complete <= definition.pendingLow) {
-            if (triggers_.Hold(watch, false)) Trace(2124, "HI-LO CONTINUE " + Change(complete));
+            if (triggers_.Hold(watch, false)) Trace(LauncherEvent::WatchIsFree, Change(complete));
         }
     }
     const Settings& settings = services_.settings;
     if (settings.pendingHigh == 0) return;
     const int64_t complete = complete_;
     if (complete >= settings.pendingHigh) {
-        if (triggers_.Hold(HoldReason::ManyWait, true)) Trace(2137);
+        if (triggers_.Hold(HoldReason::ManyWait, true)) Trace(LauncherEvent::TriggersAreHeld);
     } else if (complete <= settings.pendingLow) {
-        if (triggers_.Hold(HoldReason::ManyWait, false)) Trace(2138);
+        if (triggers_.Hold(HoldReason::ManyWait, false)) Trace(LauncherEvent::TriggersAreFree);
     }
 }
 
@@ -195,7 +195,7 @@ bool Dispatcher::StartRun(Watch& watch, std::unique_ptr<WaitingRun> waiting) {
         return true;
     }
     RunEnded(watch);
-    Trace(5111, "callmappingthread: " + error.message());
+    Trace(LauncherEvent::RunHasNoThread, error.message());
     onFailure_(error);
     return false;
 }

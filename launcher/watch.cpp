@@ -92,22 +92,19 @@ void Watch::CompleteCard(WatchedCard& card, const ResourceNames* names) const {
 void Watch::CompletePaths(const Settings& settings, const ResourceNames* names) {
     definition_.map = AbsolutePath(Resolved(names, definition_.map), settings.home);
     folder_ = SplitPath(std::string_view(definition_.map)).folder;
-    Trace(2111, FormatTemplate("Watch %d (%s) - %d inputs, %d outputs, wft=%d, tt=%d, %d,%d,%x,%d", index_,
-                               definition_.component, definition_.InputCount(),
-                               definition_.cards.size() - definition_.InputCount(), definition_.options.nWorkFileType,
-                               definition_.schedule.isOn, definition_.schedule.interval, definition_.schedule.unit,
-                               definition_.schedule.options, definition_.schedule.skipsIfBusy));
+    Trace(LauncherEvent::HasWatch, index_, definition_.component, definition_.InputCount(),
+          definition_.cards.size() - definition_.InputCount(), definition_.options.nWorkFileType,
+          definition_.schedule.isOn, definition_.schedule.interval, definition_.schedule.unit,
+          definition_.schedule.options, definition_.schedule.skipsIfBusy);
     uint16_t number = 0;
     for (WatchedCard& card : definition_.cards) {
         number = static_cast<uint16_t>(&card == &definition_.cards[definition_.InputCount()] ? 1 : number + 1);
         CompleteCard(card, names);
         const std::string shown = ShownSource(card.adapter, card.text);
         if (card.isInput) {
-            Trace(2113, FormatTemplate("Watch %d, input %d: type = %d, trigger = %d, delete = %d %s", index_, number,
-                                       card.adapter, card.triggers, card.afterSuccess, shown));
+            Trace(LauncherEvent::HasInput, index_, number, card.adapter, card.triggers, card.afterSuccess, shown);
         } else {
-            Trace(2114, FormatTemplate("Watch %d, output %d: type = %d, delete = %d %s", index_, number, card.adapter,
-                                       card.afterSuccess, shown));
+            Trace(LauncherEvent::HasOutput, index_, number, card.adapter, card.afterSuccess, shown);
         }
     }
 }
@@ -133,7 +130,7 @@ bool Watch::Prepare(const Settings& settings, const ResourceNames* names, StartE
     LoadedMap map(LoadMapSet(definition_.map.c_str(), &ofMap, &cards, &count, &error, nullptr, 0));
     const Block guard = Block::Adopt(ofMap);
     if (!map) {
-        Trace(4101, definition_.map + " - return code " + std::to_string(error));
+        Trace(LauncherEvent::CannotReadMap, definition_.map, error);
         return Fail(StartError::Kind::NoMap, definition_.map);
     }
     const std::span<const CARDINFO> all(cards, count);
@@ -164,7 +161,7 @@ RunCallerRecord* Watch::Map(LoadedMap& ofThisRun, uint16_t& error) const {
 Watches LoadWatches(const Settings& settings, const ResourceNames* names, StartErrors& errors) {
     Watches watches;
     for (const std::string& file : SystemFiles(settings)) {
-        Trace(2115, file);
+        Trace(LauncherEvent::ReadsSystemFile, file);
         std::error_code error;
         const std::optional<std::vector<uint8_t>> bytes = ReadBinaryFile(file, &error);
         if (!bytes) {

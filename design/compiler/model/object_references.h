@@ -2,7 +2,7 @@
 
 #pragma once
 
-#include "design/compiler/compilation.h"
+#include "design/compiler/model/compilation.h"
 #include "formats/rule_code.h"
 
 namespace weft::compiler {

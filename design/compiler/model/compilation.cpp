@@ -1,4 +1,4 @@
-#include "design/compiler/compilation.h"
+#include "design/compiler/model/compilation.h"
 
 #include <algorithm>
 

@@ -7,8 +7,8 @@
 #include <iterator>
 #include <set>
 
-#include "design/compiler/target_texts.h"
-#include "design/compiler/types.h"
+#include "design/compiler/model/target_texts.h"
+#include "design/compiler/model/types.h"
 #include "formats/character_pairs.h"
 #include "formats/literals.h"
 

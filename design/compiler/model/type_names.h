@@ -4,7 +4,7 @@
 
 #include <optional>
 
-#include "design/compiler/compilation.h"
+#include "design/compiler/model/compilation.h"
 #include "formats/rule_code.h"
 
 namespace weft::compiler {

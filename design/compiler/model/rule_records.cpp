@@ -1,7 +1,7 @@
-#include "design/compiler/rule_records.h"
+#include "design/compiler/model/rule_records.h"
 
-#include "design/compiler/database_info.h"
-#include "design/compiler/target_texts.h"
+#include "design/compiler/model/database_info.h"
+#include "design/compiler/model/target_texts.h"
 
 namespace weft::compiler {
 namespace {

@@ -1,11 +1,11 @@
-#include "design/compiler/map_rules.h"
+#include "design/compiler/model/map_rules.h"
 
 #include <algorithm>
 
-#include "design/compiler/object_references.h"
-#include "design/compiler/rule_records.h"
-#include "design/compiler/target_texts.h"
-#include "design/compiler/type_names.h"
+#include "design/compiler/model/object_references.h"
+#include "design/compiler/model/rule_records.h"
+#include "design/compiler/model/target_texts.h"
+#include "design/compiler/model/type_names.h"
 #include "design/ruleparse/ruleparse.h"
 #include "host/blocks.h"
 

@@ -7,7 +7,7 @@
 
 #include <vector>
 
-#include "design/compiler/compilation.h"
+#include "design/compiler/model/compilation.h"
 #include "formats/rule_code.h"
 
 namespace weft::compiler {

@@ -6,7 +6,7 @@
 #include <string>
 #include <vector>
 
-#include "design/compiler/compilation.h"
+#include "design/compiler/model/compilation.h"
 
 namespace weft::compiler {
 

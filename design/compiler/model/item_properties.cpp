@@ -1,9 +1,9 @@
-#include "design/compiler/item_properties.h"
+#include "design/compiler/model/item_properties.h"
 
 #include <algorithm>
 
-#include "design/compiler/target_texts.h"
-#include "design/compiler/types.h"
+#include "design/compiler/model/target_texts.h"
+#include "design/compiler/model/types.h"
 #include "formats/literals.h"
 #include "formats/presentations.h"
 

@@ -1,10 +1,10 @@
-#include "design/compiler/syntax_texts.h"
+#include "design/compiler/model/syntax_texts.h"
 
 #include <algorithm>
 #include <optional>
 #include <span>
 
-#include "design/compiler/target_texts.h"
+#include "design/compiler/model/target_texts.h"
 #include "formats/literals.h"
 #include "formats/named_characters.h"
 #include "host/texts.h"

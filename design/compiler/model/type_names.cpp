@@ -1,9 +1,9 @@
-#include "design/compiler/type_names.h"
+#include "design/compiler/model/type_names.h"
 
 #include <algorithm>
 #include <charconv>
 
-#include "design/compiler/types.h"
+#include "design/compiler/model/types.h"
 
 namespace weft::compiler {
 namespace {

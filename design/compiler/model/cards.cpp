@@ -1,10 +1,10 @@
-#include "design/compiler/cards.h"
+#include "design/compiler/model/cards.h"
 
 #include <algorithm>
 
-#include "design/compiler/database_info.h"
-#include "design/compiler/type_names.h"
-#include "design/compiler/types.h"
+#include "design/compiler/model/database_info.h"
+#include "design/compiler/model/type_names.h"
+#include "design/compiler/model/types.h"
 #include "formats/calls/card_info.h"
 #include "formats/database_key.h"
 #include "host/paths.h"

@@ -1,4 +1,4 @@
-#include "design/compiler/source_tree.h"
+#include "design/compiler/model/source_tree.h"
 
 #include <algorithm>
 

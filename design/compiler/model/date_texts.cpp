@@ -2,8 +2,8 @@
 
 #include <algorithm>
 
-#include "design/compiler/item_properties.h"
-#include "design/compiler/target_texts.h"
+#include "design/compiler/model/item_properties.h"
+#include "design/compiler/model/target_texts.h"
 #include "formats/date_widths.h"
 #include "formats/presentations.h"
 #include "textcodec/textcodec.h"

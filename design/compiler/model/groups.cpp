@@ -2,8 +2,8 @@
 
 #include <algorithm>
 
-#include "design/compiler/target_texts.h"
-#include "design/compiler/types.h"
+#include "design/compiler/model/target_texts.h"
+#include "design/compiler/model/types.h"
 
 namespace weft::compiler {
 namespace {

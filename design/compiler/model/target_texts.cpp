@@ -1,4 +1,4 @@
-#include "design/compiler/target_texts.h"
+#include "design/compiler/model/target_texts.h"
 
 #include <unicode/ucnv_cb.h>
 #include <unicode/ucnv_err.h>

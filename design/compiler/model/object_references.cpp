@@ -1,9 +1,9 @@
-#include "design/compiler/object_references.h"
+#include "design/compiler/model/object_references.h"
 
 #include <utility>
 
-#include "design/compiler/type_names.h"
-#include "design/compiler/types.h"
+#include "design/compiler/model/type_names.h"
+#include "design/compiler/model/types.h"
 
 namespace weft::compiler {
 namespace {

@@ -15,10 +15,10 @@
 #include <vector>
 
 #include "design/compiler/compiler.h"
-#include "design/compiler/object_tree.h"
-#include "design/compiler/platforms.h"
-#include "design/compiler/source_tree.h"
-#include "design/compiler/syntax_texts.h"
+#include "design/compiler/model/object_tree.h"
+#include "design/compiler/model/platforms.h"
+#include "design/compiler/model/source_tree.h"
+#include "design/compiler/model/syntax_texts.h"
 #include "formats/compiled_map.h"
 #include "formats/map_settings.h"
 #include "formats/record_pool.h"

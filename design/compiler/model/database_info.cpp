@@ -1,4 +1,4 @@
-#include "design/compiler/database_info.h"
+#include "design/compiler/model/database_info.h"
 
 #include "host/blocks.h"
 #include "host/libraries.h"

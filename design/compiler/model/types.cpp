@@ -1,4 +1,4 @@
-#include "design/compiler/types.h"
+#include "design/compiler/model/types.h"
 
 #include <algorithm>
 #include <iterator>

@@ -1,11 +1,11 @@
-#include "design/compiler/audits.h"
+#include "design/compiler/model/audits.h"
 
 #include <algorithm>
 #include <map>
 #include <set>
 
-#include "design/compiler/type_names.h"
-#include "design/compiler/types.h"
+#include "design/compiler/model/type_names.h"
+#include "design/compiler/model/types.h"
 
 namespace weft::compiler {
 namespace {

@@ -1,8 +1,8 @@
 // Rules of components: the type tree has them parsed, with its own types.
 
-#include "design/compiler/rule_records.h"
-#include "design/compiler/target_texts.h"
-#include "design/compiler/types.h"
+#include "design/compiler/model/rule_records.h"
+#include "design/compiler/model/target_texts.h"
+#include "design/compiler/model/types.h"
 
 namespace weft::compiler {
 namespace {

@@ -1,4 +1,4 @@
-#include "design/compiler/platforms.h"
+#include "design/compiler/model/platforms.h"
 
 #include <iterator>
 

@@ -3,9 +3,9 @@
 #include <algorithm>
 #include <optional>
 
-#include "design/compiler/item_properties.h"
-#include "design/compiler/target_texts.h"
-#include "design/compiler/types.h"
+#include "design/compiler/model/item_properties.h"
+#include "design/compiler/model/target_texts.h"
+#include "design/compiler/model/types.h"
 #include "formats/presentations.h"
 
 namespace weft::compiler {

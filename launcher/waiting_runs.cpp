@@ -39,13 +39,10 @@ WaitingRuns::WaitingRuns(const WatchDefinition& watch, int64_t now) : watch_(wat
 /// So people see when a map runs next.
 void WaitingRuns::SetDue(std::optional<int64_t> time) {
     due_ = time;
-    constexpr int32_t kTime = 2133, kInterval = 2135;
-    if (!due_ || !TheTrace().Wants(kTime)) return;
+    if (!due_ || !IsTraced(LauncherEvent::RunIsDue)) return;
     const WatchSchedule& schedule = watch_.schedule;
-    Trace(kTime, FormatTemplate("time to run is %s (%s)", CalendarText(LocalTime(*due_ * kNanosecondsPerSecond)),
-                                watch_.component));
-    Trace(kInterval, FormatTemplate("interval is %d at %d:%d:%d", schedule.unit, schedule.atHour, schedule.atMinute,
-                                    schedule.atSecond));
+    Trace(LauncherEvent::RunIsDue, CalendarText(LocalTime(*due_ * kNanosecondsPerSecond)), watch_.component);
+    Trace(LauncherEvent::RunsEach, schedule.unit, schedule.atHour, schedule.atMinute, schedule.atSecond);
 }
 
 WaitingRuns::Run WaitingRuns::NewRun(int64_t now) {

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "formats/adapters.h"
 #include "formats/schedule.h"
 #include "host/clock.h"
 #include "host/texts.h"
@@ -72,7 +73,7 @@ bool WaitingRuns::Add(const ArrivedInput& event, int64_t now) {
 
     std::optional<std::string> wildcard(event.wildcard);
     const WatchedCard& card = watch_.cards[event.card];
-    if (!wildcard && card.adapter == CARD_ADAPTER_FILE) wildcard = WildcardText(card.text, event.text);
+    if (!wildcard && IsFileAdapter(card.adapter)) wildcard = WildcardText(card.text, event.text);
     auto place = FindOpen(event, wildcard);
     if (place == incomplete_.end()) place = incomplete_.insert(place, NewRun(now));
     WaitingRun& run = **place;

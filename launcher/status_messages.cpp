@@ -55,7 +55,7 @@ class Message {
     std::string bytes_;
 };
 
-void AppendCard(Message& message, bool flag, uint16_t adapter, const std::string& text) {
+void AppendCard(Message& message, bool flag, uint16_t adapter, std::string_view text) {
     constexpr size_t kAdapterSize = 11, kTextSize = 261, kReserved = 3;
     message.Append(std::string_view(flag ? "\1" : "\0", 1));
     message.Text(GetAdptString(adapter, AdapterText::ShortName), kAdapterSize);

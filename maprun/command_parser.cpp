@@ -251,6 +251,12 @@ const CommandParser::Option CommandParser::kOptions[] = {
     {'N', &CommandParser::ReadKeepSettings, ""},
 };
 
+std::string CommandParser::Help() {
+    std::string text;
+    for (const Option& option : kOptions) text += option.help;
+    return text;
+}
+
 void CommandParser::ReadOption() {
     const char letter = Peek();
     const auto* option = std::ranges::find(kOptions, UpperAscii(letter), &Option::letter);

@@ -21,13 +21,6 @@ std::string WithoutLastSeparator(std::string path);
 
 class CommandParser {
   public:
-    struct Option {
-        char letter;
-        void (CommandParser::*read)();
-        const char* help;  ///< lines for people; a group of options has its heading above the first one
-    };
-    static const Option kOptions[];
-
     CommandParser(std::string_view text, RunCall& call, bool isCommandFile)
         : text_(text), call_(call), isCommandFile_(isCommandFile), mapsBefore_(call.maps.size()) {}
     /// Of a shell, which has parted the words and taken the quotes away.
@@ -38,7 +31,17 @@ class CommandParser {
     /// The map that the text's options are for, or as if the text had named it. `shown` is how the audit log tells it.
     void AddMap(const std::string& path, std::string shown);
 
+    /// What the options do, for people.
+    static std::string Help();
+
   private:
+    struct Option {
+        char letter;
+        void (CommandParser::*read)();
+        const char* help;  ///< lines for people; a group of options has its heading above the first one
+    };
+    static const Option kOptions[];
+
     struct Quoted {
         std::string text;
         bool wasQuoted = false;

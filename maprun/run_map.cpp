@@ -163,11 +163,7 @@ int32_t ServeMaps(const MapServer* server) {
 }
 
 const char* MapOptionHelp() {
-    static const std::string help = [] {
-        std::string text;
-        for (const CommandParser::Option& option : CommandParser::kOptions) text += option.help;
-        return text;
-    }();
+    static const std::string help = CommandParser::Help();
     return help.c_str();
 }
 

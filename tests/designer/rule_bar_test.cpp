@@ -4,6 +4,7 @@
 #include <QLabel>
 #include <QListWidget>
 #include <QMessageBox>
+#include <QPushButton>
 #include <QTreeWidget>
 
 #include "designer/kit/rule_edit.h"
@@ -64,6 +65,26 @@ TEST_F(RuleBarTest, NoWayOutOfAHalfTypedRuleLosesIt) {
     EXPECT_EQ(Edit().toPlainText(), "");
 }
 
+TEST_F(RuleBarTest, IsSearchedWhileItIsTyped) {
+    Click(View("output:InvoiceOut"), "Tier");
+    Type("=ABS(1) + ABS(2");
+    Press(Qt::Key_F, Qt::ControlModifier);
+    auto* const find = window_.findChild<QDialog*>("find");
+    ASSERT_TRUE(find && find->isVisible());
+    find->findChild<QLineEdit*>()->setText("ABS");
+    find->hide();
+    Edit().setFocus();
+    Edit().moveCursor(QTextCursor::Start);
+    auto* const next = find->findChild<QPushButton*>();
+    for (const int start : {1, 10}) {
+        next->click();
+        EXPECT_EQ(Edit().textCursor().selectionStart(), start);
+    }
+    next->click();
+    EXPECT_EQ(window_.Focus().Place().object, "Tier:InvoiceOut") << "no rule yet: the search goes no further";
+    EXPECT_EQ(Edit().toPlainText(), "=ABS(1) + ABS(2");
+}
+
 TEST_F(RuleBarTest, ComesForwardForWhoTypesOverARow) {
     auto* const dock = window_.findChild<QDockWidget*>("ruleDock");
     // Behind another dock Qt keeps it as visible, but out of sight.
@@ -98,6 +119,23 @@ TEST_F(RuleBarTest, FollowsItsCardWhenThatGetsAnotherName) {
     Type("=\"now\"");
     Press(Qt::Key_Return);
     EXPECT_EQ(Stored("Tier:Bill"), "=\"now\"");
+}
+
+TEST_F(RuleBarTest, StaysWhereItIsWhileThePersonLooksElsewhere) {
+    Click(View("output:InvoiceOut"), "Tier");
+    const QString rule = Edit().toPlainText();
+    Click(View("input:OrderIn"), "Price");
+    EXPECT_EQ(window_.Focus().Place().object, "Price:OrderIn");
+    EXPECT_EQ(Edit().toPlainText(), rule);
+    Click(View("navigator"), "MakeInvoices");
+    EXPECT_EQ(Edit().toPlainText(), rule);
+    Edit().setFocus();
+    EXPECT_EQ(window_.Focus().Place().object, "Tier:InvoiceOut");
+    ShowMap("MakeInvoices");
+    EXPECT_EQ(Edit().toPlainText(), "");
+    Edit().setFocus();
+    Press(Qt::Key_Escape);
+    EXPECT_TRUE(window_.Focus().Shown());
 }
 
 TEST_F(RuleBarTest, TakesFunctionsFromTheirListByKeys) {

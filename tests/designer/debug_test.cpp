@@ -123,6 +123,11 @@ TEST_F(Debugging, BreakpointsHoldWhereTheirRuleIs) {
     EXPECT_EQ(held.size(), 0);
     EXPECT_EQ(misfits.size(), 1);
 
+    // A build for another machine leaves the map that runs here as it was.
+    UnwatchedWork work;
+    BuildMaps(*source_, {Map("MakeInvoices")}, 7, folder_.filePath("there.tsx"), work);
+    EXPECT_FALSE(WhyBuildIsOld(*source_, Map("MakeInvoices")).isEmpty());
+
     Build();
     EXPECT_EQ(Walk({DebugStep::Go}), kInvoice + "DueDate:InvoiceOut");
 }

@@ -105,7 +105,8 @@ void ServerWindow::Run(const QStringList& arguments, std::shared_ptr<RunCallerRe
     connect(run_.get(), &MapRun::MapEnded, this, [this](const RunEndReport& end) {
         code_ = end.code;
         const QString name = end.map.isEmpty() ? QString() : QFileInfo(end.map).fileName() + ": ";
-        ended_ += (ended_.isEmpty() ? "" : "\n") + name + end.sentence + (end.reason.isEmpty() ? "" : '\n' + end.reason);
+        ended_ +=
+            (ended_.isEmpty() ? "" : "\n") + name + end.sentence + (end.reason.isEmpty() ? "" : '\n' + end.reason);
     });
     connect(run_.get(), &MapRun::Ended, this, &ServerWindow::End);
 }

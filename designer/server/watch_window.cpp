@@ -36,7 +36,7 @@ void WatchWindow::Read() {
     }
     rest_.append(block.data(), got);
     for (qsizetype end = rest_.indexOf('\n'); end >= 0; end = rest_.indexOf('\n')) {
-        Take(rest_.left(end));
+        if (end > 0) Take(rest_.left(end));  // an empty one says that nothing is new
         rest_.remove(0, end + 1);
     }
 }

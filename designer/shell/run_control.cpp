@@ -20,6 +20,7 @@
 #include "designer/windows/debugger/debugger_wnd.h"
 #include "designer/windows/debugger/remote_debug_dialog.h"
 #include "designer/windows/results/results_wnd.h"
+#include "designer/windows/results/torn_off_page.h"
 
 namespace weft::designer {
 namespace {
@@ -30,6 +31,14 @@ const RunControl* holding = nullptr;
 
 QString NamesOf(const CMapEditDoc& source, const QList<MapNumber>& maps) {
     return maps.size() == 1 ? source.Source().Name(maps.front()) : RunControl::tr("%n maps", nullptr, int(maps.size()));
+}
+
+/// Windows with data of these maps, which the run makes anew. The results window stays.
+void CloseCardData(const QWidget& window, const CMapEditDoc& source, const QList<MapNumber>& maps) {
+    for (TornOffPage* const page : window.findChildren<TornOffPage*>()) {
+        const bool isOfRun = std::ranges::any_of(maps, [&](MapNumber map) { return page->IsOf(&source, map); });
+        if (isOfRun && page->Key().kind == PageKind::CardData) page->close();
+    }
 }
 
 }  // namespace
@@ -111,6 +120,7 @@ void RunControl::Run(CMapEditDoc& source, const QList<MapNumber>& maps) {
     if (!Tell(window_, PlanRun(source, here, NextKind(source), &plan, &doubts))) return;
     const QString question = doubts.join('\n') + "\n\n" + tr("Run what was built last?");
     if (!doubts.isEmpty() && !Confirm(window_, question, tr("Run"))) return;
+    CloseCardData(*window_, source, here);
     Begin(source, plan, NamesOf(source, here));
 }
 

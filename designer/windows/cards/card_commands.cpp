@@ -1,14 +1,17 @@
 #include "designer/windows/cards/card_commands.h"
 
 #include "designer/kit/ask.h"
-#include "designer/kit/work_area.h"
+#include "designer/model/base/outside_program.h"
+#include "designer/model/base/stored_paths.h"
 #include "designer/model/settings/workspace.h"
 #include "designer/model/source/cards.h"
 #include "designer/model/source/stored_source.h"
-#include "designer/windows/cards/from_wnd.h"
-#include "designer/windows/cards/to_wnd.h"
+#include "designer/windows/cards/own_windows.h"
 #include "designer/windows/dialogs/card_dialog.h"
+#include "designer/windows/dialogs/copy_dlg.h"
+#include "designer/windows/dialogs/go_to_card.h"
 #include "designer/windows/dialogs/renumber_cards_dlg.h"
+#include "formats/adapters.h"
 
 namespace weft::designer {
 namespace {
@@ -30,6 +33,18 @@ QString WhyNotOneCard(const MapFocus& focus) {
 QString WhyNotOwnCards(const MapFocus& focus) {
     const QString why = WhyNoCard(focus);
     return why.isEmpty() ? WhyNoMap(focus) : why;
+}
+
+template <Side kSide>
+QString WhyNotAdd(const MapFocus& focus) {
+    const QString why = WhyNoMap(focus);
+    return why.isEmpty() ? MayAddCards(*focus.Place().source, focus.Place().Map(), kSide, 1).Why() : why;
+}
+QString WhyNotConvert(const MapFocus& focus) {
+    if (const QString why = WhyNotOwnCards(focus); !why.isEmpty()) return why;
+    const MapPlace& place = focus.Place();
+    const Side to = place.side == Side::Input ? Side::Output : Side::Input;
+    return MayAddCards(*place.source, place.Map(), to, place.cards.size()).Why();
 }
 
 QString WhyNotRenumber(const MapFocus& focus) {
@@ -54,6 +69,31 @@ void Edit(MapFocus& focus, QWidget* parent) {
     ShowCard(focus, focus.Place(), parent);
 }
 
+void CopyTo(MapFocus& focus, QWidget* parent) {
+    CopyElsewhere(focus, focus.Place(), CopyWhat::Card, parent);
+}
+
+std::optional<CCard> CardAt(const MapPlace& place) {
+    if (!place.source || !place.side) return {};
+    return place.source->Source().Card(place.Map(), *place.side, place.Card());
+}
+
+QString WhyNotQueryFile(const MapFocus& focus) {
+    const std::optional<CCard> card = CardAt(focus.Place());
+    const bool hasFile = card && card->access.adapter.id == kAdapterDatabase && !card->access.adapter.file.isEmpty();
+    return hasFile ? QString() : Commands::tr("Select a card that names a query file.");
+}
+
+void OpenQueryFile(MapFocus& focus, QWidget* parent) {
+    const MapPlace& place = focus.Place();
+    const CAdapter adapter = CardAt(place)->access.adapter;
+    QStringList arguments{FullPath(place.source->Source().Path(), adapter.file)};
+    const bool isInput = place.side == Side::Input;
+    if (!adapter.table.isEmpty() && !adapter.query.isEmpty())
+        arguments += {adapter.table, isInput ? "Input" : "Output", adapter.query};
+    Tell(parent, Start(OutsideProgram::QueryDesigner, arguments));
+}
+
 void Delete(MapFocus& focus, QWidget* parent) {
     const MapPlace place = focus.Place();
     const bool isAsked = CMapEditWorkSpace::GetItsInstance().Options().asks.deleteCard;
@@ -74,11 +114,22 @@ void Convert(MapFocus& focus, QWidget* parent) {
         isOutput ? Commands::tr("Make %1 an input card? Its rules are lost.") : Commands::tr("Make %1 an output card?");
     const bool isAsked = CMapEditWorkSpace::GetItsInstance().Options().asks.convertCard;
     if (isAsked && !Confirm(parent, question.arg(Named(focus)), Commands::tr("Convert"))) return;
+    for (const QString& card : place.cards) {
+        const QString linked = isOutput ? QString() : LinkedCard(*place.source, place.Map(), Side::Input, card);
+        const QString loss = Commands::tr("%1 updates %2. Converted, they are linked no more.").arg(linked, card);
+        if (!linked.isEmpty() && !Confirm(parent, loss, Commands::tr("Convert"))) return;
+    }
     if (!Tell(parent, ConvertCards(*place.source, place.Map(), *place.side, place.cards))) return;
     focus.Ask({.source = place.source,
                .maps = place.maps,
                .side = isOutput ? Side::Input : Side::Output,
                .cards = place.cards});
+}
+
+QString WhyNotGoTo(const MapFocus& focus) {
+    const MapPlace& place = focus.Place();
+    const bool isMap = place.source && place.Map() != MapNumber::None;
+    return isMap ? QString() : Commands::tr("Select one map.");
 }
 
 QString WhyNotOwnWindow(const MapFocus& focus) {
@@ -88,28 +139,22 @@ QString WhyNotOwnWindow(const MapFocus& focus) {
     return isSeen ? QString() : Commands::tr("Show the map of this card first.");
 }
 
-void OpenOwnWindow(MapFocus& focus, QWidget* parent) {
-    WorkArea* const area = WorkArea::Of(parent);
-    const Side side = *focus.Place().side;
-    const QString card = focus.Place().Card();
-    for (QMdiSubWindow* const open : area->subWindowList()) {
-        const auto* const cards = qobject_cast<const CCardWnd*>(open);
-        if (cards && cards->IsOnly(side, card)) return area->setActiveSubWindow(open);
-    }
-    CCardWnd* const made =
-        side == Side::Input ? static_cast<CCardWnd*>(new CFromWnd(focus, card)) : new CToWnd(focus, card);
-    area->Show(made, "ownCard", WorkArea::First::Middle);
+void OpenIt(MapFocus& focus, QWidget* parent) {
+    OpenOwnWindow(focus, *WorkArea::Of(parent), *focus.Place().side, focus.Place().Card());
 }
 
 #define T(text) QT_TRANSLATE_NOOP("weft::designer::Commands", text)
 constexpr Command kCommands[] = {
-    {"card.addInput", T("Add &input card..."), nullptr, WhyNoMap, Add<Side::Input>},
-    {"card.addOutput", T("Add &output card..."), nullptr, WhyNoMap, Add<Side::Output>},
+    {"card.addInput", T("Add &input card..."), nullptr, WhyNotAdd<Side::Input>, Add<Side::Input>},
+    {"card.addOutput", T("Add &output card..."), nullptr, WhyNotAdd<Side::Output>, Add<Side::Output>},
     {"card.edit", T("&Edit..."), "Ctrl+E", WhyNotOneCard, Edit, false, Named},
-    {"card.convert", T("Con&vert"), nullptr, WhyNotOwnCards, Convert, false, Named},
-    {"card.renumber", T("&Order..."), nullptr, WhyNotRenumber, Renumber},
+    {"card.queryFile", T("Open &query file"), nullptr, WhyNotQueryFile, OpenQueryFile},
+    {"card.convert", T("Con&vert"), nullptr, WhyNotConvert, Convert, false, Named},
+    {"card.copyTo", T("&Copy to..."), nullptr, WhyNotOneCard, CopyTo, false, Named},
+    {"card.renumber", T("O&rder..."), nullptr, WhyNotRenumber, Renumber},
     {"card.delete", T("&Delete"), nullptr, WhyNotOwnCards, Delete, false, Named},
-    {"card.ownWindow", T("Open in own &window"), nullptr, WhyNotOwnWindow, OpenOwnWindow},
+    {"card.goTo", T("&Go to..."), "Ctrl+K", WhyNotGoTo, GoToCard},
+    {"card.ownWindow", T("Open in own &window"), nullptr, WhyNotOwnWindow, OpenIt},
 };
 #undef T
 

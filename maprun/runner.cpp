@@ -286,7 +286,7 @@ MapLoadSettings LoadSettingsOf(const MapRun& map) {
     settings.hAudit = ENV_NO_HANDLE;
     settings.wTraceInputCard = inputTrace == TRACE_ONE_CARD ? options.wTraceICardNo : 0;
     settings.wTraceRulesCard = rulesTrace == TRACE_ONE_CARD ? options.wTraceOCardNo : 0;
-    settings.wStopOnError = static_cast<int16_t>(options.bStopOnFirstError);
+    settings.wStopOnError = static_cast<int16_t>(map.stopAtCard);
     settings.wCenturyLookup = options.wDateResolution;
     settings.bTraceFlags =
         static_cast<uint8_t>((options.bTraceIn ? TRACE_INPUT : 0) | (options.bTraceOut ? TRACE_RULES : 0) |

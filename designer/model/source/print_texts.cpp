@@ -53,15 +53,15 @@ QString PrintRules(const QList<PrintedCard>& cards) {
     QStringList texts;
     for (const PrintedCard& card : cards) {
         const QString title =
-            Tr(T("Rules of output card %1")).arg(card.name) + '\n' + Tr(T("Type tree: %1")).arg(card.tree);
+            Tr(T("Rules of output card %1")).arg(card.name) + '\n' + Tr(T("Type tree: %1")).arg(card.tree) + '\n';
         texts.append(Section(title, Entries(card.rules), T("There are no rules.")));
     }
     return texts.join('\n');
 }
 
-QString PrintInputHead(const QString& map, const QString& card, const QString& type, const QString& tree) {
-    return Tr(T("Input card %1 of map %2")).arg(card, map) + '\n' + Tr(T("Type: %1")).arg(type) + '\n' +
-           Tr(T("Type tree: %1")).arg(tree) + "\n\n";
+QString PrintCardHead(Side side, const QString& map, const QString& card, const QString& type, const QString& tree) {
+    const QString head = side == Side::Input ? Tr(T("Input card %1 of map %2")) : Tr(T("Output card %1 of map %2"));
+    return head.arg(card, map) + '\n' + Tr(T("Type: %1")).arg(type) + '\n' + Tr(T("Type tree: %1")).arg(tree) + "\n\n";
 }
 
 QString PrintMap(const QString& map, const QStringList& sections) {

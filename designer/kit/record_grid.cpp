@@ -13,10 +13,12 @@
 
 #include "designer/kit/ask.h"
 #include "designer/kit/command.h"
+#include "designer/kit/page_printer.h"
 #include "designer/kit/rule_cells.h"
 #include "designer/kit/rule_edit.h"
 #include "designer/kit/theme.h"
 #include "designer/model/rows/row_selection.h"
+#include "designer/model/source/stored_source.h"
 
 namespace weft::designer {
 namespace {
@@ -261,11 +263,10 @@ bool RecordGrid::Offers(EditCommand command) const {
         case EditCommand::SelectAll:
         case EditCommand::Find:
         case EditCommand::FindNext:
+        case EditCommand::Print:
             return true;
         case EditCommand::Replace:
             return isOpen;
-        case EditCommand::Print:
-            return false;
     }
     return false;
 }
@@ -294,8 +295,19 @@ void RecordGrid::Do(EditCommand command) {
             FindNext(LastFind());
             return;
         case EditCommand::Print:
-            return;
+            return Print();
     }
+}
+
+void RecordGrid::Print() {
+    const MapPlace place = table_->Place();
+    if (!place.source) return;
+    const StoredSource& source = place.source->Source();
+    const QString map = source.Name(place.Map());
+    PrintPages(this, map, [&](PagePrinter& printer) {
+        printer.Begin(source.Path());
+        return printer.Print(tr("Map %1").arg(map) + "\n\n") && printer.Print(*table_);
+    });
 }
 
 /// Audit settings come behind the current row, as their order is the person's; remarks at the end.

@@ -263,10 +263,11 @@ bool RecordGrid::Offers(EditCommand command) const {
         case EditCommand::SelectAll:
         case EditCommand::Find:
         case EditCommand::FindNext:
-        case EditCommand::Print:
             return true;
         case EditCommand::Replace:
             return isOpen;
+        case EditCommand::Print:
+            return true;
     }
     return false;
 }
@@ -302,11 +303,12 @@ void RecordGrid::Do(EditCommand command) {
 void RecordGrid::Print() {
     const MapPlace place = table_->Place();
     if (!place.source) return;
-    const StoredSource& source = place.source->Source();
-    const QString map = source.Name(place.Map());
-    PrintPages(this, map, [&](PagePrinter& printer) {
-        printer.Begin(source.Path());
-        return printer.Print(tr("Map %1").arg(map) + "\n\n") && printer.Print(*table_);
+    constexpr const char* kTitles[] = {QT_TR_NOOP("Unresolved rules of %1"), QT_TR_NOOP("Remarks of %1"),
+                                       QT_TR_NOOP("Audit settings of %1")};
+    const QString title = tr(kTitles[size_t(table_->Kind())]).arg(place.source->Source().Name(place.Map()));
+    PrintPages(this, title, [&](PagePrinter& printer) {
+        printer.Begin(place.source->Source().Path());
+        return printer.Print(title + "\n\n") && printer.Print(*table_);
     });
 }
 

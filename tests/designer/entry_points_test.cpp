@@ -2,6 +2,7 @@
 #include "designer/shell/entry_points.h"
 
 #include "designer/kit/settings_dialog.h"
+#include "designer/model/source/stored_source.h"
 #include "host/texts.h"
 #include "tests/designer/orders.h"
 
@@ -24,7 +25,7 @@ TEST_F(EntryPoints, ShowCardsThatTheCallerKeeps) {
     ASSERT_TRUE(dialog);
     EXPECT_EQ(dialog->windowTitle(), "My card");
     SettingsModel& rows = static_cast<SettingsDialog*>(dialog)->Tree().Settings();
-    EXPECT_TRUE(rows.setData(rows.Find({"name"}).siblingAtColumn(1), "Others", Qt::EditRole));
+    EXPECT_TRUE(rows.setData(rows.Find({"schema", "name"}).siblingAtColumn(1), "Others", Qt::EditRole));
     static_cast<SettingsDialog*>(dialog)->Store();
     EXPECT_EQ(TextView(card.lpszName), u"Others");
     EXPECT_TRUE(source_->Source().Card(Map("MakeInvoices"), Side::Input, "OrdersIn"));

@@ -26,8 +26,18 @@ void HeldRun::Release(DebugStep step) {
 }
 
 void HeldRun::Stop() {
-    isStopped_ = true;
+    std::function<void()> tell;
+    {
+        const std::lock_guard held(lock_);
+        if (!isStopped_.exchange(true)) tell = whenStopped_;
+    }
     Release(DebugStep::Go);
+    if (tell) tell();
+}
+
+void HeldRun::WhenStopped(std::function<void()> tell) {
+    const std::lock_guard held(lock_);
+    whenStopped_ = std::move(tell);
 }
 
 // --- The run's side
@@ -56,10 +66,11 @@ bool HeldRun::IsBreakpoint(const BPStackEntry& begun) {
         if (found == breakpoints_.end()) return false;
         stop = *found;
     }
-    if (!RowsOf(rule.parsed, begun.code)) {
-        if (!std::exchange(known->isMisfitTold, true)) hearer_.misfit(stop);
-        return false;
+    if (!known->fits) {
+        known->fits = RowsOf(rule.parsed, begun.code).has_value();
+        if (!*known->fits) hearer_.misfit(stop);
     }
+    if (!*known->fits) return false;
     ++known->hits;
     return stop.hit <= 0 || stop.hit == known->hits;
 }
@@ -80,6 +91,10 @@ void HeldRun::Consider(std::optional<DebugEvent> event, bool isBreakpoint) {
 
 void HeldRun::RuleBegins(BPStackEntry rule) {
     const bool isBreakpoint = IsBreakpoint(rule);
+    RuleBegins(std::move(rule), isBreakpoint);
+}
+
+void HeldRun::RuleBegins(BPStackEntry rule, bool isBreakpoint) {
     Consider(stack_.RuleBegins(std::move(rule)), isBreakpoint);
 }
 
@@ -93,6 +108,15 @@ void HeldRun::ExpressionEnds(const ShownValue& value) {
 
 void HeldRun::RuleEnds(const ShownValue& value) {
     Consider(stack_.RuleEnds(value));
+}
+
+DebugStep HeldRun::Step() {
+    const std::lock_guard held(lock_);
+    return step_;
+}
+
+int HeldRun::CodeSize() const {
+    return stack_.Rules().empty() ? 0 : int(stack_.Rules().back().code.size());
 }
 
 // --- Hooks

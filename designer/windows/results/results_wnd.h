@@ -26,6 +26,7 @@ class ResultsWnd : public QMdiSubWindow {
     /// What was made of the last build is made anew.
     void RefreshBuild();
     void ShowPage(PageKind);
+    void FocusPage();  ///< the one in front gets the keys
     /// To type the remark, or to choose what is audited.
     void ShowEntry(MapList, const QString& object);
 
@@ -41,7 +42,6 @@ class ResultsWnd : public QMdiSubWindow {
     void AddPage(int at, const ResultPageKey&, QWidget*);
     void RemovePage(int at);
     void Dock(TornOffPage&);
-    void Remember();
     QList<TornOffPage*> TornOff() const;
     QList<ResultPageKey> Pages() const;  ///< without those that were torn off
 
@@ -52,6 +52,7 @@ class ResultsWnd : public QMdiSubWindow {
     QList<ResultPageKey> made_;  ///< of the tabs
     QPointer<CMapEditDoc> madeFor_;
     MapNumber madeForMap_ = MapNumber::None;
+    QList<QPointer<TornOffPage>> tornOff_;
     QTabWidget* tabs_;
 };
 

@@ -90,6 +90,8 @@ TEST_F(CardDialogs, AnOutputCardKeepsTheInputThatItReplaces) {
     EXPECT_EQ(LinkedCard(*doc_, map_, Side::Output, "Bills"), "Second");
 
     SettingsDialog* const input = Open(Side::Input, "Second");
+    ASSERT_TRUE(AddCard(*doc_, map_, Side::Output, {.name = "More"}));
+    ASSERT_TRUE(ReorderCards(*doc_, map_, Side::Output, {"More", "Bills"}));
     Set(*input, {"adapter", "path"}, "other.txt");
     const auto answer = [](QMessageBox::ButtonRole role) {
         QTimer::singleShot(0, [role] {

@@ -359,6 +359,8 @@ TEST_F(Navigating, ATypeFromElsewhereBecomesACard) {
     navigator.expand(Row(navigator, "MakeInvoice"));
     QMimeData type;
     type.setData(kCardTypeFormat, (folder_.filePath("trade.qtt") + "\nOrder Trade").toUtf8());
+    // Qt sends what follows to the view where the pointer entered last.
+    DragTo<QDragEnterEvent>(navigator, Row(navigator, "MakeInvoice"), type, kNone);
     EXPECT_FALSE(DragTo<QDragMoveEvent>(navigator, Row(navigator, "MakeInvoice"), type, kNone));
     const QModelIndex inputs = Row(navigator, "Input cards");
     EXPECT_TRUE(DragTo<QDragEnterEvent>(navigator, inputs, type, kNone));

@@ -202,7 +202,7 @@ QWidget* CompareWindow::MakeLine() {
     return whole;
 }
 
-/// Between tabs and between panes. Ctrl+Tab goes to another window elsewhere: here it is taken first.
+/// Ctrl+Tab goes to another window elsewhere: here to another tab.
 void CompareWindow::MakeShortcuts() {
     const auto add = [this](const QKeySequence& keys, const std::function<void()>& run) {
         auto* const shortcut = new QShortcut(keys, this);
@@ -215,14 +215,6 @@ void CompareWindow::MakeShortcuts() {
     };
     add(QKeySequence("Ctrl+Tab"), [turn] { turn(1); });
     add(QKeySequence("Ctrl+Shift+Backtab"), [turn] { turn(-1); });
-    add(Qt::Key_F6, [this] {
-        const bool areSettings = pages_->currentIndex() == 0;
-        QList<QWidget*> panes;
-        for (const Half& half : halves_) panes.append(half.view);
-        for (const Half& half : halves_) panes.append(areSettings ? static_cast<QWidget*>(half.settings) : half.list);
-        panes.removeIf([](const QWidget* pane) { return !pane->isVisible(); });
-        panes[(panes.indexOf(focusWidget()) + 1) % panes.size()]->setFocus();
-    });
 }
 
 /// F5 runs a map elsewhere in the main window: here it is taken first.

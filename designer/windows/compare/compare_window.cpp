@@ -202,7 +202,7 @@ QWidget* CompareWindow::MakeLine() {
     return whole;
 }
 
-/// Between tabs and between panes. Ctrl+Tab goes to another window elsewhere: here it is taken first.
+/// Ctrl+Tab goes to another window elsewhere: here to another tab.
 void CompareWindow::MakeShortcuts() {
     const auto add = [this](const QKeySequence& keys, const std::function<void()>& run) {
         auto* const shortcut = new QShortcut(keys, this);

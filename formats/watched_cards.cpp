@@ -10,8 +10,6 @@
 namespace weft {
 namespace {
 
-constexpr uint16_t kAppend = 8;  ///< of wMapSuccessAction
-
 void SetFlag(CARDINFO& info, uint8_t flag, bool isSet) {
     info.byFlag = static_cast<uint8_t>(isSet ? info.byFlag | flag : info.byFlag & ~flag);
 }
@@ -32,7 +30,8 @@ AfterSuccess AfterSuccessOf(uint16_t action) {
 }
 uint16_t ActionOf(const WatchedCard& card) {
     // A file has a flag besides, and may be appended to only when there is something.
-    if (card.appends && (card.adapter != CARD_ADAPTER_FILE || card.afterSuccess == AfterSuccess::Keep)) return kAppend;
+    if (card.appends && (!IsFileAdapter(card.adapter) || card.afterSuccess == AfterSuccess::Keep))
+        return OnSuccess::Append;
     return static_cast<uint16_t>(1u << static_cast<unsigned>(card.afterSuccess));
 }
 
@@ -87,7 +86,8 @@ WatchedCard WatchedCardOf(const CARDINFO& ofMap) {
                      .backup = std::string(TextView(ofMap.szBackupFile)),
                      .verification = ofMap.byDocVer,
                      .metaData = std::string(TextView(ofMap.szMetaDataLocation))};
-    card.appends = !card.isInput && ((ofMap.byFlag & CARD_APPEND_TO_TARGET) || ofMap.wMapSuccessAction == kAppend);
+    card.appends =
+        !card.isInput && ((ofMap.byFlag & CARD_APPEND_TO_TARGET) || ofMap.wMapSuccessAction == OnSuccess::Append);
     for (const BackupFlag& each : kBackupFlags)
         if ((ofMap.*each.field != 0) != each.isInverted) card.backupFlags |= each.flag;
     return card;
@@ -97,7 +97,7 @@ bool Apply(const WatchedCard& card, CARDINFO& info) {
     const std::string text = AsksDatabases(card.adapter) ? DatabaseText(card.text, info) : card.text;
     info.wIOType = card.adapter;
     SetFlag(info, CARD_REUSE_WORK_FILE, card.reusesWorkFile);
-    SetFlag(info, CARD_APPEND_TO_TARGET, card.appends && card.adapter == CARD_ADAPTER_FILE);
+    SetFlag(info, CARD_APPEND_TO_TARGET, card.appends && IsFileAdapter(card.adapter));
     info.bSourceEvent = card.triggers;
     info.wMapSuccessAction = ActionOf(card);
     info.bRollBackOnFailure = card.rollback;

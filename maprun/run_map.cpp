@@ -1,12 +1,16 @@
 // RunMap and its kin: one call, one command line.
 
+#include <span>
+
 #include "formats/run_codes.h"
 #include "host/blocks.h"
 #include "host/clock.h"
 #include "host/files.h"
 #include "host/texts.h"
 #include "maprun/command_line.h"
+#include "maprun/command_parser.h"
 #include "maprun/outcome.h"
+#include "maprun/progress_window.h"
 #include "maprun/runner.h"
 
 namespace weft::maprun {
@@ -51,6 +55,23 @@ int32_t RunCommandLine(const EXITPARAM& parameters, RunCall& call) {
     return code;
 }
 
+/// For callers who want to see the run and have no function of their own for it.
+std::unique_ptr<ProgressWindow> OpenWindow(const EXITPARAM& parameters, RunCall& call) {
+    const auto* caller = static_cast<const RunCallerRecord*>(parameters.lpv);
+    const bool isWanted = parameters.byCallerFlags & EXIT_CALLER_MAP_GIVEN && caller->bOwnStatus && !caller->lpfnStatus;
+    if (!isWanted) return nullptr;
+    const std::string_view title = TextView(caller->lpszTitle);
+    std::unique_ptr<ProgressWindow> window = ProgressWindow::Open(title.empty() ? "Running Map" : std::string(title));
+    if (!window) return nullptr;
+    call.statusUser = window.get();
+    call.status = [](void* user, const char* text, MAPSTATUS* status) {
+        auto& own = *static_cast<ProgressWindow*>(user);
+        if (status) own.Show(TextView(text), *status);
+        return int32_t{!own.IsCancelled()};
+    };
+    return window;
+}
+
 uint32_t Run(EXITPARAM* parameters, DebugSession* debug, const ProfileSettings* profile) {
     if (!parameters) return 0;
     const auto Tell = [&](std::string_view text) {
@@ -69,8 +90,12 @@ uint32_t Run(EXITPARAM* parameters, DebugSession* debug, const ProfileSettings* 
         TakeCaller(*parameters, call);
         call.debug = debug;
         call.profile = profile;
+        const std::unique_ptr<ProgressWindow> window = OpenWindow(*parameters, call);
         parameters->nReturn = RunCommandLine(*parameters, call);
         Tell(ReturnText(parameters->nReturn, call.wrong));
+        if (window)
+            window->End(ReturnText(parameters->nReturn, call.wrong),
+                        static_cast<const RunCallerRecord*>(parameters->lpv)->bCloseDialog != 0);
         parameters->lpDataFromApp =
             call.echo.empty() ? nullptr : Block::CopyOf(call.echo.data(), call.echo.size()).Release();
         parameters->dwFromLen = static_cast<uint32_t>(call.echo.size());
@@ -80,6 +105,12 @@ uint32_t Run(EXITPARAM* parameters, DebugSession* debug, const ProfileSettings* 
         Tell(noMemory);
         return 0;
     }
+}
+
+std::span<const char* const> ArgumentsOf(const MapServer& server) {
+    size_t count = 0;
+    while (server.lpArguments[count]) ++count;
+    return {server.lpArguments, count};
 }
 
 int32_t Serve(const MapServer& server) {
@@ -103,7 +134,8 @@ int32_t Serve(const MapServer& server) {
     if (server.lpPrepared) call.prepared = server.lpPrepared->lpMapEntry;
     call.status = server.onStatus;
     call.statusUser = server.user;
-    int32_t code = ReadMaps(TextView(server.lpszCommandLine), call);
+    int32_t code = server.lpArguments ? ReadArguments(ArgumentsOf(server), call)
+                                      : ReadMaps(TextView(server.lpszCommandLine), call);
     if (code != 0) Report(nullptr, code, call.wrong, 0);
     if (server.onSwitches) server.onSwitches(server.user, &call.switches.window);
     for (MapRun& map : call.maps) {
@@ -153,6 +185,11 @@ int32_t ServeMaps(const MapServer* server) {
         if (server->onReport) server->onReport(server->user, &report);
         return kMapRunNoMemory;
     }
+}
+
+const char* MapOptionHelp() {
+    static const std::string help = CommandParser::Help();
+    return help.c_str();
 }
 
 }  // extern "C"

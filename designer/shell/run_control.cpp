@@ -259,7 +259,9 @@ void RunControl::Note(const RunEndReport& end) {
         isFailure   ? "error"
         : isStopped ? "stop"
                     : "ok");
-    if (isFailure) failures_.append(map + ": " + end.sentence + '\n' + end.reason);
+    if (!isFailure) return;
+    failures_.append(map + ": " + end.sentence);
+    for (const QString& line : end.reason.split('\n', Qt::SkipEmptyParts)) failures_.back() += '\n' + line.trimmed();
 }
 
 void RunControl::End() {

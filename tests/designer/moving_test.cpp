@@ -261,6 +261,26 @@ TEST_F(Navigating, ByKeysACardIsCutAndPastedElsewhere) {
     EXPECT_EQ(dialog->windowTitle(), "New output card");
 }
 
+TEST_F(Navigating, CommandsChangeOneSourceOnly) {
+    const QTemporaryDir below(folder_.filePath("below"));
+    MakeOrders(below);
+    window_.Open(below.filePath("MakeInvoices.qms"));
+    CMapEditDoc& other = *window_.Focus().Shown();
+    window_.findChild<NavigatorWnd*>()->setCurrentIndex(1);
+    QTreeView& calls = View("calls");
+    const auto click = [&](int source, Qt::KeyboardModifiers keys) {
+        const QModelIndex map = calls.model()->index(0, 0, calls.model()->index(source, 0));
+        QTest::mouseClick(calls.viewport(), Qt::LeftButton, keys, calls.visualRect(map).center());
+    };
+    click(0, kNone);
+    click(1, kCtrl);
+    Agree();
+    Press(Qt::Key_Delete);
+    EXPECT_TRUE(Has("MakeInvoices"));
+    EXPECT_EQ(other.Source().Find("MakeInvoices"), MapNumber::None);
+    window_.findChild<NavigatorWnd*>()->setCurrentIndex(0);
+}
+
 TEST_F(Navigating, CardsGetAnotherOrder) {
     const MapNumber map = doc_->Source().Find("MakeInvoices");
     CCard second = doc_->Source().Cards(map, Side::Input).front();

@@ -54,6 +54,12 @@ void New(MapFocus& focus, QWidget* parent) {
     focus.Ask({.source = source, .maps = {source->Source().Find(*name)}});
 }
 
+/// References are stored as seen from the source's folder.
+QString WhyNotInsert(const MapFocus& focus) {
+    const QString why = WhyNoSource(focus);
+    if (!why.isEmpty() || focus.Place().source->HasFile()) return why;
+    return Commands::tr("Save %1 first.").arg(focus.Place().source->Name());
+}
 void Insert(MapFocus& focus, QWidget* parent) {
     InsertMaps(*focus.Place().source, parent);
 }
@@ -113,7 +119,7 @@ void ReferIn(MapFocus& focus, QWidget* parent) {
 #define T(text) QT_TRANSLATE_NOOP("weft::designer::Commands", text)
 constexpr Command kCommands[] = {
     {"map.new", T("&New..."), nullptr, WhyNoSource, New},
-    {"map.insert", T("&Insert from elsewhere..."), nullptr, WhyNoSource, Insert},
+    {"map.insert", T("&Insert from elsewhere..."), nullptr, WhyNotInsert, Insert},
     {"map.rename", T("Rena&me..."), nullptr, WhyNot<kOneMap | kOwn>, Rename, false, Named},
     {"map.openFile", T("Open its map s&ource"), nullptr, WhyNot<kOneMap | kReference>, OpenItsFile},
     {"map.makeLocal", T("Make &local"), nullptr, WhyNot<kOneMap | kReference>, MakeLocal},

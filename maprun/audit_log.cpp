@@ -240,7 +240,7 @@ void AuditLog::WriteMapSettings() {
     const auto writeSwitch = [this](const char* element, bool isOn, const std::string& content) {
         Print("<%s switch=\"%s\">%s</%s>\r\n\r\n", element, isOn ? "ON" : "OFF", isOn ? content : "", element);
     };
-    Switch("SlidingCentury", options.wDateResolution != 0, std::to_string(options.wDateResolution));
+    writeSwitch("SlidingCentury", options.wDateResolution != 0, std::to_string(options.wDateResolution));
     const auto ignored = [](int32_t isIgnored) { return isIgnored ? "Ignore" : "Validate"; };
     writeSwitch("CustomValidation", options.bCustomValidation != 0,
                 FormatTemplate("\r\n   <OnValidationError>%s</OnValidationError>\r\n   <RestrictionError>%s"

@@ -75,7 +75,7 @@ TEST_F(AuditLog, HasThePartsThatTheOutcomeAsksFor) {
             return Contains(Log(), test.part);
         };
         EXPECT_EQ(has("A1,1,1.00\n", ""), test.clean) << test.option;
-        EXPECT_EQ(Has("A1,x,1.00\n", ""), test.warning) << test.option << " with a warning";
+        EXPECT_EQ(has("A1,x,1.00\n", ""), test.warning) << test.option << " with a warning";
         EXPECT_EQ(has("A1,x,1.00\n", " -F28"), test.error) << test.option << " after a failure";
     }
 }

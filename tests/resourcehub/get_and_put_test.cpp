@@ -227,7 +227,7 @@ TEST_F(GetAndPut, SurviveAPluginThatCrashes) {
     };
     // Unless the settings want the process to end.
     EXPECT_DEATH(crashOf("IgnoreGPFs=0\n"), "");
-    EXPECT_EQ(Crash(""), QPI_EXCEPTION);
+    EXPECT_EQ(crashOf(""), QPI_EXCEPTION);
     int reports = 0;
     const std::vector<std::string> names = ListFolder(ProgramFolder()).value_or(std::vector<std::string>());
     for (const std::string& name : names) {

@@ -143,24 +143,24 @@ bool IsInRule(const DebugPosition& position) {
 }  // namespace
 
 DebugHooks::DebugHooks(HeldRun& run, int shownBytes) : run_(run), shownBytes_(uint32_t(shownBytes)) {
-    static constexpr auto of = [](void* user) -> DebugHooks& { return *static_cast<DebugHooks*>(user); };
+    static constexpr auto Of = [](void* user) -> DebugHooks& { return *static_cast<DebugHooks*>(user); };
     session_.user = this;
     session_.nMode = DEBUG_MODE_EVERY_EVENT;  // for good: the nesting would break
     session_.onRule = [](void* user, int16_t, InstanceContext* instance, int32_t) {
-        of(user).RuleBegins(instance);
+        Of(user).RuleBegins(instance);
         return 1;
     };
     session_.onCall = [](void* user, int16_t, InstanceContext* instance) {
-        of(user).ExpressionBegins(instance);
+        Of(user).ExpressionBegins(instance);
         return 1;
     };
     session_.onResult = [](void* user, int16_t, uint16_t value, InstanceContext* instance) {
-        DebugHooks& own = of(user);
+        DebugHooks& own = Of(user);
         if (IsInRule(PositionOf(instance))) own.run_.ExpressionEnds(own.Show(instance, value));
         return 1;
     };
     session_.onValue = [](void* user, int16_t, uint16_t value, InstanceContext* instance) {
-        DebugHooks& own = of(user);
+        DebugHooks& own = Of(user);
         if (!IsInRule(PositionOf(instance)) || own.codes_.empty()) return 1;
         own.codes_.pop_back();
         own.run_.RuleEnds(own.Show(instance, value));

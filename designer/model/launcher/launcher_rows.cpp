@@ -96,8 +96,8 @@ constexpr Row Map() {
 constexpr Row kMap[] = {Map()};
 
 constexpr Row kRuns[] = {
-    Number<&Watch::startDelay>("delay", T("Delay"), T("Milliseconds between what starts the map and its run."),
-                               kMost32),
+    Number<&Watch::startDelay>("delay", T("Delay"), T("Milliseconds between what starts the map and its run."), kMost32,
+                               T("None")),
     Number<&Watch::expiry>("expiry", T("Wait for other inputs"),
                            T("After that time a run begins without those that have not come."), kMost16, T("For ever")),
     ShownIf(Choice<&Watch::expiryUnit>("expiry/unit", T("Unit"), nullptr, kExpiryUnits),
@@ -208,7 +208,8 @@ constexpr Row kWaiting[] = {
 /// Switches for each bit of a set.
 template <class Set>
 SettingRow LeftOut(const char* key, const char* label, Set& set, const QStringList& names, const char* all) {
-    SettingRow rows{.key = key, .label = Tr(label), .help = Tr(T("No run of the schedule then."))};
+    SettingRow rows{
+        .key = key, .label = Tr(label), .help = Tr(T("No run of the schedule then.")), .isClosed = set == 0};
     for (int bit = 0; bit < names.size(); ++bit) {
         const qint64 isOut = set >> bit & 1;
         rows.children.append({.key = QString::number(bit),
@@ -414,6 +415,7 @@ QList<SettingRow> LauncherRows(CEventTrigger& trigger, const CompiledCards& ofMa
     QList<SettingRow> rows{CompiledMapRow(trigger, ofMap)};
     rows.append({.key = "options",
                  .label = Tr(QT_TRANSLATE_NOOP("Setting", "Map settings")),
+                 .isClosed = true,
                  .children = MapSettingRows(trigger.options, {.codePage = false})});
     rows.append(RowsOf<Watch>(kRuns, trigger.watch));
     rows.append(TimeEvent(trigger));

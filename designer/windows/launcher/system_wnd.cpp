@@ -314,9 +314,7 @@ void ShowSystem(MapFocus& focus, QWidget* parent, std::unique_ptr<SystemDocument
 }
 
 void NewSystemFile(MapFocus& focus, QWidget* parent) {
-    auto document = std::make_unique<SystemDocument>();
-    document->AddSystem(Commands::tr("System"));
-    ShowSystem(focus, parent, std::move(document));
+    ShowSystem(focus, parent, std::make_unique<SystemDocument>());
 }
 
 constexpr Command kCommands[] = {

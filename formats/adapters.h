@@ -51,10 +51,10 @@ enum class DataPlace : uint8_t {
 
 /// Sets of values that a card of the adapter may choose from.
 enum class AdapterChoice {
-    SourceOnSuccess,  ///< 1 keep, 2 delete, 4 keep when it had content
-    SourceScope,      ///< 1 map, 2 burst, 4 card
+    SourceOnSuccess,  ///< OnSuccess
+    SourceScope,      ///< CardScope
     TargetScope,
-    TargetOnSuccess,  ///< 1 create, 2 do not create, 4 create with content, 8 append
+    TargetOnSuccess,
     SourceOnFailure,  ///< 1 roll back, 2 commit
     TargetOnFailure,
 };

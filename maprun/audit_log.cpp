@@ -100,7 +100,7 @@ void ExamineFile(RunCard& card) {
         return;
     }
     const std::optional<FileInfo> file = GetFileInfo(card.text);
-    const bool mayBeMissing = !card.input && card.success != SuccessAction::Keep;
+    const bool mayBeMissing = !card.input && card.success != OnSuccess::Keep;
     if (file) card.time = file->modified;
     if (card.input) bytes = file ? file->size : 0;
     if (!file && !mayBeMissing) {
@@ -362,8 +362,6 @@ void AuditLog::WriteWarningSettings() {
 }
 
 void AuditLog::WriteCardSettings() {
-    constexpr const char* kOnSuccess[2][3] = {{"Create", "!Create", "CreateOnContent"},
-                                              {"Keep", "Delete", "KeepOnContent"}};
     Put("\r\n<DataSettings>\r\n");
     for (size_t i = 0; i < map_.cards.size(); ++i) {
         const RunCard& card = map_.cards[i];
@@ -384,14 +382,15 @@ void AuditLog::WriteCardSettings() {
             Put("   <Backup switch=\"OFF\"></Backup>\r\n");
         }
         const char* element = card.input ? "Source" : "Target";
-        const char* scope = card.scope == 1 ? "Map" : card.scope == 2 ? "Burst" : card.scope == 4 ? "Card" : "Rule";
+        const uint16_t action = card.appends ? OnSuccess::Append : card.success;
+        const std::string_view scope = WordOfBit(kScopeWords, card.scope);
         Print(
             "   <%s adapter=\"%s\" OnSuccess=\"%s\" OnFailure=\"%s\" Scope=\"%s\" Warnings=\"%s\">\r\n"
             "      <Resource>%s</Resource>\r\n",
             element, GetAdptString(card.adapter, AdapterText::LogName),
-            card.appends ? "Append" : kOnSuccess[card.input][static_cast<int>(card.success)],
-            card.rollback ? "Rollback" : "Commit", scope, info.bIgnoreAdapterWarnings ? "Ignore" : "Fail",
-            Escaped(Resource(card)));
+            card.input ? WordOfBit(kSourceActionWords, action) : WordOfBit(kTargetActionWords, action),
+            card.rollback ? "Rollback" : "Commit", scope.empty() ? "Rule" : scope,
+            info.bIgnoreAdapterWarnings ? "Ignore" : "Fail", Escaped(Resource(card)));
         if (card.retry.attempts != 0 && card.retry.interval != 0) {
             Print(
                 "      <Retry switch=\"ON\">\r\n         <MaxAttempts>%d</MaxAttempts>\r\n"

@@ -129,9 +129,7 @@ void CommandParser::ReadCardSetting(CardReading& reading) {
             break;
         case 'X':
             if (!reading.mayIgnore) Bad();
-            card.success = isNegated   ? SuccessAction::Keep
-                           : Take('0') ? SuccessAction::OnContent
-                                       : SuccessAction::Remove;
+            card.success = isNegated ? OnSuccess::Keep : Take('0') ? OnSuccess::WithContent : OnSuccess::Delete;
             reading.isSkipped = !isNegated;
             break;
         case 'R':

@@ -19,17 +19,10 @@ void SetFlag(CARDINFO& info, uint8_t flag, std::optional<bool> isSet) {
     if (isSet) info.byFlag = static_cast<uint8_t>(*isSet ? info.byFlag | flag : info.byFlag & ~flag);
 }
 
-/// How adapters hear that their data go behind what is there. Files have a flag.
-constexpr uint16_t kAppend = 8;
-
-/// How the record stores what becomes of a card's file: one bit a choice.
-uint16_t StoredAction(SuccessAction action) {
-    return static_cast<uint16_t>(1u << static_cast<int>(action));
-}
-SuccessAction ActionOf(const CARDINFO& info) {
-    for (const SuccessAction action : {SuccessAction::Remove, SuccessAction::OnContent})
-        if (info.wMapSuccessAction == StoredAction(action)) return action;
-    return SuccessAction::Keep;
+OnSuccess::Action ActionOf(const CARDINFO& info) {
+    for (const OnSuccess::Action action : {OnSuccess::Delete, OnSuccess::WithContent})
+        if (info.wMapSuccessAction == action) return action;
+    return OnSuccess::Keep;
 }
 
 void Apply(const CardOption& option, CARDINFO& info) {
@@ -44,9 +37,8 @@ void Apply(const CardOption& option, CARDINFO& info) {
     Set(info.dwFetchUnit, option.fetchUnit);
     Set(info.nFetchAs, option.fetchAs);
     Set(info.byDocVer, option.verification);
-    if (option.success) info.wMapSuccessAction = StoredAction(*option.success);
-    if (option.appends && !isFile)
-        info.wMapSuccessAction = *option.appends ? kAppend : StoredAction(SuccessAction::Keep);
+    if (option.success) info.wMapSuccessAction = *option.success;
+    if (option.appends && !isFile) info.wMapSuccessAction = *option.appends ? OnSuccess::Append : OnSuccess::Keep;
     if (option.retry) {
         info.bRetrySwitch = 1;
         info.wRetryAttempts = static_cast<uint16_t>(std::min(option.retry->attempts, int32_t{UINT16_MAX}));

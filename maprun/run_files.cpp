@@ -401,7 +401,7 @@ uint16_t RunFiles::SettleAdapters(uint16_t code, bool isOver) {
             if (!file) continue;
             const bool hasLosses = map_->hasLostSentData || (isOver && map_->restarts != 0);
             const DataPlace place = PlaceOfData(card.adapter);
-            const bool keeps = input && hasLosses && card.success != SuccessAction::Keep && outcome == 0;
+            const bool keeps = input && hasLosses && card.success != OnSuccess::Keep && outcome == 0;
             if (keeps && isOver && place == DataPlace::Adapter)
                 TellRemark("The source of " + CardName(true, card.number) + " stays", WhyItStays(*map_));
             Note(file->bytes->Settle(keeps ? uint16_t{kMapOutputAdptFail} : outcome, isOver));

@@ -30,13 +30,6 @@ class AuditLog;
 class OpenWork;
 class RunFiles;
 
-/// What becomes of a card's file after a run that succeeded.
-enum class SuccessAction : uint8_t {
-    Keep = 0,      ///< a target is created
-    Remove = 1,    ///< a target is not created
-    OnContent = 2  ///< removed when it is empty
-};
-
 /// What an option of the command line says of one card; what it leaves open stays as the map has it.
 struct CardOption {
     bool input = false;
@@ -44,7 +37,7 @@ struct CardOption {
     uint16_t adapter = CARD_ADAPTER_FILE;
     std::string text;  ///< file name or adapter command; empty or ".": the card's own
     std::optional<bool> reusesWorkFile, appends, rollback, isWhole, backup;
-    std::optional<SuccessAction> success;
+    std::optional<OnSuccess::Action> success;
     struct Retry {
         int32_t attempts = 0, interval = 0;  ///< seconds
 
@@ -100,9 +93,6 @@ struct CardCourse {
     std::optional<FileInfo> source;  ///< an input file as it was when it was opened
 };
 
-/// Values of RunCard::scope: when the work of a card with its adapter, or a new file, counts for good.
-inline constexpr uint16_t kScopeMap = 1, kScopeBurst = 2, kScopeCard = 4;
-
 /// A card of a running map.
 struct RunCard : CardCourse {
     bool input = false;
@@ -112,11 +102,11 @@ struct RunCard : CardCourse {
     std::string database;          ///< for people, in place of a database card's text
     MemoryCard* memory = nullptr;  ///< of a card in memory
 
-    SuccessAction success = SuccessAction::Keep;
-    bool rollback = false;  ///< after a failed run nothing has happened
+    OnSuccess::Action success = OnSuccess::Keep;  ///< appended to counts as kept
+    bool rollback = false;                        ///< after a failed run nothing has happened
     bool appends = false;
     bool inBursts = false;
-    uint16_t scope = kScopeMap;
+    uint16_t scope = CardScope::Map;  ///< CardScope::End
     CardOption::Retry retry;
 
     enum class Backup : uint8_t { None, Always, OnError };

@@ -27,7 +27,7 @@ bool LeavesSources(const RunCall& call, const MapRun& map) {
         if (!card.input || place == DataPlace::Nowhere) return true;
         if (place == DataPlace::Memory || place == DataPlace::PartOfFile) return caller != nullptr;
         return place == DataPlace::File && card.source && !card.source->isDevice && card.shadow.empty() &&
-               card.success == SuccessAction::Keep;
+               card.success == OnSuccess::Keep;
     };
     return !map.adapterRun && std::ranges::all_of(map.cards, IsLeft) &&
            (!caller || LeavesSources(*call.parent->Call(), *caller));
@@ -126,14 +126,14 @@ bool IsTarget(const MapRun& map, const RunCard& source) {
 bool HasOtherData(const MapRun& map, const RunCard& target) {
     return std::ranges::any_of(map.cards, [&target](const RunCard& card) {
         return !card.input && &card != &target && card.IsFile() && card.isDone && card.bytes != 0 &&
-               card.success != SuccessAction::Remove && IsSameFile(card.text, target.text);
+               card.success != OnSuccess::Delete && IsSameFile(card.text, target.text);
     });
 }
 
 /// Whether a card's new file counts. A target of its own scope stands for itself, unless it grows over several bursts.
 bool IsAccepted(const RunCard& card, bool succeeded) {
     if (!card.isDone || card.adapterReturn < 0) return false;
-    const bool standsAlone = card.scope == kScopeCard && !card.input && !card.inBursts;
+    const bool standsAlone = card.scope == CardScope::Card && !card.input && !card.inBursts;
     return succeeded || !card.rollback || (standsAlone && card.code == kMapCompleted);
 }
 
@@ -195,8 +195,8 @@ class Placement {
     bool IsPlaced(const RunCard& card) const {
         if (!card.isOpened || !card.IsFile() || card.shadow.empty() || IsRejected(card)) return false;
         const std::optional<FileInfo> shadow = GetFileInfo(card.shadow);
-        return shadow && (card.input || card.success == SuccessAction::Keep ||
-                          (card.success == SuccessAction::OnContent && shadow->size != 0));
+        return shadow && (card.input || card.success == OnSuccess::Keep ||
+                          (card.success == OnSuccess::WithContent && shadow->size != 0));
     }
     /// Also for the cards that follow.
     void Fail(const RunCard& card) {
@@ -314,14 +314,14 @@ void RemoveSettledFiles(const RunCall& call, MapRun& map, bool succeeded) {
                                              [](const RunChain::Transaction& open) { return open.depth == 0; });
     bool isFlushed = false;
     for (const RunCard& card : map.cards) {
-        if (!card.IsFile() || card.success == SuccessAction::Keep || !card.isDone) continue;
+        if (!card.IsFile() || card.success == OnSuccess::Keep || !card.isDone) continue;
         if (card.backupFailed) continue;
         if (card.input ? hasLosses || (!succeeded && card.rollback) || IsTarget(map, card)
                        : !succeeded || card.appends || HasOtherData(map, card))
             continue;
         const std::optional<FileInfo> file = GetFileInfo(Exactly(card.text));
         const bool isEmpty = file && (card.input ? file->size == 0 : card.bytes == 0);
-        if (!file || file->isDevice || (card.success != SuccessAction::Remove && !isEmpty)) continue;
+        if (!file || file->isDevice || (card.success != OnSuccess::Delete && !isEmpty)) continue;
         if (card.input && !isEarly && !isFlushed) {
             // Before the only other copy of their data goes. First, as it may take a while.
             if (const std::error_code error = Flush(FoldersOf(map, false))) {

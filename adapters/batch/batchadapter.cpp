@@ -29,8 +29,6 @@ using adapters::TraceLog;
 
 namespace {
 
-constexpr uint16_t kOnlyWithContent = 4;
-
 CallResult WrongArguments() {
     return {-1, "Incorrect_Arguments"};
 }
@@ -144,7 +142,7 @@ CallResult Send(BatchRun& run) {
 
 CallResult Put(EXITPARAM& call) {
     const bool isFull = call.dwSize == EXITPARAM_SIZE;
-    if (isFull && call.dwToLen == 0 && (call.wCleanupAction & kOnlyWithContent))
+    if (isFull && call.dwToLen == 0 && (call.wCleanupAction & OnSuccess::WithContent))
         return {1, "No_data_provided__create_on_content_specified__command_not_executed."};
     auto run = std::make_unique<BatchRun>(FactsOf(call, Direction::Put));
     run->Prepare();

@@ -15,8 +15,6 @@
 namespace weft::adapters {
 namespace {
 
-constexpr uint16_t kActionKeep = 1;
-
 CommonTrace CommonTraceOf(int32_t number) {
     const auto setting = CommonTrace(number);
     return setting == CommonTrace::Own || setting == CommonTrace::Shared ? setting : CommonTrace{};
@@ -67,7 +65,7 @@ void ApplyCardKeep(RunContext& run) {
     if (run.keeps && run.keepsServer)
         run.trace->Write(TraceLevel::Normal,
                          "Warning! 'keep' option is obsolete; select 'Keep Always' in the card options.");
-    if (facts.successAction & kActionKeep) run.keepsServer = true;
+    if (facts.successAction & OnSuccess::Keep) run.keepsServer = true;
 }
 
 /// False when the trace is wanted and cannot be written.

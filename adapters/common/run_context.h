@@ -26,6 +26,7 @@
 
 #include "adapters/common/options.h"
 #include "adapters/common/trace_log.h"
+#include "formats/calls/card_info.h"
 #include "formats/calls/exit_param.h"
 #include "platform/objects.h"
 
@@ -54,7 +55,7 @@ struct CallFacts {
     uint32_t fetchUnit = 0;
     bool inBursts = false, fromRule = false, isSource = false;
     size_t dataSize = 0;
-    uint16_t successAction = 0;  ///< bits: 1 keep, 2 delete, 4 only with content, 8 append
+    uint16_t successAction = 0;  ///< bits of OnSuccess
     CommonTrace commonTrace = {};
     std::string commonTraceFile;
 };

@@ -28,6 +28,9 @@ enum DatabaseProperty {
     DB_BAD_DATA_FILE, /* text */
     DB_TRACE_FILE,    /* texts that only the trace tells */
     DB_TRIGGER,
+    DB_AUDIT_FILE,
+    DB_AUDIT = 1021,         /* integer: 1 there is an audit file, 3 it is that of the run */
+    DB_AUDIT_APPENDS = 1022, /* integer */
 };
 
 enum DatabaseFlag {

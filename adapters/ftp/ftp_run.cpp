@@ -14,7 +14,6 @@ using adapters::TraceErrorAndRecord;
 using adapters::TraceLevel;
 
 constexpr adapters::ModuleFacts kModule{"ftpadapter", "1.7.0", "FTP Adapter"};
-constexpr uint16_t kAppend = 8;  // of a card's choices on success
 constexpr uint32_t kNoLimit = UINT32_MAX;
 
 std::string TextOr(const std::string& text, std::string_view otherwise) {
@@ -155,7 +154,7 @@ void FtpRun::ApplyCard() {
                                 : "Warning! 'append' option is obsolete; add ';type=A+' or 'type=I+' to your URL.");
     if (IsOfCard() && SplitFtpUrl(settings.url).appends)
         trace->Write(TraceLevel::Normal, "Warning! ';type=+' is obsolete; select Append in the card options.");
-    if (facts.successAction & kAppend) settings.appends = true;
+    if (facts.successAction & OnSuccess::Append) settings.appends = true;
     if (settings.type.empty()) settings.type = "I";
 }
 

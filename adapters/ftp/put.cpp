@@ -14,8 +14,6 @@ using adapters::TraceLevel;
 
 namespace {
 
-constexpr uint16_t kOnlyWithContent = 4;
-
 Result Store(FtpRun& run) {
     const bool appends = run.Target().appends;
     // What was appended in part would be there twice.
@@ -76,7 +74,7 @@ Result TakeData(EXITPARAM& call, FtpRun& run) {
 }  // namespace
 
 Result Put(EXITPARAM& call, std::unique_ptr<FtpRun>& own) {
-    if (IsFull(call) && call.dwToLen == 0 && (call.wCleanupAction & kOnlyWithContent))
+    if (IsFull(call) && call.dwToLen == 0 && (call.wCleanupAction & OnSuccess::WithContent))
         return {1, "No data provided, create on content specified: no data sent."};
     Result result;
     FtpRun* const found = TakeRun(call, Direction::Put, own, result);

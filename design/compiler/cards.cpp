@@ -39,12 +39,11 @@ std::u16string TypePath(std::u16string_view names) {
 }
 
 void SetFlags(CompiledCard& card, const SourceCardEx& source, bool isInput) {
-    enum SuccessAction : uint16_t { kAppend = 8, kAction16 = 16 };
     Flags<CardFlag>& flags = card.record.flags;
     flags.Set(CardFlag::Input, isInput);
     flags.Set(CardFlag::Unreferenced);
-    flags.Set(CardFlag::AppendToTarget, source.wMapSuccessAction == kAppend);
-    flags.Set(CardFlag::SuccessAction16, source.wMapSuccessAction == kAction16);
+    flags.Set(CardFlag::AppendToTarget, source.wMapSuccessAction == OnSuccess::Append);
+    flags.Set(CardFlag::SuccessAction16, source.wMapSuccessAction == OnSuccess::Update);
     flags.Set(CardFlag::ReuseWorkFile, isInput && source.bReuseWorkArea);
 }
 

@@ -36,9 +36,8 @@ class CardFiles {
 
     /// What is appended, or written only where there are data, may be meant for one file.
     void CheckWriters(const SourceCardEx& card) {
-        constexpr uint16_t kCreate = 1;
         const std::u16string name(TextView(card.lpszName)), file(TextView(card.lpszFileName));
-        if (card.wMapSuccessAction != kCreate || file.starts_with(u"/dev/")) return;
+        if (card.wMapSuccessAction != OnSuccess::Keep || file.starts_with(u"/dev/")) return;
         const auto [writer, isFirst] = writers_.emplace(AbsolutePath(ToUtf8(file), folder_), name);
         if (!isFirst)
             Report(Message::SameFile, card, FormatTemplate(Text("SameFile"), writer->second, name, file),

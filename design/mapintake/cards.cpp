@@ -13,7 +13,8 @@ void Importer::BeginCard(bool isInput) {
     cardNumbers_.bIntegralMode = 1;
     cardNumbers_.bBackupAlways = cardNumbers_.bMapDirectory = 1;
     cardNumbers_.bRollbackOnFailure = cardNumbers_.bIgnoreAdapterWarnings = 1;
-    cardNumbers_.wMapSuccessAction = cardNumbers_.wScope = 1;
+    cardNumbers_.wMapSuccessAction = OnSuccess::Keep;
+    cardNumbers_.wScope = CardScope::Map;
 }
 
 void Importer::EndCard() {
@@ -80,20 +81,11 @@ void Importer::TakeTable(const Tag& tag) {
 /// Adapters have only those of the attributes that mean something to them.
 void Importer::TakeTransaction(const Tag& tag) {
     if (tag.Has("OnSuccess")) {
-        cardNumbers_.wMapSuccessAction = Choose<uint16_t>(tag["OnSuccess"],
-                                                          {{"Keep", 1},
-                                                           {"Create", 1},
-                                                           {"Delete", 2},
-                                                           {"!Create", 2},
-                                                           {"KeepOnContent", 4},
-                                                           {"CreateOnContent", 4},
-                                                           {"Append", 8}},
-                                                          0);
+        const uint16_t ofSource = BitOfWord(kSourceActionWords, tag["OnSuccess"]);
+        cardNumbers_.wMapSuccessAction = ofSource ? ofSource : BitOfWord(kTargetActionWords, tag["OnSuccess"]);
     }
     if (tag.Has("OnFailure")) cardNumbers_.bRollbackOnFailure = tag["OnFailure"] == "Rollback";
-    if (tag.Has("Scope")) {
-        cardNumbers_.wScope = Choose<uint16_t>(tag["Scope"], {{"Map", 1}, {"Burst", 2}, {"Card", 4}}, 0);
-    }
+    if (tag.Has("Scope")) cardNumbers_.wScope = BitOfWord(kScopeWords, tag["Scope"]);
     if (tag.Has("Warnings")) cardNumbers_.bIgnoreAdapterWarnings = tag["Warnings"] == "Ignore";
 }
 

@@ -77,7 +77,7 @@ struct Side {
     std::string_view element, ruleElement, callElement, adapterSuffix;
     AdapterChoice onSuccess, onFailure, scope;
     AdapterAbility warnings;
-    std::string_view actions[4];  ///< for the values 1, 2, 4 and 8
+    std::span<const std::string_view> actionWords;
     char16_t* SourceCardEx::*connection;
     char16_t* SourceCardEx::*object;
     std::string_view objectElement;
@@ -91,7 +91,7 @@ constexpr Side kInput = {"Input",
                          AdapterChoice::SourceOnFailure,
                          AdapterChoice::SourceScope,
                          AdapterAbility::SourceWarnings,
-                         {"Keep", "Delete", "KeepOnContent", ""},
+                         kSourceActionWords,
                          &SourceCardEx::lpszDBTable,
                          &SourceCardEx::lpszDBQName,
                          "Query",
@@ -104,20 +104,11 @@ constexpr Side kOutput = {"Output",
                           AdapterChoice::TargetOnFailure,
                           AdapterChoice::TargetScope,
                           AdapterAbility::TargetWarnings,
-                          {"Create", "!Create", "CreateOnContent", "Append"},
+                          kTargetActionWords,
                           &SourceCardEx::lpszDBQName,
                           &SourceCardEx::lpszDBTable,
                           "Table",
                           4};
-
-/// Of a single bit; empty for other values, which readers take as 0.
-template <size_t count>
-std::string_view BitWord(const std::string_view (&words)[count], unsigned value) {
-    for (size_t i = 0; i < count; ++i) {
-        if (value == 1u << i) return words[i];
-    }
-    return {};
-}
 
 void WriteSchema(Document& document, size_t number, const SourceCardEx& card, const Tag& tag) {
     document.Line(4, "<Schema cardnumber=\"", std::to_string(number), "\"");
@@ -159,14 +150,14 @@ void WriteOptional(Document& document, size_t indent, std::string_view element, 
 }
 
 void WriteTransaction(Document& document, const std::string& adapter, const SourceCardEx& card, const Side& side) {
-    constexpr std::string_view kScopes[] = {"Map", "Burst", "Card"};
     if (AdptGetFlags(card.byIOType, side.onSuccess) == 0) return;
-    std::string attributes = " OnSuccess=\"" + std::string(BitWord(side.actions, card.wMapSuccessAction)) + "\"";
+    // Values without a word leave it empty, which readers take as 0.
+    std::string attributes = " OnSuccess=\"" + std::string(WordOfBit(side.actionWords, card.wMapSuccessAction)) + "\"";
     if (AdptGetFlags(card.byIOType, side.onFailure) != 0) {
         attributes += card.bRollbackOnFailure ? " OnFailure=\"Rollback\"" : " OnFailure=\"Commit\"";
     }
     if (AdptGetFlags(card.byIOType, side.scope) != 0) {
-        attributes.append(" Scope=\"").append(BitWord(kScopes, card.wScope)).append("\"");
+        attributes.append(" Scope=\"").append(WordOfBit(kScopeWords, card.wScope)).append("\"");
     }
     if (AdptTestCondition(card.byIOType, side.warnings)) {
         attributes += card.bIgnoreAdapterWarnings ? " Warnings=\"Ignore\"" : " Warnings=\"Fail\"";

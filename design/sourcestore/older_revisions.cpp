@@ -19,8 +19,6 @@ constexpr size_t kFirstHeaderSize = 80;
 constexpr uint8_t kOldModes = 0x19;  ///< integral, backup always and into the map's folder
 constexpr uint8_t kOldModesReusing = 0x1B;
 constexpr uint8_t kOldOutcomes = 0x05;  ///< rollback on failure, adapter warnings ignored
-constexpr uint16_t kScopeMap = 1;
-constexpr uint16_t kCreate = 1, kAppend = 8;  ///< on success; for inputs the first one is: keep
 
 enum OldCardBits : uint8_t { kKeptBits = 0x8F, kAppends = 0x10, kReuses = 0x20, kUpdates = 0x40 };
 
@@ -34,10 +32,10 @@ void TakeFirstWords(CardRecord& card, ByteView bytes) {
 
 void TakeOldBits(CardRecord& card, uint8_t bits) {
     card.flags.bits = bits & kKeptBits;
-    card.onSuccess = bits & kAppends ? kAppend : kCreate;
+    card.onSuccess = bits & kAppends ? OnSuccess::Append : OnSuccess::Keep;
     card.modes = bits & kReuses ? kOldModesReusing : kOldModes;
     card.outcomes = kOldOutcomes;
-    card.scope = kScopeMap;
+    card.scope = CardScope::Map;
 }
 
 CardRecord ReadFirstCard(ByteView bytes) {
@@ -160,10 +158,10 @@ void MarkOldOptions(MapSource& source) {
 
 void CheckSuccessActions(MapSource& source) {
     ForEachCard(source, [](CardRecord& card) {
-        const uint16_t action = card.onSuccess;
-        const bool isKnown =
-            action == 1 || action == 2 || action == 4 || (action == kAppend && card.flags.Has(CardFlag::Output));
-        if (!isKnown) card.onSuccess = 1;
+        const bool isOutput = card.flags.Has(CardFlag::Output);
+        const std::string_view word =
+            isOutput ? WordOfBit(kTargetActionWords, card.onSuccess) : WordOfBit(kSourceActionWords, card.onSuccess);
+        if (word.empty()) card.onSuccess = OnSuccess::Keep;
     });
 }
 
@@ -243,7 +241,7 @@ void CheckAdapters(MapSource& source) {
         const bool isInput = card.flags.Has(CardFlag::Input);
         const uint16_t scopes =
             AdptGetFlags(card.adapter, isInput ? AdapterChoice::SourceScope : AdapterChoice::TargetScope);
-        if (scopes != 0 && (scopes & card.scope) == 0) card.scope = kScopeMap;
+        if (scopes != 0 && (scopes & card.scope) == 0) card.scope = CardScope::Map;
         const uint8_t adapter = card.adapter;
         const bool isGone = isInput ? adapter == 113 || adapter == 143 || adapter == 152 : adapter == 4;
         if (isGone) card.adapter = 0;

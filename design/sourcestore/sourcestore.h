@@ -55,10 +55,9 @@ struct Card {
     uint8_t bMapDirectory;  ///< lpszBackupFileName begins with a folder; else the backup goes to the map's folder
     uint8_t bAppendBackup;
     uint8_t bRollbackOnFailure, bRetrySwitch, bIgnoreAdapterWarnings;
-    uint8_t byDocVer;  ///< document verification: 0 never, 1 always, 2 on failure, 3 on success, 4 form only
-    uint16_t
-        wMapSuccessAction;  ///< input: 1 keep, 2 delete, 4 keep content; output: 1 create, 2 not, 4 content, 8 append
-    uint16_t wScope;        ///< 1 map, 2 burst, 4 card
+    uint8_t byDocVer;            ///< document verification: 0 never, 1 always, 2 on failure, 3 on success, 4 form only
+    uint16_t wMapSuccessAction;  ///< OnSuccess::Action
+    uint16_t wScope;             ///< CardScope::End
     uint16_t wRetryAttempts, wRetryInterval;
     uint8_t byIOType;  ///< the adapter (formats/adapters.h): 0 file, 5 database
     uint8_t byUpdateNo;

@@ -11,8 +11,9 @@
 
 namespace weft::engine {
 
+/// Of an output card.
 inline bool MayStayEmpty(uint16_t successAction) {
-    return successAction == CARD_NOT_CREATED || successAction == CARD_CREATED_ON_CONTENT;
+    return successAction == OnSuccess::Delete || successAction == OnSuccess::WithContent;
 }
 
 /// One card of the compiled map itself.

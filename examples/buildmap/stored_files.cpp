@@ -70,7 +70,7 @@ void OldFile::KeepWhatIsGone() const {
     if (const std::error_code error = WriteFileSafely(kept, content_)) {
         std::fprintf(stderr, "warning: %s cannot be written: %s\n", kept.c_str(), error.message().c_str());
     } else if (isNewer_) {
-        std::fprintf(stderr, "warning: %s was changed after its text was written: the old one is now %s\n",
+        std::fprintf(stderr, "warning: %s had changes that its text lacks: the old one is now %s\n",
                      path_.c_str(), kept.c_str());
     }
 }

@@ -10,6 +10,11 @@
 #include <stddef.h>
 #include <stdint.h>
 
+#ifdef __cplusplus
+#include <span>
+#include <string_view>
+#endif
+
 #define CARDINFO_NAME_SIZE 33 /* sizes of texts include their NUL */
 #define CARDINFO_FILE_NAME_SIZE 2051
 #define CARDINFO_TEXT_SIZE 256
@@ -29,9 +34,6 @@ enum {
     CARD_ADAPTER_FIRST_BY_NUMBER = 100,
     CARD_ADAPTER_NONE = 0xFFFF
 };
-
-/* Values of wMapSuccessAction for a target that need not be there. */
-enum { CARD_NOT_CREATED = 2, CARD_CREATED_ON_CONTENT = 4 };
 
 /* Bits of byFlag. */
 enum {
@@ -79,9 +81,9 @@ typedef struct CARDINFO {
     int32_t bRetrySwitch; /* wRetryAttempts and wRetryInterval hold */
     int32_t bIgnoreAdapterWarnings;
     /* After success a source is 1 kept, 2 deleted, 4 kept when it had content; a target is 1 created, 2 not created,
-     * 4 created when it has content, 8 appended to. */
+     * 4 created when it has content, 8 appended to: OnSuccess in C++. */
     uint16_t wMapSuccessAction;
-    uint16_t wScope; /* of the adapter's transaction: 1 map, 2 burst, 4 card */
+    uint16_t wScope; /* of the adapter's transaction: 1 map, 2 burst, 4 card; CardScope in C++ */
     uint16_t wRetryAttempts;
     uint16_t wRetryInterval; /* seconds */
     uint32_t dwFetchUnit;    /* records of a burst, 0 all */
@@ -110,4 +112,44 @@ static_assert(offsetof(CARDINFO, szCardName) == 5 && offsetof(CARDINFO, szFileNa
                   offsetof(CARDINFO, szXmlNameSpace) == 2944 && offsetof(CARDINFO, bXmlSchema) == 8064 &&
                   offsetof(CARDINFO, lpCardData) == CARDINFO_WIRE_SIZE,
               "the record is sent over the network");
+
+namespace weft {
+
+/// What becomes of a card when the map succeeds: one of these. What an adapter offers are several.
+struct OnSuccess {
+    enum Action : uint16_t {
+        Keep = 1,         ///< a target is created
+        Delete = 2,       ///< a target is not created
+        WithContent = 4,  ///< a source is kept, a target created, when it has content
+        Append = 8,       ///< a target only; cards whose data are in files have CARD_APPEND_TO_TARGET as well
+        Update = 16       ///< a target only: its data are those of an input card
+    };
+};
+
+/// When the work of a card with its adapter, or a new file, counts for good: at the end of the map, the burst, the
+/// card.
+struct CardScope {
+    enum End : uint16_t { Map = 1, Burst = 2, Card = 4 };
+};
+
+/// Their words in map sources as XML and in audit logs, in the order of the bits.
+inline constexpr std::string_view kSourceActionWords[] = {"Keep", "Delete", "KeepOnContent"};
+inline constexpr std::string_view kTargetActionWords[] = {"Create", "!Create", "CreateOnContent", "Append"};
+inline constexpr std::string_view kScopeWords[] = {"Map", "Burst", "Card"};
+
+/// Empty when `bit` is not one of those that have a word.
+constexpr std::string_view WordOfBit(std::span<const std::string_view> words, unsigned bit) {
+    for (size_t i = 0; i < words.size(); ++i)
+        if (bit == 1u << i) return words[i];
+    return {};
+}
+
+/// 0 for other words.
+constexpr uint16_t BitOfWord(std::span<const std::string_view> words, std::string_view word) {
+    for (size_t i = 0; i < words.size(); ++i)
+        if (word == words[i]) return static_cast<uint16_t>(1u << i);
+    return 0;
+}
+
+}  // namespace weft
 #endif

@@ -93,7 +93,7 @@ bool AdapterCard::Transfer() {
     const int32_t result = use_->Transfer(card_.inBursts && !sendsAtEnd_);
     TellTrace(call, kTraceAdapterEnds, FormatTemplate("%s: adpt=%d crd=%d rc=%d", what, card_.adapter, number, result));
     // Only the outermost map knows what becomes of a transaction that lasts as long as the maps around this one.
-    if (use_->IsOpen() && card_.scope == kScopeMap && call.depth != 0 && !isHandedOver_) {
+    if (use_->IsOpen() && card_.scope == CardScope::Map && call.depth != 0 && !isHandedOver_) {
         call.chain->transactions.push_back({use_, 0});
         isHandedOver_ = true;
     }
@@ -113,11 +113,11 @@ size_t AdapterCard::Read(uint64_t at, char* buffer, size_t size) {
 bool AdapterCard::Complete(uint32_t bytes, uint16_t code) {
     // What a source has given must be understood whole. Documents come past the stream, which is empty then.
     if (card_.input) return !isFetched_ || data_.Size() == 0 || data_.Size() == bytes;
-    if (card_.success == SuccessAction::OnContent && bytes == 0) return true;
+    if (card_.success == OnSuccess::WithContent && bytes == 0) return true;
     isUnsent_ = true;
     if (Classify(code, files_.Map()->options.dwFailFlags).succeeded) code = 0;
-    return (sendsAtEnd_ && card_.scope != kScopeCard) ||
-           (Send() && (card_.scope != kScopeCard || SettleNow(code, false)));
+    return (sendsAtEnd_ && card_.scope != CardScope::Card) ||
+           (Send() && (card_.scope != CardScope::Card || SettleNow(code, false)));
 }
 
 bool AdapterCard::Send() {
@@ -147,7 +147,7 @@ uint16_t AdapterCard::Settle(uint16_t code, bool isOver) {
 }
 
 uint16_t AdapterCard::SettleWork(uint16_t code, bool isOver) {
-    if (!isOver && card_.scope == kScopeMap) return 0;
+    if (!isOver && card_.scope == CardScope::Map) return 0;
     // Nothing was sent yet: what is not to be is simply dropped.
     if (isUnsent_ && code != 0 && card_.rollback) isUnsent_ = false;
     const bool done = Send() && SettleNow(code, isOver);
@@ -179,7 +179,7 @@ uint16_t SettleTransactions(const RunCall& call, MapRun& map, uint16_t code, boo
     const auto end = std::remove_if(begin, all.end(), [&](const RunChain::Transaction& open) {
         // A failure also settles what the maps that it called have left to the outermost one.
         if (open.depth != call.depth && !hasFailed) return false;
-        if (!isOver && open.work->Scope() == kScopeMap) return false;
+        if (!isOver && open.work->Scope() == CardScope::Map) return false;
         // A question to a database may have changed it.
         const bool isFetched =
             open.work->IsSource() && !AdptTestCondition(open.work->Adapter(), AdapterAbility::AsksDatabases);

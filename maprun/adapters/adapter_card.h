@@ -53,7 +53,7 @@ class AdapterCard : public CardFile {
     bool IsAtEnd(bool) override { return !use_->HasMore(); }
     uint16_t Settle(uint16_t code, bool isOver) override;
     /// Only data that are sent with the end of the map gather over its bursts.
-    bool StartsAnew() override { return files_.Map()->hasBursts && (!sendsAtEnd_ || card_.scope != kScopeMap); }
+    bool StartsAnew() override { return files_.Map()->hasBursts && (!sendsAtEnd_ || card_.scope != CardScope::Map); }
 
   private:
     bool Transfer();
@@ -71,7 +71,7 @@ class AdapterCard : public CardFile {
     bool isFetched_ = false;     // in this burst
     bool isUnsent_ = false;      // data wait for the end of their scope
     bool isHandedOver_ = false;  // to the outermost map, which settles it
-    bool isGone_ = false;  // the adapter has brought data where they belong for good
+    bool isGone_ = false;        // the adapter has brought data where they belong for good
     std::error_code error_;
 };
 

@@ -113,10 +113,10 @@ std::string AdapterUse::Origin() const {
 }
 
 AdapterUse::AdapterUse(std::shared_ptr<AdapterRun> run, const RuleRequest& request)
-    : OpenWork(request.adapter, request.isSource, request.inBursts ? kScopeBurst : kScopeMap),
+    : OpenWork(request.adapter, request.isSource, request.inBursts ? CardScope::Burst : CardScope::Map),
       run_(std::move(run)),
       ownCard_(std::make_unique<CARDINFO>()) {
-    constexpr uint16_t kNoCard = 0xFFFF, kRemove = 2;
+    constexpr uint16_t kNoCard = 0xFFFF;
     const AdapterApi& api = run_->api;
     CARDINFO& card = *ownCard_;
     card.wCard = kNoCard;
@@ -125,7 +125,7 @@ AdapterUse::AdapterUse(std::shared_ptr<AdapterRun> run, const RuleRequest& reque
     CopyText(card.szCardName, sizeof card.szCardName, request.name);
     CopyText(card.szFileName, sizeof card.szFileName, request.command);
     card.bRollBackOnFailure = 1;
-    card.wMapSuccessAction = kRemove;
+    card.wMapSuccessAction = OnSuccess::Delete;
     card.wScope = Scope();
     card.bIntegralMode = 1;
     Need(api.qpiMapAttachCard(run_->map, &card_, &card));

@@ -46,7 +46,7 @@ ApplicationCalls::ApplicationCalls(RunFiles& files, const RunCard& card)
     parameters_.lpfnMS = reinterpret_cast<void*>(&TellOutsideStatus);
     parameters_.lpMS = static_cast<MAPSTATUS*>(&status_);
     parameters_.wCardNum = static_cast<uint16_t>(card.number - 1);
-    parameters_.wCleanupAction = card.appends ? 8 : info.wMapSuccessAction;
+    parameters_.wCleanupAction = card.appends ? uint16_t{OnSuccess::Append} : info.wMapSuccessAction;
     parameters_.wScope = card.scope;
     parameters_.uUnitSize = info.dwFetchUnit;
     parameters_.bBurst = card.inBursts;
@@ -119,10 +119,10 @@ uint16_t ApplicationCard::Settle(uint16_t code, bool isOver) {
 }
 
 uint16_t ApplicationCard::SettleWork(uint16_t code, bool isOver) {
-    if (!calls_->IsOpen() || (!isOver && card_.scope == kScopeMap)) return 0;
+    if (!calls_->IsOpen() || (!isOver && card_.scope == CardScope::Map)) return 0;
     const RunCall& call = *files_.Call();
     // Only the outermost map knows what becomes of work that lasts as long as the maps around this one.
-    if (code == 0 && card_.scope == kScopeMap && call.depth != 0) {
+    if (code == 0 && card_.scope == CardScope::Map && call.depth != 0) {
         calls_->HandOver(files_.Outermost());
         call.chain->transactions.push_back({calls_, 0});
         return 0;

@@ -4,6 +4,7 @@
 #include "platform/cards.h"
 #include "platform/maps/mapped_values.h"
 
+using namespace weft;
 using namespace weft::platform;
 
 // --- Adapters -------------------------------------------------------------------------------------------------------
@@ -13,11 +14,10 @@ namespace {
 constexpr MappedNumber<CARDINFO> kNumbers[] = {
     {QPI_ADAPT_ON_SUCCESS, [](CARDINFO& card) { return std::optional<int>(card.wMapSuccessAction); },
      [](CARDINFO& card, int value) {
-         constexpr int kAppend = 8;
-         if (value != 1 && value != 2 && value != 4 && value != kAppend) return false;
+         if (WordOfBit(kTargetActionWords, unsigned(value)).empty()) return false;
          card.wMapSuccessAction = uint16_t(value);
          const int others = card.byFlag & ~CARD_APPEND_TO_TARGET;
-         card.byFlag = uint8_t(value == kAppend ? others | CARD_APPEND_TO_TARGET : others);
+         card.byFlag = uint8_t(value == OnSuccess::Append ? others | CARD_APPEND_TO_TARGET : others);
          return true;
      }},
     Switch<&CARDINFO::bRollBackOnFailure, 1, 2>(QPI_ADAPT_ON_FAILURE),

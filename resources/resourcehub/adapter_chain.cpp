@@ -10,19 +10,14 @@
 namespace weft::resources {
 namespace {
 
-constexpr struct {
-    std::string_view option;
-    ChainRole role;
-    std::string_view partner{};  ///< may stand right behind the option, for the same adapter
-} kOptions[] = {{"-ENCODE", ChainRole::Encode, "-DECODE"},
-                {"-DECODE", ChainRole::Decode, "-ENCODE"},
-                {"-TRANSPORT", ChainRole::Transport}};
-
-bool Encodes(ChainRole role) {
-    return role == ChainRole::Encode || role == ChainRole::EncodeAndDecode;
-}
-bool Decodes(ChainRole role) {
-    return role == ChainRole::Decode || role == ChainRole::EncodeAndDecode;
+/// The roles of an option; none for another word.
+Flags<ChainRole> RolesOf(std::string_view word) {
+    constexpr std::pair<std::string_view, ChainRole> kOptions[] = {
+        {"-ENCODE", ChainRole::Encode}, {"-DECODE", ChainRole::Decode}, {"-TRANSPORT", ChainRole::Transport}};
+    Flags<ChainRole> roles;
+    for (const auto& [option, role] : kOptions)
+        if (EqualFolded(word, option)) roles.Set(role);
+    return roles;
 }
 
 constexpr const char* kBadCommand = "RMParseChainingAdapterCommand fails:  Bad command line";
@@ -46,41 +41,51 @@ size_t BehindParentheses(std::string_view text, size_t open) {
     return std::string_view::npos;
 }
 
-}  // namespace
+/// Options that stand one behind the other, and where the second adapter's name begins behind them.
+struct OptionRow {
+    size_t begin, name;
+    Flags<ChainRole> roles;
+};
 
-std::optional<ChainedCommand> ReadChainedCommand(const std::string& command) {
-    for (const auto& [option, ownRole, partner] : kOptions) {
-        const std::optional<CommandWord> word = FindOption(command, option);
-        if (!word) continue;
-        ChainRole role = ownRole;
-        std::optional<CommandWord> next = NextWord(command, word->end);
-        const std::optional<CommandWord> second = partner.empty() ? std::nullopt : FindOption(command, partner);
-        if (second && second->begin < word->begin && NextWord(command, second->end)->begin == word->begin) continue;
-        if (second && second->begin > word->begin && next->begin == second->begin) {
-            role = ChainRole::EncodeAndDecode;
-            next = NextWord(command, second->end);
+std::optional<OptionRow> FindOptions(std::string_view command) {
+    OptionRow row{};
+    for (std::optional<CommandWord> word; (word = NextWord(command, word ? word->end : 0));) {
+        const Flags<ChainRole> roles = RolesOf(command.substr(word->begin, word->end - word->begin));
+        if (roles != Flags<ChainRole>()) {
+            if (row.roles == Flags<ChainRole>()) row.begin = word->begin;
+            row.roles.bits |= roles.bits;
+            continue;
         }
-        if (!next || command[next->begin] == '-') continue;
-        const size_t open = command.find('(', next->begin);
-        const size_t end = open == std::string::npos ? open : BehindParentheses(command, open);
-        if (end == std::string::npos) throw std::invalid_argument(kBadCommand);
-        ChainedCommand chained{.role = role};
-        chained.adapter = command.substr(next->begin, command.find_last_not_of(" \t", open - 1) + 1 - next->begin);
-        chained.command = command.substr(open + 1, end - open - 2);
-        chained.rest = command.substr(0, word->begin) + command.substr(end);
-        chained.rest.erase(chained.rest.find_last_not_of(" \t") + 1);
-        if (ReadChainedCommand(chained.rest)) throw std::invalid_argument(kBadCommand);  // there is one second adapter
-        // What a listener of the transport got is for the transport.
-        if (role == ChainRole::Transport)
-            if (const std::optional<std::string> event = TakeOption(chained.rest, "-event"))
-                chained.command += " -event " + *event;
-        return chained;
+        row.name = word->begin;
+        if (row.roles != Flags<ChainRole>() && command[row.name] != '-') return row;
+        row.roles = {};
     }
     return std::nullopt;
 }
 
+}  // namespace
+
+std::optional<ChainedCommand> ReadChainedCommand(const std::string& command) {
+    const std::optional<OptionRow> options = FindOptions(command);
+    if (!options) return std::nullopt;
+    const size_t open = command.find('(', options->name);
+    const size_t end = open == std::string::npos ? open : BehindParentheses(command, open);
+    if (end == std::string::npos) throw std::invalid_argument(kBadCommand);
+    ChainedCommand chained{.roles = options->roles};
+    chained.adapter = command.substr(options->name, command.find_last_not_of(" \t", open - 1) + 1 - options->name);
+    chained.command = command.substr(open + 1, end - open - 2);
+    chained.rest = command.substr(0, options->begin) + command.substr(end);
+    chained.rest.erase(chained.rest.find_last_not_of(" \t") + 1);
+    if (FindOptions(chained.rest)) throw std::invalid_argument(kBadCommand);  // there is one second adapter
+    // What a listener of the transport got is for the transport.
+    if (chained.roles.Has(ChainRole::Transport))
+        if (const std::optional<std::string> event = TakeOption(chained.rest, "-event"))
+            chained.command += " -event " + *event;
+    return chained;
+}
+
 ChainedCard::ChainedCard(QPIOBJ* firstAdapter, const ChainedCommand& chained)
-    : role(chained.role), record_(std::make_unique<CARDINFO>()), map_(MapOf(firstAdapter)) {
+    : roles(chained.roles), record_(std::make_unique<CARDINFO>()), map_(MapOf(firstAdapter)) {
     const auto Require = [](int result) {
         if (result < 0) throw std::runtime_error(qpiErrorGetText(result));
     };
@@ -95,7 +100,7 @@ ChainedCard::ChainedCard(QPIOBJ* firstAdapter, const ChainedCommand& chained)
         Require(qpiCardGetAdapterObject(card_, &adapter));
         adapter_ = TheAdapterObjects().Find(adapter);
         if (!adapter_) throw std::runtime_error(kBadCommand);
-        if (role == ChainRole::Transport)
+        if (roles.Has(ChainRole::Transport))
             SetInteger(adapter, QPI_ADAPT_CONTEXT, IntegerOf(firstAdapter, QPI_ADAPT_CONTEXT));
     } catch (...) {
         qpiMapDetachCard(map_, card_);
@@ -171,35 +176,28 @@ int32_t MoveThroughBoth(Hub& hub, AdapterRecord& first, ChainedCard& chain, Dire
     Check(qpiStreamGetSize(StreamOf(first.object, QPI_ADAPT_INPUT_STREAM), &inputSize));
     // A rule's GET may send a request; cards only receive.
     const bool sends = !isSource || (inputSize > 0 && IntegerOf(first.object, QPI_ADAPT_CONTEXT) == kGetOfRule);
-    if (chain.role == ChainRole::Transport) {
-        if (sends) {
-            Code(hub, first, "-ENCODE");
-            CopyStream(first, QPI_ADAPT_OUTPUT_STREAM, second, QPI_ADAPT_INPUT_STREAM);
-        }
-        const int32_t result = MoveData(hub, second, direction, flags);
-        if (result < 0 || !isSource) return result;
-        CopyStream(second, QPI_ADAPT_OUTPUT_STREAM, first, QPI_ADAPT_INPUT_STREAM);
-        Code(hub, first, "-DECODE");
-        return result;
+    const bool isTransport = chain.roles.Has(ChainRole::Transport);
+    AdapterRecord& carrier = isTransport ? second : first;
+    if (sends && (isTransport || chain.roles.Has(ChainRole::Encode))) {
+        AdapterRecord& coder = chain.roles.Has(ChainRole::Encode) ? second : first;
+        if (&coder == &second) CopyStream(first, QPI_ADAPT_INPUT_STREAM, second, QPI_ADAPT_INPUT_STREAM);
+        Code(hub, coder, "-ENCODE");
+        CopyStream(coder, QPI_ADAPT_OUTPUT_STREAM, carrier, QPI_ADAPT_INPUT_STREAM);
     }
-    if (Encodes(chain.role) && sends) {
-        CopyStream(first, QPI_ADAPT_INPUT_STREAM, second, QPI_ADAPT_INPUT_STREAM);
-        Code(hub, second, "-ENCODE");
-        CopyStream(second, QPI_ADAPT_OUTPUT_STREAM, first, QPI_ADAPT_INPUT_STREAM);
-    }
-    const int32_t result = MoveData(hub, first, direction, flags);
-    if (result < 0 || !Decodes(chain.role)) return result;
-    CopyStream(first, QPI_ADAPT_OUTPUT_STREAM, second, QPI_ADAPT_INPUT_STREAM);
-    Code(hub, second, "-DECODE");
-    CopyStream(second, QPI_ADAPT_OUTPUT_STREAM, first, QPI_ADAPT_OUTPUT_STREAM);
+    const int32_t result = MoveData(hub, carrier, direction, flags);
+    if (result < 0 || !isSource || (!isTransport && !chain.roles.Has(ChainRole::Decode))) return result;
+    AdapterRecord& coder = chain.roles.Has(ChainRole::Decode) ? second : first;
+    CopyStream(carrier, QPI_ADAPT_OUTPUT_STREAM, coder, QPI_ADAPT_INPUT_STREAM);
+    Code(hub, coder, "-DECODE");
+    if (&coder == &second) CopyStream(second, QPI_ADAPT_OUTPUT_STREAM, first, QPI_ADAPT_OUTPUT_STREAM);
     return result;
 }
 
-void CheckContext(QPIOBJ* adapter, ChainRole role) {
+void CheckContext(QPIOBJ* adapter, Flags<ChainRole> roles) {
     const int context = IntegerOf(adapter, QPI_ADAPT_CONTEXT);
-    if (Encodes(role) && context == kSourceCard)
+    if (roles.Has(ChainRole::Encode) && context == kSourceCard)
         throw std::invalid_argument("RMEncodeDecodeResource:  Bad context for -encode");
-    if (Decodes(role) && (context == kTargetCard || context == kPutOfRule))
+    if (roles.Has(ChainRole::Decode) && (context == kTargetCard || context == kPutOfRule))
         throw std::invalid_argument("RMEncodeDecodeResource:  Bad context for -decode");
 }
 
@@ -222,14 +220,14 @@ int32_t MoveThrough(Hub& hub, AdapterRecord& record, Direction direction, uint8_
     const bool settles = flags == RM_CALL_END || flags == RM_CALL_END_BURST;
     const bool isLast = flags == RM_CALL_END;
     if (settles) {
-        const bool isTransported = record.chain && record.chain->role == ChainRole::Transport;
+        const bool isTransported = record.chain && record.chain->roles.Has(ChainRole::Transport);
         const int32_t result = MoveData(hub, isTransported ? record.chain->Adapter() : record, direction, flags);
         if (isLast) record.chain = nullptr;
         return result;
     }
     const std::optional<ChainedCommand> chained = ReadChainedCommand(TextOf(record.object, QPI_ADAPT_COMMAND_LINE));
     if (!chained) return MoveData(hub, record, direction, flags);
-    CheckContext(record.object, chained->role);
+    CheckContext(record.object, chained->roles);
     const OwnCommand command(record.object, chained->rest);
     if (!record.chain) record.chain = std::make_unique<ChainedCard>(record.object, *chained);
     int32_t result;

@@ -3,21 +3,25 @@
 //     -url ftp://host/orders.pgp -DECODE PGP(-symmetric -passphrase ...)       what FTP gets, PGP decodes
 //     -recipient Ann -TRANSPORT HTTP(-url http://host/in)                       a PGP card, sent by HTTP
 //     -url http://host/ask -ENCODE -DECODE PGP(...)                             a rule's GET: request and answer
+//
+// With -TRANSPORT it is the card's adapter that encodes and decodes. Where -ENCODE or -DECODE stands beside it, the
+// second adapter does that by itself, with what it sends or has received.
 #pragma once
 
 #include <memory>
 #include <optional>
 #include <string>
 
+#include "formats/flags.h"
 #include "resources/resourcehub/adapter_objects.h"
 
 namespace weft::resources {
 
-enum class ChainRole { Encode, Decode, EncodeAndDecode, Transport };
+enum class ChainRole : uint8_t { Encode = 1, Decode = 2, Transport = 4 };
 
 struct ChainedCommand {
     std::string rest;  ///< the card's own command
-    ChainRole role;
+    Flags<ChainRole> roles;
     std::string adapter, command;  ///< of the second adapter
 };
 
@@ -33,7 +37,7 @@ class ChainedCard {
     ChainedCard(const ChainedCard&) = delete;
     ~ChainedCard();
 
-    const ChainRole role;
+    const Flags<ChainRole> roles;
     AdapterRecord& Adapter() const { return *adapter_; }
 
   private:

@@ -75,7 +75,7 @@ int32_t Listeners::AddCard(QPIOBJ* map, QPIOBJ* card, uint16_t index, std::vecto
     watch->cardAdapter = adapter;
     const std::optional<ChainedCommand> chained = ReadChainedCommand(command);
     watch->command = std::move(command);
-    if (chained && chained->role == ChainRole::Transport)
+    if (chained && chained->roles.Has(ChainRole::Transport))
         watch->transport = std::make_unique<ChainedCard>(adapter, *chained);
     watch->adapter = TheAdapterObjects().Find(watch->transport ? watch->transport->Adapter().object : adapter);
     return watch->adapter ? StartAdapter(std::move(watch)) : int32_t(QPI_INVALID_OBJECT);

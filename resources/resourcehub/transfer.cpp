@@ -12,7 +12,7 @@
 namespace weft::resources {
 namespace {
 
-constexpr const char* kModule = "rmgetput";
+constexpr const char *kModule = "rmgetput", *kGlobal = "rmgtx";
 constexpr uint8_t kSettles = 1;  ///< the bit of flags that ask for no data
 
 /// What adapters are told by OnNotify.
@@ -78,12 +78,11 @@ void Transfer::GiveEventBack(Outcome outcome) {
 }
 
 int32_t Transfer::BeginTransaction() {
-    if (IntegerOf(adapter_, QPI_ADAPT_GLOBAL_TX)) {
-        hub_.Trace({kModule, 3517}, "%d", QPI_INVALID_ARGUMENT);  // no transaction manager exists here
-        return QPI_INVALID_ARGUMENT;
-    }
+    const bool isGlobal = IntegerOf(adapter_, QPI_ADAPT_GLOBAL_TX) != 0;
+    if (isGlobal) hub_.Trace({kGlobal, 529}, "%p", MapOf(adapter_));
     const int32_t result =
         Call(PluginCall::BeginTrans, [&] { return qpiAdaptBeginTransaction(adapter_, connection_->object); });
+    if (isGlobal) hub_.Trace({kGlobal, 530}, "%p rc=%d", MapOf(adapter_), result);
     if (result < 0 && result != QPI_ILLEGAL_CALL) return result;
     hasTransaction_ = true;
     Notify(direction_ == Direction::Get ? kGetBegins : kPutBegins);
@@ -107,8 +106,11 @@ int32_t Transfer::EndTransaction(Outcome outcome, bool isLast) {
     Notify(direction_ == Direction::Get ? kGetEnds : kPutEnds);
     constexpr int kCommits = 0, kRollsBack = 1;
     const int action = outcome == Outcome::Commit ? kCommits : kRollsBack;
+    const bool isGlobal = IntegerOf(adapter_, QPI_ADAPT_GLOBAL_TX) != 0;
+    if (isGlobal) hub_.Trace({kGlobal, 531}, "%p %d", MapOf(adapter_), action);
     const int32_t result = Call(
         PluginCall::EndTrans, [&] { return qpiAdaptEndTransaction(adapter_, connection_->object, action); }, action);
+    if (isGlobal) hub_.Trace({kGlobal, 532}, "%p rc=%d", MapOf(adapter_), result);
     return result == QPI_ILLEGAL_CALL ? int32_t(QPI_SUCCESS) : result;
 }
 

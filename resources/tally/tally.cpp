@@ -642,7 +642,6 @@ bool IsTracked(uint16_t adapter, bool isInput) {
 }
 
 std::vector<Wanted> WantedBy(const CARDINFO* cards, uint32_t count, const int32_t* pending) {
-    constexpr uint16_t kDeleted = 2, kKeptWithContent = 4;
     std::vector<Wanted> all;
     uint16_t numbers[2] = {};
     for (uint32_t i = 0; cards && i < count; ++i) {
@@ -655,7 +654,8 @@ std::vector<Wanted> WantedBy(const CARDINFO* cards, uint32_t count, const int32_
                       .card = number,
                       .isInput = isInput,
                       .pending = pending ? pending[i] : kNone};
-        const bool isConsumed = card.wMapSuccessAction == kDeleted || card.wMapSuccessAction == kKeptWithContent;
+        const bool isConsumed =
+            card.wMapSuccessAction == OnSuccess::Delete || card.wMapSuccessAction == OnSuccess::WithContent;
         if (isInput && isConsumed) wanted.use = Use::Exclusive;
         if (!isInput || (!isConsumed && (card.byFlag & CARD_ALSO_WRITTEN))) wanted.use = Use::Write;
         if (!wanted.name.empty()) all.push_back(std::move(wanted));

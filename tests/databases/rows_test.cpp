@@ -1,3 +1,5 @@
+#include <sstream>
+
 #include "tests/databases/database_shop.h"
 
 namespace weft::test {
@@ -225,6 +227,32 @@ TEST_P(Databases, RefusedRowsLandInTheirFile) {
     EXPECT_EQ(Copy(File("Given"), Table("orders", "-DELETE -BADDATA+ " + Path("bad.txt"))), "");
     EXPECT_EQ(Sql("select count(*) from orders"), "0\n");
     EXPECT_EQ(Read("bad.txt"), "90|bad\n180|bad\n7|bad\n");
+}
+
+/// Beside the map, a line for each call: who asked for what, and what became of it.
+TEST_F(DatabaseShop, TellsCallsInAnAuditFile) {
+    Use(Server::Sqlite);
+    Rows({"Id", "Name"});
+    Sql("create table orders (id integer unique, name varchar(40))");
+    Write("Given.txt", "1|Smith\n2|Miller\n");
+    const auto told = [&] {
+        std::string text;
+        std::istringstream lines(Read("db.log"));
+        constexpr size_t kTime = 26;
+        for (std::string line; std::getline(lines, line);) text += line.substr(kTime) + "\n";
+        return text;
+    };
+    const std::string loaded = "output 1  shop  table orders  2 rows  Success\n";
+    const std::string map = Make(File("Given"), Table("orders", "-AUDIT+ db.log"));
+    Start({WEFT_LUMO, map, "-R0"});
+    EXPECT_EQ(told(), "Copy1  " + loaded);
+    Start({WEFT_LUMO, map, "-R0"});
+    EXPECT_EQ(told().find("Copy1  " + loaded + "Copy1  output 1  shop  table orders  "), 0u) << told();
+    EXPECT_NE(told().find("UNIQUE constraint"), std::string::npos) << told();
+
+    Catalog("<QUERY name='all'><SQLStmt>select * from orders</SQLStmt></QUERY>");
+    EXPECT_EQ(Copy(Query("all", "-AUDITG db.log"), Table("orders", "-DELETE -AUDITG db.log")), "");
+    EXPECT_EQ(told(), "Copy2  input 1  shop  select * from orders  2 rows  Success\nCopy2  " + loaded);
 }
 
 }  // namespace

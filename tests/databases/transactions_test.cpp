@@ -55,6 +55,47 @@ TEST_F(Transactions, AKilledRunLeavesNoRow) {
     EXPECT_EQ(Sql("select count(*) from orders"), "0\n");
 }
 
+/// One database finds out only while it commits that it cannot keep its rows.
+TEST_F(Transactions, AreOneInSeveralDatabases) {
+    Use(Server::Postgres);
+    Sql("create table orders (id integer unique deferrable initially deferred, name text);"
+        "create table log (id integer, name text)");
+    Start({"sqlite3", Path("lite.db"), "create table notes (id integer, name text)"});
+    Write("odbc.ini", Read("odbc.ini") + PostgresServer::Shared().DataSource("other") +
+                          "[lite]\nDriver=SQLite3\nDatabase=" + Path("lite.db") + "\nTimeout=2000\n");
+    const auto named = [](const char* name, const char* table, const std::string& options) {
+        CardOf card = Table(table, options);
+        card.name = name;
+        return card;
+    };
+    const auto make = [&](const char* name, const std::string& options) {
+        shop_.Map(name, {File("Given")},
+                  {named("Notes", "notes", "-SOURCE lite" + options), named("Log", "log", options),
+                   named("Orders", "orders", "-SOURCE other" + options)},
+                  {{"Row:Notes", "=Row:Given"}, {"Row:Log", "=Row:Given"}, {"Row:Orders", "=Row:Given"}});
+        const Workshop::Result result = shop_.TryCompile(name);
+        EXPECT_EQ(result.status, kCompiled) << result.object;
+        EXPECT_FALSE(WriteFileSafely(Path(std::string(name) + ".qmc"), ByteView(result.file)));
+        return Path(std::string(name) + ".qmc");
+    };
+    const auto counts = [&] {
+        return Sql("select (select count(*) from orders), (select count(*) from log)") +
+               Start({"sqlite3", Path("lite.db"), "select count(*) from notes"});
+    };
+    const std::string map = make("Global", " -GTX");
+    Given(3);
+    EXPECT_EQ(Start({WEFT_LUMO, map, "-R0"}), "");
+    EXPECT_EQ(counts(), "3|3\n3\n");
+    const std::string failed = Start({WEFT_LUMO, map, "-R0"});
+    EXPECT_NE(code_, 0);
+    EXPECT_NE(failed.find("duplicate key value"), std::string::npos) << failed;
+    EXPECT_EQ(counts(), "3|3\n3\n");
+    EXPECT_EQ(Sql("select count(*) from pg_prepared_xacts"), "0\n");
+
+    const std::string refused = Start({WEFT_LUMO, make("Early", " -GTX -CSTMT 1"), "-R0"});
+    EXPECT_NE(refused.find("has to last as long as the map"), std::string::npos) << refused;
+}
+
 /// Whoever ends a map does not wait for the database, nor does this go on.
 TEST_F(Transactions, AStopIsHeardWhileTheDatabaseIsBusy) {
     Given(20);

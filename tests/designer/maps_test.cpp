@@ -4,7 +4,10 @@
 #include <QDir>
 
 #include "designer/model/source/map_calls.h"
+#include "designer/model/source/map_sources.h"
+#include "designer/model/source/source_writer.h"
 #include "designer/model/source/stored_source.h"
+#include "host/files.h"
 #include "tests/designer/orders.h"
 
 namespace weft::designer {
@@ -84,6 +87,44 @@ TEST_F(Maps, LiveElsewhereUntilTheyAreMadeLocal) {
     const MapNumber local = user->Source().Find("MakeInvoice");
     EXPECT_FALSE(user->Source().Reference(local));
     EXPECT_EQ(user->Source().Rules(local), source_->Source().Rules(Map("MakeInvoice")));
+}
+
+TEST_F(Maps, ThatLiveElsewhereAreThoseOfItsFile) {
+    const QString home = source_->Source().Path(), names = folder_.filePath("names.txt");
+    source_.reset();
+    ASSERT_FALSE(WriteFileSafely(names.toStdString(), "HOME=" + folder_.path().toStdString()));
+    MapSources sources;
+    ASSERT_TRUE(sources.UseResourceNames(names));
+    CMapEditDoc* const user = sources.Create();
+    ASSERT_TRUE(ReferToMap(*user, "MakeInvoice", "%HOME%/MakeInvoices.qms"));
+    const MapNumber map = user->Source().Find("MakeInvoice");
+    EXPECT_TRUE(user->Source().IsReachable(map));
+    const qsizetype cards = user->Source().Cards(map, Side::Input).size();
+
+    QString why;
+    const auto deleteCards = [&](CMapEditDoc& doc) {
+        return doc.Edit("", [&](SourceWriter& writer) {
+            return writer.Splice(doc.Source().Find("MakeInvoice"), Side::Input, 0, 1, {}) ? Done() : Refused("");
+        });
+    };
+    CMapEditDoc* doc = sources.Open(home, &why);
+    ASSERT_TRUE(deleteCards(*doc));
+    sources.Close(doc);  // what was not saved is gone, for all who look there
+    EXPECT_EQ(user->Source().Cards(map, Side::Input).size(), cards);
+    doc = sources.Open(home, &why);
+    EXPECT_EQ(doc->Source().Cards(doc->Source().Find("MakeInvoice"), Side::Input).size(), cards);
+    ASSERT_TRUE(deleteCards(*doc));
+    ASSERT_TRUE(doc->Reload());
+    EXPECT_EQ(doc->Source().Cards(doc->Source().Find("MakeInvoice"), Side::Input).size(), cards);
+
+    int told = 0;
+    QObject::connect(user, &CMapEditDoc::FileChanged, [&] { ++told; });
+    ASSERT_TRUE(deleteCards(*doc));
+    ASSERT_TRUE(doc->Save());
+    EXPECT_EQ(told, 1);
+    EXPECT_EQ(user->Source().Cards(map, Side::Input).size(), cards - 1);
+    ASSERT_TRUE(sources.UseResourceNames({}));
+    EXPECT_FALSE(user->Source().IsReachable(map));
 }
 
 }  // namespace

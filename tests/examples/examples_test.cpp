@@ -271,7 +271,7 @@ TEST(Examples, KeepWhatSomebodyDrewAfterTheText) {
     example.Replace("trade.qts", "<SIZE>0,31", "<SIZE>0,30");
     example.Run({"touch", "trade.qtt"});
     EXPECT_EQ(example.Run(build),
-              Outcome({0, "warning: trade.qtt was changed after its text was written: the old one is now trade.qtt.bak\n"
+              Outcome({0, "warning: trade.qtt had changes that its text lacks: the old one is now trade.qtt.bak\n"
                           "made MakeInvoices.qmc\n"}));
     EXPECT_EQ(example.Read("trade.qtt.bak"), drawn);
     EXPECT_EQ(example.Run(build).output, "made MakeInvoices.qmc\n");

@@ -1,6 +1,7 @@
 // Builds and the questions of designers. What is found in single rules is told by tests/cases and tests/examples.
 
 #include "design/mapcheck/mapcheck.h"
+#include "formats/calls/card_info.h"
 #include "host/notices.h"
 #include "tests/compiler/workshop.h"
 
@@ -124,13 +125,12 @@ TEST_F(Analyzer, WarnsOfFilesThatAreMissingOrWrittenTwice) {
             card.wMapSuccessAction = onSuccess;
         };
     };
-    constexpr uint16_t kCreate = 1, kAppend = 8;
-    shop_.Map("Main", {{"From1", "A", in(none, kCreate)}},
-              {{"Out1", "A", in(same, kCreate)},
-               {"Out2", "A", in(same, kCreate)},
-               {"Out3", "A", in(same, kAppend)},
-               {"Out4", "A", in(device, kCreate)},
-               {"Out5", "A", in(device, kCreate)}},
+    shop_.Map("Main", {{"From1", "A", in(none, OnSuccess::Keep)}},
+              {{"Out1", "A", in(same, OnSuccess::Keep)},
+               {"Out2", "A", in(same, OnSuccess::Keep)},
+               {"Out3", "A", in(same, OnSuccess::Append)},
+               {"Out4", "A", in(device, OnSuccess::Keep)},
+               {"Out5", "A", in(device, OnSuccess::Keep)}},
               {{"Out1", "=From1"}, {"Out2", "=From1"}, {"Out3", "=From1"}, {"Out4", "=From1"}, {"Out5", "=From1"}});
     const Built built = Build("Main");
     EXPECT_EQ(built.findings, Lines({"M204 Main From1", "M203 Main Out2"}));
@@ -344,8 +344,7 @@ TEST_F(Analyzer, TellsWhatRulesNameBesideCardsThatAreBroken) {
     const auto lose = [&gone](SourceCard& card) { card.lpszTreeName = gone.data(); };
     const char *const sound = "=Make(A:From1, A:Lost, $)", *const broken = "=UPPERCASE(A:From1)";
     shop_.Map("Main", {{"Lost", "Row", lose}, {"From1", "Row"}, {"Strange", "Nothing"}},
-              {{"Out", "File"}, {"Gone", "Row", lose}},
-              {{"Lots:Out", sound}, {"Row:Out", sound}, {"A:Gone", broken}});
+              {{"Out", "File"}, {"Gone", "Row", lose}}, {{"Lots:Out", sound}, {"Row:Out", sound}, {"A:Gone", broken}});
     Save();
     const auto tell = [this](const char* object, const char* rule) {
         RuleProperties* const found = GetRulePropertiesA(nullptr, Source().c_str(), "Main", object, rule);

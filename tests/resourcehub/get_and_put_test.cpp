@@ -306,7 +306,9 @@ TEST_F(GetAndPut, SendThroughASecondAdapter) {
     // The coder's Get gives what it has made of the data.
     const std::string coder = " (-read " + (folder / "coded") + ")", target = "-write " + (folder / "out");
     for (const std::string& command :
-         {target + " -ENCODE OLD" + coder, "-read " + (folder / "coded") + " -TRANSPORT OLD (" + target + ")"}) {
+         {target + " -ENCODE OLD" + coder, "-read " + (folder / "coded") + " -TRANSPORT OLD (" + target + ")",
+          // The transport encodes by itself.
+          "-read nothing -ENCODE -TRANSPORT OLD (-read " + (folder / "coded") + " " + target + ")"}) {
         SCOPED_TRACE(command);
         QPIOBJ* adapter = MakeMap({{kObjectAdapter, false, command}}, 1).at(0);
         Send(adapter, "plain");

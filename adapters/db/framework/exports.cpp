@@ -12,8 +12,6 @@ using namespace weft::db;
 
 namespace {
 
-enum Scope : int { kCardScope = 4 };
-
 /// Changes that started a run in vain are offered once more, also when its session is gone.
 void OfferAgain(QPIOBJ* adapter, Connection& connection, const char* changes) {
     if (connection.IsAlive()) {
@@ -49,7 +47,7 @@ int Transfer(QPIOBJ* adapter, DBCONN* handle, bool isQuery, int32_t* isOpen, Wor
     Connection& connection = *handle->connection;
     const bool goesOn = isQuery && SettingsOf(adapter)->lpOpenQuery;
     if (!goesOn) ++handle->users;
-    if (isOpen) *isOpen = !handle->isInTransaction && IntegerOf(adapter, QPI_ADAPT_SCOPE) != kCardScope;
+    if (isOpen) *isOpen = !handle->isInTransaction && IntegerOf(adapter, QPI_ADAPT_SCOPE) != CardScope::Card;
     return Call(adapter, connection, [&] {
         TraceRunDescription(adapter, connection.trace);
         handle->isInTransaction = true;
@@ -57,7 +55,7 @@ int Transfer(QPIOBJ* adapter, DBCONN* handle, bool isQuery, int32_t* isOpen, Wor
         if (connection.stops.IsStopped()) code = DB_CANCELLED;  // the statement under way was cancelled
         const uint32_t commits = DB_COMMIT_CARD | (isQuery ? DB_COMMIT_STATEMENTS : 0);
         const bool isOwn =
-            IntegerOf(adapter, QPI_ADAPT_SCOPE) == kCardScope || (SettingsOf(adapter)->dwFlags & commits) != 0;
+            IntegerOf(adapter, QPI_ADAPT_SCOPE) == CardScope::Card || (SettingsOf(adapter)->dwFlags & commits) != 0;
         if (code == DB_CANCELLED) {
             handle->isInTransaction = false;
             End(adapter, connection, true, "the operation was cancelled by the user");

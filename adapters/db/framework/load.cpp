@@ -117,6 +117,7 @@ class Load {
 
     int Finish(int code) {
         if (rejected_ > 0) trace_.Line("%d rows were rejected.", rejected_);
+        qpiPropertySetInteger(adapter_, QPI_ADAPT_NUM_MESSAGES, 0, code < 0 ? 0 : int(seen_ - rejected_));
         trace_.Line("Database load complete.");
         ReportStatus(adapter_, "Database load complete.");  // whoever wants to stop now comes too late
         if (code != 0 || rejected_ == 0) return code;

@@ -30,12 +30,18 @@ inline DBSETTINGS* SettingsOf(QPIOBJ* adapter) {
     return static_cast<DBSETTINGS*>(settings);
 }
 
+/// Null when the adapter has no card of a map.
+inline QPIOBJ* MapOf(QPIOBJ* adapter) {
+    QPIOBJ *card = nullptr, *map = nullptr;
+    if (qpiAdaptGetCardObject(adapter, &card) != 0 || qpiCardGetMapObject(card, &map) != 0) return nullptr;
+    return map;
+}
+
 /// Tells the map's callers how far the work is. False: somebody wants it to stop.
 inline bool ReportStatus(QPIOBJ* adapter, const std::string& text) {
-    QPIOBJ *card = nullptr, *map = nullptr;
+    QPIOBJ* map = MapOf(adapter);
     int goesOn = 1;
-    if (qpiAdaptGetCardObject(adapter, &card) != 0 || qpiCardGetMapObject(card, &map) != 0 || !map) return true;
-    return qpiMapReportStatus(map, text.c_str(), &goesOn) != 0 || goesOn != 0;
+    return !map || qpiMapReportStatus(map, text.c_str(), &goesOn) != 0 || goesOn != 0;
 }
 
 }  // namespace weft::db

@@ -21,11 +21,15 @@ std::string_view Find(std::span<const Name> names, int value) {
 constexpr Name kContexts[] = {
     {14, "Context: Input Card"}, {15, "Context: Input Card(Event)"}, {16, "Context: Output Card"}, {17, "GET Function"},
     {18, "PUT Function"},        {19, "DBLOOKUP Function"},          {20, "DBQUERY Function"}};
-constexpr Name kScopes[] = {{1, "Map"}, {2, "Burst"}, {4, "Card"}};
+constexpr Name kScopes[] = {{CardScope::Map, "Map"}, {CardScope::Burst, "Burst"}, {CardScope::Card, "Card"}};
 constexpr Name kFailures[] = {{1, "Rollback"}, {2, "Commit"}};
-constexpr Name kSourceSuccesses[] = {{1, "Keep"}, {2, "Delete"}, {4, "Keep On Content"}};
-constexpr Name kTargetSuccesses[] = {
-    {1, "Create"}, {2, "Do Not Create"}, {4, "Create On Content"}, {8, "Append"}, {16, "Update"}};
+constexpr Name kSourceSuccesses[] = {
+    {OnSuccess::Keep, "Keep"}, {OnSuccess::Delete, "Delete"}, {OnSuccess::WithContent, "Keep On Content"}};
+constexpr Name kTargetSuccesses[] = {{OnSuccess::Keep, "Create"},
+                                     {OnSuccess::Delete, "Do Not Create"},
+                                     {OnSuccess::WithContent, "Create On Content"},
+                                     {OnSuccess::Append, "Append"},
+                                     {OnSuccess::Update, "Update"}};
 constexpr int kTargetCard = 16;
 
 /// How the source is told, by the number of the type; the first one serves all others.
@@ -74,6 +78,11 @@ void TraceRunDescription(QPIOBJ* adapter, const RunTrace& trace) {
     if (const std::string trigger = TextOf(adapter, DB_TRIGGER); !trigger.empty())
         trace.Line("TRIG command specified, value: %s", trigger);
     if (IntegerOf(adapter, QPI_ADAPT_GLOBAL_TX) != 0) trace.Line("Global transaction usage (-GTX was specified)");
+    if (const int audit = IntegerOf(adapter, DB_AUDIT); audit != 0) {
+        constexpr int kOfRun = 2;
+        trace.Line("AUDIT command specified%s%s, file: %s", (audit & kOfRun) != 0 ? ", global mode" : "",
+                   IntegerOf(adapter, DB_AUDIT_APPENDS) != 0 ? ", append mode" : "", TextOf(adapter, DB_AUDIT_FILE));
+    }
     if (has(DB_KEEP_BAD_DATA)) {
         trace.Line("BADDATA command specified%s, file: %s", has(DB_APPEND_BAD_DATA) ? ", append mode" : "", badData);
     }

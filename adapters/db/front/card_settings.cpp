@@ -118,6 +118,11 @@ void ReadOptions(CardSettings& settings, std::string_view text) {
             settings.isGlobal = true;
             continue;
         }
+        if (name == "-AUDIT" || name == "-AUDIT+" || name == "-AUDITG" || name == "-AUDITG+") {
+            settings.audit = {.isOfRun = name.find('G') != name.npos, .appends = name.ends_with('+')};
+            settings.audit->file = hasValue && !IsOption(words[i + 1]) ? words[++i] : "dbadapter.log";
+            continue;
+        }
         const auto option = std::ranges::find(kOptions, name, &Option::name);
         const bool isKnown = option != std::end(kOptions);
         const bool needsValue = isKnown && (option->text || option->number);

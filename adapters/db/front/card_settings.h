@@ -2,10 +2,12 @@
 
 #pragma once
 
+#include <optional>
 #include <string>
 #include <vector>
 
 #include "adapters/db/database_adapter.h"
+#include "adapters/db/front/audit_file.h"
 #include "formats/database_types.h"
 #include "formats/resource_names.h"
 
@@ -23,6 +25,7 @@ struct CardSettings {
     uint32_t traceMode = 0;  ///< as in DBSETTINGS
     bool appendsTrace = false;
     bool isGlobal = false;  ///< -GTX
+    std::optional<AuditOptions> audit;
     /// The word that is no option, or lacks its value; empty when all was understood.
     std::string wrongWord;
 };

@@ -1,12 +1,14 @@
 // The plug-in behind database cards, DBQUERY and DBLOOKUP. It reads what is wanted, loads the library for that kind of
 // database, and hands over.
 
+#include <algorithm>
 #include <chrono>
 #include <memory>
 
 #include "adapters/common/run_context.h"
 #include "adapters/db/framework/properties.h"
 #include "adapters/db/front/card_settings.h"
+#include "adapters/db/front/global_work.h"
 #include "adapters/db/front/table_changes.h"
 #include "formats/database_key.h"
 #include "formats/query_blocks.h"
@@ -70,6 +72,7 @@ class DatabaseConnection : public CQpiConnection {
     }
 
     std::shared_ptr<Database> database;
+    std::shared_ptr<GlobalWork> global;  ///< that the session takes part in
     DBCONN* handle = nullptr;
     std::string identity;
     bool hasWork = false;  ///< is in the midst of a card's or rule's work
@@ -82,7 +85,8 @@ class DatabaseAdapter : public CQpiAdapter {
         int types[kPrivateCount];
         for (int i = 0; i < kPrivateCount; ++i) {
             const int id = kPrivateFirst + i;
-            const bool isInteger = id == DB_TYPE || id == DB_ROW_COUNT || id == DB_COMMIT_AFTER;
+            constexpr int kIntegers[] = {DB_TYPE, DB_ROW_COUNT, DB_COMMIT_AFTER, DB_AUDIT, DB_AUDIT_APPENDS};
+            const bool isInteger = std::ranges::find(kIntegers, id) != std::end(kIntegers);
             types[i] = isInteger ? QPI_INTEGER : QPI_TEXT;
         }
         qpiObjectNewPropColl(this, kPrivateFirst, kPrivateCount, types);
@@ -107,8 +111,13 @@ class DatabaseAdapter : public CQpiAdapter {
             Fail(this, QPI_INVALID_ARGUMENT,
                  "'" + settings.wrongWord + "' is no option of databases, or its value is missing.");
         }
-        if (settings.isGlobal) {
-            Fail(this, DB_NO_GLOBAL_TRANSACTION, "-GTX: there is no manager of global transactions on this machine.");
+        constexpr int kWholeMap = 1;
+        const bool endsEarlier = IntegerOf(this, QPI_ADAPT_SCOPE) != kWholeMap ||
+                                 (settings.flags & (DB_COMMIT_CARD | DB_COMMIT_STATEMENTS)) != 0;
+        if (settings.isGlobal && endsEarlier) {
+            Fail(this, QPI_INVALID_ARGUMENT,
+                 "-GTX: the card's work has to last as long as the map, with the scope Map and without -CCARD and "
+                 "-CSTMT.");
         }
         const DatabaseLibrary* library = LibraryFor(settings.type);
         if (!library) Fail(this, kNoSuchType, "Databases of the type '" + settings.type + "' are not supported.");
@@ -132,6 +141,9 @@ class DatabaseAdapter : public CQpiAdapter {
         if (action != 0) EndQuery();
         static_cast<DatabaseConnection&>(connection).hasWork = call_.lpOpenQuery != nullptr;  // rows for later bursts
         Checked(database_->end(this, HandleOf(connection), action, 0));
+        if (GlobalWork* global = static_cast<DatabaseConnection&>(connection).global.get(); global && isGlobal_) {
+            if (const int code = global->End(action != 0 || WantsNothingKept())) Fail(this, code, global->Reason());
+        }
         changes_.Settled();
     }
 
@@ -141,7 +153,10 @@ class DatabaseAdapter : public CQpiAdapter {
     }
     int CompareConnection(const CQpiConnection& connection) const override {
         auto& own = static_cast<DatabaseConnection&>(const_cast<CQpiConnection&>(connection));
-        return own.handle && own.identity == identity_ && own.IsFit();
+        if (!own.handle || own.identity != identity_) return false;
+        const bool isInGlobal = own.global && own.global->IsOpen();
+        if (isInGlobal || isGlobal_) return isInGlobal && isGlobal_ && own.global == GlobalWork::Of(MapOf(Self()));
+        return own.IsFit();
     }
     int CompareWatches(const CQpiAdapter&) const override { return 0; }
     int CompareResources(const CQpiAdapter& other) const override {
@@ -186,18 +201,22 @@ class DatabaseAdapter : public CQpiAdapter {
         const std::string traceFile =
             isShared ? facts.commonTraceFile
                      : besideMap(settings.traceFile.empty() ? "dbadapter.qtr" : settings.traceFile);
+        audit_ = settings.audit.value_or(AuditOptions());
+        audit_.file = besideMap(audit_.file);
         const std::pair<int, const std::string*> texts[] = {
             {DB_USER, &settings.user},           {DB_PASSWORD, &settings.password},
             {DB_SOURCE, &settings.source},       {DB_SERVER, &settings.server},
             {DB_DATABASE, &settings.database},   {DB_TABLE, &settings.table},
             {DB_PROCEDURE, &settings.procedure}, {DB_STATEMENT, ruleText.empty() ? &settings.statement : &ruleText},
             {DB_BAD_DATA_FILE, &badDataFile},    {DB_TRACE_FILE, &traceFile},
-            {DB_TRIGGER, &settings.trigger}};
+            {DB_TRIGGER, &settings.trigger},     {DB_AUDIT_FILE, &audit_.file}};
         for (const auto& [property, text] : texts)
             qpiPropertySetText(this, property, 0, text->c_str(), int(text->size()));
         qpiPropertySetInteger(this, DB_TYPE, 0, type);
         qpiPropertySetInteger(this, DB_ROW_COUNT, 0, settings.rowsAtOnce);
         qpiPropertySetInteger(this, DB_COMMIT_AFTER, 0, settings.commitAfter);
+        qpiPropertySetInteger(this, DB_AUDIT, 0, settings.audit ? 1 + 2 * audit_.isOfRun : 0);
+        qpiPropertySetInteger(this, DB_AUDIT_APPENDS, 0, audit_.appends);
         identity_ = std::to_string(type);
         for (const std::string* part :
              {&settings.source, &settings.server, &settings.database, &settings.user, &settings.password}) {
@@ -209,6 +228,8 @@ class DatabaseAdapter : public CQpiAdapter {
         call_.lpBlock = BlockSize(data) >= sizeof(QueryBlock) ? data : nullptr;
         call_.dwFlags = settings.flags | (context == kTargetContext ? DB_UNSEEN_RELEASE : 0);
         trigger_ = settings.trigger;
+        isGlobal_ = settings.isGlobal;
+        qpiPropertySetInteger(this, QPI_ADAPT_GLOBAL_TX, 0, isGlobal_);
         call_.dwTraceMode = isShared ? 1 : settings.traceMode;
         const bool appendsTrace = isShared || settings.appendsTrace;
         if (appendsTrace) call_.dwFlags |= DB_APPEND_TRACE;
@@ -217,6 +238,10 @@ class DatabaseAdapter : public CQpiAdapter {
         }
         qpiPropertySetPtr(this, QPI_ADAPT_PRIVATE, 0, &call_);
     }
+
+    QPIOBJ* Self() const { return const_cast<DatabaseAdapter*>(this); }
+    /// Of work that ends in all databases alike, nothing stays when the map fails.
+    bool WantsNothingKept() const { return IntegerOf(MapOf(Self()), QPI_ERROR_CODE) != 0; }
 
     void EndQuery() {
         if (void* query = std::exchange(call_.lpOpenQuery, nullptr)) call_.FreeOpenQuery(query);
@@ -230,6 +255,7 @@ class DatabaseAdapter : public CQpiAdapter {
 
     /// A session that is gone is not to be used again.
     int CheckedIn(CQpiConnection& connection, int code) {
+        WriteAudit(this, audit_, hasAudited_, code);
         if (code < 0 && database_->test(HandleOf(connection)) != 0) code = QPI_CONNECTION_FAILED;
         return Checked(code);
     }
@@ -244,6 +270,9 @@ class DatabaseAdapter : public CQpiAdapter {
     std::string identity_;  ///< equal for adapters that may share a session
     std::string rule_;
     std::string trigger_;
+    AuditOptions audit_;
+    bool hasAudited_ = false;
+    bool isGlobal_ = false;  ///< its work is done with that of other cards or not at all
     TableChanges changes_{this};
 };
 
@@ -251,6 +280,11 @@ void DatabaseConnection::Connect(const CQpiAdapter& adapter) {
     auto& own = const_cast<DatabaseAdapter&>(static_cast<const DatabaseAdapter&>(adapter));
     database = own.database_;
     identity = own.identity_;
+    if (own.isGlobal_) {
+        global = GlobalWork::Of(MapOf(&own));
+        if (!global)
+            Fail(&own, DB_NO_GLOBAL_TRANSACTION, "-GTX: the library oledbadapter, which it needs, is missing.");
+    }
     own.Checked(database->connect(nullptr, &own, &handle, nullptr, nullptr));
 }
 

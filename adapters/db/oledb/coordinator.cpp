@@ -1,95 +1,16 @@
-#include "adapters/db/oledb/coordinator.h"
+// Global transactions as outside coordinators know them: one at a time for each thread that is connected.
 
-#include <algorithm>
-#include <map>
 #include <mutex>
-#include <random>
 #include <utility>
 
-#include "adapters/db/odbc/handles/calls.h"
+#include "adapters/db/odbc/handles/global_transaction.h"
 #include "adapters/db/oledb/oledb_exports.h"
 #include "host/texts.h"
-#include "host/threads.h"
 #include "platform/maps.h"
 #include "platform/trace.h"
 
-namespace weft::db {
-namespace {
-
-bool Run(const OdbcSession& session, const std::string& sql) {
-    const OdbcStatement statement(session);
-    return statement.Handle() && Succeeded(SQLExecDirect(statement.Handle(), Text(sql), SQL_NTS));
-}
-
-/// No other process has it.
-std::string NewName() {
-    std::random_device random;
-    return FormatTemplate("vrx_%08x%08x%08x", random(), random(), random());
-}
-
-}  // namespace
-
-bool GlobalTransaction::Join(std::shared_ptr<OdbcSession> session, bool canPrepare) {
-    const auto cannot = [](const Member& member) { return !member.canPrepare; };
-    if (!canPrepare && std::ranges::any_of(members_, cannot)) return false;
-    members_.push_back({std::move(session), canPrepare});
-    return true;
-}
-
-/// A prepared transaction belongs to no session any more; the statement that ends it must not be in another one.
-bool GlobalTransaction::Finish(Member& member, bool rollBack) {
-    Diagnostics why;
-    // A session that is gone has rolled back.
-    if (member.prepared.empty()) return member.session->End(rollBack, why) || !member.session->IsAlive();
-    member.session->SetAttribute(SQL_AUTOCOMMIT, SQL_AUTOCOMMIT_ON, why);
-    const bool isDone =
-        Run(*member.session, (rollBack ? "ROLLBACK PREPARED '" : "COMMIT PREPARED '") + member.prepared + "'");
-    member.session->SetAttribute(SQL_AUTOCOMMIT, SQL_AUTOCOMMIT_OFF, why);
-    return isDone;
-}
-
-bool GlobalTransaction::FinishAll(bool rollBack) {
-    std::erase_if(members_, [&](Member& member) { return Finish(member, rollBack); });
-    return members_.empty();
-}
-
-bool GlobalTransaction::Commit() {
-    for (Member& member : members_) {
-        if (isBroken_) return false;
-        if (!member.canPrepare || !member.prepared.empty()) continue;
-        const std::string name = NewName();
-        isBroken_ = !Run(*member.session, "PREPARE TRANSACTION '" + name + "'");
-        if (isBroken_) return false;
-        member.prepared = name;
-        Diagnostics why;
-        member.session->End(false, why);  // the session's client still believes to be in it
-    }
-    const auto last = std::ranges::find(members_, false, &Member::canPrepare);
-    if (last != members_.end()) {
-        Diagnostics why;
-        if (!last->session->End(false, why)) {
-            isBroken_ = !last->session->IsAlive();
-            return false;
-        }
-        members_.erase(last);
-    }
-    isDecided_ = true;
-    return FinishAll(false);
-}
-
-bool GlobalTransaction::Abort() {
-    return !isDecided_ && FinishAll(true);
-}
-
-std::vector<std::string> GlobalTransaction::Unfinished() const {
-    std::vector<std::string> names;
-    for (const Member& member : members_) {
-        if (isDecided_) names.push_back(member.prepared);
-    }
-    return names;
-}
-
-// ---- Who is in which
+using namespace weft;
+using namespace weft::db;
 
 namespace {
 
@@ -99,22 +20,14 @@ enum Result : int { kNoCommit = -11, kNoAbort = -12, kNotBegun = -19, kWrongCall
 struct Context {
     std::mutex lock;
     QPIOBJ* trace = nullptr;
-    std::map<const void*, std::weak_ptr<GlobalTransaction>> ofMaps;
 };
 Context& TheContext() {
     static Context context;
     return context;
 }
 
-/// Ends with the thread, whose number another one may get.
-struct OfThread {
-    bool isConnected = false;
-    std::shared_ptr<GlobalTransaction> transaction;
-};
-OfThread& ThisThread() {
-    static thread_local OfThread context;
-    return context;
-}
+thread_local bool isConnected = false;
+thread_local std::string reason;  ///< why the thread's last call failed
 
 template <typename... Values>
 void Trace(const char* text, const Values&... values) {
@@ -132,19 +45,6 @@ int Traced(const char* name, const void* context, Work&& work) {
 }
 
 }  // namespace
-
-std::shared_ptr<GlobalTransaction> TransactionFor(const void* map) {
-    if (ThisThread().transaction) return ThisThread().transaction;
-    Context& context = TheContext();
-    const std::lock_guard guard(context.lock);
-    const auto found = context.ofMaps.find(map);
-    return found == context.ofMaps.end() ? nullptr : found->second.lock();
-}
-
-}  // namespace weft::db
-
-using namespace weft;
-using namespace weft::db;
 
 extern "C" {
 
@@ -164,7 +64,7 @@ int32_t oledbadapterInitTXLib(const char* configuration, void** context) {
 
 int32_t oledbadapterConnectToTM(void* context) {
     return Traced("oledbadapterConnectToTM", context, [] {
-        ThisThread().isConnected = true;
+        isConnected = true;
         Trace("Obtained ITransactionDispenser");
         return 0;
     });
@@ -172,22 +72,18 @@ int32_t oledbadapterConnectToTM(void* context) {
 
 int32_t oledbadapterDisconnectFromTM(void* context) {
     return Traced("oledbadapterDisconnectFromTM", context, [] {
-        if (std::exchange(ThisThread().isConnected, false)) Trace("Released ITranasctionDispenser");
+        if (std::exchange(isConnected, false)) Trace("Released ITranasctionDispenser");
         return 0;
     });
 }
 
 int32_t oledbadapterStartGlobalTX(QPIOBJ* map, void* context) {
     return Traced("oledbadapterStartGlobalTX", context, [&]() -> int {
-        OfThread& own = ThisThread();
-        if (!map || !own.isConnected) return kWrongCall;
-        own.transaction = std::make_shared<GlobalTransaction>();  // what was open is rolled back
+        if (!map || !isConnected) return kWrongCall;
+        auto transaction = std::make_shared<GlobalTransaction>();
         Trace("Global transaction started");
-        Trace("Transaction ID [&ITransaction] 0x%08X", uint32_t(reinterpret_cast<uintptr_t>(own.transaction.get())));
-        {
-            const std::lock_guard guard(TheContext().lock);
-            TheContext().ofMaps[map] = own.transaction;
-        }
+        Trace("Transaction ID [&ITransaction] 0x%08X", uint32_t(reinterpret_cast<uintptr_t>(transaction.get())));
+        SetTransactionOf(map, std::move(transaction));
         return qpiPropertySetPtr(map, QPI_MAP_GTX_CONTEXT, 0, context);
     });
 }
@@ -195,26 +91,29 @@ int32_t oledbadapterStartGlobalTX(QPIOBJ* map, void* context) {
 int32_t oledbadapterEndGlobalTX(QPIOBJ* map, void* context, int32_t action) {
     return Traced("oledbadapterEndGlobalTX", context, [&]() -> int {
         enum Action { kCommit, kAbort };
-        OfThread& own = ThisThread();
-        if (!map || !own.transaction) return kWrongCall;
-        if (action == kCommit && !own.transaction->Commit()) {
+        const std::shared_ptr<GlobalTransaction> transaction = TransactionOf(map);
+        if (!map || !transaction) return kWrongCall;
+        if (action == kCommit && !transaction->Commit()) {
+            reason = transaction->Reason();
             Trace("Commit failed with HRESULT 0x%08X", 0x80004005u);
-            for (const std::string& name : own.transaction->Unfinished())
-                Trace("The prepared transaction '%s' still waits in its database: commit it there", name);
+            for (const std::string& name : transaction->Unfinished()) {
+                reason = "The prepared transaction '" + name + "' still waits in its database: commit it there";
+                Trace("%s", reason);
+            }
             return kNoCommit;
         }
         if (action == kCommit) Trace("Transaction committed successfully");
-        if (action == kAbort && !own.transaction->Abort()) {
+        if (action == kAbort && !transaction->Abort()) {
             Trace("Abort failed with HRESULT 0x%08X", 0x80004005u);
             return kNoAbort;
         }
         if (action == kAbort) Trace("Transaction aborted successfully");
-        {
-            const std::lock_guard guard(TheContext().lock);
-            TheContext().ofMaps.erase(map);
-        }
-        own.transaction = nullptr;
+        SetTransactionOf(map, nullptr);
         return action == kCommit || action == kAbort ? 0 : int(kWrongCall);
     });
+}
+
+const char* oledbadapterGetGlobalError(void) {
+    return reason.c_str();
 }
 }

@@ -19,6 +19,8 @@ WEFT_EXPORT int32_t oledbadapterDisconnectFromTM(void* context);
 WEFT_EXPORT int32_t oledbadapterStartGlobalTX(QPIOBJ* map, void* context);
 /* `action`: 0 commits, 1 rolls back. */
 WEFT_EXPORT int32_t oledbadapterEndGlobalTX(QPIOBJ* map, void* context, int32_t action);
+/* Why the thread's last end failed, as the database says it. */
+WEFT_EXPORT const char* oledbadapterGetGlobalError(void);
 
 /* The databases of a server: an array of blocks, in a block. 0 or -1075. */
 WEFT_EXPORT int32_t DBS_BuildDatabaseList(DBCONN* connection, char*** names, int32_t* count);

@@ -4,7 +4,6 @@
 
 #include "adapters/db/framework/properties.h"
 #include "adapters/db/odbc/handles/calls.h"
-#include "adapters/db/oledb/coordinator.h"
 #include "adapters/db/oledb/provider_statement.h"
 #include "adapters/db/oledb/provider_types.h"
 
@@ -74,24 +73,19 @@ int ProviderConnection::Connect(QPIOBJ* adapter) {
     }
     if (IntegerOf(adapter, QPI_ADAPT_GLOBAL_TX) == 0) {
         BeginTransactions();
-    } else if (const int code = JoinGlobal(adapter)) {
-        return code;
+    } else {
+        constexpr int kOurs = 2;
+        QPIOBJ* map = MapOf(adapter);
+        const std::shared_ptr<GlobalTransaction> transaction =
+            IntegerOf(map, QPI_MAP_GTX_MANAGER) == kOurs ? TransactionOf(map) : nullptr;
+        const int code = transaction ? JoinGlobal(transaction) : int(DB_NO_GLOBAL_TRANSACTION);
+        if (code != 0) return code;
+        hasTransactions_ = true;
     }
     trace.Line(isSqlServer_ ? "Connection to SQL Server %s has been established."
                             : "Connection to datalink %s has been established.",
                SourceOf(adapter));
     return 0;
-}
-
-int ProviderConnection::JoinGlobal(QPIOBJ* adapter) {
-    constexpr int kOurs = 2;
-    QPIOBJ *card = nullptr, *map = nullptr;
-    qpiAdaptGetCardObject(adapter, &card);
-    qpiCardGetMapObject(card, &map);
-    const std::shared_ptr<GlobalTransaction> transaction =
-        IntegerOf(map, QPI_MAP_GTX_MANAGER) == kOurs ? TransactionFor(map) : nullptr;
-    isInGlobal_ = transaction && transaction->Join(session_, product_ == "PostgreSQL");
-    return isInGlobal_ ? 0 : int(DB_NO_GLOBAL_TRANSACTION);
 }
 
 /// The first level that the database grants.
@@ -113,7 +107,7 @@ void ProviderConnection::BeginTransactions() {
 }
 
 int ProviderConnection::End(bool rollBack) {
-    if (isInGlobal_) return 0;  // whoever began it ends it
+    if (IsInGlobal()) return 0;
     // What is there cannot be taken back.
     if (!hasTransactions_) return rollBack ? ResultOf(DB_ROLLBACK_FAILED) : 0;
     return ResultOf(OdbcConnection::End(rollBack));

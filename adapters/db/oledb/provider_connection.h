@@ -38,9 +38,8 @@ class ProviderConnection : public OdbcConnection {
     std::vector<std::string> OwnSchemas() override;
     void BeginTransactions();
     bool IsRowIdentifier(const std::string& quotedTable, const std::string& column);
-    int JoinGlobal(QPIOBJ* adapter);
 
-    bool isSqlServer_ = false, hasTransactions_ = false, isInGlobal_ = false;
+    bool isSqlServer_ = false, hasTransactions_ = false;
     std::string user_;
     std::unique_ptr<SqlServerTriggers> triggers_;
     /// Procedures that were named without a schema, with the one that has them.

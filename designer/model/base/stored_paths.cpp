@@ -3,9 +3,23 @@
 #include <QDir>
 #include <QFileInfo>
 
+#include "formats/resource_names.h"
 #include "host/paths.h"
 
 namespace weft::designer {
+namespace {
+
+std::unique_ptr<ResourceNames>& Names() {
+    static std::unique_ptr<ResourceNames> names;
+    return names;
+}
+
+}  // namespace
+
+bool UseResourceNames(const QString& file) {
+    Names() = file.isEmpty() ? nullptr : ResourceNames::Load(file.toStdString());
+    return file.isEmpty() || Names();
+}
 
 QString StoredPath(const QString& sourceFile, const QString& file) {
     if (file.contains('%') || QFileInfo(file).isRelative()) return file;
@@ -13,8 +27,9 @@ QString StoredPath(const QString& sourceFile, const QString& file) {
 }
 
 QString FullPath(const QString& sourceFile, const QString& stored) {
-    const std::string folder = QFileInfo(sourceFile).absolutePath().toStdString();
-    return QString::fromStdString(ResolvePath(AbsolutePath(stored.toStdString(), folder)));
+    const std::string folder = QFileInfo(sourceFile).absolutePath().toStdString(), path = stored.toStdString();
+    const std::optional<std::string> named = Names() && stored.contains('%') ? Names()->Resolve(path) : std::nullopt;
+    return QString::fromStdString(ResolvePath(AbsolutePath(named.value_or(path), folder)));
 }
 
 QString MovedPath(const QString& stored, const QString& fromSource, const QString& toSource) {

@@ -5,6 +5,10 @@
 
 namespace weft::designer {
 
+/// The file that says what stands for "%NAME%", for the whole designer; empty: nothing does. False when it cannot be
+/// read.
+bool UseResourceNames(const QString& file);
+
 /// What a new path is stored as: relative where the file lies on the same disk; one with "%" stays as it is.
 QString StoredPath(const QString& sourceFile, const QString& file);
 /// The file of this machine that a stored path leads to.

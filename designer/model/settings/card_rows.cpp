@@ -28,12 +28,16 @@ QString Tr(const char* text) {
 // ------ What is chosen from. The words are those of the map source's XML.
 
 constexpr NamedValue kSwitch[] = {{1, T("On")}, {0, T("Off")}};
-constexpr NamedValue kSourceActions[] = {{1, T("Keep")}, {2, T("Delete")}, {4, T("Keep on content")}};
-constexpr NamedValue kTargetActions[] = {
-    {1, T("Create")}, {4, T("Create on content")}, {2, T("Do not create")}, {8, T("Append")}};
+constexpr NamedValue kSourceActions[] = {
+    {OnSuccess::Keep, T("Keep")}, {OnSuccess::Delete, T("Delete")}, {OnSuccess::WithContent, T("Keep on content")}};
+constexpr NamedValue kTargetActions[] = {{OnSuccess::Keep, T("Create")},
+                                         {OnSuccess::WithContent, T("Create on content")},
+                                         {OnSuccess::Delete, T("Do not create")},
+                                         {OnSuccess::Append, T("Append")}};
 constexpr NamedValue kUpdateActions[] = {{kUpdatesInput, T("Update an input card")}};
 constexpr NamedValue kFailureActions[] = {{1, T("Roll back")}, {2, T("Commit")}};
-constexpr NamedValue kScopes[] = {{1, T("Map")}, {4, T("Card")}, {2, T("Burst")}};
+constexpr NamedValue kScopes[] = {
+    {CardScope::Map, T("Map")}, {CardScope::Card, T("Card")}, {CardScope::Burst, T("Burst")}};
 constexpr NamedValue kWarnings[] = {{1, T("Ignore")}, {0, T("Fail")}};
 constexpr NamedValue kFetches[] = {{1, T("Integral")}, {0, T("Burst")}};
 constexpr NamedValue kWorkAreas[] = {{0, T("Create")}, {1, T("Reuse")}};
@@ -165,13 +169,14 @@ const SideChoices& ChoicesOf(Side side) {
                                          AdapterChoice::SourceScope,
                                          AdapterAbility::SourceWarnings,
                                          kSourceActions,
-                                         {1, 2, 4, 0}};
-    static constexpr SideChoices kTarget{AdapterChoice::TargetOnSuccess,
-                                         AdapterChoice::TargetOnFailure,
-                                         AdapterChoice::TargetScope,
-                                         AdapterAbility::TargetWarnings,
-                                         kTargetActions,
-                                         {1, 4, 2, 8}};
+                                         {OnSuccess::Keep, OnSuccess::Delete, OnSuccess::WithContent}};
+    static constexpr SideChoices kTarget{
+        AdapterChoice::TargetOnSuccess,
+        AdapterChoice::TargetOnFailure,
+        AdapterChoice::TargetScope,
+        AdapterAbility::TargetWarnings,
+        kTargetActions,
+        {OnSuccess::Keep, OnSuccess::WithContent, OnSuccess::Delete, OnSuccess::Append}};
     return side == Side::Input ? kSource : kTarget;
 }
 
@@ -535,7 +540,7 @@ void ChangeAdapter(CAdapter& adapter, Side side, quint16 now) {
 }
 
 void FitAdapter(CAdapter& adapter, Side side) {
-    static constexpr quint16 kScopeOrder[] = {1, 4, 2};
+    static constexpr quint16 kScopeOrder[] = {CardScope::Map, CardScope::Card, CardScope::Burst};
     const SideChoices& choices = ChoicesOf(side);
     if (side == Side::Input || adapter.onSuccess != kUpdatesInput)
         adapter.onSuccess = Fitted(adapter.onSuccess, AdptGetFlags(adapter.id, choices.onSuccess), choices.actionOrder);

@@ -91,6 +91,24 @@ int OdbcConnection::Connect(QPIOBJ* adapter) {
     trace.Line("Database  Version/Type:->%s", session_->Info(SQL_DBMS_VER));
     trace.Line("Client Library/environment(ODBC DriverName):->%s", session_->Info(SQL_DRIVER_NAME));
     trace.Line("Client Library version (ODBC DriverVersion):->%s", session_->Info(SQL_DRIVER_VER));
+    const bool isGlobal = IntegerOf(adapter, QPI_ADAPT_GLOBAL_TX) != 0 && build_.global != GlobalTransactions::Own;
+    const std::shared_ptr<GlobalTransaction> transaction = isGlobal ? TransactionOf(MapOf(adapter)) : nullptr;
+    return transaction ? JoinGlobal(transaction) : 0;
+}
+
+int OdbcConnection::JoinGlobal(const std::shared_ptr<GlobalTransaction>& transaction) {
+    bool canPrepare = product_ == "PostgreSQL";
+    if (canPrepare) {
+        const OdbcStatement statement(*session_);
+        canPrepare = Succeeded(SQLExecDirect(statement.Handle(), Text("SHOW max_prepared_transactions"), SQL_NTS)) &&
+                     Succeeded(SQLFetch(statement.Handle())) && statement.ValueText(1) != "0";
+    }
+    if (!transaction->Join(session_, canPrepare)) {
+        lastError = "-GTX: of the databases that cannot prepare a transaction, only one may take part. " + product_ +
+                    (product_ == "PostgreSQL" ? " can when its max_prepared_transactions is above 0." : " cannot.");
+        return DB_NO_GLOBAL_TRANSACTION;
+    }
+    global_ = transaction;
     return 0;
 }
 
@@ -104,13 +122,13 @@ int OdbcConnection::Enter(QPIOBJ* adapter, Diagnostics& why) {
     enum Manager : int { kCoordinated = 1, kEnlisted = 2 };
     session_ = std::make_shared<OdbcSession>(kVersion);
     const std::string source = SourceOf(adapter);
-    if (IntegerOf(adapter, QPI_ADAPT_GLOBAL_TX) == 0 || build_.global == GlobalTransactions::Own) {
+    QPIOBJ* map = MapOf(adapter);
+    const bool isOrdinary = IntegerOf(adapter, QPI_ADAPT_GLOBAL_TX) == 0 || build_.global == GlobalTransactions::Own ||
+                            (build_.global != GlobalTransactions::None && TransactionOf(map));
+    if (isOrdinary) {
         const bool isOpen = session_->Connect(source, TextOf(adapter, DB_USER), TextOf(adapter, DB_PASSWORD), why);
         return isOpen ? 0 : DB_CONNECT_FAILED;
     }
-    QPIOBJ *card = nullptr, *map = nullptr;
-    qpiAdaptGetCardObject(adapter, &card);
-    qpiCardGetMapObject(card, &map);
     const int manager = IntegerOf(map, QPI_MAP_GTX_MANAGER);
     if (build_.global == GlobalTransactions::Coordinated && manager == kCoordinated) {
         constexpr std::pair<int, uintptr_t> kAttributes[] = {
@@ -133,6 +151,7 @@ bool OdbcConnection::IsAlive() {
 }
 
 int OdbcConnection::End(bool rollBack) {
+    if (IsInGlobal()) return 0;
     // A commit in a new session of the driver's would succeed, and nothing be there.
     if (isLost_) {
         lastError = "The database ended the session, and with it what was not committed.";

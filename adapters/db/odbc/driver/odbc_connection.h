@@ -9,7 +9,7 @@
 
 #include "adapters/db/framework/driver.h"
 #include "adapters/db/odbc/driver/build.h"
-#include "adapters/db/odbc/handles/handles.h"
+#include "adapters/db/odbc/handles/global_transaction.h"
 
 namespace weft::db {
 
@@ -66,6 +66,9 @@ class OdbcConnection : public Connection {
     virtual std::vector<std::string> OwnSchemas() { return {}; }
     /// The one of PostgreSQL that names without a schema lead to.
     std::string CurrentSchema();
+    /// Makes the session part of the map's global transaction.
+    int JoinGlobal(const std::shared_ptr<GlobalTransaction>& transaction);
+    bool IsInGlobal() const { return !global_.expired(); }
     /// The name of the data source that the adapter's properties tell.
     virtual std::string SourceOf(QPIOBJ* adapter) const;
     /// After each failure.
@@ -78,7 +81,8 @@ class OdbcConnection : public Connection {
     std::optional<int> codePage_;
     std::map<std::string, bool> procedures_;  ///< whether the name is one
     std::chrono::seconds interval_{};
-    bool isLost_ = false;  ///< the database ended the session: what was not committed is gone
+    std::weak_ptr<GlobalTransaction> global_;  ///< whoever began it ends it
+    bool isLost_ = false;                      ///< the database ended the session: what was not committed is gone
 };
 
 }  // namespace weft::db

@@ -2,7 +2,7 @@
 //
 // A session that can prepare does it in two phases (PostgreSQL, when its server allows prepared transactions). One that
 // cannot may join, too: it commits between the phases. What the process left behind in need stands in the database's
-// list of prepared transactions.
+// list of prepared transactions, as in "vrx_6b0c..._1of2": when one of them is gone, the others are to be committed.
 
 #pragma once
 
@@ -14,9 +14,9 @@
 
 namespace weft::db {
 
-class GlobalTransaction {
+class WEFT_EXPORT GlobalTransaction {
   public:
-    GlobalTransaction() = default;
+    GlobalTransaction();
     GlobalTransaction(const GlobalTransaction&) = delete;
     /// Rolls back what nobody ended.
     ~GlobalTransaction() { Abort(); }
@@ -29,6 +29,8 @@ class GlobalTransaction {
     bool Abort();
     /// The names of what is prepared and should be committed, but its database did not do it. It waits there.
     std::vector<std::string> Unfinished() const;
+    /// What the database said when something failed.
+    const std::string& Reason() const { return reason_; }
 
   private:
     struct Member {
@@ -36,15 +38,21 @@ class GlobalTransaction {
         bool canPrepare = false;
         std::string prepared;  ///< its name in the database, once it is
     };
-    static bool Finish(Member& member, bool rollBack);
+    bool Run(const OdbcSession& session, const std::string& sql);
+    bool End(OdbcSession& session, bool rollBack);
+    bool Finish(Member& member, bool rollBack);
     bool FinishAll(bool rollBack);
 
     std::vector<Member> members_;
+    const std::string name_;  ///< no other process has it
+    std::string reason_;
     bool isDecided_ = false;  ///< to commit: some of it is done
     bool isBroken_ = false;   ///< a member has lost its work, so that no other try can commit
 };
 
-/// That of the calling thread, else of the map; null when none was begun.
-std::shared_ptr<GlobalTransaction> TransactionFor(const void* map);
+/// The open one of a map, which its cards join wherever they run; null when there is none.
+WEFT_EXPORT std::shared_ptr<GlobalTransaction> TransactionOf(const void* map);
+/// Whatever the map had open is rolled back. Null: it has none any more.
+WEFT_EXPORT void SetTransactionOf(const void* map, std::shared_ptr<GlobalTransaction>);
 
 }  // namespace weft::db

@@ -1,0 +1,126 @@
+#include "adapters/db/odbc/handles/global_transaction.h"
+
+#include <algorithm>
+#include <map>
+#include <mutex>
+#include <random>
+#include <utility>
+
+#include "adapters/db/odbc/handles/calls.h"
+#include "host/immortal.h"
+#include "host/texts.h"
+
+namespace weft::db {
+namespace {
+
+std::string NewName() {
+    std::random_device random;
+    return FormatTemplate("vrx_%08x%08x%08x", random(), random(), random());
+}
+
+struct OpenTransactions {
+    std::mutex lock;
+    std::map<const void*, std::shared_ptr<GlobalTransaction>> ofMaps;
+};
+OpenTransactions& TheOpenOnes() {
+    static Immortal<OpenTransactions> open;
+    return *open;
+}
+
+}  // namespace
+
+GlobalTransaction::GlobalTransaction() : name_(NewName()) {}
+
+bool GlobalTransaction::Run(const OdbcSession& session, const std::string& sql) {
+    OdbcStatement statement(session);
+    if (statement.Handle() && Succeeded(SQLExecDirect(statement.Handle(), Text(sql), SQL_NTS))) return true;
+    for (const Diagnostics::Record& record : statement.Why("SQLExecDirect").records) reason_ = record.text;
+    return false;
+}
+
+bool GlobalTransaction::End(OdbcSession& session, bool rollBack) {
+    Diagnostics why;
+    if (session.End(rollBack, why)) return true;
+    for (const Diagnostics::Record& record : why.records) reason_ = record.text;
+    return false;
+}
+
+bool GlobalTransaction::Join(std::shared_ptr<OdbcSession> session, bool canPrepare) {
+    const auto cannot = [](const Member& member) { return !member.canPrepare; };
+    if (!canPrepare && std::ranges::any_of(members_, cannot)) return false;
+    members_.push_back({std::move(session), canPrepare});
+    return true;
+}
+
+/// A prepared transaction belongs to no session any more; the statement that ends it must not be in another one.
+bool GlobalTransaction::Finish(Member& member, bool rollBack) {
+    // A session that is gone has rolled back.
+    if (member.prepared.empty()) return End(*member.session, rollBack) || !member.session->IsAlive();
+    Diagnostics why;
+    member.session->SetAttribute(SQL_AUTOCOMMIT, SQL_AUTOCOMMIT_ON, why);
+    const bool isDone =
+        Run(*member.session, (rollBack ? "ROLLBACK PREPARED '" : "COMMIT PREPARED '") + member.prepared + "'");
+    member.session->SetAttribute(SQL_AUTOCOMMIT, SQL_AUTOCOMMIT_OFF, why);
+    return isDone;
+}
+
+bool GlobalTransaction::FinishAll(bool rollBack) {
+    std::erase_if(members_, [&](Member& member) { return Finish(member, rollBack); });
+    return members_.empty();
+}
+
+bool GlobalTransaction::Commit() {
+    const auto all = std::ranges::count(members_, true, &Member::canPrepare);
+    int number = 0;
+    for (Member& member : members_) {
+        if (isBroken_) return false;
+        if (!member.canPrepare || isDecided_) continue;
+        const std::string name = FormatTemplate("%s_%dof%d", name_, ++number, all);
+        if (!member.prepared.empty()) continue;
+        isBroken_ = !Run(*member.session, "PREPARE TRANSACTION '" + name + "'");
+        if (isBroken_) return false;
+        member.prepared = name;
+        End(*member.session, false);  // the session's client still believes to be in it
+    }
+    const auto last = std::ranges::find(members_, false, &Member::canPrepare);
+    if (last != members_.end()) {
+        if (!End(*last->session, false)) {
+            isBroken_ = !last->session->IsAlive();
+            return false;
+        }
+        members_.erase(last);
+    }
+    isDecided_ = true;
+    return FinishAll(false);
+}
+
+bool GlobalTransaction::Abort() {
+    return !isDecided_ && FinishAll(true);
+}
+
+std::vector<std::string> GlobalTransaction::Unfinished() const {
+    std::vector<std::string> names;
+    for (const Member& member : members_) {
+        if (isDecided_) names.push_back(member.prepared);
+    }
+    return names;
+}
+
+std::shared_ptr<GlobalTransaction> TransactionOf(const void* map) {
+    OpenTransactions& open = TheOpenOnes();
+    const std::lock_guard guard(open.lock);
+    const auto found = open.ofMaps.find(map);
+    return found == open.ofMaps.end() ? nullptr : found->second;
+}
+
+void SetTransactionOf(const void* map, std::shared_ptr<GlobalTransaction> transaction) {
+    OpenTransactions& open = TheOpenOnes();
+    {
+        const std::lock_guard guard(open.lock);
+        open.ofMaps[map].swap(transaction);
+        if (!open.ofMaps[map]) open.ofMaps.erase(map);
+    }
+    transaction = nullptr;  // talks to databases: not under the lock
+}
+
+}  // namespace weft::db

@@ -40,11 +40,10 @@ SettingsDialog::SettingsDialog(const SettingsTask& task, const MapPlace& place, 
     }
     parts->addWidget(&tree_, 1);
     parts->addLayout(below_);
-    below_->addSpacing(0);
-    below_->addStrut(measure::kIcon + measure::kGap);
+    TellBelow({}, Weight::Information);
 
-    auto* const buttons =
-        new QDialogButtonBox(task.isReadOnly ? QDialogButtonBox::Close : QDialogButtonBox::Ok | QDialogButtonBox::Cancel);
+    auto* const buttons = new QDialogButtonBox(task.isReadOnly ? QDialogButtonBox::Close
+                                                               : QDialogButtonBox::Ok | QDialogButtonBox::Cancel);
     connect(buttons, &QDialogButtonBox::accepted, this, &SettingsDialog::accept);
     connect(buttons, &QDialogButtonBox::rejected, this, &SettingsDialog::reject);
     parts->addWidget(buttons);
@@ -64,6 +63,7 @@ void SettingsDialog::TellBelow(const QString& sentence, Weight weight) {
         delete item->widget();
         delete item;
     }
+    below_->addStrut(measure::kIcon + measure::kGap);  // so that nothing jumps
     if (sentence.isEmpty()) return;
     below_->addWidget(new IconPlace(weight == Weight::Wrong ? "error" : "information"));
     auto* const text = new QLabel(sentence);
@@ -96,6 +96,7 @@ void SettingsDialog::accept() {
 
 void SettingsDialog::Follow(const MapPlace& place) {
     place_ = place;
+    if (task_.titleAt) setWindowTitle(task_.titleAt(place));
     if (!task_.stored) return;
     const QList<SettingRow> stored = task_.stored(place);
     if (IsSame(stored, atOpening_)) return;

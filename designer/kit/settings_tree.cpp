@@ -11,6 +11,7 @@
 
 #include "designer/kit/ask.h"
 #include "designer/kit/looks.h"
+#include "designer/kit/page_printer.h"
 #include "designer/kit/setting_editors.h"
 
 namespace weft::designer {
@@ -134,7 +135,17 @@ void SettingsTree::OpenRowsOf(const QModelIndex& index) {
     for (int row = 0; row < model_.rowCount(index); ++row) OpenBelow(model_.index(row, 0, index));
 }
 
+/// As far as it is open.
+void SettingsTree::Print() {
+    Commit();
+    PrintPages(this, tr("Print settings"), [this](PagePrinter& printer) {
+        printer.Begin(window()->windowTitle().remove("[*]"));
+        return printer.Print(model_, [this](const QModelIndex& row) { return isExpanded(row); });
+    });
+}
+
 void SettingsTree::keyPressEvent(QKeyEvent* event) {
+    if (event->matches(QKeySequence::Print)) return Print();
     if (!event->matches(QKeySequence::Copy)) return QTreeView::keyPressEvent(event);
     QGuiApplication::clipboard()->setText(currentIndex().siblingAtColumn(1).data().toString());
 }
@@ -153,6 +164,7 @@ void SettingsTree::contextMenuEvent(QContextMenuEvent* event) {
         if (!menu.isEmpty()) menu.addSeparator();
     }
     connect(menu.addAction(tr("Expand all")), &QAction::triggered, this, &QTreeView::expandAll);
+    connect(menu.addAction(tr("Print...")), &QAction::triggered, this, &SettingsTree::Print);
     menu.exec(byKey ? viewport()->mapToGlobal(visualRect(index).bottomLeft()) : event->globalPos());
 }
 

@@ -86,7 +86,10 @@ constexpr Row Map() {
             .help = T("Seen from the Launcher's home folder; %NAME% is a resource name."),
             .editor = SettingEditor::File};
     row.get = [](const Watch& watch) { return QVariant(QString::fromStdString(watch.map)); };
-    row.set = [](Watch& watch, const QVariant& value) { watch.map = value.toString().toStdString(); };
+    row.set = [](Watch& watch, const QVariant& value) {
+        watch.map = value.toString().toStdString();
+        watch.component = NameOfWatch(watch.map);
+    };
     row.problem = [](const Watch& watch) {
         return watch.map.empty() ? Tr(T("A compiled map is missing."))
                                  : WhyNotStored(QString::fromStdString(watch.map), kMostMap);
@@ -312,6 +315,17 @@ std::optional<CLauncherCardInfo> Built(const CLauncherCardInfo& card, const Comp
     return {};
 }
 
+/// The map knows nothing of a database where it was built with a file.
+void NeedDatabase(SettingRow& row, const CLauncherCardInfo& card, const std::optional<CLauncherCardInfo>& built) {
+    const auto asks = [](const CLauncherCardInfo& info) {
+        return AdptTestCondition(info.access.adapter.id, AdapterAbility::AsksDatabases);
+    };
+    if (!built || asks(*built) || !asks(card) || !card.access.adapter.command.isEmpty()) return;
+    SettingRow& adapter = *std::ranges::find(row.children, "adapter", &SettingRow::key);
+    std::ranges::find(adapter.children, "command", &SettingRow::key)->problem =
+        Tr(T("Say which database: the map was built with another source or target."));
+}
+
 SettingRow CardGroup(CEventTrigger& trigger, const CompiledCards& ofMap, Side side) {
     const bool isInput = side == Side::Input;
     SettingRow group{.key = isInput ? "inputs" : "outputs",
@@ -323,7 +337,9 @@ SettingRow CardGroup(CEventTrigger& trigger, const CompiledCards& ofMap, Side si
                        .label = card.name.isEmpty() ? number : QString("%1: %2").arg(number, card.name),
                        .isRecord = true,
                        .children = RowsOfCard(card)};
-        if (std::optional<CLauncherCardInfo> built = Built(card, ofMap))
+        const std::optional<CLauncherCardInfo> found = Built(card, ofMap);
+        NeedDatabase(row, card, found);
+        if (std::optional<CLauncherCardInfo> built = found)
             row.commands = {{kDefaultsOfCard, Tr(T("Default values")), !IsSame(row.children, RowsOfCard(*built))}};
         group.children.append(row);
     }
@@ -396,14 +412,15 @@ QString CardNames(const Watch& watch, const CompiledCards& ofMap) {
 QString Interval(const WatchSchedule& schedule) {
     static constexpr struct {
         Unit unit;
-        const char* text;
-    } kTexts[] = {{Unit::Seconds, T("every %n seconds")},
-                  {Unit::Minutes, T("every %n minutes")},
-                  {Unit::Hours, T("every %n hours")},
-                  {Unit::Days, T("every %n days")}};
-    for (const auto& [unit, text] : kTexts)
+        const char *one, *several;
+    } kTexts[] = {{Unit::Seconds, T("every second"), T("every %n seconds")},
+                  {Unit::Minutes, T("every minute"), T("every %n minutes")},
+                  {Unit::Hours, T("every hour"), T("every %n hours")},
+                  {Unit::Days, T("every day"), T("every %n days")}};
+    for (const auto& [unit, one, several] : kTexts)
         if (schedule.unit == unit && schedule.interval != 0)
-            return QCoreApplication::translate("Setting", text, nullptr, schedule.interval);
+            return schedule.interval == 1 ? Tr(one)
+                                          : QCoreApplication::translate("Setting", several, nullptr, schedule.interval);
     return schedule.OnlyOnce() ? Tr(T("once after the start")) : QString();
 }
 

@@ -22,11 +22,9 @@ std::string SystemText(const char* text) {
 
 /// A file as the map's options name it: empty for the map's own name in the map's folder.
 std::string FileOfOptions(const char* text, bool inMapFolder, bool hasDefaultName) {
-    constexpr size_t kRoot = 3;  // "C:\" stays as it is
     if (inMapFolder && hasDefaultName) return {};
     std::string path = SystemText(text);
-    if (inMapFolder) return std::string(SplitPath(std::string_view(path)).Name());
-    return path.size() > kRoot ? WithoutLastSeparator(std::move(path)) : path;
+    return inMapFolder ? std::string(SplitPath(std::string_view(path)).Name()) : path;
 }
 
 /// Its maps follow those of the command line.

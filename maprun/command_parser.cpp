@@ -21,11 +21,6 @@ constexpr uint32_t kAllWarnings = 0xFF;
 
 }  // namespace
 
-std::string WithoutLastSeparator(std::string path) {
-    if (path.size() > 1 && (path.ends_with('/') || path.ends_with('\\'))) path.pop_back();
-    return path;
-}
-
 // -------------------------------------------------------------------------------------------------------------- texts
 
 std::string CommandParser::Quoted::Again() const {
@@ -84,7 +79,7 @@ std::string CommandParser::TakeFileSetting() {
     if (!Take('=')) return {};
     const Quoted name = TakeName();
     lastFile_ = "=" + name.Again();
-    return WithoutLastSeparator(name.text);
+    return name.text;
 }
 
 /// An option may also begin right behind a closing quote.
@@ -231,10 +226,14 @@ void CommandParser::ReadAudit() {
 void CommandParser::ReadCloseMode() {
     const bool onSuccess = Take('I');
     if (!onSuccess) NeedBreak(kMapBadCmdLineB);
+    call_.switches.window.bClose = 1;
+    call_.switches.window.bOnlyOnSuccess = onSuccess;
     Keep(onSuccess ? " -BI" : " -B");
 }
 
-void CommandParser::ReadConfirmExit() {}
+void CommandParser::ReadConfirmExit() {
+    call_.switches.window.bConfirmClosing = 1;
+}
 void CommandParser::ReadKeepSettings() {
     Keep(" -N");
 }

@@ -15,9 +15,6 @@ struct CommandLineError {
     std::string wrong;
 };
 
-/// Folders are named with or without a separator at their end.
-std::string WithoutLastSeparator(std::string path);
-
 class CommandParser {
   public:
     CommandParser(std::string_view text, RunCall& call, bool isCommandFile)

@@ -16,6 +16,7 @@
 #include "maprun/map_entries.h"
 #include "maprun/outcome.h"
 #include "maprun/run_files.h"
+#include "maprun/run_names.h"
 #include "maprun/runner.h"
 
 namespace weft::maprun {
@@ -316,6 +317,25 @@ int32_t GetDatabaseInfo(const char* path, const char* entry, void** information)
     RunFiles files;
     *information = GetDBInfoFromQMC(path, entry, &files.Slots());
     return *information != nullptr;
+}
+
+int32_t GetMapLogPath(const char* path, int32_t log, char* buffer, uint32_t size) {
+    if (!path || !buffer || size == 0) return 0;
+    return Guarded(0, [&] {
+        RunCall call;
+        call.names = LibraryNames();
+        MapRun map;
+        map.path = AbsoluteHere(TextView(path));
+        uint16_t error = 0;
+        if (!ReadMapInformation(map, error)) return 0;
+        BeginWithOptions(map);
+        SetRunFolder(map);
+        BuildRunFileNames(call, map);
+        const bool isTrace = log == MAP_LOG_TRACE;
+        if (isTrace ? !map.options.bTraceOn : !map.options.bAuditOn || map.options.bMemoryLog) return 0;
+        CopyText(buffer, size, isTrace ? map.traceFile : LatestLogOf(map));
+        return int32_t{*buffer != '\0'};
+    });
 }
 
 int32_t GetRunquilTimingValues(uintptr_t) {

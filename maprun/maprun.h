@@ -123,6 +123,13 @@ typedef struct MapReport {
     int32_t bShowElapsed;    /* unless the option -R0 wants silence; -R0T wants this alone */
 } MapReport;
 
+/* What the command line wants of a program with a window. */
+typedef struct WindowSwitches {
+    int32_t bClose;          /* -B: the window closes after the last map */
+    int32_t bOnlyOnSuccess;  /* -BI: only when its code is 0 */
+    int32_t bConfirmClosing; /* -C: a window that waits asks before it closes */
+} WindowSwitches;
+
 typedef struct MapServer {
     const char* lpszCommandLine;
     const char* lpszSettings;         /* INI file of the resource manager; null or empty: the system's own */
@@ -134,6 +141,12 @@ typedef struct MapServer {
     MessageCallback onStatus;
     void (*onRun)(void* user); /* one of nRuns is done */
     void (*onReport)(void* user, const MapReport* report);
+    /* Once, when the command line was read and before its first map. */
+    void (*onSwitches)(void* user, const WindowSwitches* switches);
+    DebugSession* lpDebug; /* null: no debugging */
+    /* From InitializeRunMapInstance: its map runs with the cards and options of its entry, which the caller may have
+     * changed, when the command line names it by its full path. Null: none. */
+    RunCallerRecord* lpPrepared;
 } MapServer;
 
 /* Runs the maps one after the other until one is cancelled; the last one's code. */
@@ -158,6 +171,10 @@ WEFT_EXPORT void GetResourceAlias(const char* name, char* buffer, void* user);
 WEFT_EXPORT int32_t GetCardIOs(const char* path, CARDINFO** cards, uint16_t* cardCount, EXEOPTS* options,
                                uint16_t* error);
 WEFT_EXPORT int32_t GetDatabaseInfo(const char* path, const char* entry, void** information);
+/* Where the latest run by the map's own settings has put one of its logs, as much as the buffer holds. 0 when they want
+ * none, or one in memory, or when the map cannot be read. The file need not be there. */
+enum { MAP_LOG_TRACE, MAP_LOG_AUDIT };
+WEFT_EXPORT int32_t GetMapLogPath(const char* path, int32_t log, char* buffer, uint32_t size);
 WEFT_EXPORT int32_t GetRunquilTimingValues(uintptr_t reserved); /* 0 */
 
 /* ---- Map sets and their instances. Run codes are those of formats/run_codes.h; a warning that fails the map is

@@ -99,10 +99,13 @@ int32_t Serve(const MapServer& server) {
     call.dump = DumpExit::Find(true);
     call.resourceSettings = TextView(server.lpszSettings);
     call.profile = server.lpProfile;
+    call.debug = server.lpDebug;
+    if (server.lpPrepared) call.prepared = server.lpPrepared->lpMapEntry;
     call.status = server.onStatus;
     call.statusUser = server.user;
     int32_t code = ReadMaps(TextView(server.lpszCommandLine), call);
     if (code != 0) Report(nullptr, code, call.wrong, 0);
+    if (server.onSwitches) server.onSwitches(server.user, &call.switches.window);
     for (MapRun& map : call.maps) {
         if (server.onMap) server.onMap(server.user, map.path.c_str(), call.switches.refreshPeriod);
         code = RunOneMap(call, map);

@@ -34,7 +34,17 @@ std::string Absolute(const RunCall& call, const std::string& setting, const MapR
 /// A setting that names a folder means a file of the usual name in it.
 std::string FileOfSetting(const RunCall& call, const std::string& setting, const MapRun& map, const std::string& name) {
     const std::string path = Absolute(call, setting, map);
-    return FolderExists(path) || IsRootPath(path) ? JoinPath(path, name) : path;
+    const bool isFolder = path.ends_with('/') || path.ends_with('\\') || FolderExists(path) || IsRootPath(path);
+    return isFolder ? JoinPath(path, name) : path;
+}
+
+constexpr std::string_view kUniqueStart = "Qil_", kLogExtension = ".log";
+
+/// Whether UniqueName could have made this name for the map: behind the map's own follow the process and the run.
+bool IsUniqueLogOf(std::string_view name, const MapRun& map) {
+    const std::string start = std::string(kUniqueStart) + map.name + '_';
+    return name.starts_with(start) && name.ends_with(kLogExtension) &&
+           std::ranges::count(name.substr(start.size()), '_') == 1;
 }
 
 }  // namespace
@@ -51,8 +61,8 @@ void SetRunFolder(MapRun& map) {
 }
 
 std::string UniqueName(const RunCall& call, const MapRun& map) {
-    const char* kind = call.caller == Caller::RunFunction ? "Run" : "Qil";
-    return FormatTemplate("%s_%s%s%d", kind, map.name, ProcessPart(), map.sequence);
+    const std::string_view start = call.caller == Caller::RunFunction ? "Run_" : kUniqueStart;
+    return FormatTemplate("%s%s%s%d", start, map.name, ProcessPart(), map.sequence);
 }
 
 std::string ShadowName(const RunCall& call, const MapRun& map, const RunCard& card, uint32_t attempt) {
@@ -97,6 +107,21 @@ void BuildRunFileNames(const RunCall& call, MapRun& map) {
     const std::string name =
         WantsShortNames() ? FormatTemplate("A%07x.tmp", map.sequence % 268'435'455) : unique + ".log.tmp";
     map.temporaryAudit = std::string(folder) + name;
+}
+
+std::string LatestLogOf(const MapRun& map) {
+    if (!map.options.bUniqueLog) return map.auditFile;
+    const std::string folder(SplitPath(std::string_view(map.auditFile)).folder);
+    std::string latest;
+    int64_t when = 0;
+    for (const std::string& name : ListFolder(folder).value_or(std::vector<std::string>())) {
+        if (!IsUniqueLogOf(name, map)) continue;
+        const std::optional<FileInfo> info = GetFileInfo(folder + name);
+        if (!info || info->modified < when) continue;
+        when = info->modified;
+        latest = folder + name;
+    }
+    return latest;
 }
 
 }  // namespace weft::maprun

@@ -16,6 +16,10 @@ void SetRunFolder(MapRun& map);
 /// Work files, HANDLEIN file, trace and audit log.
 void BuildRunFileNames(const RunCall& call, MapRun& map);
 
+/// The audit log of the map's latest run; of logs with a name of their own for each run, the one that was written last.
+/// Empty when there is none of those.
+std::string LatestLogOf(const MapRun& map);
+
 /// As the engine names them: "<beginning>I01" for input card 1.
 std::string WorkFileName(const std::string& beginning, const RunCard& card);
 

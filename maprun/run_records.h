@@ -249,6 +249,7 @@ struct RunCall {
         bool writesResult = false;  ///< into a file beside each map
         uint8_t refreshPeriod = 4;  ///< how eagerly the run is shown; 0 not at all
         bool showsElapsed = true;   ///< when it is over
+        WindowSwitches window{};
     } switches;
 
     std::string echo;  ///< what goes back to the caller

@@ -138,7 +138,11 @@ typedef struct DBCOLUMN {
     int32_t nKind;                     /* DatabaseKind */
     int32_t nType, nPrecision, nScale; /* as the database's client knows it */
     uint32_t dwFlags;                  /* DatabaseColumnFlag */
+    int32_t nCharset;                  /* 9: UTF-16; 0: that of the card */
     uint8_t bNullable, bNotLoaded, bBinary, bPacked;
+    uint8_t bNull; /* of the row that a library with DBS_FetchRow has got; the text lives until the next one */
+    uint32_t dwLength;
+    const char* lpValue;
     struct DBCOLUMN* lpNext;
 } DBCOLUMN;
 
@@ -152,6 +156,9 @@ enum DatabaseDescribeOption {
     DB_DESCRIBE_NO_RESULT = 0x1, /* what a function returns only where it is asked for */
     DB_DESCRIBE_PACKED = 0x8,    /* exact numbers as packed ones */
     DB_DESCRIBE_DATES = 0x40,    /* dates as such, not as texts */
+    /* Of OLE DB: texts of Unicode as such, whatever the variables KYX_HANDLE_NVARCHAR_AS_... say; or never. */
+    DB_DESCRIBE_UNICODE = 0x400000,
+    DB_DESCRIBE_NO_UNICODE = 0x800000,
 };
 
 #ifdef __cplusplus

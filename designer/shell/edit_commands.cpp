@@ -51,15 +51,20 @@ void Do(MapFocus&, QWidget*) {
     if (EditTarget* const target = EditTarget::Of(QApplication::focusWidget())) target->Do(kCommand);
 }
 
+/// Searching goes on in what is being typed; whoever leaves the field for a hit asks by himself.
+constexpr bool LeavesTypedText(EditCommand command) {
+    return SlotOf(command) || command == EditCommand::Find || command == EditCommand::FindNext ||
+           command == EditCommand::Replace;
+}
+
 template <EditCommand kCommand>
 constexpr Command Line(const char* name, const char* text, const char* keys) {
-    const bool worksInField = SlotOf(kCommand) != nullptr;
     return {.name = name,
             .text = text,
             .keys = keys,
             .whyNot = WhyNot<kCommand>,
             .run = Do<kCommand>,
-            .leavesTypedText = worksInField};
+            .leavesTypedText = LeavesTypedText(kCommand)};
 }
 
 #define T(text) QT_TRANSLATE_NOOP("weft::designer::Commands", text)

@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <utility>
 
+#include "formats/breakable.h"
 #include "host/texts.h"
 #include "platform/base/entry.h"
 #include "platform/maps.h"
@@ -148,20 +149,11 @@ int WordAt(const unsigned char* bytes) {
     return bytes[0] | bytes[1] << 8;
 }
 
-struct Opcodes {
-    int first, last;
-};
-constexpr Opcodes kBreakable[] = {{260, 261}, {264, 264}, {288, 288}, {294, 296}, {298, 301}, {303, 307},
-                                  {309, 309}, {311, 317}, {319, 325}, {327, 327}, {334, 334}, {337, 345},
-                                  {348, 349}, {352, 384}, {386, 432}, {436, 453}};
-
 }  // namespace
 
 int CQpiMap::ObjectIsBreakable(const unsigned char* entry) {
     const int opcode = WordAt(entry);
-    const bool isBreakable = std::ranges::any_of(
-        kBreakable, [&](const Opcodes& range) { return opcode >= range.first && opcode <= range.last; });
-    return isBreakable ? opcode : -1;
+    return IsBreakable(uint16_t(opcode)) ? opcode : -1;
 }
 
 int CQpiMap::GetStackPos(const unsigned char* end, const unsigned char* start) {

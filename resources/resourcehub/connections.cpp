@@ -82,6 +82,7 @@ std::shared_ptr<Connection> ConnectionGroup::FindUsable(Lock& lock, const Reques
                        [&] { return qpiAdaptCompareConnection(request.adapter, connection->object, &isUsable); });
         const bool isStale = isUsable && isIdle && IsStale(*connection, request);
         lock.lock();
+        hub_.Trace({kModule, 1524}, "%8.8x: %s", connection->id, isUsable ? "fits" : "does not fit");
         if (isUsable) {
             const auto idle = std::chrono::steady_clock::now() - connection->lastUse;
             hub_.Trace({kSessions, 1535}, "found session - idle %d",
@@ -267,15 +268,23 @@ ConnectionGroup::Snapshot ConnectionGroup::Look() const {
 ConnectionGroups::ConnectionGroups(Hub& hub) : hub_(hub) {}
 
 ConnectionGroups::~ConnectionGroups() {
+    StopWatching();
+}
+
+void ConnectionGroups::StopWatching() {
+    if (!idleThread_) return;
     {
         const std::lock_guard guard(idleLock_);
         ends_ = true;
     }
     idleChanged_.notify_all();
-    if (idleThread_) idleThread_.Join();
+    idleThread_.Join();
+    idleThread_ = {};
+    hub_.Trace({kSessions, 515}, "");
 }
 
 void ConnectionGroups::CloseAll() {
+    StopWatching();
     for (ConnectionGroup* group : All()) group->CloseAll();
 }
 
@@ -319,6 +328,7 @@ uint32_t ConnectionGroups::WatchIdle() {
         for (ConnectionGroup* group : All()) group->CloseIdle();
         guard.lock();
     }
+    hub_.Trace({kSessions, 513}, "");
     return 0;
 }
 
@@ -326,11 +336,16 @@ std::shared_ptr<CallThread> ConnectionGroups::ThreadFor(const AdapterType& type,
     if (!hub_.settings.usesThreads) return nullptr;
     const ThreadSharing sharing = hub_.settings.threadSharing;
     const bool isShared = sharing == ThreadSharing::SameAdapter || sharing == ThreadSharing::AllAdapters;
-    if (!isShared || use == ConnectionUse::Listener) return std::make_shared<CallThread>();
+    const auto begin = [&] {
+        hub_.Trace({kModule, 510}, "%s", type.Name());
+        return std::make_shared<CallThread>();
+    };
+    if (!isShared || use == ConnectionUse::Listener) return begin();
     const std::lock_guard guard(lock_);
     std::weak_ptr<CallThread>& shared = sharedThreads_[sharing == ThreadSharing::AllAdapters ? 0 : type.Id()];
     std::shared_ptr<CallThread> thread = shared.lock();
-    if (!thread) shared = thread = std::make_shared<CallThread>();
+    if (thread) hub_.Trace({kModule, 2515}, "%s", type.Name());
+    if (!thread) shared = thread = begin();
     return thread;
 }
 
@@ -363,6 +378,7 @@ void ConnectionGroups::Close(Connection& connection) {
     // A run may still hold a listener's.
     CallPlugin(hub_, PluginCall::DestroyConnInst, subject,
                [&] { return connection.type->DestroyConnection(std::exchange(connection.object, nullptr)); });
+    if (connection.thread.use_count() == 1) hub_.Trace({kModule, 511}, "%s", connection.type->Name());
 }
 
 }  // namespace weft::resources

@@ -147,6 +147,7 @@ class ConnectionGroups {
   private:
     std::shared_ptr<CallThread> ThreadFor(const AdapterType& type, ConnectionUse use);
     uint32_t WatchIdle();
+    void StopWatching();
 
     Hub& hub_;
     std::mutex lock_;

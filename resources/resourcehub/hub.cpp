@@ -83,6 +83,7 @@ Visit::Visit(Admission admission) {
     lastError.clear();
     if (!gate.hub || (gate.isClosing && ownVisits == 0 && admission == Admission::WhileOpen)) {
         lastError = gate.hub ? "**ERROR: Shutdown time has arrived." : "**ERROR: Invalid handle (shutdown?)";
+        if (gate.hub) gate.hub->Trace({kModule, 2512}, "AcquireOp");
         return;
     }
     hub_ = gate.hub.get();
@@ -93,6 +94,7 @@ Visit::Visit(Admission admission) {
 Visit::Visit(const RMTable* table) : Visit() {
     if (!hub_ || table == reinterpret_cast<const RMTable*>(hub_)) return;
     hub_->Trace({kModule, 4521}, "CheckHPT");
+    hub_->Trace({kModule, 3515}, "%p", table);
     Leave();
     lastError = "**ERROR: Invalid handle (shutdown?)";
 }
@@ -102,6 +104,7 @@ Visit::~Visit() {
 }
 
 void Visit::Leave() {
+    hub_->Trace({kModule, 523}, "");
     hub_ = nullptr;
     Gate& gate = TheGate();
     const std::lock_guard guard(gate.lock);
@@ -194,15 +197,24 @@ RMTable* InitTable(const char* settings, TraceCallback trace) {
         ++gate.uses;
         return reinterpret_cast<RMTable*>(gate.hub.get());
     }
+    // There is no log yet, but a caller who listens hears it.
+    const auto refuse = [&](const std::string& why) {
+        const int32_t message = why.find("StreamMaxMem") != why.npos ? 5507 : 5508;
+        if (trace) trace(message, why.c_str(), kNoInstance, kModule, __LINE__);
+        lastError = why;
+        return nullptr;
+    };
     try {
         Settings read{std::string(TextView(settings))};
         if (read.streamMemory >= 0 && qpiSetGlobalStreamSettings(read.streamMemory, read.streamFolder.c_str()) < 0)
-            throw std::invalid_argument("**ERROR: StreamMaxMem settings are invalid.");
+            return refuse("**ERROR: StreamMaxMem settings are invalid.");
         auto hub = std::make_unique<Hub>(std::move(read), trace);
         const std::lock_guard guard(gate.lock);
         gate.hub = std::move(hub);
         gate.uses = 1;
         return reinterpret_cast<RMTable*>(gate.hub.get());
+    } catch (const std::invalid_argument& error) {
+        return refuse(error.what());
     } catch (const std::exception& error) {
         lastError = error.what();
         return nullptr;

@@ -255,7 +255,10 @@ bool Listener::Deliver(Lock& lock) {
         const int limit = watch->options.seconds;
         for (int count; (count = CountMessages(adapter)) > 0;) {
             const bool isEnough = wanted > 0 && count >= wanted;
-            const bool isLate = limit >= 0 && now - watch->lastEvent >= std::chrono::seconds(limit);
+            const auto waited = std::chrono::duration_cast<std::chrono::seconds>(now - watch->lastEvent);
+            const bool isLate = limit >= 0 && waited >= std::chrono::seconds(limit);
+            hub_.Trace({kModule, 1513}, "watch=%d %d of %d messages, %d of %d seconds", watch->watch, count, wanted,
+                       waited.count(), limit);
             if (!isEnough && !isLate) break;
             auto event = std::make_shared<Event>();
             // Without a thread of its own, its calls could come at once.
@@ -310,6 +313,7 @@ uint32_t Listener::Run() {
         if (result < 0) {
             hub_.Trace({kModule, 4524}, "%s %d", type_->Name(), result);
             Close(lock);
+            hub_.Trace({kModule, 1519}, "%s again in %d(ms)", type_->Name(), retry.count());
             Rest(lock, retry);
             retry = std::max(retry - kRetryStep, kRetryStep);
             continue;
@@ -319,7 +323,12 @@ uint32_t Listener::Run() {
         // An adapter that only looks and does not wait is not asked all the time.
         const auto passed = std::chrono::steady_clock::now() - begin;
         const milliseconds pause = hub_.settings.pollMinimum;
-        if (passed < pause) Rest(lock, std::chrono::ceil<milliseconds>(pause - passed));
+        if (passed < pause) {
+            const auto rest = std::chrono::ceil<milliseconds>(pause - passed);
+            hub_.Trace({kModule, 1515}, "%d", rest.count());
+            Rest(lock, rest);
+            hub_.Trace({kModule, 1516}, "%d", rest.count());
+        }
     }
     hub_.Trace({kModule, 519}, "%s", type_->Name());
     return 0;

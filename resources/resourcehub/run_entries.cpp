@@ -226,6 +226,10 @@ uint32_t AddRunEntry(RMTable* table, uint8_t priority, const CARDINFO* cards, ui
     if (answer.result == RunEntries::Result::Deadlock) TraceWaits(table, *entries, 4529, "Deadlock detected", instance);
     if (answer.result == RunEntries::Result::TooManyWait)
         TraceWaits(table, *entries, 4529, "Too many runs wait", instance);
+    if (answer.result == RunEntries::Result::Closing) {
+        const Visit visit(Visit::Admission::WhileClosing);
+        if (visit) visit->Trace({kModule, 2513}, "instance %8.8x", instance);
+    }
     SetLastError(ErrorOf(answer.result));
     return answer.task;
 }

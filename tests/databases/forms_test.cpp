@@ -167,6 +167,21 @@ TEST_F(DatabaseShop, ItemsSpellNumbersAndDatesTheirWay) {
     }
 }
 
+/// Databases write small numbers as 1e-06.
+TEST_F(DatabaseShop, FloatingNumbersHaveNoExponentInCards) {
+    Spelled("Small", "{L-####['.'0##9]}");
+    Spelled("Large", "{L-####['.'0##9]}");
+    Row({{"Small"}, {"Large"}});
+    for (const Server server : {Server::Sqlite, Server::Postgres}) {
+        Use(server);
+        Sql("create table t (small double precision, large real)");
+        Sql("insert into t values (1e-06, 1.5e+07), (-2.5e-05, -1e+08)");
+        Catalog("<QUERY name='all'><SQLStmt>select * from t</SQLStmt></QUERY>");
+        EXPECT_EQ(Copy(Query("all"), File("Got")), "");
+        EXPECT_EQ(Read("Got.txt"), "0.000001|15000000\n-0.000025|-100000000\n");
+    }
+}
+
 /// The second byte of "\u30DD" is that of "|" there.
 TEST_F(DatabaseShop, CardsHaveCharactersOfTheirOwn) {
     Use(Server::Sqlite);

@@ -1,5 +1,7 @@
 // What maps reach by a data link.
 
+#include "adapters/db/oledb/oledb_exports.h"
+#include "tests/databases/asked_library.h"
 #include "tests/databases/database_shop.h"
 #include "tests/databases_oledb/identifier_rows.h"
 
@@ -100,6 +102,60 @@ TEST_F(DataLinks, CallsAnswerAndBatchesAreReadToTheirEnd) {
     Write("Given.txt", "1|one\n2|two\n");
     EXPECT_EQ(Copy(File("Given"), To("", "-PROCEDURE note")), "");
     EXPECT_EQ(Sql("select count(*) from log"), "3\n");
+}
+
+TEST_F(DataLinks, OutsideProgramsRunStatementsStepByStep) {
+    Use(Server::Postgres, "OLEDB");
+    Sql("create table t (id integer, note text); insert into t values (1, 'one'), (2, null)");
+    AskedLibrary library("oledbadapter");
+    ASSERT_EQ(library.Connect(), 0);
+    DBCONN* connection = library.connection;
+    const auto execute = library.Call<decltype(DBS_ExecuteStmtDirect)>("DBS_ExecuteStmtDirect");
+    const auto describe = library.Call<decltype(DBS_DescribeQueryStmt)>("DBS_DescribeQueryStmt");
+    const auto fetch = library.Call<decltype(DBS_FetchRow)>("DBS_FetchRow");
+    char* message = nullptr;
+    EXPECT_LT(execute(connection, nullptr, "select * from gone", &message, nullptr), 0);
+    EXPECT_NE(std::string(message).find("does not exist"), std::string::npos) << message;
+    BlockFree(message);
+
+    DBCOLUMN* columns = nullptr;
+    uint16_t count = 0;
+    int32_t areAllBound = 0;
+    ASSERT_EQ(execute(connection, nullptr, "select id, note from t order by id", nullptr, nullptr), 0);
+    ASSERT_EQ(describe(connection, &columns, &count, nullptr, 0), 0);
+    ASSERT_EQ(count, 2);
+    EXPECT_EQ(library.Call<decltype(DBS_BindQuery)>("DBS_BindQuery")(connection, nullptr, columns, count, &areAllBound),
+              0);
+    EXPECT_EQ(areAllBound, 1);
+    std::string rows;
+    while (fetch(connection, nullptr, columns) == 0) {
+        for (const DBCOLUMN* column = columns; column; column = column->lpNext)
+            rows.append(column->bNull ? "-" : std::string(column->lpValue, column->dwLength)).append(" ");
+    }
+    EXPECT_EQ(rows, "1 one 2 - ");
+    EXPECT_EQ(library.Columns(columns), "id 1 11, note 3 65536");
+}
+
+/// A listing that took longer than people wait is not made again.
+TEST_F(DataLinks, AreListedOnceWhenThatTakesLong) {
+    Use(Server::Sqlite, "OLEDB");
+    SetVariable("KYX_OLEDB_LISTING_TRACE_FILENAME", Path("listing.txt"));
+    SetVariable("KYX_OLEDB_LISTING_TIMEOUT_IN_SECONDS", "0");
+    AskedLibrary library("oledbadapter");
+    for (int i = 0; i < 2; ++i) {
+        DBNAME* names = nullptr;
+        int32_t count = 0;
+        EXPECT_EQ(library.Call<decltype(DBS_BuildDSourceList)>("DBS_BuildDSourceList")(&names, &count), 0);
+        EXPECT_EQ(library.Names(names), "shop");
+    }
+    SetVariable("KYX_OLEDB_LISTING_TRACE_FILENAME", std::nullopt);
+    SetVariable("KYX_OLEDB_LISTING_TIMEOUT_IN_SECONDS", std::nullopt);
+    const std::string told = Read("listing.txt");
+    EXPECT_NE(told.find("Invocation Count = 2, Requery Timeout (in secs) = 0\n"
+                        "Re-using the previous listing results of 1 entries.\n"
+                        "The SQL Server Listing follows: \n   shop\n"),
+              std::string::npos)
+        << told;
 }
 
 }  // namespace

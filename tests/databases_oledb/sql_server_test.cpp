@@ -137,6 +137,8 @@ TEST_F(SqlServerShop, DesignersSeeWhatThereIs) {
     Sql("create table orders (id integer primary key, name nvarchar(40) not null, born smalldatetime, own "
         "uniqueidentifier); create table log (line int); create view names as select name from orders;"
         "create table procs (name, parameters, body); create table Trigger_Registry (ID int);"
+        "create table widths (yes bit, small tinyint, count int, whole decimal(7,0), price decimal(10,2), single real, "
+        "double float, note ntext); create table notes (note nvarchar(9));"
         "insert into procs values ('p', '@a int, @b varchar(9) output', 'select ''it''')");
     AskedLibrary library("oledbadapter");
     constexpr int kSqlServer = 7;
@@ -149,13 +151,27 @@ TEST_F(SqlServerShop, DesignersSeeWhatThereIs) {
     DBCONN* connection = library.connection;
 
     const auto tables = library.Call<decltype(DBS_BuildTableList)>("DBS_BuildTableList");
-    EXPECT_EQ(library.Names(tables(connection, "dbo", DB_LIST_TABLES)), "Trigger_Registry log orders procs");
+    EXPECT_EQ(library.Names(tables(connection, "dbo", DB_LIST_TABLES)),
+              "Trigger_Registry log notes orders procs widths");
     EXPECT_EQ(library.Names(tables(connection, "dbo", DB_LIST_VIEWS)), "names");
     const auto procedures = library.Call<decltype(DBS_BuildProcedureList)>("DBS_BuildProcedureList");
     EXPECT_EQ(library.Names(procedures(connection, "dbo", 0)), "p");
     const auto table = library.Call<decltype(DBS_DescribeTable)>("DBS_DescribeTable");
     EXPECT_EQ(library.Columns(table(connection, "dbo.orders", "[", nullptr, 0)),
-              "id 1 11 filled own, name 3 40 filled, born 0 19, own 7 16");
+              "id 1 11 filled own, name 3 80 filled, born 0 19, own 7 16");
+    EXPECT_EQ(library.Columns(table(connection, "widths", "[", nullptr, 0)),
+              "yes 0 1, small 1 3, count 1 11, whole 1 8, price 8 12, single 4 4, double 5 8, note 3 65536");
+    for (const uint32_t options : {0, int(DB_DESCRIBE_UNICODE)}) {
+        DBCOLUMN* note = table(connection, "notes", "[", nullptr, options);
+        EXPECT_EQ(note->nCharset, options == 0 ? 0 : 9);
+        BlockFree(note);
+    }
+    char* read = nullptr;
+    EXPECT_EQ(library.Call<decltype(DBS_GetTablesForStmt)>("DBS_GetTablesForStmt")(
+                  connection, nullptr, "select * from dbo.[orders] o join log on line = id", &read),
+              DB_NO_MORE_ROWS);
+    EXPECT_EQ(std::string_view(read, 12), std::string_view("orders\0log\0", 12));
+    BlockFree(read);
     int32_t returnsValue = 0;
     const auto procedure = library.Call<decltype(DBS_DescribeProcedure)>("DBS_DescribeProcedure");
     EXPECT_EQ(library.Columns(procedure(connection, "p", nullptr, 0xFF, 0, &returnsValue)),

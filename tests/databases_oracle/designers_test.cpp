@@ -3,6 +3,7 @@
 #include "adapters/db/oracle/oracle_exports.h"
 #include "host/blocks.h"
 #include "host/libraries.h"
+#include "tests/databases/asked_library.h"
 #include "tests/databases/source_of_card.h"
 #include "tests/databases_oracle/oracle_shop.h"
 
@@ -78,6 +79,22 @@ TEST_F(OracleShop, StatementsAreThoseOfOracle) {
     const std::string output = Copy(Query("now"), File("Got"));
     EXPECT_EQ(code_, 0) << output;
     EXPECT_EQ(Read("Got.txt"), ":a00|SYSDATE -- ?|now\n");
+}
+
+TEST_F(OracleShop, DesignersSeeWhatObjectsConsistOf) {
+    Sql("create type place as (street varchar(30), number integer)");
+    AskedLibrary library("oracleadapter");
+    ASSERT_EQ(library.Connect(), 0);
+    const auto describe = library.Call<decltype(DBS_DescribeType)>("DBS_DescribeType");
+    DBCOLUMN* members = nullptr;
+    char* message = nullptr;
+    EXPECT_EQ(describe(library.connection, &members, "PLACE", "HOME", nullptr, 0), 0);
+    EXPECT_EQ(library.Columns(members), "street 3 30, number 1 11");
+    EXPECT_EQ(describe(library.connection, &members, "", nullptr, nullptr, 0), 0);
+    EXPECT_EQ(library.Columns(members), "RawData 7 2147483647");
+    EXPECT_EQ(describe(library.connection, &members, "NOWHERE", nullptr, &message, 0), DB_DESCRIBE_FAILED);
+    EXPECT_STREQ(message, "The database has no type NOWHERE with parts.");
+    BlockFree(message);
 }
 
 }  // namespace

@@ -37,8 +37,9 @@ class CompareWindowTest : public PersonTest {
         QTimer::singleShot(0, [old] {
             auto* const dialog = qobject_cast<CompareSourcesDialog*>(QApplication::activeModalWidget());
             ASSERT_TRUE(dialog);
-            dialog->findChild<QLineEdit*>("secondSource")->setText(old);
-            dialog->accept();
+            auto* const second = dialog->findChild<QLineEdit*>("secondSource");
+            second->setText(old);
+            QTest::keyClick(second, Qt::Key_Return);
         });
         Do("tools.compare");
         compared_ = window_.findChild<CompareWindow*>();

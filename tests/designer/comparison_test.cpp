@@ -5,11 +5,14 @@
 #include <QFile>
 #include <random>
 
+#include "designer/model/base/notice_scope.h"
 #include "designer/model/compare/difference_report.h"
 #include "designer/model/source/cards.h"
 #include "designer/model/source/maps.h"
 #include "designer/model/source/rules.h"
 #include "designer/model/source/source_writer.h"
+#include "designer/shell/map_differences.h"
+#include "designer/windows/compare/compared_tree.h"
 #include "host/files.h"
 #include "tests/designer/orders.h"
 
@@ -141,7 +144,11 @@ TEST_F(ComparisonTest, OneObjectSpelledInTwoWaysIsTheSame) {
     ASSERT_TRUE(Insert<RemarkRecord>(*source_, map, {{"Item[2]:InvoiceOut", "a"}, {"Item[2]:InvoiceOut", "b"}}, 2));
     EXPECT_EQ(Told({spaced, CopyOf(source_->Source().Path()), Blanks::Count}), QStringList());
     ASSERT_TRUE(Insert<RemarkRecord>(*source_, map, {{"Item[2]:InvoiceOut", "b"}, {"Item[2]:InvoiceOut", "a"}}, 2));
-    EXPECT_EQ(Told({spaced, CopyOf(source_->Source().Path()), Blanks::Count}), QStringList("MakeInvoice: remarks"));
+    const Comparison turned(spaced, CopyOf(source_->Source().Path()), Blanks::Count);
+    EXPECT_EQ(Told(turned), QStringList("MakeInvoice: remarks"));
+    // No entry is marked there, so the sentence says why.
+    const QString sentence = DifferenceAt(turned, *turned.Next({}, 1));
+    EXPECT_TRUE(sentence.contains("remarks (same entries in another order)")) << sentence.toStdString();
 }
 
 TEST_F(ComparisonTest, BlanksInRulesCountOnlyWhereThePersonWantsIt) {
@@ -168,6 +175,28 @@ TEST_F(ComparisonTest, MapsOfOtherNamesBelongTogetherWhenThePersonSaysSo) {
     };
     comparison.PairMaps(only(&Paired::right).left, only(&Paired::left).right);
     EXPECT_EQ(Told(comparison), QStringList());
+    // Also when the sources have been read again.
+    Comparison anew(CopyOf(old_), CopyOf(source_->Source().Path()), Blanks::Count);
+    anew.PairAs(comparison);
+    EXPECT_EQ(Told(anew), QStringList());
+}
+
+TEST_F(ComparisonTest, ProgramsWithoutWindowsGetTheReport) {
+    const std::u16string old = old_.toStdU16String(), own = folder_.filePath("own.txt").toStdU16String();
+    const std::u16string now = folder_.filePath("MakeInvoices.qms").toStdU16String();
+    EXPECT_EQ(CheckAndWriteMapDifferences(old.c_str(), now.c_str(), nullptr), 0);
+    EXPECT_EQ(ReadTextFile(folder_.filePath("old.qmd").toStdString()), "No Difference");
+    ASSERT_TRUE(CreateNewMap(*source_, "VatOf"));
+    ASSERT_TRUE(source_->Save());
+    EXPECT_EQ(CheckAndWriteMapDifferences(old.c_str(), now.c_str(), own.c_str()), 1);
+    EXPECT_TRUE(ReadTextFile(folder_.filePath("own.txt").toStdString())->ends_with("Map Name: VatOf\r\nNew\r\n\r\n"));
+
+    QStringList notices;
+    const NoticeScope scope(
+        {.notice = [&](std::string_view, std::string_view text) { notices << QString::fromUtf8(text); }});
+    EXPECT_EQ(CheckAndWriteMapDifferences(old.c_str(), u"/nowhere/a.qms", nullptr), 1);
+    EXPECT_EQ(CheckAndWriteMapDifferences(old.c_str(), now.c_str(), old.c_str()), 1);
+    EXPECT_EQ(notices.size(), 2) << notices.join(", ").toStdString();
 }
 
 TEST_F(ComparisonTest, ReportsBothSections) {

@@ -1,7 +1,9 @@
 // Files of any size as rows, and what a run has left in the window of results.
+#include <QAbstractItemModelTester>
 #include <QCheckBox>
 #include <QClipboard>
 #include <QDir>
+#include <QMdiSubWindow>
 #include <QMessageBox>
 #include <QScrollBar>
 #include <QTabWidget>
@@ -18,6 +20,7 @@
 #include "designer/model/source/maps.h"
 #include "designer/model/source/rules.h"
 #include "designer/model/source/stored_source.h"
+#include "designer/windows/results/xml_tree.h"
 #include "maprun/maprun.h"
 #include "tests/designer/orders.h"
 #include "tests/designer/person.h"
@@ -224,6 +227,88 @@ TEST_F(ResultsTest, ShowWhatARunReadsAndLeaves) {
     // Files that were written anew are read anew.
     ASSERT_FALSE(WriteFileSafely(folder_.filePath("invoices.txt").toStdString(), "other"));
     EXPECT_TRUE(QTest::qWaitFor([&] { return Text(invoices) == "other"; }, 20'000));
+}
+
+TEST_F(FileViewTest, ReadsXmlAsFarAsItIsLookedAt) {
+    std::string text = "<?xml version=\"1.0\"?><orders for=\"A&amp;B\">one<!-- two --><empty/>three";
+    for (int i = 0; i < 50'000; ++i) text += "<order id=\"" + std::to_string(i) + "\"><sum>7</sum></order>";
+    XmlTree tree(Write(text + "</orders>"));
+    QAbstractItemModelTester check(&tree);
+    tree.ReadMore(1000);
+    const QModelIndex root = tree.index(0, 0);
+    const auto row = [&](int at) {
+        const QModelIndex part = tree.index(at, 0, root);
+        return (part.data().toString() + '|' + part.siblingAtColumn(1).data().toString()).toStdString();
+    };
+    EXPECT_EQ(root.siblingAtColumn(1).data().toString(), "for=\"A&B\"  one");
+    EXPECT_EQ(row(0), "<!-- -->|two");
+    EXPECT_EQ(row(1), "empty|");
+    EXPECT_EQ(row(2), "|three");
+    EXPECT_EQ(row(3), "order|id=\"0\"");
+    const int first = tree.rowCount(root);
+    EXPECT_LT(first, 600);
+    tree.ReadMore(1'000'000);
+    EXPECT_EQ(tree.rowCount(root), 50'003);
+    EXPECT_EQ(row(50'002), "order|id=\"49999\"");
+    EXPECT_EQ(tree.Error(), QString());
+
+    // What follows a fault is not there; the fault is told where it lies.
+    XmlTree broken(Write("<log>\n<run/>\n<run>"));
+    broken.ReadMore(1000);
+    EXPECT_TRUE(broken.Error().startsWith("Line 3")) << broken.Error().toStdString();
+    EXPECT_EQ(broken.rowCount(), 2);
+    std::string deep;
+    for (int i = 0; i < 100'000; ++i) deep += "<a>";
+    XmlTree nested(Write(deep));
+    nested.ReadMore(1'000'000);
+    EXPECT_TRUE(nested.Error().contains("deep"));
+}
+
+TEST_F(ResultsTest, TearPagesOffAndTakeThemBack) {
+    MakeOrders(folder_);
+    ASSERT_FALSE(WriteFileSafely(folder_.filePath("orders.txt").toStdString(), "<orders><order/></orders>"));
+    Show();
+    window_.Open(folder_.filePath("MakeInvoices.qms"));
+    QApplication::processEvents();
+    ShowMap("MakeInvoices");
+    Do("map.results");
+    auto* const tabs = window_.findChild<QTabWidget*>("results");
+    const int count = tabs->count();
+    const auto tab = [&](const QString& text) {
+        for (int at = 0; at < tabs->count(); ++at)
+            if (tabs->tabText(at) == text) return at;
+        return -1;
+    };
+    const int remarks = tab("Remarks");
+    tabs->setCurrentIndex(remarks);
+    Do("map.resultsPage");
+    EXPECT_EQ(tab("Remarks"), -1);
+    // The data of a card are XML here.
+    tabs->setCurrentIndex(tab("OrdersIn"));
+    auto* const orders = tabs->currentWidget()->findChild<QTreeView*>("result");
+    ASSERT_TRUE(orders);
+    EXPECT_EQ(orders->model()->index(0, 0).data().toString(), "orders");
+
+    // It stays with its map.
+    auto* const own = window_.findChild<QMdiSubWindow*>("tornOffPage");
+    ASSERT_TRUE(own && own->isVisible());
+    const QString title = own->windowTitle();
+    EXPECT_EQ(title, "Remarks - MakeInvoices - MakeInvoices.qms");
+    ShowMap("MakeInvoice");
+    EXPECT_NE(tab("Remarks"), -1);
+    EXPECT_EQ(own->windowTitle(), title);
+    ShowMap("MakeInvoices");
+    EXPECT_EQ(tab("Remarks"), -1);
+    own->close();
+    EXPECT_EQ(tab("Remarks"), remarks);
+    EXPECT_EQ(tabs->count(), count);
+
+    // One whose map goes, goes with it.
+    Do("map.resultsPage");
+    CMapEditDoc& source = *window_.Focus().Shown();
+    ASSERT_TRUE(DeleteMaps(source, {source.CurrentMap()}));
+    QCoreApplication::sendPostedEvents(nullptr, QEvent::DeferredDelete);
+    EXPECT_FALSE(window_.findChild<QMdiSubWindow*>("tornOffPage"));
 }
 
 TEST_F(ResultsTest, LeadFromAFindingToItsRule) {

@@ -4,6 +4,7 @@
 #include <QLabel>
 #include <QListWidget>
 #include <QMessageBox>
+#include <QPushButton>
 #include <QTreeWidget>
 
 #include "designer/kit/rule_edit.h"
@@ -62,6 +63,26 @@ TEST_F(RuleBarTest, NoWayOutOfAHalfTypedRuleLosesIt) {
     ASSERT_TRUE(DeleteCards(source, source.CurrentMap(), Side::Output, {"InvoiceOut"}));
     EXPECT_FALSE(window_.Focus().Typed().IsAny());
     EXPECT_EQ(Edit().toPlainText(), "");
+}
+
+TEST_F(RuleBarTest, IsSearchedWhileItIsTyped) {
+    Click(View("output:InvoiceOut"), "Tier");
+    Type("=ABS(1) + ABS(2");
+    Press(Qt::Key_F, Qt::ControlModifier);
+    auto* const find = window_.findChild<QDialog*>("find");
+    ASSERT_TRUE(find && find->isVisible());
+    find->findChild<QLineEdit*>()->setText("ABS");
+    find->hide();
+    Edit().setFocus();
+    Edit().moveCursor(QTextCursor::Start);
+    auto* const next = find->findChild<QPushButton*>();
+    for (const int start : {1, 10}) {
+        next->click();
+        EXPECT_EQ(Edit().textCursor().selectionStart(), start);
+    }
+    next->click();
+    EXPECT_EQ(window_.Focus().Place().object, "Tier:InvoiceOut") << "no rule yet: the search goes no further";
+    EXPECT_EQ(Edit().toPlainText(), "=ABS(1) + ABS(2");
 }
 
 TEST_F(RuleBarTest, ComesForwardForWhoTypesOverARow) {

@@ -79,6 +79,23 @@ TEST(RuleTexts, OfAllCasesKeepTheirMeaningWhenCardsAndMapsAreRenamed) {
     EXPECT_GT(brackets, 600);
 }
 
+TEST(RuleTexts, TellWhyTheyAreNoRules) {
+    const struct {
+        QString rule;
+        const char* reason;
+        std::optional<int> error;
+    } kCases[] = {
+        {"=ABS(A B, 1)", "')' is missing.", 8},
+        {"=ABS(", "Number is missing.", 5},
+        {"=F1:A" + QString("+F1:A").repeated(6000), "The rule is too long.", {}},
+    };
+    for (const auto& [rule, reason, error] : kCases) {
+        const RuleScan scan = RuleScan::Of(rule);
+        EXPECT_EQ(scan.reason.toStdString(), reason);
+        EXPECT_EQ(scan.error, error) << reason;
+    }
+}
+
 TEST(RuleTexts, BracketsHavePartnersBehindAnErrorToo) {
     const QString rule = "=IF(ABS(1)=1 x ABS(2),3)";
     const RuleScan scan = RuleScan::Of(rule);

@@ -201,6 +201,36 @@ TEST_F(MapSets, MayBePreparedForCommandLines) {
     EXPECT_EQ(own, cards);
 }
 
+TEST_F(MapSets, AreServedWithOtherSettingsAndADebugger) {
+    RunCallerRecord* const map = InitializeRunMapInstance(Path("Main.qmc").c_str());
+    ASSERT_TRUE(map);
+    Write("Other.txt", "B7,2,1.50\n");
+    CopyText(map->lpMapEntry->lpCardInfo[0].szFileName, CARDINFO_TEXT_SIZE, "Other.txt");
+    struct {
+        int rules = 0;
+        WindowSwitches switches{};
+    } heard;
+    DebugSession session{};
+    session.onRule = [](void* user, int16_t, InstanceContext*, int32_t) {
+        return ++static_cast<decltype(heard)*>(user)->rules;
+    };
+    session.user = &heard;
+    const std::string line = "'" + Path("Main.qmc") + "' -BI -C";
+    MapServer server{};
+    server.lpszCommandLine = line.c_str();
+    server.user = &heard;
+    server.onSwitches = [](void* user, const WindowSwitches* switches) {
+        static_cast<decltype(heard)*>(user)->switches = *switches;
+    };
+    server.lpDebug = &session;
+    server.lpPrepared = map;
+    EXPECT_EQ(ServeMaps(&server), kMapCompleted);
+    EXPECT_EQ(Read("Target.txt"), "B7,3.00\n");
+    EXPECT_EQ(heard.rules, 3);
+    EXPECT_TRUE(heard.switches.bClose && heard.switches.bOnlyOnSuccess && heard.switches.bConfirmClosing);
+    FreeRunMapInstance(map);
+}
+
 TEST_F(MapSets, MayBeSharedByAllRuns) {
     constexpr int kLeast = 10;
     GetRunMapHandleFunction get = nullptr;

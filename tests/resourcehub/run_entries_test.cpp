@@ -5,9 +5,11 @@
 
 #include "host/blocks.h"
 #include "host/bytes.h"
+#include "host/files.h"
 #include "host/texts.h"
 #include "host/threads.h"
 #include "resources/resourcehub.h"
+#include "tests/host/scratch_folder.h"
 
 namespace weft {
 namespace {
@@ -119,6 +121,26 @@ TEST_F(RunEntries, GiveUpWhenTheTableCloses) {
     std::jthread waits([&] { EXPECT_EQ(Add(2, {"w a"}), 0u); });
     AwaitWaiting(1);
     DestroyTable(table);
+}
+
+/// Without a table there is no log, but whoever opens it hears why.
+TEST(ResourceManager, SaysWhichSettingIsWrong) {
+    const ScratchFolder folder;
+    for (const auto& [setting, said] :
+         {std::pair{"[Connections Manager]\nShareConnectionThreads=4\n",
+                    "5508 **ERROR: ShareConnectionThreads setting"},
+          {"[Resource Manager]\nStreamMaxMemLimit=-1\n", "5507 **ERROR: StreamMaxMem settings"}}) {
+        WriteFileSafely(folder / "vrx.ini", setting);
+        static std::string heard;
+        heard.clear();
+        EXPECT_EQ(InitTable((folder / "vrx.ini").c_str(),
+                            [](int32_t number, const char* text, int32_t, const char*, int32_t) {
+                                heard += std::to_string(number) + " " + text;
+                                return 1;
+                            }),
+                  nullptr);
+        EXPECT_EQ(heard.find(said), 0u) << heard;
+    }
 }
 
 }  // namespace

@@ -56,7 +56,7 @@ int CardWriter::Write(const Value& value, const Field& field) {
         if (!value.isNull) WriteGroup(value, field);
         return 0;
     }
-    if (field.isPlain && !value.isNull && !format_.isFixed) {
+    if (field.isPlain && !value.isNull && !format_.isFixed && !field.HasExponent(value.text)) {
         AddReleased(value.text, value.text.size(), field);
         return 0;
     }

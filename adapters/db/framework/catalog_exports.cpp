@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <cstring>
 
+#include "adapters/db/framework/column_list.h"
 #include "adapters/db/framework/query.h"
 #include "adapters/db/framework/session.h"
 #include "adapters/db/framework/sql_names.h"
@@ -87,7 +88,7 @@ uint32_t FlagOf(Passing passing) {
     return kFlags[size_t(passing)];
 }
 
-void Describe(Chain<DBCOLUMN>& chain, const Column& column, uint32_t options) {
+DBCOLUMN* Describe(Chain<DBCOLUMN>& chain, const Column& column, uint32_t options) {
     DBCOLUMN* out = chain.Add(NewEntry(column.name, column.typeName, &DBCOLUMN::lpszTypeName));
     out->dwWidth = uint32_t(column.width);
     out->dwLongest = uint32_t(column.longest);
@@ -103,16 +104,11 @@ void Describe(Chain<DBCOLUMN>& chain, const Column& column, uint32_t options) {
         out->bPacked = out->bBinary = true;
         out->dwWidth = uint32_t(column.precision / 2 + 1);  // two digits a byte, and the sign
     }
-    if (!IsGroup(column.kind)) return;
+    if (!IsGroup(column.kind)) return out;
     out->dwFlags |= DB_COLUMN_GROUP_START | (column.kind == ValueKind::List ? DB_COLUMN_LIST : 0);
     for (const Column& member : column.members) Describe(chain, member, options);
     chain.Add(NewEntry(column.name, column.typeName, &DBCOLUMN::lpszTypeName))->dwFlags = DB_COLUMN_GROUP_END;
-}
-
-DBCOLUMN* Describe(std::span<const Column> columns, uint32_t options) {
-    Chain<DBCOLUMN> chain;
-    for (const Column& column : columns) Describe(chain, column, options);
-    return chain.Release();
+    return out;
 }
 
 int DescribeStatement(Connection& connection, const std::string& sql, std::vector<Column>& columns) {
@@ -134,6 +130,16 @@ TableFilter FilterOf(const char* schema, uint32_t options) {
 }
 
 }  // namespace
+
+DBCOLUMN* weft::db::ListColumns(const Connection& connection, std::span<Column> columns, uint32_t options) {
+    Chain<DBCOLUMN> chain;
+    for (Column& column : columns) {
+        const int charset = connection.CharsetAsDesigned(column, options);
+        connection.ShowAsDesigned(column);
+        Describe(chain, column, options)->nCharset = charset;
+    }
+    return chain.Release();
+}
 
 extern "C" {
 
@@ -160,7 +166,7 @@ DBNAME* DBS_BuildProcedureList(DBCONN* connection, const char* schema, uint32_t 
 DBCOLUMN* DBS_DescribeQuery(DBCONN* connection, const char* sql, char** message, uint32_t options) {
     std::vector<Column> columns;
     const auto describe = [&](Connection& at) { return DescribeStatement(at, sql, columns); };
-    return Ask(connection, message, describe) == 0 ? Describe(columns, options) : nullptr;
+    return Ask(connection, message, describe) == 0 ? ListColumns(*connection->connection, columns, options) : nullptr;
 }
 
 DBCOLUMN* DBS_DescribeTable(DBCONN* connection, const char* table, const char* surround, char** message,
@@ -169,7 +175,7 @@ DBCOLUMN* DBS_DescribeTable(DBCONN* connection, const char* table, const char* s
     const auto describe = [&](Connection& at) {
         return at.DescribeTable(SqlName(table, surround ? surround : "", at.Quote()), columns);
     };
-    return Ask(connection, message, describe) == 0 ? Describe(columns, options) : nullptr;
+    return Ask(connection, message, describe) == 0 ? ListColumns(*connection->connection, columns, options) : nullptr;
 }
 
 DBCOLUMN* DBS_DescribeProcedure(DBCONN* connection, const char* procedure, char** message, uint32_t passing,
@@ -184,7 +190,7 @@ DBCOLUMN* DBS_DescribeProcedure(DBCONN* connection, const char* procedure, char*
     if (returnsValue) *returnsValue = std::ranges::any_of(parameters, isReturn);
     std::erase_if(parameters, [&](const Column& column) { return (FlagOf(column.passing) & passing) == 0; });
     if (parameters.empty() && message) *message = BlockOf("The stored procedure/function has no parameters");
-    return Describe(parameters, options);
+    return ListColumns(*connection->connection, parameters, options);
 }
 
 DBCOLUMN* DescribeProcCall(DBCONN* connection, const char* call, uint32_t options) {
@@ -197,7 +203,7 @@ DBCOLUMN* DescribeProcCall(DBCONN* connection, const char* call, uint32_t option
         }
         return code;
     };
-    return Ask(connection, nullptr, describe) == 0 ? Describe(wanted, options) : nullptr;
+    return Ask(connection, nullptr, describe) == 0 ? ListColumns(*connection->connection, wanted, options) : nullptr;
 }
 
 int32_t DBS_GetTablesForStmt(DBCONN* connection, const char* owner, const char* sql, char** names) {

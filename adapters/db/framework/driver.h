@@ -145,6 +145,10 @@ class Connection {
     virtual bool ChangesLetters(std::string_view) const { return false; }
 
     // For whoever designs maps.
+    /// Gives a column the kind and the widths that designers know from this kind of database.
+    virtual void ShowAsDesigned(Column&) const {}
+    /// The character set that cards of designers are to have for it; 0: any. `options`: DatabaseDescribeOption.
+    virtual int CharsetAsDesigned(const Column&, uint32_t) const { return 0; }
     virtual int ListTables(const TableFilter& filter, std::vector<std::string>& names) = 0;
     virtual int ListProcedures(const TableFilter& filter, std::vector<std::string>& names) = 0;
     /// The tables that a statement reads, without running it; those of `owner` without their schema.

@@ -284,6 +284,22 @@ bool Field::IsNumber() const {
 
 namespace {
 
+/// "-1.5e-03" becomes "-0.0015".
+void WriteOut(std::string& number) {
+    constexpr int kMostPlaces = 400;  // of the smallest and largest ones that databases know
+    const size_t mark = number.find_first_of("eE"), sign = number.starts_with('-') ? 1 : 0;
+    const int exponent = atoi(number.c_str() + mark + 1);
+    if (std::abs(exponent) > kMostPlaces) return;
+    std::string digits = number.substr(sign, mark - sign);
+    const size_t point = std::min(digits.find('.'), digits.size());
+    digits.erase(point, 1);
+    int whole = int(point) + exponent;  // digits in front of the point
+    if (whole <= 0) digits.insert(0, size_t(1 - std::exchange(whole, 1)), '0');
+    if (digits.size() < size_t(whole)) digits.resize(size_t(whole), '0');
+    if (digits.size() > size_t(whole)) digits.insert(size_t(whole), ".");
+    number = number.substr(0, sign) + digits;
+}
+
 /// Blanks may fill an item up; databases pass over them.
 bool ReadPadded(const ItemSpelling& spelling, std::string& value) {
     if (spelling.FromCard(value)) return true;
@@ -308,8 +324,15 @@ bool Field::FromCard(std::string& value) const {
     return digits.has_value();
 }
 
+bool Field::HasExponent(std::string_view value) const {
+    const bool isOfNumbers = card.form != CardColumn::Form::Text && card.form != CardColumn::Form::Bytes &&
+                             column->kind >= ValueKind::Whole && column->kind <= ValueKind::Float;
+    return isOfNumbers && value.find_first_of("eE") != value.npos;
+}
+
 void Field::ToCard(std::string& value) const {
     using Form = CardColumn::Form;
+    if (HasExponent(value)) WriteOut(value);
     if (isSpelled) {
         card.spelling->ToCard(value);
     } else if (IsDate(column->kind) && !card.IsRaw()) {

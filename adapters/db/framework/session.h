@@ -15,6 +15,9 @@ struct DBCONN {
     bool isInTransaction = false;  ///< of a card or rule; whatever else is asked of the database leaves none open
     int users = 0;                 ///< cards and rules that have it from its list, or work in its transaction
 
+    std::unique_ptr<weft::db::Statement> statement;  ///< that a caller runs step by step
+    weft::db::Row row;                               ///< of its result, the present one
+
     std::string identity;  ///< equal for adapters that may share it
     DBCONN** list = nullptr;
     DBCONN* next = nullptr;

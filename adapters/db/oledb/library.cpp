@@ -10,9 +10,4 @@ std::unique_ptr<Connection> NewConnection() {
     return std::make_unique<ProviderConnection>();
 }
 
-int ListSources(std::vector<std::string>& names) {
-    names = DataSources();
-    return 0;
-}
-
 }  // namespace weft::db

@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "adapters/db/framework/properties.h"
+#include "adapters/db/framework/sql_tokens.h"
 #include "adapters/db/odbc/handles/calls.h"
 #include "adapters/db/oledb/provider_statement.h"
 #include "adapters/db/oledb/provider_types.h"
@@ -178,6 +179,9 @@ int ProviderConnection::ListProcedures(const TableFilter& filter, std::vector<st
 /// Success has a code of its own here.
 int ProviderConnection::TablesOf(const std::string& sql, const std::string& owner, std::vector<std::string>& names) {
     const int code = OdbcConnection::TablesOf(sql, owner, names);
+    if (code == 0 && names.empty() && isSqlServer_) {  // its client does not tell them
+        for (const std::string& table : TablesIn(sql)) names.push_back(NameParts(table).back());
+    }
     return code == 0 ? int(DB_NO_MORE_ROWS) : code;
 }
 

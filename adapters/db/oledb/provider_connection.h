@@ -7,6 +7,7 @@
 #include <map>
 
 #include "adapters/db/odbc/driver/odbc_connection.h"
+#include "adapters/db/oledb/provider_types.h"
 #include "adapters/db/oledb/sql_server_triggers.h"
 #include "host/texts.h"
 
@@ -24,6 +25,10 @@ class ProviderConnection : public OdbcConnection {
     int DescribeProcedure(const std::string& name, std::vector<Column>& parameters) override;
     int ListProcedures(const TableFilter& filter, std::vector<std::string>& names) override;
     int TablesOf(const std::string& sql, const std::string& owner, std::vector<std::string>& names) override;
+    void ShowAsDesigned(Column& column) const override { MakeWidthsOfProvider(column); }
+    int CharsetAsDesigned(const Column& column, uint32_t options) const override {
+        return CharsetOfProvider(column, options);
+    }
     bool CompletesDates() const override { return false; }
     bool NeedsItems() const override { return false; }
     std::string CallText(const std::string& name, size_t markers, bool returnsValue) override;

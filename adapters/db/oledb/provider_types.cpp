@@ -3,6 +3,8 @@
 #include <algorithm>
 
 #include "adapters/db/odbc/handles/calls.h"
+#include "formats/charsets.h"
+#include "host/process.h"
 #include "host/texts.h"
 
 namespace weft::db {
@@ -45,6 +47,11 @@ constexpr ProviderType kTypes[] = {
     {SQL_GUID, "DBTYPE_GUID", "uniqueidentifier"},
 };
 
+bool IsUnicode(const Column& column) {
+    constexpr int kTypes[] = {SQL_WCHAR, SQL_WVARCHAR, SQL_WLONGVARCHAR};
+    return std::ranges::find(kTypes, column.type) != std::end(kTypes);
+}
+
 constexpr std::string_view kDigits = "0123456789ABCDEF";
 /// The place of each byte of a card's GUID in the text's order; -1: a "-" stands there.
 constexpr int kOrder[] = {3, 2, 1, 0, -1, 5, 4, -1, 7, 6, -1, 8, 9, -1, 10, 11, 12, 13, 14, 15};
@@ -61,6 +68,36 @@ std::string ProviderTypeName(const Column& column, bool isSqlServer) {
     if (type->size == Size::Length) name += "(" + precision + ")";
     if (type->size == Size::Digits) name += "(" + precision + "," + std::to_string(column.scale) + ")";
     return name + " [" + type->name + "]";
+}
+
+void MakeWidthsOfProvider(Column& column) {
+    constexpr size_t kSingle = 4, kDouble = 8, kLong = 65536;
+    constexpr std::pair<int, size_t> kWholeNumbers[] = {
+        {SQL_TINYINT, 3}, {SQL_SMALLINT, 6}, {SQL_INTEGER, 11}, {SQL_BIGINT, 20}};
+    if (IsTruth(column)) {
+        column.kind = ValueKind::FixedText;
+        column.width = column.longest = 1;
+    } else if (column.kind == ValueKind::Float) {
+        column.width = column.longest = column.isSingle ? kSingle : kDouble;
+    } else if (column.kind == ValueKind::Whole || column.kind == ValueKind::Decimal) {
+        const auto whole = std::ranges::find(kWholeNumbers, column.type, &std::pair<int, size_t>::first);
+        const bool isWhole = whole != std::end(kWholeNumbers);
+        column.width = column.longest = isWhole ? whole->second : size_t(column.precision) + (column.scale > 0 ? 2 : 1);
+    } else if (!IsDate(column.kind) && !IsGroup(column.kind)) {
+        constexpr int kLongTypes[] = {SQL_LONGVARCHAR, SQL_WLONGVARCHAR, SQL_LONGVARBINARY};
+        const bool isLong = std::ranges::find(kLongTypes, column.type) != std::end(kLongTypes);
+        column.width = isLong ? kLong : std::min(column.width * (IsUnicode(column) ? 2 : 1), kLong);
+    }
+}
+
+int CharsetOfProvider(const Column& column, uint32_t options) {
+    if (!IsUnicode(column)) return 0;
+    if ((options & DB_DESCRIBE_UNICODE) != 0) return kCharsetUtf16Le;
+    constexpr const char* kVariables[] = {"KYX_HANDLE_NVARCHAR_AS_UNICODE_LE", "KYX_HANDLE_NVARCHAR_AS_UNICODE",
+                                          "KYX_HANDLE_NVARCHAR_AS_DBCS"};
+    const bool isAsked =
+        std::ranges::any_of(kVariables, [](const char* name) { return GetVariable(name).has_value(); });
+    return isAsked && (options & DB_DESCRIBE_NO_UNICODE) == 0 ? int(kCharsetUtf16Le) : 0;
 }
 
 bool IsIdentifier(const Column& column) {

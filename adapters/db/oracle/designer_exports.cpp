@@ -3,9 +3,11 @@
 #include <algorithm>
 #include <cstring>
 
+#include "adapters/db/framework/column_list.h"
 #include "adapters/db/framework/name_array.h"
 #include "adapters/db/framework/session.h"
 #include "adapters/db/framework/sql_names.h"
+#include "adapters/db/oracle/oracle_connection.h"
 #include "adapters/db/oracle/oracle_exports.h"
 #include "host/blocks.h"
 #include "host/texts.h"
@@ -68,6 +70,24 @@ DBQUEUE* DBS_BuildQueueList(DBCONN* handle, uint32_t options) {
     DBQUEUE** end = &first;
     for (const Row& row : rows) end = &(*end = NewQueue(row))->lpNext;
     return first;
+}
+
+int32_t DBS_DescribeType(DBCONN* handle, DBCOLUMN** members, const char* type, const char*, char** message,
+                         uint32_t options) {
+    if (!handle || !handle->connection || !members) return DB_NO_SETTINGS;
+    auto& connection = static_cast<OracleConnection&>(*handle->connection);
+    Column column;
+    if (TextView(type).empty()) {
+        constexpr size_t kWidest = INT32_MAX, kLongest = 65536;
+        column.members.push_back({.name = "RawData", .kind = ValueKind::Binary, .width = kWidest, .longest = kLongest});
+    } else {
+        connection.SetType(column, LowerAscii(TextView(type)));
+        if (!handle->isInTransaction) connection.End(true);
+    }
+    *members = ListColumns(connection, column.members, options);
+    if (*members) return 0;
+    if (message) *message = BlockOf(FormatTemplate("The database has no type %s with parts.", type));
+    return DB_DESCRIBE_FAILED;
 }
 
 int32_t DBS_GetTriggerableTables(const char* sql, const char* tables, char** found, char** all) {

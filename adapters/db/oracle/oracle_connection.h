@@ -44,6 +44,9 @@ class OracleConnection : public OdbcConnection {
     /// All that have this name; `schema` may be empty.
     int FindSubprograms(const std::string& schema, const std::string& name, std::vector<Subprogram>& found);
 
+    /// Makes it one of the type that the database calls so; what it consists of comes into its members.
+    void SetType(Column& column, const std::string& declared);
+
   private:
     std::vector<std::string> OwnSchemas() override;
 
@@ -55,7 +58,6 @@ class OracleConnection : public OdbcConnection {
 
     /// Of a table or an object type.
     const DeclaredColumns& Declared(const std::string& schema, const std::string& table);
-    void SetType(Column& column, const std::string& declared);
     int FindInPostgres(const std::string& schema, const std::string& name, std::vector<Subprogram>& found);
 
     std::unique_ptr<TriggerDriver> triggers_;

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "adapters/db/sybase/sybase_exports.h"
 #include "host/process.h"
 #include "host/texts.h"
 #include "host/threads.h"
@@ -291,3 +292,20 @@ long SybaseClient::PacketSize() const {
 }
 
 }  // namespace weft::db
+
+using namespace weft::db;
+
+extern "C" {
+
+int32_t DBS_InitializeDBAdapter(void) {
+    return 0;
+}
+int32_t DBS_ClientLibMsgErr_CB(void* context, void* connection, void* message) {
+    return OnClientMessage(static_cast<CS_CONTEXT*>(context), static_cast<CS_CONNECTION*>(connection),
+                           static_cast<CS_CLIENTMSG*>(message));
+}
+int32_t DBS_ServerMsgErr_CB(void* context, void* connection, void* message) {
+    return OnServerMessage(static_cast<CS_CONTEXT*>(context), static_cast<CS_CONNECTION*>(connection),
+                           static_cast<CS_SERVERMSG*>(message));
+}
+}

@@ -17,17 +17,11 @@ int LiteralOf(const Column& column, const Value& value, bool isPattern, std::str
 /// "2004-02-29 13:05:00.5" as the server takes it for both of its types of dates.
 std::string ServerDate(std::string_view text);
 
-/// The parts of "shop.[dbo].orders", without what surrounds them.
-std::vector<std::string> NameParts(std::string_view name);
-
 /// A statement of the table loads ("@p0", "@p1" ...) with its values in place.
 int FillStatement(std::string_view sql, std::span<const Column* const> columns, std::span<const Value* const> values,
                   std::string& text);
 
 /// A query with its values in place of each "?" outside of quotes. "[N] 12.5" is a number.
 std::string FillQuery(std::string_view sql, std::span<const std::string> binds);
-
-/// What stands behind FROM and JOIN outside of quotes, each once.
-std::vector<std::string> TablesIn(std::string_view sql);
 
 }  // namespace weft::db

@@ -5,6 +5,7 @@
 
 #include "adapters/db/framework/properties.h"
 #include "adapters/db/framework/sql_names.h"
+#include "adapters/db/framework/sql_tokens.h"
 #include "adapters/db/sybase/sql_texts.h"
 #include "adapters/db/sybase/sybase_statement.h"
 #include "adapters/db/sybase/sybase_types.h"

@@ -44,11 +44,10 @@ Aspects DifferenceOfThese(const Copy& left, const Copy& right, Blanks blanks) {
     for (const auto& [aspect, entries] : left.lists) {
         const auto others = right.lists.find(aspect);
         if (others == right.lists.end()) continue;
-        const QList<Paired> pairs = PairEntries(aspect, entries, others->second, blanks);
-        const bool isSame = std::ranges::all_of(pairs, [&](const Paired& pair) {
-            return pair.left >= 0 && pair.right >= 0 && (!IsOrdered(aspect) || pair.left == pair.right) &&
-                   IsSame(aspect, entries[pair.left], others->second[pair.right], blanks);
-        });
+        const auto isInPlace = [](const Paired& pair) { return pair.left == pair.right; };
+        const bool isSame = HoldsSame(aspect, entries, others->second, blanks) &&
+                            (!IsOrdered(aspect) ||
+                             std::ranges::all_of(PairEntries(aspect, entries, others->second, blanks), isInPlace));
         if (!isSame) differ |= aspect;
     }
     return differ;
@@ -109,6 +108,18 @@ void Comparison::PairMaps(int left, int right) {
     Pair();
 }
 
+void Comparison::PairAs(const Comparison& before) {
+    const auto find = [](const QList<MapCopy>& maps, const MapCopy& named) {
+        const auto found = std::ranges::find(maps, named.name, &MapCopy::name);
+        return found == maps.end() ? -1 : int(found - maps.begin());
+    };
+    for (const Paired& pair : before.chosen_) {
+        const int left = find(left_.maps, before.left_.maps[pair.left]);
+        const int right = find(right_.maps, before.right_.maps[pair.right]);
+        if (left >= 0 && right >= 0) PairMaps(left, right);
+    }
+}
+
 void Comparison::Pair() {
     const auto keysOf = [this](const QList<MapCopy>& maps, int Paired::*side) {
         QStringList keys;
@@ -163,6 +174,12 @@ bool IsSame(Aspect aspect, const EntryCopy& left, const EntryCopy& right, Blanks
     if (!isRule || blanks == Blanks::Count) return false;
     const RuleDifferences differences = CompareRules(left.texts.back(), right.texts.back(), blanks);
     return differences.first.isEmpty() && differences.second.isEmpty();
+}
+
+bool HoldsSame(Aspect aspect, const QList<EntryCopy>& left, const QList<EntryCopy>& right, Blanks blanks) {
+    return std::ranges::all_of(PairEntries(aspect, left, right, blanks), [&](const Paired& pair) {
+        return pair.left >= 0 && pair.right >= 0 && IsSame(aspect, left[pair.left], right[pair.right], blanks);
+    });
 }
 
 QList<Paired> PairEntries(Aspect aspect, const QList<EntryCopy>& left, const QList<EntryCopy>& right, Blanks blanks) {

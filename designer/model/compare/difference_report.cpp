@@ -79,6 +79,11 @@ QByteArray DifferenceReport(const SourceCopy& first, const SourceCopy& second) {
            "File2: " + second.path.toUtf8() + kLineEnd + kLineEnd + ofSecond;
 }
 
+bool AreSame(const SourceCopy& first, const SourceCopy& second) {
+    return std::ranges::all_of(Comparison(first, second, Blanks::Count).Maps(),
+                               [](const Compared& map) { return map.Mark() == SettingMark::None; });
+}
+
 QString DifferenceReportPath(const QString& firstSource) {
     const QFileInfo file(firstSource);
     return file.path() + '/' + file.completeBaseName() + ".qmd";

@@ -10,6 +10,7 @@ namespace weft::designer {
 
 /// Exactly "No Difference" when they are the same. Blanks in rules count, and maps belong together by name.
 QByteArray DifferenceReport(const SourceCopy& first, const SourceCopy& second);
+bool AreSame(const SourceCopy&, const SourceCopy&);  ///< the report says so
 /// Where it is written when nobody says otherwise: beside the first source, ending in ".qmd".
 QString DifferenceReportPath(const QString& firstSource);
 /// Never over one of the sources.

@@ -1,7 +1,6 @@
 #include "designer/model/debug/result_files.h"
 
 #include <QCoreApplication>
-#include <QDir>
 #include <QFileInfo>
 #include <vector>
 
@@ -29,7 +28,6 @@ QString BesideSource(const CMapEditDoc& doc, MapNumber map, const char* ending) 
 /// What the last build has put into the compiled map: runs go by that, whatever the settings are by now.
 struct CompiledMap {
     std::string folder;
-    CDGExecOptions options;
     std::vector<CARDINFO> cards;
 };
 
@@ -42,7 +40,6 @@ std::optional<CompiledMap> ReadCompiled(const CMapEditDoc& doc, MapNumber map) {
     if (GetCardIOs(path.c_str(), &cards, &count, &options, &error) == 0 || !cards) return {};
     const Block owner = Block::Adopt(cards);
     return CompiledMap{.folder = std::string(SplitPath(std::string_view(path)).folder),
-                       .options = CDGExecOptions::From(options),
                        .cards = {cards, cards + count}};
 }
 
@@ -55,50 +52,14 @@ std::string WithNames(const std::string& path) {
     return resolved.data();
 }
 
-struct LogSetting {
-    QString path;
-    bool inMapFolder = true, hasOwnName = true;
-};
-
-/// A setting may name a folder, a file, or neither.
-QString PlaceOfLog(const CompiledMap& compiled, const LogSetting& setting, const std::string& name) {
-    std::string path = setting.path.toStdString();
-    if (setting.inMapFolder) path = setting.hasOwnName ? "" : SplitPath(std::string_view(path)).Name();
-    path = AbsolutePath(WithNames(path), compiled.folder);
-    return QString::fromStdString(FolderExists(path) ? JoinPath(path, name) : path);
-}
-
-/// Logs with a name of their own for each run lie side by side.
-QString NewestLog(const QFileInfo& usual, const QString& map) {
-    const QStringList logs = usual.dir().entryList({"Qil_" + map + "_*.log"}, QDir::Files, QDir::Time);
-    return logs.isEmpty() ? QString() : usual.dir().filePath(logs.front());
-}
-
 QString PathOfLog(const CMapEditDoc& doc, MapNumber map, ResultFile file) {
     const bool isTrace = file == ResultFile::Trace;
-    const char* const ending = isTrace ? ".qtr" : ".log";
-    if (doc.Source().Runtime(map) != MapRuntime::Engine) return BesideSource(doc, map, ending);
-    const std::optional<CompiledMap> compiled = ReadCompiled(doc, map);
-    if (!compiled) return {};
-    const CDGExecOptions& options = compiled->options;
-    const EXEOPTS& numbers = options.numbers;
-    const QString name = doc.Source().Name(map);
-    const std::string usualName = (name + ending).toStdString();
-    if (isTrace) {
-        if (!numbers.bTraceOn) return {};
-        return PlaceOfLog(*compiled,
-                          {.path = options.tracePath,
-                           .inMapFolder = numbers.bUseQMCforTrace != 0,
-                           .hasOwnName = numbers.bDefaultTraceFileName != 0},
-                          usualName);
-    }
-    if (!numbers.bAuditOn || numbers.bMemoryLog) return {};
-    const QString log = PlaceOfLog(*compiled,
-                                   {.path = options.auditPath,
-                                    .inMapFolder = numbers.bUseQMCforAudit != 0,
-                                    .hasOwnName = numbers.bDefaultAuditFileName != 0},
-                                   usualName);
-    return numbers.bUniqueLog ? NewestLog(QFileInfo(log), name) : log;
+    if (doc.Source().Runtime(map) != MapRuntime::Engine) return BesideSource(doc, map, isTrace ? ".qtr" : ".log");
+    std::vector<char> path(MAP_PATH_SIZE);
+    const QByteArray compiled = BesideSource(doc, map, ".qmc").toUtf8();
+    const int32_t log = isTrace ? MAP_LOG_TRACE : MAP_LOG_AUDIT;
+    return GetMapLogPath(compiled, log, path.data(), uint32_t(path.size())) ? QString::fromUtf8(path.data())
+                                                                            : QString();
 }
 
 }  // namespace

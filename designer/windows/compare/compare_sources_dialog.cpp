@@ -23,12 +23,12 @@ CompareSourcesDialog::CompareSourcesDialog(const QString& first, QWidget* parent
     problem_ = new QLabel(" ");
     auto* const buttons = new QDialogButtonBox(QDialogButtonBox::Cancel);
     compare_ = buttons->addButton(tr("Compare"), QDialogButtonBox::AcceptRole);
-    compare_->setDefault(true);
     connect(buttons, &QDialogButtonBox::accepted, this, &QDialog::accept);
     connect(buttons, &QDialogButtonBox::rejected, this, &QDialog::reject);
     auto* const form = static_cast<QFormLayout*>(layout());
     form->addRow(problem_);
     form->addRow(buttons);
+    compare_->setDefault(true);  // a button learns of its dialog only there
     constexpr int kWidth = 560;
     resize(kWidth, sizeHint().height());
     (first.isEmpty() ? first_ : second_)->setFocus();
@@ -88,7 +88,7 @@ void CompareSources(MapFocus& focus, QWidget* parent) {
     auto comparison = ReadAndCompare(focus.Sources(), dialog.First(), dialog.Second(), parent);
     if (!comparison) return;
     auto* const window = new CompareWindow(focus, std::move(*comparison));
-    WorkArea::Of(parent)->Show(window, "comparison", WorkArea::First::Middle);
+    WorkArea::Of(parent)->Show(window, "comparison", WorkArea::First::Whole);
 }
 
 constexpr Command kCommands[] = {

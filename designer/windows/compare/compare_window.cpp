@@ -1,6 +1,7 @@
 #include "designer/windows/compare/compare_window.h"
 
 #include <QFileInfo>
+#include <QHeaderView>
 #include <QKeyEvent>
 #include <QLabel>
 #include <QPlainTextEdit>
@@ -22,6 +23,8 @@
 
 namespace weft::designer {
 namespace {
+
+constexpr int kPart = 1000;  ///< of splitters, which keep only the relation
 
 Blanks WantedBlanks() {
     return CMapEditWorkSpace::GetItsInstance().Options().ignoresBlanksInRules ? Blanks::Ignored : Blanks::Count;
@@ -109,6 +112,7 @@ CompareWindow::CompareWindow(MapFocus& focus, Comparison comparison)
     parts->addWidget(trees);
     parts->addWidget(below);
     parts->setChildrenCollapsible(false);
+    parts->setSizes({2 * kPart, 3 * kPart});
     auto* const ground = new QWidget;
     auto* const all = new QVBoxLayout(ground);
     all->setContentsMargins(measure::kGap / 2, 0, measure::kGap / 2, measure::kGap / 2);
@@ -154,7 +158,7 @@ QWidget* CompareWindow::MakeLists() {
         auto* const one = new QSplitter(Qt::Vertical);
         one->addWidget(half.list);
         one->addWidget(half.text);
-        one->setSizes({2, 1});
+        one->setSizes({2 * kPart, kPart});
         both->addWidget(one);
         Half& other = halves_[isLeft ? 1 : 0];
         connect(half.list, &ComparedView::Chosen, this, [this, &half, &other](const QModelIndex& index, bool alone) {
@@ -223,6 +227,7 @@ void CompareWindow::ReadAnew() {
 
 /// What was selected stays selected where it is still there.
 void CompareWindow::Replace(Comparison now) {
+    now.PairAs(comparison_);
     comparison_ = std::move(now);
     last_ = {};
     QStringList names;
@@ -371,6 +376,7 @@ void CompareWindow::ShowEntries(Aspect aspect) {
         QStandardItemModel& model = *halves_[at].entries;
         model.clear();
         model.setHorizontalHeaderLabels(HeadsOf(aspect));
+        halves_[at].list->header()->resizeSection(0, halves_[at].list->width() * 2 / 5);
         for (const EntryCopy& entry : lists[at]) {
             QList<QStandardItem*> cells;
             for (const QString& text : entry.texts) {

@@ -82,8 +82,15 @@ QString DifferenceAt(const Comparison& comparison, const ComparedPlace& place) {
 
     const Compared& compared = comparison.At(place);
     QStringList differ;
-    for (const AspectWords& words : WordsOfAspects())
-        if (compared.differ.testFlag(words.aspect)) differ.append(MapTree::tr(words.sentence));
+    for (const AspectWords& words : WordsOfAspects()) {
+        if (!compared.differ.testFlag(words.aspect)) continue;
+        const auto entries = left->lists.find(words.aspect), others = right->lists.find(words.aspect);
+        // Else the person looks for a marked entry, and there is none.
+        const bool isOnlyOrder = entries != left->lists.end() && others != right->lists.end() &&
+                                 HoldsSame(words.aspect, entries->second, others->second, Blanks::Count);
+        const QString name = MapTree::tr(words.sentence);
+        differ.append(isOnlyOrder ? MapTree::tr("%1 (same entries in another order)").arg(name) : name);
+    }
     for (const Side side : {Side::Input, Side::Output}) {
         const QList<Compared>& cards = CardsOf(compared, side);
         for (int at = 0; at < cards.size(); ++at) {

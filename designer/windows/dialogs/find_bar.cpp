@@ -144,6 +144,7 @@ QWidget* FindBar::MakeFields() {
     options->addStretch();
     grid->addLayout(options, 1, 1);
     grid->addWidget(start_ = button(tr("Find"), "find.start"), 1, 2);
+    start_->setDefault(true);  // Enter in the field does it
     auto* const by = new QLabel(tr("&by"));
     line(2, tr("Re&place"), replace_ = field("find.replace"), where_ = choice("find.where"));
     grid->addWidget(by, 3, 0);
@@ -265,7 +266,7 @@ void ShowWhereUsed(MapFocus& focus, QWidget* window) {
 
 #define T(text) QT_TRANSLATE_NOOP("weft::designer::Commands", text)
 constexpr Command kCommands[] = {
-    {"search.find", T("Find in &maps..."), "Ctrl+Shift+F", WhyNoSource, StartSearch},
+    {"search.find", T("Find in &maps..."), "Ctrl+Shift+F", WhyNoSource, StartSearch, true},
     {"search.whereUsed", T("Where &used"), nullptr, WhyNoMap, ShowWhereUsed},
 };
 #undef T

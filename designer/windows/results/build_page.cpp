@@ -14,7 +14,7 @@ enum Column { Kind, Map, Object, Sentence };
 
 }  // namespace
 
-BuildPage::BuildPage(CMapEditDoc& source, const BuildReport& report) : source_(&source) {
+BuildPage::BuildPage(MapFocus& focus, CMapEditDoc& source, const BuildReport& report) : source_(&source) {
     constexpr int kKindWidth = 100, kMapWidth = 140, kObjectWidth = 220;
     setObjectName("findings");
     setFrameShape(QFrame::NoFrame);
@@ -35,9 +35,12 @@ BuildPage::BuildPage(CMapEditDoc& source, const BuildReport& report) : source_(&
     }
     if (topLevelItemCount() == 0)
         new QTreeWidgetItem(this, {tr("None"), {}, {}, tr("The last build has found nothing to mend.")});
-    connect(this, &QTreeWidget::itemActivated, this, [this](QTreeWidgetItem* row) {
-        if (const MapPlace place = PlaceOf(*row); place.source)
-            Q_EMIT Chosen(place, words_.value(indexOfTopLevelItem(row)));
+    connect(this, &QTreeWidget::itemActivated, this, [this, &focus](QTreeWidgetItem* row) {
+        const MapPlace place = PlaceOf(*row);
+        if (!place.source) return;
+        isLeading_ = true;
+        focus.Ask(place, words_.value(indexOfTopLevelItem(row)));
+        isLeading_ = false;
     });
 }
 

@@ -11,16 +11,16 @@ namespace weft::designer {
 class BuildPage : public QTreeWidget {
     Q_OBJECT
   public:
-    BuildPage(CMapEditDoc&, const BuildReport&);
-  signals:
-    /// The object of a finding, and what is wrong in its rule.
-    void Chosen(const weft::designer::MapPlace&, const weft::designer::Passage& words);
+    BuildPage(MapFocus&, CMapEditDoc&, const BuildReport&);
+    /// A finding leads to its rule now, which may lie in a called map.
+    bool IsLeading() const { return isLeading_; }
 
   private:
     MapPlace PlaceOf(const QTreeWidgetItem&) const;
 
     QPointer<CMapEditDoc> source_;
-    QList<Passage> words_;  ///< by row
+    QList<Passage> words_;  ///< what is wrong in the rule, by row
+    bool isLeading_ = false;
 };
 
 }  // namespace weft::designer

@@ -1,6 +1,6 @@
 #include "designer/windows/results/result_page.h"
 
-#include <QCheckBox>
+#include <QComboBox>
 #include <QDateTime>
 #include <QLabel>
 #include <QLocale>
@@ -11,15 +11,31 @@
 #include "designer/kit/looks.h"
 #include "designer/kit/theme.h"
 #include "designer/model/base/long_work.h"
+#include "designer/model/settings/workspace.h"
+#include "designer/windows/results/xml_view.h"
 
 namespace weft::designer {
+namespace {
+
+constexpr char kAsBytes[] = "files as bytes", kYes[] = "yes";
+
+/// Well-formed as far as it is read at first. Else `why` has the reason, if the file looks like XML at all.
+bool IsXml(const std::shared_ptr<const FileBytes>& file, QString* why) {
+    constexpr quint64 kLooked = 1000;
+    QByteArray start = file->Read(0, kLooked);
+    // Wide characters and a byte order mark before the first one.
+    start.replace('\0', "").replace("\xFF\xFE", "").replace("\xFE\xFF", "").replace("\xEF\xBB\xBF", "");
+    if (!start.trimmed().startsWith('<')) return false;
+    XmlTree tree(file);
+    tree.ReadMore(XmlView::kReadAtFirst);
+    *why = tree.Error();
+    return why->isEmpty();
+}
+
+}  // namespace
 
 ResultPage::ResultPage(const Result& result)
-    : result_(result),
-      place_(new QLabel),
-      whyNot_(new QLabel),
-      asBytes_(new QCheckBox(tr("&Bytes"))),
-      parts_(new QVBoxLayout(this)) {
+    : result_(result), place_(new QLabel), whyNot_(new QLabel), as_(new QComboBox), parts_(new QVBoxLayout(this)) {
     parts_->setContentsMargins(0, 0, 0, 0);
     parts_->setSpacing(0);
     auto* const head = new QHBoxLayout;
@@ -30,32 +46,43 @@ ResultPage::ResultPage(const Result& result)
     place_->setForegroundRole(QPalette::PlaceholderText);
     place_->setMinimumHeight(measure::kBar);
     head->addWidget(place_, 1);
-    head->addWidget(asBytes_);
+    as_->setObjectName("shownAs");
+    as_->addItems({tr("Text"), tr("XML"), tr("Bytes")});
+    as_->setToolTip(tr("How the file is shown"));
+    head->addWidget(as_);
     whyNot_->setForegroundRole(QPalette::PlaceholderText);
     whyNot_->setMargin(measure::kGap);
     whyNot_->setWordWrap(true);
     whyNot_->setAlignment(Qt::AlignTop | Qt::AlignLeft);
     parts_->addWidget(whyNot_, 1);
-    MakeView();
-    connect(asBytes_, &QCheckBox::toggled, this, [this] {
-        MakeView();
+    MakeView(As::Text);
+    if (result.isData && CMapEditWorkSpace::Remembered(kAsBytes) == kYes) chosen_ = As::Bytes;
+    connect(as_, &QComboBox::activated, this, [this](int choice) {
+        chosen_ = As(choice);
+        if (result_.isData) CMapEditWorkSpace::Remember(kAsBytes, chosen_ == As::Bytes ? kYes : "");
+        seen_.reset();
         Refresh();
-        view_->setFocus();
+        setFocus();
     });
 }
 
-void ResultPage::MakeView() {
-    delete view_;
-    view_ = nullptr;
-    if (asBytes_->isChecked())
-        view_ = new CHexEditView;
+void ResultPage::MakeView(As as) {
+    as_->setCurrentIndex(int(as));
+    delete file_;
+    delete xml_;
+    file_ = nullptr;
+    xml_ = nullptr;
+    if (as == As::Xml)
+        xml_ = new XmlView;
+    else if (as == As::Bytes)
+        file_ = new CHexEditView;
     else
-        view_ = new CTextFileView;
-    view_->setObjectName("result");
-    FollowLook(view_, result_.look, FixedFont());
-    parts_->addWidget(view_, 1);
-    setFocusProxy(view_);
-    seen_.reset();
+        file_ = new CTextFileView;
+    QWidget* const view = xml_ ? static_cast<QWidget*>(xml_) : file_;
+    view->setObjectName("result");
+    FollowLook(view, result_.look, FixedFont());
+    parts_->addWidget(view, 1);
+    setFocusProxy(view);
 }
 
 ResultPage::Seen ResultPage::Look() const {
@@ -83,20 +110,38 @@ void ResultPage::Refresh() {
     seen_ = now;
     const std::shared_ptr<const FileBytes> file =
         now.whyNot.isEmpty() ? FileBytes::Open(now.path, &now.whyNot) : nullptr;
-    view_->SetFile(file);
-    view_->setVisible(file != nullptr);
-    asBytes_->setEnabled(file != nullptr);
+    const QString whyNoXml = Show(file);
+    QWidget* const view = focusProxy();
+    view->setVisible(file != nullptr);
+    as_->setVisible(file != nullptr);
     whyNot_->setVisible(!file);
     whyNot_->setText(now.whyNot);
-    place_->setToolTip(now.path);
-    if (!file) return place_->clear();
+    place_->setText(file ? HeadOf(now, whyNoXml) : QString());
+    place_->setToolTip(place_->text());
+}
+
+/// Null: lets the file go. What should be XML and is not well-formed is shown as text, unless XML was asked for;
+/// answers the reason.
+QString ResultPage::Show(const std::shared_ptr<const FileBytes>& file) {
+    QString whyNoXml;
+    if (file) {
+        const As as = chosen_ ? *chosen_ : IsXml(file, &whyNoXml) ? As::Xml : As::Text;
+        if (As(as_->currentIndex()) != as) MakeView(as);
+    }
+    if (file_) file_->SetFile(file);
+    if (xml_) xml_->SetFile(file);
+    return whyNoXml;
+}
+
+QString ResultPage::HeadOf(const Seen& now, const QString& whyNoXml) const {
     constexpr qint64 kNanoseconds = 1'000'000;  // of a millisecond
     const QLocale locale;
     const QString time =
         locale.toString(QDateTime::fromMSecsSinceEpoch(now.modified / kNanoseconds), "yyyy-MM-dd HH:mm:ss");
-    QString text = QString("%1    %2    %3").arg(now.path, time, locale.formattedDataSize(qint64(now.size)));
-    if (now.isOld) text += "    " + tr("older than the last build");
-    place_->setText(text);
+    QStringList parts{now.path, time, locale.formattedDataSize(qint64(now.size))};
+    if (now.isOld) parts.append(tr("older than the last build"));
+    if (!whyNoXml.isEmpty()) parts.append(whyNoXml);
+    return parts.join("    ");
 }
 
 void ResultPage::showEvent(QShowEvent* event) {
@@ -110,7 +155,7 @@ void ResultPage::showEvent(QShowEvent* event) {
 void ResultPage::hideEvent(QHideEvent* event) {
     QWidget::hideEvent(event);
     looking_.stop();
-    view_->SetFile(nullptr);
+    Show(nullptr);
     seen_.reset();
 }
 

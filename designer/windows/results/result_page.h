@@ -1,5 +1,5 @@
-// One file that a build or a run has left, or that a run will read: as text or as bytes, or the reason why there is
-// none. It is read again when it has changed, as long as the person sees it.
+// One file that a build or a run has left, or that a run will read: as text, as XML or as bytes, or the reason why
+// there is none. It is read again when it has changed, as long as the person sees it.
 #pragma once
 
 #include <QBasicTimer>
@@ -8,22 +8,22 @@
 #include <optional>
 
 #include "designer/model/base/outcome.h"
-#include "designer/model/settings/card.h"
 #include "designer/model/settings/designer_options.h"
 
-class QCheckBox;
+class QComboBox;
 class QLabel;
 class QVBoxLayout;
 
 namespace weft::designer {
 
+class FileBytes;
 class FileView;
+class XmlView;
 
 struct Result {
-    QString tab;
-    std::optional<Side> side;  ///< of a card's data
     TextLook (*look)(const DesignerOptions&);
     std::function<Outcome(QString* path)> find;
+    bool isData = false;  ///< of a card
     QString compiledMap;  ///< of files that a run writes: they are old when this is newer. Empty: no such file
 };
 
@@ -46,17 +46,23 @@ class ResultPage : public QWidget {
         bool isOld = false;
         bool operator==(const Seen&) const = default;
     };
+    enum class As { Text, Xml, Bytes };
+
     Seen Look() const;
     void Refresh();
-    void MakeView();
+    QString Show(const std::shared_ptr<const FileBytes>&);
+    QString HeadOf(const Seen&, const QString& whyNoXml) const;
+    void MakeView(As);
 
     Result result_;
     std::optional<Seen> seen_;
+    std::optional<As> chosen_;  ///< by the person; else as the file is
     QBasicTimer looking_;
     QLabel *place_, *whyNot_;
-    QCheckBox* asBytes_;
-    FileView* view_ = nullptr;
+    QComboBox* as_;
     QVBoxLayout* parts_;
+    FileView* file_ = nullptr;  ///< one of these two
+    XmlView* xml_ = nullptr;
 };
 
 }  // namespace weft::designer

@@ -1,21 +1,19 @@
 #include "designer/windows/results/results_wnd.h"
 
 #include <QCheckBox>
-#include <QFileInfo>
+#include <QMenu>
 #include <QShortcut>
+#include <QTabBar>
 #include <QTabWidget>
-#include <QVBoxLayout>
 
-#include "designer/kit/looks.h"
+#include "designer/kit/ask.h"
 #include "designer/kit/record_grid.h"
-#include "designer/kit/theme.h"
 #include "designer/kit/work_area.h"
-#include "designer/model/debug/result_files.h"
 #include "designer/model/settings/workspace.h"
 #include "designer/model/source/map_builder.h"
 #include "designer/model/source/stored_source.h"
 #include "designer/windows/results/build_page.h"
-#include "designer/windows/results/result_page.h"
+#include "designer/windows/results/torn_off_page.h"
 
 namespace weft::designer {
 namespace {
@@ -27,21 +25,6 @@ constexpr char kAfterRuns[] = "results after runs", kYes[] = "yes";
 bool WantsResults() {
     return CMapEditWorkSpace::Remembered(kAfterRuns) == kYes;
 }
-
-template <ResultWindow kWindow>
-TextLook LookOf(const DesignerOptions& options) {
-    return options.results[size_t(kWindow)];
-}
-
-struct ListPage {
-    MapList list;
-    const char* tab;
-    TextLook (*look)(const DesignerOptions&);
-};
-constexpr ListPage kLists[] = {
-    {MapList::Unresolved, QT_TRANSLATE_NOOP("ResultsWnd", "Unresolved"), LookOf<ResultWindow::UnresolvedRules>},
-    {MapList::Remarks, QT_TRANSLATE_NOOP("ResultsWnd", "Remarks"), LookOf<ResultWindow::Remarks>},
-    {MapList::Audits, QT_TRANSLATE_NOOP("ResultsWnd", "Audits"), LookOf<ResultWindow::AuditSettings>}};
 
 }  // namespace
 
@@ -72,6 +55,16 @@ ResultsWnd::ResultsWnd(MapFocus& focus) : QMdiSubWindow(nullptr, kFlags), focus_
     connect(&focus.Sources(), &MapSources::Closing, this, [this](CMapEditDoc* source) {
         if (source == source_) ShowMap(nullptr, MapNumber::None);
     });
+    connect(tabs_, &QTabWidget::currentChanged, this, &ResultsWnd::Remember);
+    tabs_->tabBar()->setContextMenuPolicy(Qt::CustomContextMenu);
+    connect(tabs_->tabBar(), &QWidget::customContextMenuRequested, this, [this](const QPoint& at) {
+        const int tab = tabs_->tabBar()->tabAt(at);
+        if (tab < 0) return;
+        tabs_->setCurrentIndex(tab);
+        QMenu menu;
+        menu.addAction(tr("Open in own &window"), this, &ResultsWnd::TearOff)->setEnabled(CanTearOff());
+        menu.exec(tabs_->tabBar()->mapToGlobal(at));
+    });
     ShowCurrent();
 }
 
@@ -81,7 +74,10 @@ void ResultsWnd::ShowCurrent() {
         shown_ = focus_.Shown();
         if (shown_) connect(shown_, &CMapEditDoc::CurrentMapChanged, this, &ResultsWnd::ShowCurrent);
     }
-    if (!staysAtMap_) ShowMap(shown_, shown_ ? shown_->CurrentMap() : MapNumber::None);
+    // The person goes through findings, which may lie in called maps.
+    const auto* const findings = qobject_cast<const BuildPage*>(tabs_->currentWidget());
+    if (findings && findings->IsLeading()) return;
+    ShowMap(shown_, shown_ ? shown_->CurrentMap() : MapNumber::None);
 }
 
 void ResultsWnd::ShowMap(CMapEditDoc* source, MapNumber map) {
@@ -93,127 +89,147 @@ void ResultsWnd::ShowMap(CMapEditDoc* source, MapNumber map) {
         source_ = source;
         if (source) {
             connect(source, &CMapEditDoc::Changed, this, &ResultsWnd::Refresh);
-            connect(source, &CMapEditDoc::FileChanged, this, &ResultsWnd::Refresh);
+            connect(source, &CMapEditDoc::FileChanged, this, [this] {
+                madeFor_ = nullptr;
+                Refresh();
+            });
         }
     }
     map_ = map;
     Refresh();
 }
 
-QList<Result> ResultsWnd::Results() const {
-    const QString name = source_ ? source_->Source().Name(map_) : QString();
-    if (name.isEmpty()) return {};
-    const CMapEditDoc& doc = *source_;
-    const MapNumber map = map_;
-    const QString compiled = QFileInfo(doc.Source().Path()).path() + '/' + name + ".qmc";
-    QList<Result> results;
-    for (const Side side : {Side::Input, Side::Output}) {
-        const bool isInput = side == Side::Input;
-        for (const QString& card : doc.Source().CardNames(map, side)) {
-            results.append({.tab = card,
-                            .side = side,
-                            .look = [](const DesignerOptions& options) { return options.cardData; },
-                            .find = [=, &doc](QString* path) { return FindCardData(doc, map, side, card, path); },
-                            .compiledMap = isInput ? QString() : compiled});
-        }
-    }
-    const auto log = [&](const QString& tab, ResultFile file, auto look, const QString& whyNone) {
-        const auto find = [=, &doc](QString* path) {
-            *path = PathOf(doc, map, file);
-            if (!path->isEmpty()) return Done();
-            return Refused(QFileInfo::exists(compiled) ? whyNone : tr("This map is not built yet."));
-        };
-        results.append({.tab = tab, .look = look, .find = find, .compiledMap = compiled});
-    };
-    log(tr("Trace"), ResultFile::Trace, LookOf<ResultWindow::Trace>,
-        tr("The compiled map writes no trace. The map's settings switch it on for the next build."));
-    log(tr("Audit log"), ResultFile::AuditLog, LookOf<ResultWindow::AuditLog>,
-        tr("The compiled map writes no audit log. The map's settings switch it on for the next build."));
-    log(tr("Build"), ResultFile::BuildErrors, LookOf<ResultWindow::BuildErrors>, {});
-    results.back().compiledMap.clear();
-    return results;
+// --- Pages
+
+QList<TornOffPage*> ResultsWnd::TornOff() const {
+    QList<TornOffPage*> pages = mdiArea() ? mdiArea()->findChildren<TornOffPage*>() : QList<TornOffPage*>();
+    pages.removeIf([](const TornOffPage* page) { return !page->widget(); });  // is closing
+    return pages;
+}
+
+QList<ResultPageKey> ResultsWnd::Pages() const {
+    if (!source_) return {};
+    QList<ResultPageKey> pages = PagesOf(*source_, map_);
+    for (const TornOffPage* const page : TornOff())
+        if (page->IsOf(source_, map_)) pages.removeAll(page->Key());
+    return pages;
 }
 
 void ResultsWnd::Refresh() {
-    const QList<Result> results = Results();
-    QStringList made;
-    if (!results.isEmpty()) made = {source_->Source().Path(), source_->Source().Name(map_)};
-    setWindowTitle(results.isEmpty() ? tr("Results") : tr("%1: results").arg(made.back()));
-    for (const Result& result : results) made += (result.side == Side::Input ? "<" : ">") + result.tab;
-    if (made == made_) return;
-    made_ = made;
-    MakePages(results);
+    const QList<ResultPageKey> pages = Pages();
+    setWindowTitle(pages.isEmpty() ? tr("Results") : tr("%1: results").arg(source_->Source().Name(map_)));
+    if (pages == made_ && source_ == madeFor_ && map_ == madeForMap_) return;
+    MakePages(pages);
 }
 
-void ResultsWnd::MakePages(const QList<Result>& results) {
-    const QString before = tabs_->tabText(tabs_->currentIndex());
+void ResultsWnd::MakePages(const QList<ResultPageKey>& pages) {
+    const ResultPageKey before = made_.value(tabs_->currentIndex());
+    const QSignalBlocker noChoice(tabs_);
     while (tabs_->count() > 0) RemovePage(0);
-    int chosen = -1, firstOutput = 0;
-    bool hasLists = false;
-    for (const Result& result : results) {
-        if (!result.side && !std::exchange(hasLists, true)) AddLists();
-        const bool isOutput = result.side == Side::Output;
-        const QIcon icon = result.side ? Icon(isOutput ? "output-card" : "input-card") : QIcon();
-        QWidget* const page = &result == &results.back() ? MakeBuildPage(result) : new ResultPage(result);
-        const int at = tabs_->addTab(page, icon, result.tab);
-        if (isOutput && firstOutput == 0) firstOutput = at;
-    }
-    for (int at = 0; at < tabs_->count(); ++at)
-        if (tabs_->tabText(at) == before) chosen = at;
-    tabs_->setCurrentIndex(chosen >= 0 ? chosen : firstOutput);
+    madeFor_ = source_;
+    madeForMap_ = map_;
+    for (const ResultPageKey& page : pages) AddPage(tabs_->count(), page, MakePage(page, focus_, *source_, map_));
+    if (pages.isEmpty()) return;
+    // The data that were looked at last, of this map; else the kind of page that was in front.
+    const QList<ShownResult> lookedAt = source_->State().results.value(map_);
+    const auto isLookedAt = [&](const ResultPageKey& page) {
+        return !lookedAt.isEmpty() && page.side == lookedAt.front().side && page.card == lookedAt.front().card;
+    };
+    auto front = std::ranges::find(pages, before);
+    if (front == pages.end()) front = std::ranges::find_if(pages, isLookedAt);
+    if (front == pages.end()) front = std::ranges::find(pages, Side::Output, &ResultPageKey::side);
+    tabs_->setCurrentIndex(front == pages.end() ? 0 : int(front - pages.begin()));
 }
 
-void ResultsWnd::AddLists() {
-    for (const ListPage& page : kLists) {
-        auto* const grid = new RecordGrid(focus_.Typed(), RecordTable::Make(page.list, *source_, map_));
-        FollowLook(grid, page.look);
-        tabs_->addTab(grid, tr(page.tab));
-    }
-}
-
-void ResultsWnd::ShowEntry(MapList list, const QString& object) {
-    for (int at = 0; at < tabs_->count(); ++at) {
-        auto* const grid = qobject_cast<RecordGrid*>(tabs_->widget(at));
-        if (!grid || grid->Table().Kind() != list) continue;
-        tabs_->setCurrentIndex(at);
-        grid->setFocus();
-        grid->GoTo(object);
-    }
-}
-
-/// What the last build of this session has found, else the file that an earlier one has left.
-QWidget* ResultsWnd::MakeBuildPage(const Result& file) {
-    const BuildReport* const last = LastBuild(*source_, map_);
-    if (!last) return new ResultPage(file);
-    auto* const page = new BuildPage(*source_, *last);
-    connect(page, &BuildPage::Chosen, this, [this](const MapPlace& place, const Passage& words) {
-        staysAtMap_ = true;
-        focus_.Ask(place, words);
-        staysAtMap_ = false;
-    });
-    return page;
+void ResultsWnd::AddPage(int at, const ResultPageKey& key, QWidget* page) {
+    made_.insert(at, key);
+    tabs_->insertTab(at, page, IconOf(key), TabOf(key, *source_, map_));
 }
 
 /// It may be the one whose key has led here.
 void ResultsWnd::RemovePage(int at) {
     QWidget* const page = tabs_->widget(at);
+    made_.removeAt(at);
     tabs_->removeTab(at);
     page->hide();
     page->deleteLater();
 }
 
 void ResultsWnd::RefreshBuild() {
-    const int at = tabs_->count() - 1;
+    for (TornOffPage* const page : TornOff())
+        if (page->Key().kind == PageKind::Build) page->Refresh();
+    const int at = int(made_.indexOf(ResultPageKey{PageKind::Build}));
     if (at < 0) return;
     const bool isShown = tabs_->currentIndex() == at;
+    const QSignalBlocker noChoice(tabs_);
     RemovePage(at);
-    const Result file = Results().back();
-    tabs_->addTab(MakeBuildPage(file), file.tab);
-    if (isShown) ShowBuild();
+    AddPage(at, {PageKind::Build}, MakePage({PageKind::Build}, focus_, *source_, map_));
+    if (isShown) tabs_->setCurrentIndex(at);
 }
 
-void ResultsWnd::ShowBuild() {
-    tabs_->setCurrentIndex(tabs_->count() - 1);
+void ResultsWnd::ShowPage(PageKind kind) {
+    const auto page = std::ranges::find(made_, kind, &ResultPageKey::kind);
+    if (page != made_.end()) return tabs_->setCurrentIndex(int(page - made_.begin()));
+    for (TornOffPage* const own : TornOff())
+        if (own->IsOf(source_, map_) && own->Key().kind == kind) mdiArea()->setActiveSubWindow(own);
+}
+
+void ResultsWnd::ShowEntry(MapList list, const QString& object) {
+    const PageKind kind = list == MapList::Remarks  ? PageKind::Remarks
+                          : list == MapList::Audits ? PageKind::Audits
+                                                    : PageKind::Unresolved;
+    ShowPage(kind);
+    QWidget* page = tabs_->currentWidget();
+    for (const TornOffPage* const own : TornOff())
+        if (own->IsOf(source_, map_) && own->Key().kind == kind) page = own->widget();
+    auto* const grid = qobject_cast<RecordGrid*>(page);
+    if (!grid) return;
+    grid->setFocus();
+    grid->GoTo(object);
+}
+
+/// The card whose data are in front: its tab comes back with the map.
+void ResultsWnd::Remember() {
+    const ResultPageKey page = made_.value(tabs_->currentIndex());
+    if (!source_ || !page.side) return;
+    SourceState state = source_->State();
+    QList<ShownResult>& lookedAt = state.results[map_];
+    lookedAt.removeAll({*page.side, page.card});
+    lookedAt.prepend({*page.side, page.card});
+    source_->SetState(state);
+}
+
+// --- Pages in windows of their own
+
+bool ResultsWnd::CanTearOff() const {
+    return tabs_->count() > 1;
+}
+
+void ResultsWnd::TearOff() {
+    auto* const area = qobject_cast<WorkArea*>(mdiArea());
+    const int at = tabs_->currentIndex();
+    if (!area || !CanTearOff() || !focus_.Typed().Leave()) return;
+    const ResultPageKey key = made_.takeAt(at);
+    QWidget* const page = tabs_->widget(at);
+    tabs_->removeTab(at);
+    auto* const own = new TornOffPage(focus_, *source_, map_, key, page);
+    connect(own, &TornOffPage::Closing, this, [this, own] { Dock(*own); });
+    area->Show(own, "tornOffPage", WorkArea::First::Middle);
+    page->show();  // not before: it would show its window, too, at a place of its own
+}
+
+void ResultsWnd::Dock(TornOffPage& own) {
+    if (!source_ || !own.IsOf(source_, map_)) return;
+    const QList<ResultPageKey> all = PagesOf(*source_, map_);
+    int at = 0;
+    while (at < made_.size() && all.indexOf(made_[at]) < all.indexOf(own.Key())) ++at;
+    AddPage(at, own.Key(), own.TakePage());
+    tabs_->setCurrentIndex(at);
+}
+
+void ResultsWnd::closeEvent(QCloseEvent* event) {
+    for (TornOffPage* const page : TornOff()) page->close();
+    QMdiSubWindow::closeEvent(event);
 }
 
 // --- Commands
@@ -244,12 +260,34 @@ void Show(MapFocus& focus, QWidget* parent, const MapPlace& place) {
     area->setActiveSubWindow(window);
 }
 
+QMdiSubWindow* WindowInFront(const QWidget* parent) {
+    const WorkArea* const area = WorkArea::Of(parent);
+    return area ? area->activeSubWindow() : nullptr;
+}
+
+/// Tears the page in front off, or puts it back.
+void MoveToOwnWindow(MapFocus&, QWidget* parent) {
+    QMdiSubWindow* const front = WindowInFront(parent);
+    if (auto* const page = qobject_cast<TornOffPage*>(front)) {
+        page->close();
+    } else if (auto* const window = qobject_cast<ResultsWnd*>(front); window && window->CanTearOff()) {
+        window->TearOff();
+    } else {
+        Say(parent, Commands::tr("Click on a page of results first."), "warning");
+    }
+}
+
 constexpr Command kCommands[] = {
     {.name = "map.results",
      .text = QT_TRANSLATE_NOOP("weft::designer::Commands", "Resul&ts"),
      .keys = nullptr,
      .whyNot = WhyNotShow,
      .run = [](MapFocus& focus, QWidget* parent) { Show(focus, parent, focus.Place()); }},
+    {.name = "map.resultsPage",
+     .text = QT_TRANSLATE_NOOP("weft::designer::Commands", "Results page in own &window, or back"),
+     .keys = nullptr,
+     .whyNot = WhyNotShow,
+     .run = MoveToOwnWindow},
 };
 
 }  // namespace
@@ -270,10 +308,11 @@ void RefreshResultsOfBuild(MapFocus& focus, QWidget* parent, const MapPlace& bui
     const bool onErrorsOnly = CMapEditWorkSpace::GetItsInstance().Options().showsResultsOnErrorsOnly;
     if (onErrorsOnly && last->end != BuildReport::End::Failed) return;
     Show(focus, parent, built);
-    if (ResultsWnd* const window = Window(parent)) window->ShowBuild();
+    if (ResultsWnd* const window = Window(parent)) window->ShowPage(PageKind::Build);
 }
 
 void ShowResultsAfterRun(MapFocus& focus, QWidget* parent, const MapPlace& ran) {
+    if (ResultsWnd* const window = Window(parent)) window->Refresh();
     if (WantsResults() && !focus.Typed().IsAny()) Show(focus, parent, ran);
 }
 

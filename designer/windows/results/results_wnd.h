@@ -1,5 +1,5 @@
-// What the current map reads, and what its last build and run have left: data of its cards, trace, audit log and build
-// errors, a tab each.
+// What the current map reads, what belongs to it beside its cards, and what its last build and run have left: a tab
+// each. A page can be torn off; it then stays with its map.
 #pragma once
 
 #include <QMdiSubWindow>
@@ -7,12 +7,13 @@
 
 #include "designer/kit/command.h"
 #include "designer/model/rows/record_table.h"
+#include "designer/windows/results/result_pages.h"
 
 class QTabWidget;
 
 namespace weft::designer {
 
-struct Result;
+class TornOffPage;
 
 class ResultsWnd : public QMdiSubWindow {
     Q_OBJECT
@@ -20,27 +21,37 @@ class ResultsWnd : public QMdiSubWindow {
     explicit ResultsWnd(MapFocus&);
     /// Until another map becomes the current one.
     void ShowMap(CMapEditDoc*, MapNumber);
-    /// When one has ended.
+    /// The map may have other pages now.
+    void Refresh();
+    /// What was made of the last build is made anew.
     void RefreshBuild();
-    void ShowBuild();
+    void ShowPage(PageKind);
     /// To type the remark, or to choose what is audited.
     void ShowEntry(MapList, const QString& object);
 
+    bool CanTearOff() const;  ///< the last page stays
+    void TearOff();           ///< the page in front
+
+  protected:
+    void closeEvent(QCloseEvent*) override;
+
   private:
     void ShowCurrent();
-    void Refresh();
-    QList<Result> Results() const;
-    void MakePages(const QList<Result>&);
-    void AddLists();
-    QWidget* MakeBuildPage(const Result&);
+    void MakePages(const QList<ResultPageKey>&);
+    void AddPage(int at, const ResultPageKey&, QWidget*);
     void RemovePage(int at);
+    void Dock(TornOffPage&);
+    void Remember();
+    QList<TornOffPage*> TornOff() const;
+    QList<ResultPageKey> Pages() const;  ///< without those that were torn off
 
     MapFocus& focus_;
     QPointer<CMapEditDoc> shown_;   ///< whose current map is followed
     QPointer<CMapEditDoc> source_;  ///< of the map before the person
     MapNumber map_ = MapNumber::None;
-    bool staysAtMap_ = false;  ///< the person goes through findings, which may lie in called maps
-    QStringList made_;         ///< map and tabs of the present pages
+    QList<ResultPageKey> made_;  ///< of the tabs
+    QPointer<CMapEditDoc> madeFor_;
+    MapNumber madeForMap_ = MapNumber::None;
     QTabWidget* tabs_;
 };
 

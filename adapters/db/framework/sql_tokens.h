@@ -1,0 +1,21 @@
+// SQL texts of servers that put names into brackets, word by word.
+
+#pragma once
+
+#include <string>
+#include <string_view>
+#include <vector>
+
+namespace weft::db {
+
+/// The length of what stands at the beginning: a text in quotes, a name in brackets, a comment, a word or one
+/// character.
+size_t TokenLength(std::string_view sql);
+
+/// The parts of "shop.[dbo].orders", without what surrounds them.
+std::vector<std::string> NameParts(std::string_view name);
+
+/// What stands behind FROM and JOIN outside of quotes, each once.
+std::vector<std::string> TablesIn(std::string_view sql);
+
+}  // namespace weft::db

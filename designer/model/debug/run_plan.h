@@ -1,0 +1,44 @@
+// What a run needs, as values: made on the window's thread from the map source, or from a command line. Edits that come
+// later change nothing in it.
+#pragma once
+
+#include <QStringList>
+
+#include "designer/model/base/outcome.h"
+#include "designer/model/debug/debugged_rule.h"
+#include "designer/model/settings/designer_options.h"
+#include "designer/model/source/map_edit_doc.h"
+
+namespace weft::designer {
+
+enum class RunKind { Plain, Profile, Debug };
+
+struct RunPlan {
+    RunKind kind = RunKind::Plain;
+    QStringList commandLines;  ///< one a map, as lumo takes them
+    QString resourceNames;
+    int refreshRate = 2;  ///< tenths of a second between two updates
+
+    // Profile
+    QStringList profiles;  ///< the report's file, one a map
+    ProfileList functions, types;
+    bool hasCommas = false;
+
+    // Debug
+    QList<DebuggedRules> rules;  ///< one list a map
+    QList<DebugStop> breakpoints;
+    int shownBytes = 32;
+};
+
+/// Which kind of run the person has chosen for a source. All begin with plain ones.
+RunKind ChosenKind(const CMapEditDoc&);
+void ChooseKind(CMapEditDoc&, RunKind);
+/// Without a breakpoint a run to debug is a plain one.
+RunKind NextKind(const CMapEditDoc&);
+
+/// For the native engine. Refused: a map is not built. `doubts` are sentences to ask about before the run.
+Outcome PlanRun(const CMapEditDoc&, const QList<MapNumber>& maps, RunKind, RunPlan*, QStringList* doubts);
+/// The rules of a built map and of all that it calls. Null: its list of rules is missing.
+std::optional<DebuggedRules> ReadDebuggedRules(const CMapEditDoc&, MapNumber);
+
+}  // namespace weft::designer

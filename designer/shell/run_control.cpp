@@ -1,0 +1,245 @@
+#include "designer/shell/run_control.h"
+
+#include <QApplication>
+#include <QFileInfo>
+#include <QMessageBox>
+#include <QStatusBar>
+#include <QToolButton>
+#include <QTreeWidget>
+#include <algorithm>
+
+#include "designer/kit/ask.h"
+#include "designer/kit/command.h"
+#include "designer/kit/theme.h"
+#include "designer/model/base/long_work.h"
+#include "designer/model/debug/breakpoints.h"
+#include "designer/model/settings/workspace.h"
+#include "designer/model/source/stored_source.h"
+#include "designer/windows/debugger/breakpoints_wnd.h"
+#include "designer/windows/debugger/debugger_wnd.h"
+#include "designer/windows/results/results_wnd.h"
+
+namespace weft::designer {
+namespace {
+
+constexpr int kDebuggerHeight = 220, kPatience = 1500, kShownResult = 5000;  ///< pixels, milliseconds
+
+const RunControl* holding = nullptr;
+
+QString NamesOf(const CMapEditDoc& source, const QList<MapNumber>& maps) {
+    return maps.size() == 1 ? source.Source().Name(maps.front()) : RunControl::tr("%n maps", nullptr, int(maps.size()));
+}
+
+}  // namespace
+
+RunControl::RunControl(MapFocus& focus, QMainWindow* window, QDockWidget* beside)
+    : QObject(window),
+      focus_(focus),
+      window_(window),
+      debugger_(new DebuggerWnd),
+      breakpoints_(new BreakpointsWnd(focus)),
+      dock_(MakeDock(tr("Debugger"), debugger_, "debuggerDock", beside)),
+      stop_(new QToolButton) {
+    MakeDock(tr("Breakpoints"), breakpoints_, "breakpointsDock", beside);
+    stop_->setObjectName("stopRun");
+    stop_->setText(tr("Stop"));
+    stop_->setIcon(Icon("stop"));
+    stop_->setToolButtonStyle(Qt::ToolButtonTextBesideIcon);
+    stop_->setAutoRaise(true);
+    window->statusBar()->addPermanentWidget(stop_);
+    stop_->hide();
+    connect(stop_, &QToolButton::clicked, this, &RunControl::Stop);
+    connect(debugger_, &DebuggerWnd::Released, this, &RunControl::Release);
+    connect(debugger_, &DebuggerWnd::Stopped, this, &RunControl::Stop);
+    connect(&focus.Sources(), &MapSources::Closing, this, [this](const CMapEditDoc* source) {
+        if (!run_ || source != source_) return;
+        delete run_;  // stops it
+        End();
+    });
+    patience_.setSingleShot(true);
+    patience_.setInterval(kPatience);
+    connect(&patience_, &QTimer::timeout, this, [this] {
+        if (run_) Say(window_, tr("%1 still waits for its data. It ends when they come.").arg(what_), "information");
+    });
+}
+
+RunControl& RunControl::Of(const QWidget* window) {
+    return *window->window()->findChild<RunControl*>();
+}
+
+bool RunControl::IsHeld() {
+    return holding != nullptr;
+}
+
+QDockWidget* RunControl::MakeDock(const QString& title, QWidget* content, const char* name, QDockWidget* beside) {
+    auto* const dock = new QDockWidget(title, window_);
+    dock->setObjectName(QLatin1String(name));
+    dock->setWidget(content);
+    window_->addDockWidget(Qt::BottomDockWidgetArea, dock);
+    window_->tabifyDockWidget(beside, dock);
+    dock->hide();
+    return dock;
+}
+
+// --- From the command to the run
+
+void RunControl::Run(CMapEditDoc& source, const QList<MapNumber>& maps) {
+    if (run_ && holding == this) return Release(DebugStep::Go);
+    if (run_) return Say(window_, tr("%1 is still running.").arg(what_), "warning");
+    if (CMapEditWorkSpace::GetItsInstance().Options().savesBeforeRun && source.IsChanged() && source.HasFile() &&
+        !Tell(window_, source.Save()))
+        return;
+    RunPlan plan;
+    QStringList doubts;
+    if (!Tell(window_, PlanRun(source, maps, NextKind(source), &plan, &doubts))) return;
+    const QString question = doubts.join('\n') + "\n\n" + tr("Run what was built last?");
+    if (!doubts.isEmpty() && !Confirm(window_, question, tr("Run"))) return;
+    Begin(source, plan, NamesOf(source, maps));
+}
+
+void RunControl::Begin(CMapEditDoc& source, const RunPlan& plan, const QString& what) {
+    std::unique_ptr<MapRun> started = MapRun::Start(plan);
+    if (!started) return Say(window_, tr("Another map is still running."), "warning");
+    run_ = started.release();
+    run_->setParent(this);
+    source_ = &source;
+    place_ = focus_.Place();
+    plan_ = plan;
+    what_ = what;
+    failures_.clear();
+    breakpoints_->ForgetMisfits();
+    stop_->setVisible(plan.kind != RunKind::Debug);  // the debugger has one of its own
+    Say(window_, tr("%1 is running.").arg(what), "run");
+    if (plan.kind == RunKind::Debug) {
+        debugger_->ShowRunning(tr("%1 is running").arg(what));
+        ShowDebugger(true);
+    }
+    connect(run_, &MapRun::Progress, this, [this](const MAPSTATUS& now) {
+        debugger_->ShowStatus(now);
+        Say(window_,
+            tr("%1 is running: %2 objects read, %3 built.").arg(what_).arg(now.dwObjectsFound).arg(now.dwObjectsBuilt),
+            "run");
+    });
+    connect(run_, &MapRun::Held, this, &RunControl::ShowHeld);
+    connect(run_, &MapRun::Misfit, breakpoints_, &BreakpointsWnd::ShowMisfit);
+    connect(run_, &MapRun::Noticed, this, [this](const QString& text) { Say(window_, text, "information"); });
+    connect(run_, &MapRun::Asked, this, &RunControl::Ask);
+    connect(run_, &MapRun::MapEnded, this, &RunControl::Note);
+    connect(run_, &MapRun::Ended, this, [this] {
+        run_->deleteLater();
+        run_ = nullptr;
+        End();
+    });
+    connect(&source, &CMapEditDoc::StateChanged, run_, [this, &source] { run_->SetBreakpoints(StopsOf(source)); });
+}
+
+// --- While it runs
+
+void RunControl::ShowHeld(const std::vector<BPStackEntry>& stack, bool isBreakpoint, int map) {
+    // Painting its rules needs the parser, which a build may use now.
+    LongWork::WhenFree(run_, [=, this] {
+        if (!source_ || !run_ || run_->IsStopped()) return;
+        SetHeld(true);
+        const DebuggedRules& rules = plan_.rules[map];
+        ShowDebugger(true);
+        debugger_->ShowHeld(rules, stack, isBreakpoint);
+        const BPStackEntry& held = stack.back();
+        const auto rule = std::ranges::find_if(rules, [&](const DebuggedRule& known) {
+            return known.number == held.number && known.outputCard == held.outputCard && known.map == held.map;
+        });
+        const MapNumber number = source_->Source().Find(rule->map);
+        HeldPlace::Of(*source_).Set(number, rule->object);
+        Say(window_, tr("%1 is held at %2 of %3.").arg(what_, rule->object, rule->map), "held");
+        if (focus_.Typed().IsAny() || QApplication::activeModalWidget()) return;
+        const bool isShown = focus_.Shown() == source_ && source_->CurrentMap() == number;
+        if (isShown)
+            focus_.Ask({.source = source_,
+                        .maps = {number},
+                        .side = Side::Output,
+                        .cards = {rule->card},
+                        .object = rule->object});
+        debugger_->findChild<QTreeWidget*>("heldValues")->setFocus();
+    });
+}
+
+void RunControl::SetHeld(bool isHeld) {
+    holding = isHeld ? this : nullptr;
+    if (!isHeld && source_) HeldPlace::Of(*source_).Set(MapNumber::None, {});
+    if (auto* const commands = window_->findChild<Commands*>()) commands->Refresh();
+}
+
+void RunControl::Release(DebugStep step) {
+    if (!run_ || holding != this) return;
+    SetHeld(false);
+    debugger_->ShowRunning(tr("%1 is running").arg(what_));
+    run_->Release(step);
+}
+
+void RunControl::Stop() {
+    if (!run_) return;
+    SetHeld(false);
+    debugger_->ShowRunning(tr("%1 is being stopped").arg(what_));
+    run_->Stop();
+    patience_.start();
+}
+
+void RunControl::Ask(const QString& question, bool otherwise) {
+    LongWork::WhenFree(run_, [=, this] {
+        const auto preferred = otherwise ? QMessageBox::Yes : QMessageBox::No;
+        const QPointer<MapRun> asking = run_;
+        const bool answer = QMessageBox::question(window_, what_, question, QMessageBox::Yes | QMessageBox::No,
+                                                  preferred) == QMessageBox::Yes;
+        if (asking) asking->Answer(answer);
+    });
+}
+
+// --- How it ended
+
+void RunControl::Note(const RunEndReport& end) {
+    constexpr double kSecond = 1000;
+    const QString map = end.map.isEmpty() ? what_ : QFileInfo(end.map).completeBaseName();
+    Say(window_, tr("%1: %2 (%3 s)").arg(map, end.sentence).arg(double(end.milliseconds) / kSecond),
+        end.code == 0 ? "ok" : "error");
+    const bool isFailure = end.code != 0 && !(run_ && run_->IsStopped());
+    if (isFailure) failures_.append(map + ": " + end.sentence + '\n' + end.reason);
+}
+
+void RunControl::End() {
+    patience_.stop();
+    stop_->hide();
+    SetHeld(false);
+    debugger_->ShowEnded();
+    ShowDebugger(false);
+    if (!source_) return;
+    source_ = nullptr;
+    const AutoClose close = CMapEditWorkSpace::GetItsInstance().Options().autoClose;
+    if (close == AutoClose::Always || (close == AutoClose::AfterSuccess && failures_.isEmpty())) {
+        QTimer::singleShot(kShownResult, this, [this] {
+            if (!run_) Say(window_, {});
+        });
+    } else if (!failures_.isEmpty()) {
+        LongWork::WhenFree(window_, [=, this, failures = failures_] { Tell(window_, Refused(failures.join("\n\n"))); });
+    }
+    ShowResultsAfterRun(focus_, window_, place_);
+}
+
+/// Below the cards, and as high as it needs to be while it is there.
+void RunControl::ShowDebugger(bool isShown) {
+    if (isShown) {
+        if (dock_->isHidden()) {
+            const QDockWidget* const front = window_->findChild<QDockWidget*>("ruleDock");
+            heightBefore_ = front ? front->height() : 0;
+            dock_->show();
+            window_->resizeDocks({dock_}, {std::max(kDebuggerHeight, heightBefore_)}, Qt::Vertical);
+        }
+        return dock_->raise();
+    }
+    if (dock_->isHidden()) return;
+    dock_->hide();
+    auto* const front = window_->findChild<QDockWidget*>("ruleDock");
+    if (front && heightBefore_ > 0) window_->resizeDocks({front}, {heightBefore_}, Qt::Vertical);
+}
+
+}  // namespace weft::designer
+
+#include "moc_run_control.cpp"

@@ -1,0 +1,41 @@
+#include "designer/windows/cards/marked_rules.h"
+
+#include <QPainter>
+
+#include "designer/kit/looks.h"
+#include "designer/kit/theme.h"
+#include "designer/model/debug/breakpoints.h"
+#include "designer/model/rows/output_card.h"
+#include "designer/model/settings/workspace.h"
+
+namespace weft::designer {
+
+MarkedRules::MarkedRules(const MapPlace& card, QWidget* view)
+    : RuleCells(COutputCardTreeInfo::ObstacleRole, view), card_(card) {
+    const auto repaint = [view] { view->update(); };
+    connect(card.source, &CMapEditDoc::StateChanged, view, repaint);
+    connect(&HeldPlace::Of(*card.source), &HeldPlace::Changed, view, repaint);
+}
+
+void MarkedRules::paint(QPainter* painter, const QStyleOptionViewItem& option, const QModelIndex& index) const {
+    constexpr double kTint = 0.2;
+    constexpr int kEdge = 4;
+    const auto tint = [&](QColor colour) {
+        colour.setAlphaF(kTint);
+        painter->fillRect(option.rect, colour);
+    };
+    RuleCells::paint(painter, option, index);
+    if (!card_.source) return;
+    const QString object = index.data(COutputCardTreeInfo::ObjectNameRole).toString();
+    const bool isBreakpoint = FindBreakpoint(*card_.source, card_.Map(), object) >= 0;
+    const bool isHeld = HeldPlace::Of(*card_.source).Is(card_.Map(), object);
+    if (!isBreakpoint && !isHeld) return;
+    const QString chosen = CMapEditWorkSpace::GetItsInstance().Options().breakpointColour;
+    if (isBreakpoint && !chosen.isEmpty()) tint(ColourOf(chosen, {}));
+    if (isHeld) tint(ColourOf(Tone::Warning, option.palette));
+    const QRect place(option.rect.left() + kEdge, option.rect.center().y() - measure::kIcon / 2, measure::kIcon,
+                      measure::kIcon);
+    Icon(isHeld ? "held" : "breakpoint").paint(painter, place);
+}
+
+}  // namespace weft::designer

@@ -1,0 +1,70 @@
+#include "designer/windows/debugger/debug_commands.h"
+
+#include "designer/kit/ask.h"
+#include "designer/model/debug/breakpoints.h"
+#include "designer/model/debug/run_plan.h"
+#include "designer/model/source/stored_source.h"
+
+namespace weft::designer {
+namespace {
+
+QString WhyNoBreakpoint(const MapFocus& focus) {
+    const MapPlace& place = focus.Place();
+    const bool isObject = place.source && place.side == Side::Output && !place.object.isEmpty();
+    return isObject ? QString() : Commands::tr("Select an object of an output card.");
+}
+
+void Toggle(MapFocus& focus, QWidget* parent) {
+    const MapPlace place = focus.Place();
+    CMapEditDoc& source = *place.source;
+    const int at = FindBreakpoint(source, place.Map(), place.object);
+    if (at >= 0) return RemoveBreakpoints(source, {at});
+    if (!Tell(parent, AddBreakpoint(source, place.Map(), place.object, int(source.State().breakpoints.size())))) return;
+    if (ChosenKind(source) != RunKind::Debug)
+        Say(parent, Commands::tr("A breakpoint is set. Runs are held there while the debugger is on (Ctrl+F9)."),
+            "breakpoint");
+}
+
+QString WhyNoKind(const MapFocus& focus) {
+    const MapPlace& place = focus.Place();
+    if (!place.source) return Commands::tr("No map source is open.");
+    const bool isAppliance = place.source->Source().Runtime(place.source->CurrentMap()) != MapRuntime::Engine;
+    return isAppliance ? Commands::tr("The integration appliance runs this map.") : QString();
+}
+
+template <RunKind kKind>
+bool IsChosen(const MapFocus& focus) {
+    return WhyNoKind(focus).isEmpty() && ChosenKind(*focus.Place().source) == kKind;
+}
+
+/// One switches the other off.
+template <RunKind kKind>
+void Choose(MapFocus& focus, QWidget*) {
+    ChooseKind(*focus.Place().source, IsChosen<kKind>(focus) ? RunKind::Plain : kKind);
+}
+
+#define T(text) QT_TRANSLATE_NOOP("weft::designer::Commands", text)
+constexpr Command kCommands[] = {
+    {.name = "debug.breakpoint", .text = T("&Breakpoint"), .keys = "F9", .whyNot = WhyNoBreakpoint, .run = Toggle},
+    {.name = "debug.on",
+     .text = T("&Debugger"),
+     .keys = "Ctrl+F9",
+     .whyNot = WhyNoKind,
+     .run = Choose<RunKind::Debug>,
+     .isOn = IsChosen<RunKind::Debug>},
+    {.name = "debug.profile",
+     .text = T("&Profiler"),
+     .keys = nullptr,
+     .whyNot = WhyNoKind,
+     .run = Choose<RunKind::Profile>,
+     .isOn = IsChosen<RunKind::Profile>},
+};
+#undef T
+
+}  // namespace
+
+std::span<const Command> DebugCommands() {
+    return kCommands;
+}
+
+}  // namespace weft::designer

@@ -1,0 +1,140 @@
+#include "designer/windows/dialogs/platform_dialog.h"
+
+#include <QCheckBox>
+#include <QDialogButtonBox>
+#include <QFileInfo>
+#include <QLabel>
+#include <QLineEdit>
+#include <QListWidget>
+#include <QPushButton>
+#include <QVBoxLayout>
+
+#include "design/compiler/compiler.h"
+#include "designer/kit/theme.h"
+#include "designer/model/settings/workspace.h"
+#include "designer/model/source/map_builder.h"
+#include "designer/model/source/stored_source.h"
+#include "host/files.h"
+
+namespace weft::designer {
+namespace {
+
+constexpr char kLast[] = "last platform";
+
+struct PlatformText {
+    int platform;
+    const char* text;
+};
+#define T(text) QT_TRANSLATE_NOOP("weft::designer::PlatformDialog", text)
+constexpr PlatformText kPlatforms[] = {
+    {4, T("Big-endian machine")},  {6, T("Big-endian machine")},      {7, T("Mainframe, EBCDIC")},
+    {12, T("Big-endian machine")}, {22, T("PC, lines end in CR LF")}, {kNativePlatform, T("Linux")},
+    {24, T("Big-endian machine")},
+};
+#undef T
+
+QString EndingOf(int platform) {
+    char16_t ending[4] = {};
+    GetPlatformInfo(ending, uint32_t(platform));
+    return QString::fromUtf16(ending);
+}
+
+}  // namespace
+
+PlatformDialog::PlatformDialog(const CMapEditDoc& doc, MapNumber map, bool asksRuntimes, QWidget* parent)
+    : QDialog(parent),
+      folder_(QFileInfo(doc.Source().Path()).path()),
+      map_(doc.Source().Name(map)),
+      platforms_(new QListWidget),
+      output_(new QLineEdit),
+      below_(new QLabel) {
+    setWindowTitle(tr("Build for another platform"));
+    auto* const parts = new QVBoxLayout(this);
+    parts->setContentsMargins(measure::kEdge, measure::kEdge, measure::kEdge, measure::kEdge);
+    auto* const about = new QLabel(map_.isEmpty() ? tr("Several maps of %1").arg(doc.Name()) : map_);
+    about->setForegroundRole(QPalette::PlaceholderText);
+    parts->addWidget(about);
+    if (asksRuntimes) {
+        const bool isAppliance = CMapEditWorkSpace::GetItsInstance().Options().newMapsForAppliance;
+        engine_ = new QCheckBox(tr("Maps that &run on a machine"));
+        engine_->setChecked(!isAppliance);
+        appliance_ = new QCheckBox(tr("Maps of the integration &appliance"));
+        appliance_->setChecked(isAppliance);
+        parts->addWidget(engine_);
+        parts->addWidget(appliance_);
+        connect(engine_, &QCheckBox::toggled, this, &PlatformDialog::Follow);
+        connect(appliance_, &QCheckBox::toggled, this, &PlatformDialog::Follow);
+    }
+    platforms_->setObjectName("platforms");
+    for (const PlatformText& platform : kPlatforms)
+        platforms_->addItem(QString("%1 (.%2)").arg(tr(platform.text), EndingOf(platform.platform)));
+    parts->addWidget(platforms_);
+    auto* const label = new QLabel(map_.isEmpty() ? tr("&Ending of the compiled maps:") : tr("&Compiled map:"));
+    label->setBuddy(output_);
+    output_->setObjectName("output");
+    constexpr int kWidth = 460;
+    output_->setMinimumWidth(kWidth);
+    parts->addWidget(label);
+    parts->addWidget(output_);
+    parts->addWidget(below_);
+    auto* const buttons = new QDialogButtonBox(QDialogButtonBox::Cancel);
+    buttons->addButton(tr("&Build"), QDialogButtonBox::AcceptRole)->setDefault(true);
+    parts->addWidget(buttons);
+    connect(buttons, &QDialogButtonBox::accepted, this, &PlatformDialog::accept);
+    connect(buttons, &QDialogButtonBox::rejected, this, &QDialog::reject);
+    connect(platforms_, &QListWidget::currentRowChanged, this, &PlatformDialog::Offer);
+    connect(output_, &QLineEdit::textChanged, this, &PlatformDialog::Follow);
+
+    const int last = CMapEditWorkSpace::Remembered(kLast).toInt();
+    int row = 0;
+    for (int at = 0; at < int(std::size(kPlatforms)); ++at) {
+        if (kPlatforms[at].platform == kNativePlatform && row == 0) row = at;
+        if (kPlatforms[at].platform == last) row = at;
+    }
+    platforms_->setCurrentRow(row);
+}
+
+int PlatformDialog::Platform() const {
+    return kPlatforms[platforms_->currentRow()].platform;
+}
+
+void PlatformDialog::Offer() {
+    const QString ending = EndingOf(Platform());
+    output_->setText(map_.isEmpty() ? ending : folder_ + '/' + map_ + '.' + ending);
+    Follow();
+}
+
+void PlatformDialog::Follow() {
+    const bool isOn = !engine_ || engine_->isChecked();
+    platforms_->setEnabled(isOn);
+    output_->setEnabled(isOn);
+    const QString native = map_.isEmpty() ? "qmc" : folder_ + '/' + map_ + ".qmc";
+    const bool isNative = isOn && output_->text() == native && Platform() != kNativePlatform;
+    below_->setText(isNative ? tr("This replaces the compiled map that runs on this machine.") : QString());
+}
+
+BuildTarget PlatformDialog::Target() const {
+    return {.platform = Platform(),
+            .output = map_.isEmpty() ? QString() : output_->text(),
+            .ending = map_.isEmpty() ? output_->text() : QString(),
+            .withEngineMaps = !engine_ || engine_->isChecked(),
+            .withApplianceMaps = !appliance_ || appliance_->isChecked()};
+}
+
+void PlatformDialog::accept() {
+    const QFileInfo file(output_->text());
+    const bool isPlace = map_.isEmpty() ? !output_->text().isEmpty() && !output_->text().contains('/')
+                                        : file.isAbsolute() && !file.fileName().isEmpty() && !file.isDir() &&
+                                              FolderExists(file.path().toStdString());
+    if (output_->isEnabled() && !isPlace) {
+        below_->setText(map_.isEmpty() ? tr("This is no ending of a file's name.")
+                                       : tr("There is no such folder, or no file can have this name."));
+        return output_->setFocus();
+    }
+    CMapEditWorkSpace::Remember(kLast, QString::number(Platform()));
+    QDialog::accept();
+}
+
+}  // namespace weft::designer
+
+#include "moc_platform_dialog.cpp"

@@ -1,0 +1,138 @@
+#include "designer/windows/results/result_pages.h"
+
+#include <QCoreApplication>
+#include <QFileInfo>
+
+#include "designer/kit/looks.h"
+#include "designer/kit/record_grid.h"
+#include "designer/kit/theme.h"
+#include "designer/model/debug/result_files.h"
+#include "designer/model/source/map_builder.h"
+#include "designer/model/source/stored_source.h"
+#include "designer/windows/results/build_page.h"
+#include "designer/windows/results/result_page.h"
+#include "host/files.h"
+
+namespace weft::designer {
+namespace {
+
+QString Tr(const char* text) {
+    return QCoreApplication::translate("weft::designer::ResultPages", text);
+}
+#define T(text) QT_TRANSLATE_NOOP("weft::designer::ResultPages", text)
+
+template <ResultWindow kWindow>
+TextLook LookOf(const DesignerOptions& options) {
+    return options.results[size_t(kWindow)];
+}
+
+struct PageRow {
+    PageKind kind;
+    const char* tab;
+    TextLook (*look)(const DesignerOptions&);
+    std::optional<MapList> list = {};
+    std::optional<ResultFile> file = {};
+    const char* whyMissing = nullptr;  ///< the map is built
+    const char* whyNever = nullptr;    ///< its runs write no such file
+};
+constexpr PageRow kPages[] = {
+    {PageKind::Unresolved, T("Unresolved"), LookOf<ResultWindow::UnresolvedRules>, MapList::Unresolved},
+    {PageKind::Remarks, T("Remarks"), LookOf<ResultWindow::Remarks>, MapList::Remarks},
+    {PageKind::Audits, T("Audits"), LookOf<ResultWindow::AuditSettings>, MapList::Audits},
+    {.kind = PageKind::Trace,
+     .tab = T("Trace"),
+     .look = LookOf<ResultWindow::Trace>,
+     .file = ResultFile::Trace,
+     .whyMissing = T("No run has written a trace yet."),
+     .whyNever = T("The compiled map writes no trace. The map's settings switch it on for the next build.")},
+    {.kind = PageKind::AuditLog,
+     .tab = T("Audit log"),
+     .look = LookOf<ResultWindow::AuditLog>,
+     .file = ResultFile::AuditLog,
+     .whyMissing = T("No run has written an audit log yet."),
+     .whyNever = T("The compiled map writes no audit log. The map's settings switch it on for the next build.")},
+    {.kind = PageKind::Build,
+     .tab = T("Build"),
+     .look = LookOf<ResultWindow::BuildErrors>,
+     .file = ResultFile::BuildErrors,
+     .whyMissing = T("The last build has found nothing to mend.")},
+    {.kind = PageKind::Profile,
+     .tab = T("Profile"),
+     .look = LookOf<ResultWindow::Profile>,
+     .file = ResultFile::Profile,
+     .whyMissing = T("No run has written a profile yet.")},
+    {.kind = PageKind::XmlLog,
+     .tab = T("XML log"),
+     .look = LookOf<ResultWindow::Trace>,
+     .file = ResultFile::XmlLog,
+     .whyMissing = T("No run has written an XML log yet.")},
+};
+
+const PageRow& RowOf(PageKind kind) {
+    return *std::ranges::find(kPages, kind, &PageRow::kind);
+}
+
+QString CompiledMap(const CMapEditDoc& doc, MapNumber map) {
+    return QFileInfo(doc.Source().Path()).path() + '/' + doc.Source().Name(map) + ".qmc";
+}
+
+Result DataOf(const ResultPageKey& key, const CMapEditDoc& doc, MapNumber map) {
+    return {.look = [](const DesignerOptions& options) { return options.cardData; },
+            .find = [=, &doc](QString* path) { return FindCardData(doc, map, *key.side, key.card, path); },
+            .isData = true,
+            .compiledMap = key.side == Side::Input ? QString() : CompiledMap(doc, map)};
+}
+
+Result FileOf(const PageRow& row, const CMapEditDoc& doc, MapNumber map) {
+    const auto find = [&row, &doc, map](QString* path) {
+        *path = PathOf(doc, map, *row.file);
+        if (FileExists(path->toStdString())) return Done();
+        return Refused(QFileInfo::exists(CompiledMap(doc, map)) ? Tr(path->isEmpty() ? row.whyNever : row.whyMissing)
+                                                                : Tr(T("This map is not built yet.")));
+    };
+    const bool isOfRun = row.kind != PageKind::Build;
+    return {.look = row.look, .find = find, .compiledMap = isOfRun ? CompiledMap(doc, map) : QString()};
+}
+
+}  // namespace
+
+QList<ResultPageKey> PagesOf(const CMapEditDoc& doc, MapNumber map) {
+    if (doc.Source().Name(map).isEmpty()) return {};
+    QList<ResultPageKey> pages;
+    for (const Side side : {Side::Input, Side::Output})
+        for (const QString& card : doc.Source().CardNames(map, side)) pages.append({PageKind::CardData, side, card});
+    for (const PageRow& row : kPages) {
+        // Most runs write none.
+        const bool isAny = row.kind != PageKind::XmlLog || QFileInfo::exists(PathOf(doc, map, ResultFile::XmlLog));
+        if (isAny) pages.append({row.kind});
+    }
+    return pages;
+}
+
+QString TabOf(const ResultPageKey& key, const CMapEditDoc& doc, MapNumber map) {
+    if (key.kind == PageKind::CardData) return key.card;
+    const bool isOfAppliance = key.kind == PageKind::Profile && doc.Source().Runtime(map) != MapRuntime::Engine;
+    return isOfAppliance ? Tr(T("Appliance log")) : Tr(RowOf(key.kind).tab);
+}
+
+QIcon IconOf(const ResultPageKey& key) {
+    if (!key.side) return {};
+    return Icon(key.side == Side::Input ? "input-card" : "output-card");
+}
+
+QWidget* MakePage(const ResultPageKey& key, MapFocus& focus, CMapEditDoc& doc, MapNumber map) {
+    if (key.kind == PageKind::CardData) return new ResultPage(DataOf(key, doc, map));
+    const PageRow& row = RowOf(key.kind);
+    if (row.list) {
+        auto* const grid = new RecordGrid(focus.Typed(), RecordTable::Make(*row.list, doc, map));
+        FollowLook(grid, row.look);
+        return grid;
+    }
+    // What the last build of this session has found, else the file that an earlier one has left.
+    const BuildReport* const last = key.kind == PageKind::Build ? LastBuild(doc, map) : nullptr;
+    if (!last) return new ResultPage(FileOf(row, doc, map));
+    return new BuildPage(focus, doc, *last);
+}
+#undef T
+
+}  // namespace weft::designer

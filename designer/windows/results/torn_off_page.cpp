@@ -1,0 +1,65 @@
+#include "designer/windows/results/torn_off_page.h"
+
+#include "designer/model/source/stored_source.h"
+
+namespace weft::designer {
+
+TornOffPage::TornOffPage(MapFocus& focus, CMapEditDoc& source, MapNumber map, const ResultPageKey& key, QWidget* page)
+    : focus_(focus), place_{.source = &source, .maps = {map}, .side = key.side, .cards = {}, .object = {}}, key_(key) {
+    if (!key.card.isEmpty()) place_.cards = {key.card};
+    setWidget(page);
+    ShowTitle();
+    connect(&source, &CMapEditDoc::Changed, this, &TornOffPage::Follow);
+    connect(&source, &CMapEditDoc::FileChanged, this, &TornOffPage::Refresh);
+    connect(&focus.Sources(), &MapSources::Closing, this, [this](CMapEditDoc* closing) {
+        if (closing != place_.source) return;
+        hide();
+        deleteLater();
+    });
+}
+
+void TornOffPage::ShowTitle() {
+    const CMapEditDoc& source = *place_.source;
+    setWindowTitle(QString("%1 - %2 - %3")
+                       .arg(TabOf(key_, source, place_.Map()), source.Source().Name(place_.Map()), source.Name()));
+}
+
+void TornOffPage::Refresh() {
+    QWidget* const old = widget();
+    setWidget(nullptr);
+    old->hide();
+    old->deleteLater();
+    setWidget(MakePage(key_, focus_, *place_.source, place_.Map()));
+    widget()->show();
+    ShowTitle();
+}
+
+void TornOffPage::Follow(const SourceChanges& changes) {
+    if (!designer::Follow(place_, changes)) {
+        hide();
+        return deleteLater();
+    }
+    const ResultPageKey now{key_.kind, place_.side, place_.Card()};
+    if (now == key_) return ShowTitle();
+    key_ = now;
+    Refresh();
+}
+
+QWidget* TornOffPage::TakePage() {
+    QWidget* const page = widget();
+    setWidget(nullptr);
+    return page;
+}
+
+/// Closing a window destroys what it shows, so whoever wants the page takes it before.
+void TornOffPage::closeEvent(QCloseEvent* event) {
+    hide();  // its place is remembered as it is now
+    Q_EMIT Closing();
+    if (QWidget* const page = TakePage()) page->deleteLater();
+    QMdiSubWindow::closeEvent(event);
+    deleteLater();
+}
+
+}  // namespace weft::designer
+
+#include "moc_torn_off_page.cpp"

@@ -1,0 +1,279 @@
+// Runs that are held: where each step leads, which values are shown, and how a person finds a wrong one.
+#include <QFile>
+#include <QMessageBox>
+#include <QSignalSpy>
+#include <QTreeWidget>
+#include <filesystem>
+
+#include "design/compiler/compiler.h"
+#include "designer/model/debug/breakpoints.h"
+#include "designer/model/debug/held_run.h"
+#include "designer/model/debug/map_run.h"
+#include "designer/model/debug/rule_rows.h"
+#include "designer/model/debug/run_plan.h"
+#include "designer/model/source/map_builder.h"
+#include "designer/model/source/maps.h"
+#include "designer/model/source/rules.h"
+#include "designer/model/source/stored_source.h"
+#include "maprun/maprun.h"
+#include "tests/designer/orders.h"
+#include "tests/designer/person.h"
+#include "tests/maptest/run_case.h"
+
+namespace weft::designer {
+namespace {
+
+constexpr int kPatience = 20'000;
+
+class Debugging : public OrdersTest {
+  protected:
+    void SetUp() override {
+        OrdersTest::SetUp();
+        Build();
+    }
+    void Build() {
+        UnwatchedWork work;
+        ASSERT_EQ(BuildMaps(*source_, {Map("MakeInvoices")}, kNativePlatform, {}, work).front().end,
+                  BuildReport::End::Built);
+    }
+    void Stop(const char* map, const char* object, int hit = 0) {
+        ASSERT_TRUE(AddBreakpoint(*source_, Map(map), object, 0));
+        ChangeBreakpoint(*source_, 0, hit);
+    }
+
+    /// What each stop shows: the rules, innermost last, and the value at hand.
+    std::string Walk(const QList<DebugStep>& steps) {
+        RunPlan plan;
+        QStringList doubts, stops;
+        EXPECT_TRUE(PlanRun(*source_, {Map("MakeInvoices")}, RunKind::Debug, &plan, &doubts));
+        EXPECT_EQ(doubts, QStringList());
+        const std::unique_ptr<MapRun> run = MapRun::Start(plan);
+        EXPECT_TRUE(run);
+        QSignalSpy ended(run.get(), &MapRun::Ended);
+        QList<DebugStep> left = steps;
+        QObject::connect(run.get(), &MapRun::Held, run.get(), [&](const std::vector<BPStackEntry>& stack) {
+            stops.append(Text(plan.rules[0], stack));
+            if (left.isEmpty()) return run->Stop();
+            run->Release(left.takeFirst());
+        });
+        EXPECT_TRUE(ended.wait(kPatience));
+        return stops.join('\n').toStdString();
+    }
+
+    static QString Text(const DebuggedRules& rules, const std::vector<BPStackEntry>& stack) {
+        QStringList objects;
+        const DebuggedRule* innermost = nullptr;
+        for (const BPStackEntry& entry : stack)
+            for (const DebuggedRule& rule : rules)
+                if (rule.map == entry.map && rule.number == entry.number) {
+                    objects.append(rule.object);
+                    innermost = &rule;
+                }
+        const BPStackEntry& held = stack.back();
+        QString text = objects.join(" > ");
+        const auto rows = RowsOf(innermost->parsed, held.code);
+        for (const RuleRow& row : rows.value_or(QList<RuleRow>()))
+            if (row.place == held.at) text += " | " + row.text;
+        if (const auto value = held.values.find(held.at); value != held.values.end())
+            text += " = " + QString::fromUtf8(value->second.start) + '(' + QString::number(value->second.length) + ')';
+        return text;
+    }
+};
+
+const std::string kInvoice = "Invoice:InvoicesOut > ";
+
+TEST_F(Debugging, StepsLeadWhereTheirNamesSay) {
+    using enum DebugStep;
+    Stop("MakeInvoice", "Customer:InvoiceOut");
+    EXPECT_EQ(Walk({Into, Into, Into, Into, Into, Out, Go}),
+              kInvoice + "Customer:InvoiceOut\n" +  //
+                  kInvoice + "Customer:InvoiceOut | UPPERCASE\n" + kInvoice +
+                  "Customer:InvoiceOut | Customer:OrderIn = Smith & Sons(12)\n" + kInvoice +
+                  "Customer:InvoiceOut | UPPERCASE = SMITH & SONS(12)\n" + kInvoice +
+                  "Customer:InvoiceOut = SMITH & SONS(12)\n" +  //
+                  kInvoice + "DueDate:InvoiceOut\n" +           //
+                  kInvoice + "Total:InvoiceOut\n" +             //
+                  kInvoice + "Customer:InvoiceOut");
+}
+
+/// Over the last rule of a called map comes the value of the rule that has called it.
+TEST_F(Debugging, LeavesACalledMap) {
+    using enum DebugStep;
+    Stop("MakeInvoice", "Tier:InvoiceOut", 1);
+    EXPECT_EQ(Walk({Over, Over, Over, Go}), kInvoice + "Tier:InvoiceOut\n" +                  //
+                                                kInvoice + "Tier:InvoiceOut = SINGLE(6)\n" +  //
+                                                "Invoice:InvoicesOut = A1,SMITH & SONS,2024-03-01,36.75(40)\n"
+                                                "Invoice:InvoicesOut = A2,MILLER,2024-03-31,119.88,BULK(33)");
+}
+
+TEST_F(Debugging, BreakpointsHoldWhereTheirRuleIs) {
+    Stop("MakeInvoice", "DueDate:InvoiceOut", 2);
+    EXPECT_EQ(Walk({DebugStep::Go}), kInvoice + "DueDate:InvoiceOut");
+
+    // The list of rules still has the numbers from before.
+    ASSERT_TRUE(StoreRule(*source_, Map("MakeInvoice"), "OrderId:InvoiceOut", {}));
+    ASSERT_TRUE(StoreRule(*source_, Map("MakeInvoice"), "OrderId:InvoiceOut", "=OrderId:OrderIn"));
+    RunPlan plan;
+    QStringList doubts;
+    ASSERT_TRUE(PlanRun(*source_, {Map("MakeInvoices")}, RunKind::Debug, &plan, &doubts));
+    EXPECT_EQ(doubts, QStringList({"MakeInvoice was changed since MakeInvoices was built."}));
+    const std::unique_ptr<MapRun> run = MapRun::Start(plan);
+    QSignalSpy held(run.get(), &MapRun::Held), misfits(run.get(), &MapRun::Misfit), ended(run.get(), &MapRun::Ended);
+    ASSERT_TRUE(ended.wait(kPatience));
+    EXPECT_EQ(held.size(), 0);
+    EXPECT_EQ(misfits.size(), 1);
+
+    Build();
+    EXPECT_EQ(Walk({DebugStep::Go}), kInvoice + "DueDate:InvoiceOut");
+}
+
+TEST_F(Debugging, BreakpointsKeepTheirPlaceAndFollowNames) {
+    Stop("MakeInvoice", "Total:InvoiceOut");
+    Stop("MakeInvoice", "Tier:InvoiceOut");
+    EXPECT_EQ(AddBreakpoint(*source_, Map("MakeInvoice"), "Tier:InvoiceOut", 0).Why(),
+              "A Break Point already exists for this Object");
+    EXPECT_FALSE(AddBreakpoint(*source_, Map("MakeInvoice"), "Customer:OrderIn", 0));
+    ChangeBreakpoint(*source_, 0, 3);
+    EXPECT_EQ(source_->State().breakpoints[0].object, "Tier:InvoiceOut");
+    EXPECT_EQ(source_->State().breakpoints[0].hit, 3);
+    ASSERT_TRUE(RenameMap(*source_, Map("MakeInvoice"), "OneInvoice", RulesFollow::Yes));
+    EXPECT_EQ(StopsOf(*source_)[0].map, "OneInvoice");
+    source_->Undo();
+    EXPECT_EQ(StopsOf(*source_)[0].map, "MakeInvoice");
+    ASSERT_TRUE(StoreRule(*source_, Map("MakeInvoice"), "Tier:InvoiceOut", {}));
+    EXPECT_EQ(WhyNoStop(*source_, source_->State().breakpoints[0]), "This object has no rule.");
+    RemoveBreakpoints(*source_, {0});
+    EXPECT_EQ(StopsOf(*source_).size(), 1);
+}
+
+TEST_F(Debugging, ProfilesSeveralMapsAndTellsWhyOneFailed) {
+    RunPlan plan;
+    QStringList doubts;
+    ASSERT_TRUE(PlanRun(*source_, {Map("MakeInvoices")}, RunKind::Profile, &plan, &doubts));
+    plan.commandLines.prepend('\'' + folder_.filePath("none.qmc") + '\'');
+    plan.profiles.prepend(folder_.filePath("none.QPROF"));
+    const std::unique_ptr<MapRun> run = MapRun::Start(plan);
+    EXPECT_FALSE(MapRun::Start(plan));
+    QList<int> codes;
+    QObject::connect(run.get(), &MapRun::MapEnded, run.get(), [&](const RunEndReport& end) {
+        codes.append(end.code);
+        EXPECT_EQ(end.reason.isEmpty(), end.code == 0);
+    });
+    QSignalSpy ended(run.get(), &MapRun::Ended);
+    ASSERT_TRUE(ended.wait(kPatience));
+    ASSERT_EQ(codes.size(), 2);
+    EXPECT_NE(codes[0], 0);
+    EXPECT_EQ(codes[1], 0);
+    EXPECT_GT(QFileInfo(folder_.filePath("MakeInvoices.QPROF")).size(), 0);
+}
+
+/// A step into everything, for maps with all kinds of rules: each value has a row.
+TEST(DebuggedCases, HaveARowForEachValue) {
+    int values = 0;
+    for (const auto& file : std::filesystem::directory_iterator(CASES)) {
+        const std::string name = file.path().filename();
+        if (!name.starts_with("calls_") && !name.starts_with("references_")) continue;
+        const QTemporaryDir folder;
+        const maptest::Case testCase = maptest::ReadCase(ReadTextFile(file.path().string()).value());
+        maptest::RunCase(testCase, folder.path().toStdString(), [](const std::string&) {});
+        QString why;
+        const auto source = CMapEditDoc::Open(folder.filePath("plain/case.qms"), &why);
+        if (!source) continue;
+        const QString map = QString::fromStdString(testCase.maps.front().name);
+        const QString compiled = folder.filePath("plain/" + map + ".qmc");
+        char16_t object[500] = {};
+        const auto wide = [](const QString& text) { return reinterpret_cast<const char16_t*>(text.utf16()); };
+        if (CompileMap(wide(source->Source().Path()), wide(map), wide(compiled), nullptr, object, kNativePlatform, 500,
+                       1) != kCompiled)
+            continue;
+        const std::optional<DebuggedRules> rules = ReadDebuggedRules(*source, source->Source().Find(map));
+        ASSERT_TRUE(rules) << name;
+
+        HeldRun* run = nullptr;
+        HeldRun held({.held =
+                          [&](const std::vector<BPStackEntry>& stack, bool) {
+                              const BPStackEntry& entry = stack.back();
+                              run->Release(DebugStep::Into);
+                              if (entry.at == BPStackEntry::kRule) return;
+                              for (const DebuggedRule& rule : *rules) {
+                                  if (rule.map != entry.map || rule.outputCard != entry.outputCard ||
+                                      rule.number != entry.number)
+                                      continue;
+                                  const auto rows = RowsOf(rule.parsed, entry.code);
+                                  ASSERT_TRUE(rows) << name << ' ' << rule.text.toStdString();
+                                  EXPECT_TRUE(std::ranges::any_of(
+                                      *rows, [&](const RuleRow& row) { return row.place == entry.at; }))
+                                      << name << ' ' << rule.text.toStdString() << ' ' << entry.at;
+                                  ++values;
+                              }
+                          },
+                      .misfit = [](const DebugStop&) {}});
+        run = &held;
+        held.Begin(*rules);
+        held.Release(DebugStep::Into);
+        DebugHooks hooks(held, 32);
+        const QByteArray line = '\'' + compiled.toUtf8() + '\'';
+        MapServer server{};
+        server.lpszCommandLine = line.constData();
+        server.lpDebug = hooks.Session();
+        ServeMaps(&server);
+    }
+    EXPECT_GT(values, 500);
+}
+
+/// By keys alone: a breakpoint in the called map, a run, steps to the value, and on.
+class DebuggingPerson : public PersonTest {
+  protected:
+    void SetUp() override {
+        MakeOrders(folder_);
+        Show();
+        window_.Open(folder_.filePath("MakeInvoices.qms"));
+        QApplication::processEvents();
+        // Boxes would wait for ever.
+        QObject::connect(&boxes_, &QTimer::timeout, [] {
+            if (auto* const box = qobject_cast<QMessageBox*>(QApplication::activeModalWidget())) {
+                ADD_FAILURE() << box->text().toStdString();
+                box->reject();
+            }
+        });
+        boxes_.start(10);
+    }
+    QTimer boxes_;
+    /// The value beside an expression of the rule where the run is held.
+    std::string Value(const char* expression) {
+        return Row(View("heldValues"), expression).siblingAtColumn(2).data().toString().toStdString();
+    }
+    bool IsHeldAt(const char* object) {
+        return QTest::qWaitFor(
+            [&] {
+                auto* const rules = window_.findChild<QTreeWidget*>("heldRules");
+                const int last = rules->topLevelItemCount() - 1;
+                return rules->isVisible() && last >= 0 && rules->topLevelItem(last)->text(1) == object;
+            },
+            kPatience);
+    }
+};
+
+TEST_F(DebuggingPerson, FindsAWrongValueInACalledMap) {
+    CMapEditDoc& source = *window_.Focus().Shown();
+    ASSERT_TRUE(StoreRule(source, source.Source().Find("MakeInvoice"), "Total:InvoiceOut",
+                          "=Quantity:OrderIn * Quantity:OrderIn"));
+    ShowMap("MakeInvoice");
+    Click(View("output:InvoiceOut"), "DueDate");
+    Press(Qt::Key_Down);
+    Press(Qt::Key_F9);
+    EXPECT_EQ(source.State().breakpoints.value(0).object, "Total:InvoiceOut");
+    Press(Qt::Key_F9, Qt::ControlModifier);
+    ShowMap("MakeInvoices");
+    Press(Qt::Key_F5);
+    ASSERT_TRUE(IsHeldAt("Total:InvoiceOut"));
+    EXPECT_TRUE(View("heldValues").hasFocus());
+    Press(Qt::Key_F10);
+    ASSERT_TRUE(QTest::qWaitFor([&] { return Value("Total:InvoiceOut") == "9"; }, kPatience));
+    EXPECT_EQ(Value("Quantity:OrderIn"), "3");
+    Press(Qt::Key_F5, Qt::ShiftModifier);
+    EXPECT_TRUE(QTest::qWaitFor([&] { return !window_.findChild<QTreeWidget*>("heldRules")->isVisible(); }, kPatience));
+}
+
+}  // namespace
+}  // namespace weft::designer

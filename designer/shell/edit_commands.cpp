@@ -5,6 +5,7 @@
 
 #include "designer/kit/edit_target.h"
 #include "designer/kit/find_dialog.h"
+#include "designer/windows/dialogs/print_dialog.h"
 
 namespace weft::designer {
 namespace {
@@ -67,6 +68,23 @@ constexpr Command Line(const char* name, const char* text, const char* keys) {
             .leavesTypedText = LeavesTypedText(kCommand)};
 }
 
+const EditTarget* PrintingView() {
+    const EditTarget* const target = EditTarget::Of(QApplication::focusWidget());
+    return target && target->Offers(EditCommand::Print) ? target : nullptr;
+}
+
+QString WhyNotPrint(const MapFocus& focus) {
+    const MapPlace& place = focus.Place();
+    const bool isAny = PrintingView() || (place.source && !place.maps.isEmpty());
+    return isAny ? QString() : Commands::tr("There is nothing here to print.");
+}
+
+/// What the view with the focus shows, or parts of the maps that are selected.
+void PrintView(MapFocus& focus, QWidget* window) {
+    if (PrintingView()) return Do<EditCommand::Print>(focus, window);
+    PrintPlace(focus.Place(), window);
+}
+
 #define T(text) QT_TRANSLATE_NOOP("weft::designer::Commands", text)
 constexpr Command kCommands[] = {
     Line<EditCommand::Cut>("edit.cut", T("Cu&t"), "Ctrl+X"),
@@ -78,7 +96,7 @@ constexpr Command kCommands[] = {
     Line<EditCommand::Find>("edit.find", T("&Find..."), "Ctrl+F"),
     Line<EditCommand::FindNext>("edit.findNext", T("Find &next"), "F3"),
     Line<EditCommand::Replace>("edit.replace", T("&Replace..."), "Ctrl+H"),
-    Line<EditCommand::Print>("file.print", T("&Print..."), "Ctrl+P"),
+    {"file.print", T("&Print..."), "Ctrl+P", WhyNotPrint, PrintView},
 };
 #undef T
 

@@ -15,8 +15,10 @@
 #include "designer/model/debug/breakpoints.h"
 #include "designer/model/settings/workspace.h"
 #include "designer/model/source/stored_source.h"
+#include "designer/windows/debugger/appliance_dialog.h"
 #include "designer/windows/debugger/breakpoints_wnd.h"
 #include "designer/windows/debugger/debugger_wnd.h"
+#include "designer/windows/debugger/remote_debug_dialog.h"
 #include "designer/windows/results/results_wnd.h"
 
 namespace weft::designer {
@@ -51,6 +53,9 @@ RunControl::RunControl(MapFocus& focus, QMainWindow* window, QDockWidget* beside
     connect(stop_, &QToolButton::clicked, this, &RunControl::Stop);
     connect(debugger_, &DebuggerWnd::Released, this, &RunControl::Release);
     connect(debugger_, &DebuggerWnd::Stopped, this, &RunControl::Stop);
+    connect(debugger_, &DebuggerWnd::Chosen, this, [this](const DebuggedRule& rule) {
+        if (source_) focus_.Ask(PlaceOf(rule));
+    });
     connect(&focus.Sources(), &MapSources::Closing, this, [this](const CMapEditDoc* source) {
         if (!run_ || source != source_) return;
         delete run_;  // stops it
@@ -89,12 +94,46 @@ void RunControl::Run(CMapEditDoc& source, const QList<MapNumber>& maps) {
     if (CMapEditWorkSpace::GetItsInstance().Options().savesBeforeRun && source.IsChanged() && source.HasFile() &&
         !Tell(window_, source.Save()))
         return;
+    QList<MapNumber> here;
+    for (const MapNumber map : maps) {
+        if (source.Source().Runtime(map) == MapRuntime::Engine)
+            here.append(map);
+        else if (!RunOnAppliance(source, map))
+            return;
+    }
+    if (here.isEmpty()) return;
     RunPlan plan;
     QStringList doubts;
-    if (!Tell(window_, PlanRun(source, maps, NextKind(source), &plan, &doubts))) return;
+    if (!Tell(window_, PlanRun(source, here, NextKind(source), &plan, &doubts))) return;
     const QString question = doubts.join('\n') + "\n\n" + tr("Run what was built last?");
     if (!doubts.isEmpty() && !Confirm(window_, question, tr("Run"))) return;
-    Begin(source, plan, NamesOf(source, maps));
+    Begin(source, plan, NamesOf(source, here));
+}
+
+bool RunControl::RunOnAppliance(CMapEditDoc& source, MapNumber map) {
+    ApplianceCall call;
+    if (!Tell(window_, PlanApplianceRun(source, map, &call))) return false;
+    RemoveApplianceLogs(source, map);
+    ApplianceDialog(source.Source().Name(map), call, window_).exec();
+    return true;
+}
+
+void RunControl::DebugRemotely(CMapEditDoc& source) {
+    if (run_) return Say(window_, tr("%1 is still running.").arg(what_), "warning");
+    RemoteDebugDialog dialog(window_);
+    if (dialog.exec() != QDialog::Accepted) return;
+    const DesignerOptions& options = CMapEditWorkSpace::GetItsInstance().Options();
+    RunPlan plan{.kind = RunKind::Debug, .refreshRate = options.refreshRate, .shownBytes = options.shownBytes};
+    plan.remote = dialog.Target();
+    plan.breakpoints = StopsOf(source);
+    const QString name = QFileInfo(plan.remote->map).completeBaseName();
+    const MapNumber map = source.Source().Find(name);
+    const auto rules = map == MapNumber::None ? std::nullopt : ReadDebuggedRules(source, map);
+    const QString question =
+        tr("There is no list of the rules of %1, so its run is not held. A build makes it.").arg(name);
+    if (!rules && !Confirm(window_, question, tr("Run"))) return;
+    plan.rules = {rules.value_or(DebuggedRules())};
+    Begin(source, plan, tr("%1 on %2").arg(name, plan.remote->host));
 }
 
 void RunControl::Begin(CMapEditDoc& source, const RunPlan& plan, const QString& what) {
@@ -111,7 +150,7 @@ void RunControl::Begin(CMapEditDoc& source, const RunPlan& plan, const QString& 
     stop_->setVisible(plan.kind != RunKind::Debug);  // the debugger has one of its own
     Say(window_, tr("%1 is running.").arg(what), "run");
     if (plan.kind == RunKind::Debug) {
-        debugger_->ShowRunning(tr("%1 is running").arg(what));
+        debugger_->ShowRunning(tr("Debugging Map"));
         ShowDebugger(true);
     }
     connect(run_, &MapRun::Progress, this, [this](const MAPSTATUS& now) {
@@ -152,14 +191,17 @@ void RunControl::ShowHeld(const std::vector<BPStackEntry>& stack, bool isBreakpo
         Say(window_, tr("%1 is held at %2 of %3.").arg(what_, rule->object, rule->map), "held");
         if (focus_.Typed().IsAny() || QApplication::activeModalWidget()) return;
         const bool isShown = focus_.Shown() == source_ && source_->CurrentMap() == number;
-        if (isShown)
-            focus_.Ask({.source = source_,
-                        .maps = {number},
-                        .side = Side::Output,
-                        .cards = {rule->card},
-                        .object = rule->object});
+        if (isShown) focus_.Ask(PlaceOf(*rule));
         debugger_->findChild<QTreeWidget*>("heldValues")->setFocus();
     });
+}
+
+MapPlace RunControl::PlaceOf(const DebuggedRule& rule) const {
+    return {.source = source_,
+            .maps = {source_->Source().Find(rule.map)},
+            .side = Side::Output,
+            .cards = {rule.card},
+            .object = rule.object};
 }
 
 void RunControl::SetHeld(bool isHeld) {
@@ -171,7 +213,7 @@ void RunControl::SetHeld(bool isHeld) {
 void RunControl::Release(DebugStep step) {
     if (!run_ || holding != this) return;
     SetHeld(false);
-    debugger_->ShowRunning(tr("%1 is running").arg(what_));
+    debugger_->ShowRunning(tr("Executing Map"));
     run_->Release(step);
 }
 

@@ -28,9 +28,12 @@ class RunControl : public QObject {
 
     /// While a run is held it goes on instead.
     void Run(CMapEditDoc&, const QList<MapNumber>& maps);
+    /// Asks for the machine and the compiled map there.
+    void DebugRemotely(CMapEditDoc&);
 
   private:
     QDockWidget* MakeDock(const QString& title, QWidget* content, const char* name, QDockWidget* beside);
+    bool RunOnAppliance(CMapEditDoc&, MapNumber);
     void Begin(CMapEditDoc&, const RunPlan&, const QString& what);
     void Release(DebugStep);
     void Stop();
@@ -38,6 +41,7 @@ class RunControl : public QObject {
     void Ask(const QString& question, bool otherwise);
     void Note(const RunEndReport&);
     void End();
+    MapPlace PlaceOf(const DebuggedRule&) const;
     void SetHeld(bool);
     void ShowDebugger(bool);
 

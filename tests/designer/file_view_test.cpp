@@ -311,6 +311,30 @@ TEST_F(ResultsTest, TearPagesOffAndTakeThemBack) {
     EXPECT_FALSE(window_.findChild<QMdiSubWindow*>("tornOffPage"));
 }
 
+TEST_F(ResultsTest, ShowChosenCardsInWindowsOfTheirOwn) {
+    MakeOrders(folder_);
+    Show();
+    window_.Open(folder_.filePath("MakeInvoices.qms"));
+    QApplication::processEvents();
+    Click(View("navigator"), "MakeInvoices");
+    const auto choose = [](const char* key) {
+        QTimer::singleShot(0, [key] {
+            auto* const dialog = qobject_cast<QDialog*>(QApplication::activeModalWidget());
+            ASSERT_TRUE(dialog && dialog->objectName() == "cardData");
+            auto* const cards = dialog->findChild<QTreeView*>("cards");
+            if (*key) QTest::keyClick(cards, *key, Qt::ShiftModifier);
+            QTest::keyClick(cards, Qt::Key_Return);
+        });
+    };
+    const auto windows = [&] { return window_.findChildren<QMdiSubWindow*>("tornOffPage").size(); };
+    choose("S");
+    Do("map.cardData");
+    EXPECT_EQ(windows(), 2);
+    choose("");
+    Do("map.cardData");
+    EXPECT_EQ(windows(), 2) << "they come to the front";
+}
+
 TEST_F(ResultsTest, LeadFromAFindingToItsRule) {
     MakeOrders(folder_);
     Show();

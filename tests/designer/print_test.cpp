@@ -1,6 +1,8 @@
 // Print jobs, and what of a map is printed.
+#include <QCheckBox>
 #include <QFile>
 #include <QPrintDialog>
+#include <QPushButton>
 
 #include "designer/kit/file_view/hex_edit_view.h"
 #include "designer/kit/page_printer.h"
@@ -108,6 +110,39 @@ TEST_F(PrintTest, PutsWhatIsChosenOfAFileOnPaper) {
     view.Do(EditCommand::Print);
     EXPECT_EQ(Read(paper).count("/Type /Page\n"), 1);
     EXPECT_FALSE(QFile::exists(paper + ".tmp"));
+}
+
+class PrintMapsTest : public PersonTest {};
+
+TEST_F(PrintMapsTest, PrintsChosenPartsOfAMapInOneFile) {
+    MakeOrders(folder_);
+    Show();
+    window_.Open(folder_.filePath("MakeInvoices.qms"));
+    QApplication::processEvents();
+    Click(View("navigator"), "MakeInvoices");
+    View("navigator").setFocus();
+    const QString paper = folder_.filePath("paper.pdf");
+    const ToFile printer(paper);
+    QTimer::singleShot(0, [] {
+        auto* const dialog = qobject_cast<QDialog*>(QApplication::activeModalWidget());
+        ASSERT_TRUE(dialog && dialog->objectName() == "printMaps");
+        auto* const print = dialog->findChild<QPushButton*>("print");
+        const QList<QCheckBox*> boxes = dialog->findChildren<QCheckBox*>();
+        auto* const cards = dialog->findChild<QTreeView*>("cards");
+        cards->setFocus();
+        QTest::keyClick(cards, Qt::Key_D, Qt::ShiftModifier);
+        for (QCheckBox* const box : boxes) box->setChecked(false);
+        EXPECT_FALSE(print->isEnabled());
+        QTest::keyClick(cards, Qt::Key_S, Qt::ShiftModifier);
+        EXPECT_TRUE(print->isEnabled());
+        dialog->findChild<QCheckBox*>("remarks")->setChecked(true);
+        print->click();
+    });
+    Do("file.print");
+    // Remarks and rules on one page, the type tree of the input card on the next.
+    QFile written(paper);
+    ASSERT_TRUE(written.open(QFile::ReadOnly));
+    EXPECT_EQ(written.readAll().count("/Type /Page\n"), 2);
 }
 
 }  // namespace

@@ -121,6 +121,23 @@ TEST_F(RuleBarTest, FollowsItsCardWhenThatGetsAnotherName) {
     EXPECT_EQ(Stored("Tier:Bill"), "=\"now\"");
 }
 
+TEST_F(RuleBarTest, StaysWhereItIsWhileThePersonLooksElsewhere) {
+    Click(View("output:InvoiceOut"), "Tier");
+    const QString rule = Edit().toPlainText();
+    Click(View("input:OrderIn"), "Price");
+    EXPECT_EQ(window_.Focus().Place().object, "Price:OrderIn");
+    EXPECT_EQ(Edit().toPlainText(), rule);
+    Click(View("navigator"), "MakeInvoices");
+    EXPECT_EQ(Edit().toPlainText(), rule);
+    Edit().setFocus();
+    EXPECT_EQ(window_.Focus().Place().object, "Tier:InvoiceOut");
+    ShowMap("MakeInvoices");
+    EXPECT_EQ(Edit().toPlainText(), "");
+    Edit().setFocus();
+    Press(Qt::Key_Escape);
+    EXPECT_TRUE(window_.Focus().Shown());
+}
+
 TEST_F(RuleBarTest, TakesFunctionsFromTheirListByKeys) {
     Click(View("output:InvoiceOut"), "Tier");
     Type("=");

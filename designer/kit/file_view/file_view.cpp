@@ -180,9 +180,21 @@ void FileView::ShowCaret() {
     viewport()->update();
 }
 
+/// A key that moves the caret begins at the end of the selection that lies in its direction.
+void FileView::LeaveSelection(int key) {
+    if (caret_ == anchor_) return;
+    const bool isDown = key == Qt::Key_Down || key == Qt::Key_PageDown;
+    const bool isForward = key == Qt::Key_Right || key == Qt::Key_End;
+    const bool isBack = key == Qt::Key_Up || key == Qt::Key_PageUp || key == Qt::Key_Left || key == Qt::Key_Home;
+    if (isDown) caret_ = SelectionEnd();
+    if (isForward) caret_ = SelectionEnd() - 1;
+    if (isBack) caret_ = SelectionStart();
+}
+
 void FileView::keyPressEvent(QKeyEvent* event) {
     if (!file_) return QAbstractScrollArea::keyPressEvent(event);
     const bool selects = event->modifiers() & Qt::ShiftModifier, isWide = event->modifiers() & Qt::ControlModifier;
+    if (!selects) LeaveSelection(event->key());
     switch (event->key()) {
         case Qt::Key_Up:
             return MoveRows(-1, selects);

@@ -75,6 +75,7 @@ class FileView : public QAbstractScrollArea, public EditTarget, public Searchabl
     void MoveTo(quint64 place, bool selects);
     void MoveRows(int count, bool selects);
     void ShowCaret();
+    void LeaveSelection(int key);
     quint64 PlaceUnder(const QPoint&) const;
     void Copy();
     void Print();

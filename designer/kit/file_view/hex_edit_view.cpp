@@ -144,6 +144,14 @@ quint64 CHexEditView::Beside(quint64 place, bool isForward, bool isWide) const {
     return place < back ? 0 : place - back;
 }
 
+/// What was looked for is a text, so the caret goes to the characters.
+bool CHexEditView::FindNext(const FindRequest& request) {
+    if (!FileView::FindNext(request)) return false;
+    side_ = Side::Characters;
+    Select(SelectionStart(), SelectionEnd());
+    return true;
+}
+
 void CHexEditView::keyPressEvent(QKeyEvent* event) {
     const bool hasControl = event->modifiers() == Qt::ControlModifier;
     if (!Bytes()) return FileView::keyPressEvent(event);

@@ -22,6 +22,7 @@ class CHexEditView : public FileView {
     Q_OBJECT
   public:
     explicit CHexEditView(QWidget* parent = nullptr);
+    bool FindNext(const FindRequest&) override;
 
   protected:
     quint64 RowAt(quint64 place) const override;

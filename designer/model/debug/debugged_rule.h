@@ -12,6 +12,7 @@ struct DebuggedRule {
     QString text;
     QByteArray parsed;               ///< its code as the parser gives it
     int outputCard = 0, number = 0;  ///< as the engine counts them, from 1
+    int mapNumber = 0;               ///< in the map source
     bool operator==(const DebuggedRule&) const = default;
 };
 using DebuggedRules = QList<DebuggedRule>;  ///< of one map that runs and of all that it calls

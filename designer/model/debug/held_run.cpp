@@ -26,8 +26,18 @@ void HeldRun::Release(DebugStep step) {
 }
 
 void HeldRun::Stop() {
-    isStopped_ = true;
+    std::function<void()> tell;
+    {
+        const std::lock_guard held(lock_);
+        if (!isStopped_.exchange(true)) tell = whenStopped_;
+    }
     Release(DebugStep::Go);
+    if (tell) tell();
+}
+
+void HeldRun::WhenStopped(std::function<void()> tell) {
+    const std::lock_guard held(lock_);
+    whenStopped_ = std::move(tell);
 }
 
 // --- The run's side
@@ -80,6 +90,10 @@ void HeldRun::Consider(std::optional<DebugEvent> event, bool isBreakpoint) {
 
 void HeldRun::RuleBegins(BPStackEntry rule) {
     const bool isBreakpoint = IsBreakpoint(rule);
+    RuleBegins(std::move(rule), isBreakpoint);
+}
+
+void HeldRun::RuleBegins(BPStackEntry rule, bool isBreakpoint) {
     Consider(stack_.RuleBegins(std::move(rule)), isBreakpoint);
 }
 
@@ -93,6 +107,15 @@ void HeldRun::ExpressionEnds(const ShownValue& value) {
 
 void HeldRun::RuleEnds(const ShownValue& value) {
     Consider(stack_.RuleEnds(value));
+}
+
+DebugStep HeldRun::Step() {
+    const std::lock_guard held(lock_);
+    return step_;
+}
+
+int HeldRun::CodeSize() const {
+    return stack_.Rules().empty() ? 0 : int(stack_.Rules().back().code.size());
 }
 
 // --- Hooks

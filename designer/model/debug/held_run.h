@@ -29,15 +29,21 @@ class HeldRun {
     void Release(DebugStep);  ///< when it is held
     void Stop();              ///< releases it, too
     bool IsStopped() const { return isStopped_; }
+    /// Called once by Stop, which may not wait; empty: no longer.
+    void WhenStopped(std::function<void()>);
 
     // On the thread of the run.
 
     /// A map begins. Rules that are not listed have no text in the source: the run is never held there.
     void Begin(const DebuggedRules&);
     void RuleBegins(BPStackEntry);
+    /// For a peer that knows the breakpoints itself.
+    void RuleBegins(BPStackEntry, bool isBreakpoint);
     void ExpressionBegins(int place);
     void ExpressionEnds(const ShownValue&);
     void RuleEnds(const ShownValue&);
+    DebugStep Step();      ///< what the person wants now
+    int CodeSize() const;  ///< of the innermost rule
 
   private:
     struct Rule {
@@ -57,6 +63,7 @@ class HeldRun {
     bool isHeld_ = false;
     DebugStep step_ = DebugStep::Go;
     QList<DebugStop> breakpoints_;
+    std::function<void()> whenStopped_;
 
     // Of the run's thread alone.
     CBreakPointStack stack_;

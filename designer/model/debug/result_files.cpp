@@ -1,6 +1,7 @@
 #include "designer/model/debug/result_files.h"
 
 #include <QCoreApplication>
+#include <QDir>
 #include <QFileInfo>
 #include <vector>
 
@@ -52,6 +53,10 @@ std::string WithNames(const std::string& path) {
     return resolved.data();
 }
 
+bool IsWebAddress(const std::string& path) {
+    return path.starts_with("http://") || path.starts_with("https://") || path.starts_with("www.");
+}
+
 QString PathOfLog(const CMapEditDoc& doc, MapNumber map, ResultFile file) {
     const bool isTrace = file == ResultFile::Trace;
     if (doc.Source().Runtime(map) != MapRuntime::Engine) return BesideSource(doc, map, isTrace ? ".qtr" : ".log");
@@ -60,6 +65,25 @@ QString PathOfLog(const CMapEditDoc& doc, MapNumber map, ResultFile file) {
     const int32_t log = isTrace ? MAP_LOG_TRACE : MAP_LOG_AUDIT;
     return GetMapLogPath(compiled, log, path.data(), uint32_t(path.size())) ? QString::fromUtf8(path.data())
                                                                             : QString();
+}
+
+/// What a run has kept of data that lie in no file; empty: it keeps none. `number` is the card's within its side.
+QString PathOfBackup(const CARDINFO& card, const std::string& mapFolder, int number) {
+    if (!card.bBackupSwitch) return {};
+    const std::string setting = WithNames(ToUtf8(SystemTextToUtf16(card.szBackupFile)));
+    const PathParts<std::string_view> parts = SplitPath(std::string_view(setting));
+    std::string folder(card.bUniqueBackup ? std::string_view(setting) : parts.folder);
+    if (card.bMapDirectory || folder.empty()) folder = mapFolder;
+    folder = AbsolutePath(folder, mapFolder);
+    if (!card.bUniqueBackup) {
+        const std::string name(parts.Name());
+        return name.empty() ? QString() : QString::fromStdString(JoinPath(folder, name));
+    }
+    // Each run has a name of its own: the last one counts.
+    const QDir backups(QString::fromStdString(folder));
+    const QString ending = QString("*.%1%2.bak").arg((card.byFlag & CARD_INPUT) != 0 ? 'I' : 'O').arg(number);
+    const QStringList found = backups.entryList({ending}, QDir::Files, QDir::Time);
+    return found.isEmpty() ? QString() : backups.filePath(found.front());
 }
 
 }  // namespace
@@ -85,22 +109,34 @@ Outcome FindCardData(const CMapEditDoc& doc, MapNumber map, Side side, const QSt
     uint16_t adapter = stored->access.adapter.id;
     std::string file = stored->access.adapter.file.toStdString();
     std::string folder = QFileInfo(doc.Source().Path()).path().toStdString();
+    QString backup;
     if (const std::optional<CompiledMap> compiled = ReadCompiled(doc, map)) {
         folder = compiled->folder;
+        int number = 0;
         for (const CARDINFO& info : compiled->cards) {
             const bool isInput = (info.byFlag & CARD_INPUT) != 0;
-            const QString name = QString::fromStdU16String(SystemTextToUtf16(info.szCardName));
-            if (isInput != (side == Side::Input) || name != card) continue;
+            if (isInput != (side == Side::Input)) continue;
+            ++number;
+            if (QString::fromStdU16String(SystemTextToUtf16(info.szCardName)) != card) continue;
+            backup = PathOfBackup(info, folder, number);
             adapter = info.wIOType;
             file = ToUtf8(SystemTextToUtf16(info.szFileName));
         }
     }
-    if (PlaceOfData(adapter) != DataPlace::File)
-        return Refused(Tr(T("The data of this card lie in no file: its adapter is %1."))
-                           .arg(QString::fromStdString(std::string(GetAdptString(adapter, AdapterText::LongName)))));
+    if (PlaceOfData(adapter) != DataPlace::File) {
+        *path = backup;
+        if (!backup.isEmpty()) return Done();
+        return Refused(
+            Tr(T("The data of this card lie in no file: its adapter is %1. With a backup, a copy of them would "
+                 "stand here."))
+                .arg(QString::fromStdString(std::string(GetAdptString(adapter, AdapterText::LongName)))));
+    }
     if (file.empty()) return Refused(Tr(T("This card has no file. Its settings name one.")));
-    *path = QString::fromStdString(AbsolutePath(WithNames(file), folder));
-    return Done();
+    file = WithNames(file);
+    *path = QString::fromStdString(AbsolutePath(file, folder));
+    if (!IsWebAddress(file) || FileExists(path->toStdString())) return Done();
+    *path = QString::fromStdString(file);
+    return Refused(Tr(T("The data of this card lie in the web: %1")).arg(*path));
 }
 #undef T
 

@@ -102,7 +102,8 @@ std::optional<DebuggedRules> ReadDebuggedRules(const CMapEditDoc& doc, MapNumber
                       .text = rule.text,
                       .parsed = RuleScan::Of(rule.text).code,
                       .outputCard = line.outputCard,
-                      .number = line.number});
+                      .number = line.number,
+                      .mapNumber = int(known)});
     }
     return rules;
 }
@@ -120,7 +121,8 @@ Outcome PlanRun(const CMapEditDoc& doc, const QList<MapNumber>& maps, RunKind ki
              .hasCommas = options.profileHasCommas,
              .rules = {},
              .breakpoints = StopsOf(doc),
-             .shownBytes = options.shownBytes};
+             .shownBytes = options.shownBytes,
+             .remote = {}};
     for (const MapNumber map : maps) {
         QString compiled = BesideSource(doc, map, ".qmc");
         if (!QFileInfo::exists(compiled)) return Refused(Tr(T("%1 is not built yet.")).arg(doc.Source().Name(map)));

@@ -3,6 +3,7 @@
 #pragma once
 
 #include <QStringList>
+#include <optional>
 
 #include "designer/model/base/outcome.h"
 #include "designer/model/debug/debugged_rule.h"
@@ -12,6 +13,13 @@
 namespace weft::designer {
 
 enum class RunKind { Plain, Profile, Debug };
+
+/// A compiled map on another machine, and the debug server there.
+struct RemoteTarget {
+    QString host;
+    int port = 0;
+    QString map;
+};
 
 struct RunPlan {
     RunKind kind = RunKind::Plain;
@@ -28,6 +36,7 @@ struct RunPlan {
     QList<DebuggedRules> rules;  ///< one list a map
     QList<DebugStop> breakpoints;
     int shownBytes = 32;
+    std::optional<RemoteTarget> remote;  ///< the map runs there; it has the first list of rules
 };
 
 /// Which kind of run the person has chosen for a source. All begin with plain ones.

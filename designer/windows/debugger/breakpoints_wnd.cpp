@@ -42,7 +42,10 @@ BreakpointsWnd::BreakpointsWnd(MapFocus& focus) : focus_(focus) {
     header()->resizeSection(Object, kObjectWidth);
     header()->resizeSection(Card, kCardWidth);
     header()->resizeSection(Map, kCardWidth);
-    connect(this, &QTreeWidget::itemActivated, this, &BreakpointsWnd::GoThere);
+    connect(this, &QTreeWidget::itemActivated, this, [this](QTreeWidgetItem*, int column) {
+        if (column == Condition) return ChangeCondition();
+        GoThere();
+    });
     connect(&focus, &MapFocus::ShownChanged, this, &BreakpointsWnd::Watch);
     Watch(focus.Shown());
 }

@@ -93,6 +93,11 @@ DebuggerWnd::DebuggerWnd()
     connect(rules_, &QTreeWidget::currentItemChanged, this,
             [this](QTreeWidgetItem* row) { ShowValues(row ? rules_->indexOfTopLevelItem(row) : -1); });
 
+    connect(rules_, &QTreeWidget::itemActivated, this, [this](QTreeWidgetItem* row) {
+        const DebuggedRule* const rule = RuleOf(stack_[size_t(rules_->indexOfTopLevelItem(row))]);
+        if (rule) Q_EMIT Chosen(*rule);
+    });
+
     text_->setObjectName("heldRule");
     text_->setReadOnly(true);
     text_->setFrameShape(QFrame::NoFrame);
@@ -129,6 +134,7 @@ void DebuggerWnd::ShowRunning(const QString& what) {
 }
 
 void DebuggerWnd::ShowStatus(const MAPSTATUS& now) {
+    if (now.nErrors != 0 && !isHeld_) state_->setText(tr("Error has occurred now"));
     counts_->setText(tr("In %1/%2  Out %3/%4  %5 objects read, %6 built")
                          .arg(now.nCurInputCard)
                          .arg(now.nInputCards)

@@ -31,6 +31,7 @@ class DebuggerWnd : public QWidget {
   signals:
     void Released(weft::designer::DebugStep);
     void Stopped();
+    void Chosen(const weft::designer::DebuggedRule&);  ///< the person wants to see it among its card's
 
   private:
     QAction* MakeStep(const QString& text, const char* icon, const QKeySequence&, DebugStep);

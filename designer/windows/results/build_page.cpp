@@ -1,7 +1,10 @@
 #include "designer/windows/results/build_page.h"
 
+#include <QApplication>
+#include <QClipboard>
 #include <QHeaderView>
 
+#include "designer/kit/page_printer.h"
 #include "designer/kit/theme.h"
 #include "designer/model/settings/workspace.h"
 #include "designer/model/source/stored_source.h"
@@ -42,6 +45,25 @@ BuildPage::BuildPage(MapFocus& focus, CMapEditDoc& source, const BuildReport& re
         focus.Ask(place, words_.value(indexOfTopLevelItem(row)));
         isLeading_ = false;
     });
+}
+
+bool BuildPage::Offers(EditCommand command) const {
+    return command == EditCommand::Copy || command == EditCommand::Print;
+}
+
+void BuildPage::Do(EditCommand command) {
+    if (command == EditCommand::Copy) {
+        QStringList cells;
+        for (int column = Kind; column <= Sentence && currentItem(); ++column)
+            cells.append(currentItem()->text(column));
+        QApplication::clipboard()->setText(cells.join('\t'));
+    } else if (command == EditCommand::Print && source_) {
+        const QString path = source_->Source().Path();
+        PrintPages(this, tr("Print build results"), [&](PagePrinter& printer) {
+            printer.Begin(path);
+            return printer.Print(*model());
+        });
+    }
 }
 
 /// Nowhere when the map is gone.

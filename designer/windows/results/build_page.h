@@ -3,17 +3,21 @@
 
 #include <QTreeWidget>
 
+#include "designer/kit/edit_target.h"
 #include "designer/model/source/map_builder.h"
 #include "designer/model/source/map_focus.h"
 
 namespace weft::designer {
 
-class BuildPage : public QTreeWidget {
+class BuildPage : public QTreeWidget, public EditTarget {
     Q_OBJECT
   public:
     BuildPage(MapFocus&, CMapEditDoc&, const BuildReport&);
     /// A finding leads to its rule now, which may lie in a called map.
     bool IsLeading() const { return isLeading_; }
+
+    bool Offers(EditCommand) const override;
+    void Do(EditCommand) override;
 
   private:
     MapPlace PlaceOf(const QTreeWidgetItem&) const;

@@ -2,6 +2,7 @@
 
 #include <QComboBox>
 #include <QDateTime>
+#include <QFileInfo>
 #include <QLabel>
 #include <QLocale>
 #include <QVBoxLayout>
@@ -53,17 +54,26 @@ ResultPage::ResultPage(const Result& result)
     whyNot_->setForegroundRole(QPalette::PlaceholderText);
     whyNot_->setMargin(measure::kGap);
     whyNot_->setWordWrap(true);
+    whyNot_->setOpenExternalLinks(true);
     whyNot_->setAlignment(Qt::AlignTop | Qt::AlignLeft);
     parts_->addWidget(whyNot_, 1);
     MakeView(As::Text);
-    if (result.isData && CMapEditWorkSpace::Remembered(kAsBytes) == kYes) chosen_ = As::Bytes;
+    if (result.isData && ShowsBytes()) chosen_ = As::Bytes;
     connect(as_, &QComboBox::activated, this, [this](int choice) {
         chosen_ = As(choice);
-        if (result_.isData) CMapEditWorkSpace::Remember(kAsBytes, chosen_ == As::Bytes ? kYes : "");
+        if (result_.isData) SetShowsBytes(chosen_ == As::Bytes);
         seen_.reset();
         Refresh();
         setFocus();
     });
+}
+
+bool ResultPage::ShowsBytes() {
+    return CMapEditWorkSpace::Remembered(kAsBytes) == kYes;
+}
+
+void ResultPage::SetShowsBytes(bool isSo) {
+    CMapEditWorkSpace::Remember(kAsBytes, isSo ? kYes : "");
 }
 
 void ResultPage::MakeView(As as) {
@@ -115,7 +125,13 @@ void ResultPage::Refresh() {
     view->setVisible(file != nullptr);
     as_->setVisible(file != nullptr);
     whyNot_->setVisible(!file);
-    whyNot_->setText(now.whyNot);
+    // An address can be clicked: it goes to the person's browser.
+    const bool isAddress = !file && !now.path.isEmpty() && QFileInfo(now.path).isRelative();
+    const QString address = now.path.startsWith("www.") ? "http://" + now.path : now.path;
+    whyNot_->setText(isAddress
+                         ? QString("%1<br><a href=\"%2\">%3</a>")
+                               .arg(now.whyNot.toHtmlEscaped(), address.toHtmlEscaped(), tr("Open it in the browser"))
+                         : now.whyNot);
     place_->setText(file ? HeadOf(now, whyNoXml) : QString());
     place_->setToolTip(place_->text());
 }

@@ -31,6 +31,9 @@ class ResultPage : public QWidget {
     Q_OBJECT
   public:
     explicit ResultPage(const Result&);
+    /// Whether data of cards are shown as bytes at first: as the person saw the last ones.
+    static bool ShowsBytes();
+    static void SetShowsBytes(bool);
 
   protected:
     void showEvent(QShowEvent*) override;

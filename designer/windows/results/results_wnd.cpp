@@ -13,6 +13,7 @@
 #include "designer/model/source/map_builder.h"
 #include "designer/model/source/stored_source.h"
 #include "designer/windows/results/build_page.h"
+#include "designer/windows/results/card_data_dialog.h"
 #include "designer/windows/results/torn_off_page.h"
 
 namespace weft::designer {
@@ -55,7 +56,6 @@ ResultsWnd::ResultsWnd(MapFocus& focus) : QMdiSubWindow(nullptr, kFlags), focus_
     connect(&focus.Sources(), &MapSources::Closing, this, [this](CMapEditDoc* source) {
         if (source == source_) ShowMap(nullptr, MapNumber::None);
     });
-    connect(tabs_, &QTabWidget::currentChanged, this, &ResultsWnd::Remember);
     tabs_->tabBar()->setContextMenuPolicy(Qt::CustomContextMenu);
     connect(tabs_->tabBar(), &QWidget::customContextMenuRequested, this, [this](const QPoint& at) {
         const int tab = tabs_->tabBar()->tabAt(at);
@@ -102,8 +102,9 @@ void ResultsWnd::ShowMap(CMapEditDoc* source, MapNumber map) {
 // --- Pages
 
 QList<TornOffPage*> ResultsWnd::TornOff() const {
-    QList<TornOffPage*> pages = mdiArea() ? mdiArea()->findChildren<TornOffPage*>() : QList<TornOffPage*>();
-    pages.removeIf([](const TornOffPage* page) { return !page->widget(); });  // is closing
+    QList<TornOffPage*> pages;
+    for (const QPointer<TornOffPage>& page : tornOff_)
+        if (page && page->widget()) pages.append(page);  // else it is closing
     return pages;
 }
 
@@ -124,19 +125,12 @@ void ResultsWnd::Refresh() {
 
 void ResultsWnd::MakePages(const QList<ResultPageKey>& pages) {
     const ResultPageKey before = made_.value(tabs_->currentIndex());
-    const QSignalBlocker noChoice(tabs_);
     while (tabs_->count() > 0) RemovePage(0);
     madeFor_ = source_;
     madeForMap_ = map_;
     for (const ResultPageKey& page : pages) AddPage(tabs_->count(), page, MakePage(page, focus_, *source_, map_));
     if (pages.isEmpty()) return;
-    // The data that were looked at last, of this map; else the kind of page that was in front.
-    const QList<ShownResult> lookedAt = source_->State().results.value(map_);
-    const auto isLookedAt = [&](const ResultPageKey& page) {
-        return !lookedAt.isEmpty() && page.side == lookedAt.front().side && page.card == lookedAt.front().card;
-    };
     auto front = std::ranges::find(pages, before);
-    if (front == pages.end()) front = std::ranges::find_if(pages, isLookedAt);
     if (front == pages.end()) front = std::ranges::find(pages, Side::Output, &ResultPageKey::side);
     tabs_->setCurrentIndex(front == pages.end() ? 0 : int(front - pages.begin()));
 }
@@ -161,7 +155,6 @@ void ResultsWnd::RefreshBuild() {
     const int at = int(made_.indexOf(ResultPageKey{PageKind::Build}));
     if (at < 0) return;
     const bool isShown = tabs_->currentIndex() == at;
-    const QSignalBlocker noChoice(tabs_);
     RemovePage(at);
     AddPage(at, {PageKind::Build}, MakePage({PageKind::Build}, focus_, *source_, map_));
     if (isShown) tabs_->setCurrentIndex(at);
@@ -188,17 +181,6 @@ void ResultsWnd::ShowEntry(MapList list, const QString& object) {
     grid->GoTo(object);
 }
 
-/// The card whose data are in front: its tab comes back with the map.
-void ResultsWnd::Remember() {
-    const ResultPageKey page = made_.value(tabs_->currentIndex());
-    if (!source_ || !page.side) return;
-    SourceState state = source_->State();
-    QList<ShownResult>& lookedAt = state.results[map_];
-    lookedAt.removeAll({*page.side, page.card});
-    lookedAt.prepend({*page.side, page.card});
-    source_->SetState(state);
-}
-
 // --- Pages in windows of their own
 
 bool ResultsWnd::CanTearOff() const {
@@ -213,6 +195,8 @@ void ResultsWnd::TearOff() {
     QWidget* const page = tabs_->widget(at);
     tabs_->removeTab(at);
     auto* const own = new TornOffPage(focus_, *source_, map_, key, page);
+    tornOff_.removeAll(nullptr);
+    tornOff_.append(own);
     connect(own, &TornOffPage::Closing, this, [this, own] { Dock(*own); });
     area->Show(own, "tornOffPage", WorkArea::First::Middle);
     page->show();  // not before: it would show its window, too, at a place of its own
@@ -283,6 +267,15 @@ constexpr Command kCommands[] = {
      .keys = nullptr,
      .whyNot = WhyNotShow,
      .run = [](MapFocus& focus, QWidget* parent) { Show(focus, parent, focus.Place()); }},
+    {.name = "map.cardData",
+     .text = QT_TRANSLATE_NOOP("weft::designer::Commands", "Data of car&ds..."),
+     .keys = nullptr,
+     .whyNot =
+         [](const MapFocus& focus) {
+             const MapPlace& place = focus.Place();
+             return place.source && !place.maps.isEmpty() ? QString() : Commands::tr("No map is selected.");
+         },
+     .run = ShowCardData},
     {.name = "map.resultsPage",
      .text = QT_TRANSLATE_NOOP("weft::designer::Commands", "Results page in own &window, or back"),
      .keys = nullptr,

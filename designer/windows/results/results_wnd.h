@@ -41,7 +41,6 @@ class ResultsWnd : public QMdiSubWindow {
     void AddPage(int at, const ResultPageKey&, QWidget*);
     void RemovePage(int at);
     void Dock(TornOffPage&);
-    void Remember();
     QList<TornOffPage*> TornOff() const;
     QList<ResultPageKey> Pages() const;  ///< without those that were torn off
 
@@ -52,6 +51,7 @@ class ResultsWnd : public QMdiSubWindow {
     QList<ResultPageKey> made_;  ///< of the tabs
     QPointer<CMapEditDoc> madeFor_;
     MapNumber madeForMap_ = MapNumber::None;
+    QList<QPointer<TornOffPage>> tornOff_;
     QTabWidget* tabs_;
 };
 

@@ -1,5 +1,6 @@
 #include "designer/windows/results/torn_off_page.h"
 
+#include "designer/kit/work_area.h"
 #include "designer/model/source/stored_source.h"
 
 namespace weft::designer {
@@ -16,6 +17,15 @@ TornOffPage::TornOffPage(MapFocus& focus, CMapEditDoc& source, MapNumber map, co
         hide();
         deleteLater();
     });
+}
+
+void TornOffPage::Show(MapFocus& focus, WorkArea& area, CMapEditDoc& source, MapNumber map, const ResultPageKey& key) {
+    for (TornOffPage* const open : area.findChildren<TornOffPage*>()) {
+        if (!open->IsOf(&source, map) || open->Key() != key || !open->widget()) continue;
+        return area.setActiveSubWindow(open);
+    }
+    area.Show(new TornOffPage(focus, source, map, key, MakePage(key, focus, source, map)), "tornOffPage",
+              WorkArea::First::Middle);
 }
 
 void TornOffPage::ShowTitle() {

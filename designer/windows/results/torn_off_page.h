@@ -7,11 +7,16 @@
 
 namespace weft::designer {
 
+class WorkArea;
+
 class TornOffPage : public QMdiSubWindow {
     Q_OBJECT
   public:
     /// Takes the page over.
     TornOffPage(MapFocus&, CMapEditDoc&, MapNumber, const ResultPageKey&, QWidget* page);
+
+    /// Brings the page's window to the front, or opens one.
+    static void Show(MapFocus&, WorkArea&, CMapEditDoc&, MapNumber, const ResultPageKey&);
 
     const ResultPageKey& Key() const { return key_; }
     bool IsOf(const CMapEditDoc* source, MapNumber map) const { return place_.source == source && place_.Map() == map; }

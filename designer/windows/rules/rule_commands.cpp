@@ -3,6 +3,8 @@
 #include <QApplication>
 
 #include "designer/kit/rule_lists.h"
+#include "designer/model/source/stored_source.h"
+#include "designer/model/text/object_name.h"
 #include "designer/windows/dialogs/rule_properties_dlg.h"
 #include "designer/windows/rules/rule_bar.h"
 
@@ -31,7 +33,12 @@ QString WhyNoObject(const MapFocus& focus) {
     return isObject ? QString() : Commands::tr("Select an object of an output card.");
 }
 void ShowProperties(MapFocus& focus, QWidget* window) {
-    ShowRuleProperties(focus.Place(), window->findChild<RuleBar*>()->Editor().Rule(), window);
+    const MapPlace& place = focus.Place();
+    const auto object = ObjectName::Of(place.object);
+    QString text;
+    for (const RuleRecord& rule : place.source->Source().Rules(place.Map()))
+        if (ObjectName::Of(rule.object) == object) text = rule.text;
+    ShowRuleProperties(place, text, window);
 }
 
 #define T(text) QT_TRANSLATE_NOOP("weft::designer::Commands", text)

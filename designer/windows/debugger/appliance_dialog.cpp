@@ -1,0 +1,56 @@
+#include "designer/windows/debugger/appliance_dialog.h"
+
+#include <QFormLayout>
+#include <QLabel>
+#include <QPushButton>
+
+#include "designer/kit/theme.h"
+
+namespace weft::designer {
+
+ApplianceDialog::ApplianceDialog(const QString& map, const ApplianceCall& call, QWidget* parent)
+    : QDialog(parent), elapsed_(new QLabel), state_(new QLabel), close_(new QPushButton(tr("Cancel"))), run_(call) {
+    setWindowTitle(tr("Run on the appliance"));
+    constexpr int kWidth = 380, kSecond = 1000;
+    auto* const parts = new QFormLayout(this);
+    parts->setContentsMargins(measure::kEdge, measure::kEdge, measure::kEdge, measure::kEdge);
+    state_->setWordWrap(true);
+    state_->setMinimumWidth(kWidth);
+    state_->setObjectName("state");
+    parts->addRow(tr("Map:"), new QLabel(map));
+    parts->addRow(tr("Appliance:"), new QLabel(call.address));
+    parts->addRow(tr("Time:"), elapsed_);
+    parts->addRow(tr("State:"), state_);
+    parts->addRow(close_);
+    Show(tr("Running"));
+    since_.start();
+    const auto tick = [this] { elapsed_->setText(ElapsedText(since_.elapsed() / kSecond)); };
+    tick();
+    connect(&clock_, &QTimer::timeout, this, tick);
+    clock_.start(kSecond);
+    connect(close_, &QPushButton::clicked, this, &QDialog::reject);
+    connect(&run_, &ApplianceRun::Ended, this, [this](bool, const QString& sentence) {
+        clock_.stop();
+        isRunning_ = false;
+        Show(sentence);
+        close_->setText(tr("Close"));
+    });
+}
+
+void ApplianceDialog::Show(const QString& sentence) {
+    state_->setText(sentence);
+}
+
+/// Nobody can call the appliance back, so the first press says what that means and the second one closes.
+void ApplianceDialog::reject() {
+    if (!isRunning_) return QDialog::reject();
+    clock_.stop();
+    isRunning_ = false;
+    disconnect(&run_, nullptr, this, nullptr);
+    Show(tr("Cancelled here. The appliance may still finish the map."));
+    close_->setText(tr("Close"));
+}
+
+}  // namespace weft::designer
+
+#include "moc_appliance_dialog.cpp"

@@ -1,0 +1,70 @@
+// What a real-time integration service can take of a map, and what the export module is given.
+#include <QFile>
+#include <QProcess>
+
+#include "designer/model/export/integration_export.h"
+#include "designer/model/source/maps.h"
+#include "designer/model/source/stored_source.h"
+#include "designer/windows/dialogs/integration_export_wizard.h"
+#include "host/files.h"
+#include "tests/designer/orders.h"
+
+namespace weft::designer {
+namespace {
+
+class ExportTest : public OrdersTest {
+  protected:
+    /// The records of the orders with a comma behind each item, and nothing else around it.
+    void MakePlainRecords() {
+        QFile script(ORDERS "/trade.qts");
+        ASSERT_TRUE(script.open(QFile::ReadOnly));
+        QByteArray text = script.readAll();
+        text.replace(",,,,[<TypeSyntax>[<TERMINATOR>[<Literal>[<Western>ASCII],<LF>]]]", "");
+        text.replace("\\,]],Places]", "\\,],POSTFIX],Places]");
+        ASSERT_FALSE(WriteFileSafely(folder_.filePath("trade.qts").toStdString(), text.toStdString()));
+        ASSERT_EQ(QProcess::execute(
+                      BUILDMAP, {folder_.filePath("trade.qts"), ORDERS "/trade.xml", "MakeInvoices", folder_.path()}),
+                  0);
+    }
+};
+
+/// As a module would read it.
+std::string given;
+void Tell(const NqeType& type) {
+    const auto text = [](const char16_t* value) { return QString::fromUtf16(value).toStdString(); };
+    given += text(type.name) + '*' + text(type.occurrence) + ' ' + text(type.kind) + text(type.delimiter) + '(';
+    for (uint32_t at = 0; at < type.typeCount; ++at) Tell(type.types[at]);
+    given += ')';
+}
+int Take(const NqeExport* exported) {
+    given = QString::fromUtf16(exported->map).toStdString() + std::to_string(exported->inputCount) +
+            std::to_string(exported->outputCount) + ' ';
+    for (uint32_t at = 0; at < exported->cardCount; ++at) Tell(exported->cards[at].root);
+    return exported->dwSize == sizeof(NqeExport);
+}
+
+TEST_F(ExportTest, GivesTheRecordsOfCardsToTheModule) {
+    MakePlainRecords();
+    const MapNumber map = Map("MakeInvoices");
+    IntegrationExport exported = IntegrationExportOf(source_->Source(), map);
+    EXPECT_EQ(exported.file, folder_.filePath("MakeInvoices.nqm"));
+    EXPECT_EQ(exported.compiledMap, "MakeInvoices.qmc");
+    exported.cards = {AnalyzeCard(source_->Source(), map, Side::Input, 1)};
+    EXPECT_EQ(exported.cards[0].problems, QStringList()) << exported.cards[0].problems.join('\n').toStdString();
+    ASSERT_TRUE(HandOver(exported, Take));
+    EXPECT_EQ(given,
+              "MakeInvoices10 Order*S text,(OrderId*1 text()Customer*1 text()OrderDate*1 text()"
+              "Quantity*1 number()Price*1 text())");
+    EXPECT_FALSE(HandOver(exported, [](const NqeExport*) { return 0; }));
+}
+
+TEST_F(ExportTest, TellsWhatDoesNotFit) {
+    const ExportedCard card = AnalyzeCard(source_->Source(), Map("MakeInvoices"), Side::Input, 1);
+    EXPECT_EQ(card.problems.size(), 2) << card.problems.join('\n').toStdString();
+    EXPECT_EQ(card.root.name, "OrderFile");
+    EXPECT_TRUE(card.root.types.isEmpty());
+    EXPECT_FALSE(card.root.note.isEmpty());
+}
+
+}  // namespace
+}  // namespace weft::designer

@@ -4,6 +4,10 @@ set(WEFT_HOME lib/weftmaker)
 # The map designer is a package of its own, as it alone needs Qt.
 set(CMAKE_INSTALL_DEFAULT_COMPONENT_NAME system)
 
+# All that is installed, without the tests: what `./demo all` builds.
+add_custom_target(system)
+add_dependencies(system weftmaker MapReport FromScript)
+
 # Only what people use: no tests and no tools of the build.
 function(weft_install_programs folder component)
     if(folder MATCHES "/(tests|bench|grammar)$")
@@ -17,6 +21,7 @@ function(weft_install_programs folder component)
         get_target_property(type ${target} TYPE)
         if(type MATCHES "^(EXECUTABLE|SHARED_LIBRARY)$")
             install(TARGETS ${target} DESTINATION ${WEFT_HOME}/bin COMPONENT ${component})
+            add_dependencies(system ${target})
         endif()
     endforeach()
     get_property(folders DIRECTORY ${folder} PROPERTY SUBDIRECTORIES)

@@ -177,6 +177,7 @@ void AuditLog::WriteSummary(uint16_t code, int64_t elapsed) {
         Print("   <ObjectsFound>%u</ObjectsFound>\r\n   <ObjectsBuilt>%u</ObjectsBuilt>\r\n",
               map_.status.dwObjectsFound, map_.status.dwObjectsBuilt);
     for (const std::string& remark : map_.remarks.Lines()) Print("   <Remark>%s</Remark>\r\n", Escaped(remark));
+    for (const std::string& fault : map_.invalid.Lines()) Print("   <Remark>%s</Remark>\r\n", Escaped(fault));
     for (const RunCard& card : map_.cards)
         if (card.isOpened) WriteCardReport(card);
     WriteWorkArea();

@@ -8,53 +8,82 @@
 namespace weft::maprun {
 namespace {
 
-constexpr size_t kMostLines = 5;
+constexpr size_t kHandful = 5;
 
-/// "line 28", or "byte 4711" in data without lines.
-std::string PlaceOf(OpenFile& card, uint64_t offset) {
+/// Counts lines up to one place after the other, without beginning anew.
+class LineCount {
+  public:
+    explicit LineCount(OpenFile& card) : card_(card) {}
+    /// " line 28", or " byte 4711" in data without lines.
+    std::string PlaceOf(uint64_t offset);
+
+  private:
+    OpenFile& card_;
+    uint64_t at_ = 0, line_ = 1;
+};
+
+std::string LineCount::PlaceOf(uint64_t offset) {
     constexpr size_t kBlock = 64 * 1024;
     constexpr uint64_t kLongestLine = 10'000;
-    std::vector<char> block(kBlock);
-    uint64_t line = 1;
-    for (uint64_t at = 0; at < offset;) {
-        const size_t got = card.bytes->Read(at, block.data(), std::min<uint64_t>(kBlock, offset - at));
+    if (offset < at_) at_ = 0, line_ = 1;
+    std::vector<char> block(std::min<uint64_t>(kBlock, offset - at_));
+    while (at_ < offset) {
+        const size_t got = card_.bytes->Read(at_, block.data(), std::min<uint64_t>(block.size(), offset - at_));
         if (got == 0) break;
-        line += static_cast<uint64_t>(std::count(block.begin(), block.begin() + static_cast<ptrdiff_t>(got), '\n'));
-        at += got;
+        line_ += static_cast<uint64_t>(std::count(block.begin(), block.begin() + static_cast<ptrdiff_t>(got), '\n'));
+        at_ += got;
     }
-    const bool hasLines = line > 1 || offset < kLongestLine;
-    return hasLines ? " line " + std::to_string(line) : " byte " + std::to_string(offset + 1);
+    const bool hasLines = line_ > 1 || offset < kLongestLine;
+    return hasLines ? " line " + std::to_string(line_) : " byte " + std::to_string(offset + 1);
+}
+
+std::string Describe(OpenFile& card, const NotedObject& object, LineCount& lines) {
+    const std::string source = card.Name();
+    const std::string name(SplitPath(std::string_view(source)).Name());
+    return name + lines.PlaceOf(card.burstStart + object.dwOffset) + ": " + object.lpszText;
 }
 
 }  // namespace
 
 std::string DescribeObject(OpenFile& card, const NotedObject& object) {
-    const std::string source = card.Name();
-    const std::string name(SplitPath(std::string_view(source)).Name());
-    return name + PlaceOf(card, card.burstStart + object.dwOffset) + ": " + object.lpszText;
+    LineCount lines(card);
+    return Describe(card, object, lines);
 }
 
-void NotedObjects::Add(OpenFile& card, std::span<const NotedObject> first, uint32_t count) {
+void NotedObjects::Add(OpenFile& card, std::span<const NotedObject> first, uint32_t count, size_t most) {
     (card.card->input ? inputs_ : outputs_) += count;
+    LineCount lines(card);
     for (const NotedObject& object : first) {
-        if (lines_.size() == kMostLines) return;
-        lines_.push_back({card.card, DescribeObject(card, object)});
+        if (lines_.size() >= std::max(most, kHandful)) return;
+        lines_.push_back({card.card, Describe(card, object, lines)});
     }
+}
+
+std::vector<std::string> NotedObjects::FirstLines(size_t most) const {
+    std::vector<std::string> texts;
+    const bool ofInputs = inputs_ != 0;
+    uint64_t more = ofInputs ? inputs_ : outputs_;
+    for (const Line& line : std::span(lines_).first(std::min(most, lines_.size()))) {
+        texts.push_back(line.text);
+        if (line.card->input == ofInputs) --more;
+    }
+    if (more != 0) texts.push_back("and " + std::to_string(more) + " more");
+    return texts;
 }
 
 std::string NotedObjects::Text() const {
     std::string text;
-    for (const Line& line : lines_) text += "\n  " + line.text;
-    const bool ofInputs = inputs_ != 0;
-    const auto shown = std::ranges::count_if(lines_, [&](const Line& line) { return line.card->input == ofInputs; });
-    const uint64_t more = (ofInputs ? inputs_ : outputs_) - static_cast<uint64_t>(shown);
-    if (more != 0) text += "\n  and " + std::to_string(more) + " more";
+    for (const std::string& line : FirstLines(kHandful)) text += "\n  " + line;
     return text;
+}
+
+std::vector<std::string> NotedObjects::Lines() const {
+    return FirstLines(lines_.size());
 }
 
 std::string NotedObjects::TextOf(const RunCard& card) const {
     std::string text;
-    for (const Line& line : lines_)
+    for (const Line& line : std::span(lines_).first(std::min(kHandful, lines_.size())))
         if (line.card == &card) text += (text.empty() ? "" : "\n") + line.text;
     return text;
 }

@@ -20,15 +20,19 @@ std::string DescribeObject(OpenFile& card, const NotedObject& object);
 
 class NotedObjects {
   public:
-    /// `first` of the `count` that a card has.
-    void Add(OpenFile& card, std::span<const NotedObject> first, uint32_t count);
+    /// `first` of the `count` that a card has. Of all cards and bursts so many are kept.
+    void Add(OpenFile& card, std::span<const NotedObject> first, uint32_t count, size_t most);
     /// A line for each of the first ones, and how many more there are. What is wrong in outputs counts only when the
     /// inputs are right: else it mostly follows from those. Empty when nothing is wrong.
     std::string Text() const;
+    /// All that is known, for the audit log; then how many more there are.
+    std::vector<std::string> Lines() const;
     /// The lines of one card, without how many more there are.
     std::string TextOf(const RunCard& card) const;
 
   private:
+    std::vector<std::string> FirstLines(size_t most) const;
+
     struct Line {
         const RunCard* card;
         std::string text;

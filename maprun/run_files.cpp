@@ -347,6 +347,8 @@ int32_t RunFiles::Close(int32_t handle, bool keepOpen) {
 void RunFiles::BeginRun() {
     nextCard_ = 0;
     if (!map_) return;
+    constexpr uint32_t kAllThatPeopleMend = 100'000;
+    slots_.mostInvalidObjects = map_->audit ? kAllThatPeopleMend : 0;
     map_->burstCount = map_->restarts = map_->failedBurst = 0;
     map_->invalid = {};
     map_->remarks.Clear(Remarks::Kind::Value);
@@ -356,7 +358,7 @@ void RunFiles::BeginRun() {
 
 void RunFiles::NoteInvalid(int32_t card, std::span<const NotedObject> first, uint32_t count) {
     OpenFile* const file = Find(card);
-    if (map_ && file && file->Flush()) map_->invalid.Add(*file, first, count);
+    if (map_ && file && file->Flush()) map_->invalid.Add(*file, first, count, slots_.mostInvalidObjects);
 }
 
 void RunFiles::NoteLosses(int32_t card, std::span<const NotedObject> first, uint32_t count) {

@@ -232,11 +232,11 @@ bool PagePrinter::BeginPage() {
     return true;
 }
 
-bool PrintPages(QWidget* parent, const QString& title, const std::function<bool(PagePrinter&)>& print,
+bool PrintPages(QWidget* parent, const QString& name, const std::function<bool(PagePrinter&)>& print,
                 bool hasSelection) {
     constexpr int kMargin = 15;  // millimetres
     auto printer = std::make_unique<QPrinter>(QPrinter::HighResolution);
-    printer->setDocName(title);
+    printer->setDocName(name);
     printer->setPageMargins(QMarginsF(kMargin, kMargin, kMargin, kMargin), QPageLayout::Millimeter);
     QPrintDialog dialog(printer.get(), parent);
     dialog.setOption(QPrintDialog::PrintPageRange, false);
@@ -250,7 +250,7 @@ bool PrintPages(QWidget* parent, const QString& title, const std::function<bool(
     enum class End { Failed, Stopped, Empty, Printed } end = End::Failed;
     int count = 0;
     {
-        LongWorkDialog work(parent, title);
+        LongWorkDialog work(parent, Tr(T("Print %1")).arg(name));
         auto pages = std::make_unique<PagePrinter>(*printer, work);
         if (pages->IsOpen()) end = !print(*pages) ? End::Stopped : pages->Pages() == 0 ? End::Empty : End::Printed;
         count = pages->Pages();
@@ -268,7 +268,7 @@ bool PrintPages(QWidget* parent, const QString& title, const std::function<bool(
     }
     switch (end) {
         case End::Failed:
-            return Tell(parent, Refused(Tr(T("%1 cannot be printed.")).arg(file.isEmpty() ? title : file)));
+            return Tell(parent, Refused(Tr(T("%1 cannot be printed.")).arg(file.isEmpty() ? name : file)));
         case End::Stopped:
             Say(parent, Tr(T("Stopped: nothing was printed.")), "stop");
             break;

@@ -1,7 +1,6 @@
 #include "designer/kit/settings_dialog.h"
 
 #include <QDialogButtonBox>
-#include <QHBoxLayout>
 #include <QLabel>
 #include <QPushButton>
 #include <QVBoxLayout>
@@ -29,18 +28,18 @@ void ForEachValue(const QList<SettingRow>& rows, const QStringList& around,
 }  // namespace
 
 SettingsDialog::SettingsDialog(const SettingsTask& task, const MapPlace& place, QWidget* parent)
-    : QDialog(parent), task_(task), place_(place), below_(new QHBoxLayout) {
+    : QDialog(parent), task_(task), place_(place), below_(new HintLine) {
     setWindowTitle(task.title);
     auto* const parts = new QVBoxLayout(this);
     parts->setContentsMargins(measure::kEdge, measure::kEdge, measure::kEdge, measure::kEdge);
     if (!task.where.isEmpty()) {
         auto* const where = new QLabel(task.where);
         where->setForegroundRole(QPalette::PlaceholderText);
+        where->setToolTip(task.whereTip);
         parts->addWidget(where);
     }
     parts->addWidget(&tree_, 1);
-    parts->addLayout(below_);
-    TellBelow({}, Weight::Information);
+    parts->addWidget(below_);
 
     auto* const buttons = new QDialogButtonBox(task.isReadOnly ? QDialogButtonBox::Close
                                                                : QDialogButtonBox::Ok | QDialogButtonBox::Cancel);
@@ -52,24 +51,10 @@ SettingsDialog::SettingsDialog(const SettingsTask& task, const MapPlace& place, 
     tree_.Settings().Show(task_.rows);
     tree_.setCurrentIndex(tree_.model()->index(0, 0));
     tree_.setFocus();
-    connect(&tree_.Settings(), &SettingsModel::Edited, this, [this] { TellBelow({}, Weight::Information); });
+    connect(&tree_.Settings(), &SettingsModel::Edited, this, [this] { below_->Tell({}); });
     atOpening_ = task_.rows();
     resize(kFirstSize);
     if (*task_.name) KeepPlace(this, task_.name);
-}
-
-void SettingsDialog::TellBelow(const QString& sentence, Weight weight) {
-    while (QLayoutItem* const item = below_->takeAt(0)) {
-        delete item->widget();
-        delete item;
-    }
-    below_->addStrut(measure::kIcon + measure::kGap);  // so that nothing jumps
-    if (sentence.isEmpty()) return;
-    below_->addWidget(new IconPlace(weight == Weight::Wrong ? "error" : "information"));
-    auto* const text = new QLabel(sentence);
-    text->setObjectName("below");
-    text->setWordWrap(true);
-    below_->addWidget(text, 1);
 }
 
 bool SettingsDialog::IsTouched() const {
@@ -82,11 +67,11 @@ bool SettingsDialog::Store() {
     if (const QStringList wrong = FirstProblem(rows); !wrong.isEmpty()) {
         tree_.Open(wrong);
         const SettingRow* const row = FindRow(rows, wrong);
-        TellBelow(QString("%1: %2").arg(row->label, row->problem), Weight::Wrong);
+        below_->Tell(QString("%1: %2").arg(row->label, row->problem), "error");
         return false;
     }
     const Outcome end = task_.store(place_);
-    if (!end) TellBelow(end.Why(), Weight::Wrong);
+    if (!end) below_->Tell(end.Why(), "error");
     return bool(end);
 }
 
@@ -110,7 +95,7 @@ void SettingsDialog::Follow(const MapPlace& place) {
     });
     atOpening_ = stored;
     tree_.Settings().Refresh();
-    TellBelow(tr("The stored settings have changed. What you have changed here stays."), Weight::Information);
+    below_->Tell(tr("The stored settings have changed. What you have changed here stays."), "information");
 }
 
 OpenDialogs& OpenDialogs::Of(MapSources& sources) {

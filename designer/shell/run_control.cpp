@@ -20,6 +20,7 @@
 #include "designer/windows/debugger/debugger_wnd.h"
 #include "designer/windows/debugger/remote_debug_dialog.h"
 #include "designer/windows/results/results_wnd.h"
+#include "designer/windows/results/torn_off_page.h"
 
 namespace weft::designer {
 namespace {
@@ -30,6 +31,14 @@ const RunControl* holding = nullptr;
 
 QString NamesOf(const CMapEditDoc& source, const QList<MapNumber>& maps) {
     return maps.size() == 1 ? source.Source().Name(maps.front()) : RunControl::tr("%n maps", nullptr, int(maps.size()));
+}
+
+/// Windows with data of these maps, which the run makes anew. The results window stays.
+void CloseCardData(const QWidget& window, const CMapEditDoc& source, const QList<MapNumber>& maps) {
+    for (TornOffPage* const page : window.findChildren<TornOffPage*>()) {
+        const bool isOfRun = std::ranges::any_of(maps, [&](MapNumber map) { return page->IsOf(&source, map); });
+        if (isOfRun && page->Key().kind == PageKind::CardData) page->close();
+    }
 }
 
 }  // namespace
@@ -59,6 +68,7 @@ RunControl::RunControl(MapFocus& focus, QMainWindow* window, QDockWidget* beside
     connect(&focus.Sources(), &MapSources::Closing, this, [this](const CMapEditDoc* source) {
         if (!run_ || source != source_) return;
         delete run_;  // stops it
+        place_ = {};  // nobody can look at its results
         End();
     });
     patience_.setSingleShot(true);
@@ -83,6 +93,9 @@ QDockWidget* RunControl::MakeDock(const QString& title, QWidget* content, const 
     window_->addDockWidget(Qt::BottomDockWidgetArea, dock);
     window_->tabifyDockWidget(beside, dock);
     dock->hide();
+    connect(dock->toggleViewAction(), &QAction::triggered, dock, [dock](bool isShown) {
+        if (isShown) dock->raise();
+    });
     return dock;
 }
 
@@ -107,6 +120,7 @@ void RunControl::Run(CMapEditDoc& source, const QList<MapNumber>& maps) {
     if (!Tell(window_, PlanRun(source, here, NextKind(source), &plan, &doubts))) return;
     const QString question = doubts.join('\n') + "\n\n" + tr("Run what was built last?");
     if (!doubts.isEmpty() && !Confirm(window_, question, tr("Run"))) return;
+    CloseCardData(*window_, source, here);
     Begin(source, plan, NamesOf(source, here));
 }
 
@@ -240,9 +254,11 @@ void RunControl::Ask(const QString& question, bool otherwise) {
 void RunControl::Note(const RunEndReport& end) {
     constexpr double kSecond = 1000;
     const QString map = end.map.isEmpty() ? what_ : QFileInfo(end.map).completeBaseName();
+    const bool isStopped = run_ && run_->IsStopped(), isFailure = end.code != 0 && !isStopped;
     Say(window_, tr("%1: %2 (%3 s)").arg(map, end.sentence).arg(double(end.milliseconds) / kSecond),
-        end.code == 0 ? "ok" : "error");
-    const bool isFailure = end.code != 0 && !(run_ && run_->IsStopped());
+        isFailure   ? "error"
+        : isStopped ? "stop"
+                    : "ok");
     if (isFailure) failures_.append(map + ": " + end.sentence + '\n' + end.reason);
 }
 

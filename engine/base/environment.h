@@ -31,7 +31,7 @@ class Environment {
         if (slots_->remove) slots_->remove(slots_->user, name.c_str(), kind);
     }
 
-    MapEnvironment& Slots() { return *slots_; }
+    MapEnvironment& Slots() const { return *slots_; }
 
   private:
     MapEnvironment* slots_;

@@ -17,8 +17,6 @@
 namespace weft::engine {
 namespace {
 
-constexpr size_t kMostShown = 5;
-
 struct Invalid {
     ObjectRef ref;
     Object object;
@@ -106,7 +104,7 @@ size_t DropRests(Run& run, Card& card, std::deque<Invalid>& first) {
 
 /// The first ones of the card, and how many there are.
 size_t FindInvalid(Run& run, Card& card, std::deque<Invalid>& first) {
-    constexpr size_t kMostLooked = 4 * kMostShown;
+    const size_t mostShown = MostInvalidTold(run.environment.Slots()), mostLooked = 4 * mostShown;
     size_t count = 0;
     // They are met from the last to the first: wholes before parts.
     for (ObjectRef ref = card.objects.Latest(); ref; ref = card.objects.Before(ref)) {
@@ -120,12 +118,12 @@ size_t FindInvalid(Run& run, Card& card, std::deque<Invalid>& first) {
             --count;
         }
         first.push_front({ref, object});
-        if (first.size() > kMostLooked) first.pop_back();
+        if (first.size() > mostLooked) first.pop_back();
         ++count;
     }
     std::ranges::stable_sort(first, {}, [](const Invalid& invalid) { return invalid.object.start; });
     count -= DropRests(run, card, first);
-    if (first.size() > kMostShown) first.resize(kMostShown);
+    if (first.size() > mostShown) first.resize(mostShown);
     return count;
 }
 
@@ -331,6 +329,11 @@ std::string LeftOver(Run& run, Card& card, uint32_t at) {
 }
 
 }  // namespace
+
+size_t MostInvalidTold(const MapEnvironment& slots) {
+    constexpr size_t kHandful = 5;
+    return slots.mostInvalidObjects == 0 ? kHandful : slots.mostInvalidObjects;
+}
 
 void TellInvalidObjects(Run& run, Card& card) {
     MapEnvironment& slots = run.environment.Slots();

@@ -7,6 +7,9 @@
 
 namespace weft::engine {
 
+/// How many of a card are told.
+size_t MostInvalidTold(const MapEnvironment& slots);
+
 /// Only when something about the card is wrong: it looks at all of its objects again.
 void TellInvalidObjects(Run& run, Card& card);
 

@@ -28,10 +28,10 @@ struct Faults {
         Once,   ///< ... and the same text of one place only
         Last,   ///< ... and what ends the card
     };
-    void Add(const Faults& more, uint32_t offset, Show show) {
+    void Add(const Faults& more, uint32_t offset, Show show, size_t most = kHandful) {
         for (const Fault& fault : more.first) {
             const bool isTold = show == Show::Once && std::ranges::find(first, fault.text, &Fault::text) != first.end();
-            const bool hasRoom = first.size() < kMost || (show == Show::Last && &fault == &more.first.back());
+            const bool hasRoom = first.size() < most || (show == Show::Last && &fault == &more.first.back());
             if (hasRoom && !isTold) first.push_back({fault.offset + offset, fault.text});
         }
         count += more.count;
@@ -48,7 +48,7 @@ struct Faults {
              count);
     }
 
-    static constexpr size_t kMost = 5;
+    static constexpr size_t kHandful = 5;
     std::vector<Fault> first;
     uint32_t count = 0;
 };
@@ -101,6 +101,7 @@ class SliceRun {
     SliceRun(const Run& whole, const RunSettings& settings, const RuleState& rules, const Stages& stages)
         : stages_(stages), run_(whole.map, slots_, settings) {
         slots_.user = this;
+        slots_.mostInvalidObjects = whole.environment.Slots().mostInvalidObjects;
         slots_.invalidObjects = [](void* user, int32_t, const NotedObject* first, uint32_t shown, uint32_t count) {
             SliceRun& self = *static_cast<SliceRun*>(user);
             const auto kind = self.run_.status.bInput ? Slice::kOfInput : Slice::kOfOutput;
@@ -300,10 +301,11 @@ class SliceSum {
         codes_.output = static_cast<RunCode>(Graver(codes_.output, slice.codes.output));
         const auto start = static_cast<uint32_t>(slice.start);
         const bool isCut = slice.ending == Slice::Ending::Card;
+        const size_t most = MostInvalidTold(run_.environment.Slots());
         faults_[Slice::kOfInput].Add(slice.faults[Slice::kOfInput], start,
-                                     isCut ? Faults::Show::Last : Faults::Show::First);
+                                     isCut ? Faults::Show::Last : Faults::Show::First, most);
         const uint32_t written = output_.data.Written();
-        faults_[Slice::kOfOutput].Add(slice.faults[Slice::kOfOutput], written, Faults::Show::First);
+        faults_[Slice::kOfOutput].Add(slice.faults[Slice::kOfOutput], written, Faults::Show::First, most);
         faults_[Slice::kLosses].Add(slice.faults[Slice::kLosses], written, Faults::Show::Once);
         remarks_.Add(slice.remarks);
         output_.data.AppendBlock(slice.output);

@@ -91,6 +91,8 @@ typedef struct MapEnvironment {
     int64_t (*readAside)(void* user, int32_t handle, int64_t offset, void* buffer, uint32_t size);
     /* Optional. The external call that was answered last has failed, and its rule goes on without asking (VALID). */
     void (*callFailed)(void* user);
+    /* How many invalid objects of a card are told; 0: a handful. */
+    uint32_t mostInvalidObjects;
 } MapEnvironment;
 
 /* Called while a map runs, with a text to show or null. An answer of 0 asks the engine to stop (run code 1). */

@@ -166,7 +166,7 @@ std::unique_ptr<CardFile> OpenAdapterCard(RunFiles& files, RunCard& card, const 
         if (!card.input) stream->CutTo(0);
         return stream;
     } catch (const AdapterMissing& missing) {
-        reason = missing.reason;
+        reason = WhyMissing(card.adapter, missing);
         return nullptr;
     }
 }

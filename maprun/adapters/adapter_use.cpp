@@ -6,6 +6,7 @@
 #include "formats/adapters.h"
 #include "formats/database_key.h"
 #include "formats/query_blocks.h"
+#include "host/libraries.h"
 #include "host/texts.h"
 #include "maprun/host_calls.h"
 #include "maprun/outcome.h"
@@ -68,6 +69,12 @@ AdapterRun::AdapterRun(RunFiles& files, const AdapterApi& used)
 
 AdapterRun::~AdapterRun() {
     if (isOwn_) api.qpiMapUnload(map);
+}
+
+std::string WhyMissing(uint16_t adapter, const AdapterMissing& missing) {
+    const std::string_view library = GetAdptString(adapter, AdapterText::Library);
+    if (!missing.reason.empty() || library.empty() || Library(library)) return missing.reason;
+    return "its library " + std::string(library) + " is neither built nor installed";
 }
 
 std::shared_ptr<AdapterRun> AdapterRunOf(RunFiles& files) {

@@ -48,6 +48,9 @@ struct AdapterMissing {
     std::string reason = {};  ///< of the resource manager, when it cannot be used; else empty
 };
 
+/// For people: what is wrong with an adapter that was not found.
+std::string WhyMissing(uint16_t adapter, const AdapterMissing& missing);
+
 /// Made with the first use. Throws AdapterMissing.
 std::shared_ptr<AdapterRun> AdapterRunOf(RunFiles& files);
 

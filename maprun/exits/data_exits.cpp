@@ -83,7 +83,7 @@ bool CallAdapter(OutsideCall& call, const RuleRequest& request) try {
     call.run.chain->transactions.push_back({use, call.run.depth});
     return true;
 } catch (const AdapterMissing& missing) {
-    return NotFound(call, missing.reason);
+    return NotFound(call, WhyMissing(request.adapter, missing));
 }
 
 bool UseAdapter(OutsideCall& call, bool (*useFile)(OutsideCall&)) {

@@ -248,7 +248,8 @@ TEST_F(DatabaseShop, TellsCallsInAnAuditFile) {
     EXPECT_EQ(told(), "Copy1  " + loaded);
     Start({WEFT_LUMO, map, "-R0"});
     EXPECT_EQ(told().find("Copy1  " + loaded + "Copy1  output 1  shop  table orders  "), 0u) << told();
-    EXPECT_NE(told().find("UNIQUE constraint"), std::string::npos) << told();
+    EXPECT_NE(told().find("orders  0 rows  Failed to execute"), std::string::npos) << told();
+    EXPECT_TRUE(told().ends_with("orders  0 rows  Rolled back\n")) << told();
 
     Catalog("<QUERY name='all'><SQLStmt>select * from orders</SQLStmt></QUERY>");
     EXPECT_EQ(Copy(Query("all", "-AUDITG db.log"), Table("orders", "-DELETE -AUDITG db.log")), "");

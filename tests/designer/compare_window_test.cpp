@@ -64,6 +64,13 @@ TEST_F(CompareWindowTest, F8ShowsEachDifferenceWithoutAFurtherClick) {
     EXPECT_EQ(Line(), "MakeInvoice differs in: remarks, card InvoiceOut.");
     EXPECT_EQ(Tab(), "Remarks");
     EXPECT_EQ(Text("leftText"), "not rounded");
+    Press(Qt::Key_Tab, Qt::ControlModifier);
+    EXPECT_EQ(Tab(), "Audit settings");
+    Press(Qt::Key_Backtab, Qt::ControlModifier | Qt::ShiftModifier);
+    EXPECT_EQ(Tab(), "Remarks");
+    Press(Qt::Key_F6);
+    EXPECT_TRUE(View("rightMaps").hasFocus());
+    View("leftMaps").setFocus();
     EXPECT_EQ(Text("rightText"), "");
     Press(Qt::Key_F8);
     EXPECT_EQ(Line(), "InvoiceOut differs in: rules.");

@@ -1,7 +1,14 @@
 // Runs that are held: where each step leads, which values are shown, and how a person finds a wrong one.
+#include <QCheckBox>
+#include <QComboBox>
+#include <QDockWidget>
 #include <QFile>
+#include <QLabel>
+#include <QLineEdit>
+#include <QListWidget>
 #include <QMessageBox>
 #include <QSignalSpy>
+#include <QSpinBox>
 #include <QTreeWidget>
 #include <filesystem>
 
@@ -11,10 +18,13 @@
 #include "designer/model/debug/map_run.h"
 #include "designer/model/debug/rule_rows.h"
 #include "designer/model/debug/run_plan.h"
+#include "designer/model/source/carried.h"
 #include "designer/model/source/map_builder.h"
 #include "designer/model/source/maps.h"
 #include "designer/model/source/rules.h"
 #include "designer/model/source/stored_source.h"
+#include "designer/model/text/object_name.h"
+#include "designer/windows/dialogs/platform_dialog.h"
 #include "maprun/maprun.h"
 #include "tests/designer/orders.h"
 #include "tests/designer/person.h"
@@ -123,6 +133,11 @@ TEST_F(Debugging, BreakpointsHoldWhereTheirRuleIs) {
     EXPECT_EQ(held.size(), 0);
     EXPECT_EQ(misfits.size(), 1);
 
+    // A build for another machine leaves the map that runs here as it was.
+    UnwatchedWork work;
+    BuildMaps(*source_, {Map("MakeInvoices")}, 7, folder_.filePath("there.tsx"), work);
+    EXPECT_FALSE(WhyBuildIsOld(*source_, Map("MakeInvoices")).isEmpty());
+
     Build();
     EXPECT_EQ(Walk({DebugStep::Go}), kInvoice + "DueDate:InvoiceOut");
 }
@@ -165,6 +180,39 @@ TEST_F(Debugging, ProfilesSeveralMapsAndTellsWhyOneFailed) {
     EXPECT_NE(codes[0], 0);
     EXPECT_EQ(codes[1], 0);
     EXPECT_GT(QFileInfo(folder_.filePath("MakeInvoices.QPROF")).size(), 0);
+}
+
+TEST_F(Debugging, PlatformsAreAskedFor) {
+    const QString folder = folder_.path() + '/';
+    PlatformDialog dialog(*source_, Map("MakeInvoices"), false, nullptr);
+    auto* const platforms = dialog.findChild<QListWidget*>("platforms");
+    auto* const output = dialog.findChild<QLineEdit*>("output");
+    EXPECT_EQ(dialog.Target().platform, kNativePlatform);
+    EXPECT_EQ(output->text(), folder + "MakeInvoices.lnx");
+    const auto says = [&](const char* words) {
+        return std::ranges::any_of(dialog.findChildren<QLabel*>(),
+                                   [&](const QLabel* label) { return label->text().contains(words); });
+    };
+    platforms->setCurrentRow(4);
+    EXPECT_TRUE(says("replaces the compiled map"));
+    output->setText(folder + "nowhere/x.qmc");
+    dialog.accept();
+    EXPECT_NE(dialog.result(), QDialog::Accepted);
+    EXPECT_TRUE(says("no such folder"));
+    platforms->setCurrentRow(2);
+    dialog.accept();
+    EXPECT_EQ(dialog.result(), QDialog::Accepted);
+    EXPECT_EQ(dialog.Target().output, folder + "MakeInvoices.tsx");
+
+    // The last one is chosen next time. For several maps only an ending is asked for.
+    PlatformDialog several(*source_, MapNumber::None, true, nullptr);
+    EXPECT_EQ(several.Target().platform, kMainframePlatform);
+    EXPECT_EQ(several.Target().output, "");
+    EXPECT_EQ(several.Target().ending, "tsx");
+    QCheckBox* const engine = several.findChildren<QCheckBox*>().front();
+    EXPECT_TRUE(engine->isChecked());
+    engine->setChecked(false);
+    EXPECT_FALSE(several.findChild<QListWidget*>("platforms")->isEnabled());
 }
 
 /// A step into everything, for maps with all kinds of rules: each value has a row.
@@ -273,6 +321,60 @@ TEST_F(DebuggingPerson, FindsAWrongValueInACalledMap) {
     EXPECT_EQ(Value("Quantity:OrderIn"), "3");
     Press(Qt::Key_F5, Qt::ShiftModifier);
     EXPECT_TRUE(QTest::qWaitFor([&] { return !window_.findChild<QTreeWidget*>("heldRules")->isVisible(); }, kPatience));
+}
+
+TEST_F(DebuggingPerson, KeepsBreakpointsInAList) {
+    CMapEditDoc& source = *window_.Focus().Shown();
+    const MapNumber map = source.Source().Find("MakeInvoice");
+    ShowMap("MakeInvoice");
+    Click(View("output:InvoiceOut"), "Tier");
+    Press(Qt::Key_F9);
+    auto* const dock = window_.findChild<QDockWidget*>("breakpointsDock");
+    dock->toggleViewAction()->trigger();
+    QApplication::processEvents();
+    auto* const list = window_.findChild<QTreeWidget*>("breakpoints");
+    ASSERT_TRUE(list->isVisible());
+
+    // Dropped on a row, an object comes before it; one of an input card is refused while it is dragged.
+    const auto drop = [&](Side side, const QString& object) {
+        Carried carried(Carried::What::Object);
+        carried.from = {.source = &source, .maps = {map}, .side = side, .cards = {CardOf(object)}, .object = object};
+        const QPoint at = list->visualItemRect(list->topLevelItem(0)).center();
+        QDragEnterEvent enter(at, Qt::CopyAction, &carried, Qt::LeftButton, {});
+        QApplication::sendEvent(list->viewport(), &enter);
+        if (!enter.isAccepted()) return false;
+        QDropEvent event(at, Qt::CopyAction, &carried, Qt::LeftButton, {});
+        QApplication::sendEvent(list->viewport(), &event);
+        return true;
+    };
+    EXPECT_FALSE(drop(Side::Input, "Customer:OrderIn"));
+    EXPECT_TRUE(drop(Side::Output, "Total:InvoiceOut"));
+    ASSERT_EQ(list->topLevelItemCount(), 2);
+    EXPECT_EQ(list->topLevelItem(0)->text(0), "Total:InvoiceOut");
+
+    // Its condition.
+    list->setFocus();
+    list->setCurrentItem(list->topLevelItem(0));
+    QTimer::singleShot(0, [] {
+        auto* const dialog = QApplication::activeModalWidget();
+        dialog->findChild<QComboBox*>()->setCurrentIndex(1);
+        dialog->findChild<QSpinBox*>()->setValue(2);
+        qobject_cast<QDialog*>(dialog)->accept();
+    });
+    Q_EMIT list->itemActivated(list->topLevelItem(0), 3);
+    EXPECT_EQ(list->topLevelItem(0)->text(3), "at hit 2");
+    EXPECT_EQ(source.State().breakpoints[0].hit, 2);
+
+    // Both are there when the source is opened again.
+    QFile file(folder_.filePath("MakeInvoices.qopt"));
+    ASSERT_TRUE(file.open(QFile::ReadOnly));
+    EXPECT_EQ(ReadState(file.readAll(), source.Source()).breakpoints, source.State().breakpoints);
+
+    Show();
+    list->setFocus();
+    Press(Qt::Key_Delete);
+    ASSERT_EQ(source.State().breakpoints.size(), 1);
+    EXPECT_EQ(source.State().breakpoints[0].object, "Tier:InvoiceOut");
 }
 
 }  // namespace

@@ -45,9 +45,9 @@ TEST_F(Maps, NamesAreWhatRulesCanCall) {
         {"", "A name is missing."},
         {"ANameOf32LettersIsNotTooLongForIt", "The name is too long by 1 letters."},
     };
-    for (const auto& [name, why] : kCases) EXPECT_EQ(WhyNotMapName(*source_, name).toStdString(), why) << name;
-    EXPECT_EQ(WhyNotMapName(*source_, "MakeInvoices", Map("MakeInvoices")), "");
-    EXPECT_EQ(FreeMapName(*source_, "MakeInvoices"), "MakeInvoices_1");
+    for (const auto& [name, why] : kCases) EXPECT_EQ(WhyNotMapName(source_->Source(), name).toStdString(), why) << name;
+    EXPECT_EQ(WhyNotMapName(source_->Source(), "MakeInvoices", Map("MakeInvoices")), "");
+    EXPECT_EQ(FreeMapName(source_->Source(), "MakeInvoices"), "MakeInvoices_1");
 }
 
 TEST_F(Maps, RulesFollowARenamedMap) {

@@ -1,13 +1,17 @@
 // Maps and cards go to other places: by drags with their keys, by the clipboard, and by hand in the navigator.
 #include <QFileDialog>
+#include <QListWidget>
 #include <QMessageBox>
 #include <QPushButton>
 
+#include "designer/kit/settings_dialog.h"
 #include "designer/model/source/cards.h"
 #include "designer/model/source/map_transfer.h"
 #include "designer/model/source/maps.h"
+#include "designer/model/source/source_control.h"
 #include "designer/model/source/source_writer.h"
 #include "designer/model/source/stored_source.h"
+#include "designer/windows/navigator/navigator_wnd.h"
 #include "tests/designer/orders.h"
 #include "tests/designer/person.h"
 
@@ -232,6 +236,141 @@ TEST_F(Navigating, OnlySiblingsAreSelectedTogether) {
     click("Input cards");
     EXPECT_EQ(window_.Focus().Place().maps.size(), 1);
     EXPECT_EQ(navigator.selectionModel()->selectedIndexes().size(), 1);
+}
+
+TEST_F(Navigating, ByKeysACardIsCutAndPastedElsewhere) {
+    ASSERT_TRUE(CreateNewMap(*doc_, "Totals"));
+    QTreeView& navigator = View("navigator");
+    navigator.expandAll();
+    Click(navigator, "1: OrderIn");
+    Agree();
+    Press(Qt::Key_X, Qt::ControlModifier);
+    EXPECT_TRUE(doc_->Source().CardNames(doc_->Source().Find("MakeInvoice"), Side::Input).isEmpty());
+    Show();  // a desktop gives the window the keys again by itself
+    const MapNumber totals = doc_->Source().Find("Totals");
+    const QModelIndex outputs = Row(navigator, "Totals").model()->index(1, 0, Row(navigator, "Totals"));
+    navigator.setCurrentIndex(outputs);
+    Agree();  // it becomes an output card
+    Press(Qt::Key_V, Qt::ControlModifier);
+    EXPECT_EQ(doc_->Source().CardNames(totals, Side::Output), QStringList("OrderIn"));
+    Show();
+    navigator.setCurrentIndex(outputs);
+    Press(Qt::Key_Insert);
+    auto* const dialog = window_.findChild<SettingsDialog*>();
+    ASSERT_TRUE(dialog);
+    EXPECT_EQ(dialog->windowTitle(), "New output card");
+}
+
+TEST_F(Navigating, CardsGetAnotherOrder) {
+    const MapNumber map = doc_->Source().Find("MakeInvoices");
+    CCard second = doc_->Source().Cards(map, Side::Input).front();
+    second.name = "Prices";
+    ASSERT_TRUE(AddCard(*doc_, map, Side::Input, second));
+    const QString label = doc_->UndoLabel();
+    const auto order = [&](auto move) {
+        QTimer::singleShot(0, [&] {
+            auto* const dialog = qobject_cast<QDialog*>(QApplication::activeModalWidget());
+            ASSERT_TRUE(dialog);
+            move(*dialog->findChild<QListWidget*>(), *dialog);
+            dialog->accept();
+        });
+        window_.Focus().Move({.source = doc_, .maps = {map}, .side = Side::Input});
+        Do("card.renumber");
+    };
+    const auto press = [](QDialog& dialog, const char* button) {
+        for (QPushButton* const each : dialog.findChildren<QPushButton*>())
+            if (each->text() == button) each->click();
+    };
+    order([&](QListWidget&, QDialog& dialog) {
+        press(dialog, "&Down");
+        press(dialog, "&As it was");
+    });
+    EXPECT_EQ(doc_->UndoLabel(), label) << "the same order is no edit";
+    order([&](QListWidget& list, QDialog& dialog) {
+        list.setCurrentRow(1);
+        press(dialog, "&Up");
+        press(dialog, "&Up");
+    });
+    EXPECT_EQ(doc_->Source().CardNames(map, Side::Input), QStringList({"Prices", "OrdersIn"}));
+}
+
+TEST_F(Navigating, NamesAreFoundAndReplacedAlsoOnClosedLines) {
+    QTreeView& navigator = View("navigator");
+    navigator.collapseAll();
+    Click(navigator, "MakeInvoices.qms");
+    auto& names = dynamic_cast<NavigatorView&>(navigator);
+    const auto at = [&] { return navigator.currentIndex().data(Qt::EditRole).toString(); };
+    FindRequest in{.find = "in", .by = {}, .options = {.isWholeWord = false}};
+    QStringList found;
+    for (int hit = 0; hit < 6; ++hit) {
+        ASSERT_TRUE(names.FindNext(in));
+        found.append(at());
+    }
+    EXPECT_EQ(found.join(' ').toStdString(), "MakeInvoice OrderIn InvoiceOut MakeInvoices OrdersIn InvoicesOut");
+    Agree();  // to begin at the top again
+    EXPECT_TRUE(names.FindNext(in));
+    EXPECT_EQ(at(), "MakeInvoice");
+    in.options.isWholeWord = true;
+    EXPECT_FALSE(names.FindNext(in)) << "a part of a name, or the number before a card";
+
+    const FindRequest bill{.find = "Invoice", .by = "Bill", .options = {.matchesCase = true}};
+    EXPECT_EQ(names.Replace(bill, Searchable::Hits::Selected), 1);
+    EXPECT_TRUE(Has("MakeBill") && Has("MakeInvoices"));
+    EXPECT_EQ(names.Replace(bill, Searchable::Hits::All), 3);
+    EXPECT_TRUE(Has("MakeBills"));
+    doc_->Undo();
+    EXPECT_TRUE(Has("MakeInvoices")) << "one edit a source";
+}
+
+TEST_F(Navigating, MapsStandInTheOrderOfTheirNames) {
+    for (const char* name : {"step10", "Step2", "apart"}) ASSERT_TRUE(CreateNewMap(*doc_, name));
+    const QAbstractItemModel& model = *View("navigator").model();
+    QStringList names;
+    for (int row = 0; row < 5; ++row) names.append(model.index(row, 0, model.index(0, 0)).data().toString());
+    EXPECT_EQ(names.join(' ').toStdString(), "apart MakeInvoice MakeInvoices Step2 step10");
+}
+
+TEST_F(Navigating, ADragOpensTheLineWhereItRests) {
+    QTreeView& navigator = View("navigator");
+    const QModelIndex source = navigator.model()->index(0, 0), map = Row(navigator, "MakeInvoice");
+    const auto carried = CarriedFrom({.source = doc_, .maps = {doc_->Source().Find("MakeInvoices")}});
+    constexpr int kLongEnough = 1000;
+    for (const QModelIndex& line : {source, map}) {
+        DragTo<QDragEnterEvent>(navigator, line, *carried, kNone);
+        DragTo<QDragMoveEvent>(navigator, line, *carried, kNone);
+        QTest::qWait(kLongEnough);
+        EXPECT_TRUE(navigator.isExpanded(line)) << "what is open stays so";
+    }
+}
+
+TEST_F(Navigating, PicturesTellOfSourceControl) {
+    const auto picture = [&] {
+        return View("navigator").model()->index(0, 0).data(Qt::DecorationRole).toString().toStdString();
+    };
+    EXPECT_EQ(picture(), "source");
+    ASSERT_TRUE(TakeStep(*doc_, ControlStep::Add));
+    EXPECT_EQ(picture(), "source mark-locked");
+    ASSERT_TRUE(TakeStep(*doc_, ControlStep::CheckOut));
+    EXPECT_EQ(picture(), "source mark-checked-out");
+}
+
+TEST_F(Navigating, ATypeFromElsewhereBecomesACard) {
+    QTreeView& navigator = View("navigator");
+    navigator.expand(Row(navigator, "MakeInvoice"));
+    QMimeData type;
+    type.setData(kCardTypeFormat, (folder_.filePath("trade.qtt") + "\nOrder Trade").toUtf8());
+    EXPECT_FALSE(DragTo<QDragMoveEvent>(navigator, Row(navigator, "MakeInvoice"), type, kNone));
+    const QModelIndex inputs = Row(navigator, "Input cards");
+    EXPECT_TRUE(DragTo<QDragEnterEvent>(navigator, inputs, type, kNone));
+    EXPECT_TRUE(DragTo<QDragMoveEvent>(navigator, inputs, type, kNone));
+    EXPECT_TRUE(DragTo<QDropEvent>(navigator, inputs, type, kNone));
+    auto* const dialog = window_.findChild<SettingsDialog*>();
+    ASSERT_TRUE(dialog);
+    const auto value = [&](const char* key) {
+        const QModelIndex row = dialog->Tree().Settings().Find({"schema", key});
+        return row.siblingAtColumn(1).data().toString().toStdString();
+    };
+    EXPECT_EQ(value("tree") + ' ' + value("type"), "trade.qtt Order Trade");
 }
 
 }  // namespace

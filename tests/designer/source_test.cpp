@@ -4,6 +4,7 @@
 
 #include "designer/model/source/map_calls.h"
 #include "designer/model/source/map_sources.h"
+#include "designer/model/source/maps.h"
 #include "designer/model/source/rules.h"
 #include "designer/model/source/source_writer.h"
 #include "designer/model/source/stored_source.h"
@@ -113,8 +114,9 @@ TEST_F(Source, EditsOfClosedSourcesAreSavedOrLeaveNothing) {
     source_.reset();
     MapSources sources;
     const auto add = [](const char* name, bool refuses) {
-        return [=](SourceWriter& writer) {
-            return writer.AddMap(name) == MapNumber::None || refuses ? Refused("no") : Done();
+        return [=](CMapEditDoc& doc) {
+            const Outcome end = CreateNewMap(doc, name);
+            return refuses ? Refused("no") : end;
         };
     };
     const QString there = folder_.filePath("MakeInvoices.qms"), fresh = folder_.filePath("new.qms");

@@ -31,6 +31,8 @@ class Example {
         SetVariable("ASAN_OPTIONS", "detect_leaks=0:handle_segv=0:alloc_dealloc_mismatch=0");  // Java reads schemas
     }
 
+    std::string Path(const std::string& name) const { return folder_ / name; }
+
     std::string Read(const std::string& name) const { return ReadTextFile(folder_ / name).value_or("(no file)"); }
 
     void Replace(const std::string& name, const std::string& from, const std::string& to) const {
@@ -70,6 +72,69 @@ TEST(Examples, MakeWhatTheyPromise) {
     }
 }
 
+std::string WithoutLineEnds(std::string text) {
+    std::erase(text, '\n');
+    return text;
+}
+
+TEST(Examples, ReadyFormatsReadAndWriteTheirSamples) {
+    constexpr struct {
+        const char *format, *map, *sample, *copy;
+    } kFormats[] = {
+        {"csv", "CopyCsv", "customers.csv", "copy.csv"},
+        {"host", "CopyHost", "customers.dat", "copy.dat"},
+        {"invoic", "CopyInvoices", "invoices.edi", "copy.edi"},
+    };
+    const Example example("formats");
+    for (const auto& row : kFormats) {
+        const std::string name = row.format;
+        EXPECT_EQ(example.Run({WEFT_BUILDMAP, name + ".qts", name + ".xml", row.map, "."}),
+                  Outcome({0, "made " + std::string(row.map) + ".qmc\n"}));
+        EXPECT_EQ(example.Run({WEFT_LUMO, row.map, "-R0"}), Outcome());
+        // Segments may have line ends behind them and get none.
+        const std::string copy = example.Read(row.copy), sample = example.Read(row.sample);
+        EXPECT_EQ(copy, name == "invoic" ? WithoutLineEnds(sample) : sample);
+    }
+    constexpr struct {
+        std::string_view data, copy;
+    } kForms[] = {
+        {"id,name,town\r\n1,\"a\r\nb\",c\r\n2,,\r\n", "id,name,town\n1,\"a\r\nb\",c\n2,,\n"},
+        {"\xEF\xBB\xBFid,name,town\n1,\"a, \"\"b\"\"\",", "id,name,town\n1,\"a, \"\"b\"\"\",\n"},
+        {"id,name,town", "id,name,town\n"},
+    };
+    for (const auto& form : kForms) {
+        example.Replace("customers.csv", example.Read("customers.csv"), std::string(form.data));
+        EXPECT_EQ(example.Run({WEFT_LUMO, "CopyCsv", "-R0"}), Outcome());
+        EXPECT_EQ(example.Read("copy.csv"), form.copy);
+    }
+}
+
+TEST(Examples, StatementsOfThePageAboutTypesMakeOneTree) {
+    const Example example("formats");
+    std::istringstream page(ReadTextFile(WEFT_EXAMPLES "/types.md").value());
+    std::string script;
+    for (std::string line; std::getline(page, line);)
+        if (line.starts_with("    <")) script += line.substr(4) + "\n";
+    ASSERT_NE(script.find("stock.qtt"), script.npos);
+    ASSERT_FALSE(WriteFileSafely(example.Path("stock.qts"), script));
+    EXPECT_EQ(example.Run({WEFT_BUILDMAP, "csv.qts", "stock.qts", "csv.xml", "CopyCsv", "."}),
+              Outcome({0, "made CopyCsv.qmc\n"}));
+    EXPECT_TRUE(FileExists(example.Path("stock.qtt")));
+}
+
+TEST(Examples, WrongRowsAreSortedOutWithTheirReasons) {
+    const Example example("formats");
+    example.Replace("customers.csv", "2,Bob,\"two\nlines\"\n", "2,Bob,\"two\nlines\"\nx,\"a, b\",c\n4,a,b,c\n");
+    EXPECT_EQ(example.Run({WEFT_BUILDMAP, "csv.qts", "csv.xml", "SortOut", "."}).status, 0);
+    EXPECT_EQ(example.Run({WEFT_LUMO, "SortOut", "-R0", "-AE", "-Z28"}).status, 0);
+    EXPECT_EQ(example.Read("right.csv"), "id,name,town\n1,\"Ann \"\"A\"\", B\",Lyon\n2,Bob,\"two\nlines\"\n3,Jörg,\n");
+    EXPECT_EQ(example.Read("wrong.csv"), "x,\"a, b\",c\n4,a,b,c\n");
+    const std::string log = example.Read("SortOut.log");
+    for (const std::string_view line :
+         {"<Remark>customers.csv line 5: Rows, Row, Id", "<Remark>customers.csv line 6: "})
+        EXPECT_NE(log.find(line), log.npos) << log;
+}
+
 struct Damage {
     const char *file, *right, *wrong, *said;
 };
@@ -87,14 +152,14 @@ void ExpectRefusals(const Example& example, const std::string& map, std::initial
 TEST(Examples, RefuseWhatIsNotAsTheirTypesSay) {
     const Example example("sales");
     ASSERT_EQ(example.Run({WEFT_BUILDMAP, "sales.qts", "sales.xml", "MakeReport", "."}).status, 0);
-    ExpectRefusals(example, "MakeReport",
-                   {{"orders.txt", "Bolts       00001000", "Bolts       0000100",
-                     "fits nowhere, as Cents '0000100' has the wrong size"},
-                    {"orders.txt", "Bolts       00001000", "Bolts       000010000",
-                     "fits nowhere, as Cents '000010000' has the wrong size"},
-                    {"customers.csv", "id,name\n", "\xEF\xBB\xBFid,name\n",
-                     "customers.csv line 1: Header '<EF><BB><BF>id,name'"},
-                    {"customers.csv", "id,name\n", "", "customers.csv line 1: Header '17,"}});
+    ExpectRefusals(
+        example, "MakeReport",
+        {{"orders.txt", "Bolts       00001000", "Bolts       0000100",
+          "fits nowhere, as Cents '0000100' has the wrong size"},
+         {"orders.txt", "Bolts       00001000", "Bolts       000010000",
+          "fits nowhere, as Cents '000010000' has the wrong size"},
+         {"customers.csv", "id,name\n", "\xEF\xBB\xBFid,name\n", "customers.csv line 1: Header '<EF><BB><BF>id,name'"},
+         {"customers.csv", "id,name\n", "", "customers.csv line 1: Header '17,"}});
 
     const Example documents("schema");
     ASSERT_EQ(documents.Run({WEFT_BUILDMAP, "list.qts", "list.xml", "MakeList", "."}).status, 0);
@@ -271,8 +336,9 @@ TEST(Examples, KeepWhatSomebodyDrewAfterTheText) {
     example.Replace("trade.qts", "<SIZE>0,31", "<SIZE>0,30");
     example.Run({"touch", "trade.qtt"});
     EXPECT_EQ(example.Run(build),
-              Outcome({0, "warning: trade.qtt had changes that its text lacks: the old one is now trade.qtt.bak\n"
-                          "made MakeInvoices.qmc\n"}));
+              Outcome({0,
+                       "warning: trade.qtt had changes that its text lacks: the old one is now trade.qtt.bak\n"
+                       "made MakeInvoices.qmc\n"}));
     EXPECT_EQ(example.Read("trade.qtt.bak"), drawn);
     EXPECT_EQ(example.Run(build).output, "made MakeInvoices.qmc\n");
 }

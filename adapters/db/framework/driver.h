@@ -94,6 +94,9 @@ class Statement {
     virtual int Call(const std::string& sql, std::span<const Column* const> parameters, Row& values) = 0;
 };
 
+/// Why cards with -GTX are refused.
+inline constexpr const char* kNoPartInGlobal = "-GTX: databases of this type cannot take part.";
+
 class TriggerDriver;
 
 /// What a list of tables is to hold.

@@ -40,18 +40,20 @@ std::string WorkOf(QPIOBJ* adapter) {
 
 }  // namespace
 
-void WriteAudit(QPIOBJ* adapter, const AuditOptions& options, bool& hasBegun, int code) {
+void WriteAudit(QPIOBJ* adapter, const AuditOptions& options, bool& hasBegun, AuditOutcome outcome) {
     if (options.file.empty()) return;
     QPIOBJ* map = MapOf(adapter);
     const bool isFirst =
         options.isOfRun ? IsFirstOfRun(IntegerOf(map, QPI_MAP_INSTANCE), options.file) : !std::exchange(hasBegun, true);
-    const bool isDone = code == 0 || code == DB_ALL_DATA || code == DB_NO_INPUT;
     File file(options.file, isFirst && !options.appends ? FileMode::Create : FileMode::Append);
     const std::string mapPath = TextOf(map, QPI_MAP_MAP_NAME);
     std::string line =
         FormatTemplate("%s  %s  %s  %s  %s  %d rows  %s", CalendarText(LocalNow()), SplitPath(mapPath).base,
                        PlaceOf(adapter), TextOf(adapter, DB_SOURCE), WorkOf(adapter),
-                       IntegerOf(adapter, QPI_ADAPT_NUM_MESSAGES), isDone ? "Success" : TextOf(adapter, QPI_ERROR_MSG));
+                       outcome == AuditOutcome::Failed ? 0 : IntegerOf(adapter, QPI_ADAPT_NUM_MESSAGES),
+                       outcome == AuditOutcome::Done         ? "Success"
+                       : outcome == AuditOutcome::RolledBack ? "Rolled back"
+                                                             : TextOf(adapter, QPI_ERROR_MSG));
     std::ranges::replace_if(
         line, [](char c) { return c == '\n' || c == '\r'; }, ' ');
     file.Write(line + "\n");

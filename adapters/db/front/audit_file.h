@@ -4,6 +4,7 @@
 
 #pragma once
 
+#include <cstdint>
 #include <string>
 
 #include "platform/objects.h"
@@ -16,7 +17,8 @@ struct AuditOptions {
     bool appends = false;  ///< what earlier runs wrote stays
 };
 
-/// `hasBegun`: of this card or rule, false at first.
-void WriteAudit(QPIOBJ* adapter, const AuditOptions& options, bool& hasBegun, int code);
+enum class AuditOutcome : uint8_t { Done, Failed, RolledBack };
+/// `hasBegun`: of this card or rule, false at first. Why it failed is in the adapter's error.
+void WriteAudit(QPIOBJ* adapter, const AuditOptions& options, bool& hasBegun, AuditOutcome outcome);
 
 }  // namespace weft::db

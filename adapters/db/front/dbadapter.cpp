@@ -140,10 +140,16 @@ class DatabaseAdapter : public CQpiAdapter {
     void EndTransaction(CQpiConnection& connection, int action) override {
         if (action != 0) EndQuery();
         static_cast<DatabaseConnection&>(connection).hasWork = call_.lpOpenQuery != nullptr;  // rows for later bursts
-        Checked(database_->end(this, HandleOf(connection), action, 0));
-        if (GlobalWork* global = static_cast<DatabaseConnection&>(connection).global.get(); global && isGlobal_) {
-            if (const int code = global->End(action != 0 || WantsNothingKept())) Fail(this, code, global->Reason());
+        int code = database_->end(this, HandleOf(connection), action, 0);
+        GlobalWork* global = static_cast<DatabaseConnection&>(connection).global.get();
+        if (code == 0 && global && isGlobal_) {
+            code = global->End(action != 0 || WantsNothingKept());
+            if (code != 0) qpiObjectSetError(this, code, global->Reason().c_str());
         }
+        // What was told as done is not there.
+        if (code < 0 || action != 0)
+            WriteAudit(this, audit_, hasAudited_, code < 0 ? AuditOutcome::Failed : AuditOutcome::RolledBack);
+        Checked(code);
         changes_.Settled();
     }
 
@@ -255,7 +261,7 @@ class DatabaseAdapter : public CQpiAdapter {
 
     /// A session that is gone is not to be used again.
     int CheckedIn(CQpiConnection& connection, int code) {
-        WriteAudit(this, audit_, hasAudited_, code);
+        WriteAudit(this, audit_, hasAudited_, code < 0 ? AuditOutcome::Failed : AuditOutcome::Done);
         if (code < 0 && database_->test(HandleOf(connection)) != 0) code = QPI_CONNECTION_FAILED;
         return Checked(code);
     }

@@ -68,7 +68,10 @@ int SybaseConnection::Connect(QPIOBJ* adapter) {
         login_.attempts = std::max(IntegerOf(adapter, QPI_ADAPT_RETRY_ATTEMPTS), 0);
         login_.interval = std::chrono::seconds(std::max(IntegerOf(adapter, QPI_ADAPT_RETRY_INTERVAL), 0));
     }
-    if (IntegerOf(adapter, QPI_ADAPT_GLOBAL_TX) != 0) return DB_NO_GLOBAL_TRANSACTION;
+    if (IntegerOf(adapter, QPI_ADAPT_GLOBAL_TX) != 0) {
+        lastError = kNoPartInGlobal;
+        return DB_NO_GLOBAL_TRANSACTION;
+    }
     if (const int code = line_->client.Connect(login_)) {
         lastError = "Sybase Server connect failed.";
         trace.Error("%s", lastError);

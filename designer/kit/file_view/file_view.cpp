@@ -311,7 +311,7 @@ void FileView::Print() {
             },
             [&] { return double(row - from) / double(to - from); });
     };
-    PrintPages(this, tr("Print %1").arg(QFileInfo(file->Path()).fileName()), print, SelectionStart() != SelectionEnd());
+    PrintPages(this, QFileInfo(file->Path()).fileName(), print, SelectionStart() != SelectionEnd());
 }
 
 bool FileView::FindNext(const FindRequest& request) {

@@ -14,6 +14,12 @@ QString Tr(const char* text) {
 }
 #define T(text) QT_TRANSLATE_NOOP("weft::designer::Breakpoints", text)
 
+/// Breakpoints are no edit, so nobody would think of saving them.
+void Keep(CMapEditDoc& doc, const SourceState& state) {
+    doc.SetState(state);
+    if (doc.HasFile() && !doc.IsReadOnly() && !doc.IsChanged()) static_cast<void>(doc.Save());
+}
+
 }  // namespace
 
 QString PlainObject(const QString& object) {
@@ -37,7 +43,7 @@ Outcome AddBreakpoint(CMapEditDoc& doc, MapNumber map, const QString& object, in
     SourceState state = doc.State();
     state.breakpoints.insert(std::clamp<qsizetype>(at, 0, state.breakpoints.size()),
                              {.map = map, .card = card, .object = PlainObject(object)});
-    doc.SetState(state);
+    Keep(doc, state);
     return Done();
 }
 
@@ -45,14 +51,14 @@ void RemoveBreakpoints(CMapEditDoc& doc, const QList<int>& places) {
     SourceState state = doc.State();
     for (qsizetype at = state.breakpoints.size(); at-- > 0;)
         if (places.contains(int(at))) state.breakpoints.removeAt(at);
-    doc.SetState(state);
+    Keep(doc, state);
 }
 
 void ChangeBreakpoint(CMapEditDoc& doc, int at, int hit) {
     SourceState state = doc.State();
     if (at < 0 || at >= state.breakpoints.size()) return;
     state.breakpoints[at].hit = hit;
-    doc.SetState(state);
+    Keep(doc, state);
 }
 
 HeldPlace& HeldPlace::Of(CMapEditDoc& doc) {

@@ -66,10 +66,11 @@ bool HeldRun::IsBreakpoint(const BPStackEntry& begun) {
         if (found == breakpoints_.end()) return false;
         stop = *found;
     }
-    if (!RowsOf(rule.parsed, begun.code)) {
-        if (!std::exchange(known->isMisfitTold, true)) hearer_.misfit(stop);
-        return false;
+    if (!known->fits) {
+        known->fits = RowsOf(rule.parsed, begun.code).has_value();
+        if (!*known->fits) hearer_.misfit(stop);
     }
+    if (!*known->fits) return false;
     ++known->hits;
     return stop.hit <= 0 || stop.hit == known->hits;
 }

@@ -49,7 +49,7 @@ class HeldRun {
     struct Rule {
         DebuggedRule rule;
         int hits = 0;
-        bool isMisfitTold = false;
+        std::optional<bool> fits;  ///< whether the compiled rule can be that of the text
     };
     Rule* Find(const BPStackEntry&);
     bool IsBreakpoint(const BPStackEntry&);

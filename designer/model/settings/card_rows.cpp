@@ -482,7 +482,12 @@ SettingRow SchemaRows(CCard& card, Side side, const CardSurroundings& around) {
 /// In place of a path. The output has the tree and type of the card that it updates.
 SettingRow InputCardRow(CCard& card, const QList<CCard>& inputs) {
     QList<SettingChoice> choices;
-    for (const CCard& input : inputs) choices.append({int(choices.size() + 1), input.name});
+    for (const CCard& input : inputs) {
+        const int number = int(choices.size()) + 1;
+        const QString file = input.access.adapter.file;
+        const QString text = QString("%1: %2").arg(number).arg(input.name);
+        choices.append({number, file.isEmpty() ? text : QString("%1 (%2)").arg(text, file)});
+    }
     SettingRow row{.key = "inputCard",
                    .label = Tr(T("Input card")),
                    .help = Tr(T("Its source is replaced by what this card writes.")),

@@ -89,15 +89,13 @@ Outcome FollowName(SourceWriter& writer, MapNumber map, const QString& old, cons
 }
 
 /// Rules belong to output cards.
-bool AddWhatLiesIn(SourceWriter& writer, MapNumber map, const PackedCard& packed, const QString& name, Side side) {
+bool AddWhatLiesIn(SourceWriter& writer, MapNumber map, PackedCard packed, const QString& name, Side side) {
     const StoredSource& source = writer.Source();
-    const QString& old = packed.card.name;
-    QList<RuleRecord> rules = WithCardName(packed.rules, old, name);
-    for (RuleRecord& rule : rules) rule.text = Renamed(rule.text, Mentioned::Card, old, name);
-    if (side == Side::Input || packed.side == Side::Input) rules.clear();
-    return writer.Splice(map, int(source.Rules(map).size()), 0, rules) &&
-           writer.Splice(map, int(source.Audits(map).size()), 0, WithCardName(packed.audits, old, name)) &&
-           writer.Splice(map, int(source.Remarks(map).size()), 0, WithCardName(packed.remarks, old, name));
+    Rename(packed, name);
+    if (side == Side::Input || packed.side == Side::Input) packed.rules.clear();
+    return writer.Splice(map, int(source.Rules(map).size()), 0, packed.rules) &&
+           writer.Splice(map, int(source.Audits(map).size()), 0, packed.audits) &&
+           writer.Splice(map, int(source.Remarks(map).size()), 0, packed.remarks);
 }
 
 /// The adapter's settings as the other side has them.
@@ -165,6 +163,8 @@ Outcome ChangeCard(CMapEditDoc& doc, MapNumber map, Side side, const QString& ca
             writer.Tell({What::CardMoved, map, side, now.name, side, card});
             if (const Outcome end = FollowName(writer, map, card, now.name); !end) return end;
         }
+        // It has another source now, which its partner does not replace.
+        if (side == Side::Input && before->partner != 0 && now.partner == 0) links.Drop(Side::Input, now.name);
         if (side == Side::Output) {
             const bool isLinked = now.access.adapter.onSuccess == kUpdatesInput && now.partner > 0;
             if (isLinked) links.Join(now.name, writer.Source().CardNames(map, Side::Input).value(now.partner - 1));

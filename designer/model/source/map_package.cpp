@@ -1,8 +1,10 @@
 #include "designer/model/source/map_package.h"
 
+#include "designer/model/base/stored_paths.h"
 #include "designer/model/source/map_edit_doc.h"
 #include "designer/model/source/stored_source.h"
 #include "designer/model/text/object_name.h"
+#include "designer/model/text/rule_text.h"
 
 namespace weft::designer {
 namespace {
@@ -11,6 +13,11 @@ template <class Record>
 QList<Record> OfCard(QList<Record> records, const QString& card) {
     records.removeIf([&](const Record& record) { return CardOf(record.object) != card; });
     return records;
+}
+
+template <class Record>
+void MoveTo(const QString& card, QList<Record>& records) {
+    for (Record& record : records) record.object = WithCard(record.object, card);
 }
 
 }  // namespace
@@ -36,12 +43,21 @@ std::optional<PackedMap> PackMap(const StoredSource& source, MapNumber map, QStr
 std::optional<PackedCard> PackCard(const StoredSource& source, MapNumber map, Side side, const QString& name) {
     const std::optional<CCard> card = source.Card(map, side, name);
     if (!card) return {};
+    const std::optional<QString> reference = source.Reference(map);
     return PackedCard{.side = side,
                       .card = *card,
                       .rules = side == Side::Output ? OfCard(source.Rules(map), name) : QList<RuleRecord>(),
                       .audits = OfCard(source.Audits(map), name),
                       .remarks = OfCard(source.Remarks(map), name),
-                      .sourceFile = source.Path()};
+                      .sourceFile = reference ? FullPath(source.Path(), *reference) : source.Path()};
+}
+
+void Rename(PackedCard& packed, const QString& name) {
+    MoveTo(name, packed.rules);
+    MoveTo(name, packed.audits);
+    MoveTo(name, packed.remarks);
+    for (RuleRecord& rule : packed.rules) rule.text = Renamed(rule.text, Mentioned::Card, packed.card.name, name);
+    packed.card.name = name;
 }
 
 }  // namespace weft::designer

@@ -163,26 +163,13 @@ Outcome MoveMaps(const MapTransfer& transfer) {
     return OrUndo(transfer, DeleteMaps(*transfer.from.source, transfer.from.maps));
 }
 
-/// Called maps come along. One that already lives in the target stays as it is.
 Outcome MergeMaps(const MapTransfer& transfer) {
-    CMapEditDoc& from = *transfer.from.source;
-    CMapEditDoc& to = *transfer.to.source;
-    QList<MapNumber> maps = transfer.from.maps;
-    const auto livesInTarget = [&](MapNumber map) {
-        const std::optional<QString> file = from.Source().Reference(map);
-        return file &&
-               IsSameFile(FullPath(from.Source().Path(), *file).toStdString(), to.Source().Path().toStdString());
-    };
-    for (qsizetype at = 0; at < maps.size(); ++at) {
-        if (from.Source().Reference(maps[at])) continue;
-        for (const QString& name : from.Calls().CalledBy(maps[at])) {
-            const MapNumber called = from.Source().Find(name);
-            if (called != MapNumber::None && !maps.contains(called) && !livesInTarget(called)) maps.append(called);
-        }
-    }
+    const QString target = transfer.to.source->Source().Path();
     QList<PackedMap> packed;
-    if (const Outcome end = PackMaps(transfer, maps, packed); !end) return end;
-    return AddMaps(to, packed, Namesakes::Replace);
+    if (const Outcome end = PackMaps(transfer, WithCalled(*transfer.from.source, transfer.from.maps, target), packed);
+        !end)
+        return end;
+    return AddMaps(*transfer.to.source, packed, Namesakes::Replace);
 }
 
 Outcome ReferToMaps(const MapTransfer& transfer) {
@@ -367,6 +354,22 @@ QString QuestionOf(const MapTransfer& transfer) {
 
 QString ButtonOf(const MapTransfer& transfer) {
     return Tr(LineOf(transfer)->button);
+}
+
+QList<MapNumber> WithCalled(const CMapEditDoc& doc, QList<MapNumber> maps, const QString& target) {
+    const StoredSource& source = doc.Source();
+    const auto livesInTarget = [&](MapNumber map) {
+        const std::optional<QString> file = source.Reference(map);
+        return file && IsSameFile(FullPath(source.Path(), *file).toStdString(), target.toStdString());
+    };
+    for (qsizetype at = 0; at < maps.size(); ++at) {
+        if (source.Reference(maps[at])) continue;
+        for (const QString& name : doc.Calls().CalledBy(maps[at])) {
+            const MapNumber called = source.Find(name);
+            if (called != MapNumber::None && !maps.contains(called) && !livesInTarget(called)) maps.append(called);
+        }
+    }
+    return maps;
 }
 
 Outcome Run(const MapTransfer& transfer) {

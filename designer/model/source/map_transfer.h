@@ -43,4 +43,8 @@ QString ButtonOf(const MapTransfer&);
 /// were.
 Outcome Run(const MapTransfer&);
 
+/// What a merge brings along: these and all that they call, over any number of steps. Of called ones, those that live
+/// in the target already stay as they are.
+QList<MapNumber> WithCalled(const CMapEditDoc&, QList<MapNumber> maps, const QString& targetFile);
+
 }  // namespace weft::designer

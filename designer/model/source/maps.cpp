@@ -70,26 +70,26 @@ Outcome Unpack(SourceWriter& writer, const PackedMap& map, const QString& name) 
 
 }  // namespace
 
-QString WhyNotMapName(const CMapEditDoc& doc, const QString& name, MapNumber own) {
+QString WhyNotMapName(const StoredSource& source, const QString& name, MapNumber own) {
     if (name.isEmpty()) return Tr("A name is missing.");
     if (const qsizetype excess = name.size() - kMostLetters; excess > 0)
         return CMapEditDoc::tr("The name is too long by %n letters.", nullptr, int(excess));
     if (!IsNameInRules(name)) return Tr("Rules could not call a map %1.").arg(name);
     if (IsFunctionName(name)) return Tr("%1 is a function.").arg(name);
-    const MapNumber taken = doc.Source().Find(name);
+    const MapNumber taken = source.Find(name);
     return taken == MapNumber::None || taken == own ? QString() : Tr("There is a map %1.").arg(name);
 }
 
-QString FreeMapName(const CMapEditDoc& doc, const QString& name) {
+QString FreeMapName(const StoredSource& source, const QString& name) {
     QString free = name;
-    for (int number = 1; doc.Source().Find(free) != MapNumber::None; ++number) {
+    for (int number = 1; source.Find(free) != MapNumber::None; ++number) {
         const QString end = QString("_%1").arg(number);
         free = name.left(kMostLetters - end.size()) + end;
     }
     return free;
 }
 
-bool IsExecutable(const StoredSource& source, MapNumber map) {
+bool KnowsItsData(const StoredSource& source, MapNumber map) {
     constexpr int kNeedsCommand = 3;
     const auto knowsItsPlace = [](const CCard& card) {
         const CAdapter& adapter = card.access.adapter;
@@ -97,11 +97,15 @@ bool IsExecutable(const StoredSource& source, MapNumber map) {
         return !adapter.file.isEmpty() || !adapter.command.isEmpty();
     };
     const QList<CCard> cards = source.Cards(map, Side::Input) + source.Cards(map, Side::Output);
-    return !source.Reference(map) && !cards.isEmpty() && std::ranges::all_of(cards, knowsItsPlace);
+    return !cards.isEmpty() && std::ranges::all_of(cards, knowsItsPlace);
+}
+
+bool IsExecutable(const StoredSource& source, MapNumber map) {
+    return !source.Reference(map) && KnowsItsData(source, map);
 }
 
 Outcome CreateNewMap(CMapEditDoc& doc, const QString& name) {
-    if (const QString why = WhyNotMapName(doc, name); !why.isEmpty()) return Refused(why);
+    if (const QString why = WhyNotMapName(doc.Source(), name); !why.isEmpty()) return Refused(why);
     const DesignerOptions& options = CMapEditWorkSpace::GetItsInstance().Options();
     const PackedMap map{.name = name,
                         .settings = options.newMaps,
@@ -114,7 +118,7 @@ Outcome RenameMap(CMapEditDoc& doc, MapNumber map, const QString& name, RulesFol
     if (name == old) return Done();
     if (doc.Source().Reference(map))
         return Refused(Tr("%1 is found by its name in another map source; rename it there.").arg(old));
-    if (const QString why = WhyNotMapName(doc, name, map); !why.isEmpty()) return Refused(why);
+    if (const QString why = WhyNotMapName(doc.Source(), name, map); !why.isEmpty()) return Refused(why);
     return doc.Edit(Tr("rename %1").arg(old), [&](SourceWriter& writer) {
         if (!writer.RenameMap(map, name)) return NotStored(name);
         if (rules == RulesFollow::No) return Done();
@@ -140,7 +144,7 @@ Outcome AddMaps(CMapEditDoc& doc, const QList<PackedMap>& maps, Namesakes namesa
             const MapNumber known = writer.Source().Find(map.name);
             const bool replaces = namesakes == Namesakes::Replace && known != MapNumber::None;
             if (replaces && !writer.DropMap(known)) return Refused(Tr("%1 cannot be replaced.").arg(map.name));
-            const QString name = replaces ? map.name : FreeMapName(doc, map.name);
+            const QString name = replaces ? map.name : FreeMapName(writer.Source(), map.name);
             if (const Outcome end = Unpack(writer, map, name); !end) return end;
         }
         return Done();

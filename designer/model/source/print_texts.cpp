@@ -53,7 +53,7 @@ QString PrintRules(const QList<PrintedCard>& cards) {
     QStringList texts;
     for (const PrintedCard& card : cards) {
         const QString title =
-            Tr(T("Rules of output card %1")).arg(card.name) + '\n' + Tr(T("Type tree: %1")).arg(card.tree);
+            Tr(T("Rules of output card %1")).arg(card.name) + '\n' + Tr(T("Type tree: %1")).arg(card.tree) + '\n';
         texts.append(Section(title, Entries(card.rules), T("There are no rules.")));
     }
     return texts.join('\n');

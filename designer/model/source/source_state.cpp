@@ -229,6 +229,13 @@ void Follow(SourceState& state, const SourceChanges& changes) {
                 state.results.remove(change.map);
                 state.resultWindows.remove(change.map);
                 break;
+            case SourceChange::What::CardAdded: {
+                // Where a person has chosen what to look at, a new card is part of it.
+                const auto shown = state.results.find(change.map);
+                const ShownResult added{change.side, change.name.left(kCardUnits)};
+                if (shown != state.results.end() && !shown->contains(added)) shown->append(added);
+                break;
+            }
             case SourceChange::What::CardRemoved:
                 if (change.side == Side::Output)
                     state.breakpoints.removeIf([&](auto& at) { return isHere(at) && at.card == change.name; });

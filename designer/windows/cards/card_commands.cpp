@@ -8,6 +8,8 @@
 #include "designer/windows/cards/from_wnd.h"
 #include "designer/windows/cards/to_wnd.h"
 #include "designer/windows/dialogs/card_dialog.h"
+#include "designer/windows/dialogs/go_to_card.h"
+#include "designer/windows/dialogs/copy_dlg.h"
 #include "designer/windows/dialogs/renumber_cards_dlg.h"
 
 namespace weft::designer {
@@ -32,6 +34,18 @@ QString WhyNotOwnCards(const MapFocus& focus) {
     return why.isEmpty() ? WhyNoMap(focus) : why;
 }
 
+template <Side kSide>
+QString WhyNotAdd(const MapFocus& focus) {
+    const QString why = WhyNoMap(focus);
+    return why.isEmpty() ? MayAddCards(*focus.Place().source, focus.Place().Map(), kSide, 1).Why() : why;
+}
+QString WhyNotConvert(const MapFocus& focus) {
+    if (const QString why = WhyNotOwnCards(focus); !why.isEmpty()) return why;
+    const MapPlace& place = focus.Place();
+    const Side to = place.side == Side::Input ? Side::Output : Side::Input;
+    return MayAddCards(*place.source, place.Map(), to, place.cards.size()).Why();
+}
+
 QString WhyNotRenumber(const MapFocus& focus) {
     const QString why = WhyNoMap(focus);
     if (!why.isEmpty()) return why;
@@ -52,6 +66,10 @@ void Add(MapFocus& focus, QWidget* parent) {
 
 void Edit(MapFocus& focus, QWidget* parent) {
     ShowCard(focus, focus.Place(), parent);
+}
+
+void CopyTo(MapFocus& focus, QWidget* parent) {
+    CopyElsewhere(focus, focus.Place(), CopyWhat::Card, parent);
 }
 
 void Delete(MapFocus& focus, QWidget* parent) {
@@ -81,6 +99,12 @@ void Convert(MapFocus& focus, QWidget* parent) {
                .cards = place.cards});
 }
 
+QString WhyNotGoTo(const MapFocus& focus) {
+    const MapPlace& place = focus.Place();
+    const bool isMap = place.source && place.Map() != MapNumber::None;
+    return isMap ? QString() : Commands::tr("Select one map.");
+}
+
 QString WhyNotOwnWindow(const MapFocus& focus) {
     if (const QString why = WhyNotOneCard(focus); !why.isEmpty()) return why;
     const MapPlace& place = focus.Place();
@@ -103,12 +127,14 @@ void OpenOwnWindow(MapFocus& focus, QWidget* parent) {
 
 #define T(text) QT_TRANSLATE_NOOP("weft::designer::Commands", text)
 constexpr Command kCommands[] = {
-    {"card.addInput", T("Add &input card..."), nullptr, WhyNoMap, Add<Side::Input>},
-    {"card.addOutput", T("Add &output card..."), nullptr, WhyNoMap, Add<Side::Output>},
+    {"card.addInput", T("Add &input card..."), nullptr, WhyNotAdd<Side::Input>, Add<Side::Input>},
+    {"card.addOutput", T("Add &output card..."), nullptr, WhyNotAdd<Side::Output>, Add<Side::Output>},
     {"card.edit", T("&Edit..."), "Ctrl+E", WhyNotOneCard, Edit, false, Named},
-    {"card.convert", T("Con&vert"), nullptr, WhyNotOwnCards, Convert, false, Named},
-    {"card.renumber", T("&Order..."), nullptr, WhyNotRenumber, Renumber},
+    {"card.convert", T("Con&vert"), nullptr, WhyNotConvert, Convert, false, Named},
+    {"card.copyTo", T("&Copy to..."), nullptr, WhyNotOneCard, CopyTo, false, Named},
+    {"card.renumber", T("O&rder..."), nullptr, WhyNotRenumber, Renumber},
     {"card.delete", T("&Delete"), nullptr, WhyNotOwnCards, Delete, false, Named},
+    {"card.goTo", T("&Go to..."), "Ctrl+K", WhyNotGoTo, GoToCard},
     {"card.ownWindow", T("Open in own &window"), nullptr, WhyNotOwnWindow, OpenOwnWindow},
 };
 #undef T

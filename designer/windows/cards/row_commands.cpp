@@ -1,11 +1,14 @@
 #include "designer/windows/cards/row_commands.h"
 
 #include <QApplication>
+#include <algorithm>
 
 #include "designer/kit/ask.h"
+#include "designer/model/source/map_calls.h"
 #include "designer/model/source/stored_source.h"
 #include "designer/model/text/rule_text.h"
 #include "designer/windows/cards/output_card_view.h"
+#include "designer/windows/dialogs/functional_maps.h"
 
 namespace weft::designer {
 namespace {
@@ -64,6 +67,37 @@ void GoToMap(MapFocus& focus, QWidget* parent) {
     focus.Ask({.source = source, .maps = {source->Source().Find(chosen)}});
 }
 
+/// Those that the rule calls and that are not in the source.
+bool CallsMissing(const StoredSource& source, const QString& rule) {
+    return std::ranges::any_of(NamesIn(rule, Mentioned::Map),
+                               [&](const QString& map) { return source.Find(map) == MapNumber::None; });
+}
+
+QString WhyNotMakeMaps(const MapFocus& focus) {
+    const MapPlace& place = focus.Place();
+    if (!place.source || place.Map() == MapNumber::None) return Commands::tr("Select one map.");
+    const StoredSource& source = place.source->Source();
+    if (source.Reference(place.Map())) return Commands::tr("This map lives in another map source.");
+    const QStringList called = place.source->Calls().CalledBy(place.Map());
+    const bool isAnyMissing =
+        std::ranges::any_of(called, [&](const QString& map) { return source.Find(map) == MapNumber::None; });
+    return isAnyMissing ? QString() : Commands::tr("All maps that this map calls are there.");
+}
+
+/// Of the selected rules; when these call none that is missing, of all rules of the map.
+void MakeMaps(MapFocus& focus, QWidget* parent) {
+    const MapPlace map{.source = focus.Place().source, .maps = focus.Place().maps};
+    const StoredSource& source = map.source->Source();
+    QStringList selected, all;
+    if (const OutputCardView* const view = View())
+        for (const QModelIndex& row : view->Selected())
+            if (CallsMissing(source, row.siblingAtColumn(COutputCardTreeInfo::Rule).data().toString()))
+                selected.append(row.data(COutputCardTreeInfo::ObjectNameRole).toString());
+    for (const RuleRecord& rule : source.Rules(map.Map()))
+        if (CallsMissing(source, rule.text)) all.append(rule.object);
+    MakeCalledMaps(map, selected.isEmpty() ? all : selected, parent);
+}
+
 void StoreNone(MapFocus&, QWidget* parent) {
     Tell(parent, View()->Edits().StoreNone(View()->Selected(), RowEdits::Ruled::Replace));
 }
@@ -100,6 +134,7 @@ constexpr Command kCommands[] = {
     {"row.add", T("&Add occurrence"), "Ctrl+Ins", WhyNotAdd, Add},
     {"row.remove", T("&Remove occurrence"), "Ctrl+Del", WhyNotRemove, Remove},
     {"row.goToMap", T("&Go to the map that is called"), "Ctrl+G", WhyNotGoToMap, GoToMap},
+    {"row.makeMaps", T("Ma&ke called maps..."), nullptr, WhyNotMakeMaps, MakeMaps},
     {"row.openAll", T("&Open all below"), "Ctrl+Right", WhyNoObject, OpenAll},
     {"row.closeAll", T("&Close all below"), "Ctrl+Left", WhyNoObject, CloseAll},
 };

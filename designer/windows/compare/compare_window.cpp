@@ -6,6 +6,7 @@
 #include <QLabel>
 #include <QPlainTextEdit>
 #include <QPushButton>
+#include <QShortcut>
 #include <QSplitter>
 #include <QStackedWidget>
 #include <QStandardItemModel>
@@ -119,6 +120,7 @@ CompareWindow::CompareWindow(MapFocus& focus, Comparison comparison)
     all->addWidget(parts, 1);
     all->addWidget(MakeLine());
     setWidget(ground);
+    MakeShortcuts();
     connect(&CMapEditWorkSpace::GetItsInstance(), &CMapEditWorkSpace::Changed, this,
             [this] { Replace(Comparison(comparison_.Left(), comparison_.Right(), WantedBlanks())); });
     connect(this, &QMdiSubWindow::aboutToActivate, this, [this] { focus_.Move({}); });
@@ -198,6 +200,29 @@ QWidget* CompareWindow::MakeLine() {
     add(tr("Write &report..."), tr("Writes all differences into a text file"), "writeReport",
         [this] { WriteReport(); });
     return whole;
+}
+
+/// Between tabs and between panes. Ctrl+Tab goes to another window elsewhere: here it is taken first.
+void CompareWindow::MakeShortcuts() {
+    const auto add = [this](const QKeySequence& keys, const std::function<void()>& run) {
+        auto* const shortcut = new QShortcut(keys, this);
+        shortcut->setContext(Qt::WidgetWithChildrenShortcut);
+        connect(shortcut, &QShortcut::activated, this, run);
+    };
+    const auto turn = [this](int step) {
+        if (const int count = tabs_->count(); count > 0)
+            tabs_->setCurrentIndex((tabs_->currentIndex() + step + count) % count);
+    };
+    add(QKeySequence("Ctrl+Tab"), [turn] { turn(1); });
+    add(QKeySequence("Ctrl+Shift+Backtab"), [turn] { turn(-1); });
+    add(Qt::Key_F6, [this] {
+        const bool areSettings = pages_->currentIndex() == 0;
+        QList<QWidget*> panes;
+        for (const Half& half : halves_) panes.append(half.view);
+        for (const Half& half : halves_) panes.append(areSettings ? static_cast<QWidget*>(half.settings) : half.list);
+        panes.removeIf([](const QWidget* pane) { return !pane->isVisible(); });
+        panes[(panes.indexOf(focusWidget()) + 1) % panes.size()]->setFocus();
+    });
 }
 
 /// F5 runs a map elsewhere in the main window: here it is taken first.

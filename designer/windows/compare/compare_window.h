@@ -47,6 +47,7 @@ class CompareWindow : public QMdiSubWindow {
     QWidget* MakeSettings();
     QWidget* MakeLists();
     QWidget* MakeLine();
+    void MakeShortcuts();
 
     void ReadAnew();
     void Replace(Comparison);

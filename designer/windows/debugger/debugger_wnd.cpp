@@ -118,6 +118,7 @@ QAction* DebuggerWnd::MakeStep(const QString& text, const char* icon, const QKey
     auto* const action = new QAction(Icon(icon), text, this);
     action->setObjectName(QString("debug.") + icon);
     action->setShortcut(key);
+    if (!key.isEmpty()) action->setToolTip(QString("%1 (%2)").arg(text, key.toString(QKeySequence::NativeText)));
     connect(action, &QAction::triggered, this, [this, step] { Q_EMIT Released(step); });
     return action;
 }

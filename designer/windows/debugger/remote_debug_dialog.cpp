@@ -58,14 +58,17 @@ RemoteDebugDialog::RemoteDebugDialog(QWidget* parent)
     mapLine->addWidget(browse);
     parts->addRow(tr("&Host:"), host_);
     parts->addRow(tr("&Port:"), port_);
-    parts->addRow(tr("Compiled &map there:"), mapLine);
+    auto* const mapLabel = new QLabel(tr("Compiled &map there:"));
+    mapLabel->setBuddy(map_);
+    parts->addRow(mapLabel, mapLine);
     parts->addRow(byFtp_);
     parts->addRow(tr("&User:"), user_);
     parts->addRow(tr("Pass&word:"), password_);
     parts->addRow(below_);
     auto* const buttons = new QDialogButtonBox(QDialogButtonBox::Cancel);
-    buttons->addButton(tr("&Debug"), QDialogButtonBox::AcceptRole)->setDefault(true);
+    auto* const debug = buttons->addButton(tr("&Debug"), QDialogButtonBox::AcceptRole);
     parts->addRow(buttons);
+    debug->setDefault(true);
     const auto follow = [this] {
         user_->setEnabled(byFtp_->isChecked());
         password_->setEnabled(byFtp_->isChecked());

@@ -25,25 +25,26 @@ QueryFiles& Files() {
     return files;
 }
 
-CardSurroundings Around(const MapPlace& place, Side side, const QString& own) {
-    const StoredSource& source = place.source->Source();
-    CardSurroundings around{
-        .folder = QFileInfo(source.Path()).absolutePath(),
-        .takenNames = source.CardNames(place.Map(), Side::Input) + source.CardNames(place.Map(), Side::Output),
-        .inputCards = source.Cards(place.Map(), Side::Input),
-        .isAppliance = source.Runtime(place.Map()) != MapRuntime::Engine,
-        .isExecutable = IsExecutable(source, place.Map()),
-        .queryFiles = &Files()};
-    if (side == Side::Output || !own.isEmpty()) around.takenNames.removeOne(own);
+CardSurroundings Around(const StoredSource& source, MapNumber map, const QString& own) {
+    CardSurroundings around{.folder = QFileInfo(source.Path()).absolutePath(),
+                            .takenNames = source.CardNames(map, Side::Input) + source.CardNames(map, Side::Output),
+                            .inputCards = source.Cards(map, Side::Input),
+                            .isAppliance = source.Runtime(map) != MapRuntime::Engine,
+                            .isExecutable = IsExecutable(source, map),
+                            .queryFiles = &Files()};
+    if (!own.isEmpty()) around.takenNames.removeOne(own);
     return around;
+}
+CardSurroundings Around(const MapPlace& card) {
+    return Around(card.source->Source(), card.Map(), card.Card());
 }
 
 /// Commands of the rows; the tree reads its rows again after them.
-void DoWithNameSpaces(CCard& card, const QString& command, const QStringList& keys, const QString& folder,
+void DoWithNameSpaces(CCard& card, const QString& command, const QStringList& keys, const QString& source,
                       QWidget* dialog) {
     QList<NameSpace> spaces = ReadNameSpaces(card.nameSpaces);
     if (command == "nameSpaces.load") {
-        const auto read = NameSpacesOfSchema(FullPath(folder + "/source.qms", card.metaData));
+        const auto read = NameSpacesOfSchema(FullPath(source, card.metaData));
         if (!read) return void(Tell(dialog, Refused(Tr("The schema cannot be read: %1").arg(card.metaData))));
         spaces = *read;
     }
@@ -57,46 +58,98 @@ void DoWithNameSpaces(CCard& card, const QString& command, const QStringList& ke
     card.nameSpaces = WriteNameSpaces(spaces);
 }
 
-/// What windows ask before a card is stored.
-std::optional<TreeScope> AskScope(const MapPlace& place, Side side, const QString& card, const CCard& now,
-                                  QWidget* dialog) {
-    const CMapEditDoc& source = *place.source;
-    const std::optional<CCard> before = source.Source().Card(place.Map(), side, card);
-    if (!before || before->tree == now.tree || now.tree.isEmpty()) return TreeScope::ThisCard;
-    const int others = OtherCardsWithTree(source, place.Map(), side, card);
-    if (others == 0) return TreeScope::ThisCard;
-    const bool all = Confirm(
-        dialog,
-        SettingsDialog::tr("%n other cards have the type tree %1, too. Change it there as well?", nullptr, others)
-            .arg(before->tree),
-        Tr("Change all"));
-    return all ? TreeScope::AllCards : TreeScope::ThisCard;
-}
-
+/// What the dialog works on.
 struct Edited {
     CCard card;
-    QString folder;
+    quint8 partner = 0;                          ///< as it was seen last
+    QString input;                               ///< the input card that the person chose to be replaced
+    std::shared_ptr<const StoredSource> source;  ///< of a card that somebody else keeps
+    QPointer<SettingsDialog> dialog;             ///< questions stand in front of it
 };
+using EditedCard = std::shared_ptr<Edited>;
 
-SettingsDialog* MakeDialog(const MapPlace& place, Side side, const CCard& card, SettingsTask task, QWidget* parent,
-                           const std::shared_ptr<Edited>& edited) {
-    edited->card = card;
-    edited->folder = QFileInfo(place.source->Source().Path()).absolutePath();
-    task.where = QString("%1, %2").arg(place.source->Name(), place.source->Source().Name(place.Map()));
+/// An input card that the person has chosen to be replaced is meant by its name: numbers change meanwhile.
+void NoteInput(const MapPlace& place, Edited& edited) {
+    if (!place.source || edited.card.partner == edited.partner) return;
+    edited.partner = edited.card.partner;
+    edited.input = place.source->Source().CardNames(place.Map(), Side::Input).value(edited.partner - 1);
+}
+void FollowInput(const MapPlace& place, Edited& edited) {
+    const QStringList inputs = place.source->Source().CardNames(place.Map(), Side::Input);
+    if (inputs.contains(edited.input)) edited.card.partner = quint8(inputs.indexOf(edited.input) + 1);
+}
+
+/// Whose tree changes, too. Null: cancelled.
+std::optional<TreeScope> AskScope(const MapPlace& place, const Edited& edited) {
+    const CMapEditDoc& source = *place.source;
+    const std::optional<CCard> before = source.Source().Card(place.Map(), *place.side, place.Card());
+    if (!before || before->tree == edited.card.tree || edited.card.tree.isEmpty()) return TreeScope::ThisCard;
+    const int others = OtherCardsWithTree(source, place.Map(), *place.side, place.Card());
+    if (others == 0) return TreeScope::ThisCard;
+    const QString question =
+        SettingsDialog::tr("%n other cards have the type tree %1, too. Change it there as well?", nullptr, others);
+    const std::optional<bool> all =
+        ChooseWay(edited.dialog, question.arg(before->tree), Tr("Change all"), Tr("Change this card"));
+    if (!all) return {};
+    return *all ? TreeScope::AllCards : TreeScope::ThisCard;
+}
+
+/// A card whose source or target is another one no longer has anything to do with its partner. False: cancelled.
+bool MayLeavePartner(const MapPlace& place, Edited& edited) {
+    const std::optional<CCard> before = place.source->Source().Card(place.Map(), *place.side, place.Card());
+    const QString partner = LinkedCard(*place.source, place.Map(), *place.side, place.Card());
+    const auto text = [](const CCard& card) { return card.access.adapter.file; };
+    if (partner.isEmpty() || !before || before->partner != edited.card.partner || text(*before) == text(edited.card))
+        return true;
+    const QString question = place.side == Side::Input
+                                 ? Tr("%1 replaces the source of this card. Another source ends that.")
+                                 : Tr("This card replaces the source of %1. Another target ends that.");
+    if (!Confirm(edited.dialog, question.arg(partner), Tr("End it"))) return false;
+    edited.card.partner = 0;
+    return true;
+}
+
+Outcome StoreCard(const MapPlace& place, Edited& edited) {
+    const Outcome cancelled = Refused(Tr("Nothing is stored yet."));
+    FollowInput(place, edited);
+    if (!MayLeavePartner(place, edited)) return cancelled;
+    const std::optional<TreeScope> scope = AskScope(place, edited);
+    return scope ? ChangeCard(*place.source, place.Map(), *place.side, place.Card(), edited.card, *scope) : cancelled;
+}
+
+QString TitleOf(Side side, const QString& name, bool isNew) {
+    if (isNew) return (side == Side::Input ? Tr("New input card %1") : Tr("New output card %1")).arg(name).trimmed();
+    return (side == Side::Input ? Tr("Input card %1") : Tr("Output card %1")).arg(name);
+}
+
+SettingsDialog* MakeDialog(const MapPlace& place, Side side, SettingsTask task, QWidget* parent,
+                           const EditedCard& edited) {
     task.name = "card";
+    const bool isNew = place.cards.isEmpty() && !edited->source;
+    const bool hasTitle = !task.title.isEmpty();
+    if (!hasTitle) task.title = TitleOf(side, edited->card.name, isNew);
+    if (place.source) {
+        task.where = QString("%1, %2").arg(place.source->Name(), place.source->Source().Name(place.Map()));
+        task.whereTip = place.source->Source().Path();
+    }
     auto* const dialog = new SettingsDialog(task, place, parent);
+    edited->dialog = dialog;
+    const auto source = [edited, dialog] {
+        return edited->source ? edited->source->Path() : dialog->Place().source->Source().Path();
+    };
     SettingsTree& tree = dialog->Tree();
-    tree.SetPicker("type", [edited, dialog](const SettingRow&) {
-        return ChooseType(dialog, FullPath(edited->folder + "/source.qms", edited->card.tree), edited->card.type);
+    tree.SetPicker("type", [=](const SettingRow&) {
+        return ChooseType(dialog, FullPath(source(), edited->card.tree), edited->card.type);
     });
     QObject::connect(&tree, &SettingsTree::CommandChosen, dialog,
-                     [edited, dialog, &tree](const QString& command, const QStringList& keys) {
-                         DoWithNameSpaces(edited->card, command, keys, edited->folder, dialog);
+                     [=, &tree](const QString& command, const QStringList& keys) {
+                         DoWithNameSpaces(edited->card, command, keys, source(), dialog);
                          tree.Settings().Refresh();
                      });
-    QObject::connect(&tree.Settings(), &SettingsModel::Edited, dialog, [edited, dialog, side] {
-        const char* const title = side == Side::Input ? QT_TR_NOOP("Input card %1") : QT_TR_NOOP("Output card %1");
-        dialog->setWindowTitle(Tr(title).arg(edited->card.name));
+    edited->partner = edited->card.partner;
+    QObject::connect(&tree.Settings(), &SettingsModel::Edited, dialog, [=] {
+        if (side == Side::Output) NoteInput(dialog->Place(), *edited);
+        if (!hasTitle) dialog->setWindowTitle(TitleOf(side, edited->card.name, isNew));
     });
     return dialog;
 }
@@ -111,52 +164,81 @@ void ShowCard(MapFocus& focus, const MapPlace& place, QWidget* parent) {
     const MapPlace card{.source = place.source, .maps = place.maps, .side = side, .cards = {name}};
     OpenDialogs::Of(focus.Sources()).Show(card, [&] {
         const auto edited = std::make_shared<Edited>();
-        CCard fitted = *stored;
-        FitAdapter(fitted.access.adapter, side);
-        edited->card = fitted;
-        const auto rows = [side](const MapPlace& at, CCard& of) {
-            return CardRows(of, side, Around(at, side, at.Card()));
-        };
-        const SettingsTask task{.title = (side == Side::Input ? Tr("Input card %1") : Tr("Output card %1")).arg(name),
+        edited->card = *stored;
+        FitAdapter(edited->card.access.adapter, side);
+        const auto now = [edited, card] { return edited->dialog ? edited->dialog->Place() : card; };
+        const SettingsTask task{.title = {},
                                 .where = {},
-                                .rows = [edited, rows, card] { return rows(card, edited->card); },
+                                .rows = [edited, side, now] { return CardRows(edited->card, side, Around(now())); },
                                 .stored =
                                     [side](const MapPlace& at) {
-                                        const CCard now =
+                                        const CCard in =
                                             at.source->Source().Card(at.Map(), side, at.Card()).value_or(CCard());
-                                        return CardRows(now, side, Around(at, side, at.Card()));
+                                        return CardRows(in, side, Around(at));
                                     },
-                                .store =
-                                    [edited, side, parent](const MapPlace& at) {
-                                        const auto scope = AskScope(at, side, at.Card(), edited->card, parent);
-                                        return ChangeCard(*at.source, at.Map(), side, at.Card(), edited->card, *scope);
-                                    },
+                                .store = [edited](const MapPlace& at) { return StoreCard(at, *edited); },
                                 .isReadOnly = place.source->Source().Reference(place.Map()).has_value()};
-        return MakeDialog(card, side, fitted, task, parent, edited);
+        return MakeDialog(card, side, task, parent, edited);
     });
 }
 
 void AddNewCard(MapFocus& focus, const MapPlace& place, Side side, const CCard& card, QWidget* parent) {
-    const MapPlace map{.source = place.source, .maps = place.maps, .side = side};
+    // A type that is dropped while another new card is open begins one more.
+    const MapPlace map{.source = place.source, .maps = place.maps, .side = side, .object = card.type};
     const auto edited = std::make_shared<Edited>();
     edited->card = card;
     const SettingsTask task{
-        .title = side == Side::Input ? Tr("New input card") : Tr("New output card"),
+        .title = {},
         .where = {},
         .rows =
             [edited, map, side] {
-                CardSurroundings around = Around(map, side, {});
+                CardSurroundings around = Around(map);
                 around.isExecutable = false;  // a map without this card runs nowhere
                 return CardRows(edited->card, side, around);
             },
         .stored = {},
         .store =
             [edited, side, &focus](const MapPlace& at) {
+                FollowInput(at, *edited);
                 const Outcome end = AddCard(*at.source, at.Map(), side, edited->card);
                 if (end) focus.Ask({.source = at.source, .maps = at.maps, .side = side, .cards = {edited->card.name}});
                 return end;
             }};
-    OpenDialogs::Of(focus.Sources()).Show(map, [&] { return MakeDialog(map, side, card, task, parent, edited); });
+    OpenDialogs::Of(focus.Sources()).Show(map, [&] { return MakeDialog(map, side, task, parent, edited); });
+}
+
+SettingsDialog* MakeKeptCardDialog(const KeptCard& kept, std::function<void(const CCard&)> keep, QWidget* parent) {
+    QString why;
+    const auto edited = std::make_shared<Edited>();
+    edited->source = StoredSource::Open(kept.source, &why);
+    const MapNumber map = edited->source ? edited->source->Find(kept.map) : MapNumber::None;
+    if (map == MapNumber::None || (kept.name.isEmpty() && kept.isReadOnly)) return nullptr;
+    const std::optional<CCard> stored = edited->source->Card(map, kept.side, kept.name);
+    if (!kept.name.isEmpty() && !stored) return nullptr;
+    edited->card = kept.record ? *kept.record : stored.value_or(CCard());
+    const Side side = kept.side;
+    const auto rows = [edited, side, map, name = kept.name] {
+        CardSurroundings around = Around(*edited->source, map, name);
+        around.allowsUnfinished = true;
+        return CardRows(edited->card, side, around);
+    };
+    const auto store = [edited, keep](const MapPlace&) {
+        if (keep) keep(edited->card);
+        return Done();
+    };
+    const QString where =
+        kept.where.isEmpty() ? QString("%1, %2").arg(QFileInfo(kept.source).fileName(), kept.map) : kept.where;
+    auto* const dialog = MakeDialog({}, side,
+                                    {.title = kept.title,
+                                     .where = where,
+                                     .whereTip = edited->source->Path(),
+                                     .rows = rows,
+                                     .stored = {},
+                                     .store = store,
+                                     .isReadOnly = kept.isReadOnly},
+                                    parent, edited);
+    dialog->setAttribute(Qt::WA_DeleteOnClose);
+    return dialog;
 }
 
 }  // namespace weft::designer

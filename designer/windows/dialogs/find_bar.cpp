@@ -4,8 +4,6 @@
 #include <QComboBox>
 #include <QDockWidget>
 #include <QGridLayout>
-#include <QHeaderView>
-#include <QKeyEvent>
 #include <QLabel>
 #include <QLineEdit>
 #include <QPushButton>
@@ -16,11 +14,12 @@
 #include "designer/kit/rule_cells.h"
 #include "designer/kit/theme.h"
 #include "designer/model/source/stored_source.h"
+#include "designer/windows/dialogs/hit_list.h"
 
 namespace weft::designer {
 namespace {
 
-constexpr int kMostLetters = 255, kFieldsWidth = 480, kColumnWidth = 120, kRuleColumn = 3;
+constexpr int kMostLetters = 255, kFieldsWidth = 480, kRuleColumn = 3;
 
 #define T(text) QT_TRANSLATE_NOOP("weft::designer::FindBar", text)
 struct Named {
@@ -52,27 +51,10 @@ SearchKind KindOf(const QComboBox* box) {
     return SearchKind(box->currentData().toInt());
 }
 
-/// Blank checks the chosen lines, whatever column was clicked.
-class FoundList : public QTreeView {
-  public:
-    explicit FoundList(FoundRows& rows) : rows_(rows) { setModel(&rows); }
-
-  protected:
-    void keyPressEvent(QKeyEvent* event) override {
-        if (event->key() != Qt::Key_Space) return QTreeView::keyPressEvent(event);
-        const QVariant now = currentIndex().siblingAtColumn(0).data(Qt::CheckStateRole);
-        if (!now.isValid()) return;
-        rows_.Choose(selectionModel()->selectedRows(), now.toInt() != Qt::Checked);
-    }
-
-  private:
-    FoundRows& rows_;
-};
-
 }  // namespace
 
 FindBar::FindBar(MapFocus& focus)
-    : focus_(focus), list_(new FoundList(rows_)), ruleCells_(new RuleCells(Qt::UserRole, list_)) {
+    : focus_(focus), list_(new HitList(rows_)), ruleCells_(new RuleCells(Qt::UserRole, list_)) {
     auto* const parts = new QSplitter;
     auto* const rows = new QHBoxLayout(this);
     rows->setContentsMargins(0, 0, 0, 0);
@@ -82,14 +64,6 @@ FindBar::FindBar(MapFocus& focus)
     parts->setStretchFactor(1, 1);
     parts->setChildrenCollapsible(false);
     parts->setSizes({kFieldsWidth, 2 * kFieldsWidth});
-
-    list_->setObjectName("found");
-    list_->setFrameShape(QFrame::NoFrame);
-    list_->setRootIsDecorated(false);
-    list_->setUniformRowHeights(true);
-    list_->setAllColumnsShowFocus(true);
-    list_->setSelectionMode(QAbstractItemView::ExtendedSelection);
-    list_->header()->setDefaultSectionSize(kColumnWidth);
 
     connect(list_, &QTreeView::activated, this, &FindBar::GoTo);
     connect(find_, &QLineEdit::returnPressed, this, &FindBar::Find);

@@ -27,7 +27,7 @@ struct PlatformText {
 };
 #define T(text) QT_TRANSLATE_NOOP("weft::designer::PlatformDialog", text)
 constexpr PlatformText kPlatforms[] = {
-    {4, T("Big-endian machine")},  {6, T("Big-endian machine")},      {7, T("Mainframe, EBCDIC")},
+    {4, T("Big-endian machine")},  {6, T("Big-endian machine")},      {kMainframePlatform, T("Mainframe, EBCDIC")},
     {12, T("Big-endian machine")}, {22, T("PC, lines end in CR LF")}, {kNativePlatform, T("Linux")},
     {24, T("Big-endian machine")},
 };
@@ -78,8 +78,9 @@ PlatformDialog::PlatformDialog(const CMapEditDoc& doc, MapNumber map, bool asksR
     parts->addWidget(output_);
     parts->addWidget(below_);
     auto* const buttons = new QDialogButtonBox(QDialogButtonBox::Cancel);
-    buttons->addButton(tr("&Build"), QDialogButtonBox::AcceptRole)->setDefault(true);
+    auto* const build = buttons->addButton(tr("&Build"), QDialogButtonBox::AcceptRole);
     parts->addWidget(buttons);
+    build->setDefault(true);
     connect(buttons, &QDialogButtonBox::accepted, this, &PlatformDialog::accept);
     connect(buttons, &QDialogButtonBox::rejected, this, &QDialog::reject);
     connect(platforms_, &QListWidget::currentRowChanged, this, &PlatformDialog::Offer);

@@ -41,8 +41,8 @@ constexpr char kLeftOut[] = "not printed";  ///< names of parts; at first none
 
 bool PrintIt(const CMapEditDoc& source, const PrintJob& job, QWidget* parent) {
     QString problem;
-    const bool isPrinted = PrintPages(parent, Tr(T("Print %1")).arg(source.Name()),
-                                      [&](PagePrinter& printer) { return Print(printer, source, job, &problem); });
+    const bool isPrinted =
+        PrintPages(parent, source.Name(), [&](PagePrinter& printer) { return Print(printer, source, job, &problem); });
     if (!problem.isEmpty()) Tell(parent, Refused(Tr(T("%1\nThe files after it were not printed.")).arg(problem)));
     return isPrinted;
 }

@@ -1,11 +1,14 @@
 #include "designer/windows/navigator/map_commands.h"
 
 #include "designer/kit/ask.h"
+#include "designer/model/base/stored_paths.h"
 #include "designer/model/settings/workspace.h"
-#include "designer/model/source/map_calls.h"
 #include "designer/model/source/map_transfer.h"
 #include "designer/model/source/maps.h"
 #include "designer/model/source/stored_source.h"
+#include "designer/windows/dialogs/copy_dlg.h"
+#include "designer/windows/dialogs/insert_maps.h"
+#include "designer/windows/navigator/name_editor.h"
 
 namespace weft::designer {
 namespace {
@@ -13,19 +16,27 @@ namespace {
 QString WhyNoSource(const MapFocus& focus) {
     return focus.Place().source ? QString() : Commands::tr("No map source is open.");
 }
-QString WhyNoMap(const MapFocus& focus) {
+
+/// What a command wants of the selected maps; each of them must fit.
+enum Wants { kMaps = 0, kOneMap = 1, kOwn = 2, kReference = 4, kEngine = 8 };
+
+template <int kWants>
+QString WhyNot(const MapFocus& focus) {
     const MapPlace& place = focus.Place();
-    const bool isThere = !place.maps.isEmpty() && !place.maps.contains(MapNumber::None);
-    return place.source && isThere ? QString() : Commands::tr("Select a map.");
-}
-QString WhyNotOneMap(const MapFocus& focus) {
-    return focus.Place().Map() == MapNumber::None ? Commands::tr("Select one map.") : WhyNoMap(focus);
-}
-QString WhyNotReference(const MapFocus& focus) {
-    const QString why = WhyNotOneMap(focus);
-    if (!why.isEmpty()) return why;
-    const bool isReference = focus.Place().source->Source().Reference(focus.Place().Map()).has_value();
-    return isReference ? QString() : Commands::tr("This map is here already.");
+    if (!place.source) return WhyNoSource(focus);
+    if (place.maps.isEmpty()) return Commands::tr("Select a map.");
+    if ((kWants & kOneMap) && place.maps.size() > 1) return Commands::tr("Select one map.");
+    const StoredSource& source = place.source->Source();
+    for (const MapNumber map : place.maps) {
+        const QString name = source.Name(map);
+        if (name.isEmpty()) return Commands::tr("This map is not there.");
+        const bool isReference = source.Reference(map).has_value();
+        if ((kWants & kOwn) && isReference) return Commands::tr("%1 lives in another map source.").arg(name);
+        if ((kWants & kReference) && !isReference) return Commands::tr("%1 is here already.").arg(name);
+        if ((kWants & kEngine) && source.Runtime(map) != MapRuntime::Engine)
+            return Commands::tr("%1 runs on the appliance.").arg(name);
+    }
+    return {};
 }
 
 QString Named(const MapFocus& focus) {
@@ -36,11 +47,15 @@ QString Named(const MapFocus& focus) {
 }
 
 void New(MapFocus& focus, QWidget* parent) {
-    CMapEditDoc& source = *focus.Place().source;
+    const QPointer<CMapEditDoc> source = focus.Place().source;
     const auto name = AskName(parent, Commands::tr("New map"), {},
-                              [&](const QString& typed) { return WhyNotMapName(source, typed); });
-    if (!name || !Tell(parent, CreateNewMap(source, *name))) return;
-    focus.Ask({.source = &source, .maps = {source.Source().Find(*name)}});
+                              [&](const QString& typed) { return WhyNotMapName(source->Source(), typed); });
+    if (!name || !Tell(parent, CreateNewMap(*source, *name))) return;
+    focus.Ask({.source = source, .maps = {source->Source().Find(*name)}});
+}
+
+void Insert(MapFocus& focus, QWidget* parent) {
+    InsertMaps(*focus.Place().source, parent);
 }
 
 void Rename(MapFocus& focus, QWidget* parent) {
@@ -48,12 +63,9 @@ void Rename(MapFocus& focus, QWidget* parent) {
     const MapNumber map = focus.Place().Map();
     const QString old = source.Source().Name(map);
     const auto name = AskName(parent, Commands::tr("Rename %1").arg(old), old,
-                              [&](const QString& typed) { return WhyNotMapName(source, typed, map); });
+                              [&](const QString& typed) { return WhyNotMapName(source.Source(), typed, map); });
     if (!name || *name == old) return;
-    const bool isCalled = !source.Calls().CallsOf(old).isEmpty();
-    const bool follow = isCalled && Confirm(parent, Commands::tr("Rules call %1. Change them, too?").arg(old),
-                                            Commands::tr("Change the rules"));
-    Tell(parent, RenameMap(source, map, *name, follow ? RulesFollow::Yes : RulesFollow::No));
+    if (const auto follow = AskRulesFollow(parent, source, old)) Tell(parent, RenameMap(source, map, *name, *follow));
 }
 
 void Delete(MapFocus& focus, QWidget* parent) {
@@ -67,36 +79,50 @@ void MakeLocal(MapFocus& focus, QWidget* parent) {
     Tell(parent, ConvertMapToLocal(*focus.Place().source, focus.Place().Map()));
 }
 
+/// The map where it lives, ready to be changed.
+void OpenItsFile(MapFocus& focus, QWidget* parent) {
+    const StoredSource& source = focus.Place().source->Source();
+    const QString name = source.Name(focus.Place().Map());
+    QString why;
+    CMapEditDoc* const home =
+        focus.Sources().Open(FullPath(source.Path(), source.Reference(focus.Place().Map()).value_or(QString())), &why);
+    if (!home) return void(Tell(parent, Refused(why)));
+    const MapNumber map = home->Source().Find(name);
+    focus.Ask({.source = home, .maps = {map == MapNumber::None ? home->CurrentMap() : map}});
+}
+
+template <CopyWhat kWhat>
+void CopyTo(MapFocus& focus, QWidget* parent) {
+    CopyElsewhere(focus, focus.Place(), kWhat, parent);
+}
+
 /// What a drag onto another map source does, for keys. That source is opened, so the person sees what came and can take
 /// it back.
-template <MapTransfer::Way kWay>
-void Send(MapFocus& focus, QWidget* parent) {
-    MapTransfer transfer{.what = Carried::What::Maps, .way = kWay, .from = focus.Place()};
-    const auto path = AskFile(parent, {.title = Commands::tr("Map source that gets %1").arg(Named(focus)),
+void ReferIn(MapFocus& focus, QWidget* parent) {
+    MapTransfer transfer{.what = Carried::What::Maps, .way = MapTransfer::Way::Refer, .from = focus.Place()};
+    const auto path = AskFile(parent, {.title = Commands::tr("Map source that refers to %1").arg(Named(focus)),
                                        .path = transfer.from.source->Source().Path(),
                                        .filters = Commands::tr("Map sources (*.qms)")});
     if (!path) return;
     QString why;
     transfer.to.source = focus.Sources().Open(*path, &why);
-    if (why.isEmpty()) why = WhyNot(transfer);
-    if (!why.isEmpty()) {
-        Tell(parent, Refused(why));
-        return;
-    }
-    const QString question = QuestionOf(transfer);
-    if (!question.isEmpty() && !Confirm(parent, question, ButtonOf(transfer))) return;
-    if (Tell(parent, Run(transfer))) Say(parent, Commands::tr("%1 has changed.").arg(transfer.to.source->Name()), "ok");
+    const Outcome end = why.isEmpty() ? Run(transfer) : Refused(why);
+    if (Tell(parent, end)) Say(parent, Commands::tr("%1 has changed.").arg(transfer.to.source->Name()), "ok");
 }
 
 #define T(text) QT_TRANSLATE_NOOP("weft::designer::Commands", text)
 constexpr Command kCommands[] = {
     {"map.new", T("&New..."), nullptr, WhyNoSource, New},
-    {"map.rename", T("Rena&me..."), nullptr, WhyNotOneMap, Rename, false, Named},
-    {"map.makeLocal", T("Make &local"), nullptr, WhyNotReference, MakeLocal, false, Named},
-    {"map.copyTo", T("&Copy to..."), nullptr, WhyNoMap, Send<MapTransfer::Way::Copy>},
-    {"map.mergeInto", T("Mer&ge into..."), nullptr, WhyNoMap, Send<MapTransfer::Way::Merge>},
-    {"map.referIn", T("Re&fer to it in..."), nullptr, WhyNoMap, Send<MapTransfer::Way::Refer>},
-    {"map.delete", T("&Delete"), nullptr, WhyNoMap, Delete, false, Named},
+    {"map.insert", T("&Insert from elsewhere..."), nullptr, WhyNoSource, Insert},
+    {"map.rename", T("Rena&me..."), nullptr, WhyNot<kOneMap | kOwn>, Rename, false, Named},
+    {"map.openFile", T("Open its map s&ource"), nullptr, WhyNot<kOneMap | kReference>, OpenItsFile},
+    {"map.makeLocal", T("Make &local"), nullptr, WhyNot<kOneMap | kReference>, MakeLocal},
+    {"map.copyTo", T("&Copy to..."), nullptr, WhyNot<kOneMap | kOwn>, CopyTo<CopyWhat::Map>},
+    {"map.mergeInto", T("Mer&ge into..."), nullptr, WhyNot<kOneMap | kOwn>, CopyTo<CopyWhat::MapWithCalled>},
+    {"map.copyAudits", T("Copy &audit settings..."), nullptr, WhyNot<kOneMap | kOwn | kEngine>,
+     CopyTo<CopyWhat::Audits>},
+    {"map.referIn", T("Re&fer to it in..."), nullptr, WhyNot<kMaps>, ReferIn},
+    {"map.delete", T("&Delete"), nullptr, WhyNot<kMaps>, Delete, false, Named},
 };
 #undef T
 

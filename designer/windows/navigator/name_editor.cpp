@@ -10,7 +10,6 @@
 #include "designer/model/settings/card_rows.h"
 #include "designer/model/source/cards.h"
 #include "designer/model/source/map_calls.h"
-#include "designer/model/source/maps.h"
 #include "designer/model/source/stored_source.h"
 
 namespace weft::designer {
@@ -18,7 +17,7 @@ namespace {
 
 QString WhyNotName(const MapPlace& place, const QString& name) {
     if (!place.source) return Commands::tr("The map source is closed.");
-    if (place.cards.isEmpty()) return WhyNotMapName(*place.source, name, place.Map());
+    if (place.cards.isEmpty()) return WhyNotMapName(place.source->Source(), name, place.Map());
     const StoredSource& source = place.source->Source();
     QStringList others = source.CardNames(place.Map(), Side::Input) + source.CardNames(place.Map(), Side::Output);
     others.removeOne(place.Card());
@@ -38,10 +37,8 @@ Outcome Rename(const MapPlace& place, const QString& name, RulesFollow follow) {
 void RenameByPerson(QWidget* window, const MapPlace& place, const QString& name) {
     if (!place.source) return;
     const QString old = place.source->Source().Name(place.Map());
-    const bool isCalled = place.cards.isEmpty() && !place.source->Calls().CallsOf(old).isEmpty();
-    const bool follow = !isCalled || Confirm(window, Commands::tr("Rules call %1. Change them, too?").arg(old),
-                                             Commands::tr("Change the rules"));
-    if (place.source) Tell(window, Rename(place, name, follow ? RulesFollow::Yes : RulesFollow::No));
+    const auto follow = place.cards.isEmpty() ? AskRulesFollow(window, *place.source, old) : RulesFollow::Yes;
+    if (place.source && follow) Tell(window, Rename(place, name, *follow));
 }
 
 class NameValidator : public QValidator {
@@ -55,6 +52,14 @@ class NameValidator : public QValidator {
 };
 
 }  // namespace
+
+std::optional<RulesFollow> AskRulesFollow(QWidget* parent, const CMapEditDoc& source, const QString& map) {
+    if (source.Calls().CallsOf(map).isEmpty()) return RulesFollow::Yes;
+    const auto follow = ChooseWay(parent, Commands::tr("Rules call %1. Change them, too?").arg(map),
+                                  Commands::tr("Change the rules"), Commands::tr("Leave the rules"));
+    if (!follow) return {};
+    return *follow ? RulesFollow::Yes : RulesFollow::No;
+}
 
 QString WhyNotRename(const MapPlace& place) {
     if (!place.source || place.Map() == MapNumber::None) return Commands::tr("Select a map or a card.");

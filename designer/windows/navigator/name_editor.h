@@ -5,11 +5,15 @@
 #include "designer/kit/picture_rows.h"
 #include "designer/model/base/typed_text.h"
 #include "designer/model/source/map_focus.h"
+#include "designer/model/source/maps.h"
 
 namespace weft::designer {
 
 /// Why this place cannot have a name typed at all; empty: it can.
 QString WhyNotRename(const MapPlace&);
+
+/// Whether the rules that call the map follow its new name; not asked when there are none. Null: cancelled.
+std::optional<RulesFollow> AskRulesFollow(QWidget* parent, const CMapEditDoc&, const QString& map);
 
 class NameEditor : public PictureRows {
   public:

@@ -59,7 +59,7 @@ void BuildPage::Do(EditCommand command) {
         QApplication::clipboard()->setText(cells.join('\t'));
     } else if (command == EditCommand::Print && source_) {
         const QString path = source_->Source().Path();
-        PrintPages(this, tr("Print build results"), [&](PagePrinter& printer) {
+        PrintPages(this, tr("Build results"), [&](PagePrinter& printer) {
             printer.Begin(path);
             return printer.Print(*model());
         });

@@ -44,7 +44,9 @@ ResultsWnd::ResultsWnd(MapFocus& focus) : QMdiSubWindow(nullptr, kFlags), focus_
     auto* const next = new QShortcut(Qt::Key_F8, this);
     next->setContext(Qt::WidgetWithChildrenShortcut);
     connect(next, &QShortcut::activated, this, [this] {
-        if (tabs_->count() > 0) tabs_->setCurrentIndex((tabs_->currentIndex() + 1) % tabs_->count());
+        if (tabs_->count() == 0) return;
+        tabs_->setCurrentIndex((tabs_->currentIndex() + 1) % tabs_->count());
+        FocusPage();
     });
     // Commands work on the map whose results the person looks at.
     connect(this, &QMdiSubWindow::aboutToActivate, this, [this] {
@@ -118,7 +120,8 @@ QList<ResultPageKey> ResultsWnd::Pages() const {
 
 void ResultsWnd::Refresh() {
     const QList<ResultPageKey> pages = Pages();
-    setWindowTitle(pages.isEmpty() ? tr("Results") : tr("%1: results").arg(source_->Source().Name(map_)));
+    setWindowTitle(pages.isEmpty() ? tr("Results")
+                                   : tr("Results: %1 - %2").arg(source_->Source().Name(map_), source_->Name()));
     if (pages == made_ && source_ == madeFor_ && map_ == madeForMap_) return;
     MakePages(pages);
 }
@@ -158,6 +161,10 @@ void ResultsWnd::RefreshBuild() {
     RemovePage(at);
     AddPage(at, {PageKind::Build}, MakePage({PageKind::Build}, focus_, *source_, map_));
     if (isShown) tabs_->setCurrentIndex(at);
+}
+
+void ResultsWnd::FocusPage() {
+    if (QWidget* const page = tabs_->currentWidget()) page->setFocus();
 }
 
 void ResultsWnd::ShowPage(PageKind kind) {
@@ -200,6 +207,7 @@ void ResultsWnd::TearOff() {
     connect(own, &TornOffPage::Closing, this, [this, own] { Dock(*own); });
     area->Show(own, "tornOffPage", WorkArea::First::Middle);
     page->show();  // not before: it would show its window, too, at a place of its own
+    page->setFocus();
 }
 
 void ResultsWnd::Dock(TornOffPage& own) {
@@ -266,7 +274,11 @@ constexpr Command kCommands[] = {
      .text = QT_TRANSLATE_NOOP("weft::designer::Commands", "Resul&ts"),
      .keys = nullptr,
      .whyNot = WhyNotShow,
-     .run = [](MapFocus& focus, QWidget* parent) { Show(focus, parent, focus.Place()); }},
+     .run =
+         [](MapFocus& focus, QWidget* parent) {
+             Show(focus, parent, focus.Place());
+             if (ResultsWnd* const window = Window(parent)) window->FocusPage();
+         }},
     {.name = "map.cardData",
      .text = QT_TRANSLATE_NOOP("weft::designer::Commands", "Data of car&ds..."),
      .keys = nullptr,

@@ -26,6 +26,7 @@ class ResultsWnd : public QMdiSubWindow {
     /// What was made of the last build is made anew.
     void RefreshBuild();
     void ShowPage(PageKind);
+    void FocusPage();  ///< the one in front gets the keys
     /// To type the remark, or to choose what is audited.
     void ShowEntry(MapList, const QString& object);
 

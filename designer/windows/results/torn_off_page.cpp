@@ -10,6 +10,11 @@ TornOffPage::TornOffPage(MapFocus& focus, CMapEditDoc& source, MapNumber map, co
     if (!key.card.isEmpty()) place_.cards = {key.card};
     setWidget(page);
     ShowTitle();
+    // Commands work on the map whose results the person looks at.
+    connect(this, &QMdiSubWindow::aboutToActivate, this, [this] {
+        if (focus_.Place().source == place_.source && focus_.Place().Map() == place_.Map()) return;
+        if (focus_.Typed().Leave()) focus_.Move({.source = place_.source, .maps = place_.maps});
+    });
     connect(&source, &CMapEditDoc::Changed, this, &TornOffPage::Follow);
     connect(&source, &CMapEditDoc::FileChanged, this, &TornOffPage::Refresh);
     connect(&focus.Sources(), &MapSources::Closing, this, [this](CMapEditDoc* closing) {
@@ -24,8 +29,9 @@ void TornOffPage::Show(MapFocus& focus, WorkArea& area, CMapEditDoc& source, Map
         if (!open->IsOf(&source, map) || open->Key() != key || !open->widget()) continue;
         return area.setActiveSubWindow(open);
     }
-    area.Show(new TornOffPage(focus, source, map, key, MakePage(key, focus, source, map)), "tornOffPage",
-              WorkArea::First::Middle);
+    QWidget* const page = MakePage(key, focus, source, map);
+    area.Show(new TornOffPage(focus, source, map, key, page), "tornOffPage", WorkArea::First::Middle);
+    page->setFocus();
 }
 
 void TornOffPage::ShowTitle() {

@@ -62,7 +62,7 @@ void XmlView::Do(EditCommand command) {
     } else if (command == EditCommand::Print) {
         // The whole file, not only what was read.
         const std::shared_ptr<const FileBytes> file = file_;
-        PrintPages(this, tr("Print %1").arg(QFileInfo(file->Path()).fileName()), [&](PagePrinter& printer) {
+        PrintPages(this, QFileInfo(file->Path()).fileName(), [&](PagePrinter& printer) {
             printer.Begin(file->Path());
             return printer.Print(*file);
         });

@@ -64,10 +64,11 @@ NewCertDlg::NewCertDlg(const CertificateTask& task, QWidget* parent)
     form->addRow(tr("Valid for &days"), days_);
     form->addRow(below_);
     auto* const buttons = new QDialogButtonBox(QDialogButtonBox::Cancel);
-    buttons->addButton(tr("Create"), QDialogButtonBox::AcceptRole)->setDefault(true);
+    QPushButton* const create = buttons->addButton(tr("Create"), QDialogButtonBox::AcceptRole);
     connect(buttons, &QDialogButtonBox::accepted, this, &NewCertDlg::accept);
     connect(buttons, &QDialogButtonBox::rejected, this, &NewCertDlg::reject);
     form->addRow(buttons);
+    create->setDefault(true);  // a button learns of its dialog only there
     resize(kWidth, sizeHint().height());
 }
 

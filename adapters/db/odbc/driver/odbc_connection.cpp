@@ -138,7 +138,10 @@ int OdbcConnection::Enter(QPIOBJ* adapter, Diagnostics& why) {
         }
         return session_->Connect(source, "", "", why) ? 0 : DB_CONNECT_FAILED;
     }
-    if (build_.global != GlobalTransactions::Enlisted || manager != kEnlisted) return DB_NO_GLOBAL_TRANSACTION;
+    if (build_.global != GlobalTransactions::Enlisted || manager != kEnlisted) {
+        lastError = kNoPartInGlobal;
+        return DB_NO_GLOBAL_TRANSACTION;
+    }
     void* context = nullptr;
     qpiPropertyGetPtr(map, QPI_MAP_GTX_CONTEXT, 0, &context);
     const bool isOpen = session_->Connect(source, TextOf(adapter, DB_USER), TextOf(adapter, DB_PASSWORD), why);

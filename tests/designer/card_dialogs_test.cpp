@@ -1,0 +1,131 @@
+// Dialogs of cards stay open while the person works elsewhere. OK never changes a card that the dialog does not name.
+#include <QMessageBox>
+#include <QPushButton>
+
+#include "designer/kit/settings_dialog.h"
+#include "designer/model/source/cards.h"
+#include "designer/model/source/stored_source.h"
+#include "designer/windows/dialogs/card_dialog.h"
+#include "tests/designer/orders.h"
+#include "tests/designer/person.h"
+
+namespace weft::designer {
+namespace {
+
+class CardDialogs : public PersonTest {
+  protected:
+    void SetUp() override {
+        MakeOrders(folder_);
+        Show();
+        window_.Open(folder_.filePath("MakeInvoices.qms"));
+        doc_ = window_.Focus().Shown();
+        ASSERT_TRUE(doc_);
+        map_ = doc_->Source().Find("MakeInvoices");
+        CCard card = doc_->Source().Cards(map_, Side::Input).front();
+        for (const char* name : {"Second", "Third"}) {
+            card.name = name;
+            ASSERT_TRUE(AddCard(*doc_, map_, Side::Input, card));
+        }
+    }
+    SettingsDialog* Open(Side side, const char* card) {
+        ShowCard(window_.Focus(), {.source = doc_, .maps = {map_}, .side = side, .cards = {card}}, &window_);
+        for (SettingsDialog* const dialog : window_.findChildren<SettingsDialog*>())
+            if (dialog->windowTitle().endsWith(QString(" ") + card)) return dialog;
+        ADD_FAILURE() << card;
+        return nullptr;
+    }
+    static void Set(SettingsDialog& dialog, const QStringList& keys, const QString& value) {
+        SettingsModel& settings = dialog.Tree().Settings();
+        EXPECT_TRUE(settings.setData(settings.Find(keys).siblingAtColumn(1), value, Qt::EditRole));
+    }
+    CCard Card(Side side, const char* name) {
+        return doc_->Source().Card(map_, side, name).value_or(CCard{.name = "none"});
+    }
+    void Rename(const char* old, const char* now) {
+        CCard card = Card(Side::Input, old);
+        card.name = now;
+        ASSERT_TRUE(ChangeCard(*doc_, map_, Side::Input, old, card));
+    }
+    std::string Files() {
+        QStringList files;
+        for (const CCard& card : doc_->Source().Cards(map_, Side::Input))
+            files.append(card.name + '=' + card.access.adapter.file.section('/', -1));
+        return files.join(' ').toStdString();
+    }
+
+    CMapEditDoc* doc_ = nullptr;
+    MapNumber map_ = MapNumber::None;
+};
+
+TEST_F(CardDialogs, MeanTheirCardsWhateverHappensMeanwhile) {
+    SettingsDialog* const first = Open(Side::Input, "OrdersIn");
+    SettingsDialog* const second = Open(Side::Input, "Second");
+    SettingsDialog* const third = Open(Side::Input, "Third");
+    EXPECT_EQ(Open(Side::Input, "Second"), second) << "one for each card";
+    Set(*first, {"adapter", "path"}, "first.txt");
+    Set(*second, {"adapter", "path"}, "second.txt");
+    Rename("Second", "Middle");
+    ASSERT_TRUE(ReorderCards(*doc_, map_, Side::Input, {"Third", "Middle", "OrdersIn"}));
+    Rename("OrdersIn", "Last");
+    doc_->Undo();
+    EXPECT_TRUE(second->Store());
+    EXPECT_EQ(Files(), "Third=orders.txt Middle=second.txt OrdersIn=orders.txt");
+    EXPECT_TRUE(first->Store());
+    EXPECT_TRUE(third->Store());
+    EXPECT_EQ(Files(), "Third=orders.txt Middle=second.txt OrdersIn=first.txt");
+    const QPointer<SettingsDialog> gone = third;
+    ASSERT_TRUE(DeleteCards(*doc_, map_, Side::Input, {"Third"}));
+    EXPECT_FALSE(gone);
+}
+
+TEST_F(CardDialogs, AnOutputCardKeepsTheInputThatItReplaces) {
+    CCard out = Card(Side::Output, "InvoicesOut");
+    out.access.adapter.onSuccess = kUpdatesInput;
+    out.partner = 2;
+    ASSERT_TRUE(ChangeCard(*doc_, map_, Side::Output, "InvoicesOut", out));
+    SettingsDialog* const dialog = Open(Side::Output, "InvoicesOut");
+    ASSERT_TRUE(ReorderCards(*doc_, map_, Side::Input, {"Second", "OrdersIn", "Third"}));
+    Set(*dialog, {"schema", "name"}, "Bills");
+    EXPECT_TRUE(dialog->Store());
+    EXPECT_EQ(LinkedCard(*doc_, map_, Side::Output, "Bills"), "Second");
+
+    SettingsDialog* const input = Open(Side::Input, "Second");
+    Set(*input, {"adapter", "path"}, "other.txt");
+    const auto answer = [](QMessageBox::ButtonRole role) {
+        QTimer::singleShot(0, [role] {
+            auto* const box = qobject_cast<QMessageBox*>(QApplication::activeModalWidget());
+            ASSERT_TRUE(box);
+            for (QAbstractButton* const button : box->buttons())
+                if (box->buttonRole(button) == role) return button->click();
+        });
+    };
+    answer(QMessageBox::RejectRole);
+    EXPECT_FALSE(input->Store()) << "nothing is lost, nothing is stored";
+    EXPECT_EQ(LinkedCard(*doc_, map_, Side::Output, "Bills"), "Second");
+    answer(QMessageBox::AcceptRole);
+    EXPECT_TRUE(input->Store());
+    EXPECT_EQ(LinkedCard(*doc_, map_, Side::Output, "Bills"), "");
+    EXPECT_EQ(Card(Side::Output, "Bills").access.adapter.onSuccess, 1);
+}
+
+TEST_F(CardDialogs, CardsThatOthersKeepAreHandedBack) {
+    KeptCard kept{.source = doc_->Source().Path(), .map = "MakeInvoices", .side = Side::Input, .name = "OrdersIn"};
+    std::string file;
+    const auto keep = [&](const CCard& card) { file = card.access.adapter.file.toStdString(); };
+    const std::unique_ptr<SettingsDialog> dialog(MakeKeptCardDialog(kept, keep, nullptr));
+    ASSERT_TRUE(dialog);
+    dialog->setAttribute(Qt::WA_DeleteOnClose, false);
+    Set(*dialog, {"schema", "type"}, "");
+    Set(*dialog, {"adapter", "path"}, "elsewhere.txt");
+    dialog->accept();
+    EXPECT_EQ(file, "elsewhere.txt") << "also without a type";
+    EXPECT_EQ(Card(Side::Input, "OrdersIn").access.adapter.file.section('/', -1), "orders.txt");
+    kept.name = "Nobody";
+    EXPECT_FALSE(MakeKeptCardDialog(kept, keep, nullptr));
+    kept.name.clear();
+    kept.isReadOnly = true;
+    EXPECT_FALSE(MakeKeptCardDialog(kept, keep, nullptr));
+}
+
+}  // namespace
+}  // namespace weft::designer

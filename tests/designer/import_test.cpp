@@ -1,0 +1,69 @@
+// Type trees are made of scripts: where the person wants them, with what is wrong line by line.
+#include <QLabel>
+#include <QPushButton>
+#include <QTreeWidget>
+
+#include "designer/model/types/tree_import.h"
+#include "designer/model/types/type_trees.h"
+#include "host/files.h"
+#include "tests/designer/person.h"
+
+namespace weft::designer {
+namespace {
+
+constexpr char kScript[] =
+    "<PI>UTF-8\n"
+    "<NEWTREE>elsewhere.qtt,[<ROOT>Trade,DEFAULT,DELETE,,,ASCENDING]\n"
+    "<ITEM>Trade,Id,,,,,NO,ASCENDING\n"
+    "<NOSUCH>Trade\n"
+    "<ITEM>Lost,Name,,,,,NO,ASCENDING\n"
+    "<ITEM>Trade,Name,,,,,NO,ASCENDING\n";
+
+class Importing : public PersonTest {
+  protected:
+    void SetUp() override {
+        ASSERT_FALSE(WriteFileSafely(folder_.filePath("my trade.qts").toStdString(), std::string_view(kScript)));
+    }
+};
+
+TEST_F(Importing, SaysWhichLinesAreWrongAndSavesTheTree) {
+    Show();
+    QTimer::singleShot(0, [this] {
+        auto* const dialog = qobject_cast<QDialog*>(QApplication::activeModalWidget());
+        ASSERT_TRUE(dialog);
+        auto* const script = dialog->findChild<QLineEdit*>("script");
+        auto* const tree = dialog->findChild<QLineEdit*>("tree");
+        auto* const import = dialog->findChild<QPushButton*>("import");
+        auto* const messages = dialog->findChild<QTreeWidget*>("messages");
+        script->setText(folder_.filePath("none.qts"));
+        EXPECT_FALSE(import->isEnabled());
+        script->setText(folder_.filePath("my trade.qts"));
+        EXPECT_EQ(tree->text(), folder_.filePath("my trade.qtt"));
+        import->click();
+        ASSERT_EQ(messages->topLevelItemCount(), 2) << dialog->findChild<QLabel*>("below")->text().toStdString();
+        EXPECT_EQ(messages->topLevelItem(0)->text(0) + messages->topLevelItem(1)->text(0), "45");
+        EXPECT_EQ(import->text(), "Replace");
+        dialog->reject();
+    });
+    Do("tools.importTree");
+    const auto tree = TypeTrees::Instance().Open(folder_.filePath("my trade.qtt"));
+    ASSERT_TRUE(tree->IsOpen()) << tree->Error().toStdString();
+    EXPECT_NE(tree->Find("Name Trade"), TypeId::None);
+}
+
+class StopInLine3 : public LongWork {
+    bool Step(qint64, qint64, const QString& what) override { return !what.endsWith('3'); }
+};
+
+TEST_F(Importing, StopsAfterTheStatementAndKeepsWhatThereIs) {
+    StopInLine3 work;
+    const TreeImport end = ImportTree(folder_.filePath("my trade.qts"), folder_.filePath("half.qtt"), work);
+    EXPECT_TRUE(end.isStopped);
+    EXPECT_EQ(end.errors, 0) << "the wrong line comes later";
+    const auto tree = TypeTrees::Instance().Open(end.tree);
+    EXPECT_NE(tree->Find("Id Trade"), TypeId::None);
+    EXPECT_EQ(tree->Find("Name Trade"), TypeId::None);
+}
+
+}  // namespace
+}  // namespace weft::designer

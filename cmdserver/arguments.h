@@ -1,4 +1,4 @@
-// The program's arguments as the shell gave them.
+// What a program that runs maps from a shell takes of its arguments before the maps get the rest.
 
 #pragma once
 
@@ -14,8 +14,7 @@ struct Arguments {
     std::string profileFile;   ///< -prof=FILE
     std::string settingsFile;  ///< -N=FILE
     bool wantsHelp = false, wantsVersion = false;
-    std::string maps;   ///< a map command line
-    std::string error;  ///< why there is none
+    std::vector<const char*> maps;  ///< the others, for MapServer::lpArguments; they lie in what was given
 
     explicit Arguments(const std::vector<std::string>& arguments);
 };

@@ -22,28 +22,16 @@ constexpr const char* kUsage = R"(usage: lumo [-prof=FILE] [-N=FILE] MAP [OPTION
 
 Runs compiled maps (.qmc) one after the other and ends with the return code of the last one.
 
-Sources and targets, for card number N; their files are looked for in the map's folder:
-  -IFN FILE        input card N reads FILE              -IFNX   and deletes it after success
-  -OFN FILE        output card N writes FILE            -OFN+   or appends to it
-  -IEN DATA        input card N reads DATA              -IFNUF9 FILE  in bursts of 9 records
-  "-IFNK'FILE'"    keeps a backup in FILE, "-OFNK'FILE'" one of what is written; the quotes belong to it
-What a run leaves behind:
-  -AE[=FILE]       audit log MAP.log with a summary (D data, P map settings, C card settings, B bursts)
-  -TI[=FILE]       trace MAP.qtr of the input; -TO of what the rules build, -TIO of both (S summary)
-  -W[DUM][=FOLDER] work files: D deleted, U with unique names, M none but memory
-How it runs:
-  -P64:8           8 pages of 64 KB for the work space
-  -G[RSP]          restriction, size and presentation errors are warnings
-  -F[CODES] -Z[CODES]  warnings that fail the map, or that do not count: -F14:21
-  -S, -S!          characters that an output's set lacks are left out, or become its substitute
-  -U, -U3          goes on after bursts that fail, or gives up with the third one
-  -Y3:10           three more attempts, 10 seconds apart, for files in use
-  -R0              says nothing unless something goes wrong; -R0T only how long it took
-  @FILE            more maps and options from a file; the last argument
+)";
+constexpr const char* kUsageEnd = R"(  @FILE            more maps and options from a file; the last argument
   -?, --help       this text                            --version
 
 For example: lumo MakeInvoices.qmc -IF1 march.txt -AE
 )";
+
+void PrintUsage(std::FILE* to) {
+    for (const char* part : {kUsage, MapOptionHelp(), kUsageEnd}) std::fputs(part, to);
+}
 
 /// Where people find the objects that made a run end so; empty for other codes.
 std::string WhereToLook(int32_t code) {
@@ -73,7 +61,7 @@ class Server {
         WatchInterrupts();
 
         MapServer server{};
-        server.lpszCommandLine = arguments_.maps.c_str();
+        server.lpArguments = arguments_.maps.data();
         server.lpszSettings = settingsPath_.c_str();
         server.lpProfile = profile_ ? &profile_->settings : nullptr;
         server.nRuns = std::abs(runs_);
@@ -162,15 +150,11 @@ int Main(const std::vector<std::string>& given) {
         return 0;
     }
     if (arguments.wantsHelp) {
-        std::fputs(kUsage, stdout);
+        PrintUsage(stdout);
         return 0;
     }
     if (given.empty()) {
-        std::fputs(kUsage, stderr);
-        return kMapBadCmdLine;
-    }
-    if (!arguments.error.empty()) {
-        Notify("lumo", arguments.error);
+        PrintUsage(stderr);
         return kMapBadCmdLine;
     }
     constexpr int kStatusBits = 0xFF;

@@ -184,6 +184,10 @@ std::optional<uint16_t> AdapterOfOption(char letter) {
     return std::nullopt;
 }
 
+std::string ShownSource(uint16_t adapter, std::string_view text) {
+    return IsFileAdapter(adapter) ? std::string(text) : GetAdptMaskedCmd(text);
+}
+
 uint16_t AdapterConnectionGroup(uint16_t) {
     return 0;  // no adapter uses the connections of another yet
 }

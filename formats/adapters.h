@@ -81,6 +81,10 @@ std::string_view GetAdptString(uint16_t adapter, AdapterText text);
 uint16_t AdptGetFlags(uint16_t adapter, AdapterChoice choice);
 bool AdptTestCondition(uint16_t adapter, AdapterAbility ability);
 DataPlace PlaceOfData(uint16_t adapter);
+/// Whether its cards are files of their own.
+inline bool IsFileAdapter(uint16_t adapter) {
+    return PlaceOfData(adapter) == DataPlace::File;
+}
 /// The adapter of a card option with this letter, as in -IF1; null for other letters.
 std::optional<uint16_t> AdapterOfOption(char letter);
 /// The adapter whose connections this one may use, too; 0 when it has its own.
@@ -107,5 +111,7 @@ std::string PluginRecordName(std::string_view library);
 /// The command with "***" in place of every password: values of password options, passwords within a URL, and
 /// "PWD=" and "Password=" of connection texts. For everything that people or logs get to see.
 std::string GetAdptMaskedCmd(std::string_view command);
+/// The same for what a card names: its file, which has no passwords and is shown as it is, or its adapter's command.
+std::string ShownSource(uint16_t adapter, std::string_view text);
 
 }  // namespace weft

@@ -43,10 +43,6 @@ constexpr DatabaseType kTypes[] = {
 
 }  // namespace
 
-std::span<const DatabaseType> DatabaseTypes() {
-    return kTypes;
-}
-
 const DatabaseType* FindDatabaseType(std::string_view keyword) {
     constexpr size_t kStored = 9;  // characters of it in a query block, where all types still differ
     const auto found = std::ranges::find_if(kTypes, [&](const DatabaseType& type) {

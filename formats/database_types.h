@@ -32,8 +32,6 @@ struct DatabaseType {
     std::span<const ConnectionField> fields;
 };
 
-std::span<const DatabaseType> DatabaseTypes();
-
 /// Null when there is none. The keyword may be cut as in a query block.
 const DatabaseType* FindDatabaseType(std::string_view keyword);
 const DatabaseType* FindDatabaseType(std::string_view name, std::string_view platform);

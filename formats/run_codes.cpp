@@ -11,84 +11,15 @@ struct RunCodeInfo {
     uint16_t code;
     Severity severity;
     const char* key;
+    bool isGiven;
 };
 
-constexpr auto kNone = Severity::None;
-constexpr auto kWarning = Severity::Warning;
-constexpr auto kError = Severity::Error;
-constexpr auto kSevere = Severity::Severe;
-
-// In the order of the codes.
 constexpr RunCodeInfo kRunCodes[] = {
-    {kMapCompleted, kNone, "MapCompleted"},
-    {kMapUserAborted, kSevere, "MapUserAborted"},
-    {kMapNoMemory, kSevere, "MapNoMemory"},
-    {kMapOpenMapFailed, kError, "MapOpenMapFailed"},
-    {kMapReadMapFailed, kError, "MapReadMapFailed"},
-    {kMapReadInputFailed, kError, "MapReadInputFailed"},
-    {kMapBadMmh, kSevere, "MapBadMmh"},
-    {kMapBadCardNo, kError, "MapBadCardNo"},
-    {kMapInputInvalid, kError, "MapInputInvalid"},
-    {kMapOpenOutputFailed, kError, "MapOpenOutputFailed"},
-    {kMapInternalError, kSevere, "MapInternalError"},
-    {kMapBuildOutputFailed, kError, "MapBuildOutputFailed"},
-    {kMapOpenInputFailed, kError, "MapOpenInputFailed"},
-    {kMapOpenWorkFailed, kError, "MapOpenWorkFailed"},
-    {kMapOutputInvalid, kWarning, "MapOutputInvalid"},
-    {kMapWrongCompiler, kError, "MapWrongCompiler"},
-    {kMapDiskWriteError, kError, "MapDiskWriteError"},
-    {kMapDiskReadError, kError, "MapDiskReadError"},
-    {kMapPageUseCtError, kWarning, "MapPageUseCtError"},
-    {kMapNoOptions, kSevere, "MapNoOptions"},
-    {kMapReopenFailed, kError, "MapReopenFailed"},
-    {kMapInputNoConsumed, kWarning, "MapInputNoConsumed"},
-    {kMapPageSizeTooSmall, kError, "MapPageSizeTooSmall"},
-    {kMapCantReuseWorkFile, kError, "MapCantReuseWorkFile"},
-    {kMapDatabaseError, kError, "MapDatabaseError"},
-    {kMapFileAttributeError, kError, "MapFileAttributeError"},
-    {kMapOutputInErrorWarn, kWarning, "MapOutputInErrorWarn"},
-    {kMapOutContainsErrWarn, kWarning, "MapOutContainsErrWarn"},
-    {kMapInContainsErrWarn, kWarning, "MapInContainsErrWarn"},
-    {kMapUnknownInOutWarn, kWarning, "MapUnknownInOutWarn"},
-    {kMapFailFunction, kSevere, "MapFailFunction"},
-    {kMapNeedJapanese, kSevere, "MapNeedJapanese"},
-    {kMapBadMih, kSevere, "MapBadMih"},
-    {kMapMihInUse, kSevere, "MapMihInUse"},
-    {kMapNeedMorePagesW, kWarning, "MapNeedMorePagesW"},
-    {kMapNeedMorePagesE, kSevere, "MapNeedMorePagesE"},
-    {kMapOpenScratchFailed, kSevere, "MapOpenScratchFailed"},
-    {kMapOpNotSupported, kSevere, "MapOpNotSupported"},
-    {kMapRunNoMemory, kSevere, "MapNoMemory"},
-    {kMapCardOverrideBad, kSevere, "MapCardOverrideBad"},
-    {kMapIoInitFailure, kError, "MapIoInitFailure"},
-    {kMapOpenAuditFail, kError, "MapOpenAuditFail"},
-    {kMapNoCmdLine, kError, "MapNoCmdLine"},
-    {kMapRecursiveCmdFile, kError, "MapRecursiveCmdFile"},
-    {kMapBadCmdLine, kError, "MapBadCmdLine"},
-    {kMapBadCmdLineW, kError, "MapBadCmdLineW"},
-    {kMapBadCmdLineB, kError, "MapBadCmdLineB"},
-    {kMapBadCmdLineR, kError, "MapBadCmdLineR"},
-    {kMapBadCmdLineA, kError, "MapBadCmdLineA"},
-    {kMapBadCmdLineP, kError, "MapBadCmdLineP"},
-    {kMapBadCmdLineY, kError, "MapBadCmdLineY"},
-    {kMapBadCmdLineT, kError, "MapBadCmdLineT"},
-    {kMapBadCmdLineG, kError, "MapBadCmdLineG"},
-    {kMapBadCmdLineI, kError, "MapBadCmdLineI"},
-    {kMapEchoSizeInvalid, kError, "MapEchoSizeInvalid"},
-    {kMapInputAdptInvalid, kError, "MapInputAdptInvalid"},
-    {kMapBadCmdLineO, kError, "MapBadCmdLineO"},
-    {kMapOutputAdptInvalid, kError, "MapOutputAdptInvalid"},
-    {kMapCmdLineMemFail, kError, "MapCmdLineMemFail"},
-    {kMapBadCmdLineD, kError, "MapBadCmdLineD"},
-    {kMapBadCmdLineF, kError, "MapBadCmdLineF"},
-    {kMapResourceMgrFail, kError, "MapResourceMgrFail"},
-    {kMapBadCmdLineZ, kError, "MapBadCmdLineZ"},
-    {kMapInputAdptFail, kError, "MapInputAdptFail"},
-    {kMapOutputAdptFail, kError, "MapOutputAdptFail"},
-    {kMapInvalidMapName, kError, "MapInvalidMapName"},
-    {kMapIdle, kNone, "MapIdle"},
-    {kMapRunning, kNone, "MapRunning"},
+#define RUN_CODE(name, number, severity) {number, Severity::severity, "Map" #name, true},
+#define OLD_RUN_CODE(name, number, severity) {number, Severity::severity, "Map" #name, false},
+#include "formats/run_codes.def"
 };
+static_assert(std::ranges::is_sorted(kRunCodes, {}, &RunCodeInfo::code));
 
 const RunCodeInfo* Find(int code) {
     const auto* found = std::lower_bound(std::begin(kRunCodes), std::end(kRunCodes), code,
@@ -105,6 +36,11 @@ Severity RunCodeSeverity(int code) {
 
 int Graver(int current, int next) {
     return RunCodeSeverity(next) > RunCodeSeverity(current) ? next : current;
+}
+
+bool IsRunCodeGiven(int code) {
+    const RunCodeInfo* info = Find(code);
+    return info && info->isGiven;
 }
 
 const char* RunCodeKey(int code) {

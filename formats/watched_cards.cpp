@@ -29,7 +29,7 @@ AfterSuccess AfterSuccessOf(uint16_t action) {
 }
 uint16_t ActionOf(const WatchedCard& card) {
     // A file has a flag besides, and may be appended to only when there is something.
-    if (card.appends && (card.adapter != CARD_ADAPTER_FILE || card.afterSuccess == AfterSuccess::Keep))
+    if (card.appends && (!IsFileAdapter(card.adapter) || card.afterSuccess == AfterSuccess::Keep))
         return OnSuccess::Append;
     return static_cast<uint16_t>(1u << static_cast<unsigned>(card.afterSuccess));
 }
@@ -99,7 +99,7 @@ bool Apply(const WatchedCard& card, CARDINFO& info) {
     const std::string text = AsksDatabases(card.adapter) ? DatabaseText(card.text, info) : card.text;
     info.wIOType = card.adapter;
     SetFlag(info, CARD_REUSE_WORK_FILE, card.reusesWorkFile);
-    SetFlag(info, CARD_APPEND_TO_TARGET, card.appends && card.adapter == CARD_ADAPTER_FILE);
+    SetFlag(info, CARD_APPEND_TO_TARGET, card.appends && IsFileAdapter(card.adapter));
     info.bSourceEvent = card.triggers;
     info.wMapSuccessAction = ActionOf(card);
     info.bRollBackOnFailure = card.rollback;

@@ -2,6 +2,7 @@
 #pragma once
 
 #include <cstdint>
+#include <string_view>
 
 namespace weft {
 
@@ -26,6 +27,42 @@ enum class XmlClass : uint16_t {
     MixedText = 29,
     Group = 32,
 };
+
+/// Their names in scripts of type trees, by number. Those without a value above are parts of declarations, and kinds
+/// that only older trees have.
+inline constexpr std::string_view kXmlClassNames[] = {"DOC_Default",
+                                                      "DOC_XML",
+                                                      "XML_DOCUMENT",
+                                                      "XML_ELEMENT",
+                                                      "XML_ATTRIBUTE",
+                                                      "XML_SIMPLETYPE",
+                                                      "XML_COMPLEXTYPE",
+                                                      "XML_SIMPLECONTENT",
+                                                      "XML_COMPLEXCONTENT",
+                                                      "XML_NAMESPACE",
+                                                      "XML_ATTRIBUTELIST",
+                                                      "XML_NAMESPACEPREFIX",
+                                                      "XML_NAMESPACEURI",
+                                                      "XML_BODY",
+                                                      "XML_XMLDECL",
+                                                      "XML_DOCTYPE",
+                                                      "XML_DOCTYPE_ROOTNAME",
+                                                      "XML_DOCTYPE_SYSTEM",
+                                                      "XML_DOCTYPE_FORMAT",
+                                                      "XML_DOCTYPE_URL",
+                                                      "XML_DOCTYPE_CONTENT",
+                                                      "XML_DOCTYPE_PUBLIC",
+                                                      "XML_DOCTYPE_PUBLIC_ID",
+                                                      "XML_ATTRIBUTE_NAME",
+                                                      "XML_PROLOG",
+                                                      "XML_DOCTYPE_ID",
+                                                      "XML_CONTENT",
+                                                      "XML_COMMENT",
+                                                      "XML_PI",
+                                                      "XML_PCDATA",
+                                                      "XML_ATTRIBUTE_ANYNAME",
+                                                      "XML_ATTRIBUTE_ANYVALUE",
+                                                      "XML_GROUP"};
 
 /// A document type declaration with parts is data of another form inside its document: no XML construct, but read and
 /// written by the syntax of its types. Its parts have numbers of their own.

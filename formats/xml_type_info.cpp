@@ -1,7 +1,5 @@
 #include "formats/xml_type_info.h"
 
-#include <cstdlib>
-
 namespace weft {
 namespace {
 
@@ -58,20 +56,6 @@ std::vector<uint8_t> XmlTypeInfo::Write(bool isBigEndian) const {
     isBigEndian ? AppendBe(bytes, number) : AppendLe(bytes, number);
     word(flags);
     return bytes;
-}
-
-int32_t XmlNameKey(std::u16string_view name, std::u16string_view nameSpace) {
-    constexpr uint32_t kFactor = 38;
-    constexpr int kShift = 24;
-    if (name.empty()) return 0;
-    uint32_t key = name[0];
-    const auto add = [&](char16_t c) {
-        key = c + key * kFactor + static_cast<uint32_t>(static_cast<int32_t>(key) >> kShift);
-    };
-    for (const char16_t c : name.substr(1)) add(c);
-    for (const char16_t c : nameSpace) add(c);
-    const auto result = static_cast<int32_t>(key);
-    return result < 0 && result != INT32_MIN ? -result : result;
 }
 
 }  // namespace weft

@@ -36,7 +36,4 @@ struct XmlTypeInfo {
     std::vector<uint8_t> Write(bool isBigEndian) const;
 };
 
-/// How types of schemas are named by number: by their name and namespace, either of which may be empty.
-int32_t XmlNameKey(std::u16string_view name, std::u16string_view nameSpace = {});
-
 }  // namespace weft

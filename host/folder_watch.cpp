@@ -84,11 +84,6 @@ std::optional<int> FolderWatch::Add(const PathArg& folder) {
     return number;
 }
 
-void FolderWatch::Remove(int folder) {
-    const std::lock_guard guard(state_->lock);
-    if (state_->folders.erase(folder)) inotify_rm_watch(state_->queue.Number(), folder);
-}
-
 std::vector<FolderEvent> FolderWatch::Wait(std::optional<std::chrono::milliseconds> time) {
     std::array<pollfd, 2> places = {{{state_->queue.Number(), POLLIN, 0}, {state_->bell.Number(), POLLIN, 0}}};
     std::vector<FolderEvent> events;

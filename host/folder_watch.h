@@ -39,7 +39,6 @@ class FolderWatch {
 
     /// A number for the folder, the same for each of its names; null when it cannot be watched.
     std::optional<int> Add(const PathArg& folder);
-    void Remove(int folder);
 
     /// What happened since the last call, in its order, or what happens first; empty when the time ran out or Wake was
     /// called. For one thread at a time; the others may be called beside it.

@@ -1,9 +1,7 @@
 #include "host/process.h"
 
-#include <dlfcn.h>
 #include <fcntl.h>
 #include <limits.h>
-#include <link.h>
 #include <malloc.h>
 #include <pwd.h>
 #include <signal.h>
@@ -11,35 +9,15 @@
 
 #include <algorithm>
 #include <array>
-#include <atomic>
 #include <cerrno>
 #include <cstdlib>
-#include <filesystem>
-#include <mutex>
 
 #include "host/child_process.h"
 #include "host/clock.h"
 #include "host/descriptor.h"
-#include "host/environment_lock.h"
 #include "host/files.h"
-#include "host/immortal.h"
-#include "host/paths.h"
 
 namespace weft {
-namespace {
-
-std::string FolderOf(const std::string& file) {
-    return std::filesystem::path(file).parent_path().string();
-}
-
-std::atomic<bool> interrupted = false;
-
-}  // namespace
-
-std::mutex& EnvironmentLock() {
-    static Immortal<std::mutex> lock;
-    return *lock;
-}
 
 uint32_t ProcessId() {
     return uint32_t(getpid());
@@ -99,61 +77,6 @@ std::string UserName() {
     return found ? found->pw_name : std::to_string(geteuid());
 }
 
-std::string ProgramPath() {
-    std::error_code error;
-    return std::filesystem::read_symlink("/proc/self/exe", error).string();
-}
-
-std::string ProgramFolder() {
-    return FolderOf(ProgramPath());
-}
-
-std::string LibraryFolder(const void* inside) {
-    Dl_info info;
-    link_map* library = nullptr;
-    bool found = dladdr1(inside, &info, reinterpret_cast<void**>(&library), RTLD_DL_LINKMAP) != 0;
-    // The program itself has no name in the list of libraries.
-    if (!found || !library || !library->l_name || !*library->l_name) return ProgramFolder();
-    return FolderOf(AbsolutePath(std::string_view(library->l_name), CurrentFolder()));
-}
-
-std::string HomeFolder() {
-    std::string home = GetVariable("VRX_HOME").value_or("");
-    if (home.empty()) home = GetVariable("VRXHOME").value_or("");
-    return home.empty() ? FolderOf(LibraryFolder(reinterpret_cast<const void*>(&HomeFolder))) : home;
-}
-
-std::string FunctionLibraryFolder() {
-    return JoinPath(HomeFolder(), "function_libs");
-}
-
-std::string CurrentFolder() {
-    std::error_code error;
-    return std::filesystem::current_path(error).string();
-}
-
-std::optional<std::string> GetVariable(const std::string& name) {
-    std::lock_guard guard(EnvironmentLock());
-    const char* value = getenv(name.c_str());
-    return value ? std::optional<std::string>(value) : std::nullopt;
-}
-
-std::vector<std::string> Variables() {
-    std::lock_guard guard(EnvironmentLock());
-    std::vector<std::string> entries;
-    for (char** entry = environ; entry && *entry; ++entry) entries.emplace_back(*entry);
-    return entries;
-}
-
-void SetVariable(const std::string& name, const std::optional<std::string>& value) {
-    std::lock_guard guard(EnvironmentLock());
-    if (value) {
-        setenv(name.c_str(), value->c_str(), 1);
-    } else {
-        unsetenv(name.c_str());
-    }
-}
-
 bool IsTerminal(StandardStream stream) {
     return isatty(int(stream)) == 1;
 }
@@ -172,26 +95,6 @@ std::optional<int> RunCommand(const std::vector<std::string>& command, const Com
     }
     if (error) *error = process.Error();
     return status;
-}
-
-void WatchInterrupts() {
-    struct sigaction action = {};
-    action.sa_handler = [](int) { interrupted = true; };
-    // A second interrupt ends the program at once. The first one wakes it where it waits for a pipe.
-    action.sa_flags = int(SA_RESETHAND);
-    sigaction(SIGINT, &action, nullptr);
-    sigaction(SIGTERM, &action, nullptr);
-    // Not SIG_IGN, which the programs that we start would inherit.
-    action.sa_handler = [](int) {};
-    action.sa_flags = SA_RESTART;
-    sigaction(SIGPIPE, &action, nullptr);
-    // Whoever started this program may ignore the end of children; the exit status of ours would be lost.
-    action.sa_handler = SIG_DFL;
-    sigaction(SIGCHLD, &action, nullptr);
-}
-
-bool Interrupted() {
-    return interrupted;
 }
 
 }  // namespace weft

@@ -30,7 +30,7 @@ std::optional<std::string> TextOfCard(const WatchDefinition& watch, size_t card,
     const WatchedCard& definition = watch.cards[card];
     if (card < run.inputs.size() && !run.inputs[card].text.empty()) return run.inputs[card].text;
     if (!run.wildcard) return definition.text;
-    if (definition.adapter == CARD_ADAPTER_FILE) return FillPath(definition.text, *run.wildcard);
+    if (IsFileAdapter(definition.adapter)) return FillPath(definition.text, *run.wildcard);
     return FillCommand(definition.text, *run.wildcard,
                        AdptTestCondition(definition.adapter, AdapterAbility::RunsPrograms));
 }

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "formats/adapters.h"
 #include "host/clock.h"
 #include "host/texts.h"
 #include "launcher/resource_entries.h"
@@ -49,7 +50,8 @@ void Dispatcher::Arrived(Watch& watch, const ArrivedInput& given) {
     ArrivedInput input = given;
     const uint16_t adapter = watch.Definition().cards[input.card].adapter;
     // Outside the watch's lock, as other processes may use the table.
-    if (adapter != CARD_ADAPTER_DATABASE) input.entry = services_.entries.AddPending(adapter, std::string(input.text));
+    if (!AdptTestCondition(adapter, AdapterAbility::AsksDatabases))
+        input.entry = services_.entries.AddPending(adapter, std::string(input.text));
     bool isNew = false;
     {
         const std::lock_guard guard(watch.lock);
@@ -58,10 +60,10 @@ void Dispatcher::Arrived(Watch& watch, const ArrivedInput& given) {
         CountWaiting(watch, count, complete);
     }
     if (!isNew) {
-        if (adapter != CARD_ADAPTER_FILE) RMForgetEvent(std::string(input.text).c_str());
+        if (!IsFileAdapter(adapter)) RMForgetEvent(std::string(input.text).c_str());
         return services_.entries.RemovePending(input.entry);
     }
-    Trace(121, watch.Definition().map);
+    Trace(LauncherEvent::InputArrives, watch.Definition().map);
     HoldTriggers(watch);
     Wake();
 }
@@ -85,18 +87,18 @@ void Dispatcher::HoldTriggers(Watch& watch) {
             complete = watch.waiting->Complete();
         }
         if (complete >= definition.pendingHigh) {
-            if (triggers_.Hold(watch, true)) Trace(2123, "HI-LO PAUSE " + Change(complete));
+            if (triggers_.Hold(watch, true)) Trace(LauncherEvent::WatchIsHeld, Change(complete));
         } else if (complete <= definition.pendingLow) {
-            if (triggers_.Hold(watch, false)) Trace(2124, "HI-LO CONTINUE " + Change(complete));
+            if (triggers_.Hold(watch, false)) Trace(LauncherEvent::WatchIsFree, Change(complete));
         }
     }
     const Settings& settings = services_.settings;
     if (settings.pendingHigh == 0) return;
     const int64_t complete = complete_;
     if (complete >= settings.pendingHigh) {
-        if (triggers_.Hold(HoldReason::ManyWait, true)) Trace(2137);
+        if (triggers_.Hold(HoldReason::ManyWait, true)) Trace(LauncherEvent::TriggersAreHeld);
     } else if (complete <= settings.pendingLow) {
-        if (triggers_.Hold(HoldReason::ManyWait, false)) Trace(2138);
+        if (triggers_.Hold(HoldReason::ManyWait, false)) Trace(LauncherEvent::TriggersAreFree);
     }
 }
 
@@ -193,7 +195,7 @@ bool Dispatcher::StartRun(Watch& watch, std::unique_ptr<WaitingRun> waiting) {
         return true;
     }
     RunEnded(watch);
-    Trace(5111, "callmappingthread: " + error.message());
+    Trace(LauncherEvent::RunHasNoThread, error.message());
     onFailure_(error);
     return false;
 }

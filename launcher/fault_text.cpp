@@ -39,8 +39,7 @@ void RunFaultReport::AddCards(const CARDINFO* cards, size_t count) {
         const std::string name(TextView(card.szFileName, sizeof card.szFileName));
         if (called_.empty()) marks_.push_back(report_.text.size());
         report_.text += FormatTemplate("%s %s Card %d: %3d %s\n", kInactive, isInput ? "Input" : "Output",
-                                       isInput ? ++inputs : ++outputs, card.wIOType,
-                                       card.wIOType == CARD_ADAPTER_FILE ? name : GetAdptMaskedCmd(name));
+                                       isInput ? ++inputs : ++outputs, card.wIOType, ShownSource(card.wIOType, name));
     }
 }
 

@@ -34,7 +34,7 @@ Launcher::Launcher(const Settings& settings)
                   input.wildcard = std::string_view(event.lpWildcard, event.dwWildcardLength);
               dispatcher_.Arrived(watch, input);
           },
-          [this](const std::string& why) { Tell(4108, "A map waits in vain. " + why); }),
+          [this](const std::string& why) { Tell(LauncherEvent::MapWaitsInVain, "A map waits in vain. " + why); }),
       services_{settings, files_, entries_, statistics_, summary_, dispatcher_},
       dispatcher_(services_, watches_, triggers_,
                   [this](std::error_code error) {
@@ -91,23 +91,21 @@ void Launcher::OpenTrace() {
     if (!TheTrace().Open(settings_.traceFile, FileMode::Append) && isWanted)
         Notify("launcherapp", "The trace cannot be written: " + settings_.traceFile + ": " + error.message());
     TheTrace().SetLevels(levels);
-    Trace(2103, FormatTemplate("%s -- process ID %d", kProductVersion, ProcessId()));
-    Trace(2105, FormatTemplate("MaxThreads = %d, TriggerTime = %d, InitPendingLow = %d, InitPendingHigh = %d, "
-                               "WatchMaxThreads = %d, DisableMaxThreads = %d",
-                               settings_.mostRuns, settings_.triggerTime, settings_.pendingLow, settings_.pendingHigh,
-                               settings_.mostRunsOfWatch, settings_.growsWithWatches));
-    Trace(2140, settings_.file);
+    Trace(LauncherEvent::Starts, kProductVersion, ProcessId());
+    Trace(LauncherEvent::HasSettings, settings_.mostRuns, settings_.triggerTime, settings_.pendingLow,
+          settings_.pendingHigh, settings_.mostRunsOfWatch, settings_.growsWithWatches);
+    Trace(LauncherEvent::HasSettingsFile, settings_.file);
 }
 
 bool Launcher::Load() {
     if (!settings_.hasFile) {
-        Trace(5116, "Missing INI file.");
+        Trace(LauncherEvent::LacksSettingsFile);
         errors_.push_back({StartError::Kind::NoSettings, settings_.file});
         return false;
     }
     if (!settings_.resourceNames.empty()) {
         names_ = ResourceNames::Load(settings_.resourceNames);
-        if (!names_) Trace(3105, settings_.resourceNames);
+        if (!names_) Trace(LauncherEvent::CannotReadNames, settings_.resourceNames);
     }
     qpiSetVRXINI(settings_.file.c_str());  // for every library of the process
     if (!settings_.networkName.empty()) SetVariable("_CLUSTER_NETWORK_NAME_", settings_.networkName);
@@ -149,14 +147,15 @@ bool Launcher::Start() {
     const std::string identifier = FormatTemplate("_%d%d_", ProcessId(), SecondsSince1970());
     const bool hasTriggers = std::ranges::any_of(watches_, [](const auto& watch) { return watch->HasTriggers(); });
     if ((hasTriggers || !settings_.journalFolder.empty()) && !files_.Open(settings_, identifier)) {
-        Trace(5117, files_.Error());
+        Trace(LauncherEvent::CannotWatchFiles, files_.Error());
         errors_.push_back({StartError::Kind::Adapter, "fileadapter: " + files_.Error()});
         return false;
     }
     dispatcher_.Prepare();
     for (const std::unique_ptr<Watch>& watch : watches_)
         if (const std::string target = watch->TargetThatTriggers(); !target.empty())
-            Tell(3106, watch->Definition().component + " starts itself again whenever it writes " + target);
+            Tell(LauncherEvent::WatchStartsItself,
+                 watch->Definition().component + " starts itself again whenever it writes " + target);
     if (triggers_.Start(settings_, errors_)) return true;
     TellConflicts();
     return false;
@@ -211,7 +210,7 @@ void Launcher::Serve() {
     for (;;) {
         // A pause is complete once nothing runs any more; other requests are heard meanwhile.
         if (statistics_.CurrentState() == State::Pausing && dispatcher_.Running() == 0) {
-            Trace(2126, "completed");
+            Trace(LauncherEvent::IsPaused);
             statistics_.StateIs(State::Paused);
         }
         const std::optional<Request> request = NextRequest();
@@ -224,7 +223,7 @@ void Launcher::Serve() {
 
 void Launcher::Pause() {
     if (statistics_.CurrentState() != State::Running) return;
-    Trace(2126, "getting ready");
+    Trace(LauncherEvent::BeginsPause);
     statistics_.StateIs(State::Pausing);
     triggers_.Hold(HoldReason::Pause, true);
     dispatcher_.Pause();
@@ -235,22 +234,21 @@ void Launcher::Continue() {
     if (state != State::Paused && state != State::Pausing) return;
     dispatcher_.Continue();
     triggers_.Hold(HoldReason::Pause, false);
-    Trace(2127, "completed");
+    Trace(LauncherEvent::GoesOn);
     statistics_.StateIs(State::Running);
 }
 
 /// What has arrived and will come again with the next start.
 void Launcher::TellWaiting() const {
-    if (!TheTrace().Wants(2142)) return;
+    if (!IsTraced(LauncherEvent::RunStaysIncomplete)) return;
     for (const std::unique_ptr<Watch>& watch : watches_) {
         const std::lock_guard guard(watch->lock);
         if (!watch->waiting) continue;
         watch->waiting->ForEach([&watch](const WaitingRun& run) {
-            Trace(2142,
-                  FormatTemplate("watch: %d, all triggers = %d: (inputs follow)", watch->Index(), run.IsComplete()));
+            Trace(LauncherEvent::RunStaysIncomplete, watch->Index(), run.IsComplete());
             for (size_t i = 0; i < run.inputs.size(); ++i)
-                Trace(2143, FormatTemplate("#%d = %d %s", i + 1, !run.inputs[i].isMissing,
-                                           GetAdptMaskedCmd(run.inputs[i].text)));
+                Trace(LauncherEvent::InputOfIncompleteRun, i + 1, !run.inputs[i].isMissing,
+                      GetAdptMaskedCmd(run.inputs[i].text));
         });
     }
 }
@@ -260,24 +258,24 @@ void Launcher::TellRunning() {
     for (const std::unique_ptr<Watch>& watch : watches_) {
         const std::lock_guard guard(watch->lock);
         if (watch->running == 0) continue;
-        Tell(4103, "The map does not end: " + watch->Definition().map);
+        Tell(LauncherEvent::MapFails, "The map does not end: " + watch->Definition().map);
     }
 }
 
-void Launcher::Tell(int32_t traceNumber, const std::string& text) {
-    Trace(traceNumber, text);
+void Launcher::Tell(LauncherEvent event, const std::string& text) {
+    Trace(event, text);
     summary_.Add(text);
     Notify("launcherapp", text);
 }
 
 void Launcher::Stop() {
-    Trace(2128);
+    Trace(LauncherEvent::Stops);
     if (!hasFailed_) statistics_.StateIs(State::Stopping);
     triggers_.Hold(HoldReason::Stop, true);
     dispatcher_.Close();
     TellWaiting();
     if (!dispatcher_.WaitForRuns(settings_.timeToFinish)) {
-        Trace(2128, FormatTemplate("cancelling %d maps", dispatcher_.Running()));
+        Trace(LauncherEvent::CancelsMaps, dispatcher_.Running());
         SetPumpHook([] { return false; });
     }
     entries_.Close();
@@ -294,8 +292,8 @@ void Launcher::Stop() {
         TellRunning();
     }
     summary_.Exits(statistics_.Now());
-    Trace(2139);
-    Trace(122);
+    Trace(LauncherEvent::HasEnded);
+    Trace(LauncherEvent::Ends);
     TheTrace().Close();
     // Maps that still run use what a usual end takes down.
     if (!areDone) std::_Exit(1);

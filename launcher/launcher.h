@@ -22,6 +22,7 @@
 #include "launcher/statistics.h"
 #include "launcher/status_server.h"
 #include "launcher/summary_log.h"
+#include "launcher/trace.h"
 #include "launcher/triggers.h"
 #include "launcher/watch.h"
 
@@ -50,7 +51,7 @@ class Launcher {
     void TellWaiting() const;
     void TellRunning();
     /// Whoever is responsible, wherever they look.
-    void Tell(int32_t traceNumber, const std::string& text);
+    void Tell(LauncherEvent event, const std::string& text);
     std::optional<Request> NextRequest();
     StatusSources Sources();
 

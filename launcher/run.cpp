@@ -4,6 +4,7 @@
 #include <cstdlib>
 #include <utility>
 
+#include "formats/adapters.h"
 #include "formats/run_codes.h"
 #include "host/clock.h"
 #include "host/paths.h"
@@ -46,7 +47,7 @@ TriggeredRun::~TriggeredRun() {
     for (size_t i = 0; i < waiting_->inputs.size(); ++i) {
         const WaitingInput& input = waiting_->inputs[i];
         services_.entries.RemovePending(input.entry);  // of a run that never began
-        if (watch_.Definition().cards[i].adapter != CARD_ADAPTER_FILE) RMForgetEvent(input.text.c_str());
+        if (!IsFileAdapter(watch_.Definition().cards[i].adapter)) RMForgetEvent(input.text.c_str());
     }
 }
 
@@ -55,16 +56,16 @@ void TriggeredRun::Run() {
     if (const int nice = NiceValue(definition.priority); nice != 0) SetNiceness(nice);
     if (definition.startDelay != 0 && !services_.control.Wait(std::chrono::milliseconds(definition.startDelay))) return;
     StartClock();
-    Trace(110, definition.map, record_.instance);
-    Trace(2121, definition.map, record_.instance);
+    TraceRun(record_.instance, LauncherEvent::RunBegins, definition.map);
+    TraceRun(record_.instance, LauncherEvent::MapBegins, definition.map);
     const uint16_t code = CallMap();
     TakeInputs();
     faultReport_.reset();
     record_.elapsed = SteadyNanoseconds() - begin_;
     record_.endTick = Tick();
     if (!isGivenUp_) Report(code);
-    Trace(111, definition.map, record_.instance);
-    Trace(2122, definition.map, record_.instance);
+    TraceRun(record_.instance, LauncherEvent::RunHasEnded, definition.map);
+    TraceRun(record_.instance, LauncherEvent::MapHasEnded, definition.map);
 }
 
 /// What arrives under their names from now on is for another run.
@@ -129,10 +130,10 @@ RunHost TriggeredRun::Host() {
 uint16_t TriggeredRun::CallMap() {
     const RunSettings settings(watch_.Definition(), watch_.Cards(), *waiting_);
     adapterTraceFile_ = AdapterTraceFile();
-    if (!adapterTraceFile_.empty()) Trace(1132, adapterTraceFile_, record_.instance);
+    if (!adapterTraceFile_.empty()) TraceRun(record_.instance, LauncherEvent::RunTracesAdapters, adapterTraceFile_);
     const bool hasTraceFile = adapterTrace_.mode != AdapterTrace::File || !adapterTraceFile_.empty();
     if (!settings.Ready() || !hasTraceFile) {
-        Trace(4110, "file override failure", record_.instance);
+        TraceRun(record_.instance, LauncherEvent::RunLacksNames);
         if (waiting_->wildcard)
             record_.trouble = *waiting_->wildcard + ": this part of a name cannot stand in those of all cards";
         return kMapCardOverrideBad;
@@ -154,7 +155,7 @@ template <class Visitor>
 void TriggeredRun::ForEachArrivedFile(Visitor&& visit) const {
     const std::vector<WatchedCard>& cards = watch_.Definition().cards;
     for (size_t i = 0; i < waiting_->inputs.size(); ++i)
-        if (cards[i].triggers && cards[i].adapter == CARD_ADAPTER_FILE) visit(i, waiting_->inputs[i].text);
+        if (cards[i].triggers && IsFileAdapter(cards[i].adapter)) visit(i, waiting_->inputs[i].text);
 }
 
 std::vector<std::string> TriggeredRun::SourcesToDelete() const {
@@ -172,15 +173,15 @@ int32_t TriggeredRun::EnterFiles(const RunStart& start) {
         for (size_t i = 0; i < waiting_->inputs.size(); ++i) pending[i] = waiting_->inputs[i].entry;
     }
     const WatchDefinition& definition = watch_.Definition();
-    const bool isCalled = start.nDepth != 0;
-    Trace(isCalled ? 131 : 112, {}, record_.instance);
+    TraceAt(start.nDepth, LauncherEvent::RunAsksForFiles, LauncherEvent::CalledMapAsksForFiles);
     const int32_t entry = services_.entries.Enter(watch_.Index(), definition.priority, start, pending);
     entered_.push_back({start.lpszMap, entry});
     if (entry == ResourceEntries::kRefused) {
-        if (services_.control.MayBegin()) Trace(isCalled ? 4130 : 4110, "Add Run Entry failure", record_.instance);
+        if (services_.control.MayBegin())
+            TraceAt(start.nDepth, LauncherEvent::RunIsRefused, LauncherEvent::CalledMapIsRefused);
         return kMapResourceMgrFail;
     }
-    Trace(isCalled ? 132 : 113, {}, record_.instance);
+    TraceAt(start.nDepth, LauncherEvent::RunHasFiles, LauncherEvent::CalledMapHasFiles);
     if (start.nDepth == 0)
         for (WaitingInput& input : waiting_->inputs) input.entry = ResourceEntries::kRefused;
     return kMapCompleted;
@@ -204,7 +205,7 @@ int32_t TriggeredRun::Begins(const RunStart& start) {
     }
     if (refused != kMapCompleted) return refused;
     StartClock();  // what it waited for others does not count
-    if (!journal_.Begin(SourcesToDelete(), start, kinds)) Trace(4102, "no journal", record_.instance);
+    if (!journal_.Begin(SourcesToDelete(), start, kinds)) TraceRun(record_.instance, LauncherEvent::RunHasNoJournal);
     hasBegun_ = true;
     faultReport_.emplace(record_);
     services_.statistics.RunBegins(record_);
@@ -223,10 +224,12 @@ void TriggeredRun::Ends(const RunEnd& end) {
     }
     const bool isCalled = end.nDepth != 0;
     if (isCalled)
-        TraceOutcome({4131, 3108, 2151}, entered_.back().map, end.nCode, end.bSucceeded != 0, end.lpszTrouble);
-    Trace(isCalled ? 133 : 123, {}, record_.instance);
+        TraceOutcome(
+            {LauncherEvent::CalledMapFails, LauncherEvent::CalledMapHasWarning, LauncherEvent::CalledMapIsDone},
+            entered_.back().map, end.nCode, end.bSucceeded != 0, end.lpszTrouble);
+    TraceAt(end.nDepth, LauncherEvent::RunLeavesFiles, LauncherEvent::CalledMapLeavesFiles);
     services_.entries.Leave(entered_.back().entry);
-    Trace(isCalled ? 134 : 124, {}, record_.instance);
+    TraceAt(end.nDepth, LauncherEvent::RunHasLeftFiles, LauncherEvent::CalledMapHasLeftFiles);
     entered_.pop_back();
     if (isCalled) {
         if (faultReport_) faultReport_->Returns();
@@ -239,13 +242,17 @@ void TriggeredRun::Ends(const RunEnd& end) {
     record_.ends.assign(end.lpCards, end.lpCards + end.nCards);
 }
 
+void TriggeredRun::TraceAt(int32_t depth, LauncherEvent ofRun, LauncherEvent ofCalledMap) const {
+    TraceRun(record_.instance, depth == 0 ? ofRun : ofCalledMap);
+}
+
 void TriggeredRun::TraceOutcome(const OutcomeLines& lines, const std::string& map, int32_t code, bool succeeded,
                                 const std::string& trouble) const {
-    if (succeeded && code == 0 && trouble.empty()) return Trace(lines.success, map, record_.instance);
+    if (succeeded && code == 0 && trouble.empty()) return TraceRun(record_.instance, lines.success, map);
     std::string text = map + " - return code " + std::to_string(code);
     if (!trouble.empty()) text += ": " + trouble;
     std::ranges::replace(text, '\n', ' ');
-    Trace(succeeded ? lines.warning : lines.failure, text, record_.instance);
+    TraceRun(record_.instance, succeeded ? lines.warning : lines.failure, text);
 }
 
 void TriggeredRun::Report(uint16_t code) {
@@ -256,7 +263,8 @@ void TriggeredRun::Report(uint16_t code) {
     // A run that came to nothing is told like any other.
     if (!hasBegun_) services_.statistics.RunBegins(record_);
     services_.statistics.RunEnds(record_);
-    TraceOutcome({4103, 3103, 2144}, watch_.Definition().map, record_.code, record_.succeeded, record_.trouble);
+    TraceOutcome({LauncherEvent::MapFails, LauncherEvent::MapHasWarning, LauncherEvent::MapIsDone},
+                 watch_.Definition().map, record_.code, record_.succeeded, record_.trouble);
     services_.summary.RunEnds(record_);
 }
 

@@ -8,6 +8,7 @@
 #include "launcher/fault_text.h"
 #include "launcher/file_adapter.h"
 #include "launcher/run_record.h"
+#include "launcher/trace.h"
 #include "launcher/waiting_runs.h"
 #include "launcher/watch.h"
 
@@ -61,10 +62,10 @@ class TriggeredRun {
     template <class Visitor>
     void ForEachArrivedFile(Visitor&& visit) const;
     std::vector<std::string> SourcesToDelete() const;
-    /// Numbers of the trace's lines.
     struct OutcomeLines {
-        int32_t failure, warning, success;
+        LauncherEvent failure, warning, success;
     };
+    void TraceAt(int32_t depth, LauncherEvent ofRun, LauncherEvent ofCalledMap) const;
     void TraceOutcome(const OutcomeLines& lines, const std::string& map, int32_t code, bool succeeded,
                       const std::string& trouble) const;
     void Report(uint16_t code);

@@ -114,8 +114,7 @@ void StatusSession::CountIs(uint32_t kind, uint32_t value, std::string& out) {
         if (isMet == meets) return;
         isMet = meets;
         if (((meets ? modesWhenMet : modesWhenLeft) >> std::min(mark.mode, uint32_t{31}) & 1) == 0) return;
-        Trace(2148, FormatTemplate("val = %d, low = %d, high = %d, notify = %d, pbhmet = %d", value, mark.low,
-                                   mark.high, mark.mode, mark.isHighMet));
+        Trace(LauncherEvent::CountCrossesMark, value, mark.low, mark.high, mark.mode, mark.isHighMet);
         out += ThresholdNotice(kind, value);
     };
     if (mark.low != 0) Cross(mark.isLowMet, value <= mark.low, 0b11000, 0b10000);
@@ -172,7 +171,7 @@ Session::Step ControlSession::TakeMessage(std::string_view& input, std::string& 
         default:
             break;
     }
-    Trace(2136, FormatTemplate("control command %d", command));
+    Trace(LauncherEvent::ClientCommands, command);
     input.remove_prefix(kWord);
     return Step::Done;
 }
@@ -220,7 +219,7 @@ Session::Step ControlSession::SetLevels(std::string_view& input, std::string& ou
     const std::string_view message = input.substr(0, length);
     input.remove_prefix(length);
     if (told != kLength) {
-        Trace(4124, FormatTemplate("%d vs %d", told, kLength));
+        Trace(LauncherEvent::CommandHasBadLength, told, kLength);
         out += Word(0);
         return Step::Done;
     }

@@ -55,15 +55,11 @@ class Message {
     std::string bytes_;
 };
 
-std::string Shown(uint16_t adapter, const std::string& text) {
-    return adapter == CARD_ADAPTER_FILE ? text : GetAdptMaskedCmd(text);
-}
-
-void AppendCard(Message& message, bool flag, uint16_t adapter, const std::string& text) {
+void AppendCard(Message& message, bool flag, uint16_t adapter, std::string_view text) {
     constexpr size_t kAdapterSize = 11, kTextSize = 261, kReserved = 3;
     message.Append(std::string_view(flag ? "\1" : "\0", 1));
     message.Text(GetAdptString(adapter, AdapterText::ShortName), kAdapterSize);
-    message.Text(Shown(adapter, text), kTextSize).Append(std::string(kReserved, '\0'));
+    message.Text(ShownSource(adapter, text), kTextSize).Append(std::string(kReserved, '\0'));
 }
 
 void AppendFailure(Message& message, const FailureRecord& failure) {
@@ -151,7 +147,7 @@ std::string RunningMapsMessage(const std::vector<RunningMap>& maps, uint32_t upt
                        static_cast<uint32_t>(map.run.cards.size()) - inputs});
         message.Text(map.called, kNameSize).Text(map.run.auditFile, kAuditSize);
         for (const CARDINFO& card : map.run.cards)
-            AppendCard(message, false, card.wIOType, std::string(TextView(card.szFileName, sizeof card.szFileName)));
+            AppendCard(message, false, card.wIOType, TextView(card.szFileName, sizeof card.szFileName));
     }
     return message.Answer(maps.size());
 }
@@ -236,7 +232,7 @@ std::string WireRecord(const CARDINFO& card) {
         CopyText(place, sizeof field, text);
     };
     for (const auto* name : {&card.szCardName}) Put(*name, TextView(*name, sizeof *name));
-    Put(card.szFileName, Shown(card.wIOType, std::string(TextView(card.szFileName, sizeof card.szFileName))));
+    Put(card.szFileName, ShownSource(card.wIOType, TextView(card.szFileName, sizeof card.szFileName)));
     Put(card.szBackupFile, TextView(card.szBackupFile, sizeof card.szBackupFile));
     Put(card.szMetaDataLocation, GetAdptMaskedCmd(TextView(card.szMetaDataLocation, sizeof card.szMetaDataLocation)));
     Put(card.szRootTypeName, TextView(card.szRootTypeName, sizeof card.szRootTypeName));

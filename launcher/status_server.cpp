@@ -30,7 +30,7 @@ void StatusServer::Open(Kind kind, uint16_t port, const char* name, StartErrors&
     Listener listener(host.empty() ? "localhost" : host, port);
     if (!listener) {
         const std::string why = FormatTemplate("%s port %d: %s", name, port, listener.Error().message());
-        Trace(4105, why);
+        Trace(LauncherEvent::CannotOpenPort, why);
         if (listener.Error() == std::errc::address_in_use) {
             errors.push_back({StartError::Kind::PortTaken, std::to_string(port)});
         } else {
@@ -38,7 +38,7 @@ void StatusServer::Open(Kind kind, uint16_t port, const char* name, StartErrors&
         }
         return;
     }
-    Trace(2106, FormatTemplate("%s %d", name, listener.Port()));
+    Trace(LauncherEvent::OpensPort, name, listener.Port());
     ports_.push_back({kind, std::move(listener)});
 }
 
@@ -113,11 +113,11 @@ void StatusServer::Accept(Port& port) {
         return;
     }
     if (std::ranges::count(clients_, port.kind, &Client::kind) >= kMostClients) {
-        Trace(2131, FormatTemplate("closed sock=%d, there are %d clients", socket.Handle(), kMostClients));
+        Trace(LauncherEvent::ClientIsOneTooMany, socket.Handle(), kMostClients);
         return;
     }
     constexpr const char* kNames[] = {"status", "monitor", "control"};
-    Trace(2116, FormatTemplate("%s (%d)", kNames[static_cast<size_t>(port.kind)], socket.Handle()));
+    Trace(LauncherEvent::ClientComes, kNames[static_cast<size_t>(port.kind)], socket.Handle());
     std::unique_ptr<Session> session;
     switch (port.kind) {
         case Kind::Status:
@@ -136,7 +136,7 @@ void StatusServer::Accept(Port& port) {
 }
 
 void StatusServer::Close(std::list<Client>::iterator client) {
-    Trace(2131, FormatTemplate("closed sock=%d", client->socket.Handle()));
+    Trace(LauncherEvent::ClientGoes, client->socket.Handle());
     if (client->kind == Kind::Status) --statusClients_;
     if (client->kind == Kind::Monitor) --monitorClients_;
     clients_.erase(client);

@@ -67,22 +67,13 @@ std::string SystemText(const char* text) {
 }
 
 std::string CardType(uint16_t adapter) {
-    switch (adapter) {
-        case CARD_ADAPTER_FILE:
-            return "File";
-        case CARD_ADAPTER_DATABASE:
-            return "Database";
-        case CARD_ADAPTER_APPLICATION:
-            return "Application";
-        default: {
-            const std::string_view name = GetAdptString(adapter, AdapterText::LongName);
-            return name.empty() ? Text("LnchLogUnknown") : std::string(name);
-        }
-    }
+    const std::string_view name = GetAdptString(adapter, AdapterText::LongName);
+    if (!name.empty()) return std::string(name);
+    return PlaceOfData(adapter) == DataPlace::Application ? "Application" : Text("LnchLogUnknown");
 }
 
 std::string Resource(uint16_t adapter, std::string_view text) {
-    return InOneLine(adapter == CARD_ADAPTER_FILE ? std::string(text) : GetAdptMaskedCmd(text));
+    return InOneLine(ShownSource(adapter, text));
 }
 
 /// For runs that ended before the run library had anything to say.
@@ -245,7 +236,7 @@ class FolderCheck {
         const WatchDefinition& definition = watch_.Definition();
         const EXEOPTS& options = definition.options;
         for (const WatchedCard& card : definition.cards)
-            if (card.adapter == CARD_ADAPTER_FILE)
+            if (IsFileAdapter(card.adapter))
                 CheckFolderOf(card.text, card.isInput ? "LnchLogWarningInput" : "LnchLogWarningOutput");
         if (options.bAuditOn && !options.bUseQMCforAudit)
             CheckFolderOf(Setting(options.szAuditDir), "LnchLogWarningAudit");

@@ -4,6 +4,7 @@
 #include <atomic>
 #include <span>
 
+#include "formats/adapters.h"
 #include "host/texts.h"
 #include "launcher/trace.h"
 #include "platform/maps.h"
@@ -73,7 +74,7 @@ bool Triggers::Start(const Settings& settings, StartErrors& errors) {
         for (const uint32_t watch : heldWatches_) RMPauseTrigger(maps_[watch]);
     }
     if (result == 0) return true;
-    Trace(4108, FormatTemplate("rminittriggers returned %d", result));
+    Trace(LauncherEvent::CannotStartTriggers, result);
     errors.push_back({StartError::Kind::Adapter, RMGetLastError()});
     return false;
 }
@@ -96,15 +97,15 @@ void Triggers::Stop() {
 void Triggers::OnEvents(EXITPARAM* batch) {
     Triggers* self = theTriggers;
     if (!self || !batch || !batch->lpv) return;
-    Trace(1117, FormatTemplate("launchadapter called with %d trigger combos", batch->dwToLen));
+    Trace(LauncherEvent::EventsArrive, batch->dwToLen);
     const std::span events(static_cast<const TriggerEvent*>(batch->lpv), batch->dwToLen);
     for (const TriggerEvent& event : events) {
         if (event.wWatch >= self->watches_.size() || !event.lpszData) continue;
         Watch& watch = *self->watches_[event.wWatch];
         const std::vector<WatchedCard>& cards = watch.Definition().cards;
         if (event.wCard >= cards.size()) continue;
-        if (cards[event.wCard].adapter == CARD_ADAPTER_FILE && !IsPlainPath(event.lpszData)) {
-            Trace(3102, event.lpszData);
+        if (IsFileAdapter(cards[event.wCard].adapter) && !IsPlainPath(event.lpszData)) {
+            Trace(LauncherEvent::EventHasBadName, event.lpszData);
             continue;
         }
         self->onArrival_(watch, event);

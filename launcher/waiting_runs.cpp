@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "formats/adapters.h"
 #include "formats/schedule.h"
 #include "host/clock.h"
 #include "host/texts.h"
@@ -39,13 +40,10 @@ WaitingRuns::WaitingRuns(const WatchDefinition& watch, int64_t now) : watch_(wat
 /// So people see when a map runs next.
 void WaitingRuns::SetDue(std::optional<int64_t> time) {
     due_ = time;
-    constexpr int32_t kTime = 2133, kInterval = 2135;
-    if (!due_ || !TheTrace().Wants(kTime)) return;
+    if (!due_ || !IsTraced(LauncherEvent::RunIsDue)) return;
     const WatchSchedule& schedule = watch_.schedule;
-    Trace(kTime, FormatTemplate("time to run is %s (%s)", CalendarText(LocalTime(*due_ * kNanosecondsPerSecond)),
-                                watch_.component));
-    Trace(kInterval, FormatTemplate("interval is %d at %d:%d:%d", schedule.unit, schedule.atHour, schedule.atMinute,
-                                    schedule.atSecond));
+    Trace(LauncherEvent::RunIsDue, CalendarText(LocalTime(*due_ * kNanosecondsPerSecond)), watch_.component);
+    Trace(LauncherEvent::RunsEach, schedule.unit, schedule.atHour, schedule.atMinute, schedule.atSecond);
 }
 
 WaitingRuns::Run WaitingRuns::NewRun(int64_t now) {
@@ -75,7 +73,7 @@ bool WaitingRuns::Add(const ArrivedInput& event, int64_t now) {
 
     std::optional<std::string> wildcard(event.wildcard);
     const WatchedCard& card = watch_.cards[event.card];
-    if (!wildcard && card.adapter == CARD_ADAPTER_FILE) wildcard = WildcardText(card.text, event.text);
+    if (!wildcard && IsFileAdapter(card.adapter)) wildcard = WildcardText(card.text, event.text);
     auto place = FindOpen(event, wildcard);
     if (place == incomplete_.end()) place = incomplete_.insert(place, NewRun(now));
     WaitingRun& run = **place;

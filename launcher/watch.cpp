@@ -24,8 +24,9 @@ std::string Resolved(const ResourceNames* names, const std::string& text) {
 /// Files, databases and plug-ins can tell that something arrived.
 bool CanTrigger(const WatchedCard& card) {
     constexpr std::string_view kTemporary = ".tmp";
-    if (card.adapter != CARD_ADAPTER_FILE)
-        return card.adapter == CARD_ADAPTER_DATABASE || card.adapter >= CARD_ADAPTER_FIRST_BY_NUMBER;
+    const DataPlace place = PlaceOfData(card.adapter);
+    // An unknown adapter may fail, but not be silent.
+    if (place != DataPlace::File) return place == DataPlace::Adapter || place == DataPlace::Unknown;
     // Such files are half written, and never reported.
     return card.text.size() <= kTemporary.size() ||
            !EqualFolded(std::string_view(card.text).substr(card.text.size() - kTemporary.size()), kTemporary);
@@ -71,11 +72,11 @@ bool Watch::HasTriggers() const {
 std::string Watch::TargetThatTriggers() const {
     if (definition_.schedule.OnlyOnce()) return {};
     for (const WatchedCard& target : definition_.cards) {
-        if (target.isInput || target.adapter != CARD_ADAPTER_FILE || target.text.empty()) continue;
+        if (target.isInput || !IsFileAdapter(target.adapter) || target.text.empty()) continue;
         std::string example = target.text;
         std::ranges::replace(example, '*', 'x');
         const auto isWatched = [&example](const WatchedCard& card) {
-            return card.triggers && card.adapter == CARD_ADAPTER_FILE && MatchWildcards(card.text, example);
+            return card.triggers && IsFileAdapter(card.adapter) && MatchWildcards(card.text, example);
         };
         if (std::ranges::any_of(definition_.cards, isWatched)) return target.text;
     }
@@ -85,29 +86,26 @@ std::string Watch::TargetThatTriggers() const {
 void Watch::CompleteCard(WatchedCard& card, const ResourceNames* names) const {
     card.text = Resolved(names, card.text);
     card.backup = Resolved(names, card.backup);
-    if (card.adapter == CARD_ADAPTER_FILE && !card.text.empty()) card.text = AbsolutePath(card.text, folder_);
+    if (IsFileAdapter(card.adapter) && !card.text.empty()) card.text = AbsolutePath(card.text, folder_);
     card.triggers = card.triggers && CanTrigger(card);
 }
 
 void Watch::CompletePaths(const Settings& settings, const ResourceNames* names) {
     definition_.map = AbsolutePath(Resolved(names, definition_.map), settings.home);
     folder_ = SplitPath(std::string_view(definition_.map)).folder;
-    Trace(2111, FormatTemplate("Watch %d (%s) - %d inputs, %d outputs, wft=%d, tt=%d, %d,%d,%x,%d", index_,
-                               definition_.component, definition_.InputCount(),
-                               definition_.cards.size() - definition_.InputCount(), definition_.options.nWorkFileType,
-                               definition_.schedule.isOn, definition_.schedule.interval, definition_.schedule.unit,
-                               definition_.schedule.options, definition_.schedule.skipsIfBusy));
+    Trace(LauncherEvent::HasWatch, index_, definition_.component, definition_.InputCount(),
+          definition_.cards.size() - definition_.InputCount(), definition_.options.nWorkFileType,
+          definition_.schedule.isOn, definition_.schedule.interval, definition_.schedule.unit,
+          definition_.schedule.options, definition_.schedule.skipsIfBusy);
     uint16_t number = 0;
     for (WatchedCard& card : definition_.cards) {
         number = static_cast<uint16_t>(&card == &definition_.cards[definition_.InputCount()] ? 1 : number + 1);
         CompleteCard(card, names);
-        const std::string shown = card.adapter == CARD_ADAPTER_FILE ? card.text : GetAdptMaskedCmd(card.text);
+        const std::string shown = ShownSource(card.adapter, card.text);
         if (card.isInput) {
-            Trace(2113, FormatTemplate("Watch %d, input %d: type = %d, trigger = %d, delete = %d %s", index_, number,
-                                       card.adapter, card.triggers, card.afterSuccess, shown));
+            Trace(LauncherEvent::HasInput, index_, number, card.adapter, card.triggers, card.afterSuccess, shown);
         } else {
-            Trace(2114, FormatTemplate("Watch %d, output %d: type = %d, delete = %d %s", index_, number, card.adapter,
-                                       card.afterSuccess, shown));
+            Trace(LauncherEvent::HasOutput, index_, number, card.adapter, card.afterSuccess, shown);
         }
     }
 }
@@ -143,7 +141,7 @@ bool Watch::Prepare(const Settings& settings, const ResourceNames* names, StartE
     LoadedMap map(LoadMapSet(definition_.map.c_str(), &ofMap, &cards, &count, &error, nullptr, 0));
     const Block guard = Block::Adopt(ofMap);
     if (!map) {
-        Trace(4101, definition_.map + " - return code " + std::to_string(error));
+        Trace(LauncherEvent::CannotReadMap, definition_.map, error);
         return Fail(StartError::Kind::NoMap, definition_.map);
     }
     const std::span<const CARDINFO> all(cards, count);
@@ -173,7 +171,7 @@ RunCallerRecord* Watch::Map(LoadedMap& ofThisRun, uint16_t& error) const {
 Watches LoadWatches(const Settings& settings, const ResourceNames* names, StartErrors& errors) {
     Watches watches;
     for (const std::string& file : SystemFiles(settings)) {
-        Trace(2115, file);
+        Trace(LauncherEvent::ReadsSystemFile, file);
         std::error_code error;
         const std::optional<std::vector<uint8_t>> bytes = ReadBinaryFile(file, &error);
         if (!bytes) {

@@ -194,9 +194,9 @@ void CommandParser::ReadBackup(CardReading& reading) {
 }
 
 void CommandParser::ReadCardText(CardReading& reading) {
-    SkipBlanks();
-    if (AtEnd() || Peek() == '-') return;
-    const Quoted text = TakeName();
+    const bool isFile = PlaceOfData(reading.card.adapter) == DataPlace::File;
+    if (!NextWord() || IsOption(isFile ? Value::Name : Value::AdapterCommand)) return;
+    const Quoted text = TakeValue();
     const std::string option = reading.shown.substr(2);
     if (!text.wasClosed) Refuse(reading.code, option);
     if (text.text.size() >= CARDINFO_FILE_NAME_SIZE)
@@ -218,14 +218,18 @@ void CommandParser::ReadMemoryCard(CardReading& reading) {
     } else if (memory.number > kLastNumberWithData) {
         Refuse(reading.code, std::to_string(memory.number));
     } else if (reading.size && !reading.isNumber) {
-        // One blank, then bytes of any kind.
-        if (at_ >= text_.size() || text_.size() - at_ - 1 < *reading.size) Refuse(kMapEchoSizeInvalid);
-        memory.given = text_.substr(at_ + 1, *reading.size);
-        at_ += 1 + *reading.size;
+        // One blank or the next argument, then bytes of any kind.
+        if (!isList_) {
+            ++at_;
+        } else if (!NextWord()) {
+            Refuse(kMapEchoSizeInvalid);
+        }
+        if (at_ > text_.size() || text_.size() - at_ < *reading.size) Refuse(kMapEchoSizeInvalid);
+        memory.given = text_.substr(at_, *reading.size);
+        at_ += *reading.size;
     } else {
-        SkipBlanks();
-        if (AtEnd() || Peek() == '-') Refuse(kMapEchoSizeInvalid);
-        const Quoted data = TakeName();
+        if (!NextWord() || IsOption(Value::Data)) Refuse(kMapEchoSizeInvalid);
+        const Quoted data = isList_ ? TakeRest() : TakeName();
         const bool isNumber = !data.text.empty() && data.text.find_first_not_of("0123456789") == data.text.npos;
         if (!data.wasClosed || (reading.isNumber && !isNumber)) Refuse(reading.code);
         memory.own = data.text;

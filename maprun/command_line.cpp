@@ -59,6 +59,7 @@ void BeginWithOptions(MapRun& map) {
     }
     if (!options.bCustomValidation)
         options.bStopOnFirstError = options.nRestrictions = options.bOmitPresentation = options.bOmitSize = 0;
+    map.stopAtCard = options.bStopOnFirstError;
     if (!options.bCenturySwitch) options.wDateResolution = 0;
     if (options.nWorkFileType == WORK_FILES_UNIQUE) options.bDeleteWorkFiles = 1;
 
@@ -76,9 +77,10 @@ bool ReadMapInformation(MapRun& map, uint16_t& error) {
     return true;
 }
 
-void ParseCommandLine(std::string_view text, RunCall& call, bool isCommandFile, const std::string& map) {
+namespace {
+
+void Parse(CommandParser parser, RunCall& call, const std::string& map) {
     try {
-        CommandParser parser(text, call, isCommandFile);
         if (!map.empty()) parser.AddMap(map, "'" + map + "'");
         parser.Parse();
         return;
@@ -91,11 +93,26 @@ void ParseCommandLine(std::string_view text, RunCall& call, bool isCommandFile, 
     call.maps.clear();
 }
 
-int32_t ReadMaps(std::string_view text, RunCall& call, const std::string& map) {
-    ParseCommandLine(text, call, false, map);
+int32_t GoOnInFile(RunCall& call) {
     if (call.refused == 0) ReadCommandFile(call);
     if (call.refused != 0) call.echo += std::to_string(call.refused);
     return call.refused == 0 && call.maps.empty() ? int32_t{kMapBadCmdLine} : call.refused;
+}
+
+}  // namespace
+
+void ParseCommandLine(std::string_view text, RunCall& call, bool isCommandFile, const std::string& map) {
+    Parse({text, call, isCommandFile}, call, map);
+}
+
+int32_t ReadMaps(std::string_view text, RunCall& call, const std::string& map) {
+    ParseCommandLine(text, call, false, map);
+    return GoOnInFile(call);
+}
+
+int32_t ReadArguments(std::span<const char* const> arguments, RunCall& call) {
+    Parse({arguments, call}, call, {});
+    return GoOnInFile(call);
 }
 
 }  // namespace weft::maprun

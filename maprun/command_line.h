@@ -8,6 +8,7 @@
 
 #pragma once
 
+#include <span>
 #include <string_view>
 
 #include "maprun/run_records.h"
@@ -20,6 +21,8 @@ namespace weft::maprun {
 void ParseCommandLine(std::string_view text, RunCall& call, bool isCommandFile, const std::string& map = {});
 /// The same, with the command file that the text may name. The run code of what cannot be run; it is also echoed.
 int32_t ReadMaps(std::string_view text, RunCall& call, const std::string& map = {});
+/// The same of a shell's arguments: each is one map, option or value, whatever it holds. They must outlive the call.
+int32_t ReadArguments(std::span<const char* const> arguments, RunCall& call);
 
 /// Reads the map's cards and options through an environment of its own; false, with the run code, when that fails.
 bool ReadMapInformation(MapRun& map, uint16_t& error);

@@ -19,6 +19,8 @@ constexpr std::string_view kMapExtension = ".qmc";
 
 constexpr uint32_t kAllWarnings = 0xFF;
 
+constexpr std::string_view kBlanks = " \t\r\n";
+
 }  // namespace
 
 // -------------------------------------------------------------------------------------------------------------- texts
@@ -28,6 +30,29 @@ std::string CommandParser::Quoted::Again() const {
     std::string quoted = "'";
     for (const char c : text) quoted.append(c == '\'' ? 2 : 1, c);
     return quoted += '\'';
+}
+
+bool CommandParser::NextWord() {
+    const bool isWhole = isList_ && at_ == 0;  // an argument that nobody has read from yet may begin with blanks
+    while (!isWhole && !AtEnd() && IsBlank(Peek())) ++at_;
+    if (!isList_ || at_ < text_.size()) return !AtEnd();
+    if (arguments_.empty()) return false;
+    text_ = arguments_.front();
+    arguments_ = arguments_.subspan(1);
+    at_ = 0;
+    return true;
+}
+
+/// A value may begin with a hyphen, too. A line has it in quotes; of a shell's arguments it is one that has a blank
+/// where options have none.
+bool CommandParser::IsOption(Value otherwise) const {
+    if (!isList_ || Peek() != '-') return Peek() == '-';
+    const std::string_view word = text_.substr(at_);
+    const size_t blank = word.find_first_of(kBlanks), quote = word.find('\'');
+    if (otherwise == Value::Data) return blank == word.npos && quote == word.npos;
+    // Commands may quote what has blanks, names of options end at the quote that begins their value.
+    const size_t nameEnd = std::min(word.find('='), otherwise == Value::Name ? quote : word.npos);
+    return blank == word.npos || nameEnd < blank;
 }
 
 bool CommandParser::Take(char upper) {
@@ -42,10 +67,6 @@ std::optional<uint32_t> CommandParser::TakeNumber(size_t maximumDigits) {
     for (; at_ - start < maximumDigits && Peek() >= '0' && Peek() <= '9'; ++at_)
         number = number * 10 + static_cast<uint32_t>(Peek() - '0');
     return at_ == start ? std::nullopt : std::optional(number);
-}
-
-void CommandParser::SkipBlanks() {
-    while (!AtEnd() && IsBlank(Peek())) ++at_;
 }
 
 void CommandParser::SkipComment() {
@@ -74,10 +95,30 @@ CommandParser::Quoted CommandParser::TakeName() {
     return name;
 }
 
+CommandParser::Quoted CommandParser::TakeRest() {
+    const std::string_view rest = text_.substr(at_);
+    at_ = text_.size();
+    const bool needsQuotes = rest.empty() || rest.starts_with(';') || rest.find_first_of(kBlanks) != rest.npos ||
+                             rest.find('\'') != rest.npos;
+    return {std::string(rest), needsQuotes};
+}
+
+/// Of a shell's arguments, quotes around all of it are the user's own; any other one belongs to the value.
+CommandParser::Quoted CommandParser::TakeValue() {
+    if (!isList_) return TakeName();
+    const size_t start = at_;
+    if (Peek() == '\'') {
+        Quoted name = TakeName();
+        if (name.wasClosed && at_ == text_.size()) return name;
+        at_ = start;
+    }
+    return TakeRest();
+}
+
 std::string CommandParser::TakeFileSetting() {
     lastFile_.clear();
     if (!Take('=')) return {};
-    const Quoted name = TakeName();
+    const Quoted name = TakeValue();
     lastFile_ = "=" + name.Again();
     return name.text;
 }
@@ -90,16 +131,17 @@ void CommandParser::NeedBreak(RunCode code, std::string wrong) const {
 // --------------------------------------------------------------------------------------------------------------- loop
 
 void CommandParser::Parse() {
-    for (SkipBlanks(); !AtEnd(); SkipBlanks()) {
+    while (NextWord()) {
         const char c = Peek();
-        if (c == ';') {
+        if (c == ';' && !isList_) {
             if (at_ != 0 && text_[at_ - 1] != '\n') Refuse(kMapBadCmdLine, ";");
             SkipComment();
         } else if (c == '@') {
             if (isCommandFile_) Refuse(kMapRecursiveCmdFile);
+            if (!arguments_.empty()) Refuse(kMapBadCmdLine, std::string(text_) + " must be the last argument");
             call_.commandFile = TextView(std::string(text_.substr(at_ + 1)).c_str());
             return;
-        } else if (c == '-') {
+        } else if (IsOption(Value::Name)) {
             ++at_;
             ReadOption();
         } else {
@@ -109,7 +151,7 @@ void CommandParser::Parse() {
 }
 
 void CommandParser::ReadMap() {
-    const Quoted name = TakeName();
+    const Quoted name = TakeValue();
     std::string path = name.text;
     const auto FileName = [&path] { return SplitPath(std::string_view(path)).Name(); };
     const std::string_view typed = FileName();
@@ -146,22 +188,73 @@ void CommandParser::AddMap(const std::string& path, std::string shown) {
 
 // ------------------------------------------------------------------------------------------------------------ options
 
-const CommandParser::OptionEntry CommandParser::kOptions[] = {
-    {'A', &CommandParser::ReadAudit},           {'B', &CommandParser::ReadCloseMode},
-    {'C', &CommandParser::ReadConfirmExit},     {'D', &CommandParser::ReadCentury},
-    {'F', &CommandParser::ReadFailingWarnings}, {'G', &CommandParser::ReadValidation},
-    {'I', &CommandParser::ReadInputCard},       {'J', &CommandParser::ReadResultFile},
-    {'N', &CommandParser::ReadKeepSettings},    {'O', &CommandParser::ReadOutputCard},
-    {'P', &CommandParser::ReadPaging},          {'R', &CommandParser::ReadRefresh},
-    {'S', &CommandParser::ReadCharacters},      {'T', &CommandParser::ReadTrace},
-    {'U', &CommandParser::ReadBurstRestart},    {'V', &CommandParser::ReadStopOnError},
-    {'W', &CommandParser::ReadWorkSpace},       {'Y', &CommandParser::ReadRetry},
-    {'Z', &CommandParser::ReadIgnoredWarnings},
+const CommandParser::Option CommandParser::kOptions[] = {
+    {'I', &CommandParser::ReadInputCard,
+     R"(Sources and targets, for card number N; their files are looked for in the map's folder:
+  -IFN FILE        input card N reads FILE              -IFNX   and deletes it after success
+  -IEN DATA        input card N reads DATA              -IFNUF9 FILE  in bursts of 9 records
+)"},
+    {'O', &CommandParser::ReadOutputCard,
+     R"(  -OFN FILE        output card N writes FILE            -OFN+   or appends to it
+  "-IFNK'FILE'"    keeps a backup in FILE, "-OFNK'FILE'" one of what is written; the quotes belong to it
+)"},
+    {'A', &CommandParser::ReadAudit,
+     R"(What a run leaves behind:
+  -AE[=FILE]       audit log MAP.log with a summary (D data, P map settings, C card settings, B bursts)
+)"},
+    {'T', &CommandParser::ReadTrace,
+     R"(  -TI[=FILE]       trace MAP.qtr of the input; -TO of what the rules build, -TIO of both (S summary)
+)"},
+    {'W', &CommandParser::ReadWorkSpace,
+     R"(  -W[DUM][=FOLDER] work files: D deleted, U with unique names, M none but memory
+)"},
+    {'J', &CommandParser::ReadResultFile,
+     R"(  -J               the return code in a file MAP.qmc.res
+)"},
+    {'P', &CommandParser::ReadPaging,
+     R"(How it runs:
+  -P64:8           8 pages of 64 KB for the work space
+)"},
+    {'D', &CommandParser::ReadCentury,
+     R"(  -D1950           years of two digits are 1950 to 2049; with -D they are those of this century
+)"},
+    {'G', &CommandParser::ReadValidation,
+     R"(  -G[RSP]          restriction, size and presentation errors are warnings
+)"},
+    {'V', &CommandParser::ReadStopOnError,
+     R"(  -V, -V3          reads no further input cards after an invalid one, or after one from the third on
+)"},
+    {'F', &CommandParser::ReadFailingWarnings,
+     R"(  -F[CODES] -Z[CODES]  warnings that fail the map, or that do not count: -F14:21
+)"},
+    {'Z', &CommandParser::ReadIgnoredWarnings, ""},  // told with -F
+    {'S', &CommandParser::ReadCharacters,
+     R"(  -S, -S!          characters that an output's set lacks are left out, or become its substitute
+)"},
+    {'U', &CommandParser::ReadBurstRestart,
+     R"(  -U, -U3          goes on after bursts that fail, or gives up with the third one
+)"},
+    {'Y', &CommandParser::ReadRetry,
+     R"(  -Y3:10           three more attempts, 10 seconds apart, for files in use
+)"},
+    {'R', &CommandParser::ReadRefresh,
+     R"(  -R0              says nothing unless something goes wrong; -R0T only how long it took
+)"},
+    // Programs with a window heed them.
+    {'B', &CommandParser::ReadCloseMode, ""},
+    {'C', &CommandParser::ReadConfirmExit, ""},
+    {'N', &CommandParser::ReadKeepSettings, ""},
 };
+
+std::string CommandParser::Help() {
+    std::string text;
+    for (const Option& option : kOptions) text += option.help;
+    return text;
+}
 
 void CommandParser::ReadOption() {
     const char letter = Peek();
-    const auto* option = std::ranges::find(kOptions, UpperAscii(letter), &OptionEntry::letter);
+    const auto* option = std::ranges::find(kOptions, UpperAscii(letter), &Option::letter);
     if (option == std::end(kOptions) || (option->letter == 'J' && !call_.server))
         Refuse(kMapBadCmdLine, std::string(AtEnd() ? 0 : 1, letter));
     ++at_;
@@ -395,7 +488,8 @@ void CommandParser::ReadBurstRestart() {
 void CommandParser::ReadStopOnError() {
     const std::optional<uint32_t> card = TakeNumber(2);
     Options().bCustomValidation = 1;
-    Options().bStopOnFirstError = card.value_or(0) == 0 ? 1 : static_cast<int32_t>(*card);
+    Options().bStopOnFirstError = 1;
+    Map().stopAtCard = std::max<int32_t>(static_cast<int32_t>(card.value_or(0)), 1);
     Keep(" -V" + (card ? std::to_string(*card) : ""));
 }
 

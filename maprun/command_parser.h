@@ -2,6 +2,7 @@
 
 #pragma once
 
+#include <span>
 #include <string>
 #include <string_view>
 
@@ -19,12 +20,25 @@ class CommandParser {
   public:
     CommandParser(std::string_view text, RunCall& call, bool isCommandFile)
         : text_(text), call_(call), isCommandFile_(isCommandFile), mapsBefore_(call.maps.size()) {}
+    /// Of a shell, which has parted the words and taken the quotes away.
+    CommandParser(std::span<const char* const> arguments, RunCall& call)
+        : isList_(true), arguments_(arguments), call_(call), isCommandFile_(false), mapsBefore_(call.maps.size()) {}
 
     void Parse();
     /// The map that the text's options are for, or as if the text had named it. `shown` is how the audit log tells it.
     void AddMap(const std::string& path, std::string shown);
 
+    /// What the options do, for people.
+    static std::string Help();
+
   private:
+    struct Option {
+        char letter;
+        void (CommandParser::*read)();
+        const char* help;  ///< lines for people; a group of options has its heading above the first one
+    };
+    static const Option kOptions[];
+
     struct Quoted {
         std::string text;
         bool wasQuoted = false;
@@ -32,13 +46,8 @@ class CommandParser {
 
         std::string Again() const;  ///< as it stood in the line
     };
-    struct OptionEntry {
-        char letter;
-        void (CommandParser::*read)();
-    };
-    static const OptionEntry kOptions[];
 
-    // The text. A zero ends it, except within data whose size is given.
+    // The text. A zero ends it, except within data whose size is given. Of a list it is the argument at hand.
     char Peek(size_t ahead = 0) const { return at_ + ahead < text_.size() ? text_[at_ + ahead] : '\0'; }
     bool AtEnd() const { return Peek() == '\0'; }
     static bool IsBlank(char c) { return c == ' ' || c == '\t' || c == '\r' || c == '\n'; }
@@ -46,9 +55,15 @@ class CommandParser {
     bool Take(char upper);  ///< the letter in either case
     /// Its value; null when there is no digit.
     std::optional<uint32_t> TakeNumber(size_t maximumDigits);
-    void SkipBlanks();
+    /// Goes to the next map, option or value, unless it is there already. False when there is none.
+    bool NextWord();
+    /// What the word would be if it were no option. Of a shell's arguments, some that begin with a hyphen are values.
+    enum class Value { Name, AdapterCommand, Data };
+    bool IsOption(Value otherwise) const;
     void SkipComment();
     Quoted TakeName();
+    Quoted TakeRest();              ///< of an argument, whatever it holds
+    Quoted TakeValue();             ///< the last part of a word
     std::string TakeFileSetting();  ///< "=" and a name, or nothing
     void NeedBreak(RunCode code, std::string wrong = {}) const;
     [[noreturn]] void Refuse(RunCode code, std::string wrong = {}) const { throw CommandLineError{code, wrong}; }
@@ -91,7 +106,9 @@ class CommandParser {
     void ReadCardText(CardReading& reading);
     void ReadMemoryCard(CardReading& reading);
 
-    const std::string_view text_;
+    const bool isList_ = false;
+    std::span<const char* const> arguments_;  // behind the one at hand
+    std::string_view text_;
     RunCall& call_;
     const bool isCommandFile_;
     const size_t mapsBefore_;

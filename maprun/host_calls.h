@@ -31,7 +31,8 @@ std::error_code RemoveSource(const RunCall& call, const std::string& path);
 void TellPhase(const RunCall& call, const MapRun& map, int32_t phase, const RunCard* card, const char* name = "");
 
 /// Numbers of trace lines.
-inline constexpr int32_t kTraceAdapterBegins = 114, kTraceAdapterEnds = 115, kTraceNoMap = 4125;
+inline constexpr int32_t kTraceAdapterBegins = 114, kTraceAdapterEnds = 115, kTraceFileStaysInUse = 3109,
+                         kTraceNoMap = 4125, kTraceBadCards = 4126;
 void TellTrace(const RunCall& call, int32_t number, const std::string& text);
 
 /// A line in the adapters' common trace file, where there is one, tells whose lines follow.

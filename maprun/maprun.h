@@ -132,6 +132,9 @@ typedef struct WindowSwitches {
 
 typedef struct MapServer {
     const char* lpszCommandLine;
+    /* In place of the line, the arguments of a shell with a null behind the last one. Each is one map, option or value,
+     * whatever it holds, and needs no quotes. */
+    const char* const* lpArguments;
     const char* lpszSettings;         /* INI file of the resource manager; null or empty: the system's own */
     const ProfileSettings* lpProfile; /* null: no profiling */
     int32_t nRuns;                    /* each map runs so often between one load and one unload; 0 once */
@@ -151,6 +154,8 @@ typedef struct MapServer {
 
 /* Runs the maps one after the other until one is cancelled; the last one's code. */
 WEFT_EXPORT int32_t ServeMaps(const MapServer* server);
+/* What the options of a command line do, for people: some lines for each. */
+WEFT_EXPORT const char* MapOptionHelp(void);
 
 /* ---- Start and end of a program that runs maps; RunMap works without them too. 0 on success, 1 on failure. */
 

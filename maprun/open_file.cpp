@@ -70,7 +70,7 @@ bool OpenFile::Flush() {
 std::string OpenFile::Name() const {
     if (!card) return ownName;
     if (card->memory) return CardName(card->input, card->number);
-    return card->IsFile() ? card->text : GetAdptMaskedCmd(card->text);
+    return ShownSource(card->adapter, card->text);
 }
 
 }  // namespace weft::maprun

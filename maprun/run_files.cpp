@@ -113,8 +113,16 @@ int32_t RunFiles::Open(const char* name, int32_t kind, int32_t option, bool crea
     const bool mayNotWrite = error == std::errc::permission_denied || error == std::errc::read_only_file_system;
     if (isOwnWork && mayNotWrite && map_->workFolder.empty() && !Use(NamelessFile(), file.bytes))
         return Add(std::move(file));
-    if (map_ && (create || kind != ENV_KIND_WORK_FILE)) map_->NoteTrouble(name, error.message());
+    if (map_ && (create || kind != ENV_KIND_WORK_FILE)) {
+        map_->NoteTrouble(name, error.message());
+        TellUnopened(name, error, false);
+    }
     return ENV_NO_HANDLE;
+}
+
+void RunFiles::TellUnopened(std::string_view name, const std::error_code& error, bool isCard) const {
+    TellTrace(*call_, kTraceFileStaysInUse,
+              FormatTemplate("errorno = %d for %s (data is %d)", error.value(), name, int32_t{isCard}));
 }
 
 /// "-TI=orders.txt" must not put the trace in the place of the orders.
@@ -147,7 +155,8 @@ int32_t RunFiles::OpenCard(const char* name, int32_t kind, int32_t option) {
     const bool isPlayed = map_->IsDumped() && OpenPlayback(card, file.bytes);
     switch (isPlayed ? DataPlace::Unknown : PlaceOfKind(kind)) {
         case DataPlace::File:
-            OpenPatiently(card.retry, [&] { return error = OpenCardFile(card, option, file.bytes); });
+            if (!OpenPatiently(card.retry, [&] { return error = OpenCardFile(card, option, file.bytes); }))
+                TellUnopened(card.text, error, true);
             break;
         case DataPlace::PartOfFile:
             file.bytes = OpenPart(name);

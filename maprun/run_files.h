@@ -69,6 +69,8 @@ class RunFiles {
     int32_t OpenCard(const char* name, int32_t kind, int32_t option);
     std::error_code OpenCardFile(RunCard& card, int32_t option, std::unique_ptr<CardFile>& bytes);
     bool IsSource(const std::string& name) const;
+    /// To the host, for its trace.
+    void TellUnopened(std::string_view name, const std::error_code& error, bool isCard) const;
     bool IsWorkFileCurrent(const char* name) const;
     std::unique_ptr<CardFile> OpenPart(const char* name);
     bool OpenPlayback(RunCard& card, std::unique_ptr<CardFile>& bytes);

@@ -1,11 +1,14 @@
 // RunMap and its kin: one call, one command line.
 
+#include <span>
+
 #include "formats/run_codes.h"
 #include "host/blocks.h"
 #include "host/clock.h"
 #include "host/files.h"
 #include "host/texts.h"
 #include "maprun/command_line.h"
+#include "maprun/command_parser.h"
 #include "maprun/outcome.h"
 #include "maprun/runner.h"
 
@@ -82,6 +85,12 @@ uint32_t Run(EXITPARAM* parameters, DebugSession* debug, const ProfileSettings* 
     }
 }
 
+std::span<const char* const> ArgumentsOf(const MapServer& server) {
+    size_t count = 0;
+    while (server.lpArguments[count]) ++count;
+    return {server.lpArguments, count};
+}
+
 int32_t Serve(const MapServer& server) {
     constexpr int64_t kUnit = kNanosecondsPerSecond / 10'000;
     RunCall call;
@@ -103,7 +112,8 @@ int32_t Serve(const MapServer& server) {
     if (server.lpPrepared) call.prepared = server.lpPrepared->lpMapEntry;
     call.status = server.onStatus;
     call.statusUser = server.user;
-    int32_t code = ReadMaps(TextView(server.lpszCommandLine), call);
+    int32_t code = server.lpArguments ? ReadArguments(ArgumentsOf(server), call)
+                                      : ReadMaps(TextView(server.lpszCommandLine), call);
     if (code != 0) Report(nullptr, code, call.wrong, 0);
     if (server.onSwitches) server.onSwitches(server.user, &call.switches.window);
     for (MapRun& map : call.maps) {
@@ -153,6 +163,11 @@ int32_t ServeMaps(const MapServer* server) {
         if (server->onReport) server->onReport(server->user, &report);
         return kMapRunNoMemory;
     }
+}
+
+const char* MapOptionHelp() {
+    static const std::string help = CommandParser::Help();
+    return help.c_str();
 }
 
 }  // extern "C"

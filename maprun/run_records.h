@@ -142,6 +142,7 @@ struct MapRun {
     std::string handleInFile;       ///< for the HANDLEIN function
     std::string temporaryAudit;     ///< becomes the audit log in the end; may be empty
     uint8_t unknownCharacters = 0;  ///< bCommandSwitch of MapLoadSettings
+    int32_t stopAtCard = 0;         ///< wStopOnError of MapLoadSettings
     CardOption::Retry retry;        ///< for files that cannot be opened
 
     std::vector<CARDINFO> cardInfo;  ///< empty when the map could not be read

@@ -115,8 +115,10 @@ class Runner {
         }
         if (uint16_t error = 0; map_.cardInfo.empty() && !ReadMapInformation(map_, error)) {
             if (const File map(map_.path, FileMode::Read); !map) map_.NoteTrouble(map_.path, map.Error().message());
-            if (error == kMapCardOverrideBad)
+            if (error == kMapCardOverrideBad) {
                 map_.NoteTrouble(map_.path, "The command of a card has more than 2,050 bytes");
+                TellTrace(call_, kTraceBadCards, map_.path);
+            }
             return error;
         }
         PrepareCards(call_, map_);
@@ -284,7 +286,7 @@ MapLoadSettings LoadSettingsOf(const MapRun& map) {
     settings.hAudit = ENV_NO_HANDLE;
     settings.wTraceInputCard = inputTrace == TRACE_ONE_CARD ? options.wTraceICardNo : 0;
     settings.wTraceRulesCard = rulesTrace == TRACE_ONE_CARD ? options.wTraceOCardNo : 0;
-    settings.wStopOnError = static_cast<int16_t>(options.bStopOnFirstError);
+    settings.wStopOnError = static_cast<int16_t>(map.stopAtCard);
     settings.wCenturyLookup = options.wDateResolution;
     settings.bTraceFlags =
         static_cast<uint8_t>((options.bTraceIn ? TRACE_INPUT : 0) | (options.bTraceOut ? TRACE_RULES : 0) |

@@ -5,7 +5,7 @@
 #include "design/compiler/compiler.h"
 #include "design/compiler/map_file.h"
 #include "design/compiler/map_pass.h"
-#include "design/compiler/map_sources.h"
+#include "design/compiler/model/map_sources.h"
 #include "host/files.h"
 #include "host/paths.h"
 

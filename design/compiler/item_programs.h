@@ -2,7 +2,7 @@
 
 #pragma once
 
-#include "design/compiler/compilation.h"
+#include "design/compiler/model/compilation.h"
 
 namespace weft::compiler {
 

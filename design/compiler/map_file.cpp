@@ -2,7 +2,7 @@
 
 #include <algorithm>
 
-#include "design/compiler/target_texts.h"
+#include "design/compiler/model/target_texts.h"
 #include "formats/item_program.h"
 #include "formats/rule_code.h"
 #include "host/system_codepage.h"

@@ -4,7 +4,7 @@
 
 #include <vector>
 
-#include "design/compiler/compilation.h"
+#include "design/compiler/model/compilation.h"
 
 namespace weft::compiler {
 

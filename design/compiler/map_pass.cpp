@@ -3,13 +3,13 @@
 #include <algorithm>
 #include <utility>
 
-#include "design/compiler/audits.h"
-#include "design/compiler/cards.h"
 #include "design/compiler/item_programs.h"
 #include "design/compiler/map_calls.h"
-#include "design/compiler/map_rules.h"
-#include "design/compiler/map_sources.h"
-#include "design/compiler/types.h"
+#include "design/compiler/model/audits.h"
+#include "design/compiler/model/cards.h"
+#include "design/compiler/model/map_rules.h"
+#include "design/compiler/model/map_sources.h"
+#include "design/compiler/model/types.h"
 #include "host/notices.h"
 
 namespace weft::compiler {

@@ -4,7 +4,7 @@
 
 #include <string>
 
-#include "design/compiler/compilation.h"
+#include "design/compiler/model/compilation.h"
 
 namespace weft::compiler {
 

@@ -6,7 +6,7 @@
 #include <string>
 #include <vector>
 
-#include "design/compiler/source_tree.h"
+#include "design/compiler/model/source_tree.h"
 #include "design/mapcheck/findings.h"
 #include "design/mapcheck/map_table.h"
 

@@ -2,7 +2,7 @@
 
 #include <map>
 
-#include "design/compiler/map_sources.h"
+#include "design/compiler/model/map_sources.h"
 #include "formats/adapters.h"
 #include "formats/calls/card_info.h"
 #include "host/paths.h"

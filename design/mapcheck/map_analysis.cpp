@@ -2,10 +2,10 @@
 
 #include <algorithm>
 
-#include "design/compiler/audits.h"
-#include "design/compiler/cards.h"
 #include "design/compiler/compiler.h"
-#include "design/compiler/type_names.h"
+#include "design/compiler/model/audits.h"
+#include "design/compiler/model/cards.h"
+#include "design/compiler/model/type_names.h"
 #include "design/mapcheck/card_files.h"
 #include "design/mapcheck/names_that_fit.h"
 #include "design/mapcheck/several_values.h"

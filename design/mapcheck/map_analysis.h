@@ -7,8 +7,8 @@
 #include <set>
 #include <string>
 
-#include "design/compiler/compilation.h"
-#include "design/compiler/map_rules.h"
+#include "design/compiler/model/compilation.h"
+#include "design/compiler/model/map_rules.h"
 #include "design/mapcheck/appliance.h"
 #include "design/mapcheck/findings.h"
 #include "design/mapcheck/map_table.h"

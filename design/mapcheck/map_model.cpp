@@ -1,6 +1,6 @@
 #include "design/mapcheck/map_model.h"
 
-#include "design/compiler/type_names.h"
+#include "design/compiler/model/type_names.h"
 
 namespace weft::mapcheck {
 namespace {

@@ -6,10 +6,10 @@
 #include <string>
 #include <vector>
 
-#include "design/compiler/cards.h"
-#include "design/compiler/map_rules.h"
-#include "design/compiler/map_sources.h"
-#include "design/compiler/object_references.h"
+#include "design/compiler/model/cards.h"
+#include "design/compiler/model/map_rules.h"
+#include "design/compiler/model/map_sources.h"
+#include "design/compiler/model/object_references.h"
 
 namespace weft::mapcheck {
 

@@ -8,7 +8,7 @@
 #include <string>
 #include <vector>
 
-#include "design/compiler/map_sources.h"
+#include "design/compiler/model/map_sources.h"
 
 namespace weft::mapcheck {
 

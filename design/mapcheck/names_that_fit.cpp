@@ -3,7 +3,7 @@
 #include <algorithm>
 #include <numeric>
 
-#include "design/compiler/type_names.h"
+#include "design/compiler/model/type_names.h"
 #include "design/mapcheck/findings.h"
 #include "formats/opcodes.h"
 

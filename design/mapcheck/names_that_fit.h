@@ -5,7 +5,7 @@
 #include <string>
 #include <vector>
 
-#include "design/compiler/compilation.h"
+#include "design/compiler/model/compilation.h"
 
 namespace weft::mapcheck {
 

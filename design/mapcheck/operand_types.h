@@ -6,7 +6,7 @@
 #include <optional>
 #include <string>
 
-#include "design/compiler/compilation.h"
+#include "design/compiler/model/compilation.h"
 #include "formats/opcodes.h"
 
 namespace weft::mapcheck {

@@ -3,7 +3,7 @@
 #include <algorithm>
 #include <new>
 
-#include "design/compiler/type_names.h"
+#include "design/compiler/model/type_names.h"
 #include "design/mapcheck/kept_records.h"
 #include "design/mapcheck/map_model.h"
 #include "design/mapcheck/map_table.h"

@@ -7,7 +7,7 @@
 #include <string>
 #include <vector>
 
-#include "design/compiler/object_references.h"
+#include "design/compiler/model/object_references.h"
 #include "design/mapcheck/operand_types.h"
 #include "design/mapcheck/rule_text.h"
 #include "formats/rule_code.h"

@@ -13,10 +13,12 @@
 
 #include "designer/kit/ask.h"
 #include "designer/kit/command.h"
+#include "designer/kit/page_printer.h"
 #include "designer/kit/rule_cells.h"
 #include "designer/kit/rule_edit.h"
 #include "designer/kit/theme.h"
 #include "designer/model/rows/row_selection.h"
+#include "designer/model/source/stored_source.h"
 
 namespace weft::designer {
 namespace {
@@ -265,7 +267,7 @@ bool RecordGrid::Offers(EditCommand command) const {
         case EditCommand::Replace:
             return isOpen;
         case EditCommand::Print:
-            return false;
+            return true;
     }
     return false;
 }
@@ -294,8 +296,20 @@ void RecordGrid::Do(EditCommand command) {
             FindNext(LastFind());
             return;
         case EditCommand::Print:
-            return;
+            return Print();
     }
+}
+
+void RecordGrid::Print() {
+    const MapPlace place = table_->Place();
+    if (!place.source) return;
+    constexpr const char* kTitles[] = {QT_TR_NOOP("Unresolved rules of %1"), QT_TR_NOOP("Remarks of %1"),
+                                       QT_TR_NOOP("Audit settings of %1")};
+    const QString title = tr(kTitles[size_t(table_->Kind())]).arg(place.source->Source().Name(place.Map()));
+    PrintPages(this, title, [&](PagePrinter& printer) {
+        printer.Begin(place.source->Source().Path());
+        return printer.Print(title + "\n\n") && printer.Print(*table_);
+    });
 }
 
 /// Audit settings come behind the current row, as their order is the person's; remarks at the end.

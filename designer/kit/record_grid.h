@@ -41,6 +41,7 @@ class RecordGrid : public QTableView, public EditTarget, public Searchable {
     QList<int> SelectedRows() const;  ///< entries, from the top
     std::unique_ptr<Carried> Carry() const;
     void Paste();
+    void Print();
     /// Where a drop would put rows; `why`: not at all.
     int RowAt(const QDropEvent&, QString* why) const;
     bool IsReordering(const QDropEvent&) const;

@@ -117,7 +117,11 @@ class RunDriver {
         const auto answer = static_cast<RunCode>(slots.burstDone ? slots.burstDone(slots.user, code, last) : 0);
         if (answer == kMapCompleted) return run_.Note(burstCode_);
         // A warning in place of an error: the caller gives up the burst, not the run.
-        IsUsable(answer) ? void(error_ = kMapCompleted) : SetError(answer);
+        if (IsUsable(answer)) {
+            error_ = kMapCompleted;
+        } else {
+            SetError(answer);
+        }
         run_.Note(answer);
     }
 

@@ -154,36 +154,36 @@ struct Services::Callbacks {
 
     // Types.
     template <class Fact>
-    static int32_t Fact1(ServiceTable* table, uint16_t type, Fact&& fact) {
+    static int32_t FactOf(ServiceTable* table, uint16_t type, Fact&& fact) {
         return OfType(table, type, 0,
                       [&](const CompiledMap&, const TypeRecord& record, Tables&) -> int32_t { return fact(record); });
     }
-    static int32_t RestrictionFlag1(ServiceTable* table, uint16_t type) {
-        return Fact1(table, type, [](const TypeRecord& record) {
+    static int32_t HasRanges(ServiceTable* table, uint16_t type) {
+        return FactOf(table, type, [](const TypeRecord& record) {
             return record.IsItem() && record.item.restrictionFlags.Has(RestrictionFlag::Ranges);
         });
     }
-    static int32_t RestrictionFlag2(ServiceTable* table, uint16_t type) {
-        return Fact1(table, type, [](const TypeRecord& record) {
+    static int32_t HasCharacterRule(ServiceTable* table, uint16_t type) {
+        return FactOf(table, type, [](const TypeRecord& record) {
             return record.IsItem() && record.item.restrictionFlags.Has(RestrictionFlag::Characters);
         });
     }
     static int32_t XmlKind(ServiceTable* table, uint16_t type) {
-        return Fact1(table, type, [](const TypeRecord& record) { return record.documentType; });
+        return FactOf(table, type, [](const TypeRecord& record) { return record.documentType; });
     }
     static int32_t XmlValue(ServiceTable* table, uint16_t type) {
-        return Fact1(table, type, [](const TypeRecord& record) { return record.metadata; });
+        return FactOf(table, type, [](const TypeRecord& record) { return record.metadata; });
     }
     static int32_t HasComponents(ServiceTable* table, uint16_t type) {
-        return Fact1(table, type, [](const TypeRecord& record) {
+        return FactOf(table, type, [](const TypeRecord& record) {
             return record.IsGroup() && record.state.Has(TypeState::HasComponents);
         });
     }
     static int32_t IsPartitioned(ServiceTable* table, uint16_t type) {
-        return Fact1(table, type, [](const TypeRecord& record) { return record.classes.Has(TypeClass::Partitioned); });
+        return FactOf(table, type, [](const TypeRecord& record) { return record.classes.Has(TypeClass::Partitioned); });
     }
     static int32_t HasDefault(ServiceTable* table, uint16_t type) {
-        return Fact1(table, type, [](const TypeRecord& record) { return record.xmlProperty1 != 0; });
+        return FactOf(table, type, [](const TypeRecord& record) { return record.xmlProperty1 != 0; });
     }
 
     static int32_t CurrentComponent(const Tables& own) {
@@ -250,43 +250,45 @@ struct Services::Callbacks {
         return Guarded(table, int64_t{-1}, [](Call&, Tables& own) -> int64_t { return own.table.dwStreamPos; });
     }
 
-    static void Fill(ServiceTable& table) {
-        table.addItem = AddItem;
-        table.beginObject = BeginObject;
-        table.itemData = ItemData;
-        table.endObject = EndObject;
-        table.walkOutput = WalkOutput;
-        table.canAdd = CanAdd;
-        table.tellFault = TellFault;
-        table.markObject = MarkObject;
-        table.mustStop = MustStop;
-        table.typeName = TypeName;
-        table.typeText = TypeText;
-        table.cardNamespace = CardNamespace;
-        table.typeShortName = TypeShortName;
-        table.restrictionFlag1 = RestrictionFlag1;
-        table.restrictionFlag2 = RestrictionFlag2;
-        table.xmlKind = XmlKind;
-        table.xmlValue = XmlValue;
-        table.hasComponents = HasComponents;
-        table.firstComponent = FirstComponent;
-        table.nextComponent = NextComponent;
-        table.componentMinimum = ComponentMinimum;
-        table.componentMaximum = ComponentMaximum;
-        table.isPartitioned = IsPartitioned;
-        table.firstPartition = FirstPartition;
-        table.nextPartition = NextPartition;
-        table.hasDefault = HasDefault;
-        table.read = Read;
-        table.seek = Seek;
-        table.tell = Tell;
+    static ServiceTable MakeTable(InstanceContext* instance) {
+        return {
+            .instance = instance,
+            .addItem = AddItem,
+            .beginObject = BeginObject,
+            .itemData = ItemData,
+            .endObject = EndObject,
+            .walkOutput = WalkOutput,
+            .canAdd = CanAdd,
+            .tellFault = TellFault,
+            .markObject = MarkObject,
+            .mustStop = MustStop,
+            .typeName = TypeName,
+            .typeText = TypeText,
+            .cardNamespace = CardNamespace,
+            .typeShortName = TypeShortName,
+            .restrictionFlag1 = HasRanges,
+            .restrictionFlag2 = HasCharacterRule,
+            .xmlKind = XmlKind,
+            .xmlValue = XmlValue,
+            .hasComponents = HasComponents,
+            .firstComponent = FirstComponent,
+            .nextComponent = NextComponent,
+            .componentMinimum = ComponentMinimum,
+            .componentMaximum = ComponentMaximum,
+            .isPartitioned = IsPartitioned,
+            .firstPartition = FirstPartition,
+            .nextPartition = NextPartition,
+            .hasDefault = HasDefault,
+            .read = Read,
+            .seek = Seek,
+            .tell = Tell,
+        };
     }
 };
 
 Services::Services(InstanceContext* instance) : tables_(std::make_unique<Tables>()) {
     tables_->owner = this;
-    tables_->table.instance = instance;
-    Callbacks::Fill(tables_->table);
+    tables_->table = Callbacks::MakeTable(instance);
 }
 
 Services::~Services() = default;

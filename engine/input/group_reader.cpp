@@ -9,10 +9,23 @@
 #include <utility>
 
 #include "engine/input/card_reader.h"
+#include "engine/input/group_cursor.h"
 #include "engine/rules/rules.h"
 
 namespace weft::engine {
 namespace {
+
+/// A flag that has another value until the scope ends.
+class Changed {
+  public:
+    Changed(bool& flag, bool value) : flag_(flag), before_(std::exchange(flag, value)) {}
+    Changed(const Changed&) = delete;
+    ~Changed() { flag_ = before_; }
+
+  private:
+    bool& flag_;
+    const bool before_;
+};
 
 class GroupReader {
   public:
@@ -24,12 +37,12 @@ class GroupReader {
           mark_(reader.SetMark()),
           start_(found.start),
           afterInitiator_(found.hasSyntax),
-          place_(reader.place) {
-        now_.at = now_.behind = start_;
+          place_(reader.place),
+          cursor_(reader, type_, start_) {
         now_.exists = context.known;
         // The first delimiter proves a group whose delimiters do not stand between its components. That data are cut
         // by delimiters between them needs no proof, unless a component has to tell.
-        const bool isInfix = IsDelimited() && group_.place == DelimiterPlace::Infix;
+        const bool isInfix = cursor_.Delimits(DelimiterPlace::Infix);
         if (isInfix && !context.isTrial && !type_.hasIdentifier) now_.exists = true;
         isRoot_ = reader.depth == 1;
     }
@@ -52,7 +65,7 @@ class GroupReader {
         SkipRestOfSize();
         --r_.depth;
         r_.place = place_;
-        if (!isRoot_ && !afterInitiator_ && End() == start_ && !EndsAt(start_)) now_.isAbandoned = true;
+        if (!isRoot_ && !afterInitiator_ && cursor_.End() == start_ && !EndsAt(start_)) now_.isAbandoned = true;
         if (now_.isAbandoned) {
             r_.Undo(mark_);
             found.type = nullptr;
@@ -60,27 +73,21 @@ class GroupReader {
         }
         r_.limit = mark_.limit;
         // A delimiter that nothing follows is not the group's.
-        found.length = End() - start_;
+        found.length = cursor_.End() - start_;
         found.fault = now_.fault;
         found.isClean = now_.isClean;
         found.Identify(now_.identity);
     }
 
   private:
-    /// Everything about the place in the data that goes back when an attempt is given up.
+    /// What is known of the group so far. It goes back with the cursor when an attempt is given up.
     struct State {
-        uint32_t at = 0;
-        uint32_t behind = 0;        // end of the last component: `at` without a delimiter that waits for its component
-        bool hasDelimiter = false;  // that one
-        bool isBegun = false;       // a component, or a place for one, lies before `at`
-        bool hasContent = false;    // a component was found
-        bool exists = false;        // the group is here, whatever comes
+        bool hasContent = false;  // a component was found
+        bool exists = false;      // the group is here, whatever comes
         Identity identity = Identity::Open;
         bool isAbandoned = false;  // there is no such group here
         bool isClean = true;
         Fault fault = Fault::None;
-        std::optional<uint32_t> size;  // of what follows, as a size component says
-        bool isSized = false;          // the limit is such a size
     };
 
     enum class Outcome : uint8_t {
@@ -99,15 +106,13 @@ class GroupReader {
     static constexpr size_t kNone = SIZE_MAX;
     static constexpr uint32_t kGaveWay = 1;  // what is remembered about components
 
-    bool IsDelimited() const { return group_.Is(InputGroup::Format::Delimited); }
-
     // ------------------------------------------------------------------------------------------------------- sequence
 
     void ReadSequence() {
         const size_t count = group_.components.size();
         for (size_t i = 0; !now_.isAbandoned;) {
             if (i == count) {
-                if (group_.comment && !EndsAt(End()) && ReadComments()) continue;
+                if (group_.comment && !EndsAt(cursor_.End()) && ReadComments()) continue;
                 // The data go on, though the group cannot end here: what follows is no component.
                 if (!MustGoOn()) return;
                 i = Restart();
@@ -127,19 +132,19 @@ class GroupReader {
             isRoot_ && r_.card.source.inBursts && r_.card.recordLimit != 0 && group_.components.size() == 1
                 ? r_.card.recordLimit
                 : component.maximum;
-        if ((now_.isBegun || context_.known) && !component.flags.Has(ComponentFlag::Identifier))
+        if ((cursor_.IsBegun() || context_.known) && !component.flags.Has(ComponentFlag::Identifier))
             occurrences += ReadRun(component, occurrences, most);
         while (most == 0 || occurrences < most) {
-            const uint32_t before = now_.at;
+            const uint32_t before = cursor_.At();
             if (isRoot_ && !r_.card.data.WasEndMet()) r_.card.settled = before;
             const Outcome outcome = ReadOccurrence(index, occurrences, Wanted::AnyFault);
             if (now_.isAbandoned) return index;
             if (outcome != Outcome::Missing) {
                 ++occurrences;
                 // What moves nothing could go on for ever, unless there must be a delimiter before the next.
-                const bool isStuck = now_.at == before && !IsDelimited();
+                const bool isStuck = cursor_.At() == before && !cursor_.IsDelimited();
                 if (isStuck) occurrences = std::max(occurrences, component.minimum);
-                if (isStuck || EndSize()) break;
+                if (isStuck || cursor_.EndSize()) break;
                 if (outcome == Outcome::Found) occurrences += ReadRun(component, occurrences, most);
                 continue;
             }
@@ -178,16 +183,16 @@ class GroupReader {
     /// What comes is like what was just found, nearly always.
     uint32_t ReadRun(const InputComponent& component, uint32_t occurrences, uint32_t most) {
         const bool isPlain = group_.Is(InputGroup::Format::Plain) && !group_.skipsWhiteSpace && component.rule == 0 &&
-                             !component.flags.Has(ComponentFlag::Sized) && !now_.size && !now_.isSized &&
+                             !component.flags.Has(ComponentFlag::Sized) && !cursor_.HasSize() && !cursor_.IsSized() &&
                              (most == 0 || occurrences < most) &&
                              (occurrences >= component.minimum || !component.flags.Has(ComponentFlag::Identifier));
         if (!isPlain) return 0;
-        uint32_t at = now_.at;
+        uint32_t at = cursor_.At();
         const InputSyntax* const release = type_.release ? &*type_.release : nullptr;
         const uint32_t count = r_.ReadRun(component, release, at, most == 0 ? UINT32_MAX : most - occurrences);
         if (count == 0) return 0;
         now_.hasContent = true;
-        TakePlace(at);
+        cursor_.TakePlace(at);
         return count;
     }
 
@@ -203,29 +208,29 @@ class GroupReader {
         now_.isClean = false;
         if (!now_.exists) {
             now_.isAbandoned = true;
-            if (component.type && now_.at > r_.card.misfit.start)
-                r_.card.misfit = {.start = now_.at, .type = component.type->number, .isMissing = true};
+            if (component.type && cursor_.At() > r_.card.misfit.start)
+                r_.card.misfit = {.start = cursor_.At(), .type = component.type->number, .isMissing = true};
             return;
         }
-        RecordForeign(component, now_.at, 0);
-        if (group_.isExplicit) TakePlace(now_.at);
+        RecordForeign(component, cursor_.At(), 0);
+        if (group_.isExplicit) cursor_.TakePlace(cursor_.At());
     }
 
     /// A place between delimiters belongs to its component. When that is not there, the data are no object of any kind.
     bool TakeForeignPlace(const InputComponent& component) {
-        if (!group_.isExplicit || !now_.hasDelimiter || !now_.exists || r_.AtEnd(now_.at)) return false;
+        if (!group_.isExplicit || !cursor_.HasDelimiter() || !now_.exists || r_.AtEnd(cursor_.At())) return false;
         const uint32_t length = LengthOfPlace();
         if (length == 0) return false;
-        RecordForeign(component, now_.at, length);
+        RecordForeign(component, cursor_.At(), length);
         now_.isClean = false;
-        TakePlace(now_.at + length);
+        cursor_.TakePlace(cursor_.At() + length);
         return true;
     }
 
     uint32_t LengthOfPlace() {
-        uint32_t end = now_.at;
+        uint32_t end = cursor_.At();
         while (!r_.AtEnd(end) && !r_.IsStop(end)) ++end;
-        return end - now_.at;
+        return end - cursor_.At();
     }
 
     ObjectRef RecordForeign(const InputComponent& component, uint32_t at, uint32_t length) {
@@ -246,10 +251,10 @@ class GroupReader {
         const InputComponent& component = group_.components[index];
         if (!component.type) return Outcome::Missing;
         const InputType& type = *component.type;
-        if (group_.skipsWhiteSpace) now_.at = r_.SkipWhiteSpace(group_, *type_.set, now_.at);
+        if (group_.skipsWhiteSpace) cursor_.MoveTo(r_.SkipWhiteSpace(group_, *type_.set, cursor_.At()));
         r_.place = {static_cast<uint16_t>(index + 1), static_cast<uint16_t>(group_.components.size()), occurrences + 1};
         if (!TakeDelimiter()) return Outcome::Missing;
-        if (now_.size && !BeginSize()) {
+        if (cursor_.HasSize() && !cursor_.BeginSize()) {
             if (!type.needsContent) return Outcome::Empty;
             now_.exists = now_.exists || !context_.isTrial;  // its size was there
             return Outcome::Missing;
@@ -257,20 +262,20 @@ class GroupReader {
 
         const bool isOptional = IsOptional(index, occurrences);
         if (IsEmptyPlace(component)) return ReadEmptyPlace(component, isOptional);
-        if (r_.Decided(&component, now_.at) == kGaveWay) return Outcome::Missing;
+        if (r_.Decided(&component, cursor_.At()) == kGaveWay) return Outcome::Missing;
 
         const CardReader::Mark mark = r_.SetMark();
-        const Found found = r_.Read(type, now_.at,
+        const Found found = r_.Read(type, cursor_.At(),
                                     {
                                         .group = &group_,
                                         .release = type_.release ? &*type_.release : nullptr,
                                         .byInitiator = component.flags.Has(ComponentFlag::ByInitiator),
                                         .ends = EndsOf(index, occurrences),
-                                        .isSized = now_.isSized,
+                                        .isSized = cursor_.IsSized(),
                                     });
         if (!found) {
             r_.Undo(mark);
-            const bool isEmpty = group_.isExplicit && !now_.isSized && r_.IsStop(now_.at);
+            const bool isEmpty = group_.isExplicit && !cursor_.IsSized() && r_.IsStop(cursor_.At());
             return isEmpty ? ReadEmptyPlace(component, isOptional) : Outcome::Missing;
         }
         return Accept(index, occurrences, wanted, mark, found);
@@ -306,7 +311,7 @@ class GroupReader {
             if (!isCertain && wanted != Wanted::AnyFault) return GiveUp(mark);
             if (!isCertain && isOptional && GivesWay(index, found)) {
                 r_.Undo(mark);
-                r_.Decide(&component, now_.at, kGaveWay);
+                r_.Decide(&component, cursor_.At(), kGaveWay);
                 return Outcome::Missing;
             }
             const bool isFixed = group_.Is(InputGroup::Format::Fixed);
@@ -317,8 +322,8 @@ class GroupReader {
                 return Outcome::Missing;
             }
         }
-        if (IsDelimited() && group_.place == DelimiterPlace::Postfix) {
-            const std::optional<uint32_t> length = DelimiterAt(found.end);
+        if (cursor_.Delimits(DelimiterPlace::Postfix)) {
+            const std::optional<uint32_t> length = cursor_.DelimiterAt(found.end);
             if (!length) {
                 r_.Trace(TraceEvent::DelimiterMissing, type_, found.end);
                 return GiveUp(mark);
@@ -330,9 +335,10 @@ class GroupReader {
 
         if (breaksRule && now_.fault == Fault::None) now_.fault = Fault::BadComponent;
         now_.isClean = now_.isClean && found.isClean;
-        if (!now_.isBegun && found.identity != Identity::Open) now_.identity = std::max(now_.identity, Identity::Named);
+        if (!cursor_.IsBegun() && found.identity != Identity::Open)
+            now_.identity = std::max(now_.identity, Identity::Named);
         now_.hasContent = now_.hasContent || !found.HasNothing();
-        TakePlace(found.end);
+        cursor_.TakePlace(found.end);
         const bool isIdentified = component.flags.Has(ComponentFlag::Identifier) && !found.IsInvalid() &&
                                   occurrences + 1 >= component.minimum;
         if (isIdentified) Prove();
@@ -371,7 +377,8 @@ class GroupReader {
     /// What ends the group ends its delimited parts too, and the last of others. A delimiter behind a part may be the
     /// last one there, so it always ends the part.
     const StopSet* EndsOf(size_t index, uint32_t occurrences) const {
-        if (IsDelimited()) return group_.place == DelimiterPlace::Postfix ? &r_.literals.Stops() : mark_.literals.stops;
+        if (cursor_.IsDelimited())
+            return group_.place == DelimiterPlace::Postfix ? &r_.literals.Stops() : mark_.literals.stops;
         const InputComponent& component = group_.components[index];
         const bool isLast = group_.order == InputGroup::Order::Choice ||
                             (group_.order == InputGroup::Order::Sequence && index + 1 == group_.components.size() &&
@@ -379,83 +386,47 @@ class GroupReader {
         return isLast ? context_.ends : nullptr;
     }
 
-    // ---------------------------------------------------------------------------------------------- places, delimiters
-
-    std::optional<uint32_t> DelimiterAt(uint32_t at) {
-        const std::optional<uint32_t> length = r_.Match(*group_.delimiter, Edge::Delimiter, at, type_);
-        if (!length) return std::nullopt;
-        // "+" is no delimiter where "++" is one.
-        const StopSet& stops = r_.literals.Stops();
-        const bool isLongest =
-            stops.KeysDecide() || stops.LongestAt(r_.run.texts, r_.Ahead(at, stops.Reach())) <= *length;
-        return isLongest ? length : std::nullopt;
-    }
+    // --------------------------------------------------------------------------------------------------------- places
 
     /// False when there is no place for another occurrence.
     bool TakeDelimiter() {
-        const bool standsBefore = IsDelimited() && group_.place != DelimiterPlace::Postfix;
-        if (!standsBefore || now_.hasDelimiter) return true;
-        if (group_.place == DelimiterPlace::Infix && !now_.isBegun) return true;
-        const std::optional<uint32_t> length = DelimiterAt(now_.at);
-        if (!length) return false;
-        now_.behind = now_.at;
-        now_.at += *length;
-        now_.hasDelimiter = true;
-        MeetDelimiter();
-        return true;
-    }
-
-    void TakePlace(uint32_t end) {
-        now_.at = now_.behind = end;
-        now_.hasDelimiter = false;
-        now_.isBegun = true;
+        const GroupCursor::Delimiter delimiter = cursor_.TakeDelimiter();
+        if (delimiter == GroupCursor::Delimiter::Taken) MeetDelimiter();
+        return delimiter != GroupCursor::Delimiter::Missing;
     }
 
     bool IsEmptyPlace(const InputComponent& component) {
-        if (r_.AtEnd(now_.at)) return true;
+        if (r_.AtEnd(cursor_.At())) return true;
         const InputType& type = *component.type;
         if (type.initiator || type.emptyValue || type.IsSyntaxItem() || (type.item && type.item->binary) ||
-            (type.group && type.group->mayBeginBinary) || now_.isSized || !EndOfEmpty(component))
+            (type.group && type.group->mayBeginBinary) || cursor_.IsSized() || !cursor_.EndOfEmpty(component))
             return false;
-        return r_.IsStop(now_.at);
+        return r_.IsStop(cursor_.At());
     }
 
     Outcome ReadEmptyPlace(const InputComponent& component, bool isOptional) {
         const InputType& type = *component.type;
         if (component.flags.Has(ComponentFlag::Identifier)) return Outcome::Missing;
-        const bool atEnd = r_.AtEnd(now_.at);
+        const bool atEnd = r_.AtEnd(cursor_.At());
         if (group_.isExplicit) {
-            const std::optional<uint32_t> end = EndOfEmpty(component);
+            const std::optional<uint32_t> end = cursor_.EndOfEmpty(component);
             if (!end || (!isOptional && type.needsContent)) return Outcome::Missing;
-            now_.at = *end;
-        } else if (type.needsContent || atEnd || (isOptional && !IsDelimited())) {
+            cursor_.MoveTo(*end);
+        } else if (type.needsContent || atEnd || (isOptional && !cursor_.IsDelimited())) {
             return Outcome::Missing;
         }
-        uint32_t next = now_.at;
-        if (IsDelimited() && group_.place == DelimiterPlace::Postfix) {
-            const std::optional<uint32_t> length = DelimiterAt(now_.at);
+        uint32_t next = cursor_.At();
+        if (cursor_.Delimits(DelimiterPlace::Postfix)) {
+            const std::optional<uint32_t> length = cursor_.DelimiterAt(cursor_.At());
             if (!length) return Outcome::Missing;
             next += *length;
-        } else if (atEnd && !now_.hasDelimiter) {
+        } else if (atEnd && !cursor_.HasDelimiter()) {
             return Outcome::Missing;
         }
         if (group_.tracksPlaces)
-            r_.Record({.type = &type, .start = now_.at, .end = now_.at, .valueStart = now_.at}, true);
-        TakePlace(next);
+            r_.Record({.type = &type, .start = cursor_.At(), .end = cursor_.At(), .valueStart = cursor_.At()}, true);
+        cursor_.TakePlace(next);
         return Outcome::Empty;
-    }
-
-    /// A missing group that has the same delimiter leaves those between its own components, as far as anything follows.
-    /// Null: there are data between them.
-    std::optional<uint32_t> EndOfEmpty(const InputComponent& component) {
-        uint32_t at = now_.at;
-        if (component.sharedDelimiters == 0) return at;
-        for (uint32_t i = 0; i < component.sharedDelimiters; ++i) {
-            const std::optional<uint32_t> length = DelimiterAt(at);
-            if (!length) break;
-            at += *length;
-        }
-        return r_.AtEnd(at) || r_.IsStop(at) ? std::optional(at) : std::nullopt;
     }
 
     // ------------------------------------------------------------------------------------------------ size components
@@ -465,7 +436,7 @@ class GroupReader {
         if (!found.type->item || found.IsInvalid()) return true;
         uint32_t size = r_.SizeOf(found);
         if (component.flags.Has(ComponentFlag::IncludesSelf)) {
-            const uint32_t own = found.end - now_.at;
+            const uint32_t own = found.end - cursor_.At();
             if (size < own) {
                 r_.Trace(TraceEvent::SizeTooSmall, *component.type, found.start);
                 return false;
@@ -476,41 +447,21 @@ class GroupReader {
             r_.Trace(TraceEvent::SizeTooLarge, *component.type, found.start);
             return false;
         }
-        now_.size = size;
-        return true;
-    }
-
-    /// False when the size is 0.
-    bool BeginSize() {
-        const uint32_t size = *std::exchange(now_.size, std::nullopt);
-        if (size == 0) {
-            TakePlace(now_.at);
-            return false;
-        }
-        r_.limit = std::min(mark_.limit, now_.at > UINT32_MAX - size ? UINT32_MAX : now_.at + size);
-        now_.isSized = true;
-        return true;
-    }
-
-    /// Whether the data that a size was given for are used up: then the component is, too.
-    bool EndSize() {
-        if (!now_.isSized || now_.at < r_.limit) return false;
-        r_.limit = mark_.limit;
-        now_.isSized = false;
+        cursor_.SetSize(size);
         return true;
     }
 
     /// A size that the components did not use up holds data that are no component.
     void SkipRestOfSize() {
-        if (now_.isAbandoned || !now_.isSized || now_.at >= r_.limit || r_.AtEnd(now_.at)) return;
+        if (now_.isAbandoned || !cursor_.IsSized() || cursor_.At() >= r_.limit || r_.AtEnd(cursor_.At())) return;
         if (!now_.exists && (type_.hasIdentifier || context_.isTrial)) {
             now_.isAbandoned = true;
             return;
         }
         const uint32_t end = r_.limit;
-        RecordForeign(group_.components.back(), now_.at, end - now_.at);
+        RecordForeign(group_.components.back(), cursor_.At(), end - cursor_.At());
         now_.isClean = false;
-        TakePlace(end);
+        cursor_.TakePlace(end);
     }
 
     // -------------------------------------------------------------------------------------- what else could stand here
@@ -530,8 +481,8 @@ class GroupReader {
     /// Whether the component is right here. Changes nothing.
     bool Fits(size_t index) {
         return Probe([&] {
-            const uint32_t before = now_.at;
-            return ReadOccurrence(index, 0, Wanted::RightOrNamed) == Outcome::Found && now_.at != before;
+            const uint32_t before = cursor_.At();
+            return ReadOccurrence(index, 0, Wanted::RightOrNamed) == Outcome::Found && cursor_.At() != before;
         });
     }
 
@@ -539,10 +490,12 @@ class GroupReader {
     template <class Read>
     bool Attempt(Read&& read) {
         const State before = now_;
+        const GroupCursor::State place = cursor_.Now();
         const CardReader::Mark mark = r_.SetMark();
         if (read()) return true;
         r_.Undo(mark);
         now_ = before;
+        cursor_.Return(place);
         return false;
     }
 
@@ -550,15 +503,12 @@ class GroupReader {
     template <class Read>
     bool Probe(Read&& read) {
         const Trace::Silence silence(r_.run.trace);
-        const bool wasProbing = std::exchange(r_.isProbing, true);
-        const bool wasUnclean = wasUnclean_;
+        const Changed probing(r_.isProbing, true), unclean(wasUnclean_, wasUnclean_);
         bool fits = false;
         Attempt([&] {
             fits = read() && !now_.isAbandoned;
             return false;
         });
-        wasUnclean_ = wasUnclean;
-        r_.isProbing = wasProbing;
         return fits;
     }
 
@@ -571,15 +521,16 @@ class GroupReader {
 
     bool ReadComment() {
         return Attempt([this] {
-            if (!TakeDelimiter() || r_.AtEnd(now_.at)) return false;
-            const Found found = r_.Read(*group_.comment, now_.at,
-                                        {.group = &group_, .ends = IsDelimited() ? mark_.literals.stops : nullptr});
-            if (!found || !found.isClean || found.end == now_.at) return false;
-            const bool needsDelimiter = IsDelimited() && group_.place == DelimiterPlace::Postfix;
-            const std::optional<uint32_t> length = needsDelimiter ? DelimiterAt(found.end) : 0;
+            if (!TakeDelimiter() || r_.AtEnd(cursor_.At())) return false;
+            const Found found =
+                r_.Read(*group_.comment, cursor_.At(),
+                        {.group = &group_, .ends = cursor_.IsDelimited() ? mark_.literals.stops : nullptr});
+            if (!found || !found.isClean || found.end == cursor_.At()) return false;
+            const bool needsDelimiter = cursor_.Delimits(DelimiterPlace::Postfix);
+            const std::optional<uint32_t> length = needsDelimiter ? cursor_.DelimiterAt(found.end) : 0;
             if (!length) return false;
             r_.Record(found);
-            TakePlace(found.end + *length);
+            cursor_.TakePlace(found.end + *length);
             return true;
         });
     }
@@ -588,11 +539,10 @@ class GroupReader {
 
     /// Whether data follow that the group still has to account for.
     bool MustGoOn() {
-        if (restart_ == kNone || !CanRestart() || r_.AtEnd(End())) return false;
-        if (type_.terminator) return !EndsAt(End());
+        if (restart_ == kNone || !CanRestart() || r_.AtEnd(cursor_.End())) return false;
+        if (type_.terminator) return !EndsAt(cursor_.End());
         return isRoot_ && !isFull_;
     }
-    uint32_t End() const { return now_.hasDelimiter ? now_.behind : now_.at; }
     /// Whether the group's terminator stands there.
     bool EndsAt(uint32_t at) {
         if (!type_.terminator) return false;
@@ -603,25 +553,25 @@ class GroupReader {
         return ends;
     }
 
-    bool CanRestart() { return !context_.isTrial && !r_.isProbing && !r_.AtEnd(now_.at) && !EndsAt(now_.at); }
+    bool CanRestart() { return !context_.isTrial && !r_.isProbing && !r_.AtEnd(cursor_.At()) && !EndsAt(cursor_.At()); }
 
     /// Data that are no component: they become one invalid object of the restart component's type, up to where a
     /// component is right again. Returns that component.
     size_t Restart() {
         const InputComponent& component = group_.components[restart_];
-        const uint32_t begin = now_.at;
+        const uint32_t begin = cursor_.At();
         r_.Trace(TraceEvent::RestartBegins, *component.type, begin);
         // The delimiter behind an empty place belongs to what follows.
         const uint32_t length = IsPlaceWithoutData() ? 0 : 1;
         const ObjectRef foreign = RecordForeign(component, begin, length);
         r_.run.CallStatus(kRestarting);
-        TakePlace(begin + length);
+        cursor_.TakePlace(begin + length);
         const size_t next = FindComponent();
 
         Object object = r_.card.objects.Get(foreign);
-        object.length = now_.at - begin;
+        object.length = cursor_.At() - begin;
         r_.card.objects.Change(foreign, object);
-        r_.Trace(TraceEvent::RestartEnds, *component.type, now_.at);
+        r_.Trace(TraceEvent::RestartEnds, *component.type, cursor_.At());
         r_.run.CallStatus("RESTART complete");
         now_.hasContent = true;
         now_.isClean = false;
@@ -630,16 +580,15 @@ class GroupReader {
     }
 
     bool IsPlaceWithoutData() {
-        const bool isPlace =
-            IsDelimited() && group_.place == DelimiterPlace::Infix && (now_.hasDelimiter || !now_.isBegun);
-        return isPlace && DelimiterAt(now_.at).has_value();
+        const bool isPlace = cursor_.Delimits(DelimiterPlace::Infix) && (cursor_.HasDelimiter() || !cursor_.IsBegun());
+        return isPlace && cursor_.DelimiterAt(cursor_.At()).has_value();
     }
 
     /// Moves to the first place where a component from the restart component on is right, or the group can end.
     size_t FindComponent() {
-        const bool wasRestarting = std::exchange(r_.isRestarting, true);
+        const Changed restarting(r_.isRestarting, true);
         size_t next = restart_;
-        while (!r_.AtEnd(now_.at) && !EndsAt(now_.at)) {
+        while (!r_.AtEnd(cursor_.At()) && !EndsAt(cursor_.At())) {
             bool found = false;
             for (size_t i = restart_; i < group_.components.size() && !found; ++i) {
                 found = Fits(i);
@@ -647,10 +596,9 @@ class GroupReader {
                 if (group_.components[i].minimum != 0 && i != restart_) break;
             }
             if (found) break;
-            TakePlace(now_.at + 1);
+            cursor_.TakePlace(cursor_.At() + 1);
             r_.run.CountStep(kRestarting);
         }
-        r_.isRestarting = wasRestarting;
         return next;
     }
 
@@ -682,8 +630,8 @@ class GroupReader {
     bool TryAlternative(size_t index, uint32_t occurrences, size_t& unclean) {
         wasUnclean_ = false;
         const bool found = Attempt([&] {
-            const uint32_t before = now_.at;
-            return ReadOccurrence(index, occurrences, Wanted::Right) == Outcome::Found && now_.at != before &&
+            const uint32_t before = cursor_.At();
+            return ReadOccurrence(index, occurrences, Wanted::Right) == Outcome::Found && cursor_.At() != before &&
                    !now_.isAbandoned;
         });
         if (!found && wasUnclean_ && unclean == kNone) unclean = index;
@@ -714,7 +662,7 @@ class GroupReader {
 
     /// The component that was found here: one that is right, else one with a fault where something has to stand.
     size_t ReadAny(const std::vector<uint32_t>& found) {
-        const uint32_t at = now_.at;
+        const uint32_t at = cursor_.At();
         size_t unclean = kNone;
         if (const auto decided = r_.Decided(&type_, at)) {
             unclean = *decided;
@@ -725,11 +673,12 @@ class GroupReader {
                 if (i != 0) r_.Decide(&type_, at, i);
                 return i;
             }
-            if (unclean == kNone || !(IsDelimited() || now_.exists)) return kNone;
+            if (unclean == kNone || !(cursor_.IsDelimited() || now_.exists)) return kNone;
             r_.Decide(&type_, at, static_cast<uint32_t>(unclean));
         }
-        return ReadOccurrence(unclean, found[unclean], Wanted::AnyFault) == Outcome::Found && now_.at != at ? unclean
-                                                                                                            : kNone;
+        return ReadOccurrence(unclean, found[unclean], Wanted::AnyFault) == Outcome::Found && cursor_.At() != at
+                   ? unclean
+                   : kNone;
     }
 
     /// One more of a component that has its maximum, unless its data could be anything.
@@ -739,9 +688,10 @@ class GroupReader {
             if (component.maximum == 0 || found[i] < component.maximum || !component.type) continue;
             if (component.type->FitsAnything()) continue;
             if (!Fits(i)) continue;
-            isOneTooMany_ = true;
-            ReadOccurrence(i, found[i], Wanted::RightOrNamed);
-            isOneTooMany_ = false;
+            {
+                const Changed oneTooMany(isOneTooMany_, true);
+                ReadOccurrence(i, found[i], Wanted::RightOrNamed);
+            }
             if (now_.fault == Fault::None) now_.fault = Fault::BadComponent;
             now_.isClean = false;
             return true;
@@ -750,7 +700,7 @@ class GroupReader {
     }
 
     void TraceAt(TraceEvent event, size_t index, uint32_t occurrence, int64_t number = 0) {
-        TraceFacts facts = r_.Facts(type_, now_.at, 0);
+        TraceFacts facts = r_.Facts(type_, cursor_.At(), 0);
         facts.component = static_cast<uint16_t>(index + 1);
         facts.occurrence = occurrence;
         facts.number = number;
@@ -767,6 +717,7 @@ class GroupReader {
     const CardReader::Occurrence place_;
     bool isRoot_ = false;
 
+    GroupCursor cursor_;
     State now_;
     bool wasUnclean_ = false;    // an occurrence with a fault was met
     bool isOneTooMany_ = false;  // the next occurrence is right but for its number

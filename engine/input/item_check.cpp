@@ -114,8 +114,7 @@ bool ItemCheck::IsInRange(const InputItem& item, const Charset& set, const Input
     }
     const auto compare = [&](const InputRestriction::End& end) {
         if (number && end.number) return CompareNumbers(*number, *end.number);
-        if (date && end.date)
-            return CompareDateTimes(*date, *end.date, item.date.format.hasDate, item.date.format.hasTime);
+        if (date && end.date) return Compare(*date, *end.date, item.date.format.Parts());
         return CompareTexts(set, value, end.text);
     };
     const auto isInside = [](int order, bool excluded) { return excluded ? order > 0 : order >= 0; };

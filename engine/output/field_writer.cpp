@@ -109,10 +109,9 @@ FieldWriter::Field FieldWriter::MakeText(const OutputType& type, const OutputIte
     const InputItem& item = *type.item->input;
     const Charset& set = *type.input->set;
     const bool isRaw = item.binary && value.kind == Value::Kind::Text;
-    const uint64_t lost = lostCharacters;
-    std::string_view text = isRaw ? value.text : TextOf(run_, value, set.code);
+    const auto [text, isLossy] = TellLosses([&] { return isRaw ? value.text : TextOf(run_, value, set.code); });
     Field field;
-    field.isLossy = lostCharacters != lost;
+    field.isLossy = isLossy;
     if (item.refusesNull && HasNullCharacter(set, text)) {
         field.hasNull = true;
         field.fault = ObjectFault::WrongPresentation;

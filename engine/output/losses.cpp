@@ -21,11 +21,11 @@ std::string LostCharacters(const Run& run, const Charset& set, std::string_view 
     for (bool unused = false; !text.empty() && lost.size() <= kMostNamed;) {
         const std::string_view character = text.substr(0, std::max<size_t>(FirstCharacter(utf8, text, unused), 1));
         text.remove_prefix(character.size());
-        const uint64_t before = lostCharacters;
-        const std::string written = ConvertedText(run.texts, kCharsetUtf8, set.code, character);
-        if (lostCharacters == before || std::ranges::find(lost, character) != lost.end()) continue;
+        auto [written, isLossy] =
+            TellLosses([&] { return ConvertedText(run.texts, kCharsetUtf8, set.code, character); });
+        if (!isLossy || std::ranges::find(lost, character) != lost.end()) continue;
         lost.push_back(character);
-        substitute = written;
+        substitute = std::move(written);
     }
     std::string names;
     for (size_t i = 0; i < lost.size() && i < kMostNamed; ++i) {

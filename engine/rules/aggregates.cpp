@@ -64,7 +64,11 @@ Value Count(Call& call) {
     } else if (frame.BeginSeries(node.series)) {
         do {
             const Place& place = frame.At(source);
-            place.Exists() ? void(countPlace(place)) : countValue(frame.Evaluate(source));
+            if (place.Exists()) {
+                countPlace(place);
+            } else {
+                countValue(frame.Evaluate(source));
+            }
         } while (frame.NextCombination(node.series));
     }
     return MakeWholeNumber(count);

@@ -233,10 +233,7 @@ int CompareValues(Run& run, const Value& a, const Value& b) {
     if (a.IsDate() || b.IsDate()) {
         if (!a.IsDate() || !b.IsDate()) return 1;
         const std::optional<DateTime> left = DateOf(run, a), right = DateOf(run, b);
-        if (left && right) {
-            const bool anyDate = left->HasAnyDate();
-            return CompareDateTimes(*left, *right, anyDate, left->HasAnyTime());
-        }
+        if (left && right) return Compare(*left, *right, left->GivenParts());
         return int{left.has_value()} - int{right.has_value()};
     }
     const CharsetCode charset = FitsCharset(run, b, CharsetOf(run, a)) ? CharsetOf(run, a) : kCharsetUtf8;

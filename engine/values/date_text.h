@@ -53,6 +53,8 @@ struct DateFormat {
     FixedDate fixed;  ///< the straight way, where there is one
     bool hasDate = false;
     bool hasTime = false;
+    DateParts Parts() const { return PartsOf(hasDate, hasTime); }
+
     bool ok = true;  ///< false when the presentation was damaged; it then ends where the damage is
 
     std::string_view Text(const Element& element) const {

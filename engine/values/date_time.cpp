@@ -156,12 +156,12 @@ std::optional<DateTime> NumberToDate(uint64_t days) {
     return date;
 }
 
-int CompareDateTimes(const DateTime& a, const DateTime& b, bool dates, bool times) {
+int Compare(const DateTime& a, const DateTime& b, DateParts parts) {
     const auto order = [](const auto& left, const auto& right) { return left < right ? -1 : right < left ? 1 : 0; };
-    if (dates) {
+    if (parts == DateParts::Date || parts == DateParts::Both) {
         if (int result = order(std::tie(a.year, a.month, a.day), std::tie(b.year, b.month, b.day))) return result;
     }
-    if (!times) return 0;
+    if (parts != DateParts::Time && parts != DateParts::Both) return 0;
     return order(std::tie(a.hour, a.minute, a.second, a.nanoseconds),
                  std::tie(b.hour, b.minute, b.second, b.nanoseconds));
 }

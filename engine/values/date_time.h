@@ -25,6 +25,12 @@ enum class DatePart : uint16_t {
     Zone = 0x100,
 };
 
+/// What a comparison heeds.
+enum class DateParts : uint8_t { None = 0, Date = 1, Time = 2, Both = 3 };
+constexpr DateParts PartsOf(bool hasDate, bool hasTime) {
+    return static_cast<DateParts>((hasDate ? 1 : 0) | (hasTime ? 2 : 0));
+}
+
 struct DateTime {
     Flags<DatePart> parts;
     int16_t year = 0;  ///< 0 to 9999
@@ -47,6 +53,7 @@ struct DateTime {
     bool HasFullDate() const { return (parts.bits & kDate) == kDate; }
     bool HasAnyDate() const { return parts.bits & kDate; }
     bool HasAnyTime() const { return parts.bits & kTime; }
+    DateParts GivenParts() const { return PartsOf(HasAnyDate(), HasAnyTime()); }
     bool IsEmpty() const { return parts.bits == 0 && quarter == 0 && week == 0 && weekday == 0; }
     /// Nothing but zeros: what a presentation's text for zero stands for.
     bool IsZero() const {
@@ -91,7 +98,7 @@ uint32_t DateToNumber(const DateTime& date);
 /// Null for 0 and beyond the year 9999.
 std::optional<DateTime> NumberToDate(uint64_t days);
 
-/// -1, 0 or 1, by the dates, the times or both.
-int CompareDateTimes(const DateTime& a, const DateTime& b, bool dates, bool times);
+/// -1, 0 or 1.
+int Compare(const DateTime& a, const DateTime& b, DateParts parts);
 
 }  // namespace weft

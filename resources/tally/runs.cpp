@@ -2,8 +2,6 @@
 
 #include <algorithm>
 
-#include "host/texts.h"
-
 namespace weft::tally {
 namespace {
 
@@ -150,7 +148,7 @@ Entered Runs::Enter(const Run& run, std::span<const Wanted> wanted) {
         if (isRefused) return giveUp(EnterResult::Refused);
         if (takesOver) replaced.push_back(one.pending);
         if (isCovered) {
-            trace_(2310, run.id.instance, FormatTemplate("uid = %d", run.id.instance));
+            trace_(TallyEvent::RunIsCovered, run.id.instance, {run.id.instance});
             continue;
         }
         const int32_t index = Add(run, one, resource, Kind::Running);
@@ -171,9 +169,9 @@ Entered Runs::Enter(const Run& run, std::span<const Wanted> wanted) {
             const int32_t blocker = BlockerOf(index);
             if (blocker == kNone) continue;
             waits = true;
-            trace_(307, run.id.instance,
-                   FormatTemplate("want %d due to ct: %d / rmt %d", int(table_.At(index).use),
-                                  table_.ResourceAt(table_.At(index).resource).entries, int(table_.At(blocker).use)));
+            trace_(TallyEvent::RunIsBlocked, run.id.instance,
+                   {int(table_.At(index).use), table_.ResourceAt(table_.At(index).resource).entries,
+                    int(table_.At(blocker).use)});
             if (IsWaitedFor(IdOf(table_.At(blocker)), seen)) return giveUp(EnterResult::Refused);
         }
         entered.result = waits ? EnterResult::Waits : EnterResult::Runs;
@@ -256,7 +254,7 @@ void Runs::Remove(int32_t index, std::vector<Woken>& woken) {
         if (!table_.At(other).waits) return false;
         const int32_t first = FirstOf(other);
         if (AnyOfRun(first, [&](int32_t entry) { return BlockerOf(entry) != kNone; })) return false;
-        trace_(309, table_.At(first).instance, FormatTemplate("thread %d", table_.At(first).thread));
+        trace_(TallyEvent::RunGoesOn, table_.At(first).instance, {table_.At(first).thread});
         woken.push_back({table_.At(first).process, table_.At(first).thread});
         Start(first);
         journal_.Keep();

@@ -12,6 +12,8 @@
 #include <string>
 #include <vector>
 
+#include "host/texts.h"
+#include "resources/tally/events.h"
 #include "resources/tally/table.h"
 
 namespace weft::tally {
@@ -55,8 +57,8 @@ struct Woken {
     uint32_t process, thread;
 };
 
-/// Numbered lines for those who look for what holds up a run; called with the table locked.
-using RunTrace = std::function<void(int32_t number, int32_t instance, const std::string& text)>;
+/// Lines for those who look for what holds up a run; called with the table locked.
+using RunTrace = std::function<void(TallyEvent event, int32_t instance, std::initializer_list<TemplateValue> values)>;
 
 class Runs {
   public:

@@ -96,8 +96,8 @@ struct TallyTable {
     uint32_t Refused() const { return refused_; }
 
     template <typename... Values>
-    void Trace(int32_t number, int32_t line, std::string_view text, const Values&... values) {
-        if (trace_) trace_(number, FormatTemplate(text, values...).c_str(), kNoInstance, "resmgr", line);
+    void Trace(const ToldEvent<TallyEvent>& told, const Values&... values) {
+        Tell(told.event, kNoInstance, int32_t(told.where.line()), {TemplateValue(values)...});
     }
 
   private:
@@ -123,6 +123,10 @@ struct TallyTable {
     void UpdateList();
     Runs Rules() { return {table_, *journal_, runTrace_}; }
 
+    void Tell(TallyEvent event, int32_t instance, int32_t line, std::initializer_list<TemplateValue> values) const {
+        const TraceForm& form = kTallyForms[size_t(event)];
+        if (trace_) trace_(form.number, FillTemplate(form.values, values).c_str(), instance, "resmgr", line);
+    }
     void Wake(const std::vector<Woken>& woken);
     bool WaitFor(int32_t first, int32_t instance);
     void Work();
@@ -131,8 +135,8 @@ struct TallyTable {
     void Forget(uint32_t process);
 
     const TraceCallback trace_;
-    const RunTrace runTrace_ = [this](int32_t number, int32_t instance, const std::string& text) {
-        if (trace_) trace_(number, text.c_str(), instance, "resmgr", 0);
+    const RunTrace runTrace_ = [this](TallyEvent event, int32_t instance, std::initializer_list<TemplateValue> values) {
+        Tell(event, instance, 0, values);
     };
     Settings settings_;
     std::string folder_;
@@ -171,7 +175,7 @@ bool TallyTable::Open(const char* path, bool isKeeper, bool isShared, uint32_t m
     constexpr int64_t kUsualMegabytes = 10, kUsualInterval = 10;
     int64_t wanted = megabytes ? megabytes : number("TableSize", kUsualMegabytes);
     if (wanted < 1) {
-        Trace(3312, __LINE__, "(%d)", wanted);
+        Trace(TallyEvent::BadTableSize, wanted);
         wanted = kUsualMegabytes;
     }
     settings_.size = uint32_t(std::min<int64_t>(wanted, kMostMegabytes)) * kMegabyte;
@@ -183,7 +187,7 @@ bool TallyTable::Open(const char* path, bool isKeeper, bool isShared, uint32_t m
     if (settings_.isShared) {
         if (!OpenShared(isKeeper)) return false;
     } else {
-        Trace(304, __LINE__, "");
+        Trace(TallyEvent::HasOwnTable);
         if (settings_.isDisabled) settings_.size = kDisabledSize;
         ownMemory_.resize(settings_.size);
         ownJournal_ = std::make_unique<Journal>();
@@ -194,7 +198,7 @@ bool TallyTable::Open(const char* path, bool isKeeper, bool isShared, uint32_t m
     }
     std::error_code error;
     worker_ = Thread::Start([this] { return Work(), 0; }, {}, &error);
-    if (error) Trace(5303, __LINE__, "error %d", error.value());
+    if (error) Trace(TallyEvent::HasNoWorker, error.value());
     return !error;
 }
 
@@ -202,16 +206,15 @@ bool TallyTable::OpenShared(bool isKeeper) {
     constexpr int64_t kGuardBit = 0x4000000, kTableBit = 0x2000000;
     folder_ = ProcessList::Folder();
     const ProcessList list(folder_);
-    if (!list.IsLocked()) Trace(3310, __LINE__, folder_);
+    if (!list.IsLocked()) Trace(TallyEvent::ListStaysLocked, folder_);
     ProcessFile file = list.Read().value_or(ProcessFile());
     const bool isFirst = !file.guard;
     if (isFirst) file = {ProcessId() | kGuardBit, ProcessId() | kTableBit, {}};
-    Trace(isFirst ? 1304 : 1303, __LINE__, isFirst ? "new sem %d, new shm %d" : "sem %d, shm %d", file.guard,
-          file.table);
+    Trace(isFirst ? TallyEvent::MakesSharedTable : TallyEvent::FindsSharedTable, file.guard, file.table);
     std::erase_if(file.processes, [](uint32_t process) { return !ProcessStart(process); });
     file.processes.push_back(ProcessId());
     if (!list.Write(file)) {
-        Trace(3309, __LINE__, folder_);
+        Trace(TallyEvent::ListCannotBeWritten, folder_);
         return false;
     }
     const auto OpenGuard = [&] {
@@ -228,17 +231,16 @@ bool TallyTable::OpenShared(bool isKeeper) {
     const bool hasMoved = file.guard != wanted.guard || file.table != wanted.table;
     if (hasMoved) list.Write(file);
     if (!guardMemory_) {
-        Trace(5304, __LINE__, "%s", guardMemory_.Error().message());
+        Trace(TallyEvent::GuardCannotBeHad, guardMemory_.Error().message());
         return false;
     }
-    if (guardMemory_.IsNew() != isFirst)
-        Trace(3305, __LINE__, "created vs. rmcreate = %d vs. %d", guardMemory_.IsNew(), isFirst);
+    if (guardMemory_.IsNew() != isFirst) Trace(TallyEvent::GuardIsUnexpected, guardMemory_.IsNew(), isFirst);
     guard_ = guardMemory_.As<Guard>();
     journal_ = &guard_->journal;
     {
         const Locked locked(*this);
         if (!locked) {
-            Trace(5307, __LINE__, "");
+            Trace(TallyEvent::CannotBeEntered);
             if (guardMemory_.IsNew()) SharedMemory::Remove(GuardName(guardNumber_));
             return false;
         }
@@ -248,8 +250,7 @@ bool TallyTable::OpenShared(bool isKeeper) {
         if (free != guard_->processes.end()) *free = {ProcessId(), ProcessStart(ProcessId()).value_or(0)};
         ++table_.Head().processes;
         if (isKeeper) ++table_.Head().keepers;
-        if (table_.Head().size != settings_.size)
-            Trace(3306, __LINE__, "request: %d -- allocated: %d", settings_.size, table_.Head().size);
+        if (table_.Head().size != settings_.size) Trace(TallyEvent::HasOtherSize, settings_.size, table_.Head().size);
     }
     return true;
 }
@@ -265,7 +266,7 @@ void TallyTable::Stop() {
 }
 
 void TallyTable::Close() {
-    Trace(312, __LINE__, "");
+    Trace(TallyEvent::Closes);
     Stop();
     while (waiting_) Sleep(std::chrono::milliseconds(1));
     RemoveProcess(ProcessId());
@@ -278,10 +279,10 @@ void TallyTable::Close() {
         if (file.processes.empty()) {
             SharedMemory::Remove(TableName(guardNumber_, guard_->table));
             SharedMemory::Remove(GuardName(guardNumber_));
-            Trace(2329, __LINE__, "");
+            Trace(TallyEvent::SharedTableIsRemoved);
         }
     }
-    Trace(313, __LINE__, "");
+    Trace(TallyEvent::IsClosed);
 }
 
 // --- The lock -------------------------------------------------------------------------------------------------------
@@ -291,7 +292,7 @@ bool TallyTable::Lock() {
     const SharedLock::Guarded state = guard_->lock.Lock();
     if (state == SharedLock::Guarded::Lost || !MapTable()) {
         if (state != SharedLock::Guarded::Lost) guard_->lock.Unlock();
-        Trace(4303, __LINE__, "%d", -1);
+        Trace(TallyEvent::CannotLock);
         return false;
     }
     if (state == SharedLock::Guarded::MaybeHalfChanged) {
@@ -307,7 +308,7 @@ bool TallyTable::MapTable() {
     if (tableMemory_ && tableNumber_ == guard_->table) return true;
     SharedMemory memory = SharedMemory::Find(TableName(guardNumber_, guard_->table), sizeof(Header));
     if (!memory) {
-        Trace(4308, __LINE__, "failed to attach shm: error %d", memory.Error().value());
+        Trace(TallyEvent::CannotAttach, memory.Error().value());
         return false;
     }
     tableMemory_ = std::move(memory);
@@ -331,7 +332,7 @@ bool TallyTable::Grow() {
     const SharedMemory memory =
         MakeTable(guardNumber_, next, size, [&](void* data) { table_.CopyTo(data, size, Now()); });
     if (!memory) {
-        Trace(4308, __LINE__, "failed to get shm: error %d", memory.Error().value());
+        Trace(TallyEvent::CannotGrow, memory.Error().value());
         return false;
     }
     const int64_t before = std::exchange(guard_->table, next);
@@ -381,13 +382,13 @@ int32_t TallyTable::AddRun(const Run& run, std::vector<Wanted> wanted) {
             return WaitFor(entered.first, run.id.instance) ? entered.first : TALLY_FAILED;
         case EnterResult::Refused:
             ++refused_;
-            Trace(2323, __LINE__, "uid = %d", run.id.instance);
+            Trace(TallyEvent::RunIsRefused, run.id.instance);
             break;
         case EnterResult::Full:
-            Trace(4310, __LINE__, "");
+            Trace(TallyEvent::TableIsFull);
             break;
     }
-    Trace(4313, __LINE__, "Component %d", run.component);
+    Trace(TallyEvent::RunIsNotEntered, run.component);
     return TALLY_FAILED;
 }
 
@@ -400,7 +401,7 @@ bool TallyTable::WaitFor(int32_t first, int32_t instance) {
         }
         if (onCount) onCount(kCountOfWaiting, int32_t(count));
     };
-    Trace(308, __LINE__, "thread %d", ThreadId());
+    Trace(TallyEvent::RunWaits, ThreadId());
     tell(waiting_);
     // A process that frees the run may die before it wakes us: look now and then.
     constexpr std::chrono::milliseconds kLook(500);
@@ -417,7 +418,7 @@ bool TallyTable::WaitFor(int32_t first, int32_t instance) {
             isClosing = true;  // somebody removed this process from the table
         mayRun = !isClosing && !table_.At(first).waits;
     }
-    Trace(mayRun ? 309 : 1313, __LINE__, "thread %d", ThreadId());
+    Trace(mayRun ? TallyEvent::RunGoesOn : TallyEvent::RunNoLongerWaits, ThreadId());
     tell(waiting_ - 1);
     --waiting_;
     return mayRun;
@@ -461,10 +462,10 @@ void TallyTable::Wake(const std::vector<Woken>& woken) {
             woken_.notify_all();
             continue;
         }
-        Trace(1320, __LINE__, "pid %d, tid %d", one.process, one.thread);
+        Trace(TallyEvent::WakesOtherProcess, one.process, one.thread);
         const int32_t index = table_.TakeWaiting();
         if (index == kNone) {
-            Trace(4315, __LINE__, "");  // that thread looks by itself soon
+            Trace(TallyEvent::CannotWakeAtOnce);  // that thread looks by itself soon
         } else {
             table_.Set(table_.WaitingAt(index).process, one.process);
             table_.Set(table_.WaitingAt(index).thread, one.thread);
@@ -492,7 +493,7 @@ void TallyTable::Work() {
         for (int32_t index = table_.Head().waiting.first; index != kNone;) {
             const WaitingThread waiting = table_.WaitingAt(index);
             if (waiting.process == ProcessId()) {
-                Trace(2316, __LINE__, "pid %d, tid %d", waiting.process, waiting.thread);
+                Trace(TallyEvent::IsWokenByOther, waiting.process, waiting.thread);
                 table_.FreeWaiting(index);
                 journal_->Keep();
                 Wake({{waiting.process, waiting.thread}});
@@ -534,7 +535,7 @@ void TallyTable::Forget(uint32_t id) {
         process.id = 0;
         --table_.Head().processes;
         table_.Head().listStamp = Now();
-        Trace(2324, __LINE__, "%d", table_.Head().processes);
+        Trace(TallyEvent::ProcessLeaves, table_.Head().processes);
     }
 }
 
@@ -761,7 +762,7 @@ void RM_RMFreeDetails(void* block) {
 int32_t RMDumpTable(TallyTable* handle, TallyDump* dump, int32_t locks) {
     return With(handle, 0, [&](TallyTable& table) {
         if (dump && dump->copy && table.Dump(*dump, locks != 0)) return 1;
-        table.Trace(3308, __LINE__, "");
+        table.Trace(TallyEvent::CannotBeCopied);
         return 0;
     });
 }

@@ -111,7 +111,9 @@ TEST_F(Lumo, EndsWithTheReturnCodeAndSaysWhatIsWrong) {
         {{"@none.txt"},
          56,
          "lumo: The command line is wrong or names no map: none.txt: No such file or directory (56)\n"},
-        {{"@more.txt", "Main"}, 56, "lumo: A command file must be the last argument.\n"},
+        {{"@more.txt", "Main"},
+         56,
+         "lumo: The command line is wrong or names no map: @more.txt must be the last argument (56)\n"},
         {{"Main", "-R0", "-TI=none/x"}, 0, "lumo: HERE/Main.qmc: done, but HERE/none/x: No such file or directory\n"},
         {{"Main", "-R0", "-TI=Source.txt"}, 0, "lumo: HERE/Main.qmc: done, but HERE/Source.txt: File exists\n"},
         {{"Main", "-R0", "-AE=Source.txt"},
@@ -133,6 +135,9 @@ TEST_F(Lumo, EndsWithTheReturnCodeAndSaysWhatIsWrong) {
     EXPECT_EQ(Read("a=b.bak"), "A1,3,12.25\nA2,2,1.00\n");
     for (const std::vector<std::string>& arguments : {std::vector<std::string>(), {"-?"}, {"--help"}})
         EXPECT_TRUE(Lumos(arguments).output.starts_with("usage: lumo "));
+    const std::string help = Lumos({"--help"}).output;
+    for (const char option : std::string("ADFGIJOPRSTUVWYZ"))
+        EXPECT_NE(help.find(std::string(" -") + option), help.npos) << option;
     EXPECT_EQ(Lumos({}).status, 56);
     EXPECT_TRUE(Lumos({"Main"}).output.starts_with(Path("Main.qmc") + ": done in "));
 }

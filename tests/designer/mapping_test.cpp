@@ -3,10 +3,13 @@
 #include <QTest>
 #include <QTreeView>
 
+#include "designer/kit/rule_edit.h"
+#include "designer/kit/settings_dialog.h"
 #include "designer/model/rows/output_card.h"
 #include "designer/model/source/cards.h"
 #include "designer/model/source/stored_source.h"
 #include "designer/shell/main_window.h"
+#include "designer/windows/cards/card_holder_view.h"
 #include "designer/windows/cards/card_wnd.h"
 #include "designer/windows/cards/output_card_view.h"
 #include "tests/designer/orders.h"
@@ -98,6 +101,59 @@ TEST_F(Mapping, ByKeys) {
     Press('Z', Qt::ControlModifier);
     Press('Z', Qt::ControlModifier);
     EXPECT_EQ(RuleOf("Customer"), "=Quantity:OrderIn");
+}
+
+TEST_F(Mapping, ANameIsDraggedIntoAHalfTypedRule) {
+    auto& rule = *window_.findChild<RuleEdit*>("rule");
+    QTest::mouseClick(Output().viewport(), Qt::LeftButton, {}, Output().visualRect(Row(Output(), "Total")).center());
+    rule.setFocus();
+    rule.selectAll();
+    rule.insertPlainText("=SUM(");
+    // An object of the input card is chosen and dropped, though the rule is none yet.
+    QTest::mouseClick(Input().viewport(), Qt::LeftButton, {}, Input().visualRect(Row(Input(), "Price")).center());
+    EXPECT_EQ(Input().currentIndex().data(), "Price");
+    rule.Insert(Input().Carry(Input().currentIndex())->pieces.front());
+    rule.insertPlainText(")");
+    rule.setFocus();
+    Press(Qt::Key_Return);
+    EXPECT_EQ(RuleOf("Total"), "=SUM(Price:OrderIn)");
+}
+
+TEST_F(Mapping, ACardInItsOwnWindowOnlyShowsItsRules) {
+    QTest::mouseClick(Output().viewport(), Qt::LeftButton, {}, Output().visualRect(Row(Output(), "Total")).center());
+    window_.findChild<QAction*>("card.ownWindow")->trigger();
+    auto* const own = window_.findChild<QMdiSubWindow*>("ownCard")->findChild<OutputCardView*>();
+    ASSERT_TRUE(own);
+    own->setFocus();
+    own->setCurrentIndex(Row(*own, "Tier"));
+    Press('X');
+    Press(Qt::Key_Delete);
+    EXPECT_EQ(RuleOf("Total") + RuleOf("Tier"),
+              "=Quantity:OrderIn * Price:OrderIn=IF(Quantity:OrderIn >= 10, \"BULK\", \"SINGLE\")");
+    EXPECT_EQ(window_.findChild<RuleEdit*>("rule")->Rule(), "=Quantity:OrderIn * Price:OrderIn");
+    EXPECT_EQ(Output().currentIndex().siblingAtColumn(0).data(), "Total") << "each has its own selection";
+}
+
+TEST_F(Mapping, ATypeFromTheTypeTreeDesignerBecomesACard) {
+    auto& stack = *window_.findChild<QMdiSubWindow*>("inputs")->findChild<CCardHolderView*>();
+    const auto drop = [&](const QByteArray& offered) {
+        QMimeData data;
+        data.setData(kCardTypeFormat, offered);
+        QDragEnterEvent enter({20, 20}, Qt::CopyAction, &data, Qt::LeftButton, {});
+        QApplication::sendEvent(&stack, &enter);
+        if (!enter.isAccepted()) return false;
+        QDropEvent dropped({20, 20}, Qt::CopyAction, &data, Qt::LeftButton, {});
+        QApplication::sendEvent(&stack, &dropped);
+        return dropped.isAccepted();
+    };
+    for (const QByteArray& wrong :
+         {QByteArray("trade.qtt"), QByteArray("trade.qtt\n"), QByteArray(300, 'x') + "\nOrder"})
+        EXPECT_FALSE(drop(wrong)) << wrong.toStdString();
+    ASSERT_TRUE(drop("trade.qtt\nOrder Trade"));
+    auto* const dialog = window_.findChild<SettingsDialog*>();
+    ASSERT_TRUE(dialog);
+    const QModelIndex type = Row(dialog->Tree(), "Type");
+    EXPECT_EQ(type.siblingAtColumn(1).data(), "Order Trade");
 }
 
 TEST_F(Mapping, TheCardBeforeThePersonStays) {

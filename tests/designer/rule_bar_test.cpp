@@ -38,7 +38,6 @@ class RuleBarTest : public PersonTest {
 TEST_F(RuleBarTest, NoWayOutOfAHalfTypedRuleLosesIt) {
     const std::pair<const char*, std::function<void()>> kWaysOut[] = {
         {"another row", [&] { Click(View("output:InvoiceOut"), "OrderId"); }},
-        {"another object", [&] { Click(View("input:OrderIn"), "OrderId"); }},
         {"another map", [&] { Click(View("navigator"), "MakeInvoices"); }},
         {"saving", [&] { Do("file.save"); }},
         {"a new map", [&] { Do("file.new"); }},

@@ -224,6 +224,15 @@ Reading Tree::Read(uint16_t root, std::string_view data, RunSettings settings) c
     return reading;
 }
 
+void Tree::Visit(uint16_t root, std::string_view data,
+                 const std::function<void(CardReader& reader, const InputType& type)>& look) const {
+    Run(root, data, {}, [&](engine::Run& run, Card& card) {
+        LiteralsInForce literals(*run.map.input);
+        CardReader reader(run, card, literals);
+        look(reader, run.map.input->Type(root));
+    });
+}
+
 std::string Tree::Trace(uint16_t root, std::string_view data) const {
     RunSettings settings;
     settings.trace.file = "trace";

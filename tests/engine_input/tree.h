@@ -11,11 +11,13 @@
 
 #pragma once
 
+#include <functional>
 #include <optional>
 #include <string>
 #include <string_view>
 #include <vector>
 
+#include "engine/input/card_reader.h"
 #include "engine/run/run.h"
 #include "formats/calls/exec_options.h"
 #include "tests/support/map_builder.h"
@@ -104,6 +106,9 @@ class Tree {
     }
 
     Reading Read(uint16_t root, std::string_view data, RunSettings settings = {}) const;
+    /// For tests of a part of the reader: hands over one that has read nothing yet, and the card's type.
+    void Visit(uint16_t root, std::string_view data,
+               const std::function<void(CardReader& reader, const InputType& type)>& look) const;
     /// The trace that reading leaves.
     std::string Trace(uint16_t root, std::string_view data) const;
 

@@ -195,10 +195,10 @@ TEST(DateArithmetic, Calendar) {
     EXPECT_EQ(DateToNumber(Read("CCYYMMDD", "18660101")), 366u);
     EXPECT_EQ(DateToNumber(Read("CCYYMMDD", "18000101")), 0u);
     const uint32_t number = DateToNumber(Read("CCYYMMDD", "20240229"));
-    EXPECT_EQ(CompareDateTimes(*NumberToDate(number), Read("CCYYMMDD", "20240229"), true, true), 0);
+    EXPECT_EQ(Compare(*NumberToDate(number), Read("CCYYMMDD", "20240229"), DateParts::Both), 0);
     EXPECT_FALSE(NumberToDate(0));
-    EXPECT_EQ(CompareDateTimes(Read("HH24MM", "1300"), Read("HH12MM AM/PM", "0100 PM"), true, true), 0);
-    EXPECT_EQ(CompareDateTimes(Read("HH24MM", "1300"), Read("HH24MM", "1201"), false, true), 1);
+    EXPECT_EQ(Compare(Read("HH24MM", "1300"), Read("HH12MM AM/PM", "0100 PM"), DateParts::Both), 0);
+    EXPECT_EQ(Compare(Read("HH24MM", "1300"), Read("HH24MM", "1201"), DateParts::Time), 1);
 }
 
 TEST(ItemDate, Fields) {
@@ -214,7 +214,7 @@ TEST(ItemDate, Fields) {
         std::string bytes;
         EXPECT_TRUE(AppendItemDate(state, item, kRules, value, bytes));
         const DateReading back = ReadItemDate(state, item, kRules, bytes);
-        EXPECT_EQ(CompareDateTimes(back.value, value, true, true), 0);
+        EXPECT_EQ(Compare(back.value, value, DateParts::Both), 0);
         return bytes;
     };
     type.item.padFlags.Set(PadFlag::Padded);

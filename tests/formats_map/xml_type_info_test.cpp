@@ -21,14 +21,5 @@ TEST(XmlTypeInfo, IsReadInTheOrderInWhichItsLengthsAddUp) {
     EXPECT_FALSE(XmlTypeInfo::Read({}));
 }
 
-TEST(XmlTypeInfo, KeysAreMadeOfNameAndNamespace) {
-    EXPECT_EQ(XmlNameKey(u""), 0);
-    EXPECT_EQ(XmlNameKey(u"a"), 'a');
-    EXPECT_EQ(XmlNameKey(u"ab"), 'b' + 38 * 'a');
-    EXPECT_EQ(XmlNameKey(u"Qty"), XmlNameKey(u"QuS")) << "keys of different names may be the same";
-    EXPECT_NE(XmlNameKey(u"a", u"urn:a"), XmlNameKey(u"a"));
-    EXPECT_GT(XmlNameKey(u"averylongnameofanelement"), 0);
-}
-
 }  // namespace
 }  // namespace weft

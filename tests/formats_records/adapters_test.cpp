@@ -54,4 +54,6 @@ TEST(Adapters, CommandsShowNoPassword) {
         {"", ""},
     };
     for (const auto& [command, masked] : cases) EXPECT_EQ(GetAdptMaskedCmd(command), masked);
+    EXPECT_EQ(ShownSource(kAdapterFile, "a -pw secret"), "a -pw secret");  // the name of a file
+    EXPECT_EQ(ShownSource(CARD_ADAPTER_FIRST_BY_NUMBER, "-pw secret"), "-pw ***");
 }

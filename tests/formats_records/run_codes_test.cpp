@@ -16,6 +16,6 @@ TEST(RunCodes, HaveTheirMessages) {
     EXPECT_STREQ(RunCodeKey(kMapCompleted), "MapCompleted");
     EXPECT_STREQ(RunCodeKey(-kMapOutputInvalid), "MapOutputInvalid");
     EXPECT_STREQ(RunCodeKey(kMapRunning), "MapRunning");
-    EXPECT_STREQ(RunCodeKey(kMapRunNoMemory), "MapNoMemory");
+    EXPECT_STREQ(RunCodeKey(kMapRunNoMemory), "MapRunNoMemory");
     EXPECT_STREQ(RunCodeKey(38), "MapUnknownError");
 }

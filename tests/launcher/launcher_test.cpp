@@ -62,7 +62,7 @@ class Launched : public RunFolder {
     void Start() {
         WriteSystem();
         RemoveFile(Path("trace.log"));  // tells the ports of the Launcher before
-        Write("l.ini", "[Launcher]\nLogInfo=1\nLogError=1\nDebugLog=" + Path("trace.log") +
+        Write("l.ini", "[Launcher]\nLogInfo=1\nLogWarning=1\nLogError=1\nDebugLog=" + Path("trace.log") +
                            "\nLauncherLog=CSEWH=" + Path("summary.txt") + "\n" + settings);
         std::vector<std::string> command = environment;
         command.insert(command.end(), {WEFT_LAUNCHER, "-N=" + Path("l.ini"), "-S0,0,0", Path("sales.qsl")});
@@ -226,14 +226,16 @@ TEST_F(Launched, TheTraceTellsOfMapsThatRulesRun) {
     mill.Text("Id", 1, 12);
     mill.Row("Line", {{"Id"}});
     mill.Map("Main", {{"Source", "Line"}}, {{"Target", "Line"}},
-             {{"Id:Target", R"(=EITHER(RUN("Called.qmc"), "") + EITHER(RUN("none.qmc"), ""))"}});
+             {{"Id:Target", R"(=EITHER(RUN("Called.qmc"), "") + EITHER(RUN("none.qmc"), "") + )"
+                            R"(EITHER(RUN("Called.qmc", "-IF1 gone.txt"), ""))"}});
     Write("Main.qmc", Compiled(mill));
     Drop("in/a.txt", "x\n");
     Start();
     ASSERT_TRUE(Comes("out/a.inv"));
     EXPECT_EQ(Stop(), 0);
     const std::string trace = Read("trace.log");
-    for (const char* line : {"VRXLN2151I", "VRXLN4125E"}) EXPECT_NE(trace.find(line), trace.npos) << line << trace;
+    for (const char* line : {"VRXLN2151I", "VRXLN4125E", "VRXLN3109W"})
+        EXPECT_NE(trace.find(line), trace.npos) << line << trace;
 }
 
 TEST_F(Launched, InputsThatBelongTogetherMeet) {

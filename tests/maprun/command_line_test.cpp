@@ -163,7 +163,8 @@ TEST_F(CommandLine, KeepsTheLastOfEqualOptions) {
     EXPECT_EQ(options.dwFailFlags, 0x040000u);
     EXPECT_EQ(options.dwAuditLog, 0u);
     EXPECT_EQ(options.bMemoryLog, 0);
-    EXPECT_EQ(options.bStopOnFirstError, 7);
+    EXPECT_EQ(options.bStopOnFirstError, 1);
+    EXPECT_EQ(call.maps[0].stopAtCard, 7);
     EXPECT_EQ(options.bOmitSize, 1);
     EXPECT_EQ(call.maps[0].cardOptions.size(), 2u);
 }

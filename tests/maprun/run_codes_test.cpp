@@ -17,16 +17,30 @@ std::string CodeList() {
     std::string list =
         "# What `lumo` ends with\n\n"
         "A warning replaces the output files, too, unless `-F` makes a failure of it; the code is negative then, which "
-        "the shell shows as 256 less the number: 228 for 28.\n\n"
+        "the shell shows as 256 less the number: 228 for 28. Codes that are never given are kept for programs that "
+        "name them.\n\n"
         "| code | | |\n| ---: | --- | --- |\n";
     const std::string unknown = RunCodeKey(kLast);
     for (int code = 0; code < kLast; ++code) {
         if (RunCodeKey(code) == unknown) continue;
         const Severity severity = RunCodeSeverity(code);
         const char* const kind = severity == Severity::None ? "" : severity == Severity::Warning ? "warning" : "error";
-        list += "| " + std::to_string(code) + " | " + kind + " | " + maprun::ReturnText(code) + " |\n";
+        const std::string shown = IsRunCodeGiven(code) ? kind : std::string(kind) + ", never given";
+        list += "| " + std::to_string(code) + " | " + shown + " | " + maprun::ReturnText(code) + " |\n";
     }
     return list;
+}
+
+TEST(RunCodes, HaveTexts) {
+    const std::string unknown = maprun::Text("MapUnknownError");
+    constexpr int kCodes[] = {
+#define RUN_CODE(name, number, severity) number,
+#include "formats/run_codes.def"
+    };
+    for (const int code : kCodes) {
+        EXPECT_NE(maprun::ReturnText(code), "") << code;
+        EXPECT_NE(maprun::ReturnText(code), unknown) << code;
+    }
 }
 
 TEST(RunCodes, AreListedForPeople) {

@@ -2,9 +2,11 @@
 
 #include <gtest/gtest.h>
 
+#include <algorithm>
 #include <regex>
 
 #include "tests/host/scratch_folder.h"
+#include "textcodec/bundle.h"
 
 namespace weft::test {
 namespace {
@@ -33,6 +35,44 @@ TEST(TraceLog, WritesTheLevelsThatAreOn) {
         expected += FormatTemplate(line, id, rest);
     const std::string written = ReadTextFile(folder / "log").value();
     EXPECT_TRUE(std::regex_match(written, std::regex(expected))) << written;
+}
+
+/// Texts without an event: three are of lines that the run library writes, the others wait for somebody to write them.
+constexpr std::string_view kOfRunLibrary = "114 115 4125 ";
+constexpr const char* kUnwritten =
+    "3109 4126 4127 4128 4129 "
+    "1312 1316 1319 1324 2311 2312 2313 2319 2320 2321 2322 2325 2326 2327 2328 3311 4304 4306 4309 4311 4312 4314 "
+    "4322 5305 5306 ";
+
+TEST(TraceLog, HasATextForEachEvent) {
+    struct Row {
+        const char* name;
+        int number;
+    };
+    constexpr Row kRows[] = {
+#define TRACE_EVENT(name, number, values) {#name, number},
+#include "launcher/trace_events.def"
+#define TRACE_EVENT(name, number, values) {#name, number},
+#include "resources/tally/trace_events.def"
+    };
+    const TextSource texts("lumores");
+    constexpr int kLevels = 6, kAnnouncements = 2;
+    const auto text = [&](int number) { return texts.GetUtf8(FormatTemplate("%04d", number)); };
+    for (const Row& row : kRows) EXPECT_NE(text(row.number), "") << row.name;
+
+    std::string unwritten;
+    for (const TraceComponent component : {TraceComponent::Launcher, TraceComponent::Resources}) {
+        for (int level = 0; level < kLevels; ++level) {
+            for (int message = kAnnouncements + 1; message < 100; ++message) {
+                const int number = level * 1000 + int(component) * 100 + message;
+                const bool isWritten = std::ranges::find(kRows, number, &Row::number) != std::end(kRows);
+                const std::string shown = std::to_string(number) + " ";
+                if (!isWritten && !text(number).empty() && kOfRunLibrary.find(shown) == kOfRunLibrary.npos)
+                    unwritten += shown;
+            }
+        }
+    }
+    EXPECT_EQ(unwritten, kUnwritten);
 }
 
 TEST(TraceLog, ReadsItsLevels) {

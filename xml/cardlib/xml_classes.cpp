@@ -1,7 +1,6 @@
 #include "xml/cardlib/xml_classes.h"
 
 #include <algorithm>
-#include <array>
 
 namespace weft::xml {
 namespace {
@@ -71,39 +70,12 @@ TypeFacts FactsOfClass(const CompiledMap& map, uint16_t type) {
 }
 
 const char* NameOfClass(uint16_t number) {
-    static constexpr std::array kNames = {
-        "DOC_Default",
-        "XML_DOCUMENT",
-        "XML_DOCUMENT",
-        "XML_ELEMENT",
-        "XML_ATTRIBUTE",
-        "XML_PCDATA",
-        "XML_COMPLEXTYPE",
-        "XML_SIMPLECONTENT",
-        "XML_CONTENT",
-        "XML_NAMESPACE",
-        "XML_ATTRIBUTELIST",
-        "XML_NAMESPACEPREFIX",
-        "XML_NAMESPACEURI",
-        "XML_BODY",
-        "XML_XMLDECL",
-        "XML_DOCTYPE",
-        "XML_DOCTYPE_ROOTNAME",
-        "XML_DOCTYPE_SYSTEM",
-        "XML_DOCTYPE_FORMAT",
-        "XML_DOCTYPE_URL",
-        "XML_DOCTYPE_CONTENT",
-        "XML_DOCTYPE_PUBLIC",
-        "XML_DOCTYPE_PUBLIC_ID",
-        "XML_ATTRIBUTE_NAME",
-        "XML_PROLOG",
-        "XML_DOCTYPE_ID",
-        "XML_CONTENT",
-        "XML_COMMENT",
-        "XML_PI",
-        "XML_PCDATA",
-    };
-    return number < kNames.size() ? kNames[number] : "";
+    constexpr size_t kNamed = 30;
+    // The log has names of its own for what these hold.
+    if (number == 1) return "XML_DOCUMENT";
+    if (number == uint16_t(XmlClass::CharacterData)) return "XML_PCDATA";
+    if (number == uint16_t(XmlClass::ComplexContent)) return "XML_CONTENT";
+    return number < kNamed ? kXmlClassNames[number].data() : "";
 }
 
 }  // namespace weft::xml

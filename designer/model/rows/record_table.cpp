@@ -8,7 +8,7 @@
 #include "designer/model/base/stretch.h"
 #include "designer/model/rows/rule_table.h"
 #include "designer/model/rows/unresolved_rules.h"
-#include "designer/model/settings/setting_table.h"
+#include "designer/model/source/audit_words.h"
 #include "designer/model/source/rules.h"
 #include "designer/model/source/stored_source.h"
 
@@ -38,17 +38,13 @@ constexpr GridColumn<RemarkRecord> kRemarkColumns[] = {
     TextColumn<RemarkRecord, &RemarkRecord::object>(T("Object"), Cell::Name),
     TextColumn<RemarkRecord, &RemarkRecord::text>(T("Remark"), Cell::Text)};
 
-enum Track { kCount = 4 };
-constexpr NamedValue kTracks[] = {{kCount, T("Count")}, {1, T("Occurrence")}, {2, T("Warning")}, {3, T("Error")}};
-constexpr NamedValue kDetails[] = {{0, T("None")}, {1, T("Occurrence")}, {2, T("Warning")}, {3, T("Error")}};
-
 template <quint16 AuditRecord::*kNumber>
 constexpr GridColumn<AuditRecord> ChoiceColumn(const char* label, std::span<const NamedValue> choices,
                                                bool (*isOpen)(const AuditRecord&) = nullptr) {
     const auto set = [](AuditRecord& audit, const QVariant& value) {
         audit.*kNumber = quint16(value.toInt());
         // A count has no details, and without details there are no data.
-        if (audit.track == kCount) audit.details = 0;
+        if (audit.track == kTrackCount) audit.details = 0;
         if (audit.details == 0) audit.itemData = 0;
     };
     return {label, Cell::Choice, [](const AuditRecord& audit) { return QVariant(audit.*kNumber); },
@@ -58,7 +54,7 @@ constexpr GridColumn<AuditRecord> kAuditColumns[] = {
     TextColumn<AuditRecord, &AuditRecord::object>(T("Object"), Cell::Name),
     ChoiceColumn<&AuditRecord::track>(T("Track"), kTracks),
     ChoiceColumn<&AuditRecord::details>(T("Details"), kDetails,
-                                        [](const AuditRecord& audit) { return audit.track != kCount; }),
+                                        [](const AuditRecord& audit) { return audit.track != kTrackCount; }),
     ChoiceColumn<&AuditRecord::itemData>(T("Item data"), kDetails,
                                          [](const AuditRecord& audit) { return audit.details != 0; })};
 

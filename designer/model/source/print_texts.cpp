@@ -59,9 +59,9 @@ QString PrintRules(const QList<PrintedCard>& cards) {
     return texts.join('\n');
 }
 
-QString PrintInputHead(const QString& map, const QString& card, const QString& type, const QString& tree) {
-    return Tr(T("Input card %1 of map %2")).arg(card, map) + '\n' + Tr(T("Type: %1")).arg(type) + '\n' +
-           Tr(T("Type tree: %1")).arg(tree) + "\n\n";
+QString PrintCardHead(Side side, const QString& map, const QString& card, const QString& type, const QString& tree) {
+    const QString head = side == Side::Input ? Tr(T("Input card %1 of map %2")) : Tr(T("Output card %1 of map %2"));
+    return head.arg(card, map) + '\n' + Tr(T("Type: %1")).arg(type) + '\n' + Tr(T("Type tree: %1")).arg(tree) + "\n\n";
 }
 
 QString PrintMap(const QString& map, const QStringList& sections) {

@@ -1,16 +1,17 @@
 #include "designer/windows/cards/card_commands.h"
 
 #include "designer/kit/ask.h"
-#include "designer/kit/work_area.h"
+#include "designer/model/base/outside_program.h"
+#include "designer/model/base/stored_paths.h"
 #include "designer/model/settings/workspace.h"
 #include "designer/model/source/cards.h"
 #include "designer/model/source/stored_source.h"
-#include "designer/windows/cards/from_wnd.h"
-#include "designer/windows/cards/to_wnd.h"
+#include "designer/windows/cards/own_windows.h"
 #include "designer/windows/dialogs/card_dialog.h"
-#include "designer/windows/dialogs/go_to_card.h"
 #include "designer/windows/dialogs/copy_dlg.h"
+#include "designer/windows/dialogs/go_to_card.h"
 #include "designer/windows/dialogs/renumber_cards_dlg.h"
+#include "formats/adapters.h"
 
 namespace weft::designer {
 namespace {
@@ -72,6 +73,27 @@ void CopyTo(MapFocus& focus, QWidget* parent) {
     CopyElsewhere(focus, focus.Place(), CopyWhat::Card, parent);
 }
 
+std::optional<CCard> CardAt(const MapPlace& place) {
+    if (!place.source || !place.side) return {};
+    return place.source->Source().Card(place.Map(), *place.side, place.Card());
+}
+
+QString WhyNotQueryFile(const MapFocus& focus) {
+    const std::optional<CCard> card = CardAt(focus.Place());
+    const bool hasFile = card && card->access.adapter.id == kAdapterDatabase && !card->access.adapter.file.isEmpty();
+    return hasFile ? QString() : Commands::tr("Select a card that names a query file.");
+}
+
+void OpenQueryFile(MapFocus& focus, QWidget* parent) {
+    const MapPlace& place = focus.Place();
+    const CAdapter adapter = CardAt(place)->access.adapter;
+    QStringList arguments{FullPath(place.source->Source().Path(), adapter.file)};
+    const bool isInput = place.side == Side::Input;
+    if (!adapter.table.isEmpty() && !adapter.query.isEmpty())
+        arguments += {adapter.table, isInput ? "Input" : "Output", adapter.query};
+    Tell(parent, Start(OutsideProgram::QueryDesigner, arguments));
+}
+
 void Delete(MapFocus& focus, QWidget* parent) {
     const MapPlace place = focus.Place();
     const bool isAsked = CMapEditWorkSpace::GetItsInstance().Options().asks.deleteCard;
@@ -92,6 +114,11 @@ void Convert(MapFocus& focus, QWidget* parent) {
         isOutput ? Commands::tr("Make %1 an input card? Its rules are lost.") : Commands::tr("Make %1 an output card?");
     const bool isAsked = CMapEditWorkSpace::GetItsInstance().Options().asks.convertCard;
     if (isAsked && !Confirm(parent, question.arg(Named(focus)), Commands::tr("Convert"))) return;
+    for (const QString& card : place.cards) {
+        const QString linked = isOutput ? QString() : LinkedCard(*place.source, place.Map(), Side::Input, card);
+        const QString loss = Commands::tr("%1 updates %2. Converted, they are linked no more.").arg(linked, card);
+        if (!linked.isEmpty() && !Confirm(parent, loss, Commands::tr("Convert"))) return;
+    }
     if (!Tell(parent, ConvertCards(*place.source, place.Map(), *place.side, place.cards))) return;
     focus.Ask({.source = place.source,
                .maps = place.maps,
@@ -112,17 +139,8 @@ QString WhyNotOwnWindow(const MapFocus& focus) {
     return isSeen ? QString() : Commands::tr("Show the map of this card first.");
 }
 
-void OpenOwnWindow(MapFocus& focus, QWidget* parent) {
-    WorkArea* const area = WorkArea::Of(parent);
-    const Side side = *focus.Place().side;
-    const QString card = focus.Place().Card();
-    for (QMdiSubWindow* const open : area->subWindowList()) {
-        const auto* const cards = qobject_cast<const CCardWnd*>(open);
-        if (cards && cards->IsOnly(side, card)) return area->setActiveSubWindow(open);
-    }
-    CCardWnd* const made =
-        side == Side::Input ? static_cast<CCardWnd*>(new CFromWnd(focus, card)) : new CToWnd(focus, card);
-    area->Show(made, "ownCard", WorkArea::First::Middle);
+void OpenIt(MapFocus& focus, QWidget* parent) {
+    OpenOwnWindow(focus, *WorkArea::Of(parent), *focus.Place().side, focus.Place().Card());
 }
 
 #define T(text) QT_TRANSLATE_NOOP("weft::designer::Commands", text)
@@ -130,12 +148,13 @@ constexpr Command kCommands[] = {
     {"card.addInput", T("Add &input card..."), nullptr, WhyNotAdd<Side::Input>, Add<Side::Input>},
     {"card.addOutput", T("Add &output card..."), nullptr, WhyNotAdd<Side::Output>, Add<Side::Output>},
     {"card.edit", T("&Edit..."), "Ctrl+E", WhyNotOneCard, Edit, false, Named},
+    {"card.queryFile", T("Open &query file"), nullptr, WhyNotQueryFile, OpenQueryFile},
     {"card.convert", T("Con&vert"), nullptr, WhyNotConvert, Convert, false, Named},
     {"card.copyTo", T("&Copy to..."), nullptr, WhyNotOneCard, CopyTo, false, Named},
     {"card.renumber", T("O&rder..."), nullptr, WhyNotRenumber, Renumber},
     {"card.delete", T("&Delete"), nullptr, WhyNotOwnCards, Delete, false, Named},
     {"card.goTo", T("&Go to..."), "Ctrl+K", WhyNotGoTo, GoToCard},
-    {"card.ownWindow", T("Open in own &window"), nullptr, WhyNotOwnWindow, OpenOwnWindow},
+    {"card.ownWindow", T("Open in own &window"), nullptr, WhyNotOwnWindow, OpenIt},
 };
 #undef T
 

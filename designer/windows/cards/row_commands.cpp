@@ -4,6 +4,8 @@
 #include <algorithm>
 
 #include "designer/kit/ask.h"
+#include "designer/model/base/outside_program.h"
+#include "designer/model/rows/type_rows.h"
 #include "designer/model/source/map_calls.h"
 #include "designer/model/source/stored_source.h"
 #include "designer/model/text/rule_text.h"
@@ -24,7 +26,7 @@ QString WhyNoRow(const MapFocus&) {
 
 QString WhyNotEdit(const MapFocus& focus) {
     if (const QString why = WhyNoRow(focus); !why.isEmpty()) return why;
-    return View()->IsOpenToEdits() ? QString() : Commands::tr("This map lives in another map source.");
+    return View()->WhyNotEdit();
 }
 
 QString WhyNotAdd(const MapFocus& focus) {
@@ -120,6 +122,22 @@ ObjectView* Objects() {
 QString WhyNoObject(const MapFocus&) {
     return Objects() && Objects()->currentIndex().isValid() ? QString() : Commands::tr("Select an object of a card.");
 }
+/// Whose type the person sees: any object of a card.
+void OpenTypeDesigner(MapFocus& focus, QWidget* parent) {
+    const MapPlace& place = focus.Place();
+    const StoredSource& source = place.source->Source();
+    const auto card = source.Card(place.Map(), *place.side, place.Card());
+    const auto name = ObjectName::Of(place.object);
+    if (!card || !name) return;
+    const QString path = source.TreePath(place.Map(), *card);
+    const auto tree = TypeTrees::Instance().Open(path);
+    const ObjectType object = TypeOf(*tree, tree->Find(card->type), *name);
+    Tell(parent, Start(OutsideProgram::TypeTreeDesigner, {path, QString::number(quint16(object.type))}));
+}
+QString WhyNoType(const MapFocus& focus) {
+    return focus.Place().object.isEmpty() ? Commands::tr("Select an object of a card.") : QString();
+}
+
 void OpenAll(MapFocus&, QWidget*) {
     Objects()->OpenAll(Objects()->currentIndex());
 }
@@ -134,6 +152,7 @@ constexpr Command kCommands[] = {
     {"row.add", T("&Add occurrence"), "Ctrl+Ins", WhyNotAdd, Add},
     {"row.remove", T("&Remove occurrence"), "Ctrl+Del", WhyNotRemove, Remove},
     {"row.goToMap", T("&Go to the map that is called"), "Ctrl+G", WhyNotGoToMap, GoToMap},
+    {"row.type", T("Open its t&ype"), nullptr, WhyNoType, OpenTypeDesigner},
     {"row.makeMaps", T("Ma&ke called maps..."), nullptr, WhyNotMakeMaps, MakeMaps},
     {"row.openAll", T("&Open all below"), "Ctrl+Right", WhyNoObject, OpenAll},
     {"row.closeAll", T("&Close all below"), "Ctrl+Left", WhyNoObject, CloseAll},

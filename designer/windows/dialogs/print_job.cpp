@@ -71,7 +71,7 @@ bool PrintInputCard(PagePrinter& printer, const StoredSource& source, MapNumber 
     const auto tree = TypeTrees::Instance().Open(source.TreePath(map, card));
     const TypeId type = tree->Find(card.type);
     printer.Begin(source.Path());
-    if (!printer.Print(PrintInputHead(source.Name(map), card.name, card.type, tree->Path()))) return false;
+    if (!printer.Print(PrintCardHead(Side::Input, source.Name(map), card.name, card.type, tree->Path()))) return false;
     if (!tree->IsOpen()) return printer.Print(tree->Error());
     CInputCardTreeInfo rows(tree, type, card.name);
     return printer.Print(rows, [&](const QModelIndex& row) { return !rows.LiesWithinItself(row); });

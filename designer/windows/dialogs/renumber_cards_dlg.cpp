@@ -23,6 +23,7 @@ void Fill(QListWidget& list, const QList<CCard>& cards) {
         auto* const line = new QListWidgetItem(&list);
         line->setData(NameRole, card.name);
         line->setData(TypeRole, card.type);
+        line->setFlags(line->flags() & ~Qt::ItemIsDropEnabled);  // cards go between others, where a line shows it
     }
 }
 
@@ -61,6 +62,7 @@ void RenumberCards(const MapPlace& group, QWidget* parent) {
             .arg(source.Name(group.Map())));
     auto* const list = new QListWidget;
     list->setDragDropMode(QAbstractItemView::InternalMove);
+    list->setDropIndicatorShown(true);
     const auto fill = [list, cards] {
         Fill(*list, cards);
         Number(*list);

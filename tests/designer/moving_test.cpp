@@ -399,9 +399,9 @@ TEST_F(Navigating, ATypeFromElsewhereBecomesACard) {
     navigator.expand(Row(navigator, "MakeInvoice"));
     QMimeData type;
     type.setData(kCardTypeFormat, (folder_.filePath("trade.qtt") + "\nOrder Trade").toUtf8());
-    EXPECT_FALSE(DragTo<QDragMoveEvent>(navigator, Row(navigator, "MakeInvoice"), type, kNone));
     const QModelIndex inputs = Row(navigator, "Input cards");
     EXPECT_TRUE(DragTo<QDragEnterEvent>(navigator, inputs, type, kNone));
+    EXPECT_FALSE(DragTo<QDragMoveEvent>(navigator, Row(navigator, "MakeInvoice"), type, kNone));
     EXPECT_TRUE(DragTo<QDragMoveEvent>(navigator, inputs, type, kNone));
     EXPECT_TRUE(DragTo<QDropEvent>(navigator, inputs, type, kNone));
     auto* const dialog = window_.findChild<SettingsDialog*>();

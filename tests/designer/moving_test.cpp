@@ -400,6 +400,7 @@ TEST_F(Navigating, ATypeFromElsewhereBecomesACard) {
     QMimeData type;
     type.setData(kCardTypeFormat, (folder_.filePath("trade.qtt") + "\nOrder Trade").toUtf8());
     const QModelIndex inputs = Row(navigator, "Input cards");
+    // First: Qt sends what follows to where a drag has entered last.
     EXPECT_TRUE(DragTo<QDragEnterEvent>(navigator, inputs, type, kNone));
     EXPECT_FALSE(DragTo<QDragMoveEvent>(navigator, Row(navigator, "MakeInvoice"), type, kNone));
     EXPECT_TRUE(DragTo<QDragMoveEvent>(navigator, inputs, type, kNone));

@@ -78,6 +78,16 @@ TEST_F(CardDialogs, MeanTheirCardsWhateverHappensMeanwhile) {
     EXPECT_FALSE(gone);
 }
 
+TEST_F(CardDialogs, WaitForARuleThatIsBeingTyped) {
+    SettingsDialog* const dialog = Open(Side::Input, "Second");
+    Show();
+    Click(View("output:InvoicesOut"), "Invoice (s)");
+    Type("=1 +");
+    EXPECT_FALSE(dialog->Store());
+    Press(Qt::Key_Escape);
+    EXPECT_TRUE(dialog->Store());
+}
+
 TEST_F(CardDialogs, AnOutputCardKeepsTheInputThatItReplaces) {
     CCard out = Card(Side::Output, "InvoicesOut");
     out.access.adapter.onSuccess = kUpdatesInput;

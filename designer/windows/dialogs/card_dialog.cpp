@@ -112,7 +112,9 @@ bool MayLeavePartner(const MapPlace& place, Edited& edited) {
     return true;
 }
 
-Outcome StoreCard(const MapPlace& place, Edited& edited) {
+Outcome StoreCard(MapFocus& focus, const MapPlace& place, Edited& edited) {
+    // It may name the card, and is not stored yet.
+    if (!focus.Typed().Leave()) return Refused(Tr("First finish the rule that you are typing."));
     const Outcome cancelled = Refused(Tr("Nothing is stored yet."));
     FollowPartner(place, edited);
     if (!MayLeavePartner(place, edited)) return cancelled;
@@ -179,7 +181,7 @@ void ShowCard(MapFocus& focus, const MapPlace& place, QWidget* parent) {
                                             at.source->Source().Card(at.Map(), side, at.Card()).value_or(CCard());
                                         return CardRows(in, side, Around(at));
                                     },
-                                .store = [edited](const MapPlace& at) { return StoreCard(at, *edited); },
+                                .store = [edited, &focus](const MapPlace& at) { return StoreCard(focus, at, *edited); },
                                 .isReadOnly = place.source->Source().Reference(place.Map()).has_value()};
         return MakeDialog(card, side, task, parent, edited);
     });

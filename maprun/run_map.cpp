@@ -10,6 +10,7 @@
 #include "maprun/command_line.h"
 #include "maprun/command_parser.h"
 #include "maprun/outcome.h"
+#include "maprun/progress_window.h"
 #include "maprun/runner.h"
 
 namespace weft::maprun {
@@ -54,6 +55,23 @@ int32_t RunCommandLine(const EXITPARAM& parameters, RunCall& call) {
     return code;
 }
 
+/// For callers who want to see the run and have no function of their own for it.
+std::unique_ptr<ProgressWindow> OpenWindow(const EXITPARAM& parameters, RunCall& call) {
+    const auto* caller = static_cast<const RunCallerRecord*>(parameters.lpv);
+    const bool isWanted = parameters.byCallerFlags & EXIT_CALLER_MAP_GIVEN && caller->bOwnStatus && !caller->lpfnStatus;
+    if (!isWanted) return nullptr;
+    const std::string_view title = TextView(caller->lpszTitle);
+    std::unique_ptr<ProgressWindow> window = ProgressWindow::Open(title.empty() ? "Running Map" : std::string(title));
+    if (!window) return nullptr;
+    call.statusUser = window.get();
+    call.status = [](void* user, const char* text, MAPSTATUS* status) {
+        auto& own = *static_cast<ProgressWindow*>(user);
+        if (status) own.Show(TextView(text), *status);
+        return int32_t{!own.IsCancelled()};
+    };
+    return window;
+}
+
 uint32_t Run(EXITPARAM* parameters, DebugSession* debug, const ProfileSettings* profile) {
     if (!parameters) return 0;
     const auto Tell = [&](std::string_view text) {
@@ -72,8 +90,12 @@ uint32_t Run(EXITPARAM* parameters, DebugSession* debug, const ProfileSettings* 
         TakeCaller(*parameters, call);
         call.debug = debug;
         call.profile = profile;
+        const std::unique_ptr<ProgressWindow> window = OpenWindow(*parameters, call);
         parameters->nReturn = RunCommandLine(*parameters, call);
         Tell(ReturnText(parameters->nReturn, call.wrong));
+        if (window)
+            window->End(ReturnText(parameters->nReturn, call.wrong),
+                        static_cast<const RunCallerRecord*>(parameters->lpv)->bCloseDialog != 0);
         parameters->lpDataFromApp =
             call.echo.empty() ? nullptr : Block::CopyOf(call.echo.data(), call.echo.size()).Release();
         parameters->dwFromLen = static_cast<uint32_t>(call.echo.size());

@@ -151,7 +151,7 @@ bool PagePrinter::Print(QAbstractItemModel& model, const RowTest& isOpen) {
         heads.push_back({model.headerData(column, Qt::Horizontal).toString(), left, widths[column] - Indent() / 2});
     // One column needs no head.
     const std::span<const Cell> shown = heads.size() > 1 ? std::span<const Cell>(heads) : std::span<const Cell>();
-    if (!wantsNewPage_ && !shown.empty()) PrintRow(shown);
+    if (!wantsNewPage_) PrintHeads(shown);
     columnHeads_ = shown;
     VisitRows(model, isOpen, [&](const QModelIndex& row, int depth) {
         for (size_t column = 0; column < cells.size(); ++column) {
@@ -195,6 +195,12 @@ bool PagePrinter::PrintRow(std::span<const Cell> cells) {
     return true;
 }
 
+void PagePrinter::PrintHeads(std::span<const Cell> heads) {
+    if (heads.empty() || !PrintRow(heads)) return;
+    painter_.drawLine(0, y_, paper_.width(), y_);
+    y_ += metrics_.lineSpacing() / 4;
+}
+
 /// For one line.
 bool PagePrinter::MakeRoom() {
     if (wantsNewPage_ || y_ + metrics_.lineSpacing() > paper_.height()) isEnded_ = !BeginPage();
@@ -227,7 +233,7 @@ bool PagePrinter::BeginPage() {
     y_ = 2 * line;
     if (columnHeads_.empty()) return true;
     const std::span<const Cell> heads = std::exchange(columnHeads_, {});
-    PrintRow(heads);
+    PrintHeads(heads);
     columnHeads_ = heads;
     return true;
 }

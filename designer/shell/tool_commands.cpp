@@ -1,5 +1,8 @@
 #include "designer/shell/tool_commands.h"
 
+#include <QMainWindow>
+
+#include "designer/shell/next_part.h"
 #include "designer/windows/settings/options_dialog.h"
 
 namespace weft::designer {
@@ -9,7 +12,15 @@ void ChangeOptions(MapFocus&, QWidget* window) {
     OptionsDialog(window).exec();
 }
 
+template <PartStep kStep>
+void Go(MapFocus&, QWidget* window) {
+    GoToPart(*qobject_cast<QMainWindow*>(window), kStep);
+}
+
 constexpr Command kCommands[] = {
+    {"view.nextPart", QT_TR_NOOP("&Next part of the window"), "Ctrl+F6", nullptr, Go<PartStep::Next>, true},
+    {"view.previousPart", QT_TR_NOOP("&Previous part of the window"), "Ctrl+Shift+F6", nullptr, Go<PartStep::Previous>,
+     true},
     {"tools.options", QT_TR_NOOP("&Options..."), nullptr, nullptr, ChangeOptions},
 };
 

@@ -253,7 +253,15 @@ void Runs::Remove(int32_t index, std::vector<Woken>& woken) {
     AnyOfResource(resource, [&](int32_t other) {
         if (!table_.At(other).waits) return false;
         const int32_t first = FirstOf(other);
-        if (AnyOfRun(first, [&](int32_t entry) { return BlockerOf(entry) != kNone; })) return false;
+        const auto isBlocked = [&](int32_t entry) {
+            const int32_t blocker = BlockerOf(entry);
+            if (blocker == kNone) return false;
+            trace_(TallyEvent::RunStaysBlocked, table_.At(first).instance,
+                   {table_.At(first).instance, table_.At(first).thread, int(table_.At(entry).use),
+                    int(table_.At(blocker).use)});
+            return true;
+        };
+        if (AnyOfRun(first, isBlocked)) return false;
         trace_(TallyEvent::RunGoesOn, table_.At(first).instance, {table_.At(first).thread});
         woken.push_back({table_.At(first).process, table_.At(first).thread});
         Start(first);

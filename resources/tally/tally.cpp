@@ -127,6 +127,10 @@ struct TallyTable {
         const TraceForm& form = kTallyForms[size_t(event)];
         if (trace_) trace_(form.number, FillTemplate(form.values, values).c_str(), instance, "resmgr", line);
     }
+    void TellSize() {
+        const Header& head = table_.Head();
+        Trace(TallyEvent::TableIsMade, head.entryCount, head.resourceCount, head.size);
+    }
     void Wake(const std::vector<Woken>& woken);
     bool WaitFor(int32_t first, int32_t instance);
     void Work();
@@ -195,6 +199,7 @@ bool TallyTable::Open(const char* path, bool isKeeper, bool isShared, uint32_t m
         Table::Format(ownMemory_.data(), settings_.size, Now());
         table_ = Table(ownMemory_.data(), journal_);
         ++table_.Head().processes;
+        TellSize();
     }
     std::error_code error;
     worker_ = Thread::Start([this] { return Work(), 0; }, {}, &error);
@@ -235,6 +240,7 @@ bool TallyTable::OpenShared(bool isKeeper) {
         return false;
     }
     if (guardMemory_.IsNew() != isFirst) Trace(TallyEvent::GuardIsUnexpected, guardMemory_.IsNew(), isFirst);
+    Trace(TallyEvent::SharedTableIsOpen, file.guard, file.table);
     guard_ = guardMemory_.As<Guard>();
     journal_ = &guard_->journal;
     {
@@ -250,6 +256,7 @@ bool TallyTable::OpenShared(bool isKeeper) {
         if (free != guard_->processes.end()) *free = {ProcessId(), ProcessStart(ProcessId()).value_or(0)};
         ++table_.Head().processes;
         if (isKeeper) ++table_.Head().keepers;
+        TellSize();
         if (table_.Head().size != settings_.size) Trace(TallyEvent::HasOtherSize, settings_.size, table_.Head().size);
     }
     return true;
@@ -268,6 +275,13 @@ void TallyTable::Stop() {
 void TallyTable::Close() {
     Trace(TallyEvent::Closes);
     Stop();
+    if (!guard_) {
+        const Locked locked(*this);
+        Trace(TallyEvent::RunsWaitAtEnd, waiting_.load());
+        Trace(TallyEvent::ThreadsWaitAtEnd, table_.Head().waitingUsed);
+        Trace(TallyEvent::EntriesAtEnd, table_.Head().entriesUsed);
+        Trace(TallyEvent::ResourcesAtEnd, table_.Head().resourcesUsed);
+    }
     while (waiting_) Sleep(std::chrono::milliseconds(1));
     RemoveProcess(ProcessId());
     if (guard_) {
@@ -320,7 +334,11 @@ bool TallyTable::MapTable() {
 /// To larger memory. Whoever dies before the new number stands leaves the old table.
 bool TallyTable::Grow() {
     const uint32_t size = table_.Head().size + kGrowth;
-    if (size / kMegabyte > kMostMegabytes + kGrowth / kMegabyte) return false;
+    if (size / kMegabyte > kMostMegabytes + kGrowth / kMegabyte) {
+        Trace(TallyEvent::HasMostMemory, table_.Head().size);
+        return false;
+    }
+    Trace(TallyEvent::Grows, size);
     if (!guard_) {
         std::vector<char> memory(size);
         table_.CopyTo(memory.data(), size, Now());

@@ -4,13 +4,16 @@
 #include <QPushButton>
 #include <QTreeWidget>
 
+#include "designer/model/base/long_work.h"
 #include "designer/model/source/cards.h"
+#include "designer/model/source/map_builder.h"
 #include "designer/model/source/map_proposals.h"
 #include "designer/model/source/maps.h"
 #include "designer/model/source/rules.h"
 #include "designer/model/source/stored_source.h"
 #include "tests/designer/orders.h"
 #include "tests/designer/person.h"
+#include "tests/maptest/run_case.h"
 
 namespace weft::designer {
 namespace {
@@ -67,6 +70,51 @@ TEST_F(CalledMaps, WhyNoneAreProposedIsSaid) {
     ASSERT_TRUE(AddCard(*source_, Map("MakeInvoices"), Side::Input, lost));
     EXPECT_FALSE(Proposals({"Invoice:InvoicesOut"}));
     EXPECT_TRUE(why_.startsWith("Card Lost: ")) << why_.toStdString();
+}
+
+/// A source loses all maps that are called. They come back from their calls, get their rules again, and all is built.
+TEST(CalledMapsOfACase, ComeBackAndBuild) {
+    const QTemporaryDir folder;
+    const std::string text = ReadTextFile(std::string(CASES) + "/calls_invoices.case").value();
+    maptest::RunCase(maptest::ReadCase(text), folder.path().toStdString(), [](const std::string&) {});
+    QString why;
+    const auto doc = CMapEditDoc::Open(folder.filePath("plain/case.qms"), &why);
+    ASSERT_TRUE(doc) << why.toStdString();
+    const MapNumber main = doc->Source().Find("Main");
+    QHash<QString, PackedMap> before;
+    QList<MapNumber> called = doc->Source().Maps();
+    called.removeOne(main);
+    for (const MapNumber map : std::as_const(called))
+        before.insert(doc->Source().Name(map), *PackMap(doc->Source(), map, &why));
+    ASSERT_TRUE(DeleteMaps(*doc, called));
+
+    QList<MapNumber> callers{main};
+    for (qsizetype at = 0; at < callers.size(); ++at) {
+        QStringList objects;
+        for (const RuleRecord& rule : doc->Source().Rules(callers[at])) objects.append(rule.object);
+        const auto proposals = MapProposals::For(*doc, callers[at], objects, &why);
+        while (proposals && !proposals->Maps().isEmpty()) {
+            const ProposedMap proposed = proposals->Maps().front();
+            const PackedMap& wanted = before[proposed.name];
+            for (int card = 0; card < proposed.cards.size(); ++card) {
+                ProposedCard now = proposed.cards[card];
+                const CCard& was = card == 0 ? wanted.outputs.front() : wanted.inputs[card - 1];
+                now.name = was.name;
+                now.type = was.type;
+                proposals->Change(0, card, now);
+            }
+            const Outcome made = proposals->Create(0);
+            ASSERT_TRUE(made) << made.Why().toStdString();
+            callers.append(doc->Source().Find(proposed.name));
+            for (const RuleRecord& rule : wanted.rules)
+                ASSERT_TRUE(StoreRule(*doc, callers.back(), rule.object, rule.text));
+        }
+    }
+    EXPECT_EQ(callers.size(), called.size() + 1);
+    UnwatchedWork work;
+    const BuildReport built = BuildMaps(*doc, {main}, kNativePlatform, {}, work).front();
+    EXPECT_TRUE(built.end == BuildReport::End::Built || built.end == BuildReport::End::BuiltWithWarnings)
+        << built.findings.value(0).sentence.toStdString();
 }
 
 class CallingPerson : public PersonTest {

@@ -78,6 +78,16 @@ TEST_F(CardDialogs, MeanTheirCardsWhateverHappensMeanwhile) {
     EXPECT_FALSE(gone);
 }
 
+TEST_F(CardDialogs, WaitForARuleThatIsBeingTyped) {
+    SettingsDialog* const dialog = Open(Side::Input, "Second");
+    Show();
+    Click(View("output:InvoicesOut"), "Invoice (s)");
+    Type("=1 +");
+    EXPECT_FALSE(dialog->Store());
+    Press(Qt::Key_Escape);
+    EXPECT_TRUE(dialog->Store());
+}
+
 TEST_F(CardDialogs, AnOutputCardKeepsTheInputThatItReplaces) {
     CCard out = Card(Side::Output, "InvoicesOut");
     out.access.adapter.onSuccess = kUpdatesInput;
@@ -90,6 +100,8 @@ TEST_F(CardDialogs, AnOutputCardKeepsTheInputThatItReplaces) {
     EXPECT_EQ(LinkedCard(*doc_, map_, Side::Output, "Bills"), "Second");
 
     SettingsDialog* const input = Open(Side::Input, "Second");
+    ASSERT_TRUE(AddCard(*doc_, map_, Side::Output, {.name = "More"}));
+    ASSERT_TRUE(ReorderCards(*doc_, map_, Side::Output, {"More", "Bills"}));
     Set(*input, {"adapter", "path"}, "other.txt");
     const auto answer = [](QMessageBox::ButtonRole role) {
         QTimer::singleShot(0, [role] {

@@ -287,6 +287,19 @@ class DebuggingPerson : public PersonTest {
         boxes_.start(10);
     }
     QTimer boxes_;
+    void GoTo(const char* view) {
+        constexpr int kMostParts = 10;
+        for (int at = 0; at < kMostParts && !View(view).hasFocus(); ++at) Press(Qt::Key_F6, Qt::ControlModifier);
+        ASSERT_TRUE(View(view).hasFocus()) << view;
+    }
+    /// In the view that has the keys.
+    void GoToRow(const char* view, const QString& text) {
+        for (int at = 0; at < View(view).model()->rowCount(View(view).rootIndex()) + 10; ++at) {
+            if (View(view).currentIndex().siblingAtColumn(0).data().toString() == text) return;
+            Press(Qt::Key_Down);
+        }
+        FAIL() << text.toStdString();
+    }
     /// The value beside an expression of the rule where the run is held.
     std::string Value(const char* expression) {
         return Row(View("heldValues"), expression).siblingAtColumn(2).data().toString().toStdString();
@@ -306,21 +319,41 @@ TEST_F(DebuggingPerson, FindsAWrongValueInACalledMap) {
     CMapEditDoc& source = *window_.Focus().Shown();
     ASSERT_TRUE(StoreRule(source, source.Source().Find("MakeInvoice"), "Total:InvoiceOut",
                           "=Quantity:OrderIn * Quantity:OrderIn"));
-    ShowMap("MakeInvoice");
-    Click(View("output:InvoiceOut"), "DueDate");
-    Press(Qt::Key_Down);
+    GoTo("navigator");
+    Press(Qt::Key_Home);
+    GoToRow("navigator", "MakeInvoice");
+    Press(Qt::Key_Return);
+    GoTo("output:InvoiceOut");
+    GoToRow("output:InvoiceOut", "Total");
     Press(Qt::Key_F9);
     EXPECT_EQ(source.State().breakpoints.value(0).object, "Total:InvoiceOut");
     Press(Qt::Key_F9, Qt::ControlModifier);
-    ShowMap("MakeInvoices");
+    GoTo("navigator");
+    Press(Qt::Key_Home);
+    GoToRow("navigator", "MakeInvoices");
+    Press(Qt::Key_Return);
     Press(Qt::Key_F5);
     ASSERT_TRUE(IsHeldAt("Total:InvoiceOut"));
     EXPECT_TRUE(View("heldValues").hasFocus());
+    window_.findChild<QDockWidget*>("ruleDock")->raise();  // steps work behind another tab, too
+    QApplication::processEvents();
     Press(Qt::Key_F10);
+    ASSERT_TRUE(IsHeldAt("Total:InvoiceOut"));
     ASSERT_TRUE(QTest::qWaitFor([&] { return Value("Total:InvoiceOut") == "9"; }, kPatience));
     EXPECT_EQ(Value("Quantity:OrderIn"), "3");
+    Press(Qt::Key_F5);
+    ASSERT_TRUE(QTest::qWaitFor([&] { return Value("Total:InvoiceOut").empty(); }, kPatience));
+    Press(Qt::Key_F10);
+    ASSERT_TRUE(QTest::qWaitFor([&] { return Value("Total:InvoiceOut") == "144"; }, kPatience));
     Press(Qt::Key_F5, Qt::ShiftModifier);
     EXPECT_TRUE(QTest::qWaitFor([&] { return !window_.findChild<QTreeWidget*>("heldRules")->isVisible(); }, kPatience));
+
+    // Closing the debugger ends what is held in it.
+    View("navigator").setFocus();
+    Press(Qt::Key_F5);
+    ASSERT_TRUE(IsHeldAt("Total:InvoiceOut"));
+    window_.findChild<QDockWidget*>("debuggerDock")->close();
+    EXPECT_TRUE(MapRun::WaitForEnd(std::chrono::milliseconds(kPatience)));
 }
 
 TEST_F(DebuggingPerson, KeepsBreakpointsInAList) {

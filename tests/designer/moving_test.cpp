@@ -261,6 +261,46 @@ TEST_F(Navigating, ByKeysACardIsCutAndPastedElsewhere) {
     EXPECT_EQ(dialog->windowTitle(), "New output card");
 }
 
+TEST_F(Navigating, CommandsChangeOneSourceOnly) {
+    const QTemporaryDir below(folder_.filePath("below"));
+    MakeOrders(below);
+    window_.Open(below.filePath("MakeInvoices.qms"));
+    CMapEditDoc& other = *window_.Focus().Shown();
+    window_.findChild<NavigatorWnd*>()->setCurrentIndex(1);
+    QTreeView& calls = View("calls");
+    const auto click = [&](int source, Qt::KeyboardModifiers keys) {
+        const QModelIndex map = calls.model()->index(0, 0, calls.model()->index(source, 0));
+        QTest::mouseClick(calls.viewport(), Qt::LeftButton, keys, calls.visualRect(map).center());
+    };
+    click(0, kNone);
+    click(1, kCtrl);
+    Agree();
+    Press(Qt::Key_Delete);
+    EXPECT_TRUE(Has("MakeInvoices"));
+    EXPECT_EQ(other.Source().Find("MakeInvoices"), MapNumber::None);
+    window_.findChild<NavigatorWnd*>()->setCurrentIndex(0);
+}
+
+TEST_F(Navigating, FreeGroundOffersWhatIsForAllSources) {
+    QTreeView& navigator = View("navigator");
+    Click(navigator, "MakeInvoice");
+    const auto menuAt = [&](const QPoint& at) {
+        QStringList names;
+        QTimer::singleShot(0, [&] {
+            auto* const menu = qobject_cast<QMenu*>(QApplication::activePopupWidget());
+            ASSERT_TRUE(menu);
+            for (const QAction* const action : menu->actions()) names.append(action->objectName());
+            menu->close();
+        });
+        QContextMenuEvent event(QContextMenuEvent::Mouse, at, navigator.viewport()->mapToGlobal(at));
+        QApplication::sendEvent(navigator.viewport(), &event);
+        return names;
+    };
+    EXPECT_EQ(menuAt(navigator.viewport()->rect().bottomLeft()), QStringList({"file.new", "file.open"}));
+    EXPECT_TRUE(menuAt(navigator.visualRect(Row(navigator, "MakeInvoice")).center()).contains("map.rename"));
+    EXPECT_EQ(window_.Focus().Place().source, doc_);
+}
+
 TEST_F(Navigating, CardsGetAnotherOrder) {
     const MapNumber map = doc_->Source().Find("MakeInvoices");
     CCard second = doc_->Source().Cards(map, Side::Input).front();
@@ -359,9 +399,10 @@ TEST_F(Navigating, ATypeFromElsewhereBecomesACard) {
     navigator.expand(Row(navigator, "MakeInvoice"));
     QMimeData type;
     type.setData(kCardTypeFormat, (folder_.filePath("trade.qtt") + "\nOrder Trade").toUtf8());
-    EXPECT_FALSE(DragTo<QDragMoveEvent>(navigator, Row(navigator, "MakeInvoice"), type, kNone));
     const QModelIndex inputs = Row(navigator, "Input cards");
+    // First: Qt sends what follows to where a drag has entered last.
     EXPECT_TRUE(DragTo<QDragEnterEvent>(navigator, inputs, type, kNone));
+    EXPECT_FALSE(DragTo<QDragMoveEvent>(navigator, Row(navigator, "MakeInvoice"), type, kNone));
     EXPECT_TRUE(DragTo<QDragMoveEvent>(navigator, inputs, type, kNone));
     EXPECT_TRUE(DragTo<QDropEvent>(navigator, inputs, type, kNone));
     auto* const dialog = window_.findChild<SettingsDialog*>();

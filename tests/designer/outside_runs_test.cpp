@@ -15,7 +15,9 @@
 #include "designer/model/source/maps.h"
 #include "designer/model/source/stored_source.h"
 #include "designer/windows/debugger/appliance_dialog.h"
+#include "designer/windows/debugger/remote_browser.h"
 #include "host/files.h"
+#include "tests/adapters_ftp/ftp_server.h"
 #include "tests/designer/orders.h"
 
 namespace weft::designer {
@@ -66,6 +68,30 @@ TEST_F(RunsElsewhere, AreDebuggedLikeThoseHere) {
     EXPECT_EQ(Debug("busy", {}),
               "0 /maps/MakeInvoices.qmc busy 2590; none; at MakeInvoice 2 1 0 0 2 1 3 0; mode 1; mode 6");
     EXPECT_EQ(Debug("nowhere", {}), "-1 java.lang.IllegalStateException: nowhere cannot be reached");
+}
+
+TEST(RemoteFiles, AreChosenOnAnFtpServer) {
+    test::FtpServer server = test::FtpServer::WithLogin();
+    ASSERT_TRUE(server);
+    server.Write("maps of may/MakeInvoices.qmc", "x");
+    RemoteBrowser browser({"127.0.0.1:" + QString::number(server.Port()), "anna", "geheim"}, nullptr);
+    auto* const files = browser.findChild<QTreeWidget*>("remoteFiles");
+    QTreeWidgetItem* const root = files->topLevelItem(0);
+    ASSERT_TRUE(QTest::qWaitFor([&] { return root->childCount() == 1; }, kPatience));
+    QTreeWidgetItem* const folder = root->child(0);
+    files->setCurrentItem(folder);
+    browser.accept();
+    EXPECT_NE(browser.result(), QDialog::Accepted);
+    folder->setExpanded(true);
+    ASSERT_TRUE(QTest::qWaitFor([&] { return folder->childCount() == 1; }, kPatience));
+    files->setCurrentItem(folder->child(0));
+    browser.accept();
+    EXPECT_EQ(browser.result(), QDialog::Accepted);
+    EXPECT_EQ(browser.Path(), "/maps of may/MakeInvoices.qmc");
+
+    QStringList names;
+    const QString nobody = "127.0.0.1:" + QString::number(test::FreePort());
+    EXPECT_FALSE(ListRemoteFolder({nobody, {}, {}}, "/", &names).Why().isEmpty());
 }
 
 class Appliance : public RunsElsewhere {

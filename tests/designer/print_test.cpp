@@ -6,7 +6,10 @@
 
 #include "designer/kit/file_view/hex_edit_view.h"
 #include "designer/kit/page_printer.h"
+#include "designer/kit/record_grid.h"
 #include "designer/model/source/print_texts.h"
+#include "designer/model/source/rules.h"
+#include "designer/model/source/stored_source.h"
 #include "designer/windows/dialogs/print_job.h"
 #include "tests/designer/orders.h"
 #include "tests/designer/person.h"
@@ -139,10 +142,26 @@ TEST_F(PrintMapsTest, PrintsChosenPartsOfAMapInOneFile) {
         print->click();
     });
     Do("file.print");
+    const auto pages = [&] {
+        QFile written(paper);
+        EXPECT_TRUE(written.open(QFile::ReadOnly));
+        return written.readAll().count("/Type /Page\n");
+    };
     // Remarks and rules on one page, the type tree of the input card on the next.
-    QFile written(paper);
-    ASSERT_TRUE(written.open(QFile::ReadOnly));
-    EXPECT_EQ(written.readAll().count("/Type /Page\n"), 2);
+    EXPECT_EQ(pages(), 2);
+
+    // A card that is selected is printed without a question.
+    CMapEditDoc& source = *window_.Focus().Shown();
+    const MapNumber map = source.Source().Find("MakeInvoices");
+    window_.Focus().Move({.source = &source, .maps = {map}, .side = Side::Input, .cards = {"OrdersIn"}});
+    Do("file.print");
+    EXPECT_EQ(pages(), 1);
+
+    // And so is a list that has the keys.
+    ASSERT_TRUE(ChangeRemarks(source, map, 0, 0, QList<RemarkRecord>(200, {"OrdersIn", "a\nb"})));
+    RecordGrid remarks(window_.Focus().Typed(), RecordTable::Make(MapList::Remarks, source, map));
+    remarks.Do(EditCommand::Print);
+    EXPECT_GT(pages(), 5);
 }
 
 }  // namespace

@@ -37,12 +37,8 @@ TEST(TraceLog, WritesTheLevelsThatAreOn) {
     EXPECT_TRUE(std::regex_match(written, std::regex(expected))) << written;
 }
 
-/// Texts without an event: three are of lines that the run library writes, the others wait for somebody to write them.
-constexpr std::string_view kOfRunLibrary = "114 115 4125 ";
-constexpr const char* kUnwritten =
-    "3109 4126 4127 4128 4129 "
-    "1312 1316 1319 1324 2311 2312 2313 2319 2320 2321 2322 2325 2326 2327 2328 3311 4304 4306 4309 4311 4312 4314 "
-    "4322 5305 5306 ";
+/// Texts without an event: of lines that the run library writes.
+constexpr std::string_view kOfRunLibrary = "114 115 3109 4125 4126 ";
 
 TEST(TraceLog, HasATextForEachEvent) {
     struct Row {
@@ -72,7 +68,7 @@ TEST(TraceLog, HasATextForEachEvent) {
             }
         }
     }
-    EXPECT_EQ(unwritten, kUnwritten);
+    EXPECT_EQ(unwritten, "");
 }
 
 TEST(TraceLog, ReadsItsLevels) {

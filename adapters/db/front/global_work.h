@@ -15,6 +15,8 @@ class GlobalWork {
     /// That of the map; begins with its first card. Null when it cannot begin.
     static std::shared_ptr<GlobalWork> Of(QPIOBJ* map);
     GlobalWork(const GlobalWork&) = delete;
+    /// Rolls back what nobody ended, as its card got no session.
+    ~GlobalWork() { End(true); }
 
     bool IsOpen();
     /// The first card that ends it ends it for all. 0 or a DatabaseResult.

@@ -3,12 +3,15 @@
 #pragma once
 
 #include <QStringList>
+#include <memory>
 #include <optional>
 
 #include "designer/model/base/outcome.h"
 #include "designer/model/debug/debugged_rule.h"
 #include "designer/model/settings/designer_options.h"
 #include "designer/model/source/map_edit_doc.h"
+
+struct RunCallerRecord;
 
 namespace weft::designer {
 
@@ -24,6 +27,11 @@ struct RemoteTarget {
 struct RunPlan {
     RunKind kind = RunKind::Plain;
     QStringList commandLines;  ///< one a map, as lumo takes them
+    /// In place of those, all arguments of lumo: they may name several maps.
+    QStringList arguments;
+    QString settingsFile;  ///< of the resource manager; empty: the system's own
+    /// Its map runs with the cards and options that the record has now, when the arguments name it by its full path.
+    std::shared_ptr<RunCallerRecord> prepared;
     QString resourceNames;
     int refreshRate = 2;  ///< tenths of a second between two updates
 

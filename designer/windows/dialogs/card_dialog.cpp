@@ -74,9 +74,12 @@ void NoteInput(const MapPlace& place, Edited& edited) {
     edited.partner = edited.card.partner;
     edited.input = place.source->Source().CardNames(place.Map(), Side::Input).value(edited.partner - 1);
 }
-void FollowInput(const MapPlace& place, Edited& edited) {
-    const QStringList inputs = place.source->Source().CardNames(place.Map(), Side::Input);
-    if (inputs.contains(edited.input)) edited.card.partner = quint8(inputs.indexOf(edited.input) + 1);
+void FollowPartner(const MapPlace& place, Edited& edited) {
+    const StoredSource& source = place.source->Source();
+    const qsizetype chosen = source.CardNames(place.Map(), Side::Input).indexOf(edited.input);
+    const std::optional<CCard> stored = source.Card(place.Map(), *place.side, place.Card());
+    if (chosen >= 0) edited.card.partner = quint8(chosen + 1);
+    if (chosen < 0 && stored) edited.card.partner = stored->partner;
 }
 
 /// Whose tree changes, too. Null: cancelled.
@@ -109,9 +112,11 @@ bool MayLeavePartner(const MapPlace& place, Edited& edited) {
     return true;
 }
 
-Outcome StoreCard(const MapPlace& place, Edited& edited) {
+Outcome StoreCard(MapFocus& focus, const MapPlace& place, Edited& edited) {
+    // It may name the card, and is not stored yet.
+    if (!focus.Typed().Leave()) return Refused(Tr("First finish the rule that you are typing."));
     const Outcome cancelled = Refused(Tr("Nothing is stored yet."));
-    FollowInput(place, edited);
+    FollowPartner(place, edited);
     if (!MayLeavePartner(place, edited)) return cancelled;
     const std::optional<TreeScope> scope = AskScope(place, edited);
     return scope ? ChangeCard(*place.source, place.Map(), *place.side, place.Card(), edited.card, *scope) : cancelled;
@@ -176,7 +181,7 @@ void ShowCard(MapFocus& focus, const MapPlace& place, QWidget* parent) {
                                             at.source->Source().Card(at.Map(), side, at.Card()).value_or(CCard());
                                         return CardRows(in, side, Around(at));
                                     },
-                                .store = [edited](const MapPlace& at) { return StoreCard(at, *edited); },
+                                .store = [edited, &focus](const MapPlace& at) { return StoreCard(focus, at, *edited); },
                                 .isReadOnly = place.source->Source().Reference(place.Map()).has_value()};
         return MakeDialog(card, side, task, parent, edited);
     });
@@ -199,7 +204,7 @@ void AddNewCard(MapFocus& focus, const MapPlace& place, Side side, const CCard& 
         .stored = {},
         .store =
             [edited, side, &focus](const MapPlace& at) {
-                FollowInput(at, *edited);
+                FollowPartner(at, *edited);
                 const Outcome end = AddCard(*at.source, at.Map(), side, edited->card);
                 if (end) focus.Ask({.source = at.source, .maps = at.maps, .side = side, .cards = {edited->card.name}});
                 return end;

@@ -53,6 +53,7 @@ class CalledMapsDialog : public QDialog {
         create_->setObjectName("create");
         auto* const insert = buttons->addButton(Tr("&Insert from elsewhere..."), QDialogButtonBox::ActionRole);
         insert->setAutoDefault(false);
+        insert->setEnabled(doc.HasFile());  // references are seen from its folder
         parts->addWidget(buttons);
         create_->setDefault(true);
         connect(buttons, &QDialogButtonBox::rejected, this, &QDialog::reject);

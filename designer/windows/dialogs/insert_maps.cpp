@@ -228,7 +228,7 @@ class InsertMapsDialog : public QDialog {
                     if (!left.contains(name)) left.append(name);
                     continue;
                 }
-                new QTreeWidgetItem(GroupOf(opened_.typed), {name});
+                (new QTreeWidgetItem(GroupOf(opened_.typed), {name}))->setIcon(0, Icon("map"));
             }
         }
         chosen_->expandAll();

@@ -1,8 +1,11 @@
 #include "designer/windows/navigator/map_commands.h"
 
+#include <algorithm>
+
 #include "designer/kit/ask.h"
 #include "designer/model/base/stored_paths.h"
 #include "designer/model/settings/workspace.h"
+#include "designer/model/source/map_calls.h"
 #include "designer/model/source/map_transfer.h"
 #include "designer/model/source/maps.h"
 #include "designer/model/source/stored_source.h"
@@ -54,6 +57,12 @@ void New(MapFocus& focus, QWidget* parent) {
     focus.Ask({.source = source, .maps = {source->Source().Find(*name)}});
 }
 
+/// References are stored as seen from the source's folder.
+QString WhyNotInsert(const MapFocus& focus) {
+    const QString why = WhyNoSource(focus);
+    if (!why.isEmpty() || focus.Place().source->HasFile()) return why;
+    return Commands::tr("Save %1 first.").arg(focus.Place().source->Name());
+}
 void Insert(MapFocus& focus, QWidget* parent) {
     InsertMaps(*focus.Place().source, parent);
 }
@@ -68,10 +77,20 @@ void Rename(MapFocus& focus, QWidget* parent) {
     if (const auto follow = AskRulesFollow(parent, source, old)) Tell(parent, RenameMap(source, map, *name, *follow));
 }
 
+/// Whether a map that stays has rules that call one of these.
+bool AreCalled(const MapPlace& place) {
+    return std::ranges::any_of(place.maps, [&](MapNumber map) {
+        return std::ranges::any_of(place.source->Calls().CallsOf(place.source->Source().Name(map)),
+                                   [&](const CallTable::Call& call) { return !place.maps.contains(call.map); });
+    });
+}
+
 void Delete(MapFocus& focus, QWidget* parent) {
     const MapPlace place = focus.Place();
     const bool isAsked = CMapEditWorkSpace::GetItsInstance().Options().asks.deleteMap;
-    if (isAsked && !Confirm(parent, Commands::tr("Delete %1?").arg(Named(focus)), Commands::tr("Delete"))) return;
+    const QString question = AreCalled(place) ? Commands::tr("Delete %1? Rules that call it stay and will not build.")
+                                              : Commands::tr("Delete %1?");
+    if (isAsked && !Confirm(parent, question.arg(Named(focus)), Commands::tr("Delete"))) return;
     Tell(parent, DeleteMaps(*place.source, place.maps));
 }
 
@@ -113,7 +132,7 @@ void ReferIn(MapFocus& focus, QWidget* parent) {
 #define T(text) QT_TRANSLATE_NOOP("weft::designer::Commands", text)
 constexpr Command kCommands[] = {
     {"map.new", T("&New..."), nullptr, WhyNoSource, New},
-    {"map.insert", T("&Insert from elsewhere..."), nullptr, WhyNoSource, Insert},
+    {"map.insert", T("&Insert from elsewhere..."), nullptr, WhyNotInsert, Insert},
     {"map.rename", T("Rena&me..."), nullptr, WhyNot<kOneMap | kOwn>, Rename, false, Named},
     {"map.openFile", T("Open its map s&ource"), nullptr, WhyNot<kOneMap | kReference>, OpenItsFile},
     {"map.makeLocal", T("Make &local"), nullptr, WhyNot<kOneMap | kReference>, MakeLocal},

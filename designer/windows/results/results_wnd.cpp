@@ -317,8 +317,10 @@ void RefreshResultsOfBuild(MapFocus& focus, QWidget* parent, const MapPlace& bui
 }
 
 void ShowResultsAfterRun(MapFocus& focus, QWidget* parent, const MapPlace& ran) {
+    // What is being typed may stand in one of the pages.
+    if (focus.Typed().IsAny()) return;
     if (ResultsWnd* const window = Window(parent)) window->Refresh();
-    if (WantsResults() && !focus.Typed().IsAny()) Show(focus, parent, ran);
+    if (WantsResults()) Show(focus, parent, ran);
 }
 
 }  // namespace weft::designer

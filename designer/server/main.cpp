@@ -1,0 +1,70 @@
+// lumowindow [-prof=FILE] [-N=FILE] [MAP [OPTION]...]... [@FILE]      as lumo, in a window
+// lumowindow --watch                                                 shows the run of the program that started it
+#include <QApplication>
+#include <cstdio>
+
+#include "cmdserver/arguments.h"
+#include "designer/kit/theme.h"
+#include "designer/server/server_window.h"
+#include "designer/server/watch_window.h"
+#include "host/paths.h"
+#include "host/process.h"
+#include "host/product.h"
+#include "maprun/maprun.h"
+
+using namespace weft;
+using namespace weft::designer;
+
+namespace {
+
+constexpr char kUsage[] = R"(usage: lumowindow [-prof=FILE] [-N=FILE] [MAP [OPTION]...]... [@FILE]
+
+Runs compiled maps (.qmc) in a window, which stays open unless -B says otherwise (-BI: after a success only). Without a
+map one can be chosen there. Options are those of lumo; lumo --help lists them.
+)";
+
+RunPlan UsualPlan(const cmdserver::Arguments& arguments) {
+    RunPlan plan;
+    const std::string& settings = arguments.settingsFile;
+    if (!settings.empty()) plan.settingsFile = QString::fromStdString(AbsolutePath(settings, ProgramFolder()));
+    if (arguments.profileFile.empty()) return plan;
+    const std::optional<cmdserver::Profile> profile = cmdserver::Profile::Load(arguments.profileFile);
+    if (!profile) return plan;
+    const auto least = [](uint16_t threshold) { return threshold == UINT16_MAX ? -1 : int(threshold); };
+    const ProfileSettings& wanted = profile->settings;
+    plan.kind = RunKind::Profile;
+    plan.functions = {wanted.wFunctionsOn != 0, least(wanted.wFunctionThreshold), wanted.wFunctionSummary != 0};
+    plan.types = {wanted.wTypesOn != 0, least(wanted.wTypeThreshold), wanted.wTypeSummary != 0};
+    plan.hasCommas = wanted.bDelimited != 0;
+    plan.profiles = {QString::fromStdString(profile->file)};
+    return plan;
+}
+
+}  // namespace
+
+int main(int count, char** given) {
+    QApplication program(count, given);
+    UseTheme();
+    std::vector<std::string> texts;
+    for (const QString& argument : program.arguments().mid(1)) texts.push_back(argument.toStdString());
+    if (texts == std::vector<std::string>{"--watch"}) {
+        WatchWindow window;
+        window.show();
+        return QApplication::exec();
+    }
+    const cmdserver::Arguments arguments(texts);
+    if (arguments.wantsHelp || arguments.wantsVersion) {
+        arguments.wantsHelp ? std::fputs(kUsage, stdout) : std::printf("%s %s\n", kProductName, kProductVersion);
+        return 0;
+    }
+    ServerWindow window(UsualPlan(arguments));
+    window.show();
+    QStringList maps;
+    for (const char* map : arguments.maps) {
+        if (map) maps.append(QString::fromUtf8(map));
+    }
+    if (!maps.isEmpty()) window.Run(maps);
+    QApplication::exec();
+    constexpr int kStatusBits = 0xFF;
+    return window.Code() & kStatusBits;
+}

@@ -1,0 +1,161 @@
+#include "designer/server/server_window.h"
+
+#include <QCloseEvent>
+#include <QFileInfo>
+#include <QMenuBar>
+#include <QMessageBox>
+
+#include "designer/kit/ask.h"
+#include "designer/kit/settings_dialog.h"
+#include "designer/kit/window_place.h"
+#include "designer/model/launcher/event_trigger.h"
+#include "designer/model/settings/card_rows.h"
+#include "formats/watched_cards.h"
+#include "host/product.h"
+#include "maprun/maprun.h"
+
+namespace weft::designer {
+namespace {
+
+std::optional<QString> AskMap(QWidget* parent) {
+    return AskFile(parent,
+                   {.title = ServerWindow::tr("Run map"), .path = {}, .filters = ServerWindow::tr("Maps (*.qmc)")});
+}
+
+/// A compiled map's settings and cards, to be changed for one run.
+struct PreparedSettings {
+    CDGExecOptions options;
+    QList<CLauncherCardInfo> cards;
+    CardSurroundings around;
+
+    PreparedSettings(const MapSetEntry& entry, const QString& map)
+        : options(CDGExecOptions::From(entry.ExeOpts)),
+          around{.folder = QFileInfo(map).path() + '/', .isCompiled = true} {
+        for (const CARDINFO& card : std::span(entry.lpCardInfo, size_t(entry.nCards)))
+            cards.append(CLauncherCardInfo::From(WatchedCardOf(card), QString::fromUtf8(card.szCardName)));
+    }
+
+    QList<SettingRow> Rows() {
+        SettingRow map{.key = "map", .label = ServerWindow::tr("Map")};
+        map.children = MapSettingRows(options);
+        QList<SettingRow> rows{map};
+        for (CLauncherCardInfo& card : cards) {
+            const QString side = card.side == Side::Input ? ServerWindow::tr("Input") : ServerWindow::tr("Output");
+            SettingRow row{.key = side + card.name, .label = QString("%1 %2").arg(side, card.name), .isRecord = true};
+            row.children = AccessRows(card.access, card.side, around);
+            rows.append(row);
+        }
+        return rows;
+    }
+
+    Outcome Store(MapSetEntry& entry) const {
+        const Outcome tooLong = Refused(ServerWindow::tr("A text is too long for a run."));
+        const std::optional<EXEOPTS> packed = options.Pack();
+        if (!packed) return tooLong;
+        entry.ExeOpts = *packed;
+        for (qsizetype i = 0; i < cards.size(); ++i)
+            if (!Apply(cards[i].Pack(), entry.lpCardInfo[i])) return tooLong;
+        return Done();
+    }
+};
+
+}  // namespace
+
+ServerWindow::ServerWindow(const RunPlan& usual) : usual_(usual), view_(new RunView) {
+    setWindowTitle(tr("Command Server"));
+    setCentralWidget(view_);
+    QMenu* const map = menuBar()->addMenu(tr("&Map"));
+    starts_ = {map->addAction(tr("&Run..."), this, &ServerWindow::ChooseAndRun),
+               map->addAction(tr("&Setup..."), this, &ServerWindow::SetUpAndRun)};
+    map->addSeparator();
+    map->addAction(tr("E&xit"), this, &QWidget::close);
+    menuBar()->addMenu(tr("&Help"))->addAction(tr("&About..."), this, [this] {
+        QMessageBox::about(this, tr("Command Server"), QString("%1 %2").arg(kProductName, kProductVersion));
+    });
+    connect(view_, &RunView::Cancelled, this, [this] {
+        if (run_) run_->Stop();
+    });
+    view_->End(tr("Choose a map to run."));
+    KeepPlace(this, "command server");
+}
+
+void ServerWindow::Run(const QStringList& arguments, std::shared_ptr<RunCallerRecord> prepared) {
+    RunPlan plan = usual_;
+    plan.arguments = arguments;
+    plan.prepared = std::move(prepared);
+    run_ = MapRun::Start(plan);
+    if (!run_) return;
+    for (QAction* const start : starts_) start->setEnabled(false);
+    ended_.clear();
+    view_->Begin(tr("Running Map"));
+    connect(run_.get(), &MapRun::Began, this,
+            [this](const QString& path) { view_->Name(tr("Running %1").arg(QFileInfo(path).fileName())); });
+    connect(run_.get(), &MapRun::Progress, view_, &RunView::Show);
+    connect(run_.get(), &MapRun::Switched, this, [this](bool closes, bool onlyOnSuccess, bool asks) {
+        closesWhenDone_ = closes;
+        onlyOnSuccess_ = onlyOnSuccess;
+        asksBeforeClosing_ = asks;
+    });
+    connect(run_.get(), &MapRun::Noticed, this,
+            [this](const QString& text) { QMessageBox::information(this, windowTitle(), text); });
+    connect(run_.get(), &MapRun::Asked, this, [this](const QString& question, bool) {
+        const bool yes = QMessageBox::question(this, windowTitle(), question) == QMessageBox::Yes;
+        if (run_) run_->Answer(yes);
+    });
+    connect(run_.get(), &MapRun::MapEnded, this, [this](const RunEndReport& end) {
+        code_ = end.code;
+        const QString name = end.map.isEmpty() ? QString() : QFileInfo(end.map).fileName() + ": ";
+        ended_ +=
+            (ended_.isEmpty() ? "" : "\n") + name + end.sentence + (end.reason.isEmpty() ? "" : '\n' + end.reason);
+    });
+    connect(run_.get(), &MapRun::Ended, this, &ServerWindow::End);
+}
+
+void ServerWindow::End() {
+    view_->End(ended_);
+    run_.release()->deleteLater();
+    for (QAction* const start : starts_) start->setEnabled(true);
+    if (isClosing_ || (closesWhenDone_ && (code_ == 0 || !onlyOnSuccess_))) close();
+}
+
+void ServerWindow::ChooseAndRun() {
+    if (const auto map = AskMap(this)) Run({*map});
+}
+
+void ServerWindow::SetUpAndRun() {
+    const auto map = AskMap(this);
+    if (!map) return;
+    const std::shared_ptr<RunCallerRecord> record(InitializeRunMapInstance(map->toUtf8().constData()),
+                                                  [](RunCallerRecord* made) {
+                                                      if (made) FreeRunMapInstance(made);
+                                                  });
+    if (!record) return void(Tell(this, Refused(tr("%1 is no compiled map that can run here.").arg(*map))));
+    MapSetEntry& entry = *record->lpMapEntry;
+    PreparedSettings settings(entry, *map);
+    SettingsDialog dialog({.title = tr("Settings of this run"),
+                           .where = QFileInfo(*map).fileName(),
+                           .whereTip = *map,
+                           .rows = [&] { return settings.Rows(); },
+                           .stored = {},
+                           .store = [&](const MapPlace&) { return settings.Store(entry); },
+                           .name = "settings of a run"},
+                          {}, this);
+    if (dialog.exec() == QDialog::Accepted) Run({QString::fromUtf8(entry.szPath)}, record);
+}
+
+void ServerWindow::closeEvent(QCloseEvent* event) {
+    if (run_) {
+        // The window goes when the run has stopped.
+        event->ignore();
+        if (isClosing_ || !Confirm(this, tr("A map is running. Stop it?"), tr("Stop"))) return;
+        isClosing_ = true;
+        if (run_) return run_->Stop();
+        return void(close());
+    }
+    const bool mayClose = isClosing_ || !asksBeforeClosing_ || Confirm(this, tr("Close this window?"), tr("Close"));
+    mayClose ? event->accept() : event->ignore();
+}
+
+}  // namespace weft::designer
+
+#include "moc_server_window.cpp"

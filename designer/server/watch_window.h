@@ -1,0 +1,30 @@
+// Shows the run of another program, which tells of it on standard input (maprun/progress_window.h): a line a status,
+// then one that begins with "end". Who presses Cancel is told to it on standard output.
+#pragma once
+
+#include <QMainWindow>
+#include <QSocketNotifier>
+
+#include "designer/server/run_view.h"
+
+namespace weft::designer {
+
+class WatchWindow : public QMainWindow {
+    Q_OBJECT
+  public:
+    WatchWindow();
+
+  protected:
+    void closeEvent(QCloseEvent*) override;
+
+  private:
+    void Read();
+    void Take(const QByteArray& line);
+
+    RunView* view_;
+    QSocketNotifier news_;
+    QByteArray rest_;  ///< of a line that has not ended
+    bool isRunning_ = true;
+};
+
+}  // namespace weft::designer

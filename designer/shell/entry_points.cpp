@@ -1,0 +1,95 @@
+#include "designer/shell/entry_points.h"
+
+#include "designer/kit/settings_dialog.h"
+#include "designer/model/launcher/launcher_rows.h"
+#include "designer/model/settings/card_rows.h"
+#include "designer/model/source/store_records.h"
+#include "designer/windows/dialogs/card_dialog.h"
+#include "host/blocks.h"
+
+namespace weft::designer {
+namespace {
+
+QString Text(const char16_t* text) {
+    return text ? QString::fromUtf16(text) : QString();
+}
+
+/// As blocks of the record's own.
+void Keep(const CCard& card, SourceCardEx& to) {
+    SourceCardEx made = ToRecord<SourceCardEx>(card);
+    for (auto text : SourceCardEx::kTexts) {
+        const size_t size = (std::u16string_view(made.*text).size() + 1) * sizeof(char16_t);
+        made.*text = static_cast<char16_t*>(Block::CopyOf(made.*text, size).Release());
+    }
+    FreeTexts(to);
+    to = made;
+}
+
+QDialog* ShowKept(QWidget* parent, Side side, const char16_t* source, const char16_t* map, SourceCardEx* card,
+                  int isReadOnly, const char16_t* title, const char16_t* where) {
+    CCard record = ToValue<CCard>(*card);
+    FitAdapter(record.access.adapter, side);  // a record of zeros has made no choice yet
+    SettingsDialog* const dialog = MakeKeptCardDialog(
+        {.source = Text(source),
+         .map = Text(map),
+         .side = side,
+         .name = record.name,
+         .record = record,
+         .isReadOnly = isReadOnly != 0,
+         .title = Text(title),
+         .where = Text(where)},
+        [card](const CCard& now) { Keep(now, *card); }, parent);
+    if (dialog) dialog->show();
+    return dialog;
+}
+
+}  // namespace
+}  // namespace weft::designer
+
+using namespace weft;
+using namespace weft::designer;
+
+void RegisterMapEditor(void) {}
+
+QDialog* DisplaySystemInputCardDlg(QWidget* parent, const char16_t* source, const char16_t* map, SourceCardEx* card,
+                                   int isReadOnly, const char16_t* title, const char16_t* where) {
+    return ShowKept(parent, Side::Input, source, map, card, isReadOnly, title, where);
+}
+
+QDialog* DisplaySystemOutputCardDlg(QWidget* parent, const char16_t* source, const char16_t* map, SourceCardEx* card,
+                                    int isReadOnly, const char16_t* title, const char16_t* where) {
+    return ShowKept(parent, Side::Output, source, map, card, isReadOnly, title, where);
+}
+
+QDialog* ConfigureQMCEx(QWidget* parent, WatchDefinition* watch) {
+    const auto ofMap = std::make_shared<const CompiledCards>(CompiledCards::Of(QString::fromStdString(watch->map)));
+    const auto edited = std::make_shared<CEventTrigger>(CEventTrigger::From(*watch, *ofMap));
+    auto* const dialog = new SettingsDialog(
+        {.title = SettingsDialog::tr("Launcher settings of %1").arg(QString::fromStdString(watch->component)),
+         .where = QString::fromStdString(watch->map),
+         .whereTip = {},
+         .rows = [=] { return LauncherRows(*edited, *ofMap); },
+         .stored = {},
+         .store =
+             [=](const MapPlace&) {
+                 const std::optional<WatchDefinition> all = edited->Pack();
+                 if (!all) return Refused(SettingsDialog::tr("A text of the map settings is too long."));
+                 *watch = *all;
+                 return Done();
+             },
+         .name = "launcher settings"},
+        {}, parent);
+    dialog->setAttribute(Qt::WA_DeleteOnClose);
+    SettingsTree& tree = dialog->Tree();
+    QObject::connect(&tree, &SettingsTree::CommandChosen, dialog,
+                     [=, &tree](const QString& command, const QStringList& keys) {
+                         DoWithCards(*edited, *ofMap, command, keys);
+                         tree.Settings().Refresh();
+                     });
+    dialog->show();
+    return dialog;
+}
+
+void CopyCardTo(const SourceCardEx* from, SourceCardEx* to) {
+    if (from != to) Keep(ToValue<CCard>(*from), *to);
+}

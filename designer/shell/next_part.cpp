@@ -1,0 +1,59 @@
+#include "designer/shell/next_part.h"
+
+#include <QAbstractScrollArea>
+#include <QApplication>
+#include <QDockWidget>
+#include <QMainWindow>
+#include <QMdiArea>
+#include <QMdiSubWindow>
+#include <algorithm>
+
+namespace weft::designer {
+namespace {
+
+/// Of docks that share a place only the front one is seen.
+QList<QWidget*> PartsOf(const QMainWindow& window) {
+    QList<QWidget*> parts;
+    for (QDockWidget* const dock : window.findChildren<QDockWidget*>())
+        if (dock->isVisible() && !dock->visibleRegion().isEmpty()) parts.append(dock);
+    for (QMdiSubWindow* const sub : window.findChildren<QMdiSubWindow*>())
+        if (sub->isVisible()) parts.append(sub);
+    std::ranges::stable_sort(parts, {}, [&](const QWidget* part) {
+        const QPoint at = part->mapTo(&window, QPoint());
+        return std::pair(at.x(), at.y());
+    });
+    return parts;
+}
+
+/// What had the keys there last, else the first list or text, else the first that takes keys at all.
+QWidget* HeirOf(const QWidget& part) {
+    QWidget* const last = part.focusWidget();
+    if (last && last != &part && last->isVisible()) return last;
+    QWidget* first = nullptr;
+    for (QWidget* const widget : part.findChildren<QWidget*>()) {
+        if (!widget->isVisible() || !widget->isEnabled() || widget->focusPolicy() != Qt::StrongFocus) continue;
+        if (qobject_cast<QAbstractScrollArea*>(widget)) return widget;
+        if (!first) first = widget;
+    }
+    return first;
+}
+
+}  // namespace
+
+void GoToPart(QMainWindow& window, PartStep step) {
+    const QList<QWidget*> parts = PartsOf(window);
+    const QWidget* const focus = QApplication::focusWidget();
+    const auto here =
+        std::ranges::find_if(parts, [&](const QWidget* part) { return part == focus || part->isAncestorOf(focus); });
+    const qsizetype count = parts.size(), at = here == parts.end() ? -1 : here - parts.begin();
+    for (qsizetype way = 1; way <= count; ++way) {
+        QWidget* const part = parts[(step == PartStep::Next ? at + way : at - way + 2 * count) % count];
+        QWidget* const heir = HeirOf(*part);
+        if (!heir) continue;
+        if (auto* const sub = qobject_cast<QMdiSubWindow*>(part); sub && sub->mdiArea())
+            sub->mdiArea()->setActiveSubWindow(sub);
+        return heir->setFocus(Qt::ShortcutFocusReason);
+    }
+}
+
+}  // namespace weft::designer

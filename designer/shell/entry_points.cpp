@@ -2,6 +2,7 @@
 
 #include "designer/kit/settings_dialog.h"
 #include "designer/model/launcher/launcher_rows.h"
+#include "designer/model/settings/card_rows.h"
 #include "designer/model/source/store_records.h"
 #include "designer/windows/dialogs/card_dialog.h"
 #include "host/blocks.h"
@@ -26,7 +27,8 @@ void Keep(const CCard& card, SourceCardEx& to) {
 
 QDialog* ShowKept(QWidget* parent, Side side, const char16_t* source, const char16_t* map, SourceCardEx* card,
                   int isReadOnly, const char16_t* title, const char16_t* where) {
-    const CCard record = ToValue<CCard>(*card);
+    CCard record = ToValue<CCard>(*card);
+    FitAdapter(record.access.adapter, side);  // a record of zeros has made no choice yet
     SettingsDialog* const dialog = MakeKeptCardDialog(
         {.source = Text(source),
          .map = Text(map),

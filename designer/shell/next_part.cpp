@@ -1,5 +1,6 @@
 #include "designer/shell/next_part.h"
 
+#include <QAbstractScrollArea>
 #include <QApplication>
 #include <QDockWidget>
 #include <QMainWindow>
@@ -24,13 +25,17 @@ QList<QWidget*> PartsOf(const QMainWindow& window) {
     return parts;
 }
 
-/// What had the keys there last, else the first that takes them.
+/// What had the keys there last, else the first list or text, else the first that takes keys at all.
 QWidget* HeirOf(const QWidget& part) {
     QWidget* const last = part.focusWidget();
     if (last && last != &part && last->isVisible()) return last;
-    for (QWidget* const widget : part.findChildren<QWidget*>())
-        if (widget->isVisible() && widget->isEnabled() && widget->focusPolicy() == Qt::StrongFocus) return widget;
-    return nullptr;
+    QWidget* first = nullptr;
+    for (QWidget* const widget : part.findChildren<QWidget*>()) {
+        if (!widget->isVisible() || !widget->isEnabled() || widget->focusPolicy() != Qt::StrongFocus) continue;
+        if (qobject_cast<QAbstractScrollArea*>(widget)) return widget;
+        if (!first) first = widget;
+    }
+    return first;
 }
 
 }  // namespace

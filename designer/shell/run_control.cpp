@@ -60,6 +60,9 @@ RunControl::RunControl(MapFocus& focus, QMainWindow* window, QDockWidget* beside
     window->statusBar()->addPermanentWidget(stop_);
     stop_->hide();
     connect(stop_, &QToolButton::clicked, this, &RunControl::Stop);
+    // Their keys work, too, while another tab is in front of the debugger.
+    window->addActions(Steps());
+    dock_->installEventFilter(this);
     connect(debugger_, &DebuggerWnd::Released, this, &RunControl::Release);
     connect(debugger_, &DebuggerWnd::Stopped, this, &RunControl::Stop);
     connect(debugger_, &DebuggerWnd::Chosen, this, [this](const DebuggedRule& rule) {
@@ -97,6 +100,16 @@ QDockWidget* RunControl::MakeDock(const QString& title, QWidget* content, const 
         if (isShown) dock->raise();
     });
     return dock;
+}
+
+QList<QAction*> RunControl::Steps() const {
+    return debugger_->actions();
+}
+
+/// Nobody could see a run that is held in a closed window.
+bool RunControl::eventFilter(QObject* watched, QEvent* event) {
+    if (watched == dock_ && event->type() == QEvent::Close && plan_.kind == RunKind::Debug) Stop();
+    return QObject::eventFilter(watched, event);
 }
 
 // --- From the command to the run

@@ -28,8 +28,13 @@ class RunControl : public QObject {
 
     /// While a run is held it goes on instead.
     void Run(CMapEditDoc&, const QList<MapNumber>& maps);
+    /// Go, into, over, out and stop, for a menu.
+    QList<QAction*> Steps() const;
     /// Asks for the machine and the compiled map there.
     void DebugRemotely(CMapEditDoc&);
+
+  protected:
+    bool eventFilter(QObject*, QEvent*) override;
 
   private:
     QDockWidget* MakeDock(const QString& title, QWidget* content, const char* name, QDockWidget* beside);

@@ -289,7 +289,7 @@ class DebuggingPerson : public PersonTest {
     QTimer boxes_;
     void GoTo(const char* view) {
         constexpr int kMostParts = 10;
-        for (int at = 0; at < kMostParts && !View(view).hasFocus(); ++at) Press(Qt::Key_F6);
+        for (int at = 0; at < kMostParts && !View(view).hasFocus(); ++at) Press(Qt::Key_F6, Qt::ControlModifier);
         ASSERT_TRUE(View(view).hasFocus()) << view;
     }
     /// In the view that has the keys.
@@ -335,7 +335,10 @@ TEST_F(DebuggingPerson, FindsAWrongValueInACalledMap) {
     Press(Qt::Key_F5);
     ASSERT_TRUE(IsHeldAt("Total:InvoiceOut"));
     EXPECT_TRUE(View("heldValues").hasFocus());
+    window_.findChild<QDockWidget*>("ruleDock")->raise();  // steps work behind another tab, too
+    QApplication::processEvents();
     Press(Qt::Key_F10);
+    ASSERT_TRUE(IsHeldAt("Total:InvoiceOut"));
     ASSERT_TRUE(QTest::qWaitFor([&] { return Value("Total:InvoiceOut") == "9"; }, kPatience));
     EXPECT_EQ(Value("Quantity:OrderIn"), "3");
     Press(Qt::Key_F5);
@@ -344,6 +347,13 @@ TEST_F(DebuggingPerson, FindsAWrongValueInACalledMap) {
     ASSERT_TRUE(QTest::qWaitFor([&] { return Value("Total:InvoiceOut") == "144"; }, kPatience));
     Press(Qt::Key_F5, Qt::ShiftModifier);
     EXPECT_TRUE(QTest::qWaitFor([&] { return !window_.findChild<QTreeWidget*>("heldRules")->isVisible(); }, kPatience));
+
+    // Closing the debugger ends what is held in it.
+    View("navigator").setFocus();
+    Press(Qt::Key_F5);
+    ASSERT_TRUE(IsHeldAt("Total:InvoiceOut"));
+    window_.findChild<QDockWidget*>("debuggerDock")->close();
+    EXPECT_TRUE(MapRun::WaitForEnd(std::chrono::milliseconds(kPatience)));
 }
 
 TEST_F(DebuggingPerson, KeepsBreakpointsInAList) {

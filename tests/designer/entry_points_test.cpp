@@ -26,7 +26,9 @@ TEST_F(EntryPoints, ShowCardsThatTheCallerKeeps) {
     EXPECT_EQ(dialog->windowTitle(), "My card");
     SettingsModel& rows = static_cast<SettingsDialog*>(dialog)->Tree().Settings();
     EXPECT_TRUE(rows.setData(rows.Find({"schema", "name"}).siblingAtColumn(1), "Others", Qt::EditRole));
-    static_cast<SettingsDialog*>(dialog)->Store();
+    EXPECT_FALSE(static_cast<SettingsDialog*>(dialog)->Store());  // without a file
+    EXPECT_TRUE(rows.setData(rows.Find({"adapter", "path"}).siblingAtColumn(1), "in.txt", Qt::EditRole));
+    EXPECT_TRUE(static_cast<SettingsDialog*>(dialog)->Store());
     EXPECT_EQ(TextView(card.lpszName), u"Others");
     EXPECT_TRUE(source_->Source().Card(Map("MakeInvoices"), Side::Input, "OrdersIn"));
     delete dialog;

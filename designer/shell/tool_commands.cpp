@@ -18,8 +18,8 @@ void Go(MapFocus&, QWidget* window) {
 }
 
 constexpr Command kCommands[] = {
-    {"view.nextPart", QT_TR_NOOP("&Next part of the window"), "F6", nullptr, Go<PartStep::Next>, true},
-    {"view.previousPart", QT_TR_NOOP("&Previous part of the window"), "Shift+F6", nullptr, Go<PartStep::Previous>,
+    {"view.nextPart", QT_TR_NOOP("&Next part of the window"), "Ctrl+F6", nullptr, Go<PartStep::Next>, true},
+    {"view.previousPart", QT_TR_NOOP("&Previous part of the window"), "Ctrl+Shift+F6", nullptr, Go<PartStep::Previous>,
      true},
     {"tools.options", QT_TR_NOOP("&Options..."), nullptr, nullptr, ChangeOptions},
 };

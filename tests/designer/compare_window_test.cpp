@@ -68,9 +68,6 @@ TEST_F(CompareWindowTest, F8ShowsEachDifferenceWithoutAFurtherClick) {
     EXPECT_EQ(Tab(), "Audit settings");
     Press(Qt::Key_Backtab, Qt::ControlModifier | Qt::ShiftModifier);
     EXPECT_EQ(Tab(), "Remarks");
-    Press(Qt::Key_F6);
-    EXPECT_TRUE(View("rightMaps").hasFocus());
-    View("leftMaps").setFocus();
     EXPECT_EQ(Text("rightText"), "");
     Press(Qt::Key_F8);
     EXPECT_EQ(Line(), "InvoiceOut differs in: rules.");

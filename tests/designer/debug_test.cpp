@@ -289,7 +289,7 @@ class DebuggingPerson : public PersonTest {
     QTimer boxes_;
     void GoTo(const char* view) {
         constexpr int kMostParts = 10;
-        for (int at = 0; at < kMostParts && !View(view).hasFocus(); ++at) Press(Qt::Key_F6);
+        for (int at = 0; at < kMostParts && !View(view).hasFocus(); ++at) Press(Qt::Key_F6, Qt::ControlModifier);
         ASSERT_TRUE(View(view).hasFocus()) << view;
     }
     /// In the view that has the keys.

@@ -281,6 +281,26 @@ TEST_F(Navigating, CommandsChangeOneSourceOnly) {
     window_.findChild<NavigatorWnd*>()->setCurrentIndex(0);
 }
 
+TEST_F(Navigating, FreeGroundOffersWhatIsForAllSources) {
+    QTreeView& navigator = View("navigator");
+    Click(navigator, "MakeInvoice");
+    const auto menuAt = [&](const QPoint& at) {
+        QStringList names;
+        QTimer::singleShot(0, [&] {
+            auto* const menu = qobject_cast<QMenu*>(QApplication::activePopupWidget());
+            ASSERT_TRUE(menu);
+            for (const QAction* const action : menu->actions()) names.append(action->objectName());
+            menu->close();
+        });
+        QContextMenuEvent event(QContextMenuEvent::Mouse, at, navigator.viewport()->mapToGlobal(at));
+        QApplication::sendEvent(navigator.viewport(), &event);
+        return names;
+    };
+    EXPECT_EQ(menuAt(navigator.viewport()->rect().bottomLeft()), QStringList({"file.new", "file.open"}));
+    EXPECT_TRUE(menuAt(navigator.visualRect(Row(navigator, "MakeInvoice")).center()).contains("map.rename"));
+    EXPECT_EQ(window_.Focus().Place().source, doc_);
+}
+
 TEST_F(Navigating, CardsGetAnotherOrder) {
     const MapNumber map = doc_->Source().Find("MakeInvoices");
     CCard second = doc_->Source().Cards(map, Side::Input).front();
@@ -379,9 +399,10 @@ TEST_F(Navigating, ATypeFromElsewhereBecomesACard) {
     navigator.expand(Row(navigator, "MakeInvoice"));
     QMimeData type;
     type.setData(kCardTypeFormat, (folder_.filePath("trade.qtt") + "\nOrder Trade").toUtf8());
-    EXPECT_FALSE(DragTo<QDragMoveEvent>(navigator, Row(navigator, "MakeInvoice"), type, kNone));
     const QModelIndex inputs = Row(navigator, "Input cards");
+    // First: Qt sends what follows to where a drag has entered last.
     EXPECT_TRUE(DragTo<QDragEnterEvent>(navigator, inputs, type, kNone));
+    EXPECT_FALSE(DragTo<QDragMoveEvent>(navigator, Row(navigator, "MakeInvoice"), type, kNone));
     EXPECT_TRUE(DragTo<QDragMoveEvent>(navigator, inputs, type, kNone));
     EXPECT_TRUE(DragTo<QDropEvent>(navigator, inputs, type, kNone));
     auto* const dialog = window_.findChild<SettingsDialog*>();

@@ -341,6 +341,12 @@ TEST(Examples, KeepWhatSomebodyDrewAfterTheText) {
                        "made MakeInvoices.qmc\n"}));
     EXPECT_EQ(example.Read("trade.qtt.bak"), drawn);
     EXPECT_EQ(example.Run(build).output, "made MakeInvoices.qmc\n");
+
+    const std::string written = example.Read("trade.qts");
+    EXPECT_EQ(example.Run({WEFT_BUILDMAP, "-text", "trade.qtt", "."}).output,
+              "warning: trade.qts was written by hand: the old one is now trade.qts.bak\nmade trade.qts\n");
+    EXPECT_EQ(example.Read("trade.qts.bak"), written);
+    EXPECT_EQ(example.Run({WEFT_BUILDMAP, "-text", "trade.qtt", "."}).output, "made trade.qts\n");
 }
 
 }  // namespace

@@ -202,7 +202,7 @@ QWidget* CompareWindow::MakeLine() {
     return whole;
 }
 
-/// Between tabs and between panes. Ctrl+Tab goes to another window elsewhere: here it is taken first.
+/// Ctrl+Tab goes to another window elsewhere: here to another tab.
 void CompareWindow::MakeShortcuts() {
     const auto add = [this](const QKeySequence& keys, const std::function<void()>& run) {
         auto* const shortcut = new QShortcut(keys, this);
@@ -215,20 +215,21 @@ void CompareWindow::MakeShortcuts() {
     };
     add(QKeySequence("Ctrl+Tab"), [turn] { turn(1); });
     add(QKeySequence("Ctrl+Shift+Backtab"), [turn] { turn(-1); });
-    add(Qt::Key_F6, [this] {
-        const bool areSettings = pages_->currentIndex() == 0;
-        QList<QWidget*> panes;
-        for (const Half& half : halves_) panes.append(half.view);
-        for (const Half& half : halves_) panes.append(areSettings ? static_cast<QWidget*>(half.settings) : half.list);
-        panes.removeIf([](const QWidget* pane) { return !pane->isVisible(); });
-        panes[(panes.indexOf(focusWidget()) + 1) % panes.size()]->setFocus();
-    });
 }
 
-/// F5 runs a map elsewhere in the main window: here it is taken first.
+void CompareWindow::GoToNextPane() {
+    const bool areSettings = pages_->currentIndex() == 0;
+    QList<QWidget*> panes;
+    for (const Half& half : halves_) panes.append(half.view);
+    for (const Half& half : halves_) panes.append(areSettings ? static_cast<QWidget*>(half.settings) : half.list);
+    panes.removeIf([](const QWidget* pane) { return !pane->isVisible(); });
+    panes[(panes.indexOf(focusWidget()) + 1) % panes.size()]->setFocus();
+}
+
+/// F5 runs a map elsewhere in the main window, and F6 goes through its parts: here they are taken first.
 bool CompareWindow::event(QEvent* event) {
-    if (event->type() == QEvent::ShortcutOverride && static_cast<QKeyEvent*>(event)->key() == Qt::Key_F5)
-        event->accept();
+    const int key = event->type() == QEvent::ShortcutOverride ? static_cast<QKeyEvent*>(event)->key() : 0;
+    if (key == Qt::Key_F5 || key == Qt::Key_F6) event->accept();
     return QMdiSubWindow::event(event);
 }
 
@@ -236,6 +237,8 @@ void CompareWindow::keyPressEvent(QKeyEvent* event) {
     switch (event->key()) {
         case Qt::Key_F5:
             return ReadAnew();
+        case Qt::Key_F6:
+            return GoToNextPane();
         case Qt::Key_F7:
             return Go(-1);
         case Qt::Key_F8:

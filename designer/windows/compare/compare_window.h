@@ -48,6 +48,7 @@ class CompareWindow : public QMdiSubWindow {
     QWidget* MakeLists();
     QWidget* MakeLine();
     void MakeShortcuts();
+    void GoToNextPane();
 
     void ReadAnew();
     void Replace(Comparison);

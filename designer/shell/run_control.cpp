@@ -117,7 +117,9 @@ bool RunControl::eventFilter(QObject* watched, QEvent* event) {
 void RunControl::Run(CMapEditDoc& source, const QList<MapNumber>& maps) {
     if (run_ && holding == this) return Release(DebugStep::Go);
     if (run_) return Say(window_, tr("%1 is still running.").arg(what_), "warning");
-    if (CMapEditWorkSpace::GetItsInstance().Options().savesBeforeRun && source.IsChanged() && source.HasFile() &&
+    // It asks nothing: what another program has written meanwhile stays until the person saves.
+    const bool canBeSaved = source.HasFile() && !source.IsReadOnly() && !source.IsFileNewer();
+    if (CMapEditWorkSpace::GetItsInstance().Options().savesBeforeRun && source.IsChanged() && canBeSaved &&
         !Tell(window_, source.Save()))
         return;
     QList<MapNumber> here;

@@ -2,6 +2,7 @@
 #include "designer/model/source/maps.h"
 
 #include <QDir>
+#include <QFile>
 
 #include "designer/model/source/map_calls.h"
 #include "designer/model/source/map_sources.h"
@@ -81,6 +82,8 @@ TEST_F(Maps, LiveElsewhereUntilTheyAreMadeLocal) {
     const MapNumber map = user->Source().Find("MakeInvoice");
     EXPECT_EQ(user->Source().Reference(map), "MakeInvoices.qms");
     EXPECT_FALSE(RenameMap(*user, map, "Other", RulesFollow::No));
+    ASSERT_TRUE(ReferToMap(*user, "Gone", source_->Source().Path()));
+    EXPECT_FALSE(ConvertMapToLocal(*user, user->Source().Find("Gone"))) << "it would be empty";
     ASSERT_TRUE(user->SaveAs(file));
     EXPECT_FALSE(ReferToMap(*source_, "MakeInvoice", file)) << "a circle";
     ASSERT_TRUE(ConvertMapToLocal(*user, map));
@@ -125,6 +128,20 @@ TEST_F(Maps, ThatLiveElsewhereAreThoseOfItsFile) {
     EXPECT_EQ(user->Source().Cards(map, Side::Input).size(), cards - 1);
     ASSERT_TRUE(sources.UseResourceNames({}));
     EXPECT_FALSE(user->Source().IsReachable(map));
+}
+
+TEST_F(Maps, ThatLiveElsewhereHoldNoOldFile) {
+    const QString home = source_->Source().Path(), newer = folder_.filePath("newer.qms");
+    ASSERT_TRUE(CreateNewMap(*source_, "Newer"));
+    ASSERT_TRUE(source_->SaveAs(newer));
+    source_.reset();
+    MapSources sources;
+    CMapEditDoc* const user = sources.Create();
+    ASSERT_TRUE(ReferToMap(*user, "MakeInvoice", home));
+    EXPECT_FALSE(user->Source().Rules(user->Source().Maps().front()).isEmpty());
+    ASSERT_TRUE(QFile::remove(home) && QFile::copy(newer, home));
+    QString why;
+    EXPECT_NE(sources.Open(home, &why)->Source().Find("Newer"), MapNumber::None);
 }
 
 }  // namespace

@@ -72,6 +72,13 @@ TEST_F(Moving, KeysDecideWhatADropOfMapsDoes) {
     EXPECT_EQ(Drop(At("MakeInvoice"), there, kBoth), "other.qms has a map MakeInvoice already.");
 }
 
+TEST_F(Moving, AReferenceThatIsRefusedKeepsNoOtherAway) {
+    ASSERT_TRUE(CreateNewMap(*other_, "MakeInvoice"));
+    const MapPlace both{.source = source_.get(), .maps = {Map("MakeInvoice"), Map("MakeInvoices")}};
+    EXPECT_EQ(Drop(both, {.source = other_.get()}, kBoth), "There is a map MakeInvoice.");
+    EXPECT_EQ(Maps(*other_), "MakeInvoice MakeInvoices");
+}
+
 TEST_F(Moving, AReferenceStaysOne) {
     const MapPlace here{.source = source_.get()}, there{.source = other_.get()};
     ASSERT_EQ(Drop(At("MakeInvoice"), there, kBoth), "");

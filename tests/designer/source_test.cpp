@@ -1,4 +1,5 @@
 // The open map source: its file, what lies beside it, which map calls which.
+#include <QDir>
 #include <QFile>
 #include <QSignalSpy>
 
@@ -33,6 +34,28 @@ TEST_F(Source, BeginsWithTheMapThatIsNamedElseWithTheLastOne) {
     EXPECT_EQ(Reopened(path), "MakeInvoice");
     EXPECT_EQ(Reopened(path + "*MakeInvoices"), "MakeInvoices");
     EXPECT_EQ(Reopened(path + "*Nothing"), "MakeInvoice");
+}
+
+TEST_F(Source, ThatIsOpenTurnsToTheNamedMap) {
+    const QString path = source_->Source().Path();
+    source_.reset();
+    MapSources sources;
+    QString why;
+    CMapEditDoc* const open = sources.Open(path + "*MakeInvoice", &why);
+    ASSERT_TRUE(open) << why.toStdString();
+    EXPECT_EQ(sources.Open(path + "*MakeInvoices", &why), open);
+    EXPECT_EQ(open->Source().Name(open->CurrentMap()), "MakeInvoices");
+}
+
+TEST_F(Source, ThatIsNewFindsItsTreesWhereverItIsSaved) {
+    MapSources sources;
+    CMapEditDoc& fresh = *sources.Create();
+    QString why;
+    ASSERT_TRUE(AddMaps(fresh, {*PackMap(source_->Source(), Map("MakeInvoice"), &why)}, Namesakes::Rename));
+    ASSERT_TRUE(QDir(folder_.path()).mkdir("below"));
+    ASSERT_TRUE(fresh.SaveAs(folder_.filePath("below/own.qms")));
+    const MapNumber map = fresh.Source().Maps().front();
+    EXPECT_TRUE(QFile::exists(fresh.Source().TreePath(map, fresh.Source().Cards(map, Side::Input).front())));
 }
 
 TEST_F(Source, SaveAsTakesTheNewPathOnlyWhenItIsWritten) {

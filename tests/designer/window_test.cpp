@@ -1,11 +1,15 @@
 // The main window: sources come and go, and all stands where it was left.
 #include <QDockWidget>
+#include <QFileDialog>
+#include <QLineEdit>
 #include <QMessageBox>
 #include <QPushButton>
 #include <QTest>
 #include <QTimer>
 
+#include "design/treestore/treestore.h"
 #include "designer/model/settings/workspace.h"
+#include "designer/model/source/map_builder.h"
 #include "designer/model/source/rules.h"
 #include "designer/model/source/stored_source.h"
 #include "designer/shell/docks.h"
@@ -61,6 +65,68 @@ TEST(MainWindow, AsksBeforeASourceWithEditsCloses) {
     EXPECT_EQ(focus.Shown(), nullptr);
     window.findChild<QAction*>("file.new")->trigger();
     EXPECT_EQ(focus.Sources().All().size(), 1);
+}
+
+TEST(MainWindow, SavesWhatCanOnlyBeReadUnderANameThatIsFree) {
+    QTemporaryDir folder, other;
+    MakeOrders(folder);
+    MakeOrders(other);
+    const QString path = folder.filePath("MakeInvoices.qms");
+    ASSERT_TRUE(QFile::setPermissions(path, QFile::ReadOwner));
+    QString told;
+    MainWindow window;
+    window.show();
+    window.Open(other.filePath("MakeInvoices.qms"));
+    window.Open(path);
+    const CMapEditDoc& source = *window.Focus().Shown();
+    const auto saveIn = [&](const QTemporaryDir& place) {
+        QTimer::singleShot(0, &window, [&] {
+            auto* const ask = qobject_cast<QFileDialog*>(QApplication::activeModalWidget());
+            ASSERT_TRUE(ask);
+            ask->setOption(QFileDialog::DontConfirmOverwrite);
+            ask->setDirectory(place.path());
+            ask->findChild<QLineEdit*>()->setText(&place == &other ? "MakeInvoices.qms" : "own.qms");
+            QTimer::singleShot(10, &window, [&] {
+                auto* const box = qobject_cast<QMessageBox*>(QApplication::activeModalWidget());
+                if (!box) return;
+                told = box->text();
+                box->accept();
+            });
+            QMetaObject::invokeMethod(ask, "accept");
+        });
+        window.findChild<QAction*>("file.save")->trigger();
+    };
+    saveIn(other);
+    EXPECT_EQ(told.toStdString(), "MakeInvoices.qms is open. Close it first, or choose another name.");
+    EXPECT_TRUE(source.IsReadOnly());
+    saveIn(folder);
+    EXPECT_EQ(source.Source().Path(), folder.filePath("own.qms"));
+    EXPECT_FALSE(source.IsReadOnly());
+}
+
+TEST(MainWindow, AsksBeforeItBuildsOnDoubtfulTypes) {
+    QTemporaryDir folder;
+    MakeOrders(folder);
+    const QByteArray path = folder.filePath("trade.qtt").toUtf8();
+    const TypeTreeHandle tree = OpenTypeDB(path.constData(), kTreeReadWrite);
+    ASSERT_TRUE(RenameType(tree, 2, "Renamed"));
+    ASSERT_FALSE(DBAnalyzedOK(tree));
+    ASSERT_TRUE(SaveTypeDB(tree, path.constData(), 0, 0));
+    CloseTypeDB(tree);
+    QString told;
+    MainWindow window;
+    window.show();
+    window.Open(folder.filePath("MakeInvoices.qms"));
+    const CMapEditDoc& source = *window.Focus().Shown();
+    QTimer::singleShot(0, &window, [&] {
+        auto* const box = qobject_cast<QMessageBox*>(QApplication::activeModalWidget());
+        ASSERT_TRUE(box);
+        told = box->text();
+        box->reject();
+    });
+    window.findChild<QAction*>("map.build")->trigger();
+    EXPECT_TRUE(told.contains("trade.qtt")) << told.toStdString();
+    EXPECT_FALSE(LastBuild(source, source.CurrentMap()));
 }
 
 }  // namespace

@@ -23,7 +23,10 @@ bool UseResourceNames(const QString& file) {
 
 QString StoredPath(const QString& sourceFile, const QString& file) {
     if (file.contains('%') || QFileInfo(file).isRelative()) return file;
-    return QFileInfo(sourceFile).absoluteDir().relativeFilePath(file);
+    // New sources begin in the home folder. Where they are saved nobody knows yet, so their paths stay whole.
+    const QFileInfo source(sourceFile);
+    if (!source.exists() && source.absoluteDir() == QDir::home()) return file;
+    return source.absoluteDir().relativeFilePath(file);
 }
 
 QString FullPath(const QString& sourceFile, const QString& stored) {

@@ -99,7 +99,11 @@ QString WhyNotMergeMaps(const MapTransfer& transfer) {
 QString WhyNotReferToMaps(const MapTransfer& transfer) {
     if (IsSameSource(transfer)) return Tr("A map source refers to maps of others.");
     const bool hasFile = transfer.from.source->HasFile() && transfer.to.source->HasFile();
-    return hasFile ? WhyNotNewMaps(transfer) : Tr("Save both map sources first.");
+    if (!hasFile) return Tr("Save both map sources first.");
+    const StoredSource& to = transfer.to.source->Source();
+    const bool isAnyNew =
+        std::ranges::any_of(Names(transfer), [&](const QString& name) { return to.Find(name) == MapNumber::None; });
+    return isAnyNew ? QString() : WhyNotNewMaps(transfer);
 }
 
 QString WhyNotCopyCards(const MapTransfer& transfer) {
@@ -172,19 +176,22 @@ Outcome MergeMaps(const MapTransfer& transfer) {
     return AddMaps(*transfer.to.source, packed, Namesakes::Replace);
 }
 
+/// One that is refused does not keep the others away.
 Outcome ReferToMaps(const MapTransfer& transfer) {
     const StoredSource& from = transfer.from.source->Source();
     CMapEditDoc& to = *transfer.to.source;
     const QString label =
         transfer.from.maps.size() == 1 ? Tr("refer to %1").arg(Names(transfer).front()) : Tr("refer to maps");
-    return to.Edit(label, [&](SourceWriter&) {
+    QStringList refused;
+    const Outcome end = to.Edit(label, [&](SourceWriter&) {
         for (const MapNumber map : transfer.from.maps) {
             const std::optional<QString> further = from.Reference(map);
             const QString file = further ? FullPath(from.Path(), *further) : from.Path();
-            if (const Outcome end = ReferToMap(to, from.Name(map), file); !end) return end;
+            if (const Outcome one = ReferToMap(to, from.Name(map), file); !one) refused.append(one.Why());
         }
         return Done();
     });
+    return refused.isEmpty() ? end : Refused(refused.join('\n'));
 }
 
 Outcome CopyCards(const MapTransfer& transfer) {

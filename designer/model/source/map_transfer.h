@@ -40,7 +40,7 @@ QString SentenceOf(const MapTransfer&);  ///< what a release would do, and what 
 QString QuestionOf(const MapTransfer&);
 QString ButtonOf(const MapTransfer&);
 /// One edit in the target; what is moved from another source is one edit there, too. A refusal leaves both as they
-/// were.
+/// were; but of several references those that can be made are made.
 Outcome Run(const MapTransfer&);
 
 /// What a merge brings along: these and all that they call, over any number of steps. Of called ones, those that live

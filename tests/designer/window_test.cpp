@@ -68,7 +68,7 @@ TEST(MainWindow, AsksBeforeASourceWithEditsCloses) {
 }
 
 TEST(MainWindow, SavesWhatCanOnlyBeReadUnderANameThatIsFree) {
-    QTemporaryDir folder, other;
+    QTemporaryDir folder, other, free;
     MakeOrders(folder);
     MakeOrders(other);
     const QString path = folder.filePath("MakeInvoices.qms");
@@ -99,8 +99,8 @@ TEST(MainWindow, SavesWhatCanOnlyBeReadUnderANameThatIsFree) {
     saveIn(other);
     EXPECT_EQ(told.toStdString(), "MakeInvoices.qms is open. Close it first, or choose another name.");
     EXPECT_TRUE(source.IsReadOnly());
-    saveIn(folder);
-    EXPECT_EQ(source.Source().Path(), folder.filePath("own.qms"));
+    saveIn(free);
+    EXPECT_EQ(source.Source().Path().toStdString(), free.filePath("own.qms").toStdString()) << told.toStdString();
     EXPECT_FALSE(source.IsReadOnly());
 }
 
